@@ -1,0 +1,84 @@
+// What the tests need of the real KiCad: its demo projects, throw-away copies of them, its command-line tool and its
+// Python. Everything here runs in the place where KiCad is installed (see scripts/kicad-root).
+import { execFileSync } from "node:child_process";
+import { cpSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { basename, join } from "node:path";
+import { afterAll } from "vitest";
+
+export const DEMOS = "/usr/share/kicad/demos";
+export const SYMBOLS = "/usr/share/kicad/symbols";
+export const FOOTPRINTS = "/usr/share/kicad/footprints";
+
+/** How often a random test tries; GAVROVESK_ROUNDS raises it for a long run by hand. */
+export const rounds = (usual: number) => Number(process.env.GAVROVESK_ROUNDS ?? usual);
+
+/** A seeded generator of numbers from 0 up to 1 (mulberry32), so that a failure can be seen again. */
+export function random(seed: number): () => number {
+  let state = seed >>> 0;
+  return () => {
+    state = (state + 0x6d2b79f5) >>> 0;
+    let t = state;
+    t = Math.imul(t ^ (t >>> 15), t | 1);
+    t ^= t + Math.imul(t ^ (t >>> 7), t | 61);
+    return ((t ^ (t >>> 14)) >>> 0) / 4294967296;
+  };
+}
+
+const made: string[] = [];
+
+/** A new folder that is gone after the test file. */
+export function scratch(name = "test"): string {
+  if (made.length === 0)
+    afterAll(() => {
+      for (const dir of made.splice(0)) rmSync(dir, { recursive: true, force: true });
+    });
+  const dir = mkdtempSync(join(tmpdir(), `vesk-${name}-`));
+  made.push(dir);
+  return dir;
+}
+
+/** A throw-away copy of a demo project's folder. */
+export function copyOf(demo: string): string {
+  const from = join(DEMOS, demo);
+  const to = join(scratch("demo"), basename(demo));
+  cpSync(from, to, { recursive: true });
+  return to;
+}
+
+/** Every file below a folder with the given ending, in plain order. */
+export function filesBelow(root: string, ending: string): string[] {
+  if (!existsSync(root)) return [];
+  return readdirSync(root, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile() && entry.name.endsWith(ending))
+    .map((entry) => join(entry.parentPath, entry.name))
+    .sort();
+}
+
+/** Runs a program and answers its standard output; fails with what it said on its error output. */
+export function tool(program: string, args: string[], options: { cwd?: string; input?: string } = {}): string {
+  return execFileSync(program, args, {
+    encoding: "utf8",
+    maxBuffer: 1 << 30,
+    stdio: ["pipe", "pipe", "pipe"],
+    ...options,
+  });
+}
+
+export const kicadCli = (...args: string[]) => tool("kicad-cli", args);
+
+export const kicadMajor = () => Number.parseInt(kicadCli("version"), 10);
+
+/** Runs a script in KiCad's Python; `pcbnew`, `json` and `sys` are imported, and what it prints is answered. */
+export function pcbnew(script: string, ...args: string[]): string {
+  const file = join(scratch("python"), "script.py");
+  writeFileSync(file, `import json, sys\nimport pcbnew\n${script}`);
+  return tool("python3", [file, ...args]);
+}
+
+/** KiCad's netlist of a root sheet, as the text of its S-expression export. */
+export function netlistText(sheet: string): string {
+  const out = join(scratch("netlist"), "out.net");
+  kicadCli("sch", "export", "netlist", "--format", "kicadsexpr", "-o", out, sheet);
+  return readFileSync(out, "utf8");
+}
