@@ -1,0 +1,125 @@
+// The hub's one way to start an outside program and collect what it prints. `run` never fails: whatever happens comes
+// back as a `RunResult`, so callers test `error` and read `stderr` for the reason.
+
+import { type ChildProcess, spawn } from "node:child_process";
+import { StringDecoder } from "node:string_decoder";
+import { type Env, killTree } from "./env.js";
+
+export const MB = 1_048_576;
+
+export interface RunOptions {
+  cwd?: string;
+  /** The program's whole environment, not merged with the hub's. */
+  env?: Env;
+  /** 0 or absent: no limit. */
+  timeoutMs?: number;
+  /** The most bytes that each of the two output streams may carry. */
+  maxBuffer?: number;
+}
+
+export interface RunResult {
+  /** The exit status; -1 when the program could not start, was stopped or was ended by a signal. */
+  code: number;
+  /** Present exactly when the run failed. */
+  error?: Error;
+  stdout: string;
+  stderr: string;
+}
+
+/**
+ * How long a program that has ended may leave its output open. One that it started and left running can hold the
+ * streams for ever.
+ */
+const DRAIN_MS = 1000;
+
+// Each program leads a process group of its own, so the end of the hub does not reach it by itself.
+const running = new Set<ChildProcess>();
+process.on("exit", () => {
+  for (const child of running) killTree(child, "SIGKILL", true);
+});
+
+export function run(program: string, args: readonly string[], options: RunOptions = {}): Promise<RunResult> {
+  const { cwd, env, timeoutMs = 0, maxBuffer = MB } = options;
+  return new Promise((resolve) => {
+    let child: ChildProcess;
+    try {
+      child = spawn(program, args, {
+        cwd,
+        env: env ?? process.env,
+        stdio: ["ignore", "pipe", "pipe"],
+        windowsHide: true,
+        detached: process.platform !== "win32",
+      });
+    } catch (error) {
+      // an argument that no program can be given, such as one with a NUL character
+      resolve({ code: -1, error: error as Error, stdout: "", stderr: "" });
+      return;
+    }
+    running.add(child);
+
+    let stopped: Error | undefined;
+    let ended: { status: number | null; signal: NodeJS.Signals | null } | undefined;
+    let drain: NodeJS.Timeout | undefined;
+    const stop = (reason: string) => {
+      if (stopped) return;
+      stopped = new Error(reason);
+      killTree(child, "SIGKILL", true);
+    };
+    const output = [child.stdout!, child.stderr!].map((stream, i) => {
+      const collected = { chunks: [] as Buffer[], bytes: 0 };
+      stream.on("data", (chunk: Buffer) => {
+        const room = maxBuffer - collected.bytes;
+        if (room > 0) collected.chunks.push(chunk.length > room ? chunk.subarray(0, room) : chunk);
+        collected.bytes += chunk.length;
+        if (chunk.length > room) stop(`${program} wrote more than ${maxBuffer} bytes to its ${i ? "error" : "output"}`);
+      });
+      stream.on("error", () => {});
+      return collected;
+    });
+    const timer =
+      timeoutMs > 0
+        ? setTimeout(() => stop(`${program} was stopped after ${timeoutMs / 1000} seconds`), timeoutMs)
+        : undefined;
+
+    let answered = false;
+    const answer = (failure?: Error) => {
+      if (answered) return;
+      answered = true;
+      running.delete(child);
+      clearTimeout(timer);
+      clearTimeout(drain);
+      child.stdout?.destroy();
+      child.stderr?.destroy();
+      const status = ended?.status ?? null;
+      const error =
+        failure ??
+        stopped ??
+        (status === 0
+          ? undefined
+          : new Error(
+              status === null ? `${program} was ended by ${ended?.signal}` : `${program} ended with status ${status}`,
+            ));
+      resolve({
+        code: failure || stopped ? -1 : (status ?? -1),
+        ...(error && { error }),
+        stdout: textOf(output[0]!.chunks),
+        stderr: textOf(output[1]!.chunks),
+      });
+    };
+    child.on("error", (error) => {
+      if (child.pid === undefined) answer(error);
+    });
+    child.on("exit", (status, signal) => {
+      ended = { status, signal };
+      clearTimeout(timer);
+      // Output that waits in the pipes is read before the answer, even when the hub was busy for longer.
+      drain = setTimeout(() => setImmediate(() => answer()), DRAIN_MS);
+    });
+    child.on("close", () => answer());
+  });
+}
+
+/** A character that the output limit cut in two is left out. */
+function textOf(chunks: Buffer[]): string {
+  return new StringDecoder("utf8").write(Buffer.concat(chunks));
+}
