@@ -1,0 +1,19 @@
+// The link that pairs a phone, a browser or another computer with this hub. People scan it as a QR code or paste it.
+
+/**
+ * @param addresses network addresses of the hub's computer, best first
+ * @param port of the hub's device front
+ * @param code one-time pairing code, in base64url
+ * @param fingerprint SHA-256 of the device front's public key (DER SubjectPublicKeyInfo), in base64url: 43 characters
+ */
+export function pairingLink(
+  name: string,
+  addresses: readonly string[],
+  port: number,
+  code: string,
+  fingerprint: string,
+): string {
+  const fields = { v: "1", n: name, h: addresses.join(","), p: `${port}`, c: code, f: fingerprint };
+  const query = Object.entries(fields).map(([key, value]) => `${key}=${encodeURIComponent(value)}`);
+  return `gavrovesk://pair?${query.join("&")}`;
+}

@@ -1,0 +1,374 @@
+// What the chat shows of an agent at work: its to-do list, and every tool call told in a few words ("Running DRC").
+// Tool inputs come from agents as they are, so each field is looked at before it is read.
+import { isPhaseId, PHASE_LABEL } from "./layout.js";
+import { clip, oneLine, plural } from "./text.js";
+
+const STATUSES = ["pending", "in_progress", "completed"] as const;
+export type TodoStatus = (typeof STATUSES)[number];
+
+export interface TodoItem {
+  /** The agent's own id. */
+  id: string;
+  /** On one line, never empty. */
+  text: string;
+  status: TodoStatus;
+  /** What the agent says while the entry is in progress. */
+  active?: string;
+}
+
+interface TodoFields {
+  text?: string | undefined;
+  status?: string | undefined;
+  active?: string | undefined;
+}
+
+/** One change as an agent's driver reports it: the whole list, a removal, or some fields of one entry. */
+export type TodoChange =
+  | { items: readonly ({ id: string; text: string; status: string } & TodoFields)[] }
+  | { id: string; remove: true }
+  | ({ id: string } & TodoFields);
+
+const MAX_TODOS = 100;
+const MAX_TEXT = 400;
+
+const cleanText = (text: string | undefined): string => clip(oneLine(text ?? ""), MAX_TEXT);
+
+function cleanItem(item: { id: string } & TodoFields): TodoItem | undefined {
+  const text = cleanText(item.text);
+  const active = cleanText(item.active);
+  if (!text || !isTodoStatus(item.status)) return undefined;
+  return { id: String(item.id), text, status: item.status, ...(active ? { active } : {}) };
+}
+
+/** The next to-do list; the very same one when the change changes nothing. */
+export function applyTodos(list: readonly TodoItem[], change: TodoChange): readonly TodoItem[] {
+  const next = changedTodos(list, change);
+  return sameTodos(list, next) ? list : next;
+}
+
+function changedTodos(list: readonly TodoItem[], change: TodoChange): readonly TodoItem[] {
+  if ("items" in change) return wholeList(list, change.items);
+  const id = String(change.id);
+  if ("remove" in change) return list.filter((item) => item.id !== id);
+  const current = list.find((item) => item.id === id);
+  const text = cleanText(change.text);
+  const active = cleanText(change.active);
+  if (!current) {
+    if (!text || list.length >= MAX_TODOS) return list;
+    const added = cleanItem({ id, text, status: change.status ?? "pending", active });
+    return added ? [...list, added] : list;
+  }
+  // What was said of the old text does not fit a new one.
+  const kept = text && text !== current.text ? undefined : current.active;
+  const changed = cleanItem({
+    id,
+    text: text || current.text,
+    status: isTodoStatus(change.status) ? change.status : current.status,
+    active: active || kept,
+  });
+  return list.map((item) => (item === current ? changed! : item));
+}
+
+function wholeList(
+  list: readonly TodoItem[],
+  items: readonly ({ id: string; text: string; status: string } & TodoFields)[],
+): TodoItem[] {
+  const known = new Map(list.map((item) => [item.id, item]));
+  const next = new Map<string, TodoItem>();
+  for (const given of items) {
+    const item = cleanItem(given);
+    if (!item || next.has(item.id)) continue;
+    const before = known.get(item.id);
+    if (!item.active && before?.active && before.text === item.text) item.active = before.active;
+    next.set(item.id, item);
+    if (next.size === MAX_TODOS) break;
+  }
+  return [...next.values()];
+}
+
+export function sameTodos(a: readonly TodoItem[], b: readonly TodoItem[]): boolean {
+  const same = (x: TodoItem, y: TodoItem) =>
+    x.id === y.id && x.text === y.text && x.status === y.status && x.active === y.active;
+  return a.length === b.length && a.every((item, i) => same(item, b[i]!));
+}
+
+export const isTodoStatus = (value: unknown): value is TodoStatus => (STATUSES as readonly unknown[]).includes(value);
+
+/** Agent tools that do nothing but keep the to-do list. */
+const TODO_TOOLS = new Set(["TodoWrite", "todowrite", "todo_write", "TaskCreate", "TaskUpdate", "TaskList", "TaskGet"]);
+
+export const isTodoTool = (name: string): boolean => TODO_TOOLS.has(name);
+
+const LIMIT_TEXT = /\b(?:hit|reached) your [\w\s-]*limit\b|\busage limit\b/i;
+
+/** Whether an agent's error says that its plan's usage limit was hit. Other rate limits pass by themselves. */
+export const isLimitText = (text: string): boolean => LIMIT_TEXT.test(text);
+
+type Input = Readonly<Record<string, unknown>>;
+
+const isObject = (value: unknown): value is Input =>
+  typeof value === "object" && value !== null && !Array.isArray(value);
+
+/** A field's text on one line; empty when the field holds no text. */
+const word = (input: Input, field: string): string => {
+  const value = Object.hasOwn(input, field) ? input[field] : undefined;
+  return typeof value === "string" ? oneLine(value) : "";
+};
+
+const quoted = (value: string): string => (value ? ` “${clip(value, 48)}”` : "");
+
+const baseName = (path: string): string => /[^/\\]*$/.exec(path)![0] || path;
+
+/** A net's name without its sheet path; empty when the value is no text. */
+const netWord = (value: unknown): string =>
+  typeof value === "string" ? oneLine(value.slice(value.lastIndexOf("/") + 1)) : "";
+
+/** The design tool's own name when an agent's call is one of ours, however the agent writes it. */
+export function veskToolName(name: string, input: unknown): string | undefined {
+  if (name === "use_tool") return /^vesk__([a-z_]+)$/.exec(isObject(input) ? word(input, "tool_name") : "")?.[1];
+  return /^(?:mcp__vesk__|vesk_)([a-z_]+)$/.exec(name)?.[1];
+}
+
+/** A tool call as a short phrase for the person; never empty. */
+export function activityWords(name: string, given: unknown): string {
+  const input = isObject(given) ? given : {};
+  const tool = veskToolName(name, input);
+  if (tool !== undefined) {
+    const row = Object.hasOwn(VESK_WORDS, tool) ? VESK_WORDS[tool]! : `Vesk: ${tool.replaceAll("_", " ")}`;
+    return typeof row === "string" ? row : row(name === "use_tool" ? wrappedInput(input) : input);
+  }
+  if (isTodoTool(name)) return "Updating the task list";
+  if (Object.hasOwn(AGENT_WORDS, name)) return AGENT_WORDS[name]!(input);
+  const other = oneLine(name);
+  return clip(other.slice(0, 1).toUpperCase() + other.slice(1), 80) || "Working";
+}
+
+/** A "use_tool" call carries the tool's own input in one of its fields. */
+function wrappedInput(input: Input): Input {
+  const fields = ["arguments", "args", "input", "parameters"].map((field) => input[field]);
+  return fields.find(isObject) ?? input;
+}
+
+// URL is there in browsers and in Node, but not in the language's own types.
+declare const URL: new (url: string) => { host: string };
+
+function hostOf(url: string): string {
+  try {
+    return new URL(url).host;
+  } catch {
+    return "";
+  }
+}
+
+const fileWord = (input: Input): string =>
+  baseName(word(input, "file_path") || word(input, "notebook_path") || word(input, "path")) || "a file";
+
+const editing = (input: Input): string => `Editing ${fileWord(input)}`;
+
+const about = (start: string, input: Input, otherwise: string): string => {
+  const description = word(input, "description");
+  return description ? `${start}: ${clip(description, 70)}` : otherwise;
+};
+
+const shell = (input: Input): string => {
+  const words = commandWords(word(input, "command"));
+  if (words === "Running DRC" || words === "Running ERC") return words;
+  return clip(word(input, "description"), 80) || words;
+};
+
+const subagent = (input: Input): string => about("Subagent", input, "Running a subagent");
+
+/** The agent programs' own tools. */
+const AGENT_WORDS: Readonly<Record<string, (input: Input) => string>> = {
+  Read: (input) => `Reading ${fileWord(input)}`,
+  Write: (input) => `Writing ${fileWord(input)}`,
+  Edit: editing,
+  MultiEdit: editing,
+  NotebookEdit: editing,
+  Bash: shell,
+  PowerShell: shell,
+  run_terminal_command: shell,
+  Monitor: (input) => about("Watching", input, "Watching a command"),
+  Grep: (input) => `Searching for${quoted(word(input, "pattern"))}`,
+  Glob: (input) => `Finding files${quoted(word(input, "pattern"))}`,
+  WebSearch: (input) => `Searching the web for${quoted(word(input, "query"))}`,
+  WebFetch: (input) => `Reading ${hostOf(word(input, "url")) || "a web page"}`,
+  Task: subagent,
+  Agent: subagent,
+  ToolSearch: () => "Loading tools",
+  list_dir: (input) => `Listing ${baseName(word(input, "target_directory") || word(input, "path")) || "a folder"}`,
+};
+
+/** A shell command in words: what KiCad does, or else the first program that is run. */
+export function commandWords(command: string): string {
+  if (/kicad-cli\S*\s+pcb\s+drc\b/.test(command)) return "Running DRC";
+  if (/kicad-cli\S*\s+sch\s+erc\b/.test(command)) return "Running ERC";
+  if (/kicad-cli\S*\s+\w+\s+export\b/.test(command)) return "Exporting with kicad-cli";
+  const pieces = command.split(/&&|;|\|\|/).map((piece) => piece.trim());
+  const piece = pieces.find((text) => text !== "" && !/^cd\s/.test(text)) ?? command.trim();
+  const program = piece.split(/\s+/).find((text) => !/^\w+=/.test(text)) ?? piece;
+  return `Running ${clip(baseName(program.replace(/^["']/, "").replace(/["']$/, "")), 40)}`.trimEnd();
+}
+
+const operations = (input: Input): Input[] => (Array.isArray(input.ops) ? input.ops.filter(isObject) : []);
+
+const MOVING = new Set(["place", "move", "rotate", "flip", "edge", "place_near"]);
+const ROUTING = new Set(["track", "connect", "pair"]);
+
+/** A board edit call, told by its last operation. */
+export function pcbWords(input: Input): string {
+  const ops = operations(input);
+  const last = ops.at(-1) ?? {};
+  const op = word(last, "op");
+  const net = netWord(last.net);
+  switch (op) {
+    case "sync":
+      return "Syncing the board";
+    case "netclasses":
+      return "Writing net classes";
+    case "stackup":
+      return "Changing the stackup";
+    case "outline":
+      return "Changing the outline";
+    case "mounting_hole":
+      return "Adding a mounting hole";
+    case "keepout":
+    case "rule_area":
+      return "Adding a keepout";
+    case "rule_area_delete":
+      return "Removing a keepout";
+    case "lock":
+      return "Locking parts";
+    case "align":
+    case "distribute":
+      return `Aligning ${Array.isArray(last.refs) ? last.refs.length : "the"} parts`;
+    case "place_block":
+      return `Placing region ${word(last, "region")}`.trimEnd();
+    case "replicate":
+      return `Copying placement from ${word(last, "from") || "a copy"}`;
+    case "replicate_copper":
+      return `Copying copper from ${word(last, "from") || "a copy"}`;
+    case "route_step":
+      if (Array.isArray(last.nets)) return `Routing ${plural(last.nets.length, "net")}`;
+      return `Routing ${word(last, "step") || "the active step"}`;
+    case "via":
+      return net ? `Adding a via on ${net}` : "Adding a via";
+    case "stitch":
+      return `Stitching ${net || "vias"}`;
+    case "zone":
+      return `Changing zone ${word(last, "name")}`.trimEnd();
+    case "zone_edit":
+    case "zone_delete":
+      return `Changing zone ${word(last, "zone")}`.trimEnd();
+    case "remove_copper":
+    case "rip_up": {
+      const near = word(last, "near");
+      return `Clearing ${net || word(last, "group") || (near ? `copper near ${near}` : "copper")}`;
+    }
+    case "cleanup":
+      return `Cleaning up ${net || word(last, "group") || "copper"}`;
+    case "extend":
+      return `Extending ${net || "a track"}`;
+  }
+  if (MOVING.has(op)) {
+    const refs = [...new Set(ops.filter((o) => MOVING.has(word(o, "op"))).map((o) => word(o, "ref")))];
+    return `Moving ${refs.length === 1 && refs[0] ? refs[0] : plural(refs.length, "part")}`;
+  }
+  if (ROUTING.has(op)) {
+    const routed = ops.filter((o) => ROUTING.has(word(o, "op")));
+    const nets = [...new Set(routed.flatMap((o) => (Array.isArray(o.nets) ? o.nets : [o.net]).map(netWord)))];
+    return `Routing ${nets.length === 1 && nets[0] && op !== "pair" ? nets[0] : plural(nets.length, "net")}`;
+  }
+  return "Editing the board";
+}
+
+/** A schematic edit call, told by its last operation. */
+export function schWords(input: Input): string {
+  const last = operations(input).at(-1) ?? {};
+  switch (word(last, "op")) {
+    case "disconnect":
+      return `Taking ${word(last, "pin") || "a pin"} off its net`;
+    case "connect":
+      return `Connecting ${netWord(last.net) || "pins"}`;
+    case "place":
+      return "Placing a part";
+    case "delete":
+      return `Deleting ${word(last, "target") || "from the sheet"}`;
+    case "set_fields":
+      return `Updating ${word(last, "target") || "a part"}`;
+    default:
+      return `Editing ${word(input, "sheet").replace(/\.kicad_sch$/, "") || "the schematic"}`;
+  }
+}
+
+/** The design tools, one row for each. */
+const VESK_WORDS: Readonly<Record<string, string | ((input: Input) => string)>> = {
+  design_overview: "Reading the design overview",
+  part_get: (input) => `Reading ${word(input, "ref") || "a part"}`,
+  net_get: (input) => `Reading net ${word(input, "name")}`.trimEnd(),
+  parts_find: "Finding parts",
+  nets_find: "Finding nets",
+  sheet_get: (input) => `Reading sheet ${word(input, "sheet") || "layout"}`,
+  checks_run: "Running ERC and DRC",
+  library_search: (input) => `Searching libraries for${quoted(word(input, "query"))}`,
+  library_get: (input) => `Reading ${word(input, "id") || "a library item"}`,
+  parts_health: "Checking parts health",
+  sch_edit: schWords,
+  datasheet_get: (input) => {
+    const part = word(input, "part") || word(input, "mpn");
+    return part ? `Getting the ${part} datasheet` : "Getting a datasheet";
+  },
+  datasheet_find: "Searching a datasheet",
+  datasheet_page: "Reading a datasheet page",
+  part_make: (input) => `Making ${word(input, "name") || "a part"}`,
+  part_save: "Saving a part to the library",
+  part_swap: (input) =>
+    `${input.apply === false ? "Planning a replacement for" : "Replacing"} ${word(input, "ref") || "a part"}`,
+  draft_note: "Describing the pending changes",
+  connections_get: "Reading the planned connections",
+  connections_set: "Writing the planned connections",
+  view_get: "Checking the view",
+  show: "Pointing at parts and nets",
+  comments_get: "Reading comments",
+  comment_add: "Adding a comment",
+  comment_resolve: "Resolving a comment",
+  impedance_calc: "Calculating impedance",
+  panel_get: "Reading the panel",
+  panel_set: "Changing panel settings",
+  panel_build: "Building the panel",
+  fab_outputs: "Writing order files",
+  brief_get: "Reading the Brief",
+  brief_edit: "Updating the Brief",
+  brief_diagram: "Drawing a Brief diagram",
+  brief_candidates: "Recording part candidates",
+  next_steps: "Proposing next steps",
+  project_create: "Creating the project",
+  fab_profile_get: "Reading the manufacturing profile",
+  fab_profile_set: "Changing the manufacturing profile",
+  layout_get: "Reading the layout",
+  layout_edit: "Updating the layout",
+  layout_check: (input) =>
+    isPhaseId(input.group) ? `Checking ${PHASE_LABEL[input.group]}` : "Running the layout checks",
+  board_get: (input) => {
+    if (input.what === "routable") return "Checking the net lines";
+    return input.what === "picture" ? "Drawing the board" : "Reading the board";
+  },
+  pcb_edit: pcbWords,
+  design_restore: "Restoring a step",
+  sim_status: "Reading the simulation",
+  sim_models: "Reading the simulation",
+  sim_bench_get: "Reading the simulation",
+  sim_vectors: "Reading the simulation",
+  sim_model_add: "Adding a model",
+  sim_bench_edit: "Changing a setup",
+  sim_setup_edit: "Changing a setup",
+  sim_run: "Running a simulation",
+  sim_sweep: "Sweeping values",
+  thermal_run: "Solving thermal",
+  em_plan: "Reading the RF check",
+  em_result: "Reading the RF check",
+  em_run: "Solving RF",
+  em_match: "Finding a match",
+  em_tune: "Tuning the antenna",
+  impedance_check: "Measuring impedance",
+};

@@ -1,0 +1,15 @@
+// The number on the Setup button: what is missing on this computer before agents can design.
+
+export interface SetupRowState {
+  group: string;
+  dot: string;
+}
+
+export const agentReady = (row: SetupRowState): boolean => row.group === "agents" && row.dot === "ready";
+
+/** Required programs that are missing, and one more when none of the agents is ready. */
+export function setupCount(rows: readonly SetupRowState[]): number {
+  const missing = rows.filter((row) => row.group === "required" && row.dot === "missing").length;
+  const noAgent = rows.some((row) => row.group === "agents") && !rows.some(agentReady);
+  return missing + (noAgent ? 1 : 0);
+}

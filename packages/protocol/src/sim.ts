@@ -1,0 +1,37 @@
+// Rules of simulation setups that the hub and the web UI apply alike: which parts a circuit bench covers, and how RF
+// results are graded.
+
+/** A bench's scope: sheet files or sheet names, and references. Both empty means the whole design. */
+export interface BenchScope {
+  sheets: readonly string[];
+  parts: readonly string[];
+}
+
+const sheetName = (sheet: string): string => sheet.replace(/\.kicad_sch$/, "");
+
+export function inBenchScope(bench: { scope: BenchScope }, ref: string, sheet?: string): boolean {
+  const { sheets, parts } = bench.scope;
+  if (sheets.length === 0 && parts.length === 0) return true;
+  if (parts.includes(ref)) return true;
+  if (!sheet) return false;
+  const name = sheetName(sheet.slice(sheet.lastIndexOf("/") + 1));
+  return sheets.some((scoped) => scoped === sheet || sheetName(scoped) === name);
+}
+
+/** Bounds, in mm and inclusive, of how much board round a feed or an antenna goes into its model. */
+export const RF_MARGIN = {
+  feed: { min: 0.5, max: 5 },
+  antenna: { min: 1, max: 200 },
+} as const;
+
+export type RfStatus = "ok" | "note" | "warning";
+
+/** Grades the worst S11 (dB) over a feed's bands. */
+export const feedStatus = (s11: number): RfStatus => grade(s11, -15, -10);
+
+/** Grades the worst S11 (dB) over an antenna's band, bare or behind its matching network. */
+export const antennaStatus = (s11: number): RfStatus => grade(s11, -10, -6);
+
+// A result that is not a number is no good result.
+const grade = (s11: number, ok: number, note: number): RfStatus =>
+  s11 <= ok ? "ok" : s11 <= note ? "note" : "warning";

@@ -1,0 +1,53 @@
+// A board's stackup as the impedance calculator takes it: a list of copper and dielectric layers, top to bottom.
+
+/** Relative permittivity taken for a dielectric whose stackup gives none: FR-4's. */
+export const ER_FALLBACK = 4.5;
+
+/** What is read here of a board's stackup. */
+export interface StackupPlies {
+  /** Top to bottom; thickness in mm. */
+  plies: readonly {
+    name: string;
+    kind: "copper" | "core" | "prepreg" | "mask";
+    thickness: number;
+    er?: number | undefined;
+  }[];
+  /** Names of plies whose thickness or permittivity the board file leaves out, wholly or for a sublayer. */
+  unset?: { thickness: readonly string[]; er: readonly string[] } | undefined;
+}
+
+export type CalcLayer =
+  | { kind: "copper"; thickness: number; name: string }
+  | {
+      kind: "dielectric";
+      thickness: number;
+      er: number;
+      type: "core" | "prepreg";
+      name: string;
+      /** The value that stood in where the stackup gave no permittivity. */
+      erAssumed?: number;
+    };
+
+/** The layers from top copper to bottom copper; absent when the stackup does not describe a board to calculate with. */
+export function calcLayers(stackup: StackupPlies): CalcLayer[] | undefined {
+  const plies = stackup.plies.filter((ply) => ply.kind !== "mask");
+  if (plies.length < 3 || plies[0]!.kind !== "copper" || plies.at(-1)!.kind !== "copper") return undefined;
+  const layers: CalcLayer[] = [];
+  for (const { name, kind, thickness, er } of plies) {
+    if (kind === "copper") {
+      layers.push({ kind, thickness, name });
+      continue;
+    }
+    if (!(thickness > 0) || stackup.unset?.thickness.includes(name)) return undefined;
+    const assumed = er === undefined || stackup.unset?.er.includes(name);
+    layers.push({
+      kind: "dielectric",
+      thickness,
+      er: er ?? ER_FALLBACK,
+      type: kind === "prepreg" ? "prepreg" : "core",
+      name,
+      ...(assumed ? { erAssumed: ER_FALLBACK } : {}),
+    });
+  }
+  return layers;
+}

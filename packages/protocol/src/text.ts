@@ -1,0 +1,22 @@
+// Small text functions for lines that people read. Lengths are UTF-16 code units.
+
+/** Every run of white space becomes one blank; blanks at both ends go. */
+export function oneLine(text: string): string {
+  return text.replace(/\s+/g, " ").trim();
+}
+
+/** Cuts a text to at most n units, the last of them an ellipsis. */
+export function clip(text: string, n: number): string {
+  return text.length > n ? `${text.slice(0, n - 1)}…` : text;
+}
+
+/** One line of at most n units. Unlike `clip`, no blank is left before the ellipsis. */
+export function clipLine(text: string, n: number): string {
+  const line = oneLine(text);
+  return line.length > n ? `${line.slice(0, n - 1).trimEnd()}…` : line;
+}
+
+/** A count with its word: "1 net", "2 nets". */
+export function plural(count: number, one: string, many = `${one}s`): string {
+  return `${count} ${count === 1 ? one : many}`;
+}

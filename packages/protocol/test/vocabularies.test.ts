@@ -1,0 +1,59 @@
+import { pairingLink } from "@gavrovesk/protocol/devices";
+import { setupCount } from "@gavrovesk/protocol/setup";
+import { antennaStatus, feedStatus, inBenchScope } from "@gavrovesk/protocol/sim";
+import { calcLayers } from "@gavrovesk/protocol/stackup";
+import { thermalTone } from "@gavrovesk/protocol/thermal";
+import { expect, test } from "vitest";
+
+test("a bench covers the parts that its scope names, by sheet or by reference", () => {
+  const covers = (sheets: string[], parts: string[], sheet?: string) =>
+    inBenchScope({ scope: { sheets, parts } }, "R1", sheet);
+  expect(covers([], [])).toBe(true);
+  expect(covers(["other"], ["R1"], "sub/power.kicad_sch")).toBe(true);
+  for (const scoped of ["power", "power.kicad_sch", "sub/power.kicad_sch"])
+    expect(covers([scoped], [], "sub/power.kicad_sch")).toBe(true);
+  expect(covers(["sub/power"], [], "sub/power.kicad_sch")).toBe(false);
+  expect(covers(["power"], [])).toBe(false);
+});
+
+test("RF and thermal results are graded, bounds included", () => {
+  expect([-15, -14.9, -10, -9.9, Number.NaN].map(feedStatus)).toEqual(["ok", "note", "note", "warning", "warning"]);
+  expect([-10, -9.9, -6, -5.9].map(antennaStatus)).toEqual(["ok", "note", "note", "warning"]);
+  expect(thermalTone({ max: { t: 84.9 }, parts: [{ tj: 85 }, {}] })).toBe("warn");
+  expect(thermalTone({ max: { t: 125 }, parts: [] })).toBe("fail");
+  expect(thermalTone({ max: { t: 84.9 }, parts: [{}] })).toBe("ok");
+});
+
+test("the Setup button counts what is missing", () => {
+  const required = [
+    { group: "required", dot: "missing" },
+    { group: "required", dot: "missing" },
+  ];
+  const agent = (dot: string) => ({ group: "agents", dot });
+  expect(setupCount([...required, agent("missing"), agent("sign-in")])).toBe(3);
+  expect(setupCount([...required, agent("missing"), agent("ready")])).toBe(2);
+  expect(setupCount(required)).toBe(2);
+});
+
+test("a pairing link carries any computer name", () => {
+  const link = pairingLink("Ann’s lab & 'PC'", ["10.0.0.2", "fe80::1"], 4870, "c0de", "f1nger");
+  expect(link).toBe(
+    "gavrovesk://pair?v=1&n=Ann%E2%80%99s%20lab%20%26%20'PC'&h=10.0.0.2%2Cfe80%3A%3A1&p=4870&c=c0de&f=f1nger",
+  );
+});
+
+test("a stackup becomes calculator layers, or nothing when it is no board", () => {
+  const mask = { name: "F.Mask", kind: "mask", thickness: 0.01 } as const;
+  const copper = { name: "F.Cu", kind: "copper", thickness: 0.035 } as const;
+  const core = { name: "dielectric 1", kind: "core", thickness: 1.51, er: 4.2 } as const;
+  const layer = { kind: "dielectric", thickness: 1.51, type: "core", name: "dielectric 1" };
+  const calc = (middle: Parameters<typeof calcLayers>[0]["plies"][number], er: string[] = []) =>
+    calcLayers({ plies: [mask, copper, middle, copper, mask], unset: { thickness: [], er } })?.[1];
+  expect(calc(core)).toEqual({ ...layer, er: 4.2 });
+  expect(calc(core, ["dielectric 1"])).toEqual({ ...layer, er: 4.2, erAssumed: 4.5 });
+  expect(calc({ ...core, er: undefined })).toEqual({ ...layer, er: 4.5, erAssumed: 4.5 });
+  expect(calc({ ...core, thickness: 0 })).toBeUndefined();
+  expect(calcLayers({ plies: [copper, core, copper], unset: { thickness: ["dielectric 1"], er: [] } })).toBeUndefined();
+  expect(calcLayers({ plies: [copper, copper] })).toBeUndefined();
+  expect(calcLayers({ plies: [core, copper, copper] })).toBeUndefined();
+});
