@@ -1,0 +1,73 @@
+// Compares files and folders by their real paths: links resolved, in the spelling that the disk holds, and without
+// regard to letter case where the disk ignores it.
+
+import { lstatSync, realpathSync, statSync } from "node:fs";
+import { basename, dirname, isAbsolute, join, relative, resolve, sep } from "node:path";
+
+/** The real path of the nearest existing folder, with the names below it as given. */
+export function canonical(path: string): string {
+  const absolute = resolve(path);
+  const missing: string[] = [];
+  for (let at = absolute; ; at = dirname(at)) {
+    try {
+      return join(realpathSync.native(at), ...missing);
+    } catch {
+      if (dirname(at) === at) return absolute;
+      missing.unshift(basename(at));
+    }
+  }
+}
+
+const caseCache = new Map<string, boolean>();
+
+/** Whether the disk that holds an existing folder ignores letter case. */
+export function ignoresCase(folder: string): boolean {
+  let answer = caseCache.get(folder);
+  if (answer === undefined) caseCache.set(folder, (answer = findsSwapped(folder)));
+  return answer;
+}
+
+function findsSwapped(folder: string): boolean {
+  for (let at = resolve(folder); dirname(at) !== at; at = dirname(at)) {
+    const name = basename(at);
+    const swapped = Array.from(name, (c) => (c === c.toLowerCase() ? c.toUpperCase() : c.toLowerCase())).join("");
+    if (swapped === name) continue;
+    try {
+      const a = statSync(at, { bigint: true });
+      const b = statSync(join(dirname(at), swapped), { bigint: true });
+      return a.dev === b.dev && a.ino === b.ino;
+    } catch {
+      return false;
+    }
+  }
+  return process.platform === "win32";
+}
+
+/** Where a file lies in a root, both given by their real paths: "" for the root itself, null outside it. */
+export function relativeIn(root: string, file: string): string | null {
+  const plain = ignoresCase(root) ? (path: string) => path.normalize("NFC").toLowerCase() : (path: string) => path;
+  const way = relative(plain(root), plain(file));
+  if (way === "") return "";
+  if (way === ".." || way.startsWith(`..${sep}`) || isAbsolute(way)) return null;
+  // the file's own spelling, whatever was compared
+  return resolve(file).split(sep).slice(-way.split(sep).length).join("/");
+}
+
+/** Whether two paths name the same file or folder. */
+export function samePath(a: string, b: string): boolean {
+  return relativeIn(canonical(a), canonical(b)) === "";
+}
+
+/** The real path of a file that is about to be written; a link at the name itself stays where it is. */
+export function canonicalTarget(path: string): string {
+  const absolute = resolve(path);
+  return isLink(absolute) ? join(canonical(dirname(absolute)), basename(absolute)) : canonical(absolute);
+}
+
+function isLink(path: string): boolean {
+  try {
+    return lstatSync(path).isSymbolicLink();
+  } catch {
+    return false;
+  }
+}
