@@ -1,0 +1,174 @@
+// Which model and effort each agent program uses: the check of the person's settings, and the choice for one chat turn.
+// Settings are plain JSON, keyed by agent ids that people write, so they are looked up as own properties only.
+
+/** Chat modes, from least to most write access. */
+export const MODES = ["plan", "review", "direct"] as const;
+export type Mode = (typeof MODES)[number];
+
+/** What to pass to an agent program; what is absent is left to it. */
+export interface ModelChoice {
+  model?: string;
+  effort?: string;
+}
+
+export interface AgentEntry {
+  /** The agent is left out of lists. */
+  hidden?: true;
+  modes?: Partial<Record<Mode, ModelChoice>>;
+  /** For turns of layout work. */
+  layout?: ModelChoice;
+}
+
+/** A model as one agent program runs it and one provider serves it. */
+export interface ModelRef {
+  provider: string;
+  agent: string;
+  model: string;
+}
+
+export interface AgentSettings {
+  agents: Record<string, AgentEntry>;
+  /** The model that new chats of a mode start with. */
+  defaults?: Partial<Record<Mode, ModelRef>>;
+}
+
+/** What is read here of an agent program. */
+export interface ChoosingAgent {
+  id: string;
+  model?: string | undefined;
+  /** From the agent's template. */
+  defaults?: Partial<Record<Mode | "layout", ModelChoice>> | undefined;
+}
+
+export const emptySettings = (): AgentSettings => ({ agents: {} });
+
+/** Whether a model or effort name may be passed to an agent program as one command-line argument. */
+export const isChoiceValue = (value: unknown): value is string =>
+  typeof value === "string" && /^[A-Za-z0-9][A-Za-z0-9._:/@[\]-]{0,199}$/.test(value);
+
+const isRefId = (value: unknown): value is string =>
+  typeof value === "string" && /^[A-Za-z0-9][A-Za-z0-9:._-]{0,80}$/.test(value);
+
+/** True, or what is wrong with it. */
+export function isModelRef(value: unknown): true | string {
+  if (!isObject(value)) return "not a model";
+  if (!isRefId(value.provider)) return '"provider" is not a provider id';
+  if (!isRefId(value.agent)) return '"agent" is not an agent id';
+  return isChoiceValue(value.model) || '"model" is not a model name';
+}
+
+type Fields = Readonly<Record<string, unknown>>;
+
+const isObject = (value: unknown): value is Fields =>
+  typeof value === "object" && value !== null && !Array.isArray(value);
+
+const isMode = (value: string): value is Mode => (MODES as readonly string[]).includes(value);
+
+class Fault extends Error {}
+
+/** The settings with only what belongs there, or the first fault found in them. */
+export function readAgentSettings(raw: unknown): AgentSettings | string {
+  try {
+    return checkedSettings(raw);
+  } catch (error) {
+    if (error instanceof Fault) return error.message;
+    throw error;
+  }
+}
+
+function checkedSettings(raw: unknown): AgentSettings {
+  if (!isObject(raw)) throw new Fault("not an object");
+  const agents = raw.agents ?? {};
+  if (!isObject(agents)) throw new Fault('"agents" is not an object');
+  const entries = Object.entries(agents).map(([id, entry]) => [id, checkedEntry(`agent "${id}"`, entry)] as const);
+  const settings: AgentSettings = { agents: Object.fromEntries(entries) };
+  if (raw.defaults !== undefined) settings.defaults = checkedDefaults(raw.defaults);
+  return settings;
+}
+
+function checkedEntry(agent: string, raw: unknown): AgentEntry {
+  if (!isObject(raw)) throw new Fault(`${agent} is not an object`);
+  const { hidden, modes, layout } = raw;
+  const entry: AgentEntry = {};
+  if (hidden !== undefined && typeof hidden !== "boolean") throw new Fault(`${agent}: "hidden" is not true or false`);
+  if (hidden) entry.hidden = true;
+  if (modes !== undefined) {
+    if (!isObject(modes)) throw new Fault(`${agent}: "modes" is not an object`);
+    entry.modes = {};
+    for (const [mode, choice] of Object.entries(modes)) {
+      if (!isMode(mode)) throw new Fault(`${agent}: no mode "${mode}"`);
+      if (!isObject(choice)) throw new Fault(`${agent}, ${mode}: not an object`);
+      entry.modes[mode] = checkedChoice(`${agent}, ${mode}`, choice);
+    }
+  }
+  if (layout !== undefined && layout !== null) {
+    if (!isObject(layout)) throw new Fault(`${agent}: "layout" is not an object`);
+    entry.layout = checkedChoice(`${agent}, layout`, layout);
+  }
+  return entry;
+}
+
+function checkedChoice(place: string, raw: Fields): ModelChoice {
+  const choice: ModelChoice = {};
+  for (const key of ["model", "effort"] as const) {
+    const value = raw[key] ?? "";
+    if (value === "") continue;
+    if (!isChoiceValue(value)) throw new Fault(`${place}: "${key}" is not a model name`);
+    choice[key] = value;
+  }
+  return choice;
+}
+
+function checkedDefaults(raw: unknown): Partial<Record<Mode, ModelRef>> {
+  if (!isObject(raw)) throw new Fault('"defaults" is not an object');
+  const defaults: Partial<Record<Mode, ModelRef>> = {};
+  for (const [mode, ref] of Object.entries(raw)) {
+    if (!isMode(mode)) throw new Fault(`defaults: no mode "${mode}"`);
+    if (ref === null) continue;
+    const fault = isModelRef(ref);
+    if (fault !== true) throw new Fault(`defaults, ${mode}: ${fault}`);
+    const { provider, agent, model } = ref as ModelRef;
+    defaults[mode] = { provider, agent, model };
+  }
+  return defaults;
+}
+
+const entryOf = (settings: AgentSettings, agent: ChoosingAgent): AgentEntry | undefined =>
+  Object.hasOwn(settings.agents, agent.id) ? settings.agents[agent.id] : undefined;
+
+/** The settings' choice for a mode, even an empty one, before that of the agent's template. */
+export const modeChoice = (settings: AgentSettings, agent: ChoosingAgent, mode: Mode): ModelChoice =>
+  entryOf(settings, agent)?.modes?.[mode] ?? agent.defaults?.[mode] ?? {};
+
+export const layoutChoice = (settings: AgentSettings, agent: ChoosingAgent): ModelChoice | undefined =>
+  entryOf(settings, agent)?.layout ?? agent.defaults?.layout;
+
+export interface TurnChoice {
+  /** Absent: the agent program's own default. */
+  model?: string | undefined;
+  effort?: string | undefined;
+  /** Where the model comes from: pinned to the chat, layout work, the chat's mode, the agent's record, or the agent. */
+  source: "chat" | "layout" | "mode" | "harness" | "agent";
+}
+
+/** The model and effort that one chat turn goes out with. */
+export function turnChoice(turn: {
+  /** The model pinned to the chat. */
+  pin?: string | null | undefined;
+  mode: Mode;
+  /** Whether the turn does layout work. */
+  layout: boolean;
+  harness: ChoosingAgent;
+  settings: AgentSettings;
+}): TurnChoice {
+  const { pin, mode, harness, settings } = turn;
+  const { model, effort } = modeChoice(settings, harness, mode);
+  if (pin) return { model: pin, effort, source: "chat" };
+  const layout = turn.layout ? layoutChoice(settings, harness) : undefined;
+  if (layout?.model) return { model: layout.model, effort: layout.effort ?? effort, source: "layout" };
+  const start = settings.defaults?.[mode];
+  if (start?.agent === harness.id) return { model: start.model, effort, source: "mode" };
+  if (model) return { model, effort, source: "mode" };
+  if (harness.model) return { model: harness.model, effort, source: "harness" };
+  return { model: undefined, effort, source: "agent" };
+}

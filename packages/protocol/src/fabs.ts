@@ -1,0 +1,73 @@
+// Where a symbol's fields hold its part numbers: the maker's own (MPN) and those of distributors.
+
+/** In order of preference. */
+export const MPN_FIELD_NAMES = [
+  "MPN",
+  "Manufacturer Part Number",
+  "Mfr. PN",
+  "Mfr PN",
+  "Mfr.PN",
+  "MfrPN",
+  "Mfr Part Number",
+  "Part Number",
+] as const;
+
+export const MANUFACTURER_FIELD_NAMES = ["Manufacturer", "MFR", "Mfr"] as const;
+
+export interface Distributor {
+  id: "LCSC" | "Mouser" | "DigiKey";
+  /** In order of preference. */
+  fields: readonly string[];
+  /** A part's page, or a search for it; "{part}" stands for its number there. */
+  url: string;
+}
+
+export const DISTRIBUTORS: readonly Distributor[] = [
+  {
+    id: "LCSC",
+    fields: ["LCSC", "LCSC Part #", "LCSC Part", "LCSC PN", "LCSC Part Number", "JLCPCB Part #", "JLCPCB", "JLC"],
+    url: "https://www.lcsc.com/product-detail/{part}.html",
+  },
+  {
+    id: "Mouser",
+    fields: ["Mouser", "Mouser Part Number", "Mouser PN"],
+    url: "https://www.mouser.com/c/?q={part}",
+  },
+  {
+    id: "DigiKey",
+    fields: ["DigiKey", "Digi-Key_PN", "Digi-Key PN", "DigiKey Part Number", "Digi-Key Part Number"],
+    url: "https://www.digikey.com/en/products/result?keywords={part}",
+  },
+];
+
+/** A part's fields by name. */
+export type PartFields = ReadonlyMap<string, string> | Readonly<Record<string, string>>;
+
+const sameName = (name: string): string => name.trim().toLowerCase();
+
+/** The distributor whose part numbers a field holds. */
+export const distributorOf = (field: string): Distributor | undefined =>
+  DISTRIBUTORS.find(({ fields }) => fields.some((name) => sameName(name) === sameName(field)));
+
+/** A part's number at a distributor; empty when it has none. */
+export function distributorPart(fields: PartFields, id: string): string {
+  const values = fields instanceof Map ? fields : new Map(Object.entries(fields));
+  const names = DISTRIBUTORS.find((distributor) => distributor.id === id)?.fields ?? [];
+  for (const name of names) {
+    const number = values.get(name)?.trim();
+    if (number) return number;
+  }
+  return "";
+}
+
+/** The maker's part number; empty when the part has none. */
+export function mpnOf(fields: PartFields): string {
+  const entries = [...(fields instanceof Map ? fields : Object.entries(fields))];
+  for (const name of MPN_FIELD_NAMES) {
+    for (const [field, value] of entries) {
+      const mpn = value.trim();
+      if (sameName(field) === sameName(name) && mpn !== "" && mpn !== "~") return mpn;
+    }
+  }
+  return "";
+}

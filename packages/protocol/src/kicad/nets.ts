@@ -1,0 +1,57 @@
+// Net names as KiCad writes them ("/usb/D{slash}N", "Net-(U1-FB)") and as people and agents do ("D/N").
+
+const NET_ESCAPES: Readonly<Record<string, string>> = {
+  slash: "/",
+  backslash: "\\",
+  colon: ":",
+  lt: "<",
+  gt: ">",
+  dblquote: '"',
+  space: " ",
+  tab: "\t",
+  return: "\n",
+  brace: "{",
+  comma: ",",
+};
+
+/** KiCad's own words in braces as the characters they stand for. */
+export const unescapeNet = (name: string): string =>
+  name.replace(/\{([a-z]+)\}/g, (whole, word) => (Object.hasOwn(NET_ESCAPES, word) ? NET_ESCAPES[word]! : whole));
+
+/** A name without its sheet path. A name that KiCad made up of a pin is never cut: its pin may hold a slash. */
+export function lastSegment(name: string): string {
+  if (name.startsWith("Net-(") || name.startsWith("unconnected-(")) return name;
+  return name.split("/").findLast((part) => part !== "") ?? name;
+}
+
+const POWER_NAME =
+  /^(?:[ADP]?GND|V(?:CC|DD|SS|EE|BUS|IN|BAT|REF)|[+-]?[0-9]+(?:\.[0-9]+)?V|\+)|_(?:IN|BUS)$|PWR|POWER|BATT|VBUS/i;
+
+export type NetKind = "unconnected" | "power" | "unnamed" | "signal";
+
+/** @param net of a netlist; a node's `type` is its pin's electrical type */
+export function netKind(net: { name: string; nodes: readonly { type?: string | undefined }[] }): NetKind {
+  if (net.name.startsWith("unconnected-")) return "unconnected";
+  const powered = net.nodes.some((node) => node.type === "power_in" || node.type === "power_out");
+  if (powered || POWER_NAME.test(lastSegment(net.name))) return "power";
+  return net.name.startsWith("Net-(") ? "unnamed" : "signal";
+}
+
+/** Every way in which somebody may write a net, with the full names of the nets that it can mean. */
+export function netAliases(nets: readonly { name: string }[]): Map<string, string[]> {
+  const written = new Map<string, Set<string>>();
+  for (const { name } of nets)
+    for (const alias of [name, name.replace(/^\//, ""), lastSegment(name)]) add(written, alias, [name]);
+  const unescaped = new Map<string, Set<string>>();
+  for (const [alias, names] of written) {
+    const plain = unescapeNet(alias);
+    if (!written.has(plain)) add(unescaped, plain, names);
+  }
+  return new Map([...written, ...unescaped].map(([alias, names]) => [alias, [...names]]));
+}
+
+function add(aliases: Map<string, Set<string>>, alias: string, names: Iterable<string>): void {
+  const known = aliases.get(alias);
+  if (!known) aliases.set(alias, new Set(names));
+  else for (const name of names) known.add(name);
+}

@@ -1,0 +1,36 @@
+import { distributorOf, distributorPart, mpnOf } from "@gavrovesk/protocol/fabs";
+import { lastSegment, netAliases, netKind, unescapeNet } from "@gavrovesk/protocol/kicad/nets";
+import { expect, test } from "vitest";
+
+test("net names are unescaped and cut", () => {
+  expect(unescapeNet("A{slash}B{constructor}{return}{brace}slash}{")).toBe("A/B{constructor}\n{slash}{");
+  const names = ["/power/VBUS", "Net-(U1-A/B)", "unconnected-(J1-D/N)", "/x/", "/"];
+  expect(names.map(lastSegment)).toEqual(["VBUS", "Net-(U1-A/B)", "unconnected-(J1-D/N)", "x", "/"]);
+});
+
+test("nets are told by their pins and names", () => {
+  const kind = (name: string, type?: string) => netKind({ name, nodes: [{ type }] });
+  const power = ["/power/+3V3", "/sig/VIN_SENSE", "/sig/DATA_BUS", "-12V", "1.8V", "agnd", "Net-(BATT1-+)"];
+  expect(power.filter((name) => kind(name) !== "power")).toEqual([]);
+  expect(kind("unconnected-(U1-GND)", "power_in")).toBe("unconnected");
+  expect([kind("Net-(U1-FB)"), kind("Net-(U1-FB)", "power_out"), kind("/SDA")]).toEqual(["unnamed", "power", "signal"]);
+});
+
+test("a net is found however somebody writes it", () => {
+  const aliases = netAliases([{ name: "/A/GND" }, { name: "/B/GND" }, { name: "/USB/D{slash}N" }, { name: "D/N" }]);
+  expect(aliases.get("GND")).toEqual(["/A/GND", "/B/GND"]);
+  for (const alias of ["/USB/D{slash}N", "USB/D{slash}N", "D{slash}N", "/USB/D/N", "USB/D/N"])
+    expect(aliases.get(alias)).toEqual(["/USB/D{slash}N"]);
+  // A net's own name is never shared with one that only reads like it.
+  expect(aliases.get("D/N")).toEqual(["D/N"]);
+});
+
+test("part numbers are found in a part's fields", () => {
+  expect(mpnOf({ "Part Number": "P", MPN: " ~ ", "manufacturer part number ": " XY100 " })).toBe("XY100");
+  expect(mpnOf(new Map([[" mpn ", "A"]]))).toBe("A");
+  expect(mpnOf({ Value: "10k" })).toBe("");
+  const fields = { "LCSC Part #": " C123 ", LCSC: " ", "mouser pn": "1" };
+  expect(["LCSC", "Mouser", "constructor"].map((id) => distributorPart(fields, id))).toEqual(["C123", "", ""]);
+  expect(distributorOf(" lcsc part # ")?.id).toBe("LCSC");
+  expect(distributorOf("Value")).toBeUndefined();
+});
