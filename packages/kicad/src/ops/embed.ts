@@ -1,0 +1,176 @@
+// What a sheet holds of a part, built as KiCad builds it: the embedded copy of its library symbol and the placed symbol.
+
+import { atomsOf, type CstList, child, childrenOf, parseCst } from "../cst.js";
+import { isFList, type KicadExpr, type KicadItem, L, str, toForm } from "../format.js";
+import { firstAtom, orientation, type Point, pointAt, unitAndStyle, unitItems } from "../schematic.js";
+import { cstToForm, font, hiddenField, inSyntax, settingOf } from "../sheetitems.js";
+import { numberOf } from "../util.js";
+import { type Syntax, word } from "../versions.js";
+import type { LibrarySymbolText } from "./types.js";
+
+/** A library symbol ready to be embedded: a derived one is written out in full onto the symbol it derives from. */
+export function embeddable(symbol: LibrarySymbolText): KicadExpr {
+  const chain = [symbol.text, ...(symbol.ancestors ?? [])].map((text) => ({ text, list: parseCst(text) }));
+  const found = chain.findIndex(({ list }) => !child(list, "extends"));
+  const rootAt = found < 0 ? chain.length - 1 : found;
+  const root = chain[rootAt]!;
+  let form = toForm(root.text, root.list);
+  let name = nameOf(root.list);
+  for (const { text, list } of chain.slice(0, rootAt).reverse()) {
+    form = derive(form, name, list, text, nameOf(list));
+    name = nameOf(list);
+  }
+  return renameSymbol(form, symbol.libId);
+}
+
+/** One level of derivation: the child's fields over the base's; drawings, pins and settings stay the base's. */
+export function derive(
+  base: KicadExpr,
+  baseName: string,
+  childList: CstList,
+  childText: string,
+  childName: string,
+): KicadExpr {
+  const fields = new Map(
+    childrenOf(childList, "property").map((field) => [atomsOf(field)[0] ?? "", toForm(childText, field)]),
+  );
+  const items = base.items.map((item, i): KicadItem => {
+    if (!isFList(item)) return i === 0 ? str(childName) : item;
+    const name = unquoted(item.items[0]);
+    if (item.name === "property") {
+      const own = fields.get(name);
+      fields.delete(name);
+      return own ?? item;
+    }
+    if (item.name === "symbol" && name.startsWith(baseName))
+      return headed(item, childName + name.slice(baseName.length));
+    return item;
+  });
+  const lastField = items.findLastIndex((item) => isFList(item) && item.name === "property");
+  items.splice(lastField < 0 ? 1 : lastField + 1, 0, ...fields.values());
+  return { ...base, items };
+}
+
+/**
+ * The symbol under the name "Lib:Name", as an embedded copy: without `extends`, and each unit named after it without
+ * the library (Device:R has R_0_1). KiCad refuses to load a schematic in which the two differ, as they would after
+ * renaming the copy R_1 that a sheet draws through a `lib_name`.
+ */
+export function renameSymbol(form: KicadExpr, libId: string): KicadExpr {
+  const bare = libId.slice(libId.indexOf(":") + 1);
+  const items = form.items
+    .filter((item) => !isFList(item) || item.name !== "extends")
+    .map((item): KicadItem => {
+      if (!isFList(item) || item.name !== "symbol") return item;
+      const end = /_\d+_\d+$/.exec(unquoted(item.items[0]));
+      return end ? headed(item, bare + end[0]) : item;
+    });
+  return headed({ ...form, items }, libId);
+}
+
+function headed(form: KicadExpr, name: string): KicadExpr {
+  return { ...form, items: [str(name), ...form.items.slice(1)] };
+}
+
+/** A quoted atom's text. Symbol names keep their escapes: KiCad writes none that matter here. */
+function unquoted(item: KicadItem | undefined): string {
+  return word(item).replace(/^"|"$/g, "");
+}
+
+function nameOf(symbol: CstList): string {
+  return atomsOf(symbol)[0] ?? "";
+}
+
+/** The `pin` lists of every unit in the usual body style. */
+export function allUnitPins(lib: CstList): CstList[] {
+  return childrenOf(lib, "symbol")
+    .filter((drawing) => (unitAndStyle(drawing)?.[1] ?? 0) <= 1)
+    .flatMap((drawing) => childrenOf(drawing, "pin"));
+}
+
+export interface PartToPlace {
+  /** "Lib:Name". */
+  libId: string;
+  at: Point;
+  rotation: number;
+  mirror?: "x" | "y";
+  unit: number;
+  uuid: string;
+  value?: string;
+  footprint?: string;
+  fields: ReadonlyMap<string, string>;
+  /** Settings (`dnp`, `in_bom` …) that differ from the library's, as the other units of the part have them. */
+  settings?: ReadonlyMap<string, string>;
+  project: string;
+  /** The reference for each use of the sheet. */
+  instances: readonly { path: string; reference: string }[];
+  pinUuid: () => string;
+  syntax: Syntax;
+}
+
+/** The placed symbol of an embedded library symbol; its fields turn and mirror with the body. */
+export function placedSymbol(lib: CstList, part: PartToPlace): KicadExpr {
+  const { at, rotation, syntax } = part;
+  const setting = (name: string, otherwise: string) =>
+    L(name, part.settings?.get(name) ?? settingOf(lib, name, otherwise));
+  const pins = syntax === 10 ? allUnitPins(lib) : unitItems(lib, part.unit).filter((item) => item.name === "pin");
+  const numbers = new Set(pins.map((pin) => firstAtom(pin, "number")));
+  const instances = [...part.instances].sort((a, b) => (a.path < b.path ? -1 : a.path > b.path ? 1 : 0));
+  return L(
+    "symbol",
+    L("lib_id", str(part.libId)),
+    L("at", at.x, at.y, rotation),
+    part.mirror && L("mirror", part.mirror),
+    L("unit", part.unit),
+    syntax === 10 && L("body_style", 1),
+    setting("exclude_from_sim", "no"),
+    setting("in_bom", "yes"),
+    setting("on_board", "yes"),
+    syntax === 10 && setting("in_pos_files", "yes"),
+    L("dnp", part.settings?.get("dnp") ?? "no"),
+    L("uuid", str(part.uuid)),
+    ...placedFields(lib, part),
+    ...[...numbers].map((number) => L("pin", str(number), L("uuid", str(part.pinUuid())))),
+    L(
+      "instances",
+      L(
+        "project",
+        str(part.project),
+        ...instances.map(({ path, reference }) =>
+          L("path", str(path), L("reference", str(reference)), L("unit", part.unit)),
+        ),
+      ),
+    ),
+  );
+}
+
+function placedFields(lib: CstList, part: PartToPlace): KicadExpr[] {
+  const { at, rotation, syntax } = part;
+  const place = orientation(at, rotation, part.mirror);
+  const wanted = new Map(part.fields);
+  if (part.value !== undefined) wanted.set("Value", part.value);
+  if (part.footprint !== undefined) wanted.set("Footprint", part.footprint);
+
+  const fields: KicadExpr[] = [];
+  for (const field of childrenOf(lib, "property")) {
+    const [name = "", libValue = ""] = atomsOf(field);
+    if (name.startsWith("ki_")) continue;
+    const value = name === "Reference" ? (part.instances[0]?.reference ?? "") : (wanted.get(name) ?? libValue);
+    wanted.delete(name);
+    const point = place(pointAt(field));
+    const angle = (((numberOf(atomsOf(child(field, "at"))[2]) + rotation) % 180) + 180) % 180;
+    const flags =
+      syntax === 10 ? ["hide", "show_name", "do_not_autoplace"].map((flagName) => child(field, flagName)) : [];
+    const effects = child(field, "effects");
+    const form = L(
+      "property",
+      str(name),
+      str(value),
+      L("at", point.x, point.y, angle),
+      ...flags.map((list) => list && cstToForm(list)),
+      effects ? cstToForm(effects) : L("effects", font()),
+    );
+    fields.push(inSyntax(form, syntax));
+  }
+  return [...fields, ...[...wanted].map(([name, value]) => hiddenField(name, value, at, syntax))];
+}

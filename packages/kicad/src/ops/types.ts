@@ -1,0 +1,153 @@
+// What the schematic edit operations take and answer. Points are [x, y] in sheet millimetres, angles 0, 90, 180 or 270.
+// A target names a placed part by a handle, a uuid or a reference; a pin is written REF.PIN, by number or name.
+
+export type Spot = readonly [x: number, y: number];
+
+export interface PlaceOp {
+  op: "place";
+  /** The library symbol, "Lib:Name". */
+  lib: string;
+  at: Spot;
+  rotation?: number;
+  mirror?: "x" | "y";
+  unit?: number;
+  ref?: string;
+  value?: string;
+  footprint?: string;
+  fields?: Readonly<Record<string, string>>;
+  /** The handle by which later operations of the same call may name the new part. */
+  as?: string;
+}
+
+export interface MoveOp {
+  op: "move";
+  target: string;
+  at: Spot;
+  rotation?: number;
+}
+
+export interface SetFieldsOp {
+  op: "set_fields";
+  target: string;
+  /** Null removes the field. */
+  fields: Readonly<Record<string, string | null>>;
+}
+
+export interface SetFlagsOp {
+  op: "set_flags";
+  target: string;
+  dnp?: boolean;
+  in_bom?: boolean;
+  on_board?: boolean;
+}
+
+export interface DeleteOp {
+  op: "delete";
+  target?: string;
+  at?: Spot;
+  only?: "wire" | "label" | "junction" | "no_connect";
+}
+
+export interface DisconnectOp {
+  op: "disconnect";
+  pin: string;
+}
+
+export interface WireOp {
+  op: "wire";
+  points: readonly Spot[];
+}
+
+export interface LabelOp {
+  op: "label";
+  name: string;
+  at: Spot;
+  rotation?: number;
+  kind?: "local" | "global";
+}
+
+export interface JunctionOp {
+  op: "junction";
+  at: Spot;
+}
+
+export interface NoConnectOp {
+  op: "no_connect";
+  pin: string;
+}
+
+export interface ConnectOp {
+  op: "connect";
+  net: string;
+  pins: readonly string[];
+  global?: boolean;
+}
+
+export type SheetOp =
+  | PlaceOp
+  | MoveOp
+  | SetFieldsOp
+  | SetFlagsOp
+  | { op: "annotate" }
+  | DeleteOp
+  | DisconnectOp
+  | WireOp
+  | LabelOp
+  | JunctionOp
+  | NoConnectOp
+  | ConnectOp;
+
+export interface LibrarySymbolText {
+  /** "Lib:Name". */
+  libId: string;
+  /** The library symbol's list exactly as the library file has it. */
+  text: string;
+  /** The texts of the symbols it derives from, nearest first. */
+  ancestors?: readonly string[];
+}
+
+export interface SheetEditContext {
+  /** The symbols that `place` may embed, by "Lib:Name". */
+  library: ReadonlyMap<string, LibrarySymbolText>;
+  /** REF.PIN to the name of its net, as KiCad's netlist has it before the edit. */
+  pinNets?: ReadonlyMap<string, string>;
+  uuid?: () => string;
+}
+
+/** One promise about KiCad's netlist after the edit. */
+export type EditExpectation =
+  | { kind: "part"; ref: string }
+  | { kind: "no-part"; ref: string }
+  | {
+      kind: "pin-on-net";
+      ref: string;
+      pin: string;
+      /** The last "/"-separated part of the net's name. */
+      net: string;
+      /** A pin (REF.PIN) that was on the net before the edit: KiCad must show both on one net. */
+      beside?: string;
+    }
+  | { kind: "pin-unconnected"; ref: string; pin: string }
+  | {
+      /** A part swap: the new pins hold the old pins' connections. */
+      kind: "carry";
+      ref: string;
+      carry: { to: string; from: string }[];
+      added: string[];
+    };
+
+export interface PlacedPart {
+  handle?: string;
+  /** One reference per use of the sheet. */
+  refs: string[];
+  uuid: string;
+}
+
+export interface SheetEditResult {
+  /** The sheet's new text, when it changed. */
+  files: Map<string, string>;
+  summary: string[];
+  placed: PlacedPart[];
+  expect: EditExpectation[];
+  warnings: string[];
+}

@@ -1,0 +1,358 @@
+// Reads KiCad schematics: one sheet file, every sheet of a project, and the transform that carries a placed symbol's
+// library drawing onto the sheet. Library coordinates have y upward, sheet coordinates y downward. Two points are the
+// same point when their keys are equal; never compare raw numbers.
+
+import { atomsOf, type CstList, child, childrenOf, parseCst } from "./cst.js";
+import { EditError } from "./errors.js";
+import { numberOf, round4 } from "./util.js";
+
+export interface Point {
+  x: number;
+  y: number;
+}
+
+export interface SymbolPin {
+  number: string;
+  name: string;
+  /** The electrical type: "input", "passive", "power_in" … */
+  type: string;
+  /** Where the pin connects, in sheet coordinates. */
+  at: Point;
+  /** Unit vector from the connection point away from the symbol's body. */
+  out: Point;
+}
+
+export interface SubSheet {
+  uuid: string;
+  name: string;
+  /** The child sheet's file as the parent writes it; `childFile` gives its path in the project. */
+  file: string;
+  node: CstList;
+}
+
+/** One use of a placed symbol. KiCad keeps those of other projects too; `InstanceRef.path` tells them apart. */
+export interface InstanceRef {
+  project: string;
+  path: string;
+  reference: string;
+  unit: number;
+}
+
+/** The kinds of top-level items in the order in which KiCad saves them; among items of one kind the uuid decides. */
+export const TYPE_ORDER: readonly string[] = [
+  "version",
+  "generator",
+  "generator_version",
+  "uuid",
+  "paper",
+  "title_block",
+  "lib_symbols",
+  "bus_alias",
+  "rectangle",
+  "circle",
+  "arc",
+  "polyline",
+  "text",
+  "text_box",
+  "junction",
+  "no_connect",
+  "bus_entry",
+  "wire",
+  "bus",
+  "label",
+  "global_label",
+  "hierarchical_label",
+  "netclass_flag",
+  "symbol",
+  "sheet",
+  "sheet_instances",
+  "embedded_fonts",
+];
+
+/** One `.kicad_sch` file. It never changes: an edit makes a new one from the new text. */
+export class SheetFile {
+  readonly root: CstList;
+
+  /** `file` is the path relative to the project folder, with "/" separators. */
+  constructor(
+    readonly file: string,
+    readonly text: string,
+  ) {
+    this.root = parseCst(text);
+    if (this.root.name !== "kicad_sch") throw new Error(`${file} is not a KiCad schematic`);
+  }
+
+  get version(): number {
+    return numberOf(atomsOf(child(this.root, "version"))[0]);
+  }
+
+  get uuid(): string {
+    return firstAtom(this.root, "uuid");
+  }
+
+  get libSymbols(): CstList | undefined {
+    return child(this.root, "lib_symbols");
+  }
+
+  /** The embedded library symbol filed under exactly this name. */
+  libSymbol(libId: string): CstList | undefined {
+    const library = this.libSymbols;
+    return library && childrenOf(library, "symbol").find((symbol) => atomsOf(symbol)[0] === libId);
+  }
+
+  /** The embedded library symbol that a placed symbol draws. */
+  placedLib(sym: CstList): CstList | undefined {
+    return this.libSymbol(embeddedName(sym));
+  }
+
+  symbols(): CstList[] {
+    return childrenOf(this.root, "symbol");
+  }
+
+  sheets(): SubSheet[] {
+    return childrenOf(this.root, "sheet").map((node) => {
+      const fields = properties(node);
+      return {
+        uuid: firstAtom(node, "uuid"),
+        name: fields.get("Sheetname") ?? fields.get("Sheet name") ?? "",
+        file: fields.get("Sheetfile") ?? fields.get("Sheet file") ?? "",
+        node,
+      };
+    });
+  }
+
+  /** What connects at each point: wire ends, labels, junctions, no-connect flags, pins and sheet pins. */
+  connectionPoints(): Map<string, string[]> {
+    const points = new Map<string, string[]>();
+    const add = (at: Point, what: string) => {
+      const k = key(at);
+      const there = points.get(k);
+      if (there) there.push(what);
+      else points.set(k, [what]);
+    };
+    for (const wire of childrenOf(this.root, "wire")) for (const point of wirePoints(wire)) add(point, "wire");
+    for (const kind of ["label", "global_label", "hierarchical_label", "junction", "no_connect"])
+      for (const item of childrenOf(this.root, kind))
+        add(pointAt(item), kind.endsWith("label") ? `${kind} ${atomsOf(item)[0] ?? ""}` : kind);
+    for (const sym of this.symbols()) {
+      const lib = this.placedLib(sym);
+      if (!lib) continue;
+      const ref = properties(sym).get("Reference") ?? "?";
+      for (const pin of symbolPins(sym, lib)) add(pin.at, `pin ${ref}.${pin.number}`);
+    }
+    for (const sheet of childrenOf(this.root, "sheet"))
+      for (const pin of childrenOf(sheet, "pin")) add(pointAt(pin), `sheet pin ${atomsOf(pin)[0] ?? ""}`);
+    return points;
+  }
+
+  /** Every straight piece of every wire. */
+  segments(): [Point, Point][] {
+    return childrenOf(this.root, "wire").flatMap((wire) => {
+      const points = wirePoints(wire);
+      return points.slice(1).map((to, i): [Point, Point] => [points[i]!, to]);
+    });
+  }
+}
+
+/** Every sheet of one project. */
+export class SchematicProject {
+  readonly sheets = new Map<string, SheetFile>();
+
+  /** `name` is the `.kicad_pro` file's name without its extension; `texts` maps each sheet's file to its text. */
+  constructor(
+    readonly name: string,
+    readonly rootFile: string,
+    texts: ReadonlyMap<string, string>,
+  ) {
+    for (const [file, text] of texts) this.sheets.set(file, new SheetFile(file, text));
+    if (!this.sheets.has(rootFile)) throw new Error(`the root sheet ${rootFile} is missing`);
+  }
+
+  sheet(file: string): SheetFile {
+    const sheet = this.sheets.get(file);
+    if (!sheet) throw new Error(`no sheet ${file} in this project`);
+    return sheet;
+  }
+
+  /** One path per use of the file in the hierarchy; none for a file that the root doesn't reach. */
+  instancePaths(file: string): string[] {
+    const paths: string[] = [];
+    let visited = 0;
+    const visit = (at: string, path: string, depth: number) => {
+      if (depth > MAX_DEPTH) return;
+      if (++visited > MAX_VISITED)
+        throw new EditError(`The schematic has more than ${MAX_VISITED} sheets; does ${at} hold itself?`);
+      if (at === file) paths.push(path);
+      for (const sub of this.sheets.get(at)?.sheets() ?? [])
+        visit(childFile(at, sub.file), `${path}/${sub.uuid}`, depth + 1);
+    };
+    visit(this.rootFile, `/${this.sheet(this.rootFile).uuid}`, 0);
+    return paths;
+  }
+
+  /** Every reference in the files, those of other projects included: a new one must clash with none. */
+  usedRefs(): Set<string> {
+    const refs = new Set<string>();
+    for (const sheet of this.sheets.values())
+      for (const sym of sheet.symbols()) {
+        for (const use of instanceRefs(sym)) refs.add(use.reference);
+        refs.add(properties(sym).get("Reference") ?? "");
+      }
+    refs.delete("");
+    return refs;
+  }
+}
+
+const MAX_DEPTH = 16;
+const MAX_VISITED = 10_000;
+
+/** The project path of the sheet file that `parent` names `file`. */
+export function childFile(parent: string, file: string): string {
+  const path: string[] = [];
+  for (const part of [...parent.split("/").slice(0, -1), ...file.split("/")])
+    if (part === ".." && path.length > 0 && path.at(-1) !== "..") path.pop();
+    else if (part !== ".") path.push(part);
+  return path.join("/");
+}
+
+/** A point's identity: both coordinates with four decimals. */
+export function key(point: Point): string {
+  return `${fixed4(point.x)},${fixed4(point.y)}`;
+}
+
+function fixed4(value: number): string {
+  const text = value.toFixed(4);
+  return text === "-0.0000" ? "0.0000" : text;
+}
+
+/** The name under which the sheet embeds what a placed symbol draws: its `lib_name`, when it has one. */
+export function embeddedName(sym: CstList): string {
+  return atomsOf(child(sym, "lib_name"))[0] ?? firstAtom(sym, "lib_id");
+}
+
+/** The fields of a symbol or sheet by name. */
+export function properties(item: CstList): Map<string, string> {
+  const fields = new Map<string, string>();
+  for (const property of childrenOf(item, "property")) {
+    const [name, value] = atomsOf(property);
+    if (name !== undefined) fields.set(name, value ?? "");
+  }
+  return fields;
+}
+
+/** The transform from library points to sheet points: turned first, mirrored second. */
+export function orientation(at: Point, angle: number, mirror?: string): (point: Point) => Point {
+  const radians = (angle * Math.PI) / 180;
+  const c = round9(Math.cos(radians));
+  const s = round9(Math.sin(radians));
+  return (point) => {
+    const dx = point.x * c - point.y * s;
+    const dy = -point.x * s - point.y * c;
+    return {
+      x: round4(mirror === "y" ? at.x - dx : at.x + dx),
+      y: round4(mirror === "x" ? at.y - dy : at.y + dy),
+    };
+  };
+}
+
+function round9(value: number): number {
+  return Math.round(value * 1e9) / 1e9;
+}
+
+/** The `orientation` of a placed symbol. */
+export function placement(sym: CstList): (point: Point) => Point {
+  const angle = numberOf(atomsOf(child(sym, "at"))[2]);
+  return orientation(pointAt(sym), angle, atomsOf(child(sym, "mirror"))[0]);
+}
+
+/** The graphics and pins of one unit and body style, those common to all units or styles included. */
+export function unitItems(lib: CstList, unit: number, style = 1): CstList[] {
+  return childrenOf(lib, "symbol")
+    .filter((drawing) => {
+      const [ofUnit, ofStyle] = unitAndStyle(drawing) ?? [0, 0];
+      return (ofUnit === 0 || ofUnit === unit) && (ofStyle === 0 || ofStyle === style);
+    })
+    .flatMap((drawing) => drawing.items.filter((item) => item.kind === "list"));
+}
+
+/** The unit and body style that a unit drawing's name ends in (R_0_1); 0 is common to all. */
+export function unitAndStyle(drawing: CstList): [unit: number, style: number] | undefined {
+  const end = /_(\d+)_(\d+)$/.exec(atomsOf(drawing)[0] ?? "");
+  return end ? [Number(end[1]), Number(end[2])] : undefined;
+}
+
+/** The pins that a placed symbol shows, where it shows them. */
+export function symbolPins(
+  sym: CstList,
+  lib: CstList,
+  unit: number = numberOf(atomsOf(child(sym, "unit"))[0], 1),
+): SymbolPin[] {
+  const place = placement(sym);
+  return unitItems(lib, unit, bodyStyle(sym, lib))
+    .filter((item) => item.name === "pin")
+    .map((pin) => {
+      const point = pointAt(pin);
+      const angle = (numberOf(atomsOf(child(pin, "at"))[2]) * Math.PI) / 180;
+      const at = place(point);
+      const toward = place({ x: point.x + Math.cos(angle), y: point.y + Math.sin(angle) });
+      const dx = toward.x - at.x;
+      const dy = toward.y - at.y;
+      const length = Math.hypot(dx, dy) || 1;
+      return {
+        number: firstAtom(pin, "number"),
+        name: firstAtom(pin, "name"),
+        type: atomsOf(pin)[0] ?? "",
+        at,
+        out: { x: round4(-dx / length), y: round4(-dy / length) },
+      };
+    });
+}
+
+/** The body style a placed symbol is drawn in (2 is De Morgan's); 1 when its library symbol has no such drawing. */
+function bodyStyle(sym: CstList, lib: CstList): number {
+  const style = numberOf(atomsOf(child(sym, "body_style") ?? child(sym, "convert"))[0], 1);
+  return childrenOf(lib, "symbol").some((drawing) => unitAndStyle(drawing)?.[1] === style) ? style : 1;
+}
+
+/** Every use of a placed symbol, those in other projects included. */
+export function instanceRefs(sym: CstList): InstanceRef[] {
+  return childrenOf(child(sym, "instances") ?? sym, "project").flatMap((project) =>
+    childrenOf(project, "path").map((path) => ({
+      project: atomsOf(project)[0] ?? "",
+      path: atomsOf(path)[0] ?? "",
+      reference: firstAtom(path, "reference"),
+      unit: numberOf(atomsOf(child(path, "unit"))[0], 1),
+    })),
+  );
+}
+
+/**
+ * The references a placed symbol has in this project, given its sheet's instance paths. KiCad goes by the path alone:
+ * a renamed project keeps its old name above it, and a sheet copied from another project keeps that one's references.
+ * The Reference field counts only for a symbol without an entry for this project.
+ */
+export function ownRefs(sym: CstList, paths: readonly string[]): string[] {
+  const refs = instanceRefs(sym)
+    .filter((use) => paths.includes(use.path))
+    .map((use) => use.reference);
+  return refs.length > 0 ? refs : [properties(sym).get("Reference") ?? ""];
+}
+
+/** An item's `at` point; missing coordinates are 0. */
+export function pointAt(item: CstList): Point {
+  const [x, y] = atomsOf(child(item, "at"));
+  return { x: numberOf(x), y: numberOf(y) };
+}
+
+/** A wire's points, which stand in its `pts` list or directly in the wire. */
+export function wirePoints(wire: CstList): Point[] {
+  return childrenOf(child(wire, "pts") ?? wire, "xy").map((xy) => {
+    const [x, y] = atomsOf(xy);
+    return { x: numberOf(x), y: numberOf(y) };
+  });
+}
+
+/** The first atom of an item's list of that name, "" when missing. */
+export function firstAtom(item: CstList, name: string): string {
+  return atomsOf(child(item, name))[0] ?? "";
+}

@@ -1,0 +1,164 @@
+// Builds new schematic items and puts them where KiCad itself would save them, so that its next save moves nothing.
+
+import { atomsOf, type CstList, child, childrenOf } from "./cst.js";
+import type { TextEdit } from "./edit.js";
+import { EditError } from "./errors.js";
+import { type KicadExpr, kw, L, str } from "./format.js";
+import { firstAtom, key, type Point, type SheetFile, type SymbolPin, TYPE_ORDER } from "./schematic.js";
+import { round4 } from "./util.js";
+import { field10, flag, kicadOf, type Syntax, symbolIn, syntaxOf, word } from "./versions.js";
+
+export type LabelKind = "label" | "global_label" | "hierarchical_label";
+
+/** The lengths tried for a wire out of a pin, in millimetres. */
+export const STUBS: readonly number[] = [2.54, 5.08, 7.62, 10.16, 12.7];
+/** Connection points along a stub are looked for on KiCad's usual grid. */
+const GRID = 1.27;
+
+export function sheetSyntax(sheet: SheetFile): Syntax {
+  return syntaxOf("schematic", sheet.version);
+}
+
+/** Adds a new top-level item: among items of its kind by uuid, else by the rank of its kind. */
+export function insertTopLevel(sheet: SheetFile, edit: TextEdit, form: KicadExpr, kind: string, uuid: string): void {
+  const items = sheet.root.items.filter((item) => item.kind === "list");
+  const same = items.filter((item) => item.name === kind);
+  const rank = TYPE_ORDER.indexOf(kind);
+  const rankOf = (item: CstList) => TYPE_ORDER.indexOf(item.name);
+  const before = same.find((item) => firstAtom(item, "uuid") > uuid);
+  const after = same.at(-1) ?? items.findLast((item) => rankOf(item) >= 0 && rankOf(item) < rank);
+  const next = before ?? (after ? undefined : items.find((item) => rankOf(item) > rank));
+  if (next) edit.insertBefore(next, form);
+  else if (after) edit.insertAfter(after, form);
+  else throw new EditError("Could not find where to add the item.");
+}
+
+const HEADER = ["paper", "title_block", "uuid", "generator_version", "generator", "version"];
+
+/** Embeds a library symbol, in the sheet's syntax and among the others by name. */
+export function insertLibSymbol(sheet: SheetFile, edit: TextEdit, symbol: KicadExpr): void {
+  const release = kicadOf("schematic", sheet.version);
+  const form = symbolIn(symbol, sheetSyntax(sheet), { file: sheet.file, release });
+  const library = sheet.libSymbols;
+  if (!library) {
+    const last = sheet.root.items.findLast((item) => item.kind === "list" && HEADER.includes(item.name));
+    if (!last) throw new EditError("This schematic has no header.");
+    edit.insertAfter(last, L("lib_symbols", form));
+    return;
+  }
+  const name = word(form.items[0]).replace(/^"|"$/g, "");
+  const next = childrenOf(library, "symbol").find((embedded) => (atomsOf(embedded)[0] ?? "") > name);
+  if (next) edit.insertBefore(next, form);
+  else edit.appendChild(library, form);
+}
+
+/** Where a wire from the pin may end to carry a label, touching nothing on its way; absent when all is crowded. */
+export function freeStubEnd(sheet: SheetFile, pin: SymbolPin): Point | undefined {
+  const taken = sheet.connectionPoints();
+  const segments = sheet.segments();
+  const along = (length: number): Point => ({
+    x: round4(pin.at.x + pin.out.x * length),
+    y: round4(pin.at.y + pin.out.y * length),
+  });
+  return STUBS.map(along).find((end, i) => {
+    if (taken.has(key(end)) || segments.some(([a, b]) => onSegment(end, a, b))) return false;
+    for (let s = GRID; s < STUBS[i]! - 1e-6; s += GRID) if (taken.has(key(along(s)))) return false;
+    return true;
+  });
+}
+
+/** Whether a point lies on a wire piece, its ends included. */
+export function onSegment(p: Point, a: Point, b: Point): boolean {
+  const near = 1e-6;
+  return (
+    Math.abs((b.x - a.x) * (p.y - a.y) - (b.y - a.y) * (p.x - a.x)) <= near &&
+    p.x >= Math.min(a.x, b.x) - near &&
+    p.x <= Math.max(a.x, b.x) + near &&
+    p.y >= Math.min(a.y, b.y) - near &&
+    p.y <= Math.max(a.y, b.y) + near
+  );
+}
+
+/** The angle of a label whose text runs along a pin's outward vector. */
+export function rotationFor(out: Point): number {
+  if (Math.abs(out.x) >= Math.abs(out.y)) return out.x >= 0 ? 0 : 180;
+  return out.y < 0 ? 90 : 270;
+}
+
+/** Whether a net is known by its bare name on every sheet; local nets are named by a sheet path. */
+export function isGlobalNet(pinNets: ReadonlyMap<string, string> | undefined, name: string): boolean {
+  return !!pinNets && [...pinNets.values()].includes(name);
+}
+
+export function font(): KicadExpr {
+  return L("font", L("size", 1.27, 1.27));
+}
+
+export function wireForm(a: Point, b: Point, uuid: string): KicadExpr {
+  return L(
+    "wire",
+    L("pts", L("xy", a.x, a.y), L("xy", b.x, b.y)),
+    L("stroke", L("width", 0), L("type", "default")),
+    L("uuid", str(uuid)),
+  );
+}
+
+export function labelForm(
+  kind: LabelKind,
+  name: string,
+  at: Point,
+  angle: number,
+  uuid: string,
+  shape = "input",
+  syntax: Syntax = 9,
+): KicadExpr {
+  const side = angle === 180 || angle === 270 ? "right" : "left";
+  const place = L("at", at.x, at.y, angle);
+  const id = L("uuid", str(uuid));
+  if (kind === "label") return L(kind, str(name), place, L("effects", font(), L("justify", side, "bottom")), id);
+  const effects = L("effects", font(), L("justify", side));
+  if (kind === "hierarchical_label") return L(kind, str(name), L("shape", shape), place, effects, id);
+  const sheetRefs = L(
+    "property",
+    str("Intersheetrefs"),
+    // biome-ignore lint/suspicious/noTemplateCurlyInString: KiCad's own placeholder
+    str("${INTERSHEET_REFS}"),
+    L("at", at.x, at.y, 0),
+    L("effects", font(), L("justify", side), flag("hide", true)),
+  );
+  return L(
+    kind,
+    str(name),
+    L("shape", shape),
+    place,
+    flag("fields_autoplaced", true),
+    effects,
+    id,
+    inSyntax(sheetRefs, syntax),
+  );
+}
+
+export function hiddenField(name: string, value: string, at: Point, syntax: Syntax = 9): KicadExpr {
+  const effects = L("effects", font(), flag("hide", true));
+  return inSyntax(L("property", str(name), str(value), L("at", at.x, at.y, 0), effects), syntax);
+}
+
+/** A placed item's field, built in KiCad 9 syntax, in the sheet's. */
+export function inSyntax(field: KicadExpr, syntax: Syntax): KicadExpr {
+  return syntax === 10 ? field10(field, true) : field;
+}
+
+/** A parsed list as a form; unlike `toForm` it needs no text, since it quotes the strings anew. */
+export function cstToForm(list: CstList): KicadExpr {
+  return L(
+    list.name,
+    ...list.items.map((item) =>
+      item.kind === "list" ? cstToForm(item) : item.quoted ? str(item.value) : kw(item.value),
+    ),
+  );
+}
+
+/** An item's own list of that name as an atom's text, or the default. */
+export function settingOf(item: CstList, name: string, otherwise: string): string {
+  return atomsOf(child(item, name))[0] ?? otherwise;
+}
