@@ -1,0 +1,45 @@
+/** Small value functions shared by every reader and writer of KiCad texts. */
+
+declare const crypto: { randomUUID(): string };
+
+/** An atom's text as a number: the fallback when it is absent or empty, NaN when it is no decimal number. */
+export function numberOf(text: string | undefined, fallback = 0): number {
+  if (text === undefined || text === "") return fallback;
+  // Number() also reads "0x1f", "0b11" and "0o7".
+  return text.charCodeAt(1) > 64 && /^0[xbo]/i.test(text) ? Number.NaN : Number(text);
+}
+
+/** A schematic coordinate rounded to KiCad's 0.0001 mm, halves up. */
+export function round4(v: number): number {
+  return Math.round(v * 10000) / 10000;
+}
+
+export function randomUuid(): string {
+  return crypto.randomUUID();
+}
+
+/** The natural order of pin and pad numbers: digit runs by value, the rest by character code. */
+export function strNumCmp(a: string, b: string): -1 | 0 | 1 {
+  let i = 0;
+  let j = 0;
+  while (i < a.length && j < b.length) {
+    if (isDigit(a.charCodeAt(i)) && isDigit(b.charCodeAt(j))) {
+      let x = 0;
+      let y = 0;
+      while (isDigit(a.charCodeAt(i))) x = x * 10 + a.charCodeAt(i++) - 48;
+      while (isDigit(b.charCodeAt(j))) y = y * 10 + b.charCodeAt(j++) - 48;
+      if (x !== y) return x < y ? -1 : 1;
+    }
+    const c = i < a.length ? a.charCodeAt(i) : 0;
+    const d = j < b.length ? b.charCodeAt(j) : 0;
+    if (c !== d) return c < d ? -1 : 1;
+    if (i < a.length) i++;
+    if (j < b.length) j++;
+  }
+  if (i < a.length) return 1;
+  return j < b.length ? -1 : 0;
+}
+
+function isDigit(code: number): boolean {
+  return code >= 48 && code <= 57;
+}
