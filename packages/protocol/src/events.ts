@@ -1,0 +1,565 @@
+// Every kind of event in the hub's log, the one definition for those who write them and those who read them. A field
+// marked optional is left out when it does not apply, never written as null; "or null" fields are always there. The
+// log keeps events as JSON, so they hold only what JSON keeps. Logs live for years: add types and optional fields, but
+// never rename or drop one.
+import type { BriefCounts } from "./brief.js";
+import type { LayoutSummary } from "./layout.js";
+import type { TodoItem } from "./progress.js";
+import type { RfStatus } from "./sim.js";
+
+/** One record of the log. */
+export type HubEvent<Type extends EventType = EventType> = EventBody<Type> & {
+  /** The place in the log: 1, 2, 3 … */
+  seq: number;
+  /** When it was appended, in ms since the epoch. */
+  at: number;
+};
+
+/** An event as its writer hands it over; the log adds `seq` and `at`. */
+export type EventBody<Type extends EventType = EventType> = {
+  [T in Type]: { type: T } & EventFields[T];
+}[Type];
+
+export type EventType = keyof EventFields;
+
+/**
+ * The fields of each type. Ids of projects, chats (`threadId`), turns, messages, comments and checkpoints are the
+ * hub's own; commits and trees are git object names of the design history; paths are relative to the project folder.
+ */
+export interface EventFields {
+  // Projects
+  ProjectAdded: { projectId: string; name: string /** Absolute. */; root: string };
+  /** Its files stay, and so do its chats. */
+  ProjectRemoved: { projectId: string };
+  ProjectMoved: { projectId: string; root: string };
+
+  // Chats
+  ThreadCreated: {
+    threadId: string;
+    projectId: string;
+    title: string;
+    /** The id of the agent program. */
+    harness: string;
+    mode: ThreadMode;
+    anchor?: ThreadAnchor;
+  };
+  ThreadRenamed: { threadId: string; title: string };
+  ThreadModeSet: { threadId: string; mode: ThreadMode };
+  ThreadModelSet: { threadId: string /** Null: the mode's default. */; model: string | null };
+  SessionBound: { threadId: string; sessionId: string };
+
+  // Messages and turns
+  MessageQueued: {
+    threadId: string;
+    messageId: string;
+    text: string;
+    context?: MessageContext;
+    /** The mode to switch to when it is sent. */
+    mode?: ThreadMode;
+    /** Shown instead of the text. */
+    label?: string;
+  };
+  /** `sent` is false for a message that was withdrawn. */
+  MessageUnqueued: { threadId: string; messageId: string; sent: boolean };
+  QueueHeld: { threadId: string };
+  MessageAdded: { threadId: string; messageId: string; text: string } & (
+    | {
+        role: "user";
+        context?: MessageContext;
+        /** The chat's mode when the message was sent. */
+        mode: ThreadMode;
+        /** The next-steps card that this message starts. */
+        starts?: string;
+        /** Shown instead of the text. */
+        label?: string;
+      }
+    | { role: "assistant"; context?: never; mode?: never; starts?: never; label?: never }
+  );
+  TurnStarted: { threadId: string; turnId: string };
+  /** What the turn starts from. A later one for the same turn replaces it. */
+  TurnBaseRecorded: { threadId: string; turnId: string; commit: string | null; tree: string | null };
+  TurnEnded: { threadId: string; turnId: string; status: TurnStatus; error?: string; limit?: UsageLimitHit };
+
+  // What the agent does
+  ToolStarted: {
+    threadId: string;
+    toolId: string;
+    name: string;
+    /** Compacted, since the whole log is read at every start. */
+    input: unknown;
+    /** What the call does, for the person. */
+    doing: string | null;
+  };
+  ToolEnded: { threadId: string; toolId: string; ok: boolean /** Why it was not done. */; reason?: string };
+  UsageRecorded: { threadId: string; turnId: string; usage: TurnUsage };
+  TodosUpdated: { threadId: string; turnId: string | null; items: readonly TodoItem[] };
+  AgentPointed: { threadId: string; targets: readonly PointTarget[]; caption: string | null };
+  NextStepsProposed: {
+    threadId: string;
+    turnId: string | null;
+    summary: string;
+    steps: readonly string[];
+    assumptions: readonly string[];
+    /** The mode proposed for the work. */
+    mode: ThreadMode;
+    /** What the Brief still leaves open. */
+    blockers: readonly string[];
+  };
+  /** Design files changed outside the chat's rights ("outside"), or a tool call was blocked ("refused"). */
+  GateNotice: { threadId: string; kind: NoticeTone; text: string; files: readonly string[] };
+
+  // Design history
+  StepRecorded: { threadId: string; step: Step; counts?: BoardCheckCounts };
+  HistoryFailed: { projectId: string /** Null: the project's own history. */; threadId: string | null; error: string };
+  DesignObserved: { projectId: string; tree: string };
+  DesignRestored: {
+    projectId: string;
+    to: string;
+    before: string | null;
+    /** Null when the result could not be recorded. */
+    after: string | null;
+    files: readonly FileChange[];
+    threadId: string | null;
+    /** Both trees are left out when an approval wrote only some of its files. */
+    beforeTree?: string | null;
+    afterTree?: string | null;
+    undo: boolean;
+    /** The version that the undone or redone change had made. */
+    undid?: string;
+  };
+  CheckpointCreated: {
+    projectId: string;
+    checkpointId: string;
+    name: string;
+    commit: string;
+    /** Heads of the documents' own histories. */
+    brief: string | null;
+    layout: string | null;
+  };
+  CheckpointRemoved: { projectId: string; checkpointId: string };
+
+  // Design edits
+  DesignEdited: {
+    projectId: string;
+    threadId: string | null;
+    files: readonly string[];
+    summary: readonly string[];
+    /** KiCad checked the board in this step. */
+    checked?: boolean;
+    counts?: BoardCheckCounts;
+  };
+  PcbEdited: PcbStep & { threadId: string | null; counts?: BoardCheckCounts };
+  /** Outside any chat. */
+  DesignApplied: {
+    projectId: string;
+    source: ApplySource;
+    label: string;
+    files: readonly string[];
+    summary: readonly string[];
+    before: string;
+    after?: string;
+  };
+  PartMade: {
+    projectId: string;
+    threadId: string;
+    partId: string;
+    name: string;
+    footprint: string;
+    checks: readonly PartCheck[];
+    summary: readonly string[];
+  };
+  PartSaved: {
+    projectId: string;
+    threadId: string;
+    partId: string;
+    /** Library ids, as in `Device:R`. */
+    symbol: string;
+    footprint: string;
+    inDraft: boolean;
+  };
+  PartSwapped: {
+    projectId: string;
+    threadId: string | null;
+    swap: SwapView;
+    files: readonly string[];
+    inDraft: boolean;
+    counts?: BoardCheckCounts;
+    /** The versions around it; only for a swap outside any chat. */
+    before?: string;
+    after?: string;
+  };
+
+  // Drafts: a chat's pending changes
+  DraftChanged: {
+    threadId: string;
+    base: string | null;
+    head: string;
+    /** From `base` to `head`. */
+    files: readonly FileChange[];
+    /** Every change so far, oldest first. */
+    summary: readonly string[];
+    /** The files that KiCad holds open; only for a chat that writes directly and waits for them. */
+    held?: readonly string[];
+  };
+  DraftNoted: { threadId: string; note: string };
+  DraftBlocked: { threadId: string; reason: string };
+  DraftClosed: {
+    threadId: string;
+    outcome: DraftOutcome;
+    files: readonly FileChange[];
+    before: string | null;
+    step: string | null;
+    held?: true;
+  };
+
+  // Comments
+  CommentAdded: {
+    projectId: string;
+    commentId: string;
+    anchor: CommentAnchor;
+    text: string;
+    author: Author;
+    /** The chat whose pending changes it is about. */
+    draft: string | null;
+  };
+  /** `resolved` is false when the comment is opened again. */
+  CommentResolved: {
+    projectId: string;
+    commentId: string;
+    resolved: boolean;
+    by: Author;
+    note: string | null;
+    draft: string | null;
+  };
+  CommentRemoved: { projectId: string; commentId: string };
+
+  // Documents: the Brief, the layout plan and the simulation setups
+  BriefChanged: DocRevision & {
+    counts: BriefCounts;
+    /** Of the questions that this revision changed, those that the person has yet to answer. */
+    personQuestions: readonly string[];
+  };
+  BriefUnreadable: DocUnreadable;
+  BriefMarkdownEdited: DocMarkdownEdited;
+  LayoutChanged: DocRevision & { summary: LayoutSummary };
+  LayoutUnreadable: DocUnreadable;
+  LayoutMarkdownEdited: DocMarkdownEdited;
+  /** Nothing writes it any more, and nothing reads it; old logs hold it. */
+  LayoutPhaseProposed: Record<never, never>;
+  SimChanged: DocRevision;
+  SimUnreadable: DocUnreadable;
+  SimMarkdownEdited: DocMarkdownEdited;
+
+  // Analyses and fabrication
+  SimRan: {
+    projectId: string;
+    threadId: string | null;
+    turnId: string | null;
+    benchId: string;
+    benchName: string;
+    run: BenchRun;
+  };
+  ThermalRan: { projectId: string; threadId: string; turnId: string | null; run: ThermalRun };
+  EmRan: {
+    projectId: string;
+    threadId: string;
+    turnId: string | null;
+    /** The RF setup that asked for it. */
+    setupId: string | null;
+    card: RfCard;
+  };
+  PanelBuilt: {
+    projectId: string;
+    threadId: string | null;
+    buildId: string;
+    ok: boolean;
+    boards: number;
+    errors: number;
+    warnings: number;
+    infos: number;
+    /** mm. */
+    width?: number;
+    height?: number;
+    /** There is a picture of it. */
+    preview: boolean;
+  };
+  PanelSaved: { projectId: string; threadId: string | null; buildId: string; files: readonly string[] };
+  FabOutputsWritten: FabOutput & {
+    projectId: string;
+    threadId: string | null;
+    /** The panel's build; null for the board. */
+    buildId: string | null;
+  };
+}
+
+// Chats
+
+/** What a chat may do with the design; see `THREAD_MODES`. */
+export type ThreadMode = "plan" | "review" | "direct";
+
+/** What a side chat is about: one part by its reference, or one net by its name. */
+export type ThreadAnchor = { ref: string } | { net: string };
+
+/** Where the person was when writing a message. */
+export interface MessageContext {
+  stage: string;
+  selection: readonly string[];
+}
+
+export type TurnStatus = "completed" | "failed" | "interrupted";
+
+export interface UsageLimitHit {
+  resetsAt: number | null;
+  /** Which of the plan's usage windows is used up. */
+  window: string | null;
+}
+
+export interface TurnUsage {
+  /** Tokens. */
+  input: number;
+  output: number;
+  cacheRead: number;
+  cacheWrite: number;
+  /** US dollars as the agent reports them: some agents add up the whole session. */
+  costUsd: number | null;
+  /** Of several models, the one that wrote the most. */
+  model: string | null;
+  /** Tokens in the context window, and how many it takes. */
+  context: number | null;
+  contextWindow: number | null;
+}
+
+export type NoticeTone = "outside" | "refused";
+
+/** Something that the agent shows the person. */
+export type PointTarget = { kind: "part"; ref: string; pin?: string } | { kind: "net"; name: string };
+
+export type DraftOutcome = "approved" | "discarded";
+
+/** Who made a change; "outside" stands for a change found on disk that the hub did not make. */
+export type Author = { kind: "person" } | { kind: "agent"; threadId: string } | { kind: "outside" };
+
+/** What a comment is pinned to: at least a part, a net or a place on a design file. */
+export interface CommentAnchor {
+  /** A part's reference, and perhaps one of its pins. */
+  ref?: string;
+  pin?: string;
+  /** A net, and perhaps the part pin through which it was picked, as in `U1.4`. */
+  net?: string;
+  via?: string;
+  /** A design file, and perhaps a place on it. */
+  file?: string;
+  at?: { x: number; y: number };
+}
+
+// Design
+
+export interface FileChange {
+  /** Added, modified or deleted. */
+  status: "A" | "M" | "D";
+  path: string;
+}
+
+/** A recorded version of the design. */
+export interface Step {
+  commit: string;
+  /** Null for the first. */
+  parent: string | null;
+  /** The agent's tool call after which it was recorded. */
+  toolId: string | null;
+  /** What changed since `parent`. */
+  files: readonly FileChange[];
+  tree: string;
+}
+
+export type BeforeAfter = readonly [before: number, after: number];
+
+export interface BoardCheckCounts {
+  /** DRC errors. */
+  drc: BeforeAfter;
+  /** Connections not yet made. */
+  open: BeforeAfter;
+}
+
+/** One step of board edits. */
+export interface PcbStep {
+  projectId: string;
+  turnId: string | null;
+  inDraft: boolean;
+  ops: readonly { op: string /** In a few words. */; target: string }[];
+  /** KiCad read the written board back and confirmed it. */
+  readback: boolean;
+  /** New findings as sentences, and how many went away; null when KiCad did not check. */
+  drc: { added: readonly string[]; fixed: number } | null;
+  summary: readonly string[];
+  /** What KiCad's board editor did. */
+  kicad: string | null;
+  /** The step of the layout plan that the edit served. */
+  step: RoutingStepFacts | null;
+}
+
+export interface RoutingStepFacts {
+  id: string;
+  title: string;
+  kind: string;
+  state: "done" | "active";
+  unconnected: BeforeAfter;
+  /** What was routed: counts, and the copper layers used. */
+  segments: number;
+  vias: number;
+  layers: readonly string[];
+  /** Lines on the impedance measured. */
+  impedance: readonly string[];
+}
+
+/** The kept result of an antenna's tuning, matching or keepout search that a design change came from. */
+export interface ApplySource {
+  kind: "tune" | "match" | "keepout";
+  /** The antenna: a footprint's reference or a net. */
+  id: string;
+  /** Which matching network, from 0, the best first. */
+  choice?: number;
+  setupId?: string;
+}
+
+export interface PartCheck {
+  level: "error" | "warning" | "info";
+  text: string;
+}
+
+/** A part's replacement by another symbol or footprint, told for the person. */
+export interface SwapView {
+  /** The part's reference, and those of its copies on repeated sheets. */
+  ref: string;
+  refs: readonly string[];
+  /** The old and the new symbol's library id. */
+  from: string;
+  to: string;
+  pins: readonly {
+    /** The old pin's number; null for a new pin that takes no old one's place. */
+    from: string | null;
+    fromName: string;
+    to: readonly string[];
+    toName: string;
+    net: string | null;
+    /** The rule that paired them. */
+    by: string | null;
+  }[];
+  newPins: readonly { number: string; name: string; type: string }[];
+  fields: readonly { name: string; from: string | null; to: string | null }[];
+  footprint: { from: string | null; to: string | null };
+  /** Lines on what changes on the board. */
+  board: {
+    footprints: readonly string[];
+    padNets: readonly string[];
+    unconnected: readonly string[];
+    drc: readonly string[];
+    notes: readonly string[];
+  } | null;
+  errors: readonly string[];
+  warnings: readonly string[];
+  /** New findings in the schematic. */
+  erc?: readonly string[];
+}
+
+// Documents
+
+export interface DocRevision {
+  projectId: string;
+  threadId: string | null;
+  turnId: string | null;
+  by: Author;
+  source: DocSource;
+  rev: number;
+  /** The document history's head before this revision, and the revision's own commit if it could be recorded. */
+  before: string | null;
+  after: string | null;
+  changes: readonly DocChange[];
+  /** How many more changes the list leaves out. */
+  more: number;
+  /** The chat turn whose changes were undone or redone. */
+  undo?: { threadId: string; turnId: string; redo: boolean };
+}
+
+/**
+ * Where a document's revision came from: an edit by an agent or the person, the board's progress (layout plan), a
+ * change found on disk, an older format (Brief), an undo or redo of a turn, the person's acceptance of a turn's
+ * proposals (Brief), or a saved version.
+ */
+export type DocSource = "edit" | "board" | "outside" | "migrate" | "undo" | "accept" | "restore";
+
+export interface DocChange {
+  /** The item's kind and id; the id is "summary" for the Brief's summary. */
+  kind: string;
+  id: string;
+  op: ChangeOp;
+  /** The item on one line. */
+  label: string;
+  /** The item's new status, when a change to the Brief altered it. */
+  status?: string;
+}
+
+export type ChangeOp = "added" | "changed" | "removed";
+
+export interface DocUnreadable {
+  projectId: string;
+  error: string;
+  line: number | null;
+}
+
+export interface DocMarkdownEdited {
+  projectId: string;
+  /** The version that kept the edited text. */
+  commit: string | null;
+}
+
+// Analyses and fabrication. Runs are recorded with more than these fields: declared here is what hub and UI both read.
+
+/** The last run of a circuit bench. */
+export interface BenchRun {
+  id: string;
+  benchId: string;
+  benchRev: number;
+  at: number;
+  ok: boolean;
+  error: string | null;
+  checks: readonly {
+    id: string;
+    requirement?: string /** Null: not measured. */;
+    pass: boolean | null;
+    text: string;
+  }[];
+}
+
+export interface ThermalRun {
+  caseId: string;
+  caseName: string;
+  /** °C: the board's hottest point, and the parts with their junctions where known. */
+  result: { max: { t: number }; parts: readonly { ref: string; max: number; tj: number | null }[] } | null;
+  error: string | null;
+}
+
+/** What a chat shows of a feed's or an antenna's field solution. */
+export interface RfCard {
+  kind: "feed" | "antenna";
+  /** The feed's net, or the antenna's name. */
+  subject: string;
+  /** The result's id. */
+  result: string;
+  status: RfStatus;
+  verdict: string;
+  figures: readonly { label: string; value: string }[];
+}
+
+/** Order files that were written. */
+export interface FabOutput {
+  target: "board" | "panel";
+  folder: string;
+  files: readonly string[];
+  /** They lie outside the project. */
+  preview: boolean;
+  /** Findings, where known. */
+  errors: number | null;
+  warnings: number | null;
+  infos: number | null;
+}

@@ -1,0 +1,506 @@
+// What the hub and every client know of projects and chats: the log's events folded, from `emptyState` on. A state is
+// never changed in place, so whoever holds one holds a snapshot; `fold` builds the next, sharing what did not change.
+// Look up ids that come from outside with `entryOf`: a plain index finds `constructor` in every map.
+import { type BriefCounts, emptyCounts } from "./brief.js";
+import { Copies } from "./copies.js";
+import type {
+  Author,
+  BeforeAfter,
+  BenchRun,
+  ChangeOp,
+  CommentAnchor,
+  DocSource,
+  DraftOutcome,
+  FabOutput,
+  FileChange,
+  MessageContext,
+  NoticeTone,
+  PartCheck,
+  PcbStep,
+  PointTarget,
+  RfCard,
+  Step,
+  SwapView,
+  ThermalRun,
+  ThreadAnchor,
+  ThreadMode,
+  TurnStatus,
+  TurnUsage,
+  UsageLimitHit,
+} from "./events.js";
+import type { LayoutSummary } from "./layout.js";
+import type { TodoItem } from "./progress.js";
+
+export type {
+  Author,
+  BoardCheckCounts,
+  CommentAnchor,
+  FabOutput,
+  FileChange,
+  MessageContext,
+  PointTarget,
+  Step,
+  ThreadAnchor,
+  ThreadMode,
+  TurnUsage,
+  UsageLimitHit,
+} from "./events.js";
+
+/** Records by id, in the order in which they came. */
+export type ById<T> = Readonly<Record<string, T>>;
+
+export interface HubState {
+  /** The last event folded; 0 for none. */
+  seq: number;
+  projects: ById<ProjectState>;
+  /** Every chat there ever was: they outlive their projects. */
+  threads: ById<ThreadState>;
+}
+
+export interface ProjectState {
+  id: string;
+  name: string;
+  /** The folder's absolute path. */
+  root: string;
+  checkpoints: readonly CheckpointRecord[];
+  /** Every restore, Undo and Redo, and every approval that wrote only some of its files, oldest first. */
+  restores: readonly RestoreRecord[];
+  comments: readonly CommentRecord[];
+  /** The design's git tree as last known. */
+  tree: string | null;
+  /** The last failure to record the design's history, until it works again. */
+  historyError: HistoryError | null;
+  brief?: BriefCard;
+  layout?: LayoutCard;
+  sim?: SimCard;
+  panel?: PanelRecord;
+  /** Done outside any chat. */
+  swaps?: readonly ProjectSwap[];
+  applies?: readonly ProjectApply[];
+}
+
+export interface HistoryError {
+  error: string;
+  /** Null: the project's own history. */
+  threadId: string | null;
+  at: number;
+}
+
+export interface CheckpointRecord {
+  id: string;
+  name: string;
+  commit: string;
+  at: number;
+  /** Heads of the documents' histories at that time. */
+  brief?: string | null;
+  layout?: string | null;
+}
+
+export interface RestoreRecord {
+  /** The version that the design was put back to. */
+  to: string;
+  /** The design just before, and after; null when it could not be recorded. */
+  before: string | null;
+  after: string | null;
+  files: readonly FileChange[];
+  threadId: string | null;
+  at: number;
+  /** The trees of `before` and `after`, where known. */
+  beforeTree: string | null;
+  afterTree: string | null;
+  /** An Undo or a Redo, not a saved version or a partial approval. */
+  undo: boolean;
+  /** For an Undo or Redo of one change: the version that the change had made, starting from `to`. */
+  undid?: string;
+}
+
+export interface CommentRecord {
+  id: string;
+  anchor: CommentAnchor;
+  text: string;
+  author: Author;
+  at: number;
+  /** The chat whose pending changes it is about. */
+  draft: string | null;
+  /** Null while open. */
+  resolved: { by: Author; note: string | null; at: number; draft: string | null } | null;
+}
+
+export interface PanelRecord {
+  /** The latest build. */
+  build: string;
+  /** The build that is saved as the project's panel. */
+  saved: string | null;
+  at: number;
+}
+
+export interface ProjectSwap {
+  ref: string;
+  /** The new symbol. */
+  to: string;
+  before: string;
+  after?: string;
+  at: number;
+}
+
+export interface ProjectApply {
+  label: string;
+  before: string;
+  after?: string;
+  at: number;
+}
+
+/** What the state knows of a project's document, whichever it is. */
+export interface DocCard {
+  rev: number;
+  /** The head of the document's history. */
+  head: string | null;
+  /** When the card was made or last changed revision. */
+  at: number;
+  /** Set while the file cannot be read; the card keeps its last good revision. */
+  invalid: { error: string; line: number | null; at: number } | null;
+  /** Somebody edited the Markdown export; `commit` kept that text. */
+  mdEdited: { commit: string | null; at: number } | null;
+  /** The latest revision found on disk that the hub has not written over yet; `before` is the head before it. */
+  outside: { rev: number; before: string; at: number } | null;
+  /** The latest 100 revisions, oldest first. */
+  log: readonly DocLogEntry[];
+}
+
+export interface BriefCard extends DocCard {
+  counts: BriefCounts;
+}
+
+export interface LayoutCard extends DocCard {
+  summary: LayoutSummary;
+}
+
+export interface SimCard extends DocCard {
+  /** The last run of each circuit bench. */
+  runs: ById<BenchRun>;
+}
+
+export interface DocLogEntry {
+  rev: number;
+  at: number;
+  by: Author;
+  threadId: string | null;
+  source: DocSource;
+  after: string | null;
+  /** The first 40 changes in words. */
+  labels: readonly string[];
+}
+
+export interface ThreadState {
+  id: string;
+  projectId: string;
+  title: string;
+  /** The id of the agent program. */
+  harness: string;
+  sessionId: string | null;
+  /** Null when idle. */
+  runningTurn: string | null;
+  runningSince?: number | null;
+  mode: ThreadMode;
+  /** Null or absent: the mode's default. */
+  model?: string | null;
+  anchor?: ThreadAnchor;
+  /** Pending changes. */
+  draft: DraftState | null;
+  /** The timeline, oldest first. */
+  items: readonly ThreadItem[];
+  /** Every version of the design recorded for this chat. */
+  steps: readonly Step[];
+  turns: ById<TurnRecord>;
+  usage: UsageTotals;
+  createdAt: number;
+  /** The latest event that named this chat. */
+  updatedAt: number;
+  /** Waiting for the running turn, oldest first. */
+  queued?: readonly QueuedMessage[];
+  /** By turn: what it changed in the design and in the documents. */
+  designTurns?: ById<DesignTurnCounts>;
+  briefTurns?: ById<DocTurn>;
+  layoutTurns?: ById<DocTurn>;
+  simTurns?: ById<DocTurn>;
+  /** The agent's to-do list now, and the last one of each turn. */
+  todos?: { items: readonly TodoItem[]; turnId: string | null; at: number };
+  todoTurns?: ById<readonly TodoItem[]>;
+}
+
+export interface QueuedMessage {
+  id: string;
+  text: string;
+  context?: MessageContext;
+  /** The mode to switch to when it is sent. */
+  mode?: ThreadMode;
+  /** Shown instead of the text. */
+  label?: string;
+  /** Kept back until the person sends it. */
+  held: boolean;
+  at: number;
+}
+
+export interface TurnRecord {
+  /** The version that the turn started from, and its tree if that was told. */
+  base: string | null;
+  baseTree?: string | null;
+  /** The versions that the turn recorded, in order. */
+  steps: readonly string[];
+}
+
+export interface DraftState {
+  base: string | null;
+  head: string;
+  /** From `base` to `head`. */
+  files: readonly FileChange[];
+  /** What each change did, oldest first. */
+  summary: readonly string[];
+  /** The agent's description. */
+  note: string | null;
+  at: number;
+  /** Only while the changes of a chat that writes directly wait for KiCad: the files it holds open, and what is in the way. */
+  held?: { files: readonly string[]; blocked: string | null };
+}
+
+export interface UsageTotals {
+  /** Reports folded. */
+  turns: number;
+  input: number;
+  output: number;
+  cacheRead: number;
+  cacheWrite: number;
+  /** US dollars over the turns whose cost is known; null until the first. */
+  costUsd: number | null;
+  /** The agent's last own figure, from which the next turn's cost is counted. */
+  reported: number | null;
+  /** The latest report, with that turn's own cost. */
+  last: TurnUsage | null;
+}
+
+export interface DesignTurnCounts {
+  changes: number;
+  /** A board file changed. */
+  board: boolean;
+  /** Before the turn's first checked step, and after its latest: DRC errors, and connections not yet made. */
+  drc: BeforeAfter | null;
+  open: BeforeAfter | null;
+  /** The board changed after the last check. */
+  stale: boolean;
+}
+
+export interface DocTurn {
+  /** By the item's kind and id, joined by a colon. */
+  items: ById<TurnChange>;
+  /** The turn's changes to this document are undone. */
+  undone: boolean;
+  /** The person accepted the turn's proposals. */
+  accepted: boolean;
+  /** Open questions that the turn put to the person; Brief only. */
+  questions?: readonly string[];
+}
+
+export interface TurnChange {
+  kind: string;
+  id: string;
+  op: ChangeOp;
+  label: string;
+  /** The document before the turn first changed the item, and after its latest change to it. */
+  from: string | null;
+  to: string | null;
+}
+
+/** One entry of a chat's timeline. Where the id is made here, it is a word and the event's `seq`, as in `sim-57`. */
+export type ThreadItem =
+  | {
+      kind: "message";
+      id: string;
+      role: "user" | "assistant";
+      text: string;
+      context?: MessageContext;
+      mode?: ThreadMode;
+      /** Shown instead of the text. */
+      label?: string;
+      at: number;
+    }
+  | {
+      kind: "tool";
+      /** The agent's own, which it may use again. */
+      id: string;
+      name: string;
+      input: unknown;
+      state: "running" | "ok" | "error" | "stopped";
+      doing?: string;
+      /** Why it failed. */
+      reason?: string;
+      at: number;
+    }
+  | { kind: "turn-end"; turnId: string; status: TurnStatus; error?: string; limit?: UsageLimitHit; at: number }
+  | { kind: "notice"; tone: NoticeTone; text: string; files: readonly string[]; at: number }
+  | {
+      kind: "draft";
+      outcome: DraftOutcome;
+      files: readonly FileChange[];
+      before: string | null;
+      step: string | null;
+      held?: true;
+      at: number;
+    }
+  | {
+      kind: "part";
+      partId: string;
+      name: string;
+      footprint: string;
+      checks: readonly PartCheck[];
+      summary: readonly string[];
+      saved: { symbol: string; footprint: string; inDraft: boolean } | null;
+      at: number;
+    }
+  | {
+      kind: "swap";
+      swap: SwapView;
+      files: readonly string[];
+      inDraft: boolean;
+      /** What became of the draft that it was part of. */
+      closed?: DraftOutcome;
+      at: number;
+    }
+  | { kind: "pointer"; targets: readonly PointTarget[]; caption: string | null; at: number }
+  | {
+      kind: "next-steps";
+      id: string;
+      turnId: string | null;
+      summary: string;
+      steps: readonly string[];
+      assumptions: readonly string[];
+      mode: ThreadMode;
+      blockers: readonly string[];
+      /** The mode in which the person started the work. */
+      started: ThreadMode | null;
+      at: number;
+    }
+  | {
+      kind: "sim";
+      id: string;
+      turnId: string | null;
+      projectId: string;
+      benchId: string;
+      benchName: string;
+      run: BenchRun;
+      at: number;
+    }
+  | { kind: "thermal"; id: string; turnId: string | null; projectId: string; run: ThermalRun; at: number }
+  | {
+      kind: "rf";
+      id: string;
+      turnId: string | null;
+      projectId: string;
+      setupId: string | null;
+      card: RfCard;
+      at: number;
+    }
+  | (PcbStep & { kind: "pcb-step"; id: string; at: number })
+  | {
+      kind: "fab";
+      id: string;
+      /** Null: order files of the board alone. */
+      build: FabBuild | null;
+      /** The panel's files once this build is saved; empty when it was the saved one from the start. */
+      saved: readonly string[] | null;
+      outputs: readonly FabOutput[];
+      at: number;
+    };
+
+export type ThreadItemOf<Kind extends ThreadItem["kind"]> = Extract<ThreadItem, { kind: Kind }>;
+
+/** A panel's build. What is not known is null. */
+export interface FabBuild {
+  id: string;
+  ok: boolean;
+  boards: number | null;
+  /** mm. */
+  width: number | null;
+  height: number | null;
+  errors: number | null;
+  warnings: number | null;
+  infos: number | null;
+  /** There is a picture of it. */
+  preview: boolean;
+}
+
+/**
+ * From the least to the most write access: "plan" only reads the design, in "review" changes go to a draft that the
+ * person approves, in "direct" they apply at once and can be undone.
+ */
+export const THREAD_MODES = ["plan", "review", "direct"] as const satisfies readonly ThreadMode[];
+
+export const isThreadMode = (value: unknown): value is ThreadMode =>
+  (THREAD_MODES as readonly unknown[]).includes(value);
+
+export function isThreadAnchor(value: unknown): value is ThreadAnchor {
+  if (typeof value !== "object" || value === null || Array.isArray(value)) return false;
+  const [field, ...more] = Object.entries(value);
+  if (!field || more.length > 0) return false;
+  const [name, text] = field;
+  return (name === "ref" || name === "net") && typeof text === "string" && text.trim() !== "" && text.length <= 200;
+}
+
+export const emptyState = (): HubState => ({ seq: 0, projects: {}, threads: {} });
+
+export const noUsage = (): UsageTotals => ({
+  turns: 0,
+  input: 0,
+  output: 0,
+  cacheRead: 0,
+  cacheWrite: 0,
+  costUsd: null,
+  reported: null,
+  last: null,
+});
+
+export const noBrief = (at: number): BriefCard => ({ ...noDocument(at), counts: emptyCounts() });
+
+export const noLayout = (at: number): LayoutCard => ({
+  ...noDocument(at),
+  summary: { active: null, steps: { done: 0, total: 0 } },
+});
+
+export const noSim = (at: number): SimCard => ({ ...noDocument(at), runs: {} });
+
+const noDocument = (at: number): DocCard => ({
+  rev: 0,
+  head: null,
+  at,
+  invalid: null,
+  mdEdited: null,
+  outside: null,
+  log: [],
+});
+
+export const entryOf = <T>(map: ById<T> | undefined, id: string): T | undefined =>
+  map && Object.hasOwn(map, id) ? map[id] : undefined;
+
+/** Replaces one chat and notes the time; a chat that does not exist is not made. */
+export function updateThread(
+  state: HubState,
+  threadId: string,
+  at: number,
+  change: (thread: ThreadState) => ThreadState,
+  copies = new Copies(),
+): HubState {
+  const thread = entryOf(state.threads, threadId);
+  if (!thread) return state;
+  return { ...state, threads: copies.with(state.threads, threadId, { ...change(thread), updatedAt: at }) };
+}
+
+/** Replaces one project; a project that does not exist is not made. */
+export function updateProject(
+  state: HubState,
+  projectId: string,
+  change: (project: ProjectState) => ProjectState,
+  copies = new Copies(),
+): HubState {
+  const project = entryOf(state.projects, projectId);
+  if (!project) return state;
+  return { ...state, projects: copies.with(state.projects, projectId, change(project)) };
+}
