@@ -1,0 +1,335 @@
+// Draws the footprint of a part from its land pattern, and checks a part before it is saved. Footprint space has y
+// pointing down; everything is in mm.
+
+import { format, type KicadExpr, L, num, str } from "../format.js";
+import { FORMATS } from "../versions.js";
+import type { PartSpec } from "./symbol.js";
+
+export interface LandPad {
+  /** "" for a mounting pad, which has no pin. */
+  number: string;
+  at: [number, number];
+  size: [number, number];
+  shape?: "rect" | "roundrect" | "circle" | "oval" | undefined;
+  kind?: "smd" | "thru" | undefined;
+  drill?: number | undefined;
+}
+
+export interface LandPattern {
+  name: string;
+  pads: LandPad[];
+  /** The package's body, centred on the origin. */
+  body: { width: number; height: number };
+  description?: string | undefined;
+  tags?: string | undefined;
+  /** The path of a 3D model. */
+  model?: string | undefined;
+}
+
+export interface PartCheck {
+  level: "error" | "warning" | "info";
+  text: string;
+}
+
+interface Edges {
+  x0: number;
+  y0: number;
+  x1: number;
+  y1: number;
+}
+
+const SILK_WIDTH = 0.12;
+
+const r2 = (mm: number) => Math.round(mm * 100) / 100 + 0;
+const r3 = (mm: number) => Math.round(mm * 1000) / 1000 + 0;
+
+/** Onto the 0.01 mm grid, away from zero; six decimals first, or 1.23 would become 1.24. */
+function outward(mm: number): number {
+  const hundredths = Number((Math.abs(mm) * 100).toFixed(6));
+  return (Math.sign(mm) * Math.ceil(hundredths)) / 100;
+}
+
+const padBox = ({ at: [x, y], size: [w, h] }: LandPad): Edges => ({
+  x0: x - w / 2,
+  y0: y - h / 2,
+  x1: x + w / 2,
+  y1: y + h / 2,
+});
+
+const grow = (box: Edges, by: number): Edges => ({
+  x0: box.x0 - by,
+  y0: box.y0 - by,
+  x1: box.x1 + by,
+  y1: box.y1 + by,
+});
+
+const union = (boxes: Edges[]): Edges => ({
+  x0: Math.min(...boxes.map((box) => box.x0)),
+  y0: Math.min(...boxes.map((box) => box.y0)),
+  x1: Math.max(...boxes.map((box) => box.x1)),
+  y1: Math.max(...boxes.map((box) => box.y1)),
+});
+
+/** How far two boxes are apart along the better axis; negative when they overlap. */
+const gap = (a: Edges, b: Edges) => Math.max(a.x0 - b.x1, b.x0 - a.x1, a.y0 - b.y1, b.y0 - a.y1);
+
+/** The pieces of a horizontal or vertical line that lie outside the boxes, without crumbs. */
+export function clipSegment(
+  a: [number, number],
+  b: [number, number],
+  keepouts: Edges[],
+): [x0: number, y0: number, x1: number, y1: number][] {
+  const horizontal = a[1] === b[1];
+  const fixed = horizontal ? a[1] : a[0];
+  const ends = horizontal ? [a[0], b[0]] : [a[1], b[1]];
+  let pieces: [number, number][] = [[Math.min(...ends), Math.max(...ends)]];
+  for (const box of keepouts) {
+    const [near, far, from, to] = horizontal ? [box.y0, box.y1, box.x0, box.x1] : [box.x0, box.x1, box.y0, box.y1];
+    if (fixed < near || fixed > far) continue;
+    pieces = pieces.flatMap(([start, end]): [number, number][] => {
+      if (to <= start || from >= end) return [[start, end]];
+      const rest: [number, number][] = [
+        [start, from],
+        [to, end],
+      ];
+      return rest.filter(([low, high]) => high > low);
+    });
+  }
+  return pieces
+    .filter(([start, end]) => end - start > 0.2)
+    .map(([start, end]) => (horizontal ? [start, fixed, end, fixed] : [fixed, start, fixed, end]));
+}
+
+const mm = (value: number) => num(value, 6);
+const point = (name: string, x: number, y: number) => L(name, mm(x), mm(y));
+const stroke = (width: number) => L("stroke", L("width", mm(width)), L("type", "solid"));
+const layer = (name: string) => L("layer", str(name));
+const effects = (size: number, thickness: number) =>
+  L("effects", L("font", L("size", mm(size), mm(size)), L("thickness", mm(thickness))));
+
+/** A whole `.kicad_mod` file. It carries no uuids; KiCad adds them. */
+export function footprintText(land: LandPattern, kicad: 9 | 10 = 9): string {
+  const { width, height } = land.body;
+  const body: Edges = { x0: -width / 2, y0: -height / 2, x1: width / 2, y1: height / 2 };
+  const rough = grow(union([...land.pads.map(padBox), body]), 0.25);
+  const courtyard = { x0: outward(rough.x0), y0: outward(rough.y0), x1: outward(rough.x1), y1: outward(rough.y1) };
+  const field = (name: string, value: string, y: number, on: string) =>
+    L("property", str(name), str(value), L("at", mm(0), mm(r3(y)), mm(0)), layer(on), effects(1, 0.15));
+
+  const form = L(
+    "footprint",
+    str(land.name),
+    L("version", num(FORMATS.footprint[kicad])),
+    L("generator", str("gavrovesk")),
+    L("generator_version", str("0.1")),
+    layer("F.Cu"),
+    land.description ? L("descr", str(land.description)) : undefined,
+    land.tags ? L("tags", str(land.tags)) : undefined,
+    field("Reference", "REF**", courtyard.y0 - 1, "F.SilkS"),
+    field("Value", land.name, courtyard.y1 + 1, "F.Fab"),
+    L("attr", land.pads.every((pad) => pad.kind !== "thru") ? "smd" : "through_hole"),
+    kicad === 10 && L("duplicate_pad_numbers_are_jumpers", "no"),
+    ...silkscreen(land.pads, body),
+    pinOneDot(land.pads),
+    fabrication(body),
+    L(
+      "fp_rect",
+      point("start", courtyard.x0, courtyard.y0),
+      point("end", courtyard.x1, courtyard.y1),
+      stroke(0.05),
+      L("fill", "no"),
+      layer("F.CrtYd"),
+    ),
+    L("fp_text", "user", str("${REFERENCE}"), L("at", mm(0), mm(0), mm(0)), layer("F.Fab"), effects(0.8, 0.12)),
+    ...land.pads.map(padForm),
+    L("embedded_fonts", "no"),
+    land.model
+      ? L(
+          "model",
+          str(land.model),
+          L("offset", L("xyz", 0, 0, 0)),
+          L("scale", L("xyz", 1, 1, 1)),
+          L("rotate", L("xyz", 0, 0, 0)),
+        )
+      : undefined,
+  );
+  return `${format(form)}\n`;
+}
+
+/** The body's outline, cut back where ink would touch a pad. */
+function silkscreen(pads: LandPad[], { x0, y0, x1, y1 }: Edges): KicadExpr[] {
+  const keepouts = pads.map((pad) => grow(padBox(pad), 0.2 + SILK_WIDTH / 2));
+  const edges: [[number, number], [number, number]][] = [
+    [
+      [x0, y0],
+      [x1, y0],
+    ], // top
+    [
+      [x1, y0],
+      [x1, y1],
+    ], // right
+    [
+      [x0, y1],
+      [x1, y1],
+    ], // bottom
+    [
+      [x0, y0],
+      [x0, y1],
+    ], // left
+  ];
+  return edges
+    .flatMap(([a, b]) => clipSegment(a, b, keepouts))
+    .map(([ax, ay, bx, by]) =>
+      L("fp_line", point("start", r3(ax), r3(ay)), point("end", r3(bx), r3(by)), stroke(SILK_WIDTH), layer("F.SilkS")),
+    );
+}
+
+/** Beside pin 1, on its outer side. */
+function pinOneDot(pads: LandPad[]): KicadExpr {
+  const pin = pads.find((pad) => pad.number === "1") ?? pads[0]!;
+  const box = padBox(pin);
+  let [x, y] = pin.at;
+  if (Math.abs(x) >= Math.abs(y)) x = x < 0 ? box.x0 - 0.5 : box.x1 + 0.5;
+  else y = y < 0 ? box.y0 - 0.5 : box.y1 + 0.5;
+  return L(
+    "fp_circle",
+    point("center", r3(x), r3(y)),
+    point("end", r3(x + 0.1), r3(y)),
+    stroke(0.2),
+    L("fill", "yes"),
+    layer("F.SilkS"),
+  );
+}
+
+/** The body with its top left corner cut. */
+function fabrication({ x0, y0, x1, y1 }: Edges): KicadExpr {
+  const chamfer = Math.min(1, (x1 - x0) / 4, (y1 - y0) / 4);
+  const corners: [number, number][] = [
+    [x0 + chamfer, y0],
+    [x1, y0],
+    [x1, y1],
+    [x0, y1],
+    [x0, y0 + chamfer],
+  ];
+  return L(
+    "fp_poly",
+    L("pts", ...corners.map(([x, y]) => point("xy", r3(x), r3(y)))),
+    stroke(0.1),
+    L("fill", "no"),
+    layer("F.Fab"),
+  );
+}
+
+function padForm(pad: LandPad): KicadExpr {
+  const thru = pad.kind === "thru";
+  const shape = pad.shape ?? (thru ? (pad.number === "1" ? "rect" : "circle") : "roundrect");
+  const layers = thru ? ["*.Cu", "*.Mask"] : ["F.Cu", "F.Mask", "F.Paste"];
+  return L(
+    "pad",
+    str(pad.number),
+    thru ? "thru_hole" : "smd",
+    shape,
+    point("at", ...pad.at),
+    point("size", ...pad.size),
+    thru && L("drill", mm(pad.drill ?? 0.6 * Math.min(...pad.size))),
+    L("layers", ...layers.map(str)),
+    shape === "roundrect" && L("roundrect_rratio", 0.25),
+  );
+}
+
+/** The distance met most often between neighbours of a row or column; the smaller one on a tie. */
+export function detectPitch(pads: LandPad[]): number | undefined {
+  const counts = new Map<number, number>();
+  for (const [across, along] of [[1, 0] as const, [0, 1] as const]) {
+    const lines = new Map<number, number[]>();
+    for (const { at } of pads) {
+      const line = lines.get(r2(at[across]));
+      if (line) line.push(at[along]);
+      else lines.set(r2(at[across]), [at[along]]);
+    }
+    for (const line of lines.values()) {
+      line.sort((a, b) => a - b);
+      for (let i = 1; i < line.length; i++) {
+        const distance = r2(line[i]! - line[i - 1]!);
+        if (distance > 0) counts.set(distance, (counts.get(distance) ?? 0) + 1);
+      }
+    }
+  }
+  return [...counts].sort(([a, m], [b, n]) => n - m || a - b)[0]?.[0];
+}
+
+/**
+ * What is wrong with a part. `padNumbers` are those of its library footprint; leave them out when it could not be
+ * read. A new footprint brings its own.
+ */
+export function checkPart(spec: PartSpec, padNumbers?: string[]): PartCheck[] {
+  const checks: PartCheck[] = [];
+  const add = (level: PartCheck["level"], text: string) => checks.push({ level, text });
+
+  const uses = new Map<string, number>();
+  for (const { number } of spec.pins) uses.set(number, (uses.get(number) ?? 0) + 1);
+  for (const [number, count] of uses) if (count > 1) add("error", `Pin number ${number} is used ${count} times`);
+
+  if (!/^[A-Za-z#]+$/.test(spec.reference)) {
+    add("error", `Reference prefix "${spec.reference}" must be letters only (U, J, Q…)`);
+  }
+
+  const land = typeof spec.footprint === "string" ? undefined : spec.footprint;
+  const numbers = land ? land.pads.map((pad) => pad.number) : padNumbers;
+  if (!numbers) {
+    add("warning", `Could not read the pads of ${spec.footprint}; pins and pads not compared`);
+  } else {
+    const pads = new Set(numbers);
+    for (const { number, name } of spec.pins) if (!pads.has(number)) add("error", `Pin ${number} (${name}) has no pad`);
+    for (const number of pads) {
+      if (number !== "" && !uses.has(number)) {
+        add("warning", `Pad ${number} has no pin (mounting pads use number "")`);
+      }
+    }
+  }
+  if (land) checks.push(...checkLand(land));
+  return checks;
+}
+
+function checkLand({ name, pads }: LandPattern): PartCheck[] {
+  const checks: PartCheck[] = [];
+  const add = (level: PartCheck["level"], text: string) => checks.push({ level, text });
+
+  const boxes = pads.map(padBox);
+  for (let i = 0; i < pads.length; i++) {
+    for (let j = i + 1; j < pads.length; j++) {
+      const [a, b] = [pads[i]!.number, pads[j]!.number];
+      if (a !== "" && a === b) continue;
+      // Without the noise of floating-point sums, or pads exactly 0.1 mm apart would be refused.
+      const distance = Number(gap(boxes[i]!, boxes[j]!).toFixed(9));
+      if (distance < 0) add("error", `Pads ${a} and ${b} are overlapping`);
+      else if (distance < 0.1) add("error", `Pads ${a} and ${b} are ${r2(distance)} mm apart (minimum 0.1 mm)`);
+      else if (distance < 0.15) {
+        const advice = "some fabs go to 0.1 mm; most require 0.15 mm";
+        add("warning", `Pads ${a} and ${b} are ${r2(distance)} mm apart (${advice})`);
+      }
+    }
+  }
+
+  for (const { kind, number, drill = 0, size } of pads) {
+    if (kind === "thru" && drill >= Math.min(...size)) {
+      add("error", `Pad ${number} drill (${drill} mm) is not smaller than the pad`);
+    }
+  }
+
+  const pitch = detectPitch(pads);
+  if (pitch !== undefined) {
+    add("info", `Pitch ${pitch} mm`);
+    const named = /_P(\d+(?:\.\d+)?)mm/.exec(name)?.[1];
+    if (named && Math.abs(Number(named) - pitch) > 0.005) {
+      add("error", `Name indicates pitch ${named} mm, but the pads are ${pitch} mm apart`);
+    }
+  }
+
+  const count = /-(\d+)(?:-\d+EP)?[_-]/.exec(name)?.[1];
+  const signals = new Set(pads.map((pad) => pad.number).filter((number) => number && !/^(?:EP|MP|PAD)/i.test(number)));
+  if (count && Number(count) !== signals.size) {
+    add("warning", `Name indicates ${count} pins, but the footprint has ${signals.size} numbered pads`);
+  }
+  return checks;
+}
