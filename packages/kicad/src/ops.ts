@@ -1,0 +1,91 @@
+// Edits a schematic sheet by a list of operations, entirely in memory: answers the new text, which is what KiCad itself
+// would have saved, and what KiCad's netlist must show once it reads the result. A refused operation throws `EditError`
+// and the whole call yields nothing.
+
+import { EditError } from "./errors.js";
+import type { Call } from "./ops/call.js";
+import { expectations, promise } from "./ops/call.js";
+import { annotate, checkSheet } from "./ops/numbering.js";
+import { move, place, setFields, setFlags } from "./ops/parts.js";
+import type { SheetEditContext, SheetEditResult, SheetOp } from "./ops/types.js";
+import { connect, disconnect, junction, label, noConnect, remove, wire } from "./ops/wiring.js";
+import { firstAtom, type SchematicProject, SheetFile } from "./schematic.js";
+import { sheetSyntax } from "./sheetitems.js";
+import { randomUuid } from "./util.js";
+import { refuseNewer, refuseOlder } from "./versions.js";
+
+export {
+  allUnitPins,
+  derive,
+  embeddable,
+  type PartToPlace,
+  placedSymbol,
+  renameSymbol,
+} from "./ops/embed.js";
+export { annotate, checkSheet, type Numbering, nextRef } from "./ops/numbering.js";
+export * from "./ops/types.js";
+export { DRAWN, drawnAt, LABELS, onSegment, wiresOf } from "./ops/wiring.js";
+
+export function editSheet(
+  project: SchematicProject,
+  file: string,
+  ops: readonly SheetOp[],
+  context: SheetEditContext,
+): SheetEditResult {
+  const sheet = project.sheet(file);
+  refuseOlder("schematic", file, sheet.version);
+  refuseNewer("schematic", file, sheet.version);
+  const paths = project.instancePaths(file);
+  if (paths.length === 0) throw new EditError(`${file} is not part of the project’s sheet hierarchy.`);
+  const call: Call = {
+    project,
+    context,
+    uuid: context.uuid ?? randomUuid,
+    syntax: sheetSyntax(sheet),
+    paths,
+    handles: new Map(),
+    used: project.usedRefs(),
+    named: new Map(),
+    loose: new Set(),
+    summary: [],
+    placed: [],
+    promises: [],
+    sheet,
+  };
+  for (const op of ops) (OPERATIONS[op.op] as (call: Call, op: SheetOp) => void)(call, op);
+
+  const numbering = annotate(call.sheet, paths, call.used);
+  if (numbering.count > 0) {
+    call.sheet = new SheetFile(file, numbering.text);
+    call.summary.push(`annotated ${numbering.count} ${numbering.count === 1 ? "reference" : "references"}`);
+  }
+  const symbols = new Map(call.sheet.symbols().map((sym) => [firstAtom(sym, "uuid"), sym]));
+  for (const part of call.placed) {
+    part.refs = numbering.refs.get(part.uuid) ?? part.refs;
+    const sym = symbols.get(part.uuid);
+    if (sym) for (const ref of part.refs) promise(call, sym, { kind: "part", ref });
+  }
+  checkSheet(call.sheet);
+  return {
+    files: call.sheet.text === sheet.text ? new Map() : new Map([[file, call.sheet.text]]),
+    summary: call.summary,
+    placed: call.placed,
+    expect: expectations(call, numbering.refs),
+    warnings: [],
+  };
+}
+
+const OPERATIONS: { [Name in SheetOp["op"]]: (call: Call, op: Extract<SheetOp, { op: Name }>) => void } = {
+  place,
+  move,
+  set_fields: setFields,
+  set_flags: setFlags,
+  annotate: () => {}, // every call numbers the sheet at its end
+  delete: remove,
+  disconnect,
+  wire,
+  label,
+  junction,
+  no_connect: noConnect,
+  connect,
+};

@@ -1,0 +1,168 @@
+// The state of one `editSheet` call, and how its operations find parts and pins, commit their steps and make promises.
+// Every step parses the sheet anew, so nodes found before a `commit` are worthless after it.
+
+import { atomsOf, type CstList, child } from "../cst.js";
+import type { TextEdit } from "../edit.js";
+import { EditError } from "../errors.js";
+import {
+  firstAtom,
+  ownRefs,
+  properties,
+  type SchematicProject,
+  SheetFile,
+  type SymbolPin,
+  symbolPins,
+} from "../schematic.js";
+import type { Syntax } from "../versions.js";
+import type { EditExpectation, PlacedPart, SheetEditContext, Spot } from "./types.js";
+
+export interface Call {
+  readonly project: SchematicProject;
+  readonly context: SheetEditContext;
+  readonly uuid: () => string;
+  readonly syntax: Syntax;
+  /** The instance paths of the sheet: symbol entries under them are this project's. */
+  readonly paths: readonly string[];
+  /** Handle to the uuid of a symbol placed in this call. */
+  readonly handles: Map<string, string>;
+  /** References in use anywhere in the project, those handed out in this call included. */
+  readonly used: Set<string>;
+  /** An unnamed net that this call gave a label, to the label's text. */
+  readonly named: Map<string, string>;
+  /** References of parts that this call moved, deleted or took off the board: their pins may have left their nets. */
+  readonly loose: Set<string>;
+  readonly summary: string[];
+  readonly placed: PlacedPart[];
+  readonly promises: Promised[];
+  /** The sheet as the operations so far have made it. */
+  sheet: SheetFile;
+}
+
+/** A promise about a symbol. Whether KiCad's netlist can show it is known only once all operations are done. */
+export interface Promised {
+  expectation: EditExpectation;
+  uuid: string;
+  /** For a pin put on a net: the net's full name before the edit. */
+  formerly?: string;
+}
+
+export interface FoundPin {
+  sym: CstList;
+  pin: SymbolPin;
+  /** The part's reference in this project by which the pin was found. */
+  ref: string;
+}
+
+export function commit(call: Call, edit: TextEdit): void {
+  if (edit.changed) call.sheet = new SheetFile(call.sheet.file, edit.apply());
+}
+
+export function promise(call: Call, sym: CstList, expectation: EditExpectation, formerly?: string): void {
+  call.promises.push({ expectation, uuid: firstAtom(sym, "uuid"), formerly });
+}
+
+/** The placed symbol that a handle, a uuid or a reference names; of a part with several units the first in the file. */
+export function lookUpSymbol(call: Call, target: string): CstList | undefined {
+  const symbols = call.sheet.symbols();
+  const uuid = call.handles.get(target) ?? target;
+  return (
+    symbols.find((sym) => firstAtom(sym, "uuid") === uuid) ??
+    symbols.find((sym) => ownRefs(sym, call.paths).includes(target))
+  );
+}
+
+export function findSymbol(call: Call, target: string): CstList {
+  const sym = lookUpSymbol(call, target);
+  if (!sym) throw new EditError(`No part ${target} on ${call.sheet.file}.`);
+  return sym;
+}
+
+/** A part's pin by number or, failing that, by name, in whichever of its units has it. */
+export function findPin(call: Call, text: string): FoundPin {
+  const [target, wanted] = splitPin(text);
+  if (!target) throw new EditError(`“${text}” is not a pin; write it as REF.PIN, e.g. U9.3 or U9.VDD.`);
+  const units = unitsOf(call, target);
+  if (units.length === 0) throw new EditError(`No part ${target} on ${call.sheet.file}.`);
+  const found = pinOf(call, units, target, wanted);
+  if (!found) throw new EditError(`${target} has no pin “${wanted}”.`);
+  return found;
+}
+
+/** As `findPin`, for a pin that may well be on another sheet. */
+export function lookUpPin(call: Call, text: string): FoundPin | undefined {
+  const [target, wanted] = splitPin(text);
+  return pinOf(call, unitsOf(call, target), target, wanted);
+}
+
+export function splitPin(text: string): [ref: string, pin: string] {
+  const dot = text.lastIndexOf(".");
+  return [text.slice(0, Math.max(0, dot)), text.slice(dot + 1)];
+}
+
+/** The placed symbols that a handle or a reference names. */
+function unitsOf(call: Call, target: string): CstList[] {
+  const handle = call.handles.get(target);
+  return call.sheet
+    .symbols()
+    .filter((sym) =>
+      handle === undefined ? ownRefs(sym, call.paths).includes(target) : firstAtom(sym, "uuid") === handle,
+    );
+}
+
+function pinOf(call: Call, units: readonly CstList[], target: string, wanted: string): FoundPin | undefined {
+  const byName = plainName(wanted);
+  const tests = [(pin: SymbolPin) => pin.number === wanted, (pin: SymbolPin) => plainName(pin.name) === byName];
+  for (const test of tests)
+    for (const sym of units) {
+      const lib = call.sheet.placedLib(sym);
+      const pin = lib && symbolPins(sym, lib).find(test);
+      if (!pin) continue;
+      const refs = ownRefs(sym, call.paths);
+      return { sym, pin, ref: refs.includes(target) ? target : (refs[0] ?? target) };
+    }
+  return undefined;
+}
+
+/** A pin name without its overbars and case, so that ~{CS} is found as cs. */
+function plainName(name: string): string {
+  return name
+    .replace(/~\{([^}]*)\}/g, "$1")
+    .replace(/[{}~]/g, "")
+    .toLowerCase();
+}
+
+/**
+ * The promises that KiCad's netlist can show, now that all operations are done. The netlist leaves out references that
+ * begin with "#" and parts that are not on the board; a later promise about a pin takes the place of an earlier one.
+ */
+export function expectations(call: Call, numbered: ReadonlyMap<string, string[]>): EditExpectation[] {
+  const symbols = new Map(call.sheet.symbols().map((sym) => [firstAtom(sym, "uuid"), sym]));
+  const settled = new Map<string, { expectation: EditExpectation; formerly?: string }>();
+  for (const { expectation, uuid, formerly } of call.promises) {
+    const sym = symbols.get(uuid);
+    const ref = expectation.ref.endsWith("?") ? (numbered.get(uuid)?.[0] ?? expectation.ref) : expectation.ref;
+    const shown = !!sym && !ref.startsWith("#") && atomsOf(child(sym, "on_board"))[0] !== "no";
+    if (!shown && (expectation.kind === "part" || expectation.kind === "pin-on-net")) continue;
+    const about = "pin" in expectation ? `${ref}.${expectation.pin}` : ref;
+    settled.delete(about);
+    settled.set(about, { expectation: { ...expectation, ref }, formerly });
+  }
+
+  /** A pin that was on the net before and that no operation has taken off it. */
+  const pinOn = (net: string, except: string) =>
+    [...(call.context.pinNets ?? [])].find(([pin, its]) => {
+      if (its !== net || pin === except || settled.get(pin)?.expectation.kind === "pin-unconnected") return false;
+      const [ref] = splitPin(pin);
+      return !ref.endsWith("?") && !call.loose.has(ref);
+    })?.[0];
+  return [...settled].map(([about, { expectation, formerly }]) => {
+    const beside = formerly === undefined ? undefined : pinOn(formerly, about);
+    return beside === undefined ? expectation : { ...expectation, beside };
+  });
+}
+
+export const spot = ([x, y]: Spot) => `(${x}, ${y})`;
+
+export function referenceField(sym: CstList): string | undefined {
+  return properties(sym).get("Reference");
+}

@@ -1,0 +1,190 @@
+// The operations on parts: place, move, set_fields and set_flags.
+
+import { atomsOf, type CstList, child, childrenOf } from "../cst.js";
+import { TextEdit } from "../edit.js";
+import { EditError } from "../errors.js";
+import { L, quote } from "../format.js";
+import { firstAtom, instanceRefs, ownRefs, pointAt, properties, unitAndStyle } from "../schematic.js";
+import { hiddenField, insertLibSymbol, insertTopLevel } from "../sheetitems.js";
+import { numberOf } from "../util.js";
+import { type Call, commit, findSymbol, referenceField, spot } from "./call.js";
+import { embeddable, placedSymbol } from "./embed.js";
+import { fieldValue, nextRef } from "./numbering.js";
+import type { MoveOp, PlaceOp, SetFieldsOp, SetFlagsOp } from "./types.js";
+
+const NO_REFERENCE_FIELD = "Change references by annotating, not as a field.";
+
+export function place(call: Call, op: PlaceOp): void {
+  const lib = embeddedCopy(call, op.lib);
+  const unit = op.unit ?? 1;
+  const units = childrenOf(lib, "symbol").map((drawing) => unitAndStyle(drawing)?.[0] ?? 0);
+  if (unit > Math.max(1, ...units)) throw new EditError(`${op.lib} has no unit ${unit}.`);
+  const fields = new Map(Object.entries(op.fields ?? {}));
+  if (fields.has("Reference")) throw new EditError(NO_REFERENCE_FIELD);
+
+  const uuid = call.uuid();
+  const prefix = (properties(lib).get("Reference") ?? "U").replace(/\?+$/, "");
+  const wanted = op.ref && /\d$/.test(op.ref) ? op.ref : undefined;
+  const base = op.ref?.replace(wanted ? /\d+$/ : /\?+$/, "") || prefix;
+  const sibling = wanted && op.unit !== undefined ? unitsLacking(call, wanted, op.lib, unit) : undefined;
+  if (wanted && call.used.has(wanted) && !sibling) throw new EditError(`${wanted} is already used in this project.`);
+  if (wanted) call.used.add(wanted);
+
+  const refs = call.paths.map((path, i) => {
+    const existing = sibling?.onSheet && instanceRefs(sibling.sym).find((use) => use.path === path)?.reference;
+    if (existing && (existing === wanted || unitsLacking(call, existing, op.lib, unit))) return existing;
+    return i === 0 && wanted && !existing ? wanted : nextRef(base, call.used);
+  });
+
+  const form = placedSymbol(lib, {
+    libId: op.lib,
+    at: { x: op.at[0], y: op.at[1] },
+    rotation: op.rotation ?? 0,
+    mirror: op.mirror,
+    unit,
+    uuid,
+    value: op.value,
+    footprint: op.footprint,
+    fields: sibling ? new Map([...properties(sibling.sym), ...fields]) : fields,
+    settings: sibling && settings(sibling.sym),
+    project: call.project.name,
+    instances: call.paths.map((path, i) => ({ path, reference: refs[i]! })),
+    pinUuid: call.uuid,
+    syntax: call.syntax,
+  });
+  const edit = new TextEdit(call.sheet.text);
+  insertTopLevel(call.sheet, edit, form, "symbol", uuid);
+  commit(call, edit);
+  if (op.as !== undefined) call.handles.set(op.as, uuid);
+  call.placed.push({ handle: op.as, refs, uuid });
+  call.summary.push(`placed ${op.lib} as ${refs.join(" / ")} at ${spot(op.at)}`);
+}
+
+/** The sheet's own copy of a library symbol, embedded now when it has none. */
+function embeddedCopy(call: Call, libId: string): CstList {
+  const there = call.sheet.libSymbol(libId);
+  if (there) return there;
+  const symbol = call.context.library.get(libId);
+  if (!symbol) throw new EditError(`The symbol ${libId} was not found in the installed libraries.`);
+  const edit = new TextEdit(call.sheet.text);
+  insertLibSymbol(call.sheet, edit, embeddable(symbol));
+  commit(call, edit);
+  return call.sheet.libSymbol(libId)!;
+}
+
+interface Sibling {
+  sym: CstList;
+  onSheet: boolean;
+}
+
+/**
+ * The unit of a placed part whose fields a further unit takes, when that unit may join it: every symbol that carries
+ * the reference draws the same library symbol, and none draws this unit. A symbol on the call's own sheet is preferred,
+ * since it knows the part's reference in each use of the sheet.
+ */
+function unitsLacking(call: Call, ref: string, libId: string, unit: number): Sibling | undefined {
+  const found: (Sibling & { unit: number })[] = [];
+  for (const file of call.project.sheets.keys()) {
+    const onSheet = file === call.sheet.file;
+    const sheet = onSheet ? call.sheet : call.project.sheet(file);
+    const carriers = sheet.symbols().filter((sym) => firstAtom(sym, "lib_id") !== "" && mentions(sym, ref));
+    if (carriers.length === 0) continue;
+    const paths = onSheet ? call.paths : call.project.instancePaths(file);
+    if (paths.length === 0) continue;
+    for (const sym of carriers) {
+      if (!ownRefs(sym, paths).includes(ref)) continue;
+      const use = instanceRefs(sym).find((entry) => entry.reference === ref && paths.includes(entry.path));
+      found.push({ sym, onSheet, unit: use?.unit ?? numberOf(atomsOf(child(sym, "unit"))[0], 1) });
+    }
+  }
+  if (found.some((other) => firstAtom(other.sym, "lib_id") !== libId || other.unit === unit)) return undefined;
+  return found.sort((a, b) => Number(b.onSheet) - Number(a.onSheet) || a.unit - b.unit)[0];
+}
+
+function mentions(sym: CstList, ref: string): boolean {
+  return referenceField(sym) === ref || instanceRefs(sym).some((use) => use.reference === ref);
+}
+
+/** What KiCad keeps alike in all units of a part, beside the fields. */
+function settings(sym: CstList): Map<string, string> {
+  const names = ["exclude_from_sim", "in_bom", "on_board", "in_pos_files", "dnp"];
+  return new Map(
+    names.flatMap((name) =>
+      atomsOf(child(sym, name))
+        .slice(0, 1)
+        .map((value) => [name, value] as const),
+    ),
+  );
+}
+
+export function move(call: Call, op: MoveOp): void {
+  const sym = findSymbol(call, op.target);
+  const edit = new TextEdit(call.sheet.text);
+  moveItem(edit, sym, op.at[0], op.at[1], op.rotation);
+  for (const ref of ownRefs(sym, call.paths)) call.loose.add(ref);
+  commit(call, edit);
+  call.summary.push(`moved ${op.target} to ${spot(op.at)}`);
+}
+
+/** Moves a symbol or label with its fields, which keep their angles; it keeps its own when none is given. */
+export function moveItem(edit: TextEdit, item: CstList, x: number, y: number, rotation?: number): void {
+  const from = pointAt(item);
+  const put = (owner: CstList, toX: number, toY: number, angle?: number) => {
+    const at = child(owner, "at");
+    if (at) edit.replaceList(at, L("at", toX, toY, angle ?? numberOf(atomsOf(at)[2])));
+  };
+  put(item, x, y, rotation);
+  for (const field of childrenOf(item, "property")) {
+    const point = pointAt(field);
+    put(field, point.x + x - from.x, point.y + y - from.y);
+  }
+}
+
+/** KiCad's netlist takes a part's fields and flags from its lowest unit, so every unit on the sheet gets them. */
+function allUnits(call: Call, sym: CstList): CstList[] {
+  const ref = ownRefs(sym, call.paths)[0] ?? "";
+  if (ref === "" || ref.endsWith("?")) return [sym];
+  return call.sheet.symbols().filter((other) => other === sym || ownRefs(other, call.paths).includes(ref));
+}
+
+/** Fields that every symbol has; they can be changed, not removed. */
+const STANDARD = ["Value", "Footprint", "Datasheet", "Description"];
+
+export function setFields(call: Call, op: SetFieldsOp): void {
+  const edit = new TextEdit(call.sheet.text);
+  for (const sym of allUnits(call, findSymbol(call, op.target))) {
+    const fields = new Map(childrenOf(sym, "property").map((field) => [atomsOf(field)[0] ?? "", field]));
+    const last = childrenOf(sym, "property").at(-1);
+    for (const [name, value] of Object.entries(op.fields)) {
+      if (name === "Reference") throw new EditError(NO_REFERENCE_FIELD);
+      const field = fields.get(name);
+      if (value === null) {
+        if (field && !STANDARD.includes(name)) edit.remove(field);
+      } else if (field) {
+        const atom = fieldValue(sym, name);
+        if (atom) edit.replace(atom, quote(value));
+      } else if (last) edit.insertAfter(last, hiddenField(name, value, pointAt(sym), call.syntax));
+    }
+  }
+  commit(call, edit);
+  call.summary.push(`set ${Object.keys(op.fields).join(", ")} on ${op.target}`);
+}
+
+export function setFlags(call: Call, op: SetFlagsOp): void {
+  const edit = new TextEdit(call.sheet.text);
+  const found = findSymbol(call, op.target);
+  const wanted = (["dnp", "in_bom", "on_board"] as const).flatMap((name) =>
+    op[name] === undefined ? [] : [{ name, word: op[name] ? "yes" : "no" }],
+  );
+  for (const sym of allUnits(call, found))
+    for (const { name, word } of wanted) {
+      const list = child(sym, name);
+      if (!list) throw new EditError(`${op.target} has no ${name} setting to change.`);
+      const atom = list.items.find((item) => item.kind === "atom");
+      if (atom) edit.replace(atom, word);
+    }
+  if (wanted.length === 0) throw new EditError("set_flags needs dnp, in_bom or on_board.");
+  if (op.on_board === false) for (const ref of ownRefs(found, call.paths)) call.loose.add(ref);
+  commit(call, edit);
+  call.summary.push(`set ${wanted.map(({ name, word }) => `${name} ${word}`).join(", ")} on ${op.target}`);
+}
