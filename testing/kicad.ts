@@ -1,7 +1,7 @@
 // What the tests need of the real KiCad: its demo projects, throw-away copies of them, its command-line tool and its
 // Python. Everything here runs in the place where KiCad is installed (see scripts/kicad-root).
 import { execFileSync } from "node:child_process";
-import { cpSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { cpSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 import { afterAll } from "vitest";
@@ -55,6 +55,9 @@ export function filesBelow(root: string, ending: string): string[] {
     .sort();
 }
 
+/** The demo boards but the largest, which KiCad itself needs minutes for. */
+export const demoBoards = () => filesBelow(DEMOS, ".kicad_pcb").filter((file) => statSync(file).size < 2e7);
+
 /** Runs a program and answers its standard output; fails with what it said on its error output. */
 export function tool(program: string, args: string[], options: { cwd?: string; input?: string } = {}): string {
   return execFileSync(program, args, {
@@ -74,6 +77,20 @@ export function pcbnew(script: string, ...args: string[]): string {
   const file = join(scratch("python"), "script.py");
   writeFileSync(file, `import json, sys\nimport pcbnew\n${script}`);
   return tool("python3", [file, ...args]);
+}
+
+/** The text of a new board as this KiCad saves it. KiCad 10 writes nets only where something uses them. */
+export function emptyBoard(copper = 2, nets: string[] = []): string {
+  const file = join(scratch("board"), "empty.kicad_pcb");
+  const script = `
+board = pcbnew.BOARD()
+board.SetCopperLayerCount(int(sys.argv[2]))
+for name in sys.argv[3:]:
+    board.Add(pcbnew.NETINFO_ITEM(board, name))
+pcbnew.SaveBoard(sys.argv[1], board, True)
+`;
+  pcbnew(script, file, String(copper), ...nets);
+  return readFileSync(file, "utf8");
 }
 
 /** KiCad's netlist of a root sheet, as the text of its S-expression export. */

@@ -1,0 +1,251 @@
+/**
+ * The forms of new board items, child by child as KiCad 9 and KiCad 10 write them: the outline, keepouts and rule areas,
+ * tracks, vias and unfilled zones. Lengths come in as millimetres unless a name says otherwise.
+ */
+import { type BoardFile, copperLayers, kiRound, layerId, mmText, toIU } from "../board.js";
+import { EditError } from "../errors.js";
+import { arcMidOf } from "../footprint/frame.js";
+import { type KicadExpr, kw, L, num, str } from "../format.js";
+import { childText, type Point, pointForm } from "../formvalues.js";
+
+type Pair = readonly [number, number];
+
+/** What an area forbids. */
+export interface Bars {
+  tracks: boolean;
+  vias: boolean;
+  pads: boolean;
+  /** Copper pour. */
+  pour: boolean;
+  footprints: boolean;
+}
+
+/** The bars of a mounting hole's keepout. */
+export const HOLE_KEEPOUT: Readonly<Bars> = { tracks: true, vias: true, pads: false, pour: true, footprints: false };
+
+/** How many corners a round keepout's polygon has. */
+export const KEEPOUT_CORNERS = 32;
+
+const OUTLINE_WIDTH = 0.05;
+
+const mm = (length: number) => kw(mmText(toIU(length)));
+const toPoint = ([x, y]: Pair): Point => [toIU(x), toIU(y)];
+
+/** The width of the outline's lines: the project's own, or KiCad's. */
+export function outlineWidth(project?: string): number {
+  let width: unknown;
+  try {
+    width = JSON.parse(project ?? "")?.board?.design_settings?.defaults?.board_outline_line_width;
+  } catch {
+    // A project file that does not read has no width to give.
+  }
+  return typeof width === "number" && width > 0 ? width : OUTLINE_WIDTH;
+}
+
+export interface OutlineShape {
+  polygon?: readonly Pair[];
+  /** "rounded", or anything else for a plain rectangle. */
+  shape?: string;
+  size?: Pair;
+  /** The top left corner. */
+  origin?: Pair;
+  radius?: number;
+}
+
+/** The Edge.Cuts items of a board outline, clockwise from the top. */
+export function outlineForms(outline: OutlineShape, width: number, uuid: () => string): KicadExpr[] {
+  const edge = (name: string, ...geometry: KicadExpr[]): KicadExpr =>
+    L(
+      name,
+      ...geometry,
+      L("stroke", L("width", mm(width)), L("type", kw("default"))),
+      name === "gr_rect" && L("fill", kw("no")),
+      L("layer", str("Edge.Cuts")),
+      L("uuid", str(uuid())),
+    );
+  const line = (from: Point, to: Point) => edge("gr_line", pointForm("start", from), pointForm("end", to));
+
+  if (outline.polygon) {
+    const points = outline.polygon.map(toPoint);
+    if (points.length < 3 || !points.flat().every(Number.isFinite))
+      throw new EditError("outline: a polygon needs three or more points (mm).");
+    return points.map((point, i) => line(point, points[(i + 1) % points.length]!));
+  }
+
+  const [x, y] = toPoint(outline.origin ?? [0, 0]);
+  const [w, h] = toPoint(outline.size ?? [0, 0]);
+  if (![x, y, w, h].every(Number.isFinite) || w <= 0 || h <= 0) {
+    throw new EditError("outline: size must be a width and a height above 0 (mm), from origin (the top left corner).");
+  }
+  if (outline.shape !== "rounded")
+    return [edge("gr_rect", pointForm("start", [x, y]), pointForm("end", [x + w, y + h]))];
+
+  const r = toIU(outline.radius ?? 0);
+  if (!(r > 0 && 2 * r <= Math.min(w, h)))
+    throw new EditError("outline: a rounded rectangle’s radius must be above 0 and at most half its shorter side.");
+  const arc = (from: Point, to: Point, centre: Point) =>
+    edge("gr_arc", pointForm("start", from), pointForm("mid", arcMidOf(from, to, centre)), pointForm("end", to));
+  // Where the radius is half a side, no line is left between two arcs: one without length is a malformed outline.
+  const side = (from: Point, to: Point) => (from[0] === to[0] && from[1] === to[1] ? [] : [line(from, to)]);
+  const [right, bottom] = [x + w, y + h];
+  return [
+    ...side([x + r, y], [right - r, y]),
+    arc([right - r, y], [right, y + r], [right - r, y + r]),
+    ...side([right, y + r], [right, bottom - r]),
+    arc([right, bottom - r], [right - r, bottom], [right - r, bottom - r]),
+    ...side([right - r, bottom], [x + r, bottom]),
+    arc([x + r, bottom], [x, bottom - r], [x + r, bottom - r]),
+    ...side([x, bottom - r], [x, y + r]),
+    arc([x, y + r], [x + r, y], [x + r, y + r]),
+  ];
+}
+
+/** The corners, in nanometres, of a polygon that holds a whole circle. */
+export function circlePoints(centre: Pair, radius: number, corners = KEEPOUT_CORNERS): Point[] {
+  const [x, y] = toPoint(centre);
+  const reach = (radius / Math.cos(Math.PI / corners)) * 1e6;
+  return Array.from({ length: corners }, (_, i) => {
+    const angle = (2 * Math.PI * i) / corners;
+    return [kiRound(x + reach * Math.cos(angle)), kiRound(y - reach * Math.sin(angle))];
+  });
+}
+
+/** The copper layers that an area covers, all of them when none is named, in the order in which KiCad writes them. */
+export function keepoutLayers(board: BoardFile, layers?: readonly string[]): string[] {
+  const all = copperLayers(board.layers.copper);
+  const named = layers?.length ? layers : all;
+  const unknown = named.find((layer) => !all.includes(layer));
+  if (unknown !== undefined)
+    throw new EditError(`${board.file} has no copper layer ${unknown} (it has ${all.join(", ")}).`);
+  return [...new Set(named)].sort((a, b) => layerId(a) - layerId(b));
+}
+
+export const layerForm = (layers: readonly string[]): KicadExpr =>
+  L(layers.length > 1 ? "layers" : "layer", ...layers.map(str));
+
+/** A polygon of points in nanometres. */
+export const polygonForm = (points: readonly Point[]): KicadExpr =>
+  L("polygon", L("pts", ...points.map((point) => pointForm("xy", point))));
+
+/** A rule area, which KiCad holds as a zone without copper; its points are in nanometres. */
+export function ruleAreaForm(
+  board: BoardFile,
+  name: string,
+  layers: readonly string[],
+  bars: Bars,
+  points: readonly Point[],
+  uuid: string,
+): KicadExpr {
+  const k9 = board.syntax === 9;
+  const bar = (list: string, barred: boolean) => L(list, kw(barred ? "not_allowed" : "allowed"));
+  return L(
+    "zone",
+    k9 && L("net", num(0)),
+    k9 && L("net_name", str("")),
+    layerForm(layers),
+    L("uuid", str(uuid)),
+    name !== "" && L("name", str(name)),
+    L("hatch", kw("edge"), num(0.5)),
+    L("connect_pads", L("clearance", num(0))),
+    L("min_thickness", num(0.25)),
+    k9 && L("filled_areas_thickness", kw("no")),
+    L(
+      "keepout",
+      bar("tracks", bars.tracks),
+      bar("vias", bars.vias),
+      bar("pads", bars.pads),
+      bar("copperpour", bars.pour),
+      bar("footprints", bars.footprints),
+    ),
+    L("placement", L("enabled", kw("no")), L("sheetname", str(""))),
+    fillForm(board, num(0.5), num(0.5)),
+    polygonForm(points),
+  );
+}
+
+const fillForm = (board: BoardFile, gap: ReturnType<typeof num>, spoke: ReturnType<typeof num>): KicadExpr =>
+  L(
+    "fill",
+    L("thermal_gap", gap),
+    L("thermal_bridge_width", spoke),
+    board.syntax === 10 && L("island_removal_mode", num(0)),
+  );
+
+/** A reference to one of the board's nets: by name on KiCad 10, by code on KiCad 9. */
+export function netRefForm(board: BoardFile, net: string): KicadExpr {
+  if (board.syntax === 10) {
+    if (board.netNames().includes(net)) return L("net", str(net));
+  } else {
+    const entry = board.nets().find(({ name }) => name === net);
+    if (entry) return L("net", kw(String(entry.code)));
+  }
+  throw new EditError(`${board.file} has no net ${net}.`);
+}
+
+export interface TrackSegment {
+  from: Pair;
+  to: Pair;
+  width: number;
+  layer: string;
+}
+
+export function segmentForm(board: BoardFile, net: string, segment: TrackSegment, uuid: string): KicadExpr {
+  if (!copperLayers(board.layers.copper).includes(segment.layer))
+    throw new EditError(`${board.file} has no copper layer ${segment.layer}.`);
+  return L(
+    "segment",
+    pointForm("start", toPoint(segment.from)),
+    pointForm("end", toPoint(segment.to)),
+    L("width", mm(segment.width)),
+    L("layer", str(segment.layer)),
+    netRefForm(board, net),
+    L("uuid", str(uuid)),
+  );
+}
+
+/** A via through the whole board. */
+export function viaForm(board: BoardFile, net: string, at: Pair, size: number, drill: number, uuid: string): KicadExpr {
+  return L(
+    "via",
+    pointForm("at", toPoint(at)),
+    L("size", mm(size)),
+    L("drill", mm(drill)),
+    L("layers", str("F.Cu"), str("B.Cu")),
+    netRefForm(board, net),
+    L("uuid", str(uuid)),
+  );
+}
+
+export interface ZoneSpec {
+  net: string;
+  name: string;
+  polygon: readonly Pair[];
+  priority?: number;
+  clearance?: number;
+  minWidth?: number;
+  thermal?: { gap: number; spoke: number };
+  connect?: "solid" | "thermal";
+}
+
+/** A copper zone without its fill, which KiCad makes. */
+export function zoneForm(board: BoardFile, zone: ZoneSpec, layers: readonly string[], uuid: string): KicadExpr {
+  const k9 = board.syntax === 9;
+  return L(
+    "zone",
+    netRefForm(board, zone.net),
+    k9 && L("net_name", str(zone.net)),
+    layerForm(layers),
+    L("uuid", str(uuid)),
+    L("name", str(zone.name)),
+    L("hatch", kw("edge"), num(0.5)),
+    !!zone.priority && L("priority", num(zone.priority)),
+    L("connect_pads", zone.connect === "solid" && kw("yes"), L("clearance", mm(zone.clearance ?? 0.5))),
+    L("min_thickness", mm(zone.minWidth ?? 0.25)),
+    k9 && L("filled_areas_thickness", kw("no")),
+    fillForm(board, mm(zone.thermal?.gap ?? 0.5), mm(zone.thermal?.spoke ?? 0.5)),
+    polygonForm(zone.polygon.map(toPoint)),
+  );
+}
+
+/** The uuid that a form carries; empty when it has none. */
+export const uuidOf = (form: KicadExpr): string => childText(form, "uuid") ?? "";
