@@ -1,0 +1,48 @@
+/** Reads KiCad boards: their units and layers, their nets, footprints and pads, and the copper of a pad. */
+
+export {
+  BoardFile,
+  type BoardNet,
+  type CopperEnd,
+  type FootprintInfo,
+  footprintInfo,
+  netName,
+  netRef,
+  onBoard,
+  type PadInfo,
+} from "./board/model.js";
+export {
+  type CopperPart,
+  type CopperShape,
+  circleCentre,
+  insidePolygon,
+  padShape,
+  padShapeLocal,
+  placeShape,
+  segmentDistance,
+  shapeDistance,
+} from "./board/padshape.js";
+export {
+  ALL_COPPER,
+  angleText,
+  type BoardLayers,
+  canonicalLayers,
+  copperLayers,
+  DEFAULT_LAYERS,
+  expandLayers,
+  flipLayer,
+  IU_PER_MM,
+  isCopper,
+  isSideSpecific,
+  kiRound,
+  LAYER_IDS,
+  layerId,
+  mmText,
+  norm180,
+  norm360,
+  OPPOSITE,
+  padLayersText,
+  rotateIU,
+  TECH,
+  toIU,
+} from "./board/units.js";

@@ -1,0 +1,264 @@
+/**
+ * One board file and what it holds. A `BoardFile` keeps the text and its tree and reads the rest from the tree each
+ * time it is asked, so take the footprints once when you need them several times. KiCad 9 boards refer to nets by the
+ * codes of a net table, KiCad 10 boards by name.
+ */
+
+import { atomsOf, type CstList, type CstNode, child, childrenOf, parseCst, walk } from "../cst.js";
+import { properties } from "../schematic.js";
+import { numberOf } from "../util.js";
+import { type Syntax, syntaxOf } from "../versions.js";
+import { type BoardLayers, canonicalLayers, copperLayers, IU_PER_MM, rotateIU, toIU } from "./units.js";
+
+export interface BoardNet {
+  code: number;
+  name: string;
+}
+
+export interface FootprintInfo {
+  /** Its list in the board's tree, for edits. */
+  node: CstList;
+  uuid: string;
+  /** Library and footprint name, joined by a colon. */
+  libId: string;
+  reference: string;
+  value: string;
+  /** In mm. */
+  at: [x: number, y: number];
+  /** In degrees, counter-clockwise on screen. */
+  angle: number;
+  side: "front" | "back";
+  locked: boolean;
+  /** The path of the schematic symbol it belongs to. */
+  path: string | undefined;
+  /** Its fields by name. */
+  properties: Map<string, string>;
+  pads: PadInfo[];
+}
+
+export interface PadInfo {
+  number: string;
+  net: string | undefined;
+  /** smd, thru_hole, np_thru_hole or connect. */
+  type: string;
+  shape: string;
+  /** On the board, in mm. */
+  at: [x: number, y: number];
+  /** The pad's own turn on the board. KiCad writes it with the footprint's included. */
+  angle: number;
+  size: [width: number, height: number];
+  /** Canonical names; wildcards such as *.Cu stay. */
+  layers: string[];
+  pinfunction?: string;
+  pintype?: string;
+}
+
+/** A point where copper stops and may meet a pad. */
+export interface CopperEnd {
+  kind: "segment" | "arc" | "via";
+  uuid: string;
+  /** In mm. */
+  at: [x: number, y: number];
+  /** A track's one layer, or every copper layer that a via spans. */
+  layers: string[];
+  net: string | undefined;
+  /** The track's width or the via's diameter, in mm. */
+  width: number;
+}
+
+type NetTable = ReadonlyMap<number, string>;
+
+export class BoardFile {
+  readonly root: CstList;
+  /** The board's own layer names, such as F.Silkscreen, to the canonical ones. */
+  readonly layerNames: ReadonlyMap<string, string>;
+  readonly layers: BoardLayers;
+
+  constructor(
+    readonly file: string,
+    readonly text: string,
+  ) {
+    this.root = parseCst(text);
+    if (this.root.name !== "kicad_pcb") throw new Error(`${file} is not a KiCad board`);
+    const { names, layers } = canonicalLayers(this.root);
+    this.layerNames = names;
+    this.layers = layers;
+  }
+
+  get version(): number {
+    return numberOf(firstAtom(this.root, "version"));
+  }
+
+  /** 10 for boards that name nets on their items, 9 for those with a net table. */
+  get syntax(): Syntax {
+    return syntaxOf("board", this.version);
+  }
+
+  /** The canonical name of a layer as the file names it. */
+  layer(name: string): string {
+    return this.layerNames.get(name) ?? name;
+  }
+
+  /** The net table; empty in KiCad 10's syntax. */
+  nets(): BoardNet[] {
+    return childrenOf(this.root, "net").map((net) => {
+      const [code, name = ""] = atomsOf(net);
+      return { code: numberOf(code), name };
+    });
+  }
+
+  /** The names of all nets that the board has. */
+  netNames(): string[] {
+    if (this.syntax === 9)
+      return this.nets()
+        .map(({ name }) => name)
+        .filter((name) => name !== "");
+    const names = new Set<string>();
+    for (const list of walk(this.root)) {
+      const name = list.name === "net" ? netName(list, NO_NETS) : undefined;
+      if (name !== undefined) names.add(name);
+    }
+    return [...names];
+  }
+
+  footprints(): FootprintInfo[] {
+    const nets = this.netTable();
+    return childrenOf(this.root, "footprint").map((node) => footprintInfo(node, nets, (name) => this.layer(name)));
+  }
+
+  /** The first footprint with that reference. */
+  footprint(reference: string): FootprintInfo | undefined {
+    const node = childrenOf(this.root, "footprint").find(
+      (node) => (properties(node).get("Reference") ?? "") === reference,
+    );
+    return node && footprintInfo(node, this.netTable(), (name) => this.layer(name));
+  }
+
+  /** The ends of all tracks and arcs, and the vias, in file order. */
+  copperEnds(): CopperEnd[] {
+    const nets = this.netTable();
+    const copper = copperLayers(this.layers.copper);
+    const ends: CopperEnd[] = [];
+    for (const item of this.root.items) {
+      if (item.kind !== "list") continue;
+      const kind = item.name;
+      if (kind !== "segment" && kind !== "arc" && kind !== "via") continue;
+      const uuid = firstAtom(item, "uuid") ?? "";
+      const net = netName(child(item, "net"), nets);
+      if (kind === "via") {
+        const layers = this.viaLayers(atomsOf(child(item, "layers")), copper);
+        ends.push({ kind, uuid, at: pointOf(item, "at"), layers, net, width: numberOf(firstAtom(item, "size")) });
+      } else {
+        const layer = this.layer(firstAtom(item, "layer") ?? "");
+        const width = numberOf(firstAtom(item, "width"));
+        for (const end of ["start", "end"])
+          ends.push({ kind, uuid, at: pointOf(item, end), layers: [layer], net, width });
+      }
+    }
+    return ends;
+  }
+
+  /** A via names two layers, in either order, and has copper on all between them. */
+  private viaLayers(names: string[], copper: string[]): string[] {
+    const from = copper.indexOf(this.layer(names[0] ?? "F.Cu"));
+    const to = copper.indexOf(this.layer(names[1] ?? "B.Cu"));
+    if (from < 0 || to < 0) return names.map((name) => this.layer(name));
+    return copper.slice(Math.min(from, to), Math.max(from, to) + 1);
+  }
+
+  private netTable(): NetTable {
+    return new Map(this.nets().map(({ code, name }) => [code, name]));
+  }
+}
+
+const NO_NETS: NetTable = new Map();
+
+/** Reads a footprint of a board. `layer` gives a layer's canonical name. */
+export function footprintInfo(node: CstList, nets: NetTable, layer: (name: string) => string): FootprintInfo {
+  const atoms = atomsOf(node);
+  const fields = properties(node);
+  const at = pointOf(node, "at");
+  const angle = numberOf(atomsOf(child(node, "at"))[2]);
+  return {
+    node,
+    uuid: firstAtom(node, "uuid") ?? firstAtom(node, "tstamp") ?? "",
+    libId: atoms[0] ?? "",
+    reference: fields.get("Reference") ?? "",
+    value: fields.get("Value") ?? "",
+    at,
+    angle,
+    side: layer(firstAtom(node, "layer") ?? "") === "B.Cu" ? "back" : "front",
+    locked: firstAtom(node, "locked") === "yes" || node.items.some(isLockedWord),
+    path: firstAtom(node, "path"),
+    properties: fields,
+    pads: childrenOf(node, "pad").map((pad) => padInfo(pad, at, angle, nets, layer)),
+  };
+}
+
+/** Up to KiCad 7, "locked" stood among a footprint's items as a bare word. */
+function isLockedWord(item: CstNode): boolean {
+  return item.kind === "atom" && !item.quoted && item.value === "locked";
+}
+
+function padInfo(
+  pad: CstList,
+  at: [number, number],
+  angle: number,
+  nets: NetTable,
+  layer: (name: string) => string,
+): PadInfo {
+  const [number = "", type = "", shape = ""] = atomsOf(pad);
+  const size = atomsOf(child(pad, "size"));
+  const width = numberOf(size[0]);
+  const info: PadInfo = {
+    number,
+    net: netName(child(pad, "net"), nets),
+    type,
+    shape,
+    at: onBoard(at, angle, pointOf(pad, "at")),
+    angle: numberOf(atomsOf(child(pad, "at"))[2]),
+    size: [width, numberOf(size[1], width)],
+    layers: atomsOf(child(pad, "layers")).map(layer),
+  };
+  const pinfunction = firstAtom(pad, "pinfunction");
+  const pintype = firstAtom(pad, "pintype");
+  if (pinfunction !== undefined) info.pinfunction = pinfunction;
+  if (pintype !== undefined) info.pintype = pintype;
+  return info;
+}
+
+/** Where a point of a footprint's own frame lies on the board, in mm, computed on whole nanometres as KiCad does. */
+export function onBoard(
+  at: readonly [x: number, y: number],
+  angle: number,
+  point: readonly [x: number, y: number],
+): [x: number, y: number] {
+  const [x, y] = rotateIU(toIU(point[0]), toIU(point[1]), angle);
+  return [(toIU(at[0]) + x) / IU_PER_MM, (toIU(at[1]) + y) / IU_PER_MM];
+}
+
+/** The net that the atoms of an item's net list name: code and name, a code alone, or a name alone. */
+export function netRef(atoms: readonly string[], nets: NetTable): string | undefined {
+  const [first, second] = atoms;
+  if (first === undefined) return undefined;
+  const name = second ?? (/^-?\d+$/.test(first) ? nets.get(Number(first)) : first);
+  return name === "" ? undefined : name;
+}
+
+/** The net that an item's net list names. A single quoted atom is a name even when it reads as a number. */
+export function netName(list: CstList | undefined, nets: NetTable): string | undefined {
+  if (list === undefined) return undefined;
+  const atoms = list.items.filter((item) => item.kind === "atom");
+  const only = atoms.length === 1 ? atoms[0] : undefined;
+  if (only?.quoted) return only.value === "" ? undefined : only.value;
+  return netRef(atomsOf(list), nets);
+}
+
+function firstAtom(list: CstList, name: string): string | undefined {
+  return atomsOf(child(list, name))[0];
+}
+
+function pointOf(list: CstList, name: string): [x: number, y: number] {
+  const [x, y] = atomsOf(child(list, name));
+  return [numberOf(x), numberOf(y)];
+}

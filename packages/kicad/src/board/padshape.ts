@@ -1,0 +1,276 @@
+/**
+ * Where a pad's copper is, as geometry that distances are measured from: points swollen by a radius. One point is a
+ * disc, two are a stadium, three or more a filled polygon.
+ */
+
+import { atomsOf, type CstList, child, childrenOf } from "../cst.js";
+import { numberOf } from "../util.js";
+import { type FootprintInfo, onBoard } from "./model.js";
+
+type Point = readonly [x: number, y: number];
+
+export interface CopperPart {
+  /** In mm. */
+  pts: [x: number, y: number][];
+  /** In mm. */
+  radius: number;
+}
+
+/** The union of its parts. */
+export interface CopperShape {
+  parts: CopperPart[];
+}
+
+/** How far the chords of an arc may lie from it, in mm. */
+const ARC_ERROR = 0.001;
+
+/** A pad's copper on the board. `pad` is one of the footprint's own lists. */
+export function padShape(footprint: Pick<FootprintInfo, "at" | "angle">, pad: CstList): CopperShape {
+  const at = atomsOf(child(pad, "at"));
+  const centre = onBoard(footprint.at, footprint.angle, [numberOf(at[0]), numberOf(at[1])]);
+  return placeShape(padShapeLocal(pad), centre, numberOf(at[2]));
+}
+
+/** A shape turned about its origin and moved to a point. */
+export function placeShape(shape: CopperShape, at: Point, angle: number): CopperShape {
+  const radians = (angle * Math.PI) / 180;
+  const sin = Math.sin(radians);
+  const cos = Math.cos(radians);
+  return {
+    parts: shape.parts.map(({ pts, radius }) => ({
+      pts: pts.map(([x, y]) => [at[0] + x * cos + y * sin, at[1] - x * sin + y * cos]),
+      radius,
+    })),
+  };
+}
+
+/** A pad's copper in its own frame: not turned, the pad's position at the origin. */
+export function padShapeLocal(pad: CstList): CopperShape {
+  const size = atomsOf(child(pad, "size"));
+  const w = numberOf(size[0]);
+  const h = numberOf(size[1], w);
+  const drill = child(pad, "drill");
+  const offset = pointIn(drill ?? pad, "offset", [0, 0]);
+  const [ox, oy] = offset;
+
+  switch (atomsOf(pad)[2]) {
+    case "circle":
+      return { parts: [{ pts: [offset], radius: w / 2 }] };
+    case "oval": {
+      const radius = Math.min(w, h) / 2;
+      const dx = w >= h ? w / 2 - radius : 0;
+      const dy = w >= h ? 0 : h / 2 - radius;
+      return { parts: [stroke([ox - dx, oy - dy], [ox + dx, oy + dy], radius)] };
+    }
+    case "trapezoid": {
+      const delta = atomsOf(child(pad, "rect_delta"));
+      const dx = numberOf(delta[0]) / 2;
+      const dy = numberOf(delta[1]) / 2;
+      return {
+        parts: [
+          {
+            pts: points(
+              [ox - w / 2 - dy, oy + h / 2 + dx],
+              [ox + w / 2 + dy, oy + h / 2 - dx],
+              [ox + w / 2 - dy, oy - h / 2 + dx],
+              [ox - w / 2 + dy, oy - h / 2 - dx],
+            ),
+            radius: 0,
+          },
+        ],
+      };
+    }
+    case "roundrect":
+      return { parts: [roundRect(pad, offset, w, h)] };
+    case "custom":
+      return { parts: customParts(pad, offset, w, h) };
+    default:
+      return { parts: [rectangle(offset, w, h, 0)] };
+  }
+}
+
+function roundRect(pad: CstList, offset: Point, w: number, h: number): CopperPart {
+  const corners = atomsOf(child(pad, "chamfer"));
+  const c = Math.min(w, h) * numberOf(atomsOf(child(pad, "chamfer_ratio"))[0]);
+  if (corners.length > 0 && c > 0) {
+    const l = offset[0] - w / 2;
+    const r = offset[0] + w / 2;
+    const t = offset[1] - h / 2;
+    const b = offset[1] + h / 2;
+    // Round from the top left; a chamfered corner gives two points.
+    const pts = [
+      ...(corners.includes("top_left") ? points([l, t + c], [l + c, t]) : points([l, t])),
+      ...(corners.includes("top_right") ? points([r - c, t], [r, t + c]) : points([r, t])),
+      ...(corners.includes("bottom_right") ? points([r, b - c], [r - c, b]) : points([r, b])),
+      ...(corners.includes("bottom_left") ? points([l + c, b], [l, b - c]) : points([l, b])),
+    ];
+    return { pts, radius: 0 };
+  }
+  const radius = Math.min(w, h) * numberOf(atomsOf(child(pad, "roundrect_rratio"))[0]);
+  return rectangle(offset, w, h, Math.min(radius, w / 2, h / 2));
+}
+
+/** A rectangle whose corners are rounded by the radius. */
+function rectangle([ox, oy]: Point, w: number, h: number, radius: number): CopperPart {
+  const x = w / 2 - radius;
+  const y = h / 2 - radius;
+  return {
+    pts: [
+      [ox - x, oy - y],
+      [ox + x, oy - y],
+      [ox + x, oy + y],
+      [ox - x, oy + y],
+    ],
+    radius,
+  };
+}
+
+/** A custom pad: its anchor and its drawn primitives. */
+function customParts(pad: CstList, offset: [number, number], w: number, h: number): CopperPart[] {
+  const anchor = atomsOf(child(child(pad, "options") ?? pad, "anchor"))[0];
+  const parts = [anchor === "rect" ? rectangle(offset, w, h, 0) : { pts: [offset], radius: w / 2 }];
+  for (const item of child(pad, "primitives")?.items ?? [])
+    if (item.kind === "list") parts.push(...primitiveParts(item, offset));
+  return parts;
+}
+
+function primitiveParts(item: CstList, offset: Point): CopperPart[] {
+  const radius = numberOf(atomsOf(child(item, "width"))[0]) / 2;
+  const filled = (atomsOf(child(item, "fill"))[0] ?? "no") !== "no";
+  const point = (name: string) => pointIn(item, name, offset);
+
+  switch (item.name) {
+    case "gr_poly": {
+      const pts = childrenOf(child(item, "pts") ?? item, "xy").map((xy) => pointAt(xy, offset));
+      return filled || pts.length > 2 ? [{ pts, radius }] : strokes(pts, radius);
+    }
+    case "gr_line":
+      return [stroke(point("start"), point("end"), radius)];
+    case "gr_rect": {
+      const [x1, y1] = point("start");
+      const [x2, y2] = point("end");
+      return [{ pts: points([x1, y1], [x2, y1], [x2, y2], [x1, y2]), radius }];
+    }
+    case "gr_circle": {
+      const centre = point("center");
+      const end = point("end");
+      const r = Math.hypot(end[0] - centre[0], end[1] - centre[1]);
+      return filled ? [{ pts: [centre], radius: r + radius }] : [{ pts: arc(centre, r, 0, 2 * Math.PI), radius }];
+    }
+    case "gr_arc": {
+      const start = point("start");
+      const end = point("end");
+      const pts = arcThrough(start, point("mid"), end);
+      return pts === undefined ? [stroke(start, end, radius)] : strokes(pts, radius);
+    }
+    default:
+      return [];
+  }
+}
+
+/** Points along the arc through three points, in increasing angle; nothing when they lie on one line. */
+function arcThrough(start: Point, mid: Point, end: Point): [number, number][] | undefined {
+  const centre = circleCentre(start, mid, end);
+  if (centre === undefined) return undefined;
+  const angle = ([x, y]: Point) => Math.atan2(y - centre[1], x - centre[0]);
+  const turn = 2 * Math.PI;
+  const from = (a: number, b: number) => (((b - a) % turn) + turn) % turn;
+  let a0 = angle(start);
+  let a1 = angle(end);
+  if (from(a0, angle(mid)) > from(a0, a1)) [a0, a1] = [a1, a0];
+  if (a1 < a0) a1 += turn;
+  return arc(centre, Math.hypot(start[0] - centre[0], start[1] - centre[1]), a0, a1);
+}
+
+function arc([x, y]: Point, radius: number, from: number, to: number): [number, number][] {
+  const step = radius > ARC_ERROR ? 2 * Math.acos(1 - ARC_ERROR / radius) : Math.PI / 4;
+  const count = Math.max(1, Math.ceil((to - from) / Math.min(step, Math.PI / 4)));
+  return Array.from({ length: count + 1 }, (_, i) => {
+    const angle = i === count ? to : from + ((to - from) * i) / count;
+    return [x + radius * Math.cos(angle), y + radius * Math.sin(angle)];
+  });
+}
+
+function points(...pts: [x: number, y: number][]): [x: number, y: number][] {
+  return pts;
+}
+
+function stroke(a: [number, number], b: [number, number], radius: number): CopperPart {
+  return { pts: [a, b], radius };
+}
+
+function strokes(pts: [number, number][], radius: number): CopperPart[] {
+  return pts.slice(1).map((point, i) => stroke(pts[i]!, point, radius));
+}
+
+function pointIn(list: CstList, name: string, offset: Point): [x: number, y: number] {
+  return pointAt(child(list, name), offset);
+}
+
+function pointAt(list: CstList | undefined, offset: Point): [x: number, y: number] {
+  const [x, y] = atomsOf(list);
+  return [numberOf(x) + offset[0], numberOf(y) + offset[1]];
+}
+
+// Measuring
+
+/** How far a point is from the copper, in mm; 0 on or inside it. */
+export function shapeDistance(shape: CopperShape, point: Point): number {
+  let nearest = Number.POSITIVE_INFINITY;
+  for (const { pts, radius } of shape.parts) {
+    nearest = Math.min(nearest, Math.max(outlineDistance(pts, point) - radius, 0));
+  }
+  return nearest;
+}
+
+function outlineDistance(pts: readonly Point[], point: Point): number {
+  const first = pts[0];
+  if (first === undefined) return Number.POSITIVE_INFINITY;
+  if (pts.length === 1) return Math.hypot(point[0] - first[0], point[1] - first[1]);
+  if (pts.length === 2) return segmentDistance(point, first, pts[1]!);
+  if (insidePolygon(point, pts)) return 0;
+  let nearest = Number.POSITIVE_INFINITY;
+  let previous = pts[pts.length - 1]!;
+  for (const next of pts) {
+    nearest = Math.min(nearest, segmentDistance(point, previous, next));
+    previous = next;
+  }
+  return nearest;
+}
+
+/** The distance from a point to the segment from `a` to `b`. */
+export function segmentDistance(point: Point, a: Point, b: Point): number {
+  const dx = b[0] - a[0];
+  const dy = b[1] - a[1];
+  const length2 = dx * dx + dy * dy;
+  const along = length2 === 0 ? 0 : ((point[0] - a[0]) * dx + (point[1] - a[1]) * dy) / length2;
+  const t = Math.min(Math.max(along, 0), 1);
+  return Math.hypot(point[0] - a[0] - t * dx, point[1] - a[1] - t * dy);
+}
+
+/** The even-odd test. A point exactly on an edge may fall either way. */
+export function insidePolygon(point: Point, polygon: readonly Point[]): boolean {
+  const [x, y] = point;
+  let inside = false;
+  let previous = polygon[polygon.length - 1];
+  for (const next of polygon) {
+    const [x1, y1] = next;
+    const [x2, y2] = previous!;
+    if (y1 > y !== y2 > y && x < ((x2 - x1) * (y - y1)) / (y2 - y1) + x1) inside = !inside;
+    previous = next;
+  }
+  return inside;
+}
+
+/** The centre of the circle through three points; nothing when they lie on one line. */
+export function circleCentre(a: Point, b: Point, c: Point): [x: number, y: number] | undefined {
+  const d = 2 * (a[0] * (b[1] - c[1]) + b[0] * (c[1] - a[1]) + c[0] * (a[1] - b[1]));
+  if (Math.abs(d) < 1e-12) return undefined;
+  const a2 = a[0] ** 2 + a[1] ** 2;
+  const b2 = b[0] ** 2 + b[1] ** 2;
+  const c2 = c[0] ** 2 + c[1] ** 2;
+  return [
+    (a2 * (b[1] - c[1]) + b2 * (c[1] - a[1]) + c2 * (a[1] - b[1])) / d,
+    (a2 * (c[0] - b[0]) + b2 * (a[0] - c[0]) + c2 * (b[0] - a[0])) / d,
+  ];
+}
