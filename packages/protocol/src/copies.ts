@@ -1,21 +1,31 @@
-// Lists and maps that grow with the log. Copying them for every event takes minutes for a long one; so a fold of many
-// events copies each of them once and then changes its own copy. What came from outside is never touched.
+// The lists and maps that grow with the log. Copying them for every event of a long log takes minutes, so a fold copies
+// each of them once and then changes its own copy in place. What came from outside is never touched.
+import type { ThreadItem } from "./state.js";
+import { Timeline } from "./timeline.js";
 
 export class Copies {
   readonly #own = new WeakSet<object>();
+  readonly #timelines = new WeakMap<readonly ThreadItem[], Timeline>();
+  readonly #manyEvents: boolean;
 
-  /** The list, to be changed in place: a copy, or the very one if it is ours already. */
-  list<T>(given: readonly T[]): T[] {
-    if (this.#own.has(given)) return given as T[];
-    const copy = given.slice();
-    this.#own.add(copy);
-    return copy;
+  constructor({ manyEvents = false } = {}) {
+    this.#manyEvents = manyEvents;
+  }
+
+  /** The list with one entry more. */
+  added<T>(given: readonly T[] = [], entry: T): T[] {
+    if (!this.#own.has(given)) {
+      given = given.slice();
+      this.#own.add(given);
+    }
+    (given as T[]).push(entry);
+    return given as T[];
   }
 
   /** The map with one entry set. */
-  with<T>(given: Readonly<Record<string, T>>, key: string, value: T): Record<string, T> {
+  with<T>(given: Readonly<Record<string, T>> = {}, key: string, value: T): Record<string, T> {
     const map = this.#map(given);
-    // An assignment to `__proto__` would not make an entry.
+    // Plainly assigned, `__proto__` would not become an entry.
     if (key === "__proto__")
       Object.defineProperty(map, key, { value, writable: true, enumerable: true, configurable: true });
     else map[key] = value;
@@ -27,6 +37,14 @@ export class Copies {
     const map = this.#map(given);
     delete map[key];
     return map;
+  }
+
+  timeline(given: readonly ThreadItem[]): Timeline {
+    const known = this.#timelines.get(given);
+    if (known) return known;
+    const timeline = new Timeline(given.slice(), this.#manyEvents);
+    this.#timelines.set(timeline.items, timeline);
+    return timeline;
   }
 
   #map<T>(given: Readonly<Record<string, T>>): Record<string, T> {

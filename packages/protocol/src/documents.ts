@@ -1,0 +1,344 @@
+// How the state follows a project's documents (the Brief, the layout plan, the simulation setups), its panel builds and
+// order files; and whether what a chat turn did to the design still stands.
+import { Copies } from "./copies.js";
+import type { ChangeOp, DocChange, DocSource, FabOutput, HubEvent } from "./events.js";
+import {
+  type BriefCard,
+  type ById,
+  type DocTurn,
+  entryOf,
+  type FabBuild,
+  type HubState,
+  type LayoutCard,
+  noBrief,
+  noLayout,
+  noSim,
+  type ProjectState,
+  type SimCard,
+  type ThreadState,
+  type TurnChange,
+  updateProject,
+  updateThread,
+} from "./state.js";
+
+/** Revisions that a card keeps, and changes that each of them tells. */
+const MAX_LOG = 100;
+const MAX_LABELS = 40;
+
+interface Cards {
+  brief: BriefCard;
+  layout: LayoutCard;
+  sim: SimCard;
+}
+
+/** What tells the documents apart. */
+const DOCUMENTS: {
+  readonly [Kind in keyof Cards]: {
+    start: (at: number) => Cards[Kind];
+    turns: "briefTurns" | "layoutTurns" | "simTurns";
+    words: (change: DocChange) => string;
+    /** Sources of revisions that the hub did not write itself. */
+    foreign: readonly DocSource[];
+  };
+} = {
+  brief: { start: noBrief, turns: "briefTurns", words: changeWords, foreign: ["outside", "migrate"] },
+  layout: { start: noLayout, turns: "layoutTurns", words: layoutChangeWords, foreign: ["outside"] },
+  sim: { start: noSim, turns: "simTurns", words: simWords, foreign: ["outside"] },
+};
+
+export function foldBrief(state: HubState, event: HubEvent<"BriefChanged">, copies = new Copies()): HubState {
+  return foldRevision(state, event, "brief", { counts: event.counts }, copies);
+}
+
+export function foldLayout(state: HubState, event: HubEvent<"LayoutChanged">, copies = new Copies()): HubState {
+  return foldRevision(state, event, "layout", { summary: event.summary }, copies);
+}
+
+export function foldSim(state: HubState, event: HubEvent<"SimChanged">, copies = new Copies()): HubState {
+  return foldRevision(state, event, "sim", {}, copies);
+}
+
+/** Changes a document's card; its first event makes the card. */
+export function updateCard<Kind extends keyof Cards>(
+  state: HubState,
+  event: { projectId: string; at: number },
+  kind: Kind,
+  change: (card: Cards[Kind]) => Cards[Kind],
+  copies = new Copies(),
+): HubState {
+  return updateProject(
+    state,
+    event.projectId,
+    (project) => {
+      const card = (project[kind] as Cards[Kind] | undefined) ?? DOCUMENTS[kind].start(event.at);
+      return { ...project, [kind]: change(card) };
+    },
+    copies,
+  );
+}
+
+type Revision = HubEvent<"BriefChanged" | "LayoutChanged" | "SimChanged">;
+
+function foldRevision<Kind extends keyof Cards>(
+  state: HubState,
+  event: Revision,
+  kind: Kind,
+  progress: Partial<Cards[Kind]>,
+  copies: Copies,
+): HubState {
+  const { words, foreign, turns } = DOCUMENTS[kind];
+  const { rev, at, by, threadId, source, before, after, changes } = event;
+  const ours = !foreign.includes(source);
+  const found = source === "outside" && before !== null && changes.length > 0;
+  const entry = { rev, at, by, threadId, source, after, labels: changes.slice(0, MAX_LABELS).map(words) };
+  const next = updateCard(
+    state,
+    event,
+    kind,
+    (card) => ({
+      ...card,
+      ...progress,
+      rev,
+      head: after ?? card.head,
+      at,
+      invalid: null,
+      mdEdited: ours ? null : card.mdEdited,
+      outside: found ? { rev, before, at } : ours ? null : card.outside,
+      log: [...card.log, entry].slice(-MAX_LOG),
+    }),
+    copies,
+  );
+
+  const inTurn = (
+    turn: { threadId: string; turnId: string },
+    change: (known: DocTurn | undefined) => DocTurn | undefined,
+  ) =>
+    updateThread(
+      next,
+      turn.threadId,
+      at,
+      (thread) => {
+        const changed = change(entryOf(thread[turns], turn.turnId));
+        return changed ? { ...thread, [turns]: copies.with(thread[turns], turn.turnId, changed) } : thread;
+      },
+      copies,
+    );
+
+  const turn = threadId && event.turnId ? { threadId, turnId: event.turnId } : null;
+  if (source === "edit" && turn) return inTurn(turn, (known) => editedTurn(known, event));
+  if (source === "undo" && event.undo) {
+    const undone = !event.undo.redo;
+    return inTurn(event.undo, (known) => known && { ...known, undone });
+  }
+  if (source === "accept" && turn && kind === "brief")
+    return inTurn(turn, (known) => known && { ...known, accepted: true });
+  return next;
+}
+
+function editedTurn(known: DocTurn | undefined, event: Revision): DocTurn {
+  const turn = known ?? { items: {}, undone: false, accepted: false };
+  const items = mergeChanges(turn.items, event.changes, event.before, event.after);
+  if (event.type !== "BriefChanged") return { ...turn, items };
+  const touched = new Set(event.changes.map((change) => change.id));
+  const questions = [...(turn.questions ?? []).filter((id) => !touched.has(id)), ...(event.personQuestions ?? [])];
+  return questions.length > 0 || turn.questions ? { ...turn, items, questions } : { ...turn, items };
+}
+
+/**
+ * Adds one more revision to what a turn changed in a document, so that each item tells its way from before the turn's
+ * first change to after its latest.
+ */
+export function mergeChanges(
+  items: ById<TurnChange>,
+  changes: readonly DocChange[],
+  before: string | null,
+  after: string | null,
+): ById<TurnChange> {
+  const merged = new Map(Object.entries(items));
+  for (const { kind, id, op, label } of changes) {
+    const key = `${kind}:${id}`;
+    const had = merged.get(key);
+    if (!had) merged.set(key, { kind, id, op, label, from: before, to: after });
+    else if (had.op === "added" && op === "removed") merged.delete(key);
+    else merged.set(key, { ...had, op: mergedOp(had.op, op), label: op === "removed" ? had.label : label, to: after });
+  }
+  return Object.fromEntries(merged);
+}
+
+function mergedOp(had: ChangeOp, op: ChangeOp): ChangeOp {
+  if (had === "added" && op === "changed") return "added";
+  if (had === "removed" && op === "added") return "changed";
+  return op;
+}
+
+/** A change to the Brief in words: "REQ-2 added", "DEC-1 accepted", "Summary edited". */
+export function changeWords({ id, op, status }: DocChange): string {
+  return `${id === "summary" ? "Summary" : id} ${op === "changed" ? status || "edited" : op}`;
+}
+
+export function layoutChangeWords({ id, op }: DocChange): string {
+  return `${id} ${op === "changed" ? "edited" : op}`;
+}
+
+export function simWords({ id, label, op }: DocChange): string {
+  return `${id} ${label} ${op}`;
+}
+
+/** Shows panel builds and order files in the chats, once the project's own panel record is up to date. */
+export function foldFabCard(
+  state: HubState,
+  event: HubEvent<"PanelBuilt" | "PanelSaved" | "FabOutputsWritten">,
+  copies = new Copies(),
+): HubState {
+  if (event.type === "PanelSaved") return savePanelCards(state, event, copies);
+  if (!event.threadId) return state;
+  const savedPanel = entryOf(state.projects, event.projectId)?.panel?.saved;
+  return updateThread(
+    state,
+    event.threadId,
+    event.at,
+    (thread) => {
+      const timeline = copies.timeline(thread.items);
+      const { items } = timeline;
+      const addCard = (build: FabBuild | null, outputs: FabOutput[]) => {
+        const saved = build && build.id === savedPanel ? [] : null;
+        timeline.add({ kind: "fab", id: `fab-${event.seq}`, build, saved, outputs, at: event.at });
+      };
+
+      if (event.type === "PanelBuilt") {
+        const build = panelBuild(event);
+        const last = items.at(-1);
+        if (last?.kind === "fab" && last.build?.id === build.id) items[items.length - 1] = { ...last, build };
+        else addCard(build, []);
+      } else {
+        const output = fabOutput(event);
+        const buildId = event.target === "panel" ? (event.buildId ?? null) : null;
+        const joins = event.target === "board" || buildId !== null;
+        const place = joins ? timeline.findLast("fab", (card) => (card.build?.id ?? null) === buildId) : -1;
+        const card = items[place];
+        if (card?.kind === "fab") {
+          const others = card.outputs.filter((old) => old.target !== output.target || old.folder !== output.folder);
+          items[place] = { ...card, outputs: [...others, output] };
+        } else addCard(buildId === null ? null : unseenBuild(buildId), [output]);
+      }
+      return { ...thread, items };
+    },
+    copies,
+  );
+}
+
+/** A saved panel marks its build's cards in all chats of the project. That is no news from those chats. */
+function savePanelCards(state: HubState, event: HubEvent<"PanelSaved">, copies: Copies): HubState {
+  let { threads } = state;
+  for (const thread of Object.values(threads)) {
+    if (thread.projectId !== event.projectId) continue;
+    if (!thread.items.some((item) => item.kind === "fab" && item.build?.id === event.buildId)) continue;
+    const timeline = copies.timeline(thread.items);
+    timeline.change("fab", (card) => (card.build?.id === event.buildId ? { ...card, saved: event.files } : card));
+    threads = copies.with(threads, thread.id, { ...thread, items: timeline.items });
+  }
+  return threads === state.threads ? state : { ...state, threads };
+}
+
+const panelBuild = (event: HubEvent<"PanelBuilt">): FabBuild => ({
+  id: event.buildId,
+  ok: event.ok,
+  boards: event.boards,
+  width: event.width ?? null,
+  height: event.height ?? null,
+  errors: event.errors,
+  warnings: event.warnings,
+  infos: event.infos ?? null,
+  preview: event.preview ?? event.ok,
+});
+
+/** The build of order files whose making this chat did not see. */
+const unseenBuild = (id: string): FabBuild => ({
+  id,
+  ok: true,
+  boards: null,
+  width: null,
+  height: null,
+  errors: null,
+  warnings: null,
+  infos: null,
+  preview: true,
+});
+
+const fabOutput = ({
+  target,
+  folder,
+  files,
+  preview,
+  errors,
+  warnings,
+  infos,
+}: HubEvent<"FabOutputsWritten">): FabOutput => ({
+  target,
+  folder,
+  files,
+  preview,
+  errors: errors ?? null,
+  warnings: warnings ?? null,
+  infos: infos ?? null,
+});
+
+/** The version that a Redo goes back to, and the one that it takes out. */
+export interface Redo {
+  commit: string;
+  after: string | null;
+}
+
+/** Whether the change from `before` to `after` was taken out by an Undo that still stands. */
+export function undoneBy(project: ProjectState, before: string, after: string): { redo: Redo | null } | null {
+  const { restores } = project;
+  const place = restores.findLastIndex((restore) => restore.undid === after && restore.to === before);
+  const undo = restores[place];
+  if (!undo) return null;
+  if (!undo.before || !undo.after) return { redo: null };
+  const redone = restores.some((later, i) => i > place && later.undid === undo.after && later.to === undo.before);
+  return redone ? null : { redo: { commit: undo.before, after: undo.after } };
+}
+
+export interface TurnPlace {
+  place: "in-place" | "undone";
+  redo: Redo | null;
+}
+
+/**
+ * Whether the design still holds what an ended turn did to it; null for a turn that recorded nothing. `endedAt` is the
+ * time of its "turn-end" item.
+ */
+export function turnPlace(
+  project: ProjectState,
+  thread: ThreadState,
+  turnId: string,
+  endedAt: number,
+): TurnPlace | null {
+  const turn = entryOf(thread.turns, turnId);
+  const end = turn?.steps.at(-1);
+  if (!turn?.base || !end) return null;
+  const undone = undoneBy(project, turn.base, end);
+  if (undone) return { place: "undone", redo: undone.redo };
+
+  // The whole design may have been put back to where the turn began.
+  const endTree = thread.steps.find((step) => step.commit === end)?.tree;
+  if (turn.baseTree && endTree && project.tree) {
+    if (project.tree !== turn.baseTree || project.tree === endTree) return IN_PLACE;
+    return undoneThrough(
+      project.restores.findLast(
+        (restore) => restore.at > endedAt && !restore.undid && restore.before && restore.afterTree === turn.baseTree,
+      ),
+    );
+  }
+  // Old logs tell no trees.
+  const last = project.restores.at(-1);
+  const latestTurn = thread.items.findLast((item) => item.kind === "turn-end")?.turnId;
+  const back = last && last.at > endedAt && !last.undid && last.to === turn.base && latestTurn === turnId;
+  return undoneThrough(back ? last : undefined);
+}
+
+const IN_PLACE: TurnPlace = { place: "in-place", redo: null };
+
+const undoneThrough = (restore: { before: string | null; after: string | null } | undefined): TurnPlace =>
+  restore?.before ? { place: "undone", redo: { commit: restore.before, after: restore.after } } : IN_PLACE;

@@ -1,0 +1,543 @@
+// The state after an event. The hub and every client fold the same events with this code, so they hold the same state:
+// it reads nothing but its arguments. It does not check events either. A chat or project that an event names but that
+// does not exist is passed over. Where a field is read with care though its type promises it, older logs lack it.
+import { Copies } from "./copies.js";
+import { foldBrief, foldFabCard, foldLayout, foldSim, updateCard } from "./documents.js";
+import type { BeforeAfter, BoardCheckCounts, HubEvent, TurnUsage } from "./events.js";
+import {
+  type CommentRecord,
+  type DesignTurnCounts,
+  type DraftState,
+  emptyState,
+  entryOf,
+  type HubState,
+  noUsage,
+  type ProjectState,
+  type ThreadItem,
+  type ThreadState,
+  type UsageTotals,
+  updateProject,
+  updateThread,
+} from "./state.js";
+
+export const fold = (state: HubState, event: HubEvent): HubState => foldInto(state, event, new Copies());
+
+/** Folds a whole log. Much quicker than one event after another, and just the same in the end. */
+export function foldAll(events: readonly HubEvent[], start: HubState = emptyState()): HubState {
+  const copies = new Copies({ manyEvents: true });
+  return events.reduce((state, event) => foldInto(state, event, copies), start);
+}
+
+function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
+  const state = { ...old, seq: event.seq };
+  const { seq, at } = event;
+  const inThread = (threadId: string | null, change: (thread: ThreadState) => ThreadState) =>
+    threadId ? updateThread(state, threadId, at, change, copies) : state;
+  const inProject = (projectId: string, change: (project: ProjectState) => ProjectState) =>
+    updateProject(state, projectId, change, copies);
+  const withItem = (thread: ThreadState, item: ThreadItem): ThreadState => {
+    const timeline = copies.timeline(thread.items);
+    timeline.add(item);
+    return { ...thread, items: timeline.items };
+  };
+
+  switch (event.type) {
+    case "ProjectAdded": {
+      const { projectId: id, name, root } = event;
+      const project = { id, name, root, checkpoints: [], restores: [], comments: [], tree: null, historyError: null };
+      return { ...state, projects: copies.with(state.projects, id, project) };
+    }
+    case "ProjectRemoved":
+      return { ...state, projects: copies.without(state.projects, event.projectId) };
+    case "ProjectMoved":
+      return inProject(event.projectId, (project) => ({ ...project, root: event.root }));
+
+    case "ThreadCreated": {
+      const thread: ThreadState = {
+        id: event.threadId,
+        projectId: event.projectId,
+        title: event.title,
+        harness: event.harness,
+        sessionId: null,
+        runningTurn: null,
+        mode: event.mode ?? "direct",
+        ...(event.anchor && { anchor: event.anchor }),
+        draft: null,
+        items: [],
+        steps: [],
+        turns: {},
+        usage: noUsage(),
+        createdAt: at,
+        updatedAt: at,
+      };
+      return { ...state, threads: copies.with(state.threads, thread.id, thread) };
+    }
+    case "ThreadRenamed":
+      return inThread(event.threadId, (thread) => ({ ...thread, title: event.title }));
+    case "ThreadModeSet":
+      return inThread(event.threadId, (thread) => ({
+        ...thread,
+        mode: event.mode,
+        draft: thread.draft && withoutHeld(thread.draft),
+      }));
+    case "ThreadModelSet":
+      return inThread(event.threadId, (thread) => ({ ...thread, model: event.model }));
+    case "SessionBound":
+      return inThread(event.threadId, (thread) => {
+        // A new session counts its costs from zero.
+        const renewed = thread.sessionId !== null && thread.sessionId !== event.sessionId;
+        const usage = renewed ? { ...thread.usage, reported: null } : thread.usage;
+        return { ...thread, sessionId: event.sessionId, usage };
+      });
+
+    case "MessageQueued":
+      return inThread(event.threadId, (thread) => {
+        const { messageId: id, text, context, mode, label } = event;
+        const message = {
+          id,
+          text,
+          ...(context && { context }),
+          ...(mode && { mode }),
+          ...(label && { label }),
+          held: false,
+          at,
+        };
+        return { ...thread, queued: [...(thread.queued ?? []), message] };
+      });
+    case "MessageUnqueued":
+      return inThread(event.threadId, (thread) => ({
+        ...thread,
+        queued: (thread.queued ?? []).filter((message) => message.id !== event.messageId),
+      }));
+    case "QueueHeld":
+      return inThread(event.threadId, (thread) => ({
+        ...thread,
+        queued: (thread.queued ?? []).map((message) => ({ ...message, held: true })),
+      }));
+    case "MessageAdded":
+      return inThread(event.threadId, (thread) => {
+        const { messageId: id, role, text, context, mode, starts, label } = event;
+        const timeline = copies.timeline(thread.items);
+        if (role === "user" && starts && mode && mode !== "plan")
+          timeline.change("next-steps", (card) =>
+            card.id === starts && card.started === null ? { ...card, started: mode } : card,
+          );
+        timeline.add({
+          kind: "message",
+          id,
+          role,
+          text,
+          ...(context && { context }),
+          ...(mode && { mode }),
+          ...(label && { label }),
+          at,
+        });
+        return { ...thread, items: timeline.items };
+      });
+    case "TurnStarted":
+      return inThread(event.threadId, (thread) => ({ ...thread, runningTurn: event.turnId, runningSince: at }));
+    case "TurnBaseRecorded":
+      return inThread(event.threadId, (thread) => {
+        const { turnId, commit: base, tree } = event;
+        const turn = { base, steps: [], ...(tree !== undefined && { baseTree: tree }) };
+        return { ...thread, turns: copies.with(thread.turns, turnId, turn) };
+      });
+    case "TurnEnded":
+      return inThread(event.threadId, (thread) => {
+        const { turnId, status, error, limit } = event;
+        const timeline = copies.timeline(thread.items);
+        timeline.stopTools();
+        timeline.add({ kind: "turn-end", turnId, status, ...(error && { error }), ...(limit && { limit }), at });
+        const idle = thread.runningTurn === turnId && { runningTurn: null, runningSince: null };
+        return { ...thread, ...idle, items: timeline.items };
+      });
+
+    case "ToolStarted":
+      return inThread(event.threadId, (thread) => {
+        const { toolId: id, name, input, doing } = event;
+        return withItem(thread, { kind: "tool", id, name, input, state: "running", ...(doing && { doing }), at });
+      });
+    case "ToolEnded":
+      return inThread(event.threadId, (thread) => {
+        const timeline = copies.timeline(thread.items);
+        timeline.endTools(event.toolId, event.ok, event.reason);
+        return { ...thread, items: timeline.items };
+      });
+    case "UsageRecorded":
+      return inThread(event.threadId, (thread) => ({ ...thread, usage: addUsage(thread.usage, event.usage) }));
+    case "TodosUpdated":
+      return inThread(event.threadId, (thread) => {
+        const { items, turnId } = event;
+        const todoTurns = turnId && { todoTurns: copies.with(thread.todoTurns, turnId, items) };
+        return { ...thread, todos: { items, turnId, at }, ...todoTurns };
+      });
+    case "AgentPointed":
+      return inThread(event.threadId, (thread) =>
+        withItem(thread, { kind: "pointer", targets: event.targets, caption: event.caption, at }),
+      );
+    case "NextStepsProposed":
+      return inThread(event.threadId, (thread) =>
+        withItem(thread, {
+          kind: "next-steps",
+          id: `steps-${seq}`,
+          turnId: event.turnId,
+          summary: event.summary,
+          steps: event.steps,
+          assumptions: event.assumptions ?? [],
+          mode: event.mode,
+          blockers: event.blockers,
+          started: null,
+          at,
+        }),
+      );
+    case "GateNotice":
+      return inThread(event.threadId, (thread) =>
+        withItem(thread, { kind: "notice", tone: event.kind, text: event.text, files: event.files, at }),
+      );
+
+    case "StepRecorded": {
+      const { threadId, step, counts } = event;
+      const thread = entryOf(state.threads, threadId);
+      if (!thread) return state;
+      const next = inThread(threadId, (thread) => {
+        const { runningTurn, turns } = thread;
+        const turn = runningTurn && entryOf(turns, runningTurn);
+        const steps = turn && copies.added(turn.steps, step.commit);
+        return {
+          ...countChecks(thread, counts, copies),
+          steps: copies.added(thread.steps, step),
+          turns: steps ? copies.with(turns, runningTurn, { ...turn, steps }) : turns,
+        };
+      });
+      return updateProject(
+        next,
+        thread.projectId,
+        (project) => ({
+          ...project,
+          tree: step.tree || project.tree,
+          historyError: project.historyError?.threadId === threadId ? null : project.historyError,
+        }),
+        copies,
+      );
+    }
+    case "HistoryFailed":
+      return inProject(event.projectId, (project) => ({
+        ...project,
+        historyError: { error: event.error, threadId: event.threadId, at },
+      }));
+    case "DesignObserved":
+      return inProject(event.projectId, (project) => ({ ...project, tree: event.tree }));
+    case "DesignRestored":
+      return inProject(event.projectId, (project) => {
+        const { to, before, after, files, threadId, beforeTree, afterTree, undo, undid } = event;
+        const restore = {
+          to,
+          before,
+          after,
+          files,
+          threadId,
+          at,
+          beforeTree: beforeTree ?? null,
+          afterTree: afterTree ?? null,
+          undo: undo === true,
+          ...(undid && { undid }),
+        };
+        return {
+          ...project,
+          restores: copies.added(project.restores, restore),
+          tree: afterTree === undefined ? project.tree : afterTree,
+          historyError: null,
+        };
+      });
+    case "CheckpointCreated":
+      return inProject(event.projectId, (project) => {
+        const { checkpointId: id, name, commit, brief, layout } = event;
+        const checkpoint = {
+          id,
+          name,
+          commit,
+          at,
+          ...(brief !== undefined && { brief }),
+          ...(layout !== undefined && { layout }),
+        };
+        return {
+          ...project,
+          checkpoints: [...project.checkpoints.filter((known) => known.id !== id), checkpoint],
+          historyError: project.historyError?.threadId === null ? null : project.historyError,
+        };
+      });
+    case "CheckpointRemoved":
+      return inProject(event.projectId, (project) => ({
+        ...project,
+        checkpoints: project.checkpoints.filter((checkpoint) => checkpoint.id !== event.checkpointId),
+      }));
+
+    case "DesignEdited":
+      return inThread(event.threadId, (thread) => {
+        const board = event.files.some(isBoard);
+        const edited = countDesign(thread, copies, (turn) => ({
+          ...turn,
+          changes: turn.changes + 1,
+          board: turn.board || board,
+          stale: turn.stale || (board && event.checked !== true),
+        }));
+        return countChecks(edited, event.counts, copies);
+      });
+    case "PcbEdited":
+      return inThread(event.threadId, (thread) =>
+        withItem(countChecks(thread, event.counts, copies), {
+          kind: "pcb-step",
+          id: `pcb-${seq}`,
+          turnId: event.turnId,
+          ops: event.ops,
+          readback: event.readback,
+          drc: event.drc,
+          summary: event.summary,
+          kicad: event.kicad,
+          inDraft: event.inDraft,
+          projectId: event.projectId,
+          step: event.step ?? null,
+          at,
+        }),
+      );
+    case "DesignApplied": {
+      const { label, before, after } = event;
+      if (!before) return state;
+      return inProject(event.projectId, (project) => ({
+        ...project,
+        applies: copies.added(project.applies, { label, before, ...(after && { after }), at }),
+      }));
+    }
+    case "PartMade":
+      return inThread(event.threadId, (thread) => {
+        const { partId, name, footprint, checks, summary } = event;
+        return withItem(thread, { kind: "part", partId, name, footprint, checks, summary, saved: null, at });
+      });
+    case "PartSaved":
+      return inThread(event.threadId, (thread) => {
+        const { partId, symbol, footprint, inDraft } = event;
+        const timeline = copies.timeline(thread.items);
+        timeline.change("part", (part) =>
+          part.partId === partId ? { ...part, saved: { symbol, footprint, inDraft } } : part,
+        );
+        return { ...thread, items: timeline.items };
+      });
+    case "PartSwapped": {
+      const { swap, files, inDraft, before, after } = event;
+      if (event.threadId)
+        return inThread(event.threadId, (thread) =>
+          withItem(countChecks(thread, event.counts, copies), { kind: "swap", swap, files, inDraft, at }),
+        );
+      if (!before) return state;
+      return inProject(event.projectId, (project) => ({
+        ...project,
+        swaps: copies.added(project.swaps, { ref: swap.ref, to: swap.to, before, ...(after && { after }), at }),
+      }));
+    }
+
+    case "DraftChanged":
+      return inThread(event.threadId, (thread) => {
+        const { base, head, files, summary, held } = event;
+        const board = files.some((file) => isBoard(file.path));
+        const counted = countDesign(thread, copies, (turn) => ({
+          ...turn,
+          changes: turn.changes + 1,
+          board: turn.board || board,
+        }));
+        const old = thread.draft;
+        const draft: DraftState = {
+          base,
+          head,
+          files,
+          summary,
+          note: old?.note ?? null,
+          at,
+          ...(held && { held: { files: held, blocked: old?.held?.blocked ?? null } }),
+        };
+        return { ...counted, draft };
+      });
+    case "DraftBlocked":
+      return inThread(event.threadId, (thread) => {
+        const { draft } = thread;
+        if (!draft?.held) return thread;
+        return { ...thread, draft: { ...draft, held: { ...draft.held, blocked: event.reason } } };
+      });
+    case "DraftNoted":
+      return inThread(event.threadId, (thread) => ({
+        ...thread,
+        draft: thread.draft && { ...thread.draft, note: event.note },
+      }));
+    case "DraftClosed": {
+      const { threadId, outcome, files, before, step, held } = event;
+      const thread = entryOf(state.threads, threadId);
+      if (!thread) return state;
+      const next = inThread(threadId, (thread) => {
+        const timeline = copies.timeline(thread.items);
+        timeline.change("swap", (swap) => (swap.inDraft && !swap.closed ? { ...swap, closed: outcome } : swap));
+        timeline.add({ kind: "draft", outcome, files, before, step, ...(held && { held }), at });
+        return { ...thread, draft: null, items: timeline.items };
+      });
+      return updateProject(
+        next,
+        thread.projectId,
+        (project) => ({ ...project, comments: closeComments(project.comments, threadId, outcome === "approved") }),
+        copies,
+      );
+    }
+
+    case "CommentAdded":
+      return inProject(event.projectId, (project) => {
+        const { commentId: id, anchor, text, author, draft } = event;
+        const comment = { id, anchor, text, author, at, draft: draft ?? null, resolved: null };
+        return { ...project, comments: copies.added(project.comments, comment) };
+      });
+    case "CommentResolved":
+      return inProject(event.projectId, (project) => {
+        const { commentId, by, note, draft } = event;
+        const resolved = event.resolved ? { by, note, at, draft: draft ?? null } : null;
+        return {
+          ...project,
+          comments: project.comments.map((comment) => (comment.id === commentId ? { ...comment, resolved } : comment)),
+        };
+      });
+    case "CommentRemoved":
+      return inProject(event.projectId, (project) => ({
+        ...project,
+        comments: project.comments.filter((comment) => comment.id !== event.commentId),
+      }));
+
+    case "BriefChanged":
+      return foldBrief(state, event, copies);
+    case "LayoutChanged":
+      return foldLayout(state, event, copies);
+    case "SimChanged":
+      return foldSim(state, event, copies);
+    case "BriefUnreadable":
+    case "LayoutUnreadable":
+    case "SimUnreadable": {
+      const invalid = { error: event.error, line: event.line, at };
+      return updateCard(state, event, documentOf(event.type), (card) => ({ ...card, invalid }), copies);
+    }
+    case "BriefMarkdownEdited":
+    case "LayoutMarkdownEdited":
+    case "SimMarkdownEdited": {
+      const mdEdited = { commit: event.commit, at };
+      return updateCard(state, event, documentOf(event.type), (card) => ({ ...card, mdEdited }), copies);
+    }
+    case "LayoutPhaseProposed":
+      return state;
+
+    case "SimRan": {
+      const { threadId, turnId, projectId, benchId, benchName, run } = event;
+      const next = updateCard(
+        state,
+        event,
+        "sim",
+        (card) => ({ ...card, runs: copies.with(card.runs, benchId, run) }),
+        copies,
+      );
+      if (!threadId) return next;
+      return updateThread(
+        next,
+        threadId,
+        at,
+        (thread) => withItem(thread, { kind: "sim", id: `sim-${seq}`, turnId, projectId, benchId, benchName, run, at }),
+        copies,
+      );
+    }
+    case "ThermalRan":
+      return inThread(event.threadId, (thread) => {
+        const { turnId, projectId, run } = event;
+        return withItem(thread, { kind: "thermal", id: `thermal-${seq}`, turnId, projectId, run, at });
+      });
+    case "EmRan":
+      return inThread(event.threadId, (thread) => {
+        const { turnId, projectId, setupId, card } = event;
+        return withItem(thread, { kind: "rf", id: `rf-${seq}`, turnId, projectId, setupId, card, at });
+      });
+    case "PanelBuilt": {
+      const next = inProject(event.projectId, (project) => ({
+        ...project,
+        panel: { build: event.buildId, saved: project.panel?.saved ?? null, at },
+      }));
+      return foldFabCard(next, event, copies);
+    }
+    case "PanelSaved": {
+      const next = inProject(event.projectId, (project) => ({
+        ...project,
+        panel: { build: project.panel?.build ?? event.buildId, saved: event.buildId, at },
+      }));
+      return foldFabCard(next, event, copies);
+    }
+    case "FabOutputsWritten":
+      return foldFabCard(state, event, copies);
+
+    default:
+      // A newer hub's event: nothing to us. Every type of our own has its case above, or this does not compile.
+      event satisfies never;
+      return state;
+  }
+}
+
+const isBoard = (path: string): boolean => path.endsWith(".kicad_pcb");
+
+const documentOf = (type: `${"Brief" | "Layout" | "Sim"}${string}`): "brief" | "layout" | "sim" =>
+  type.startsWith("Brief") ? "brief" : type.startsWith("Layout") ? "layout" : "sim";
+
+function withoutHeld({ held: _, ...draft }: DraftState): DraftState {
+  return draft;
+}
+
+/** Counts what the running turn does to the design; between turns there is nothing to count for. */
+function countDesign(
+  thread: ThreadState,
+  copies: Copies,
+  change: (turn: DesignTurnCounts) => DesignTurnCounts,
+): ThreadState {
+  const { runningTurn, designTurns } = thread;
+  if (!runningTurn) return thread;
+  const turn = entryOf(designTurns, runningTurn) ?? { changes: 0, board: false, drc: null, open: null, stale: false };
+  return { ...thread, designTurns: copies.with(designTurns, runningTurn, change(turn)) };
+}
+
+function countChecks(thread: ThreadState, counts: BoardCheckCounts | undefined, copies: Copies): ThreadState {
+  if (!counts) return thread;
+  const since = (first: BeforeAfter | null, now: BeforeAfter): BeforeAfter => [first ? first[0] : now[0], now[1]];
+  return countDesign(thread, copies, (turn) => ({
+    ...turn,
+    drc: since(turn.drc, counts.drc),
+    open: since(turn.open, counts.open),
+    stale: false,
+  }));
+}
+
+function addUsage(sum: UsageTotals, usage: TurnUsage): UsageTotals {
+  // Some agents report the cost of the whole session so far, some that of the turn: a figure below the last one can
+  // only be a new count.
+  const total = usage.costUsd ?? null;
+  const before = sum.reported;
+  const cost = total !== null && before !== null && total >= before ? total - before : total;
+  return {
+    turns: sum.turns + 1,
+    input: sum.input + usage.input,
+    output: sum.output + usage.output,
+    cacheRead: sum.cacheRead + usage.cacheRead,
+    cacheWrite: sum.cacheWrite + usage.cacheWrite,
+    costUsd: cost === null ? sum.costUsd : (sum.costUsd ?? 0) + cost,
+    reported: total ?? before,
+    last: { ...usage, costUsd: cost },
+  };
+}
+
+/** What was said about a chat's pending changes goes with them, or stays as said about the design. */
+function closeComments(comments: readonly CommentRecord[], threadId: string, approved: boolean): CommentRecord[] {
+  return comments
+    .filter((comment) => approved || comment.draft !== threadId)
+    .map((comment) => {
+      const draft = comment.draft === threadId ? null : comment.draft;
+      const ours = comment.resolved?.draft === threadId;
+      const resolved =
+        ours && comment.resolved ? (approved ? { ...comment.resolved, draft: null } : null) : comment.resolved;
+      return { ...comment, draft, resolved };
+    });
+}
