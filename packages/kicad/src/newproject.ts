@@ -1,0 +1,108 @@
+// The files of a new, empty KiCad project. KiCad adds every setting that is missing with its default.
+
+import { format, type KicadExpr, L, num, str } from "./format.js";
+import { formatJson } from "./jsonsplice.js";
+import { FORMATS } from "./versions.js";
+
+export interface NewProjectOptions {
+  /** The KiCad whose format is written. */
+  format: 9 | 10;
+  /** For the title block. */
+  title: string;
+  /** For the title block: year-month-day. */
+  date?: string | undefined;
+  /** How many copper layers the board has. */
+  layers: number;
+  /** The root sheet's, which the project file names too. */
+  uuid: string;
+}
+
+/** Number, name and the name people see; in the order KiCad lists them, which is not that of the numbers. */
+const USER_LAYERS: readonly [number: number, name: string, shown?: string][] = [
+  [9, "F.Adhes", "F.Adhesive"],
+  [11, "B.Adhes", "B.Adhesive"],
+  [13, "F.Paste"],
+  [15, "B.Paste"],
+  [5, "F.SilkS", "F.Silkscreen"],
+  [7, "B.SilkS", "B.Silkscreen"],
+  [1, "F.Mask"],
+  [3, "B.Mask"],
+  [17, "Dwgs.User", "User.Drawings"],
+  [19, "Cmts.User", "User.Comments"],
+  [21, "Eco1.User", "User.Eco1"],
+  [23, "Eco2.User", "User.Eco2"],
+  [25, "Edge.Cuts"],
+  [27, "Margin"],
+  [31, "F.CrtYd", "F.Courtyard"],
+  [29, "B.CrtYd", "B.Courtyard"],
+  [35, "F.Fab"],
+  [33, "B.Fab"],
+];
+
+/** Front, inner layers, back. */
+export function newCopperLayers(count: number): { number: number; name: string }[] {
+  const inner = Array.from({ length: Math.max(0, count - 2) }, (_, i) => ({
+    number: 2 * i + 4,
+    name: `In${i + 1}.Cu`,
+  }));
+  return [{ number: 0, name: "F.Cu" }, ...inner, { number: 2, name: "B.Cu" }];
+}
+
+function header(version: number, generator: string, kicad: number): KicadExpr[] {
+  return [L("version", num(version)), L("generator", str(generator)), L("generator_version", str(`${kicad}.0`))];
+}
+
+const titleBlock = ({ title, date }: NewProjectOptions) =>
+  L("title_block", L("title", str(title)), date ? L("date", str(date)) : undefined);
+
+const fileText = (form: KicadExpr) => `${format(form)}\n`;
+
+/** The `.kicad_pro` file. */
+export function newProject(name: string, { uuid }: Pick<NewProjectOptions, "uuid">): string {
+  const project = {
+    meta: { filename: `${name}.kicad_pro`, version: 1 },
+    sheets: [[uuid, "Root"]],
+    text_variables: {},
+  };
+  return `${formatJson(project)}\n`;
+}
+
+/** The root sheet. */
+export function newSchematic(options: NewProjectOptions): string {
+  return fileText(
+    L(
+      "kicad_sch",
+      ...header(FORMATS.schematic[options.format], "eeschema", options.format),
+      L("uuid", str(options.uuid)),
+      L("paper", str("A4")),
+      titleBlock(options),
+      L("lib_symbols"),
+      L("sheet_instances", L("path", str("/"), L("page", str("1")))),
+      L("embedded_fonts", "no"),
+    ),
+  );
+}
+
+/** A board without an outline or any item. */
+export function newBoard(options: NewProjectOptions): string {
+  return fileText(
+    L(
+      "kicad_pcb",
+      ...header(FORMATS.board[options.format], "pcbnew", options.format),
+      L("general", L("thickness", 1.6), L("legacy_teardrops", "no")),
+      L("paper", str("A4")),
+      titleBlock(options),
+      L(
+        "layers",
+        ...newCopperLayers(options.layers).map(({ number, name }) => L(String(number), str(name), "signal")),
+        ...USER_LAYERS.map(([number, name, shown]) =>
+          L(String(number), str(name), "user", shown ? str(shown) : undefined),
+        ),
+      ),
+      L("setup", L("pad_to_mask_clearance", 0), L("allow_soldermask_bridges_in_footprints", "no")),
+      // The unnamed net.
+      options.format === 9 && L("net", 0, str("")),
+      L("embedded_fonts", "no"),
+    ),
+  );
+}
