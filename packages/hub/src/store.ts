@@ -1,0 +1,64 @@
+// The log of everything that happened to projects and chats, in one SQLite file that only ever grows. The hub's state is
+// this log folded. One store writes to a file at a time: it counts the events itself, and a second writer's next append
+// fails on the number.
+import type { EventBody, EventType, HubEvent } from "@gavrovesk/protocol/events";
+import Database from "better-sqlite3";
+
+type Row = [seq: number, at: number, body: string];
+
+export class EventStore {
+  readonly #db: Database.Database;
+  readonly #insert: Database.Statement<[seq: number, at: number, type: string, body: string]>;
+  #lastSeq: number;
+
+  /** Opens the file, or makes it. */
+  constructor(path: string) {
+    this.#db = new Database(path);
+    this.#db.pragma("journal_mode = WAL");
+    this.#db.pragma("synchronous = NORMAL");
+    this.#db.exec(
+      "CREATE TABLE IF NOT EXISTS events (seq INTEGER PRIMARY KEY, at INTEGER NOT NULL, type TEXT NOT NULL, body TEXT NOT NULL)",
+    );
+    this.#insert = this.#db.prepare("INSERT INTO events (seq, at, type, body) VALUES (?, ?, ?, ?)");
+    this.#lastSeq = this.#db.prepare<[], number>("SELECT coalesce(max(seq), 0) FROM events").pluck().get() ?? 0;
+  }
+
+  get lastSeq(): number {
+    return this.#lastSeq;
+  }
+
+  /** Answers the event just as it will be read back. */
+  append<Type extends EventType>(body: EventBody<Type>, at = Date.now()): HubEvent<Type> {
+    const seq = this.#lastSeq + 1;
+    const text = JSON.stringify(body);
+    this.#insert.run(seq, at, body.type, text);
+    this.#lastSeq = seq;
+    return toEvent([seq, at, text]) as HubEvent<Type>;
+  }
+
+  /** The whole log. */
+  all(): HubEvent[] {
+    const rows = this.#db.prepare<[], Row>("SELECT seq, at, body FROM events ORDER BY seq").raw().iterate();
+    return Array.from(rows, toEvent);
+  }
+
+  /** The newest events of one type, oldest first. */
+  latest<Type extends EventType>(type: Type, limit: number): HubEvent<Type>[] {
+    const rows = this.#db
+      .prepare<[string, number], Row>("SELECT seq, at, body FROM events WHERE type = ? ORDER BY seq DESC LIMIT ?")
+      .raw()
+      .all(type, limit);
+    return rows.reverse().map(toEvent) as HubEvent<Type>[];
+  }
+
+  close(): void {
+    this.#db.close();
+  }
+}
+
+function toEvent([seq, at, body]: Row): HubEvent {
+  const event = JSON.parse(body) as HubEvent;
+  event.seq = seq;
+  event.at = at;
+  return event;
+}
