@@ -1,0 +1,222 @@
+// A board as KiCad itself reads it, from its position and GenCAD exports, and the sentences for what that breaks of an
+// edit's promises. No board edit reaches the person's files before this.
+
+import { readFile } from "node:fs/promises";
+import { resolve } from "node:path";
+import { BoardFile } from "@gavrovesk/kicad/board";
+import type { Box } from "@gavrovesk/protocol/kicad/compare";
+import { offThread } from "../offthread.js";
+import { parseCsv } from "./bom.js";
+import { exportText } from "./export.js";
+import { angle180, type BoardRoute, type GencadPart, type Point, parseGencad } from "./gencad.js";
+
+export type { BoardRoute };
+
+export interface FootprintFact extends GencadPart {
+  /** The position is GenCAD's, which has fewer digits than the position file. */
+  coarse?: true;
+}
+
+export interface BoardFacts {
+  footprints: Map<string, FootprintFact>;
+  /** Net names by "REF.PAD"; a pad without a net has none. */
+  padNets: Map<string, string>;
+  /** The box of everything drawn on Edge.Cuts, line widths included; null when nothing is. */
+  outline: Box | null;
+  routes: Map<string, BoardRoute>;
+}
+
+export type BoardExpectation =
+  | { kind: "footprint"; ref: string; footprint: string; at: Readonly<Point>; angle: number; side: "front" | "back" }
+  | { kind: "pad-net"; ref: string; pad: string; net: string | null };
+
+export type RouteExpectation =
+  | { kind: "segment"; net: string; layer: string; from: Readonly<Point>; to: Readonly<Point>; width: number }
+  | { kind: "via"; net: string; at: Readonly<Point>; size: number; drill: number }
+  | {
+      /** Copper that was removed. */
+      kind: "gone";
+      net: string;
+      what: "via" | "segment";
+      /** Absent: any layer. */
+      layer?: string;
+      from: Readonly<Point>;
+      to: Readonly<Point>;
+      /** How many such items the edit itself leaves or makes anew. */
+      left?: number;
+    };
+
+/** Reads a board (relative to a folder, or absolute) through KiCad; fails with a sentence when KiCad can't. */
+export async function boardFacts(cli: string, folder: string, pcb: string): Promise<BoardFacts> {
+  const file = resolve(folder, pcb);
+  const prefix = "gavrovesk-boardfacts-";
+  const [gencad, pos] = await Promise.allSettled([
+    exportText(cli, "GenCAD export", prefix, ["pcb", "export", "gencad"], file),
+    exportText(
+      cli,
+      "Position export",
+      prefix,
+      ["pcb", "export", "pos", "--format", "csv", "--units", "mm", "--side", "both"],
+      file,
+    ),
+  ]);
+  if (gencad.status === "rejected") throw gencad.reason;
+  if (pos.status === "rejected") throw pos.reason;
+  return offThread(import.meta.url, "readFacts", [file, gencad.value, pos.value]);
+}
+
+/** The facts from both exports and the board file, which alone tells library ids as they are. */
+export async function readFacts(file: string, gencadText: string, posText: string): Promise<BoardFacts> {
+  const text = await readFile(file, "utf8").catch(() => "");
+  let board: BoardFile | undefined;
+  try {
+    board = new BoardFile(file, text);
+  } catch {
+    // KiCad read it, so its exports stand by themselves
+  }
+  const ids = board && libraryIds(board);
+  const gencad = parseGencad(gencadText, board?.layers.copper);
+  const positions = parsePos(posText);
+  const footprints = new Map<string, FootprintFact>();
+  for (const [ref, { footprint: shape, ...placed }] of gencad.footprints) {
+    const exact = positions.get(ref);
+    const id = ids ? ids.get(ref) : shapeId(shape, exact?.package);
+    const { x, y, angle, side } = exact ?? placed;
+    footprints.set(ref, { x, y, angle, side, ...(id && { footprint: id }), ...(!exact && { coarse: true as const }) });
+  }
+  for (const [ref, { x, y, angle, side }] of positions)
+    if (!footprints.has(ref)) footprints.set(ref, { x, y, angle, side });
+  // Without an outline KiCad writes the copper's box in its place.
+  const outlined = !board || /\(layer "?Edge\.Cuts"?\)/.test(text);
+  return { footprints, padNets: gencad.padNets, outline: outlined ? gencad.outline : null, routes: gencad.routes };
+}
+
+function libraryIds(board: BoardFile): Map<string, string> {
+  const ids = new Map<string, string>();
+  for (const { reference, libId } of board.footprints())
+    if (reference !== "" && !ids.has(reference)) ids.set(reference, libId);
+  return ids;
+}
+
+/** GenCAD numbers the variants of one footprint; the position file's package has no number, but no library either. */
+function shapeId(shape: string | undefined, name: string | undefined): string | undefined {
+  const colon = shape?.indexOf(":") ?? -1;
+  return shape && name && shape.slice(colon + 1).startsWith(name) ? shape.slice(0, colon + 1) + name : shape;
+}
+
+export interface PartPosition {
+  x: number;
+  y: number;
+  angle: number;
+  side: "front" | "back";
+  package: string;
+}
+
+/** Reads kicad-cli's CSV position file, which counts y upwards. */
+export function parsePos(text: string): Map<string, PartPosition> {
+  const [header = [], ...rows] = parseCsv(text);
+  const positions = new Map<string, PartPosition>();
+  for (const row of rows) {
+    const cell = (name: string) => row[header.indexOf(name)] ?? "";
+    if (cell("Ref") === "") continue;
+    positions.set(cell("Ref"), {
+      x: Number(cell("PosX")),
+      y: -Number(cell("PosY")) || 0,
+      angle: angle180(Number(cell("Rot"))),
+      side: cell("Side") === "bottom" ? "back" : "front",
+      package: cell("Package"),
+    });
+  }
+  return positions;
+}
+
+/** Two lengths are the same within half a micrometre. */
+const SAME = 0.0005;
+
+/**
+ * How far GenCAD's number for a coordinate may lie from it: KiCad 9 writes inches with six significant digits, so from
+ * 254 mm on only every 2.54 µm has a number.
+ */
+export function gencadError(mm: number): number {
+  const inches = Math.abs(mm) / 25.4;
+  return inches === 0 ? 0 : (10 ** (Math.floor(Math.log10(inches)) - 5) / 2) * 25.4;
+}
+
+const sameByGencad = (a: Readonly<Point>, b: Readonly<Point>) =>
+  a.every((mm, i) => Math.abs(mm - b[i]!) <= SAME + gencadError(b[i]!));
+
+/** A sentence for each promise about a footprint or a pad's net that KiCad's reading breaks. */
+export function checkBoardExpect(expectations: readonly BoardExpectation[], facts: BoardFacts): string[] {
+  const broken: string[] = [];
+  for (const expected of expectations) {
+    const { ref } = expected;
+    if (expected.kind === "pad-net") {
+      const net = facts.padNets.get(`${ref}.${expected.pad}`) ?? null;
+      if (net !== expected.net)
+        broken.push(`${ref}.${expected.pad} is on ${net ?? "no net"}, not ${expected.net ?? "no net"}`);
+      continue;
+    }
+    const found = facts.footprints.get(ref);
+    if (!found) {
+      broken.push(`${ref} is not on the board as KiCad reads it`);
+      continue;
+    }
+    const at: Point = [found.x, found.y];
+    const [x, y] = expected.at;
+    if (!(found.coarse ? sameByGencad(at, expected.at) : Math.hypot(found.x - x, found.y - y) <= SAME))
+      broken.push(`${ref} is at (${short(found.x)}, ${short(found.y)}), not (${short(x)}, ${short(y)})`);
+    if (Math.abs(angle180(found.angle - expected.angle)) > 0.001 + 1e-9)
+      broken.push(`${ref} is at ${short(found.angle)}°, not ${short(angle180(expected.angle))}°`);
+    if (found.side !== expected.side) broken.push(`${ref} is on the ${found.side}, not the ${expected.side}`);
+    if (found.footprint !== undefined && !isVariant(found.footprint, expected.footprint))
+      broken.push(`${ref} is ${found.footprint}, not ${expected.footprint}`);
+  }
+  return broken;
+}
+
+const isVariant = (found: string, id: string) =>
+  found === id || (found.startsWith(id) && /^_\d+$/.test(found.slice(id.length)));
+
+/** A sentence for each promise about copper that KiCad's reading breaks. */
+export function checkRoutes(expectations: readonly RouteExpectation[], facts: BoardFacts): string[] {
+  const broken: string[] = [];
+  const differs = (a: number, b: number) => Math.abs(a - b) > SAME;
+  for (const expected of expectations) {
+    const { net } = expected;
+    const { segments, vias } = facts.routes.get(net) ?? { segments: [], vias: [] };
+    const between = (from: Readonly<Point>, to: Readonly<Point>, layer?: string) =>
+      segments.filter(
+        ({ layer: on, a, b }) =>
+          (layer === undefined || on === layer) &&
+          ((sameByGencad(a, from) && sameByGencad(b, to)) || (sameByGencad(a, to) && sameByGencad(b, from))),
+      );
+    if (expected.kind === "segment") {
+      const { from, to, layer, width } = expected;
+      const found = between(from, to, layer);
+      if (found.length === 0)
+        broken.push(`no ${net} segment ${spot(from)} → ${spot(to)} on ${layer} as KiCad reads the board`);
+      else if (found.every((segment) => differs(segment.width, width)))
+        broken.push(`the ${net} segment at ${spot(from)} is ${short(found[0]!.width)} mm wide, not ${short(width)}`);
+    } else if (expected.kind === "via") {
+      const { at, size, drill } = expected;
+      const found = vias.filter((via) => sameByGencad(via.at, at));
+      if (found.length === 0) broken.push(`no ${net} via at ${spot(at)} as KiCad reads the board`);
+      else if (found.every((via) => differs(via.size, size) || differs(via.drill, drill))) {
+        const is = `${short(found[0]!.size)}/${short(found[0]!.drill)}`;
+        broken.push(`the ${net} via at ${spot(at)} is ${is} mm, not ${short(size)}/${short(drill)}`);
+      }
+    } else {
+      const { what, layer, from, to, left = 0 } = expected;
+      const remain =
+        what === "via" ? vias.filter(({ at }) => sameByGencad(at, from)).length : between(from, to, layer).length;
+      const on = layer === undefined ? "" : ` on ${layer}`;
+      if (remain > left)
+        broken.push(`the removed ${net} ${what} at ${spot(from)}${on} is still on the board as KiCad reads it`);
+    }
+  }
+  return broken;
+}
+
+/** Six decimals at most: 1.5, not 1.500000. */
+const short = (value: number) => String(Math.round(value * 1e6) / 1e6 || 0);
+const spot = ([x, y]: Readonly<Point>) => `${short(x)}, ${short(y)}`;

@@ -1,0 +1,339 @@
+// KiCad's own electrical and design rules checks. Each runs once for one state of the files that it reads: its result
+// is kept under a key of their content, in memory and in the hub's home, so that a scratch copy with the same files, or
+// the hub after a restart, has it at once.
+
+import { createHash, type Hash } from "node:crypto";
+import { createReadStream } from "node:fs";
+import { mkdir, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
+import { join, posix } from "node:path";
+import { type Box, type CompareItem, itemsOf } from "@gavrovesk/protocol/kicad/compare";
+import type { CheckReport, Design, Finding, FindingItem, Severity } from "@gavrovesk/protocol/kicad/reports";
+import { atoms, child, children } from "@gavrovesk/protocol/kicad/sexpr";
+import { naturalOrder, plainOrder } from "@gavrovesk/protocol/order";
+import { findCommand } from "../env.js";
+import { kicadOnCopy } from "./export.js";
+import { sheetFiles } from "./project.js";
+import { inScratchFolder } from "./scratch.js";
+import { cliFailure } from "./settings.js";
+
+export type { CheckReport, Finding, FindingItem };
+
+/** Runs the checks that a design has files for. `fresh` runs them even when a result is kept. */
+export async function runChecks(
+  root: string,
+  design: Design,
+  cli: string,
+  options: { fresh?: boolean } = {},
+): Promise<CheckReport> {
+  const { sch, pcb } = design;
+  const fresh = options.fresh ?? false;
+  const checks: Promise<CheckReport>[] = [];
+  if (sch !== null)
+    checks.push(
+      kept(
+        () => ercKey(root, design, cli),
+        fresh,
+        () => runErc(root, sch, cli),
+      ),
+    );
+  if (pcb !== null)
+    checks.push(
+      kept(
+        () => drcKey(root, design, cli),
+        fresh,
+        () => runDrc(root, design, pcb, cli),
+      ),
+    );
+  const reports = await Promise.all(checks);
+  return {
+    findings: reports.flatMap(({ findings }) => findings).sort(byWeight),
+    problems: reports.flatMap(({ problems }) => problems),
+  };
+}
+
+/**
+ * Keeps a DRC report that kicad-cli wrote for the board as it is now, with the options of our own runs, so that the
+ * next check needs none.
+ */
+export async function keepDrcReport(root: string, design: Design, cli: string, report: string): Promise<void> {
+  const findings = drcFindings(JSON.parse(report), design.pcb ?? "");
+  await kept(
+    () => drcKey(root, design, cli),
+    true,
+    async () => ({ findings, problems: [] }),
+  );
+}
+
+const SEVERITIES: readonly Severity[] = ["error", "warning", "info", "exclusion"];
+
+const byWeight = (a: Finding, b: Finding) =>
+  Number(a.excluded) - Number(b.excluded) ||
+  SEVERITIES.indexOf(a.severity) - SEVERITIES.indexOf(b.severity) ||
+  naturalOrder(a.type, b.type);
+
+// ---- KiCad's reports
+
+interface ReportEntry {
+  severity?: string;
+  type?: string;
+  description?: string;
+  excluded?: boolean;
+  items?: { description?: string; uuid?: string; pos?: { x?: number; y?: number } }[];
+}
+
+interface ErcReport {
+  sheets?: { path?: string; violations?: ReportEntry[] }[];
+}
+
+interface DrcReport {
+  violations?: ReportEntry[];
+  unconnected_items?: ReportEntry[];
+  schematic_parity?: ReportEntry[];
+}
+
+function toFinding(entry: ReportEntry, source: Finding["source"], file: string | null): Finding {
+  const position = (value: unknown) => (typeof value === "number" ? value : null);
+  return {
+    source,
+    severity: SEVERITIES.find((severity) => severity === entry.severity) ?? "warning",
+    type: entry.type ?? "",
+    description: entry.description ?? "",
+    excluded: entry.excluded === true,
+    file,
+    items: (entry.items ?? []).map(({ description, uuid, pos }) => ({
+      description: description ?? "",
+      uuid: uuid ?? null,
+      x: position(pos?.x),
+      y: position(pos?.y),
+    })),
+  };
+}
+
+function drcFindings(report: DrcReport, pcb: string): Finding[] {
+  const from = (entries: ReportEntry[] | undefined, source: Finding["source"]) =>
+    (entries ?? []).map((entry) => toFinding(entry, source, pcb));
+  return [
+    ...from(report.violations, "drc"),
+    ...from(report.unconnected_items, "unconnected"),
+    ...from(report.schematic_parity, "parity"),
+  ];
+}
+
+async function runErc(root: string, sch: string, cli: string): Promise<CheckReport> {
+  const { report, problem } = await runCheck("ERC", ["sch", "erc"], join(root, sch), cli);
+  if (problem !== undefined) return { findings: [], problems: [problem] };
+  const files = await sheetFiles(root, sch);
+  const findings = ((report as ErcReport).sheets ?? []).flatMap(({ path = "/", violations = [] }) =>
+    violations.map((violation) => toFinding(violation, "erc", files.get(path) ?? null)),
+  );
+  await placeErcItems(root, findings, files.values());
+  return { findings, problems: [] };
+}
+
+async function runDrc(root: string, design: Design, pcb: string, cli: string): Promise<CheckReport> {
+  const { report, problem } = await runCheck("DRC", ["pcb", "drc"], join(root, pcb), cli, design.sch !== null);
+  if (problem !== undefined) return { findings: [], problems: [problem] };
+  return { findings: drcFindings(report as DrcReport, pcb), problems: [] };
+}
+
+function runCheck(what: string, command: string[], file: string, cli: string, parity = false) {
+  return inScratchFolder("gavrovesk-checks-", async (folder): Promise<{ report?: unknown; problem?: string }> => {
+    const output = join(folder, "report.json");
+    const args = [...command, "--format", "json", "--severity-all", "--units", "mm"];
+    if (parity) args.push("--schematic-parity");
+    const { stderr } = await kicadOnCopy(cli, [...args, "-o", output], file);
+    try {
+      return { report: JSON.parse(await readFile(output, "utf8")) };
+    } catch {
+      return { problem: await cliFailure(what, stderr, file, cli) };
+    }
+  });
+}
+
+// ---- where ERC findings lie
+
+/** What lies on a sheet: the boxes of its items, and the pins inside them. */
+interface Drawn {
+  boxes: Map<string, Box>;
+  pins: Set<string>;
+}
+
+/**
+ * KiCad 9.0.2 and 10.0.6 file most ERC findings under the root sheet and write positions at a hundredth of their size.
+ * The items' uuids tell where they really are; what has none on its sheet is scaled like the others.
+ */
+export async function placeErcItems(root: string, findings: Finding[], sheets: Iterable<string>): Promise<void> {
+  const named = findings.flatMap(({ file }) => (file === null ? [] : [file]));
+  const drawn = new Map<string, Drawn>();
+  for (const file of new Set([...named, ...sheets])) {
+    const text = await readFile(join(root, file), "utf8").catch(() => null);
+    if (text !== null) drawn.set(file, drawnOn(itemsOf("sch", text) ?? []));
+  }
+  const holds = (file: string | null, uuid: string) => {
+    const sheet = file === null ? undefined : drawn.get(file);
+    return sheet !== undefined && (sheet.boxes.has(uuid) || sheet.pins.has(uuid));
+  };
+
+  const ratios: number[] = [];
+  const waiting: FindingItem[] = [];
+  for (const finding of findings) {
+    const uuids = finding.items.flatMap(({ uuid }) => (uuid === null ? [] : [uuid]));
+    if (uuids.length > 0 && !uuids.some((uuid) => holds(finding.file, uuid)))
+      finding.file = [...drawn.keys()].find((file) => uuids.some((uuid) => holds(file, uuid))) ?? finding.file;
+    const boxes = finding.file === null ? undefined : drawn.get(finding.file)?.boxes;
+    for (const item of finding.items) {
+      const box = item.uuid === null ? undefined : boxes?.get(item.uuid);
+      if (!box) {
+        waiting.push(item);
+        continue;
+      }
+      const x = (box.x1 + box.x2) / 2;
+      const y = (box.y1 + box.y2) / 2;
+      const written = Math.abs(item.x ?? 0) + Math.abs(item.y ?? 0);
+      if (written > 1e-6) ratios.push((Math.abs(x) + Math.abs(y)) / written);
+      item.x = x;
+      item.y = y;
+    }
+  }
+  ratios.sort((a, b) => a - b);
+  const median = ratios[Math.floor(ratios.length / 2)] ?? 1;
+  const scale = median > 10 ? Math.round(median) : 1;
+  if (scale === 1) return;
+  for (const item of waiting)
+    if (item.x !== null && item.y !== null) {
+      item.x *= scale;
+      item.y *= scale;
+    }
+}
+
+function drawnOn(items: CompareItem[]): Drawn {
+  const boxes = new Map<string, Box>();
+  const pins = new Set<string>();
+  for (const { key, kind, box, form } of items) {
+    if (box) boxes.set(key, box);
+    if (kind === "symbol" || kind === "sheet")
+      for (const pin of children(form, "pin")) {
+        const uuid = atoms(child(pin, "uuid"))[0];
+        if (uuid) pins.add(uuid);
+      }
+  }
+  return { boxes, pins };
+}
+
+// ---- results kept by content
+
+const CHECKED_KEPT = 200;
+const checked = new Map<string, Promise<CheckReport>>();
+let keptIn: string | undefined;
+
+/** Sets the folder in which results outlive the hub. */
+export function keepChecksIn(folder: string): void {
+  keptIn = folder;
+}
+
+async function kept(keyNow: () => Promise<string>, fresh: boolean, check: () => Promise<CheckReport>) {
+  const key = await keyNow();
+  const running = fresh ? undefined : checked.get(key);
+  if (running) return running;
+  const forget = () => {
+    if (checked.get(key) === job) checked.delete(key);
+  };
+  const job = (async () => {
+    const stored = fresh ? null : await readChecked(key);
+    if (stored) return stored;
+    const report = await check();
+    // Someone may have saved a file while KiCad was reading: then nobody knows what the report is about.
+    if (report.problems.length > 0 || (await keyNow()) !== key) forget();
+    else await saveChecked(key, report).catch(() => {});
+    return report;
+  })();
+  checked.set(key, job);
+  job.catch(forget);
+  for (const oldest of checked.keys()) {
+    if (checked.size <= CHECKED_KEPT) break;
+    checked.delete(oldest);
+  }
+  return job;
+}
+
+async function readChecked(key: string): Promise<CheckReport | null> {
+  if (keptIn === undefined) return null;
+  try {
+    const stored = JSON.parse(await readFile(join(keptIn, `${key}.json`), "utf8"));
+    return Array.isArray(stored?.findings) && Array.isArray(stored.problems) ? stored : null;
+  } catch {
+    return null;
+  }
+}
+
+async function saveChecked(key: string, report: CheckReport): Promise<void> {
+  if (keptIn === undefined) return;
+  await mkdir(keptIn, { recursive: true });
+  await writeFile(join(keptIn, `${key}.json`), JSON.stringify(report));
+  await keepNewest(keptIn, CHECKED_KEPT);
+}
+
+/** Removes a folder's files but for the newest, by the time they were last written. */
+export async function keepNewest(folder: string, count: number, counts: (name: string) => boolean = () => true) {
+  const names = (await readdir(folder)).filter(counts);
+  if (names.length <= count) return;
+  const files = await Promise.all(
+    names.map(async (name) => ({ name, time: (await stat(join(folder, name)).catch(() => null))?.mtimeMs ?? 0 })),
+  );
+  files.sort((a, b) => b.time - a.time);
+  for (const { name } of files.slice(count)) await rm(join(folder, name), { force: true });
+}
+
+async function ercKey(root: string, design: Design, cli: string): Promise<string> {
+  const files = [...(await sheetsOfDesign(root, design)), design.pro, ...(await projectLibraries(root, design))];
+  return checkKey("erc", root, files, cli);
+}
+
+async function drcKey(root: string, design: Design, cli: string): Promise<string> {
+  const files = [design.pcb ?? "", design.pro, design.pro.replace(/\.kicad_pro$/, ".kicad_dru")];
+  files.push(...(await sheetsOfDesign(root, design)), ...(await projectLibraries(root, design)));
+  return checkKey(design.sch === null ? "drc" : "drc+parity", root, files, cli);
+}
+
+async function sheetsOfDesign(root: string, { sch }: Design): Promise<string[]> {
+  if (sch === null) return [];
+  const files = await sheetFiles(root, sch).catch(() => new Map<string, string>());
+  return [sch, ...files.values()];
+}
+
+/** The libraries at the top of the project's folder and of the design's own, where KiCad looks for its tables. */
+async function projectLibraries(root: string, design: Design): Promise<string[]> {
+  const found: string[] = [];
+  for (const folder of new Set([".", posix.dirname(design.pro)])) {
+    const names = await readdir(join(root, folder)).catch(() => []);
+    found.push(...["sym-lib-table", "fp-lib-table"].map((name) => posix.join(folder, name)));
+    for (const name of names) {
+      const path = posix.join(folder, name);
+      if (name.endsWith(".kicad_sym")) found.push(path);
+      else if (name.endsWith(".pretty"))
+        for (const footprint of await readdir(join(root, path)).catch(() => []))
+          found.push(posix.join(path, footprint));
+    }
+  }
+  return found;
+}
+
+async function checkKey(kind: string, root: string, files: string[], cli: string): Promise<string> {
+  const program = await stat(findCommand(cli) ?? cli).catch(() => null);
+  const hash = createHash("sha256").update(`${kind}\0${cli}\0${program?.mtimeMs ?? 0}\0`);
+  for (const file of [...new Set(files)].sort(plainOrder)) {
+    hash.update(`${file}\0`);
+    await hashFile(hash, join(root, file));
+    hash.update("\0");
+  }
+  return hash.digest("hex");
+}
+
+/** Adds a file's bytes, a piece at a time, since boards can be large; a file that can't be read adds nothing. */
+export async function hashFile(hash: Hash, file: string): Promise<void> {
+  try {
+    for await (const chunk of createReadStream(file, { highWaterMark: 1 << 20 })) hash.update(chunk);
+  } catch {
+    // counts as empty
+  }
+}

@@ -1,0 +1,104 @@
+// Finds the KiCad designs in a project's folder and the schematic files of one. Designs are found, never declared; the
+// person may only say in .gavrovesk/project.json which one comes first.
+
+import type { Dirent } from "node:fs";
+import { readdir, readFile, stat } from "node:fs/promises";
+import { dirname, join, relative, resolve, sep } from "node:path";
+import type { Design } from "@gavrovesk/protocol/kicad/reports";
+import { naturalOrder } from "@gavrovesk/protocol/order";
+import { canonical, relativeIn } from "../paths.js";
+import { readStart } from "./settings.js";
+
+export type { Design };
+
+const MAX_DEPTH = 4;
+
+/** Folders that are never searched: hidden ones, installed packages, KiCad's backups. */
+export const SKIP_DIR = /^\.|^node_modules$|-backups$/;
+
+/** The designs of a project: the chosen one first, panels of other boards last. */
+export async function discoverDesigns(root: string): Promise<Design[]> {
+  const chosen = await chosenProject(root);
+  const files = await findPro(root);
+  const designs = await Promise.all(
+    files.map(async (pro) => {
+      const design = await designAt(root, pro);
+      const panel = design.sch === null && design.pcb !== null && (await isPanel(join(root, design.pcb)));
+      return { pro, design, panel };
+    }),
+  );
+  const ordered = [...designs.filter(({ panel }) => !panel), ...designs.filter(({ panel }) => panel)];
+  if (chosen === null) return ordered.map(({ design }) => design);
+  const first = ordered.find(({ pro }) => pro === chosen)?.design ?? (await designAt(root, chosen));
+  return [first, ...ordered.filter(({ pro }) => pro !== chosen).map(({ design }) => design)];
+}
+
+/** Every schematic file in a design's folder and below, the design's own first. */
+export async function listSchematics(root: string, design: Design): Promise<string[]> {
+  const found: string[] = [];
+  const walk = async (folder: string, depth: number): Promise<void> => {
+    for (const entry of await entriesOf(folder)) {
+      const path = join(folder, entry.name);
+      if (entry.isFile() && entry.name.endsWith(".kicad_sch")) found.push(inProject(root, path));
+      else if (entry.isDirectory() && depth < MAX_DEPTH && !SKIP_DIR.test(entry.name)) await walk(path, depth + 1);
+    }
+  };
+  await walk(dirname(join(root, design.pro)), 0);
+  return found.sort((a, b) => Number(b === design.sch) - Number(a === design.sch) || naturalOrder(a, b));
+}
+
+/** A path below the project's root, relative to it, with "/" between folders. */
+export function inProject(root: string, path: string): string {
+  return relative(root, path).split(sep).join("/");
+}
+
+/**
+ * The project file that .gavrovesk/project.json names. That file travels with a downloaded project, so a design outside
+ * the project's folder is not taken.
+ */
+async function chosenProject(root: string): Promise<string | null> {
+  try {
+    const { project } = JSON.parse(await readFile(join(root, ".gavrovesk/project.json"), "utf8"));
+    if (typeof project !== "string" || !project.endsWith(".kicad_pro")) return null;
+    const file = resolve(root, project);
+    const inside = relativeIn(resolve(root), file) !== null && relativeIn(canonical(root), canonical(file)) !== null;
+    return inside && (await stat(file)).isFile() ? file : null;
+  } catch {
+    return null;
+  }
+}
+
+/** The project files at the shallowest depth that has any. */
+async function findPro(root: string): Promise<string[]> {
+  let folders = [resolve(root)];
+  for (let depth = 0; depth <= MAX_DEPTH && folders.length > 0; depth++) {
+    const found: string[] = [];
+    const next: string[] = [];
+    for (const folder of folders)
+      for (const entry of await entriesOf(folder)) {
+        const path = join(folder, entry.name);
+        if (entry.isFile() && entry.name.endsWith(".kicad_pro")) found.push(path);
+        else if (entry.isDirectory() && !SKIP_DIR.test(entry.name)) next.push(path);
+      }
+    if (found.length > 0) return found.sort();
+    folders = next;
+  }
+  return [];
+}
+
+async function designAt(root: string, pro: string): Promise<Design> {
+  const stem = pro.slice(0, -".kicad_pro".length);
+  const beside = async (ending: string) =>
+    (await stat(stem + ending).catch(() => null)) ? inProject(root, stem + ending) : null;
+  const [pcb, sch] = await Promise.all([beside(".kicad_pcb"), beside(".kicad_sch")]);
+  return { pro: inProject(root, pro), pcb, sch };
+}
+
+/** Whether KiKit made a board: it numbers the nets of each board on a panel, "Board_0-GND". */
+async function isPanel(board: string): Promise<boolean> {
+  return /\(net (?:\d+ )?"Board_\d+-/.test(await readStart(board, 262_144).catch(() => ""));
+}
+
+function entriesOf(folder: string): Promise<Dirent[]> {
+  return readdir(folder, { withFileTypes: true }).catch(() => []);
+}

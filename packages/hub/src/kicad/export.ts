@@ -1,0 +1,47 @@
+// Runs kicad-cli on a scratch copy of a design. Whether it did its work is told by the file it was to write, not by
+// its exit code: it also ends with an error after findings, missing fonts and missing 3D models.
+
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { MB, type RunResult, run } from "../run.js";
+import { inScratchFolder, onCopy } from "./scratch.js";
+import { cliFailure, kicadEnv } from "./settings.js";
+
+export interface ExportOptions {
+  timeoutMs?: number;
+  maxBuffer?: number;
+}
+
+/** Runs kicad-cli with a design file (absolute) as its last argument; its words name the person's files. */
+export async function kicadOnCopy(
+  cli: string,
+  args: readonly string[],
+  file: string,
+  { timeoutMs = 180_000, maxBuffer = 32 * MB }: ExportOptions = {},
+): Promise<RunResult> {
+  const env = await kicadEnv(cli);
+  return onCopy(file, async (copy) => {
+    const result = await run(cli, [...args, copy.file], { cwd: copy.dir, env, timeoutMs, maxBuffer });
+    return { ...result, stdout: copy.said(result.stdout), stderr: copy.said(result.stderr) };
+  });
+}
+
+/**
+ * The text that kicad-cli exports. `what` names it in the sentence of a failure, `prefix` its scratch folder.
+ */
+export function exportText(
+  cli: string,
+  what: string,
+  prefix: string,
+  args: readonly string[],
+  file: string,
+  options?: ExportOptions,
+): Promise<string> {
+  return inScratchFolder(prefix, async (folder) => {
+    const output = join(folder, "output");
+    const { stderr } = await kicadOnCopy(cli, [...args, "-o", output], file, options);
+    const text = await readFile(output, "utf8").catch(() => null);
+    if (text === null) throw new Error(await cliFailure(what, stderr, file, cli));
+    return text;
+  });
+}

@@ -1,0 +1,138 @@
+// Which files a running KiCad editor holds. When the person saves there, KiCad writes its own copy back over them, so
+// nothing else may write them meanwhile. KiCad locks only the file that was opened, while the editor keeps much more in
+// memory; and a KiCad that crashed leaves its locks behind.
+
+import { readdir, readFile, realpath, stat } from "node:fs/promises";
+import { join, posix, relative, sep } from "node:path";
+import type { Design } from "@gavrovesk/protocol/kicad/reports";
+import { MB, run } from "../run.js";
+import { SKIP_DIR } from "./designs.js";
+import { hierarchyFiles, type ProjectFile, readProject } from "./project.js";
+
+const MAX_DEPTH = 4;
+
+type RunningTest = () => Promise<boolean>;
+
+/** Those of the given files that an open KiCad editor holds, in their order. */
+export async function openInKicad(
+  root: string,
+  files: readonly string[],
+  running: RunningTest = kicadRunning,
+  design?: Design,
+): Promise<string[]> {
+  if (files.length === 0) return [];
+  const designFiles = design ? [design.pro, design.sch, design.pcb].filter((file) => file !== null) : [];
+  const held = await heldByKicad(root, running, [...files, ...designFiles]);
+  if (held.size === 0) return [];
+  const ids = new Set(await Promise.all([...held].map((file) => fileId(root, file))));
+  const open = await Promise.all(files.map(async (file) => held.has(file) || ids.has(await fileId(root, file))));
+  return files.filter((_, i) => open[i]);
+}
+
+/** Every file that KiCad's editors hold; locks are also looked for in the folders of the files `beside`. */
+export async function heldByKicad(
+  root: string,
+  running: RunningTest = kicadRunning,
+  beside: readonly string[] = [],
+): Promise<Set<string>> {
+  const locked = await lockedFiles(root, beside);
+  if (locked.length === 0 || !(await running())) return new Set();
+  const held = new Set(locked);
+  for (const file of locked) {
+    const pro = file.replace(/\.kicad_(?:sch|pcb)$/, ".kicad_pro");
+    if (file.endsWith(".kicad_sch")) {
+      held.add(pro);
+      try {
+        const project = await readProject(root, pro);
+        const sheets = [file, ...(await topLevelSheets(root, pro, project))];
+        for (const sheet of await hierarchyFiles(root, sheets, pro, project)) held.add(sheet);
+      } catch {
+        // the locked file and its project are held in any case
+      }
+    } else if (file.endsWith(".kicad_pcb")) held.add(pro).add(file.replace(/\.kicad_pcb$/, ".kicad_dru"));
+  }
+  return held;
+}
+
+/** Every file that has a lock file of KiCad beside it: "~board.kicad_pcb.lck". */
+export async function lockedFiles(root: string, beside: readonly string[] = []): Promise<string[]> {
+  const locked = new Set<string>();
+  const read = new Set<string>();
+  const look = async (folder: string): Promise<string[]> => {
+    if (read.has(folder)) return [];
+    read.add(folder);
+    const entries = await readdir(join(root, folder), { withFileTypes: true }).catch(() => []);
+    for (const entry of entries) {
+      const name = entry.isFile() && /^~(.+)\.lck$/.exec(entry.name)?.[1];
+      if (name) locked.add(posix.join(folder, name));
+    }
+    return entries
+      .filter((entry) => entry.isDirectory() && !SKIP_DIR.test(entry.name))
+      .map((entry) => posix.join(folder, entry.name));
+  };
+
+  let folders = ["."];
+  for (let depth = 0; depth <= MAX_DEPTH; depth++) folders = (await Promise.all(folders.map(look))).flat();
+
+  const realRoot = await realpath(root).catch(() => root);
+  for (const folder of new Set(beside.map((file) => posix.dirname(file)))) {
+    await look(folder);
+    // KiCad resolves a sheet's ".." from the real folder, so its lock may be named from there
+    const real = await realpath(join(root, folder)).catch(() => null);
+    if (real !== null && real !== join(realRoot, folder))
+      await look(relative(realRoot, real).split(sep).join("/") || ".");
+  }
+  return [...locked];
+}
+
+/**
+ * The sheets at the top of a project's schematic. KiCad 10 loads and saves all of them, but locks only the root sheet,
+ * and takes each from the project's own folder by its file name.
+ */
+export async function topLevelSheets(root: string, pro: string, project: ProjectFile): Promise<string[]> {
+  const folder = posix.dirname(pro);
+  if (project === "unreadable") {
+    const names = await readdir(join(root, folder)).catch(() => []);
+    return names.filter((name) => name.endsWith(".kicad_sch")).map((name) => posix.join(folder, name));
+  }
+  if (project === "missing") return [];
+  const sheets = (project.schematic as { top_level_sheets?: unknown } | undefined)?.top_level_sheets;
+  return (Array.isArray(sheets) ? sheets : []).flatMap((sheet: { filename?: unknown } | null) =>
+    typeof sheet?.filename === "string" ? [posix.join(folder, sheet.filename.split(/[\\/]/).at(-1)!)] : [],
+  );
+}
+
+const LISTING_MS = 2000;
+let listing: { at: number; answer: Promise<boolean> } | undefined;
+
+/** Whether a KiCad editor runs on this machine. When nobody can tell, one does. */
+export function kicadRunning(): Promise<boolean> {
+  const at = performance.now();
+  if (!listing || at - listing.at >= LISTING_MS)
+    listing = { at, answer: processNames().then((names) => names === null || names.some(isKicadEditor)) };
+  return listing.answer;
+}
+
+export function isKicadEditor(process: string): boolean {
+  return !/kicad-cli/i.test(process) && /(?:^|[\\/])(?:kicad|eeschema|pcbnew)(?:\.exe)?$/i.test(process.trim());
+}
+
+async function processNames(): Promise<string[] | null> {
+  const maxBuffer = 8 * MB;
+  if (process.platform === "win32") {
+    const { error, stdout } = await run("tasklist", ["/fo", "csv", "/nh"], { maxBuffer });
+    return error ? null : stdout.split(/\r?\n/).map((line) => line.split('","')[0]!.replace(/^"/, ""));
+  }
+  const { error, stdout } = await run("ps", ["-e", "-o", "comm="], { maxBuffer });
+  if (!error) return stdout.split("\n");
+  const ids = await readdir("/proc").catch(() => null);
+  if (ids === null) return null;
+  const names = ids.filter((id) => /^\d+$/.test(id)).map((id) => readFile(`/proc/${id}/comm`, "utf8").catch(() => ""));
+  return (await Promise.all(names)).map((name) => name.trim());
+}
+
+/** What a file is, whatever it is called: names can differ in case, in Unicode composition or by a link. */
+async function fileId(root: string, file: string): Promise<string> {
+  const found = await stat(join(root, file), { bigint: true }).catch(() => null);
+  return found && found.ino !== 0n ? `${found.dev}:${found.ino}` : file.normalize("NFC").toLowerCase();
+}

@@ -1,0 +1,118 @@
+// A design's parts and nets, as KiCad exports them, and the last netlist of each design as long as its sheets stay
+// untouched: many tools ask for it in one turn of an agent, and a large schematic takes KiCad seconds.
+
+import { stat } from "node:fs/promises";
+import { join } from "node:path";
+import type { Netlist, NetlistNet, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
+import { atoms, child, children, parseSexpr, type SexprList } from "@gavrovesk/protocol/kicad/sexpr";
+import { plainOrder } from "@gavrovesk/protocol/order";
+import { MB } from "../run.js";
+import { exportText } from "./export.js";
+import { sheetFiles } from "./project.js";
+
+export type { Netlist, NetlistNet, NetlistPart };
+
+/** The netlists of one kicad-cli. */
+export class NetlistCache {
+  readonly #cli: string;
+  readonly #last = new Map<string, { key: string; netlist: Promise<Netlist> }>();
+
+  constructor(cli: string) {
+    this.#cli = cli;
+  }
+
+  /** The netlist of a root schematic, exported again when a sheet of its hierarchy was touched. */
+  async get(root: string, sch: string): Promise<Netlist> {
+    const sheets = await sheetFiles(root, sch);
+    const key = await stampOf(root, sheets.values());
+    const design = `${root}\0${sch}`;
+    const last = this.#last.get(design);
+    if (last?.key === key) return last.netlist;
+    const entry = { key, netlist: this.export(root, sch, sheets) };
+    this.#last.set(design, entry);
+    entry.netlist.catch(() => {
+      if (this.#last.get(design) === entry) this.#last.delete(design);
+    });
+    return entry.netlist;
+  }
+
+  /** Exports the netlist now; `sheets` tells the file drawn at each sheet path. */
+  async export(root: string, sch: string, sheets: ReadonlyMap<string, string>): Promise<Netlist> {
+    const args = ["sch", "export", "netlist", "--format", "kicadsexpr"];
+    const options = { timeoutMs: 120_000, maxBuffer: 16 * MB };
+    return parseNetlist(
+      await exportText(this.#cli, "Netlist export", "gavrovesk-net-", args, join(root, sch), options),
+      sheets,
+    );
+  }
+}
+
+async function stampOf(root: string, files: Iterable<string>): Promise<string> {
+  const stamps = [...new Set(files)].sort(plainOrder).map(async (file) => {
+    const found = await stat(join(root, file)).catch(() => null);
+    return `${file}:${found?.mtimeMs ?? 0}:${found?.size ?? 0}`;
+  });
+  return (await Promise.all(stamps)).join("|");
+}
+
+/** Reads KiCad's S-expression netlist. */
+export function parseNetlist(text: string, sheets: ReadonlyMap<string, string> = new Map()): Netlist {
+  const root = parseSexpr(text);
+  if (!root) throw new Error("The netlist is not readable.");
+  const tool = value(child(root, "design") ?? root, "tool");
+  const major = Number(/(\d+)\./.exec(tool)?.[1] ?? 0);
+  return {
+    parts: children(child(root, "components") ?? root, "comp").map((comp) => partOf(comp, sheets)),
+    nets: children(child(root, "nets") ?? root, "net").map((net) => netOf(net, major)),
+  };
+}
+
+/** The one value of a list's child, such as (ref "R1"). */
+const value = (list: SexprList, name: string): string => atoms(child(list, name))[0] ?? "";
+
+function partOf(comp: SexprList, sheets: ReadonlyMap<string, string>): NetlistPart {
+  // without a prototype, since a field may be called "constructor"
+  const fields: Record<string, string> = Object.create(null);
+  for (const field of children(child(comp, "fields") ?? comp, "field")) {
+    const name = value(field, "name");
+    const text = atoms(field)[0] ?? "";
+    if (name !== "" && text !== "" && text !== "~" && name !== "Footprint") fields[name] = text;
+  }
+  const sheetpath = child(comp, "sheetpath") ?? comp;
+  const sheetName = value(sheetpath, "names");
+  const part: NetlistPart = {
+    ref: value(comp, "ref"),
+    value: value(comp, "value"),
+    footprint: value(comp, "footprint"),
+    sheet: sheets.get(sheetName) ?? null,
+    fields,
+  };
+  const source = child(comp, "libsource");
+  const [lib, name] = source ? [value(source, "lib"), value(source, "part")] : ["", ""];
+  if (lib !== "" || name !== "") part.lib = `${lib}:${name}`;
+  const properties = new Map(children(comp, "property").map((each) => [value(each, "name"), value(each, "value")]));
+  if (properties.has("dnp")) part.dnp = true;
+  if (properties.has("exclude_from_bom")) part.excludeFromBom = true;
+  const own = value(comp, "tstamps");
+  if (own !== "") {
+    part.path = (sheetpath === comp ? "/" : value(sheetpath, "tstamps") || "/") + own;
+    if (sheetName !== "") part.sheetName = sheetName;
+    const sheetFile = properties.get("Sheetfile");
+    if (sheetFile) part.sheetFile = sheetFile;
+  }
+  return part;
+}
+
+function netOf(net: SexprList, major: number): NetlistNet {
+  return {
+    name: value(net, "name"),
+    netClass: value(net, "class") || null,
+    nodes: children(net, "node").map((node) => {
+      const pin = value(node, "pin");
+      let fn = value(node, "pinfunction");
+      // KiCad 10 writes the pin's number after its function
+      if (major >= 10 && fn.endsWith(`_${pin}`)) fn = fn.slice(0, -pin.length - 1);
+      return { ref: value(node, "ref"), pin, fn: fn || null, type: value(node, "pintype") || null };
+    }),
+  };
+}

@@ -1,0 +1,150 @@
+// A KiCad program never runs in the person's project folder: it works on a scratch copy of it, made for the run and
+// gone after it. Only what KiCad may write there is a real copy; everything else is a link to the person's own file. So
+// whoever changes a file of a scratch copy replaces the link and never writes through it.
+
+import { constants, type Dirent } from "node:fs";
+import { copyFile, mkdir, mkdtemp, readdir, realpath, rm, rmdir, stat, symlink, unlink } from "node:fs/promises";
+import { homedir, tmpdir } from "node:os";
+import { basename, dirname, join, resolve } from "node:path";
+import { scratchRm } from "../design/write/files.js";
+import { flatpakCliWrapper } from "./cli.js";
+
+export interface ScratchCopy {
+  /** The design file to hand to the program. */
+  file: string;
+  /** The copy of the design's folder, the program's working folder. */
+  dir: string;
+  /** The program's words with the copy's paths read as the person's. */
+  said: (text: string) => string;
+}
+
+const SCRATCH_PREFIX = "gvz-";
+
+/** How many folders above the design's are mirrored too, for designs that reach "../". */
+const LEVELS = 2;
+
+/** What KiCad may write beside a project. */
+const KICAD_WRITES = /\.kicad_(?:pro|prl|dru)$|^(?:sym-lib-table|fp-lib-table|design-block-lib-table|fp-info-cache)$/;
+
+/** KiCad's own files above a project, copied where links are not allowed. */
+const KICAD_OWN = /\.kicad_(?:sym|dru|wks)$|^(?:sym|fp)-lib-table$/;
+
+/** KiCad's locks and saves under way. */
+const UNDER_WAY = /^~.*\.lck$|\.kicad-save-\d+-\d+$/;
+
+/** A home folder can hold tens of thousands of entries. */
+const AT_ONCE = 64;
+
+let flatpak = false;
+
+/** Chooses where scratch folders are made: the Flatpak's KiCad sees the home folder, but not the temporary one. */
+export function useScratchFor(cli: string | null): void {
+  flatpak = cli === flatpakCliWrapper();
+}
+
+async function scratchRoot(): Promise<string> {
+  if (!flatpak) return tmpdir();
+  const root = join(homedir(), ".cache/gavrovesk/scratch");
+  await mkdir(root, { recursive: true, mode: 0o700 });
+  return root;
+}
+
+/** Gives a new folder that the hub's KiCad can write to, and removes it afterwards. */
+export async function inScratchFolder<T>(prefix: string, use: (folder: string) => Promise<T>): Promise<T> {
+  const folder = await mkdtemp(join(await scratchRoot(), prefix));
+  try {
+    return await use(folder);
+  } finally {
+    await rm(folder, scratchRm());
+  }
+}
+
+/** Gives a scratch copy of the folder that holds a design file, and removes it afterwards. */
+export async function onCopy<T>(designFile: string, use: (copy: ScratchCopy) => Promise<T>): Promise<T> {
+  const file = resolve(designFile);
+  const folder = dirname(file);
+  const levels = [folder];
+  while (levels.length <= LEVELS && dirname(levels[0]!) !== levels[0]) levels.unshift(dirname(levels[0]!));
+
+  const base = await mkdtemp(join(await scratchRoot(), SCRATCH_PREFIX));
+  try {
+    let dir = base;
+    const below = levels.slice(1).map((level) => basename(level));
+    for (const [i, level] of levels.entries()) {
+      const next = below[i];
+      await mirror(level, dir, next === undefined ? { design: basename(file) } : { without: next });
+      if (next !== undefined) await mkdir((dir = join(dir, next)));
+    }
+    const resolved = await realpath(dir).catch(() => dir);
+    return await use({ file: join(dir, basename(file)), dir, said: saidAs(base, below, dir, resolved, folder) });
+  } finally {
+    await removeCopy(base);
+  }
+}
+
+/** Mirrors one folder: the design's own, whose design file is named, or one above it without the next one down. */
+async function mirror(from: string, to: string, level: { design: string } | { without: string }): Promise<void> {
+  const entries: Dirent[] = await readdir(from, { withFileTypes: true }).catch(() => []);
+  const own = "design" in level;
+  const link = async (entry: Dirent) => {
+    const { name } = entry;
+    if (UNDER_WAY.test(name) || (!own && name === level.without)) return;
+    const theirs = join(from, name);
+    const ours = join(to, name);
+    const copy = () => copyFile(theirs, ours, constants.COPYFILE_FICLONE).catch(() => {});
+    if (entry.isDirectory() || (entry.isSymbolicLink() && (await stat(theirs).catch(() => null))?.isDirectory()))
+      await symlink(theirs, ours, "junction").catch(() => {});
+    else if (own && (name === level.design || KICAD_WRITES.test(name))) await copy();
+    else
+      await symlink(theirs, ours, "file").catch((error: NodeJS.ErrnoException) => {
+        if (own || (/^(?:EPERM|EACCES)$/.test(error.code ?? "") && KICAD_OWN.test(name))) return copy();
+      });
+  };
+  let next = 0;
+  const worker = async () => {
+    while (next < entries.length) await link(entries[next++]!);
+  };
+  await Promise.all(Array.from({ length: AT_ONCE }, worker));
+}
+
+/**
+ * Makes the function that turns a copy's paths in a program's words into the person's. `below` names the folders
+ * between the base and the copy. Windows' programs spell a path in many ways: with either separator, in any case, and
+ * with short names such as GVZ-AB~1.
+ */
+export function saidAs(
+  base: string,
+  below: readonly string[],
+  copy: string,
+  resolved: string,
+  folder: string,
+  platform: NodeJS.Platform = process.platform,
+): (text: string) => string {
+  let windows: RegExp | undefined;
+  if (platform === "win32") {
+    const literal = (name: string) => name.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&");
+    const short = "[^\\\\/\\s\"'<>|*?]*~\\d+[^\\\\/\\s\"'<>|*?]*";
+    const names = below.map((name) => `[\\\\/](?:${literal(name)}|${short})`).join("");
+    const baseName = literal(base.split(/[\\/]/).at(-1)!);
+    windows = new RegExp(`[a-z]:[\\\\/](?:[^\\\\/\\n"'<>|*?]+[\\\\/])*?${baseName}${names}`, "gi");
+  }
+  return (text) => {
+    const plain = text.replaceAll(resolved, () => folder).replaceAll(copy, () => folder);
+    return windows ? plain.replace(windows, () => folder) : plain;
+  };
+}
+
+/** Removes a scratch copy and nothing that its links lead to. */
+export async function removeCopy(base: string): Promise<void> {
+  if (!basename(base).startsWith(SCRATCH_PREFIX)) throw new Error(`not a scratch copy: ${base}`);
+  await unlinkBelow(base);
+  await rm(base, scratchRm());
+}
+
+async function unlinkBelow(folder: string): Promise<void> {
+  for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
+    const path = join(folder, entry.name);
+    if (entry.isSymbolicLink()) await unlink(path).catch(() => rmdir(path).catch(() => {}));
+    else if (entry.isDirectory()) await unlinkBelow(path);
+  }
+}

@@ -1,0 +1,139 @@
+// What KiCad's tools tell of a design, as the hub reads it and the UI shows it. Paths are relative to the project's
+// root with "/" between folders, lengths are millimetres, y grows downwards.
+
+import type { Box } from "./compare.js";
+
+/** A KiCad design: three files with one stem. */
+export interface Design {
+  pro: string;
+  pcb: string | null;
+  sch: string | null;
+}
+
+export type Severity = "error" | "warning" | "info" | "exclusion";
+
+export interface FindingItem {
+  description: string;
+  uuid: string | null;
+  x: number | null;
+  y: number | null;
+}
+
+/** One result of KiCad's electrical or design rules check. */
+export interface Finding {
+  source: "erc" | "drc" | "unconnected" | "parity";
+  severity: Severity;
+  /** KiCad's code of the rule, such as "clearance". */
+  type: string;
+  description: string;
+  excluded: boolean;
+  /** The file that it lies in; null when its sheet can't be found. */
+  file: string | null;
+  items: FindingItem[];
+}
+
+export interface CheckReport {
+  findings: Finding[];
+  /** A sentence for each check that did not run. */
+  problems: string[];
+}
+
+/** One reference of the bill of materials. */
+export interface BomRow {
+  ref: string;
+  value: string;
+  footprint: string;
+  mpn: string;
+  manufacturer: string;
+  dnp: boolean;
+  /** Part numbers by distributor id. */
+  suppliers: Record<string, string>;
+}
+
+export interface NetlistPart {
+  ref: string;
+  value: string;
+  footprint: string;
+  /** The schematic file that it is drawn in. */
+  sheet: string | null;
+  fields: Record<string, string>;
+  /** The symbol's library and name, "Device:R". */
+  lib?: string;
+  dnp?: true;
+  excludeFromBom?: true;
+  /** The uuids from the root sheet down to the symbol. */
+  path?: string;
+  /** The sheet's names, such as "/Power/". */
+  sheetName?: string;
+  sheetFile?: string;
+}
+
+export interface NetlistNode {
+  ref: string;
+  pin: string;
+  /** The pin's function. */
+  fn: string | null;
+  /** The pin's electrical type as KiCad writes it, such as "power_in". */
+  type: string | null;
+}
+
+export interface NetlistNet {
+  name: string;
+  netClass: string | null;
+  nodes: NetlistNode[];
+}
+
+export interface Netlist {
+  parts: NetlistPart[];
+  nets: NetlistNet[];
+}
+
+export interface PlotLabel {
+  text: string;
+  kind: "power" | "global" | "hierarchical" | "local";
+  net: string | null;
+  box: Box;
+}
+
+/** One use of a sheet, and what lies where on it. */
+export interface PlotPage {
+  /** "/" for the root, else the names from the root down: "/Power/". */
+  path: string;
+  name: string;
+  file: string;
+  symbols: { ref: string; value: string; box: Box }[];
+  labels: PlotLabel[];
+  sheets: { name: string; path: string; box: Box }[];
+}
+
+export interface SchematicPlot {
+  kind: "schematic";
+  /** Changes with the content that is plotted. */
+  key: string;
+  pages: PlotPage[];
+}
+
+export interface PlotView {
+  id: string;
+  label: string;
+  layers: string[];
+}
+
+export interface PlotTrack {
+  net: string;
+  layer: string;
+  width: number;
+  points: [number, number][];
+}
+
+export interface BoardPlot {
+  kind: "board";
+  key: string;
+  outline: Box | null;
+  views: PlotView[];
+  footprints: { ref: string; value: string; side: "front" | "back"; box: Box }[];
+  pads: { ref: string; pad: string; net: string; box: Box }[];
+  tracks: PlotTrack[];
+}
+
+export type PlotInfo = SchematicPlot | BoardPlot;
