@@ -1,0 +1,444 @@
+// What changed between two texts of one schematic sheet or board, item by item: which top-level items came, went or
+// differ, where each is drawn, and in a few words how it differs. Coordinates are millimetres as the file writes them,
+// y downwards; a library symbol's own coordinates have y upwards.
+import { byteMap } from "./bytes.js";
+import { atoms, child, children, isList, num, parseSexpr, type SexprList } from "./sexpr.js";
+
+/** "sch" for a sheet, "pcb" for a board. */
+export type TextKind = "sch" | "pcb";
+
+/** Millimetres; x1 is not above x2 and y1 not above y2. */
+export interface Box {
+  x1: number;
+  y1: number;
+  x2: number;
+  y2: number;
+}
+
+export interface CompareItem {
+  /** What the item is found by in the other text: its uuid, or its kind and a count. */
+  key: string;
+  /** The name of the item's list: "footprint", "segment", "wire" and so on. */
+  kind: string;
+  /** What a person calls it. */
+  label: string;
+  /** A footprint's or symbol's reference. */
+  ref?: string;
+  /** All references of a symbol whose sheet is used more than once. */
+  refs?: string[];
+  /** The net of a board's copper item. */
+  net?: string;
+  box: Box | undefined;
+  /** Of the item's exact text. */
+  hash: string;
+  form: SexprList;
+}
+
+export type ItemChange =
+  | { type: "added"; after: CompareItem }
+  | { type: "changed"; before: CompareItem; after: CompareItem; detail: string }
+  | { type: "removed"; before: CompareItem };
+
+/** The changes from the older to the newer text; absent when either cannot be read. */
+export function compareTexts(kind: TextKind, before: string, after: string): ItemChange[] | undefined {
+  const older = itemsOf(kind, before);
+  const newer = older && itemsOf(kind, after);
+  return newer && compareItems(older, newer);
+}
+
+/** Additions and changes in the newer text's order, then removals in the older text's. */
+export function compareItems(before: readonly CompareItem[], after: readonly CompareItem[]): ItemChange[] {
+  const changes: ItemChange[] = [];
+  const older = new Map(without(before, after).map((item) => [item.key, item]));
+  for (const item of without(after, before)) {
+    const old = older.get(item.key);
+    older.delete(item.key);
+    if (!old) changes.push({ type: "added", after: item });
+    else changes.push({ type: "changed", before: old, after: item, detail: describe(old.form, item.form) });
+  }
+  for (const item of older.values()) changes.push({ type: "removed", before: item });
+  return changes;
+}
+
+/**
+ * The items that do not stand just so among the others. They are matched before any others since files may hold one uuid
+ * twice: an untouched pair must not pass for a change.
+ */
+function without(items: readonly CompareItem[], others: readonly CompareItem[]): CompareItem[] {
+  const id = (item: CompareItem) => `${item.hash} ${item.key}`;
+  const spare = new Map<string, number>();
+  for (const other of others) spare.set(id(other), (spare.get(id(other)) ?? 0) + 1);
+  return items.filter((item) => {
+    const left = spare.get(id(item)) ?? 0;
+    if (left > 0) spare.set(id(item), left - 1);
+    return left === 0;
+  });
+}
+
+/** What differs between two states of one item. */
+export function describe(before: SexprList, after: SexprList): string {
+  const details: string[] = [];
+  const sides = (name: string) => [before, after].map((form) => atoms(child(form, name)).join(" ")) as [string, string];
+  const differs = (name: string) => {
+    const [old, now] = sides(name);
+    return old !== now;
+  };
+  if (["at", "start", "end"].some(differs)) details.push("moved");
+  for (const name of ["width", "layer"]) {
+    const [old, now] = sides(name);
+    if (old !== now) details.push(`${name} ${old || "?"} → ${now || "?"}`);
+  }
+  for (const name of ["Value", "Footprint"]) {
+    const old = propertyValue(before, name);
+    const now = propertyValue(after, name);
+    if (old !== now) details.push(`${name.toLowerCase()} ${old ?? "—"} → ${now ?? "—"}`);
+  }
+  return details.join(", ") || "edited";
+}
+
+/** Top-level lists that are no design items. */
+const HEADER = new Set([
+  "version",
+  "generator",
+  "generator_version",
+  "general",
+  "paper",
+  "title_block",
+  "layers",
+  "setup",
+  "net",
+  "property",
+  "embedded_fonts",
+  "embedded_files",
+  "uuid",
+  "lib_symbols",
+  "sheet_instances",
+  "symbol_instances",
+]);
+
+const COPPER_ITEMS = new Set(["segment", "arc", "via", "zone"]);
+
+/** Every item of a text, in its order; absent when the text cannot be read. */
+export function itemsOf(kind: TextKind, text: string): CompareItem[] | undefined {
+  const root = parseSexpr(text);
+  if (!root) return undefined;
+  const offsets = byteMap(text);
+  const symbols = libSymbols(root);
+  // KiCad 9 numbers a board's nets and declares their names; KiCad 10 writes the names.
+  const nets = new Map<string, string>();
+  if (kind === "pcb") {
+    for (const net of children(root, "net")) {
+      const [code = "", name = ""] = atoms(net);
+      nets.set(code, name);
+    }
+  }
+  const unkeyed = new Map<string, number>();
+  const keyOf = (form: SexprList): string => {
+    const uuid = firstAtom(form, "uuid") ?? firstAtom(form, "tstamp");
+    if (uuid) return uuid;
+    const count = unkeyed.get(form.name) ?? 0;
+    unkeyed.set(form.name, count + 1);
+    return `${form.name}#${count}`;
+  };
+  const items: CompareItem[] = [];
+  for (const form of root.items) {
+    if (!isList(form) || HEADER.has(form.name)) continue;
+    const item: CompareItem = {
+      key: keyOf(form),
+      kind: form.name,
+      label: label(kind, form),
+      box: itemBox(kind, form, symbols),
+      hash: hashText(text.slice(offsets.indexOf(form.start), offsets.indexOf(form.end))),
+      form,
+    };
+    if (form.name === "footprint" || form.name === "symbol") {
+      const ref = propertyValue(form, "Reference");
+      if (ref) item.ref = ref;
+    }
+    if (form.name === "symbol") {
+      const refs = instanceRefs(form);
+      if (refs.length > 1) item.refs = refs;
+    }
+    if (kind === "pcb" && COPPER_ITEMS.has(form.name)) {
+      const written = firstAtom(form, "net_name") ?? atoms(child(form, "net")).at(-1) ?? "";
+      const net = isDigits(written) ? (nets.get(written) ?? written) : written;
+      if (net) item.net = net;
+    }
+    items.push(item);
+  }
+  return items;
+}
+
+const isDigits = (text: string): boolean => /^[0-9]+$/.test(text);
+
+const firstAtom = (form: SexprList, name: string): string | undefined => atoms(child(form, name))[0];
+
+/** A property's value; boards of KiCad 7 and older keep references and values as texts instead. */
+export function propertyValue(form: SexprList, name: string): string | undefined {
+  const named = (list: string, first: string) => children(form, list).find((entry) => atoms(entry)[0] === first);
+  return atoms(named("property", name) ?? named("fp_text", name.toLowerCase()))[1];
+}
+
+/** A placed symbol's references, one for each use of its sheet, without repeats. */
+export function instanceRefs(symbol: SexprList): string[] {
+  const paths = children(child(symbol, "instances") ?? symbol, "project").flatMap((project) =>
+    children(project, "path"),
+  );
+  return [...new Set(paths.map((path) => firstAtom(path, "reference")).filter((ref) => ref !== undefined))].filter(
+    Boolean,
+  );
+}
+
+export const layerOf = (form: SexprList): string => firstAtom(form, "layer") ?? "?";
+
+/** What a person calls an item. */
+export function label(kind: TextKind, form: SexprList): string {
+  return (kind === "pcb" ? boardLabel(form) : sheetLabel(form)).trimEnd();
+}
+
+function partLabel(form: SexprList): string {
+  const ref = propertyValue(form, "Reference") ?? "?";
+  const value = propertyValue(form, "Value");
+  return value ? `${ref} (${value})` : ref;
+}
+
+function boardLabel(form: SexprList): string {
+  switch (form.name) {
+    case "footprint":
+    case "symbol":
+      return partLabel(form);
+    case "segment":
+      return `Track on ${layerOf(form)}`;
+    case "arc":
+      return `Track arc on ${layerOf(form)}`;
+    case "via":
+      return "Via";
+    case "zone":
+      return `Zone ${firstAtom(form, "net_name") ?? atoms(child(form, "net")).find((atom) => !isDigits(atom)) ?? ""}`;
+  }
+  if (form.name.startsWith("gr_")) return `${form.name.slice(3)} on ${layerOf(form)}`;
+  return form.name.replaceAll("_", " ");
+}
+
+function sheetLabel(form: SexprList): string {
+  if (form.name === "footprint" || form.name === "symbol") return partLabel(form);
+  if (form.name.endsWith("label")) return `${form.name.replace("_", " ")} ${atoms(form)[0] ?? ""}`;
+  if (form.name === "sheet")
+    return `Sheet ${propertyValue(form, "Sheetname") ?? propertyValue(form, "Sheet name") ?? ""}`;
+  return form.name.replaceAll("_", " ");
+}
+
+/** The published hash cyrb53 (seed 0) over the text's UTF-16 units, in hexadecimal. */
+export function hashText(text: string): string {
+  let h1 = 0xdeadbeef;
+  let h2 = 0x41c6ce57;
+  for (let i = 0; i < text.length; i++) {
+    const unit = text.charCodeAt(i);
+    h1 = Math.imul(h1 ^ unit, 2654435761);
+    h2 = Math.imul(h2 ^ unit, 1597334677);
+  }
+  h1 = Math.imul(h1 ^ (h1 >>> 16), 2246822507) ^ Math.imul(h2 ^ (h2 >>> 13), 3266489909);
+  h2 = Math.imul(h2 ^ (h2 >>> 16), 2246822507) ^ Math.imul(h1 ^ (h1 >>> 13), 3266489909);
+  return ((h2 & 0x1fffff) * 0x100000000 + (h1 >>> 0)).toString(16);
+}
+
+export const emptyBox = (): Box => ({
+  x1: Number.POSITIVE_INFINITY,
+  y1: Number.POSITIVE_INFINITY,
+  x2: Number.NEGATIVE_INFINITY,
+  y2: Number.NEGATIVE_INFINITY,
+});
+
+export function addPoint(box: Box, x: number, y: number): void {
+  box.x1 = Math.min(box.x1, x);
+  box.y1 = Math.min(box.y1, y);
+  box.x2 = Math.max(box.x2, x);
+  box.y2 = Math.max(box.y2, y);
+}
+
+/** The box with a margin all round; absent when no point was added. */
+export const finish = ({ x1, y1, x2, y2 }: Box, margin: number): Box | undefined =>
+  x1 > x2 ? undefined : { x1: x1 - margin, y1: y1 - margin, x2: x2 + margin, y2: y2 + margin };
+
+type Point = [x: number, y: number];
+
+const corners = ({ x1, y1, x2, y2 }: Box): Point[] =>
+  x1 > x2
+    ? []
+    : [
+        [x1, y1],
+        [x2, y1],
+        [x2, y2],
+        [x1, y2],
+      ];
+
+/** The numbers of a form's list of that name, missing ones as 0. */
+function numbers(form: SexprList, name: string): [number, number, number] {
+  const [a, b, c] = atoms(child(form, name));
+  return [num(a), num(b), num(c)];
+}
+
+/** Lists that hold one coordinate pair. */
+const POINT_LISTS = new Set(["start", "end", "mid", "center", "at", "xy"]);
+
+/** Adds every coordinate pair inside a form to a box, but for what lies in lists of the skipped names. */
+export function collectPoints(form: SexprList, box: Box, skip?: ReadonlySet<string>): void {
+  // Its own stack: a file may nest deeper than the engine's allows.
+  const open = [form];
+  for (let list = open.pop(); list; list = open.pop()) {
+    for (const item of list.items) {
+      if (!isList(item) || skip?.has(item.name)) continue;
+      if (POINT_LISTS.has(item.name)) {
+        const [x, y] = atoms(item);
+        if (y !== undefined) addPoint(box, num(x), num(y));
+      }
+      open.push(item);
+    }
+  }
+}
+
+const NOT_DRAWN = new Set(["instances", "pin"]);
+
+/**
+ * Where an item is drawn.
+ * @param symbols the sheet's own library symbols, from `libSymbols`
+ */
+export function itemBox(kind: TextKind, form: SexprList, symbols: ReadonlyMap<string, SexprList>): Box | undefined {
+  if (kind === "pcb" && form.name === "footprint") return footprintBox(form);
+  if (kind === "sch" && form.name === "symbol") {
+    const drawn = symbolBox(form, symbols);
+    if (drawn) return drawn;
+  }
+  const box = emptyBox();
+  if (form.name === "sheet") {
+    const [x, y] = numbers(form, "at");
+    const [width, height] = numbers(form, "size");
+    addPoint(box, x, y);
+    addPoint(box, x + width, y + height);
+    return finish(box, 0.5);
+  }
+  collectPoints(form, box, NOT_DRAWN);
+  return finish(box, kind === "pcb" ? Math.max(0.2, num(firstAtom(form, "width")) / 2) : 1.27);
+}
+
+/** Takes a point of a placed footprint to the board. The file keeps back-side footprints mirrored already. */
+function footprintPlacement(footprint: SexprList): (x: number, y: number) => Point {
+  const [x0, y0, degrees] = numbers(footprint, "at");
+  const cos = Math.cos((degrees * Math.PI) / 180);
+  const sin = Math.sin((degrees * Math.PI) / 180);
+  return (x, y) => [x0 + x * cos + y * sin, y0 - x * sin + y * cos];
+}
+
+const FOOTPRINT_DRAWINGS = new Set(["fp_line", "fp_rect", "fp_circle", "fp_arc", "fp_poly", "fp_curve"]);
+
+/** A footprint's pads and drawings; its texts may lie far away. */
+export function footprintBox(footprint: SexprList): Box | undefined {
+  const local = emptyBox();
+  for (const item of footprint.items) {
+    if (!isList(item)) continue;
+    if (item.name === "pad") {
+      const [x, y] = numbers(item, "at");
+      const [width, height] = numbers(item, "size");
+      const radius = Math.hypot(width / 2, height / 2);
+      addPoint(local, x - radius, y - radius);
+      addPoint(local, x + radius, y + radius);
+    } else if (FOOTPRINT_DRAWINGS.has(item.name)) {
+      collectPoints(item, local);
+    }
+  }
+  const place = footprintPlacement(footprint);
+  const box = emptyBox();
+  addPoint(box, ...place(0, 0));
+  for (const corner of corners(local)) addPoint(box, ...place(...corner));
+  return finish(box, 0.25);
+}
+
+/** The library symbols that a sheet carries, by the name under which placed symbols ask for them. */
+export function libSymbols(root: SexprList): Map<string, SexprList> {
+  const library = child(root, "lib_symbols");
+  return new Map((library ? children(library, "symbol") : []).map((symbol) => [atoms(symbol)[0] ?? "", symbol]));
+}
+
+/** The name of the library symbol that a placed symbol is drawn from. */
+export const drawnFrom = (symbol: SexprList): string =>
+  firstAtom(symbol, "lib_name") ?? firstAtom(symbol, "lib_id") ?? "";
+
+/** Which unit of its part a placed symbol is. */
+export const symbolUnit = (symbol: SexprList): number => num(firstAtom(symbol, "unit"), 1);
+
+/** What a library symbol draws, pins included, for one unit and body style. Number 0 stands for all of them. */
+export function unitDrawings(library: SexprList, unit: number, style: number): SexprList[] {
+  const drawn = children(library, "symbol").filter((part) => {
+    const [, ofUnit, ofStyle] = /_([0-9]+)_([0-9]+)$/.exec(atoms(part)[0] ?? "") ?? [];
+    return [0, unit].includes(Number(ofUnit ?? 0)) && [0, style].includes(Number(ofStyle ?? 0));
+  });
+  return drawn.flatMap((part) => part.items.filter(isList));
+}
+
+/** A library pin's connection point and the end at the symbol's body. */
+export function pinEnds(pin: SexprList): [Point, Point] {
+  const [x, y, degrees] = numbers(pin, "at");
+  const length = num(firstAtom(pin, "length"));
+  const angle = (degrees * Math.PI) / 180;
+  return [
+    [x, y],
+    [x + length * Math.cos(angle), y + length * Math.sin(angle)],
+  ];
+}
+
+/** Takes a library symbol's point to where a placed symbol shows it on its sheet. */
+export function placement(symbol: SexprList): (x: number, y: number) => Point {
+  const [x0, y0, degrees] = numbers(symbol, "at");
+  const cos = Math.cos((degrees * Math.PI) / 180);
+  const sin = Math.sin((degrees * Math.PI) / 180);
+  const mirror = firstAtom(symbol, "mirror");
+  return (x, y) => {
+    const dx = x * cos - y * sin;
+    const dy = -x * sin - y * cos;
+    return [mirror === "y" ? x0 - dx : x0 + dx, mirror === "x" ? y0 - dy : y0 + dy];
+  };
+}
+
+/** A placed symbol's body and pins, without its fields; absent when its sheet lacks the library symbol. */
+export function symbolBox(symbol: SexprList, symbols: ReadonlyMap<string, SexprList>): Box | undefined {
+  const library = symbols.get(drawnFrom(symbol));
+  if (!library) return undefined;
+  const style = num(firstAtom(symbol, "convert") ?? firstAtom(symbol, "body_style"), 1);
+  const local = emptyBox();
+  for (const drawing of unitDrawings(library, symbolUnit(symbol), style)) {
+    if (drawing.name === "pin") for (const end of pinEnds(drawing)) addPoint(local, ...end);
+    else if (drawing.name !== "text" && drawing.name !== "property") collectPoints(drawing, local);
+  }
+  const place = placement(symbol);
+  const box = emptyBox();
+  for (const corner of corners(local)) addPoint(box, ...place(...corner));
+  return finish(box, 0.5);
+}
+
+export interface NetPad {
+  /** The footprint's reference; empty when it has none. */
+  ref: string;
+  /** The pad's number; empty when it has none. */
+  pad: string;
+  net: string;
+  /** Round the pad's centre. */
+  box: Box;
+}
+
+/** Every footprint pad that is on a net, in file order; none when the text cannot be read. */
+export function boardPads(text: string): NetPad[] {
+  const root = parseSexpr(text);
+  return (root ? children(root, "footprint") : []).flatMap((footprint) => {
+    const ref = propertyValue(footprint, "Reference") ?? "";
+    const place = footprintPlacement(footprint);
+    return children(footprint, "pad").flatMap((pad) => {
+      const net = atoms(child(pad, "net")).at(-1);
+      if (!net) return [];
+      const [x, y] = place(...(numbers(pad, "at").slice(0, 2) as Point));
+      const [width, height] = numbers(pad, "size");
+      const radius = Math.max(0.3, Math.min(width, height) / 2);
+      const box = { x1: x - radius, y1: y - radius, x2: x + radius, y2: y + radius };
+      return [{ ref, pad: atoms(pad)[0] ?? "", net, box }];
+    });
+  });
+}

@@ -1,0 +1,173 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import {
+  boardPads,
+  type CompareItem,
+  compareTexts,
+  drawnFrom,
+  hashText,
+  type ItemChange,
+  itemsOf,
+  libSymbols,
+  pinEnds,
+  placement,
+  symbolUnit,
+  unitDrawings,
+} from "@gavrovesk/protocol/kicad/compare";
+import { atoms, child, children, parseSexpr } from "@gavrovesk/protocol/kicad/sexpr";
+import { expect, test } from "vitest";
+import { DEMOS, filesBelow, pcbnew, scratch } from "../../../testing/kicad.js";
+
+const read = (path: string) => readFileSync(join(DEMOS, path), "utf8");
+
+const words = (change: ItemChange) => {
+  const item = change.type === "removed" ? change.before : change.after;
+  return `${change.type} ${item.label}${change.type === "changed" ? `: ${change.detail}` : ""}`;
+};
+
+test("the hash is the published one", () => {
+  expect([hashText("abc"), hashText("")]).toEqual(["11f9f91ac18c8d", "bdcb81aee8d83"]);
+});
+
+test("what pcbnew changed on a board is told item by item", () => {
+  const dir = scratch("compare");
+  const [before, after] = [join(dir, "before.kicad_pcb"), join(dir, "after.kicad_pcb")];
+  const expected = JSON.parse(
+    pcbnew(
+      `
+board = pcbnew.LoadBoard(sys.argv[1])
+pcbnew.SaveBoard(sys.argv[2], board)
+part = board.FindFootprintByReference("R1")
+part.Move(pcbnew.VECTOR2I(1000000, 0))
+part.SetValue("4k7")
+tracks = [board.Tracks()[i] for i in range(9)]
+tracks = [t for t in tracks if t.GetClass() == "PCB_TRACK"]
+layers = [pcbnew.BOARD.GetStandardLayerName(t.GetLayer()) for t in tracks[:3]]
+tracks[0].SetWidth(1234000)
+tracks[1].SetStart(tracks[1].GetStart() + pcbnew.VECTOR2I(100000, 0))
+board.Delete(tracks[2])
+via = pcbnew.PCB_VIA(board)
+via.SetNet(part.Pads()[0].GetNet())
+board.Add(via)
+pcbnew.SaveBoard(sys.argv[3], board)
+print(json.dumps({"net": via.GetNetname(), "layers": layers}))
+`,
+      join(DEMOS, "pic_programmer/pic_programmer.kicad_pcb"),
+      before,
+      after,
+    )
+      .trim()
+      .split("\n")
+      .at(-1)!,
+  );
+  const [older, newer] = [readFileSync(before, "utf8"), readFileSync(after, "utf8")];
+  expect(compareTexts("pcb", older, older)).toEqual([]);
+  const changes = compareTexts("pcb", older, newer)!;
+  const [wide, shifted, gone] = expected.layers;
+  expect(changes.map(words).sort()).toEqual([
+    "added Via",
+    expect.stringMatching(/^changed R1 \(4k7\): moved, value \S+ → 4k7$/),
+    `changed Track on ${shifted}: moved`,
+    expect.stringMatching(new RegExp(`^changed Track on ${wide}: width [0-9.]+ → 1.234$`)),
+    `removed Track on ${gone}`,
+  ]);
+  expect(changes.at(-1)!.type).toBe("removed");
+  const via = changes.find((change) => change.type === "added")!.after;
+  expect(via.net).toBe(expected.net);
+});
+
+test("pads lie where pcbnew has them", () => {
+  const board = join(DEMOS, "kit-dev-coldfire-xilinx_5213/kit-dev-coldfire-xilinx_5213.kicad_pcb");
+  const printed = pcbnew(
+    `
+board = pcbnew.LoadBoard(sys.argv[1])
+print(json.dumps([[f.GetReference(), p.GetNumber(), p.GetNetname(), p.GetPosition().x / 1e6, p.GetPosition().y / 1e6]
+  for f in board.GetFootprints() for p in f.Pads() if p.GetNetname()]))
+`,
+    board,
+  );
+  type Pad = [ref: string, number: string, net: string, x: number, y: number];
+  const theirs = JSON.parse(printed.trim().split("\n").at(-1)!) as Pad[];
+  const ours = boardPads(readFileSync(board, "utf8"));
+  const lost = ours.filter(({ ref, pad, net, box }) => {
+    const [x, y] = [(box.x1 + box.x2) / 2, (box.y1 + box.y2) / 2];
+    return !theirs.some(
+      (their) =>
+        [ref, pad, net].every((text, i) => text === their[i]) && Math.hypot(x - their[3], y - their[4]) < 0.001,
+    );
+  });
+  expect(lost).toEqual([]);
+  expect(ours).toHaveLength(theirs.length);
+});
+
+test("drawn symbols have their pins where the sheets mark pins as unconnected", () => {
+  const place = (x: number, y: number) => `${x.toFixed(2)} ${y.toFixed(2)}`;
+  const off: string[] = [];
+  let marks = 0;
+  for (const file of filesBelow(DEMOS, ".kicad_sch")) {
+    const text = readFileSync(file, "utf8");
+    const items = itemsOf("sch", text)!;
+    const symbols = libSymbols(parseSexpr(text)!);
+    const pins = new Set<string>();
+    for (const { form, box } of items.filter((item) => item.kind === "symbol")) {
+      const style = Number(atoms(child(form, "convert") ?? child(form, "body_style"))[0] ?? 1);
+      const drawings = unitDrawings(symbols.get(drawnFrom(form))!, symbolUnit(form), style);
+      for (const pin of drawings.filter((drawing) => drawing.name === "pin")) {
+        const [x, y] = placement(form)(...pinEnds(pin)[0]);
+        pins.add(place(x, y));
+        expect(x > box!.x1 && x < box!.x2 && y > box!.y1 && y < box!.y2).toBe(true);
+      }
+    }
+    // A mark may also stand on a sheet's pin or on a wire.
+    for (const { form } of items.filter((item) => item.kind === "sheet"))
+      for (const pin of children(form, "pin"))
+        pins.add(place(...(atoms(child(pin, "at")).map(Number) as [number, number])));
+    const wires = items.filter((item) => item.kind === "wire").map((item) => item.box!);
+    for (const { box } of items.filter((item) => item.kind === "no_connect")) {
+      const [x, y] = [(box!.x1 + box!.x2) / 2, (box!.y1 + box!.y2) / 2];
+      const onWire = wires.some((w) => x > w.x1 + 1.26 && x < w.x2 - 1.26 && y > w.y1 + 1.26 && y < w.y2 - 1.26);
+      if (!onWire && !pins.has(place(x, y))) off.push(`${file} ${place(x, y)}`);
+      marks++;
+    }
+  }
+  // One mark in KiCad 10's demos stands beside its pin.
+  expect(off.filter((mark) => !mark.endsWith("usb.kicad_sch 288.29 137.16"))).toEqual([]);
+  expect(marks).toBeGreaterThan(500);
+});
+
+test("a sheet's changes are told in the newer text's order, removals last", () => {
+  const older = read("pic_programmer/pic_programmer.kicad_sch");
+  const items = itemsOf("sch", older)!;
+  const cut = (item: CompareItem) => older.slice(item.form.start, item.form.end);
+  const first = (kind: string) => items.find((item) => item.kind === kind)!;
+  const symbol = items.find((item) => item.ref?.startsWith("R"))!;
+  const [wire, label] = [first("wire"), first("label")];
+  const value = /"Value" "[^"]*"/;
+  const newer = older
+    .replace(cut(wire), "")
+    .replace(cut(symbol), cut(symbol).replace(value, '"Value" "1 MΩ"'))
+    .replace(cut(label), `${cut(label)}\n\n\t${cut(label).replace(label.key, "new")}`)
+    .replace("\t(lib_symbols", "\n\t(lib_symbols");
+  const changes = compareTexts("sch", older, newer)!.map(words);
+  expect(changes).toHaveLength(3);
+  expect(changes).toContainEqual(expect.stringMatching(/^changed R\d+ \(1 MΩ\): value .+ → 1 MΩ$/));
+  expect(changes).toContain(`added ${label.label}`);
+  expect(changes.at(-1)).toBe("removed wire");
+});
+
+test("items without a uuid, or with one uuid twice, are matched all the same", () => {
+  const board = (...items: string[]) => `(kicad_pcb (net 3 "A") ${items.join(" ")})`;
+  const track = (x: number, more = "") => `(segment (start 0 0) (end ${x} 0) (layer "F.Cu") (net 3)${more})`;
+  const changes = (before: string[], after: string[]) =>
+    compareTexts("pcb", board(...before), board(...after))!.map(words);
+  expect(itemsOf("pcb", board(track(1), track(2)))!.map((item) => [item.key, item.net])).toEqual([
+    ["segment#0", "A"],
+    ["segment#1", "A"],
+  ]);
+  expect(changes([track(1), track(2)], [track(1), track(3, " ")])).toEqual(["changed Track on F.Cu: moved"]);
+  const twin = (x: number) => track(x, " (uuid 7)");
+  expect(changes([twin(1), twin(2)], [twin(1), twin(2)])).toEqual([]);
+  expect(changes([twin(1), twin(2)], [twin(1), twin(2), twin(2)])).toEqual(["added Track on F.Cu"]);
+  expect(changes([twin(1)], [twin(1).replace("uuid 7)", "uuid  7)")])).toEqual(["changed Track on F.Cu: edited"]);
+  expect(compareTexts("pcb", board(), "(kicad_pcb")).toBeUndefined();
+});
