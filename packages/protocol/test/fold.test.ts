@@ -1,0 +1,220 @@
+import { execFileSync } from "node:child_process";
+import { isDeepStrictEqual } from "node:util";
+import type { EventBody, HubEvent } from "@gavrovesk/protocol/events";
+import { fold, foldAll } from "@gavrovesk/protocol/fold";
+import { emptyState, type HubState, isThreadAnchor, isThreadMode, type ThreadItem } from "@gavrovesk/protocol/state";
+import { describe, expect, test } from "vitest";
+import { randomEvents } from "../../../testing/events.js";
+import { rounds } from "../../../testing/kicad.js";
+
+const numbered = (bodies: Iterable<EventBody>): HubEvent[] =>
+  Array.from(bodies, (body, i) => ({ ...body, seq: i + 1, at: 1000 * (i + 1) }));
+
+function freeze(value: unknown): void {
+  if (typeof value !== "object" || value === null || Object.isFrozen(value)) return;
+  Object.freeze(value);
+  for (const inner of Object.values(value)) freeze(inner);
+}
+
+describe("any history", () => {
+  const events = numbered(randomEvents(rounds(20_000)));
+  const whole = foldAll(events);
+
+  test("one event after another, without touching what was there, gives the state of the whole", () => {
+    const start = emptyState();
+    freeze(start);
+    const end = events.reduce((state, event) => {
+      freeze(event);
+      const next = fold(state, event);
+      freeze(next);
+      return next;
+    }, start);
+    expect(isDeepStrictEqual(end, whole)).toBe(true);
+    expect(Object.values(whole.threads).reduce((items, thread) => items + thread.items.length, 0)).toBeGreaterThan(
+      1000,
+    );
+  });
+
+  test("any beginning folded, then the rest", () => {
+    for (const share of [0, 0.1, 0.5, 0.9, 1]) {
+      const cut = Math.round(events.length * share);
+      const middle = foldAll(events.slice(0, cut));
+      freeze(middle);
+      expect(isDeepStrictEqual(foldAll(events.slice(cut), middle), whole)).toBe(true);
+    }
+  });
+
+  test("the same state comes out where there is nothing of Node", () => {
+    const script = `
+      import { readFileSync } from "node:fs";
+      import vm from "node:vm";
+      const context = vm.createContext();
+      const modules = new Map();
+      function load(url) {
+        if (!modules.has(url.href))
+          modules.set(url.href, new vm.SourceTextModule(readFileSync(url, "utf8"), { context, identifier: url.href }));
+        return modules.get(url.href);
+      }
+      const main = load(new URL(process.argv[1]));
+      await main.link((name, from) => load(new URL(name, from.identifier)));
+      await main.evaluate();
+      context.foldAll = main.namespace.foldAll;
+      context.text = readFileSync(0, "utf8");
+      process.stdout.write(vm.runInContext("JSON.stringify(foldAll(JSON.parse(text)))", context));
+    `;
+    const fold = import.meta.resolve("@gavrovesk/protocol/fold");
+    const flags = ["--experimental-vm-modules", "--no-warnings", "--input-type=module"];
+    const text = execFileSync(process.execPath, [...flags, "-e", script, fold], {
+      input: JSON.stringify(events),
+      encoding: "utf8",
+      maxBuffer: 2 ** 30,
+    });
+    expect(isDeepStrictEqual(JSON.parse(text), whole)).toBe(true);
+  });
+});
+
+describe("a chat", () => {
+  const chat = { threadId: "chat" };
+  const added: EventBody = { type: "ProjectAdded", projectId: "amp", name: "Amplifier", root: "/amp" };
+  const created: EventBody = {
+    type: "ThreadCreated",
+    ...chat,
+    projectId: "amp",
+    title: "New chat",
+    harness: "agent",
+    mode: "review",
+  };
+  /** The chat and its project after these events; the first of them has `seq` 3. */
+  const after = (...bodies: EventBody[]) => {
+    const state = foldAll(numbered([added, created, ...bodies]));
+    return { state, thread: state.threads.chat!, project: state.projects.amp! };
+  };
+  const started = (turnId: string): EventBody => ({ type: "TurnStarted", ...chat, turnId });
+  const tool = (toolId: string): EventBody => ({
+    type: "ToolStarted",
+    ...chat,
+    toolId,
+    name: "Read",
+    input: {},
+    doing: null,
+  });
+  const states = (items: readonly ThreadItem[]) => items.map((item) => (item.kind === "tool" ? item.state : item.kind));
+
+  test("the end of a turn stops every running tool, but only its own turn; a late answer still counts", () => {
+    const ended: EventBody = { type: "TurnEnded", ...chat, turnId: "other", status: "failed" };
+    const { thread } = after(started("mine"), tool("a"), tool("b"), ended, {
+      type: "ToolEnded",
+      ...chat,
+      toolId: "a",
+      ok: false,
+      reason: "Timed out",
+    });
+    expect(states(thread.items)).toEqual(["error", "stopped", "turn-end"]);
+    expect(thread).toMatchObject({ runningTurn: "mine", runningSince: 3000, updatedAt: 7000 });
+  });
+
+  test("a message starts a proposed piece of work, once, and never in Plan", () => {
+    const proposed: EventBody = {
+      type: "NextStepsProposed",
+      ...chat,
+      turnId: null,
+      summary: "",
+      steps: ["Place U1"],
+      assumptions: [],
+      mode: "review",
+      blockers: [],
+    };
+    const start = (mode: "plan" | "review" | "direct"): EventBody => {
+      return { type: "MessageAdded", ...chat, messageId: mode, role: "user", text: "Go", mode, starts: "steps-3" };
+    };
+    const startedIn = (...bodies: EventBody[]) => after(proposed, ...bodies).thread.items[0];
+    expect(startedIn(start("plan"))).toMatchObject({ started: null });
+    expect(startedIn(start("plan"), start("direct"), start("review"))).toMatchObject({ started: "direct" });
+  });
+
+  test("costs are counted from what the session had cost before", () => {
+    const cost = (costUsd: number | null): EventBody => {
+      const tokens = { input: 10, output: 1, cacheRead: 0, cacheWrite: 0 };
+      const usage = { ...tokens, costUsd, model: null, context: null, contextWindow: null };
+      return { type: "UsageRecorded", ...chat, turnId: "t", usage };
+    };
+    const session = (sessionId: string): EventBody => ({ type: "SessionBound", ...chat, sessionId });
+    const reports = [session("one"), cost(0.5), cost(0.8), cost(null), session("two"), cost(0.2), cost(0.1)];
+    const sums = reports.map((_, i) => after(...reports.slice(0, i + 1)).thread.usage);
+    expect(sums.map((sum) => sum.costUsd && +sum.costUsd.toFixed(9))).toEqual([null, 0.5, 0.8, 0.8, 0.8, 1, 1.1]);
+    expect(sums.map((sum) => sum.reported)).toEqual([null, 0.5, 0.8, 0.8, null, 0.2, 0.1]);
+    expect(sums.at(-1)).toMatchObject({ turns: 5, input: 50, last: { costUsd: 0.1 } });
+  });
+
+  test("the running turn pairs its first check with its latest", () => {
+    const edited = (counts?: { drc: [number, number]; open: [number, number] }, checked?: true): EventBody => {
+      const edit = { ...chat, projectId: "amp", files: ["amp.kicad_pcb"], summary: [] };
+      return { type: "DesignEdited", ...edit, ...(checked && { checked }), ...(counts && { counts }) };
+    };
+    const turn = (...bodies: EventBody[]) => after(started("t"), ...bodies).thread.designTurns?.t;
+    const first = edited({ drc: [3, 1], open: [9, 9] });
+    const second = edited({ drc: [1, 0], open: [9, 7] });
+    expect(turn(first, second)).toEqual({ changes: 2, board: true, drc: [3, 0], open: [9, 7], stale: false });
+    expect(turn(first, edited())).toMatchObject({ drc: [3, 1], stale: true });
+    expect(turn(edited(undefined, true))).toMatchObject({ drc: null, stale: false });
+    expect(after(edited()).thread.designTurns).toBeUndefined();
+  });
+
+  test("comments on pending changes share their fate", () => {
+    const by = { kind: "person" } as const;
+    const comment = (commentId: string, draft: string | null): EventBody => {
+      return {
+        type: "CommentAdded",
+        projectId: "amp",
+        commentId,
+        anchor: { ref: "U1" },
+        text: "Hot",
+        author: by,
+        draft,
+      };
+    };
+    const resolved = { projectId: "amp", commentId: "old", resolved: true, by, note: null, draft: "chat" };
+    const close = (outcome: "approved" | "discarded") => {
+      const closed: EventBody = { type: "DraftClosed", ...chat, outcome, files: [], before: null, step: null };
+      return after(comment("old", null), comment("new", "chat"), { type: "CommentResolved", ...resolved }, closed)
+        .project.comments;
+    };
+    expect(close("discarded")).toMatchObject([{ id: "old", resolved: null }]);
+    expect(close("approved")).toMatchObject([
+      { id: "old", resolved: { draft: null } },
+      { id: "new", draft: null },
+    ]);
+  });
+
+  test("events of strangers and of newer hubs change only `seq`", () => {
+    const { state } = after();
+    const strangers = [
+      { type: "ThreadRenamed", threadId: "constructor", title: "Gone" },
+      {
+        type: "StepRecorded",
+        threadId: "gone",
+        step: { commit: "c", parent: null, toolId: null, files: [], tree: "t" },
+      },
+      { type: "ProjectMoved", projectId: "gone", root: "/" },
+      { type: "LayoutPhaseProposed" },
+      { type: "SomethingNew", threadId: "chat" } as unknown as EventBody,
+    ] satisfies EventBody[];
+    for (const body of strangers)
+      expect(fold(state, { ...body, seq: 9, at: 9 })).toEqual({ ...state, seq: 9 } as HubState);
+  });
+});
+
+test("modes and anchors from outside", () => {
+  expect(["plan", "review", "direct", "Plan", null, 0].map(isThreadMode)).toEqual([
+    true,
+    true,
+    true,
+    false,
+    false,
+    false,
+  ]);
+  for (const anchor of [{ ref: "R5" }, { net: "VBUS" }, { net: "N".repeat(200) }])
+    expect(isThreadAnchor(anchor)).toBe(true);
+  const wrong = [{ ref: " " }, { ref: 5 }, { pin: "4" }, { ref: "R5", net: "VBUS" }, {}, null, ["R5"], "R5"];
+  for (const anchor of [...wrong, { net: "N".repeat(201) }]) expect(isThreadAnchor(anchor)).toBe(false);
+});
