@@ -1,0 +1,365 @@
+// Guarded writes: the one way in which the hub changes files in a project folder. A list of files is written as a
+// whole or not at all, and a save that another program makes at any moment either stops the write or survives it.
+// There is no lock to rely on: KiCad, editors, git and file synchronisation write the same files. The order of the
+// steps is the guard, so change it only with the killed and the racing writes in the tests at hand.
+
+import { AsyncLocalStorage } from "node:async_hooks";
+import { mkdir, realpath, rm } from "node:fs/promises";
+import { dirname, isAbsolute, join, posix, relative, sep } from "node:path";
+import {
+  codeOf,
+  contentHash,
+  type Disk,
+  type Identity,
+  idAt,
+  look,
+  plain,
+  SETTLE,
+  same,
+  settledDisk,
+} from "./write/disk.js";
+import {
+  beside,
+  copyOf,
+  linkable,
+  moveAcross,
+  placeAt,
+  renameIf,
+  symlinkExplained,
+  take,
+  writeNew,
+} from "./write/place.js";
+import { Trash, trashOf } from "./write/trash.js";
+
+export { contentHash, linkHash, sha256 } from "./write/disk.js";
+export { renameRetry, retryBusy, scratchRm } from "./write/files.js";
+export { renameIf, symlinkExplained } from "./write/place.js";
+export { recoverWrites } from "./write/recover.js";
+
+export interface FileWrite {
+  /** Relative to the root. */
+  path: string;
+  /** The new content, a link's target, or null to delete the file. */
+  data: Uint8Array | string | null;
+  /**
+   * The hash of what the caller read, null when nothing may be there. A write without it replaces whatever is there,
+   * and keeps in the trash what was not read.
+   */
+  expect?: string | null;
+  /** Make a symbolic link whose target is `data`. */
+  link?: boolean;
+  /** Permission bits for a path without a regular file; one that is replaced keeps its own. 0644 unless given. */
+  mode?: number;
+}
+
+/** What a write tells while it goes on; each is given the write's path and waited for. */
+export interface WriteHooks {
+  beforeSwap?(path: string): unknown;
+  afterAside?(path: string): unknown;
+  beforePutBack?(path: string): unknown;
+}
+
+export interface WriteOptions extends WriteHooks {
+  trashRoot?: string;
+}
+
+/** Files were not what the caller expected. Nothing is changed. */
+export class ConflictError extends Error {
+  override name = "ConflictError";
+  readonly paths: string[];
+
+  constructor(paths: string[], reason = "Changed on disk since last read") {
+    super(`${reason}: ${paths.join(", ")}`);
+    this.paths = paths;
+  }
+}
+
+/** A write failed, and these files could not be put back: each may hold the new bytes, the old ones or nothing. */
+export class PartialWriteError extends Error {
+  override name = "PartialWriteError";
+  readonly paths: string[];
+
+  constructor(failure: unknown, paths: string[]) {
+    const message = failure instanceof Error ? failure.message : String(failure);
+    super(`Write failed (${message}), and these files could not be reverted: ${paths.join(", ")}`, { cause: failure });
+    this.paths = paths;
+  }
+}
+
+/** Asked first by every write made within its context; it throws to refuse. So a Plan chat's tools can't write. */
+export const writeCheck = new AsyncLocalStorage<(root: string, paths: string[]) => void>();
+
+interface Planned {
+  write: FileWrite;
+  path: string;
+  found: Disk;
+  /** The identity that proves the file unchanged; null when it was written too shortly before it was read. */
+  trusted: Identity | null;
+}
+
+type Step =
+  | { did: "created"; file: Planned }
+  | { did: "replaced"; file: Planned; old: string; placed: boolean; copied: boolean }
+  | { did: "trashed"; file: Planned; trash: string };
+
+/** Applies the writes in their order, all or nothing. Answers the trash folder that they used, or null. */
+export async function writeFiles(
+  root: string,
+  writes: readonly FileWrite[],
+  options: WriteOptions = {},
+): Promise<{ trash: string | null }> {
+  writeCheck.getStore()?.(
+    root,
+    writes.map((write) => write.path),
+  );
+  const trash = new Trash(options.trashRoot ?? trashOf(root));
+  const realRoot = await realpath(root);
+
+  const files: Planned[] = [];
+  for (const write of writes) files.push(await plan(root, realRoot, write));
+  refuse(
+    files.filter(({ write, found }) => write.expect !== undefined && write.expect !== found.hash),
+    undefined,
+  );
+  refuse(
+    files.filter(({ found }) => found.kind === "other"),
+    "Not a regular file, so not replaced",
+  );
+
+  const staged = await stage(files);
+  const steps: Step[] = [];
+  try {
+    for (const file of files) {
+      await options.beforeSwap?.(file.write.path);
+      if (file.write.data === null) await remove(file, trash, steps);
+      else if (await swap(file, staged.get(file)!, steps, options)) staged.delete(file);
+      else throw new ConflictError([file.write.path]);
+    }
+  } catch (error) {
+    const left = await putBack(steps, trash, options);
+    await unstage(staged);
+    throw left.length > 0 ? new PartialWriteError(error, left) : error;
+  }
+
+  for (const step of steps) if (step.did === "replaced") await forget(step.file, step.old, trash).catch(() => {});
+  return { trash: trash.folder };
+}
+
+/** The absolute path of a project file that somebody names; the name must stay inside the root. */
+export function inside(root: string, path: string): string {
+  const normal = posix.normalize(path.split(sep).join("/"));
+  if (normal === "." || normal === "./" || normal === ".." || normal.startsWith("../") || posix.isAbsolute(normal))
+    throw new Error(`Not a file in the project: ${path}`);
+  return join(root, normal);
+}
+
+/** Fails when a link on the way to a file leads out of the root. */
+export async function contained(realRoot: string, file: string, path: string): Promise<void> {
+  let folder = dirname(file);
+  let real: string;
+  for (;;) {
+    try {
+      real = await realpath(folder);
+      break;
+    } catch (error) {
+      if (codeOf(error) !== "ENOENT" || dirname(folder) === folder) throw error;
+      folder = dirname(folder);
+    }
+  }
+  const way = relative(realRoot, real);
+  if (way === ".." || way.startsWith(`..${sep}`) || isAbsolute(way))
+    throw new Error(`${path} is outside the project (via a link to ${real}).`);
+}
+
+async function plan(root: string, realRoot: string, write: FileWrite): Promise<Planned> {
+  const path = inside(root, write.path);
+  await contained(realRoot, path, write.path);
+  const begun = BigInt(Date.now()) * 1_000_000n;
+  const found = await settledDisk(path);
+  return { write, path, found, trusted: found.id && found.id.mtime + SETTLE < begun ? found.id : null };
+}
+
+function refuse(files: Planned[], reason: string | undefined): void {
+  if (files.length > 0)
+    throw new ConflictError(
+      files.map((file) => file.write.path),
+      reason,
+    );
+}
+
+/** Writes the new bytes to hidden files beside their targets, flushed to the disk before any old file is touched. */
+async function stage(files: Planned[]): Promise<Map<Planned, string>> {
+  const staged = new Map<Planned, string>();
+  try {
+    for (const file of files) {
+      const { write, found } = file;
+      if (write.data === null) continue;
+      await mkdir(dirname(file.path), { recursive: true });
+      const hidden = beside(file.path, "tmp");
+      if (write.link) await symlinkExplained(textOf(write.data), hidden);
+      else await writeNew(hidden, write.data, found.mode ?? write.mode ?? 0o644);
+      staged.set(file, hidden);
+    }
+  } catch (error) {
+    await unstage(staged);
+    throw error;
+  }
+  return staged;
+}
+
+async function unstage(staged: Map<Planned, string>): Promise<void> {
+  for (const hidden of staged.values()) await rm(hidden, { force: true }).catch(() => {});
+}
+
+/** The file at its name if it is still what was read, else null. */
+function asRead(file: Planned): Promise<Identity | null> {
+  return look(file.path, file.found.hash, file.trusted);
+}
+
+async function remove(file: Planned, trash: Trash, steps: Step[]): Promise<void> {
+  if (file.found.kind === "none") return;
+  const conflict = () => new ConflictError([file.write.path]);
+  const seen = await asRead(file);
+  if (!seen) throw conflict();
+  const to = await trash.place(file.write.path);
+  const moved = await moveAcross(file.path, to);
+  if (moved === null) throw conflict();
+  steps.push({ did: "trashed", file, trash: to });
+  const arrived = moved ? same(await idAt(to), seen) : (await settledDisk(to)).hash === file.found.hash;
+  if (!arrived) throw conflict();
+}
+
+/**
+ * Puts a staged file at its name. Every change is noted in `steps` at once, so that it can be put back whatever comes
+ * next. A guarded write gives up when another program saves meanwhile; a free one sets that save aside too.
+ */
+async function swap(file: Planned, staged: string, steps: Step[], hooks: WriteHooks): Promise<boolean> {
+  const { path, write } = file;
+  const guarded = write.expect !== undefined;
+  let present = file.found.kind !== "none";
+  let copying: boolean | null = null;
+  for (let tries = 0; tries < 5; tries++) {
+    if (!present) {
+      if (await placeAt(staged, path)) {
+        steps.push({ did: "created", file });
+        return true;
+      }
+      if (guarded) return false;
+      present = true;
+      continue;
+    }
+
+    // Without hard links a file can't be put at a free name safely, so the name is never emptied: the old file is
+    // copied, and the new one renamed over it.
+    copying ??= !write.link && !(await linkable(staged, path));
+    const seen = guarded ? await asRead(file) : await idAt(path);
+    if (!seen) {
+      if (guarded) return false;
+      present = false;
+      continue;
+    }
+    if (!plain(seen)) return false;
+    const old = beside(path, "old");
+
+    if (copying) {
+      if (await replaceCopied(file, staged, seen, old, hooks)) {
+        steps.push({ did: "replaced", file, old, placed: true, copied: true });
+        return true;
+      }
+      if (guarded) return false;
+      continue;
+    }
+
+    if (!(await take(path, old))) {
+      if (guarded) return false;
+      present = false;
+      continue;
+    }
+    const step: Step = { did: "replaced", file, old, placed: false, copied: false };
+    steps.push(step);
+    const arrived = await idAt(old);
+    if (!arrived || !(guarded ? same(arrived, seen) : plain(arrived))) return false;
+    await hooks.afterAside?.(write.path);
+    if (await placeAt(staged, path)) {
+      step.placed = true;
+      return true;
+    }
+    if (guarded) return false;
+  }
+  return false;
+}
+
+async function replaceCopied(
+  file: Planned,
+  staged: string,
+  seen: Identity,
+  old: string,
+  hooks: WriteHooks,
+): Promise<boolean> {
+  if (!(await copyOf(file.path, old))) return false;
+  let done = false;
+  try {
+    await hooks.afterAside?.(file.write.path);
+    const byStatus = file.write.expect === undefined || file.trusted !== null;
+    done = await renameIf(staged, file.path, async () =>
+      same(byStatus ? await idAt(file.path) : await look(file.path, file.found.hash, null), seen),
+    );
+  } finally {
+    if (!done) await rm(old, { force: true });
+  }
+  return done;
+}
+
+/** Removes a replaced file, or keeps it in the trash when its bytes are not those that were read. */
+async function forget(file: Planned, old: string, trash: Trash): Promise<void> {
+  if (await look(old, file.found.hash, file.trusted)) await rm(old);
+  else await trash.keep(old, file.write.path);
+}
+
+/**
+ * Undoes the steps, newest first, and answers the paths that could not be undone. What another program put at a name
+ * meanwhile stays there; what it displaced goes to the trash.
+ */
+async function putBack(steps: Step[], trash: Trash, hooks: WriteHooks): Promise<string[]> {
+  const left = new Set<string>();
+  for (const step of steps.toReversed()) {
+    try {
+      await undo(step, trash, hooks);
+    } catch {
+      left.add(step.file.write.path);
+    }
+  }
+  return [...left];
+}
+
+async function undo(step: Step, trash: Trash, hooks: WriteHooks): Promise<void> {
+  const { path, write } = step.file;
+  if (step.did === "trashed") {
+    await hooks.beforePutBack?.(write.path);
+    await placeAt(step.trash, path);
+    return;
+  }
+
+  const ours = contentHash(write.data!, write.link);
+  const seen = step.did === "created" || step.placed ? await look(path, ours, null) : null;
+  await hooks.beforePutBack?.(write.path);
+  let off: string | null = null;
+  if (seen && step.did === "replaced" && step.copied) {
+    if (await renameIf(step.old, path, async () => same(await look(path, ours, null), seen))) return;
+  } else if (seen) {
+    off = beside(path, "off");
+    if (!(await take(path, off))) off = null;
+    else if (!same(await idAt(off), seen)) {
+      // somebody saved in between
+      if (!(await placeAt(off, path))) await trash.keep(off, write.path);
+      off = null;
+    }
+  }
+  if (step.did === "replaced" && !(await placeAt(step.old, path))) await trash.keep(step.old, write.path);
+  if (off && (await settledDisk(off)).hash === ours) await rm(off);
+  else if (off) await trash.keep(off, write.path);
+}
+
+function textOf(data: Uint8Array | string): string {
+  return typeof data === "string" ? data : Buffer.from(data).toString("utf8");
+}

@@ -1,0 +1,162 @@
+// The single moves that a guarded write is made of. None of them ever replaces a file that its caller has not seen.
+
+import { randomBytes } from "node:crypto";
+import { link, lstat, open, readFile, readlink, rename, rm, symlink } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+import { codeOf, idAt } from "./disk.js";
+import { type RetryOptions, renameRetry, retryBusy } from "./files.js";
+
+/**
+ * What a hidden file beside a project file holds: "tmp" new bytes, "old" the file that was at the name, "off" a file
+ * taken off the name, "lnk" the test for hard links. All have three letters, so a name that can be staged can also be
+ * set aside.
+ */
+export type Tag = "tmp" | "old" | "off" | "lnk";
+
+export const HIDDEN = /^\.(.+)\.vesk-(tmp|old|off|lnk)-[0-9a-f]{8}$/s;
+
+export function beside(path: string, tag: Tag): string {
+  return join(dirname(path), `.${basename(path)}.vesk-${tag}-${randomBytes(4).toString("hex")}`);
+}
+
+/** Renames, replacing what is there, only while the condition holds; it is asked again before every retry. */
+export function renameIf(
+  from: string,
+  to: string,
+  condition: () => Promise<boolean>,
+  options?: RetryOptions,
+): Promise<boolean> {
+  return retryBusy(async () => {
+    if (!(await condition())) return false;
+    await rename(from, to);
+    return true;
+  }, options);
+}
+
+/** Makes a symbolic link; Windows allows that only to some, and says so badly. */
+export async function symlinkExplained(
+  target: string,
+  path: string,
+  platform: NodeJS.Platform = process.platform,
+): Promise<void> {
+  try {
+    await symlink(target, path);
+  } catch (error) {
+    if (platform !== "win32" || codeOf(error) !== "EPERM") throw error;
+    throw new Error(
+      `Cannot restore the symbolic link ${path}: Windows needs Developer Mode, or run as administrator, to restore a symbolic link`,
+      { cause: error },
+    );
+  }
+}
+
+// Some network shares can't flush a file; there is nothing more to do there.
+const NO_FLUSH = new Set(["EINVAL", "ENOTSUP", "ENOSYS"]);
+
+/** Writes a new file and waits until it is on the disk. A file already at the path is an error. */
+export async function writeNew(path: string, data: string | Uint8Array, mode: number): Promise<void> {
+  const file = await open(path, "wx", mode);
+  try {
+    try {
+      await file.writeFile(data);
+      // the process's creation mask may have narrowed the bits
+      await file.chmod(mode);
+      await file.sync().catch((error) => {
+        if (!NO_FLUSH.has(codeOf(error) ?? "")) throw error;
+      });
+    } finally {
+      await file.close();
+    }
+  } catch (error) {
+    await rm(path, { force: true }).catch(() => {});
+    throw error;
+  }
+}
+
+/** Puts a file at a free name. False when the name is taken; the file then stays where it was. */
+export async function placeAt(from: string, to: string): Promise<boolean> {
+  try {
+    // making a link fails when the name exists, which a rename does not
+    if ((await lstat(from)).isSymbolicLink()) await symlink(await readlink(from), to);
+    else await link(from, to);
+  } catch (error) {
+    if (codeOf(error) === "EEXIST") return false;
+    if (codeOf(error) === "EXDEV") return placeAcross(from, to);
+    // no hard links here: FAT, exFAT, some network shares
+    return renameIf(from, to, async () => (await idAt(to)) === null);
+  }
+  await rm(from).catch(() => {});
+  return true;
+}
+
+async function placeAcross(from: string, to: string): Promise<boolean> {
+  const copy = beside(to, "tmp");
+  let placed = false;
+  try {
+    placed = (await copyOf(from, copy)) && (await placeAt(copy, to));
+  } finally {
+    await rm(placed ? from : copy, { force: true }).catch(() => {});
+  }
+  return placed;
+}
+
+/** Copies a file or a link to a new name. False when there is nothing to copy. */
+export async function copyOf(from: string, to: string): Promise<boolean> {
+  let stat: Awaited<ReturnType<typeof lstat>>;
+  let data: Buffer | null;
+  try {
+    stat = await lstat(from);
+    data = stat.isSymbolicLink() ? null : await readFile(from);
+  } catch (error) {
+    if (codeOf(error) === "ENOENT") return false;
+    throw error;
+  }
+  if (data) await writeNew(to, data, Number(stat.mode) & 0o7777);
+  else await symlink(await readlink(from), to);
+  return true;
+}
+
+/**
+ * Takes a file off its name. False when none is there, which HFS+ can also say while another program's save replaces
+ * the file.
+ */
+export async function take(from: string, to: string): Promise<boolean> {
+  try {
+    await renameRetry(from, to);
+    return true;
+  } catch (error) {
+    if (codeOf(error) === "ENOENT") return false;
+    throw error;
+  }
+}
+
+/** Moves a file, also to another volume. True when renamed, false when copied, null when nothing was there. */
+export async function moveAcross(from: string, to: string): Promise<boolean | null> {
+  try {
+    return (await take(from, to)) ? true : null;
+  } catch (error) {
+    if (codeOf(error) !== "EXDEV") throw error;
+  }
+  const off = beside(from, "off");
+  if (!(await take(from, off))) return null;
+  try {
+    await copyOf(off, to);
+  } catch (error) {
+    await placeAt(off, from).catch(() => {});
+    throw error;
+  }
+  await rm(off);
+  return false;
+}
+
+/** Whether hard links can be made beside a file. */
+export async function linkable(staged: string, path: string): Promise<boolean> {
+  const probe = beside(path, "lnk");
+  try {
+    await link(staged, probe);
+  } catch {
+    return false;
+  }
+  await rm(probe).catch(() => {});
+  return true;
+}

@@ -1,0 +1,63 @@
+// The folder that keeps what a write takes out of a project. Each write has a folder of its own in it, named by the
+// time of its first use. Nothing in the trash is ever overwritten or pruned.
+
+import { mkdir } from "node:fs/promises";
+import { dirname, join, parse } from "node:path";
+import { codeOf, idAt } from "./disk.js";
+import { moveAcross } from "./place.js";
+
+export function trashOf(root: string): string {
+  return join(root, ".gavrovesk", "trash");
+}
+
+export class Trash {
+  readonly #root: string;
+  #folder: Promise<string> | null = null;
+  /** This write's folder, once something went into it. */
+  folder: string | null = null;
+
+  constructor(root: string) {
+    this.#root = root;
+  }
+
+  /** Where a deleted file goes: at its own path. The folder for it is made. */
+  async place(path: string): Promise<string> {
+    const to = join(await this.#open(), path);
+    await mkdir(dirname(to), { recursive: true });
+    return to;
+  }
+
+  /** Keeps bytes that nobody has read, under "replaced", beside what is there already. */
+  async keep(file: string, path: string): Promise<void> {
+    await moveAcross(file, await freeName(await this.place(join("replaced", path))));
+  }
+
+  #open(): Promise<string> {
+    this.#folder ??= newFolder(this.#root).then((folder) => {
+      this.folder = folder;
+      return folder;
+    });
+    return this.#folder;
+  }
+}
+
+async function newFolder(root: string): Promise<string> {
+  await mkdir(root, { recursive: true });
+  // another write may have begun in the same millisecond
+  for (let time = Date.now(); ; time++) {
+    const folder = join(root, new Date(time).toISOString().replace(/[:.]/g, "-"));
+    try {
+      await mkdir(folder);
+      return folder;
+    } catch (error) {
+      if (codeOf(error) !== "EEXIST") throw error;
+    }
+  }
+}
+
+async function freeName(path: string): Promise<string> {
+  const { dir, name, ext } = parse(path);
+  let free = path;
+  for (let n = 2; await idAt(free); n++) free = join(dir, `${name} (${n})${ext}`);
+  return free;
+}

@@ -1,0 +1,325 @@
+// Every recorded version of a project's design, kept in git. A version is a commit that holds the design files; versions
+// follow one another on chains, each a ref of the product's own. Paths are relative to the project folder, whatever the
+// repository around it.
+
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join, sep } from "node:path";
+import type { FileChange, Step } from "@gavrovesk/protocol/state";
+import { capture, emptyTree, type GivenFile, IDENTITY } from "./history/capture.js";
+import {
+  type Chain,
+  chainOf,
+  chainRef,
+  checkChain,
+  checkpointRef,
+  indexName,
+  isCommitId,
+  SAFE_ID,
+} from "./history/chains.js";
+import {
+  advance,
+  type CommitInfo,
+  commitInfo,
+  type DocumentFile,
+  documentCommit,
+  documentFile,
+  filesToRecord,
+  retract,
+} from "./history/documents.js";
+import { type BlobHasher, blobHasher } from "./history/hasher.js";
+import { ignored, type MirrorOutcome, mirror } from "./history/mirror.js";
+import {
+  gitBytesIn,
+  gitIn,
+  gitMaybeIn,
+  type HistoryRepo,
+  hasRepository,
+  isPrivate,
+  openRepository,
+  revision,
+} from "./history/repository.js";
+import {
+  diff,
+  diffRaw,
+  materialize,
+  type RawChange,
+  readBlobs,
+  readRaw,
+  readTree,
+  type TreeEntry,
+} from "./history/versions.js";
+
+export type { Step } from "@gavrovesk/protocol/state";
+export type { GivenFile } from "./history/capture.js";
+export {
+  briefChain,
+  type Chain,
+  type ChainKind,
+  chainRef,
+  checkpointRef,
+  draftChain,
+  indexName,
+  isCommitId,
+  layoutChain,
+  projectChain,
+  SAFE_ID,
+  settingsChain,
+  simChain,
+  stepRef,
+  threadChain,
+  VESK_BRANCH,
+  VESK_MADE,
+} from "./history/chains.js";
+export {
+  beyondLinks,
+  caseRenames,
+  DESIGN_PATTERNS,
+  EXCLUDES,
+  parseNameStatus,
+  pathspecs,
+  userExcludes,
+} from "./history/designfiles.js";
+export type { CommitInfo, DocumentFile } from "./history/documents.js";
+export { GitError, GitMissingError, gitAvailable, gitMissingMessage } from "./history/git.js";
+export type { BlobHasher } from "./history/hasher.js";
+export type { MirrorOutcome } from "./history/mirror.js";
+export type { HistoryRepo } from "./history/repository.js";
+export { isLfsPointer, type RawChange, type TreeEntry } from "./history/versions.js";
+export { type BranchNote, branchMessage, branchNote, VeskBranch, type VeskBranchHost } from "./history/veskbranch.js";
+
+export interface Whereabouts {
+  gitDir: string;
+  workTree: string;
+  /** The person's own repository. */
+  own: boolean;
+  /** When the newest version was recorded, in ms since the epoch. */
+  latest: number | null;
+}
+
+export class DesignHistory {
+  readonly root: string;
+  #repo: Promise<HistoryRepo> | null = null;
+  /** The end of the queue of writes; it never fails. */
+  #writes: Promise<unknown> = Promise.resolve();
+
+  constructor(root: string) {
+    this.root = root;
+  }
+
+  /** Where the history lives; a private repository is made when the project has none. */
+  locate(): Promise<HistoryRepo> {
+    if (!this.#repo) {
+      const repo = openRepository(this.root);
+      this.#repo = repo;
+      // git may be installed, or the folder mounted, by the next time
+      repo.catch(() => {
+        this.#repo = null;
+      });
+    }
+    return this.#repo;
+  }
+
+  /** The same, but null rather than a new repository. */
+  async existing(): Promise<HistoryRepo | null> {
+    return this.#repo || (await hasRepository(this.root)) ? this.locate() : null;
+  }
+
+  /** Where the history lives and when it was last written, or null. */
+  async whereabouts(chains: readonly Chain[]): Promise<Whereabouts | null> {
+    const repo = await this.existing();
+    if (!repo) return null;
+    const refs = chains.filter((chain) => SAFE_ID.test(chain.id)).map(chainRef);
+    const args = ["for-each-ref", "--sort=-committerdate", "--count=1", "--format=%(committerdate:unix)", ...refs];
+    const seconds = refs.length > 0 ? (await gitMaybeIn(repo, args))?.trim() : "";
+    return {
+      gitDir: repo.gitDir,
+      workTree: repo.workTree,
+      own: !isPrivate(repo),
+      latest: seconds ? Number(seconds) * 1000 : null,
+    };
+  }
+
+  /**
+   * Records the design as it is now as the next version of a chain (a chat's id stands for its own). Null when nothing
+   * changed. `workTree` is a folder made by `materialize`, recorded instead of the project; `given` are contents to
+   * record instead of the disk's.
+   */
+  async capture(
+    chain: Chain | string,
+    toolId: string | null,
+    message?: string,
+    workTree?: string,
+    given?: readonly GivenFile[],
+  ): Promise<Step | null> {
+    const line = chainOf(chain);
+    checkChain(line);
+    return this.#queue(async () => capture(await this.locate(), this.root, line, { toolId, message, workTree, given }));
+  }
+
+  /**
+   * Packs a private repository once it holds this many loose objects. Versions that no chain leads to any more stay
+   * readable. The person's own repository is left to the person.
+   */
+  pack(loose = 300): Promise<void> {
+    return this.#queue(async () => {
+      const repo = await this.locate();
+      if (!isPrivate(repo) || Number.parseInt(await gitIn(repo, ["count-objects"]), 10) < loose) return;
+      await gitIn(repo, ["repack", "-a", "-d", "-k", "-q"]);
+    });
+  }
+
+  /** A file at a version, as a checkout would write it. */
+  async read(commit: string, path: string): Promise<Buffer> {
+    const repo = await this.locate();
+    return gitBytesIn(repo, ["cat-file", "--filters", `${commit}:${repo.prefix}${path.split(sep).join("/")}`]);
+  }
+
+  async readBlobs(items: readonly { blob: string; path: string }[]): Promise<Buffer[]> {
+    return readBlobs(await this.locate(), items);
+  }
+
+  async readRaw(blob: string): Promise<Buffer> {
+    return readRaw(await this.locate(), blob);
+  }
+
+  async tree(commit: string): Promise<Map<string, TreeEntry>> {
+    return readTree(await this.locate(), commit);
+  }
+
+  /** Writes a version into a new temporary folder `dir`, which the caller removes; `root` is the project in it. */
+  async checkout(commit: string): Promise<{ dir: string; root: string }> {
+    const dir = await mkdtemp(join(tmpdir(), "gavrovesk-step-"));
+    try {
+      return { dir, root: await this.materialize(commit, dir) };
+    } catch (error) {
+      await rm(dir, { recursive: true, force: true });
+      throw error;
+    }
+  }
+
+  /** Writes a version into a folder, laid out like the work tree, and answers the project folder in it. */
+  async materialize(commit: string, dir: string): Promise<string> {
+    return materialize(await this.locate(), this.root, commit, dir);
+  }
+
+  async treeOf(commit: string | null): Promise<string | null> {
+    return commit ? revision(await this.locate(), `${commit}^{tree}`) : null;
+  }
+
+  /** Where the project lies in a folder laid out like the work tree. */
+  async rootIn(dir: string): Promise<string> {
+    return join(dir, (await this.locate()).prefix);
+  }
+
+  /** A chain's newest version. */
+  async head(chain: Chain | string): Promise<string | null> {
+    const repo = await this.existing();
+    return repo && revision(repo, `${chainRef(chainOf(chain))}^{commit}`);
+  }
+
+  /** The version recorded on a chain right after this one. */
+  async nextOn(chain: Chain | string, commit: string): Promise<string | null> {
+    const repo = isCommitId(commit) ? await this.existing() : null;
+    if (!repo) return null;
+    const range = `${commit}..${chainRef(chainOf(chain))}`;
+    return (await gitMaybeIn(repo, ["rev-list", "--reverse", "--ancestry-path", range]))?.split("\n")[0] || null;
+  }
+
+  async has(commit: string): Promise<boolean> {
+    if (!isCommitId(commit)) return false;
+    return (await gitMaybeIn(await this.locate(), ["cat-file", "-e", `${commit}^{commit}`])) !== null;
+  }
+
+  /** Whether two paths that differ only in letter case name one file. */
+  async ignoresCase(): Promise<boolean> {
+    return (await gitMaybeIn(await this.locate(), ["config", "--bool", "core.ignorecase"]))?.trim() === "true";
+  }
+
+  /** Forgets a chain; its versions stay readable by their ids. */
+  async dropChain(chain: Chain): Promise<void> {
+    checkChain(chain);
+    const repo = await this.locate();
+    await gitMaybeIn(repo, ["update-ref", "-d", chainRef(chain)], IDENTITY);
+    await rm(join(repo.gitDir, indexName(chain)), { force: true });
+  }
+
+  async emptyTree(): Promise<string> {
+    return emptyTree(await this.locate());
+  }
+
+  /** The design files that differ between two versions; without `from`, all of `to`. */
+  async diff(from: string | null, to: string): Promise<FileChange[]> {
+    return diff(await this.locate(), from, to);
+  }
+
+  async diffRaw(from: string | null, to: string): Promise<RawChange[]> {
+    return diffRaw(await this.locate(), from, to);
+  }
+
+  async blobHasher(paths: readonly string[], chain: Chain | string | null = null): Promise<BlobHasher> {
+    return blobHasher(await this.locate(), paths, chain === null ? null : chainOf(chain));
+  }
+
+  /** Stores a version of a document that no chain leads to until `advance`. */
+  async documentCommit(files: readonly DocumentFile[], parent: string | null, message: string): Promise<string> {
+    return documentCommit(await this.locate(), files, parent, message);
+  }
+
+  async advance(chain: Chain, commit: string, expect: string | null): Promise<boolean> {
+    return advance(await this.locate(), chain, commit, expect);
+  }
+
+  async retract(chain: Chain, commit: string): Promise<boolean> {
+    return retract(await this.locate(), chain, commit);
+  }
+
+  async documentFile(commit: string, name: string): Promise<Buffer | null> {
+    const repo = await this.existing();
+    return repo && documentFile(repo, commit, name);
+  }
+
+  async commitInfo(commit: string): Promise<CommitInfo | null> {
+    const repo = await this.existing();
+    return repo && commitInfo(repo, commit);
+  }
+
+  /** Records project files, as they are on disk now, on a document chain. Null when nothing changed. */
+  recordFiles(chain: Chain, files: readonly { name: string; path: string }[], message: string): Promise<string | null> {
+    return this.#queue(async () => {
+      const head = await this.head(chain);
+      const found = await filesToRecord(this.root, files, async (name) =>
+        head === null ? null : this.documentFile(head, name),
+      );
+      if (!found) return null;
+      const commit = await this.documentCommit(found, head, message);
+      return (await this.advance(chain, commit, head)) ? commit : null;
+    });
+  }
+
+  /** Keeps a version under a name; null forgets the name. */
+  async setCheckpoint(id: string, commit: string | null): Promise<void> {
+    if (!SAFE_ID.test(id)) throw new Error(`Not a checkpoint id: ${id}.`);
+    const ref = checkpointRef(id);
+    await gitIn(await this.locate(), ["update-ref", ...(commit ? [ref, commit] : ["-d", ref])], IDENTITY);
+  }
+
+  ignored(repo: HistoryRepo, paths: readonly string[]): Promise<string[]> {
+    return ignored(repo, paths);
+  }
+
+  /** Puts the design files of a version on the branch "vesk" of the person's own repository. */
+  mirror(tree: string, message: string): Promise<MirrorOutcome> {
+    return this.#queue(() => this.mirrorNow(tree, message));
+  }
+
+  async mirrorNow(tree: string, message: string, tries = 3): Promise<MirrorOutcome> {
+    return mirror(await this.existing(), this.root, tree, message, tries);
+  }
+
+  #queue<T>(work: () => Promise<T>): Promise<T> {
+    const turn = this.#writes.then(work);
+    this.#writes = turn.catch(() => {});
+    return turn;
+  }
+}

@@ -1,0 +1,147 @@
+// Records the design in its present state as the next version of a chain.
+
+import { rm } from "node:fs/promises";
+import { join, sep } from "node:path";
+import type { Step } from "@gavrovesk/protocol/state";
+import type { Env } from "../env.js";
+import { type Chain, chainRef, indexName } from "./chains.js";
+import { beyondLinks, caseRenames, globspecs, parseNameStatus, pathspecs, userExcludes } from "./designfiles.js";
+import { GitError, git } from "./git.js";
+import { gitIn, type HistoryRepo, revision } from "./repository.js";
+
+/** A file to record with this content instead of the disk's. */
+export interface GivenFile {
+  path: string;
+  data: Uint8Array | string;
+}
+
+export interface CaptureOptions {
+  toolId: string | null;
+  message?: string | undefined;
+  /** A folder laid out like the work tree, recorded instead of the project. */
+  workTree?: string | undefined;
+  given?: readonly GivenFile[] | undefined;
+}
+
+/** Who the history's commits are by, whatever the person's own git settings say. */
+export const IDENTITY: Env = {
+  GIT_AUTHOR_NAME: "Gavro Vesk",
+  GIT_AUTHOR_EMAIL: "history@gavrovesk.invalid",
+  GIT_COMMITTER_NAME: "Gavro Vesk",
+  GIT_COMMITTER_EMAIL: "history@gavrovesk.invalid",
+};
+
+const LITERAL: Env = { GIT_LITERAL_PATHSPECS: "1" };
+const FROM_INPUT = ["--pathspec-from-file=-", "--pathspec-file-nul"];
+
+export async function commitTree(
+  repo: HistoryRepo,
+  tree: string,
+  parent: string | null,
+  message: string,
+): Promise<string> {
+  const args = ["commit-tree", "--no-gpg-sign", ...(parent ? ["-p", parent] : []), "-m", message, tree];
+  return (await gitIn(repo, args, IDENTITY)).trim();
+}
+
+/** The empty tree's id; nothing is stored. */
+export async function emptyTree(repo: HistoryRepo): Promise<string> {
+  return (await gitIn(repo, ["hash-object", "-t", "tree", "--stdin"], {}, "")).trim();
+}
+
+/** Null when nothing changed since the chain's newest version. */
+export async function capture(
+  repo: HistoryRepo,
+  root: string,
+  chain: Chain,
+  options: CaptureOptions,
+): Promise<Step | null> {
+  const { toolId } = options;
+  const ref = chainRef(chain);
+  const head = await revision(repo, `${ref}^{commit}`);
+  const excludes = await userExcludes(root);
+  const index = join(repo.gitDir, indexName(chain));
+
+  // Captures of a project run one by one, so a lock found here was left by a git that was killed.
+  await rm(`${index}.lock`, { force: true });
+  let tree: string;
+  try {
+    tree = await stage(repo, index, excludes, options);
+  } catch (error) {
+    if (!(error instanceof GitError)) throw error;
+    // The index only spares work, and may be damaged; or a file went away between two steps.
+    await rm(index, { force: true });
+    await rm(`${index}.lock`, { force: true });
+    tree = await stage(repo, index, excludes, options);
+  }
+
+  const before = head ? (await gitIn(repo, ["rev-parse", `${head}^{tree}`])).trim() : await emptyTree(repo);
+  if (tree === before) return null;
+  const message = options.message ?? (toolId === null ? "gavrovesk step" : `gavrovesk step after ${toolId}`);
+  const commit = await commitTree(repo, tree, head, message);
+  const move = head ? `update ${ref} ${commit} ${head}\n` : `create ${ref} ${commit}\n`;
+  await gitIn(repo, ["update-ref", "--stdin"], IDENTITY, move);
+  const range = head ? [head, commit] : ["--root", commit];
+  const changes = await gitIn(repo, [
+    "diff-tree",
+    "-r",
+    "-z",
+    "--no-commit-id",
+    "--no-renames",
+    "--name-status",
+    ...range,
+  ]);
+  return { commit, parent: head, toolId, files: parseNameStatus(changes, repo.prefix), tree };
+}
+
+/** Brings a chain's index up to the folder being recorded, and answers its tree. */
+async function stage(
+  repo: HistoryRepo,
+  index: string,
+  excludes: readonly string[],
+  { workTree, given = [] }: CaptureOptions,
+): Promise<string> {
+  const folder = workTree ?? repo.workTree;
+  const env = {
+    ...repo.env,
+    ...(workTree !== undefined && { GIT_DIR: repo.gitDir, GIT_WORK_TREE: workTree }),
+    GIT_INDEX_FILE: index,
+  };
+  const call = (args: readonly string[], more?: Env, input?: string | Uint8Array) =>
+    git(folder, args, { ...env, ...more }, input);
+  const unstage = ["rm", "--cached", "--force", "--quiet", "--ignore-unmatch"];
+  const unstageExcluded = async () => {
+    if (excludes.length > 0) await call([...unstage, "-r", "--", ...globspecs(repo.prefix, excludes)]);
+  };
+  const unstagePaths = async (paths: readonly string[]) => {
+    if (paths.length > 0) await call([...unstage, ...FROM_INPUT], LITERAL, paths.join("\0"));
+  };
+
+  await unstageExcluded();
+  const listed = await call(["ls-files", "-z", "--cached", "--others", "--", ...pathspecs(repo.prefix, excludes)]);
+  const paths = new Set(listed.split("\0").filter((path) => path !== ""));
+
+  const beyond = await beyondLinks(folder, [...paths]);
+  await unstagePaths(beyond);
+  for (const path of beyond) paths.delete(path);
+
+  const renames = await caseRenames(folder, [...paths]);
+  await unstagePaths(renames.map((rename) => rename.from));
+  for (const { from, to } of renames) {
+    paths.delete(from);
+    paths.add(to);
+  }
+
+  if (paths.size > 0) await call(["add", "--all", "--force", ...FROM_INPUT], LITERAL, [...paths].join("\0"));
+  if (renames.length > 0) await unstageExcluded();
+
+  for (const { path, data } of given) {
+    const name = repo.prefix + path.split(sep).join("/");
+    const entry = await call(["ls-files", "-s", "-z", "--", name], LITERAL);
+    if (entry === "") continue;
+    const blob = (await call(["hash-object", "-w", "--stdin", `--path=${name}`], {}, data)).trim();
+    const mode = entry.startsWith("100755") ? "100755" : "100644";
+    await call(["update-index", "--cacheinfo", `${mode},${blob},${name}`]);
+  }
+  return (await call(["write-tree"])).trim();
+}

@@ -1,0 +1,156 @@
+// Where a project's history lives: in the person's own git repository when the project lies in one, else in a private
+// one in the project's .gavrovesk folder. The private one travels with the project, so what it says about itself may
+// come from a stranger: a repository's configuration can name commands that git runs.
+
+import { lstat, mkdir, open, readdir, readFile, realpath, rm } from "node:fs/promises";
+import { dirname, join, relative, resolve, sep } from "node:path";
+import { codeOf } from "../design/write/disk.js";
+import { renameRetry } from "../design/write/files.js";
+import { Trash, trashOf } from "../design/write/trash.js";
+import type { Env } from "../env.js";
+import { git, gitBytes, gitMaybe } from "./git.js";
+
+export interface HistoryRepo {
+  gitDir: string;
+  /** The top folder of the work tree, links resolved. */
+  workTree: string;
+  /** Set on every git call: nothing for the person's own repository. */
+  env: Env;
+  /** The project folder within the work tree, with a slash at its end; empty when it is the top. */
+  prefix: string;
+}
+
+const FOLDER = ".gavrovesk";
+const PRIVATE = "history.git";
+
+/** Runs git in the repository's work tree. */
+export const gitIn = (repo: HistoryRepo, args: readonly string[], env?: Env, input?: string | Uint8Array) =>
+  git(repo.workTree, args, { ...repo.env, ...env }, input);
+export const gitBytesIn = (repo: HistoryRepo, args: readonly string[], env?: Env, input?: string | Uint8Array) =>
+  gitBytes(repo.workTree, args, { ...repo.env, ...env }, input);
+export const gitMaybeIn = (repo: HistoryRepo, args: readonly string[], env?: Env) =>
+  gitMaybe(repo.workTree, args, { ...repo.env, ...env });
+
+/** An object or commit by name, or null. */
+export async function revision(repo: HistoryRepo, name: string, env?: Env): Promise<string | null> {
+  return (await gitMaybeIn(repo, ["rev-parse", "--verify", "--quiet", name], env))?.trim() || null;
+}
+
+export const isPrivate = (repo: HistoryRepo): boolean => repo.env.GIT_DIR !== undefined;
+
+/** The project's repository; a private one is made when there is none. */
+export async function openRepository(root: string): Promise<HistoryRepo> {
+  const project = await realpath(root);
+  const repo = (await personsRepository(project)) ?? (await privateRepository(project));
+  await dropRefLocks(repo);
+  return repo;
+}
+
+/** Whether `openRepository` would find a history rather than make one. */
+export async function hasRepository(root: string): Promise<boolean> {
+  let project: string;
+  try {
+    project = await realpath(root);
+  } catch {
+    return false;
+  }
+  if ((await gitMaybe(project, ["rev-parse", "--show-toplevel"])) !== null) return true;
+  return (await lstat(join(project, FOLDER, PRIVATE)).catch(() => null))?.isDirectory() ?? false;
+}
+
+async function personsRepository(project: string): Promise<HistoryRepo | null> {
+  const top = await gitMaybe(project, ["rev-parse", "--show-toplevel"]);
+  if (top === null) return null;
+  const workTree = await realpath(withoutLineEnd(top));
+  const gitDir = resolve(workTree, withoutLineEnd(await git(project, ["rev-parse", "--absolute-git-dir"])));
+  const way = relative(workTree, project).split(sep).join("/");
+  return { gitDir, workTree, env: {}, prefix: way === "" ? "" : `${way}/` };
+}
+
+async function privateRepository(project: string): Promise<HistoryRepo> {
+  const gitDir = join(project, FOLDER, PRIVATE);
+  const repo = { gitDir, workTree: project, env: { GIT_DIR: gitDir, GIT_WORK_TREE: project }, prefix: "" };
+  await mkdir(dirname(gitDir), { recursive: true });
+  const there = await lstat(gitDir).catch(() => null);
+  // a link, or a file that names another folder
+  if (there && !there.isDirectory()) await new Trash(trashOf(project)).keep(gitDir, `${FOLDER}/${PRIVATE}`);
+  await mkdir(gitDir, { recursive: true });
+  // names another folder whose configuration git would read
+  await rm(join(gitDir, "commondir"), { recursive: true, force: true });
+
+  const formats = await formatsOf(project, gitDir);
+  const config = await freshConfig(project, gitDir, formats);
+  await writeConfig(gitDir, config);
+  if ((await gitMaybeIn(repo, ["rev-parse", "--git-dir"])) === null) {
+    await gitIn(repo, ["init", "--quiet", "--template="], formats);
+    await writeConfig(gitDir, config);
+  }
+  return repo;
+}
+
+/**
+ * The formats that a repository was made with, as the environment in which `git init` uses them; the oldest formats
+ * for a new one, since it may travel to a computer with an older git.
+ */
+async function formatsOf(project: string, gitDir: string): Promise<Env> {
+  const config = join(gitDir, "config");
+  const formats = { GIT_DEFAULT_HASH: "sha1", GIT_DEFAULT_REF_FORMAT: "files" };
+  if (!(await lstat(config).catch(() => null))?.isFile()) return formats;
+  const args = ["config", "--file", config, "--no-includes", "-z", "--get-regexp", "^extensions\\."];
+  for (const entry of ((await gitMaybe(project, args)) ?? "").split("\0")) {
+    const [key, value = ""] = entry.split("\n");
+    if (key === "extensions.objectformat" && value === "sha256") formats.GIT_DEFAULT_HASH = value;
+    if (key === "extensions.refstorage" && value === "reftable") formats.GIT_DEFAULT_REF_FORMAT = value;
+  }
+  return formats;
+}
+
+/** What `git init` finds out about the disk, such as whether it ignores letter case, and nothing else. */
+async function freshConfig(project: string, gitDir: string, formats: Env): Promise<string> {
+  const probe = join(gitDir, "gavrovesk-probe");
+  await rm(probe, { recursive: true, force: true });
+  try {
+    await git(project, ["init", "--quiet", "--template=", probe], formats);
+    return `${await readFile(join(probe, ".git", "config"), "utf8")}[core]\n\tlongpaths = true\n`;
+  } finally {
+    await rm(probe, { recursive: true, force: true });
+  }
+}
+
+async function writeConfig(gitDir: string, text: string): Promise<void> {
+  const fresh = join(gitDir, "gavrovesk-config");
+  await rm(fresh, { recursive: true, force: true });
+  const file = await open(fresh, "wx");
+  try {
+    await file.writeFile(text);
+    await file.sync().catch(() => {});
+  } finally {
+    await file.close();
+  }
+  await renameRetry(fresh, join(gitDir, "config"));
+}
+
+const unlocked = new Set<string>();
+
+/**
+ * Removes the locks that a killed git left on the product's own refs, once per process and git folder: later ones may
+ * belong to a git that runs.
+ */
+async function dropRefLocks(repo: HistoryRepo): Promise<void> {
+  if (unlocked.has(repo.gitDir)) return;
+  unlocked.add(repo.gitDir);
+  const common = await readFile(join(repo.gitDir, "commondir"), "utf8").catch(() => ".");
+  const refs = join(resolve(repo.gitDir, withoutLineEnd(common)), "refs", "gavrovesk");
+  const entries = await readdir(refs, { recursive: true, withFileTypes: true }).catch((error) => {
+    if (codeOf(error) === "ENOENT") return [];
+    throw error;
+  });
+  for (const entry of entries)
+    if (entry.isFile() && entry.name.endsWith(".lock")) await rm(join(entry.parentPath, entry.name), { force: true });
+  if (isPrivate(repo)) await rm(join(repo.gitDir, "packed-refs.lock"), { force: true });
+}
+
+/** A folder's name may end in blanks. */
+function withoutLineEnd(text: string): string {
+  return text.replace(/\r?\n$/, "");
+}

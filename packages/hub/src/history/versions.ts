@@ -1,0 +1,188 @@
+// Reads versions of the design: their files, and what differs between two of them.
+
+import { copyFile, mkdir, readdir, writeFile } from "node:fs/promises";
+import { dirname, join, posix } from "node:path";
+import type { FileChange } from "@gavrovesk/protocol/state";
+import { codeOf } from "../design/write/disk.js";
+import { symlinkExplained } from "../design/write/place.js";
+import { emptyTree } from "./capture.js";
+import { parseNameStatus } from "./designfiles.js";
+import { GitError } from "./git.js";
+import { gitBytesIn, gitIn, type HistoryRepo } from "./repository.js";
+
+export interface TreeEntry {
+  /** Six digits: "100644", "100755" for an executable file, "120000" for a symbolic link. */
+  mode: string;
+  blob: string;
+}
+
+/** One file that differs between two versions. A side without the file is null. */
+export interface RawChange {
+  /** "T": the file became a link or the other way round. */
+  status: "A" | "M" | "D" | "T";
+  path: string;
+  oldMode: string | null;
+  newMode: string | null;
+  oldBlob: string | null;
+  newBlob: string | null;
+}
+
+const READERS = 8;
+const LINK = "120000";
+
+/**
+ * The contents of many blobs as a checkout would write them at their paths. Each has a git of its own: in one batch,
+ * git announces a filtered blob's size as it was before the filter, and the output can't be taken apart.
+ */
+export async function readBlobs(
+  repo: HistoryRepo,
+  items: readonly { blob: string; path: string }[],
+): Promise<Buffer[]> {
+  const contents: Buffer[] = new Array(items.length);
+  let next = 0;
+  let failed = false;
+  const reader = async () => {
+    while (next < items.length && !failed) {
+      const i = next++;
+      const { blob, path } = items[i]!;
+      try {
+        contents[i] = await gitBytesIn(repo, ["cat-file", "--filters", `--path=${repo.prefix}${path}`, blob]);
+      } catch (error) {
+        failed = true;
+        throw error;
+      }
+    }
+  };
+  await Promise.all(Array.from({ length: Math.min(READERS, items.length) }, reader));
+  return contents;
+}
+
+/** A blob's bytes as they are stored. */
+export function readRaw(repo: HistoryRepo, blob: string): Promise<Buffer> {
+  return gitBytesIn(repo, ["cat-file", "blob", blob]);
+}
+
+/** The files of a version by their path in the project folder. */
+export async function readTree(repo: HistoryRepo, commit: string): Promise<Map<string, TreeEntry>> {
+  const files = new Map<string, TreeEntry>();
+  for (const line of (await gitIn(repo, ["ls-tree", "-r", "-z", "--full-tree", commit])).split("\0")) {
+    const [, mode, type, blob, path] = /^(\d{6}) (\w+) ([0-9a-f]+)\t(.*)$/s.exec(line) ?? [];
+    if (type === "blob" && path!.startsWith(repo.prefix))
+      files.set(path!.slice(repo.prefix.length), { mode: mode!, blob: blob! });
+  }
+  return files;
+}
+
+/** Writes a version into a folder as it stands in the work tree, and answers the project folder in it. */
+export async function materialize(repo: HistoryRepo, root: string, commit: string, dir: string): Promise<string> {
+  const project = join(dir, repo.prefix);
+  await copyAttributes(repo, root, dir);
+
+  const links: [string, TreeEntry][] = [];
+  const files: [string, TreeEntry][] = [];
+  for (const entry of await readTree(repo, commit)) {
+    // a repository that came from elsewhere may hold names that no git would record
+    if (posix.normalize(`/${entry[0]}`) !== `/${entry[0]}`) throw new Error(`Not a file in the project: ${entry[0]}`);
+    (entry[1].mode === LINK ? links : files).push(entry);
+  }
+  const contents = await readAll(
+    repo,
+    files.map(([path, { blob }]) => ({ path, blob })),
+  );
+  for (const [i, [path, { mode }]] of files.entries()) {
+    const to = join(project, path);
+    await mkdir(dirname(to), { recursive: true });
+    await writeFile(to, contents[i]!, { mode: mode === "100755" ? 0o755 : 0o644 });
+  }
+  for (const [path, { blob }] of links) {
+    const to = join(project, path);
+    await mkdir(dirname(to), { recursive: true });
+    await symlinkExplained((await readRaw(repo, blob)).toString("utf8"), to);
+  }
+  await mkdir(project, { recursive: true });
+  return project;
+}
+
+/** When a filter fails, only the files that need it are taken as stored (an LFS pointer without git-lfs). */
+async function readAll(repo: HistoryRepo, items: { blob: string; path: string }[]): Promise<Buffer[]> {
+  try {
+    return await readBlobs(repo, items);
+  } catch (error) {
+    if (!(error instanceof GitError)) throw error;
+  }
+  const contents: Buffer[] = [];
+  for (const item of items)
+    contents.push((await readBlobs(repo, [item]).catch(() => null))?.[0] ?? (await readRaw(repo, item.blob)));
+  return contents;
+}
+
+const ATTRIBUTES = ".gitattributes";
+
+/** A later capture of the folder must apply the same filters as one of the project. */
+async function copyAttributes(repo: HistoryRepo, root: string, dir: string): Promise<void> {
+  const copy = async (from: string, to: string) => {
+    await mkdir(to, { recursive: true });
+    await copyFile(join(from, ATTRIBUTES), join(to, ATTRIBUTES)).catch((error) => {
+      if (codeOf(error) !== "ENOENT") throw error;
+    });
+  };
+  let way = "";
+  await copy(repo.workTree, dir);
+  for (const name of repo.prefix.split("/").slice(0, -1)) {
+    way = join(way, name);
+    await copy(join(repo.workTree, way), join(dir, way));
+  }
+
+  const walk = async (folder: string, depth: number): Promise<void> => {
+    const entries = await readdir(join(root, folder), { withFileTypes: true }).catch(() => []);
+    if (depth > 0 && entries.some((entry) => entry.name === ATTRIBUTES))
+      await copy(join(root, folder), join(dir, repo.prefix, folder));
+    if (depth === 6) return;
+    for (const { name } of entries.filter((entry) => entry.isDirectory()))
+      if (!name.startsWith(".") && name !== "node_modules" && !name.endsWith("-backups"))
+        await walk(join(folder, name), depth + 1);
+  };
+  await walk("", 0);
+}
+
+/** The design files that differ; without `from`, all of `to`. */
+export async function diff(repo: HistoryRepo, from: string | null, to: string): Promise<FileChange[]> {
+  return parseNameStatus(await diffTree(repo, "--name-status", from, to), repo.prefix);
+}
+
+export async function diffRaw(repo: HistoryRepo, from: string | null, to: string): Promise<RawChange[]> {
+  const fields = (await diffTree(repo, "--raw", from, to)).split("\0");
+  const changes: RawChange[] = [];
+  for (let i = 0; i + 1 < fields.length; i += 2) {
+    const [, oldMode, newMode, oldBlob, newBlob, status] =
+      /^:(\d{6}) (\d{6}) ([0-9a-f]+) ([0-9a-f]+) ([AMDT])$/.exec(fields[i]!) ?? [];
+    const path = fields[i + 1]!;
+    if (!status || !path.startsWith(repo.prefix)) continue;
+    const before = oldMode !== "000000";
+    const after = newMode !== "000000";
+    changes.push({
+      status: status as RawChange["status"],
+      path: path.slice(repo.prefix.length),
+      oldMode: before ? oldMode! : null,
+      newMode: after ? newMode! : null,
+      oldBlob: before ? oldBlob! : null,
+      newBlob: after ? newBlob! : null,
+    });
+  }
+  return changes;
+}
+
+/** Only the project folder is compared: versions from before it moved in the work tree hold other paths. */
+async function diffTree(repo: HistoryRepo, form: string, from: string | null, to: string): Promise<string> {
+  const args = ["diff-tree", "-r", "-z", "--no-commit-id", "--no-renames", form, "--full-index"];
+  const folder = repo.prefix === "" ? [] : ["--", repo.prefix.slice(0, -1)];
+  return gitIn(repo, [...args, from ?? (await emptyTree(repo)), to, ...folder], { GIT_LITERAL_PATHSPECS: "1" });
+}
+
+const LFS_POINTER = "version https://git-lfs.github.com/spec/v1";
+
+/** Whether a file's content is only a pointer to what Git LFS keeps elsewhere. */
+export function isLfsPointer(data: string | Uint8Array): boolean {
+  const start = typeof data === "string" ? data : Buffer.from(data.subarray(0, LFS_POINTER.length)).toString("latin1");
+  return start.startsWith(LFS_POINTER);
+}
