@@ -7,6 +7,9 @@ const PROJECTS = ["amplifier", "radio", "__proto__", "constructor"];
 const THREADS = ["ada", "bela", "cleo", "dana", "emil", "fritz", "__proto__", "constructor"];
 const IDS = [...Array.from({ length: 20 }, (_, i) => `id${i}`), "__proto__", "constructor"];
 
+/** Chats and projects mostly live on, so that their lists grow long: how often such an event gives way to another. */
+const RARE: Partial<Record<EventType, number>> = { ProjectAdded: 0.98, ProjectRemoved: 0.995, ThreadCreated: 0.98 };
+
 export function* randomEvents(count: number, seed = 1): Generator<EventBody> {
   const next = random(seed);
   const below = (n: number) => Math.floor(next() * n);
@@ -17,6 +20,9 @@ export function* randomEvents(count: number, seed = 1): Generator<EventBody> {
   /** Optional fields: all there, or some left out. */
   const maybe = <T extends object>(fields: T): Partial<T> =>
     Object.fromEntries(Object.entries(fields).filter(() => chance(0.5))) as Partial<T>;
+
+  /** The latest proposed piece of work. */
+  let proposal = 0;
 
   const id = () => pick(IDS);
   const projectId = () => pick(PROJECTS);
@@ -87,7 +93,7 @@ export function* randomEvents(count: number, seed = 1): Generator<EventBody> {
         ...said,
         role: "user",
         mode: mode(),
-        ...maybe({ context, starts: `steps-${below(9999)}`, label: "Move" }),
+        ...maybe({ context, starts: `steps-${proposal}`, label: "Move" }),
       };
     },
     TurnStarted: () => ({ threadId: threadId(), turnId: id() }),
@@ -349,8 +355,8 @@ export function* randomEvents(count: number, seed = 1): Generator<EventBody> {
   ];
   for (let i = 0; i < count; i++) {
     let type = pick(types);
-    // Chats and projects mostly live on, so that their lists grow long.
-    while (/^(ProjectAdded|ProjectRemoved|ThreadCreated)$/.test(type) && chance(0.95)) type = pick(types);
+    while (chance(RARE[type] ?? 0)) type = pick(types);
+    if (type === "NextStepsProposed") proposal = i + 1;
     yield beginnings[i] ?? event(type);
   }
 }

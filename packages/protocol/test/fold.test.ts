@@ -30,9 +30,8 @@ describe("any history", () => {
       return next;
     }, start);
     expect(isDeepStrictEqual(end, whole)).toBe(true);
-    expect(Object.values(whole.threads).reduce((items, thread) => items + thread.items.length, 0)).toBeGreaterThan(
-      1000,
-    );
+    expect(Object.keys(whole.projects).length).toBeGreaterThan(1);
+    expect(Math.max(...Object.values(whole.threads).map((thread) => thread.items.length))).toBeGreaterThan(500);
   });
 
   test("any beginning folded, then the rest", () => {
