@@ -166,7 +166,9 @@ describe("capturing", () => {
     await history.pack(1000);
     const loose = () => tool("git", ["--git-dir", join(root, ".gavrovesk/history.git"), "count-objects"]);
     expect(loose()).toMatch(/^16 /);
+    // git packs what no chain leads to only beside an earlier pack
     await history.pack(16);
+    await history.pack(1);
     expect(loose()).toMatch(/^0 /);
     expect(String(await history.read(commits[2]!, "a.kicad_sch"))).toBe("version 2");
   });
