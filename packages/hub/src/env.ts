@@ -1,19 +1,113 @@
-// What all outside programs share: the search path, the file that a command runs, and how a program is ended with
-// everything it started. Each function takes the operating system last and then keeps to its rules exactly, so that
-// the Windows rules can be tried anywhere.
+// What all outside programs share: the search path, the file that a command runs, how a program is started, and how it
+// is ended with everything it started. Each function takes the operating system last and then keeps to its rules
+// exactly, so that the Windows rules can be tried anywhere.
 
-import { type ChildProcess, spawn } from "node:child_process";
+import { type ChildProcess, execFile, type SpawnOptions, spawn } from "node:child_process";
 import { accessSync, constants, lstatSync, statSync } from "node:fs";
-import { join } from "node:path";
+import { join, win32 } from "node:path";
+import { promisify } from "node:util";
 
 export type Env = Record<string, string | undefined>;
+
+/** What is really started for a command. */
+export interface Launch {
+  file: string;
+  args: string[];
+  /** The arguments are quoted for the Windows command interpreter already and must reach it as they are. */
+  verbatim: boolean;
+}
+
+/** Starts a command, without a window. Throws, before anything starts, for an argument that can't be passed. */
+export function spawnCommand(command: string, args: readonly string[], options: SpawnOptions = {}): ChildProcess {
+  const started = launch(command, args, options.env ?? process.env);
+  return spawn(started.file, started.args, {
+    ...options,
+    windowsHide: true,
+    ...(started.verbatim && { windowsVerbatimArguments: true }),
+  });
+}
+
+/** Windows can't start a .cmd or .bat file by itself: its command interpreter does. */
+export function launch(
+  command: string,
+  args: readonly string[],
+  env: Env = process.env,
+  system: NodeJS.Platform = process.platform,
+): Launch {
+  const file = findCommand(command, env, system) ?? command;
+  if (system !== "win32" || !/\.(cmd|bat)$/i.test(file)) return { file, args: [...args], verbatim: false };
+  const line = [file, ...args].map(cmdQuote).join(" ");
+  return { file: env.ComSpec || env.COMSPEC || "cmd.exe", args: ["/d", "/s", "/c", `"${line}"`], verbatim: true };
+}
+
+/** Quotes an argument for the Windows command interpreter, which would expand `%VAR%` even between quotes. */
+export function cmdQuote(arg: string): string {
+  if (/[%"\r\n\0]/.test(arg)) throw new Error(`Cannot pass ${JSON.stringify(arg)} to a .cmd program.`);
+  const closing = /\\*$/.exec(arg)![0];
+  return `"${arg}${closing}"`;
+}
 
 /** The search path of an environment; Windows may spell its name `Path`. */
 export function pathOf(env: Env = process.env, system: NodeJS.Platform = process.platform): string {
   if (system !== "win32") return env.PATH ?? "";
-  const name = Object.keys(env).find((key) => key.toUpperCase() === "PATH");
+  const name = Object.keys(env).find((key) => isPathName(key, system));
   return (name !== undefined && env[name]) || "";
 }
+
+/** The environment with another search path, and only one, however Windows spelt the old one's name. */
+export function withPath(env: Env, value: string, system: NodeJS.Platform = process.platform): Env {
+  const others = Object.entries(env).filter(([name]) => !isPathName(name, system));
+  return { ...Object.fromEntries(others), PATH: value };
+}
+
+/** The environment with folders ahead of its search path. */
+export function pathWith(env: Env, folders: readonly string[], system: NodeJS.Platform = process.platform): Env {
+  const current = pathOf(env, system) || (system === "win32" ? "" : "/usr/bin:/bin");
+  const value = [...folders, current].filter((piece) => piece !== "").join(separator(system));
+  return withPath(env, value, system);
+}
+
+/** Puts folders ahead of the search path, in place; answers those that were not on it. */
+export function prependPath(
+  folders: readonly string[],
+  env: Env = process.env,
+  system: NodeJS.Platform = process.platform,
+): string[] {
+  return addToPath(folders, env, system, "front");
+}
+
+/** Puts folders at the end of the search path, in place; answers those that were not on it. */
+export function appendPath(
+  folders: readonly string[],
+  env: Env = process.env,
+  system: NodeJS.Platform = process.platform,
+): string[] {
+  return addToPath(folders, env, system, "end");
+}
+
+export function addToPath(
+  folders: readonly string[],
+  env: Env,
+  system: NodeJS.Platform,
+  place: "front" | "end",
+): string[] {
+  const windows = system === "win32";
+  const same = (folder: string) => (windows ? folder.toLowerCase() : folder);
+  const current = pathOf(env, system)
+    .split(separator(system))
+    .filter((folder) => folder !== "");
+  const known = new Set(current.map(same));
+  const added = [...new Set(folders)].filter((folder) => folder !== "" && !known.has(same(folder)));
+  if (added.length === 0) return [];
+  const name = windows ? (Object.keys(env).find((key) => isPathName(key, system)) ?? "Path") : "PATH";
+  env[name] = (place === "front" ? [...added, ...current] : [...current, ...added]).join(separator(system));
+  return added;
+}
+
+const separator = (system: NodeJS.Platform) => (system === "win32" ? ";" : ":");
+
+const isPathName = (name: string, system: NodeJS.Platform) =>
+  (system === "win32" ? name.toUpperCase() : name) === "PATH";
 
 /** The full path of the file that a command runs, or null. */
 export function findCommand(
@@ -29,7 +123,7 @@ export function findCommand(
   const bases = (windows ? /[\\/]/ : /\//).test(command)
     ? [command]
     : pathOf(env, system)
-        .split(windows ? ";" : ":")
+        .split(separator(system))
         .filter((folder) => folder !== "")
         .map((folder) => join(windows ? folder.replace(/^"(.*)"$/, "$1") : folder, command));
   for (const base of bases) {
@@ -70,8 +164,45 @@ export function killTree(
   }
 }
 
+/**
+ * Whether the hub's home lies outside the user's profile on Windows. File modes protect nothing there: who may read a
+ * folder follows from where it lies.
+ */
+export function homeNeedsWarning(home: string, profile: string, system: NodeJS.Platform = process.platform): boolean {
+  if (system !== "win32") return false;
+  const way = win32.relative(win32.resolve(profile), win32.resolve(home));
+  return way === ".." || way.startsWith("..\\") || win32.isAbsolute(way);
+}
+
+/**
+ * Arguments for icacls that leave a folder to one user, SYSTEM and the administrators. They are named by identifiers,
+ * since their names differ with the language of Windows.
+ */
+export function privateAclArgs(folder: string, user: string): string[] {
+  const grants = [user, "S-1-5-18", "S-1-5-32-544"].flatMap((id) => ["/grant:r", `*${id}:(OI)(CI)F`]);
+  return [folder, "/inheritance:r", ...grants];
+}
+
+/** Makes a folder this Windows user's alone; answers whether that was done. */
+export async function makeHomePrivate(home: string): Promise<boolean> {
+  const options = { timeout: 15_000, windowsHide: true };
+  try {
+    const { stdout } = await promisify(execFile)("whoami", ["/user", "/fo", "csv", "/nh"], options);
+    const user = /"(S-1-[\d-]+)"/.exec(stdout)?.[1];
+    if (user === undefined) return false;
+    await promisify(execFile)("icacls", privateAclArgs(home, user), options);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
 function isFile(path: string): boolean {
-  return statSync(path, { throwIfNoEntry: false })?.isFile() ?? false;
+  try {
+    return statSync(path, { throwIfNoEntry: false })?.isFile() ?? false;
+  } catch {
+    return false;
+  }
 }
 
 function isExecutable(path: string): boolean {
@@ -90,11 +221,7 @@ function isExecutable(path: string): boolean {
 function isWindowsProgram(path: string): boolean {
   const alias = /[\\/]WindowsApps[\\/]([^\\/]+)$/i.exec(path)?.[1];
   if (alias !== undefined && /^python3?(\.exe)?$/i.test(alias)) return false;
-  try {
-    if (isFile(path)) return true;
-  } catch {
-    // an alias can't be followed
-  }
+  if (isFile(path)) return true;
   try {
     return alias !== undefined && lstatSync(path).isSymbolicLink();
   } catch {

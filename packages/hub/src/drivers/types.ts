@@ -2,11 +2,11 @@
 // protocol the program speaks.
 
 import type { ChoosingAgent } from "@gavrovesk/protocol/agents";
-import type { TurnUsage, UsageLimitHit } from "@gavrovesk/protocol/events";
+import type { TurnStatus, TurnUsage, UsageLimitHit } from "@gavrovesk/protocol/events";
 import type { TodoChange } from "@gavrovesk/protocol/progress";
 
 export type { TodoChange } from "@gavrovesk/protocol/progress";
-export type { TurnUsage };
+export type { TurnStatus, TurnUsage };
 
 /** The plan's usage limit stopped the turn. */
 export type TurnLimit = UsageLimitHit;
@@ -109,8 +109,6 @@ export interface AgentOption {
   current: string;
   values: { value: string; name: string }[];
 }
-
-export type TurnStatus = "completed" | "failed" | "interrupted";
 
 export type DriverEvent =
   /** Later turns and later processes resume this session. */

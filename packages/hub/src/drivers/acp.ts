@@ -1,0 +1,421 @@
+// Runs agent programs that speak the Agent Client Protocol, version 1. One process and one session serve a chat; a new
+// process loads the session again where the program can, and else opens a new one that gets the standing instructions
+// with its first message. The program reads and writes files itself and asks permission, which the hub's gate answers.
+
+import { countOf, filled, isRecord, isText, type Json, listOf, numberOrNull, recordOf } from "./json.js";
+import { JsonRpc } from "./jsonrpc.js";
+import { AgentProcess } from "./process.js";
+import { notDoneReason } from "./reason.js";
+import type {
+  AgentOption,
+  Driver,
+  DriverEvent,
+  DriverListener,
+  DriverOptions,
+  Harness,
+  TurnOptions,
+  TurnStatus,
+} from "./types.js";
+
+const NO_CLIENT_METHODS = { fs: { readTextFile: false, writeTextFile: false }, terminal: false };
+
+/** One program process and what is known of it. */
+interface Connection {
+  proc: AgentProcess;
+  rpc: JsonRpc;
+  canLoad: boolean;
+  /** The program can reach an MCP server over HTTP. */
+  httpMcp: boolean;
+  version: string | null;
+  /** The process has the chat's session open. */
+  ready: boolean;
+  /** Called for each message while somebody watches for silence. */
+  heard?: (() => void) | undefined;
+}
+
+interface Turn {
+  interrupting: boolean;
+  /** The message has gone out, so there is something to cancel. */
+  prompting: boolean;
+  /** The program did not wind down after an interrupt and was ended for it. */
+  ended: boolean;
+}
+
+/** Context use as the program last reported it. */
+interface ContextUse {
+  used: number | null;
+  size: number | null;
+  /** US dollars. */
+  cost: number | null;
+}
+
+export class AcpDriver implements Driver {
+  /** How long an interrupted turn may take to wind down before its program is ended. */
+  interruptGraceMs = 5000;
+  /** How long a program may say nothing while it starts or opens a session. */
+  silenceMs = 60_000;
+
+  private readonly listeners: DriverListener[] = [];
+  private conn: Connection | undefined;
+  private sessionId: string | null;
+  /** The next message carries the standing instructions. */
+  private needsContext: boolean;
+  private turn: Turn | undefined;
+  /** A loaded session replays its history, which is no news. */
+  private replaying = false;
+  /** Reply text since the last finished piece. */
+  private text = "";
+  private readonly openTools = new Set<string>();
+  private ctx: ContextUse | undefined;
+  private options: AgentOption[] = [];
+  /** Settles when every process that was given up is gone. */
+  private ending: Promise<unknown> = Promise.resolve();
+
+  constructor(
+    private readonly harness: Harness,
+    private readonly opts: DriverOptions,
+  ) {
+    this.sessionId = opts.sessionId;
+    this.needsContext = opts.sessionId === null;
+  }
+
+  onEvent(listener: DriverListener): void {
+    this.listeners.push(listener);
+  }
+
+  send(text: string, options: TurnOptions): void {
+    const turn = { interrupting: false, prompting: false, ended: false };
+    this.turn = turn;
+    this.run(turn, text, options).catch((error: Error) =>
+      this.endTurn(turn, "failed", turn.ended ? undefined : error.message),
+    );
+  }
+
+  /** Before the program has a session there is nothing to cancel: the turn runs on. */
+  interrupt(): void {
+    const { turn, conn, sessionId } = this;
+    if (!turn || sessionId === null || turn.interrupting) return;
+    turn.interrupting = true;
+    if (turn.prompting) conn?.rpc.notify("session/cancel", { sessionId });
+    const timer = setTimeout(() => {
+      if (this.turn !== turn || !this.conn) return;
+      turn.ended = true;
+      void this.conn.proc.end();
+    }, this.interruptGraceMs);
+    timer.unref();
+  }
+
+  async stop(): Promise<void> {
+    this.turn = undefined;
+    this.disconnect(new Error("stopped"));
+    await this.ending;
+  }
+
+  /** The whole turn, step by step; an interrupt that comes before the message has gone out ends it there. */
+  private async run(turn: Turn, text: string, options: TurnOptions): Promise<void> {
+    const goesOn = () => {
+      if (turn.interrupting) this.endTurn(turn, "interrupted");
+      return this.turn === turn;
+    };
+    const conn = this.conn && !this.conn.proc.ended ? this.conn : await this.connect();
+    if (!goesOn()) return;
+    const sessionId = await this.ensureSession(conn, goesOn);
+    if (sessionId === null || !goesOn()) return;
+    await this.choose(conn, sessionId, "model", options.model || this.harness.model);
+    if (!goesOn()) return;
+    await this.choose(conn, sessionId, "thought_level", options.effort);
+    if (!goesOn()) return;
+
+    const message = this.needsContext ? `${this.opts.instructions}\n\n${text}` : text;
+    this.ctx = undefined;
+    turn.prompting = true;
+    const prompt = [{ type: "text", text: message }];
+    await conn.rpc.request("session/prompt", { sessionId, prompt }, ({ usage, stopReason }) => {
+      if (this.turn !== turn) return;
+      this.needsContext = false;
+      this.reportUsage(usage);
+      if (stopReason === "end_turn") this.endTurn(turn, "completed");
+      else if (stopReason === "cancelled") this.endTurn(turn, "interrupted");
+      else this.endTurn(turn, "failed", `stopped: ${String(stopReason).replaceAll("_", " ")}`);
+    });
+  }
+
+  private async connect(): Promise<Connection> {
+    this.disconnect(new Error("replaced"));
+    const proc: AgentProcess = new AgentProcess(this.harness, this.opts, this.harness.args, {
+      message: (message) => {
+        conn.heard?.();
+        conn.rpc.receive(message);
+      },
+      exit: (reason) => {
+        if (this.conn === conn) this.conn = undefined;
+        conn.rpc.close(new Error(reason));
+      },
+    });
+    const rpc = new JsonRpc((message) => proc.write(message), {
+      request: (method, params) => (method === "session/request_permission" ? this.permission(params) : undefined),
+      notification: (method, params) => {
+        if (method === "session/update" && this.conn === conn && params.sessionId === this.sessionId)
+          this.onUpdate(recordOf(params.update));
+      },
+    });
+    const conn: Connection = { proc, rpc, canLoad: false, httpMcp: false, version: null, ready: false };
+    this.conn = conn;
+    const hello = { protocolVersion: 1, clientCapabilities: NO_CLIENT_METHODS };
+    try {
+      await this.unlessSilent(conn, () =>
+        rpc.request("initialize", hello, ({ agentCapabilities, agentInfo }) => {
+          const able = recordOf(agentCapabilities);
+          conn.canLoad = able.loadSession === true;
+          conn.httpMcp = recordOf(able.mcpCapabilities).http === true;
+          conn.version = filled(recordOf(agentInfo).version) ?? null;
+        }),
+      );
+    } catch (error) {
+      // A program that refused may run on, and is of no use.
+      if (this.conn === conn) this.disconnect(error as Error);
+      throw error;
+    }
+    return conn;
+  }
+
+  /** Gives the process up: nothing that it still says counts. */
+  private disconnect(reason: Error): void {
+    const { conn } = this;
+    if (!conn) return;
+    this.conn = undefined;
+    this.ending = Promise.all([this.ending, conn.proc.end()]);
+    conn.rpc.close(reason);
+  }
+
+  /** Ends the program, and fails, when it says nothing for too long while it should answer. */
+  private async unlessSilent<T>(conn: Connection, ask: () => Promise<T>): Promise<T> {
+    let timer: NodeJS.Timeout | undefined;
+    conn.heard = () => {
+      clearTimeout(timer);
+      timer = setTimeout(() => {
+        const seconds = this.silenceMs / 1000;
+        const reason = new Error(`${this.harness.label} said nothing for ${seconds} seconds while starting.`);
+        if (this.conn === conn) this.disconnect(reason);
+      }, this.silenceMs);
+    };
+    conn.heard();
+    try {
+      return await ask();
+    } finally {
+      clearTimeout(timer);
+      conn.heard = undefined;
+    }
+  }
+
+  /** The session that is open on this process in the end; null when the turn ended meanwhile. */
+  private async ensureSession(conn: Connection, goesOn: () => boolean): Promise<string | null> {
+    const { sessionId } = this;
+    if (conn.ready && sessionId !== null) return sessionId;
+    const place = { cwd: this.opts.cwd, mcpServers: this.mcpServers(conn) };
+    if (sessionId !== null && conn.canLoad) {
+      this.replaying = true;
+      const load = () =>
+        conn.rpc.request("session/load", { sessionId, ...place }, ({ configOptions }) => {
+          this.replaying = false;
+          conn.ready = true;
+          this.setOptions(conn, configOptions);
+        });
+      try {
+        await this.unlessSilent(conn, load);
+        return sessionId;
+      } catch (error) {
+        // The session can't be loaded; a program that is gone can't open a new one either.
+        if (this.conn !== conn) throw error;
+        if (!goesOn()) return null;
+      } finally {
+        this.replaying = false;
+      }
+    }
+    return this.unlessSilent(conn, () =>
+      conn.rpc.request("session/new", place, ({ sessionId: opened, configOptions }) => {
+        if (!isText(opened)) throw new Error(`${this.harness.label} opened no session.`);
+        this.sessionId = opened;
+        conn.ready = true;
+        this.needsContext = true;
+        this.tell({ type: "session", sessionId: opened });
+        this.setOptions(conn, configOptions);
+        return opened;
+      }),
+    );
+  }
+
+  /** The design tools, for a program that can reach them. */
+  private mcpServers({ httpMcp }: Connection): object[] {
+    const { mcp } = this.opts;
+    if (!mcp || !httpMcp) return [];
+    const headers = [{ name: "Authorization", value: `Bearer ${mcp.token}` }];
+    return [{ type: "http", name: "vesk", url: mcp.url, headers }];
+  }
+
+  /** A value that the program does not offer is left: the turn then runs on the program's current one. */
+  private async choose(
+    conn: Connection,
+    sessionId: string,
+    category: AgentOption["category"],
+    value: string | null | undefined,
+  ): Promise<void> {
+    const option = this.options.find((each) => each.category === category);
+    if (!value || !option || option.current === value || !option.values.some((each) => each.value === value)) return;
+    const change = { sessionId, configId: option.id, value };
+    await conn.rpc.request("session/set_config_option", change, ({ configOptions }) =>
+      this.setOptions(conn, configOptions),
+    );
+  }
+
+  private setOptions(conn: Connection, given: unknown): void {
+    if (!Array.isArray(given)) return;
+    this.options = agentOptions(given);
+    this.tell({ type: "options", options: this.options, version: conn.version });
+  }
+
+  /**
+   * The refusal's words are for the person and do not go to the program. What comes after an interrupt or between turns
+   * is not asked of anybody: nothing starts any more.
+   */
+  private async permission({ toolCall, options }: Json): Promise<object> {
+    const cancelled = { outcome: { outcome: "cancelled" } };
+    const { turn } = this;
+    const over = () => turn === undefined || turn !== this.turn || turn.interrupting;
+    if (over()) return cancelled;
+    const { title, kind, rawInput, locations } = recordOf(toolCall);
+    const call = {
+      tool: filled(title) ?? filled(kind) ?? "tool",
+      kind: filled(kind) ?? null,
+      input: rawInput ?? null,
+      paths: listOf(locations)
+        .map((location) => recordOf(location).path)
+        .filter(isText),
+    };
+    const refusal = await this.opts.gate?.(call);
+    if (over()) return cancelled;
+    const wanted = refusal ? ["reject_once", "reject_always"] : ["allow_once", "allow_always"];
+    const offered = listOf(options).map(recordOf);
+    const chosen = wanted.map((each) => offered.find((option) => option.kind === each)).find(Boolean);
+    return chosen ? { outcome: { outcome: "selected", optionId: chosen.optionId } } : cancelled;
+  }
+
+  private onUpdate(update: Json): void {
+    if (update.sessionUpdate === "config_option_update") {
+      if (this.conn) this.setOptions(this.conn, update.configOptions);
+      return;
+    }
+    if (this.replaying) return;
+    switch (update.sessionUpdate) {
+      case "agent_message_chunk": {
+        const { type, text } = recordOf(update.content);
+        if (type !== "text" || !isText(text)) return;
+        this.text += text;
+        this.tell({ type: "text.delta", text });
+        return;
+      }
+      case "tool_call":
+        this.toolCall(update);
+        return;
+      case "tool_call_update":
+        if (isOver(update.status)) this.toolDone(update);
+        else this.tell({ type: "alive" });
+        return;
+      case "usage_update": {
+        const cost = recordOf(update.cost);
+        this.ctx = {
+          used: numberOrNull(update.used),
+          size: numberOrNull(update.size),
+          cost: cost.currency === "USD" ? numberOrNull(cost.amount) : null,
+        };
+        return;
+      }
+      case "plan": {
+        const items = listOf(update.entries).map((entry, i) => {
+          const { content, status } = recordOf(entry);
+          return { id: String(i + 1), text: String(content ?? ""), status: String(status) };
+        });
+        this.tell({ type: "todos", change: { items } });
+        return;
+      }
+      default:
+        this.tell({ type: "alive" });
+    }
+  }
+
+  private toolCall(update: Json): void {
+    const { toolCallId, title, kind, rawInput, status } = update;
+    this.flushText();
+    if (!isText(toolCallId)) return;
+    if (!this.openTools.has(toolCallId)) {
+      this.openTools.add(toolCallId);
+      const name = filled(title) ?? filled(kind) ?? "tool";
+      this.tell({ type: "tool.start", toolId: toolCallId, name, input: rawInput ?? null });
+    }
+    if (isOver(status)) this.toolDone(update);
+  }
+
+  private toolDone({ toolCallId, status, content }: Json): void {
+    if (!isText(toolCallId) || !this.openTools.delete(toolCallId)) return;
+    const ok = status === "completed";
+    const reason = ok ? null : notDoneReason(content);
+    this.tell({ type: "tool.end", toolId: toolCallId, ok, ...(reason !== null && { reason }) });
+  }
+
+  private reportUsage(given: unknown): void {
+    const { ctx } = this;
+    if (!isRecord(given) && !ctx) return;
+    const { inputTokens, outputTokens, cachedReadTokens, cachedWriteTokens } = recordOf(given);
+    const usage = {
+      input: countOf(inputTokens),
+      output: countOf(outputTokens),
+      cacheRead: countOf(cachedReadTokens),
+      cacheWrite: countOf(cachedWriteTokens),
+      costUsd: ctx?.cost ?? null,
+      model: this.modelNow(),
+      context: ctx?.used ?? null,
+      contextWindow: ctx?.size ?? null,
+    };
+    this.tell({ type: "usage", usage });
+  }
+
+  private modelNow(): string | null {
+    const option = this.options.find(({ category }) => category === "model");
+    if (!option) return null;
+    return option.values.find(({ value }) => value === option.current)?.name ?? option.current;
+  }
+
+  private flushText(): void {
+    const { text } = this;
+    this.text = "";
+    if (text.trim() !== "") this.tell({ type: "text", text });
+  }
+
+  private endTurn(turn: Turn, status: TurnStatus, error?: string): void {
+    if (this.turn !== turn) return;
+    this.turn = undefined;
+    this.flushText();
+    this.openTools.clear();
+    const ended = turn.interrupting ? "interrupted" : status;
+    this.tell({ type: "turn.end", status: ended, ...(error !== undefined && { error }) });
+  }
+
+  private tell(event: DriverEvent): void {
+    for (const listener of this.listeners) listener(event);
+  }
+}
+
+const isOver = (status: unknown): boolean => status === "completed" || status === "failed";
+
+/** The session options that the hub keeps: the model and how hard it thinks. */
+export function agentOptions(given: readonly unknown[]): AgentOption[] {
+  return given.flatMap((each) => {
+    const { type, id, name, category, currentValue, options } = recordOf(each);
+    if (type !== "select" || (category !== "model" && category !== "thought_level")) return [];
+    const values = listOf(options)
+      .map(recordOf)
+      .flatMap((option) => (option.group === undefined ? [option] : listOf(option.options).map(recordOf)))
+      .map(({ value, name }) => ({ value: String(value), name: String(name) }));
+    return [{ id: String(id), name: String(name), category, current: String(currentValue), values }];
+  });
+}

@@ -1,0 +1,148 @@
+// An agent program at work: JSON lines in both directions, and an end that leaves nothing of it running. The program
+// leads a process group of its own, so the end of the hub does not reach it by itself.
+
+import type { ChildProcess } from "node:child_process";
+import { existsSync } from "node:fs";
+import type { Readable } from "node:stream";
+import { StringDecoder } from "node:string_decoder";
+import { setTimeout as wait } from "node:timers/promises";
+import { killTree, spawnCommand } from "../env.js";
+import { directToHub, startError } from "./driver.js";
+import { isRecord, type Json } from "./json.js";
+import type { DriverOptions, Harness } from "./types.js";
+
+/** How long a program that was asked to end, and all that it started, may take before it is killed. */
+const END_MS = 2000;
+/** How long killed processes may take to be gone. */
+const KILL_MS = 2000;
+const POLL_MS = 20;
+/** How long the output of a program that has ended may stay open: something that left its group can hold it for ever. */
+const DRAIN_MS = 1000;
+const TAIL = 2000;
+
+const running = new Set<ChildProcess>();
+process.on("exit", () => {
+  for (const child of running) killTree(child, "SIGKILL", true);
+});
+
+export interface AgentListener {
+  /** One JSON object that the program printed; other lines are dropped. */
+  message(message: Json): void;
+  /** Comes once, after the last message and when nothing of the program runs any more. */
+  exit(reason: string): void;
+}
+
+export class AgentProcess {
+  /** The program itself has ended, though its last lines may still be on their way. */
+  ended = false;
+  private readonly child: ChildProcess;
+  private errors = "";
+  private ending: Promise<void> | undefined;
+
+  /** Throws when the system can't be given the command line. */
+  constructor(harness: Harness, options: DriverOptions, args: readonly string[], listener: AgentListener) {
+    const child = spawnCommand(harness.command, args, {
+      cwd: options.cwd,
+      env: directToHub({ ...process.env, ...harness.env, ...options.env }),
+      stdio: "pipe",
+      detached: process.platform !== "win32",
+    });
+    this.child = child;
+    running.add(child);
+    const closed = new Promise<void>((resolve) => child.once("close", () => resolve()));
+
+    readLines(child.stdout!, (line) => {
+      const message = parsed(line);
+      if (message) listener.message(message);
+    });
+    child.stderr!.setEncoding("utf8").on("data", (text: string) => {
+      this.errors = (this.errors + text).slice(-TAIL);
+    });
+    // A program that is gone shows through its exit.
+    for (const stream of [child.stdin!, child.stdout!, child.stderr!]) stream.on("error", () => {});
+
+    child.on("error", (error) => {
+      if (child.pid !== undefined) return;
+      this.ended = true;
+      running.delete(child);
+      // The system's error for a missing folder reads as if the program were missing.
+      const folder = existsSync(options.cwd) ? undefined : new Error(`there is no folder ${options.cwd}`);
+      listener.exit(startError(harness, folder ?? error));
+    });
+    child.on("exit", async (code, signal) => {
+      this.ended = true;
+      await this.end();
+      await orLater(closed, DRAIN_MS);
+      child.stdout!.destroy();
+      child.stderr!.destroy();
+      listener.exit(`${harness.command} exited (${signal ?? code}) ${this.errors.trim()}`.trim());
+    });
+  }
+
+  write(message: Json): void {
+    this.child.stdin!.write(`${JSON.stringify(message)}\n`);
+  }
+
+  /** Ends the program with everything it started; settles when that is gone. */
+  end(): Promise<void> {
+    this.ending ??= this.endAll();
+    return this.ending;
+  }
+
+  private async endAll(): Promise<void> {
+    const { child } = this;
+    for (const [signal, patience] of [["SIGTERM", END_MS] as const, ["SIGKILL", KILL_MS] as const]) {
+      if (!runs(child)) break;
+      killTree(child, signal, true);
+      for (let waited = 0; waited < patience && runs(child); waited += POLL_MS) await wait(POLL_MS);
+    }
+    running.delete(child);
+  }
+}
+
+/** Whether anything is left of a program's process group. */
+function runs(child: ChildProcess): boolean {
+  if (child.pid === undefined) return false;
+  if (process.platform === "win32") return child.exitCode === null && child.signalCode === null;
+  try {
+    process.kill(-child.pid, 0);
+    return true;
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === "EPERM";
+  }
+}
+
+/** Waits for something, but not for long. What has arrived by then is read first, even when the hub was busy. */
+function orLater(done: Promise<void>, ms: number): Promise<void> {
+  return new Promise((resolve) => {
+    const timer = setTimeout(() => setImmediate(resolve), ms);
+    done.then(() => {
+      clearTimeout(timer);
+      resolve();
+    });
+  });
+}
+
+/** Lines end at "\n" only: Node's own reader also ends them at U+2028, which JSON texts may hold. */
+function readLines(stream: Readable, onLine: (line: string) => void): void {
+  const decoder = new StringDecoder("utf8");
+  let pieces: string[] = [];
+  stream.on("data", (chunk: Buffer) => {
+    const [first, ...lines] = decoder.write(chunk).split("\n");
+    pieces.push(first!);
+    for (const next of lines) {
+      onLine(pieces.join(""));
+      pieces = [next];
+    }
+  });
+  stream.on("end", () => onLine(pieces.join("")));
+}
+
+function parsed(line: string): Json | undefined {
+  try {
+    const message: unknown = JSON.parse(line);
+    return isRecord(message) ? message : undefined;
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,25 @@
+// Why a tool call failed, in one line for the chat, from whatever content the agent program gave with the failure.
+
+import { isRecord } from "./json.js";
+
+const MAX_REASON = 140;
+
+export function notDoneReason(content: unknown): string | null {
+  const line = textOf(content)
+    .split(/[\r\n]+/)
+    .find((text) => text.trim() !== "");
+  if (line === undefined) return null;
+  const reason = line
+    .trim()
+    .replace(/^PreToolUse:\w+ hook error:\s*/, "")
+    .replace(/^Not done:\s*/, "");
+  if (reason.length <= MAX_REASON) return reason || null;
+  return `${reason.slice(0, MAX_REASON - 1).trimEnd()}…`;
+}
+
+function textOf(content: unknown): string {
+  if (typeof content === "string") return content;
+  if (Array.isArray(content)) return content.map(textOf).find((text) => text.trim() !== "") ?? "";
+  if (!isRecord(content)) return "";
+  return typeof content.text === "string" ? content.text : textOf(content.content);
+}

@@ -1,0 +1,217 @@
+// Both drivers with programs that really run: the stand-in agents, and a few lines of shell.
+import { existsSync, readdirSync } from "node:fs";
+import { join } from "node:path";
+import type { DriverEvent, DriverName } from "@gavrovesk/hub/drivers/types";
+import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import type { Script, Step } from "../../../../testing/agents/script.mjs";
+import { scratch } from "../../../../testing/kicad.js";
+import { type Chat, chat, chatServer, program } from "./stage.js";
+
+const DRIVERS: DriverName[] = ["stream-json", "acp"];
+
+const textsOf = (events: DriverEvent[]) => events.flatMap((event) => (event.type === "text" ? [event.text] : []));
+
+const endsOf = (events: DriverEvent[]) => events.filter((event) => event.type === "turn.end");
+
+describe.each(DRIVERS)("%s", (name) => {
+  let hub: Awaited<ReturnType<typeof chatServer>>;
+  beforeAll(async () => {
+    hub = await chatServer();
+  });
+  afterAll(() => hub.close());
+
+  test("a turn with tools, refusals, a to-do list and usage", async () => {
+    const script: Script = {
+      turns: [
+        [
+          { todos: [["Look\u2028around", "in_progress"]] },
+          { say: "I look." },
+          { tool: "board_get", input: { net: "GND" } },
+          { tool: "board_get", input: { net: "VBUS" } },
+          { run: "cat secret" },
+          { write: "notes.md", text: "Fine." },
+          { say: "All fine." },
+          {
+            usage: { input: 90, output: 4, cacheRead: 2, cacheWrite: 1, costUsd: 0.5, context: 95, contextWindow: 200 },
+          },
+        ],
+      ],
+    };
+    const { driver, events, folder, turn } = chat(name, { script, ...hub.options });
+    expect(await turn()).toEqual({ type: "turn.end", status: "completed" });
+    await driver.stop();
+
+    const todos = events.find((event) => event.type === "todos")!;
+    expect(todos.change).toMatchObject({ items: [{ id: "1", text: "Look\u2028around", status: "in_progress" }] });
+    expect(textsOf(events)).toEqual(["I look.", "All fine."]);
+    const names = new Map(events.flatMap((event) => (event.type === "tool.start" ? [[event.toolId, event.name]] : [])));
+    const calls = events.flatMap((event) =>
+      event.type === "tool.end" ? [[names.get(event.toolId), event.reason ?? event.ok]] : [],
+    );
+    const tools = calls.filter(([tool]) => tool !== "TodoWrite");
+    if (name === "acp")
+      expect(tools).toEqual([
+        ["vesk_board_get", true],
+        ["vesk_board_get", "No net VBUS."],
+        ["cat secret", "Not allowed."],
+        ["Write notes.md", true],
+      ]);
+    else {
+      expect(tools).toEqual([
+        ["mcp__vesk__board_get", true],
+        ["mcp__vesk__board_get", "No net VBUS."],
+        ["Bash", "That is secret."],
+        ["Write", true],
+      ]);
+      expect(hub.told.filter(({ tool_name }) => tool_name === "Write").map(({ hook }) => hook)).toEqual([
+        "/hooks/pre/c1",
+        "/hooks/tool/c1",
+      ]);
+    }
+    expect(existsSync(join(folder, "notes.md"))).toBe(true);
+    expect(events.find((event) => event.type === "usage")!.usage).toEqual({
+      ...{ input: 90, output: 4, cacheRead: 2, cacheWrite: 1, costUsd: 0.5, context: 95, contextWindow: 200 },
+      model: name === "acp" ? null : "stand-in",
+    });
+  });
+
+  test("a chat goes on in its session, whatever process serves it", async () => {
+    const sessions = scratch("sessions");
+    const script: Script = {
+      turns: [[{ say: "One." }], [{ say: "Two." }], [{ say: "Three." }, { die: 0 }], [{ say: "Four." }]],
+    };
+    const first = chat(name, { script, sessions });
+    await first.turn();
+    await first.turn("Go on.", { effort: "high" });
+    expect((await first.turn("Go on.", { effort: "high" })).error).toMatch(/exited \(0\)$/);
+    await first.turn();
+    await first.driver.stop();
+    expect(textsOf(first.events)).toEqual(["One.", "Two.", "Three.", "Four."]);
+    const { sessionId } = first.events.find((event) => event.type === "session")!;
+
+    const later = chat(name, { script, sessions, sessionId });
+    expect(await later.turn()).toMatchObject({ status: "completed" });
+    await later.driver.stop();
+    expect(textsOf(later.events)).toEqual(["Four."]);
+
+    // A session that the program does not know any more must not end the chat.
+    const lost = chat(name, { script, sessions: scratch("sessions"), sessionId });
+    expect(await lost.turn()).toMatchObject({ status: "completed" });
+    await lost.driver.stop();
+    expect(textsOf(lost.events)).toEqual(["One."]);
+    expect(lost.events.find((event) => event.type === "session")!.sessionId).not.toBe(sessionId);
+  });
+
+  test("a program that can't be started, or stops for a reason of its own", async () => {
+    const missing = chat(name, { command: "no-such-program-anywhere" });
+    expect((await missing.turn()).error).toBe(
+      "Stand-in isn't installed, or Vesk can't find it (no-such-program-anywhere). Settings › Setup.",
+    );
+    const nowhere = chat(name, { cwd: "/no/such/folder" });
+    expect((await nowhere.turn()).error).toBe("Could not start Stand-in: there is no folder /no/such/folder");
+    const broken = chat(name, { command: program("echo 'No licence.' >&2; exit 3") });
+    expect((await broken.turn()).error).toMatch(/agent exited \(3\) No licence\.$/);
+
+    const { driver, turn } = chat(name, { script: { turns: [[{ fail: "Overloaded." }], [{ stop: "max_tokens" }]] } });
+    expect(await turn()).toEqual({ type: "turn.end", status: "failed", error: "Overloaded." });
+    expect((await turn()).error).toBe(name === "acp" ? "stopped: max tokens" : "error_max_tokens");
+    await driver.stop();
+  });
+});
+
+describe.each(DRIVERS)("%s: every turn ends once, and nothing runs on", (name) => {
+  const usual: Step[] = [{ say: "One." }, { run: "sleep 1000 >/dev/null 2>&1 &" }, { say: "Two." }];
+  const phases = ["start", "open", "load", ...(name === "acp" ? ["choose"] : [])] as const;
+  const places = [...phases, ...usual.map((_, i) => i), usual.length];
+
+  /** A chat whose program comes to a bad step at one place. */
+  async function stuck(place: (typeof places)[number], step: Step): Promise<Chat> {
+    const script: Script = { turns: [usual], models: ["a", "b"] };
+    if (typeof place === "number") script.turns = [usual.toSpliced(place, 0, step)];
+    else script[place as "start"] = [step];
+    const loads = name === "acp" || place === "load";
+    if (!loads) return chat(name, { script });
+    const sessions = scratch("sessions");
+    const before = chat(name, { sessions });
+    await before.turn();
+    await before.driver.stop();
+    const { sessionId } = before.events.find((event) => event.type === "session")!;
+    // "open" is only reached when there is nothing to load.
+    return chat(name, { script, sessions: place === "open" ? scratch("sessions") : sessions, sessionId });
+  }
+
+  test.each<[string, Step, "dies" | "is interrupted" | "is stopped"]>([
+    ["exits", { die: 3 }, "dies"],
+    ["is killed", { die: "SIGKILL" }, "dies"],
+    ["hangs", { hang: "polite" }, "is interrupted"],
+    ["hangs for good", { hang: "deaf" }, "is interrupted"],
+    ["hangs for good", { hang: "deaf" }, "is stopped"],
+  ])("it %s (%j) and %s", async (_, step, fate) => {
+    await Promise.all(
+      places.map(async (place) => {
+        const { driver, events, turn, left, next } = await stuck(place, step);
+        driver.interruptGraceMs = 300;
+        const hangs = typeof place === "number" ? next("alive") : undefined;
+        const end = turn("Go.", { model: "b" });
+        if (fate === "dies") {
+          // A program that dies of an old session is started afresh.
+          const fresh = name === "stream-json" && place === "load";
+          expect(await end, String(place)).toMatchObject({ status: fresh ? "completed" : "failed" });
+        } else {
+          await hangs;
+          if (fate === "is interrupted") {
+            driver.interrupt();
+            expect(await end, String(place)).toEqual({ type: "turn.end", status: "interrupted" });
+          }
+        }
+        if (fate === "dies" || (fate === "is interrupted" && "hang" in step && step.hang === "deaf"))
+          if (!(name === "stream-json" && place === "load")) expect(left(), String(place)).toEqual([]);
+        await driver.stop();
+        expect(left(), String(place)).toEqual([]);
+        expect(endsOf(events), String(place)).toHaveLength(fate === "is stopped" ? 0 : 1);
+      }),
+    );
+  });
+});
+
+test("a result that the program printed last wins over its exit", async () => {
+  const command = program(`read line; echo '{"type":"result","subtype":"success"}'; exit 3`);
+  for (let i = 0; i < 20; i++)
+    expect(await chat("stream-json", { command }).turn()).toEqual({ type: "turn.end", status: "completed" });
+});
+
+test("stopping removes the private files", async () => {
+  const { driver, folder, turn } = chat("stream-json", {});
+  await turn();
+  expect(readdirSync(join(folder, "run"))).toHaveLength(1);
+  await driver.stop();
+  expect(readdirSync(join(folder, "run"))).toEqual([]);
+});
+
+test("the standing instructions come until a first message was answered", async () => {
+  // Answers each message with an error that holds it, and then one properly.
+  const script: Script = { turns: [[{ fail: "Busy." }], [{ say: "Yes." }], [{ say: "Yes." }]] };
+  const sessions = scratch("sessions");
+  const { driver, turn } = chat("acp", { script, sessions });
+  for (const text of ["One", "Two", "Three"]) await turn(text);
+  await driver.stop();
+  const [file] = readdirSync(sessions);
+  const { said } = (await import(join(sessions, file!), { with: { type: "json" } })).default;
+  expect(said.filter(({ by }: { by: string }) => by === "user").map(({ text }: { text: string }) => text)).toEqual([
+    "Be exact.\n\nOne",
+    "Be exact.\n\nTwo",
+    "Three",
+  ]);
+});
+
+test("a program that says nothing while it starts is given up", async () => {
+  const { driver, turn, left } = chat("acp", { script: { turns: [[]], open: [{ hang: "polite" }] } });
+  driver.silenceMs = 1000;
+  expect(await turn()).toEqual({
+    type: "turn.end",
+    status: "failed",
+    error: "Stand-in said nothing for 1 seconds while starting.",
+  });
+  await driver.stop();
+  expect(left()).toEqual([]);
+});
