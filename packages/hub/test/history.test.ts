@@ -226,7 +226,9 @@ it("runs no command that a project's own repository names", async () => {
     await history.mirror(step!.commit, "x");
     expect(existsSync(mark)).toBe(false);
   }
-  expect(readdirSync(join(file.root, ".gavrovesk/trash"))).toHaveLength(1);
+  expect(readdirSync(join(file.root, ".gavrovesk/trash"), { recursive: true })).toContainEqual(
+    expect.stringMatching(/history\.git$/),
+  );
   expect(readFileSync(join(direct.gitDir, "config"), "utf8")).not.toMatch(/fsmonitor|filter|include|ignorecase/);
 });
 

@@ -6,7 +6,7 @@ import { lstat, mkdir, open, readdir, readFile, realpath, rm } from "node:fs/pro
 import { dirname, join, relative, resolve, sep } from "node:path";
 import { codeOf } from "../design/write/disk.js";
 import { renameRetry } from "../design/write/files.js";
-import { Trash, trashOf } from "../design/write/trash.js";
+import { hideFromGit, Trash, trashOf } from "../design/write/trash.js";
 import type { Env } from "../env.js";
 import { git, gitBytes, gitMaybe } from "./git.js";
 
@@ -75,6 +75,8 @@ async function privateRepository(project: string): Promise<HistoryRepo> {
   // a link, or a file that names another folder
   if (there && !there.isDirectory()) await new Trash(trashOf(project)).keep(gitDir, `${FOLDER}/${PRIVATE}`);
   await mkdir(gitDir, { recursive: true });
+  // the person may make the project a repository later
+  await hideFromGit(gitDir);
   // names another folder whose configuration git would read
   await rm(join(gitDir, "commondir"), { recursive: true, force: true });
 

@@ -40,7 +40,7 @@ const put = (root: string, files: Record<string, string>) => {
 function all(root: string): { files: Record<string, string>; trash: Record<string, string> } {
   const found = { files: {} as Record<string, string>, trash: {} as Record<string, string> };
   for (const entry of readdirSync(root, { recursive: true, withFileTypes: true })) {
-    if (entry.isDirectory()) continue;
+    if (entry.isDirectory() || entry.name === ".gitignore") continue;
     const path = join(entry.parentPath, entry.name);
     const text = entry.isSymbolicLink() ? `-> ${readlinkSync(path)}` : readFileSync(path, "utf8");
     const [, kept] = /^\.gavrovesk\/trash\/[\dTZ-]+\/(.*)$/.exec(path.slice(root.length + 1)) ?? [];

@@ -1,7 +1,7 @@
 // The folder that keeps what a write takes out of a project. Each write has a folder of its own in it, named by the
 // time of its first use. Nothing in the trash is ever overwritten or pruned.
 
-import { mkdir } from "node:fs/promises";
+import { mkdir, writeFile } from "node:fs/promises";
 import { dirname, join, parse } from "node:path";
 import { codeOf, idAt } from "./disk.js";
 import { moveAcross } from "./place.js";
@@ -43,6 +43,7 @@ export class Trash {
 
 async function newFolder(root: string): Promise<string> {
   await mkdir(root, { recursive: true });
+  await hideFromGit(root);
   // another write may have begun in the same millisecond
   for (let time = Date.now(); ; time++) {
     const folder = join(root, new Date(time).toISOString().replace(/[:.]/g, "-"));
@@ -53,6 +54,11 @@ async function newFolder(root: string): Promise<string> {
       if (codeOf(error) !== "EEXIST") throw error;
     }
   }
+}
+
+/** Keeps a folder of the product's own out of the person's `git status` and `git add`. */
+export async function hideFromGit(folder: string): Promise<void> {
+  await writeFile(join(folder, ".gitignore"), "*\n", { flag: "wx" }).catch(() => {});
 }
 
 async function freeName(path: string): Promise<string> {

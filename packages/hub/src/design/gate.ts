@@ -1,0 +1,24 @@
+// The write gate: what an agent's own file edits and shell commands would write, and what its chat's mode allows. The design
+// tools do not pass it; their own pipelines check them.
+export { interpreterCode, languageOf, namesVeskFolder, pathLiterals } from "./gate/code.js";
+export { copyTargets, optionValue, pathish, type ShellOptions } from "./gate/command.js";
+export { planHit, reviewHit, veskDocumentHit } from "./gate/decisions.js";
+export { tarWrites } from "./gate/files.js";
+export {
+  braces,
+  DESIGN_NAME,
+  hostPath,
+  inVeskFolder,
+  isDesignFile,
+  isVeskDocument,
+  namesDesignFile,
+  takesVeskDocuments,
+  type Within,
+  withinHost,
+} from "./gate/paths.js";
+export { projectFiles } from "./gate/reader.js";
+export { shellWrites, shellWritesIn } from "./gate/shell.js";
+export { curlWrites, kicadCliWrites, kikitWrites, urlName, wgetWrites } from "./gate/tools.js";
+export { psSwitch } from "./gate/windows.js";
+export { closing, cmdAsPowerShell, type Dialect, dialectsFor, type Token, words } from "./gate/words.js";
+export { mergeWrites, noWrites, type ShellWrites } from "./gate/writes.js";

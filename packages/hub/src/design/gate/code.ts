@@ -1,0 +1,280 @@
+// What one-line scripts and script files may write. Code is judged by patterns of its language and never resolved to the
+// exact files: it may write, or it surely reads only. Scripts can be a megabyte long and are read on the hub's event loop, so
+// no pattern here may look at the same text again and again.
+import { pathish, type Rule, type Steps } from "./command.js";
+import { perlOptions } from "./files.js";
+import { DESIGN_NAME, VESK_FOLDER, VESK_NAME } from "./paths.js";
+import { kikit } from "./tools.js";
+
+export const INTERPRETERS = /^(?:python[\d.]*|node|ruby|perl|php|deno|bun|osascript|[gmn]?awk)$/;
+
+export type Language = "python" | "js" | "ruby" | "perl" | "php" | "awk";
+
+export function languageOf(program: string): Language | undefined {
+  if (program.startsWith("python")) return "python";
+  if (program === "node" || program === "deno" || program === "bun") return "js";
+  if (program === "ruby" || program === "perl" || program === "php") return program;
+  return program.endsWith("awk") ? "awk" : undefined;
+}
+
+/** Any of some patterns, given as the alternatives of one. */
+const any = (...patterns: (string | RegExp)[]): RegExp =>
+  new RegExp(patterns.map((pattern) => (typeof pattern === "string" ? pattern : pattern.source)).join("|"));
+
+const MODE = /["'](?:[rbtU]*[wax+][rbt+]*)["']/;
+const MODE_START = /["'][wax+]/;
+
+/** Whether the arguments of some call hold a pattern. */
+function callHolds(code: string, call: RegExp, argument: RegExp): boolean {
+  const calls = new RegExp(call.source, "g");
+  while (calls.exec(code)) {
+    const start = calls.lastIndex;
+    const end = callEnd(code, start);
+    if (argument.test(code.slice(start, end))) return true;
+    if (code[end] === ")") calls.lastIndex = end;
+  }
+  return false;
+}
+
+const LONGEST_CALL = 400;
+
+function callEnd(code: string, start: number): number {
+  const stop = Math.min(code.length, start + LONGEST_CALL);
+  for (let i = start, depth = 0; i < stop; i++) {
+    if (code[i] === "(") depth++;
+    else if (code[i] === ")" && depth-- === 0) return i;
+  }
+  return stop;
+}
+
+/** KiCad's own ways to save a board or a footprint from Python. */
+const KICAD_SAVE = /\b(?:SaveBoard|FootprintSave)\s*\(|\.[Ss]ave\s*\(/;
+
+const PYTHON = any(
+  /\.(?:write|write_text|write_bytes|writelines|touch|mkdir|unlink|rmdir|rename|symlink_to|hardlink_to|chmod|savefig|tofile|extractall)\s*\(/,
+  /\bos\.(?:remove|unlink|rmdir|removedirs|renames?|replace|mkdir|makedirs|system|popen|spawn\w*|exec\w*|truncate|link|symlink|chmod|chown|utime|mkfifo|open)\b/,
+  /\bfrom\s+os\s+import\s+(?!path\b|environ\b|getenv\b)/,
+  /\b(?:shutil|subprocess|pty|mkstemp|urlretrieve|sqlite3|ZipFile|TarFile|tarfile|FileHandler)\b/,
+  /\.to_(?:csv|excel|json|parquet|pickle|feather|hdf|html|latex|markdown|sql|xml)\s*\(/,
+  /\b(?:np|numpy)\.save\w*\s*\(/,
+  /(?<![.\w])(?:exec|eval|__import__)\s*\(/,
+  /\binplace\s*=\s*True\b/,
+  /\bPath\([^()\n]{0,200}\)\s*\.replace\s*\(/,
+  KICAD_SAVE,
+  // KiCad's plots, drill files, reports and libraries.
+  /\b(?:OpenPlotfile|CreateDrill\w*|CreateMap\w*|WriteDRCReport|Export\w+|Footprint(?:Delete|LibCreate|LibDelete))\s*\(/,
+);
+
+const JS = any(
+  /\b(?:writeFile|appendFile|createWriteStream|mkdir|mkdtemp|rmdir|rm|unlink|rename|copyFile|cp|symlink|truncate|utimes|chmod|chown|link|open)(?:Sync)?\s*\(/,
+  /\bchild_process\b|\bexecSync\b|\bexecFile|\bspawn|\bBun\.(?:write|spawn)/,
+  /\bDeno\.(?:write|create|open|mkdir|remove|rename|copyFile|truncate|symlink|link|chmod|run\b|Command\b)/,
+  /(?<![.\w])(?:exec|eval|Function)\s*\(/,
+  /\bimport\s*\(/,
+);
+
+const RUBY = any(
+  /\bFile\.(?:write|binwrite|delete|unlink|rename|symlink|link|chmod|truncate)\b|\b(?:FileUtils|IO\.(?:bin)?write|Dir\.(?:mkdir|rmdir|delete|unlink)|Open3|PTY)\b/,
+  /(?:(?<![.\w])|\bKernel\.)(?:system|spawn|exec|eval)\b/,
+  /%x[[({]|`/,
+  // Ruby's calls may go without brackets.
+  /\b(?:File\.(?:open|new)|(?<!\.)open)[ (][^\n;]{0,200}["'][wa]/,
+);
+
+const PERL = any(
+  /\bopen\b\s*\(?\s*(?:my\s+)?[^,;\n]{1,80},\s*["']?\s*(?:\+?[>|]|\+<)/,
+  /\b(?:unlink|rename|mkdir|rmdir|symlink|link|truncate|chmod|system|exec|qx|eval|sysopen|utime)\b/,
+  /\bFile::(?:Copy|Path|Temp)\b|\bIO::File\b|`/,
+);
+
+const PHP = any(
+  /\b(?:file_put_contents|unlink|rename|mkdir|rmdir|copy|symlink|touch|chmod|shell_exec|passthru|proc_open|popen|system|exec|eval)\s*\(/,
+  /`/,
+);
+
+const AWK = any(/\|\s*"|"\s*\|\s*getline|\bsystem\s*\(|-i\s*inplace/);
+
+/** Code that may write files or run other programs. */
+const MAY_WRITE: Readonly<Record<Language, (code: string) => boolean>> = {
+  python: (code) => PYTHON.test(code) || callHolds(code, /\bopen\s*\(/, MODE),
+  js: (code) => JS.test(code),
+  ruby: (code) => RUBY.test(code) || callHolds(code, /\bFile\.(?:open|new)\s*\(/, /["'][wa]/),
+  perl: (code) => PERL.test(code),
+  php: (code) => PHP.test(code) || callHolds(code, /\bfopen\s*\(/, MODE_START),
+  // A statement of awk ends at ";" and its output may go into a pipe.
+  awk: (code) =>
+    AWK.test(code) || code.split(/[;|]/).some((statement) => /\bprintf?\b/.test(statement) && printsToFile(statement)),
+};
+
+const printsToFile = (statement: string): boolean => statement.indexOf(">", statement.search(/\bprintf?\b/)) >= 0;
+
+const WRITE_CALLS = any(
+  /(?:write|writeFile|write_text|write_bytes|writeFileSync)\s*\(/,
+  /\b(?:unlink|remove|rename|replace|rmSync|renameSync|copyFile)\w*\s*\(/,
+  />\s*["']?[\w./-]*\.kicad_|\bprint\s*>/,
+  KICAD_SAVE,
+);
+
+/** A call that writes files, in any language. */
+const holdsWriteCall = (code: string): boolean => WRITE_CALLS.test(code) || callHolds(code, /open\s*\(/, MODE_START);
+
+/** The path-like strings in a code. */
+export const pathLiterals = (code: string): string[] =>
+  pathish(
+    [...code.matchAll(/(["'`])((?:\\[^\n]|(?!\1)[^\\\n]){1,400})\1/g)]
+      .map(([, , text]) => text!)
+      .filter((text) => !text.startsWith("-")),
+  );
+
+const FILE_CALL =
+  /\b(?:(?:os|fs|fsp|shutil|np|numpy|plt|File|FileUtils|Dir|IO|Deno|Bun)\.(?:promises\.)?(?!get|path|environ)\w+|open|Path|fopen|file_put_contents|(?:writeFile|appendFile|mkdir|createWriteStream)(?:Sync)?)\s*\(\s*(?:[frbu]{0,2}(["'`])([^"'`\n]{1,200})\1(?:\s*,\s*[frbu]{0,2}(["'`])([^"'`\n]{1,200})\3)?|([A-Za-z_$]\w{0,60}))/g;
+const PRINTED = /[>|]\s*["']([^"'\n]{1,200})["']|["']\s*\+?>{1,2}\s*["']\s*,\s*["']([^"'\n]{1,200})["']/g;
+const NO_FILE = /^(?:[rwaxbtU+]{1,4}|utf-?8|ascii|latin-?1)$/i;
+
+/**
+ * Names without a dot or a slash that code opens, and "." for those that it makes up: they lie in the project although every
+ * path that the code spells out may lie elsewhere.
+ */
+function bareTargets(code: string): string[] {
+  const names: string[] = [];
+  const variables = new Set<string>();
+  for (const [, , first, , second, variable] of code.matchAll(FILE_CALL)) {
+    names.push(first ?? "", second ?? "");
+    if (variable) variables.add(variable);
+  }
+  for (const [, first, second] of code.matchAll(PRINTED)) names.push(first ?? second ?? "");
+  if (variables.size > 0) {
+    for (const [, name, , text] of code.matchAll(/\b([A-Za-z_]\w{0,60})\s*=\s*[frbu]{0,2}(["'`])([^"'`\n]{1,200})\2/g))
+      if (variables.delete(name!)) names.push(text!);
+    if (variables.size > 0) names.push(".");
+  }
+  return [...new Set(names.filter((name) => name !== "" && !NO_FILE.test(name) && !/\s/.test(name)))];
+}
+
+/** Whether code names the documents' folder in pieces, backwards, or by way of codes that could spell anything. */
+export function namesVeskFolder(code: string): boolean {
+  const letters = code.toLowerCase().replace(/[^a-z0-9]+/g, "");
+  if (letters.includes("gavrovesk") || letters.includes("ksevorvag")) return true;
+  return /\bchr\s*\(|fromCharCode|\\x[\da-f]{2}|\\u00[\da-f]{2}|\\[0-7]{3}|b64decode|\batob\s*\(|fromhex|codecs\.decode|Buffer\.from\([^()]{0,400},\s*["'](?:base64|hex)["']/i.test(
+    code,
+  );
+}
+
+export interface Code {
+  /** What the interpreter runs; undefined when nobody can know. */
+  code: string | undefined;
+  /** The arguments after it. */
+  rest: string[];
+  /** Where it came from, as words after the program's name. */
+  label: string;
+}
+
+type Read = (path: string) => string | null | undefined;
+
+/** Options by which the other languages take code on the command line, and those that take some other value. */
+const OPTIONS: Readonly<Record<"python" | "js" | "ruby" | "php", { inline: RegExp; values: string[] }>> = {
+  python: { inline: /^-[bBdEhiIOqsSuvVx]*c$/, values: ["-W", "-X", "-Q"] },
+  js: {
+    inline: /^(?:-[pie]*[ep]|--eval|--print)$/,
+    values: ["-r", "--require", "--import", "--loader", "-C", "--conditions"],
+  },
+  ruby: { inline: /^-[alnpsw]*e$/, values: ["-r", "-I", "-C"] },
+  php: { inline: /^-r$/, values: ["-c", "-d", "-z"] },
+};
+
+export function interpreterCode(program: string, args: readonly string[], input: string, read: Read): Code {
+  const piped = (): Code => ({ code: input || undefined, rest: [], label: "" });
+  const script = (index: number): Code => {
+    const file = args[index];
+    if (file === undefined) return piped();
+    const rest = args.slice(index + 1);
+    return file === "-" ? { ...piped(), rest } : { code: read(file) ?? undefined, rest, label: ` ${file}` };
+  };
+  const inline = (index: number): Code => ({ code: args[index], rest: args.slice(index + 1), label: "" });
+  const language = languageOf(program);
+  if (!language) return { code: undefined, rest: [...args], label: "" };
+  if (language === "awk") return awkCode(args, read);
+  if (language === "perl") {
+    const { code, rest } = perlOptions(args);
+    return code.length > 0 ? { code: code.join("\n"), rest, label: "" } : script(args.length - rest.length);
+  }
+  if (program === "deno" || program === "bun") {
+    const [first] = args;
+    if (program === "deno" ? first === "eval" : first === "-e" || first === "--eval") return inline(1);
+    const runs = first === "run" ? 1 : program === "bun" && /^[^-].*\.[cm]?[jt]sx?$/.test(first ?? "") ? 0 : -1;
+    if (runs < 0) return { code: undefined, rest: [...args], label: first === undefined ? "" : ` ${first}` };
+    const file = args.findIndex((arg, i) => i >= runs && !arg.startsWith("-"));
+    return file < 0 ? piped() : script(file);
+  }
+
+  const options = OPTIONS[language];
+  const lines: string[] = [];
+  for (let i = 0; i < args.length; i++) {
+    const arg = args[i]!;
+    if (options.inline.test(arg)) {
+      lines.push(args[++i] ?? "");
+      if (language === "ruby" && args[i + 1] === "-e") continue;
+      return { code: lines.join("\n"), rest: args.slice(i + 1), label: "" };
+    }
+    if (language === "python" && arg === "-m")
+      return { code: undefined, rest: args.slice(i + 2), label: ` -m ${args[i + 1] ?? ""}`.trimEnd() };
+    // Ruby edits files in place as perl does.
+    if (language === "ruby" && /^-[alnpsw]*i/.test(arg))
+      return { code: undefined, rest: args.slice(i + 1), label: " -i" };
+    if (language === "php" && arg === "-f") return script(i + 1);
+    if (options.values.includes(arg)) i++;
+    else if (arg === "-" || !arg.startsWith("-")) return script(i);
+  }
+  return piped();
+}
+
+function awkCode(args: readonly string[], read: Read): Code {
+  for (let i = 0; i < args.length; i++) {
+    const arg = args[i]!;
+    const inPlace =
+      /^(?:-i|--include=?)inplace$/.test(arg) || (/^(?:-i|--include)$/.test(arg) && args[i + 1] === "inplace");
+    if (inPlace) return { code: "-i inplace", rest: args.slice(arg.endsWith("inplace") ? i + 1 : i + 2), label: "" };
+    if (arg === "-f")
+      return { code: read(args[i + 1] ?? "") ?? undefined, rest: args.slice(i + 2), label: ` -f ${args[i + 1] ?? ""}` };
+    if (arg === "-v" || arg === "-F" || arg === "-i") i++;
+    else if (!arg.startsWith("-")) return { code: arg, rest: args.slice(i + 1), label: "" };
+  }
+  return { code: undefined, rest: [], label: "" };
+}
+
+export const CODE_RULE: Rule = ({ name, args, input }, steps) => {
+  const module = languageOf(name) === "python" ? args.indexOf("-m") : -1;
+  if (module >= 0 && pythonModule(args[module + 1] ?? "", args.slice(module + 2), steps)) return;
+  if (args.length === 1 && /^(?:--version|--help|-V|-h)$/.test(args[0]!)) return;
+  if (args.length === 1 && args[0] === "-v" && !name.startsWith("python")) return;
+
+  const designs = `a ${name} script that writes design files`;
+  const given = `${args.join(" ")}\n${input}`;
+  if (DESIGN_NAME.test(given) && holdsWriteCall(given)) steps.wholesale(designs);
+  const language = languageOf(name);
+  const { code, rest, label } = interpreterCode(name, args, input, (path) => steps.script(path));
+  if (!language || code === undefined) return steps.unlisted(name + label, pathish(rest));
+  if (!MAY_WRITE[language](code)) return;
+  if (VESK_NAME.test(code) || namesVeskFolder(code))
+    steps.veskDocuments(`a ${name} script that writes in ${VESK_FOLDER}`);
+  // What KiCad's Python saves is a board or a library, whatever its name.
+  const saves = KICAD_SAVE.test(code) && (/\bpcbnew\b/.test(code) || DESIGN_NAME.test(given));
+  if (saves || (DESIGN_NAME.test(code) && holdsWriteCall(code))) steps.wholesale(designs);
+  const paths = [...pathLiterals(code), ...pathish(rest)];
+  if (paths.length > 0) paths.push(...bareTargets(code));
+  if (paths.length > 0 && language === "awk" && />\s*[^"\s=/]/.test(code)) paths.push(".");
+  steps.unlisted(`${name}${label} code that writes files`, [...new Set(paths)]);
+};
+
+/** Python's modules that are programs of their own; false for those that nobody described. */
+function pythonModule(module: string, args: readonly string[], steps: Steps): boolean {
+  if (module === "kikit" || module === "kikit.ui") {
+    kikit(args, steps);
+    return true;
+  }
+  if (module === "json.tool") {
+    steps.write([args.filter((arg, i) => !arg.startsWith("-") && args[i - 1] !== "--indent")[1]], "json.tool");
+    return true;
+  }
+  return false;
+}

@@ -1,0 +1,221 @@
+// Which paths the write gate protects: the design's files, and the project's own documents in `.gavrovesk`. A path here may
+// be a shell word with braces and file patterns in it; what it could name counts, not what exists.
+
+/** A path as an agent names it, from the project's root, to the path as the project names it; nothing outside it. */
+export interface Within {
+  (path: string): string | null | undefined;
+  /** On Windows, the path read the way Git Bash, WSL and Cygwin name drives. */
+  alt?: (path: string) => string | null | undefined;
+}
+
+const slashed = (path: string): string => path.replaceAll("\\", "/").replace(/^\.\//, "");
+
+export const lastName = (path: string): string =>
+  path.slice(Math.max(path.lastIndexOf("/"), path.lastIndexOf("\\")) + 1);
+
+const DESIGN_ENDING = /\.(?:kicad_(?:pcb|sch|pro|sym|mod|dru)|step|stp)$/i;
+const LIBRARY_TABLE = /^(?:fp|sym)-lib-table$/i;
+
+export const isDesignFile = (path: string): boolean =>
+  DESIGN_ENDING.test(path) || LIBRARY_TABLE.test(lastName(path) || path);
+
+/** A design file named anywhere in a command line or a script, or a pattern for all of KiCad's files. */
+export const DESIGN_NAME = /\.kicad_(?:(?:pcb|sch|pro|sym|mod|dru)\b|[*?[{])|\b(?:fp|sym)-lib-table\b/i;
+
+/** One name for each kind of design file, to try file patterns on. */
+const DESIGN_SAMPLES = [
+  ".kicad_pcb",
+  ".kicad_sch",
+  ".kicad_pro",
+  ".kicad_sym",
+  ".kicad_mod",
+  ".kicad_dru",
+  ".step",
+  ".stp",
+  "fp-lib-table",
+  "sym-lib-table",
+];
+
+export const VESK_FOLDER = ".gavrovesk";
+const VESK_DOCUMENTS = ["brief.json", "brief.md", "plan.json", "layout.json", "layout.md", "sim.json", "sim.md"].map(
+  (name) => `${VESK_FOLDER}/${name}`,
+);
+
+/** The documents' folder named anywhere in a text. */
+export const VESK_NAME = /\.gavrovesk\b/i;
+
+export const isVeskDocument = (path: string): boolean => VESK_DOCUMENTS.includes(slashed(path).toLowerCase());
+
+export const inVeskFolder = (path: string): boolean => /^\.gavrovesk(?:\/|$)/i.test(slashed(path));
+
+/** The document that a path names, by its own name or through braces and patterns. */
+export function documentNamed(path: string): string | undefined {
+  if (isVeskDocument(path)) return path;
+  if (!/[*?[{]/.test(path)) return undefined;
+  const { words } = expandBraces(withoutRanges(slashed(path)));
+  for (const word of words) {
+    const [folder = "", name, ...deeper] = word.replace(/\/{2,}/g, "/").split("/");
+    if (name === undefined || deeper.length > 0 || !namesVeskFolder(folder)) continue;
+    const document = VESK_DOCUMENTS.find((known) => matches(name, lastName(known)));
+    if (document) return document;
+  }
+  return undefined;
+}
+
+/** Whether one name is the documents' folder or a pattern for it. A shell's patterns leave dot folders out without a dot. */
+const namesVeskFolder = (name: string): boolean =>
+  name.toLowerCase() === VESK_FOLDER || (name.startsWith(".") && /[*?[]/.test(name) && matches(name, VESK_FOLDER));
+
+/** Whether any folder on a path may be the documents' folder. */
+export const leadsToVeskFolder = (path: string): boolean =>
+  /\.(?:gav|.{0,9}[*?[{])/i.test(path) &&
+  expandBraces(slashed(path)).words.some((word) => word.split("/").some(namesVeskFolder));
+
+/** Whether deleting or moving a path of the project takes its documents along. */
+export function takesVeskDocuments(path: string): boolean {
+  const name = slashed(path).replace(/\/+$/, "");
+  if (name === "" || name === "." || isVeskDocument(name)) return true;
+  return !name.includes("/") && namesVeskFolder(name);
+}
+
+/** Whether a path can name a design file, also through braces and patterns. */
+export function namesDesignFile(path: string): boolean {
+  const { words, complete } = expandBraces(withoutRanges(path));
+  return !complete || words.some((word) => isDesignFile(word) || patternNamesDesignFile(lastName(word)));
+}
+
+function patternNamesDesignFile(name: string): boolean {
+  const first = name.search(/[*?[]/);
+  if (first < 0) return false;
+  const start = name.slice(0, first);
+  return DESIGN_SAMPLES.some((s) => [s, `x${s}`, start + s, `${start}x${s}`].some((trial) => matches(name, trial)));
+}
+
+/** `{a..f}` counts as any text. */
+const withoutRanges = (word: string): string =>
+  word.replace(/\{[^{},]*\}/g, (group) => (group.includes("..") ? "*" : group));
+
+/** A word's brace expansions in order, the first thousand of them. */
+export const braces = (word: string): string[] => expandBraces(word).words;
+
+const MAX_WORDS = 1000;
+const MAX_TEXT = 1 << 20;
+
+/** `complete` is false when there are more expansions than anybody writes: expanding goes on no further. */
+function expandBraces(word: string): { words: string[]; complete: boolean } {
+  const words: string[] = [];
+  const open = [word];
+  let text = 0;
+  for (let next = open.pop(); next !== undefined; next = open.pop()) {
+    const group = firstGroup(next);
+    if (!group) {
+      words.push(next);
+      continue;
+    }
+    const [from, to] = group;
+    const choices = next.slice(from + 1, to).split(",");
+    text += next.length * choices.length;
+    if (words.length + open.length + choices.length > MAX_WORDS || text > MAX_TEXT) return { words, complete: false };
+    const [before, after] = [next.slice(0, from), next.slice(to + 1)];
+    for (const choice of choices.reverse()) open.push(before + choice + after);
+  }
+  return { words, complete: true };
+}
+
+/** The first group that holds a comma and no other brace. */
+function firstGroup(word: string): [from: number, to: number] | undefined {
+  let from = -1;
+  let comma = false;
+  for (let i = word.indexOf("{"); i >= 0 && i < word.length; i++) {
+    const c = word[i];
+    if (c === "{") {
+      from = i;
+      comma = false;
+    } else if (c === "," && from >= 0) {
+      comma = true;
+    } else if (c === "}") {
+      if (from >= 0 && comma) return [from, i];
+      from = -1;
+    }
+  }
+  return undefined;
+}
+
+const ANY = "?";
+const RUN = "*";
+type PatternPart = typeof ANY | typeof RUN | { character: string } | { set: (character: string) => boolean };
+
+/** Whether a shell's file pattern fits a whole name, letters in any case. A broken pattern fits nothing. */
+function matches(pattern: string, name: string): boolean {
+  const parts = patternParts(pattern.toLowerCase());
+  if (!parts) return false;
+  const text = name.toLowerCase();
+  const fits = (part: PatternPart, character: string) =>
+    part === ANY || (typeof part === "object" && ("set" in part ? part.set(character) : part.character === character));
+  // Goes back to the last `*` only, so the time is at most the product of both lengths.
+  let [p, t, run, from] = [0, 0, -1, 0];
+  while (t < text.length) {
+    const part = parts[p];
+    if (part === RUN) {
+      run = p++;
+      from = t;
+    } else if (part !== undefined && fits(part, text[t]!)) {
+      p++;
+      t++;
+    } else if (run >= 0) {
+      p = run + 1;
+      t = ++from;
+    } else {
+      return false;
+    }
+  }
+  return parts.slice(p).every((part) => part === RUN);
+}
+
+function patternParts(pattern: string): PatternPart[] | undefined {
+  const parts: PatternPart[] = [];
+  for (let i = 0; i < pattern.length; i++) {
+    const c = pattern[i]!;
+    if (c === "*") {
+      if (parts.at(-1) !== RUN) parts.push(RUN);
+    } else if (c === "?") {
+      parts.push(ANY);
+    } else if (c === "[") {
+      const negated = pattern[i + 1] === "!" || pattern[i + 1] === "^";
+      const from = i + (negated ? 2 : 1);
+      const to = pattern.indexOf("]", from + 1);
+      const set = to < 0 ? undefined : characterSet(pattern.slice(from, to));
+      if (!set) return undefined;
+      parts.push({ set: (character) => set(character) !== negated });
+      i = to;
+    } else {
+      parts.push({ character: c });
+    }
+  }
+  return parts;
+}
+
+function characterSet(text: string): ((character: string) => boolean) | undefined {
+  const ranges: [string, string][] = [];
+  for (let i = 0; i < text.length; i++) {
+    const from = text[i]!;
+    const to = text[i + 1] === "-" && i + 2 < text.length ? text[(i += 2)]! : from;
+    if (to < from) return undefined;
+    ranges.push([from, to]);
+  }
+  return (character) => ranges.some(([from, to]) => character >= from && character <= to);
+}
+
+/** The Windows path of a drive as Git Bash (`/d/work`), WSL (`/mnt/d/work`) and Cygwin name it; any other path unchanged. */
+export function hostPath(path: string, system: string = process.platform): string {
+  if (system !== "win32") return path;
+  const [, prefix, drive, rest] = /^\/(mnt\/|cygdrive\/)?([a-z])(\/[\s\S]*)?$/i.exec(path) ?? [];
+  if (!drive || (!prefix && rest === undefined)) return path;
+  return `${drive.toUpperCase()}:${(rest ?? "/").replaceAll("/", "\\")}`;
+}
+
+export function withinHost(within: Within, system: string = process.platform): Within {
+  if (system !== "win32") return within;
+  const alt = (path: string) => within(hostPath(path, system));
+  return Object.assign((path: string) => within(path) ?? alt(path), { alt });
+}

@@ -1,0 +1,37 @@
+// What the write gate reads of the disk: the scripts that a command runs, and which paths are folders.
+import { readFileSync, statSync } from "node:fs";
+import { homedir } from "node:os";
+import { resolve } from "node:path";
+import type { ShellOptions } from "./command.js";
+import { hostPath } from "./paths.js";
+
+/** Longer files are no scripts, and reading them would hold up the hub. */
+const MAX_SCRIPT = 1 << 20;
+
+/** @param root the project's root, from which relative paths count */
+export function projectFiles(root: string): ShellOptions & { root: string } {
+  const places = (path: string): string[] => {
+    const named = path.replace(/^~(?=\/|$)/, () => homedir());
+    return [...new Set([hostPath(named), named])].map((place) => resolve(root, place));
+  };
+  const first = <T>(path: string, look: (place: string) => T | undefined): T | undefined => {
+    for (const place of places(path)) {
+      try {
+        const found = look(place);
+        if (found !== undefined) return found;
+      } catch {
+        // Not there, or not for us: the gate then expects the worst.
+      }
+    }
+    return undefined;
+  };
+  return {
+    root,
+    read: (path) =>
+      first(path, (place) => {
+        const stat = statSync(place);
+        return stat.isFile() && stat.size <= MAX_SCRIPT ? readFileSync(place, "utf8") : undefined;
+      }),
+    isFolder: (path) => first(path, (place) => statSync(place).isDirectory() || undefined) ?? false,
+  };
+}

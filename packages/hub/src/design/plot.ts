@@ -1,0 +1,298 @@
+// KiCad's PDF plots of a design, and what lies where on them, so that a person can point at things. A plot is made once
+// for one content of its files and kept.
+
+import { createHash, randomBytes } from "node:crypto";
+import { mkdir, readFile, rm, stat } from "node:fs/promises";
+import { basename, join, posix } from "node:path";
+import {
+  addPoint,
+  boardPads,
+  type CompareItem,
+  emptyBox,
+  itemsOf,
+  layerOf,
+  propertyValue,
+} from "@gavrovesk/protocol/kicad/compare";
+import type { BoardPlot, Design, PlotInfo, PlotPage, PlotView, SchematicPlot } from "@gavrovesk/protocol/kicad/reports";
+import { atoms, child, children, num, parseSexpr, type SexprList } from "@gavrovesk/protocol/kicad/sexpr";
+import { naturalOrder } from "@gavrovesk/protocol/order";
+import { hashFile, keepNewest } from "../kicad/keep.js";
+import { onCopy } from "../kicad/scratch.js";
+import { offThread } from "../offthread.js";
+import { MB, run } from "../run.js";
+import { renameRetry } from "./write/files.js";
+
+export type { PlotInfo };
+
+export type PlotKind = "schematic" | "board";
+
+const KEEP = 200;
+
+export class DesignPlots {
+  readonly #dir: string;
+  readonly #making = new Map<string, Promise<boolean>>();
+  /** The last boards read, by key: reading the largest takes seconds. */
+  readonly #boards = new Map<string, BoardPlot>();
+
+  constructor(dir: string) {
+    this.#dir = dir;
+  }
+
+  /** What a design's pages or views are and what lies on them; null when it has no file of that kind. */
+  async info(root: string, design: Design, kind: PlotKind): Promise<PlotInfo | null> {
+    if (kind === "schematic")
+      return design.sch === null ? null : offThread(import.meta.url, "schematicPlot", [root, design.sch]);
+    if (design.pcb === null) return null;
+    const file = join(root, design.pcb);
+    const known = this.#boards.get(await boardKey(file));
+    if (known) return known;
+    const plot = await offThread<BoardPlot | null>(import.meta.url, "boardPlot", [file]);
+    if (plot) {
+      this.#boards.set(plot.key, plot);
+      for (const oldest of this.#boards.keys()) {
+        if (this.#boards.size <= 3) break;
+        this.#boards.delete(oldest);
+      }
+    }
+    return plot;
+  }
+
+  /** The PDF of the schematic or of one view of the board, with the key of its content; fails with a sentence. */
+  async pdf(cli: string, root: string, design: Design, kind: PlotKind, view?: string) {
+    for (let tries = 0; tries < 3; tries++) {
+      const info = await this.info(root, design, kind);
+      if (!info) throw new Error(`This design has no ${kind}.`);
+      const shown = info.kind === "board" ? (info.views.find(({ id }) => id === view) ?? info.views[0]!) : undefined;
+      const name = shown ? `${info.key}-${shown.id.replace(/[^A-Za-z0-9.-]/g, "_")}.pdf` : `${info.key}.pdf`;
+      const file = join(this.#dir, name);
+      if (await stat(file).catch(() => null)) return { file, key: info.key };
+      let making = this.#making.get(name);
+      if (!making) {
+        const unchanged = async () => (await this.info(root, design, kind))?.key === info.key;
+        making = this.#make(cli, join(root, (kind === "board" ? design.pcb : design.sch)!), file, shown, unchanged);
+        making = making.finally(() => this.#making.delete(name));
+        this.#making.set(name, making);
+      }
+      if (await making) return { file, key: info.key };
+    }
+    throw new Error(`KiCad could not plot the ${kind}: it kept changing meanwhile`);
+  }
+
+  /** How many pages the schematic has. */
+  async sheetCount(root: string, design: Design): Promise<number> {
+    return design.sch === null ? 0 : (await readSheets(root, design.sch)).uses.length;
+  }
+
+  /** Answers false when the design changed while KiCad read it. */
+  async #make(
+    cli: string,
+    source: string,
+    file: string,
+    view: PlotView | undefined,
+    unchanged: () => Promise<boolean>,
+  ) {
+    await mkdir(this.#dir, { recursive: true });
+    const temporary = `${file}.tmp.${randomBytes(4).toString("hex")}.pdf`;
+    const args = view
+      ? ["pcb", "export", "pdf", "--mode-single", "--layers", view.layers.join(",")]
+      : ["sch", "export", "pdf", "--exclude-pdf-property-popups"];
+    try {
+      const said = await onCopy(source, async (copy) => {
+        // In the hub's own environment: plots look as the person's own KiCad settings say.
+        const result = await run(cli, [...args, "-o", temporary, copy.file], {
+          cwd: copy.dir,
+          timeoutMs: 120_000,
+          maxBuffer: 8 * MB,
+        });
+        const code = (result.error as NodeJS.ErrnoException | undefined)?.code ?? Math.abs(result.code);
+        return copy.said(result.stderr).trim().split("\n").slice(-2).join(" ") || `exit ${code}`;
+      });
+      if (!(await stat(temporary).catch(() => null))?.size)
+        throw new Error(`KiCad could not plot the ${view ? "board" : "schematic"}: ${said}`);
+      if (!(await unchanged())) return false;
+      await renameRetry(temporary, file);
+    } finally {
+      await rm(temporary, { force: true });
+    }
+    await keepNewest(this.#dir, KEEP, ".pdf");
+    return true;
+  }
+}
+
+// ---- schematics
+
+interface SheetText {
+  text: string;
+  root: SexprList | undefined;
+}
+
+/** One use of a sheet. */
+interface SheetUse {
+  file: string;
+  path: string;
+  uuidPath: string;
+  name: string;
+  page: string;
+}
+
+const MAX_LEVELS = 16;
+
+const firstOf = (list: SexprList | undefined, name: string): string | undefined => list && atoms(child(list, name))[0];
+
+const either = (form: SexprList, ...names: string[]): string | undefined =>
+  names.map((name) => propertyValue(form, name)).find((value) => value !== undefined);
+
+const sheetName = (sheet: SexprList) => either(sheet, "Sheetname", "Sheet name") ?? "";
+
+/** The files of a schematic's hierarchy and the uses of its sheets, in KiCad's page order. */
+async function readSheets(root: string, sch: string): Promise<{ texts: Map<string, SheetText>; uses: SheetUse[] }> {
+  const texts = new Map<string, SheetText>();
+  const read = async (file: string) => {
+    let sheet = texts.get(file);
+    if (!sheet) {
+      const text = await readFile(join(root, file), "utf8").catch(() => null);
+      if (text === null) return undefined;
+      texts.set(file, (sheet = { text, root: parseSexpr(text) }));
+    }
+    return sheet.root;
+  };
+  const top = await read(sch);
+  const uuid = firstOf(top, "uuid") ?? "";
+  const firstPath = top && children(child(top, "sheet_instances") ?? top, "path")[0];
+  const name = basename(sch, ".kicad_sch");
+  const uses: SheetUse[] = [
+    { file: sch, path: "/", uuidPath: `/${uuid}`, name, page: firstOf(firstPath, "page") ?? "1" },
+  ];
+  const walk = async (use: SheetUse, chain: readonly string[]): Promise<void> => {
+    const form = chain.length > MAX_LEVELS ? undefined : await read(use.file);
+    for (const sheet of form ? children(form, "sheet") : []) {
+      const drawn = either(sheet, "Sheetfile", "Sheet file");
+      if (!drawn) continue;
+      const name = sheetName(sheet);
+      const next: SheetUse = {
+        file: posix.join(posix.dirname(use.file), drawn),
+        path: `${use.path}${name}/`,
+        uuidPath: `${use.uuidPath}/${firstOf(sheet, "uuid") ?? ""}`,
+        name,
+        page: firstOf(instanceOf(sheet, use.uuidPath), "page") ?? "",
+      };
+      // KiCad leaves out a sheet that names a file it is drawn in
+      if (next.file === use.file || chain.includes(next.file)) continue;
+      uses.push(next);
+      await walk(next, [...chain, use.file]);
+    }
+  };
+  await walk(uses[0]!, []);
+  return { texts, uses: uses.sort((a, b) => naturalOrder(a.page, b.page)) };
+}
+
+/** What a sheet or a symbol is called where its sheet is used at a path of uuids. */
+function instanceOf(form: SexprList, uuidPath: string): SexprList | undefined {
+  return children(child(form, "instances") ?? form, "project")
+    .flatMap((project) => children(project, "path"))
+    .findLast((path) => atoms(path)[0] === uuidPath);
+}
+
+export async function schematicPlot(root: string, sch: string): Promise<SchematicPlot> {
+  const { texts, uses } = await readSheets(root, sch);
+  const hash = createHash("sha256").update("schematic\0");
+  for (const [file, { text }] of [...texts].sort(([a], [b]) => naturalOrder(a, b))) hash.update(`${file}\0${text}\0`);
+  const items = new Map([...texts].map(([file, { text }]) => [file, itemsOf("sch", text) ?? []]));
+  return {
+    kind: "schematic",
+    key: hash.digest("hex").slice(0, 32),
+    pages: uses.map((use) => pageOf(use, items.get(use.file) ?? [])),
+  };
+}
+
+const LABELS = new Map([
+  ["global_label", "global"],
+  ["hierarchical_label", "hierarchical"],
+  ["label", "local"],
+] as const);
+
+function pageOf({ file, path, uuidPath, name }: SheetUse, items: readonly CompareItem[]): PlotPage {
+  const page: PlotPage = { path, name, file, symbols: [], labels: [], sheets: [] };
+  for (const { kind, form, box } of items) {
+    if (!box) continue;
+    const labelled = LABELS.get(kind as "label");
+    if (labelled) {
+      const text = atoms(form)[0] ?? "";
+      page.labels.push({ text, kind: labelled, net: labelled === "global" ? text : path + text, box });
+    } else if (kind === "sheet") page.sheets.push({ name: sheetName(form), path: `${path}${sheetName(form)}/`, box });
+    else if (kind === "symbol") {
+      const ref = firstOf(instanceOf(form, uuidPath), "reference") ?? propertyValue(form, "Reference") ?? "";
+      const value = propertyValue(form, "Value") ?? "";
+      if (ref.startsWith("#PWR")) page.labels.push({ text: value, kind: "power", net: value || null, box });
+      else if (!ref.startsWith("#")) page.symbols.push({ ref, value, box });
+    }
+  }
+  return page;
+}
+
+// ---- boards
+
+async function boardKey(file: string): Promise<string> {
+  const hash = createHash("sha256").update("board\0");
+  await hashFile(hash, file);
+  return hash.update("\0").digest("hex").slice(0, 32);
+}
+
+export async function boardPlot(file: string): Promise<BoardPlot | null> {
+  const bytes = await readFile(file);
+  const key = createHash("sha256").update("board\0").update(bytes).update("\0").digest("hex").slice(0, 32);
+  const text = withoutZones(bytes.toString());
+  const items = itemsOf("pcb", text);
+  if (!items) return null;
+  const plot: BoardPlot = {
+    kind: "board",
+    key,
+    outline: null,
+    views: boardViews(text),
+    footprints: [],
+    pads: boardPads(text),
+    tracks: [],
+  };
+  const outline = emptyBox();
+  for (const { kind, form, box, ref, net } of items) {
+    if (net && (kind === "segment" || kind === "arc")) {
+      const points = ["start", "mid", "end"].flatMap((name) => {
+        const [x, y] = atoms(child(form, name));
+        return x === undefined ? [] : [[num(x), num(y)] as [number, number]];
+      });
+      const width = num(firstOf(form, "width"), 0.2);
+      if (points.length > 1) plot.tracks.push({ net, layer: layerOf(form), width, points });
+    } else if (!box) continue;
+    else if (kind === "footprint") {
+      const side = (firstOf(form, "layer") ?? "F.Cu").startsWith("B.") ? "back" : "front";
+      plot.footprints.push({ ref: ref ?? "", value: propertyValue(form, "Value") ?? "", side, box });
+    } else if (kind.startsWith("gr_") && layerOf(form) === "Edge.Cuts") {
+      addPoint(outline, box.x1, box.y1);
+      addPoint(outline, box.x2, box.y2);
+      plot.outline = outline;
+    }
+  }
+  return plot;
+}
+
+/**
+ * The copper fills are most of a large board's text and no part of what is shown here. KiCad writes one zone from a
+ * line that opens it to one that closes it; in a text laid out otherwise nothing is left out.
+ */
+const withoutZones = (text: string): string => text.replace(/\n(\t| {2})\(zone\b.*?\n\1\)(?=\r?\n)/gs, "");
+
+export function boardViews(text: string): PlotView[] {
+  const layers = parseSexpr(/\(layers\s*\(.*?\)\s*\)/s.exec(text)?.[0] ?? "()");
+  const rank = (name: string) =>
+    name === "F.Cu" ? 0 : name === "B.Cu" ? 1000 : Number(/^In(\d+)\.Cu$/.exec(name)?.[1] ?? 500);
+  const copper = (layers?.items ?? [])
+    .flatMap((layer) => (typeof layer === "string" ? [] : (atoms(layer)[0] ?? [])))
+    .filter((name) => name.endsWith(".Cu"))
+    .sort((a, b) => rank(a) - rank(b));
+  return [
+    { id: "top", label: "Top", layers: ["F.Cu", "F.Mask", "F.Silkscreen", "Edge.Cuts"] },
+    { id: "bottom", label: "Bottom", layers: ["B.Cu", "B.Mask", "B.Silkscreen", "Edge.Cuts"] },
+    ...copper.map((name) => ({ id: `cu-${name}`, label: name, layers: [name, "Edge.Cuts"] })),
+    { id: "assembly", label: "Assembly (front)", layers: ["F.Fab", "F.Courtyard", "Edge.Cuts"] },
+  ];
+}
