@@ -4,7 +4,7 @@
  * codes of a net table, KiCad 10 boards by name.
  */
 
-import { atomsOf, type CstList, type CstNode, child, childrenOf, parseCst, walk } from "../cst.js";
+import { atomsOf, type CstList, type CstNode, child, childrenOf, glance, parseCst, walk } from "../cst.js";
 import { properties } from "../schematic.js";
 import { numberOf } from "../util.js";
 import { type Syntax, syntaxOf } from "../versions.js";
@@ -129,7 +129,7 @@ export class BoardFile {
   /** The first footprint with that reference. */
   footprint(reference: string): FootprintInfo | undefined {
     const node = childrenOf(this.root, "footprint").find(
-      (node) => (properties(node).get("Reference") ?? "") === reference,
+      (node) => (properties(glance(node)).get("Reference") ?? "") === reference,
     );
     return node && footprintInfo(node, this.netTable(), (name) => this.layer(name));
   }
@@ -139,10 +139,11 @@ export class BoardFile {
     const nets = this.netTable();
     const copper = copperLayers(this.layers.copper);
     const ends: CopperEnd[] = [];
-    for (const item of this.root.items) {
-      if (item.kind !== "list") continue;
-      const kind = item.name;
+    for (const node of this.root.items) {
+      if (node.kind !== "list") continue;
+      const kind = node.name;
       if (kind !== "segment" && kind !== "arc" && kind !== "via") continue;
+      const item = glance(node);
       const uuid = firstAtom(item, "uuid") ?? "";
       const net = netName(child(item, "net"), nets);
       if (kind === "via") {
@@ -174,13 +175,15 @@ export class BoardFile {
 const NO_NETS: NetTable = new Map();
 
 /** Reads a footprint of a board. `layer` gives a layer's canonical name. */
-export function footprintInfo(node: CstList, nets: NetTable, layer: (name: string) => string): FootprintInfo {
+export function footprintInfo(own: CstList, nets: NetTable, layer: (name: string) => string): FootprintInfo {
+  const node = glance(own);
   const atoms = atomsOf(node);
   const fields = properties(node);
   const at = pointOf(node, "at");
   const angle = numberOf(atomsOf(child(node, "at"))[2]);
+  let pads: PadInfo[] | undefined;
   return {
-    node,
+    node: own,
     uuid: firstAtom(node, "uuid") ?? firstAtom(node, "tstamp") ?? "",
     libId: atoms[0] ?? "",
     reference: fields.get("Reference") ?? "",
@@ -191,7 +194,11 @@ export function footprintInfo(node: CstList, nets: NetTable, layer: (name: strin
     locked: firstAtom(node, "locked") === "yes" || node.items.some(isLockedWord),
     path: firstAtom(node, "path"),
     properties: fields,
-    pads: childrenOf(node, "pad").map((pad) => padInfo(pad, at, angle, nets, layer)),
+    // Large boards have tens of thousands of pads, and most callers look at one footprint's.
+    get pads() {
+      pads ??= childrenOf(glance(own), "pad").map((pad) => padInfo(pad, at, angle, nets, layer));
+      return pads;
+    },
   };
 }
 

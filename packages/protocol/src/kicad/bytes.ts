@@ -12,9 +12,6 @@ export interface ByteMap {
   indexOf(byte: number): number;
 }
 
-/** One entry of the table for this many UTF-16 units. */
-const STRIDE = 128;
-
 /** The maps made last, so that a parsed tree and the edits of its text share one. Held weakly: texts can be huge. */
 const recent: WeakRef<ByteMap>[] = [];
 const RECENT = 8;
@@ -38,77 +35,81 @@ export function sliceBytes(text: string, start: number, end: number): string {
 
 class AsciiMap implements ByteMap {
   constructor(readonly text: string) {}
+
   byteOf(index: number): number {
     return index;
   }
+
   indexOf(byte: number): number {
     return byte;
   }
 }
 
+/** The text is cut into blocks of this many UTF-16 units. */
+const BLOCK = 64;
+
 class SparseMap implements ByteMap {
-  /** The byte offset of every STRIDE-th unit, and of the text's end as the last entry. */
-  private readonly bytes: Uint32Array;
+  /** The byte offset of each block's start, and of the text's end. */
+  private readonly starts: Uint32Array;
 
   constructor(readonly text: string) {
-    const length = text.length;
-    this.bytes = new Uint32Array(Math.ceil(length / STRIDE) + 1);
+    const blocks = Math.ceil(text.length / BLOCK);
+    const starts = new Uint32Array(blocks + 1);
+    // The pattern finds the next block that needs counting much faster than a loop over the characters.
+    const wide = /[^\x00-\x7f]/g;
+    let next = wide.test(text) ? wide.lastIndex - 1 : text.length;
     let byte = 0;
-    for (let block = 0, i = 0; i < length; block++) {
-      this.bytes[block] = byte;
-      const end = Math.min(i + STRIDE, length);
-      byte += end - i;
-      for (; i < end; i++) {
-        const code = text.charCodeAt(i);
-        if (code > 0x7f) byte += moreBytes(text, i, code);
-      }
+    for (let block = 0; block < blocks; block++) {
+      starts[block] = byte;
+      const first = block * BLOCK;
+      const end = Math.min(first + BLOCK, text.length);
+      byte += end - first;
+      if (next >= end) continue;
+      for (let i = next; i < end; i++) byte += extraBytes(text, i);
+      wide.lastIndex = end;
+      next = wide.test(text) ? wide.lastIndex - 1 : text.length;
     }
-    this.bytes[this.bytes.length - 1] = byte;
+    starts[blocks] = byte;
+    this.starts = starts;
   }
 
   byteOf(index: number): number {
-    const block = Math.floor(index / STRIDE);
-    const first = block * STRIDE;
-    let byte = this.bytes[block]!;
-    if (this.isAscii(block)) return byte + index - first;
-    for (let i = first; i < index; i++) byte += 1 + moreBytes(this.text, i, this.text.charCodeAt(i));
+    const block = Math.floor(index / BLOCK);
+    const first = block * BLOCK;
+    let byte = this.starts[block]! + index - first;
+    if (!this.isAscii(block)) for (let i = first; i < index; i++) byte += extraBytes(this.text, i);
     return byte;
   }
 
   indexOf(byte: number): number {
     let low = 0;
-    let high = this.bytes.length - 1;
+    let high = this.starts.length - 1;
     while (high - low > 1) {
       const middle = (low + high) >> 1;
-      if (this.bytes[middle]! <= byte) low = middle;
+      if (this.starts[middle]! <= byte) low = middle;
       else high = middle;
     }
-    let index = low * STRIDE;
-    let at = this.bytes[low]!;
-    if (this.isAscii(low)) return index + byte - at;
-    while (at < byte && index < this.text.length) {
-      at += 1 + moreBytes(this.text, index, this.text.charCodeAt(index));
-      if (at > byte) break;
-      index++;
-    }
+    let index = low * BLOCK;
+    let rest = byte - this.starts[low]!;
+    if (this.isAscii(low)) return index + rest;
+    while (index < this.text.length && (rest -= 1 + extraBytes(this.text, index)) >= 0) index++;
     return index;
   }
 
   private isAscii(block: number): boolean {
-    const next = this.bytes[block + 1];
-    return next !== undefined && next - this.bytes[block]! === Math.min(STRIDE, this.text.length - block * STRIDE);
+    return (block + 1) * BLOCK <= this.text.length && this.starts[block + 1]! - this.starts[block]! === BLOCK;
   }
 }
 
 /**
- * How many bytes beyond the first the unit at `i` adds: a pair of surrogates makes four bytes, three of them counted at
- * its first half; a lone surrogate is written as the replacement character, which has three.
+ * How many bytes the unit at `i` adds beyond one. Of a surrogate pair's four bytes the first half counts three; a lone
+ * surrogate is written as the replacement character, which has three.
  */
-function moreBytes(text: string, i: number, code: number): number {
+function extraBytes(text: string, i: number): number {
+  const code = text.charCodeAt(i);
   if (code < 0x80) return 0;
   if (code < 0x800) return 1;
-  if (code < 0xd800 || code > 0xdfff) return 2;
-  if (code < 0xdc00) return 2;
+  if (code < 0xdc00 || code > 0xdfff) return 2;
   const before = text.charCodeAt(i - 1);
   return before >= 0xd800 && before <= 0xdbff ? 0 : 2;
 }
