@@ -2,6 +2,7 @@
 // follow one another on chains, each a ref of the product's own. Paths are relative to the project folder, whatever the
 // repository around it.
 
+import { existsSync } from "node:fs";
 import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join, sep } from "node:path";
@@ -108,21 +109,25 @@ export class DesignHistory {
   }
 
   /** Where the history lives; a private repository is made when the project has none. */
-  locate(): Promise<HistoryRepo> {
-    if (!this.#repo) {
-      const repo = openRepository(this.root);
-      this.#repo = repo;
-      // git may be installed, or the folder mounted, by the next time
-      repo.catch(() => {
-        this.#repo = null;
-      });
-    }
+  async locate(): Promise<HistoryRepo> {
+    const known = await this.#known();
+    if (known) return known;
+    this.#repo ??= openRepository(this.root);
     return this.#repo;
   }
 
   /** The same, but null rather than a new repository. */
   async existing(): Promise<HistoryRepo | null> {
-    return this.#repo || (await hasRepository(this.root)) ? this.locate() : null;
+    return (await this.#known()) ?? ((await hasRepository(this.root)) ? this.locate() : null);
+  }
+
+  /** What `locate` found, unless it failed (git may be installed by now) or the person has deleted the folder. */
+  async #known(): Promise<HistoryRepo | null> {
+    const repo = this.#repo;
+    const found = await repo?.catch(() => null);
+    if (found && existsSync(found.gitDir)) return found;
+    if (this.#repo === repo) this.#repo = null;
+    return null;
   }
 
   /** Where the history lives and when it was last written, or null. */

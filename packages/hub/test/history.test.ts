@@ -171,6 +171,10 @@ describe("capturing", () => {
     await history.pack(1);
     expect(loose()).toMatch(/^0 /);
     expect(String(await history.read(commits[2]!, "a.kicad_sch"))).toBe("version 2");
+
+    rmSync(join(root, ".gavrovesk"), { recursive: true });
+    expect(await history.head("c1")).toBeNull();
+    expect(await history.capture("c1", null)).toMatchObject({ parent: null });
   });
 });
 
@@ -215,6 +219,11 @@ it("runs no command that a project's own repository names", async () => {
   const own = project("");
   git(own.root, "init", "-q");
   trap(join(own.root, ".git"));
+
+  // the traps work
+  tool("git", ["--git-dir", direct.gitDir, "--work-tree", direct.root, "add", "a.kicad_sch"]);
+  expect(existsSync(mark)).toBe(true);
+  rmSync(mark);
 
   for (const { root } of [direct, common, file, link, own]) {
     const history = new DesignHistory(root);
