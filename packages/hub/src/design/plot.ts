@@ -121,11 +121,6 @@ export class DesignPlots {
 
 // ---- schematics
 
-interface SheetText {
-  text: string;
-  root: SexprList | undefined;
-}
-
 /** One use of a sheet. */
 interface SheetUse {
   file: string;
@@ -145,18 +140,22 @@ const either = (form: SexprList, ...names: string[]): string | undefined =>
 const sheetName = (sheet: SexprList) => either(sheet, "Sheetname", "Sheet name") ?? "";
 
 /** The files of a schematic's hierarchy and the uses of its sheets, in KiCad's page order. */
-async function readSheets(root: string, sch: string): Promise<{ texts: Map<string, SheetText>; uses: SheetUse[] }> {
-  const texts = new Map<string, SheetText>();
-  const read = async (file: string) => {
-    let sheet = texts.get(file);
-    if (!sheet) {
-      const text = await readFile(join(root, file), "utf8").catch(() => null);
-      if (text === null) return undefined;
-      texts.set(file, (sheet = { text, root: parseSexpr(text) }));
-    }
-    return sheet.root;
+async function readSheets(root: string, sch: string): Promise<{ texts: Map<string, string>; uses: SheetUse[] }> {
+  const texts = new Map<string, string>();
+  const read = async (file: string): Promise<SexprList | undefined> => {
+    const text = await readFile(join(root, file), "utf8").catch(() => null);
+    if (text === null) return undefined;
+    texts.set(file, text);
+    // most sheets hold no further ones
+    return file === sch || /\(sheet\s/.test(text) ? parseSexpr(text) : undefined;
   };
-  const top = await read(sch);
+  const forms = new Map<string, Promise<SexprList | undefined>>();
+  const formOf = (file: string) => {
+    let form = forms.get(file);
+    if (!form) forms.set(file, (form = read(file)));
+    return form;
+  };
+  const top = await formOf(sch);
   const uuid = firstOf(top, "uuid") ?? "";
   const firstPath = top && children(child(top, "sheet_instances") ?? top, "path")[0];
   const name = basename(sch, ".kicad_sch");
@@ -164,7 +163,7 @@ async function readSheets(root: string, sch: string): Promise<{ texts: Map<strin
     { file: sch, path: "/", uuidPath: `/${uuid}`, name, page: firstOf(firstPath, "page") ?? "1" },
   ];
   const walk = async (use: SheetUse, chain: readonly string[]): Promise<void> => {
-    const form = chain.length > MAX_LEVELS ? undefined : await read(use.file);
+    const form = chain.length > MAX_LEVELS ? undefined : await formOf(use.file);
     for (const sheet of form ? children(form, "sheet") : []) {
       const drawn = either(sheet, "Sheetfile", "Sheet file");
       if (!drawn) continue;
@@ -196,8 +195,8 @@ function instanceOf(form: SexprList, uuidPath: string): SexprList | undefined {
 export async function schematicPlot(root: string, sch: string): Promise<SchematicPlot> {
   const { texts, uses } = await readSheets(root, sch);
   const hash = createHash("sha256").update("schematic\0");
-  for (const [file, { text }] of [...texts].sort(([a], [b]) => naturalOrder(a, b))) hash.update(`${file}\0${text}\0`);
-  const items = new Map([...texts].map(([file, { text }]) => [file, itemsOf("sch", text) ?? []]));
+  for (const [file, text] of [...texts].sort(([a], [b]) => naturalOrder(a, b))) hash.update(`${file}\0${text}\0`);
+  const items = new Map([...texts].map(([file, text]) => [file, itemsOf("sch", text) ?? []]));
   return {
     kind: "schematic",
     key: hash.digest("hex").slice(0, 32),

@@ -12,15 +12,19 @@ import { angle180, type BoardRoute, type GencadPart, type Point, parseGencad } f
 
 export type { BoardRoute };
 
-export interface FootprintFact extends GencadPart {
+export interface FootprintFact extends Omit<GencadPart, "twins"> {
   /** The position is GenCAD's, which has fewer digits than the position file. */
   coarse?: true;
+  /** Other footprints of the same reference, such as mounting holes that are all called "REF**". */
+  twins?: FootprintFact[];
 }
 
 export interface BoardFacts {
   footprints: Map<string, FootprintFact>;
   /** Net names by "REF.PAD"; a pad without a net has none. */
   padNets: Map<string, string>;
+  /** All nets of the pads that share a name but not their net. */
+  sharedPads: Map<string, string[]>;
   /** The box of everything drawn on Edge.Cuts, line widths included; null when nothing is. */
   outline: Box | null;
   routes: Map<string, BoardRoute>;
@@ -78,17 +82,26 @@ export async function readFacts(file: string, gencadText: string, posText: strin
   const gencad = parseGencad(gencadText, board?.layers.copper);
   const positions = parsePos(posText);
   const footprints = new Map<string, FootprintFact>();
-  for (const [ref, { footprint: shape, ...placed }] of gencad.footprints) {
+  for (const [ref, part] of gencad.footprints) {
+    if (part.twins) {
+      // only GenCAD tells twins apart
+      const [last, ...twins] = [part, ...part.twins].map(({ twins: _, ...twin }) => ({
+        ...twin,
+        coarse: true as const,
+      }));
+      footprints.set(ref, { ...last!, twins });
+      continue;
+    }
     const exact = positions.get(ref);
-    const id = ids ? ids.get(ref) : shapeId(shape, exact?.package);
-    const { x, y, angle, side } = exact ?? placed;
+    const id = ids ? ids.get(ref) : shapeId(part.footprint, exact?.package);
+    const { x, y, angle, side } = exact ?? part;
     footprints.set(ref, { x, y, angle, side, ...(id && { footprint: id }), ...(!exact && { coarse: true as const }) });
   }
   for (const [ref, { x, y, angle, side }] of positions)
     if (!footprints.has(ref)) footprints.set(ref, { x, y, angle, side });
   // Without an outline KiCad writes the copper's box in its place.
   const outlined = !board || /\(layer "?Edge\.Cuts"?\)/.test(text);
-  return { footprints, padNets: gencad.padNets, outline: outlined ? gencad.outline : null, routes: gencad.routes };
+  return { ...gencad, footprints, outline: outlined ? gencad.outline : null };
 }
 
 function libraryIds(board: BoardFile): Map<string, string> {
@@ -147,30 +160,36 @@ const sameByGencad = (a: Readonly<Point>, b: Readonly<Point>) =>
 
 /** A sentence for each promise about a footprint or a pad's net that KiCad's reading breaks. */
 export function checkBoardExpect(expectations: readonly BoardExpectation[], facts: BoardFacts): string[] {
-  const broken: string[] = [];
-  for (const expected of expectations) {
+  return expectations.flatMap((expected) => {
     const { ref } = expected;
     if (expected.kind === "pad-net") {
-      const net = facts.padNets.get(`${ref}.${expected.pad}`) ?? null;
-      if (net !== expected.net)
-        broken.push(`${ref}.${expected.pad} is on ${net ?? "no net"}, not ${expected.net ?? "no net"}`);
-      continue;
+      const pad = `${ref}.${expected.pad}`;
+      const net = facts.padNets.get(pad) ?? null;
+      const kept = net === expected.net || facts.sharedPads.get(pad)?.some((other) => other === expected.net);
+      return kept ? [] : [`${pad} is on ${net ?? "no net"}, not ${expected.net ?? "no net"}`];
     }
     const found = facts.footprints.get(ref);
-    if (!found) {
-      broken.push(`${ref} is not on the board as KiCad reads it`);
-      continue;
-    }
-    const at: Point = [found.x, found.y];
-    const [x, y] = expected.at;
-    if (!(found.coarse ? sameByGencad(at, expected.at) : Math.hypot(found.x - x, found.y - y) <= SAME))
-      broken.push(`${ref} is at (${short(found.x)}, ${short(found.y)}), not (${short(x)}, ${short(y)})`);
-    if (Math.abs(angle180(found.angle - expected.angle)) > 0.001 + 1e-9)
-      broken.push(`${ref} is at ${short(found.angle)}°, not ${short(angle180(expected.angle))}°`);
-    if (found.side !== expected.side) broken.push(`${ref} is on the ${found.side}, not the ${expected.side}`);
-    if (found.footprint !== undefined && !isVariant(found.footprint, expected.footprint))
-      broken.push(`${ref} is ${found.footprint}, not ${expected.footprint}`);
-  }
+    if (!found) return [`${ref} is not on the board as KiCad reads it`];
+    // of several footprints with one reference, the one that is nearest to the promise is meant
+    return [found, ...(found.twins ?? [])]
+      .map((fact) => differences(expected, fact))
+      .reduce((best, next) => (next.length < best.length ? next : best));
+  });
+}
+
+function differences(expected: BoardExpectation & { kind: "footprint" }, found: FootprintFact): string[] {
+  const { ref, side, footprint } = expected;
+  const [x, y] = expected.at;
+  const inPlace = found.coarse
+    ? sameByGencad([found.x, found.y], expected.at)
+    : Math.hypot(found.x - x, found.y - y) <= SAME;
+  const broken: string[] = [];
+  if (!inPlace) broken.push(`${ref} is at (${short(found.x)}, ${short(found.y)}), not (${short(x)}, ${short(y)})`);
+  if (Math.abs(angle180(found.angle - expected.angle)) > 0.001 + 1e-9)
+    broken.push(`${ref} is at ${short(found.angle)}°, not ${short(angle180(expected.angle))}°`);
+  if (found.side !== side) broken.push(`${ref} is on the ${found.side}, not the ${side}`);
+  if (found.footprint !== undefined && !isVariant(found.footprint, footprint))
+    broken.push(`${ref} is ${found.footprint}, not ${footprint}`);
   return broken;
 }
 

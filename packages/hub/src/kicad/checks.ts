@@ -2,9 +2,8 @@
 // is kept under a key of their content, in memory and in the hub's home, so that a scratch copy with the same files, or
 // the hub after a restart, has it at once.
 
-import { createHash, type Hash } from "node:crypto";
-import { createReadStream } from "node:fs";
-import { mkdir, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
+import { createHash } from "node:crypto";
+import { mkdir, readdir, readFile, stat, writeFile } from "node:fs/promises";
 import { join, posix } from "node:path";
 import { type Box, type CompareItem, itemsOf } from "@gavrovesk/protocol/kicad/compare";
 import type { CheckReport, Design, Finding, FindingItem, Severity } from "@gavrovesk/protocol/kicad/reports";
@@ -12,6 +11,7 @@ import { atoms, child, children } from "@gavrovesk/protocol/kicad/sexpr";
 import { naturalOrder, plainOrder } from "@gavrovesk/protocol/order";
 import { findCommand } from "../env.js";
 import { kicadOnCopy } from "./export.js";
+import { hashFile, keepNewest } from "./keep.js";
 import { sheetFiles } from "./project.js";
 import { inScratchFolder } from "./scratch.js";
 import { cliFailure } from "./settings.js";
@@ -270,18 +270,7 @@ async function saveChecked(key: string, report: CheckReport): Promise<void> {
   if (keptIn === undefined) return;
   await mkdir(keptIn, { recursive: true });
   await writeFile(join(keptIn, `${key}.json`), JSON.stringify(report));
-  await keepNewest(keptIn, CHECKED_KEPT);
-}
-
-/** Removes a folder's files but for the newest, by the time they were last written. */
-export async function keepNewest(folder: string, count: number, counts: (name: string) => boolean = () => true) {
-  const names = (await readdir(folder)).filter(counts);
-  if (names.length <= count) return;
-  const files = await Promise.all(
-    names.map(async (name) => ({ name, time: (await stat(join(folder, name)).catch(() => null))?.mtimeMs ?? 0 })),
-  );
-  files.sort((a, b) => b.time - a.time);
-  for (const { name } of files.slice(count)) await rm(join(folder, name), { force: true });
+  await keepNewest(keptIn, CHECKED_KEPT, ".json");
 }
 
 async function ercKey(root: string, design: Design, cli: string): Promise<string> {
@@ -323,17 +312,9 @@ async function checkKey(kind: string, root: string, files: string[], cli: string
   const hash = createHash("sha256").update(`${kind}\0${cli}\0${program?.mtimeMs ?? 0}\0`);
   for (const file of [...new Set(files)].sort(plainOrder)) {
     hash.update(`${file}\0`);
-    await hashFile(hash, join(root, file));
+    // a file that can't be read weighs the same as an empty one
+    await hashFile(hash, join(root, file)).catch(() => {});
     hash.update("\0");
   }
   return hash.digest("hex");
-}
-
-/** Adds a file's bytes, a piece at a time, since boards can be large; a file that can't be read adds nothing. */
-export async function hashFile(hash: Hash, file: string): Promise<void> {
-  try {
-    for await (const chunk of createReadStream(file, { highWaterMark: 1 << 20 })) hash.update(chunk);
-  } catch {
-    // counts as empty
-  }
 }

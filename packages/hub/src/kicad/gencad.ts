@@ -13,6 +13,8 @@ export interface GencadPart {
   side: "front" | "back";
   /** The library id, when it has one; KiCad numbers variants of one footprint, "R_0402_1". */
   footprint?: string;
+  /** The earlier footprints of the same reference, such as mounting holes that are all called "REF**". */
+  twins?: GencadPart[];
 }
 
 export interface BoardRoute {
@@ -24,6 +26,8 @@ export interface Gencad {
   footprints: Map<string, GencadPart>;
   /** Net names by "REF.PAD". */
   padNets: Map<string, string>;
+  /** All nets of the pads that share a name but not their net. */
+  sharedPads: Map<string, string[]>;
   outline: Box | null;
   routes: Map<string, BoardRoute>;
 }
@@ -35,6 +39,7 @@ export interface Gencad {
 export function parseGencad(text: string, copperLayers?: number): Gencad {
   const footprints = new Map<string, GencadPart>();
   const padNets = new Map<string, string>();
+  const sharedPads = new Map<string, string[]>();
   const routes = new Map<string, BoardRoute>();
   const outline = { x1: Infinity, y1: Infinity, x2: -Infinity, y2: -Infinity };
   let scale = 25.4;
@@ -83,8 +88,12 @@ export function parseGencad(text: string, copperLayers?: number): Gencad {
         }
         break;
       case "$COMPONENTS":
-        if (word === "COMPONENT") footprints.set(first, (part = { x: 0, y: 0, angle: 0, side: "front" }));
-        else if (!part) break;
+        if (word === "COMPONENT") {
+          const earlier = footprints.get(first);
+          part = { x: 0, y: 0, angle: 0, side: "front" };
+          if (earlier) part.twins = [...(earlier.twins ?? []), earlier];
+          footprints.set(first, part);
+        } else if (!part) break;
         else if (word === "PLACE") [part.x, part.y] = point(first, second);
         else if (word === "LAYER") part.side = first === "BOTTOM" ? "back" : "front";
         else if (word === "ROTATION") part.angle = angle180(Number(first));
@@ -106,11 +115,17 @@ export function parseGencad(text: string, copperLayers?: number): Gencad {
         break;
       case "$SIGNALS":
         if (word === "SIGNAL") signal = first;
-        else if (word === "NODE" && signal !== undefined) padNets.set(`${first}.${second ?? ""}`, signal);
+        else if (word === "NODE" && signal !== undefined) {
+          const pad = `${first}.${second ?? ""}`;
+          const earlier = padNets.get(pad);
+          if (earlier !== undefined && earlier !== signal)
+            sharedPads.set(pad, [...(sharedPads.get(pad) ?? [earlier]), signal]);
+          padNets.set(pad, signal);
+        }
         break;
     }
   }
-  return { footprints, padNets, outline: outline.x1 === Infinity ? null : rounded(outline), routes };
+  return { footprints, padNets, sharedPads, outline: outline.x1 === Infinity ? null : rounded(outline), routes };
 }
 
 /** The words of a line; a quoted one loses its quotes and its backslashes. */

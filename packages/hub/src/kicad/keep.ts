@@ -1,0 +1,23 @@
+// What is made once for one content of its files and kept in a folder: check results, plots, 3D models.
+
+import type { Hash } from "node:crypto";
+import { createReadStream } from "node:fs";
+import { readdir, rm, stat } from "node:fs/promises";
+import { join } from "node:path";
+
+/** Adds a file's bytes to a hash, a piece at a time, since a board can be large. */
+export async function hashFile(hash: Hash, file: string): Promise<void> {
+  for await (const chunk of createReadStream(file, { highWaterMark: 1 << 20 })) hash.update(chunk);
+}
+
+/** Removes a folder's files but for the newest, by the time they were last written or touched. */
+export async function keepNewest(folder: string, count: number, ending: string): Promise<void> {
+  // a file under way has ".tmp." in its name
+  const names = (await readdir(folder)).filter((name) => name.endsWith(ending) && !name.includes(".tmp."));
+  if (names.length <= count) return;
+  const files = await Promise.all(
+    names.map(async (name) => ({ name, time: (await stat(join(folder, name)).catch(() => null))?.mtimeMs ?? 0 })),
+  );
+  files.sort((a, b) => b.time - a.time);
+  for (const { name } of files.slice(count)) await rm(join(folder, name), { force: true });
+}
