@@ -1,5 +1,4 @@
-/** Reads KiCad boards: their units and layers, their nets, footprints and pads, and the copper of a pad. */
-
+// Reads KiCad boards: their units and layers, their nets, footprints and pads, and the copper of a pad.
 export {
   BoardFile,
   type BoardNet,

@@ -1,14 +1,11 @@
-/**
- * Reads a KiCad file (board, schematic, library) into a tree whose nodes remember where they stand in the text, so that
- * edits can splice the text and leave every other byte alone. Offsets count bytes of the UTF-8 text, not characters:
- * take a node's text with `textOf`, never with `slice`.
- *
- * Boards grow to many megabytes of which a reader mostly wants a few items. So `parseCst` only checks the whole text
- * and notes where its longer lists end; what lies inside a list is read when its `items` are first asked for.
- */
-
-import { type ByteMap, byteMap, sliceBytes } from "@gavrovesk/protocol/kicad/bytes";
-import { isDelimiter, stringEnd, unquoted } from "@gavrovesk/protocol/kicad/sexpr";
+// Reads a KiCad file (board, schematic, library) into a tree whose nodes remember where they stand in the text, so that
+// edits can splice the text and leave every other byte alone. Offsets count bytes of the UTF-8 text, not characters:
+// take a node's text with `textOf`, never with `slice`.
+//
+// Boards grow to many megabytes of which a reader mostly wants a few items. So `parseCst` only checks the whole text
+// and notes where its longer lists end; what lies inside a list is read when its `items` are first asked for.
+import { sliceBytes } from "@gavrovesk/protocol/kicad/bytes";
+import { atomValue, CheckedText, ListFault, skipBlank, tokenEnd } from "@gavrovesk/protocol/kicad/lists";
 import { KicadSyntaxError } from "./errors.js";
 
 /** One bracketed list. A tree is never changed: a changed text is parsed again. */
@@ -38,7 +35,12 @@ export type CstNode = CstList | CstAtom;
 
 /** The tree of a whole file; throws `KicadSyntaxError`. */
 export function parseCst(text: string): CstList {
-  return new LazyList(new Source(text), 0);
+  try {
+    const source = new CheckedText(text);
+    return new LazyList(source, 0, source.starts[0]!, source.ends[0]!);
+  } catch (error) {
+    throw error instanceof ListFault ? new KicadSyntaxError(error.what, error.offset) : error;
+  }
 }
 
 /** The first list of that name among a list's items. */
@@ -82,91 +84,8 @@ export function textOf(text: string, node: CstNode): string {
  * items, where keeping all they hold would cost more than reading it again.
  */
 export function glance(list: CstList): CstList {
-  return list instanceof LazyList ? list.copy() : list;
-}
-
-const QUOTE = 34;
-const OPEN = 40;
-const CLOSE = 41;
-
-/** Lists of at least this many characters are noted; shorter ones are quickly passed over. */
-const LONG = 128;
-
-/**
- * A checked text and its long lists in the order in which they open, the top-level list first. Lists directly inside
- * the top-level list are noted whatever their length.
- */
-class Source {
-  readonly bytes: ByteMap;
-  /** Where each noted list starts and ends, as string indices. */
-  starts = new Int32Array(64);
-  ends = new Int32Array(64);
-  /** The number of the first noted list after each one that does not lie inside it. */
-  next = new Int32Array(64);
-
-  constructor(readonly text: string) {
-    this.bytes = byteMap(text);
-    let i = skipBlank(text, 0);
-    if (i === text.length) throw new KicadSyntaxError("no list", 0);
-    if (text.charCodeAt(i) !== OPEN) throw this.outside(i);
-    i = skipBlank(text, this.check(i));
-    if (i < text.length) throw this.outside(i);
-  }
-
-  /** Checks the list that opens at `first`, notes the long ones in it and gives its end. */
-  private check(first: number): number {
-    const { text } = this;
-    const { length } = text;
-    let { starts, ends, next } = this;
-    let count = 0;
-    /** The numbers of the open lists. A short list's number is given out again once it is closed. */
-    const open: number[] = [];
-    for (let i = first; i < length; i++) {
-      const code = text.charCodeAt(i);
-      if (code > CLOSE || code < QUOTE) continue;
-      if (code === OPEN) {
-        if (count === starts.length) {
-          this.grow();
-          ({ starts, ends, next } = this);
-        }
-        starts[count] = i;
-        open.push(count++);
-      } else if (code === CLOSE) {
-        const list = open.pop()!;
-        if (i - starts[list]! >= LONG) {
-          ends[list] = i + 1;
-          next[list] = count;
-        } else if (open.length < 2) {
-          ends[list] = i + 1;
-          next[list] = count = list + 1;
-        } else count = list;
-        if (open.length === 0) return i + 1;
-      } else if (code === QUOTE) {
-        const end = stringEnd(text, i);
-        if (end < 0) throw this.fault("an unterminated string", i);
-        i = end - 1;
-      }
-    }
-    throw this.fault("an unclosed list", starts[open[open.length - 1]!]!);
-  }
-
-  private grow(): void {
-    for (const key of ["starts", "ends", "next"] as const) {
-      const larger = new Int32Array(this[key].length * 2);
-      larger.set(this[key]);
-      this[key] = larger;
-    }
-  }
-
-  private outside(i: number): KicadSyntaxError {
-    const code = this.text.charCodeAt(i);
-    if (code === OPEN) return this.fault("a second top-level list", i);
-    return this.fault(code === CLOSE ? "an unmatched )" : "text outside the top-level list", i);
-  }
-
-  private fault(what: string, i: number): KicadSyntaxError {
-    return new KicadSyntaxError(what, this.bytes.byteOf(i));
-  }
+  if (!(list instanceof LazyList)) return list;
+  return { kind: "list", start: list.start, end: list.end, name: list.name, items: list.read() };
 }
 
 class LazyList implements CstList {
@@ -174,87 +93,42 @@ class LazyList implements CstList {
   readonly start: number;
   readonly end: number;
   readonly name: string;
-  private inside: CstNode[] | undefined;
+  readonly #source: CheckedText;
+  readonly #number: number;
+  readonly #afterName: number;
+  #items: CstNode[] | undefined;
 
-  /** The list with that number in the source, or a short one that runs from `from` to `to`. */
-  constructor(
-    private readonly source: Source,
-    private readonly number: number,
-    from = source.starts[number]!,
-    to = source.ends[number]!,
-  ) {
+  constructor(source: CheckedText, number: number, from: number, to: number) {
     const { text, bytes } = source;
+    const first = skipBlank(text, from + 1);
+    this.#afterName = tokenEnd(text, first);
     this.start = bytes.byteOf(from);
     this.end = bytes.byteOf(to);
-    const first = skipBlank(text, from + 1);
-    this.name = text.slice(first, tokenEnd(text, first));
-  }
-
-  copy(): LazyList {
-    const { source, number } = this;
-    if (number >= 0) return new LazyList(source, number);
-    return new LazyList(source, number, source.bytes.indexOf(this.start), source.bytes.indexOf(this.end));
+    this.name = text.slice(first, this.#afterName);
+    this.#source = source;
+    this.#number = number;
   }
 
   get items(): readonly CstNode[] {
-    this.inside ??= this.read();
-    return this.inside;
+    this.#items ??= this.read();
+    return this.#items;
   }
 
-  private read(): CstNode[] {
-    const { source, number } = this;
-    const { text, bytes } = source;
+  read(): CstNode[] {
     const items: CstNode[] = [];
-    // The noted lists inside this one follow it. A short list has none.
-    let noted = number + 1;
-    const notedEnd = number < 0 ? 0 : source.next[number]!;
-    let i = skipBlank(text, bytes.indexOf(this.start) + 1) + this.name.length;
-    for (;;) {
-      const code = text.charCodeAt(i);
-      if (code <= 32) {
-        i++;
-      } else if (code === CLOSE) {
-        return items;
-      } else if (code === OPEN) {
-        if (noted < notedEnd && source.starts[noted] === i) {
-          items.push(new LazyList(source, noted));
-          i = source.ends[noted]!;
-          noted = source.next[noted]!;
-        } else {
-          const end = listEnd(text, i);
-          items.push(new LazyList(source, -1, i, end));
-          i = end;
-        }
-      } else {
-        const quoted = code === QUOTE;
-        const end = quoted ? stringEnd(text, i) : tokenEnd(text, i);
-        const value = quoted ? unquoted(text.slice(i + 1, end - 1)) : text.slice(i, end);
-        items.push({ kind: "atom", start: bytes.byteOf(i), end: bytes.byteOf(end), value, quoted });
-        i = end;
-      }
-    }
-  }
-}
-
-function skipBlank(text: string, i: number): number {
-  while (text.charCodeAt(i) <= 32) i++;
-  return i;
-}
-
-/** The index of the first delimiter at or after `i`. */
-function tokenEnd(text: string, i: number): number {
-  while (i < text.length && !isDelimiter(text.charCodeAt(i))) i++;
-  return i;
-}
-
-/** The index past the closing bracket of the list that opens at `i`, in a checked text. */
-function listEnd(text: string, i: number): number {
-  for (let depth = 0; ; i++) {
-    const code = text.charCodeAt(i);
-    if (code > CLOSE || code < QUOTE) continue;
-    if (code === OPEN) depth++;
-    else if (code === CLOSE) {
-      if (--depth === 0) return i + 1;
-    } else if (code === QUOTE) i = stringEnd(text, i) - 1;
+    const source = this.#source;
+    const { text, bytes } = source;
+    source.readInside(this.#number, this.#afterName, {
+      list: (number, from, to) => items.push(new LazyList(source, number, from, to)),
+      atom: (from, to, quoted) =>
+        items.push({
+          kind: "atom",
+          start: bytes.byteOf(from),
+          end: bytes.byteOf(to),
+          value: atomValue(text, from, to, quoted),
+          quoted,
+        }),
+    });
+    return items;
   }
 }

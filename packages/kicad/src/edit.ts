@@ -1,8 +1,5 @@
-/**
- * Changes a KiCad text by splices at the offsets of parsed nodes, so that every byte an edit does not touch stays as
- * KiCad wrote it. All splices refer to the text before the edit; after `apply` the new text must be parsed again.
- */
-
+// Changes a KiCad text by splices at the offsets of parsed nodes, so that every byte an edit does not touch stays as
+// KiCad wrote it. All splices refer to the text before the edit; after `apply` the new text must be parsed again.
 import { byteMap } from "@gavrovesk/protocol/kicad/bytes";
 import type { CstList, CstNode } from "./cst.js";
 import { format, type KicadExpr } from "./format.js";

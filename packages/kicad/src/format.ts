@@ -1,8 +1,5 @@
-/**
- * Builds KiCad forms and writes them laid out as KiCad 9 and 10 lay out their own files, so that KiCad's next save
- * changes nothing. An atom is written exactly as it is: quote texts with `str`, never with `kw`.
- */
-
+// Builds KiCad forms and writes them laid out as KiCad 9 and 10 lay out their own files, so that KiCad's next save
+// changes nothing. An atom is written exactly as it is: quote texts with `str`, never with `kw`.
 import { byteMap } from "@gavrovesk/protocol/kicad/bytes";
 import type { CstList } from "./cst.js";
 

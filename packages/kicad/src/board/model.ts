@@ -1,9 +1,6 @@
-/**
- * One board file and what it holds. A `BoardFile` keeps the text and its tree and reads the rest from the tree each
- * time it is asked, so take the footprints once when you need them several times. KiCad 9 boards refer to nets by the
- * codes of a net table, KiCad 10 boards by name.
- */
-
+// One board file and what it holds. A `BoardFile` keeps the text and its tree and reads the rest from the tree each
+// time it is asked, so take the footprints once when you need them several times. KiCad 9 boards refer to nets by the
+// codes of a net table, KiCad 10 boards by name.
 import { atomsOf, type CstList, type CstNode, child, childrenOf, glance, parseCst, walk } from "../cst.js";
 import { properties } from "../schematic.js";
 import { numberOf } from "../util.js";

@@ -1,8 +1,5 @@
-/**
- * Where a pad's copper is, as geometry that distances are measured from: points swollen by a radius. One point is a
- * disc, two are a stadium, three or more a filled polygon.
- */
-
+// Where a pad's copper is, as geometry that distances are measured from: points swollen by a radius. One point is a
+// disc, two are a stadium, three or more a filled polygon.
 import { atomsOf, type CstList, child, childrenOf } from "../cst.js";
 import { numberOf } from "../util.js";
 import { type FootprintInfo, onBoard } from "./model.js";

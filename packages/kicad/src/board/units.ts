@@ -1,8 +1,5 @@
-/**
- * Board lengths, angles and layers as KiCad holds, computes and writes them. KiCad counts whole nanometres and rounds
- * halves away from zero; whatever skips these functions lands beside KiCad's own result by a digit.
- */
-
+// Board lengths, angles and layers as KiCad holds, computes and writes them. KiCad counts whole nanometres and rounds
+// halves away from zero; whatever skips these functions lands beside KiCad's own result by a digit.
 import { atomsOf, type CstList, child } from "../cst.js";
 import { numberOf } from "../util.js";
 

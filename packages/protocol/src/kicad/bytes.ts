@@ -1,8 +1,5 @@
-/**
- * Offsets into KiCad texts are byte offsets (UTF-8), while a string is indexed by UTF-16 units. This module converts
- * between the two. Most files are plain ASCII, where both are the same and nothing is stored.
- */
-
+// Offsets into KiCad texts are byte offsets (UTF-8), while a string is indexed by UTF-16 units. This module converts
+// between the two. Most files are plain ASCII, where both are the same and nothing is stored.
 /** Converts offsets of one text. An offset inside a character counts as the character's start. */
 export interface ByteMap {
   readonly text: string;

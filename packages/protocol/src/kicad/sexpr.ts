@@ -1,9 +1,6 @@
-/**
- * A plain reader of KiCad's bracketed texts for code that only looks: quoted and bare tokens read the same, and a text
- * that is not well-formed reads as absent. Code that edits files uses the tree of `@gavrovesk/kicad/cst` instead.
- */
-
-import { byteMap } from "./bytes.js";
+// A plain reader of KiCad's bracketed texts for code that only looks: quoted and bare tokens read the same, and a text
+// that is not well-formed reads as absent. Code that edits files uses the tree of @gavrovesk/kicad/cst instead.
+import { atomValue, CheckedText, ListFault, skipBlank, tokenEnd } from "./lists.js";
 
 /** One bracketed list. */
 export interface SexprList {
@@ -21,47 +18,13 @@ export type SexprItem = string | SexprList;
 
 /** The one list that a text holds, or nothing when the text is not exactly one well-formed list. */
 export function parseSexpr(text: string): SexprList | undefined {
-  type Open = { name: string; items: SexprItem[]; start: number; end: number };
-  const map = byteMap(text);
-  const stack: Open[] = [];
-  let top: Open | undefined;
-  let root: Open | undefined;
-  const length = text.length;
-  let i = 0;
-  while (i < length) {
-    const code = text.charCodeAt(i);
-    if (code <= 32) {
-      i++;
-    } else if (code === OPEN) {
-      if (top === undefined && root !== undefined) return undefined;
-      const start = map.byteOf(i++);
-      while (text.charCodeAt(i) <= 32) i++;
-      const from = i;
-      while (i < length && !isDelimiter(text.charCodeAt(i))) i++;
-      const list: Open = { name: text.slice(from, i), items: [], start, end: 0 };
-      if (top === undefined) root = list;
-      else top.items.push(list);
-      stack.push(list);
-      top = list;
-    } else if (code === CLOSE) {
-      if (top === undefined) return undefined;
-      top.end = map.byteOf(++i);
-      stack.pop();
-      top = stack[stack.length - 1];
-    } else if (top === undefined) {
-      return undefined;
-    } else if (code === QUOTE) {
-      const end = stringEnd(text, i);
-      if (end < 0) return undefined;
-      top.items.push(unquoted(text.slice(i + 1, end - 1)));
-      i = end;
-    } else {
-      const from = i;
-      while (i < length && !isDelimiter(text.charCodeAt(i))) i++;
-      top.items.push(text.slice(from, i));
-    }
+  try {
+    const source = new CheckedText(text);
+    return new LazyList(source, 0, source.starts[0]!, source.ends[0]!);
+  } catch (error) {
+    if (error instanceof ListFault) return undefined;
+    throw error;
   }
-  return top === undefined ? root : undefined;
 }
 
 export function isList(item: SexprItem): item is SexprList {
@@ -92,28 +55,35 @@ export function num(atom: string | undefined, fallback = 0): number {
   return Number.isFinite(value) ? value : fallback;
 }
 
-/** Whether a character code ends a bare token: white space (every code up to 32), a bracket or a double quote. */
-export function isDelimiter(code: number): boolean {
-  return code <= 32 || code === OPEN || code === CLOSE || code === QUOTE;
-}
+class LazyList implements SexprList {
+  readonly name: string;
+  readonly start: number;
+  readonly end: number;
+  readonly #source: CheckedText;
+  readonly #number: number;
+  readonly #afterName: number;
+  #items: SexprItem[] | undefined;
 
-/** The index past the closing quote of the string that opens at `start`, or -1 when the text ends before it. */
-export function stringEnd(text: string, start: number): number {
-  for (let i = start + 1; i < text.length; i++) {
-    const code = text.charCodeAt(i);
-    if (code === QUOTE) return i + 1;
-    if (code === BACKSLASH) i++;
+  constructor(source: CheckedText, number: number, from: number, to: number) {
+    const { text, bytes } = source;
+    const first = skipBlank(text, from + 1);
+    this.#afterName = tokenEnd(text, first);
+    this.name = text.slice(first, this.#afterName);
+    this.start = bytes.byteOf(from);
+    this.end = bytes.byteOf(to);
+    this.#source = source;
+    this.#number = number;
   }
-  return -1;
-}
 
-/** What stands between the quotes of a string, with its escapes undone. */
-export function unquoted(raw: string): string {
-  if (!raw.includes("\\")) return raw;
-  return raw.replace(/\\(.)/gs, (_, c: string) => (c === "n" ? "\n" : c === "t" ? "\t" : c === "r" ? "\r" : c));
+  get items(): readonly SexprItem[] {
+    if (this.#items !== undefined) return this.#items;
+    const items: SexprItem[] = [];
+    const source = this.#source;
+    source.readInside(this.#number, this.#afterName, {
+      list: (number, from, to) => items.push(new LazyList(source, number, from, to)),
+      atom: (from, to, quoted) => items.push(atomValue(source.text, from, to, quoted)),
+    });
+    this.#items = items;
+    return items;
+  }
 }
-
-const QUOTE = 34;
-const OPEN = 40;
-const CLOSE = 41;
-const BACKSLASH = 92;
