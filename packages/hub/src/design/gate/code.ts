@@ -127,7 +127,8 @@ export const pathLiterals = (code: string): string[] =>
   );
 
 const FILE_CALL =
-  /\b(?:(?:os|fs|fsp|shutil|np|numpy|plt|File|FileUtils|Dir|IO|Deno|Bun)\.(?:promises\.)?(?!get|path|environ)\w+|open|Path|fopen|file_put_contents|(?:writeFile|appendFile|mkdir|createWriteStream)(?:Sync)?)\s*\(\s*(?:[frbu]{0,2}(["'`])([^"'`\n]{1,200})\1(?:\s*,\s*[frbu]{0,2}(["'`])([^"'`\n]{1,200})\3)?|([A-Za-z_$]\w{0,60}))/g;
+  /\b((?:(?:os|fs|fsp|shutil|np|numpy|plt|File|FileUtils|Dir|IO|Deno|Bun)\.(?:promises\.)?(?!get|path|environ)\w+|open|Path|fopen|file_put_contents|(?:writeFile|appendFile|mkdir|createWriteStream)(?:Sync)?))\s*\(\s*(?:[frbu]{0,2}(["'`])([^"'`\n]{1,200})\2(?:\s*,\s*[frbu]{0,2}(["'`])([^"'`\n]{1,200})\4)?|([A-Za-z_$]\w{0,60}))/g;
+const TAKES_TWO = /copy|cp|move|rename|replace|link/i;
 const PRINTED = /[>|]\s*["']([^"'\n]{1,200})["']|["']\s*\+?>{1,2}\s*["']\s*,\s*["']([^"'\n]{1,200})["']/g;
 const NO_FILE = /^(?:[rwaxbtU+]{1,4}|utf-?8|ascii|latin-?1)$/i;
 
@@ -138,8 +139,8 @@ const NO_FILE = /^(?:[rwaxbtU+]{1,4}|utf-?8|ascii|latin-?1)$/i;
 function bareTargets(code: string): string[] {
   const names: string[] = [];
   const variables = new Set<string>();
-  for (const [, , first, , second, variable] of code.matchAll(FILE_CALL)) {
-    names.push(first ?? "", second ?? "");
+  for (const [, call, , first, , second, variable] of code.matchAll(FILE_CALL)) {
+    names.push(first ?? "", TAKES_TWO.test(call!) ? (second ?? "") : "");
     if (variable) variables.add(variable);
   }
   for (const [, first, second] of code.matchAll(PRINTED)) names.push(first ?? second ?? "");

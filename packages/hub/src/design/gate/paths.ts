@@ -88,7 +88,8 @@ function patternNamesDesignFile(name: string): boolean {
   const first = name.search(/[*?[]/);
   if (first < 0) return false;
   const start = name.slice(0, first);
-  return DESIGN_SAMPLES.some((s) => [s, `x${s}`, start + s, `${start}x${s}`].some((trial) => matches(name, trial)));
+  const fits = patternOf(name);
+  return DESIGN_SAMPLES.some((s) => [s, `x${s}`, start + s, `${start}x${s}`].some(fits));
 }
 
 /** `{a..f}` counts as any text. */
@@ -145,11 +146,15 @@ const ANY = "?";
 const RUN = "*";
 type PatternPart = typeof ANY | typeof RUN | { character: string } | { set: (character: string) => boolean };
 
-/** Whether a shell's file pattern fits a whole name, letters in any case. A broken pattern fits nothing. */
-function matches(pattern: string, name: string): boolean {
+const matches = (pattern: string, name: string): boolean => patternOf(pattern)(name);
+
+/** A test for the names that a shell's file pattern fits as a whole, letters in any case. A broken pattern fits nothing. */
+function patternOf(pattern: string): (name: string) => boolean {
   const parts = patternParts(pattern.toLowerCase());
-  if (!parts) return false;
-  const text = name.toLowerCase();
+  return (name) => parts !== undefined && partsFit(parts, name.toLowerCase());
+}
+
+function partsFit(parts: readonly PatternPart[], text: string): boolean {
   const fits = (part: PatternPart, character: string) =>
     part === ANY || (typeof part === "object" && ("set" in part ? part.set(character) : part.character === character));
   // Goes back to the last `*` only, so the time is at most the product of both lengths.

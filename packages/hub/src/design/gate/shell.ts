@@ -134,7 +134,7 @@ const MAKES_TEMPORARY = /^(?:\$\(|`)\s*mktemp\b/;
 
 /** Where a `cd` leads that a variable hides. */
 const UNKNOWN_PLACE = "?";
-const MAX_PLACES = 40;
+const MAX_PLACES = 8;
 
 /** One command text, read once. */
 class Reading implements Steps {
@@ -230,6 +230,7 @@ class Reading implements Steps {
 
   enter(folder: string): undefined {
     const path = this.named(folder);
+    if (leadsToVeskFolder(path)) this.places.add(path);
     for (const place of [".", ...this.places]) {
       if (this.places.size >= MAX_PLACES || isHidden(path)) this.places.add(UNKNOWN_PLACE);
       else this.places.add(joined(place, path));
@@ -464,7 +465,7 @@ function commandOf(tokens: readonly Token[]): readonly Token[] {
   let rest = tokens;
   for (;;) {
     const [first, second] = rest;
-    if (!first || first.quoted || /^[\d.]+$|^[[@]/.test(first.text)) return [];
+    if (!first || first.quoted || /^[\d.]+$|^[[@]|^\.[a-z]\w*$/i.test(first.text)) return [];
     const [, name, right] = /^([$\w:.{}]+?)[-+*/%]?=([\s\S]*)$/.exec(first.text) ?? [];
     if (name !== undefined) {
       // Without a "$" it is an entry of a table.
@@ -539,7 +540,12 @@ function commandsOf(tokens: readonly Token[], dialect: string): Token[][] {
   for (let i = 0; i < tokens.length; i++) {
     const token = tokens[i]!;
     if (pattern) {
-      if (token.bracket === ")") pattern = false;
+      if (token.bracket === ")") {
+        pattern = false;
+        commands.push(current);
+        current = [];
+        own = [];
+      }
       if (token.op || token.text !== "esac") continue;
       pattern = false;
     }

@@ -1,0 +1,405 @@
+import { homedir } from "node:os";
+import {
+  braces,
+  cmdAsPowerShell,
+  dialectsFor,
+  hostPath,
+  isVeskDocument,
+  namesDesignFile,
+  planHit,
+  reviewHit,
+  type ShellOptions,
+  type ShellWrites,
+  shellWrites,
+  shellWritesIn,
+  takesVeskDocuments,
+  veskDocumentHit,
+  type Within,
+  withinHost,
+  words,
+} from "@gavrovesk/hub/design/gate";
+import { describe, expect, test } from "vitest";
+
+/** A record in one line: files "+a", folders "+a/*", removed "-a", wholesale "!what", documents "§what", unlisted "?what". */
+const told = (writes: ShellWrites): string =>
+  [
+    ...writes.files.map((path) => `+${path}`),
+    ...writes.folders.map((path) => `+${path}/*`),
+    ...writes.removed.map((path) => `-${path}`),
+    ...(writes.wholesale === null ? [] : [`!${writes.wholesale}`]),
+    ...(writes.veskDocuments === null ? [] : [`§${writes.veskDocuments}`]),
+    ...writes.unlisted.map(({ what, paths }) => `?${what}${paths.length > 0 ? ` [${paths.join(" ")}]` : ""}`),
+  ].join(" ");
+
+const SCRIPTS: Record<string, string> = {
+  "build.sh": 'rm x; cp /tmp/new "$1"',
+  "gen.py": "open('board.kicad_pcb', 'w').write('')",
+  "save.py": "import pcbnew, sys\npcbnew.LoadBoard(sys.argv[1]).Save(sys.argv[1])",
+};
+const options: ShellOptions = {
+  read: (path) => SCRIPTS[path],
+  isFolder: (path) => ["hw", "/work/amp", "/work/amp/hw"].includes(path),
+  root: "/work/amp",
+  system: "linux",
+};
+
+type Cases = [command: string, writes: string][];
+const reads = (cases: Cases, dialect: "sh" | "powershell" = "sh") =>
+  test.each(cases)("%s", (command, writes) => {
+    expect(told(shellWrites(command, dialect, options))).toBe(writes);
+  });
+
+describe("words", () => {
+  const text = (command: string, dialect: "sh" | "powershell" = "sh", inner?: string[]) =>
+    words(command, dialect, inner)?.map((token) =>
+      token.op ? `<${token.text}>` : token.input ? `{${token.text}}` : token.text,
+    );
+
+  test("are split as the shell does", () => {
+    expect(text(`a'b'c "" x\\ y`)).toEqual(["abc", "", "x y"]);
+    expect(text("cmd 2>&1 >out 2>>err &>all >|f")).toEqual([
+      "cmd",
+      "<>>",
+      "out",
+      "<2>>>",
+      "err",
+      "<&>>",
+      "all",
+      "<>|>",
+      "f",
+    ]);
+    expect(text("echo 2>b")).toEqual(["echo", "<2>>", "b"]);
+    expect(text("cat <<-EOF > o.txt\nhi\n\tEOF\nrm x")).toEqual([
+      "cat",
+      "<<<->",
+      "<>>",
+      "o.txt",
+      "{hi}",
+      "<;>",
+      "rm",
+      "x",
+    ]);
+    expect(text("x <<< 'rm y'")).toEqual(["x", "<<<<>", "rm y"]);
+    expect(text("(cd x && rm y)")).toEqual(["<;>", "cd", "x", "<&&>", "rm", "y", "<;>"]);
+    expect(text("ls # it's\nrm x#y")).toEqual(["ls", "<;>", "rm", "x#y"]);
+    expect(["echo 'x", 'echo "x', "echo $(x", "echo `x"].map((command) => text(command))).toEqual(
+      Array(4).fill(undefined),
+    );
+    expect(words("Remove-Item a.txt,b.txt", "powershell")?.at(-1)).toEqual({ text: "b.txt", list: true });
+    expect(words("Remove-Item a.txt, b.txt", "powershell")?.at(-1)).toEqual({ text: "b.txt" });
+  });
+
+  test("give the commands inside substitutions", () => {
+    const inner = (command: string) => {
+      const found: string[] = [];
+      words(command, "sh", found);
+      return found;
+    };
+    expect(inner('echo "$(rm x)" $(touch y) `mkdir z` "`rm q`"')).toEqual(["rm x", "touch y", "mkdir z", "rm q"]);
+    expect(inner("echo $((1+2)) $((1 << $(rm x)))")).toEqual(["rm x"]);
+    expect(inner("cat <<E <<'F'\n$(rm x)\nE\n$(rm y)\nF")).toEqual(["rm x"]);
+    expect(inner("git commit -m \"$(cat <<'E'\nIt's (done\nE\n)\"")).toEqual(["cat <<'E'\nIt's (done\nE\n"]);
+  });
+
+  test("are read in the dialects that a tool may speak", () => {
+    expect(dialectsFor("PWSH.EXE", "win32")).toEqual(["powershell"]);
+    expect([dialectsFor(null, "linux"), dialectsFor("pwsh", "linux")]).toEqual([["sh"], ["sh", "powershell"]]);
+    expect(dialectsFor("bash", "win32")).toEqual(["sh", "powershell", "cmd"]);
+    expect(cmdAsPowerShell("del /q /f a^&b /c")).toBe("del   a&b /c");
+  });
+});
+
+describe("the walk", () => {
+  reads([
+    ["echo hi > notes.txt; ls 2>&1 > /dev/null; ls 2>$null", "+notes.txt"],
+    ["echo hi > $OUT", "?a redirection to $OUT"],
+    [
+      'echo hi > "$DIR/board.kicad_pcb"',
+      "!a redirection to $DIR/board.kicad_pcb ?a redirection to $DIR/board.kicad_pcb",
+    ],
+    ["T=$(mktemp -d); cp board.kicad_pcb $T/x; echo x > $TMPDIR/y", ""],
+    ["TMP=.; echo x > $TMP/y", "?a redirection to $TMP/y"],
+    ["touch $PWD/a.txt ~/a.txt", `+./a.txt +${homedir()}/a.txt`],
+    ["cd /tmp && rm x", "+x -x"],
+    ["cd hw && rm ../board.kicad_pcb", "+../board.kicad_pcb +board.kicad_pcb -../board.kicad_pcb -board.kicad_pcb"],
+    ["rm -rf ..", "+.. +. -.. -."],
+    ["sudo -u bob rm x; timeout 30s rm x; nice -n 5 rm x", "+x +x +x -x -x -x"],
+    ["env A=1 rm x; env -S 'rm x'; if true; then rm x; fi", "+x +x +x -x -x -x"],
+    ["command -v rm > out.txt", ""],
+    ["command -v rm > board.kicad_pcb", "+board.kicad_pcb"],
+    ["echo x >& a.txt; true &&> b.txt; : <> c.txt", "+a.txt +b.txt +c.txt"],
+    ['bash -c "rm x"; sh -ec "rm x"', "+x +x -x -x"],
+    ["cat <<EOF | bash\nrm x\nEOF", "+x -x"],
+    ["bash build.sh board.kicad_pcb", "+x +board.kicad_pcb -x"],
+    ["bash gone.sh", "?bash gone.sh"],
+    ["eval 'rm x'; . build.sh y", "+x +x +y -x -x"],
+    ["pwsh -Command 'Remove-Item x'", "+x -x"],
+    ["pwsh -enc AAAA", "!an encoded PowerShell command ?pwsh -EncodedCommand"],
+    ["cmd /c del /q board.kicad_pcb", "+board.kicad_pcb -board.kicad_pcb"],
+    ["./build.sh; someprog run build; myprog -o=out/x.txt", "?build.sh ?someprog ?myprog [out/x.txt]"],
+    ["ls -la; cat a.txt | grep x; [[ a > b ]] && (( 3 > 2 )) && echo $((1<<4))", ""],
+    ["case $x in a|b) ls;; *) cat c;; esac; files=(*.txt)", ""],
+    ["case $x in a) rm x;; esac", "+x -x"],
+    ["echo $((1<<4))\nrm x", "+x -x"],
+    ["echo 'x > board.kicad_pcb", "!a command Vesk could not read ?a command Vesk could not read"],
+    ["echo 'x", "?a command Vesk could not read"],
+  ]);
+
+  test("stops at five nested shells", () => {
+    const nest = (command: string, n: number): string =>
+      n === 0 ? command : nest(`eval '${command.replaceAll("'", "'\\''")}'`, n - 1);
+    expect(told(shellWrites(nest("rm x", 4)))).toBe("+x -x");
+    expect(told(shellWrites(nest("rm x", 5)))).toBe("?commands nested too deep");
+  });
+
+  test("takes every dialect that a Windows shell may speak", () => {
+    const writes = shellWritesIn("del board.kicad_pcb", dialectsFor(null, "win32"), options);
+    expect(writes.removed).toEqual(Array(3).fill("board.kicad_pcb"));
+    expect(writes.unlisted).toEqual([{ what: "del", paths: ["board.kicad_pcb"] }]);
+    expect(told(shellWrites("dir > NUL", "powershell", { system: "win32" }))).toBe("");
+  });
+});
+
+describe("file utilities", () => {
+  reads([
+    ["tee a.txt b.txt; ls | tee", "+a.txt +b.txt ?tee"],
+    ["sed -i 's/a/b/' board.kicad_pcb; sed 's/a/b/' in.txt > out.txt", "+board.kicad_pcb +out.txt"],
+    ["sed -n 'w out.txt' in.txt; sed 's/a/b/gw o.txt' in.txt; sed 's/ w x/y/' in.txt", "+out.txt +o.txt"],
+    ["sed -i '' -e 's/a/b/' f.txt; sed -i.bak 's/a/b/' g.txt; sed '1e rm x' f", "+f.txt +g.txt +x -x"],
+    ["perl -pi -e 's/a/b/' f.txt; perl -0pi -e 's/a/b/' g.txt", "+f.txt +g.txt"],
+    ["cp a.txt b.txt; cp a.txt b.txt sub/; cp -t out a b; cp a", "+b.txt +sub/a.txt +sub/b.txt +out/a +out/b ?cp"],
+    ["cp /tmp/board.kicad_pcb hw; cp /tmp/board.kicad_pcb /work/amp", "+hw/board.kicad_pcb +/work/amp/board.kicad_pcb"],
+    ["cp -r src dst", "+dst +dst/*"],
+    ["rsync -a --delete src/ dst/", "+dst/ +dst/src +dst//* -dst/"],
+    ["mv a.txt b.txt; mv .gavrovesk old", "+a.txt +b.txt +.gavrovesk +old -a.txt -.gavrovesk"],
+    ["rm -rf build; xargs rm < list.txt", "+build -build ?xargs rm"],
+    ["find . -name '*.kicad_pcb' | xargs rm", "!xargs rm ?xargs rm"],
+    ["mkdir -p out/x; chmod 644 f.txt; chown -R me dir; truncate -s 0 g.txt", "+out/x +f.txt +dir +g.txt"],
+    ["touch -d 2020-01-01 f.txt; dd if=a of=b.img; rm -- -x", "+f.txt +b.img +-x --x"],
+    ["mktemp -p out x.XXXX; mktemp x.XXXX; mktemp; mktemp -t x", "+out/x.XXXX +x.XXXX"],
+    ["tar xzf a.tgz -C out; tar -czf out.tgz src; tar tf a.tar; tar -xf/tmp/a.tar", "+out.tgz +out/* +./*"],
+    ["unzip a.zip -d out; unzip -l a.zip; unzip -dout a.zip; zip out.zip a b", "+out.zip +out/* +out/*"],
+    ["7z x a.7z -oout; 7z a out.7z src", "+out.7z +out/*"],
+    ["gzip f.txt; gzip -c f.txt > f.gz", "+f.txt +f.txt.gz +f.gz -f.txt"],
+    ["bunzip2 board.kicad_pcb.bz2", "+board.kicad_pcb.bz2 +board.kicad_pcb -board.kicad_pcb.bz2"],
+    ["patch -p1 < fix.diff; patch f.txt fix.diff; patch --dry-run -p1 < fix.diff", "+f.txt +./*"],
+    ["pdftotext a.pdf; pdftotext a.pdf -; pdftoppm -png a.pdf out", "+a.txt +out"],
+    [
+      "sort -o out.txt in.txt; sort in.txt; uniq in.txt o.txt; xxd -l 16 file; yq -i '.a = 1' c.yaml",
+      "+out.txt +o.txt +c.yaml",
+    ],
+    ["find build -name '*.o' -delete", "?find -delete [build]"],
+    ["find . -name '*.kicad_pcb' -delete", "!find … -delete/-exec ?find -delete [.]"],
+    ["find .gavrovesk -delete", "§find … -delete/-exec in .gavrovesk ?find -delete [.gavrovesk]"],
+    ["find . -name '*.json' -delete", "§find … -delete/-exec in .gavrovesk ?find -delete [.]"],
+    ["find . -name '*.txt' -exec rm {} \\;", "?find -exec rm [. ./found]"],
+    ["find /tmp/x -name a -exec cp {} . \\;", "?find -exec cp [/tmp/x ./found]"],
+    ["find . -exec cat {} \\;; find . -fprint list.txt", "+list.txt"],
+  ]);
+});
+
+describe("code", () => {
+  const wholesale = "!a python3 script that writes design files";
+  reads([
+    ['python3 -c "print(1)"; python3 --version; python3 -m json.tool a.json', ""],
+    [`python3 -c "open('out.txt','w').write('x')"`, "?python3 code that writes files [out.txt]"],
+    [`python3 -c "open(os.path.join('/tmp', 'a.b'), 'w')"`, "?python3 code that writes files [/tmp a.b .]"],
+    [
+      `python3 -c "open('out','w').write(open('/etc/hosts').read())"`,
+      "?python3 code that writes files [/etc/hosts out]",
+    ],
+    ["python3 gen.py", `${wholesale} ?python3 gen.py code that writes files [board.kicad_pcb]`],
+    ["python3 save.py board.kicad_pcb", `${wholesale} ?python3 save.py code that writes files [board.kicad_pcb]`],
+    ["python3 gone.py", "?python3 gone.py"],
+    ["python3 - <<EOF\nimport os\nos.remove(x)\nEOF", "?python3 code that writes files"],
+    ["python -m pip install x", "?python -m pip"],
+    [`node -e "fs.writeFileSync('a.json','{}')"; node -p 1`, "?node code that writes files [a.json]"],
+    [`ruby -e 'puts 1' -e 'File.write("x.txt","y")'`, "?ruby code that writes files [x.txt]"],
+    [`perl -e 'unlink "a.txt"'; perl -ne 'print if /x/' f`, "?perl code that writes files [a.txt]"],
+    [`awk '{print > "out.txt"}' in.txt; awk '{print $1}' in.txt`, "?awk code that writes files [out.txt in.txt]"],
+    ["gawk -i inplace '{print}' f.txt", "?gawk code that writes files [f.txt]"],
+    ["osascript -e x", "?osascript"],
+    [
+      `python3 -c "open('.gav' + 'rovesk/x', 'w')"`,
+      "§a python3 script that writes in .gavrovesk ?python3 code that writes files [.gav rovesk/x]",
+    ],
+    [`python3 -c "print(chr(65))"`, ""],
+  ]);
+});
+
+describe("tools", () => {
+  reads([
+    ["git status; git log -p; git branch -a; git stash list; git tag; git config --get user.name; git -C sub diff", ""],
+    ["git commit -m x; git branch -D old; git stash drop", "+. +. +."],
+    ["git checkout -- board.kicad_pcb", "+. !git checkout"],
+    ["git -C sub clean -fd", "+sub +sub -sub !git clean"],
+    ["git diff --output=patch.diff", "+patch.diff"],
+    ["kicad-cli pcb export gerbers -o out/ board.kicad_pcb; kicad-cli version", "+out/"],
+    ["kicad-cli pcb export step hw/board.kicad_pcb; kicad-cli pcb export svg hw/board.kicad_pcb", "+board.step +."],
+    ["kicad-cli sch erc hw/a.kicad_sch; kicad-cli sch erc --format json a.kicad_sch", "+a-erc.rpt +a-erc.json"],
+    ["kicad-cli pcb drc --save-board hw/b.kicad_pcb", "+hw/b.kicad_pcb +b-drc.rpt"],
+    ["kicad-cli sym upgrade lib.kicad_sym", "!kicad-cli … upgrade"],
+    ["kicad-cli pcb drc -o $OUT board.kicad_pcb", "?kicad-cli pcb drc on $OUT"],
+    ["kikit panelize in.kicad_pcb out.kicad_pcb", "+out.kicad_pcb +out.kicad_pro +out.kicad_dru"],
+    ["python3 -m kikit fab jlcpcb in.kicad_pcb fab/", "+fab/"],
+    [
+      "curl -sSLo a.bin https://x.y/z; curl -O https://x.y/z/f%201.zip; curl -c c.txt https://x.y; curl -o - https://x.y",
+      "+a.bin +f 1.zip +c.txt",
+    ],
+    [
+      "wget https://x.y/a.tgz -P dl; wget -r https://x.y:8/a; wget https://x.y/; wget -qO- https://x.y",
+      "+dl/a.tgz +x.y:8 +index.html",
+    ],
+    ["xcopy src dst /E", "+dst +dst/*"],
+    ["robocopy src dst /MIR", "+dst +dst/* -dst"],
+    ["mklink link target; expand a.txt", "+link +./a.txt +./*"],
+  ]);
+});
+
+describe("PowerShell", () => {
+  reads(
+    [
+      ["Set-Content -Path a.txt -Value x; Set-Content b.txt x; Get-Date | Out-File log.txt", "+a.txt +b.txt +log.txt"],
+      ["Remove-Item -Recurse -Force build", "+build -build"],
+      ["Copy-Item a.txt -Destination out/; Copy-Item a.txt,b.txt out", "+out/a.txt +out/a.txt +out/b.txt"],
+      [
+        "Get-ChildItem *.kicad_pcb | Remove-Item",
+        "!Remove-Item with paths from a pipeline ?Remove-Item with paths from a pipeline",
+      ],
+      ["Invoke-WebRequest https://x.y -OutFile f.zip; New-Item -ItemType Directory out", "+f.zip +out"],
+      ["$x = Remove-Item a.txt; $y=Get-Content b; $z = 'rm c'; $n = 5; $x", "+a.txt -a.txt"],
+      ["(Get-Item a.txt).Delete()", "?a .NET file call"],
+      ["[IO.File]::WriteAllText('board.kicad_pcb', '')", "!a .NET file call ?a .NET file call"],
+      ["Get-ChildItem 2>$null # it's fine\n<# rm x #> Get-Date", ""],
+      ['Write-Output "$(Remove-Item x)"', "+x -x"],
+    ],
+    "powershell",
+  );
+});
+
+describe("decisions", () => {
+  const within: Within = (path) =>
+    path.startsWith("/work/amp")
+      ? path.slice(10) || "."
+      : /^(?:[/~]|\.\.)/.test(path)
+        ? null
+        : path.replace(/^\.\//, "") || ".";
+  const shell = (command: string) => shellWrites(command, "sh", options);
+
+  test("the project's documents are kept in every mode", () => {
+    const hit = (command: string) => veskDocumentHit([], shell(command), within);
+    expect(veskDocumentHit([".gavrovesk/brief.json"], null, within)).toBe(".gavrovesk/brief.json");
+    const kept: Cases = [
+      ["cp x ./.GAVROVESK/Layout.MD", ".GAVROVESK/Layout.MD"],
+      ["rm .gavrovesk/{a,brief}.json", ".gavrovesk/brief.json"],
+      ["rm .g*/pla?.json", ".gavrovesk/plan.json"],
+      ["cd .gavrovesk && rm sim.md", ".gavrovesk/sim.md"],
+      ["cd .gavrovesk/new; echo x > ../brief.md", ".gavrovesk/brief.md"],
+      ["cp /tmp/brief.json .gavrovesk", ".gavrovesk/brief.json"],
+      ["for f in .gavrovesk/*; do rm $f; done", ".gavrovesk"],
+      ["tar xf a.tar -C .gavrovesk/new", ".gavrovesk"],
+      ["rm -rf /work/amp", ".gavrovesk"],
+      ["rm -rf /work", ".gavrovesk"],
+    ];
+    expect(kept.map(([command]) => [command, hit(command)])).toEqual(kept);
+    for (const command of ["touch .gavrovesk/parts.json", "rm -rf *", "rm .gavrovesk/x", "cat .gavrovesk/brief.json"])
+      expect(hit(command), command).toBeNull();
+    expect([".g*", ".[a-z]*", ".[!x]*", ".gav?ovesk", ".gavrovesk/"].every(takesVeskDocuments)).toBe(true);
+    expect(["*", ".?", ".gavrovesk/x", "[.]gavrovesk"].some(takesVeskDocuments)).toBe(false);
+    expect(isVeskDocument(".gavrovesk\\brief.json")).toBe(true);
+  });
+
+  test("a Plan chat writes nothing in the project", () => {
+    const cases: [string, string | null][] = [
+      ["touch notes.txt", "writing notes.txt with touch"],
+      ["tar xf a.tar", "writing into the project folder with tar"],
+      ["git checkout .", "writing . with git checkout"],
+      ["find . -name '*.kicad_pcb' -delete", "find … -delete/-exec, which can rewrite files,"],
+      ["someprog", "someprog, which may write in the project folder,"],
+      ["someprog out/x.txt", "someprog (it names out/x.txt)"],
+      ["someprog /tmp/x.txt", null],
+      ["touch /tmp/x.txt", null],
+    ];
+    expect(cases.map(([command]) => [command, planHit([], shell(command), within)])).toEqual(cases);
+    expect(planHit(["notes.txt"], null, within)).toBe("writing notes.txt");
+  });
+
+  test("a Staged chat writes no design file", () => {
+    const cases: [string, string | null][] = [
+      ["cp a.kicad_pcb board.kicad_pcb", "writing board.kicad_pcb directly"],
+      ["touch board.{kicad_pcb,bak}", "writing board.{kicad_pcb,bak} directly"],
+      ["git checkout .", "git checkout, which can rewrite design files"],
+      ["tar xf a.tar", "tar into the project folder, which can write design files"],
+      ["cp board.kicad_pcb board.kicad_pcb.bak; someprog; touch notes.txt", null],
+      ["kicad-cli pcb export step board.kicad_pcb", "writing board.step directly"],
+    ];
+    expect(cases.map(([command]) => [command, reviewHit([], shell(command), within)])).toEqual(cases);
+    expect(reviewHit(["board.{kicad_pcb,bak}"], null, within)).toBeNull();
+  });
+
+  test("patterns name the design files that they fit", () => {
+    const names = [
+      "*",
+      "b*",
+      "*.kicad_*",
+      "*_pcb",
+      "fp-*",
+      "*-lib-table",
+      "*.st?",
+      "[bc]oard.kicad_pcb",
+      "FP-LIB-TABLE",
+      "lib/fp-lib-table",
+      "a.kicad_pc{a..c}",
+    ];
+    expect(names.filter((name) => !namesDesignFile(name))).toEqual([]);
+    expect(["*.txt", "?", "board?", "*.{sch,txt}", "[z-a]*"].filter(namesDesignFile)).toEqual([]);
+    expect(["x.{a,b}", "{a,b}{c,d}", "a{b}"].map(braces)).toEqual([["x.a", "x.b"], ["ac", "ad", "bc", "bd"], ["a{b}"]]);
+    // More words than anybody writes count as naming everything.
+    expect(namesDesignFile("{a,b}".repeat(30))).toBe(true);
+  });
+
+  test("POSIX names of Windows drives are understood on Windows only", () => {
+    const paths = ["/d/work/board", "/mnt/e/x/y", "/mnt/c", "/c/", "/c", "/usr/x"];
+    expect(paths.map((path) => hostPath(path, "win32"))).toEqual([
+      "D:\\work\\board",
+      "E:\\x\\y",
+      "C:\\",
+      "C:\\",
+      "/c",
+      "/usr/x",
+    ]);
+    expect(hostPath("/d/work", "linux")).toBe("/d/work");
+    const windows = withinHost((path) => /^D:\\work\\amp\\(.*)/.exec(path)?.[1], "win32");
+    expect(reviewHit([], shell("touch /d/work/amp/board.kicad_pcb"), windows)).toBe("writing board.kicad_pcb directly");
+  });
+});
+
+test("a hostile text is read in no time to speak of", () => {
+  const size = 1 << 18;
+  const fill = (text: string) => text.repeat(size / text.length);
+  const texts = [
+    "(",
+    "((a b ",
+    "$((",
+    "${",
+    "`",
+    "{a,",
+    "open(",
+    "{,",
+    "*a",
+    "print>",
+    "a=",
+    "<<E ",
+    "find -exec rm ",
+    "case x in ",
+    '"$(',
+  ];
+  for (const text of texts) {
+    const start = performance.now();
+    shellWrites(`touch ${fill(text)}`);
+    shellWrites(`python3 -c '${fill(text)}'; touch x${fill(text)}`);
+    namesDesignFile(fill(text));
+    // Quadratic time would be minutes.
+    expect(performance.now() - start, text).toBeLessThan(20_000);
+  }
+});
