@@ -84,8 +84,12 @@ export function textOf(text: string, node: CstNode): string {
  * items, where keeping all they hold would cost more than reading it again.
  */
 export function glance(list: CstList): CstList {
-  if (!(list instanceof LazyList)) return list;
-  return { kind: "list", start: list.start, end: list.end, name: list.name, items: list.read() };
+  return list instanceof LazyList ? list.afresh() : list;
+}
+
+/** What `walk` gives of that name, found in the text without building what lies between. */
+export function listsNamed(list: CstList, name: string): CstList[] {
+  return list instanceof LazyList ? list.find(name) : [...walk(list)].filter((found) => found.name === name);
 }
 
 class LazyList implements CstList {
@@ -110,11 +114,7 @@ class LazyList implements CstList {
   }
 
   get items(): readonly CstNode[] {
-    this.#items ??= this.read();
-    return this.#items;
-  }
-
-  read(): CstNode[] {
+    if (this.#items !== undefined) return this.#items;
     const items: CstNode[] = [];
     const source = this.#source;
     const { text, bytes } = source;
@@ -129,6 +129,22 @@ class LazyList implements CstList {
           quoted,
         }),
     });
+    this.#items = items;
     return items;
+  }
+
+  afresh(): LazyList {
+    const { bytes } = this.#source;
+    return new LazyList(this.#source, this.#number, bytes.indexOf(this.start), bytes.indexOf(this.end));
+  }
+
+  find(name: string): LazyList[] {
+    const source = this.#source;
+    const { bytes } = source;
+    const found: LazyList[] = [];
+    source.find(name, bytes.indexOf(this.start), bytes.indexOf(this.end), (from, to) =>
+      found.push(new LazyList(source, -1, from, to)),
+    );
+    return found;
   }
 }

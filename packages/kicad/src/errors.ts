@@ -1,4 +1,5 @@
 // The two failure kinds of this package. Any other failure thrown here is an internal fault.
+
 /** A text that is not well-formed. The message names the byte at which reading failed. */
 export class KicadSyntaxError extends Error {
   override readonly name = "KicadSyntaxError";

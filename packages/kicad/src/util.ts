@@ -1,4 +1,5 @@
 // Small value functions shared by every reader and writer of KiCad texts.
+
 declare const crypto: { randomUUID(): string };
 
 /** An atom's text as a number: the fallback when it is absent or empty, NaN when it is no decimal number. */

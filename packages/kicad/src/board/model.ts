@@ -1,7 +1,7 @@
 // One board file and what it holds. A `BoardFile` keeps the text and its tree and reads the rest from the tree each
 // time it is asked, so take the footprints once when you need them several times. KiCad 9 boards refer to nets by the
 // codes of a net table, KiCad 10 boards by name.
-import { atomsOf, type CstList, type CstNode, child, childrenOf, glance, parseCst, walk } from "../cst.js";
+import { atomsOf, type CstList, type CstNode, child, childrenOf, glance, listsNamed, parseCst } from "../cst.js";
 import { properties } from "../schematic.js";
 import { numberOf } from "../util.js";
 import { type Syntax, syntaxOf } from "../versions.js";
@@ -111,8 +111,8 @@ export class BoardFile {
         .map(({ name }) => name)
         .filter((name) => name !== "");
     const names = new Set<string>();
-    for (const list of walk(this.root)) {
-      const name = list.name === "net" ? netName(list, NO_NETS) : undefined;
+    for (const list of listsNamed(this.root, "net")) {
+      const name = netName(list, NO_NETS);
       if (name !== undefined) names.add(name);
     }
     return [...names];

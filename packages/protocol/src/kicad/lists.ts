@@ -133,6 +133,19 @@ export class CheckedText {
       i = end;
     }
   }
+
+  /** Tells where the lists of a name lie that open between two places. */
+  find(name: string, from: number, to: number, found: (from: number, to: number) => void): void {
+    const { text } = this;
+    for (let i = from; i < to; i++) {
+      const code = text.charCodeAt(i);
+      if (code === QUOTE) i = stringEnd(text, i) - 1;
+      else if (code === OPEN) {
+        const first = skipBlank(text, i + 1);
+        if (text.startsWith(name, first) && tokenEnd(text, first) === first + name.length) found(i, listEnd(text, i));
+      }
+    }
+  }
 }
 
 /** Whether a character code ends a bare token: white space (every code up to 32), a bracket or a double quote. */
