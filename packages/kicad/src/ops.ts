@@ -47,6 +47,7 @@ export function editSheet(
     used: project.usedRefs(),
     named: new Map(),
     loose: new Set(),
+    off: new Set(),
     summary: [],
     placed: [],
     promises: [],

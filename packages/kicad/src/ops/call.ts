@@ -31,6 +31,8 @@ export interface Call {
   readonly named: Map<string, string>;
   /** References of parts that this call moved, deleted or took off the board: their pins may have left their nets. */
   readonly loose: Set<string>;
+  /** Pins (REF.PIN) that this call took off their nets. */
+  readonly off: Set<string>;
   readonly summary: string[];
   readonly placed: PlacedPart[];
   readonly promises: Promised[];
@@ -131,6 +133,11 @@ function plainName(name: string): string {
     .toLowerCase();
 }
 
+/** Whether this call may have taken a pin off the net it had before. */
+export function hasLeft(call: Call, pin: string): boolean {
+  return call.off.has(pin) || call.loose.has(splitPin(pin)[0]);
+}
+
 /**
  * The promises that KiCad's netlist can show, now that all operations are done. The netlist leaves out references that
  * begin with "#" and parts that are not on the board; a later promise about a pin takes the place of an earlier one.
@@ -151,9 +158,7 @@ export function expectations(call: Call, numbered: ReadonlyMap<string, string[]>
   /** A pin that was on the net before and that no operation has taken off it. */
   const pinOn = (net: string, except: string) =>
     [...(call.context.pinNets ?? [])].find(([pin, its]) => {
-      if (its !== net || pin === except || settled.get(pin)?.expectation.kind === "pin-unconnected") return false;
-      const [ref] = splitPin(pin);
-      return !ref.endsWith("?") && !call.loose.has(ref);
+      return its === net && pin !== except && !hasLeft(call, pin) && !splitPin(pin)[0].endsWith("?");
     })?.[0];
   return [...settled].map(([about, { expectation, formerly }]) => {
     const beside = formerly === undefined ? undefined : pinOn(formerly, about);

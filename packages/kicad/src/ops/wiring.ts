@@ -4,7 +4,16 @@ import { atomsOf, type CstList, child, childrenOf } from "../cst.js";
 import { TextEdit } from "../edit.js";
 import { EditError } from "../errors.js";
 import { type KicadExpr, L, str } from "../format.js";
-import { firstAtom, key, ownRefs, type Point, pointAt, type SheetFile, wirePoints } from "../schematic.js";
+import {
+  firstAtom,
+  key,
+  ownRefs,
+  type Point,
+  pointAt,
+  type SheetFile,
+  type SymbolPin,
+  wirePoints,
+} from "../schematic.js";
 import {
   freeStubEnd,
   insertTopLevel,
@@ -19,6 +28,7 @@ import {
   commit,
   type FoundPin,
   findPin,
+  hasLeft,
   lookUpPin,
   lookUpSymbol,
   promise,
@@ -163,7 +173,7 @@ function removeTarget(call: Call, target: string): void {
 export function disconnect(call: Call, op: DisconnectOp): void {
   const { sheet } = call;
   const { sym, pin, ref } = findPin(call, op.pin);
-  const own = `pin ${referenceField(sym) ?? "?"}.${pin.number}`;
+  const own = ownEntry(sym, pin);
   const points = sheet.connectionPoints();
   const isOther = (what: string) =>
     what !== own && (what.startsWith("pin ") || what.startsWith("sheet pin ") || what === "junction");
@@ -212,6 +222,7 @@ export function disconnect(call: Call, op: DisconnectOp): void {
   }
   for (const item of [...taken.map(({ node }) => node), ...flags]) edit.remove(item);
   commit(call, edit);
+  call.off.add(`${ref}.${pin.number}`);
   promise(call, sym, { kind: "pin-unconnected", ref, pin: pin.number });
   call.summary.push(
     `took ${ref}.${pin.number} off its net: ${plural(taken.length, "wire")}, ${plural(removed, "label")}, ` +
@@ -251,12 +262,13 @@ export function connect(call: Call, op: ConnectOp): void {
     const id = `${ref}.${pin.number}`;
     if (done.has(id)) continue;
     done.add(id);
-    const current = nets.get(id);
+    const current = currentNet(call, found);
     const isNamed = current !== undefined && !current.startsWith("unconnected-") && !current.startsWith("Net-(");
     if (isNamed && !sameNet(current))
       throw new EditError(`${id} is already on ${current}. Disconnect it first, or connect to ${current} instead.`);
     if (isNamed && text !== anchor) call.summary.push(`${id} was already on ${name}`);
     else labelPin(call, found, global ? "global_label" : "label", name);
+    call.off.delete(id);
     promise(call, sym, { kind: "pin-on-net", ref, pin: pin.number, net: name }, full);
   }
   call.summary.push(`connected ${pins.join(", ")} to ${name}${global ? " (global label)" : ""}`);
@@ -264,6 +276,21 @@ export function connect(call: Call, op: ConnectOp): void {
 
 const lastPart = (net: string) => net.slice(net.lastIndexOf("/") + 1);
 const plain = (text: string) => text.replace(/[^A-Za-z0-9_+]/g, "_");
+
+/** The net that a pin is on now: the one it had before the call, unless the call took it off. */
+function currentNet(call: Call, { sym, pin, ref }: FoundPin): string | undefined {
+  const id = `${ref}.${pin.number}`;
+  if (call.off.has(id)) return undefined;
+  const isAlone = () =>
+    call.sheet
+      .connectionPoints()
+      .get(key(pin.at))
+      ?.every((what) => what === ownEntry(sym, pin));
+  return call.loose.has(ref) && isAlone() ? undefined : call.context.pinNets?.get(id);
+}
+
+/** How the sheet's connection points name a placed symbol's pin. */
+const ownEntry = (sym: CstList, pin: SymbolPin) => `pin ${referenceField(sym) ?? "?"}.${pin.number}`;
 
 /** A label's text for an unnamed net, Net-(U9-VDD) becoming U9_VDD; never one that names another net already. */
 function labelForUnnamed(call: Call, net: string): string {
@@ -280,7 +307,7 @@ function labelForUnnamed(call: Call, net: string): string {
 function anchorOn(call: Call, net: string, isNet: (net: string) => boolean): string {
   const members = [...(call.context.pinNets ?? [])].filter(([, its]) => isNet(its)).map(([pin]) => pin);
   if (members.length === 0) throw new EditError(`There is no net ${net}.`);
-  const anchor = members.find((pin) => lookUpPin(call, pin));
+  const anchor = members.find((pin) => !hasLeft(call, pin) && lookUpPin(call, pin));
   if (!anchor) throw new EditError(`${net} has no pin on ${call.sheet.file}; connect on the sheet where it is drawn.`);
   return anchor;
 }

@@ -1,0 +1,232 @@
+import { existsSync, readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { atomsOf, parseCst, textOf } from "@gavrovesk/kicad/cst";
+import { EditError } from "@gavrovesk/kicad/errors";
+import { editSheet, type SheetOp } from "@gavrovesk/kicad/ops";
+import { firstAtom, key, ownRefs, type SheetFile, symbolPins } from "@gavrovesk/kicad/schematic";
+import { expect, test } from "vitest";
+import { copyOf, kicadCli, kicadMajor, random, rounds } from "../../../testing/kicad.js";
+import { broken, type Design, librarySymbols, type Netlist, netlistOf, readDesign, writeSheets } from "./design.js";
+
+/** Root sheets whose designs KiCad reads within a second or two. */
+const DESIGNS = [
+  "complex_hierarchy/complex_hierarchy.kicad_sch",
+  "ecc83/ecc83-pp.kicad_sch",
+  "simulation/ibis/ibis.kicad_sch",
+  "simulation/subsheets/mainsheet.kicad_sch",
+  "simulation/power_supplies/boost/smps-com.kicad_sch",
+  "pic_programmer/pic_programmer.kicad_sch",
+  "video/video.kicad_sch",
+  "stickhub/StickHub.kicad_sch",
+];
+
+const LIBRARY = librarySymbols(
+  "Device:R",
+  "Device:R_Potentiometer",
+  "Amplifier_Operational:LM358",
+  "power:GND",
+  "power:+3V3",
+  "power:PWR_FLAG",
+);
+
+function open(path: string): Design {
+  const [folder = "", file = ""] = [path.slice(0, path.lastIndexOf("/")), path.slice(path.lastIndexOf("/") + 1)];
+  let design = readDesign(join(copyOf(folder), file));
+  if (kicadMajor() >= 10) {
+    for (const sheet of design.project.sheets.keys()) kicadCli("sch", "upgrade", "--force", join(design.dir, sheet));
+    design = readDesign(join(design.dir, design.root));
+  }
+  return design;
+}
+
+/** Operations that a careful person could ask for, and the existing parts and pins they concern. */
+function somethingToDo(design: Design, file: string, netlist: Netlist, rnd: () => number, round: number) {
+  const pick = <T>(list: readonly T[]): T | undefined => list[Math.floor(rnd() * list.length)];
+  const sheet = design.project.sheet(file);
+  const paths = design.project.instancePaths(file);
+  const points = sheet.connectionPoints();
+  const ends = new Map<string, number>();
+  for (const [a, b] of sheet.segments()) for (const end of [key(a), key(b)]) ends.set(end, (ends.get(end) ?? 0) + 1);
+  const pins = sheet.symbols().flatMap((sym) => {
+    const lib = sheet.placedLib(sym);
+    const ref = ownRefs(sym, paths)[0] ?? "";
+    return lib && netlist.parts.has(ref)
+      ? symbolPins(sym, lib).map((pin) => ({ sym, pin, id: `${ref}.${pin.number}`, ref, refs: ownRefs(sym, paths) }))
+      : [];
+  });
+  const alone = pins.filter(({ id }) => (netlist.nets.get(netlist.pins.get(id) ?? "")?.length ?? 0) === 1);
+  // Two nets that share their last part cannot both be joined by a label of one sheet: KiCad's netlist refuses that.
+  const namesakes = (net: string) => [...netlist.nets.keys()].filter((other) => lastPart(other) === lastPart(net));
+  const nets = [...new Set(pins.map(({ id }) => netlist.pins.get(id) ?? ""))].filter(
+    (net) => net !== "" && !/^unconnected-|[\s()]/.test(net) && namesakes(net).length === 1,
+  );
+  const ops: SheetOp[] = [];
+  const touched = new Set<string>();
+  const turn = () => ({
+    rotation: pick([0, 90, 180, 270])!,
+    mirror: pick([undefined, "x" as const, "y" as const]),
+  });
+  let column = 0;
+  const at = () => [635 + 25.4 * column++, 25.4 + round * 25.4] as [number, number];
+
+  const choices: (() => void)[] = [
+    () => {
+      const handle = `part${column}`;
+      ops.push({ op: "place", lib: pick(["Device:R", "Device:R_Potentiometer"])!, at: at(), as: handle, ...turn() });
+      const net = pick(nets);
+      if (net) ops.push({ op: "connect", net, pins: [`${handle}.1`] });
+      ops.push({ op: "connect", net: `NEW_${round}`, pins: [`${handle}.2`], global: rnd() < 0.5 });
+    },
+    () => {
+      const ref = `U${900 + round * 10 + column}`;
+      ops.push({ op: "place", lib: "Amplifier_Operational:LM358", at: at(), ref, unit: 2, value: "DUAL", ...turn() });
+      ops.push({ op: "place", lib: "Amplifier_Operational:LM358", at: at(), ref, unit: 1, as: `${ref}a`, ...turn() });
+      ops.push({ op: "connect", net: pick(nets) ?? "OUT", pins: [`${ref}.1`] });
+      ops.push({ op: "no_connect", pin: `${ref}.7` });
+    },
+    () => {
+      const handle = `power${column}`;
+      const lib = pick(["power:GND", "power:+3V3", "power:PWR_FLAG"])!;
+      ops.push({ op: "place", lib, at: at(), as: handle, ...turn() });
+      ops.push({ op: "connect", net: "GND", pins: [`${handle}.1`] });
+    },
+    () => {
+      const [x, y] = at();
+      const [a, b] = [`a${column}`, `b${column}`];
+      ops.push({ op: "place", lib: "Device:R", at: [x, y], as: a });
+      ops.push({ op: "place", lib: "Device:R", at: [x + 12.7, y], as: b });
+      ops.push({
+        op: "wire",
+        points: [
+          [x, y + 3.81],
+          [x, y + 7.62],
+          [x + 12.7, y + 7.62],
+          [x + 12.7, y + 3.81],
+        ],
+      });
+      ops.push({
+        op: "wire",
+        points: [
+          [x + 5.08, y + 7.62],
+          [x + 5.08, y + 10.16],
+        ],
+      });
+      ops.push({ op: "junction", at: [x + 5.08, y + 7.62] });
+      ops.push({ op: "label", name: `JOINED_${round}_${column}`, at: [x + 5.08, y + 10.16], rotation: 270 });
+      column++;
+    },
+    () => {
+      const pin = pick(alone.filter(({ ref }) => !touched.has(ref)));
+      const net = pick(nets);
+      if (!pin || !net) return;
+      for (const ref of pin.refs) touched.add(ref);
+      ops.push({ op: "disconnect", pin: pin.id }, { op: "connect", net, pins: [pin.id] });
+    },
+    () => {
+      // A pin with two wires, or another pin right on it, has to be cleared by hand.
+      const free = pins.filter(({ pin, ref }) => {
+        const there = points.get(key(pin.at)) ?? [];
+        const others = there.filter((what) => /^(pin|sheet pin|junction)/.test(what));
+        return !touched.has(ref) && others.length === 1 && (ends.get(key(pin.at)) ?? 0) <= 1;
+      });
+      const pin = pick(free);
+      if (!pin) return;
+      for (const ref of pin.refs) touched.add(ref);
+      ops.push({ op: "disconnect", pin: pin.id });
+      const net = pick(nets);
+      if (net && rnd() < 0.5) ops.push({ op: "connect", net, pins: [pin.id] });
+    },
+    () => {
+      const single = pins.filter(
+        ({ ref, sym }) => !touched.has(ref) && !pins.some((p) => p.ref === ref && p.sym !== sym),
+      );
+      const pin = pick(single);
+      if (!pin) return;
+      for (const ref of pin.refs) touched.add(ref);
+      ops.push({ op: "delete", target: pin.ref });
+    },
+    () => {
+      const pin = pick(pins.filter(({ ref }) => !touched.has(ref)));
+      if (!pin) return;
+      ops.push({ op: "set_fields", target: pin.ref, fields: { Note: `checked “${round}”`, Datasheet: "~" } });
+      ops.push({ op: "set_flags", target: pin.ref, dnp: rnd() < 0.5, in_bom: rnd() < 0.5 });
+    },
+  ];
+  const accepted: SheetOp[] = [];
+  while (accepted.length < 6) {
+    ops.length = 0;
+    pick(choices)!();
+    try {
+      editSheet(design.project, file, [...accepted, ...ops], { library: LIBRARY, pinNets: netlist.pins });
+      accepted.push(...ops);
+    } catch (error) {
+      if (!(error instanceof EditError)) throw error;
+    }
+  }
+  return { ops: accepted, touched };
+}
+
+const lastPart = (net: string) => net.slice(net.lastIndexOf("/") + 1);
+
+/**
+ * How the pins outside an edit hang together: the named nets by name, the others by their pins. Of a name only the last
+ * part counts, since a net that gets a label on a higher sheet is named after that one.
+ */
+function outside(netlist: Netlist, isOutside: (ref: string) => boolean): string[] {
+  return [...netlist.nets]
+    .map(([name, pins]) => {
+      const own = pins.filter((pin) => isOutside(pin.slice(0, pin.lastIndexOf("."))));
+      return own.length === 0
+        ? ""
+        : `${/^(Net-|unconnected-)\(/.test(name) ? "" : lastPart(name)}: ${own.sort().join(" ")}`;
+    })
+    .filter((net) => net !== "")
+    .sort();
+}
+
+/** A sheet's items in their order; wires, buses and graphic lines apart, whose order among themselves KiCad 10 mixes. */
+function items(text: string): [rest: string[], lines: string[]] {
+  const all = parseCst(text).items.map((item) => ({
+    name: item.kind === "list" ? item.name : "",
+    text: textOf(text, item),
+  }));
+  const isLine = ({ name }: { name: string }) => ["wire", "bus", "polyline"].includes(name);
+  return [
+    all.filter((item) => !isLine(item)).map((item) => item.text),
+    all
+      .filter(isLine)
+      .map((item) => item.text)
+      .sort(),
+  ];
+}
+
+test("random edits keep their promises and leave the rest of the netlist alone", () => {
+  const total = rounds(24);
+  const rnd = random(4);
+  let done = 0;
+  for (let d = 0; done < total; d++) {
+    let design = open(DESIGNS[d % DESIGNS.length]!);
+    let before = netlistOf(design);
+    const files = [...design.project.sheets.keys()].filter((file) => design.project.instancePaths(file).length > 0);
+    for (let i = 0; i < Math.ceil(total / DESIGNS.length / 6) && done < total; i++) {
+      const file = files[Math.floor(rnd() * files.length)]!;
+      const { ops, touched } = somethingToDo(design, file, before, rnd, i + 1);
+      const result = editSheet(design.project, file, ops, { library: LIBRARY, pinNets: before.pins });
+      design = writeSheets(design, result.files);
+      const after = netlistOf(design);
+      const about = `${design.root} ${file} ${JSON.stringify(ops)}`;
+      expect(broken(result.expect, after), about).toEqual([]);
+      const isOutside = (ref: string) => before.parts.has(ref) && !touched.has(ref);
+      expect(outside(after, isOutside), about).toEqual(outside(before, isOutside));
+      if (kicadMajor() >= 10) {
+        const written = result.files.get(file)!;
+        kicadCli("sch", "upgrade", "--force", join(design.dir, file));
+        expect(items(readFileSync(join(design.dir, file), "utf8")), about).toEqual(items(written));
+        writeSheets(design, result.files);
+      }
+      before = after;
+      done += ops.length;
+    }
+  }
+}, 600_000);
+void [existsSync, readdirSync, atomsOf, EditError, firstAtom, [] as SheetFile[]];
