@@ -1,0 +1,78 @@
+// Holds KiCad's netlist after a part swap to the one before it: every connection must have been kept, of the swapped
+// part and of all others.
+
+import { plainOrder } from "@gavrovesk/protocol/order";
+import type { EditExpectation } from "../ops.js";
+import { byNumber } from "./pinplan.js";
+
+/** REF.PIN to the name of its net. */
+export type PinNets = ReadonlyMap<string, string>;
+
+/** What is connected otherwise than before, one line a fault; empty when all is well. */
+export function checkCarry(expect: readonly EditExpectation[], before: PinNets, after: PinNets): string[] {
+  const swapped = new Set<string>();
+  const renamed = new Map<string, string[]>();
+  for (const promise of expect) {
+    if (promise.kind !== "carry") continue;
+    swapped.add(promise.ref);
+    for (const { from, to } of promise.carry) {
+      const old = `${promise.ref}.${from}`;
+      renamed.set(old, [...(renamed.get(old) ?? []), `${promise.ref}.${to}`]);
+    }
+  }
+  const carried = (pin: string) =>
+    swapped.has(pin.slice(0, Math.max(0, pin.lastIndexOf(".")))) ? (renamed.get(pin) ?? []) : [pin];
+
+  const matesBefore = matesOf(before, carried);
+  const matesAfter = matesOf(after, (pin) => [pin]);
+  const failures: string[] = [];
+  for (const pin of [...new Set([...matesBefore.keys(), ...matesAfter.keys()])].sort(byNumber)) {
+    const [was, is] = [matesBefore.get(pin), matesAfter.get(pin)];
+    if (was?.text === is?.text) continue;
+    const tell = (net: Joined | undefined) => net?.pins.filter((mate) => mate !== pin).join(" ") || "nothing";
+    failures.push(`${pin} is joined with ${tell(is)}, not ${tell(was)}`);
+  }
+  return [...failures, ...lonePins(before, after, carried)];
+}
+
+/** The pins of one net, sorted. */
+interface Joined {
+  pins: string[];
+  text: string;
+}
+
+/** What each pin is joined with; pins alone on their nets are left out. */
+function matesOf(nets: PinNets, carried: (pin: string) => string[]): Map<string, Joined> {
+  const byNet = new Map<string, Set<string>>();
+  for (const [pin, net] of nets) {
+    const pins = byNet.get(net) ?? new Set();
+    for (const key of carried(pin)) pins.add(key);
+    byNet.set(net, pins);
+  }
+  const mates = new Map<string, Joined>();
+  for (const pins of byNet.values()) {
+    if (pins.size < 2) continue;
+    // Numbers that read the same (1 and 01) still need one order before and after.
+    const sorted = [...pins].sort((a, b) => byNumber(a, b) || plainOrder(a, b));
+    const joined = { pins: sorted, text: sorted.join(" ") };
+    for (const pin of sorted) mates.set(pin, joined);
+  }
+  return mates;
+}
+
+/** A pin that is alone on a named net, such as one with only a power symbol, has no mates to tell a lost connection. */
+function lonePins(before: PinNets, after: PinNets, carried: (pin: string) => string[]): string[] {
+  const sizes = new Map<string, number>();
+  for (const net of before.values()) sizes.set(net, (sizes.get(net) ?? 0) + 1);
+  const failures: string[] = [];
+  for (const [old, net] of before) {
+    if (sizes.get(net) !== 1 || net.startsWith("unconnected-")) continue;
+    for (const pin of carried(old)) {
+      const now = after.get(pin);
+      if (now === undefined || now.startsWith("unconnected-")) failures.push(`${pin} lost its connection to ${net}`);
+      // KiCad names an unnamed net after one of its pins, so that name may change with the pin.
+      else if (!net.startsWith("Net-(") && now !== net) failures.push(`${pin} is on ${now}, not ${net}`);
+    }
+  }
+  return failures;
+}

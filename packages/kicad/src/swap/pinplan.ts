@@ -1,0 +1,240 @@
+// Which pin of a new symbol takes which connection of the old one, decided from the two pin lists alone. Problems
+// become errors, which refuse the swap, and notes, which a person should read.
+
+import { naturalOrder } from "@gavrovesk/protocol/order";
+
+export type PinSide = "left" | "right" | "top" | "bottom";
+
+export interface LibraryPin {
+  number: string;
+  /** "" or "~" when the symbol gives none. */
+  name: string;
+  /** KiCad's electrical type, such as `power_in`. */
+  type: string;
+  /** The unit that draws the pin; 0 for all units. */
+  unit: number;
+  /** The side of the body that the pin sits on. */
+  side?: PinSide | undefined;
+  /** An old pin's net. */
+  net?: string | undefined;
+}
+
+/** Old pins, by number or name, to the new pins that take their connections; null drops a connection. */
+export type PinMap = Record<string, string | string[] | null>;
+
+export interface CarriedPin {
+  to: string;
+  from: string;
+  by: "given" | "number and name" | "name" | "name group" | "number";
+}
+
+export interface PinPlan {
+  carry: CarriedPin[];
+  /** New pins that take no connection. */
+  added: LibraryPin[];
+  /** Old pins whose connection no new pin takes; `given` when the caller wanted it so. */
+  dropped: { pin: LibraryPin; given: boolean }[];
+  errors: string[];
+  notes: string[];
+}
+
+/** The reading order of pin numbers: 9 before 12, B2 before B11. */
+export const byNumber = naturalOrder;
+
+/** A pin name for comparing: `~{RST}` and `~RST` are the same name. */
+export function pinName(name: string): string {
+  return name
+    .replace(/~\{([^}]*)\}/g, "!$1")
+    .replace(/^~(?=.)/s, "!")
+    .replace(/\s/g, "")
+    .toLowerCase();
+}
+
+/** Whether a pin's name says nothing, so that only its number can match it. */
+export const blank = (pin: LibraryPin): boolean => pin.name === "" || pin.name === "~" || pin.name === pin.number;
+
+/** One pin for each number, in order: pins stacked under one number are a single connection. */
+export function uniqueByNumber(pins: LibraryPin[]): LibraryPin[] {
+  const first = new Map<string, LibraryPin>();
+  for (const pin of pins) if (!first.has(pin.number)) first.set(pin.number, pin);
+  return [...first.values()].sort((a, b) => byNumber(a.number, b.number));
+}
+
+const SOFT = new Set(["passive", "unspecified", "bidirectional", "tri_state", "free"]);
+const DIRECTION = new Map([
+  ["input", "in"],
+  ["power_in", "in"],
+  ["output", "out"],
+  ["power_out", "out"],
+  ["open_collector", "out"],
+  ["open_emitter", "out"],
+]);
+
+/** Whether one electrical type must not silently take the place of the other. */
+export function clash(a: string, b: string): boolean {
+  if (a === b || SOFT.has(a) || SOFT.has(b)) return false;
+  return (DIRECTION.get(a) ?? a) !== (DIRECTION.get(b) ?? b);
+}
+
+const numbers = (pins: LibraryPin[]) => pins.map((pin) => pin.number).join(", ");
+
+function sameSymbol(olds: LibraryPin[], news: LibraryPin[]): boolean {
+  if (olds.length !== news.length) return false;
+  const byNo = new Map(news.map((pin) => [pin.number, pin]));
+  return olds.every((pin) => {
+    const twin = byNo.get(pin.number);
+    return twin && twin.name === pin.name && twin.type === pin.type && twin.side === pin.side;
+  });
+}
+
+/**
+ * Plans the pins of a swap. `sameNet` tells whether two old pins, by number, share a net; asked of a pin and itself,
+ * whether it is connected at all.
+ */
+export function planPins(
+  oldPins: LibraryPin[],
+  newPins: LibraryPin[],
+  given: PinMap = {},
+  sameNet: (a: string, b: string) => boolean = () => true,
+): PinPlan {
+  const olds = uniqueByNumber(oldPins);
+  const news = uniqueByNumber(newPins);
+  const errors: string[] = [];
+  const notes: string[] = [];
+  const carries: { to: LibraryPin; from: LibraryPin; by: CarriedPin["by"] }[] = [];
+  const taken = new Set<LibraryPin>();
+  const settled = new Set<LibraryPin>();
+  const unwanted = new Set<LibraryPin>();
+
+  const carry = (from: LibraryPin, to: LibraryPin, by: CarriedPin["by"]) => {
+    carries.push({ to, from, by });
+    taken.add(to);
+    settled.add(from);
+  };
+  const free = () => olds.filter((pin) => !settled.has(pin));
+  const named = (pins: LibraryPin[], name: string) => pins.filter((pin) => pinName(pin.name) === name);
+  const onOneNet = (pins: LibraryPin[]) => pins.every((pin) => sameNet(pins[0]!.number, pin.number));
+
+  const find = (pins: LibraryPin[], spec: string, side: "old" | "new"): LibraryPin | undefined => {
+    const exact = pins.find((pin) => pin.number === spec);
+    if (exact) return exact;
+    const matches = named(pins, pinName(spec));
+    if (matches.length === 1) return matches[0];
+    errors.push(
+      matches.length
+        ? `“${spec}” names ${matches.length} ${side} pins (${numbers(matches)}); give the pin number.`
+        : `The ${side} part has no pin “${spec}”.`,
+    );
+    return undefined;
+  };
+
+  // What the caller wants. A plain object lists whole-number keys first, whatever order they were written in.
+  for (const [key, value] of Object.entries(given)) {
+    const from = find(olds, key, "old");
+    if (!from) continue;
+    settled.add(from);
+    if (value === null) {
+      unwanted.add(from);
+      continue;
+    }
+    for (const spec of [value].flat()) {
+      const to = find(news, spec, "new");
+      if (!to) continue;
+      if (taken.has(to)) errors.push(`New pin ${to.number} is given two old pins; map each new pin once.`);
+      else carry(from, to, "given");
+    }
+  }
+
+  for (const from of free()) {
+    if (blank(from)) continue;
+    const name = pinName(from.name);
+    const to = news.find((pin) => !taken.has(pin) && pin.number === from.number && pinName(pin.name) === name);
+    if (to) carry(from, to, "number and name");
+  }
+
+  for (const from of free()) {
+    if (blank(from)) continue;
+    const name = pinName(from.name);
+    const matches = named(news, name);
+    if (matches.length !== 1 || named(olds, name).length !== 1 || taken.has(matches[0]!)) continue;
+    carry(from, matches[0]!, "name");
+  }
+
+  // Several old pins of one name, such as GND, are one connection when they are on one net.
+  const unnamed = new Set(
+    free()
+      .filter(blank)
+      .map((pin) => pinName(pin.name)),
+  );
+  const groups = new Map<string, LibraryPin[]>();
+  for (const pin of free()) {
+    if (blank(pin)) continue;
+    const name = pinName(pin.name);
+    const group = groups.get(name);
+    if (group) group.push(pin);
+    else groups.set(name, [pin]);
+  }
+  for (const [name, group] of groups) {
+    const targets = named(news, name).filter((pin) => !taken.has(pin));
+    if (!targets.length || unnamed.has(name)) continue;
+    if (!onOneNet(group)) {
+      notes.push(`Old pins ${numbers(group)} (${group[0]!.name}) are on different nets; map them explicitly.`);
+      continue;
+    }
+    for (const to of targets) carry(group[0]!, to, "name group");
+    for (const pin of group) settled.add(pin);
+  }
+
+  // New pins that are named like old ones join them: a second GND pin, an exposed pad.
+  for (const to of news) {
+    if (taken.has(to) || blank(to) || to.type === "no_connect") continue;
+    const namesakes = named(olds, pinName(to.name)).filter((pin) => !blank(pin));
+    if (!namesakes.some((pin) => sameNet(pin.number, pin.number))) continue;
+    if (namesakes.some((pin) => unwanted.has(pin))) continue;
+    if (onOneNet(namesakes)) carry(namesakes[0]!, to, "name group");
+    else {
+      const like = `is named like old pins on different nets (${numbers(namesakes)})`;
+      notes.push(`New pin ${to.number} (${to.name}) ${like}; map it explicitly.`);
+    }
+  }
+
+  const byNumberAlone: LibraryPin[] = [];
+  for (const from of free()) {
+    if (!blank(from)) continue;
+    const to = news.find((pin) => !taken.has(pin) && pin.number === from.number && blank(pin));
+    if (!to) continue;
+    if (from.side && to.side && from.side !== to.side) {
+      const sides = `is on the ${from.side} of the old symbol and the ${to.side} of the new`;
+      notes.push(`Pin ${from.number} ${sides}; the numbers may not mean the same contact. Map it explicitly.`);
+      continue;
+    }
+    carry(from, to, "number");
+    byNumberAlone.push(from);
+  }
+  // Two pins are a resistor or a capacitor, where it does not matter.
+  if (byNumberAlone.length && olds.length > 2 && !sameSymbol(olds, news)) {
+    const pins = numbers(byNumberAlone);
+    notes.push(`Matched by number alone (the names say nothing): ${pins}. Check them against both datasheets.`);
+  }
+
+  for (const { from, to } of carries) {
+    if (from.unit && to.unit && from.unit !== to.unit) {
+      notes.push(`Pin ${from.number} is in unit ${from.unit}; new pin ${to.number} is in unit ${to.unit}.`);
+    }
+    if (clash(from.type, to.type)) {
+      const tell = (pin: LibraryPin) => `${pin.number} (${pin.name || pin.number}, ${pin.type})`;
+      notes.push(`Pin ${tell(from)} → ${tell(to)}: electrical types differ.`);
+    }
+  }
+
+  const carried = new Set(carries.map(({ from }) => from));
+  return {
+    carry: carries
+      .map(({ to, from, by }) => ({ to: to.number, from: from.number, by }))
+      .sort((a, b) => byNumber(a.to, b.to)),
+    added: news.filter((pin) => !taken.has(pin)),
+    dropped: olds.filter((pin) => !carried.has(pin)).map((pin) => ({ pin, given: unwanted.has(pin) })),
+    errors,
+    notes,
+  };
+}

@@ -1,0 +1,390 @@
+// Forecasts a part swap, and turns one placed unit over to its new symbol. A part is one reference with all its units,
+// on every sheet that draws it; only the design's own sheets count, since a folder can hold several designs.
+
+import { atomsOf, type CstAtom, type CstList, type CstNode, child, childrenOf, parseCst } from "../cst.js";
+import type { TextEdit } from "../edit.js";
+import { EditError } from "../errors.js";
+import { format, type KicadExpr, L, quote, str, toForm } from "../format.js";
+import { allUnitPins, embeddable, type LibrarySymbolText } from "../ops.js";
+import {
+  embeddedName,
+  firstAtom,
+  ownRefs,
+  pointAt,
+  properties,
+  type SchematicProject,
+  type SheetFile,
+  unitAndStyle,
+  unitItems,
+} from "../schematic.js";
+import { hiddenField, sheetSyntax } from "../sheetitems.js";
+import { numberOf } from "../util.js";
+import { byNumber, type LibraryPin, type PinMap, type PinPlan, type PinSide, planPins } from "./pinplan.js";
+
+export interface SwapRequest {
+  ref: string;
+  /** The new symbol, "Lib:Name"; the part's own to keep it and change only fields. */
+  lib: string;
+  pins?: PinMap | undefined;
+  value?: string | undefined;
+  footprint?: string | undefined;
+  /** Null removes a field. */
+  fields?: Readonly<Record<string, string | null>> | undefined;
+}
+
+export interface SwapContext {
+  /** Symbols on offer, by "Lib:Name". */
+  library: ReadonlyMap<string, LibrarySymbolText>;
+  /** REF.PIN to net name, from KiCad's netlist before the swap. */
+  pinNets: ReadonlyMap<string, string>;
+  uuid?: (() => string) | undefined;
+}
+
+export interface PlacedUnit {
+  file: string;
+  /** The placed symbol's. */
+  uuid: string;
+  unit: number;
+}
+
+export interface FieldChange {
+  name: string;
+  /** Null when the part lacks the field. */
+  from: string | null;
+  /** Null to remove the field. */
+  to: string | null;
+}
+
+export interface SwapPlan {
+  ref: string;
+  /** The old and the new symbol's "Lib:Name". */
+  from: string;
+  to: string;
+  /** Every reference that changes: one for each use of the part's sheet. */
+  refs: string[];
+  sheets: string[];
+  oldPins: LibraryPin[];
+  newPins: LibraryPin[];
+  pins: PinPlan;
+  fields: FieldChange[];
+  /** Any of them refuses the swap. */
+  errors: string[];
+  warnings: string[];
+}
+
+/** A library symbol as a form to embed, and the same parsed. */
+export interface NewSymbol {
+  form: KicadExpr;
+  list: CstList;
+}
+
+const STANDARD = ["Reference", "Value", "Footprint", "Datasheet", "Description"];
+
+/** Fields for buying, which go stale when the part changes. */
+const SOURCING_FIELD =
+  /^(?:lcsc(?: ?part|_part)?|jlcpcb|jlc|mpn|mfr(?: ?part)?|manufacturer(?:[ _]part[ _]number)?|mouser|digi-?key)$/i;
+
+/** The side of the body on which a pin of that angle sits. */
+const SIDES: Readonly<Record<number, PinSide>> = { 0: "left", 90: "bottom", 180: "right", 270: "top" };
+
+export function libraryPins(lib: CstList): LibraryPin[] {
+  return childrenOf(lib, "symbol").flatMap((drawing) => {
+    const [unit, style] = unitAndStyle(drawing) ?? [0, -1];
+    if (style !== 0 && style !== 1) return [];
+    return childrenOf(drawing, "pin").map((pin): LibraryPin => {
+      const angle = Math.round(numberOf(atomsOf(child(pin, "at"))[2]));
+      const side = SIDES[((angle % 360) + 360) % 360];
+      return {
+        number: firstAtom(pin, "number"),
+        name: firstAtom(pin, "name"),
+        type: atomsOf(pin)[0] ?? "",
+        unit,
+        ...(side && { side }),
+      };
+    });
+  });
+}
+
+export function unitCount(lib: CstList): number {
+  return Math.max(1, ...childrenOf(lib, "symbol").map((drawing) => unitAndStyle(drawing)?.[0] ?? 1));
+}
+
+interface Unit extends PlacedUnit {
+  symbol: CstList;
+  refs: string[];
+}
+
+function unitsOf(project: SchematicProject, ref: string): Unit[] {
+  return [...project.sheets.values()].flatMap((sheet) => {
+    const paths = project.instancePaths(sheet.file);
+    if (!paths.length) return [];
+    return sheet.symbols().flatMap((symbol): Unit[] => {
+      const refs = ownRefs(symbol, paths);
+      if (!refs.includes(ref)) return [];
+      const unit = numberOf(firstAtom(symbol, "unit"), 1);
+      return [{ file: sheet.file, uuid: firstAtom(symbol, "uuid"), unit, symbol, refs }];
+    });
+  });
+}
+
+export function placedUnits(project: SchematicProject, ref: string): PlacedUnit[] {
+  return unitsOf(project, ref).map(({ file, uuid, unit }) => ({ file, uuid, unit }));
+}
+
+/** The symbol that a sheet of the project embeds already, else the library's. */
+export function newSymbol(project: SchematicProject, context: SwapContext, libId: string): NewSymbol {
+  for (const sheet of project.sheets.values()) {
+    const list = sheet.libSymbol(libId);
+    if (list) return { form: toForm(sheet.text, list), list };
+  }
+  const symbol = context.library.get(libId);
+  if (!symbol) throw new EditError(`The symbol ${libId} was not found in the installed libraries.`);
+  const form = embeddable(symbol);
+  return { form, list: parseCst(format(form)) };
+}
+
+/** Whether a value is the name of a library symbol's part, perhaps with a packaging code after it. */
+export function namesPart(value: string, libId: string): boolean {
+  const name = libId.slice(libId.lastIndexOf(":") + 1).toLowerCase();
+  return name.length >= 4 && value.toLowerCase().startsWith(name.slice(0, 6));
+}
+
+/** KiCad calls the net of a pin that is alone "unconnected-…". */
+export function isConnected(net: string | undefined): net is string {
+  return !!net && !net.startsWith("unconnected-");
+}
+
+export function pinLabel({ number, name }: { number: string; name: string }): string {
+  return name && name !== "~" && name !== number ? `${number} (${name})` : number;
+}
+
+/** What a swap would do. Throws `EditError` only where no plan can be made at all. */
+export function planSwap(project: SchematicProject, request: SwapRequest, context: SwapContext): SwapPlan {
+  const { ref, lib } = request;
+  const units = unitsOf(project, ref);
+  const first = units[0];
+  if (!first) throw new EditError(`No part ${ref} in this schematic.`);
+  const errors: string[] = [];
+  const libId = ({ symbol }: Unit) => firstAtom(symbol, "lib_id");
+  const from = libId(first);
+  const other = units.find((unit) => libId(unit) !== from);
+  if (other) {
+    const symbols = `${from}, ${libId(other)}`;
+    errors.push(`The units of ${ref} use different symbols (${symbols}); replace them one symbol at a time in KiCad.`);
+  }
+
+  const oldLib = project.sheet(first.file).placedLib(first.symbol);
+  if (!oldLib) {
+    throw new EditError(`${embeddedName(first.symbol)} is placed but not embedded in lib_symbols of ${first.file}.`);
+  }
+  const newLib = lib === from ? oldLib : newSymbol(project, context, lib).list;
+
+  const refs = [...new Set(units.flatMap((unit) => unit.refs.map((own) => own || ref)))].sort(byNumber);
+  const netOf = (use: string, pin: string) => context.pinNets.get(`${use}.${pin}`);
+  const oldPins = libraryPins(oldLib).map((pin) => {
+    const net = netOf(ref, pin.number);
+    return net === undefined ? pin : { ...pin, net };
+  });
+  const newPins = libraryPins(newLib);
+  if (oldPins.length && !newPins.length) {
+    errors.push(`${lib} has no pins (the symbol it derives from was not found); it cannot replace ${ref}.`);
+  }
+
+  const sameNet = (a: string, b: string) =>
+    refs.every((use) => isConnected(netOf(use, a)) && netOf(use, a) === netOf(use, b));
+  const pins = planPins(oldPins, newPins, request.pins, sameNet);
+  errors.push(...pins.errors, ...unitErrors(ref, lib, units, oldLib, newLib, pins, oldPins, newPins));
+  for (const use of refs) {
+    const kept = new Set(pins.carry.map((carry) => netOf(use, carry.from)));
+    for (const { pin, given } of pins.dropped) {
+      const net = netOf(use, pin.number);
+      if (given || !isConnected(net) || kept.has(net)) continue;
+      const where = use === ref ? "" : ` of ${use}`;
+      errors.push(`Pin ${pinLabel(pin)}${where} is on ${net}; no new pin takes its connection.`);
+    }
+  }
+  // Old symbols have their supply pins in every unit, newer ones in a unit of their own, which is not on the sheet yet.
+  for (const { from: old, to } of pins.carry) {
+    const unit = newPins.find((pin) => pin.number === to)?.unit;
+    const net = netOf(ref, old);
+    if (!unit || !isConnected(net) || units.some((placed) => placed.unit === unit)) continue;
+    errors.push(`Pin ${old} is on ${net}; ${lib} has pin ${to} in unit ${unit}, which ${ref} does not place.`);
+  }
+
+  const fields = fieldChanges(first.symbol, oldLib, newLib, request);
+  const warnings: string[] = [];
+  if (refs.length > 1) {
+    const others = refs.filter((use) => use !== ref).join(", ");
+    warnings.push(`${ref} is on a sheet used ${refs.length} times; ${others} change with it.`);
+  }
+  const open = pins.added.filter((pin) => pin.type !== "no_connect");
+  if (open.length) {
+    warnings.push(`New pins left unconnected: ${open.map((pin) => `${pinLabel(pin)} ${pin.type}`).join(", ")}.`);
+  }
+  const supplies = open.filter((pin) => pin.type === "power_in");
+  if (supplies.length) {
+    warnings.push(`Connect power input${supplies.length > 1 ? "s" : ""} ${supplies.map(pinLabel).join(", ")}.`);
+  }
+  warnings.push(...pins.notes);
+  if (lib !== from) warnings.push(...keptFields(properties(first.symbol), properties(newLib), fields, request));
+
+  return {
+    ref,
+    from,
+    to: lib,
+    refs,
+    sheets: [...new Set(units.map((unit) => unit.file))],
+    oldPins,
+    newPins,
+    pins,
+    fields,
+    errors,
+    warnings,
+  };
+}
+
+function unitErrors(
+  ref: string,
+  lib: string,
+  units: Unit[],
+  oldLib: CstList,
+  newLib: CstList,
+  pins: PinPlan,
+  oldPins: LibraryPin[],
+  newPins: LibraryPin[],
+): string[] {
+  const count = unitCount(newLib);
+  const errors = units
+    .filter(({ unit }) => unit > count)
+    .map(({ unit }) => `${ref} uses unit ${unit}; ${lib} has ${count}.`);
+  if (count === 1 && unitCount(oldLib) === 1) return errors;
+  const unitOf = (list: LibraryPin[], number: string) => list.find((pin) => pin.number === number)?.unit;
+  for (const { from, to } of pins.carry) {
+    const [a, b] = [unitOf(oldPins, from), unitOf(newPins, to)];
+    if (a && b && a !== b) {
+      errors.push(`Pin ${from} is in unit ${a} and pin ${to} in unit ${b}; a connection cannot move between units.`);
+    }
+  }
+  return errors;
+}
+
+/** Warnings about fields that still speak of the old part. */
+function keptFields(
+  own: ReadonlyMap<string, string>,
+  offered: ReadonlyMap<string, string>,
+  changes: FieldChange[],
+  request: SwapRequest,
+): string[] {
+  const warnings: string[] = [];
+  for (const [name, value] of own) {
+    if (!SOURCING_FIELD.test(name) || !value || Object.hasOwn(request.fields ?? {}, name)) continue;
+    warnings.push(`${name} kept as ${value}; update it for the new part.`);
+  }
+  const isChanged = (name: string) => changes.some((change) => change.name === name);
+  const footprint = own.get("Footprint");
+  if (footprint && !isChanged("Footprint")) {
+    const offer = offered.get("Footprint");
+    const better = offer && offer !== footprint ? ` (${request.lib}’s own is ${offer})` : "";
+    warnings.push(`Footprint kept: ${footprint}${better}. Check that its pads match the new pins.`);
+  }
+  const value = own.get("Value");
+  if (value && !isChanged("Value") && !/^[\d.]/.test(value)) {
+    warnings.push(`Value kept as ${value}; set the new part's value.`);
+  }
+  return warnings;
+}
+
+export function fieldChanges(symbol: CstList, oldLib: CstList, newLib: CstList, request: SwapRequest): FieldChange[] {
+  const [own, old, offered] = [properties(symbol), properties(oldLib), properties(newLib)];
+  const oldName = atomsOf(oldLib)[0] ?? "";
+  const changing = oldName !== atomsOf(newLib)[0];
+  const wanted = new Map<string, string | null>();
+
+  const followsLibrary = (name: string) => {
+    const value = own.get(name) ?? "";
+    if (value === "" || value === "~" || value === (old.get(name) ?? "")) return true;
+    return name === "Value" && changing && namesPart(value, oldName);
+  };
+  for (const name of ["Value", "Datasheet", "Description"]) {
+    const offer = offered.get(name);
+    if (offer !== undefined && followsLibrary(name)) wanted.set(name, offer);
+  }
+  const footprint = own.get("Footprint") ?? "";
+  const offer = offered.get("Footprint");
+  if (changing && offer && (footprint === "" || footprint === (old.get("Footprint") ?? ""))) {
+    wanted.set("Footprint", offer);
+  }
+  for (const [name, value] of offered) {
+    if (!name.startsWith("ki_") && !own.has(name) && !wanted.has(name)) wanted.set(name, value);
+  }
+
+  if (request.value !== undefined) wanted.set("Value", request.value);
+  if (request.footprint !== undefined) wanted.set("Footprint", request.footprint);
+  for (const [name, value] of Object.entries(request.fields ?? {})) {
+    if (name === "Reference") throw new EditError("Change references by annotating, not as a field.");
+    if (value === null && STANDARD.includes(name)) {
+      throw new EditError(`${name} cannot be removed; set it to "" instead.`);
+    }
+    wanted.set(name, value);
+  }
+  return [...wanted]
+    .map(([name, to]) => ({ name, from: own.get(name) ?? null, to }))
+    .filter(({ from, to }) => from !== to);
+}
+
+/** Turns one placed unit over to the new symbol, whose copy the sheet embeds. */
+export function retarget(
+  edit: TextEdit,
+  symbol: CstList,
+  plan: SwapPlan,
+  embedded: CstList,
+  uuid: () => string,
+  sheet: SheetFile,
+): void {
+  const libId = child(symbol, "lib_id");
+  if (libId) edit.replaceList(libId, L("lib_id", str(plan.to)));
+  const libName = child(symbol, "lib_name");
+  if (libName) edit.remove(libName);
+  resetBodyStyle(edit, symbol, embedded);
+  setFields(edit, symbol, plan, sheet);
+
+  const old = childrenOf(symbol, "pin");
+  const uuids = new Map(old.map((pin) => [atomsOf(pin)[0] ?? "", firstAtom(pin, "uuid")]));
+  const unit = numberOf(firstAtom(symbol, "unit"), 1);
+  const drawn =
+    sheetSyntax(sheet) === 10 ? allUnitPins(embedded) : unitItems(embedded, unit).filter((item) => item.name === "pin");
+  const numbers = new Set(drawn.map((pin) => firstAtom(pin, "number")));
+  for (const pin of old) edit.remove(pin);
+  const before = child(symbol, "instances");
+  const last = symbol.items.at(-1)!;
+  for (const number of numbers) {
+    const form = L("pin", str(number), L("uuid", str(uuids.get(number) || uuid())));
+    if (before) edit.insertBefore(before, form);
+    else edit.insertAfter(last, form);
+  }
+}
+
+/** A unit drawn in a body style that the new symbol lacks, such as De Morgan's, goes back to the usual one. */
+function resetBodyStyle(edit: TextEdit, symbol: CstList, embedded: CstList): void {
+  const style = child(symbol, "body_style") ?? child(symbol, "convert");
+  const atom = style?.items[0];
+  if (atom?.kind !== "atom" || atom.value === "1") return;
+  const known = childrenOf(embedded, "symbol").some((drawing) => unitAndStyle(drawing)?.[1] === Number(atom.value));
+  if (!known) edit.replace(atom, "1");
+}
+
+const isAtom = (node: CstNode): node is CstAtom => node.kind === "atom";
+
+/** Carries out the plan's field changes on one placed unit. */
+export function setFields(edit: TextEdit, symbol: CstList, plan: SwapPlan, sheet: SheetFile): void {
+  const fields = childrenOf(symbol, "property");
+  const last = fields.at(-1);
+  for (const { name, to } of plan.fields) {
+    const field = fields.findLast((one) => atomsOf(one)[0] === name);
+    const value = field?.items.filter(isAtom)[1];
+    if (to === null) {
+      if (field) edit.remove(field);
+    } else if (value) edit.replace(value, quote(to));
+    else if (last) edit.insertAfter(last, hiddenField(name, to, pointAt(symbol), sheetSyntax(sheet)));
+  }
+}

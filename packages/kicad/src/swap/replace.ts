@@ -1,0 +1,109 @@
+// Carries out a part swap on every sheet that draws the part, in memory. The caller proves the answered texts against
+// KiCad's netlist before it writes them.
+
+import { TextEdit } from "../edit.js";
+import { EditError } from "../errors.js";
+import { checkSheet, type EditExpectation, editSheet, type PlaceOp } from "../ops.js";
+import { SchematicProject, SheetFile } from "../schematic.js";
+import { randomUuid } from "../util.js";
+import { refuseNewer, refuseOlder } from "../versions.js";
+import { symbolOf } from "./connections.js";
+import {
+  newSymbol,
+  placedUnits,
+  planSwap,
+  type SwapContext,
+  type SwapPlan,
+  type SwapRequest,
+  setFields,
+} from "./plan.js";
+import { type MovedPin, type PowerToPlace, swapOnSheet } from "./rewire.js";
+
+export interface SymbolSwap {
+  /** The new texts of the sheets that changed. */
+  files: Map<string, string>;
+  summary: string[];
+  expect: EditExpectation[];
+  warnings: string[];
+  plan: SwapPlan;
+}
+
+/** Throws `EditError`, with the reason, when the plan has errors or a sheet can't be changed safely. */
+export function swapSymbol(project: SchematicProject, request: SwapRequest, context: SwapContext): SymbolSwap {
+  const plan = planSwap(project, request, context);
+  if (plan.errors.length) throw new EditError(plan.errors.join(" "));
+  const symbol = plan.from === plan.to ? undefined : newSymbol(project, context, plan.to);
+  const uuid = context.uuid ?? randomUuid;
+  const units = placedUnits(project, plan.ref);
+  const moved: MovedPin[] = [];
+  const files = new Map<string, string>();
+
+  for (const file of plan.sheets) {
+    const before = project.sheet(file);
+    refuseOlder("schematic", file, before.version);
+    refuseNewer("schematic", file, before.version);
+    const uuids = units.filter((unit) => unit.file === file).map((unit) => unit.uuid);
+    let sheet: SheetFile;
+    if (symbol) {
+      const rewired = swapOnSheet(before, uuids, plan, symbol, context, uuid, moved);
+      sheet = placePowers(project, files, rewired.sheet, rewired.powers, uuid);
+    } else sheet = fieldsOnSheet(before, uuids, plan);
+    checkSheet(sheet);
+    if (sheet.text !== before.text) files.set(file, sheet.text);
+  }
+
+  const carry = plan.pins.carry.map(({ to, from }) => ({ to, from }));
+  const added = plan.pins.added.map((pin) => pin.number);
+  return {
+    files,
+    summary: summaryOf(plan, moved),
+    expect: plan.refs.map((ref) => ({ kind: "carry", ref, carry, added })),
+    warnings: plan.warnings,
+    plan,
+  };
+}
+
+/** The sheet with only the plan's field changes. */
+export function fieldsOnSheet(sheet: SheetFile, uuids: readonly string[], plan: SwapPlan): SheetFile {
+  const edit = new TextEdit(sheet.text);
+  for (const uuid of uuids) setFields(edit, symbolOf(sheet, uuid)!, plan, sheet);
+  return edit.changed ? new SheetFile(sheet.file, edit.apply()) : sheet;
+}
+
+/** Places power symbols as an edit would, so that they are numbered across the whole project. */
+function placePowers(
+  project: SchematicProject,
+  done: ReadonlyMap<string, string>,
+  sheet: SheetFile,
+  powers: PowerToPlace[],
+  uuid: () => string,
+): SheetFile {
+  if (!powers.length) return sheet;
+  const texts = new Map([...project.sheets].map(([file, { text }]) => [file, done.get(file) ?? text]));
+  texts.set(sheet.file, sheet.text);
+  const edited = new SchematicProject(project.name, project.rootFile, texts);
+  const ops = powers.map((power): PlaceOp => ({ op: "place", ...power }));
+  const text = editSheet(edited, sheet.file, ops, { library: new Map(), uuid }).files.get(sheet.file);
+  return text === undefined ? sheet : new SheetFile(sheet.file, text);
+}
+
+function summaryOf(plan: SwapPlan, moved: MovedPin[]): string[] {
+  const refs = plan.refs.join(", ");
+  const changed = plan.from !== plan.to;
+  const summary = [changed ? `replaced ${plan.from} with ${plan.to} for ${refs}` : `kept ${plan.from} for ${refs}`];
+  const { carry } = plan.pins;
+  if (changed && carry.length) summary.push(`pins ${carry.map(({ from, to }) => `${from}→${to}`).join(", ")}`);
+  const by = (way: MovedPin["by"]) => moved.filter((pin) => pin.by === way).map((pin) => pin.what);
+  const [wired, labelled] = [by("wire"), by("labels")];
+  if (moved.length) {
+    const ways = [
+      wired.length && `${wired.join(", ")} by wire`,
+      labelled.length && `${labelled.join(", ")} with labels`,
+    ];
+    summary.push(`reconnected moved pins ${ways.filter(Boolean).join("; ")}`);
+  }
+  for (const { name, from, to } of plan.fields) {
+    summary.push(to === null ? `removed ${name}` : `${name}: ${from ?? "—"} → ${to}`);
+  }
+  return summary;
+}

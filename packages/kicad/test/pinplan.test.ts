@@ -1,0 +1,104 @@
+import { clash, type LibraryPin, type PinMap, pinName, planPins } from "@gavrovesk/kicad/swap";
+import { expect, test } from "vitest";
+
+/** Pins as "number name type side unit", the rest optional. */
+const pins = (...texts: string[]): LibraryPin[] =>
+  texts.map((text) => {
+    const [number, name, type = "passive", side, unit = "1"] = text.split(" ");
+    return { number: number!, name: name!, type, side: side as LibraryPin["side"], unit: Number(unit) };
+  });
+
+/** Old pins on the same letter share a net; "-" is not connected. */
+const nets = (byPin: Record<string, string>) => (a: string, b: string) =>
+  byPin[a] !== undefined && byPin[a] !== "-" && byPin[a] === byPin[b];
+
+const plan = (olds: LibraryPin[], news: LibraryPin[], given?: PinMap, on?: Record<string, string>) => {
+  const { carry, dropped, added, errors, notes } = planPins(olds, news, given, on && nets(on));
+  return {
+    carry: carry.map(({ from, to, by }) => `${from}→${to} ${by}`),
+    dropped: dropped.map(({ pin, given }) => pin.number + (given ? " given" : "")),
+    added: added.map((pin) => pin.number),
+    errors,
+    notes,
+  };
+};
+
+const none = { carry: [], dropped: [], added: [], errors: [], notes: [] };
+
+test("names are compared without their markup", () => {
+  expect(["~{RST}", "~RST", "~", "V DD", "R~{W}"].map(pinName)).toEqual(["!rst", "!rst", "~", "vdd", "r!w"]);
+  const clashes = [
+    ["input", "power_in"],
+    ["input", "output"],
+    ["no_connect", "input"],
+    ["output", "passive"],
+  ];
+  expect(clashes.map(([a, b]) => clash(a!, b!))).toEqual([false, true, true, false]);
+});
+
+test("the same symbol keeps its pins", () => {
+  const same = pins("1 VDD", "2 GND", "3 ~", "10 10");
+  expect(plan(same, same)).toEqual({
+    ...none,
+    carry: ["1→1 number and name", "2→2 number and name", "3→3 number", "10→10 number"],
+  });
+});
+
+test("names move, and groups of one name stay together", () => {
+  expect(plan(pins("3 ~{RST}", "4 A"), pins("7 ~RST", "4 B"))).toMatchObject({
+    carry: ["3→7 name"],
+    dropped: ["4"],
+    added: ["4"],
+  });
+  const [olds, news] = [pins("2 GND", "5 GND"), pins("3 GND", "4 GND", "9 GND", "10 NC no_connect")];
+  expect(plan(olds, news, {}, { 2: "a", 5: "a" })).toEqual({
+    ...none,
+    carry: ["2→3 name group", "2→4 name group", "2→9 name group"],
+    dropped: ["5"],
+    added: ["10"],
+  });
+  expect(plan(olds, news, {}, { 2: "a", 5: "b" })).toMatchObject({
+    carry: [],
+    notes: [
+      "Old pins 2, 5 (GND) are on different nets; map them explicitly.",
+      ...["3", "4", "9"].map(
+        (pin) => `New pin ${pin} (GND) is named like old pins on different nets (2, 5); map it explicitly.`,
+      ),
+    ],
+  });
+  // A further pin of the name joins the old one; one of type no_connect doesn't.
+  expect(plan(pins("1 GND"), pins("1 GND", "EP GND", "8 GND no_connect"), {}, { 1: "a" })).toMatchObject({
+    carry: ["1→1 number and name", "1→EP name group"],
+    added: ["8"],
+  });
+});
+
+test("what the caller maps comes first", () => {
+  const olds = pins("1 VDD", "2 EN", "8 VDD", "9 A");
+  const news = pins("1 VDD", "4 B", "5 C", "6 EN");
+  expect(plan(olds, news, { EN: null, 9: ["B", "5"] })).toMatchObject({
+    carry: ["1→1 number and name", "9→4 given", "9→5 given"],
+    dropped: ["2 given", "8"],
+    added: ["6"],
+  });
+  expect(plan(olds, news, { VDD: "1", 9: "4", 2: "4", A: "X" }).errors).toEqual([
+    "New pin 4 is given two old pins; map each new pin once.",
+    "“VDD” names 2 old pins (1, 8); give the pin number.",
+    "The new part has no pin “X”.",
+  ]);
+});
+
+test("numbers alone, units and types are worth a look", () => {
+  expect(plan(pins("1 ~", "2 ~"), pins("1 1", "2 2")).notes).toEqual([]);
+  expect(plan(pins("1 ~ passive left", "2 ~", "3 ~"), pins("1 ~ passive right", "2 ~", "3 ~"))).toMatchObject({
+    carry: ["2→2 number", "3→3 number"],
+    notes: [
+      "Pin 1 is on the left of the old symbol and the right of the new; the numbers may not mean the same contact. Map it explicitly.",
+      "Matched by number alone (the names say nothing): 2, 3. Check them against both datasheets.",
+    ],
+  });
+  expect(plan(pins("1 IN input left 1"), pins("2 IN output left 2")).notes).toEqual([
+    "Pin 1 is in unit 1; new pin 2 is in unit 2.",
+    "Pin 1 (IN, input) → 2 (IN, output): electrical types differ.",
+  ]);
+});
