@@ -38,6 +38,9 @@ import { callTool } from "./mcp.mjs";
  * @property {() => import("./mcp.mjs").Server | undefined} designTools
  */
 
+/** What the list of processes calls a program that hangs. */
+export const HANGING = "hanging";
+
 /** @typedef {{ status: "completed" | "interrupted" | "failed" | "stopped", words: string, usage: Usage }} End */
 
 /**
@@ -112,6 +115,7 @@ async function hang(how, agent, signal) {
     process.stdin.removeAllListeners();
     setInterval(() => {}, 1e9);
   }
+  process.title = HANGING;
   agent.alive();
   await new Promise((done) => {
     if (how === "polite") signal.addEventListener("abort", done);

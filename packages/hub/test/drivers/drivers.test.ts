@@ -147,30 +147,26 @@ describe.each(DRIVERS)("%s: every turn ends once, and nothing runs on", (name) =
     ["hangs for good", { hang: "deaf" }, "is interrupted"],
     ["hangs for good", { hang: "deaf" }, "is stopped"],
   ])("it %s (%j) and %s", async (_, step, fate) => {
-    await Promise.all(
-      places.map(async (place) => {
-        const { driver, events, turn, left, next } = await stuck(place, step);
-        driver.interruptGraceMs = 300;
-        const hangs = typeof place === "number" ? next("alive") : undefined;
-        const end = turn("Go.", { model: "b" });
-        if (fate === "dies") {
-          // A program that dies of an old session is started afresh.
-          const fresh = name === "stream-json" && place === "load";
-          expect(await end, String(place)).toMatchObject({ status: fresh ? "completed" : "failed" });
-        } else {
-          await hangs;
-          if (fate === "is interrupted") {
-            driver.interrupt();
-            expect(await end, String(place)).toEqual({ type: "turn.end", status: "interrupted" });
-          }
-        }
-        if (fate === "dies" || (fate === "is interrupted" && "hang" in step && step.hang === "deaf"))
-          if (!(name === "stream-json" && place === "load")) expect(left(), String(place)).toEqual([]);
-        await driver.stop();
-        expect(left(), String(place)).toEqual([]);
-        expect(endsOf(events), String(place)).toHaveLength(fate === "is stopped" ? 0 : 1);
-      }),
-    );
+    const outcome = async (place: (typeof places)[number]) => {
+      const { driver, events, turn, left, hangs } = await stuck(place, step);
+      driver.interruptGraceMs = 300;
+      const end = turn("Go.", { model: "b" });
+      if (fate !== "dies") await hangs();
+      if (fate === "is interrupted") driver.interrupt();
+      if (fate !== "is stopped") await end;
+      // A polite program lives on after its turn.
+      const after = step.hang === "polite" || fate === "is stopped" ? [] : left();
+      await driver.stop();
+      return { place, ends: endsOf(events).map(({ status }) => status), after, left: left() };
+    };
+    const status = { dies: "failed", "is interrupted": "interrupted", "is stopped": undefined }[fate];
+    // A program that dies of an old session is started afresh, and then all goes well.
+    const recovers = (place: unknown) => name === "stream-json" && place === "load" && fate === "dies";
+    const expected = places.map((place) => {
+      if (recovers(place)) return { place, ends: ["completed"], after: expect.anything(), left: [] };
+      return { place, ends: status ? [status] : [], after: [], left: [] };
+    });
+    expect(await Promise.all(places.map(outcome))).toEqual(expected);
   });
 });
 

@@ -9,7 +9,8 @@ import { fileURLToPath } from "node:url";
 import { drivers } from "@gavrovesk/hub/drivers";
 import type { Driver, DriverEvent, DriverName, DriverOptions, GateCall, Harness } from "@gavrovesk/hub/drivers/types";
 import { createMcpHandler, fromJsonSchema, McpServer } from "@modelcontextprotocol/server";
-import type { Script } from "../../../../testing/agents/script.mjs";
+import { vi } from "vitest";
+import { HANGING, type Script } from "../../../../testing/agents/script.mjs";
 import { scratch } from "../../../../testing/kicad.js";
 
 const TOKEN = "0123abcd";
@@ -66,17 +67,16 @@ export async function chatServer() {
 const refusal = (input: unknown): string | null =>
   JSON.stringify(input).includes("secret") ? "Not done: That is secret." : null;
 
+type TurnEnd = Extract<DriverEvent, { type: "turn.end" }>;
+
 export interface Chat {
   driver: Driver & { interruptGraceMs: number; silenceMs?: number };
   events: DriverEvent[];
   folder: string;
   /** Sends a message and waits for the end of its turn. */
-  turn(
-    text?: string,
-    choice?: { model?: string; effort?: string },
-  ): Promise<Extract<DriverEvent, { type: "turn.end" }>>;
-  /** Waits for the next event of a type. */
-  next<T extends DriverEvent["type"]>(type: T): Promise<Extract<DriverEvent, { type: T }>>;
+  turn(text?: string, choice?: { model?: string; effort?: string }): Promise<TurnEnd>;
+  /** Waits until the stand-in has come to a step where it hangs. */
+  hangs(): Promise<unknown>;
   /** The command lines of all that still runs of the chat's programs. */
   left(): string[];
 }
@@ -114,26 +114,23 @@ export function chat(driver: DriverName, { script, sessions, command, ...options
   }) as Chat["driver"];
   const events: DriverEvent[] = [];
   made.onEvent((event) => events.push(event));
-  const next: Chat["next"] = (type) =>
-    new Promise((resolve) => {
-      let waits = true;
-      made.onEvent((event) => {
-        if (!waits || event.type !== type) return;
-        waits = false;
-        resolve(event as never);
-      });
-    });
+  const left = () => processesWith(`STAND_IN=${mark}`);
   return {
     driver: made,
     events,
     folder,
-    next,
+    left,
+    hangs: () =>
+      vi.waitUntil(() => left().some((line) => line.startsWith(HANGING)), { timeout: 60_000, interval: 100 }),
     turn(text = "Go.", { model = null, effort = null }: { model?: string | null; effort?: string | null } = {}) {
-      const end = next("turn.end");
+      const end = new Promise<TurnEnd>((resolve) =>
+        made.onEvent((event) => {
+          if (event.type === "turn.end") resolve(event);
+        }),
+      );
       made.send(text, { model, effort });
       return end;
     },
-    left: () => processesWith(`STAND_IN=${mark}`),
   };
 }
 
