@@ -1,7 +1,7 @@
 // Builds KiCad forms and writes them laid out as KiCad 9 and 10 lay out their own files, so that KiCad's next save
 // changes nothing. An atom is written exactly as it is: quote texts with `str`, never with `kw`.
 import { byteMap } from "@gavrovesk/protocol/kicad/bytes";
-import type { CstList } from "./cst.js";
+import { type CstList, glance } from "./cst.js";
 
 /** A form to be written: a name and what follows it. */
 export interface KicadExpr {
@@ -80,10 +80,10 @@ export function toForm(text: string, list: CstList): KicadExpr {
   const form = (from: CstList): KicadExpr => ({
     name: from.name,
     items: from.items.map((item) =>
-      item.kind === "list" ? form(item) : { atom: text.slice(map.indexOf(item.start), map.indexOf(item.end)) },
+      item.kind === "list" ? form(glance(item)) : { atom: text.slice(map.indexOf(item.start), map.indexOf(item.end)) },
     ),
   });
-  return form(list);
+  return form(glance(list));
 }
 
 /** A form's text for a first line that already has `depth` tabs before it. */
