@@ -148,6 +148,14 @@ function somethingToDo(design: Design, file: string, netlist: Netlist, rnd: () =
     () => {
       const pin = pick(pins.filter(({ ref }) => !touched.has(ref)));
       if (!pin) return;
+      for (const ref of pin.refs) touched.add(ref);
+      ops.push({ op: "move", target: pin.ref, at: at(), rotation: turn().rotation });
+      const net = pick(nets);
+      if (net) ops.push({ op: "connect", net, pins: [pin.id] });
+    },
+    () => {
+      const pin = pick(pins.filter(({ ref }) => !touched.has(ref)));
+      if (!pin) return;
       ops.push({ op: "set_fields", target: pin.ref, fields: { Note: `checked “${round}”`, Datasheet: "~" } });
       ops.push({ op: "set_flags", target: pin.ref, dnp: rnd() < 0.5, in_bom: rnd() < 0.5 });
     },

@@ -108,9 +108,21 @@ export interface PartToPlace {
   syntax: Syntax;
 }
 
+/**
+ * The form in which KiCad saves a turn and mirror. Two of them can put a symbol the same way round: a turn by 180° with
+ * one mirror is the other mirror alone.
+ */
+export function savedTurn(rotation: number, mirror?: string): { rotation: number; mirror?: string } {
+  const isOdd = rotation === 180 || (mirror === "y" && rotation !== 0);
+  return mirror && isOdd
+    ? { rotation: (rotation + 180) % 360, mirror: mirror === "x" ? "y" : "x" }
+    : { rotation, mirror };
+}
+
 /** The placed symbol of an embedded library symbol; its fields turn and mirror with the body. */
 export function placedSymbol(lib: CstList, part: PartToPlace): KicadExpr {
-  const { at, rotation, syntax } = part;
+  const { at, syntax } = part;
+  const { rotation, mirror } = savedTurn(part.rotation, part.mirror);
   const setting = (name: string, otherwise: string) =>
     L(name, part.settings?.get(name) ?? settingOf(lib, name, otherwise));
   const pins = syntax === 10 ? allUnitPins(lib) : unitItems(lib, part.unit).filter((item) => item.name === "pin");
@@ -120,7 +132,7 @@ export function placedSymbol(lib: CstList, part: PartToPlace): KicadExpr {
     "symbol",
     L("lib_id", str(part.libId)),
     L("at", at.x, at.y, rotation),
-    part.mirror && L("mirror", part.mirror),
+    mirror && L("mirror", mirror),
     L("unit", part.unit),
     syntax === 10 && L("body_style", 1),
     setting("exclude_from_sim", "no"),

@@ -8,7 +8,7 @@ import { firstAtom, instanceRefs, ownRefs, pointAt, properties, unitAndStyle } f
 import { hiddenField, insertLibSymbol, insertTopLevel } from "../sheetitems.js";
 import { numberOf } from "../util.js";
 import { type Call, commit, findSymbol, referenceField, spot } from "./call.js";
-import { embeddable, placedSymbol } from "./embed.js";
+import { embeddable, placedSymbol, savedTurn } from "./embed.js";
 import { fieldValue, nextRef } from "./numbering.js";
 import type { MoveOp, PlaceOp, SetFieldsOp, SetFlagsOp } from "./types.js";
 
@@ -120,7 +120,10 @@ function settings(sym: CstList): Map<string, string> {
 export function move(call: Call, op: MoveOp): void {
   const sym = findSymbol(call, op.target);
   const edit = new TextEdit(call.sheet.text);
-  moveItem(edit, sym, op.at[0], op.at[1], op.rotation);
+  const mirror = child(sym, "mirror");
+  const turn = savedTurn(op.rotation ?? numberOf(atomsOf(child(sym, "at"))[2]), atomsOf(mirror)[0]);
+  moveItem(edit, sym, op.at[0], op.at[1], turn.rotation);
+  if (mirror && turn.mirror !== atomsOf(mirror)[0]) edit.replaceList(mirror, L("mirror", turn.mirror));
   for (const ref of ownRefs(sym, call.paths)) call.loose.add(ref);
   commit(call, edit);
   call.summary.push(`moved ${op.target} to ${spot(op.at)}`);
