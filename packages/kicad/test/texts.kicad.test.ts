@@ -111,8 +111,9 @@ test("random edits leave every other byte alone, and KiCad reads the result", ()
   const counts = pcbnew(
     `
 for file in sys.argv[1:]:
-    tracks = pcbnew.LoadBoard(file).GetTracks()
-    print(file, sum(type(track) is pcbnew.PCB_TRACK for track in tracks))
+    board = pcbnew.LoadBoard(file)
+    tracks = board.Tracks()
+    print(file, sum(tracks[i].Type() == pcbnew.PCB_TRACE_T for i in range(len(tracks))))
 `,
     ...written.map(({ file }) => file),
   );
