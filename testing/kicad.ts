@@ -79,18 +79,17 @@ export function pcbnew(script: string, ...args: string[]): string {
   return tool("python3", [file, ...args]);
 }
 
-/** The text of a new board as this KiCad saves it. KiCad 10 writes nets only where something uses them. */
+/** The text of a new board as this KiCad saves it, with a net table of these nets where it keeps one (KiCad 9). */
 export function emptyBoard(copper = 2, nets: string[] = []): string {
   const file = join(scratch("board"), "empty.kicad_pcb");
   const script = `
 board = pcbnew.BOARD()
 board.SetCopperLayerCount(int(sys.argv[2]))
-for name in sys.argv[3:]:
-    board.Add(pcbnew.NETINFO_ITEM(board, name))
 pcbnew.SaveBoard(sys.argv[1], board, True)
 `;
-  pcbnew(script, file, String(copper), ...nets);
-  return readFileSync(file, "utf8");
+  pcbnew(script, file, String(copper));
+  const table = nets.map((net, i) => `\n\t(net ${i + 1} ${JSON.stringify(net)})`).join("");
+  return readFileSync(file, "utf8").replace('\t(net 0 "")', (none) => none + table);
 }
 
 /** KiCad's netlist of a root sheet, as the text of its S-expression export. */

@@ -2,7 +2,7 @@
  * Reading and changing the values inside forms (see format.ts): atoms without their quotes, lengths and points in whole
  * nanometres, forms with single children exchanged. Lengths in forms are millimetres; everything here is nanometres.
  */
-import { unquoted } from "@gavrovesk/protocol/kicad/sexpr";
+import { atomValue } from "@gavrovesk/protocol/kicad/lists";
 import { angleText, mmText, toIU } from "./board.js";
 import { fchild, isFList, type KicadExpr, type KicadItem, kw, L, str } from "./format.js";
 
@@ -13,7 +13,7 @@ export type Point = [x: number, y: number];
 export function atomText(item: KicadItem | undefined): string | undefined {
   if (item === undefined || isFList(item)) return undefined;
   const { atom } = item;
-  return atom.startsWith('"') ? unquoted(atom.slice(1, -1)) : atom;
+  return atomValue(atom, 0, atom.length, atom.startsWith('"'));
 }
 
 /** The texts of a form's atoms, lists skipped; none for an absent form. */

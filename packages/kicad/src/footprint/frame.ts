@@ -24,7 +24,16 @@ export class Frame {
   /** How many inner copper layers the board has. */
   readonly inner: number;
 
-  constructor(placement: FootprintPlacement, k10 = false, copper = 2) {
+  /**
+   * The angles to turn by, one after the other. A footprint that is turned on the board comes by way of its old angle,
+   * and each of the two turns rounds.
+   */
+  private readonly turns: readonly number[];
+
+  /** `from` is the placement that the footprint had on the board before, when it had one. */
+  constructor(placement: FootprintPlacement, k10 = false, copper = 2, from?: FootprintPlacement) {
+    const before = from ? (from.side === placement.side ? from.angle : -from.angle) : 0;
+    this.turns = [before, placement.angle - before].filter((angle) => angle !== 0);
     this.back = placement.side === "back";
     this.angle = placement.angle;
     this.at = [toIU(placement.at[0]), toIU(placement.at[1])];
@@ -60,7 +69,7 @@ export class Frame {
   }
 
   turn(point: Point): Point {
-    return this.angle === 0 ? point : rotateIU(point[0], point[1], this.angle);
+    return this.turns.reduce<Point>(([x, y], angle) => rotateIU(x, y, angle), point);
   }
 
   turnBack(point: Point): Point {

@@ -37,9 +37,11 @@ export interface PlacedDrawing {
   type: number;
   layer: number;
   shape: number;
-  /** Its points as offsets from the anchor on the board. */
+  /** A shape's points as offsets from the anchor on the board; on KiCad 10 also a text's place and look. */
   keys: number[];
   width: number;
+  /** A text's own text on KiCad 10. */
+  text?: string;
   uuid: string;
   form: KicadExpr;
 }
@@ -52,9 +54,15 @@ const rankIn = (ranks: Record<string, number>, name: string): number => (Object.
 
 /** The order in which KiCad writes a footprint's graphics. */
 export function compareDrawn(a: PlacedDrawing, b: PlacedDrawing): number {
-  const first = a.type - b.type || a.layer - b.layer;
-  const shape = a.type === 0 ? a.shape - b.shape || compareNumbers(a.keys, b.keys) || a.width - b.width : 0;
-  return first || shape || plainOrder(a.uuid, b.uuid);
+  return (
+    a.type - b.type ||
+    a.layer - b.layer ||
+    a.shape - b.shape ||
+    compareNumbers(a.keys, b.keys) ||
+    a.width - b.width ||
+    plainOrder(a.text ?? "", b.text ?? "") ||
+    plainOrder(a.uuid, b.uuid)
+  );
 }
 
 /** Places a field or a free text. */
@@ -87,7 +95,12 @@ export function placeDrawing(item: KicadExpr, frame: Frame, uuid: string): Place
   const type = rankIn(TYPE_RANK, item.name);
   const layerName = frame.layer(childText(item, "layer") ?? "");
   const drawn = { type, layer: layerId(layerName), shape: 0, keys: [], width: 0, uuid };
-  if (item.name === "fp_text") return { ...drawn, form: placeText(item, frame, uuid) };
+  if (item.name === "fp_text") {
+    const form = placeText(item, frame, uuid);
+    return frame.k10
+      ? { ...drawn, form, keys: textKeys(item, form, frame), text: textsOf(form)[1] }
+      : { ...drawn, form };
+  }
   if (item.name === "dimension") {
     const rank = rankIn(DIMENSION_RANK, childText(item, "type") ?? "") / 10;
     return { ...drawn, type: type + rank, form: placeDimension(item, frame, uuid) };
@@ -141,9 +154,29 @@ export function placeDrawing(item: KicadExpr, frame: Frame, uuid: string): Place
         return child;
     }
   });
+  // Images and text boxes have no order but by uuid.
+  if (type !== 0) return { ...drawn, form: { name, items: form.items } };
   const stroke = fchild(item, "stroke");
   const width = childLength(stroke && fchild(stroke, "width") ? stroke : item, "width");
   return { ...drawn, shape: rankIn(SHAPES, name), keys, width, form: { name, items: form.items } };
+}
+
+/** What KiCad 10 (seen in 10.0.6) orders a footprint's texts by, before the text itself. KiCad 9 looks at uuids only. */
+function textKeys(item: KicadExpr, placed: KicadExpr, frame: Frame): number[] {
+  const effects = fchild(placed, "effects");
+  const font = effects && fchild(effects, "font");
+  const [height = "0", width = "0"] = textsOf(font && fchild(font, "size"));
+  return [
+    ...frame.turned(...pointOf(fchild(item, "at"))),
+    norm360(angleOf(fchild(placed, "at"))),
+    toIU(width),
+    toIU(height),
+    childLength(font, "thickness"),
+    childText(font, "bold") === "yes" ? 1 : 0,
+    childText(font, "italic") === "yes" ? 1 : 0,
+    textsOf(effects && fchild(effects, "justify")).includes("mirror") ? 1 : 0,
+    childNumber(font, "line_spacing"),
+  ];
 }
 
 export const isBox = (item: KicadExpr): boolean => item.name === "fp_rect" || item.name === "fp_text_box";

@@ -21,6 +21,7 @@ import {
   childText,
   compareNumbers,
   mapItems,
+  mapLists,
   type Point,
   plainOrder,
   pointForm,
@@ -30,7 +31,7 @@ import {
 } from "../formvalues.js";
 import { strNumCmp } from "../util.js";
 import { refuseNewer, refuseOlder } from "../versions.js";
-import { type FootprintPlacement, Frame } from "./frame.js";
+import { type FootprintPlacement, Frame, setChild } from "./frame.js";
 import { compareDrawn, type PlacedDrawing, placeDrawing, placeText, placeZone, pointsOf } from "./items.js";
 import { type PadNetSpec, padShapeRank, placePad } from "./pads.js";
 
@@ -199,7 +200,7 @@ export function placeFootprint(input: PlaceFootprintInput): KicadExpr {
     return uuid;
   };
 
-  const items = inBoardSyntax(library.items.slice(1), libId, k10, input.board);
+  const items = inBoardSyntax(library.items.slice(1).flatMap(asRead), libId, k10, input.board);
   for (const item of items) {
     if (!isFList(item) || REPLACED.has(item.name)) continue;
     if (DRAWING_KINDS.has(item.name)) {
@@ -237,6 +238,8 @@ export function placeFootprint(input: PlaceFootprintInput): KicadExpr {
         groups.push(item);
         break;
       case "embedded_fonts":
+        if (!tail.some(({ name }) => name === item.name)) tail.push(item);
+        break;
       case "embedded_files":
       case "model":
         tail.push(item);
@@ -275,6 +278,27 @@ export function placeFootprint(input: PlaceFootprintInput): KicadExpr {
     ...placeGroups(groups, renamed, fresh),
     ...tail,
   );
+}
+
+const CLOSED = new Map([
+  ["rect", "no"],
+  ["circle", "no"],
+  ["poly", "yes"],
+]);
+
+/** A library item as KiCad reads it. Some libraries come from scripts, which leave out or add what KiCad never would. */
+function asRead(item: KicadItem): KicadItem | KicadItem[] {
+  if (!isFList(item)) return item;
+  if (item.name === "descr" || item.name === "tags") return textsOf(item)[0] === "" ? [] : item;
+  if (item.name === "pad") {
+    const numbered = atomText(item.items[0]) === '""' ? withFirst(item, "") : item;
+    return mapLists(numbered, (child) => (child.name === "primitives" ? mapLists(child, asRead) : child));
+  }
+  const fill = CLOSED.get(item.name.replace(/^[fg][pr]_/, ""));
+  if (!fill || fchild(item, "fill")) return item;
+  const filled = { ...item, items: [...item.items] };
+  setChild(filled, L("fill", kw(fill)), ["layer", "uuid"]);
+  return filled;
 }
 
 /** A footprint's own `at`: an angle of zero is not written. */

@@ -60,8 +60,12 @@ export function turnFootprint(
 ): KicadExpr {
   const k10 = options.kicad === 10;
   const { copper } = options.layers ?? DEFAULT_LAYERS;
-  const old = new Frame(from, k10, copper);
-  const now = new Frame(to, k10, copper);
+  // A turn on the back is that of a front footprint with the same numbers: nothing is mirrored on the way.
+  const stays = from.side === to.side;
+  const before: FootprintPlacement = stays ? { ...from, side: "front" } : from;
+  const after: FootprintPlacement = stays ? { ...to, side: "front" } : to;
+  const old = new Frame(before, k10, copper);
+  const now = new Frame(after, k10, copper, before);
   const flipped = (placed: KicadExpr, before: KicadExpr) => (options.flip ? flippedText(placed, before) : placed);
 
   // Each of these kinds is written as one run, where its first member stood.
@@ -99,7 +103,7 @@ export function turnFootprint(
         gather(points, placedPoint(turnPoint(item, old, now)));
         break;
       case "layer":
-        items.push(L("layer", str(now.back ? "B.Cu" : "F.Cu")));
+        items.push(L("layer", str(to.side === "back" ? "B.Cu" : "F.Cu")));
         break;
       case "at":
         items.push(footprintAt(now));

@@ -1,0 +1,219 @@
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { basename, dirname, join } from "node:path";
+import { BoardFile, toIU } from "@gavrovesk/kicad/board";
+import { textOf } from "@gavrovesk/kicad/cst";
+import { TextEdit } from "@gavrovesk/kicad/edit";
+import {
+  type FootprintPlacement,
+  moveFootprint,
+  type PadNetSpec,
+  placeFootprint,
+  turnFootprint,
+} from "@gavrovesk/kicad/footprint";
+import { toForm } from "@gavrovesk/kicad/format";
+import { footprintKey, insertAll } from "@gavrovesk/kicad/pcbops/order";
+import { expect, test } from "vitest";
+import {
+  demoBoards,
+  emptyBoard,
+  FOOTPRINTS,
+  filesBelow,
+  kicadMajor,
+  pcbnew,
+  random,
+  rounds,
+  scratch,
+} from "../../../testing/kicad.js";
+
+const major = kicadMajor() === 10 ? 10 : 9;
+
+/** New uuids that are the same in every run. */
+function uuids(seed: number): () => string {
+  const next = random(seed);
+  const hex = (digits: number) => Array.from({ length: digits }, () => Math.floor(next() * 16).toString(16)).join("");
+  return () => `${hex(8)}-${hex(4)}-4${hex(3)}-8${hex(3)}-${hex(12)}`;
+}
+
+/** That many members of a list, taken from all over it. */
+function spread<T>(all: T[], count: number): T[] {
+  const taken = Math.min(count, all.length);
+  return Array.from({ length: taken }, (_, i) => all[Math.floor((i * all.length) / taken)]!);
+}
+
+/** The text of each footprint on a board by its uuid. */
+function footprintTexts(file: string): Map<string, string> {
+  const board = new BoardFile(file, readFileSync(file, "utf8"));
+  return new Map(board.footprints().map(({ node, uuid }) => [uuid, textOf(board.text, node)]));
+}
+
+/**
+ * Whether two lines say the same. KiCad itself is not steady in two things: the angle that it writes as -90 after a
+ * flip is 270 in its next save, and an arc's mid point may move by a nanometre from one save to the next.
+ */
+function sameLine(a: string, b: string): boolean {
+  if (a === b) return true;
+  const [own, other] = [a, b].map((line) => line.match(/^\t+\((at|mid) (.*)\)$/));
+  if (!own || !other || own[1] !== other[1]) return false;
+  const [p, q] = [own[2]!.split(" ").map(Number), other[2]!.split(" ").map(Number)];
+  const reach = own[1] === "mid" ? 1.5e-6 : 0;
+  const near = [0, 1].every((i) => Math.abs(p[i]! - q[i]!) <= reach);
+  return near && (p[2] === q[2] || (p[2]! + 360) % 360 === q[2]);
+}
+
+function differences(ours: Map<string, string>, theirs: Map<string, string>): string[] {
+  const found: string[] = [];
+  for (const [uuid, text] of ours) {
+    const [a, b] = [text.split("\n"), (theirs.get(uuid) ?? "").split("\n")];
+    const line = a.findIndex((own, i) => !sameLine(own, b[i] ?? ""));
+    if (line < 0 && a.length === b.length) continue;
+    const show = (lines: string[]) => lines.slice(Math.max(0, line - 3), line + 3).join("\n");
+    found.push(`${uuid} ${a[0]}, line ${line + 1}, ours:\n${show(a)}\nKiCad's:\n${show(b)}`);
+  }
+  return found;
+}
+
+const RESAVE = `
+for file in sys.argv[1:]:
+    pcbnew.SaveBoard(file + ".saved.kicad_pcb", pcbnew.LoadBoard(file), True)
+`;
+
+test("KiCad saves library footprints that we placed without changing them", { timeout: 600_000 }, () => {
+  const dir = scratch("place");
+  const blank = emptyBoard(4, ["GND"]);
+  const files = spread(filesBelow(FOOTPRINTS, ".kicad_mod"), rounds(500));
+  const texts = files.map((file) => readFileSync(file, "utf8"));
+  const boards: string[] = [];
+  for (const side of ["front", "back"] as const) {
+    for (const angle of [0, 90, 30, 270]) {
+      const board = new BoardFile("empty.kicad_pcb", blank);
+      const uuidGen = uuids(angle + (side === "back" ? 1 : 0));
+      const net: PadNetSpec = { net: { code: 1, name: "GND" }, pinfunction: "A", pintype: "passive" };
+      const items = files.map((file, i) => {
+        const uuid = uuidGen();
+        const form = placeFootprint({
+          libText: texts[i]!,
+          libId: `${basename(dirname(file), ".pretty")}:${basename(file, ".kicad_mod")}`,
+          placement: { at: [(i % 30) * 9.87654, Math.floor(i / 30) * 11.1], angle, side },
+          uuid,
+          reference: `U${i}`,
+          value: 'a "value"',
+          fields: new Map([["Maker", "none"]]),
+          path: "/0f5f6c1e-6a4f-4d3c-8ad4-1d5fd4ad2c11",
+          sheetname: "/",
+          sheetfile: "a.kicad_sch",
+          filters: "R_*",
+          padNets: new Map([["1", net]]),
+          flags: { dnp: i % 2 === 0 },
+          uuidGen,
+          layers: board.layers,
+          kicad: major,
+        });
+        return { key: footprintKey(side, uuid), form };
+      });
+      const edit = new TextEdit(blank);
+      insertAll(edit, board, "footprint", items);
+      boards.push(join(dir, `${side}${angle}.kicad_pcb`));
+      writeFileSync(boards.at(-1)!, edit.apply());
+    }
+  }
+  pcbnew(RESAVE, ...boards);
+  const found = boards.flatMap((file) =>
+    differences(footprintTexts(file), footprintTexts(`${file}.saved.kicad_pcb`)).map(
+      (difference) => `${basename(file)}: ${difference}`,
+    ),
+  );
+  expect(found.length, found.slice(0, Number(process.env.SHOW ?? 8)).join("\n\n")).toBe(0);
+  // They also stand where KiCad keeps them.
+  for (const file of boards) {
+    const [ours, theirs] = [file, `${file}.saved.kicad_pcb`].map((name) => [...footprintTexts(name).keys()]);
+    expect(ours).toEqual(theirs);
+  }
+});
+
+interface Action {
+  board: string;
+  uuid: string;
+  /** Degrees to turn to, "flip", or millimetres to move by. */
+  turn?: number;
+  flip?: boolean;
+  move?: [number, number];
+}
+
+test("footprints of the demos turn, flip and move as in KiCad", { timeout: 600_000 }, () => {
+  const dir = scratch("turn");
+  const next = random(7);
+  const boards = demoBoards().map((file, i) => {
+    const copy = join(dir, String(i), "board.kicad_pcb");
+    mkdirSync(dirname(copy));
+    writeFileSync(copy, readFileSync(file));
+    return copy;
+  });
+  // Older boards first become boards of this KiCad.
+  pcbnew(RESAVE, ...boards);
+
+  const perBoard = Math.ceil(rounds(200) / boards.length);
+  const actions: Action[] = [];
+  for (const copy of boards) {
+    const saved = `${copy}.saved.kicad_pcb`;
+    const board = new BoardFile(saved, readFileSync(saved, "utf8"));
+    const edit = new TextEdit(board.text);
+    // KiCad draws the outlines of texts in fonts of the system anew, which nobody else can.
+    const plain = board.footprints().filter(({ node }) => !textOf(board.text, node).includes("(render_cache"));
+    for (const info of spread(plain, perBoard)) {
+      const from: FootprintPlacement = { at: info.at, angle: info.angle, side: info.side };
+      const form = toForm(board.text, info.node);
+      const options = { kicad: board.syntax, layers: board.layers } as const;
+      const action: Action = { board: saved, uuid: info.uuid };
+      const kind = Math.floor(next() * 4);
+      let changed = form;
+      if (kind === 0) {
+        action.move = [Math.round(next() * 1e7) / 1e6, -3.000001];
+        changed = moveFootprint(form, [toIU(action.move[0]), toIU(action.move[1])]);
+      } else if (kind === 1) {
+        action.flip = true;
+        const to = { at: info.at, angle: -info.angle, side: info.side === "back" ? "front" : "back" } as const;
+        changed = turnFootprint(form, from, to, { ...options, flip: true });
+      } else {
+        action.turn = kind === 2 ? Math.floor(next() * 4) * 90 : Math.floor(next() * 3600) / 10;
+        changed = turnFootprint(form, from, { ...from, angle: action.turn }, options);
+      }
+      actions.push(action);
+      if (process.env.SHOW) console.log(action.uuid, JSON.stringify(from), JSON.stringify(action));
+      edit.replaceList(info.node, changed);
+    }
+    writeFileSync(`${copy}.ours.kicad_pcb`, edit.apply());
+  }
+  const list = join(dir, "actions.json");
+  writeFileSync(list, JSON.stringify(actions));
+  pcbnew(
+    `
+from collections import defaultdict
+todo = defaultdict(list)
+for action in json.load(open(sys.argv[1])):
+    todo[action["board"]].append(action)
+for file, actions in todo.items():
+    board = pcbnew.LoadBoard(file)
+    footprints = {f.m_Uuid.AsString(): f for f in board.GetFootprints()}
+    for action in actions:
+        f = footprints[action["uuid"]]
+        if "move" in action:
+            x, y = action["move"]
+            f.Move(pcbnew.VECTOR2I(round(x * 1e6), round(y * 1e6)))
+        elif "flip" in action:
+            f.Flip(f.GetPosition(), pcbnew.FLIP_DIRECTION_TOP_BOTTOM)
+        else:
+            f.SetOrientation(pcbnew.EDA_ANGLE(action["turn"], pcbnew.DEGREES_T))
+    pcbnew.SaveBoard(file.replace(".saved.", ".theirs."), board, True)
+`,
+    list,
+  );
+  const found: string[] = [];
+  let compared = 0;
+  for (const copy of boards) {
+    const theirs = footprintTexts(`${copy}.theirs.kicad_pcb`);
+    compared += theirs.size;
+    found.push(...differences(footprintTexts(`${copy}.ours.kicad_pcb`), theirs).map((text) => `${copy}: ${text}`));
+  }
+  expect(compared).toBeGreaterThan(200);
+  expect(found.length, found.slice(0, Number(process.env.SHOW ?? 8)).join("\n\n")).toBe(0);
+});
