@@ -1,9 +1,9 @@
-import { existsSync, readdirSync, readFileSync } from "node:fs";
+import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import { atomsOf, parseCst, textOf } from "@gavrovesk/kicad/cst";
+import { parseCst, textOf } from "@gavrovesk/kicad/cst";
 import { EditError } from "@gavrovesk/kicad/errors";
 import { editSheet, type SheetOp } from "@gavrovesk/kicad/ops";
-import { firstAtom, key, ownRefs, type SheetFile, symbolPins } from "@gavrovesk/kicad/schematic";
+import { key, ownRefs, symbolPins } from "@gavrovesk/kicad/schematic";
 import { expect, test } from "vitest";
 import { copyOf, kicadCli, kicadMajor, random, rounds } from "../../../testing/kicad.js";
 import { broken, type Design, librarySymbols, type Netlist, netlistOf, readDesign, writeSheets } from "./design.js";
@@ -237,4 +237,42 @@ test("random edits keep their promises and leave the rest of the netlist alone",
     }
   }
 }, 600_000);
-void [existsSync, readdirSync, atomsOf, EditError, firstAtom, [] as SheetFile[]];
+
+// ibis and smps-com keep the references of the projects that they were copied from, pic_programmer has parts whose first
+// unit in the file is not the lowest.
+test.each([
+  "simulation/ibis/ibis.kicad_sch",
+  "simulation/power_supplies/boost/smps-com.kicad_sch",
+  "pic_programmer/pic_programmer.kicad_sch",
+])("fields set in %s show on the part they were set on", (path) => {
+  const design = open(path);
+  const file = design.root;
+  const sheet = design.project.sheet(file);
+  const paths = design.project.instancePaths(file);
+  const before = netlistOf(design);
+  const refs = new Set(sheet.symbols().flatMap((sym) => ownRefs(sym, paths)));
+  const targets = [...refs].filter((ref) => before.parts.has(ref));
+  expect(targets.length).toBeGreaterThan(10);
+  const ops = targets.map((target): SheetOp => ({ op: "set_fields", target, fields: { Value: `value of ${target}` } }));
+  const { parts } = netlistOf(writeSheets(design, editSheet(design.project, file, ops, { library: LIBRARY }).files));
+  for (const [ref, fields] of parts)
+    expect(fields.get("Value")).toBe(refs.has(ref) ? `value of ${ref}` : before.parts.get(ref)!.get("Value"));
+});
+
+test("a pin joins a net that its sheet draws under another name", () => {
+  const design = open("video/video.kicad_sch");
+  const { pins } = netlistOf(design);
+  const result = editSheet(
+    design.project,
+    "modul.kicad_sch",
+    [
+      { op: "place", lib: "Device:R", at: [25.4, 25.4], as: "r" },
+      { op: "connect", net: "/BLUE_OUT", pins: ["r.1"] },
+    ],
+    { library: LIBRARY, pinNets: pins },
+  );
+  const promise = result.expect.find(({ kind }) => kind === "pin-on-net");
+  expect(promise).toMatchObject({ net: "BLUE_OUT", beside: expect.stringMatching(/^[A-Z]+\d+\.\w+$/) });
+  const after = netlistOf(writeSheets(design, result.files));
+  expect(broken(result.expect, after)).toEqual([]);
+});

@@ -239,7 +239,7 @@ export function connect(call: Call, op: ConnectOp): void {
   const name = unnamed ? (call.named.get(asked) ?? labelForUnnamed(call, asked)) : asked;
   if (name === "" || /[\s()]/.test(name))
     throw new EditError(`“${op.net}” can’t be a net label. Give the net a plain name, e.g. ${plain(op.net)}.`);
-  const global = op.global ?? (!op.net.startsWith("/") && isGlobalNet(nets, op.net));
+  const global = op.global ?? (!op.net.startsWith("/") && isGlobalNet(nets, name));
 
   /** The net by its full name, when the map has it: others may share its last part. */
   const full = !unnamed && [...nets.values()].includes(op.net) ? op.net : undefined;

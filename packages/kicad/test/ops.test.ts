@@ -1,0 +1,204 @@
+import { parseCst } from "@gavrovesk/kicad/cst";
+import { EditError } from "@gavrovesk/kicad/errors";
+import { format, toForm } from "@gavrovesk/kicad/format";
+import { editSheet, embeddable, renameSymbol, type SheetOp } from "@gavrovesk/kicad/ops";
+import { SchematicProject } from "@gavrovesk/kicad/schematic";
+import { describe, expect, test } from "vitest";
+
+const font = "(effects (font (size 1.27 1.27)))";
+const pin = (number: number, y: number, angle: number) =>
+  `(pin passive line (at 0 ${y} ${angle}) (length 1.27) (name "~" ${font}) (number "${number}" ${font}))`;
+const symbol = (name: string, units: string) =>
+  `(symbol "${name}" (in_bom yes) (on_board yes) (property "Reference" "R" (at 2.032 0 90) ${font}) ` +
+  `(property "Value" "R" (at 0 0 90) ${font}) ${units})`;
+const R = symbol("R", `(symbol "R_1_1" ${pin(1, 3.81, 270)} ${pin(2, -3.81, 90)})`);
+const DUAL = symbol("DUAL", `(symbol "DUAL_1_1" ${pin(1, 3.81, 270)}) (symbol "DUAL_2_1" ${pin(2, 3.81, 270)})`);
+const library = new Map(
+  [R, DUAL].map((text, i) => [["T:R", "T:DUAL"][i]!, { libId: ["T:R", "T:DUAL"][i]!, text }] as const),
+);
+
+const sheetSymbol = (uuid: string, file: string) =>
+  `(sheet (at 0 0) (size 10 10) (uuid "${uuid}") (property "Sheetname" "${uuid}") (property "Sheetfile" "${file}"))`;
+const text = (uuid: string, body = "") =>
+  `(kicad_sch\n\t(version 20250114)\n\t(generator "eeschema")\n\t(uuid "${uuid}")\n\t(paper "A4")\n\t(lib_symbols)\n\t${body}\n)\n`;
+
+/** A root sheet that uses child.kicad_sch twice. */
+function project(): SchematicProject {
+  const root = text("root", `${sheetSymbol("a", "child.kicad_sch")}\n\t${sheetSymbol("b", "child.kicad_sch")}`);
+  return new SchematicProject(
+    "p",
+    "root.kicad_sch",
+    new Map([
+      ["root.kicad_sch", root],
+      ["child.kicad_sch", text("c")],
+    ]),
+  );
+}
+
+/** Uuids in a row, so that the order in which an edit draws them shows. */
+const counter = () => {
+  let n = 0;
+  return () => `u${String(++n).padStart(3, "0")}`;
+};
+
+/** Runs the lists of operations one after the other on a sheet, each a call of its own. */
+function run(file: string, calls: SheetOp[][], pinNets?: Record<string, string>) {
+  const uuid = counter();
+  let sheets = project();
+  let result: ReturnType<typeof editSheet> | undefined;
+  for (const ops of calls) {
+    result = editSheet(sheets, file, ops, { library, uuid, pinNets: new Map(Object.entries(pinNets ?? {})) });
+    const texts = [...sheets.sheets].map(([name, sheet]) => [name, result!.files.get(name) ?? sheet.text] as const);
+    sheets = new SchematicProject("p", "root.kicad_sch", new Map(texts));
+  }
+  return { ...result!, sheet: sheets.sheet(file) };
+}
+
+const place = (more: Partial<SheetOp> = {}): SheetOp =>
+  ({ op: "place", lib: "T:R", at: [100, 50], ...more }) as SheetOp;
+
+describe("place", () => {
+  test("gives one reference per use of the sheet", () => {
+    const { summary, placed, expect: promises } = run("child.kicad_sch", [[place({ ref: "R5" })]]);
+    expect(summary).toEqual(["placed T:R as R5 / R1 at (100, 50)"]);
+    expect(placed).toEqual([{ refs: ["R5", "R1"], uuid: "u001" }]);
+    expect(promises).toEqual([
+      { kind: "part", ref: "R5" },
+      { kind: "part", ref: "R1" },
+    ]);
+  });
+
+  test("lets a further unit join its part, with the part's references and fields", () => {
+    const first = place({ lib: "T:DUAL", ref: "U7", value: "X1", fields: { MPN: "M" } });
+    const second = place({ lib: "T:DUAL", ref: "U7", unit: 2, fields: { MPN: "N" } });
+    const { placed, sheet } = run("child.kicad_sch", [[first], [second]]);
+    expect(placed[0]!.refs).toEqual(["U7", "U1"]);
+    expect(sheet.text.match(/"(X1|M|N)"/g)).toEqual(['"X1"', '"M"', '"X1"', '"N"']);
+    expect(() => run("child.kicad_sch", [[first], [second], [second]])).toThrow("U7 is already used in this project.");
+  });
+});
+
+describe("disconnect", () => {
+  const two = [place({ ref: "R1" }), place({ ref: "R2", at: [100, 70] })];
+  const joined: SheetOp[] = [
+    {
+      op: "wire",
+      points: [
+        [100, 53.81],
+        [100, 66.19],
+      ],
+    },
+    { op: "label", name: "SDA", at: [100, 60] },
+  ];
+
+  test("keeps the other pin of the wire on its net", () => {
+    const {
+      summary,
+      expect: promises,
+      sheet,
+    } = run("root.kicad_sch", [[...two, ...joined], [{ op: "disconnect", pin: "R1.2" }]]);
+    expect(summary).toEqual(["took R1.2 off its net: 1 wire, 0 labels, 0 no-connect flags"]);
+    expect(promises).toEqual([{ kind: "pin-unconnected", ref: "R1", pin: "2" }]);
+    expect(sheet.connectionPoints().get("100.0000,66.1900")).toEqual(["label SDA", "pin R2.1"]);
+  });
+
+  test("takes a label at a dead end along, and refuses a wire that passes another pin", () => {
+    const stub: SheetOp[] = [place({ ref: "R1" }), { op: "connect", net: "SDA", pins: ["R1.2"] }];
+    const { sheet } = run("root.kicad_sch", [stub, [{ op: "disconnect", pin: "R1.2" }]]);
+    expect(sheet.text).not.toMatch(/SDA|\(wire/);
+    const passing: SheetOp[] = [
+      ...two,
+      {
+        op: "wire",
+        points: [
+          [100, 53.81],
+          [100, 80],
+        ],
+      },
+    ];
+    expect(() => run("root.kicad_sch", [passing, [{ op: "disconnect", pin: "R1.2" }]])).toThrow(
+      "R1.2's wire runs through pin R2.1; split it there first.",
+    );
+  });
+
+  test("frees a pin for another net in the same call", () => {
+    const ops: SheetOp[] = [
+      { op: "disconnect", pin: "R1.2" },
+      { op: "connect", net: "SCL", pins: ["R1.2"] },
+    ];
+    const { expect: promises } = run("root.kicad_sch", [[...two, ...joined], ops], { "R1.2": "/SDA", "R2.1": "/SDA" });
+    expect(promises).toEqual([{ kind: "pin-on-net", ref: "R1", pin: "2", net: "SCL" }]);
+  });
+});
+
+test("connect names an unnamed net, once, by a text that no other net has", () => {
+  const connect = (pin: string): SheetOp => ({ op: "connect", net: "Net-(R1-Pad2)", pins: [pin] });
+  const parts = [place({ ref: "R1" }), place({ ref: "R2", at: [150, 50] })];
+  const nets = { "R1.2": "Net-(R1-Pad2)", "R9.1": "/R1_2" };
+  const { summary } = run("root.kicad_sch", [parts, [connect("R2.1"), connect("R2.2")]], nets);
+  expect(summary).toEqual([
+    "named the unnamed net Net-(R1-Pad2) “R1_2_2” so new pins can join it",
+    "connected R1.2, R2.1 to R1_2_2",
+    "connected R2.2 to R1_2_2",
+  ]);
+});
+
+test.each<[string, SheetOp[], string]>([
+  ["an unknown symbol", [place({ lib: "T:X" })], "The symbol T:X was not found in the installed libraries."],
+  ["a unit that the symbol lacks", [place({ unit: 2 })], "T:R has no unit 2."],
+  [
+    "a reference as a field",
+    [place({ fields: { Reference: "R9" } })],
+    "Change references by annotating, not as a field.",
+  ],
+  ["no such part", [{ op: "move", target: "R9", at: [0, 0] }], "No part R9 on root.kicad_sch."],
+  ["no pin", [{ op: "no_connect", pin: "R9" }], "“R9” is not a pin; write it as REF.PIN, e.g. U9.3 or U9.VDD."],
+  ["no such pin", [place({ as: "r" }), { op: "no_connect", pin: "r.3" }], "r has no pin “3”."],
+  ["no flag", [place({ as: "r" }), { op: "set_flags", target: "r" }], "set_flags needs dnp, in_bom or on_board."],
+  ["nothing to delete", [{ op: "delete", at: [1, 2.5] }], "Nothing drawn at (1, 2.5) on root.kicad_sch."],
+  [
+    "an ambiguous label",
+    [1, 2].map((x) => ({ op: "label", name: "A", at: [x, 0] }) as SheetOp).concat({ op: "delete", target: "A" }),
+    "2 labels A on root.kicad_sch, at (1, 0), (2, 0). Give at.",
+  ],
+  [
+    "a name that no label can have",
+    [place({ as: "r" }), { op: "connect", net: "my net", pins: ["r.1"] }],
+    "“my net” can’t be a net label. Give the net a plain name, e.g. my_net.",
+  ],
+  ["an unknown unnamed net", [{ op: "connect", net: "Net-(U9-VDD)", pins: ["R1.1"] }], "There is no net Net-(U9-VDD)."],
+])("refuses %s", (_, ops, message) => {
+  expect(() => run("root.kicad_sch", [ops])).toThrow(new EditError(message));
+});
+
+test("a derived symbol is written out, and a renamed copy's units follow its name", () => {
+  const middle = `(symbol "B" (extends "R") (property "Value" "B") (property "MPN" "1"))`;
+  const leaf = `(symbol "C" (extends "B") (property "Value" "C"))`;
+  const flat = format(embeddable({ libId: "T:C", text: leaf, ancestors: [middle, R] }));
+  expect(flat).toMatch(/^\(symbol "T:C"/);
+  expect(flat.match(/"(Value|MPN|extends|C_1_1)"( "\w+")?/g)).toEqual(['"Value" "C"', '"MPN" "1"', '"C_1_1"']);
+  const copy = `(symbol "R_1" (symbol "R_1_0_1") (symbol "R_1_1_1"))`;
+  expect(format(renameSymbol(toForm(copy, parseCst(copy)), "Device:R")).match(/"[^"]+"/g)).toEqual([
+    '"Device:R"',
+    '"R_0_1"',
+    '"R_1_1"',
+  ]);
+});
+
+test("instance paths follow sheet files as KiCad does, and a sheet that holds itself ends", () => {
+  const sheets = (root: string, sub = "") =>
+    new SchematicProject(
+      "p",
+      "s/root.kicad_sch",
+      new Map([
+        ["s/root.kicad_sch", text("r", root)],
+        ["sub.kicad_sch", text("s", sub)],
+      ]),
+    );
+  expect(sheets(sheetSymbol("a", "./../sub.kicad_sch")).instancePaths("sub.kicad_sch")).toEqual(["/r/a"]);
+  const itself = sheetSymbol("x", "sub.kicad_sch");
+  expect(sheets(sheetSymbol("a", "../sub.kicad_sch"), itself).instancePaths("sub.kicad_sch")).toHaveLength(16);
+  expect(() => sheets(sheetSymbol("a", "../sub.kicad_sch"), itself + itself).instancePaths("sub.kicad_sch")).toThrow(
+    EditError,
+  );
+});
