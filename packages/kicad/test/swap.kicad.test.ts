@@ -1,0 +1,308 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import { basename, dirname, join } from "node:path";
+import { EditError } from "@gavrovesk/kicad/errors";
+import { format } from "@gavrovesk/kicad/format";
+import { editSheet, type LibrarySymbolText, type SheetOp } from "@gavrovesk/kicad/ops";
+import { type PartPin, symbolForm } from "@gavrovesk/kicad/part";
+import { properties, SchematicProject, SheetFile } from "@gavrovesk/kicad/schematic";
+import { checkCarry, type SwapRequest, swapSymbol } from "@gavrovesk/kicad/swap";
+import { round4 } from "@gavrovesk/kicad/util";
+import { describe, expect, test } from "vitest";
+import { copyOf, kicadCli, kicadMajor, rounds, scratch } from "../../../testing/kicad.js";
+import { type Design, emptySheet, librarySymbols, netlistOf, readDesign, writeSheets } from "./design.js";
+
+const KICAD = kicadMajor();
+
+/** Repeatable uuids; each sorts after the ones before. */
+function uuids(block: number) {
+  let n = 0;
+  return () => `${String(block).padStart(8, "0")}-0000-4000-8000-${String(++n).padStart(12, "0")}`;
+}
+
+/** A library symbol with these pins: number, name and side. */
+function made(name: string, ...pins: (readonly [string, string, PartPin["side"], string?])[]): LibrarySymbolText {
+  const spec = {
+    name,
+    reference: "U",
+    footprint: "",
+    pins: pins.map(([number, pin, side, type = "passive"]) => ({ number, name: pin, side, type })),
+  };
+  return { libId: `Made:${name}`, text: format(symbolForm(spec, "Made", KICAD === 9 ? 9 : 10)) };
+}
+
+// Two pins sit 7.62 mm left and right of the middle. Seven more on top push them out to 12.7 mm.
+const OLD = made("OLD", ["1", "A", "left"], ["2", "B", "right"]);
+const TWIN = made("TWIN", ["1", "A", "left"], ["2", "B", "right"]);
+const TURNED = made("TURNED", ["2", "B", "left"], ["1", "A", "right"]);
+const TOP = ["3", "4", "5", "6", "7", "8", "9"].map((n) => [n, `N${n}`, "top", "no_connect"] as const);
+const WIDE = made("WIDE", ["1", "A", "left"], ["2", "B", "right"], ...TOP);
+const DOUBLE = made("DOUBLE", ["1", "A", "left"], ["2", "B", "right"], ["3", "C", "left"]);
+const SYMBOLS = [OLD, TWIN, TURNED, WIDE, DOUBLE];
+const library = () =>
+  new Map([...SYMBOLS.map((symbol) => [symbol.libId, symbol] as const), ...librarySymbols("Device:R", "power:GND")]);
+
+/** A design of one sheet, drawn by the operations. */
+function drawn(ops: SheetOp[]): Design {
+  const file = join(scratch("swap"), "small.kicad_sch");
+  writeFileSync(file, emptySheet(KICAD));
+  const design = readDesign(file);
+  return writeSheets(design, editSheet(design.project, design.root, ops, { library: library(), uuid: uuids(1) }).files);
+}
+
+const place = (lib: string, ref: string, x: number, y: number, rotation = 0): SheetOp => ({
+  op: "place",
+  lib,
+  ref,
+  at: [x, y],
+  rotation,
+});
+
+/** What connects in a row of the sheet, without pins that are alone: "x: entries" each. */
+function row(design: Design, y: number): string[] {
+  return [...design.project.sheet(design.root).connectionPoints()].flatMap(([at, entries]) => {
+    const [px, py] = at.split(",").map(Number);
+    if (Math.abs(py! - y) > 12.7 || entries.length === 1) return [];
+    const up = round4(py! - y);
+    return [`${px}${up ? `,${up}` : ""}: ${entries.sort().join(" ")}`];
+  });
+}
+
+describe("a sheet is rewired as a person would", () => {
+  /** U at x 101.6, and upright beside it R, whose pin 1 is in U's row. */
+  const wired = (u: string, r: string, y: number): SheetOp[] => [
+    place("Made:OLD", u, 101.6, y),
+    place("Device:R", r, 76.2, y + 3.81),
+    {
+      op: "wire",
+      points: [
+        [93.98, y],
+        [76.2, y],
+      ],
+    },
+  ];
+  const cases: [name: string, lib: string, draw: (y: number) => SheetOp[], expected: string[], moved?: string][] = [
+    [
+      "new pins on the old spots keep their wires",
+      "Made:TWIN",
+      (y) => wired("U1", "R1", y),
+      ["93.98: pin U1.1 wire", "76.2: pin R1.1 wire"],
+    ],
+    [
+      "a new pin on the old wire cuts it back",
+      "Made:WIDE",
+      (y) => wired("U2", "R2", y),
+      ["88.9: pin U2.1 wire", "76.2: pin R2.1 wire"],
+    ],
+    [
+      "a clear path gets a wire",
+      "Made:DOUBLE",
+      (y) => wired("U3", "R3", y),
+      ["76.2: pin R3.1 wire", "76.2,-2.54: wire wire", "93.98,-2.54: pin U3.1 wire"],
+      "U3.1→1 by wire",
+    ],
+    [
+      "an unnamed net gets a name on both sides",
+      "Made:TURNED",
+      (y) => wired("U4", "R4", y),
+      ["109.22: pin U4.1 wire", "111.76: label U4_A wire", "76.2: label U4_A pin R4.1"],
+      "U4.1→1 with labels",
+    ],
+    [
+      "a label goes along",
+      "Made:TURNED",
+      (y) => [
+        place("Made:OLD", "U5", 101.6, y),
+        {
+          op: "wire",
+          points: [
+            [93.98, y],
+            [86.36, y],
+          ],
+        },
+        { op: "label", name: "SDA", at: [88.9, y] },
+      ],
+      ["109.22: pin U5.1 wire", "111.76: label SDA wire"],
+      "U5.1→1 with labels",
+    ],
+    [
+      "a power symbol goes along",
+      "Made:TURNED",
+      (y) => [place("Made:OLD", "U6", 101.6, y), place("power:GND", "#PWR1", 93.98, y)],
+      ["109.22: pin U6.1 wire", "111.76: pin #PWR1.1 wire"],
+      "U6.1→1 with labels",
+    ],
+    [
+      "a no-connect flag goes along",
+      "Made:TURNED",
+      (y) => [place("Made:OLD", "U7", 101.6, y), { op: "no_connect", pin: "U7.1" }],
+      ["109.22: no_connect pin U7.1"],
+    ],
+  ];
+  const rows = cases.map(([name, lib, draw, expected, moved], i) => {
+    const y = 50.8 * (i + 1);
+    return { name, lib, draw: draw(y), expected, moved, y, ref: `U${i + 1}` };
+  });
+
+  // One sheet for all, since KiCad's netlist takes its time.
+  let design = drawn(rows.flatMap(({ draw }) => draw));
+  const pinNets = netlistOf(design).pins;
+  const swaps = rows.map(({ ref, lib }, i) => {
+    const swap = swapSymbol(design.project, { ref, lib }, { library: library(), pinNets, uuid: uuids(i + 2) });
+    design = writeSheets(design, swap.files);
+    return swap;
+  });
+
+  test.each(rows)("$name", ({ ref, y, expected, moved }) => {
+    expect(row(design, y).sort()).toEqual(expected.sort());
+    const { summary } = swaps.find(({ plan }) => plan.ref === ref)!;
+    expect(summary.find((line) => line.startsWith("reconnected"))).toBe(moved && `reconnected moved pins ${moved}`);
+  });
+
+  test("and KiCad finds every connection kept", () => {
+    const expectations = swaps.flatMap((swap) => swap.expect);
+    expect(checkCarry(expectations, pinNets, netlistOf(design).pins)).toEqual([]);
+  });
+});
+
+describe("a swap that can't be made safely is refused", () => {
+  const U1 = place("Made:OLD", "U1", 101.6, 101.6);
+  const nets = (byPin: Record<string, string>) => new Map(Object.entries(byPin));
+  const wire = (...points: [number, number][]): SheetOp => ({ op: "wire", points });
+
+  test.each<[string, SheetOp[], Partial<SwapRequest> & { lib: string }, Record<string, string>, string]>([
+    [
+      "a foreign pin on a new pin's spot",
+      [U1, place("Device:R", "R1", 93.98, 105.41)],
+      { lib: "Made:TURNED" },
+      { "U1.1": "Net-(U1-A)", "R1.1": "Net-(U1-A)" },
+      "R1.1 touches U1 pin 1 (A) directly, where the new symbol has pin 2. Move R1 or wire it first.",
+    ],
+    [
+      "an open new pin on a wire",
+      [U1, wire([93.98, 100.33], [93.98, 104.14])],
+      { lib: "Made:DOUBLE" },
+      {},
+      "New pin 3 (C) of U1 would land on a wire at (93.98, 101.6). Move U1 or the wire first.",
+    ],
+    [
+      "no room for a wire out of a new pin",
+      [
+        U1,
+        wire([93.98, 101.6], [76.2, 101.6]),
+        wire([110.49, 76.2], [110.49, 127]),
+        { op: "label", name: "X", at: [110.49, 101.6] },
+      ],
+      { lib: "Made:TURNED" },
+      { "U1.1": "/A" },
+      "No free spot to connect U1 pin 1 (A) at (109.22, 101.6): label X is in the way at (110.49, 101.6). " +
+        "Move U1 with sch_edit, or map the pin to another one.",
+    ],
+    [
+      "lost connections, several errors at once",
+      [U1],
+      { lib: "Made:TURNED", pins: { X: "1", 2: "1" } },
+      { "U1.1": "/A", "U1.2": "/B" },
+      "The old part has no pin “X”. Pin 1 (A) is on /A; no new pin takes its connection.",
+    ],
+    ["a part that isn't there", [U1], { lib: "Made:TWIN", ref: "U9" }, {}, "No part U9 in this schematic."],
+    [
+      "an unknown symbol",
+      [U1],
+      { lib: "Made:NONE" },
+      {},
+      "The symbol Made:NONE was not found in the installed libraries.",
+    ],
+    [
+      "a standard field removed",
+      [U1],
+      { lib: "Made:OLD", fields: { Value: null } },
+      {},
+      'Value cannot be removed; set it to "" instead.',
+    ],
+  ])("%s", (_, ops, request, byPin, message) => {
+    const { project } = drawn(ops);
+    const swap = () => swapSymbol(project, { ref: "U1", ...request }, { library: library(), pinNets: nets(byPin) });
+    expect(swap).toThrow(new EditError(message));
+  });
+});
+
+test("keeping the symbol changes fields alone", () => {
+  const { project, root } = drawn([place("Made:OLD", "U1", 101.6, 101.6)]);
+  const request = { ref: "U1", lib: "Made:OLD", value: "X1", fields: { MPN: "X1-T" } };
+  const { files, summary } = swapSymbol(project, request, { library: new Map(), pinNets: new Map() });
+  expect(summary).toEqual(["kept Made:OLD for U1", "Value: OLD → X1", "MPN: — → X1-T"]);
+  const before = project.sheet(root).text;
+  const [symbol] = new SheetFile(root, files.get(root)!).symbols();
+  expect(properties(symbol!).get("MPN")).toBe("X1-T");
+  const restored = files
+    .get(root)!
+    .replace('"Value" "X1"', '"Value" "OLD"')
+    .replace(/\n\t\t\(property "MPN"[\s\S]*?\n\t\t\)/, "");
+  expect(restored).toBe(before);
+});
+
+/** KiCad's electrical errors, by kind. */
+function electricalErrors({ dir, root }: Design): Map<string, number> {
+  const report = join(scratch("erc"), "erc.json");
+  kicadCli("sch", "erc", "--format", "json", "--severity-error", "-o", report, join(dir, root));
+  const { sheets } = JSON.parse(readFileSync(report, "utf8")) as { sheets: { violations: { type: string }[] }[] };
+  const counts = new Map<string, number>();
+  for (const { type } of sheets.flatMap((sheet) => sheet.violations)) {
+    // Says only that this machine's library table lacks the symbol's library.
+    if (type !== "lib_symbol_issues") counts.set(type, (counts.get(type) ?? 0) + 1);
+  }
+  return counts;
+}
+
+/** Placed parts of KiCad's demos and symbols of the same pins from its libraries. */
+const SWAPS: [demo: string, ref: string, lib: string][] = [
+  ["complex_hierarchy/complex_hierarchy", "Q304", "Transistor_BJT:BC109"],
+  ["interf_u/interf_u", "U2", "74xx:74HCT688"],
+];
+
+test.each(SWAPS.slice(0, rounds(6)))("%s: %s becomes %s", (demo, ref, lib) => {
+  const folder = copyOf(dirname(demo));
+  const design = readDesign(join(folder, `${basename(demo)}.kicad_sch`));
+  const pinNets = netlistOf(design).pins;
+  const errors = electricalErrors(design);
+  const { files, expect: expected } = swapSymbol(
+    design.project,
+    { ref, lib },
+    { library: librarySymbols(lib), pinNets },
+  );
+  const after = writeSheets(design, files);
+  expect(checkCarry(expected, pinNets, netlistOf(after).pins)).toEqual([]);
+  for (const [type, count] of electricalErrors(after))
+    expect([type, count <= (errors.get(type) ?? 0)]).toEqual([type, true]);
+});
+
+test("a swap touches only its own design of a folder", () => {
+  // Two designs in one folder, each with a U1.
+  const folder = copyOf("ecc83");
+  const [one, two] = ["ecc83-pp.kicad_sch", "ecc83-pp_v2.kicad_sch"].map((root) => readDesign(join(folder, root)));
+  const texts = new Map([...one!.project.sheets, ...two!.project.sheets].map(([file, { text }]) => [file, text]));
+  const project = new SchematicProject("ecc83-pp", one!.root, texts);
+  const pinNets = netlistOf(one!).pins;
+  const {
+    files,
+    plan,
+    expect: expected,
+  } = swapSymbol(project, { ref: "U1", lib: "Valve:ECC81" }, { library: librarySymbols("Valve:ECC81"), pinNets });
+  expect([plan.sheets, [...files.keys()]]).toEqual([[one!.root], [one!.root]]);
+  expect(checkCarry(expected, pinNets, netlistOf(writeSheets(one!, files)).pins)).toEqual([]);
+});
+
+test("a part on a sheet used twice changes under both references", () => {
+  const design = readDesign(join(copyOf("complex_hierarchy"), "complex_hierarchy.kicad_sch"));
+  const pinNets = netlistOf(design).pins;
+  const lib = "Transistor_BJT:BC109";
+  const {
+    plan,
+    expect: expected,
+    warnings,
+    files,
+  } = swapSymbol(design.project, { ref: "Q304", lib }, { library: librarySymbols(lib), pinNets });
+  expect([plan.refs, warnings[0]]).toEqual([["Q204", "Q304"], "Q304 is on a sheet used 2 times; Q204 change with it."]);
+  expect(expected).toHaveLength(2);
+  expect(checkCarry(expected, pinNets, netlistOf(writeSheets(design, files)).pins)).toEqual([]);
+});
