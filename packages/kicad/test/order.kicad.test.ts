@@ -1,0 +1,47 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { BoardFile } from "@gavrovesk/kicad/board";
+import { child } from "@gavrovesk/kicad/cst";
+import { categoryOf, cmpKey, type ItemKey, keyOf, netCodes, SECTIONS } from "@gavrovesk/kicad/pcbops/order";
+import { expect, test } from "vitest";
+import { demoBoards, pcbnew, scratch } from "../../../testing/kicad.js";
+
+/** The pairs of neighbours that do not stand in our order. */
+function misplaced(file: string): string[] {
+  const board = new BoardFile(file, readFileSync(file, "utf8"));
+  const codes = netCodes(board);
+  const found: string[] = [];
+  let before: { section: number; key: ItemKey } | undefined;
+  for (const item of board.root.items) {
+    if (item.kind !== "list") continue;
+    const section = SECTIONS.indexOf(categoryOf(item.name)!);
+    // KiCad 10 orders texts and groups by their look, and gives teardrops no uuid. No edit adds any of them.
+    const added = ["footprint", "track", "zone"].includes(categoryOf(item.name)!) || /^gr_(?!text)/.test(item.name);
+    if (!added || !child(item, "uuid")) continue;
+    const key = keyOf(board, item, () => codes);
+    if (before && (before.section > section || (before.section === section && cmpKey(before.key, key) > 0)))
+      found.push(`${file}: ${JSON.stringify(before.key)} before ${item.name} ${JSON.stringify(key)}`);
+    before = { section, key };
+  }
+  return found;
+}
+
+test("the items of boards that KiCad saved stand in our order", { timeout: 600_000 }, () => {
+  const demos = demoBoards();
+  const released = demos.filter((file) => /^\s*\(generator_version "(9|10)\.0"\)/m.test(readFileSync(file, "utf8")));
+  expect(released.length).toBeGreaterThan(10);
+  const dir = scratch("order");
+  const again = demos.map((_, i) => join(dir, `${i}.kicad_pcb`));
+  const pairs = join(dir, "pairs.json");
+  writeFileSync(pairs, JSON.stringify(demos.map((file, i) => [file, again[i]])));
+  pcbnew(
+    `
+for file, again in json.load(open(sys.argv[1])):
+    # Twice: KiCad 10 numbers the nets of its own boards only.
+    pcbnew.SaveBoard(again, pcbnew.LoadBoard(file), True)
+    pcbnew.SaveBoard(again, pcbnew.LoadBoard(again), True)
+`,
+    pairs,
+  );
+  expect([...released, ...again].flatMap(misplaced)).toEqual([]);
+});
