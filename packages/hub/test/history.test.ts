@@ -249,7 +249,7 @@ it("keeps a repository's formats when it writes its settings anew", async () => 
   const history = new DesignHistory(root);
   expect((await history.capture("c1", null))!.commit).toHaveLength(64);
   const hasher = await history.blobHasher(["a.kicad_sch"]);
-  expect([hasher.asIs(Buffer.from("1"), "a.kicad_sch")]).toEqual(await hasher.onDisk(["a.kicad_sch"]));
+  expect([await hasher.asIs(Buffer.from("1"), "a.kicad_sch")]).toEqual(await hasher.onDisk(["a.kicad_sch"]));
 });
 
 it("writes a version into a folder and records that folder in turn", async () => {
@@ -345,19 +345,14 @@ it("works out the same blob ids as git", async () => {
       }
       const history = new DesignHistory(root);
       const hasher = await history.blobHasher(names);
-      const repo = await history.locate();
-      const { GIT_DIR } = repo.env;
+      const ids = new Map<string, string>();
       for (const name of names) {
-        const data = readFileSync(join(root, name));
-        const id = hasher.asIs(data, name);
-        if (id === null) continue;
-        answered++;
-        const args = [...(GIT_DIR ? ["--git-dir", GIT_DIR] : []), "hash-object", "--stdin", `--path=${name}`];
-        expect([name, tool("git", args, { cwd: root, input: data as unknown as string }).trim()]).toEqual([name, id]);
+        const id = await hasher.asIs(readFileSync(join(root, name)), name);
+        if (id !== null) ids.set(name, id);
       }
-      const plain = names.filter((name) => hasher.asIs(readFileSync(join(root, name)), name) !== null);
-      const ids = plain.map((name) => hasher.asIs(readFileSync(join(root, name)), name));
-      expect(await hasher.onDisk(plain)).toEqual(ids);
+      answered += ids.size;
+      // this asks git
+      expect(await hasher.onDisk([...ids.keys()])).toEqual([...ids.values()]);
     }
   }
   expect(answered).toBeGreaterThan(count / 4);

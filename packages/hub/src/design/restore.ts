@@ -7,8 +7,8 @@ import { lstat, readdir, readFile, readlink } from "node:fs/promises";
 import { join } from "node:path";
 import type { FileChange } from "@gavrovesk/protocol/state";
 import { type BlobHasher, type Chain, type DesignHistory, isLfsPointer, type RawChange } from "../history.js";
-import { codeOf, type Identity, idOf, same } from "./write/disk.js";
-import { ConflictError, type FileWrite, linkHash, sha256 } from "./write.js";
+import { codeOf, digest, type Identity, idOf, same } from "./write/disk.js";
+import { ConflictError, type FileWrite, linkHash } from "./write.js";
 
 export interface RestorePlan {
   /** For `writeFiles`; each path is the file's name as it is on disk now. */
@@ -176,11 +176,11 @@ async function readFound(
   try {
     if (stat.type === BigInt(constants.S_IFLNK)) {
       const target = await readlink(path);
-      return { stat, hash: linkHash(target), blob: hasher.link(target) };
+      return { stat, hash: linkHash(target), blob: await hasher.link(target) };
     }
     if (stat.type === BigInt(constants.S_IFREG)) {
       const data = await readFile(path);
-      return { stat, hash: sha256(data), blob: hasher.asIs(data, name) };
+      return { stat, hash: await digest("sha256", data), blob: await hasher.asIs(data, name) };
     }
   } catch (error) {
     if (codeOf(error) === "ENOENT") return null;

@@ -1,17 +1,17 @@
 // Tells what `git add` would store for files on disk, without asking git for each. Most design files are stored as they
 // are, so their ids can be worked out here; where a filter, an encoding or line ends may change the bytes, git is asked.
 
-import { createHash } from "node:crypto";
 import { join } from "node:path";
+import { digest } from "../design/write/disk.js";
 import { type Chain, indexName } from "./chains.js";
 import { GitError } from "./git.js";
 import { gitIn, type HistoryRepo } from "./repository.js";
 
 export interface BlobHasher {
   /** The id of a symbolic link with this target. */
-  link(target: string): string;
+  link(target: string): Promise<string>;
   /** The id of these bytes, read from this path; null when git must hash the file. */
-  asIs(data: Uint8Array, path: string): string | null;
+  asIs(data: Uint8Array, path: string): Promise<string | null>;
   /** The ids that git works out from the files themselves. */
   onDisk(paths: readonly string[]): Promise<string[]>;
   /** What the chain's index holds for each file that has not changed since it was staged there; else null. */
@@ -45,7 +45,7 @@ export async function blobHasher(
     readSettings(repo),
   ]);
   const algorithm = format?.trim() === "sha256" ? "sha256" : "sha1";
-  const hash = (data: Uint8Array) => createHash(algorithm).update(`blob ${data.length}\0`).update(data).digest("hex");
+  const hash = (data: Uint8Array) => digest(algorithm, data, `blob ${data.length}\0`);
 
   const storing = new Map<string, Storing>();
   const values = attributes?.split("\0").slice(0, -1) ?? [];
@@ -58,7 +58,7 @@ export async function blobHasher(
 
   return {
     link: (target) => hash(Buffer.from(target)),
-    asIs(data, path) {
+    async asIs(data, path) {
       const how = storing.get(path) ?? "git";
       return how === "as-is" || (how === "without-cr" && !data.includes(13)) ? hash(data) : null;
     },

@@ -14,6 +14,7 @@ const smallBoards = (folder: string) => filesBelow(folder, ".kicad_pcb").filter(
 const contents = (root: string, paths: string[]) =>
   Object.fromEntries(paths.map((p) => [p, readFileSync(join(root, p))]));
 
+// Every other design lies in a repository of the person's; with GAVROVESK_ROUNDS set, each is tried both ways.
 it("brings ten designs back byte for byte after KiCad saved over them", async () => {
   const demos = readdirSync(DEMOS)
     .filter((demo) => smallBoards(join(DEMOS, demo)).length > 0)
@@ -23,7 +24,7 @@ it("brings ten designs back byte for byte after KiCad saved over them", async ()
     tool("git", ["-c", "user.name=P", "-c", "user.email=p@example.com", ...args], { cwd: top });
 
   const projects = demos.flatMap((demo, i) =>
-    [true, false].map((own) => {
+    (process.env.GAVROVESK_ROUNDS ? [true, false] : [i % 2 === 0]).map((own) => {
       const top = scratch("restore");
       const root = join(top, "hard [ware]", NAMES[i % NAMES.length]!);
       mkdirSync(root, { recursive: true });
@@ -79,6 +80,5 @@ for path in sys.argv[1:]:
   };
   await Promise.all(projects.map(bringBack));
   const loads = "for path in sys.argv[1:]: print(len(pcbnew.LoadBoard(path).GetFootprints()) > 0)";
-  const loaded = pcbnew(loads, ...boards.filter((_, i) => i % 2 === 0));
-  expect(loaded.match(/^True$/gm)).toHaveLength(demos.length);
+  expect(pcbnew(loads, ...boards).match(/^True$/gm)).toHaveLength(boards.length);
 });

@@ -2,8 +2,8 @@
 // two seconds of a file's last write its status proves nothing, and its bytes are hashed again.
 
 import { createHash } from "node:crypto";
-import { type BigIntStats, constants } from "node:fs";
-import { lstat, readFile, readlink } from "node:fs/promises";
+import { type BigIntStats, constants, createReadStream } from "node:fs";
+import { lstat, readlink } from "node:fs/promises";
 
 /** A file as its status tells it, links not followed. */
 export interface Identity {
@@ -42,6 +42,25 @@ export function sha256(data: string | Uint8Array): string {
 
 export function linkHash(target: string): string {
   return sha256(`symlink\0${target}`);
+}
+
+/** Large boards are hashed in pieces, so that the hub goes on with its other work meanwhile. */
+const PIECE = 4 * 1024 * 1024;
+
+/** The digest of these bytes after a header, in hexadecimal digits. */
+export async function digest(algorithm: string, data: Uint8Array, header = ""): Promise<string> {
+  const hash = createHash(algorithm).update(header);
+  for (let at = 0; at < data.length; at += PIECE) {
+    if (at > 0) await new Promise(setImmediate);
+    hash.update(data.subarray(at, at + PIECE));
+  }
+  return hash.digest("hex");
+}
+
+async function hashFile(path: string): Promise<string> {
+  const hash = createHash("sha256");
+  for await (const piece of createReadStream(path, { highWaterMark: PIECE })) hash.update(piece);
+  return hash.digest("hex");
 }
 
 /** The hash that an expectation compares with, for content about to be written. */
@@ -89,8 +108,7 @@ async function disk(path: string): Promise<Disk> {
     const target = await readlink(path);
     return { kind: "link", hash: linkHash(target), mode: null, id, target };
   }
-  if (id.type === REGULAR)
-    return { kind: "file", hash: sha256(await readFile(path)), mode: Number(stat.mode & 0o7777n), id };
+  if (id.type === REGULAR) return { kind: "file", hash: await hashFile(path), mode: Number(stat.mode & 0o7777n), id };
   return { kind: "other", hash: `other:${stat.mode}`, mode: null, id: null };
 }
 
