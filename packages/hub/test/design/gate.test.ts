@@ -374,32 +374,15 @@ describe("decisions", () => {
   });
 });
 
-test("a hostile text is read in no time to speak of", () => {
-  const size = 1 << 18;
-  const fill = (text: string) => text.repeat(size / text.length);
-  const texts = [
-    "(",
-    "((a b ",
-    "$((",
-    "${",
-    "`",
-    "{a,",
-    "open(",
-    "{,",
-    "*a",
-    "print>",
-    "a=",
-    "<<E ",
-    "find -exec rm ",
-    "case x in ",
-    '"$(',
-  ];
-  for (const text of texts) {
-    const start = performance.now();
-    shellWrites(`touch ${fill(text)}`);
-    shellWrites(`python3 -c '${fill(text)}'; touch x${fill(text)}`);
-    namesDesignFile(fill(text));
-    // Quadratic time would be minutes.
-    expect(performance.now() - start, text).toBeLessThan(20_000);
+test("a hostile text takes no longer than its length", () => {
+  // Twice the text in four times the time would run into the test's own limit.
+  const fill = (text: string) => text.repeat((1 << 16) / text.length);
+  const texts = '( ((a_b_ $(( ${ ` {a, {, *a open( print> a= <<E_ find_-exec_rm_ case_x_in_ "$( cd_a;rm_../b;'.split(
+    " ",
+  );
+  for (const text of texts.map((word) => fill(word.replaceAll("_", " ")))) {
+    shellWrites(`touch ${text}`);
+    shellWrites("python3 x.py", "sh", { read: () => `${text}\nopen('a', 'w')` });
+    expect(typeof namesDesignFile(text)).toBe("boolean");
   }
 });

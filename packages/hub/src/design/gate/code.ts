@@ -21,7 +21,8 @@ export function languageOf(program: string): Language | undefined {
 const any = (...patterns: (string | RegExp)[]): RegExp =>
   new RegExp(patterns.map((pattern) => (typeof pattern === "string" ? pattern : pattern.source)).join("|"));
 
-const MODE = /["'](?:[rbtU]*[wax+][rbt+]*)["']/;
+// A mode that writes, or one that a variable holds.
+const MODE = /["'](?:[rbtU]*[wax+][rbt+]*)["']|,\s*(?:mode\s*=\s*)?[A-Za-z_]\w*\s*(?:,|$)/;
 const MODE_START = /["'][wax+]/;
 
 /** Whether the arguments of some call hold a pattern. */
@@ -54,11 +55,11 @@ const PYTHON = any(
   /\.(?:write|write_text|write_bytes|writelines|touch|mkdir|unlink|rmdir|rename|symlink_to|hardlink_to|chmod|savefig|tofile|extractall)\s*\(/,
   /\bos\.(?:remove|unlink|rmdir|removedirs|renames?|replace|mkdir|makedirs|system|popen|spawn\w*|exec\w*|truncate|link|symlink|chmod|chown|utime|mkfifo|open)\b/,
   /\bfrom\s+os\s+import\s+(?!path\b|environ\b|getenv\b)/,
-  /\b(?:shutil|subprocess|pty|mkstemp|urlretrieve|sqlite3|ZipFile|TarFile|tarfile|FileHandler)\b/,
+  /\b(?:shutil|subprocess|pty|mkstemp|urlretrieve|sqlite3|ZipFile|TarFile|tarfile|FileHandler|FileIO|shelve|dbm)\b/,
   /\.to_(?:csv|excel|json|parquet|pickle|feather|hdf|html|latex|markdown|sql|xml)\s*\(/,
   /\b(?:np|numpy)\.save\w*\s*\(/,
   /(?<![.\w])(?:exec|eval|__import__)\s*\(/,
-  /\binplace\s*=\s*True\b/,
+  /\binplace\s*=\s*True\b|\btempfile\.\w+\([^()\n]{0,200}\bdir\s*=/,
   /\bPath\([^()\n]{0,200}\)\s*\.replace\s*\(/,
   KICAD_SAVE,
   // KiCad's plots, drill files, reports and libraries.
@@ -67,6 +68,7 @@ const PYTHON = any(
 
 const JS = any(
   /\b(?:writeFile|appendFile|createWriteStream|mkdir|mkdtemp|rmdir|rm|unlink|rename|copyFile|cp|symlink|truncate|utimes|chmod|chown|link|open)(?:Sync)?\s*\(/,
+  /\b(?:writeFile|appendFile|createWriteStream)/,
   /\bchild_process\b|\bexecSync\b|\bexecFile|\bspawn|\bBun\.(?:write|spawn)/,
   /\bDeno\.(?:write|create|open|mkdir|remove|rename|copyFile|truncate|symlink|link|chmod|run\b|Command\b)/,
   /(?<![.\w])(?:exec|eval|Function)\s*\(/,
@@ -196,8 +198,10 @@ export function interpreterCode(program: string, args: readonly string[], input:
   if (!language) return { code: undefined, rest: [...args], label: "" };
   if (language === "awk") return awkCode(args, read);
   if (language === "perl") {
-    const { code, rest } = perlOptions(args);
-    return code.length > 0 ? { code: code.join("\n"), rest, label: "" } : script(args.length - rest.length);
+    const { code, modules, rest } = perlOptions(args);
+    return code.length > 0
+      ? { code: [...modules, ...code].join("\n"), rest, label: "" }
+      : script(args.length - rest.length);
   }
   if (program === "deno" || program === "bun") {
     const [first] = args;

@@ -102,8 +102,14 @@ const sed: Rule = ({ name, args }, steps) => {
 };
 
 /** How perl reads its leading options. Letters may be joined; some take the rest of their word as a value. */
-export function perlOptions(args: readonly string[]): { inPlace: boolean; code: string[]; rest: string[] } {
+export function perlOptions(args: readonly string[]): {
+  inPlace: boolean;
+  code: string[];
+  modules: string[];
+  rest: string[];
+} {
   const code: string[] = [];
+  const modules: string[] = [];
   let inPlace = false;
   let i = 0;
   for (; i < args.length && args[i]!.startsWith("-") && args[i] !== "-"; i++) {
@@ -116,12 +122,13 @@ export function perlOptions(args: readonly string[]): { inPlace: boolean; code: 
       const letter = word[at]!;
       if (letter === "i") inPlace = true;
       if (letter === "e" || letter === "E") code.push(word.slice(at + 1) || (args[++i] ?? ""));
+      if (letter === "M" || letter === "m") modules.push(`use ${word.slice(at + 1)};`);
       if ("iMmIxCdDeEF".includes(letter)) break;
       // Digits are the value of these two; more letters may follow.
       if (letter === "0" || letter === "l") at += /^(?:x[\da-f]+|[0-7]*)/i.exec(word.slice(at + 1))![0].length;
     }
   }
-  return { inPlace, code, rest: args.slice(i) };
+  return { inPlace, code, modules, rest: args.slice(i) };
 }
 
 const perl: Rule = ({ args }) => {
@@ -336,6 +343,7 @@ const find: Rule = ({ name, args }, steps) => {
   for (const [i, arg] of args.entries()) if (/^-f(?:print0?|printf|ls)$/.test(arg)) steps.write([args[i + 1]], "find");
 
   const touched: string[] = [];
+  let edits = false;
   let writer = args.includes("-delete") ? "-delete" : undefined;
   for (let i = 0; i < args.length; i++) {
     if (!actions.includes(args[i]!)) continue;
@@ -348,16 +356,22 @@ const find: Rule = ({ name, args }, steps) => {
     if (!writesAnything(writes)) continue;
     writer ??= `${args[from - 1]} ${command[0] ?? ""}`;
     touched.push(...writes.files, ...writes.folders, ...writes.removed);
+    edits ||= writes.files.some((file) => !writes.removed.includes(file));
     for (const { paths } of writes.unlisted) touched.push(...(paths.length > 0 ? paths : ["."]));
   }
   if (writer === undefined) return;
 
   const names = args.filter((_, i) => /^-i?(?:name|path|wholename)$/.test(args[i - 1] ?? ""));
-  if (args.some((arg) => DESIGN_NAME.test(arg)) || names.some(namesDesignFile)) steps.wholesale(what);
+  const everywhere = starts.some((start) => takesVeskDocuments(start) || start.startsWith("$"));
+  if (
+    args.some((arg) => DESIGN_NAME.test(arg)) ||
+    names.some(namesDesignFile) ||
+    (edits && everywhere && !names.length)
+  )
+    steps.wholesale(what);
   // Documents are found by their names, or by none, from any folder that holds them.
   const documents = names.length === 0 || names.some((pattern) => documentNamed(`${VESK_FOLDER}/${pattern}`));
-  const reached = starts.some((start) => takesVeskDocuments(start) || start.startsWith("$"));
-  if (steps.namesVesk || (documents && reached && !args.includes("-maxdepth")))
+  if (steps.namesVesk || (documents && everywhere && !args.includes("-maxdepth")))
     steps.veskDocuments(`${what} in ${VESK_FOLDER}`);
   steps.unlisted(`${program} ${writer}`, [...new Set([...starts, ...touched])]);
 };
@@ -401,6 +415,9 @@ export const FILE_RULES: readonly [string, Rule][] = [
   ...rules("base64", output("-o", "--output")),
   ...rules("tree", output("-o", null)),
   ...rules("less", output("-o", "--log-file")),
+  ...rules("history", ({ name, args }, steps) =>
+    steps.write([/^-[an]*w|^-a/.test(args[0] ?? "") ? args[1] : null], name),
+  ),
   ...rules("xmllint", output(null, "--output")),
   ...rules("yq", yq),
   ...rules("find fd fdfind", find),

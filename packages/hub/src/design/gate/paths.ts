@@ -71,6 +71,13 @@ export const leadsToVeskFolder = (path: string): boolean =>
   /\.(?:gav|.{0,9}[*?[{])/i.test(path) &&
   expandBraces(slashed(path)).words.some((word) => word.split("/").some(namesVeskFolder));
 
+/** Whether an absolute path, or a pattern for one, names a folder or one that it lies in. */
+export function holds(path: string, inner: string): boolean {
+  const names = (text: string) => text.split(/[/\\]/).filter(Boolean);
+  const [outer, whole] = [names(path), names(inner)];
+  return outer.length <= whole.length && outer.every((name, i) => name === whole[i] || matches(name, whole[i]!));
+}
+
 /** Whether deleting or moving a path of the project takes its documents along. */
 export function takesVeskDocuments(path: string): boolean {
   const name = slashed(path).replace(/\/+$/, "");

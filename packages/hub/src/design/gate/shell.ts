@@ -2,7 +2,7 @@
 // text; what single programs write is told by the rules in the files beside it. The analysis leans to the safe side: a text
 // that it cannot read, a program that nobody described and a path that a variable hides never count as writing nothing.
 import { homedir } from "node:os";
-import { isAbsolute, posix, relative, resolve } from "node:path";
+import { posix, resolve } from "node:path";
 import { CODE_RULE, INTERPRETERS } from "./code.js";
 import {
   type Command,
@@ -18,6 +18,7 @@ import { FILE_RULES } from "./files.js";
 import {
   DESIGN_NAME,
   documentNamed,
+  holds,
   isDesignFile,
   isVeskDocument,
   lastName,
@@ -273,12 +274,11 @@ class Reading implements Steps {
     return [...new Set(this.everywhere(path))].filter((reading) => up || leadsToVeskFolder(reading));
   }
 
-  /** Whether the project lies inside a folder. */
+  /** Whether a path takes the whole project along. */
   private holdsProject(path: string): boolean {
     const { root } = this.options;
     if (root === undefined) return /^\.\.(?:[/\\]\.\.)*[/\\]?$/.test(path);
-    const way = relative(resolve(root, path), root);
-    return way !== "" && !way.startsWith("..") && !isAbsolute(way);
+    return path !== "." && holds(resolve(root, path), root);
   }
 
   /** A target that a variable, a splat or a substitution hides. */
