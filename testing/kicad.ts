@@ -1,9 +1,22 @@
 // What the tests need of the real KiCad: its demo projects, throw-away copies of them, its command-line tool and its
 // Python. Everything here runs in the place where KiCad is installed (see scripts/kicad-root).
-import { execFileSync } from "node:child_process";
-import { cpSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { type ChildProcess, execFileSync, spawn } from "node:child_process";
+import { once } from "node:events";
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
-import { basename, join } from "node:path";
+import { basename, dirname, join } from "node:path";
+import type { Readable } from "node:stream";
+import { setTimeout as wait } from "node:timers/promises";
 import { afterAll } from "vitest";
 
 export const DEMOS = "/usr/share/kicad/demos";
@@ -97,4 +110,53 @@ export function netlistText(sheet: string): string {
   const out = join(scratch("netlist"), "out.net");
   kicadCli("sch", "export", "netlist", "--format", "kicadsexpr", "-o", out, sheet);
   return readFileSync(out, "utf8");
+}
+
+/**
+ * Opens a file in a KiCad editor ("pcbnew", "eeschema" or "kicad") on a screen and with settings of its own, and answers
+ * once the editor has locked the file. It is killed after the test file.
+ */
+export async function openEditor(
+  program: string,
+  file: string,
+  options: { api?: boolean } = {},
+): Promise<ChildProcess> {
+  const home = scratch("editor");
+  const settings = join(home, "kicad", `${kicadMajor()}.0`);
+  mkdirSync(settings, { recursive: true });
+  // Without these an editor asks its questions first, and its API stays "not ready".
+  for (const table of ["sym-lib-table", "fp-lib-table"])
+    cpSync(`/usr/share/kicad/template/${table}`, join(settings, table));
+  writeFileSync(join(settings, "design-block-lib-table"), "(design_block_lib_table (version 7))\n");
+  writeFileSync(
+    join(settings, "kicad_common.json"),
+    JSON.stringify({
+      api: { enable_server: options.api ?? false },
+      do_not_show_again: { data_collection_prompt: true, update_check_prompt: true },
+    }),
+  );
+
+  const started: ChildProcess[] = [];
+  afterAll(() => {
+    for (const child of started.reverse()) child.kill("SIGKILL");
+  });
+  const screen = spawn("Xvfb", ["-displayfd", "3", "-screen", "0", "1280x1024x24"], {
+    stdio: ["ignore", "ignore", "ignore", "pipe"],
+  });
+  started.push(screen);
+  const [display] = await once(screen.stdio[3] as Readable, "data");
+  const env = {
+    ...process.env,
+    DISPLAY: `:${String(display).trim()}`,
+    HOME: home,
+    KICAD_CONFIG_HOME: join(home, "kicad"),
+  };
+  const editor = spawn(program, [file], { stdio: "ignore", env });
+  started.push(editor);
+  const lock = join(dirname(file), `~${basename(file)}.lck`);
+  while (!existsSync(lock)) {
+    if (editor.exitCode !== null) throw new Error(`${program} ended with ${editor.exitCode} before it opened ${file}`);
+    await wait(100);
+  }
+  return editor;
 }
