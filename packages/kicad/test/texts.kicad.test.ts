@@ -15,6 +15,9 @@ const ODD = [
   "RoyalBlue54L-Feather.kicad_pcb", // some settings of pads lack their line breaks
 ];
 
+/** A footprint among KiCad 10's demos with a bracket too many. */
+const BROKEN = "CONN-SMD_5P-P0.50_HCTL_HC-FPC-05-09-5RLTAG.kicad_mod";
+
 /** Whether KiCad 9 or 10 saved the file itself; other versions and scripts lay out theirs in their own ways. */
 function isOwn(text: string): boolean {
   const header = text.slice(0, 300);
@@ -35,6 +38,10 @@ test("what KiCad saved is written back byte for byte", () => {
     const text = readFileSync(file, "utf8");
     if (!isOwn(text)) continue;
     checked++;
+    if (basename(file) === BROKEN) {
+      expect(() => parseCst(text)).toThrow("a second top-level list at byte 3273");
+      continue;
+    }
     const root = parseCst(text);
     // Item by item, since the forms of the largest board would fill the memory.
     const changed = root.items.find(
