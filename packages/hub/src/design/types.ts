@@ -1,0 +1,186 @@
+// What the checked edits of a design take and answer. A folder `root` is the project's own or a chat's draft; paths are
+// relative to it. Every edit is checked by KiCad on a scratch copy and written whole or not at all; a refusal is an
+// answer with `ok` false and a sentence, never an exception.
+
+import type { EditExpectation, PlacedPart, SheetOp } from "@gavrovesk/kicad/ops";
+import type { PinMap } from "@gavrovesk/kicad/swap";
+import type { BoardCheckCounts, PcbStep, RoutingStepFacts, SwapView } from "@gavrovesk/protocol/events";
+import type { Design, Finding, Netlist } from "@gavrovesk/protocol/kicad/reports";
+import type { LibraryIndex } from "../hub/interfaces.js";
+import type { LayoutRecord } from "../layout/model.js";
+
+export type { EditExpectation, PlacedPart, SheetOp };
+
+export interface NewFile {
+  path: string;
+  data: Uint8Array | string;
+}
+
+/** The board as KiCad's board editor holds it, for a change that goes through that editor. */
+export interface EditorBoard {
+  /**
+   * `text` is KiCad's copy when it holds work that is not saved, else the file's text; `expect` is the hash of the
+   * file. Fails with a sentence that says that nothing was written.
+   */
+  read(): Promise<{ text: string; expect: string; unsaved: boolean }>;
+  /** Records KiCad's unsaved work as a version of its own, once per change; null when there is none. */
+  keep(): Promise<string | null>;
+}
+
+/** What an edit is told of a running KiCad. */
+export interface KicadHolds {
+  /** The files that KiCad has open as the change starts. */
+  openInKicad: readonly string[];
+  /** Asked just before writing, with every path about to be written: those that KiCad holds by then. */
+  heldNow?: HeldNow | undefined;
+  /** Given only when KiCad's board editor holds the board and can be made to reload it. */
+  board?: Pick<EditorBoard, "read"> | undefined;
+}
+
+export type HeldNow = (files: readonly string[]) => Promise<string[]>;
+
+interface EditBase {
+  root: string;
+  design: Design;
+  /** The kicad-cli to run. */
+  cli: string;
+}
+
+export interface Refused {
+  ok: false;
+  error: string;
+  /** What KiCad's reading of the result broke, a line each. */
+  failed?: readonly string[];
+}
+
+// Schematic edits
+
+export interface SchEditInput extends EditBase, KicadHolds {
+  /** A schematic file or its name; null for the root sheet. */
+  sheet: string | null;
+  ops: readonly SheetOp[];
+  index: LibraryIndex | null;
+  /** Further files to add in the same step. */
+  files?: readonly NewFile[];
+}
+
+export interface SchEditDone {
+  ok: true;
+  /** In write order. */
+  files: string[];
+  summary: string[];
+  placed: readonly PlacedPart[];
+  /** What changed in the netlist, in words. */
+  changes: string[];
+}
+
+export type SchEditResult = SchEditDone | Refused;
+
+// Board edits
+
+/** One operation of `pcb_edit`; each kind has fields of its own. */
+export type PcbOp = { op: string } & Record<string, unknown>;
+
+export interface PcbEditInput extends EditBase, Partial<Omit<KicadHolds, "openInKicad">> {
+  layout: LayoutRecord;
+  ops: readonly PcbOp[];
+  /** False: try in memory, write nothing. */
+  apply: boolean;
+  netlist: Netlist | null;
+  /** The design's findings before, when the caller has them. */
+  before: readonly Finding[] | null;
+  /** The product's own KiCad settings. */
+  configHome: string;
+  /** A footprint's text by its library id, as KiCad finds it for the project. */
+  footprint: (id: string) => Promise<string | null>;
+  /** For an agent: what the checks find is told instead of refused, as far as that is safe. */
+  report?: boolean;
+  signal?: AbortSignal;
+  /** Only answer the board's text. */
+  memory?: boolean;
+}
+
+export interface StepMove {
+  id: string;
+  state: "active" | "done";
+}
+
+export interface PcbEditStep extends Pick<PcbStep, "ops" | "readback" | "drc"> {
+  counts?: BoardCheckCounts;
+  /** The routing step that the edit served most, and the others that it touched. */
+  routing?: RoutingStepFacts | null;
+  also?: readonly RoutingStepFacts[];
+  /** What the written board means for the other routing steps. */
+  moves?: readonly StepMove[];
+}
+
+export interface PcbEditDone {
+  ok: true;
+  applied: boolean;
+  files: string[];
+  summary: string[];
+  warnings: string[];
+  step: PcbEditStep;
+  /** The board's text; only with `memory`. */
+  board?: string;
+  /** What the edit did, and what the agent is told of the checks. */
+  did?: string;
+  facts?: string[];
+}
+
+export type PcbEditResult = PcbEditDone | Refused;
+
+// Part swaps
+
+export interface PartSwapRequest {
+  ref: string;
+  /** "Lib:Name"; the part keeps its own without it. */
+  symbol?: string;
+  footprint?: string;
+  value?: string;
+  pins?: PinMap;
+  /** Null removes a field. */
+  fields?: Readonly<Record<string, string | null>>;
+}
+
+export interface SwapInput extends EditBase, KicadHolds {
+  index: LibraryIndex | null;
+  request: PartSwapRequest;
+  apply: boolean;
+}
+
+export interface SwapDone {
+  ok: true;
+  applied: boolean;
+  swap: SwapView;
+  files: string[];
+  summary: string[];
+  changes: string[];
+  counts?: BoardCheckCounts;
+}
+
+export type SwapResult = SwapDone | (Refused & { swap?: SwapView });
+
+// New projects
+
+export interface NewProjectInput {
+  /** The file name without its ending. */
+  name: string;
+  title: string;
+  /** YYYY-MM-DD. */
+  date?: string;
+  layers?: number | undefined;
+  kicad?: number | undefined;
+  cli: string;
+}
+
+export interface NewProject {
+  name: string;
+  format: 9 | 10;
+  layers: number;
+  title: string;
+  /** Project file, schematic and board. */
+  files: NewFile[];
+  /** The versions of KiCad that loaded them. */
+  checkedWith: string[];
+}

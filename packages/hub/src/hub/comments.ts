@@ -1,0 +1,159 @@
+// How the person and the agents point each other at the design: comments, what the person looks at, what an agent shows,
+// and the work that a Plan chat proposes.
+
+import { basename } from "node:path";
+import type { Author, CommentAnchor, PointTarget, ThreadMode } from "@gavrovesk/protocol/events";
+import { entryOf } from "@gavrovesk/protocol/state";
+import type { Hub } from "../hub.js";
+import { kicadConfig, kicadVariables } from "../library/tables.js";
+import { requireProject, requireThread, shortId } from "./core.js";
+import { partsManifest } from "./parts.js";
+import { brief, has, libraryIndex } from "./services.js";
+import type { CheckEnv, ProjectView } from "./types.js";
+
+// Comments
+
+export function addComment(hub: Hub, projectId: string, anchor: CommentAnchor, text: string, author: Author): string {
+  requireProject(hub, projectId);
+  const words = text.trim();
+  if (!words) throw new Error("Comment text is required.");
+  const kept = keptAnchor(anchor);
+  if (!kept.ref && !kept.net && !kept.at) throw new Error("Attach the comment to a part, pin, net or point.");
+  const commentId = shortId();
+  hub.commit({
+    type: "CommentAdded",
+    projectId,
+    commentId,
+    anchor: kept,
+    text: words.slice(0, 8000),
+    author,
+    draft: hub.pendingDraftOf(author),
+  });
+  return commentId;
+}
+
+/** What of an anchor belongs together. */
+function keptAnchor({ ref, pin, net, via, file, at }: CommentAnchor): CommentAnchor {
+  const kept: CommentAnchor = {};
+  if (ref?.trim()) {
+    kept.ref = ref.trim();
+    if (pin?.trim()) kept.pin = pin.trim();
+  }
+  if (net?.trim()) {
+    kept.net = net.trim();
+    if (via) kept.via = via;
+  }
+  if (file) {
+    kept.file = file;
+    if (at && Number.isFinite(at.x) && Number.isFinite(at.y)) kept.at = { x: at.x, y: at.y };
+  }
+  return kept;
+}
+
+/** Resolves a comment, or opens it again. */
+export function resolveComment(
+  hub: Hub,
+  projectId: string,
+  commentId: string,
+  resolved: boolean,
+  by: Author,
+  note?: string | null,
+): void {
+  requireComment(hub, projectId, commentId);
+  hub.commit({
+    type: "CommentResolved",
+    projectId,
+    commentId,
+    resolved,
+    by,
+    note: note?.trim().slice(0, 4000) || null,
+    draft: resolved ? hub.pendingDraftOf(by) : null,
+  });
+}
+
+export function removeComment(hub: Hub, projectId: string, commentId: string): void {
+  requireComment(hub, projectId, commentId);
+  hub.commit({ type: "CommentRemoved", projectId, commentId });
+}
+
+function requireComment(hub: Hub, projectId: string, commentId: string): void {
+  if (!entryOf(hub.state.projects, projectId)?.comments.some(({ id }) => id === commentId))
+    throw new Error("Comment not found.");
+}
+
+// What is looked at
+
+export function setView(hub: Hub, projectId: string, view: Omit<ProjectView, "at">): void {
+  requireProject(hub, projectId);
+  hub.views.set(projectId, { ...view, at: Date.now() });
+}
+
+/** An agent shows the person parts, pins or nets. */
+export function point(hub: Hub, threadId: string, targets: readonly PointTarget[], caption: string | null): void {
+  requireThread(hub, threadId);
+  hub.commit({ type: "AgentPointed", threadId, targets, caption });
+}
+
+// Next steps
+
+export interface Proposal {
+  summary: string;
+  steps?: readonly string[];
+  assumptions?: readonly string[];
+  /** For the work; "review" unless given. */
+  mode?: ThreadMode;
+}
+
+/** Records the work that a Plan chat proposes, and answers what the Brief still leaves open. */
+export async function proposeSteps(
+  hub: Hub,
+  threadId: string,
+  { summary, steps, assumptions, mode = "review" }: Proposal,
+): Promise<{ blockers: string[] }> {
+  const thread = requireThread(hub, threadId);
+  if (thread.mode !== "plan") throw new Error("next_steps is for Plan chats; carry out the steps in this chat.");
+  const blockers = await openPoints(hub, thread.projectId);
+  hub.commit({
+    type: "NextStepsProposed",
+    threadId,
+    turnId: hub.liveTurn(threadId),
+    summary: summary.trim(),
+    steps: worded(steps),
+    assumptions: worded(assumptions),
+    mode,
+    blockers,
+  });
+  return { blockers };
+}
+
+const worded = (lines: readonly string[] = []): string[] => lines.map((line) => line.trim()).filter(Boolean);
+
+async function openPoints(hub: Hub, projectId: string): Promise<string[]> {
+  if (!has("brief")) return [];
+  const found = await brief(hub).read(projectId);
+  return brief(hub).blockersOf(found.brief, found.status).slice(0, 30);
+}
+
+// The Brief's candidate checks
+
+export async function checkEnv(hub: Hub, projectId: string): Promise<CheckEnv | null> {
+  const project = entryOf(hub.state.projects, projectId);
+  if (!project) return null;
+  const { root } = project;
+  const index = libraryIndex(hub);
+  const [{ datasheets }, config] = await Promise.all([partsManifest(root), kicadConfig()]);
+  let vars: ReturnType<typeof kicadVariables> | undefined;
+  return {
+    env: {
+      root,
+      cli: hub.kicadCli,
+      index,
+      datasheets,
+      made: (partId) => hub.madeFiles(partId),
+      vars: () => (vars ??= kicadVariables(hub.kicadCli, root)),
+      sheets: hub.datasheets,
+    },
+    kicad: config ? basename(config.dir) : null,
+    pending: index?.progress.state === "indexing",
+  };
+}

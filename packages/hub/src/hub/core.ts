@@ -1,0 +1,232 @@
+// What every topic of the hub starts from: the event log and its listeners, the look-ups, the section in which changes
+// of one project follow one another, and small helpers.
+
+import { randomUUID } from "node:crypto";
+import { existsSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { EventBody, EventType, HubEvent } from "@gavrovesk/protocol/events";
+import { fold } from "@gavrovesk/protocol/fold";
+import type { Design } from "@gavrovesk/protocol/kicad/reports";
+import { entryOf, type ProjectState, type ThreadState } from "@gavrovesk/protocol/state";
+import type { DriverFactory, Harness } from "../drivers/types.js";
+import { drivers } from "../drivers.js";
+import type { VeskBranchHost } from "../history/veskbranch.js";
+import { DesignHistory, projectChain } from "../history.js";
+import type { Hub } from "../hub.js";
+import { discoverDesigns } from "../kicad/designs.js";
+import { useScratchFor } from "../kicad/scratch.js";
+import { canonical } from "../paths.js";
+import type { HubListener, HubMessage } from "./types.js";
+
+/** "alive" is told at most this often for one chat. */
+export const ALIVE_MS = 5000;
+
+/** How long a change waits for its project before the log says what holds it. */
+const PATIENCE_MS = 10_000;
+
+/** This user's own folder among the temporary files. */
+export const USER_TMP = join(tmpdir(), `gavrovesk-${process.getuid?.() ?? "user"}`);
+
+/** The built-in agent drivers, by a harness's `driver`. */
+export const defaultDrivers: Readonly<Record<string, DriverFactory>> = drivers;
+
+export const shortId = (): string => randomUUID().replaceAll("-", "").slice(0, 12);
+
+export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
+
+/** Handles a failure of background work that nobody waits for. */
+export const logFailure =
+  (what: string) =>
+  (error: unknown): void =>
+    console.error(`${what} failed: ${messageOf(error)}`);
+
+/** The refusal of something that this version lacks. */
+export const notBuilt = (what: string): Error => new Error(`${what} is not built yet.`);
+
+// The event log
+
+/**
+ * The one way in which the state changes. Nothing here may wait: the log, the state, every client and the mirror of the
+ * design see all events in one order.
+ */
+export function commit<Type extends EventType>(hub: Hub, body: EventBody<Type>): HubEvent<Type> {
+  const stored = hub.opts.store.append(body);
+  const event = stored as HubEvent;
+  hub.state = fold(hub.state, event);
+  push(hub, { kind: "event", event });
+  hub.veskBranch.note(event);
+  return stored;
+}
+
+export function push(hub: Hub, message: HubMessage): void {
+  for (const listener of hub.listeners) listener(message);
+}
+
+/** The listener neither throws nor commits. Answers how to stop listening. */
+export function subscribe(hub: Hub, listener: HubListener): () => void {
+  hub.listeners.add(listener);
+  return () => hub.listeners.delete(listener);
+}
+
+/** Ends what a stopped hub left running, holds what waited in queues, and finds folders that moved. */
+export function recover(hub: Hub): void {
+  for (const { id: threadId, runningTurn, queued } of Object.values(hub.state.threads)) {
+    if (runningTurn !== null)
+      hub.commit({
+        type: "TurnEnded",
+        threadId,
+        turnId: runningTurn,
+        status: "interrupted",
+        error: "hub restarted",
+      });
+    if (queued?.some(({ held }) => !held)) hub.commit({ type: "QueueHeld", threadId });
+  }
+  for (const { id: projectId, root } of Object.values(hub.state.projects)) {
+    const real = existsSync(root) ? canonical(root) : root;
+    if (real !== root) hub.commit({ type: "ProjectMoved", projectId, root: real });
+  }
+}
+
+// Look-ups
+
+export function requireProject(hub: Hub, projectId: string): ProjectState {
+  const project = entryOf(hub.state.projects, projectId);
+  if (!project) throw new Error("Project not found.");
+  return project;
+}
+
+export function requireThread(hub: Hub, threadId: string): ThreadState {
+  const thread = entryOf(hub.state.threads, threadId);
+  if (!thread) throw new Error("Chat not found.");
+  return thread;
+}
+
+/** A project's name for messages, or its id once it is gone. */
+export const projectName = (hub: Hub, projectId: string): string =>
+  entryOf(hub.state.projects, projectId)?.name ?? projectId;
+
+/** The project's folder and its main design. */
+export async function design(hub: Hub, projectId: string): Promise<{ root: string; design: Design }> {
+  const { root } = requireProject(hub, projectId);
+  const [main] = await discoverDesigns(root);
+  if (!main) throw new Error("No KiCad project in this folder.");
+  return { root, design: main };
+}
+
+export function history(hub: Hub, projectId: string): DesignHistory {
+  const { root } = requireProject(hub, projectId);
+  let known = hub.histories.get(projectId);
+  if (!known) hub.histories.set(projectId, (known = new DesignHistory(root)));
+  return known;
+}
+
+// The project's section
+
+/**
+ * Runs the job once every earlier one of the project has ended. Not re-entrant: a job that waits for another of its own
+ * project waits for ever. `what` names the job for the log.
+ */
+export function exclusive<T>(hub: Hub, projectId: string, job: () => Promise<T>, what = "a change"): Promise<T> {
+  const patience = setTimeout(() => {
+    const holder = hub.holders.get(projectId);
+    if (!holder) return;
+    const seconds = Math.round((Date.now() - holder.since) / 1000);
+    console.error(`${projectName(hub, projectId)}: ${what} waits for ${holder.what}, under way for ${seconds} s.`);
+  }, PATIENCE_MS).unref();
+  const turn = (hub.writeLocks.get(projectId) ?? Promise.resolve()).then(async () => {
+    clearTimeout(patience);
+    hub.holders.set(projectId, { what, since: Date.now() });
+    try {
+      return await job();
+    } finally {
+      hub.holders.delete(projectId);
+    }
+  });
+  const settled = () => {};
+  hub.writeLocks.set(projectId, turn.then(settled, settled));
+  return turn;
+}
+
+/** What puts design changes on the person's own branch asks of the hub. */
+export const branchHost = (hub: Hub): VeskBranchHost => ({
+  state: () => hub.state,
+  history: (projectId) => hub.history(projectId),
+  current: (projectId) => hub.exclusive(projectId, () => treeAsFound(hub, projectId), "reading the design as found"),
+  busy: (projectId) =>
+    hub.observing.has(projectId) ||
+    Object.values(hub.state.threads).some((thread) => thread.projectId === projectId && thread.runningTurn !== null),
+  failed: (projectId, error) =>
+    console.error(`Putting ${projectName(hub, projectId)}'s changes on the branch "vesk" failed:`, error),
+});
+
+/** Records the design on disk on the project's own chain and answers its tree; for a caller that holds the section. */
+export async function treeAsFound(hub: Hub, projectId: string): Promise<string | null> {
+  const versions = hub.history(projectId);
+  const chain = projectChain(projectId);
+  const step = await versions.capture(chain, null, "as found on disk");
+  return step ? step.tree : versions.treeOf(await versions.head(chain));
+}
+
+// Chats and drivers
+
+/**
+ * Whether the chat keeps no versions of its turns: a Plan chat whose program refuses every call that the hub can't
+ * answer has nothing to record.
+ */
+export function quiet(hub: Hub, thread: ThreadState): boolean {
+  if (thread.mode !== "plan" || hub.refusing.get(thread.harness) !== true) return false;
+  return hub.harnesses().find(({ id }) => id === thread.harness)?.driver === "stream-json";
+}
+
+export function factory(hub: Hub, harness: Pick<Harness, "driver">): DriverFactory | undefined {
+  const all = { ...defaultDrivers, ...hub.opts.drivers };
+  return Object.hasOwn(all, harness.driver) ? all[harness.driver] : undefined;
+}
+
+/** Tells every client that the chat's agent is busy. */
+export function alive(hub: Hub, threadId: string): void {
+  const now = Date.now();
+  if (now - (hub.heard.get(threadId) ?? 0) < ALIVE_MS) return;
+  hub.heard.set(threadId, now);
+  push(hub, { kind: "alive", threadId });
+}
+
+// KiCad, and the end
+
+export function setKicadCli(hub: Hub, cli: string | null): void {
+  if (cli === (hub.opts.kicadCli ?? null)) return;
+  hub.opts.kicadCli = cli;
+  useScratchFor(cli);
+  hub.partInspector = null;
+  hub.netlistCache = null;
+  hub.glbCache = null;
+  hub.simService?.resetEngine();
+}
+
+/** Everything is closed when this returns; the promise settles when the agents' programs have ended, too. */
+export async function close(hub: Hub): Promise<void> {
+  hub.closed = true;
+  for (const { stop } of hub.routableChecks.values()) stop.abort();
+  hub.usageStats.close();
+  hub.veskBranch.close();
+  for (const timer of [hub.libraryTimer, hub.emPruneTimer, hub.heldTimer]) if (timer) clearTimeout(timer);
+  hub.libraryService?.close();
+  hub.libraryService = null;
+  hub.impedanceService?.close();
+  hub.impedanceService = null;
+  hub.briefService?.close();
+  hub.layoutService?.close();
+  hub.simService?.store.close();
+  hub.systemService?.close();
+  for (const watcher of hub.watchers.values()) watcher.stop();
+  hub.watchers.clear();
+  for (const timers of [hub.prebuilds, hub.observing]) {
+    for (const timer of timers.values()) clearTimeout(timer);
+    timers.clear();
+  }
+  const stopped = [...hub.live.values()].map(({ driver }) => driver.stop());
+  hub.live.clear();
+  hub.kicadLink.close();
+  await Promise.allSettled(stopped);
+}

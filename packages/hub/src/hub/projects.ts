@@ -1,0 +1,107 @@
+// Projects: folders that the person opened. Each is watched, and what changes in it goes to those who need to know.
+
+import { statSync } from "node:fs";
+import { readFile as read } from "node:fs/promises";
+import { basename, join, relative, resolve, sep } from "node:path";
+import { entryOf } from "@gavrovesk/protocol/state";
+import { inside, recoverWrites } from "../design/write.js";
+import { isCommitId, projectChain } from "../history.js";
+import type { Hub } from "../hub.js";
+import { discoverDesigns } from "../kicad/designs.js";
+import { canonical, samePath } from "../paths.js";
+import { type FileChange, ProjectWatcher } from "../watch.js";
+import { logFailure, projectName, push, requireProject, shortId, treeAsFound } from "./core.js";
+import { documentsChanged } from "./services.js";
+
+/** Opens a folder as a project. One that is open already keeps its id. */
+export async function addProject(hub: Hub, folder: string): Promise<string> {
+  const path = resolve(folder);
+  if (!statSync(path, { throwIfNoEntry: false })?.isDirectory()) throw new Error(`Not a folder: ${path}`);
+  const root = canonical(path);
+  const [design] = await discoverDesigns(root);
+  // Looked for after the wait, so that a folder added twice at once is one project.
+  const open = Object.values(hub.state.projects).find((project) => samePath(project.root, root));
+  if (open) return open.id;
+  const projectId = shortId();
+  const name = basename(design ? design.pro : root, ".kicad_pro");
+  hub.commit({ type: "ProjectAdded", projectId, name, root });
+  if (hub.opts.watch !== false) hub.watch(projectId);
+  return projectId;
+}
+
+export function removeProject(hub: Hub, projectId: string): void {
+  requireProject(hub, projectId);
+  hub.commit({ type: "ProjectRemoved", projectId });
+  hub.watchers.get(projectId)?.stop();
+  hub.watchers.delete(projectId);
+}
+
+/** Watches a project's folder, once writes that a killed hub left half done are put right. */
+export function watch(hub: Hub, projectId: string): void {
+  const project = entryOf(hub.state.projects, projectId);
+  if (!project || hub.watchers.has(projectId)) return;
+  const { root, name } = project;
+  const watcher = new ProjectWatcher(root, (change) => changed(hub, projectId, root, change));
+  hub.watchers.set(projectId, watcher);
+  const begin = () => {
+    if (hub.watchers.get(projectId) !== watcher) return;
+    watcher.start();
+    documentsChanged(hub, projectId);
+    hub.prebuild3d(projectId, 8000);
+  };
+  hub.outside(() =>
+    hub
+      .exclusive(projectId, () => recoverWrites(root), "tidying up after an interrupted write")
+      .catch(logFailure(`Tidying up ${name} after an interrupted write`))
+      .then(begin),
+  );
+}
+
+function changed(hub: Hub, projectId: string, root: string, { path, version }: FileChange): void {
+  push(hub, { kind: "file", projectId, path, version });
+  if (path.endsWith(".kicad_pcb")) {
+    if (version) hub.prebuild3d(projectId);
+    hub.kicadLink.invalidate(join(root, path));
+    hub.boardTouched.add(projectId);
+  }
+  documentsChanged(hub, projectId, path);
+  if (!path.startsWith(".gavrovesk/")) hub.observe(projectId);
+}
+
+/** Records the design as found on disk, once it has been left alone for a while. */
+export function observe(hub: Hub, projectId: string, delayMs = 1500): void {
+  clearTimeout(hub.observing.get(projectId));
+  const look = () => {
+    hub.observing.delete(projectId);
+    if (hub.closed || !entryOf(hub.state.projects, projectId)) return;
+    hub
+      .exclusive(projectId, () => recordFound(hub, projectId), "recording the design as found")
+      .catch((error) => logFailure(`Recording ${projectName(hub, projectId)} as found on disk`)(error));
+  };
+  hub.observing.set(
+    projectId,
+    hub.outside(() => setTimeout(look, delayMs)),
+  );
+}
+
+async function recordFound(hub: Hub, projectId: string): Promise<void> {
+  const history = hub.history(projectId);
+  const head = async () => history.treeOf(await history.head(projectChain(projectId))).catch(() => null);
+  const tree = await treeAsFound(hub, projectId).catch(head);
+  // The tree lets a chat's Undo know that the design moved on since its turn.
+  if (tree && tree !== entryOf(hub.state.projects, projectId)?.tree)
+    hub.commit({ type: "DesignObserved", projectId, tree });
+  if (hub.boardTouched.delete(projectId))
+    await hub
+      .followBoard(projectId)
+      .catch(logFailure(`Following ${projectName(hub, projectId)}'s board in its routing steps`));
+}
+
+/** A project file's bytes, from disk or as a version recorded it. */
+export async function readFile(hub: Hub, projectId: string, relPath: string, commit?: string | null): Promise<Buffer> {
+  const { root } = requireProject(hub, projectId);
+  const file = inside(root, relPath);
+  if (!commit) return read(file);
+  if (!isCommitId(commit)) throw new Error("Invalid version ID.");
+  return hub.history(projectId).read(commit, relative(root, file).split(sep).join("/"));
+}

@@ -1,0 +1,456 @@
+// Chats and their turns: a message starts one or waits for the running one, the agent's program gets it with what the
+// person's place in the app and the project tell, and what the program reports becomes events.
+//
+// A turn is "starting" until its message has gone to the program. A Stop meanwhile is kept in `stopping`, and `start`
+// ends the turn instead of sending.
+
+import { createHash } from "node:crypto";
+import { isModelRef, type ModelRef, turnChoice } from "@gavrovesk/protocol/agents";
+import type { MessageContext, ThreadAnchor, ThreadMode } from "@gavrovesk/protocol/events";
+import { activityWords, applyTodos, sameTodos } from "@gavrovesk/protocol/progress";
+import { entryOf, isThreadAnchor, isThreadMode } from "@gavrovesk/protocol/state";
+import type { DriverEvent } from "../drivers/types.js";
+import { threadChain } from "../history.js";
+import type { Hub } from "../hub.js";
+import { discoverDesigns } from "../kicad/designs.js";
+import { designInstructions } from "../kicad/instructions.js";
+import { agentKicadConfig } from "../kicad/settings.js";
+import { logFailure, messageOf, push, requireProject, requireThread, shortId } from "./core.js";
+import { brief, briefNews, has } from "./services.js";
+import type { LiveDriver, SendOptions, TurnContext, TurnEnd } from "./types.js";
+
+export const MODE_NAMES: Readonly<Record<ThreadMode, string>> = { direct: "Agent", review: "Staged", plan: "Plan" };
+
+export const MODE_RULES: Readonly<Record<ThreadMode, string>> = {
+  direct: "Design changes apply as steps the person can undo.",
+  review: "Design changes go to a draft the person approves; hand edits to design files are refused.",
+  plan:
+    "The project folder is read-only: talk with the person, read what you need, and propose the work with next_steps. " +
+    "Shell commands may only read; give outputs (kicad-cli -o) an absolute path outside the project folder. " +
+    "To change the design, propose it with next_steps; the person starts it.",
+};
+
+const UNTITLED = ["New thread", "New task", "New chat"];
+
+// Chats
+
+export function createThread(
+  hub: Hub,
+  projectId: string,
+  harness?: string | null,
+  title?: string | null,
+  mode: ThreadMode = "direct",
+  model?: ModelRef | null,
+  anchor?: ThreadAnchor | null,
+): string {
+  requireProject(hub, projectId);
+  checkMode(mode);
+  if (anchor !== undefined && anchor !== null && !isThreadAnchor(anchor))
+    throw new Error("Anchor: a part reference or a net name.");
+  const { agent, pinned } = agentOf(hub, harness, mode, model);
+  const threadId = shortId();
+  hub.commit({
+    type: "ThreadCreated",
+    threadId,
+    projectId,
+    title: title?.trim() || "New chat",
+    harness: agent,
+    mode,
+    ...(anchor && { anchor }),
+  });
+  if (pinned !== null) hub.commit({ type: "ThreadModelSet", threadId, model: pinned });
+  return threadId;
+}
+
+/** The agent of a new chat, and the model to pin to it when that is not the one its mode chooses anyway. */
+function agentOf(
+  hub: Hub,
+  wanted: string | null | undefined,
+  mode: ThreadMode,
+  model: ModelRef | null | undefined,
+): { agent: string; pinned: string | null } {
+  const harnesses = hub.harnesses();
+  const settings = hub.effectiveSettings();
+  const known = (id: string | null | undefined) => harnesses.find((harness) => harness.id === id);
+  if (!model) {
+    const usual = settings.defaults?.[mode];
+    const agent = wanted ? known(wanted) : ((usual && known(hub.providers().agentFor(usual))) ?? harnesses[0]);
+    if (!agent) throw new Error(wanted ? `Unknown agent: ${wanted}` : "Add an agent in Settings › Agents first.");
+    return { agent: agent.id, pinned: null };
+  }
+  const fault = isModelRef(model);
+  if (fault !== true) throw new Error(`Model: ${fault}.`);
+  const serving = hub.providers().agentFor(model);
+  const harness = known(serving);
+  if (!harness) throw new Error(`Unknown agent: ${serving}`);
+  if (wanted && wanted !== harness.id)
+    throw new Error(`${model.model} runs in ${harness.label}, not ${known(wanted)?.label ?? wanted}.`);
+  const usual = turnChoice({ pin: null, mode, layout: false, harness, settings });
+  return { agent: harness.id, pinned: usual.model === model.model ? null : model.model };
+}
+
+export function renameThread(hub: Hub, threadId: string, title: string): void {
+  requireThread(hub, threadId);
+  hub.commit({ type: "ThreadRenamed", threadId, title });
+}
+
+export function setMode(hub: Hub, threadId: string, mode: ThreadMode): void {
+  const thread = requireThread(hub, threadId);
+  checkMode(mode);
+  if (mode === thread.mode) return;
+  if (thread.runningTurn !== null)
+    throw new Error("This chat is running. Stop it or wait for it to finish before switching mode.");
+  if (thread.draft && mode !== "review")
+    throw new Error("This chat has staged changes. Approve or discard them before leaving Staged.");
+  hub.commit({ type: "ThreadModeSet", threadId, mode });
+}
+
+function checkMode(mode: unknown): void {
+  if (!isThreadMode(mode)) throw new Error(`Unknown mode: ${mode}.`);
+}
+
+// Messages
+
+/** Starts a turn with the person's message, or queues it while one runs. */
+export async function send(
+  hub: Hub,
+  threadId: string,
+  text: string,
+  context?: MessageContext,
+  options: SendOptions = {},
+): Promise<{ turnId: string } | { queued: string }> {
+  const thread = requireThread(hub, threadId);
+  const { mode, starts, label } = options;
+  if (mode !== undefined) checkMode(mode);
+  if (thread.runningTurn === null) {
+    // A turn may have ended since the person chose the mode for a message that was to be queued.
+    if (mode !== undefined) setMode(hub, threadId, mode);
+    return { turnId: await start(hub, threadId, text, context, { starts, label }) };
+  }
+  if (starts) throw new Error("This chat is running. Start the steps when it has finished.");
+  const messageId = shortId();
+  hub.commit({
+    type: "MessageQueued",
+    threadId,
+    messageId,
+    text,
+    ...(context && { context }),
+    ...(mode && { mode }),
+    ...(label && { label }),
+  });
+  return { queued: messageId };
+}
+
+/** Withdraws a queued message. */
+export function unqueue(hub: Hub, threadId: string, messageId: string): void {
+  const { queued } = requireThread(hub, threadId);
+  if (hub.nextUp.get(threadId) === messageId) hub.nextUp.delete(threadId);
+  if (queued?.some(({ id }) => id === messageId))
+    hub.commit({ type: "MessageUnqueued", threadId, messageId, sent: false });
+}
+
+/** Sends a queued message next, stopping the running turn for it. */
+export async function sendNow(hub: Hub, threadId: string, messageId: string): Promise<void> {
+  const { queued, runningTurn } = requireThread(hub, threadId);
+  if (!queued?.some(({ id }) => id === messageId)) return;
+  if (runningTurn === null) return dequeue(hub, threadId, messageId);
+  hub.nextUp.set(threadId, messageId);
+  stopTurn(hub, threadId);
+}
+
+/** The person's Stop: what is queued waits for the person, too. */
+export function interrupt(hub: Hub, threadId: string): void {
+  hub.nextUp.delete(threadId);
+  if (entryOf(hub.state.threads, threadId)?.runningTurn) holdQueue(hub, threadId);
+  stopTurn(hub, threadId);
+}
+
+export function stopTurn(hub: Hub, threadId: string): void {
+  hub.searches.get(threadId)?.abort();
+  for (const check of hub.routableChecks.values()) if (check.threadId === threadId) check.stop.abort();
+  const live = hub.live.get(threadId);
+  if (live && live.turnId !== null) live.driver.interrupt();
+  else if (entryOf(hub.state.threads, threadId)?.runningTurn) hub.stopping.add(threadId);
+}
+
+function holdQueue(hub: Hub, threadId: string): void {
+  if (entryOf(hub.state.threads, threadId)?.queued?.some(({ held }) => !held))
+    hub.commit({ type: "QueueHeld", threadId });
+}
+
+/** The turn that the chat's agent works on now. */
+export const liveTurn = (hub: Hub, threadId: string): string | null => hub.live.get(threadId)?.turnId ?? null;
+
+// Turns
+
+/** Starts a turn and answers its id, also when it was stopped before the agent had the message. */
+export async function start(
+  hub: Hub,
+  threadId: string,
+  text: string,
+  context?: MessageContext,
+  { starts, label }: SendOptions = {},
+): Promise<string> {
+  const before = requireThread(hub, threadId);
+  if (before.mode === "review" && !before.draft && before.runningTurn === null) setMode(hub, threadId, "direct");
+  // Nothing waits from here until the turn is recorded, so of two messages sent at once one is queued.
+  const thread = requireThread(hub, threadId);
+  if (thread.runningTurn !== null) throw new Error("This chat is already running.");
+  const { mode, projectId } = thread;
+  const turnId = shortId();
+  if (thread.items.length === 0 && UNTITLED.includes(thread.title))
+    renameThread(hub, threadId, (label ?? text).trim().split("\n", 1)[0]!.slice(0, 60));
+  const previous = thread.items.findLast((item) => item.kind === "message" && item.role === "user");
+  hub.commit({
+    type: "MessageAdded",
+    threadId,
+    messageId: shortId(),
+    role: "user",
+    text,
+    mode,
+    ...(context && { context }),
+    ...(starts && { starts }),
+    ...(label && { label }),
+  });
+  hub.stopping.delete(threadId);
+  hub.commit({ type: "TurnStarted", threadId, turnId });
+
+  let live: LiveDriver | undefined;
+  try {
+    if (mode === "plan") await hub.refusesUnanswered(thread.harness);
+    if (!hub.quiet(thread))
+      await hub.exclusive(projectId, () => recordBase(hub, projectId, threadId, turnId), "the start of a chat's turn");
+    if (stopped(hub, threadId, turnId)) return turnId;
+
+    live = await driverFor(hub, threadId);
+    if (has("brief")) await brief(hub).probe(projectId);
+    const outside = previous ? await hub.changedOutside(thread) : null;
+    const options = hub.turnOptions(threadId, context?.stage);
+    const message = withContext(text, {
+      mode,
+      previous: previous?.kind === "message" ? previous.mode : undefined,
+      context,
+      news: previous ? briefNews(hub, projectId, threadId, previous.at) : [],
+      outside,
+    });
+    // Nothing waits from this check to the sending, or a Stop in between would be lost.
+    if (stopped(hub, threadId, turnId)) return turnId;
+    live.turnId = turnId;
+    live.model = options.model;
+    live.driver.send(message, options);
+    return turnId;
+  } catch (error) {
+    if (live) {
+      live.turnId = null;
+      if (hub.live.get(threadId) === live) hub.live.delete(threadId);
+      live.driver.stop().catch(() => {});
+    }
+    hub.commit({ type: "TurnEnded", threadId, turnId, status: "failed", error: messageOf(error) });
+    afterTurn(hub, threadId, { status: "failed", unstarted: true });
+    throw error;
+  }
+}
+
+/** Records the version that the turn starts from. */
+async function recordBase(hub: Hub, projectId: string, threadId: string, turnId: string): Promise<void> {
+  const history = hub.history(projectId);
+  await hub.snapshot(threadId, null);
+  const commit = await history.head(threadChain(threadId)).catch(() => null);
+  const tree = await history.treeOf(commit).catch(() => null);
+  hub.commit({ type: "TurnBaseRecorded", threadId, turnId, commit, tree });
+}
+
+/** Ends a turn that was stopped before the agent had its message. */
+function stopped(hub: Hub, threadId: string, turnId: string): boolean {
+  if (!hub.stopping.delete(threadId)) return false;
+  hub.commit({ type: "TurnEnded", threadId, turnId, status: "interrupted" });
+  afterTurn(hub, threadId, { status: "interrupted" });
+  return true;
+}
+
+/** Sends a queued message as the next turn. A failure is told by that turn's end. */
+export async function dequeue(hub: Hub, threadId: string, messageId: string): Promise<void> {
+  const message = entryOf(hub.state.threads, threadId)?.queued?.find(({ id }) => id === messageId);
+  if (!message) return;
+  hub.commit({ type: "MessageUnqueued", threadId, messageId, sent: true });
+  const { text, context, mode, label } = message;
+  try {
+    if (mode) setMode(hub, threadId, mode);
+  } catch {
+    // staged changes keep the chat in its mode, and the message goes in that
+  }
+  await start(hub, threadId, text, context, { label }).catch(() => {});
+}
+
+/** Goes on with the chat's queue, or holds it for the person. */
+export function afterTurn(hub: Hub, threadId: string, end: TurnEnd): void {
+  const next = hub.nextUp.get(threadId);
+  hub.nextUp.delete(threadId);
+  const thread = entryOf(hub.state.threads, threadId);
+  if (!thread || thread.runningTurn !== null || hub.closed) return;
+  const queued = thread.queued ?? [];
+  if (next !== undefined && !end.unstarted && queued.some(({ id }) => id === next)) void dequeue(hub, threadId, next);
+  else if (end.status === "interrupted" || end.limit || end.unstarted) holdQueue(hub, threadId);
+  else {
+    const first = queued.find(({ held }) => !held);
+    if (first) void dequeue(hub, threadId, first.id);
+  }
+}
+
+// The agent's program
+
+/** The chat's agent program, kept from turn to turn. */
+export async function driverFor(hub: Hub, threadId: string): Promise<LiveDriver> {
+  if (hub.closed) throw new Error("Vesk is shutting down.");
+  const config = hub.kicadCli ? await agentKicadConfig(hub.kicadCli) : null;
+  const known = hub.live.get(threadId);
+  if (known) return known;
+  const thread = requireThread(hub, threadId);
+  const project = entryOf(hub.state.projects, thread.projectId);
+  if (!project) throw new Error("This chat’s project was removed.");
+  const harness = hub.harnesses().find(({ id }) => id === thread.harness);
+  if (!harness)
+    throw new Error(`${hub.agents.labelOf(thread.harness)} was removed. Add it again in Settings › Agents.`);
+  const make = hub.factory(harness);
+  if (!make) throw new Error(`Unsupported agent driver: ${harness.driver}`);
+  await hub.refusesUnanswered(harness.id);
+  const instructions = designInstructions(await discoverDesigns(project.root), hub.kicadCli);
+  // The hub may have begun to close meanwhile, and would never stop this program.
+  if (hub.closed) throw new Error("Vesk is shutting down.");
+
+  const base = hub.opts.baseUrl?.() ?? "";
+  const token = hub.auth.threadToken(threadId);
+  const driver = make(harness, {
+    cwd: project.root,
+    sessionId: thread.sessionId,
+    instructions,
+    hookUrl: `${base}/hooks/tool/${threadId}?key=${token}`,
+    preHookUrl: `${base}/hooks/pre/${threadId}?key=${token}`,
+    gate: (call) => hub.gateAcp(threadId, call),
+    ...(hub.opts.mcp !== false && { mcp: { url: `${base}/mcp/${threadId}`, token } }),
+    privateDir: hub.privateDir,
+    env: config === null ? {} : { KICAD_CONFIG_HOME: config },
+  });
+  const live: LiveDriver = { driver, turnId: null, hooked: new Set(), model: null };
+  const failed = logFailure(`Recording what the agent of chat ${threadId} did`);
+  driver.onEvent((event) => {
+    onDriverEvent(hub, threadId, live, event).catch(failed);
+  });
+  hub.live.set(threadId, live);
+  return live;
+}
+
+/** Each event is committed before the first wait, so that the log keeps the program's order. */
+export async function onDriverEvent(hub: Hub, threadId: string, live: LiveDriver, event: DriverEvent): Promise<void> {
+  const thread = entryOf(hub.state.threads, threadId);
+  switch (event.type) {
+    case "session":
+      if (event.sessionId !== thread?.sessionId)
+        hub.commit({ type: "SessionBound", threadId, sessionId: event.sessionId });
+      return;
+    case "text.delta":
+      return push(hub, { kind: "delta", threadId, text: event.text });
+    case "alive":
+      return hub.alive(threadId);
+    case "options":
+      if (thread) hub.agentStore.offer(thread.harness, event.options, event.version);
+      return;
+    case "text":
+      hub.commit({ type: "MessageAdded", threadId, messageId: shortId(), role: "assistant", text: event.text });
+      return;
+    case "tool.start": {
+      const { toolId, name, input } = event;
+      const doing = activityWords(name, input) || null;
+      hub.commit({ type: "ToolStarted", threadId, toolId, name, input: compactInput(input), doing });
+      return;
+    }
+    case "tool.end": {
+      const { toolId, ok, reason } = event;
+      hub.commit({ type: "ToolEnded", threadId, toolId, ok, ...(reason !== undefined && { reason }) });
+      if (!live.hooked.delete(toolId)) await hub.snapshot(threadId, toolId, true);
+      return;
+    }
+    case "usage":
+      if (live.turnId !== null)
+        hub.commit({ type: "UsageRecorded", threadId, turnId: live.turnId, usage: event.usage });
+      return hub.noteResolved(threadId, live.model, event.usage.model);
+    case "limits":
+      if (!thread) return;
+      hub.limits.set(thread.harness, event.windows);
+      return push(hub, { kind: "limits", harness: thread.harness, windows: event.windows });
+    case "todos": {
+      const old = thread?.todos?.items ?? [];
+      const items = applyTodos(old, event.change);
+      if (!sameTodos(old, items)) hub.commit({ type: "TodosUpdated", threadId, turnId: live.turnId, items });
+      return;
+    }
+    case "turn.end":
+      return turnEnded(hub, threadId, live, event);
+  }
+}
+
+async function turnEnded(
+  hub: Hub,
+  threadId: string,
+  live: LiveDriver,
+  { status, error, limit }: Extract<DriverEvent, { type: "turn.end" }>,
+): Promise<void> {
+  const { turnId } = live;
+  live.turnId = null;
+  const thread = entryOf(hub.state.threads, threadId);
+  const close = async () => {
+    await hub.snapshot(threadId, null, true);
+    if (turnId === null) return;
+    hub.commit({
+      type: "TurnEnded",
+      threadId,
+      turnId,
+      status,
+      ...(error !== undefined && { error }),
+      ...(limit && { limit }),
+    });
+  };
+  await (thread && !hub.quiet(thread) ? hub.exclusive(thread.projectId, close, "the end of a chat's turn") : close());
+  hub.ownSteps.delete(threadId);
+  if (turnId !== null) afterTurn(hub, threadId, { status, limit: limit !== undefined });
+  if (thread && entryOf(hub.state.projects, thread.projectId))
+    hub.history(thread.projectId).pack().catch(logFailure("Packing the design history"));
+}
+
+// What the agent is told, and what the log keeps
+
+export function modeLine(mode: ThreadMode, previous?: ThreadMode): string {
+  const from = previous && previous !== mode ? ` (changed from ${MODE_NAMES[previous]})` : "";
+  return `Mode: ${MODE_NAMES[mode]}${from}. ${MODE_RULES[mode]}`;
+}
+
+export function withContext(text: string, { mode, previous, context, news, outside }: TurnContext): string {
+  const lines = [modeLine(mode, previous)];
+  if (context) {
+    lines.push(`Stage: ${context.stage}`);
+    if (context.selection.length > 0) lines.push(`Selected: ${context.selection.join(", ")}`);
+  }
+  if (news.length > 0) lines.push(`Changed in the Brief since your last message: ${news.join("; ")}.`);
+  if (outside) lines.push(outside);
+  return ["<vesk_context>", ...lines, "</vesk_context>", "", text].join("\n");
+}
+
+const TEXT_KEPT = 400;
+
+/** A tool call's input as the log keeps it: a board written by hand must not fill a log that is read at every start. */
+export function compactInput(input: unknown, limit = 4096): unknown {
+  return (JSON.stringify(input ?? null) ?? "null").length <= limit ? input : compact(input, 0);
+}
+
+function compact(value: unknown, depth: number): unknown {
+  if (typeof value === "string") {
+    if (value.length <= TEXT_KEPT) return value;
+    const hash = createHash("sha256").update(value).digest("hex").slice(0, 16);
+    return `${value.slice(0, 200)}… [${Buffer.byteLength(value)} bytes, sha256 ${hash}]`;
+  }
+  if (Array.isArray(value))
+    return depth > 4 ? `[${value.length} items]` : value.slice(0, 50).map((item) => compact(item, depth + 1));
+  if (typeof value !== "object" || value === null) return value;
+  if (depth > 4) return "{…}";
+  return Object.fromEntries(Object.entries(value).map(([key, item]) => [key, compact(item, depth + 1)]));
+}

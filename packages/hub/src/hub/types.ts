@@ -1,0 +1,369 @@
+// What the hub's topics hand one another and their callers. A file without code, so that anybody can start against it.
+
+import type {
+  BoardCheckCounts,
+  FileChange,
+  HubEvent,
+  MessageContext,
+  PcbStep,
+  SwapView,
+  ThreadMode,
+  TurnStatus,
+} from "@gavrovesk/protocol/events";
+import type { ItemChange } from "@gavrovesk/protocol/kicad/compare";
+import type { ProvidersState } from "../agents/providers.js";
+import type { AgentSettingsState } from "../agents/settings.js";
+import type { AgentsState } from "../agents/store.js";
+import type { Auth } from "../auth.js";
+import type {
+  EditorBoard,
+  HeldNow,
+  NewFile,
+  PartSwapRequest,
+  PcbEditDone,
+  PcbOp,
+  Refused,
+  SchEditDone,
+  SheetOp,
+} from "../design/types.js";
+import type { DevicesState } from "../devices/access.js";
+import type { Driver, DriverFactory, Harness, LimitWindow } from "../drivers/types.js";
+import type { Env } from "../env.js";
+import type { EventStore } from "../store.js";
+import type { UsageOptions, UsageState } from "../usage.js";
+import type { DatasheetStore, LibraryIndex, RunProgress } from "./interfaces.js";
+
+export interface HubOptions {
+  store: EventStore;
+  /** Agents to start from instead of agents.json, unless empty. */
+  harnesses: readonly Harness[];
+  /** KiCad's command-line tool; without it, what needs KiCad is refused or left out. */
+  kicadCli?: string | null;
+  /** The hub's own loopback address, asked at each use. */
+  baseUrl?: () => string;
+  /** The folder of the 3D models; previews and plots lie beside it. */
+  cacheDir?: string;
+  auth?: Auth;
+  /** A folder that only this user may read. */
+  privateDir?: string;
+  /** The hub's home; without it nothing outlives the process but the event log. */
+  dataDir?: string;
+  /** Where running KiCads may answer; without it the hub finds none. */
+  kicadSockets?: () => Promise<string[]>;
+
+  // For embedders and tests
+  drivers?: Readonly<Record<string, DriverFactory>>;
+  /** False: no project folder is watched. */
+  watch?: boolean;
+  /** False: the library is not indexed at the start. */
+  library?: boolean;
+  libraryScope?: unknown;
+  usage?: Partial<UsageOptions>;
+  /** False: agents get no design tools. */
+  mcp?: boolean;
+  kicadPluginsDir?: string;
+  /** Whether a KiCad editor runs. */
+  kicadRunning?: () => Promise<boolean>;
+  /** How long KiCad may take to reload a board. */
+  kicadReloadMs?: number;
+  /** How often changes that wait for KiCad are tried; 0 for never. 3000 unless given. */
+  heldPollMs?: number;
+  /** False: 3D models are made only when somebody looks. */
+  prebuild3d?: boolean;
+  /** The environment in which agent programs' own configuration is found. */
+  endpointsEnv?: Env;
+}
+
+/** What every client is told. Only events are recorded. */
+export type HubMessage =
+  | { kind: "event"; event: HubEvent }
+  | { kind: "settings"; state: AgentSettingsState }
+  | { kind: "agents"; state: AgentsState }
+  | { kind: "providers"; state: ProvidersState }
+  | { kind: "devices"; state: DevicesState }
+  | { kind: "usage"; state: UsageState }
+  | { kind: "system"; state: unknown }
+  /** The chat's agent is busy. */
+  | { kind: "alive"; threadId: string }
+  /** What a design tool is doing; null once the call is done. */
+  | { kind: "progress"; threadId: string; tool: string; text: string | null }
+  /** How far an analysis has come; null once it has ended. */
+  | { kind: "run"; projectId: string; runId: string; progress: RunProgress | null }
+  /** A project file changed on disk; the version is empty when it is gone. */
+  | { kind: "file"; projectId: string; path: string; version: string }
+  /** A piece of the agent's reply as it streams. */
+  | { kind: "delta"; threadId: string; text: string }
+  | { kind: "limits"; harness: string; windows: readonly LimitWindow[] };
+
+export type HubListener = (message: HubMessage) => void;
+
+// Chats and turns
+
+/** A chat's agent program and what it works on. */
+export interface LiveDriver {
+  driver: Driver;
+  /** The turn whose message the agent has. */
+  turnId: string | null;
+  /** Tool calls after which the hook has recorded the design already. */
+  hooked: Set<string>;
+  /** What the running turn was sent with; null leaves it to the program. */
+  model: string | null;
+}
+
+export interface SendOptions {
+  /** For the turn that the message starts. */
+  mode?: ThreadMode | undefined;
+  /** The next-steps card whose Start sends the message. */
+  starts?: string | undefined;
+  /** Shown in place of the text. */
+  label?: string | undefined;
+}
+
+export interface TurnEnd {
+  status: TurnStatus;
+  /** The agent's plan is used up. */
+  limit?: boolean;
+  /** The turn failed before its message went out. */
+  unstarted?: boolean;
+}
+
+/** What the agent is told before the person's own words. */
+export interface TurnContext {
+  mode: ThreadMode;
+  /** The mode of the person's message before. */
+  previous?: ThreadMode | undefined;
+  context?: MessageContext | undefined;
+  /** What others changed in the Brief since. */
+  news: readonly string[];
+  /** What changed in the design outside the chat. */
+  outside?: string | null | undefined;
+}
+
+// Comments, views, candidate checks
+
+/** What the person looks at, as the UI reports it. */
+export interface ProjectView {
+  stage: string;
+  file?: string | null;
+  attached?: readonly string[];
+  inspecting?: string | null;
+  brief?: { item?: string | null };
+  at: number;
+}
+
+/** What the checks of the Brief's part candidates read. */
+export interface CheckEnv {
+  env: {
+    root: string;
+    cli: string | null;
+    index: LibraryIndex | null;
+    /** The project's datasheets by reference, value, part number or link. */
+    datasheets: Readonly<Record<string, string>>;
+    made(partId: string): Promise<MadeFiles | null>;
+    vars(): Promise<ReadonlyMap<string, string>>;
+    sheets: DatasheetStore | null;
+  };
+  /** The version folder of the person's newest KiCad settings. */
+  kicad: string | null;
+  /** The library is still being indexed. */
+  pending: boolean;
+}
+
+// The gate
+
+/** A hand edit that the chat's mode forbids: the sentence for the agent and the one for the person. */
+export interface GateRefusal {
+  reason: string;
+  notice: string;
+}
+
+/** The answer to an agent program's hook. */
+export type HookAnswer =
+  | {
+      hookSpecificOutput: {
+        hookEventName: "PreToolUse";
+        permissionDecision: "deny";
+        permissionDecisionReason: string;
+      };
+    }
+  | { decision: "block"; reason: string };
+
+// Steps
+
+/** What a version that a design tool made for a chat was, for the agent that comes back to it. */
+export interface OwnStep {
+  facts: readonly string[];
+  counts: BoardCheckCounts | null;
+}
+
+export type DesignChanges =
+  | {
+      from: string;
+      /** Empty when equal, null when either side is missing or unreadable. */
+      board: readonly ItemChange[] | null;
+      sheets: readonly { file: string; changes: readonly ItemChange[] | null }[];
+    }
+  | { error: string };
+
+/** A schematic or board step: the pipeline's answer, and the first digits of the version recorded for the chat. */
+export type SchOutcome = (SchEditDone & { saved?: string }) | Refused;
+export type PcbOutcome = (PcbEditDone & { saved?: string; keep?: readonly string[] }) | Refused;
+
+/** A step, and the version that kept KiCad's unsaved board just before it. */
+export interface Kept<Outcome> {
+  outcome: Outcome;
+  kept: string | null;
+}
+
+export interface RoutableCheck {
+  key: string;
+  job: Promise<Routable>;
+  stop: AbortController;
+  threadId: string | null;
+}
+
+export interface Routable {
+  layers: readonly string[];
+  total: number;
+  drawn: number;
+  failed: readonly { net: string; obstacles: readonly string[]; [field: string]: unknown }[];
+}
+
+// Restore
+
+export interface RestoreRequest {
+  /** Write even files that KiCad holds. */
+  force?: boolean | undefined;
+  threadId?: string | null | undefined;
+  /** It takes back a change, rather than bringing back a saved version. */
+  undo?: boolean | undefined;
+  /** Take out one change: the one that led from the version to this one. */
+  after?: string | undefined;
+  /** An agent's own restore: recorded as a step of its chat. */
+  step?: boolean | undefined;
+}
+
+export type RestoreResult =
+  | { ok: true; files: readonly FileChange[]; before: string | null; after: string | null; kicad?: string }
+  | { ok: false; openInKicad: readonly string[] };
+
+export type OwnRestoreResult =
+  { ok: true; saved: string | undefined; facts: readonly string[] } | { ok: false; error: string };
+
+// Drafts
+
+/** One change made in a draft, with what it takes to make it again on another version. */
+export type DraftEdit =
+  | {
+      kind: "sch";
+      sheet: string | null;
+      ops: readonly SheetOp[];
+      /** The references that each placed part got. */
+      placed: readonly (readonly string[])[];
+      files?: readonly NewFile[];
+    }
+  | { kind: "pcb"; ops: readonly PcbOp[] }
+  | { kind: "swap"; request: PartSwapRequest }
+  | { kind: "part"; partId: string; overwrite: boolean };
+
+/** draft.json, beside a draft's files. */
+export interface DraftMeta {
+  base: string | null;
+  edits: DraftEdit[];
+  /** Whether `edits` holds everything that was changed. */
+  replayable: boolean;
+  /** The files for which a chat that writes directly waits until KiCad lets go of them. */
+  held?: readonly string[];
+}
+
+export interface DraftFolder {
+  dir: string;
+  /** The project's folder in it. */
+  root: string;
+}
+
+export type Approval =
+  | {
+      ok: true;
+      files: readonly FileChange[];
+      before: string | null;
+      after: string | null;
+      /** The draft's edits were made again on the current design. */
+      replayed: boolean;
+      kicad?: string;
+    }
+  /** The person has to review the draft again. */
+  | { ok: false; again: string }
+  | { ok: false; conflict: string }
+  | { ok: false; openInKicad: readonly string[] };
+
+/** What going from one version to another does in KiCad's netlist. */
+export interface NetlistEffect {
+  lines: ReadonlySet<string>;
+  /** References that more than one part has afterwards. */
+  duplicates: readonly string[];
+}
+
+// KiCad's editors
+
+/** A change that may go through KiCad's board editor. */
+export type ThroughKicad<Result> = (
+  /** The design files that KiCad holds and can't be made to reload. */
+  held: readonly string[],
+  heldNow: HeldNow,
+  /** Null when KiCad's board editor does not hold the board. */
+  board: EditorBoard | null,
+) => Promise<Result>;
+
+export interface KicadOutcome<Result> {
+  result: Result;
+  /** What happened in KiCad, in a sentence. */
+  kicad: string | null;
+  /** The version that kept KiCad's unsaved board just before the change. */
+  kept: string | null;
+}
+
+/** KiCad's copy of a board against its file: the same, with work of its own, or in conflict with a change of ours. */
+export type KicadBoardState = "nothing" | "work" | "conflict";
+
+// Parts
+
+export interface MadeFiles {
+  symbol: { id: string; text: string } | null;
+  footprint: { id: string; text: string | null };
+}
+
+export interface SavedPart {
+  symbol: string;
+  footprint: string;
+  files: readonly string[];
+  inDraft: boolean;
+}
+
+export type SwapOutcome =
+  | {
+      ok: true;
+      applied: boolean;
+      swap: SwapView;
+      files: readonly string[];
+      summary: readonly string[];
+      inDraft: boolean;
+      before?: string | null;
+      after?: string | null;
+      afterTree?: string | null;
+      saved?: string;
+    }
+  | (Refused & { swap?: SwapView });
+
+export type ApplyOutcome =
+  | {
+      ok: true;
+      label: string;
+      files: readonly string[];
+      summary: readonly string[];
+      drc: PcbStep["drc"];
+      before: string | null;
+      after: string | null;
+      afterTree: string | null;
+    }
+  | { ok: false; error: string };

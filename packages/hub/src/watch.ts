@@ -1,0 +1,290 @@
+// Tells which of a project's files changed, whoever changed them: KiCad, the person's editor, an agent, git, or the hub.
+// A file is told once it has been quiet for a moment and reads whole, since KiCad writes large boards in pieces.
+
+import { createHash } from "node:crypto";
+import { type Dirent, type FSWatcher, lstatSync, readdirSync, watch } from "node:fs";
+import { readdir, readFile, stat } from "node:fs/promises";
+import { join, sep } from "node:path";
+import { offThread } from "./offthread.js";
+import { MB } from "./run.js";
+
+export interface FileChange {
+  /** Relative to the project's root, with "/" between folders. */
+  path: string;
+  /** Changes with the content; empty when the file is gone. */
+  version: string;
+}
+
+export interface WatchOptions {
+  /** How long a file is quiet before it is read. */
+  settleMs?: number;
+  /** How often the files are looked at once the system's limit of watches is reached. */
+  pollMs?: number;
+  watch?: typeof watch;
+  system?: NodeJS.Platform;
+}
+
+const DESIGN_FILES = /\.(?:kicad_(?:pcb|sch|pro|sym|mod|dru)|step|stp)$|(?:^|\/)(?:fp|sym)-lib-table$/;
+const SEXPR_FILES = /\.kicad_(?:pcb|sch|sym|mod)$/;
+const IGNORED = /(?:^|\/)(?:\.|node_modules(?:\/|$)|[^/]*-backups(?:\/|$))|_autosave-|\.lck$/;
+/** The project's documents, told although their folder is hidden. */
+const ALWAYS = new Set(
+  [
+    "brief.json",
+    "brief.md",
+    "plan.json",
+    "panel.json",
+    "fab.json",
+    "layout.json",
+    "layout.md",
+    "sim.json",
+    "sim.md",
+  ].map((name) => `.gavrovesk/${name}`),
+);
+
+const MAX_WAIT_MS = 2000;
+const MAX_ATTEMPTS = 6;
+/** A scan that holds this many files looks into no further folder. */
+const POLL_LIMIT = 20_000;
+const MAX_DEPTH = 8;
+
+const told = (path: string): boolean => ALWAYS.has(path) || (DESIGN_FILES.test(path) && !IGNORED.test(path));
+
+/** Each watched folder takes one of the system's limited number of watches. */
+const watchable = (folder: string): boolean => folder === ".gavrovesk" || !IGNORED.test(folder);
+
+const below = (folder: string, name: string): string => (folder === "" ? name : `${folder}/${name}`);
+
+export class ProjectWatcher {
+  readonly root: string;
+  readonly #onChange: (change: FileChange) => void;
+  readonly #settleMs: number;
+  readonly #pollMs: number;
+  readonly #watch: typeof watch;
+  readonly #system: NodeJS.Platform;
+  /** The one recursive watch of systems that have such. */
+  #whole: FSWatcher | null = null;
+  /** On Linux one watch for each folder; the inode tells a folder from its successor of the same name. */
+  readonly #folders = new Map<string, { watcher: FSWatcher; inode: number }>();
+  #poll: NodeJS.Timeout | null = null;
+  #seen: Map<string, string> | null = null;
+  readonly #timers = new Map<string, NodeJS.Timeout>();
+  readonly #versions = new Map<string, string>();
+
+  constructor(root: string, onChange: (change: FileChange) => void, options: WatchOptions = {}) {
+    this.root = root;
+    this.#onChange = onChange;
+    this.#settleMs = options.settleMs ?? 120;
+    this.#pollMs = options.pollMs ?? 2000;
+    this.#watch = options.watch ?? watch;
+    this.#system = options.system ?? process.platform;
+  }
+
+  start(): void {
+    if (this.#whole || this.#folders.size > 0 || this.#poll) return;
+    if (this.#system === "linux") {
+      this.#watchFolder("", false);
+      return;
+    }
+    try {
+      this.#whole = this.#watch(this.root, { recursive: true }, (_event, name) => {
+        if (name) this.#note(name.split(sep).join("/"));
+      });
+    } catch {
+      return;
+    }
+    this.#whole.on("error", (error) => {
+      console.error(`Watching ${this.root} stopped: ${error.message}`);
+      this.stop();
+    });
+  }
+
+  stop(): void {
+    this.#whole?.close();
+    this.#whole = null;
+    this.#unwatch("");
+    if (this.#poll) clearInterval(this.#poll);
+    this.#poll = null;
+    this.#seen = null;
+    for (const timer of this.#timers.values()) clearTimeout(timer);
+    this.#timers.clear();
+  }
+
+  // Folder by folder
+
+  /** Watches a folder and those below it. In a folder that has come later, the files are news. */
+  #watchFolder(folder: string, later: boolean): void {
+    if (this.#poll) return;
+    const path = join(this.root, folder);
+    let entries: Dirent[];
+    try {
+      const inode = lstatSync(path).ino;
+      if (this.#folders.get(folder)?.inode === inode) return;
+      this.#unwatch(folder);
+      const watcher = this.#watch(path, (event, name) => this.#entryChanged(folder, event, name));
+      this.#folders.set(folder, { watcher, inode });
+      watcher.on("error", (error) => {
+        watcher.close();
+        if (this.#folders.get(folder)?.watcher === watcher) this.#folders.delete(folder);
+        if (atLimit(error)) this.#fallBack();
+      });
+      // Read after the watch began, so that nothing is missed in between.
+      entries = readdirSync(path, { withFileTypes: true });
+    } catch (error) {
+      if (atLimit(error)) this.#fallBack();
+      return; // a folder that is gone again, or that this user may not read
+    }
+    for (const entry of entries) {
+      const inner = below(folder, entry.name);
+      if (!entry.isDirectory()) {
+        if (later) this.#note(inner);
+      } else if (watchable(inner)) this.#watchFolder(inner, later);
+    }
+  }
+
+  #entryChanged(folder: string, event: string, name: string | null): void {
+    if (!name) return;
+    const path = below(folder, name);
+    this.#note(path);
+    if (event !== "rename" || !watchable(path)) return;
+    const found = lstatSync(join(this.root, path), { throwIfNoEntry: false });
+    if (found?.isDirectory()) this.#watchFolder(path, true);
+    else if (!found) this.#unwatch(path);
+  }
+
+  /** Ends the watches of a folder and of all below it. */
+  #unwatch(folder: string): void {
+    for (const [path, { watcher }] of this.#folders)
+      if (folder === "" || path === folder || path.startsWith(`${folder}/`)) {
+        watcher.close();
+        this.#folders.delete(path);
+      }
+  }
+
+  // Polling
+
+  #fallBack(): void {
+    if (this.#poll) return;
+    this.#unwatch("");
+    console.error(
+      `Watching ${this.root}: the system's file watch limit is reached (raise fs.inotify.max_user_watches). ` +
+        "Design files are checked every few seconds instead.",
+    );
+    let scanning = false;
+    const look = async () => {
+      if (scanning) return;
+      scanning = true;
+      try {
+        await this.#compare(poll);
+      } finally {
+        scanning = false;
+      }
+    };
+    const poll = setInterval(look, this.#pollMs).unref();
+    this.#poll = poll;
+    void look();
+  }
+
+  async #compare(poll: NodeJS.Timeout): Promise<void> {
+    const now = await scan(this.root);
+    if (this.#poll !== poll) return;
+    const before = this.#seen;
+    this.#seen = now;
+    if (!before) return;
+    for (const [path, signature] of now) if (before.get(path) !== signature) this.#schedule(path, 0);
+    for (const path of before.keys()) if (!now.has(path)) this.#schedule(path, 0);
+  }
+
+  // One file
+
+  #note(path: string): void {
+    if (told(path)) this.#schedule(path, 0);
+  }
+
+  #schedule(path: string, attempt: number): void {
+    clearTimeout(this.#timers.get(path));
+    const wait = attempt === 0 ? this.#settleMs : Math.min(this.#settleMs * 2 ** attempt, MAX_WAIT_MS);
+    const timer = setTimeout(async () => {
+      const version = await versionOf(join(this.root, path), SEXPR_FILES.test(path)).catch(() => null);
+      // A later change has its own timer, and a stopped watcher none.
+      if (this.#timers.get(path) !== timer) return;
+      this.#timers.delete(path);
+      this.#settled(path, version, attempt);
+    }, wait);
+    this.#timers.set(path, timer);
+  }
+
+  #settled(path: string, version: string | null, attempt: number): void {
+    if (version === "") {
+      if (attempt < MAX_ATTEMPTS) this.#schedule(path, attempt + 1);
+    } else if (version === null) {
+      if (this.#versions.delete(path)) this.#onChange({ path, version: "" });
+    } else if (this.#versions.get(path) !== version) {
+      this.#versions.set(path, version);
+      this.#onChange({ path, version });
+    }
+  }
+}
+
+const atLimit = (error: unknown): boolean => (error as NodeJS.ErrnoException).code === "ENOSPC";
+
+/** The time and size of every file that is told. */
+async function scan(root: string): Promise<Map<string, string>> {
+  const files = new Map<string, string>();
+  const walk = async (folder: string, depth: number): Promise<void> => {
+    const entries = await readdir(join(root, folder), { withFileTypes: true }).catch(() => []);
+    const folders: string[] = [];
+    for (const entry of entries) {
+      const path = below(folder, entry.name);
+      if (entry.isDirectory()) {
+        if (watchable(path)) folders.push(path);
+      } else if (told(path)) {
+        const found = await stat(join(root, path)).catch(() => null);
+        if (found) files.set(path, `${found.mtimeMs}:${found.size}`);
+      }
+    }
+    for (const inner of folders) if (depth < MAX_DEPTH && files.size < POLL_LIMIT) await walk(inner, depth + 1);
+  };
+  await walk("", 0);
+  return files;
+}
+
+/** The version of a file's content; empty while a KiCad file is being written. Fails when it can't be read. */
+async function versionOf(file: string, sexpr: boolean): Promise<string> {
+  const { size } = await stat(file);
+  return size > MB ? offThread(import.meta.url, "readVersion", [file, sexpr]) : readVersion(file, sexpr);
+}
+
+export async function readVersion(file: string, sexpr: boolean): Promise<string> {
+  const bytes = await readFile(file);
+  if (sexpr && !isWholeSexpr(bytes)) return "";
+  return createHash("sha1").update(bytes).digest("hex").slice(0, 16);
+}
+
+const QUOTE = 34;
+const OPEN = 40;
+const CLOSE = 41;
+const BACKSLASH = 92;
+
+/** Whether a text, or its UTF-8 bytes, is exactly one whole list with nothing but blanks around it. */
+export function isWholeSexpr(text: string | Uint8Array): boolean {
+  const bytes = typeof text === "string" ? Buffer.from(text) : text;
+  let depth = 0;
+  let lists = 0;
+  let quoted = false;
+  for (let i = 0; i < bytes.length; i++) {
+    const byte = bytes[i]!;
+    if (quoted) {
+      if (byte === BACKSLASH) i++;
+      else if (byte === QUOTE) quoted = false;
+    } else if (byte === OPEN) {
+      if (depth === 0) lists++;
+      depth++;
+    } else if (byte === CLOSE) {
+      if (--depth < 0) return false;
+    } else if (depth === 0) {
+      if (byte > 32) return false;
+    } else if (byte === QUOTE) quoted = true;
+  }
+  return !quoted && depth === 0 && lists === 1;
+}
