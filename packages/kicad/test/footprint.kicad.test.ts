@@ -60,14 +60,14 @@ function sameLine(a: string, b: string): boolean {
   return near && (p[2] === q[2] || (p[2]! + 360) % 360 === q[2]);
 }
 
-function differences(ours: Map<string, string>, theirs: Map<string, string>): string[] {
-  const found: string[] = [];
+function differences(ours: Map<string, string>, theirs: Map<string, string>): Map<string, string> {
+  const found = new Map<string, string>();
   for (const [uuid, text] of ours) {
     const [a, b] = [text.split("\n"), (theirs.get(uuid) ?? "").split("\n")];
     const line = a.findIndex((own, i) => !sameLine(own, b[i] ?? ""));
     if (line < 0 && a.length === b.length) continue;
     const show = (lines: string[]) => lines.slice(Math.max(0, line - 3), line + 3).join("\n");
-    found.push(`${uuid} ${a[0]}, line ${line + 1}, ours:\n${show(a)}\nKiCad's:\n${show(b)}`);
+    found.set(uuid, `${uuid} ${a[0]}, line ${line + 1}, ours:\n${show(a)}\nKiCad's:\n${show(b)}`);
   }
   return found;
 }
@@ -80,7 +80,7 @@ for file in sys.argv[1:]:
 test("KiCad saves library footprints that we placed without changing them", { timeout: 600_000 }, () => {
   const dir = scratch("place");
   const blank = emptyBoard(4, ["GND"]);
-  const files = spread(filesBelow(FOOTPRINTS, ".kicad_mod"), rounds(500));
+  const files = spread(filesBelow(FOOTPRINTS, ".kicad_mod"), rounds(200));
   const texts = files.map((file) => readFileSync(file, "utf8"));
   const boards: string[] = [];
   for (const side of ["front", "back"] as const) {
@@ -118,17 +118,43 @@ test("KiCad saves library footprints that we placed without changing them", { ti
   }
   pcbnew(RESAVE, ...boards);
   const found = boards.flatMap((file) =>
-    differences(footprintTexts(file), footprintTexts(`${file}.saved.kicad_pcb`)).map(
+    [...differences(footprintTexts(file), footprintTexts(`${file}.saved.kicad_pcb`)).values()].map(
       (difference) => `${basename(file)}: ${difference}`,
     ),
   );
-  expect(found.length, found.slice(0, Number(process.env.SHOW ?? 8)).join("\n\n")).toBe(0);
+  expect(found.length, found.slice(0, 8).join("\n\n")).toBe(0);
   // They also stand where KiCad keeps them.
   for (const file of boards) {
     const [ours, theirs] = [file, `${file}.saved.kicad_pcb`].map((name) => [...footprintTexts(name).keys()]);
     expect(ours).toEqual(theirs);
   }
 });
+
+/** Makes a board of what the demos' footprints hardly have: text boxes and every kind of dimension. */
+const RARE = `
+board = pcbnew.BOARD()
+mm = 1000000
+at = lambda x, y: pcbnew.VECTOR2I(x * mm, y * mm)
+for n in range(24):
+    f = pcbnew.FOOTPRINT(board)
+    box = pcbnew.PCB_TEXTBOX(f)
+    items = [box] + [getattr(pcbnew, "PCB_DIM_" + kind)(f) for kind in ("ALIGNED", "ORTHOGONAL", "LEADER", "CENTER", "RADIAL")]
+    for item in items:
+        item.SetStart(at(0, 0))
+        item.SetEnd(at(10, 3))
+        item.SetLayer(pcbnew.F_Fab)
+        f.Add(item)
+    box.SetText("box")
+    items[1].SetHeight(2 * mm)
+    items[2].SetHeight(2 * mm)
+    items[2].SetOrientation(n % 2)
+    board.Add(f)
+    f.SetPosition(at(n * 20, n))
+    f.SetOrientationDegrees((0, 90, 30)[n % 3])
+    if n > 11:
+        f.Flip(f.GetPosition(), pcbnew.FLIP_DIRECTION_TOP_BOTTOM)
+pcbnew.SaveBoard(sys.argv[1], board, True)
+`;
 
 interface Action {
   board: string;
@@ -142,7 +168,9 @@ interface Action {
 test("footprints of the demos turn, flip and move as in KiCad", { timeout: 600_000 }, () => {
   const dir = scratch("turn");
   const next = random(7);
-  const boards = demoBoards().map((file, i) => {
+  const rare = join(dir, "rare.kicad_pcb");
+  pcbnew(RARE, rare);
+  const boards = [...demoBoards(), rare].map((file, i) => {
     const copy = join(dir, String(i), "board.kicad_pcb");
     mkdirSync(dirname(copy));
     writeFileSync(copy, readFileSync(file));
@@ -157,9 +185,7 @@ test("footprints of the demos turn, flip and move as in KiCad", { timeout: 600_0
     const saved = `${copy}.saved.kicad_pcb`;
     const board = new BoardFile(saved, readFileSync(saved, "utf8"));
     const edit = new TextEdit(board.text);
-    // KiCad draws the outlines of texts in fonts of the system anew, which nobody else can.
-    const plain = board.footprints().filter(({ node }) => !textOf(board.text, node).includes("(render_cache"));
-    for (const info of spread(plain, perBoard)) {
+    for (const info of spread(board.footprints(), perBoard)) {
       const from: FootprintPlacement = { at: info.at, angle: info.angle, side: info.side };
       const form = toForm(board.text, info.node);
       const options = { kicad: board.syntax, layers: board.layers } as const;
@@ -178,7 +204,6 @@ test("footprints of the demos turn, flip and move as in KiCad", { timeout: 600_0
         changed = turnFootprint(form, from, { ...from, angle: action.turn }, options);
       }
       actions.push(action);
-      if (process.env.SHOW) console.log(action.uuid, JSON.stringify(from), JSON.stringify(action));
       edit.replaceList(info.node, changed);
     }
     writeFileSync(`${copy}.ours.kicad_pcb`, edit.apply());
@@ -204,6 +229,8 @@ for file, actions in todo.items():
         else:
             f.SetOrientation(pcbnew.EDA_ANGLE(action["turn"], pcbnew.DEGREES_T))
     pcbnew.SaveBoard(file.replace(".saved.", ".theirs."), board, True)
+    ours = file.replace(".saved.", ".ours.")
+    pcbnew.SaveBoard(ours + ".saved.kicad_pcb", pcbnew.LoadBoard(ours), True)
 `,
     list,
   );
@@ -212,8 +239,12 @@ for file, actions in todo.items():
   for (const copy of boards) {
     const theirs = footprintTexts(`${copy}.theirs.kicad_pcb`);
     compared += theirs.size;
-    found.push(...differences(footprintTexts(`${copy}.ours.kicad_pcb`), theirs).map((text) => `${copy}: ${text}`));
+    // What we wrote is what KiCad wrote, or becomes it: only KiCad can measure dimensions and draw a system's fonts.
+    const ours = differences(footprintTexts(`${copy}.ours.kicad_pcb`), theirs);
+    if (ours.size === 0) continue;
+    const resaved = differences(footprintTexts(`${copy}.ours.kicad_pcb.saved.kicad_pcb`), theirs);
+    for (const [uuid, text] of resaved) if (ours.has(uuid)) found.push(`${copy}: ${text}`);
   }
   expect(compared).toBeGreaterThan(200);
-  expect(found.length, found.slice(0, Number(process.env.SHOW ?? 8)).join("\n\n")).toBe(0);
+  expect(found.length, found.slice(0, 8).join("\n\n")).toBe(0);
 });

@@ -24,16 +24,15 @@ export class Frame {
   /** How many inner copper layers the board has. */
   readonly inner: number;
 
-  /**
-   * The angles to turn by, one after the other. A footprint that is turned on the board comes by way of its old angle,
-   * and each of the two turns rounds.
-   */
+  /** The angle that a footprint on the board had before, as seen from its new side. */
+  private readonly before: number;
+  /** The angles to turn by, one after the other: a footprint on the board comes by way of its old one. Each rounds. */
   private readonly turns: readonly number[];
 
   /** `from` is the placement that the footprint had on the board before, when it had one. */
   constructor(placement: FootprintPlacement, k10 = false, copper = 2, from?: FootprintPlacement) {
-    const before = from ? (from.side === placement.side ? from.angle : -from.angle) : 0;
-    this.turns = [before, placement.angle - before].filter((angle) => angle !== 0);
+    this.before = from ? (from.side === placement.side ? from.angle : -from.angle) : 0;
+    this.turns = [this.before, placement.angle - this.before].filter((angle) => angle !== 0);
     this.back = placement.side === "back";
     this.angle = placement.angle;
     this.at = [toIU(placement.at[0]), toIU(placement.at[1])];
@@ -100,6 +99,12 @@ export class Frame {
 
   offBoard(placed: number): number {
     return this.angle === 0 ? placed : norm360(placed - this.angle);
+  }
+
+  /** The last turn in whole quarters, which is how KiCad turns what lies along an axis. Halves go towards zero. */
+  get quarters(): number {
+    const angle = norm180(this.angle - this.before);
+    return (Math.sign(angle) * Math.ceil(Math.abs(angle) / 90 - 0.5) + 4) % 4;
   }
 
   /** Whether rectangles stay rectangles. */

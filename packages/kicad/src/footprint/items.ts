@@ -231,8 +231,14 @@ export function placeArc(arc: KicadExpr, frame: Frame): { start: Point; mid: Poi
 /** Places a dimension, which KiCad stores in board coordinates with its text worked out anew. */
 export function placeDimension(dimension: KicadExpr, frame: Frame, uuid: string): KicadExpr {
   const points = pointsOf(fchild(dimension, "pts")).map((point) => frame.board(...point));
-  const libraryHeight = childLength(dimension, "height");
-  const height = frame.back ? 0 - libraryHeight : libraryHeight;
+  const orthogonal = childText(dimension, "type") === "orthogonal";
+  let upright = orthogonal && childText(dimension, "orientation") === "1";
+  let height = childLength(dimension, "height");
+  if (frame.back && !upright) height = 0 - height;
+  for (let quarters = orthogonal ? frame.quarters : 0; quarters > 0; quarters--) {
+    if (upright) height = 0 - height;
+    upright = !upright;
+  }
   const style = fchild(dimension, "style") ?? dimension;
   const mode = childNumber(style, "text_position_mode");
   const aligned = childText(dimension, "type") === "aligned" && mode !== 2 && points.length === 2;
@@ -248,6 +254,8 @@ export function placeDimension(dimension: KicadExpr, frame: Frame, uuid: string)
         return mapPoints(child, (point) => frame.board(...point));
       case "height":
         return L("height", kw(mmText(height)));
+      case "orientation":
+        return orthogonal ? L("orientation", kw(upright ? "1" : "0")) : child;
       case "gr_text":
         return placeDimensionText(child);
       default:

@@ -220,6 +220,7 @@ export function unplaceDimension(
   frame: Frame,
   layer = childText(dimension, "layer") ?? "",
 ): KicadExpr {
+  const upright = childText(dimension, "type") === "orthogonal" && childText(dimension, "orientation") === "1";
   return mapLists(dimension, (child) => {
     switch (child.name) {
       case "layer":
@@ -227,7 +228,7 @@ export function unplaceDimension(
       case "pts":
         return mapPoints(child, (point) => unboard(frame, point));
       case "height":
-        return frame.back ? L("height", kw(mmText(0 - childLength(dimension, "height")))) : child;
+        return frame.back && !upright ? L("height", kw(mmText(0 - childLength(dimension, "height")))) : child;
       case "gr_text": {
         const textLayer = childText(child, "layer") ?? layer;
         return mapLists(child, (list) => {
