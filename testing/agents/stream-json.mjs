@@ -154,10 +154,13 @@ async function hooks(event, told) {
   return answers;
 }
 
+const started = play(script.start ?? [], agent, new AbortController().signal);
+
 /** @param {string} message */
 async function answer(message) {
   const running = new AbortController();
   turn = running;
+  await started;
   if (!begun) {
     await play((earlier ? script.load : script.open) ?? [], agent, running.signal);
     print({ type: "system", subtype: "init", session_id, cwd: process.cwd(), model, tools: [] });
@@ -191,7 +194,6 @@ async function answer(message) {
   });
 }
 
-await play(script.start ?? [], agent, new AbortController().signal);
 listen(
   (message) => {
     if (message.type === "user") void answer(message.message.content[0].text);

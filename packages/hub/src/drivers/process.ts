@@ -2,7 +2,7 @@
 // leads a process group of its own, so the end of the hub does not reach it by itself.
 
 import type { ChildProcess } from "node:child_process";
-import { existsSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync } from "node:fs";
 import type { Readable } from "node:stream";
 import { StringDecoder } from "node:string_decoder";
 import { setTimeout as wait } from "node:timers/promises";
@@ -38,6 +38,8 @@ export class AgentProcess {
   private readonly child: ChildProcess;
   private errors = "";
   private ending: Promise<void> | undefined;
+  /** Processes of the group that outlived the program. */
+  private members: string[] = [];
 
   /** Throws when the system can't be given the command line. */
   constructor(harness: Harness, options: DriverOptions, args: readonly string[], listener: AgentListener) {
@@ -92,23 +94,44 @@ export class AgentProcess {
   private async endAll(): Promise<void> {
     const { child } = this;
     for (const [signal, patience] of [["SIGTERM", END_MS] as const, ["SIGKILL", KILL_MS] as const]) {
-      if (!runs(child)) break;
+      if (!this.runs()) break;
       killTree(child, signal, true);
-      for (let waited = 0; waited < patience && runs(child); waited += POLL_MS) await wait(POLL_MS);
+      const until = performance.now() + patience;
+      while (this.runs() && performance.now() < until) await wait(POLL_MS);
     }
     running.delete(child);
   }
+
+  /** Whether anything is left of the program and its process group. */
+  private runs(): boolean {
+    const { pid, exitCode, signalCode } = this.child;
+    if (pid === undefined) return false;
+    if (exitCode === null && signalCode === null) return true;
+    if (process.platform === "win32") return false;
+    try {
+      process.kill(-pid, 0);
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== "EPERM") return false;
+    }
+    if (process.platform !== "linux") return true;
+    // Dead processes stay in their group until the system's first process collects them: in a container maybe never.
+    // Looking through all processes takes a while, so those found are watched first.
+    this.members = this.members.filter((id) => runsIn(pid, id));
+    if (this.members.length === 0)
+      this.members = readdirSync("/proc").filter((id) => /^\d+$/.test(id) && runsIn(pid, id));
+    return this.members.length > 0;
+  }
 }
 
-/** Whether anything is left of a program's process group. */
-function runs(child: ChildProcess): boolean {
-  if (child.pid === undefined) return false;
-  if (process.platform === "win32") return child.exitCode === null && child.signalCode === null;
+/** Whether a process is of a group and alive. */
+function runsIn(group: number, id: string): boolean {
   try {
-    process.kill(-child.pid, 0);
-    return true;
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === "EPERM";
+    // "42 (name) state parent group …", where the name may hold anything
+    const stat = readFileSync(`/proc/${id}/stat`, "latin1");
+    const [state, , pgrp] = stat.slice(stat.lastIndexOf(")") + 2).split(" ");
+    return Number(pgrp) === group && state !== "Z" && state !== "X";
+  } catch {
+    return false; // gone meanwhile
   }
 }
 

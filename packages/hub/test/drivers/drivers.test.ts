@@ -1,11 +1,11 @@
 // Both drivers with programs that really run: the stand-in agents, and a few lines of shell.
-import { existsSync, readdirSync } from "node:fs";
+import { cpSync, existsSync, readdirSync } from "node:fs";
 import { join } from "node:path";
 import type { DriverEvent, DriverName } from "@gavrovesk/hub/drivers/types";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import type { Script, Step } from "../../../../testing/agents/script.mjs";
 import { scratch } from "../../../../testing/kicad.js";
-import { type Chat, chat, chatServer, program } from "./stage.js";
+import { allHang, type Chat, chat, chatServer, program, runningOf } from "./stage.js";
 
 const DRIVERS: DriverName[] = ["stream-json", "acp"];
 
@@ -22,6 +22,7 @@ describe.each(DRIVERS)("%s", (name) => {
 
   test("a turn with tools, refusals, a to-do list and usage", async () => {
     const script: Script = {
+      models: ["a", "b"],
       turns: [
         [
           { todos: [["Look\u2028around", "in_progress"]] },
@@ -38,7 +39,7 @@ describe.each(DRIVERS)("%s", (name) => {
       ],
     };
     const { driver, events, folder, turn } = chat(name, { script, ...hub.options });
-    expect(await turn()).toEqual({ type: "turn.end", status: "completed" });
+    expect(await turn("Go.", { model: "b" })).toEqual({ type: "turn.end", status: "completed" });
     await driver.stop();
 
     const todos = events.find((event) => event.type === "todos")!;
@@ -71,7 +72,7 @@ describe.each(DRIVERS)("%s", (name) => {
     expect(existsSync(join(folder, "notes.md"))).toBe(true);
     expect(events.find((event) => event.type === "usage")!.usage).toEqual({
       ...{ input: 90, output: 4, cacheRead: 2, cacheWrite: 1, costUsd: 0.5, context: 95, contextWindow: 200 },
-      model: name === "acp" ? null : "stand-in",
+      model: "b",
     });
   });
 
@@ -124,20 +125,25 @@ describe.each(DRIVERS)("%s: every turn ends once, and nothing runs on", (name) =
   const phases = ["start", "open", "load", ...(name === "acp" ? ["choose"] : [])] as const;
   const places = [...phases, ...usual.map((_, i) => i), usual.length];
 
+  /** An earlier session of the chat. */
+  const sessions = scratch("sessions");
+  let sessionId: string;
+  beforeAll(async () => {
+    const { driver, events, turn } = chat(name, { sessions });
+    await turn();
+    await driver.stop();
+    sessionId = events.find((event) => event.type === "session")!.sessionId;
+  });
+
   /** A chat whose program comes to a bad step at one place. */
-  async function stuck(place: (typeof places)[number], step: Step): Promise<Chat> {
+  function stuck(place: (typeof places)[number], step: Step): Chat {
     const script: Script = { turns: [usual], models: ["a", "b"] };
     if (typeof place === "number") script.turns = [usual.toSpliced(place, 0, step)];
     else script[place as "start"] = [step];
-    const loads = name === "acp" || place === "load";
-    if (!loads) return chat(name, { script });
-    const sessions = scratch("sessions");
-    const before = chat(name, { sessions });
-    await before.turn();
-    await before.driver.stop();
-    const { sessionId } = before.events.find((event) => event.type === "session")!;
-    // "open" is only reached when there is nothing to load.
-    return chat(name, { script, sessions: place === "open" ? scratch("sessions") : sessions, sessionId });
+    const own = scratch("sessions");
+    // A new session is only opened when there is none to load.
+    if (place !== "open") cpSync(sessions, own, { recursive: true });
+    return chat(name, { script, sessions: own, sessionId: name === "acp" || place === "load" ? sessionId : null });
   }
 
   test.each<[string, Step, "dies" | "is interrupted" | "is stopped"]>([
@@ -147,26 +153,25 @@ describe.each(DRIVERS)("%s: every turn ends once, and nothing runs on", (name) =
     ["hangs for good", { hang: "deaf" }, "is interrupted"],
     ["hangs for good", { hang: "deaf" }, "is stopped"],
   ])("it %s (%j) and %s", async (_, step, fate) => {
-    const outcome = async (place: (typeof places)[number]) => {
-      const { driver, events, turn, left, hangs } = await stuck(place, step);
-      driver.interruptGraceMs = 300;
-      const end = turn("Go.", { model: "b" });
-      if (fate !== "dies") await hangs();
-      if (fate === "is interrupted") driver.interrupt();
-      if (fate !== "is stopped") await end;
-      // A polite program lives on after its turn.
-      const after = step.hang === "polite" || fate === "is stopped" ? [] : left();
-      await driver.stop();
-      return { place, ends: endsOf(events).map(({ status }) => status), after, left: left() };
-    };
+    const chats = places.map((place) => stuck(place, step));
+    for (const { driver } of chats) driver.interruptGraceMs = 300;
+    const ends = chats.map(({ turn }) => turn("Go.", { model: "b" }));
+    if (fate !== "dies") await allHang(chats);
+    if (fate === "is interrupted") for (const { driver } of chats) driver.interrupt();
+    if (fate !== "is stopped") await Promise.all(ends);
+    const after = runningOf(chats);
+    await Promise.all(chats.map(({ driver }) => driver.stop()));
+    expect(runningOf(chats)).toEqual(places.map(() => []));
+
     const status = { dies: "failed", "is interrupted": "interrupted", "is stopped": undefined }[fate];
-    // A program that dies of an old session is started afresh, and then all goes well.
-    const recovers = (place: unknown) => name === "stream-json" && place === "load" && fate === "dies";
-    const expected = places.map((place) => {
-      if (recovers(place)) return { place, ends: ["completed"], after: expect.anything(), left: [] };
-      return { place, ends: status ? [status] : [], after: [], left: [] };
+    places.forEach((place, i) => {
+      // A program that dies of an old session is started afresh, and then all goes well.
+      const recovers = name === "stream-json" && place === "load" && fate === "dies";
+      const told = endsOf(chats[i]!.events).map((end) => end.status);
+      expect(told, `at ${place}`).toEqual(recovers ? ["completed"] : status ? [status] : []);
+      // Only a polite program lives on after its turn.
+      if (fate !== "is stopped" && step.hang !== "polite" && !recovers) expect(after[i], `at ${place}`).toEqual([]);
     });
-    expect(await Promise.all(places.map(outcome))).toEqual(expected);
   });
 });
 
@@ -200,14 +205,22 @@ test("the standing instructions come until a first message was answered", async 
   ]);
 });
 
+test("before there is a session, nothing can be interrupted", async () => {
+  const { driver, turn } = chat("acp", {});
+  const end = turn();
+  driver.interrupt();
+  expect(await end).toEqual({ type: "turn.end", status: "completed" });
+  await driver.stop();
+});
+
 test("a program that says nothing while it starts is given up", async () => {
-  const { driver, turn, left } = chat("acp", { script: { turns: [[]], open: [{ hang: "polite" }] } });
-  driver.silenceMs = 1000;
-  expect(await turn()).toEqual({
+  const silent = chat("acp", { script: { turns: [[]], open: [{ hang: "polite" }] } });
+  silent.driver.silenceMs = 1000;
+  expect(await silent.turn()).toEqual({
     type: "turn.end",
     status: "failed",
     error: "Stand-in said nothing for 1 seconds while starting.",
   });
-  await driver.stop();
-  expect(left()).toEqual([]);
+  await silent.driver.stop();
+  expect(runningOf([silent])).toEqual([[]]);
 });

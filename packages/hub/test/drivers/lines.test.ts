@@ -1,6 +1,7 @@
 // What drivers read and write, without a program.
 import { readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
+import { agentOptions } from "@gavrovesk/hub/drivers/acp";
 import { directToHub, startError } from "@gavrovesk/hub/drivers/driver";
 import { notDoneReason } from "@gavrovesk/hub/drivers/reason";
 import {
@@ -43,6 +44,19 @@ test("a start that fails is told in words for the person", () => {
     "Agent isn't installed, or Vesk can't find it (agent). Settings › Setup.",
   );
   expect(startError(agent, error("EACCES"))).toBe("Could not start Agent: spawn agent");
+});
+
+test("of a session's options, the model and the thought level are kept, without groups", () => {
+  const [low, high] = ["low", "high"].map((value) => ({ value, name: value.toUpperCase() }));
+  const option = { type: "select", id: "m", name: "Model", category: "model", currentValue: "low" };
+  const kept = { id: "m", name: "Model", category: "model", current: "low", values: [low, high] };
+  expect(
+    agentOptions([
+      { ...option, options: [{ group: "g", name: "Group", options: [low] }, high] },
+      { ...option, category: "mode", options: [low] },
+      { ...option, type: "boolean" },
+    ]),
+  ).toEqual([kept]);
 });
 
 test("versions compare by whole numbers", async () => {

@@ -75,10 +75,8 @@ export interface Chat {
   folder: string;
   /** Sends a message and waits for the end of its turn. */
   turn(text?: string, choice?: { model?: string; effort?: string }): Promise<TurnEnd>;
-  /** Waits until the stand-in has come to a step where it hangs. */
-  hangs(): Promise<unknown>;
-  /** The command lines of all that still runs of the chat's programs. */
-  left(): string[];
+  /** A variable that everything has which the chat's program started. */
+  mark: string;
 }
 
 export interface Play extends Partial<DriverOptions> {
@@ -90,7 +88,7 @@ export interface Play extends Partial<DriverOptions> {
 }
 
 export function chat(driver: DriverName, { script, sessions, command, ...options }: Play): Chat {
-  const mark = randomUUID();
+  const mark = `STAND_IN=${randomUUID()}`;
   const folder = scratch("chat");
   const file = join(folder, "script.json");
   writeFileSync(file, JSON.stringify(script ?? { turns: [[]] }));
@@ -101,7 +99,7 @@ export function chat(driver: DriverName, { script, sessions, command, ...options
     command: command ?? fileURLToPath(new URL(`../../../../testing/agents/${driver}.mjs`, import.meta.url)),
     args: command ? [] : ["--script", file, ...(sessions ? ["--sessions", sessions] : [])],
     efforts: [{ value: "high", label: "High" }],
-    env: { STAND_IN: mark },
+    env: { STAND_IN: mark.slice(9) },
   };
   const made = drivers[driver](harness, {
     cwd: folder,
@@ -114,14 +112,11 @@ export function chat(driver: DriverName, { script, sessions, command, ...options
   }) as Chat["driver"];
   const events: DriverEvent[] = [];
   made.onEvent((event) => events.push(event));
-  const left = () => processesWith(`STAND_IN=${mark}`);
   return {
     driver: made,
+    mark,
     events,
     folder,
-    left,
-    hangs: () =>
-      vi.waitUntil(() => left().some((line) => line.startsWith(HANGING)), { timeout: 60_000, interval: 100 }),
     turn(text = "Go.", { model = null, effort = null }: { model?: string | null; effort?: string | null } = {}) {
       const end = new Promise<TurnEnd>((resolve) =>
         made.onEvent((event) => {
@@ -134,14 +129,30 @@ export function chat(driver: DriverName, { script, sessions, command, ...options
   };
 }
 
-function processesWith(variable: string): string[] {
-  return readdirSync("/proc").flatMap((id) => {
-    if (!/^\d+$/.test(id)) return [];
-    try {
-      if (!readFileSync(`/proc/${id}/environ`, "latin1").includes(variable)) return [];
-      return [readFileSync(`/proc/${id}/cmdline`, "latin1").replaceAll("\0", " ")];
-    } catch {
-      return []; // gone meanwhile
-    }
+/** The command lines of all that runs of each chat's programs. */
+export function runningOf(chats: readonly Chat[]): string[][] {
+  const running = chats.map((): string[] => []);
+  for (const id of readdirSync("/proc")) {
+    if (!/^\d+$/.test(id)) continue;
+    const env = readOr(`/proc/${id}/environ`);
+    const of = env.includes("STAND_IN=") ? chats.findIndex(({ mark }) => env.includes(mark)) : -1;
+    running[of]?.push(readOr(`/proc/${id}/cmdline`).replaceAll("\0", " "));
+  }
+  return running;
+}
+
+/** Waits until each chat's stand-in has come to a step where it hangs. */
+export const allHang = (chats: readonly Chat[]) =>
+  vi.waitUntil(() => runningOf(chats).every((lines) => lines.some((line) => line.startsWith(HANGING))), {
+    timeout: 60_000,
+    interval: 100,
   });
+
+/** Empty for a process that is gone. */
+function readOr(file: string): string {
+  try {
+    return readFileSync(file, "latin1");
+  } catch {
+    return "";
+  }
 }
