@@ -1,0 +1,105 @@
+import { appendFileSync, mkdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { type FileChange, isWholeSexpr, ProjectWatcher, type WatchOptions } from "@gavrovesk/hub/watch";
+import { afterEach, describe, expect, it, vi } from "vitest";
+import { scratch } from "../../../testing/kicad.js";
+
+const watchers: ProjectWatcher[] = [];
+afterEach(() => {
+  for (const watcher of watchers.splice(0)) watcher.stop();
+});
+
+function watched(options: WatchOptions = {}) {
+  const root = scratch("watch");
+  mkdirSync(join(root, ".gavrovesk", "trash"), { recursive: true });
+  mkdirSync(join(root, "board-backups"));
+  const changes: FileChange[] = [];
+  const watcher = new ProjectWatcher(root, (change) => changes.push(change), { settleMs: 20, pollMs: 50, ...options });
+  watchers.push(watcher);
+  watcher.start();
+  const write = (path: string, text: string) => writeFileSync(join(root, path), text);
+  /** Everything else told until this file is, which is written last. The first look of a poll tells nothing yet. */
+  const until = async (path: string) => {
+    const again = () => {
+      if (changes.at(-1)?.path === path) return;
+      write(path, `(kicad_sch ${Math.random()})`);
+      throw new Error(`${path} is not told.`);
+    };
+    await vi.waitFor(again, { timeout: 10_000, interval: 300 });
+    return changes.splice(0).filter((change) => change.path !== path);
+  };
+  return { root, changes, write, until };
+}
+
+/** A system whose watches are used up. */
+const none = (() => {
+  throw Object.assign(new Error("no space"), { code: "ENOSPC" });
+}) as unknown as WatchOptions["watch"];
+
+describe.each([
+  ["a watch for each folder", {}],
+  ["polling at the system's limit", { watch: none }],
+] as const)("with %s", (_name, options) => {
+  it("tells each change of a design file or document once, and nothing else", async () => {
+    const error = vi.spyOn(console, "error").mockImplementation(() => {});
+    const { root, changes, write, until } = watched(options);
+    await until("first.kicad_sch");
+
+    write(".gavrovesk/brief.md", "# Brief");
+    await vi.waitFor(() => expect(changes).toHaveLength(1), 10_000);
+    const [brief] = changes.splice(0);
+    expect(brief).toEqual({ path: ".gavrovesk/brief.md", version: expect.stringMatching(/^[0-9a-f]{16}$/) });
+
+    write(".gavrovesk/brief.md", "# Brief");
+    write(".gavrovesk/trash/a.kicad_pcb", "(kicad_pcb)");
+    write("board-backups/a.kicad_pcb", "(kicad_pcb)");
+    write("notes.txt", "hello");
+    write("_autosave-a.kicad_pcb", "(kicad_pcb)");
+    expect(await until("second.kicad_sch")).toEqual([]);
+
+    rmSync(join(root, ".gavrovesk/brief.md"));
+    await vi.waitFor(() => expect(changes).toEqual([{ path: ".gavrovesk/brief.md", version: "" }]), 10_000);
+    error.mockRestore();
+  });
+
+  it("waits for a board that is being written", async () => {
+    const error = vi.spyOn(console, "error").mockImplementation(() => {});
+    const { root, changes, write, until } = watched(options);
+    await until("first.kicad_sch");
+    write("a.kicad_pcb", '(kicad_pcb (title "a)');
+    expect(await until("second.kicad_sch")).toEqual([]);
+    appendFileSync(join(root, "a.kicad_pcb"), '"))\n');
+    await vi.waitFor(() => expect(changes.map(({ path }) => path)).toEqual(["a.kicad_pcb"]), 10_000);
+    error.mockRestore();
+  });
+});
+
+it("tells the files of a folder that comes with them, also in the place of another", async () => {
+  const { root, changes } = watched();
+  const away = scratch("away");
+  for (const name of ["one", "two"]) {
+    mkdirSync(join(away, name, "sheets"), { recursive: true });
+    writeFileSync(join(away, name, "sheets", `${name}.kicad_sch`), "(kicad_sch)");
+  }
+  renameSync(join(away, "one"), join(root, "sub"));
+  await vi.waitFor(() => expect(changes.at(-1)?.path).toBe("sub/sheets/one.kicad_sch"), 10_000);
+  renameSync(join(root, "sub"), join(away, "gone"));
+  renameSync(join(away, "two"), join(root, "sub"));
+  await vi.waitFor(() => expect(changes.at(-1)?.path).toBe("sub/sheets/two.kicad_sch"), 10_000);
+  writeFileSync(join(root, "sub/sheets/two.kicad_sch"), "(kicad_sch later)");
+  await vi.waitFor(() => expect(changes.filter(({ path }) => path.endsWith("two.kicad_sch"))).toHaveLength(2), 10_000);
+});
+
+it.each([
+  ["(kicad_pcb)", true],
+  [' (a "(" (b "\\")"))\n', true],
+  ["(a (b)", false],
+  ["(a) (b)", false],
+  ["(a))", false],
+  ['(a "b)', false],
+  ["x(a)", false],
+  ['"a"', false],
+  ["", false],
+])("reads %j as one whole list: %s", (text, whole) => {
+  expect(isWholeSexpr(text)).toBe(whole);
+});
