@@ -1,5 +1,5 @@
 // Both drivers with programs that really run: the stand-in agents, and a few lines of shell.
-import { cpSync, existsSync, readdirSync } from "node:fs";
+import { cpSync, existsSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { DriverEvent, DriverName } from "@gavrovesk/hub/drivers/types";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
@@ -189,28 +189,37 @@ test("stopping removes the private files", async () => {
   expect(readdirSync(join(folder, "run"))).toEqual([]);
 });
 
+/** What the person said in the one conversation that a stand-in keeps in a folder. */
+function toldTo(sessions: string): string[] {
+  const [file] = readdirSync(sessions);
+  const { said } = JSON.parse(readFileSync(join(sessions, file!), "utf8")) as { said: { by: string; text: string }[] };
+  return said.filter(({ by }) => by === "user").map(({ text }) => text);
+}
+
 test("the standing instructions come until a first message was answered", async () => {
-  // Answers each message with an error that holds it, and then one properly.
-  const script: Script = { turns: [[{ fail: "Busy." }], [{ say: "Yes." }], [{ say: "Yes." }]] };
   const sessions = scratch("sessions");
-  const { driver, turn } = chat("acp", { script, sessions });
+  const { driver, turn } = chat("acp", { script: { turns: [[{ fail: "Busy." }], []] }, sessions });
   for (const text of ["One", "Two", "Three"]) await turn(text);
   await driver.stop();
-  const [file] = readdirSync(sessions);
-  const { said } = (await import(join(sessions, file!), { with: { type: "json" } })).default;
-  expect(said.filter(({ by }: { by: string }) => by === "user").map(({ text }: { text: string }) => text)).toEqual([
-    "Be exact.\n\nOne",
-    "Be exact.\n\nTwo",
-    "Three",
-  ]);
+  expect(toldTo(sessions)).toEqual(["Be exact.\n\nOne", "Be exact.\n\nTwo", "Three"]);
 });
 
-test("before there is a session, nothing can be interrupted", async () => {
-  const { driver, turn } = chat("acp", {});
-  const end = turn();
-  driver.interrupt();
+test("an interrupt while the session opens: nothing to stop in a new one, nothing is sent to an earlier one", async () => {
+  const sessions = scratch("sessions");
+  const first = chat("acp", { sessions });
+  const end = first.turn("One");
+  first.driver.interrupt();
   expect(await end).toEqual({ type: "turn.end", status: "completed" });
-  await driver.stop();
+  await first.driver.stop();
+
+  const { sessionId } = first.events.find((event) => event.type === "session")!;
+  const later = chat("acp", { sessions, sessionId });
+  const stopped = later.turn("Two");
+  later.driver.interrupt();
+  expect(await stopped).toEqual({ type: "turn.end", status: "interrupted" });
+  expect(await later.turn("Three")).toEqual({ type: "turn.end", status: "completed" });
+  await later.driver.stop();
+  expect(toldTo(sessions)).toEqual(["Be exact.\n\nOne", "Three"]);
 });
 
 test("a program that says nothing while it starts is given up", async () => {
