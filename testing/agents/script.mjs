@@ -113,7 +113,9 @@ async function hang(how, agent, signal) {
   if (how === "deaf") {
     process.on("SIGTERM", () => {});
     process.stdin.removeAllListeners();
-    setInterval(() => {}, 1e9);
+    // No stand-in outlives the hub that started it, though.
+    const hub = process.ppid;
+    setInterval(() => process.ppid === hub || process.exit(), 1000);
   }
   process.title = HANGING;
   agent.alive();
