@@ -1,0 +1,60 @@
+import {
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { onCopy, removeCopy, type ScratchCopy, saidAs } from "@gavrovesk/hub/kicad/scratch";
+import { afterAll, expect, it } from "vitest";
+
+const top = realpathSync(mkdtempSync(join(tmpdir(), "vesk-scratch-test-")));
+afterAll(() => rmSync(top, { recursive: true, force: true }));
+
+it("gives a program a copy of the design's folder that it can write to, and removes only that", async () => {
+  const folder = join(top, "home/work/board");
+  mkdirSync(join(folder, "lib.pretty"), { recursive: true });
+  const own = ["b.kicad_pcb", "b.kicad_pro", "b.kicad_sch", "~b.kicad_pcb.lck", "b.kicad_pcb.kicad-save-12-3"];
+  for (const file of [...own, "../shared.kicad_sym", "../../notes"]) writeFileSync(join(folder, file), file);
+  symlinkSync(join(top, "home/notes"), join(folder, "linked"));
+
+  let copy: ScratchCopy | undefined;
+  const working = onCopy(join(folder, "b.kicad_pcb"), async (given) => {
+    copy = given;
+    const { dir, file, said } = copy;
+    expect(file).toBe(join(dir, "b.kicad_pcb"));
+    expect(readdirSync(dir).sort()).toEqual(["b.kicad_pcb", "b.kicad_pro", "b.kicad_sch", "lib.pretty", "linked"]);
+    const links = readdirSync(dir).filter((name) => lstatSync(join(dir, name)).isSymbolicLink());
+    expect(links.sort()).toEqual(["b.kicad_sch", "lib.pretty", "linked"]);
+    expect(readlinkSync(join(dir, "b.kicad_sch"))).toBe(join(folder, "b.kicad_sch"));
+    expect(readFileSync(join(dir, "../shared.kicad_sym"), "utf8")).toBe("../shared.kicad_sym");
+    expect(readFileSync(join(dir, "../../notes"), "utf8")).toBe("../../notes");
+    expect(said(`can't read ${file}`)).toBe(`can't read ${join(folder, "b.kicad_pcb")}`);
+    writeFileSync(file, "changed");
+    throw new Error("the program failed");
+  });
+  await expect(working).rejects.toThrow("the program failed");
+  expect(existsSync(dirname(dirname(copy!.dir)))).toBe(false);
+  for (const file of own) expect(readFileSync(join(folder, file), "utf8")).toBe(file);
+  await expect(removeCopy(folder)).rejects.toThrow(`not a scratch copy: ${folder}`);
+});
+
+it("reads a copy's path as the person's however a Windows program spells it", () => {
+  const copy = "C:\\Users\\Ann Lee\\Temp\\gvz-ab12cd\\work\\my board";
+  const said = saidAs("C:\\Users\\Ann Lee\\Temp\\gvz-ab12cd", ["work", "my board"], copy, copy, "D:\\b", "win32");
+  for (const path of [
+    copy,
+    copy.replaceAll("\\", "/"),
+    copy.toUpperCase(),
+    "c:/Users/ANNLEE~1/Temp/gvz-ab12cd/work/MYBOAR~1",
+  ])
+    expect(said(`Error: '${path}/x.kicad_pcb' C:\\other`)).toBe("Error: 'D:\\b/x.kicad_pcb' C:\\other");
+});
