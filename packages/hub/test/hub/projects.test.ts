@@ -1,0 +1,121 @@
+import { readFileSync, realpathSync, renameSync, symlinkSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { writeCheck } from "@gavrovesk/hub/design/write";
+import { describe, expect, it, vi } from "vitest";
+import { scratch } from "../../../../testing/kicad.js";
+import { stage } from "./stage.js";
+
+const SHEET = "(kicad_sch (version 20250114))\n";
+
+describe("a project", () => {
+  it("is one, however its folder is named", async () => {
+    const { hub, root, projectId } = await stage();
+    expect(hub.state.projects[projectId]).toMatchObject({ name: "amp", root: realpathSync(root) });
+    const link = join(scratch("links"), "link");
+    symlinkSync(root, link);
+    expect(await Promise.all([hub.addProject(`${root}/`), hub.addProject(link)])).toEqual([projectId, projectId]);
+
+    const empty = scratch("empty");
+    const [one, two] = await Promise.all([hub.addProject(empty), hub.addProject(empty)]);
+    expect(one).toBe(two);
+    expect(hub.state.projects[one]!.name).toBe(empty.split("/").at(-1));
+    await expect(hub.addProject(join(root, "amp.kicad_pro"))).rejects.toThrow("Not a folder: ");
+  });
+
+  it("is found again after its folder became a link", async () => {
+    const scene = await stage();
+    const moved = join(dirname(scene.root), "moved");
+    renameSync(scene.root, moved);
+    symlinkSync(moved, scene.root);
+    await scene.restart();
+    expect(scene.hub.state.projects[scene.projectId]!.root).toBe(realpathSync(moved));
+    expect(scene.events("ProjectMoved")).toHaveLength(1);
+  });
+
+  it("tells what changed on disk, and keeps it as a version", async () => {
+    const scene = await stage();
+    const { hub, root, projectId, messages } = scene;
+    const sheet = `${SHEET.slice(0, -2)} (paper "A4"))\n`;
+    await vi.waitFor(
+      () => {
+        writeFileSync(join(root, "amp.kicad_sch"), sheet);
+        expect(messages).toContainEqual({
+          kind: "file",
+          projectId,
+          path: "amp.kicad_sch",
+          version: expect.stringMatching(/^[0-9a-f]{16}$/),
+        });
+      },
+      { timeout: 20_000, interval: 500 },
+    );
+    await vi.waitFor(() => expect(scene.events("DesignObserved")).not.toHaveLength(0), 20_000);
+    const commit = await hub.history(projectId).head({ kind: "projects", id: projectId });
+    writeFileSync(join(root, "amp.kicad_sch"), SHEET);
+    expect(String(await hub.readFile(projectId, "amp.kicad_sch"))).toBe(SHEET);
+    expect(String(await hub.readFile(projectId, "amp.kicad_sch", commit))).toBe(sheet);
+    await expect(hub.readFile(projectId, "../x")).rejects.toThrow("Not a file in the project: ../x");
+    await expect(hub.readFile(projectId, "amp.kicad_sch", "abc")).rejects.toThrow("Invalid version ID.");
+  });
+
+  it("gets back a file that a killed hub had set aside, before it is watched", async () => {
+    const scene = await stage({ watch: false });
+    const { hub, root, projectId } = scene;
+    renameSync(join(root, "amp.kicad_sch"), join(root, ".amp.kicad_sch.vesk-old-0123abcd"));
+    writeFileSync(join(root, ".amp.kicad_sch.vesk-tmp-0123abcd"), "half");
+    hub.watch(projectId);
+    await vi.waitFor(() => expect(readFileSync(join(root, "amp.kicad_sch"), "utf8")).toBe(SHEET), 20_000);
+  });
+});
+
+describe("the project's section", () => {
+  it("runs one job after the other, also after a failure, and projects side by side", async () => {
+    const { hub, projectId } = await stage({ watch: false });
+    const log: string[] = [];
+    const job =
+      (name: string, fail = false) =>
+      async () => {
+        log.push(`${name} begins`);
+        await new Promise(setImmediate);
+        log.push(`${name} ends`);
+        if (fail) throw new Error(name);
+        return name;
+      };
+    const results = Promise.allSettled([
+      hub.exclusive(projectId, job("a", true)),
+      hub.exclusive(projectId, job("b")),
+      hub.exclusive("other", job("c")),
+    ]);
+    expect(log).toEqual([]);
+    expect(await results).toMatchObject([{ reason: new Error("a") }, { value: "b" }, { value: "c" }]);
+    expect(log).toEqual(["a begins", "c begins", "a ends", "b begins", "c ends", "b ends"]);
+  });
+});
+
+it("starts timers outside the tool call that asked for them", async () => {
+  const { hub, projectId } = await stage({ watch: false, heldPollMs: 1 });
+  const rights: unknown[] = [];
+  vi.spyOn(hub, "followBoard").mockImplementation(async () => {
+    rights.push(writeCheck.getStore());
+    return [];
+  });
+  hub.boardTouched.add(projectId);
+  writeCheck.run(
+    () => {
+      throw new Error("Plan chat");
+    },
+    () => hub.observe(projectId, 0),
+  );
+  await vi.waitFor(() => expect(rights).toEqual([undefined]), 20_000);
+});
+
+it("changes nothing and tells nobody when an event can not be kept", async () => {
+  const { hub, projectId, messages } = await stage({ watch: false });
+  const { state } = hub;
+  vi.spyOn(hub.opts.store, "append").mockImplementationOnce(() => {
+    throw new Error("disk full");
+  });
+  messages.length = 0;
+  expect(() => hub.removeProject(projectId)).toThrow("disk full");
+  expect(hub.state).toBe(state);
+  expect(messages).toEqual([]);
+});

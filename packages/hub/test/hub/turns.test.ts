@@ -1,0 +1,199 @@
+import { compactInput, withContext } from "@gavrovesk/hub/hub/turns";
+import { describe, expect, it, vi } from "vitest";
+import { stage } from "./stage.js";
+
+/** A point that somebody waits at until it is opened. */
+function barrier() {
+  let open = () => {};
+  const passed = new Promise<void>((resolve) => (open = resolve));
+  let reach = () => {};
+  const reached = new Promise<void>((resolve) => (reach = resolve));
+  const wait = async () => {
+    reach();
+    await passed;
+  };
+  return { open, reached, wait };
+}
+
+describe("a message", () => {
+  it.each([
+    ["stream-json", ["ToolStarted", "TodosUpdated", "ToolEnded"]],
+    ["acp", ["TodosUpdated"]],
+  ] as const)("goes its whole road with a %s agent", async (driver, todos) => {
+    const script = {
+      turns: [
+        [
+          { todos: [["Look", "in_progress"]] as [string, string][] },
+          { say: "I look." },
+          { write: "amp.kicad_sch", text: '(kicad_sch (version 20250114) (paper "A4"))\n' },
+          { usage: { input: 900, output: 40 } },
+        ],
+      ],
+    };
+    const scene = await stage({ driver, script });
+    const { hub, projectId } = scene;
+    const threadId = hub.createThread(projectId);
+    const before = hub.state.seq;
+    const sent = await hub.send(threadId, "Look at the board.\nThoroughly.", { stage: "Layout", selection: ["U1"] });
+    expect(sent).toEqual({ turnId: scene.thread(threadId).runningTurn });
+    await scene.turns(threadId, 1);
+
+    // Versions are recorded while the agent goes on, so their place between its events is not fixed.
+    const events = hub.events().filter(({ seq, type }) => seq > before && type !== "DesignObserved");
+    expect(events.map(({ type }) => type).filter((type) => type !== "StepRecorded")).toEqual([
+      "ThreadRenamed",
+      "MessageAdded",
+      "TurnStarted",
+      "TurnBaseRecorded",
+      "SessionBound",
+      ...todos,
+      "MessageAdded",
+      "ToolStarted",
+      "ToolEnded",
+      "UsageRecorded",
+      "TurnEnded",
+    ]);
+    const steps = scene.events("StepRecorded").map(({ step }) => step);
+    expect(steps).toMatchObject([{ toolId: null }, { files: [{ path: "amp.kicad_sch" }] }]);
+    expect(scene.thread(threadId).turns).toEqual({
+      [scene.events("TurnStarted")[0]!.turnId]: {
+        base: steps[0]!.commit,
+        baseTree: steps[0]!.tree,
+        steps: [steps[1]!.commit],
+      },
+    });
+    expect(scene.thread(threadId)).toMatchObject({ title: "Look at the board.", todos: { items: [{ text: "Look" }] } });
+    const told = `<vesk_context>
+Mode: Agent. Design changes apply as steps the person can undo.
+Stage: Layout
+Selected: U1
+</vesk_context>
+
+Look at the board.
+Thoroughly.`;
+    expect(scene.heard()).toEqual([expect.stringMatching(new RegExp(`${told}$`))]);
+  });
+});
+
+describe("a queue", () => {
+  it("goes on after a turn, also for a message in another mode", async () => {
+    const scene = await stage();
+    const { hub, projectId } = scene;
+    const threadId = hub.createThread(projectId);
+    const first = hub.send(threadId, "One.");
+    const second = await hub.send(threadId, "Two.", undefined, { mode: "plan" });
+    expect(second).toHaveProperty("queued");
+    await first;
+    await scene.turns(threadId, 2);
+    expect(scene.thread(threadId)).toMatchObject({ mode: "plan", queued: [] });
+    expect(scene.heard().map((text) => text.split("\n").at(-1))).toEqual(["One.", "Two."]);
+    expect(scene.heard()[1]).toContain("Mode: Plan (changed from Agent).");
+  });
+
+  it("is held by Stop, and gives way to the message chosen with Send now", async () => {
+    const scene = await stage({ script: { turns: [[{ hang: "polite" }]] } });
+    const { hub, projectId } = scene;
+    const threadId = hub.createThread(projectId);
+    await hub.send(threadId, "One.");
+    await hub.send(threadId, "Two.");
+    const chosen = (await hub.send(threadId, "Three.")) as { queued: string };
+    await hub.sendNow(threadId, chosen.queued);
+    await vi.waitFor(() => expect(scene.heard()).toHaveLength(2), 60_000);
+    expect(scene.thread(threadId).queued).toMatchObject([{ text: "Two.", held: false }]);
+    hub.interrupt(threadId);
+    await scene.turns(threadId, 2);
+    expect(scene.thread(threadId).queued).toMatchObject([{ text: "Two.", held: true }]);
+    expect(scene.events("TurnEnded").map(({ status }) => status)).toEqual(["interrupted", "interrupted"]);
+  });
+
+  it("waits for the person after a restart in the middle of a turn, and the session goes on", async () => {
+    const scene = await stage({ script: { turns: [[{ hang: "polite" }], [{ say: "Again." }]] } });
+    const threadId = scene.hub.createThread(scene.projectId);
+    await scene.hub.send(threadId, "One.");
+    await scene.hub.send(threadId, "Two.");
+    await vi.waitFor(() => expect(scene.thread(threadId).sessionId).not.toBeNull(), 60_000);
+    await scene.restart();
+    const { hub } = scene;
+    expect(scene.events("TurnEnded")).toMatchObject([{ status: "interrupted", error: "hub restarted" }]);
+    expect(scene.thread(threadId)).toMatchObject({ runningTurn: null, queued: [{ text: "Two.", held: true }] });
+    await hub.sendNow(threadId, scene.thread(threadId).queued![0]!.id);
+    await scene.turns(threadId, 2);
+    expect(scene.heard().map((text) => text.split("\n").at(-1))).toEqual(["One.", "Two."]);
+    const seq = hub.state.seq;
+    await scene.restart();
+    expect(scene.hub.state.seq).toBe(seq);
+  });
+});
+
+describe("a Stop before the agent has the message", () => {
+  it("keeps the message from it, whatever the start waits for", async () => {
+    const scene = await stage();
+    const { hub, projectId } = scene;
+    const threadId = hub.createThread(projectId);
+    await hub.send(threadId, "One.");
+    await scene.turns(threadId, 1);
+
+    const section = barrier();
+    void hub.exclusive(projectId, section.wait, "a test");
+    const two = hub.send(threadId, "Two.");
+    hub.interrupt(threadId);
+    section.open();
+    await two;
+
+    // The comparison with the last turn may run KiCad's checks, which takes long on a large board.
+    const check = barrier();
+    vi.spyOn(hub, "changedOutside").mockImplementation(() => check.wait().then(() => null));
+    const three = hub.send(threadId, "Three.");
+    await check.reached;
+    hub.interrupt(threadId);
+    check.open();
+    await three;
+
+    await scene.turns(threadId, 3);
+    expect(scene.events("TurnEnded").map(({ status }) => status)).toEqual(["completed", "interrupted", "interrupted"]);
+    expect(scene.heard()).toHaveLength(1);
+  });
+});
+
+it("a turn that can't start says why, and holds the queue", async () => {
+  const scene = await stage();
+  const { hub, projectId } = scene;
+  const threadId = hub.createThread(projectId);
+  hub.removeAgent("stand-in");
+  const sent = hub.send(threadId, "One.");
+  await hub.send(threadId, "Two.");
+  const error = "Stand-in was removed. Add it again in Settings › Agents.";
+  await expect(sent).rejects.toThrow(error);
+  expect(scene.events("TurnEnded")).toMatchObject([{ status: "failed", error }]);
+  expect(scene.thread(threadId).queued).toMatchObject([{ held: true }]);
+});
+
+it("tells the agent where the person is and what changed", () => {
+  const context = { stage: "Schematic", selection: [] };
+  const news = ["REQ-1 (person)", "+2 more"];
+  const outside = "Design changed outside this chat since your last message: a.kicad_pcb.";
+  expect(withContext("Go.\n", { mode: "direct", previous: "plan", context, news, outside })).toBe(
+    `<vesk_context>
+Mode: Agent (changed from Plan). Design changes apply as steps the person can undo.
+Stage: Schematic
+Changed in the Brief since your last message: REQ-1 (person); +2 more.
+${outside}
+</vesk_context>
+
+Go.
+`,
+  );
+});
+
+it("keeps a long tool input short in the log", () => {
+  const short = { text: "a".repeat(4085) };
+  expect(JSON.stringify(short)).toHaveLength(4096);
+  expect(compactInput(short)).toBe(short);
+  const deep = { a: { b: { c: { d: { e: { f: 1 }, list: [1, 2] } } } } };
+  expect(compactInput({ text: "ä".repeat(4500), n: 1, list: Array(60).fill(0), deep })).toEqual({
+    text: expect.stringMatching(/^ä{200}… \[9000 bytes, sha256 [0-9a-f]{16}\]$/),
+    n: 1,
+    list: Array(50).fill(0),
+    deep: { a: { b: { c: { d: "{…}" } } } },
+  });
+});
