@@ -235,6 +235,7 @@ export async function start(
     });
     // Nothing waits from this check to the sending, or a Stop in between would be lost.
     if (stopped(hub, threadId, turnId)) return turnId;
+    if (hub.closed) throw new Error("Vesk is shutting down.");
     live.turnId = turnId;
     live.model = options.model;
     live.driver.send(message, options);
@@ -253,10 +254,15 @@ export async function start(
 
 /** Records the version that the turn starts from. */
 async function recordBase(hub: Hub, projectId: string, threadId: string, turnId: string): Promise<void> {
-  const history = hub.history(projectId);
   await hub.snapshot(threadId, null);
-  const commit = await history.head(threadChain(threadId)).catch(() => null);
-  const tree = await history.treeOf(commit).catch(() => null);
+  const head = async () => hub.history(projectId).head(threadChain(threadId));
+  const commit = await head().catch(() => null);
+  const tree =
+    commit &&
+    (await hub
+      .history(projectId)
+      .treeOf(commit)
+      .catch(() => null));
   hub.commit({ type: "TurnBaseRecorded", threadId, turnId, commit, tree });
 }
 
@@ -289,12 +295,11 @@ export function afterTurn(hub: Hub, threadId: string, end: TurnEnd): void {
   const thread = entryOf(hub.state.threads, threadId);
   if (!thread || thread.runningTurn !== null || hub.closed) return;
   const queued = thread.queued ?? [];
-  if (next !== undefined && !end.unstarted && queued.some(({ id }) => id === next)) void dequeue(hub, threadId, next);
-  else if (end.status === "interrupted" || end.limit || end.unstarted) holdQueue(hub, threadId);
-  else {
-    const first = queued.find(({ held }) => !held);
-    if (first) void dequeue(hub, threadId, first.id);
-  }
+  const chosen = end.unstarted ? undefined : queued.find(({ id }) => id === next);
+  const hold = end.status === "interrupted" || end.limit || end.unstarted;
+  const message = chosen ?? (hold ? undefined : queued.find(({ held }) => !held));
+  if (message) dequeue(hub, threadId, message.id).catch(logFailure("Sending a queued message"));
+  else if (hold) holdQueue(hub, threadId);
 }
 
 // The agent's program
@@ -303,14 +308,14 @@ export function afterTurn(hub: Hub, threadId: string, end: TurnEnd): void {
 export async function driverFor(hub: Hub, threadId: string): Promise<LiveDriver> {
   if (hub.closed) throw new Error("Vesk is shutting down.");
   const config = hub.kicadCli ? await agentKicadConfig(hub.kicadCli) : null;
-  const known = hub.live.get(threadId);
-  if (known) return known;
   const thread = requireThread(hub, threadId);
   const project = entryOf(hub.state.projects, thread.projectId);
   if (!project) throw new Error("This chat’s project was removed.");
   const harness = hub.harnesses().find(({ id }) => id === thread.harness);
   if (!harness)
     throw new Error(`${hub.agents.labelOf(thread.harness)} was removed. Add it again in Settings › Agents.`);
+  const known = hub.live.get(threadId);
+  if (known) return known;
   const make = hub.factory(harness);
   if (!make) throw new Error(`Unsupported agent driver: ${harness.driver}`);
   await hub.refusesUnanswered(harness.id);

@@ -159,12 +159,14 @@ it("a turn that can't start says why, and holds the queue", async () => {
   const scene = await stage();
   const { hub, projectId } = scene;
   const threadId = hub.createThread(projectId);
+  await hub.send(threadId, "Zero.");
+  await scene.turns(threadId, 1);
   hub.removeAgent("stand-in");
   const sent = hub.send(threadId, "One.");
   await hub.send(threadId, "Two.");
   const error = "Stand-in was removed. Add it again in Settings › Agents.";
   await expect(sent).rejects.toThrow(error);
-  expect(scene.events("TurnEnded")).toMatchObject([{ status: "failed", error }]);
+  expect(scene.events("TurnEnded").slice(1)).toMatchObject([{ status: "failed", error }]);
   expect(scene.thread(threadId).queued).toMatchObject([{ held: true }]);
 });
 
