@@ -47,7 +47,7 @@ export function editSheet(
     used: project.usedRefs(),
     named: new Map(),
     loose: new Set(),
-    off: new Set(),
+    moved: new Map(),
     summary: [],
     placed: [],
     promises: [],

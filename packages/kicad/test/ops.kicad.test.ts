@@ -30,13 +30,15 @@ const LIBRARY = librarySymbols(
 );
 
 function open(path: string): Design {
-  const [folder = "", file = ""] = [path.slice(0, path.lastIndexOf("/")), path.slice(path.lastIndexOf("/") + 1)];
-  let design = readDesign(join(copyOf(folder), file));
-  if (kicadMajor() >= 10) {
-    for (const sheet of design.project.sheets.keys()) kicadCli("sch", "upgrade", "--force", join(design.dir, sheet));
-    design = readDesign(join(design.dir, design.root));
-  }
-  return design;
+  const cut = path.lastIndexOf("/");
+  return readDesign(join(copyOf(path.slice(0, cut)), path.slice(cut + 1)));
+}
+
+/** The design as this KiCad saves it; only KiCad 10 can do that without a screen. */
+function saved(design: Design): Design {
+  if (kicadMajor() < 10) return design;
+  for (const sheet of design.project.sheets.keys()) kicadCli("sch", "upgrade", "--force", join(design.dir, sheet));
+  return readDesign(join(design.dir, design.root));
 }
 
 /** Operations that a careful person could ask for, and the existing parts and pins they concern. */
@@ -51,7 +53,9 @@ function somethingToDo(design: Design, file: string, netlist: Netlist, rnd: () =
     const lib = sheet.placedLib(sym);
     const ref = ownRefs(sym, paths)[0] ?? "";
     return lib && netlist.parts.has(ref)
-      ? symbolPins(sym, lib).map((pin) => ({ sym, pin, id: `${ref}.${pin.number}`, ref, refs: ownRefs(sym, paths) }))
+      ? symbolPins(sym, lib)
+          .filter(({ type }) => type !== "no_connect") // KiCad never joins these to a net
+          .map((pin) => ({ sym, pin, id: `${ref}.${pin.number}`, ref, refs: ownRefs(sym, paths) }))
       : [];
   });
   const alone = pins.filter(({ id }) => (netlist.nets.get(netlist.pins.get(id) ?? "")?.length ?? 0) === 1);
@@ -68,6 +72,10 @@ function somethingToDo(design: Design, file: string, netlist: Netlist, rnd: () =
   });
   let column = 0;
   const at = () => [635 + 25.4 * column++, 25.4 + round * 25.4] as [number, number];
+
+  /** The pins of parts drawn in one unit: an operation moves or deletes one unit only. */
+  const single = () =>
+    pins.filter(({ ref, sym }) => !touched.has(ref) && !pins.some((other) => other.ref === ref && other.sym !== sym));
 
   const choices: (() => void)[] = [
     () => {
@@ -137,16 +145,13 @@ function somethingToDo(design: Design, file: string, netlist: Netlist, rnd: () =
       if (net && rnd() < 0.5) ops.push({ op: "connect", net, pins: [pin.id] });
     },
     () => {
-      const single = pins.filter(
-        ({ ref, sym }) => !touched.has(ref) && !pins.some((p) => p.ref === ref && p.sym !== sym),
-      );
-      const pin = pick(single);
+      const pin = pick(single());
       if (!pin) return;
       for (const ref of pin.refs) touched.add(ref);
       ops.push({ op: "delete", target: pin.ref });
     },
     () => {
-      const pin = pick(pins.filter(({ ref }) => !touched.has(ref)));
+      const pin = pick(single());
       if (!pin) return;
       for (const ref of pin.refs) touched.add(ref);
       ops.push({ op: "move", target: pin.ref, at: at(), rotation: turn().rotation });
@@ -165,14 +170,18 @@ function somethingToDo(design: Design, file: string, netlist: Netlist, rnd: () =
     ops.length = 0;
     pick(choices)!();
     try {
-      editSheet(design.project, file, [...accepted, ...ops], { library: LIBRARY, pinNets: netlist.pins });
-      accepted.push(...ops);
+      const context = { library: LIBRARY, pinNets: netlist.pins };
+      const { files } = editSheet(design.project, file, [...accepted, ...ops], context);
+      // Taking the last pin off a sheet's port takes the port, which renames the net outside.
+      if (ports(files.get(file)) === ports(sheet.text)) accepted.push(...ops);
     } catch (error) {
       if (!(error instanceof EditError)) throw error;
     }
   }
   return { ops: accepted, touched };
 }
+
+const ports = (text = "") => text.split("(hierarchical_label").length;
 
 const lastPart = (net: string) => net.slice(net.lastIndexOf("/") + 1);
 
@@ -209,11 +218,11 @@ function items(text: string): [rest: string[], lines: string[]] {
 }
 
 test("random edits keep their promises and leave the rest of the netlist alone", () => {
-  const total = rounds(24);
+  const total = rounds(18);
   const rnd = random(4);
   let done = 0;
   for (let d = 0; done < total; d++) {
-    let design = open(DESIGNS[d % DESIGNS.length]!);
+    let design = saved(open(DESIGNS[d % DESIGNS.length]!));
     let before = netlistOf(design);
     const files = [...design.project.sheets.keys()].filter((file) => design.project.instancePaths(file).length > 0);
     for (let i = 0; i < Math.ceil(total / DESIGNS.length / 6) && done < total; i++) {

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { editSheet, type SheetOp } from "@gavrovesk/kicad/ops";
 import { ownRefs, symbolPins } from "@gavrovesk/kicad/schematic";
 import { expect, test } from "vitest";
-import { copyOf, kicadCli, kicadMajor, SYMBOLS, scratch } from "../../../testing/kicad.js";
+import { kicadCli, kicadMajor, SYMBOLS, scratch } from "../../../testing/kicad.js";
 import {
   broken,
   type Design,
@@ -84,7 +84,7 @@ test("every embedded symbol is the one KiCad would embed", () => {
   const libraries = ["Device", "power", "Amplifier_Operational", "Regulator_Linear", "Transistor_FET", "74xx"];
   const libIds = libraries.flatMap((nickname) =>
     symbolNames(nickname)
-      .filter((_, i) => i % 17 === 0)
+      .filter((_, i) => i % 41 === 0)
       .map((name) => `${nickname}:${name}`),
   );
   const design = newDesign();

@@ -31,8 +31,8 @@ export interface Call {
   readonly named: Map<string, string>;
   /** References of parts that this call moved, deleted or took off the board: their pins may have left their nets. */
   readonly loose: Set<string>;
-  /** Pins (REF.PIN) that this call took off their nets. */
-  readonly off: Set<string>;
+  /** Pins (REF.PIN) that this call connected to another net, or to none. */
+  readonly moved: Map<string, string | undefined>;
   readonly summary: string[];
   readonly placed: PlacedPart[];
   readonly promises: Promised[];
@@ -135,7 +135,7 @@ function plainName(name: string): string {
 
 /** Whether this call may have taken a pin off the net it had before. */
 export function hasLeft(call: Call, pin: string): boolean {
-  return call.off.has(pin) || call.loose.has(splitPin(pin)[0]);
+  return call.moved.has(pin) || call.loose.has(splitPin(pin)[0]);
 }
 
 /**

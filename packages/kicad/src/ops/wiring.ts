@@ -222,7 +222,7 @@ export function disconnect(call: Call, op: DisconnectOp): void {
   }
   for (const item of [...taken.map(({ node }) => node), ...flags]) edit.remove(item);
   commit(call, edit);
-  call.off.add(`${ref}.${pin.number}`);
+  call.moved.set(`${ref}.${pin.number}`, undefined);
   promise(call, sym, { kind: "pin-unconnected", ref, pin: pin.number });
   call.summary.push(
     `took ${ref}.${pin.number} off its net: ${plural(taken.length, "wire")}, ${plural(removed, "label")}, ` +
@@ -268,7 +268,7 @@ export function connect(call: Call, op: ConnectOp): void {
       throw new EditError(`${id} is already on ${current}. Disconnect it first, or connect to ${current} instead.`);
     if (isNamed && text !== anchor) call.summary.push(`${id} was already on ${name}`);
     else labelPin(call, found, global ? "global_label" : "label", name);
-    call.off.delete(id);
+    if (!isNamed) call.moved.set(id, full ?? name);
     promise(call, sym, { kind: "pin-on-net", ref, pin: pin.number, net: name }, full);
   }
   call.summary.push(`connected ${pins.join(", ")} to ${name}${global ? " (global label)" : ""}`);
@@ -280,7 +280,7 @@ const plain = (text: string) => text.replace(/[^A-Za-z0-9_+]/g, "_");
 /** The net that a pin is on now: the one it had before the call, unless the call took it off. */
 function currentNet(call: Call, { sym, pin, ref }: FoundPin): string | undefined {
   const id = `${ref}.${pin.number}`;
-  if (call.off.has(id)) return undefined;
+  if (call.moved.has(id)) return call.moved.get(id);
   const isAlone = () =>
     call.sheet
       .connectionPoints()
