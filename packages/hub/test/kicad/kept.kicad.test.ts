@@ -1,0 +1,124 @@
+// Checks, plots and 3D models are made once for one content of their files, and never kept for another.
+
+import { appendFileSync, chmodSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { DesignPlots } from "@gavrovesk/hub/design/plot";
+import { keepChecksIn, keepDrcReport, runChecks } from "@gavrovesk/hub/kicad/checks";
+import { useKicadConfig } from "@gavrovesk/hub/kicad/cli";
+import { GlbCache } from "@gavrovesk/hub/kicad/glb";
+import type { BoardPlot, SchematicPlot } from "@gavrovesk/protocol/kicad/reports";
+import { beforeAll, expect, it } from "vitest";
+import { copyOf, scratch, tool } from "../../../../testing/kicad.js";
+
+const design = { pro: "ecc83-pp.kicad_pro", pcb: "ecc83-pp.kicad_pcb", sch: "ecc83-pp.kicad_sch" };
+const home = scratch("hub");
+const config = join(home, "kicad-config");
+beforeAll(() => useKicadConfig(config));
+
+/** A kicad-cli that first runs a line of shell, in which "$n" counts its runs from 1. */
+function cliThat(line: string): { cli: string; runs: () => number } {
+  const dir = scratch("cli");
+  const cli = join(dir, "kicad-cli");
+  const script = `#!/bin/sh
+if [ "$1" != --version ]; then echo run >> ${dir}/runs; n=$(wc -l < ${dir}/runs); ${line}; fi
+exec kicad-cli "$@"
+`;
+  writeFileSync(cli, script);
+  writeFileSync(join(dir, "runs"), "");
+  chmodSync(cli, 0o755);
+  return { cli, runs: () => readFileSync(join(dir, "runs"), "utf8").split("\n").length - 1 };
+}
+
+it("keeps the result of a check for its files, also on a copy and after a restart", async () => {
+  const [root, copy] = [copyOf("ecc83"), copyOf("ecc83")];
+  const kept = join(home, "checks");
+  const { cli, runs } = cliThat(":");
+  keepChecksIn(kept);
+  const [report, same] = await Promise.all([runChecks(root, design, cli), runChecks(copy, design, cli)]);
+  expect(same).toEqual(report);
+  expect(runs()).toBe(2);
+
+  for (const name of readdirSync(kept)) {
+    const stored = JSON.parse(readFileSync(join(kept, name), "utf8"));
+    writeFileSync(join(kept, name), JSON.stringify({ ...stored, problems: ["from the file"] }));
+  }
+  const restarted = `
+    import { keepChecksIn, runChecks } from "@gavrovesk/hub/kicad/checks";
+    keepChecksIn(${JSON.stringify(kept)});
+    const { problems } = await runChecks(${JSON.stringify(copy)}, ${JSON.stringify(design)}, ${JSON.stringify(cli)});
+    console.log(problems.join());`;
+  expect(tool(process.execPath, ["--input-type=module", "-e", restarted])).toBe("from the file,from the file\n");
+
+  await runChecks(root, design, cli, { fresh: true });
+  expect(runs()).toBe(4);
+  appendFileSync(join(root, design.pcb), "\n");
+  await runChecks(root, design, cli);
+  expect(runs()).toBe(5);
+  await keepDrcReport(root, design, cli, '{"violations":[{"type":"x","severity":"odd"}]}');
+  const { findings } = await runChecks(root, design, cli);
+  expect(findings.filter(({ source }) => source === "drc")).toEqual([
+    { source: "drc", severity: "warning", type: "x", description: "", excluded: false, file: design.pcb, items: [] },
+  ]);
+  expect(runs()).toBe(5);
+});
+
+it("answers a check during which a file was saved, but does not keep it", async () => {
+  const root = copyOf("ecc83");
+  const { cli, runs } = cliThat(`echo >> ${join(root, design.pcb)}`);
+  const board = { ...design, sch: null };
+  expect((await runChecks(root, board, cli)).problems).toEqual([]);
+  await runChecks(root, board, cli);
+  expect(runs()).toBe(2);
+  expect(await runChecks(root, board, join(home, "no-cli"))).toEqual({
+    findings: [],
+    problems: ["DRC failed: no output"],
+  });
+});
+
+it("starts a plot and a model again when the board was saved meanwhile", async () => {
+  const root = copyOf("ecc83");
+  const pcb = join(root, design.pcb);
+  const once = cliThat(`[ $n -gt 1 ] || echo >> ${pcb}`);
+  const plots = new DesignPlots(join(home, "plots"));
+  const { file, key } = await plots.pdf(once.cli, root, design, "board", "cu-B.Cu");
+  expect(once.runs()).toBe(2);
+  expect(readFileSync(file).subarray(0, 5).toString()).toBe("%PDF-");
+  expect(key).toBe((await plots.info(root, design, "board"))!.key);
+  expect(readdirSync(join(home, "plots"))).toEqual([`${key}-cu-B.Cu.pdf`]);
+
+  const always = cliThat(`echo >> ${pcb}`);
+  await expect(new GlbCache(join(home, "glb"), always.cli).get(pcb, "shell")).rejects.toThrow("kept changing");
+  expect(always.runs()).toBe(3);
+  expect(readdirSync(join(home, "glb"))).toEqual([]);
+  await expect(plots.pdf("false", root, design, "schematic")).rejects.toThrow(
+    "KiCad could not plot the schematic: exit 1",
+  );
+  await expect(plots.pdf("kicad-cli", root, { ...design, sch: null }, "schematic")).rejects.toThrow(
+    "This design has no schematic.",
+  );
+});
+
+it("tells what lies on each page and view", async () => {
+  const plots = new DesignPlots(join(home, "plots"));
+  const root = copyOf("complex_hierarchy");
+  const stem = "complex_hierarchy.kicad_";
+  const hierarchy = { pro: `${stem}pro`, pcb: `${stem}pcb`, sch: `${stem}sch` };
+  const { pages } = (await plots.info(root, hierarchy, "schematic")) as SchematicPlot;
+  expect(await plots.sheetCount(root, hierarchy)).toBe(3);
+  expect(pages.map(({ path, file }) => [path, file])).toEqual([
+    ["/", `${stem}sch`],
+    ["/ampli_ht_vertical/", "ampli_ht.kicad_sch"],
+    ["/ampli_ht_horizontal/", "ampli_ht.kicad_sch"],
+  ]);
+  // one sheet file, used twice: other references at the same places
+  const [, one, two] = pages.map(({ symbols }) => symbols);
+  expect(one!.map(({ box }) => box)).toEqual(two!.map(({ box }) => box));
+  expect(one!.filter(({ ref }) => two!.some((other) => other.ref === ref))).toEqual([]);
+
+  const board = (await plots.info(root, hierarchy, "board")) as BoardPlot;
+  expect(board.views.map(({ id }) => id)).toEqual(["top", "bottom", "cu-F.Cu", "cu-B.Cu", "assembly"]);
+  const refs = new Set(board.footprints.map(({ ref }) => ref));
+  expect(pages.flatMap(({ symbols }) => symbols).filter(({ ref }) => !refs.has(ref))).toEqual([]);
+  expect(board.tracks.length).toBeGreaterThan(0);
+  expect(board.pads.every(({ ref }) => refs.has(ref))).toBe(true);
+});
