@@ -1,0 +1,42 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { detach, kicadConfigDir, kicadRecentProjects, openInKicadEditor, reveal } from "@gavrovesk/hub/desktop";
+import { afterAll, beforeAll, expect, it } from "vitest";
+
+const dir = mkdtempSync(join(tmpdir(), "vesk-desktop-"));
+const env = { ...process.env };
+beforeAll(() => {
+  process.env.KICAD_CONFIG_HOME = dir;
+});
+afterAll(() => {
+  process.env = env;
+  rmSync(dir, { recursive: true, force: true });
+});
+
+it("lists the recent projects of the newest KiCad that still exist", async () => {
+  expect(await kicadRecentProjects()).toEqual([]);
+  const pro = join(dir, "amp.kicad_pro");
+  writeFileSync(pro, "{}");
+  for (const version of ["9.0", "10.0", "nightly"]) mkdirSync(join(dir, version));
+  const history = [join(dir, "gone.kicad_pro"), 7, pro, join(dir, "10.0")];
+  writeFileSync(join(dir, "10.0/kicad.json"), JSON.stringify({ system: { file_history: history } }));
+  expect(await kicadConfigDir()).toBe(join(dir, "10.0"));
+  expect(await kicadRecentProjects()).toEqual([{ name: "amp", pro, root: dir }]);
+});
+
+it("asks the file manager for a file whose name has a comma", async () => {
+  const asked: string[] = [];
+  await reveal("/a b/c,d.kicad_pcb", "linux", async (program, args) => {
+    asked.push(program, ...args);
+    return { code: 0, stdout: "", stderr: "" };
+  });
+  expect(asked[0]).toBe("dbus-send");
+  expect(asked).toContain("array:string:file:///a%20b/c%2Cd.kicad_pcb");
+});
+
+it("fails when a program can't be started", async () => {
+  await expect(detach(join(dir, "none"), [])).rejects.toThrow("ENOENT");
+  process.env.PATH = dir;
+  await expect(openInKicadEditor("/a.kicad_pcb", null)).rejects.toThrow("pcbnew");
+});

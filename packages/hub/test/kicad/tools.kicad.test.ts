@@ -1,0 +1,213 @@
+// What the hub makes of KiCad's own tools, held against KiCad itself on its demo projects. GAVROVESK_ROUNDS=99 takes
+// all of them, the 70 MB board included.
+
+import { createHash } from "node:crypto";
+import { cpSync, mkdirSync, readdirSync, readFileSync, readlinkSync } from "node:fs";
+import { join } from "node:path";
+import {
+  type BoardExpectation,
+  boardFacts,
+  checkBoardExpect,
+  checkRoutes,
+  type RouteExpectation,
+} from "@gavrovesk/hub/kicad/boardfacts";
+import { exportBom } from "@gavrovesk/hub/kicad/bom";
+import { type Finding, runChecks } from "@gavrovesk/hub/kicad/checks";
+import { kicadConfigHome, useKicadConfig } from "@gavrovesk/hub/kicad/cli";
+import { discoverDesigns } from "@gavrovesk/hub/kicad/designs";
+import { GlbCache } from "@gavrovesk/hub/kicad/glb";
+import { NetlistCache } from "@gavrovesk/hub/kicad/netlist";
+import { BoardFile } from "@gavrovesk/kicad/board";
+import { atomsOf, type CstList, child, childrenOf } from "@gavrovesk/kicad/cst";
+import { itemsOf } from "@gavrovesk/protocol/kicad/compare";
+import { atoms, children, child as sexprChild } from "@gavrovesk/protocol/kicad/sexpr";
+import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { DEMOS, kicadCli, kicadMajor, pcbnew, rounds, scratch } from "../../../../testing/kicad.js";
+
+const usual = ["complex_hierarchy", "kit-dev-coldfire-xilinx_5213"];
+const withoutBoard = ["python_scripts_examples", "simulation"];
+const others = readdirSync(DEMOS).filter((demo) => !usual.includes(demo) && !withoutBoard.includes(demo));
+const demos = [...usual, ...others].slice(0, rounds(usual.length));
+const TIME = 900_000;
+
+// A home, KiCad settings and a temporary folder of the test's own, so that whatever changes or stays behind is seen.
+const home = scratch("home");
+const tmp = scratch("tmp");
+const hub = scratch("hub");
+const env = { ...process.env };
+const settings = join(home, ".config/kicad", `${kicadMajor()}.0`);
+
+beforeAll(() => {
+  for (const name of ["XDG_CONFIG_HOME", "XDG_DATA_HOME", "KICAD_CONFIG_HOME"]) delete process.env[name];
+  Object.assign(process.env, { HOME: home, TMPDIR: tmp });
+  mkdirSync(settings, { recursive: true });
+  for (const table of ["sym-lib-table", "fp-lib-table"])
+    cpSync(`/usr/share/kicad/template/${table}`, join(settings, table));
+  useKicadConfig(join(hub, "kicad-config"));
+});
+afterAll(() => {
+  process.env = env;
+});
+
+/** Runs KiCad by hand, away from the folders that are watched. */
+function byHand<T>(use: () => T): T {
+  Object.assign(process.env, { HOME: hub, TMPDIR: hub, KICAD_CONFIG_HOME: kicadConfigHome() });
+  try {
+    return use();
+  } finally {
+    delete process.env.KICAD_CONFIG_HOME;
+    Object.assign(process.env, { HOME: home, TMPDIR: tmp });
+  }
+}
+
+/** Everything in a folder, with its content, as one text. */
+function contents(folder: string): string {
+  const lines = readdirSync(folder, { recursive: true, withFileTypes: true }).map((entry) => {
+    const path = join(entry.parentPath, entry.name);
+    if (entry.isSymbolicLink()) return `${path} -> ${readlinkSync(path)}`;
+    return entry.isFile() ? `${path} ${createHash("sha256").update(readFileSync(path)).digest("hex")}` : path;
+  });
+  return lines.sort().join("\n");
+}
+
+describe.each(demos)("%s", (demo) => {
+  // the design lies below the project's root
+  const root = scratch("project");
+  cpSync(join(DEMOS, demo), join(root, "hardware", demo), { recursive: true });
+  const before = contents(root);
+  const design = discoverDesigns(root).then(([first]) => first!);
+  const file = (path: string) => readFileSync(join(root, path), "utf8");
+
+  /** Uses a tool and sees to it that it leaves nothing behind. */
+  async function clean<T>(use: () => Promise<T>): Promise<T> {
+    const personal = contents(settings);
+    const result = await use();
+    expect(contents(root)).toBe(before);
+    expect(contents(settings)).toBe(personal);
+    // KiCad keeps a folder there for all of its programs
+    expect(readdirSync(tmp).filter((name) => name !== "org.kicad.kicad")).toEqual([]);
+    return result;
+  }
+
+  it("has the findings that KiCad reports, each where its items are drawn", { timeout: TIME }, async () => {
+    const { sch, pcb, ...rest } = await design;
+    const { findings, problems } = await clean(() => runChecks(root, { sch, pcb, ...rest }, "kicad-cli"));
+    expect(problems).toEqual([]);
+
+    const copy = join(hub, demo);
+    cpSync(root, copy, { recursive: true });
+    const report = (...args: string[]) => {
+      const output = join(hub, "report.json");
+      const options = ["--format", "json", "--severity-all", "--units", "mm", "-o", output];
+      byHand(() => kicadCli(...args.slice(0, 2), ...options, ...args.slice(2)));
+      return JSON.parse(readFileSync(output, "utf8"));
+    };
+    const reported: { type: string; severity: string; description: string; items: { uuid: string }[] }[] = [];
+    if (sch) for (const sheet of report("sch", "erc", join(copy, sch)).sheets) reported.push(...sheet.violations);
+    if (pcb) {
+      const drc = report("pcb", "drc", ...(sch ? ["--schematic-parity"] : []), join(copy, pcb));
+      reported.push(...drc.violations, ...drc.unconnected_items, ...drc.schematic_parity);
+    }
+    const told = (all: typeof reported | Finding[]) =>
+      all.map((each) => [each.type, each.severity, ...each.items.map(({ uuid }) => uuid)].join(" ")).sort();
+    expect(told(findings)).toEqual(told(reported));
+
+    const sheets = new Map<string, ReturnType<typeof boxesOn>>();
+    const astray = findings.flatMap(({ source, file: sheet, items }) => {
+      if (source !== "erc" || sheet === null) return [];
+      let boxes = sheets.get(sheet);
+      if (!boxes) sheets.set(sheet, (boxes = boxesOn(file(sheet))));
+      return items.filter(({ uuid, x, y }) => {
+        const box = boxes.get(uuid!);
+        return box && !(x! >= box.x1 && x! <= box.x2 && y! >= box.y1 && y! <= box.y2);
+      });
+    });
+    expect(astray).toEqual([]);
+  });
+
+  it("keeps every promise that its own board makes", { timeout: TIME }, async () => {
+    const { pcb } = await design;
+    const facts = await clean(() => boardFacts("kicad-cli", root, pcb!));
+    const board = new BoardFile(pcb!, file(pcb!));
+    expect(checkBoardExpect(partsOf(board), facts)).toEqual([]);
+    expect(checkRoutes(copperOf(board), facts)).toEqual([]);
+    expect(facts.footprints.size).toBeGreaterThan(0);
+    expect(facts.outline).not.toBeNull();
+  });
+
+  it("has one BOM row per part, and each pin on the net of its pad", { timeout: TIME }, async () => {
+    const { sch, pcb } = await design;
+    if (!sch) return;
+    const cache = new NetlistCache("kicad-cli");
+    const netlist = await clean(() => cache.get(root, sch));
+    expect(await cache.get(root, sch)).toBe(netlist);
+    const bom = await clean(() => exportBom("kicad-cli", root, sch));
+    const bought = netlist.parts.filter(({ excludeFromBom }) => !excludeFromBom).map(({ ref }) => ref);
+    expect(bom.map(({ ref }) => ref).sort()).toEqual(bought.sort());
+
+    const script = `
+board = pcbnew.LoadBoard(sys.argv[1])
+print(json.dumps([[f.GetReference() + "." + p.GetNumber(), p.GetNetname()] for f in board.GetFootprints() for p in f.Pads()]))
+`;
+    const pads = new Map<string, Set<string>>();
+    for (const [pad, net] of JSON.parse(byHand(() => pcbnew(script, join(root, pcb!)))) as [string, string][])
+      pads.set(pad, (pads.get(pad) ?? new Set()).add(net));
+    const wrong = netlist.nets.flatMap(({ name, nodes }) =>
+      nodes.map(({ ref, pin }) => `${ref}.${pin}`).filter((pad) => pads.has(pad) && !pads.get(pad)!.has(name)),
+    );
+    expect(wrong).toEqual([]);
+  });
+
+  it("gives a 3D model, made once", { timeout: TIME }, async () => {
+    const { pcb } = await design;
+    const models = new GlbCache(join(hub, "glb"), "kicad-cli");
+    const board = join(root, pcb!);
+    const [one, two] = await clean(() => Promise.all([models.get(board, "shell"), models.get(board, "shell")]));
+    expect(two).toBe(one);
+    expect(readFileSync(one).subarray(0, 4).toString()).toBe("glTF");
+  });
+});
+
+/** The box of each item of a sheet by its uuid; a pin has its symbol's. */
+function boxesOn(text: string) {
+  const uuid = (form: Parameters<typeof atoms>[0]) => atoms(form && sexprChild(form, "uuid"))[0] ?? "";
+  return new Map(
+    itemsOf("sch", text)!.flatMap(({ box, key, form }) =>
+      [key, ...children(form, "pin").map(uuid)].map((id) => [id, box] as const),
+    ),
+  );
+}
+
+const word = (list: CstList, name: string) => atomsOf(child(list, name))[0] ?? "";
+const point = (list: CstList, name: string) => atomsOf(child(list, name)).slice(0, 2).map(Number) as [number, number];
+
+function partsOf(board: BoardFile): BoardExpectation[] {
+  return board
+    .footprints()
+    .flatMap(({ reference: ref, libId: footprint, at, angle, side, pads }) => [
+      { kind: "footprint" as const, ref, footprint, at: [at[0], at[1]] as const, angle, side },
+      ...pads.map(({ number: pad, net }) => ({ kind: "pad-net" as const, ref, pad, net: net ?? null })),
+    ]);
+}
+
+function copperOf(board: BoardFile): RouteExpectation[] {
+  const nets = new Map(board.nets().map(({ code, name }) => [String(code), name]));
+  const net = (list: CstList) => nets.get(word(list, "net")) ?? word(list, "net");
+  return [
+    ...childrenOf(board.root, "segment").map((segment) => ({
+      kind: "segment" as const,
+      net: net(segment),
+      layer: board.layer(word(segment, "layer")),
+      from: point(segment, "start"),
+      to: point(segment, "end"),
+      width: Number(word(segment, "width")),
+    })),
+    ...childrenOf(board.root, "via").map((via) => ({
+      kind: "via" as const,
+      net: net(via),
+      at: point(via, "at"),
+      size: Number(word(via, "size")),
+      drill: Number(word(via, "drill")),
+    })),
+  ];
+}
