@@ -21,9 +21,10 @@ export function languageOf(program: string): Language | undefined {
 const any = (...patterns: (string | RegExp)[]): RegExp =>
   new RegExp(patterns.map((pattern) => (typeof pattern === "string" ? pattern : pattern.source)).join("|"));
 
-// A mode that writes, or one that a variable holds.
-const MODE = /["'](?:[rbtU]*[wax+][rbt+]*)["']|,\s*(?:mode\s*=\s*)?[A-Za-z_]\w*\s*(?:,|$)/;
-const MODE_START = /["'][wax+]/;
+/** A quoted mode that writes, such as "wb" or "r+". */
+const MODE = /["'][rbtU]*[wax+][waxrbt+]*["']/;
+/** The same, or one that a variable holds. */
+const PYTHON_MODE = any(MODE, /,\s*(?:mode\s*=\s*)?[A-Za-z_]\w*\s*(?:,|$)/);
 
 /** Whether the arguments of some call hold a pattern. */
 function callHolds(code: string, call: RegExp, argument: RegExp): boolean {
@@ -98,17 +99,23 @@ const AWK = any(/\|\s*"|"\s*\|\s*getline|\bsystem\s*\(|-i\s*inplace/);
 
 /** Code that may write files or run other programs. */
 const MAY_WRITE: Readonly<Record<Language, (code: string) => boolean>> = {
-  python: (code) => PYTHON.test(code) || callHolds(code, /\bopen\s*\(/, MODE),
+  python: (code) => PYTHON.test(code) || callHolds(code, /\bopen\s*\(/, PYTHON_MODE),
   js: (code) => JS.test(code),
   ruby: (code) => RUBY.test(code) || callHolds(code, /\bFile\.(?:open|new)\s*\(/, /["'][wa]/),
   perl: (code) => PERL.test(code),
-  php: (code) => PHP.test(code) || callHolds(code, /\bfopen\s*\(/, MODE_START),
-  // A statement of awk ends at ";" and its output may go into a pipe.
-  awk: (code) =>
-    AWK.test(code) || code.split(/[;|]/).some((statement) => /\bprintf?\b/.test(statement) && printsToFile(statement)),
+  php: (code) => PHP.test(code) || callHolds(code, /\bfopen\s*\(/, MODE),
+  awk: (code) => AWK.test(code) || awkPrintsToFile(code),
 };
 
-const printsToFile = (statement: string): boolean => statement.indexOf(">", statement.search(/\bprintf?\b/)) >= 0;
+/** Whether awk prints into a file. A ">" in brackets compares, and one in a text is none. */
+function awkPrintsToFile(code: string): boolean {
+  let bare = code.replace(/"(?:\\.|[^"\\\n])*"/g, '""');
+  for (let depth = 0; depth < 3; depth++) bare = bare.replace(/\([^()]*\)/g, "");
+  return bare.split(/[;|]/).some((statement) => {
+    const print = statement.search(/\bprintf?\b/);
+    return print >= 0 && statement.indexOf(">", print) >= 0;
+  });
+}
 
 const WRITE_CALLS = any(
   /(?:write|writeFile|write_text|write_bytes|writeFileSync)\s*\(/,
@@ -118,7 +125,7 @@ const WRITE_CALLS = any(
 );
 
 /** A call that writes files, in any language. */
-const holdsWriteCall = (code: string): boolean => WRITE_CALLS.test(code) || callHolds(code, /open\s*\(/, MODE_START);
+const holdsWriteCall = (code: string): boolean => WRITE_CALLS.test(code) || callHolds(code, /open\s*\(/, MODE);
 
 /** The path-like strings in a code. */
 export const pathLiterals = (code: string): string[] =>

@@ -59,8 +59,6 @@ export interface Steps {
   nested(text: string, dialect: "sh" | "powershell"): undefined;
   /** The text of a script; undefined when nobody can read it. */
   script(path: string): string | undefined;
-  /** Where later relative paths may count from, too. */
-  enter(folder: string): undefined;
   /** `copyTargets`, knowing which folders there are. */
   copies(sources: readonly string[], destination: string): string[];
 }

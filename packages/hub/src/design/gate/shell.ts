@@ -93,6 +93,8 @@ const PS_READS = set(`resolve-path split-path join-path sort-object where-object
   cat gc type echo sls select where ? % foreach sort measure cd sl pwd gl gi gp write cls clear`);
 const PS_READ_VERB = /^(?:get|select|measure|test|format|convertto|convertfrom)-/;
 
+const CHANGES_FOLDER = set("cd chdir pushd set-location push-location sl");
+
 const SHELLS = set("sh bash zsh dash ksh fish");
 const POWERSHELLS = set("pwsh powershell");
 
@@ -168,6 +170,7 @@ class Reading implements Steps {
         this.unlisted("a .NET file call");
         if (this.namesDesign) this.wholesale("a .NET file call");
       }
+      this.enterFolders(tokens);
       for (const command of inner) this.nested(command, dialect);
       for (const command of commandsOf(tokens, dialect)) this.command(command);
     }
@@ -229,15 +232,6 @@ class Reading implements Steps {
     mergeWrites(this.writes, this.read(text, dialect));
   }
 
-  enter(folder: string): undefined {
-    const path = this.named(folder);
-    if (leadsToVeskFolder(path)) this.places.add(path);
-    for (const place of [".", ...this.places]) {
-      if (this.places.size >= MAX_PLACES || isHidden(path)) this.places.add(UNKNOWN_PLACE);
-      else this.places.add(joined(place, path));
-    }
-  }
-
   copies(sources: readonly string[], destination: string): string[] {
     const isFolder = (path: string) =>
       leadsToVeskFolder(lastName(path)) ||
@@ -246,6 +240,25 @@ class Reading implements Steps {
   }
 
   // ---- paths ----
+
+  /** Follows every `cd` before anything is judged: what stands in a substitution runs after them, too. */
+  private enterFolders(tokens: readonly Token[]): undefined {
+    for (let i = 0; i < tokens.length; i++) {
+      if (tokens[i]!.op || !CHANGES_FOLDER.has(tokens[i]!.text.toLowerCase())) continue;
+      while (/^-./.test(tokens[i + 1]?.text ?? "")) i++;
+      const folder = tokens[i + 1];
+      if (folder?.text !== "-") this.enter(!folder || folder.op ? "~" : folder.text);
+    }
+  }
+
+  private enter(folder: string): undefined {
+    const path = this.named(folder);
+    if (leadsToVeskFolder(path)) this.places.add(path);
+    for (const place of [".", ...this.places]) {
+      if (this.places.size >= MAX_PLACES || isHidden(path)) this.places.add(UNKNOWN_PLACE);
+      else this.places.add(joined(place, path));
+    }
+  }
 
   private isTemporary(target: string): boolean {
     if (/(?:^|[/\\])\.\.(?:[/\\]|$)/.test(target)) return false;
@@ -287,7 +300,7 @@ class Reading implements Steps {
     const whole = ONE_VARIABLE.test(path);
     if (isDesignFile(rest) || (whole && !options.exports && this.namesDesign)) this.wholesale(what);
     const document = isVeskDocument(`${VESK_FOLDER}/${lastName(rest)}`) && this.namesVesk;
-    if (document || documentNamed(rest) || this.holdsVeskPath(path)) this.veskDocuments(what);
+    if (document || documentNamed(path.replace(VARIABLES, "*")) || this.holdsVeskPath(path)) this.veskDocuments(what);
     this.unlisted(what);
   }
 
@@ -579,10 +592,6 @@ function endOfTest(tokens: readonly Token[], from: number): number {
   return from;
 }
 
-const enters: Rule = ({ plain, args }, steps) => {
-  if (!args.includes("-")) steps.enter(plain[0] ?? "~/");
-};
-
 const source: Rule = ({ name, plain }, steps) => {
   const [script, ...args] = plain;
   const text = script === undefined ? undefined : steps.script(script);
@@ -593,12 +602,6 @@ const source: Rule = ({ name, plain }, steps) => {
 const RULES: ReadonlyMap<string, Rule> = new Map<string, Rule>([
   ...FILE_RULES,
   ...TOOL_RULES,
-  ["cd", enters],
-  ["chdir", enters],
-  ["pushd", enters],
-  ["sl", (command, steps) => (steps.dialect === "powershell" ? enters(command, steps) : "pass")],
-  ["set-location", enters],
-  ["push-location", enters],
   ["eval", ({ args }, steps) => steps.nested(args.join(" "), steps.dialect)],
   ["source", source],
   [".", source],
