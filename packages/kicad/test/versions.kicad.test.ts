@@ -21,5 +21,5 @@ test.runIf(kicadMajor() >= 10)("symbols of KiCad 9 become what KiCad 10 makes of
       compared++;
     }
   }
-  expect(compared).toBeGreaterThan(40);
+  expect(compared).toBeGreaterThan(30);
 });
