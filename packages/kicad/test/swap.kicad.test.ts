@@ -37,7 +37,9 @@ const TURNED = made("TURNED", ["2", "B", "left"], ["1", "A", "right"]);
 const TOP = ["3", "4", "5", "6", "7", "8", "9"].map((n) => [n, `N${n}`, "top", "no_connect"] as const);
 const WIDE = made("WIDE", ["1", "A", "left"], ["2", "B", "right"], ...TOP);
 const DOUBLE = made("DOUBLE", ["1", "A", "left"], ["2", "B", "right"], ["3", "C", "left"]);
-const SYMBOLS = [OLD, TWIN, TURNED, WIDE, DOUBLE];
+const PAIR = made("PAIR", ["1", "G", "left"], ["2", "G", "right"]);
+const SINGLE = made("SINGLE", ["5", "G", "left"], ["6", "NC", "right", "no_connect"]);
+const SYMBOLS = [PAIR, SINGLE, OLD, TWIN, TURNED, WIDE, DOUBLE];
 const library = () =>
   new Map([...SYMBOLS.map((symbol) => [symbol.libId, symbol] as const), ...librarySymbols("Device:R", "power:GND")]);
 
@@ -137,6 +139,18 @@ describe("a sheet is rewired as a person would", () => {
       (y) => [place("Made:OLD", "U7", 101.6, y), { op: "no_connect", pin: "U7.1" }],
       ["109.22: no_connect pin U7.1"],
     ],
+    [
+      "a sheet port joins the nearest pin of its net",
+      "Made:SINGLE",
+      (y) => [
+        ...wired("U8", "R8", y).with(0, place("Made:PAIR", "U8", 101.6, y)),
+        { op: "label", name: "LINE", at: [86.36, y] },
+        { op: "label", name: "PORT", at: [109.22, y] },
+        { op: "label", name: "LINE", at: [109.22, y] },
+      ],
+      ["93.98: hierarchical_label PORT pin U8.5 wire", "76.2: pin R8.1 wire"],
+      "U8.2→5 with labels",
+    ],
   ];
   const rows = cases.map(([name, lib, draw, expected, moved], i) => {
     const y = 50.8 * (i + 1);
@@ -145,6 +159,10 @@ describe("a sheet is rewired as a person would", () => {
 
   // One sheet for all, since KiCad's netlist takes its time.
   let design = drawn(rows.flatMap(({ draw }) => draw));
+  const port = design.project
+    .sheet(design.root)
+    .text.replace('(label "PORT"', '(hierarchical_label "PORT"\n\t\t(shape input)');
+  design = writeSheets(design, new Map([[design.root, port]]));
   const pinNets = netlistOf(design).pins;
   const swaps = rows.map(({ ref, lib }, i) => {
     const swap = swapSymbol(design.project, { ref, lib }, { library: library(), pinNets, uuid: uuids(i + 2) });
@@ -254,27 +272,99 @@ function electricalErrors({ dir, root }: Design): Map<string, number> {
   return counts;
 }
 
-/** Placed parts of KiCad's demos and symbols of the same pins from its libraries. */
-const SWAPS: [demo: string, ref: string, lib: string][] = [
-  ["complex_hierarchy/complex_hierarchy", "Q304", "Transistor_BJT:BC109"],
-  ["interf_u/interf_u", "U2", "74xx:74HCT688"],
-];
+/** Parts of KiCad's demos, and symbols from its libraries that have the same pins, mostly elsewhere. */
+const SWAPS: Record<string, Record<string, string>> = {
+  "interf_u/interf_u": {
+    U1: "74xx_IEEE:74LS622",
+    U2: "74xx:74LS688",
+    U8: "CPLD_Altera:EP600",
+    JP1: "Connector:Conn_01x16_Pin",
+    C3: "Device:C_Variable",
+    R4: "Device:R_Photo",
+  },
+  "pic_programmer/pic_programmer": {
+    U1: "Memory_EEPROM:24LC16",
+    J1: "Connector:Screw_Terminal_01x09",
+    D3: "Diode:MMSD4148",
+    D9: "Diode:STTH212S",
+    C1: "Device:C_Variable",
+    R13: "Device:R_Variable_US",
+    R19: "Device:R_Small_US",
+  },
+  "complex_hierarchy/complex_hierarchy": {
+    Q301: "Transistor_BJT:2N3905",
+    Q303: "Transistor_FET:IRF6795M",
+    D203: "Diode:SMAJ26A",
+    C101: "Device:C_Small_US",
+    C203: "Device:C_Polarized_Small_US",
+    R201: "Device:R_US",
+    R208: "Device:R_Trim",
+    R309: "Device:R_Small",
+  },
+  "kit-dev-coldfire-xilinx_5213/kit-dev-coldfire-xilinx_5213": {
+    U102: "MCU_NXP_ColdFire:MCF5213-LQFP100",
+    D201: "Diode:MRA4004T3G",
+    C207: "Device:C_Small",
+    C302: "Device:C_Polarized_Small_US",
+    R111: "Device:R_Small_US",
+    R116: "Device:R_Trim",
+  },
+  "tiny_tapeout/tinytapeout-demo": {
+    U4: "74xx:74CBTLV3257",
+    J9: "Connector:Conn_01x24_Pin",
+    D3: "Diode:BZV55C39",
+    C14: "Device:C",
+    R6: "Device:R_US",
+    R30: "Device:R_Photo",
+    R47: "Device:R_Small_US",
+  },
+  "video/video": {
+    L5: "Device:L_Trim",
+    C18: "Device:C_Trim_Small",
+    C66: "Device:C_Polarized",
+    R12: "Device:R_Small_US",
+    R41: "Device:R_Variable",
+  },
+  "simulation/power_supplies/hv_converter/hv_converter": {
+    D1: "Diode:PMEG4002EJ",
+    D8: "Diode:C3D03060E",
+    C6: "Device:C",
+    C10: "Device:C_Polarized",
+    RESR1: "Device:R_Variable_US",
+  },
+  "stickhub/StickHub": {
+    J3: "Connector_Generic_MountingPin:Conn_02x02_Odd_Even_MountingPin",
+    J5: "Connector_Generic_MountingPin:Conn_01x04_MountingPin",
+    D3: "Diode:1.5SMCxxCA",
+    D7: "Diode:BYV79-150",
+    C3: "Device:C_US",
+    R13: "Device:R_45deg",
+  },
+};
 
-test.each(SWAPS.slice(0, rounds(6)))("%s: %s becomes %s", (demo, ref, lib) => {
-  const folder = copyOf(dirname(demo));
-  const design = readDesign(join(folder, `${basename(demo)}.kicad_sch`));
+test.each(Object.entries(SWAPS).slice(0, rounds(2)))("parts of %s keep their connections", (demo, parts) => {
+  let design = readDesign(join(copyOf(dirname(demo)), `${basename(demo)}.kicad_sch`));
   const pinNets = netlistOf(design).pins;
   const errors = electricalErrors(design);
-  const { files, expect: expected } = swapSymbol(
-    design.project,
-    { ref, lib },
-    { library: librarySymbols(lib), pinNets },
-  );
-  const after = writeSheets(design, files);
-  expect(checkCarry(expected, pinNets, netlistOf(after).pins)).toEqual([]);
-  for (const [type, count] of electricalErrors(after))
-    expect([type, count <= (errors.get(type) ?? 0)]).toEqual([type, true]);
+  const expectations = Object.entries(parts).flatMap(([ref, lib]) => {
+    const swap = swapSymbol(
+      design.project,
+      { ref, lib, pins: samePins(pinNets, ref) },
+      { library: librarySymbols(lib), pinNets },
+    );
+    design = writeSheets(design, swap.files);
+    return swap.expect;
+  });
+  expect(checkCarry(expectations, pinNets, netlistOf(design).pins)).toEqual([]);
+  const more = [...electricalErrors(design)].filter(([type, count]) => count > (errors.get(type) ?? 0));
+  expect(more).toEqual([]);
 });
+
+/** Every pin to the one of its number: the symbols name their pins differently. */
+function samePins(pinNets: ReadonlyMap<string, string>, ref: string): Record<string, string> {
+  const pins = [...pinNets.keys()].filter((pin) => pin.startsWith(`${ref}.`)).map((pin) => pin.slice(ref.length + 1));
+  return Object.fromEntries(pins.map((pin) => [pin, pin]));
+}
 
 test("a swap touches only its own design of a folder", () => {
   // Two designs in one folder, each with a U1.

@@ -79,6 +79,8 @@ interface PinMove {
   /** The new pins still to be connected. */
   to: SymbolPin[];
   way: "wire" | "reroute" | "labels" | "leave";
+  /** A sheet port that joins a new pin which has its own connection already. */
+  port: boolean;
   /** A new pin of the net sits on the spot. */
   stays: boolean;
   label: NetLabel;
@@ -170,7 +172,7 @@ export function swapOnSheet(
   const strays: Stray[] = [];
   for (const unit of job.units) planUnit(job, unit, moves, strays);
   keepClear(job, moves, strays);
-  for (const move of moves) checkClear(job, move.ref, move.to);
+  for (const { port, ref, to } of moves) if (!port) checkClear(job, ref, to);
   connect(job, moves);
   for (const at of job.flags) {
     insert(job, "no_connect", (id) => L("no_connect", L("at", at.x, at.y), L("uuid", str(id))));
@@ -363,8 +365,9 @@ function planUnit(job: Job, unit: Unit, moves: PinMove[], strays: Stray[]): void
       if (reach.spots.has(key(pin.at))) continue;
       const wire = strandWires().find(({ a, b }) => within([a, b], pin.at));
       if (!wire || strandWires().some(({ a, b }) => same(a, pin.at) || same(b, pin.at))) continue;
-      if (alone && same(wire.a, old.at)) moveWire(job, wire, pin.at, wire.b);
-      else if (alone && same(wire.b, old.at)) moveWire(job, wire, wire.a, pin.at);
+      const free = alone && !jointsOn(job, [old.at, pin.at]).length;
+      if (free && same(wire.a, old.at)) moveWire(job, wire, pin.at, wire.b);
+      else if (free && same(wire.b, old.at)) moveWire(job, wire, wire.a, pin.at);
       else split(job, wire, pin.at, reach.wires);
     }
 
@@ -377,6 +380,7 @@ function planUnit(job: Job, unit: Unit, moves: PinMove[], strays: Stray[]): void
       blocked,
       to,
       way: "leave",
+      port: false,
       stays,
       label,
       anchors: [],
@@ -396,6 +400,7 @@ function planUnit(job: Job, unit: Unit, moves: PinMove[], strays: Stray[]): void
         (a, b) => distance(a.at, old.at) - distance(b.at, old.at),
       )[0];
       if (nearest) move.to = [nearest];
+      move.port = true;
       move.label = { kind: port.kind, name: port.name, shape: port.shape, derived: false };
     }
     if (move.to.length) {
@@ -431,12 +436,17 @@ function split(job: Job, wire: Wire, at: Point, strandWires?: Set<string>): void
 function looseEnd(job: Job, uuid: string, point: Point): Wire | undefined {
   const wire = wireOf(job, uuid);
   if (!wire || !(same(wire.a, point) || same(wire.b, point))) return undefined;
-  const { labels, junctions } = indexOf(job.sheet);
-  const joints = [...labels.map(({ at }) => at), ...junctions].filter((at) => within([wire.a, wire.b], at));
+  const joints = jointsOn(job, [wire.a, wire.b]);
   const nearest = joints.sort((a, b) => distance(a, point) - distance(b, point))[0];
   if (!nearest) return wire;
   split(job, wire, nearest);
   return indexOf(job.sheet).wires.find(({ a, b }) => ends(a, b, point, nearest) || ends(b, a, point, nearest));
+}
+
+/** The labels and junctions on the middle of a wire. */
+function jointsOn(job: Job, wire: Segment): Point[] {
+  const { labels, junctions } = indexOf(job.sheet);
+  return [...labels.map(({ at }) => at), ...junctions].filter((at) => within(wire, at));
 }
 
 const ends = (a: Point, b: Point, c: Point, d: Point) => same(a, c) && same(b, d);
@@ -445,11 +455,23 @@ const ends = (a: Point, b: Point, c: Point, d: Point) => same(a, c) && same(b, d
 const onReserved = (job: Job, at: Point, except: readonly SymbolPin[] = []) =>
   job.reserved.some(({ pin, line }) => !except.includes(pin) && touches(line, [at, at]));
 
+/** Whether a wire runs over the line kept clear for a pin other than these. */
+const runsOver = (job: Job, wire: Segment, except: readonly SymbolPin[] = []) =>
+  job.reserved.some(({ pin, line }) => !except.includes(pin) && (overlaps(wire, line) || within(wire, pin.at)));
+
 /** Takes old connections out of the way of the new pins. */
 function keepClear(job: Job, moves: PinMove[], strays: Stray[]): void {
-  job.reserved = moves.flatMap(({ to }) => to.map((pin) => ({ pin, line: [pin.at, outFrom(pin, STUB)] as Segment })));
+  job.reserved = moves
+    .filter(({ port }) => !port)
+    .flatMap(({ to }) => to.map((pin) => ({ pin, line: [pin.at, outFrom(pin, STUB)] as Segment })));
+  const isObstacle = (at: Point, att: Attachment, except?: SymbolPin[]) =>
+    onReserved(job, at, except) ||
+    att.wires.some((uuid) => {
+      const wire = wireOf(job, uuid);
+      return wire && runsOver(job, [wire.a, wire.b], except);
+    });
   for (const move of moves) {
-    if (move.stays || move.blocked || !onReserved(job, move.old.at, move.to)) continue;
+    if (move.stays || move.blocked || !isObstacle(move.old.at, move.att, move.to)) continue;
     const list = touching(move.att);
     if (list.length) {
       throw new EditError(
@@ -461,8 +483,8 @@ function keepClear(job: Job, moves: PinMove[], strays: Stray[]): void {
     if (move.way !== "leave") move.way = wayFor(move.att, true);
   }
   for (const { old, att, blocked } of strays) {
-    const inTheWay = onReserved(job, old.at);
-    if (blocked || inTheWay) for (const wire of att.wires) pullBack(job, wire, old.at, inTheWay);
+    const clear = isObstacle(old.at, att);
+    if (blocked || clear) for (const wire of att.wires) pullBack(job, wire, old.at, clear);
   }
   for (const move of moves) {
     if (move.way !== "reroute") continue;
@@ -533,14 +555,15 @@ function byLabels(job: Job, move: PinMove, pins: SymbolPin[], hub?: Point): void
       draw(job, path);
       continue;
     }
-    const end = stubEnd(job, pin);
+    const wired = move.port && indexOf(job.sheet).wiresAt.has(key(pin.at));
+    const end = wired ? pin.at : stubEnd(job, pin);
     if (!end) {
       throw new EditError(
         `No free spot to connect ${move.ref} pin ${pinLabel(pin)} at (${pin.at.x}, ${pin.at.y}): ` +
           `${inTheWay(job, pin)} Move ${move.ref} with sch_edit, or map the pin to another one.`,
       );
     }
-    drawWire(job, pin.at, end);
+    if (!wired) drawWire(job, pin.at, end);
     const symbols = move.powers.splice(0);
     for (const power of symbols) movePowerTo(job, power, end);
     if (!symbols.some((uuid) => !isFlag(job.sheet, uuid))) addLabel(job, label, end, pin.out, pin.out);
@@ -625,7 +648,7 @@ function pullBack(job: Job, uuid: string, point: Point, clear: boolean): Anchor 
   const free = (at: Point) =>
     !entriesAt.has(key(at)) &&
     !wires.some((other) => other.uuid !== wire.uuid && onWire(other, at)) &&
-    !(clear && onReserved(job, at));
+    !(clear && (onReserved(job, at) || runsOver(job, [at, far])));
   if (!clear || length > 2 * STUB - 1e-6) {
     for (let back = clear ? STUB : GRID; back < length - 1e-6; back += GRID) {
       const at = {
