@@ -1,9 +1,10 @@
 // Which model and effort each agent program uses: the check of the person's settings, and the choice for one chat turn.
 // Settings are plain JSON, keyed by agent ids that people write, so they are looked up as own properties only.
 
-/** Chat modes, from least to most write access. */
-export const MODES = ["plan", "review", "direct"] as const;
-export type Mode = (typeof MODES)[number];
+import { THREAD_MODES, type ThreadMode } from "./state.js";
+
+export const MODES = THREAD_MODES;
+export type Mode = ThreadMode;
 
 /** What to pass to an agent program; what is absent is left to it. */
 export interface ModelChoice {

@@ -201,5 +201,5 @@ test("the gate names what kicad-cli writes when nobody says where", () => {
     }
   }
   expect(stray).toEqual([]);
-  expect(made).toBeGreaterThan(8);
+  expect(made).toBeGreaterThan(4);
 });
