@@ -3,11 +3,12 @@
 
 import { isChoiceValue, turnChoice } from "@gavrovesk/protocol/agents";
 import { entryOf } from "@gavrovesk/protocol/state";
-import { addEndpoint, endpointsConfig } from "../agents/endpoints.js";
-import { type AgentConnection, AgentConnections, agentVersion, blocksOnFailure } from "../agents/probes.js";
+import { addEndpoint } from "../agents/endpoints.js";
+import { type AgentConnection, AgentConnections } from "../agents/probes.js";
 import { ProviderService, reachOf } from "../agents/providers.js";
 import { type AgentSettingsState, withDefaults } from "../agents/settings.js";
 import { templateFor } from "../agents/templates.js";
+import { agentVersion, blocksOnFailure } from "../drivers/stream-json.js";
 import type { AgentNaming, AgentOption, Harness, TurnOptions } from "../drivers/types.js";
 import { onPath } from "../env.js";
 import type { Hub } from "../hub.js";
@@ -136,7 +137,7 @@ export function noteResolved(hub: Hub, threadId: string, sent: string | null, re
 export function noteAgentModels(hub: Hub, connections: readonly AgentConnection[]): void {
   for (const { harness: id, models, version, resolved } of connections) {
     if (harnessOf(hub, id)?.driver !== "stream-json" || models.length === 0) continue;
-    const offered = modelOption(hub.agentStore.state().offered[id]?.options);
+    const offered = modelOption(entryOf(hub.agentStore.state().offered, id)?.options);
     const option: AgentOption = {
       id: "model",
       name: "Model",
@@ -171,10 +172,9 @@ export const agentConnections = (hub: Hub): AgentConnections =>
 export function agentSettings(hub: Hub): AgentSettingsState {
   const state = hub.agentStore.state();
   const offered = { ...state.offered };
-  const { agents, harnessesProblem } = { ...hub.agents.state(), harnessesProblem: hub.agents.harnessesProblem };
-  for (const agent of agents) {
+  for (const agent of hub.agents.state().agents) {
     if (!agent.models?.length) continue;
-    const offer = Object.hasOwn(offered, agent.id) ? offered[agent.id] : undefined;
+    const offer = entryOf(offered, agent.id);
     const option = modelOption(offer?.options);
     const values = option
       ? [...option.values]
@@ -189,7 +189,7 @@ export function agentSettings(hub: Hub): AgentSettingsState {
       ],
     };
   }
-  return { ...state, settings: hub.effectiveSettings(), harnessesProblem, offered };
+  return { ...state, settings: hub.effectiveSettings(), harnessesProblem: hub.agents.harnessesProblem, offered };
 }
 
 /** Tells clients of changed agents or settings, and has the providers built from them. */
@@ -214,16 +214,11 @@ export function providers(hub: Hub): ProviderService {
 }
 
 /** Writes the person's own model endpoint into the configuration of an agent program that keeps such. */
-export async function addProvider(
-  hub: Hub,
-  agentId: string,
-  provider: unknown,
-): Promise<{ configFile: string; signIn: string }> {
+export function addProvider(hub: Hub, agentId: string, provider: unknown): { configFile: string; signIn: string } {
   const agent = hub.agents.state().agents.find(({ id }) => id === agentId);
   if (!agent) throw new Error(`No agent “${agentId}”.`);
   const template = templateFor(agent);
-  const config = endpointsConfig(reachOf(template)?.endpoints);
-  if (!template || !config) throw new Error(`${agent.label} keeps no endpoints; add them to an agent that does.`);
-  const { configFile } = await addEndpoint(config, agent.label, provider, hub.opts.endpointsEnv ?? process.env);
-  return { configFile, signIn: template.signIn ?? "" };
+  const config = template?.endpoints === true && reachOf(template).endpoints;
+  if (!config) throw new Error(`${agent.label} keeps no endpoints; add them to an agent that does.`);
+  return { ...addEndpoint(config, agent.label, provider, hub.opts.endpointsEnv), signIn: template.signIn ?? "" };
 }

@@ -17,6 +17,8 @@ import { scratch } from "../../../../testing/kicad.js";
 export interface Scene extends Partial<HubOptions> {
   script?: Script;
   driver?: DriverName;
+  /** What the agent's record says beyond its program. */
+  agent?: Partial<Harness>;
   /** A folder whose copy becomes the project; a small design without KiCad's own files unless given. */
   design?: string;
 }
@@ -34,7 +36,7 @@ export class Stage {
   hub!: Hub;
   projectId = "";
   #store!: EventStore;
-  #options: Partial<HubOptions> & { harnesses: Harness[] };
+  #options: Partial<HubOptions> & Pick<HubOptions, "harnesses">;
   readonly #server = createServer(async (request, response) => {
     const chunks: Buffer[] = [];
     for await (const chunk of request) chunks.push(chunk as Buffer);
@@ -44,7 +46,7 @@ export class Stage {
     response.end(answer ? JSON.stringify(answer) : "");
   });
 
-  constructor({ script, driver = "stream-json", design, ...options }: Scene) {
+  constructor({ script, driver = "stream-json", agent, design, ...options }: Scene) {
     if (design) cpSync(design, this.root, { recursive: true });
     else {
       mkdirSync(this.root);
@@ -58,6 +60,7 @@ export class Stage {
       driver,
       command: fileURLToPath(new URL(`../../../../testing/agents/${driver}.mjs`, import.meta.url)),
       args: ["--script", join(this.home, "script.json"), "--sessions", this.sessions],
+      ...agent,
     };
     this.#options = { harnesses: [harness], prebuild3d: false, mcp: false, ...options };
   }

@@ -75,6 +75,15 @@ Thoroughly.`;
   });
 });
 
+it("leaves no versions of a Plan chat whose agent can't change anything unseen", async () => {
+  const scene = await stage({ script: { turns: [[{ run: "ls" }]] } });
+  const threadId = scene.hub.createThread(scene.projectId, null, null, "plan");
+  await scene.hub.send(threadId, "Look.");
+  await scene.turns(threadId, 1);
+  expect(scene.thread(threadId)).toMatchObject({ steps: [], turns: {} });
+  expect(scene.events("ToolEnded")).toMatchObject([{ ok: true }]);
+});
+
 describe("a queue", () => {
   it("goes on after a turn, also for a message in another mode", async () => {
     const scene = await stage();

@@ -1,0 +1,87 @@
+import { describe, expect, it } from "vitest";
+import { stage } from "./stage.js";
+
+const choice = { value: "swift", label: "Swift" };
+
+it("lists an agent that an unreachable hub can't hold back, and says so", async () => {
+  const { hub } = await stage({
+    watch: false,
+    agent: { refusesFrom: "1.0.1", efforts: [{ value: "high", label: "High" }] },
+  });
+  expect(await hub.listHarnesses()).toEqual([
+    {
+      id: "stand-in",
+      label: "Stand-in",
+      driver: "stream-json",
+      efforts: [{ value: "high", label: "High" }],
+      available: true,
+      gate: "refuses",
+      gateNote: "Stand-in 1.0.0: edits are not blocked while Vesk is unreachable. Update to 1.0.1 or later.",
+      version: "1.0.0",
+    },
+  ]);
+  expect(await hub.refusesUnanswered("stand-in")).toBe(false);
+});
+
+describe("a chat's model", () => {
+  it("is the pinned one, then that of layout work, then that of the mode", async () => {
+    const { hub, projectId } = await stage({ watch: false, agent: { models: [choice] } });
+    const threadId = hub.createThread(projectId);
+    hub.writeAgentSettings({
+      agents: { "stand-in": { modes: { direct: { model: "usual" } }, layout: { model: "careful" } } },
+    });
+    expect(hub.turnOptions(threadId, "Schematic")).toEqual({ model: "usual", effort: null });
+    expect(hub.turnOptions(threadId, " Layout")).toEqual({ model: "careful", effort: null });
+    hub.setThreadModel(threadId, " swift ");
+    expect(hub.turnOptions(threadId, "Layout")).toEqual({ model: "swift", effort: null });
+    const { seq } = hub.state;
+    hub.setThreadModel(threadId, "swift");
+    expect(hub.state.seq).toBe(seq);
+    hub.setThreadModel(threadId, "  ");
+    expect(hub.state.threads[threadId]!.model).toBeNull();
+    for (const value of ["--help", 7]) expect(() => hub.setThreadModel(threadId, value)).toThrow("Not a model name: ");
+  });
+
+  it("is pinned to a new chat only when the mode would choose another", async () => {
+    const { hub, projectId } = await stage({ watch: false });
+    hub.writeAgentSettings({ agents: { "stand-in": { modes: { direct: { model: "usual" } } } } });
+    const model = (name: string) => ({ provider: "agent:stand-in", agent: "stand-in", model: name });
+    const made = (name: string) => {
+      const threadId = hub.createThread(projectId, null, null, "direct", model(name));
+      return hub.state.threads[threadId]!;
+    };
+    expect(made("usual").model ?? null).toBeNull();
+    expect(made("swift").model).toBe("swift");
+    expect(() => hub.createThread(projectId, null, null, "direct", model("a b"))).toThrow('Model: "model" is not');
+    expect(() => hub.createThread(projectId, "nobody")).toThrow("Unknown agent: nobody");
+  });
+});
+
+it("keeps what an alias turned out to be", async () => {
+  const { hub, projectId } = await stage({
+    watch: false,
+    agent: { modelVariants: [{ suffix: "[1m]", label: "1M" }], keepAliases: ["best"] },
+  });
+  const threadId = hub.createThread(projectId);
+  for (const sent of ["swift[1M]", "swift-2", "best", null]) hub.noteResolved(threadId, sent, "swift-2-20261201");
+  expect(hub.agentSettings().offered["stand-in"]?.resolved).toEqual({ swift: "swift-2-20261201" });
+});
+
+it("offers an agent's own models beside those that its program lists", async () => {
+  const { hub } = await stage({ watch: false });
+  hub.updateAgent("stand-in", { models: [choice, { value: "mine", label: "Mine" }] });
+  const option = { id: "m", name: "Modell", category: "model" as const, current: "swift" };
+  const effort = { id: "e", name: "Effort", category: "thought_level" as const, current: "low", values: [] };
+  hub.agentStore.offer("stand-in", [{ ...option, values: [{ value: "swift", name: "Swift 2" }] }, effort], "1.0.0");
+  expect(hub.agentSettings().offered["stand-in"]!.options).toEqual([
+    effort,
+    {
+      ...option,
+      values: [
+        { value: "swift", name: "Swift 2" },
+        { value: "mine", name: "Mine" },
+      ],
+    },
+  ]);
+  expect(hub.agentStore.state().offered["stand-in"]!.options).toHaveLength(2);
+});
