@@ -2,6 +2,7 @@ import { readFileSync, writeFileSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { EditError } from "@gavrovesk/kicad/errors";
 import { format } from "@gavrovesk/kicad/format";
+import { newProject } from "@gavrovesk/kicad/newproject";
 import { editSheet, type LibrarySymbolText, type SheetOp } from "@gavrovesk/kicad/ops";
 import { type PartPin, symbolForm } from "@gavrovesk/kicad/part";
 import { properties, SchematicProject, SheetFile } from "@gavrovesk/kicad/schematic";
@@ -174,6 +175,23 @@ describe("a sheet is rewired as a person would", () => {
     expect(row(design, y).sort()).toEqual(expected.sort());
     const { summary } = swaps.find(({ plan }) => plan.ref === ref)!;
     expect(summary.find((line) => line.startsWith("reconnected"))).toBe(moved && `reconnected moved pins ${moved}`);
+  });
+
+  // KiCad 9 can't save a sheet from the command line.
+  test.runIf(KICAD >= 10)("and KiCad's next save changes nothing", () => {
+    const { text } = design.project.sheet(design.root);
+    const copy = join(scratch("saved"), design.root);
+    writeFileSync(copy, text);
+    // Without a project KiCad forgets its name.
+    writeFileSync(copy.replace(/sch$/, "pro"), newProject("small", { uuid: "" }));
+    kicadCli("sch", "upgrade", "--force", copy);
+    // The empty sheet's own lines are laid out a little differently.
+    const plain = (saved: string) =>
+      saved
+        .replace(/\s+/g, " ")
+        .replace(/ ?\)/g, ")")
+        .replace(/ \(embedded_fonts no\)\) $/, ") ");
+    expect(plain(readFileSync(copy, "utf8"))).toBe(plain(text));
   });
 
   test("and KiCad finds every connection kept", () => {
