@@ -11,6 +11,7 @@ export {
   type PadInfo,
 } from "./board/model.js";
 export {
+  arcThrough,
   type CopperPart,
   type CopperShape,
   circleCentre,

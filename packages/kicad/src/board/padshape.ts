@@ -157,7 +157,7 @@ function primitiveParts(item: CstList, offset: Point): CopperPart[] {
     case "gr_arc": {
       const start = point("start");
       const end = point("end");
-      const pts = arcThrough(start, point("mid"), end);
+      const pts = fineArc(start, point("mid"), end);
       return pts === undefined ? [stroke(start, end, radius)] : strokes(pts, radius);
     }
     default:
@@ -165,8 +165,8 @@ function primitiveParts(item: CstList, offset: Point): CopperPart[] {
   }
 }
 
-/** Points along the arc through three points, in increasing angle; nothing when they lie on one line. */
-function arcThrough(start: Point, mid: Point, end: Point): [number, number][] | undefined {
+/** Points close along the arc through three points, in increasing angle; nothing when they lie on one line. */
+function fineArc(start: Point, mid: Point, end: Point): [number, number][] | undefined {
   const centre = circleCentre(start, mid, end);
   if (centre === undefined) return undefined;
   const angle = ([x, y]: Point) => Math.atan2(y - centre[1], x - centre[0]);
@@ -270,4 +270,30 @@ export function circleCentre(a: Point, b: Point, c: Point): [x: number, y: numbe
     (a2 * (b[1] - c[1]) + b2 * (c[1] - a[1]) + c2 * (a[1] - b[1])) / d,
     (a2 * (c[0] - b[0]) + b2 * (a[0] - c[0]) + c2 * (b[0] - a[0])) / d,
   ];
+}
+
+/** The widest turn between two points of `arcThrough`. */
+const ARC_STEP = Math.PI / 36;
+
+/**
+ * An arc as a polyline, from its start through its middle to its end, whose ends are exactly the ones given. Three points
+ * on one line give themselves.
+ */
+export function arcThrough(start: Point, mid: Point, end: Point): [x: number, y: number][] {
+  const centre = circleCentre(start, mid, end);
+  if (centre === undefined) return [[...start], [...mid], [...end]];
+  const angle = ([x, y]: Point) => Math.atan2(y - centre[1], x - centre[0]);
+  const turn = 2 * Math.PI;
+  const first = angle(start);
+  const from = (point: Point) => (angle(point) - first + turn) % turn;
+  const sweep = from(mid) > from(end) ? from(end) - turn : from(end);
+  const radius = Math.hypot(start[0] - centre[0], start[1] - centre[1]);
+  const count = Math.max(2, Math.ceil(Math.abs(sweep) / ARC_STEP));
+  const points: [x: number, y: number][] = [[...start]];
+  for (let k = 1; k < count; k++) {
+    const at = first + (sweep * k) / count;
+    points.push([centre[0] + radius * Math.cos(at), centre[1] + radius * Math.sin(at)]);
+  }
+  points.push([...end]);
+  return points;
 }

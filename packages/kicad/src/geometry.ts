@@ -1,0 +1,410 @@
+// Reads a board's drawings, courtyards, tracks, rule areas and holes as plain geometry in board millimetres, y downward.
+// What a footprint holds is placed on the board in whole nanometres, as KiCad places it; only its zones already stand in
+// board coordinates. Nothing here fails on a board's content: what is missing reads as zero, empty or null.
+import type { Box } from "@gavrovesk/protocol/kicad/compare";
+import {
+  arcThrough,
+  type BoardFile,
+  copperLayers,
+  type FootprintInfo,
+  insidePolygon,
+  netName,
+  onBoard,
+} from "./board.js";
+import { atomsOf, type CstList, child, childrenOf, glance } from "./cst.js";
+import { numberOf } from "./util.js";
+import { FORMATS } from "./versions.js";
+
+export type { Box } from "@gavrovesk/protocol/kicad/compare";
+
+/** In mm. */
+export type Point = [x: number, y: number];
+
+/** One straight piece of a drawing. */
+export interface Chord {
+  a: Point;
+  b: Point;
+  /** Whether it belongs to a flattened arc, circle or curve. */
+  arc: boolean;
+}
+
+export interface BoardOutline {
+  chords: Chord[];
+  box: Box | null;
+}
+
+export interface Courtyard {
+  ref: string;
+  side: "front" | "back";
+  box: Box;
+}
+
+export interface TrackInfo {
+  kind: "segment" | "arc" | "via";
+  points: Point[];
+  /** A track's width or a via's diameter. */
+  width: number;
+  /** A track's one layer, or every copper layer that a via spans. */
+  layers: string[];
+  net: string | null;
+}
+
+/** What an area forbids; `pour` is copper pour. */
+export interface Forbidden {
+  tracks: boolean;
+  vias: boolean;
+  pads: boolean;
+  pour: boolean;
+  footprints: boolean;
+}
+
+/** An area with rules, which KiCad holds as a zone without copper. */
+export interface RuleArea {
+  name: string;
+  /** The footprint that holds it; null for the board's own. */
+  ref: string | null;
+  /** Wildcards such as *.Cu stay. */
+  layers: string[];
+  points: Point[];
+  box: Box;
+  no: Forbidden;
+}
+
+export interface FabAttributes {
+  type: "smd" | "through_hole" | "other";
+  dnp: boolean;
+  excludeFromBom: boolean;
+  excludeFromPos: boolean;
+  boardOnly: boolean;
+}
+
+export interface PadHole {
+  ref: string;
+  at: Point;
+  /** The hole's diameter, or a slot's smaller width. */
+  drill: number;
+  plated: boolean;
+}
+
+type LayerName = (written: string) => string;
+
+const asWritten: LayerName = (name) => name;
+
+// Boxes and points
+
+export function emptyBox(): Box {
+  return {
+    x1: Number.POSITIVE_INFINITY,
+    y1: Number.POSITIVE_INFINITY,
+    x2: Number.NEGATIVE_INFINITY,
+    y2: Number.NEGATIVE_INFINITY,
+  };
+}
+
+/** The given box, or a new one, grown to take in every point. */
+export function boxOf(points: Iterable<readonly [x: number, y: number]>, into = emptyBox()): Box {
+  for (const [x, y] of points) {
+    into.x1 = Math.min(into.x1, x);
+    into.y1 = Math.min(into.y1, y);
+    into.x2 = Math.max(into.x2, x);
+    into.y2 = Math.max(into.y2, y);
+  }
+  return into;
+}
+
+/** Whether a box holds nothing, or a bound is no number. */
+export function isEmptyBox(box: Box): boolean {
+  return !(box.x2 >= box.x1 && box.y2 >= box.y1);
+}
+
+/** The point that a list such as (start x y) holds. */
+export function xy(list: CstList | undefined): Point {
+  const [x, y] = atomsOf(list);
+  return [numberOf(x), numberOf(y)];
+}
+
+const pointIn = (list: CstList, name: string) => xy(child(list, name));
+const firstIn = (list: CstList, name: string): string | undefined => atomsOf(child(list, name))[0];
+
+// Drawings
+
+/** The names of graphic items, on a board and in a footprint. */
+export const GRAPHICS = /^(?:gr|fp)_(?:line|arc|circle|rect|poly|curve)$/;
+
+/** The chords from point to point. */
+export function chain(points: readonly Point[], arc: boolean, closed = false): Chord[] {
+  const chords = points.slice(1).map((b, i): Chord => ({ a: points[i]!, b, arc }));
+  if (closed && points.length > 2) chords.push({ a: points[points.length - 1]!, b: points[0]!, arc });
+  return chords;
+}
+
+/** A circle as a closed polyline of 5° steps: the last point repeats the first. */
+export function circlePoints([x, y]: readonly [x: number, y: number], radius: number): Point[] {
+  return Array.from({ length: 73 }, (_, i) => {
+    const angle = (2 * Math.PI * i) / 72;
+    return [x + radius * Math.cos(angle), y + radius * Math.sin(angle)];
+  });
+}
+
+/** The points of a `pts` list, arcs flattened. */
+export function ptsOf(pts: CstList | undefined): Point[] {
+  const points: Point[] = [];
+  for (const item of pts?.items ?? []) {
+    if (item.kind !== "list") continue;
+    if (item.name === "xy") points.push(xy(item));
+    else if (item.name === "arc") for (const point of arcOf(item)) points.push(point);
+  }
+  return points;
+}
+
+/** The polyline of an item with a start, a mid and an end. */
+export function arcOf(item: CstList): Point[] {
+  return arcThrough(pointIn(item, "start"), pointIn(item, "mid"), pointIn(item, "end"));
+}
+
+/** The layer that an item names, as written. */
+export function itemLayer(item: CstList): string {
+  return firstIn(item, "layer") ?? "";
+}
+
+/** A graphic item's centre line or outline, in the item's own frame. */
+export function shapeChords(item: CstList): Chord[] {
+  switch (GRAPHICS.test(item.name) ? item.name.slice(3) : "") {
+    case "line":
+      return chain([pointIn(item, "start"), pointIn(item, "end")], false);
+    case "arc":
+      return chain(arcOf(item), true);
+    case "circle": {
+      const centre = pointIn(item, "center");
+      const end = pointIn(item, "end");
+      return chain(circlePoints(centre, Math.hypot(end[0] - centre[0], end[1] - centre[1])), true);
+    }
+    case "rect": {
+      const [x1, y1] = pointIn(item, "start");
+      const [x2, y2] = pointIn(item, "end");
+      const corners: Point[] = [
+        [x1, y1],
+        [x2, y1],
+        [x2, y2],
+        [x1, y2],
+      ];
+      return chain(corners, false, true);
+    }
+    case "poly":
+      return chain(ptsOf(child(item, "pts")), false, true);
+    case "curve":
+      return chain(ptsOf(child(item, "pts")), true);
+    default:
+      return [];
+  }
+}
+
+/** What a footprint draws on some layers, on the board. */
+export function footprintChords(
+  footprint: Pick<FootprintInfo, "node" | "at" | "angle">,
+  layers: ReadonlySet<string>,
+  layer: LayerName = asWritten,
+): Chord[] {
+  const place = (point: Point) => onBoard(footprint.at, footprint.angle, point);
+  return graphicsOn(glance(footprint.node), layers, layer).flatMap((item) =>
+    shapeChords(item).map(({ a, b, arc }) => ({ a: place(a), b: place(b), arc })),
+  );
+}
+
+function graphicsOn(list: CstList, layers: ReadonlySet<string>, layer: LayerName): CstList[] {
+  const found: CstList[] = [];
+  for (const item of list.items) {
+    if (item.kind !== "list" || !GRAPHICS.test(item.name)) continue;
+    const read = glance(item);
+    if (layers.has(layer(itemLayer(read)))) found.push(read);
+  }
+  return found;
+}
+
+const EDGE: ReadonlySet<string> = new Set(["Edge.Cuts"]);
+
+/** What is drawn on Edge.Cuts, by the board first and then by its footprints; the pieces are not joined into loops. */
+export function boardOutline(board: BoardFile, footprints = board.footprints()): BoardOutline {
+  const layer = (name: string) => board.layer(name);
+  const chords = [
+    ...graphicsOn(board.root, EDGE, layer).flatMap(shapeChords),
+    ...footprints.flatMap((footprint) => footprintChords(footprint, EDGE, layer)),
+  ];
+  const box = chordBox(chords);
+  return { chords, box: isEmptyBox(box) ? null : box };
+}
+
+const chordBox = (chords: readonly Chord[]) => boxOf(chords.flatMap(({ a, b }) => [a, b]));
+
+/** The extent of each footprint's courtyard, front before back. */
+export function courtyards(board: BoardFile, footprints = board.footprints()): Courtyard[] {
+  const layer = (name: string) => board.layer(name);
+  return footprints.flatMap((footprint) =>
+    (["front", "back"] as const).flatMap((side) => {
+      const chords = footprintChords(footprint, side === "front" ? FRONT_COURTYARD : BACK_COURTYARD, layer);
+      return chords.length === 0 ? [] : { ref: footprint.reference, side, box: chordBox(chords) };
+    }),
+  );
+}
+
+const FRONT_COURTYARD: ReadonlySet<string> = new Set(["F.CrtYd"]);
+const BACK_COURTYARD: ReadonlySet<string> = new Set(["B.CrtYd"]);
+
+// Copper, rule areas and footprints
+
+/** The board's segments, arcs and vias, in file order. */
+export function tracks(board: BoardFile): TrackInfo[] {
+  const nets = netTable(board);
+  const found: TrackInfo[] = [];
+  for (const node of board.root.items) {
+    if (node.kind !== "list" || !isTrack(node.name)) continue;
+    const item = glance(node);
+    const net = netName(child(item, "net"), nets) ?? null;
+    found.push({
+      kind: node.name,
+      ...(node.name === "via" ? viaGeometry(board, item) : trackGeometry(board, item)),
+      net,
+    });
+  }
+  return found;
+}
+
+const trackGeometry = (board: BoardFile, item: CstList) => ({
+  points: item.name === "arc" ? arcOf(item) : [pointIn(item, "start"), pointIn(item, "end")],
+  width: numberOf(firstIn(item, "width")),
+  layers: [board.layer(itemLayer(item))],
+});
+
+const viaGeometry = (board: BoardFile, item: CstList) => ({
+  points: [pointIn(item, "at")],
+  width: numberOf(firstIn(item, "size")),
+  layers: viaSpan(board, item),
+});
+
+export function isTrack(name: string): name is "segment" | "arc" | "via" {
+  return name === "segment" || name === "arc" || name === "via";
+}
+
+/** A board's net names by their codes; empty in KiCad 10's syntax. */
+export function netTable(board: BoardFile): Map<number, string> {
+  return new Map(board.nets().map(({ code, name }) => [code, name]));
+}
+
+/** Every copper layer that a via spans. It names two layers, in either order. */
+export function viaSpan(board: BoardFile, via: CstList): string[] {
+  const copper = copperLayers(board.layers.copper);
+  const [first = "F.Cu", second = "B.Cu"] = atomsOf(child(via, "layers"));
+  const from = copper.indexOf(board.layer(first));
+  const to = copper.indexOf(board.layer(second));
+  return from < 0 || to < 0 ? copper : copper.slice(Math.min(from, to), Math.max(from, to) + 1);
+}
+
+/** What a zone's keepout list forbids; null for a zone without one. */
+export function forbiddenBy(zone: CstList): Forbidden | null {
+  const keepout = child(zone, "keepout");
+  if (keepout === undefined) return null;
+  const barred = (name: string) => firstIn(keepout, name) === "not_allowed";
+  return {
+    tracks: barred("tracks"),
+    vias: barred("vias"),
+    pads: barred("pads"),
+    pour: barred("copperpour"),
+    footprints: barred("footprints"),
+  };
+}
+
+/** A zone's rule area; null when it is a copper zone. */
+export function ruleArea(
+  zone: CstList,
+  ref: string | null,
+  place: (point: Point) => Point,
+  layer: LayerName,
+): RuleArea | null {
+  const no = forbiddenBy(zone);
+  if (no === null) return null;
+  const points = childrenOf(zone, "polygon").flatMap((polygon) => ptsOf(child(polygon, "pts")).map(place));
+  return {
+    name: firstIn(zone, "name") ?? "",
+    ref,
+    layers: [...atomsOf(child(zone, "layers")), ...atomsOf(child(zone, "layer"))].map(layer),
+    points,
+    box: boxOf(points),
+    no,
+  };
+}
+
+/** The rule areas of the board, then those of its footprints. */
+export function ruleAreas(board: BoardFile, footprints = board.footprints()): RuleArea[] {
+  const read = (holder: CstList, ref: string | null) =>
+    childrenOf(holder, "zone").flatMap(
+      (zone) =>
+        ruleArea(
+          glance(zone),
+          ref,
+          (point) => point,
+          (name) => board.layer(name),
+        ) ?? [],
+    );
+  return [...read(board.root, null), ...footprints.flatMap(({ node, reference }) => read(glance(node), reference))];
+}
+
+/** The drilled holes of the footprints' pads. */
+export function holes(footprints: readonly FootprintInfo[]): PadHole[] {
+  const found: PadHole[] = [];
+  for (const { node, reference, at, angle } of footprints) {
+    for (const pad of childrenOf(glance(node), "pad")) {
+      const sizes = atomsOf(child(pad, "drill"))
+        .filter((atom) => atom !== "oval")
+        .map((atom) => numberOf(atom))
+        .filter((size) => Number.isFinite(size) && size > 0);
+      if (sizes.length === 0) continue;
+      found.push({
+        ref: reference,
+        at: onBoard(at, angle, pointIn(pad, "at")),
+        drill: Math.min(...sizes),
+        plated: atomsOf(pad)[1] !== "np_thru_hole",
+      });
+    }
+  }
+  return found;
+}
+
+/** How a footprint counts for fabrication. */
+export function fabAttributes(footprint: Pick<FootprintInfo, "node">): FabAttributes {
+  const node = glance(footprint.node);
+  const words = atomsOf(child(node, "attr"));
+  const flag = (name: string) => words.includes(name) || firstIn(node, name) === "yes";
+  const [type] = words;
+  return {
+    type: type === "smd" || type === "through_hole" ? type : "other",
+    dnp: flag("dnp"),
+    excludeFromBom: flag("exclude_from_bom"),
+    excludeFromPos: flag("exclude_from_pos_files"),
+    boardOnly: flag("board_only"),
+  };
+}
+
+// Polygons and versions
+
+/** The area of a polygon by its corners, in the square of their unit. */
+export function polygonArea(points: readonly (readonly [x: number, y: number])[]): number {
+  if (points.length < 3) return 0;
+  let sum = 0;
+  let before = points[points.length - 1]!;
+  for (const point of points) {
+    sum += before[0] * point[1] - point[0] * before[1];
+    before = point;
+  }
+  return Math.abs(sum) / 2;
+}
+
+/** Whether a point lies inside a polygon, by the even-odd rule. */
+export const pointInPolygon = insidePolygon;
+
+/** The KiCad release that wrote a board, from its format number and its generator's version. */
+export function formatMajor(version: number, generatorVersion: string | null): number {
+  const major = Number.parseInt(generatorVersion ?? "", 10);
+  if (major > 0) return major;
+  if (version >= FORMATS.board[10]) return 10;
+  return version >= FORMATS.board[9] ? 9 : 8;
+}

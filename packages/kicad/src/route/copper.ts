@@ -1,0 +1,176 @@
+// A board's track segments, arcs and vias as routing and copper edits take them, and the track ends that meet nothing.
+import {
+  arcThrough,
+  type BoardFile,
+  type CopperShape,
+  expandLayers,
+  padShape,
+  segmentDistance,
+  shapeDistance,
+} from "../board.js";
+import { atomsOf, type CstList, child, childrenOf, glance } from "../cst.js";
+import { type Box, boxOf, isTrack, netTable, type Point, viaSpan, xy } from "../geometry.js";
+import { numberOf } from "../util.js";
+
+export interface CopperItem {
+  kind: "segment" | "arc" | "via";
+  /** For an item without one, "@" and the offset at which its list starts. */
+  uuid: string;
+  node: CstList;
+  net: string | null;
+  /** A track's one layer, or every copper layer that a via spans. */
+  layers: string[];
+  /** A segment's start and end, an arc's start, mid and end, a via's position. In mm. */
+  points: Point[];
+  /** A track's width or a via's diameter. */
+  width: number;
+  /** 0 for tracks. */
+  drill: number;
+}
+
+/** The end of a segment that meets no other copper. */
+export interface OpenEnd {
+  item: CopperItem;
+  tip: Point;
+  /** The segment's other end. */
+  base: Point;
+}
+
+/** The point that a list such as (start x y) holds. */
+export const xyOf = xy;
+
+/** The distance from a point to a segment. */
+export const pointSegment = segmentDistance;
+
+/** How an operation names a track, via or zone. */
+export const itemId = (item: CstList): string => firstIn(item, "uuid") || `@${item.start}`;
+
+const firstIn = (item: CstList, name: string): string | undefined => atomsOf(child(item, name))[0];
+
+/** The board's segments, arcs and vias, in file order. */
+export function copperItems(board: BoardFile): CopperItem[] {
+  const nets = netTable(board);
+  const items: CopperItem[] = [];
+  for (const node of board.root.items) {
+    if (node.kind !== "list" || !isTrack(node.name)) continue;
+    const item = glance(node);
+    const number = (name: string) => numberOf(firstIn(item, name));
+    const points = (...names: string[]) => names.map((name) => xy(child(item, name)));
+    const shared = { kind: node.name, uuid: itemId(item), node, net: netOf(board, item, nets) };
+    if (node.name === "via") {
+      const [width, drill] = [number("size"), number("drill")];
+      items.push({ ...shared, layers: viaSpan(board, item), points: points("at"), width, drill });
+    } else {
+      const ends = node.name === "arc" ? points("start", "mid", "end") : points("start", "end");
+      const layers = [board.layer(firstIn(item, "layer") ?? "")];
+      items.push({ ...shared, layers, points: ends, width: number("width"), drill: 0 });
+    }
+  }
+  return items;
+}
+
+/** The net of a board's own item: named by KiCad 10, by its code in the net table up to KiCad 9. */
+export function netOf(board: BoardFile, item: CstList, nets: ReadonlyMap<number, string>): string | null {
+  const net = firstIn(item, "net");
+  if (net === undefined) return null;
+  return (board.syntax === 10 ? net : nets.get(numberOf(net))) || null;
+}
+
+/** An arc given as its start, mid and end as a polyline; any other list of points as it is. */
+export function arcPoints(points: Point[]): Point[] {
+  const [start, mid, end] = points;
+  return points.length === 3 ? arcThrough(start!, mid!, end!) : points;
+}
+
+/** The distance from a point to a track's centre line. */
+export function toItem(point: Point, item: Pick<CopperItem, "kind" | "points">): number {
+  if (item.kind !== "arc") return segmentDistance(point, item.points[0]!, item.points[item.points.length - 1]!);
+  const line = arcPoints(item.points);
+  return line
+    .slice(1)
+    .reduce((least, b, i) => Math.min(least, segmentDistance(point, line[i]!, b)), Number.POSITIVE_INFINITY);
+}
+
+/** Ends that share a place on a grid of 0.0001 mm are one. */
+const GRID = 10_000;
+const ON_PAD = 1e-9;
+const UNDER_TRACK = 1e-6;
+
+/** The ends of a net's segments that meet no pad, no via and no other track of the net on their layer. */
+export function openEnds(board: BoardFile, net: string, items = copperItems(board)): OpenEnd[] {
+  const tracks = items.filter((item) => item.net === net && item.kind !== "via");
+  const key = ({ layers }: CopperItem, [x, y]: Point) => `${layers[0]} ${Math.round(x * GRID)} ${Math.round(y * GRID)}`;
+  const endsAt = new Map<string, number>();
+  for (const track of tracks) {
+    for (const end of [track.points[0]!, track.points[track.points.length - 1]!]) {
+      endsAt.set(key(track, end), (endsAt.get(key(track, end)) ?? 0) + 1);
+    }
+  }
+  const vias = items.filter((item) => item.kind === "via");
+
+  const isOpen = (item: CopperItem, tip: Point): boolean => {
+    const layer = item.layers[0]!;
+    if (endsAt.get(key(item, tip)) !== 1) return false;
+    const underTrack = tracks.some(
+      (track) => track !== item && track.layers[0] === layer && toItem(tip, track) <= track.width / 2 + UNDER_TRACK,
+    );
+    if (underTrack) return false;
+    const inVia = vias.some(
+      ({ points: [at], layers }) =>
+        layers.includes(layer) && Math.hypot(at![0] - tip[0], at![1] - tip[1]) < item.width / 2,
+    );
+    return !inVia && !onPad(board, tip, layer);
+  };
+
+  const open: OpenEnd[] = [];
+  for (const item of tracks) {
+    if (item.kind !== "segment") continue;
+    const [start, end] = item.points as [Point, Point];
+    if (isOpen(item, end)) open.push({ item, tip: end, base: start });
+    if (isOpen(item, start)) open.push({ item, tip: start, base: end });
+  }
+  return open;
+}
+
+interface PadCopper {
+  layers: ReadonlySet<string>;
+  shape: CopperShape;
+  box: Box;
+}
+
+/** Reading every pad of a large board takes a second, and callers ask net by net. */
+const padsOf = new WeakMap<BoardFile, PadCopper[]>();
+
+function onPad(board: BoardFile, [x, y]: Point, layer: string): boolean {
+  let pads = padsOf.get(board);
+  if (!pads) {
+    pads = padCopper(board);
+    padsOf.set(board, pads);
+  }
+  return pads.some(
+    ({ layers, shape, box }) =>
+      x >= box.x1 &&
+      x <= box.x2 &&
+      y >= box.y1 &&
+      y <= box.y2 &&
+      layers.has(layer) &&
+      shapeDistance(shape, [x, y]) <= ON_PAD,
+  );
+}
+
+function padCopper(board: BoardFile): PadCopper[] {
+  return board.footprints().flatMap((footprint) =>
+    childrenOf(glance(footprint.node), "pad").flatMap((pad) => {
+      if (atomsOf(pad)[1] === "np_thru_hole") return [];
+      const shape = padShape(footprint, pad);
+      const corners = shape.parts.flatMap(({ pts, radius }) =>
+        pts.flatMap(([x, y]): Point[] => [
+          [x - radius - ON_PAD, y - radius - ON_PAD],
+          [x + radius + ON_PAD, y + radius + ON_PAD],
+        ]),
+      );
+      const layers = atomsOf(child(pad, "layers")).map((name) => board.layer(name));
+      return { layers: new Set(expandLayers(layers)), shape, box: boxOf(corners) };
+    }),
+  );
+}

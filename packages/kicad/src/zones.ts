@@ -1,0 +1,104 @@
+// Reads a board's zones: their nets, layers, outlines and the copper that KiCad has filled them with.
+import { type BoardFile, copperLayers, netRef } from "./board.js";
+import { atomsOf, type CstList, child, childrenOf, glance } from "./cst.js";
+import { arcOf, type Forbidden, forbiddenBy, netTable, type Point, polygonArea, xy } from "./geometry.js";
+import { numberOf } from "./util.js";
+
+export interface ZoneInfo {
+  /** Empty when it has none. */
+  uuid: string;
+  name: string | null;
+  net: string | null;
+  /** Wildcards written out; a layer named twice stays twice. */
+  layers: string[];
+  priority: number;
+  /** The clearance written with its pad connections. */
+  clearance: number | null;
+  /** Its drawn polygons: the outline, then holes. */
+  outline: Point[][];
+  /** The filled polygons by layer. A fill with holes is one ring that runs out and back to each of them. */
+  fills: Map<string, Point[][]>;
+  /** The filled area by layer, in mm². */
+  area: Map<string, number>;
+  /** What a rule area forbids; null for copper. */
+  keepout: Forbidden | null;
+  teardrop: boolean;
+  /** Its list in the board's tree, for edits. */
+  node: CstList;
+}
+
+/** KiCad gives the teardrops that it makes priorities from here on. */
+const TEARDROP_PRIORITY = 30000;
+
+/** The board's own zones, in file order; those inside footprints are not among them. */
+export function zones(board: BoardFile): ZoneInfo[] {
+  const nets = netTable(board);
+  return childrenOf(board.root, "zone").map((zone) =>
+    zoneOf(zone, nets, (name) => board.layer(name), board.layers.copper),
+  );
+}
+
+/** Reads one zone. `layer` gives a layer's canonical name, `copper` is how many copper layers the board has. */
+export function zoneOf(
+  node: CstList,
+  nets: ReadonlyMap<number, string>,
+  layer: (written: string) => string = (name) => name,
+  copper = 2,
+): ZoneInfo {
+  const zone = glance(node);
+  const first = (name: string) => atomsOf(child(zone, name))[0];
+  const written = [...atomsOf(child(zone, "layers")), ...atomsOf(child(zone, "layer"))];
+  const name = first("name") ?? null;
+  const priority = numberOf(first("priority"));
+
+  const fills = new Map<string, Point[][]>();
+  const area = new Map<string, number>();
+  for (const filled of childrenOf(zone, "filled_polygon")) {
+    const on = layer(atomsOf(child(filled, "layer"))[0] ?? written[0] ?? "");
+    const points = ptsOf(child(filled, "pts"));
+    const polygons = fills.get(on);
+    if (polygons) polygons.push(points);
+    else fills.set(on, [points]);
+    area.set(on, (area.get(on) ?? 0) + polygonArea(points));
+  }
+
+  const clearance = atomsOf(child(child(zone, "connect_pads") ?? NOTHING, "clearance"))[0];
+  return {
+    uuid: first("uuid") ?? "",
+    name,
+    net: (first("net_name") ?? netRef(atomsOf(child(zone, "net")), nets)) || null,
+    layers: written.flatMap((name) => {
+      if (name === "*.Cu") return copperLayers(copper);
+      return name === "F&B.Cu" ? ["F.Cu", "B.Cu"] : [layer(name)];
+    }),
+    priority,
+    clearance: clearance === undefined ? null : numberOf(clearance),
+    outline: childrenOf(zone, "polygon").map((polygon) => ptsOf(child(polygon, "pts"))),
+    fills,
+    area,
+    keepout: forbiddenBy(zone),
+    teardrop:
+      child(child(zone, "attr") ?? NOTHING, "teardrop") !== undefined ||
+      (name?.startsWith("$teardrop") ?? false) ||
+      priority >= TEARDROP_PRIORITY,
+    node,
+  };
+}
+
+const NOTHING: CstList = { kind: "list", start: 0, end: 0, name: "", items: [] };
+
+/** The points of a `pts` list, arcs flattened; an arc that starts at the point before it does not repeat it. */
+export function ptsOf(pts: CstList | undefined): Point[] {
+  const points: Point[] = [];
+  for (const item of pts?.items ?? []) {
+    if (item.kind !== "list") continue;
+    if (item.name === "xy") points.push(xy(item));
+    else if (item.name === "arc") {
+      const arc = arcOf(item);
+      const last = points[points.length - 1];
+      const repeats = last !== undefined && last[0] === arc[0]![0] && last[1] === arc[0]![1];
+      for (const point of repeats ? arc.slice(1) : arc) points.push(point);
+    }
+  }
+  return points;
+}
