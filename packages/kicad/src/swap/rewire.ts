@@ -302,12 +302,18 @@ function wayFor(att: Attachment, blocked: boolean): PinMove["way"] {
   return plainWire ? "reroute" : "labels";
 }
 
+/** Where a connected net of the part comes to its old pins: their spots, and the wires from there. */
+interface Reach {
+  spots: Set<string>;
+  wires: Set<string>;
+}
+
 /** Decides for every old spot of a unit what becomes of its connection, and joins new pins that lie on its wires. */
 function planUnit(job: Job, unit: Unit, moves: PinMove[], strays: Stray[]): void {
   const { plan, takes } = job;
   const netOf = (pin: SymbolPin) => job.context.pinNets.get(`${plan.ref}.${pin.number}`);
   const taken = new Set(takes.values());
-  const nets = new Map<string, { spots: Set<string>; wires: Set<string> }>();
+  const nets = new Map<string, Reach>();
   for (const { pin, att } of unit.olds) {
     const net = netOf(pin);
     if (!isConnected(net)) continue;
@@ -328,49 +334,22 @@ function planUnit(job: Job, unit: Unit, moves: PinMove[], strays: Stray[]): void
     const here = unit.news.filter((pin) => key(pin.at) === spot);
     const stays = isConnected(net) && here.some((pin) => takes.get(pin.number) === net);
     const blocked = here.length > 0 ? !stays : unit.body !== undefined && inside(unit.body, old.at);
-    let to = onePerSpot(unit.olds.filter(({ pin }) => key(pin.at) === spot).flatMap(({ pin }) => carriersOf(pin)));
+    const carriers = onePerSpot(
+      unit.olds.filter(({ pin }) => key(pin.at) === spot).flatMap(({ pin }) => carriersOf(pin)),
+    );
 
     if (att.noConnects.length && !stays) {
       removeItems(job, ["no_connect"], att.noConnects);
-      if (!isConnected(net)) job.flags.push(...to.map((pin) => pin.at));
+      if (!isConnected(net)) job.flags.push(...carriers.map((pin) => pin.at));
     }
-    const refuseTouching = () => {
-      const list = touching(att);
-      const first = att.pins[0];
-      const symbol = first ? first.slice(0, first.lastIndexOf(".")) : "the sheet";
-      const there = here[0] ? `has pin ${here[0].number}` : "is drawn";
-      throw new EditError(
-        `${list.join(", ")} touches ${unit.ref} pin ${pinLabel(old)} directly, where the new symbol ${there}. ` +
-          `Move ${symbol} or wire it first.`,
-      );
-    };
     // Whatever becomes of the connection: another part's pin would join a foreign new pin.
-    if (blocked && here.length && touching(att).length) refuseTouching();
+    if (blocked && here.length) refuseTouching(unit, old, att, here[0]);
     if (!isConnected(net) || !taken.has(net)) {
       strays.push({ old, att, blocked });
       continue;
     }
 
-    const reach = nets.get(net)!;
-    const strandWires = () => [...reach.wires].flatMap((uuid) => wireOf(job, uuid) ?? []);
-    const reached = to.filter(({ at }) => reach.spots.has(key(at)) || strandWires().some((wire) => onWire(wire, at)));
-    to = to.filter((pin) => !reached.includes(pin));
-    const rest = att.labels.length + att.powers.length + touching(att).length + att.junctions.length;
-    const alone = !stays && to.length === 0 && att.wires.length === 1 && rest === 0;
-    const onOwnStrand = reached.some(({ at }) =>
-      att.strand.wires.some((uuid) => strandWires().some((wire) => wire.uuid === uuid && onWire(wire, at))),
-    );
-    for (const pin of reached.sort((a, b) => distance(a.at, old.at) - distance(b.at, old.at))) {
-      for (const wire of strandWires().filter((one) => onWire(one, pin.at))) hold(job, wire.uuid);
-      if (reach.spots.has(key(pin.at))) continue;
-      const wire = strandWires().find(({ a, b }) => within([a, b], pin.at));
-      if (!wire || strandWires().some(({ a, b }) => same(a, pin.at) || same(b, pin.at))) continue;
-      const free = alone && !jointsOn(job, [old.at, pin.at]).length;
-      if (free && same(wire.a, old.at)) moveWire(job, wire, pin.at, wire.b);
-      else if (free && same(wire.b, old.at)) moveWire(job, wire, wire.a, pin.at);
-      else split(job, wire, pin.at, reach.wires);
-    }
-
+    const { to, onStrand } = joinReached(job, old, att, carriers, nets.get(net)!, stays);
     let label = job.labels.get(net);
     if (!label) job.labels.set(net, (label = labelFor(job.sheet, att, net, plan.ref, old, job.context.pinNets)));
     const move: PinMove = {
@@ -391,24 +370,72 @@ function planUnit(job: Job, unit: Unit, moves: PinMove[], strays: Stray[]): void
       if (to.length) moves.push({ ...move, way: "labels" });
       continue;
     }
-
-    // A sheet port whose connection no new pin takes here would end up in the air.
-    const ports = to.length || onOwnStrand ? [] : [...att.labels, ...(att.strand.bare ? att.strand.labels : [])];
-    const port = ports.find(({ kind }) => kind === "hierarchical_label");
-    if (port) {
-      const nearest = onePerSpot(unit.news.filter((pin) => takes.get(pin.number) === net && key(pin.at) !== spot)).sort(
-        (a, b) => distance(a.at, old.at) - distance(b.at, old.at),
-      )[0];
-      if (nearest) move.to = [nearest];
-      move.port = true;
-      move.label = { kind: port.kind, name: port.name, shape: port.shape, derived: false };
-    }
+    if (!to.length && !onStrand)
+      joinPort(
+        move,
+        unit.news.filter((pin) => takes.get(pin.number) === net && !here.includes(pin)),
+      );
     if (move.to.length) {
-      if (blocked && touching(att).length) refuseTouching();
-      move.way = port && !blocked ? "wire" : wayFor(att, blocked);
+      if (blocked) refuseTouching(unit, old, att, here[0]);
+      move.way = move.port && !blocked ? "wire" : wayFor(att, blocked);
     }
     moves.push(move);
   }
+}
+
+function refuseTouching(unit: Unit, old: SymbolPin, att: Attachment, here: SymbolPin | undefined): void {
+  const list = touching(att);
+  if (!list.length) return;
+  const first = att.pins[0];
+  const symbol = first ? first.slice(0, first.lastIndexOf(".")) : "the sheet";
+  throw new EditError(
+    `${list.join(", ")} touches ${unit.ref} pin ${pinLabel(old)} directly, where the new symbol ` +
+      `${here ? `has pin ${here.number}` : "is drawn"}. Move ${symbol} or wire it first.`,
+  );
+}
+
+/**
+ * Joins the new pins that lie on the net's old spots or wires already. Answers those that are still to be connected,
+ * and whether any lies on the wires of this very spot.
+ */
+function joinReached(
+  job: Job,
+  old: SymbolPin,
+  att: Attachment,
+  carriers: SymbolPin[],
+  reach: Reach,
+  stays: boolean,
+): { to: SymbolPin[]; onStrand: boolean } {
+  const wires = () => indexOf(job.sheet).wires.filter(({ uuid }) => reach.wires.has(uuid));
+  const wiresAt = (at: Point) => wires().filter((wire) => onWire(wire, at));
+  const reached = carriers.filter(({ at }) => reach.spots.has(key(at)) || wiresAt(at).length > 0);
+  const to = carriers.filter((pin) => !reached.includes(pin));
+  const onStrand = reached.some(({ at }) => wiresAt(at).some(({ uuid }) => att.strand.wires.includes(uuid)));
+
+  const others = att.labels.length + att.powers.length + touching(att).length + att.junctions.length;
+  const alone = !stays && to.length === 0 && att.wires.length === 1 && others === 0;
+  for (const { at } of reached.sort((a, b) => distance(a.at, old.at) - distance(b.at, old.at))) {
+    const there = wiresAt(at);
+    for (const { uuid } of there) hold(job, uuid);
+    const wire = there[0];
+    if (!wire || reach.spots.has(key(at)) || there.some(({ a, b }) => same(a, at) || same(b, at))) continue;
+    const free = alone && !jointsOn(job, [old.at, at]).length;
+    if (free && same(wire.a, old.at)) moveWire(job, wire, at, wire.b);
+    else if (free && same(wire.b, old.at)) moveWire(job, wire, wire.a, at);
+    else split(job, wire, at, reach.wires);
+  }
+  return { to, onStrand };
+}
+
+/** A sheet port whose connection no new pin takes here would end up in the air: it joins the net's nearest new pin. */
+function joinPort(move: PinMove, pins: SymbolPin[]): void {
+  const { labels, strand } = move.att;
+  const port = [...labels, ...(strand.bare ? strand.labels : [])].find(({ kind }) => kind === "hierarchical_label");
+  if (!port) return;
+  const byDistance = (a: SymbolPin, b: SymbolPin) => distance(a.at, move.old.at) - distance(b.at, move.old.at);
+  move.to = onePerSpot(pins).sort(byDistance).slice(0, 1);
+  move.port = true;
+  move.label = { kind: port.kind, name: port.name, shape: port.shape, derived: false };
 }
 
 /** A new pin lies on the wire, so the strands that hold it are no longer a mere name on a stick. */
