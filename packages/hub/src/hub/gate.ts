@@ -1,10 +1,27 @@
 // What an agent may write in its chat's mode: asked before the agent program uses a tool of its own, and before the
 // hub's design tools write for the chat.
 
-import type { Dialect } from "../design/gate.js";
+import { statSync } from "node:fs";
+import { join, posix, resolve } from "node:path";
+import { entryOf, type ProjectState, type Step } from "@gavrovesk/protocol/state";
+import { quoteWords } from "../design/gate/command.js";
+import {
+  type Dialect,
+  dialectsFor,
+  planHit,
+  projectFiles,
+  reviewHit,
+  shellWritesIn,
+  veskDocumentHit,
+  type Within,
+  withinHost,
+} from "../design/gate.js";
+import { writeCheck } from "../design/write.js";
 import type { GateCall } from "../drivers/types.js";
+import { threadChain } from "../history.js";
 import type { Hub } from "../hub.js";
-import { notBuilt } from "./core.js";
+import { canonical, canonicalTarget, relativeIn } from "../paths.js";
+import { fileFault } from "./texts.js";
 import type { GateRefusal, HookAnswer } from "./types.js";
 
 /** The project's documents that a Plan chat's tools may still write. */
@@ -31,45 +48,270 @@ export const PLAN_REFUSALS = {
     "Plan chat: the design is read-only, so no project was created. Propose it with next_steps; the person starts the work, which carries on in Agent.",
 } as const;
 
-/** Answers an agent program before it uses a tool; null lets it. Waits for nothing. */
-export function preToolHook(_hub: Hub, _threadId: string, _payload: unknown): HookAnswer | null {
-  throw notBuilt("The gate for agents' own edits");
+// Before a tool of the agent's own
+
+const SHELL_TOOLS: readonly string[] = ["Bash", "Monitor", "PowerShell"];
+const EDIT_TOOLS: readonly string[] = ["Write", "Edit", "MultiEdit", "NotebookEdit"];
+
+/** Tools that write no files, and the hub's own, which keep their own rules. */
+const READ_TOOLS = new RegExp(
+  `^(?:Read|Glob|Grep|LS|WebFetch|WebSearch|TodoWrite|TodoRead|Task\\w*|Agent|ToolSearch|Skill|SlashCommand|BashOutput|
+  KillShell|KillBash|AskUserQuestion|ListMcpResourcesTool|ReadMcpResourceTool|NotebookRead|EnterPlanMode|ExitPlanMode|
+  mcp__vesk__\\w+)$`.replace(/\s+/g, ""),
+);
+
+/** Input keys that name files or folders. */
+const PATH_KEYS =
+  /^(?:file_?path|paths?|notebook_path|dest(?:ination)?|target|to|source|from|out(?:put)?|dir(?:ectory)?|folder)$/i;
+
+/** Input keys that carry what is to be written. */
+const CONTENT_KEYS = [
+  "content",
+  "contents",
+  "newText",
+  "new_string",
+  "new_str",
+  "text",
+  "data",
+  "diff",
+  "patch",
+  "edits",
+];
+
+const WRITE_VERBS =
+  /write|edit|create|delete|remove|move|rename|copy|patch|save|upload|mkdir|append|replace|apply|insert|update|put|set/i;
+
+type Input = Readonly<Record<string, unknown>>;
+
+const recordOf = (value: unknown): Input =>
+  typeof value === "object" && value !== null && !Array.isArray(value) ? (value as Input) : {};
+
+const isText = (value: unknown): value is string => typeof value === "string";
+
+const carriesContent = (input: Input): boolean => CONTENT_KEYS.some((key) => Object.hasOwn(input, key));
+
+const namedPaths = (input: Input): string[] =>
+  Object.entries(input)
+    .filter(([key]) => PATH_KEYS.test(key))
+    .flatMap(([, value]) => (Array.isArray(value) ? value : [value]))
+    .filter(isText);
+
+/** A command as a shell would be given it; some programs give its words in a list. */
+function commandText(command: unknown): string | null {
+  if (isText(command)) return command;
+  return Array.isArray(command) && command.length > 0 && command.every(isText) ? quoteWords(command) : null;
 }
 
-/** Records the design after a tool of an agent program, and has the agent repair a file that KiCad can't read. */
-export async function toolHook(_hub: Hub, _threadId: string, _payload: unknown): Promise<HookAnswer | null> {
-  throw notBuilt("The recording of agents' own edits");
+/** What a tool of another server writes, judged by its name and its input. */
+export function toolWrites(tool: string, input: Input): { writes: string[]; command: string | null } {
+  const verb = WRITE_VERBS.test(tool.split("__").at(-1)!);
+  return {
+    writes: verb || carriesContent(input) ? namedPaths(input) : [],
+    command: commandText(input.command) ?? commandText(input.cmd),
+  };
+}
+
+/** Answers an agent program before it uses a tool; null lets it. Waits for nothing. */
+export function preToolHook(hub: Hub, threadId: string, payload: unknown): HookAnswer | null {
+  hub.alive(threadId);
+  const { tool_name, tool_input } = recordOf(payload);
+  const tool = isText(tool_name) ? tool_name : "";
+  const input = recordOf(tool_input);
+  let writes: string[] = [];
+  let command: string | null = null;
+  if (SHELL_TOOLS.includes(tool)) command = commandText(input.command);
+  else if (EDIT_TOOLS.includes(tool)) writes = [input.file_path, input.notebook_path].filter(isText);
+  else if (!READ_TOOLS.test(tool)) ({ writes, command } = toolWrites(tool, input));
+  const refusal = hub.gateDecision(threadId, writes, command, [tool === "PowerShell" ? "powershell" : "sh"]);
+  return (
+    refusal && {
+      hookSpecificOutput: {
+        hookEventName: "PreToolUse",
+        permissionDecision: "deny",
+        permissionDecisionReason: refusal.reason,
+      },
+    }
+  );
 }
 
 /** The reason to refuse a tool call that a program of the Agent Client Protocol asks permission for, or null. */
-export function gateAcp(_hub: Hub, _threadId: string, _call: GateCall): string | null {
-  throw notBuilt("The gate for agents' own edits");
+export function gateAcp(hub: Hub, threadId: string, call: GateCall): string | null {
+  const { tool, kind, paths } = call;
+  const input = recordOf(call.input);
+  const other = kind === null || kind === "other";
+  const changes = ["edit", "delete", "move"].includes(kind ?? "") || (other && carriesContent(input));
+  const given = commandText(input.command);
+  const command = kind === "execute" ? (given ?? tool) : other ? given : null;
+  // a list of words is quoted for sh, whichever shell the program would use
+  const dialects: Dialect[] = Array.isArray(input.command) ? ["sh"] : dialectsFor(tool);
+  const refusal = hub.gateDecision(threadId, changes ? [...paths, ...namedPaths(input)] : [], command, dialects);
+  if (!refusal) return null;
+  hub.commit({
+    type: "GateNotice",
+    threadId,
+    kind: "refused",
+    text: `Blocked ${tool}. ${refusal.notice}`,
+    files: [],
+  });
+  return refusal.reason;
 }
 
 /** Whether a hand edit or shell command is refused in the chat's mode. */
 export function gateDecision(
-  _hub: Hub,
-  _threadId: string,
-  _writes: readonly string[],
-  _command: string | null,
-  _dialects: readonly Dialect[] = ["sh"],
+  hub: Hub,
+  threadId: string,
+  writes: readonly string[],
+  command: string | null,
+  dialects: readonly Dialect[] = ["sh"],
 ): GateRefusal | null {
-  throw notBuilt("The gate for agents' own edits");
+  const thread = entryOf(hub.state.threads, threadId);
+  const project = thread && entryOf(hub.state.projects, thread.projectId);
+  if (!project) return null;
+  const inProject = withinHost(within(hub, project.root));
+  const shell = command === null ? null : shellWritesIn(command, dialects, projectFiles(project.root));
+
+  const document = veskDocumentHit(writes, shell, inProject);
+  if (document) return documentRefusal(document);
+  if (thread.mode === "plan") {
+    const what = planHit(writes, shell, inProject);
+    if (what === null) return null;
+    return {
+      reason: `This chat is in Plan mode, which reads only: ${what} was refused, as files in the project folder are read-only. Propose the work with next_steps; Vesk's documents are written with brief_edit, brief_diagram, brief_candidates and layout_edit. Give check outputs (kicad-cli -o) an absolute path outside the project folder.`,
+      notice: "Project files are read-only in Plan mode.",
+    };
+  }
+  const what = thread.mode === "review" ? reviewHit(writes, shell, inProject) : null;
+  if (what === null) return null;
+  return {
+    reason: `This chat is in Staged mode: design files change only through Vesk's tools, which put your changes in a draft the person reviews and approves. Use ${veskToolFor(what)} instead of ${what}. Reading files and running checks are allowed.`,
+    notice: "In Staged mode, design files can only be changed with Vesk tools.",
+  };
 }
+
+function documentRefusal(name: string): GateRefusal {
+  if (/^\.gavrovesk\/layout\./i.test(name.replaceAll("\\", "/")))
+    return {
+      reason: `${name} is the layout record; it changes only through layout_edit (layout_get reads it). .gavrovesk/layout.md is generated from .gavrovesk/layout.json.`,
+      notice: "layout.json changes only through Vesk’s tools.",
+    };
+  const start =
+    name === ".gavrovesk" ? ".gavrovesk holds Vesk’s documents, which change" : `${name} is kept by Vesk and changes`;
+  return {
+    reason: `${start} only through its tools: brief_edit, brief_diagram and brief_candidates for the Brief (brief_get reads it), connections_set for the connection plan. .gavrovesk/brief.md is generated from .gavrovesk/brief.json.`,
+    notice: "The Brief and the connection plan change only through Vesk tools.",
+  };
+}
+
+/** The design tool that changes the kind of file that a text mentions. */
+export function veskToolFor(text: string): string {
+  if (/\.kicad_pcb\b/i.test(text)) return "pcb_edit";
+  if (/\.kicad_sch\b/i.test(text)) return "sch_edit";
+  if (/\.(?:kicad_sym|kicad_mod|pretty)\b|\b(?:fp|sym)-lib-table\b/i.test(text)) return "part_make and part_save";
+  return "Vesk’s tools (sch_edit, pcb_edit, part_swap, part_save)";
+}
+
+/** Where a path that an agent names lies in the project: "." for its folder, nothing outside it. */
+export function within(hub: Hub, root: string): Within {
+  const real = realRoot(hub, root);
+  return (path) => {
+    const file = resolve(real, path);
+    const place = relativeIn(real, canonicalTarget(file)) ?? (isFile(file) ? relativeIn(real, canonical(file)) : null);
+    return place === "" ? "." : place;
+  };
+}
+
+/** Also through a link: what is written to one outside the project may land inside it. */
+function isFile(path: string): boolean {
+  try {
+    return statSync(path).isFile();
+  } catch {
+    return false;
+  }
+}
+
+function realRoot(hub: Hub, root: string): string {
+  let real = hub.realRoots.get(root);
+  if (real === undefined) hub.realRoots.set(root, (real = canonical(root)));
+  return real;
+}
+
+// After a tool of the agent's own
+
+const PARSED = /\.kicad_(?:sch|pcb|sym|mod)$/;
+
+/** Records the design after a tool of an agent program, and has the agent repair a file that KiCad can't read. */
+export async function toolHook(hub: Hub, threadId: string, payload: unknown): Promise<HookAnswer | null> {
+  hub.alive(threadId);
+  const { tool_use_id } = recordOf(payload);
+  const toolId = isText(tool_use_id) ? tool_use_id : null;
+  if (toolId !== null) hub.live.get(threadId)?.hooked.add(toolId);
+  const step = await hub.snapshot(threadId, toolId, true);
+  const project = entryOf(hub.state.projects, entryOf(hub.state.threads, threadId)?.projectId ?? "");
+  return step && project ? repairRequest(project, step) : null;
+}
+
+async function repairRequest({ root }: ProjectState, { files }: Step): Promise<HookAnswer | null> {
+  const broken: { path: string; fault: string }[] = [];
+  for (const { status, path } of files) {
+    if (status === "D" || !PARSED.test(path)) continue;
+    const fault = await fileFault(join(root, path));
+    if (fault !== null) broken.push({ path, fault });
+  }
+  if (broken.length === 0) return null;
+  const [what, it] = broken.length === 1 ? ["a KiCad file", "it"] : ["KiCad files", "them"];
+  const names = broken.map(({ path, fault }) => `${path}: ${fault}`).join("; ");
+  const tools = [...new Set(broken.map(({ path }) => veskToolFor(path)))].join(" or ");
+  return {
+    decision: "block",
+    reason: `This edit left ${what} unreadable: ${names}. KiCad will refuse to open ${it}. Fix ${it} now (or restore ${it}), and make such changes with ${tools}.`,
+  };
+}
+
+// Before and during the hub's own design tools
 
 /**
  * Asked within the project's section just before a design tool writes for a chat: the sentence that refuses, or null.
  * `running` is the turn that ran when the call came in.
  */
-export async function mayWrite(_hub: Hub, _threadId: string | null, _running: string | null): Promise<string | null> {
-  throw notBuilt("The check before a chat's writes");
+export async function mayWrite(hub: Hub, threadId: string | null, running: string | null): Promise<string | null> {
+  const thread = threadId === null ? undefined : entryOf(hub.state.threads, threadId);
+  if (!thread) return null;
+  const { id, projectId, runningTurn } = thread;
+  if (running !== null && runningTurn !== running) return "Not done: the run was stopped.";
+  if (hub.quiet(thread)) return null;
+  const baseless = runningTurn !== null && entryOf(thread.turns, runningTurn)?.base === null;
+  // What happened before this write is a step of its own.
+  await hub.snapshot(id, null);
+  const failure = hub.historyErrors.get(id);
+  if (failure !== undefined) return `Not done: Undo is not recording (${failure}). Nothing was written.`;
+  if (!baseless) return null;
+  const history = hub.history(projectId);
+  const commit = await history.head(threadChain(id)).catch(() => null);
+  if (commit === null)
+    return "Not done: Undo is not recording (no version of the design to return to). Nothing was written.";
+  const tree = await history.treeOf(commit).catch(() => null);
+  hub.commit({ type: "TurnBaseRecorded", threadId: id, turnId: runningTurn, commit, tree });
+  return null;
 }
 
-export function inPlan(_hub: Hub, _threadId: string | null): boolean {
-  throw notBuilt("The check of a chat's mode");
-}
+export const inPlan = (hub: Hub, threadId: string | null): boolean =>
+  threadId !== null && entryOf(hub.state.threads, threadId)?.mode === "plan";
 
 /** Runs a tool call with its chat's rights to write. */
-export function asChat<T>(_hub: Hub, _threadId: string, _run: () => T): T {
-  throw notBuilt("The running of design tools");
+export const asChat = <T>(hub: Hub, threadId: string, run: () => T): T =>
+  writeCheck.run((root, paths) => checkPlanWrite(hub, threadId, root, paths), run);
+
+/** Throws when a Plan chat's tool is about to write anything in the project but its documents. */
+function checkPlanWrite(hub: Hub, threadId: string, root: string, paths: readonly string[]): void {
+  const thread = entryOf(hub.state.threads, threadId);
+  const project = thread?.mode === "plan" ? entryOf(hub.state.projects, thread.projectId) : undefined;
+  const place = project ? relativeIn(realRoot(hub, project.root), canonical(root)) : null;
+  if (place === null) return;
+  const refused = paths
+    .map((path) => posix.join(place, path.replaceAll("\\", "/")))
+    .filter((path) => !PLAN_WRITES.includes(path));
+  if (refused.length > 0)
+    throw new Error(
+      `Plan chat: the project folder is read-only, so ${refused.join(", ")} ${refused.length === 1 ? "was" : "were"} not written. The person switches this chat to Agent to change it.`,
+    );
 }

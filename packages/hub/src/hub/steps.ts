@@ -1,61 +1,242 @@
 // The versions of the design that a chat records: at the start and end of each turn, and after each tool call.
 
+import { readFile, stat } from "node:fs/promises";
+import { join } from "node:path";
+import { turnPlace } from "@gavrovesk/protocol/documents";
 import type { BoardCheckCounts } from "@gavrovesk/protocol/events";
-import type { Step, ThreadState } from "@gavrovesk/protocol/state";
+import type { Design } from "@gavrovesk/protocol/kicad/reports";
+import { entryOf, type ProjectState, type Step, type ThreadState } from "@gavrovesk/protocol/state";
+import { boardCounts } from "../design/counts.js";
+import { isDesignFile } from "../design/gate.js";
+import { threadChain } from "../history.js";
 import type { Hub } from "../hub.js";
-import { notBuilt } from "./core.js";
+import { listSchematics } from "../kicad/designs.js";
+import { messageOf, requireThread } from "./core.js";
+import { itemChanges } from "./texts.js";
 import type { DesignChanges } from "./types.js";
+
+// Recording
 
 /** Records the design as the chat's next version; null when nothing changed or it failed (which is reported). */
 export async function snapshot(
-  _hub: Hub,
-  _threadId: string,
-  _toolId: string | null,
-  _byTool = false,
-  _counts: BoardCheckCounts | null = null,
+  hub: Hub,
+  threadId: string,
+  toolId: string | null,
+  byTool = false,
+  counts: BoardCheckCounts | null = null,
 ): Promise<Step | null> {
-  throw notBuilt("The recording of a chat's versions");
-}
-
-/** Records the board as KiCad's editor held it, taken from the version `kept`, as a version of the chat. Never fails. */
-export async function keptStep(
-  _hub: Hub,
-  _projectId: string,
-  _threadId: string,
-  _kept: string,
-  _pcb: string,
-): Promise<void> {
-  throw notBuilt("The recording of KiCad's board");
-}
-
-/** Makes a version the base of the chat's running turn. */
-export async function turnStartsAt(_hub: Hub, _projectId: string, _threadId: string, _kept: string): Promise<void> {
-  throw notBuilt("The recording of KiCad's board");
-}
-
-/** Whether the running turn has recorded its base and nothing since. */
-export function firstStep(_hub: Hub, _threadId: string): boolean {
-  throw notBuilt("The recording of a chat's versions");
+  const thread = entryOf(hub.state.threads, threadId);
+  if (!thread || !entryOf(hub.state.projects, thread.projectId)) return null;
+  const { projectId, mode } = thread;
+  if (byTool && hub.quiet(thread)) return null;
+  let step: Step | null;
+  try {
+    step = await hub.history(projectId).capture(threadChain(threadId), toolId);
+  } catch (error) {
+    console.error(`Recording the design for chat ${threadId} failed:`, error);
+    const message = messageOf(error);
+    if (hub.historyErrors.get(threadId) !== message) {
+      hub.historyErrors.set(threadId, message);
+      hub.commit({ type: "HistoryFailed", projectId, threadId, error: message.slice(0, 2000) });
+    }
+    return null;
+  }
+  hub.historyErrors.delete(threadId);
+  if (!step) return null;
+  hub.commit({ type: "StepRecorded", threadId, step, ...(counts && { counts }) });
+  const files = step.files.map(({ path }) => path).filter(isDesignFile);
+  if (byTool && mode !== "direct" && files.length > 0) {
+    const text =
+      mode === "plan" ? "Design files changed during a Plan turn:" : "Design files changed outside staged changes:";
+    hub.commit({ type: "GateNotice", threadId, kind: "outside", text, files });
+  }
+  return step;
 }
 
 /** Records what a design tool wrote for a chat as the chat's own version; answers its first 7 digits. */
 export async function ownStep(
-  _hub: Hub,
-  _threadId: string,
-  _facts: readonly string[],
-  _counts: BoardCheckCounts | null,
+  hub: Hub,
+  threadId: string,
+  facts: readonly string[],
+  counts: BoardCheckCounts | null,
 ): Promise<string | undefined> {
-  throw notBuilt("The recording of a chat's versions");
+  const step = await hub.snapshot(threadId, null);
+  if (!step) return undefined;
+  rememberOwn(hub, threadId, step.commit, facts, counts);
+  return step.commit.slice(0, 7);
 }
 
+/** Makes a version one that the agent's own restore may go back over. */
+export function rememberOwn(
+  hub: Hub,
+  threadId: string,
+  commit: string,
+  facts: readonly string[],
+  counts: BoardCheckCounts | null,
+): void {
+  const own = hub.ownSteps.get(threadId) ?? new Map();
+  hub.ownSteps.set(threadId, own.set(commit, { facts, counts }));
+}
+
+// The board as KiCad held it
+
+/**
+ * Puts the board that KiCad's editor held before a change, as the version `kept` has it, into the chat's history. A
+ * turn that begins with that change starts from this board, so that its Undo keeps the person's unsaved work.
+ */
+export async function keepUnsaved(
+  hub: Hub,
+  projectId: string,
+  threadId: string,
+  kept: string,
+  pcb: string,
+): Promise<void> {
+  const first = hub.firstStep(threadId);
+  await hub.keptStep(projectId, threadId, kept, pcb);
+  if (first) await hub.turnStartsAt(projectId, threadId, kept);
+}
+
+/** Records the board as KiCad's editor held it, taken from the version `kept`, as a version of the chat. Never fails. */
+export async function keptStep(
+  hub: Hub,
+  projectId: string,
+  threadId: string,
+  kept: string,
+  pcb: string,
+): Promise<void> {
+  try {
+    const history = hub.history(projectId);
+    const data = await history.read(kept, pcb);
+    const message = "board as KiCad held it, unsaved changes included";
+    const step = await history.capture(threadChain(threadId), null, message, undefined, [{ path: pcb, data }]);
+    if (step) hub.commit({ type: "StepRecorded", threadId, step });
+  } catch (error) {
+    console.error(`Keeping the board from KiCad for chat ${threadId} failed:`, error);
+  }
+}
+
+/** Makes a version the base of the chat's running turn. */
+export async function turnStartsAt(hub: Hub, projectId: string, threadId: string, kept: string): Promise<void> {
+  const tree = await hub
+    .history(projectId)
+    .treeOf(kept)
+    .catch(() => null);
+  const turnId = entryOf(hub.state.threads, threadId)?.runningTurn ?? null;
+  if (turnId !== null && runningRecord(hub, threadId))
+    hub.commit({ type: "TurnBaseRecorded", threadId, turnId, commit: kept, tree });
+}
+
+/** Whether the running turn has recorded its base and nothing since. */
+export const firstStep = (hub: Hub, threadId: string): boolean => runningRecord(hub, threadId)?.steps.length === 0;
+
+function runningRecord(hub: Hub, threadId: string) {
+  const thread = entryOf(hub.state.threads, threadId);
+  return thread && thread.runningTurn !== null ? entryOf(thread.turns, thread.runningTurn) : undefined;
+}
+
+// What changed
+
 /** The line that tells an agent what changed in the design since its last turn, or null. */
-export async function changedOutside(_hub: Hub, _thread: ThreadState): Promise<string | null> {
-  throw notBuilt("The comparison with the last turn");
+export async function changedOutside(hub: Hub, thread: ThreadState): Promise<string | null> {
+  const end = thread.items.findLast((item) => item.kind === "turn-end");
+  const project = entryOf(hub.state.projects, thread.projectId);
+  const found = end && project && (await hub.design(project.id).catch(() => null));
+  if (!found) return null;
+  const { root, design } = found;
+  const changed: string[] = [];
+  for (const file of await filesOf(root, design)) {
+    const at = await stat(join(root, file)).then(
+      ({ mtimeMs }) => mtimeMs,
+      () => 0,
+    );
+    if (at > end.at) changed.push(file);
+  }
+  if (changed.length === 0) return null;
+  const now = design.pcb !== null && changed.includes(design.pcb) ? await boardChecks(hub, project.id) : null;
+  const counts = now ? countsText(lastSeen(project, thread), now) : "";
+  return `Design changed outside this chat since your last message: ${someFiles(changed)}.${counts}`;
+}
+
+async function filesOf(root: string, { pcb, ...design }: Design): Promise<string[]> {
+  const sheets = await listSchematics(root, { pcb, ...design }).catch(() => []);
+  return pcb === null ? sheets : [pcb, ...sheets];
+}
+
+/** What KiCad's checks find on the project's board as it is, as the counts of a step that changes nothing. */
+export async function boardChecks(hub: Hub, projectId: string): Promise<BoardCheckCounts | null> {
+  const read = async () => (await hub.walk().facts(projectId)).checks;
+  const checks = await read().catch(() => null);
+  // A DRC that did not run has found nothing, which says nothing of the board.
+  if (!checks || checks.problems.some((problem) => problem.startsWith("DRC"))) return null;
+  return boardCounts(checks.findings, checks.findings);
+}
+
+/** The counts with which the chat's latest design change left the board, if they still tell of the design. */
+function lastSeen(project: ProjectState, thread: ThreadState): BoardCheckCounts | null {
+  for (const item of thread.items.toReversed()) {
+    const row = item.kind === "turn-end" ? entryOf(thread.designTurns ?? {}, item.turnId) : undefined;
+    if (item.kind !== "turn-end" || !row || row.changes === 0) continue;
+    const undone = turnPlace(project, thread, item.turnId, item.at)?.place === "undone";
+    return undone || row.stale || !row.drc || !row.open ? null : { drc: row.drc, open: row.open };
+  }
+  return null;
+}
+
+function countsText(seen: BoardCheckCounts | null, now: BoardCheckCounts): string {
+  const [drc, open] = [now.drc[1], now.open[1]];
+  if (!seen) return ` DRC errors ${drc}, opens ${open}.`;
+  return ` DRC errors ${seen.drc[1]}→${drc}, opens ${seen.open[1]}→${open}.`;
 }
 
 /** What changed, item by item, since a version of the chat. */
-export async function designChanges(_hub: Hub, _threadId: string, _since?: string): Promise<DesignChanges> {
-  throw notBuilt("The comparison with an earlier version");
+export async function designChanges(hub: Hub, threadId: string, since?: string): Promise<DesignChanges> {
+  const thread = requireThread(hub, threadId);
+  const { projectId } = thread;
+  const root = await hub.workingRoot(threadId);
+  const history = hub.history(projectId);
+  const versions = Object.values(thread.turns).flatMap(({ base, steps }) => (base ? [base, ...steps] : steps));
+  const from =
+    since === undefined
+      ? (lastVersion(thread) ?? (await history.head(threadChain(threadId)).catch(() => null)))
+      : versionIn(versions, since);
+  if (!from)
+    return {
+      error: since === undefined ? "Nothing recorded yet to compare with." : `No version ${since} in this chat.`,
+    };
+
+  const { design } = await hub.design(projectId);
+  const texts = (file: string) =>
+    Promise.all([
+      history.read(from, file).then(String, () => null),
+      readFile(join(root, file), "utf8").catch(() => null),
+    ]);
+  const compare = async (kind: "pcb" | "sch", [before, after]: readonly [string | null, string | null]) => {
+    if (before === null || after === null) return null;
+    return before === after ? [] : itemChanges(kind, before, after);
+  };
+  const board = design.pcb === null ? null : await compare("pcb", await texts(design.pcb));
+  const sheets: { file: string; changes: Awaited<ReturnType<typeof compare>> }[] = [];
+  for (const file of await listSchematics(root, design).catch(() => [])) {
+    const both = await texts(file);
+    if (both[0] !== both[1]) sheets.push({ file, changes: await compare("sch", both) });
+  }
+  return { from, board, sheets };
+}
+
+/** Where the newest finished turn left the design, else where the running one began. */
+function lastVersion({ items, turns, runningTurn }: ThreadState): string | null {
+  for (const item of items.toReversed()) {
+    const record = item.kind === "turn-end" ? entryOf(turns, item.turnId) : undefined;
+    const version = record?.steps.at(-1) ?? record?.base;
+    if (version) return version;
+  }
+  return (runningTurn !== null && entryOf(turns, runningTurn)?.base) || null;
+}
+
+/** The version that an agent names, as "v" and its first digits or without the "v". */
+export function versionIn(versions: readonly string[], named: string): string | undefined {
+  const digits = named.replace(/^v/, "");
+  return digits === "" ? undefined : versions.find((version) => version.startsWith(digits));
 }
 
 /** A list of files in a sentence. */
