@@ -1,4 +1,5 @@
 // Reads KiCad boards: their units and layers, their nets, footprints and pads, and the copper of a pad.
+export { mentions, writtenLayers } from "./board/find.js";
 export {
   BoardFile,
   type BoardNet,

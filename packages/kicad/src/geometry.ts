@@ -8,8 +8,10 @@ import {
   copperLayers,
   type FootprintInfo,
   insidePolygon,
+  mentions,
   netName,
   onBoard,
+  writtenLayers,
 } from "./board.js";
 import { atomsOf, type CstList, child, childrenOf, glance } from "./cst.js";
 import { numberOf } from "./util.js";
@@ -228,10 +230,16 @@ export function boardOutline(board: BoardFile, footprints = board.footprints()):
   const layer = (name: string) => board.layer(name);
   const chords = [
     ...graphicsOn(board.root, EDGE, layer).flatMap(shapeChords),
-    ...footprints.flatMap((footprint) => footprintChords(footprint, EDGE, layer)),
+    ...drawingOn(board, footprints, EDGE).flatMap((footprint) => footprintChords(footprint, EDGE, layer)),
   ];
   const box = chordBox(chords);
   return { chords, box: isEmptyBox(box) ? null : box };
+}
+
+/** The footprints that may have something on these layers. */
+function drawingOn(board: BoardFile, footprints: readonly FootprintInfo[], layers: ReadonlySet<string>) {
+  const written = writtenLayers(board, layers);
+  return footprints.filter(({ node }) => mentions(board.text, node, written));
 }
 
 const chordBox = (chords: readonly Chord[]) => boxOf(chords.flatMap(({ a, b }) => [a, b]));
@@ -254,7 +262,7 @@ const BACK_COURTYARD: ReadonlySet<string> = new Set(["B.CrtYd"]);
 
 /** The board's segments, arcs and vias, in file order. */
 export function tracks(board: BoardFile): TrackInfo[] {
-  const nets = netTable(board);
+  const nets = board.netTable();
   const found: TrackInfo[] = [];
   for (const node of board.root.items) {
     if (node.kind !== "list" || !isTrack(node.name)) continue;
@@ -283,11 +291,6 @@ const viaGeometry = (board: BoardFile, item: CstList) => ({
 
 export function isTrack(name: string): name is "segment" | "arc" | "via" {
   return name === "segment" || name === "arc" || name === "via";
-}
-
-/** A board's net names by their codes; empty in KiCad 10's syntax. */
-export function netTable(board: BoardFile): Map<number, string> {
-  return new Map(board.nets().map(({ code, name }) => [code, name]));
 }
 
 /** Every copper layer that a via spans. It names two layers, in either order. */

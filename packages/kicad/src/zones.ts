@@ -1,7 +1,7 @@
 // Reads a board's zones: their nets, layers, outlines and the copper that KiCad has filled them with.
 import { type BoardFile, copperLayers, netRef } from "./board.js";
 import { atomsOf, type CstList, child, childrenOf, glance } from "./cst.js";
-import { arcOf, type Forbidden, forbiddenBy, netTable, type Point, polygonArea, xy } from "./geometry.js";
+import { arcOf, type Forbidden, forbiddenBy, type Point, polygonArea, xy } from "./geometry.js";
 import { numberOf } from "./util.js";
 
 export interface ZoneInfo {
@@ -32,7 +32,7 @@ const TEARDROP_PRIORITY = 30000;
 
 /** The board's own zones, in file order; those inside footprints are not among them. */
 export function zones(board: BoardFile): ZoneInfo[] {
-  const nets = netTable(board);
+  const nets = board.netTable();
   return childrenOf(board.root, "zone").map((zone) =>
     zoneOf(zone, nets, (name) => board.layer(name), board.layers.copper),
   );
@@ -51,18 +51,12 @@ export function zoneOf(
   const name = first("name") ?? null;
   const priority = numberOf(first("priority"));
 
-  const fills = new Map<string, Point[][]>();
-  const area = new Map<string, number>();
-  for (const filled of childrenOf(zone, "filled_polygon")) {
-    const on = layer(atomsOf(child(filled, "layer"))[0] ?? written[0] ?? "");
-    const points = ptsOf(child(filled, "pts"));
-    const polygons = fills.get(on);
-    if (polygons) polygons.push(points);
-    else fills.set(on, [points]);
-    area.set(on, (area.get(on) ?? 0) + polygonArea(points));
-  }
-
   const clearance = atomsOf(child(child(zone, "connect_pads") ?? NOTHING, "clearance"))[0];
+  let copperFills: Pick<ZoneInfo, "fills" | "area"> | undefined;
+  const filled = () => {
+    copperFills ??= fillsOf(glance(node), layer, written[0]);
+    return copperFills;
+  };
   return {
     uuid: first("uuid") ?? "",
     name,
@@ -74,8 +68,13 @@ export function zoneOf(
     priority,
     clearance: clearance === undefined ? null : numberOf(clearance),
     outline: childrenOf(zone, "polygon").map((polygon) => ptsOf(child(polygon, "pts"))),
-    fills,
-    area,
+    // Fills are most of a large board, and few callers look at them.
+    get fills() {
+      return filled().fills;
+    },
+    get area() {
+      return filled().area;
+    },
     keepout: forbiddenBy(zone),
     teardrop:
       child(child(zone, "attr") ?? NOTHING, "teardrop") !== undefined ||
@@ -83,6 +82,20 @@ export function zoneOf(
       priority >= TEARDROP_PRIORITY,
     node,
   };
+}
+
+function fillsOf(zone: CstList, layer: (written: string) => string, firstLayer = ""): Pick<ZoneInfo, "fills" | "area"> {
+  const fills = new Map<string, Point[][]>();
+  const area = new Map<string, number>();
+  for (const filled of childrenOf(zone, "filled_polygon")) {
+    const on = layer(atomsOf(child(filled, "layer"))[0] ?? firstLayer);
+    const points = ptsOf(child(filled, "pts"));
+    const polygons = fills.get(on);
+    if (polygons) polygons.push(points);
+    else fills.set(on, [points]);
+    area.set(on, (area.get(on) ?? 0) + polygonArea(points));
+  }
+  return { fills, area };
 }
 
 const NOTHING: CstList = { kind: "list", start: 0, end: 0, name: "", items: [] };

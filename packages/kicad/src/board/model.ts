@@ -5,6 +5,7 @@ import { atomsOf, type CstList, type CstNode, child, childrenOf, glance, listsNa
 import { properties } from "../schematic.js";
 import { numberOf } from "../util.js";
 import { type Syntax, syntaxOf } from "../versions.js";
+import { mentions } from "./find.js";
 import { type BoardLayers, canonicalLayers, copperLayers, IU_PER_MM, rotateIU, toIU } from "./units.js";
 
 export interface BoardNet {
@@ -119,16 +120,24 @@ export class BoardFile {
   }
 
   footprints(): FootprintInfo[] {
-    const nets = this.netTable();
-    return childrenOf(this.root, "footprint").map((node) => footprintInfo(node, nets, (name) => this.layer(name)));
+    return this.read(childrenOf(this.root, "footprint"));
   }
 
   /** The first footprint with that reference. */
   footprint(reference: string): FootprintInfo | undefined {
-    const node = childrenOf(this.root, "footprint").find(
-      (node) => (properties(glance(node)).get("Reference") ?? "") === reference,
-    );
-    return node && footprintInfo(node, this.netTable(), (name) => this.layer(name));
+    return this.footprintsNamed(reference)[0];
+  }
+
+  /** Every footprint with that reference. */
+  footprintsNamed(reference: string): FootprintInfo[] {
+    const nodes = childrenOf(this.root, "footprint");
+    const likely = reference === "" ? nodes : nodes.filter((node) => mentions(this.text, node, [reference]));
+    return this.read(likely).filter((footprint) => footprint.reference === reference);
+  }
+
+  private read(footprints: readonly CstList[]): FootprintInfo[] {
+    const nets = this.netTable();
+    return footprints.map((node) => footprintInfo(node, nets, (name) => this.layer(name)));
   }
 
   /** The ends of all tracks and arcs, and the vias, in file order. */
@@ -164,7 +173,8 @@ export class BoardFile {
     return copper.slice(Math.min(from, to), Math.max(from, to) + 1);
   }
 
-  private netTable(): NetTable {
+  /** Net names by their codes; empty in KiCad 10's syntax. */
+  netTable(): NetTable {
     return new Map(this.nets().map(({ code, name }) => [code, name]));
   }
 }

@@ -9,7 +9,7 @@ import {
   shapeDistance,
 } from "../board.js";
 import { atomsOf, type CstList, child, childrenOf, glance } from "../cst.js";
-import { type Box, boxOf, isTrack, netTable, type Point, viaSpan, xy } from "../geometry.js";
+import { type Box, boxOf, isTrack, type Point, viaSpan, xy } from "../geometry.js";
 import { numberOf } from "../util.js";
 
 export interface CopperItem {
@@ -49,7 +49,7 @@ const firstIn = (item: CstList, name: string): string | undefined => atomsOf(chi
 
 /** The board's segments, arcs and vias, in file order. */
 export function copperItems(board: BoardFile): CopperItem[] {
-  const nets = netTable(board);
+  const nets = board.netTable();
   const items: CopperItem[] = [];
   for (const node of board.root.items) {
     if (node.kind !== "list" || !isTrack(node.name)) continue;
