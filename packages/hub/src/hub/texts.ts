@@ -2,23 +2,29 @@
 
 import { readFile, stat } from "node:fs/promises";
 import { parseCst } from "@gavrovesk/kicad/cst";
-import { compareTexts, type ItemChange, type TextKind } from "@gavrovesk/protocol/kicad/compare";
+import { type CompareItem, compareTexts, type TextKind } from "@gavrovesk/protocol/kicad/compare";
 import { offThread } from "../offthread.js";
 import { messageOf } from "./core.js";
+import type { ChangedItem, DesignChange } from "./types.js";
 
 /** A thread takes longer to start than a text of this length takes to read. */
 const LARGE = 1 << 20;
 
 /** What changed from one text to another, item by item; null when one of them can't be read. */
-export async function itemChanges(kind: TextKind, before: string, after: string): Promise<ItemChange[] | null> {
-  const changes =
-    before.length + after.length > LARGE
-      ? await offThread<ItemChange[] | undefined>(import.meta.url, "compare", [kind, before, after])
-      : compareTexts(kind, before, after);
-  return changes ?? null;
+export async function itemChanges(kind: TextKind, before: string, after: string): Promise<DesignChange[] | null> {
+  const large = before.length + after.length > LARGE;
+  return large ? offThread(import.meta.url, "compare", [kind, before, after]) : compare(kind, before, after);
 }
 
-export const compare = compareTexts;
+export function compare(kind: TextKind, before: string, after: string): DesignChange[] | null {
+  const plain = ({ form: _, ...item }: CompareItem): ChangedItem => item;
+  const changes = compareTexts(kind, before, after)?.map((change): DesignChange => {
+    if (change.type === "added") return { type: "added", after: plain(change.after) };
+    if (change.type === "removed") return { type: "removed", before: plain(change.before) };
+    return { ...change, before: plain(change.before), after: plain(change.after) };
+  });
+  return changes ?? null;
+}
 
 /** Why KiCad could not read a file; null when it could, and when the file is gone. */
 export async function fileFault(file: string): Promise<string | null> {

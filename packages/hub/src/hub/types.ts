@@ -10,7 +10,7 @@ import type {
   ThreadMode,
   TurnStatus,
 } from "@gavrovesk/protocol/events";
-import type { ItemChange } from "@gavrovesk/protocol/kicad/compare";
+import type { CompareItem } from "@gavrovesk/protocol/kicad/compare";
 import type { ProvidersState } from "../agents/providers.js";
 import type { AgentSettingsState } from "../agents/settings.js";
 import type { AgentsState } from "../agents/store.js";
@@ -196,12 +196,20 @@ export interface OwnStep {
   counts: BoardCheckCounts | null;
 }
 
+/** An item of a board or schematic without its list in the text, which would hold on to the whole text. */
+export type ChangedItem = Omit<CompareItem, "form">;
+
+export type DesignChange =
+  | { type: "added"; after: ChangedItem }
+  | { type: "changed"; before: ChangedItem; after: ChangedItem; detail: string }
+  | { type: "removed"; before: ChangedItem };
+
 export type DesignChanges =
   | {
       from: string;
       /** Empty when equal, null when either side is missing or unreadable. */
-      board: readonly ItemChange[] | null;
-      sheets: readonly { file: string; changes: readonly ItemChange[] | null }[];
+      board: readonly DesignChange[] | null;
+      sheets: readonly { file: string; changes: readonly DesignChange[] | null }[];
     }
   | { error: string };
 

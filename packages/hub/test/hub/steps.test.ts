@@ -1,0 +1,141 @@
+import { readFileSync, utimesSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { Walk } from "@gavrovesk/hub/hub/interfaces";
+import type { Finding } from "@gavrovesk/protocol/kicad/reports";
+import { expect, it, vi } from "vitest";
+import { type Stage, stage } from "./stage.js";
+
+const board = (...parts: string[]) =>
+  `(kicad_pcb (version 20241229) (layers (0 "F.Cu" signal) (2 "B.Cu" signal))\n${parts
+    .map((ref, i) => `(footprint "R" (layer "F.Cu") (uuid "${i}") (at 1 1) (property "Reference" "${ref}"))\n`)
+    .join("")})\n`;
+
+/** A chat that has worked a while: its agent waits. */
+async function working(scene: Stage) {
+  const threadId = scene.hub.createThread(scene.projectId);
+  await scene.hub.send(threadId, "Go.");
+  return threadId;
+}
+
+const waits = { turns: [[{ hang: "polite" as const }]] };
+
+it("reports a failing history once in a row, and flags design files that a Staged chat changed by hand", async () => {
+  const scene = await stage({ watch: false });
+  const { hub, root, projectId } = scene;
+  const threadId = hub.createThread(projectId, null, null, "review");
+  const said = vi.spyOn(console, "error").mockImplementation(() => {});
+  const capture = vi.spyOn(hub.history(projectId), "capture");
+  for (const failure of ["full", "full", null, "full"]) {
+    if (failure) capture.mockRejectedValueOnce(new Error(failure));
+    expect((await hub.snapshot(threadId, null)) === null).toBe(failure !== null);
+  }
+  expect(said).toHaveBeenCalledTimes(3);
+  expect(scene.events("HistoryFailed")).toMatchObject([
+    { threadId, error: "full" },
+    { threadId, error: "full" },
+  ]);
+
+  writeFileSync(join(root, "amp.kicad_sch"), "(kicad_sch)");
+  const counts = { drc: [0, 1], open: [2, 3] } as const;
+  const step = await hub.snapshot(threadId, "tool-1", true, counts);
+  expect(scene.events("StepRecorded").at(-1)).toMatchObject({ step, counts });
+  expect(await hub.snapshot(threadId, "tool-2", true)).toBeNull();
+  expect(scene.events("GateNotice")).toMatchObject([
+    { kind: "outside", text: "Design files changed outside staged changes:", files: ["amp.kicad_sch"] },
+  ]);
+});
+
+it("starts a turn from the board as KiCad held it when the turn's first change went through KiCad", async () => {
+  const scene = await stage({ watch: false, script: waits });
+  const { hub, root, projectId } = scene;
+  const pcb = join(root, "amp.kicad_pcb");
+  writeFileSync(pcb, board("R1"));
+  const threadId = await working(scene);
+  const chain = { kind: "projects", id: projectId } as const;
+  const kept = (await hub
+    .history(projectId)
+    .capture(chain, null, "KiCad", undefined, [{ path: "amp.kicad_pcb", data: board("R1", "R2") }]))!.commit;
+
+  expect(hub.firstStep(threadId)).toBe(true);
+  await hub.keptStep(projectId, threadId, kept, "amp.kicad_pcb");
+  await hub.turnStartsAt(projectId, threadId, kept);
+  writeFileSync(pcb, board("R1", "R2", "R3"));
+  const saved = await hub.ownStep(threadId, ["R3 placed"], null);
+  const { runningTurn, turns, steps } = scene.thread(threadId);
+  expect(turns[runningTurn!]).toMatchObject({ base: kept, steps: [expect.stringMatching(`^${saved}`)] });
+  expect(steps.at(-1)).toMatchObject({ parent: steps.at(-2)!.commit, files: [{ status: "M", path: "amp.kicad_pcb" }] });
+  expect(readFileSync(pcb, "utf8")).toBe(board("R1", "R2", "R3"));
+  expect(hub.ownSteps.get(threadId)?.get(steps.at(-1)!.commit)).toEqual({ facts: ["R3 placed"], counts: null });
+});
+
+it("tells the agent what changed since its last turn, with what KiCad's checks find now", async () => {
+  const scene = await stage({ watch: false });
+  const { hub, root, projectId } = scene;
+  writeFileSync(join(root, "amp.kicad_pcb"), board("R1"));
+  const threadId = hub.createThread(projectId);
+  await hub.send(threadId, "Go.");
+  hub.commit({
+    type: "DesignEdited",
+    projectId,
+    threadId,
+    files: ["amp.kicad_pcb"],
+    summary: [],
+    checked: true,
+    counts: { drc: [5, 4], open: [9, 7] },
+  });
+  await scene.turns(threadId, 1);
+  const told = () => hub.changedOutside(scene.thread(threadId));
+  const past = new Date(Date.now() - 60_000);
+  for (const name of ["amp.kicad_pcb", "amp.kicad_sch"]) utimesSync(join(root, name), past, past);
+  expect(await told()).toBeNull();
+
+  const later = new Date(Date.now() + 60_000);
+  const save = (name: string) => {
+    writeFileSync(join(root, name), "(kicad_sch)");
+    utimesSync(join(root, name), later, later);
+  };
+  save("amp.kicad_sch");
+  const start = "Design changed outside this chat since your last message:";
+  expect(await told()).toBe(`${start} amp.kicad_sch.`);
+  for (const name of ["amp.kicad_pcb", "b.kicad_sch"]) save(name);
+
+  const finding = (source: Finding["source"], more: Partial<Finding> = {}) => ({ source, severity: "error", ...more });
+  const checks = {
+    findings: [finding("drc"), finding("drc", { severity: "warning" }), finding("drc", { excluded: true })],
+    problems: [] as string[],
+  };
+  vi.spyOn(hub, "walk").mockReturnValue({ facts: async () => ({ checks }) } as unknown as Walk);
+  const files = `${start} amp.kicad_pcb, amp.kicad_sch and 1 more.`;
+  expect(await told()).toBe(`${files} DRC errors 4→1, opens 7→0.`);
+  checks.problems.push("DRC failed: no output");
+  expect(await told()).toBe(files);
+});
+
+it("compares the design with a version of the chat, item by item", async () => {
+  const scene = await stage({ watch: false, script: waits });
+  const { hub, root, projectId } = scene;
+  vi.spyOn(hub, "workingRoot").mockResolvedValue(root);
+  const pcb = join(root, "amp.kicad_pcb");
+  writeFileSync(pcb, board("R1"));
+  const idle = hub.createThread(projectId);
+  expect(await hub.designChanges(idle)).toEqual({ error: "Nothing recorded yet to compare with." });
+  expect(await hub.designChanges(idle, "v")).toEqual({ error: "No version v in this chat." });
+
+  const threadId = await working(scene);
+  const { base } = Object.values(scene.thread(threadId).turns)[0]!;
+  writeFileSync(pcb, board("R1", "R2"));
+  const saved = await hub.ownStep(threadId, [], null);
+  writeFileSync(join(root, "new.kicad_sch"), "(kicad_sch)");
+  expect(await hub.designChanges(threadId)).toEqual({
+    from: base,
+    board: [{ type: "added", after: expect.objectContaining({ kind: "footprint", ref: "R2" }) }],
+    sheets: [{ file: "new.kicad_sch", changes: null }],
+  });
+  expect(await hub.designChanges(threadId, `v${saved}`)).toMatchObject({ board: [] });
+  writeFileSync(pcb, `(kicad_pcb ${" ".repeat(1 << 20)}`);
+  expect(await hub.designChanges(threadId, saved)).toMatchObject({ board: null });
+  writeFileSync(pcb, `${board("R1")}${" ".repeat(1 << 20)}`);
+  expect(await hub.designChanges(threadId, saved)).toMatchObject({
+    board: [{ type: "removed", before: { ref: "R2" } }],
+  });
+});
