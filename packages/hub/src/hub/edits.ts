@@ -1,89 +1,304 @@
 // The steps that change a schematic or a board, for a chat's agent or for the person: where the change is made, who may
 // make it, and how it is recorded. The checks by KiCad and the writing are the edit pipelines'.
 
-import type { BoardFile } from "@gavrovesk/kicad/board";
-import type { NewFile, NewProject, PcbOp, SheetOp } from "../design/types.js";
+import { join } from "node:path";
+import type { BoardCheckCounts } from "@gavrovesk/protocol/events";
+import { entryOf } from "@gavrovesk/protocol/state";
+import type { NewFile, PcbEditDone, PcbEditInput, PcbOp, Refused, SchEditInput, SheetOp } from "../design/types.js";
+import { projectChain } from "../history.js";
 import type { Hub } from "../hub.js";
-import type { BoardSide } from "../layout/model.js";
-import { notBuilt } from "./core.js";
-import type { Kept, PcbOutcome, Routable, SchOutcome } from "./types.js";
+import { NO_KICAD_CLI } from "../kicad/cli.js";
+import { logFailure, messageOf, requireThread } from "./core.js";
+import { withoutRegions, withoutRouteSteps } from "./edits/expand.js";
+import { PLAN_REFUSALS } from "./gate.js";
+import * as pipelines from "./pipelines.js";
+import { fabOf, has, layoutRecord, libraryIndex } from "./services.js";
+import { boardChecks, keepUnsaved } from "./steps.js";
+import type { Kept, PcbOutcome, SchOutcome } from "./types.js";
+
+export { createProject } from "./edits/project.js";
+export { fits, ROUTABLE_STATES, routable } from "./edits/questions.js";
+
+const refused = (error: string): Refused => ({ ok: false, error });
+const unkept = <Outcome>(outcome: Outcome): Kept<Outcome> => ({ outcome, kept: null });
+const runningTurn = (hub: Hub, threadId: string | null): string | null =>
+  (threadId !== null && entryOf(hub.state.threads, threadId)?.runningTurn) || null;
+
+// Schematics
 
 export async function editSchematic(
-  _hub: Hub,
-  _projectId: string,
-  _threadId: string | null,
-  _sheet: string | null,
-  _ops: readonly SheetOp[],
-  _files: readonly NewFile[] = [],
+  hub: Hub,
+  projectId: string,
+  threadId: string | null,
+  sheet: string | null,
+  ops: readonly SheetOp[],
+  files: readonly NewFile[] = [],
 ): Promise<SchOutcome> {
-  throw notBuilt("Editing schematics");
+  if (hub.inPlan(threadId)) return refused(PLAN_REFUSALS.edit);
+  const running = runningTurn(hub, threadId);
+  const step = async () => {
+    const refusal = await hub.mayWrite(threadId, running);
+    if (refusal !== null) return refused(refusal);
+    return (await hub.schStep(projectId, threadId, sheet, ops, files)).outcome;
+  };
+  return hub.exclusive(projectId, step, "a schematic edit");
 }
 
 /** The step itself, for a caller that holds the project's section. */
 export async function schStep(
-  _hub: Hub,
-  _projectId: string,
-  _threadId: string | null,
-  _sheet: string | null,
-  _ops: readonly SheetOp[],
-  _files: readonly NewFile[] = [],
+  hub: Hub,
+  projectId: string,
+  threadId: string | null,
+  sheet: string | null,
+  ops: readonly SheetOp[],
+  files: readonly NewFile[] = [],
 ): Promise<Kept<SchOutcome>> {
-  throw notBuilt("Editing schematics");
+  const cli = hub.kicadCli;
+  if (!cli) return unkept(refused(NO_KICAD_CLI));
+  const { root, design } = await hub.design(projectId);
+  const input: Omit<SchEditInput, "root" | "openInKicad"> = {
+    design,
+    cli,
+    sheet,
+    ops,
+    index: libraryIndex(hub),
+    files,
+  };
+
+  const waits = await hub.waitsForKicad(threadId, /\.kicad_(?:sch|pcb)$/);
+  const draft = await hub.draftFolder(threadId, true, waits);
+  if (draft && threadId !== null) {
+    const outcome = await pipelines.editSchematic({ ...input, root: draft.root, openInKicad: [] });
+    if (outcome.ok && outcome.files.length > 0) await hub.draftEdited(threadId, draft, sheet, ops, outcome, files);
+    return unkept(outcome);
+  }
+
+  const writesBoard = (written: readonly string[]) => design.pcb !== null && written.includes(design.pcb);
+  const { result, kicad, kept } = await hub.throughKicad(
+    projectId,
+    await hub.heldBeforeWriting(projectId),
+    (openInKicad, heldNow, board) =>
+      pipelines.editSchematic({ ...input, root, openInKicad, heldNow, ...(board && { board }) }),
+    (outcome) => outcome.ok && writesBoard(outcome.files),
+  );
+  if (!result.ok || result.files.length === 0) return { outcome: result, kept };
+
+  const summary = kicad === null ? result.summary : [...result.summary, kicad];
+  const counts = writesBoard(result.files) ? await boardChecks(hub, projectId) : null;
+  hub.commit({
+    type: "DesignEdited",
+    projectId,
+    threadId,
+    files: result.files,
+    summary,
+    ...(counts && { checked: true, counts }),
+  });
+  const saved = await recordEdit(hub, projectId, threadId, { kept, pcb: design.pcb, summary });
+  return { outcome: { ...result, summary, ...(saved !== undefined && { saved }) }, kept };
 }
 
-/** `ops` as the agent sent them. `apply` false writes and records nothing. */
+// Boards
+
+/** `raw` as the agent sent them. `apply` false writes and records nothing. */
 export async function editPcb(
-  _hub: Hub,
-  _projectId: string,
-  _threadId: string | null,
-  _ops: readonly unknown[],
-  _apply: boolean,
+  hub: Hub,
+  projectId: string,
+  threadId: string | null,
+  raw: readonly unknown[],
+  apply: boolean,
 ): Promise<PcbOutcome> {
-  throw notBuilt("Editing boards");
+  if (threadId !== null) requireThread(hub, threadId);
+  const gate = async () =>
+    pipelines.pcbGate(await layoutRecord(hub, projectId), raw, {
+      mode: threadId === null ? "direct" : requireThread(hub, threadId).mode,
+      apply,
+      writable: await writable(hub, projectId),
+    });
+  const refusal = await gate();
+  if (refusal !== null) return refused(refusal);
+  let ops: PcbOp[];
+  try {
+    ops = pipelines.parsePcbOps(raw, await fabOf(hub, projectId));
+  } catch (error) {
+    return refused(`Not done: ${messageOf(error)}`);
+  }
+
+  const running = runningTurn(hub, threadId);
+  const step = async () => {
+    const refusal = apply ? await hub.mayWrite(threadId, running) : null;
+    if (refusal !== null) return refused(refusal);
+    const search = new AbortController();
+    if (threadId !== null) hub.searches.set(threadId, search);
+    try {
+      return (await hub.pcbStep(projectId, threadId, ops, apply, gate, search.signal)).outcome;
+    } finally {
+      if (threadId !== null && hub.searches.get(threadId) === search) hub.searches.delete(threadId);
+    }
+  };
+  return hub.exclusive(projectId, step, "a board edit");
+}
+
+/** Whether the board's format is one that can be written; taken for granted when that can't be told. */
+async function writable(hub: Hub, projectId: string): Promise<boolean> {
+  const read = async () => (await hub.walk().walkFacts(projectId)).writable;
+  return read().catch(() => true);
 }
 
 /** The step itself, for a caller that holds the project's section; `gate` answers a refusal or null. */
 export async function pcbStep(
-  _hub: Hub,
-  _projectId: string,
-  _threadId: string | null,
-  _ops: readonly PcbOp[],
-  _apply: boolean,
-  _gate: () => Promise<string | null>,
-  _signal?: AbortSignal,
+  hub: Hub,
+  projectId: string,
+  threadId: string | null,
+  asked: readonly PcbOp[],
+  apply: boolean,
+  gate: () => Promise<string | null>,
+  signal?: AbortSignal,
 ): Promise<Kept<PcbOutcome>> {
-  throw notBuilt("Editing boards");
+  const refusal = await gate();
+  if (refusal !== null) return unkept(refused(refusal));
+  if (!hub.kicadCli) return unkept(refused(`Not done: ${NO_KICAD_CLI}`));
+
+  const classes = asked.some(({ op }) => op === "netclasses");
+  const writes = classes ? /\.kicad_(?:pcb|pro)$/ : /\.kicad_pcb$/;
+  const draft = apply ? await hub.draftFolder(threadId, true, await hub.waitsForKicad(threadId, writes)) : null;
+  const root = draft?.root ?? (threadId === null ? undefined : await hub.workingRoot(threadId));
+  const held = draft || !apply ? [] : await hub.heldBeforeWriting(projectId);
+  if (classes && held.length > 0)
+    return unkept(refused("Not done: KiCad has the project open. Close it in KiCad, then apply net classes."));
+
+  const facts = await hub.walk().facts(projectId, root);
+  const layout = await layoutRecord(hub, projectId);
+  const index = libraryIndex(hub);
+  const input: Omit<PcbEditInput, "ops"> = {
+    root: facts.root,
+    design: facts.design,
+    cli: facts.cli ?? hub.kicadCli,
+    layout,
+    apply,
+    netlist: facts.netlist,
+    before: facts.checks?.findings ?? null,
+    configHome: join(hub.opts.dataDir ?? hub.privateDir, "kicad-config"),
+    footprint: async (id) => pipelines.findFootprint(id, index, facts.root, hub.kicadCli!),
+    ...(threadId !== null && { report: true }),
+    ...(signal && { signal }),
+  };
+  const regions = withoutRegions(asked, facts, layout);
+  if ("error" in regions) return unkept(regions);
+  const routes = await withoutRouteSteps(regions.ops, facts, input);
+  if ("error" in routes) return unkept(routes);
+  const { ops } = routes;
+  const notes = [...regions.notes, ...routes.notes];
+
+  const { pcb } = facts.design;
+  const { result, kicad, kept } =
+    draft || !apply
+      ? { result: await pipelines.editPcb({ ...input, ops }), kicad: null, kept: null }
+      : await hub.throughKicad(
+          projectId,
+          held,
+          (_held, heldNow, board) => pipelines.editPcb({ ...input, ops, heldNow, ...(board && { board }) }),
+          (outcome) => outcome.ok && outcome.applied && pcb !== null && outcome.files.includes(pcb),
+        );
+  if (!result.ok) return unkept(result);
+  const done = { ...result, summary: [...result.summary, ...notes], keep: notes };
+  if (!done.applied || done.files.length === 0) return unkept(done);
+  if (kicad !== null) {
+    done.summary.push(kicad);
+    done.keep = [...notes, kicad];
+  }
+
+  hub.walk().forget(projectId);
+  tellBoardEdit(hub, projectId, threadId, done, draft !== null, kicad);
+  if (draft && threadId !== null) {
+    await hub.draftChanged(threadId, draft, { kind: "pcb", ops }, done.summary);
+    return { outcome: done, kept };
+  }
+  await moveRoutingSteps(hub, projectId, threadId, done);
+  hub.commit({
+    type: "DesignEdited",
+    projectId,
+    threadId,
+    files: done.files,
+    summary: done.summary,
+    checked: true,
+  });
+  const { facts: told = [], step, summary } = done;
+  const saved = await recordEdit(hub, projectId, threadId, {
+    kept,
+    pcb,
+    summary,
+    facts: told,
+    counts: step.counts ?? null,
+  });
+  return { outcome: { ...done, ...(saved !== undefined && { saved }) }, kept };
 }
 
-/** Makes a KiCad project in a project folder that has none. */
-export async function createProject(
-  _hub: Hub,
-  _projectId: string,
-  _threadId: string | null,
-  _input: { name?: string; layers?: number; kicad?: number },
-): Promise<NewProject> {
-  throw notBuilt("Creating KiCad projects");
+function tellBoardEdit(
+  hub: Hub,
+  projectId: string,
+  threadId: string | null,
+  { step, summary }: PcbEditDone,
+  inDraft: boolean,
+  kicad: string | null,
+): void {
+  const { ops, readback, drc, counts, routing } = step;
+  hub.commit({
+    type: "PcbEdited",
+    projectId,
+    threadId,
+    turnId: runningTurn(hub, threadId),
+    inDraft,
+    ops,
+    readback,
+    drc,
+    summary: summary.slice(0, 20),
+    kicad,
+    step: routing ?? null,
+    ...(counts && { counts }),
+  });
 }
 
-/** Where the router gets stuck on the board's open connections; null when it needs longer than the caller can wait. */
-export async function routable(
-  _hub: Hub,
-  _projectId: string,
-  _threadId: string | null,
-  _board: BoardFile,
-  _net?: string,
-): Promise<Routable | null> {
-  throw notBuilt("The check of what can be routed");
+/** Sets the layout plan's routing steps to what the written board holds. */
+async function moveRoutingSteps(
+  hub: Hub,
+  projectId: string,
+  threadId: string | null,
+  { step: { routing, also = [], moves = [] } }: PcbEditDone,
+): Promise<void> {
+  const served = [...(routing ? [routing] : []), ...also].map(({ id, state }) => ({ id, state }));
+  const all = [...served, ...moves];
+  if (all.length === 0 || !has("layout")) return;
+  const by = threadId === null ? ({ kind: "person" } as const) : ({ kind: "agent", threadId } as const);
+  await hub
+    .layout()
+    .boardSteps(projectId, all, { by, threadId: null, turnId: null })
+    .catch(logFailure("Following an edit in the board's routing steps"));
 }
 
-/** Places where a part would fit, nearest first. */
-export async function fits(
-  _hub: Hub,
-  _projectId: string,
-  _board: BoardFile,
-  _ref: string,
-  _side?: BoardSide,
-  _near?: string,
-): Promise<readonly unknown[]> {
-  throw notBuilt("The search for a part's place");
+/**
+ * Records a written change as the chat's own version, and answers its first digits; without a chat on the project's
+ * chain. A failure to record leaves the change as written.
+ */
+async function recordEdit(
+  hub: Hub,
+  projectId: string,
+  threadId: string | null,
+  edit: {
+    kept: string | null;
+    pcb: string | null;
+    summary: readonly string[];
+    facts?: readonly string[];
+    counts?: BoardCheckCounts | null;
+  },
+): Promise<string | undefined> {
+  const { kept, pcb, summary, facts = [], counts = null } = edit;
+  if (threadId !== null && entryOf(hub.state.threads, threadId)) {
+    if (kept !== null && pcb !== null) await keepUnsaved(hub, projectId, threadId, kept, pcb);
+    return hub.ownStep(threadId, facts, counts);
+  }
+  await hub
+    .history(projectId)
+    .capture(projectChain(projectId), null, `vesk edit: ${summary.join("; ").slice(0, 200)}`)
+    .catch(logFailure("Recording an edit of the design"));
+  return undefined;
 }

@@ -1,62 +1,367 @@
 // Taking the design back to an earlier version, or one change out of it; checkpoints; and new revision folders.
 
+import { existsSync } from "node:fs";
+import { cp, mkdir, readFile, rename, rm } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import type { BoardCheckCounts, FileChange } from "@gavrovesk/protocol/events";
+import { entryOf, type ProjectState, type ThreadState } from "@gavrovesk/protocol/state";
+import { planRestore, type RestorePlan } from "../design/restore.js";
 import type { EditorBoard } from "../design/types.js";
+import { codeOf } from "../design/write/disk.js";
+import { inside, PartialWriteError, writeFiles } from "../design/write.js";
+import { briefChain, type DesignHistory, isCommitId, layoutChain, projectChain } from "../history.js";
 import type { Hub } from "../hub.js";
-import { notBuilt } from "./core.js";
-import type { OwnRestoreResult, RestoreRequest, RestoreResult } from "./types.js";
+import { messageOf, requireProject, requireThread, shortId } from "./core.js";
+import { PLAN_REFUSALS, PLAN_WRITES } from "./gate.js";
+import { brief, has, layout } from "./services.js";
+import { rememberOwn, someFiles, versionIn } from "./steps.js";
+import type { KicadOutcome, OwnRestoreResult, RestoreRequest, RestoreResult } from "./types.js";
+
+// By the person
 
 /** The person's restore, Undo or Redo. */
 export async function restore(
-  _hub: Hub,
-  _projectId: string,
-  _to: string,
-  _request: RestoreRequest = {},
+  hub: Hub,
+  projectId: string,
+  to: string,
+  request: RestoreRequest = {},
 ): Promise<RestoreResult> {
-  throw notBuilt("Restoring versions");
+  requireProject(hub, projectId);
+  const named = request.after === undefined ? [to] : [to, request.after];
+  if (!named.every(isCommitId)) throw new Error("Invalid version ID.");
+  return hub.exclusive(
+    projectId,
+    async () => {
+      const busy = Object.values(hub.state.threads).find(
+        ({ runningTurn, turns, ...thread }) =>
+          thread.projectId === projectId && runningTurn !== null && entryOf(turns, runningTurn),
+      );
+      if (busy) throw new Error(`Chat “${busy.title}” is running. Stop it before restoring.`);
+      const history = hub.history(projectId);
+      for (const version of named)
+        if (!(await history.has(version))) throw new Error("Version not found in this project’s history.");
+      const after = request.after ?? (request.undo ? await hub.changeFrom(projectId, to) : null) ?? undefined;
+      const { result, kicad } = await restoreThroughKicad(hub, projectId, to, { ...request, after });
+      return result.ok && kicad !== null ? { ...result, kicad } : result;
+    },
+    "a restore",
+  );
+}
+
+async function restoreThroughKicad(
+  hub: Hub,
+  projectId: string,
+  to: string,
+  request: RestoreRequest,
+): Promise<KicadOutcome<RestoreResult>> {
+  const all = await hub.heldBeforeWriting(projectId);
+  const pcb = (await hub.design(projectId).catch(() => null))?.design.pcb;
+  return hub.throughKicad(
+    projectId,
+    all,
+    (held, _heldNow, board) => {
+      const viaKicad = all.filter((file) => !held.includes(file));
+      return hub.restoreNow(projectId, to, request, viaKicad, board);
+    },
+    (result) => result.ok && result.files.some(({ path }) => path === pcb),
+  );
 }
 
 /** The version that the recorded change starting at `before` made, or null. */
-export async function changeFrom(_hub: Hub, _projectId: string, _before: string): Promise<string | null> {
-  throw notBuilt("Restoring versions");
+export async function changeFrom(hub: Hub, projectId: string, before: string): Promise<string | null> {
+  const { applies = [], swaps = [], restores } = requireProject(hub, projectId);
+  const change = [...applies, ...swaps].findLast((made) => made.before === before);
+  // Older records don't name the version after.
+  if (change) return change.after ?? hub.history(projectId).nextOn(projectChain(projectId), before);
+  return (
+    restores.findLast((made) => made.before === before && made.after !== null && made.after !== before)?.after ?? null
+  );
 }
 
-/** The restore itself, for a caller that holds the project's section; `viaKicad` are files that KiCad reloads after. */
+// The restore itself
+
+/** For a caller that holds the project's section; `viaKicad` are files that KiCad reloads after. */
 export async function restoreNow(
-  _hub: Hub,
-  _projectId: string,
-  _to: string,
-  _request: RestoreRequest,
-  _viaKicad: readonly string[],
-  _board: EditorBoard | null,
+  hub: Hub,
+  projectId: string,
+  to: string,
+  request: RestoreRequest,
+  viaKicad: readonly string[],
+  board: EditorBoard | null,
 ): Promise<RestoreResult> {
-  throw notBuilt("Restoring versions");
+  const { root } = requireProject(hub, projectId);
+  const history = hub.history(projectId);
+  const chain = projectChain(projectId);
+  await history.capture(chain, null, "before restore");
+  let before = await history.head(chain);
+  const only = request.after === undefined ? null : await changeOnly(history, to, before, request, viaKicad, board);
+  const base = before ?? (await history.emptyTree());
+  const plan = await planRestore(history, root, base, to, { chain, ...(only && { only }) });
+  if (plan.writes.length === 0 && plan.renames.length === 0) return { ok: true, files: [], before, after: before };
+
+  const touched = [...plan.writes.map(({ path }) => path), ...plan.renames.map((renamed) => renamed.to)];
+  const held = (await hub.kicadHolds(projectId, touched)).filter((file) => !viaKicad.includes(file));
+  if (held.length > 0 && !request.force) return { ok: false, openInKicad: held };
+  if (board && plan.files.some(({ path }) => viaKicad.includes(path))) before = (await board.keep()) ?? before;
+
+  const treeOf = (commit: string | null) => history.treeOf(commit).catch(() => null);
+  const beforeTree = await treeOf(before);
+  const record = async (after: string | null, files: readonly FileChange[]) => {
+    if (request.step) return;
+    hub.commit({
+      type: "DesignRestored",
+      projectId,
+      to,
+      before,
+      after,
+      files,
+      threadId: request.threadId ?? null,
+      beforeTree,
+      afterTree: await treeOf(after),
+      undo: request.undo ?? false,
+      ...(request.after !== undefined && { undid: request.after }),
+    });
+  };
+
+  try {
+    await writeFiles(root, plan.writes);
+  } catch (error) {
+    if (error instanceof PartialWriteError) {
+      const step = await history.capture(chain, null, `unfinished restore to ${to}`).catch(() => null);
+      await record(step?.commit ?? before, filesOf(plan, error.paths));
+    }
+    throw error;
+  }
+  let after: string | null;
+  try {
+    for (const { from, to: name } of plan.renames) await rename(inside(root, from), inside(root, name)).catch(() => {});
+    after = (await history.capture(chain, null, `restore to ${to}`))?.commit ?? before;
+  } catch (error) {
+    await record(null, plan.files);
+    throw new Error(
+      `Files were restored, but the result could not be recorded (${messageOf(error)}). The previous version is listed under Saved versions.`,
+    );
+  }
+  await record(after, plan.files);
+  if (plan.files.some(({ path }) => path.endsWith(".kicad_pcb"))) await hub.followBoard(projectId).catch(() => {});
+  return { ok: true, files: plan.files, before, after };
 }
+
+/** A plan's files under the names by which they were to be written. */
+const filesOf = ({ files, writes }: RestorePlan, names: readonly string[]): FileChange[] =>
+  files.filter((_, i) => names.includes(writes[i]!.path));
+
+/**
+ * The files of the one change, from `to` to `after`, that is to be taken out of the design at `before`. Fails when one
+ * of them has changed since.
+ */
+async function changeOnly(
+  history: DesignHistory,
+  to: string,
+  before: string | null,
+  { after, undo, step }: RestoreRequest,
+  viaKicad: readonly string[],
+  board: EditorBoard | null,
+): Promise<ReadonlySet<string>> {
+  const SUBMODULE = "160000";
+  const changes = await history.diffRaw(to, after!);
+  const files = changes
+    .filter(({ oldMode, newMode }) => oldMode !== SUBMODULE && newMode !== SUBMODULE)
+    .map(({ path }) => path);
+  const moved = before && new Set((await history.diffRaw(after!, before)).map(({ path }) => path));
+  const since = files.filter((path) => !moved || moved.has(path));
+  const pcb = files.find((path) => viaKicad.includes(path) && !since.includes(path));
+  if (pcb !== undefined && board && (await board.read()).unsaved) since.push(pcb);
+  if (since.length === 0) return new Set(files);
+  if (step)
+    throw new Error(
+      `Not done: ${someFiles(since)} changed since that version (unsaved work in KiCad, or a save), and restoring would lose that.`,
+    );
+  throw new Error(`${undo ? "Not undone" : "Not redone"}. Changed since: ${someFiles(since)}`);
+}
+
+// By an agent
 
 /** An agent takes back its own steps of the running turn. */
-export async function restoreOwn(_hub: Hub, _threadId: string, _to: string): Promise<OwnRestoreResult> {
-  throw notBuilt("Restoring versions");
+export async function restoreOwn(hub: Hub, threadId: string, to: string): Promise<OwnRestoreResult> {
+  const { mode, projectId, runningTurn } = requireThread(hub, threadId);
+  if (mode === "plan") return refused(PLAN_REFUSALS.edit);
+  if (mode !== "direct") return refused("Not done: a Staged chat works on its changes, so it has nothing to restore.");
+  return hub.exclusive(
+    projectId,
+    async () => {
+      const refusal = await hub.mayWrite(threadId, runningTurn);
+      return refusal === null ? restoreTurn(hub, requireThread(hub, threadId), to) : refused(refusal);
+    },
+    "a chat's own restore",
+  );
 }
+
+const refused = (error: string): OwnRestoreResult => ({ ok: false, error });
+
+async function restoreTurn(hub: Hub, thread: ThreadState, to: string): Promise<OwnRestoreResult> {
+  const { id: threadId, projectId, runningTurn, turns, draft } = thread;
+  if (draft) return refused("Not done: changes are waiting for KiCad, so nothing can be restored until they land.");
+  const other = Object.values(hub.state.threads).find(
+    (chat) => chat.projectId === projectId && chat.id !== threadId && chat.runningTurn !== null,
+  );
+  if (other) return refused(`Not done: chat “${other.title}” is running on this project.`);
+  const turn = runningTurn === null ? undefined : entryOf(turns, runningTurn);
+  if (!turn?.base) return refused("Not done: restore works within a running turn.");
+
+  const versions = [turn.base, ...turn.steps];
+  const target = to === "start" ? turn.base : versionIn(versions, to);
+  if (target === undefined)
+    return refused(`Not done: ${to} is not a version of this turn. Each write says the version it made.`);
+  const at = versions.indexOf(target);
+  const own = hub.ownSteps.get(threadId);
+  const later = versions.slice(at + 1);
+  if (later.some((version) => !own?.has(version)))
+    return refused(
+      "Not done: the design changed after that version by something other than Vesk’s edits (a save in KiCad, say), and restoring would lose that.",
+    );
+
+  const counts = countsAt(hub, thread, versions.slice(0, at + 1));
+  const facts = at === 0 ? startFacts(counts) : (own?.get(target)?.facts ?? []);
+  const last = later.at(-1);
+  if (last === undefined) return { ok: true, saved: target.slice(0, 7), facts: ["Already at that version.", ...facts] };
+
+  let outcome: KicadOutcome<RestoreResult>;
+  try {
+    outcome = await restoreThroughKicad(hub, projectId, target, { after: last, step: true, threadId });
+  } catch (error) {
+    return refused(messageOf(error));
+  }
+  const { result, kicad } = outcome;
+  if (!result.ok)
+    return refused(`Not done: KiCad holds ${result.openInKicad.join(", ")} and can't reload it. Nothing was written.`);
+  if (has("walk")) hub.walk().forget(projectId);
+  const step = await hub.snapshot(threadId, null, false, counts);
+  if (step) rememberOwn(hub, threadId, step.commit, facts, counts);
+  return { ok: true, saved: step?.commit.slice(0, 7), facts: kicad === null ? facts : [...facts, kicad] };
+}
+
+/** What KiCad's checks found at the last of these versions of the running turn, as far as that is known. */
+function countsAt(hub: Hub, thread: ThreadState, versions: readonly string[]): BoardCheckCounts | null {
+  const own = hub.ownSteps.get(thread.id);
+  for (const version of versions.toReversed()) {
+    const counts = own?.get(version)?.counts;
+    if (counts) return counts;
+  }
+  const row = entryOf(thread.designTurns ?? {}, thread.runningTurn ?? "");
+  return row?.drc && row.open ? { drc: [row.drc[0], row.drc[0]], open: [row.open[0], row.open[0]] } : null;
+}
+
+const startFacts = (counts: BoardCheckCounts | null): string[] => [
+  "Back at the start of this turn.",
+  ...(counts ? [`DRC errors ${counts.drc[1]}, opens ${counts.open[1]}`] : []),
+];
+
+// Checkpoints
 
 /** Names a version; without one, the design as it is now. */
 export async function createCheckpoint(
-  _hub: Hub,
-  _projectId: string,
-  _name: string,
-  _commit: string | null = null,
+  hub: Hub,
+  projectId: string,
+  name: string,
+  commit: string | null = null,
 ): Promise<{ checkpointId: string; commit: string }> {
-  throw notBuilt("Saving versions");
+  requireProject(hub, projectId);
+  return hub.exclusive(
+    projectId,
+    async () => {
+      const history = hub.history(projectId);
+      const chain = projectChain(projectId);
+      if (commit === null) await history.capture(chain, null, `checkpoint: ${name}`);
+      const version = commit ?? (await history.head(chain));
+      if (version === null || !(await history.has(version))) throw new Error("No design files to save.");
+      const checkpointId = shortId();
+      await history.setCheckpoint(checkpointId, version);
+      hub.commit({
+        type: "CheckpointCreated",
+        projectId,
+        checkpointId,
+        name: name.trim().slice(0, 80) || "Checkpoint",
+        commit: version,
+        brief: await history.head(briefChain(projectId)),
+        layout: await history.head(layoutChain(projectId)),
+      });
+      return { checkpointId, commit: version };
+    },
+    "a checkpoint",
+  );
 }
 
-export async function removeCheckpoint(_hub: Hub, _projectId: string, _checkpointId: string): Promise<void> {
-  throw notBuilt("Removing saved versions");
+export async function removeCheckpoint(hub: Hub, projectId: string, checkpointId: string): Promise<void> {
+  const { checkpoints } = requireProject(hub, projectId);
+  if (!checkpoints.some(({ id }) => id === checkpointId)) throw new Error("Checkpoint not found.");
+  await hub.history(projectId).setCheckpoint(checkpointId, null);
+  hub.commit({ type: "CheckpointRemoved", projectId, checkpointId });
 }
+
+// Revisions
+
+const FOLDER_NAME = /^[A-Za-z0-9][A-Za-z0-9 ._()+-]{0,79}$/;
 
 /** Makes a new folder beside the project from a version, and opens it as a project. */
 export async function forkRevision(
-  _hub: Hub,
-  _projectId: string,
-  _commit: string,
-  _folder: string,
+  hub: Hub,
+  projectId: string,
+  commit: string,
+  folder: string,
 ): Promise<{ projectId: string; root: string }> {
-  throw notBuilt("Starting a revision");
+  const project = requireProject(hub, projectId);
+  if (!FOLDER_NAME.test(folder) || folder.includes(".."))
+    throw new Error("Invalid folder name: use letters, digits, spaces and . _ - ( ) + only.");
+  const root = join(dirname(project.root), folder);
+  const taken = () => new Error(`${root} already exists.`);
+  if (existsSync(root)) throw taken();
+  const history = hub.history(projectId);
+  if (!(await history.has(commit))) throw new Error("Version not found in this project’s history.");
+
+  const version = await history.checkout(commit);
+  try {
+    // Makes the folder its own, whoever else wants the name at this moment.
+    await mkdir(root).catch((error) => {
+      throw codeOf(error) === "EEXIST" ? taken() : error;
+    });
+    await cp(version.root, root, { recursive: true, force: false, errorOnExist: true, verbatimSymlinks: true });
+    const documents = await documentsOf(hub, project, commit);
+    await writeFiles(
+      root,
+      documents.map((document) => ({ ...document, expect: null })),
+    );
+  } finally {
+    await rm(version.dir, { recursive: true, force: true });
+  }
+  return { projectId: await hub.addProject(root), root };
+}
+
+/** The project's documents as a checkpoint of the version keeps them, else as they are now. */
+async function documentsOf(
+  hub: Hub,
+  project: ProjectState,
+  commit: string,
+): Promise<{ path: string; data: Uint8Array | string }[]> {
+  const { id, root } = project;
+  const kept = new Map<string, Uint8Array | string>();
+  const checkpoints = project.checkpoints.filter((checkpoint) => checkpoint.commit === commit).reverse();
+  const briefAt = checkpoints.find((checkpoint) => checkpoint.brief)?.brief;
+  const layoutAt = checkpoints.find((checkpoint) => checkpoint.layout)?.layout;
+  if (briefAt && has("brief")) {
+    const service = brief(hub);
+    const [data, read] = await Promise.all([service.bytesAt(id, briefAt), service.at(id, briefAt)]);
+    if (data && read) kept.set(".gavrovesk/brief.json", data).set(".gavrovesk/brief.md", service.render(read));
+  }
+  if (layoutAt && has("layout")) {
+    const service = layout(hub);
+    const [data, read] = await Promise.all([service.bytesAt(id, layoutAt), service.at(id, layoutAt)]);
+    if (data && read) kept.set(".gavrovesk/layout.json", data).set(".gavrovesk/layout.md", service.render(read));
+  }
+  const documents: { path: string; data: Uint8Array | string }[] = [];
+  for (const path of PLAN_WRITES) {
+    const data = kept.get(path) ?? (await readFile(join(root, path)).catch(() => null));
+    if (data !== null) documents.push({ path, data });
+  }
+  return documents;
 }

@@ -1,0 +1,67 @@
+// Makes a KiCad project in a project folder that has none.
+
+import { readdir } from "node:fs/promises";
+import { entryOf } from "@gavrovesk/protocol/state";
+import type { NewProject } from "../../design/types.js";
+import { writeFiles } from "../../design/write.js";
+import { projectChain } from "../../history.js";
+import type { Hub } from "../../hub.js";
+import { discoverDesigns } from "../../kicad/designs.js";
+import { logFailure, requireProject } from "../core.js";
+import { PLAN_REFUSALS } from "../gate.js";
+import { makeNewProject } from "../pipelines.js";
+import { brief, has, needKicad } from "../services.js";
+
+export async function createProject(
+  hub: Hub,
+  projectId: string,
+  threadId: string | null,
+  input: { name?: string; layers?: number; kicad?: number },
+): Promise<NewProject> {
+  if (hub.inPlan(threadId)) throw new Error(PLAN_REFUSALS.create);
+  return hub.exclusive(projectId, () => create(hub, projectId, threadId, input), "the making of a KiCad project");
+}
+
+async function create(
+  hub: Hub,
+  projectId: string,
+  threadId: string | null,
+  { name: given, layers, kicad }: { name?: string; layers?: number; kicad?: number },
+): Promise<NewProject> {
+  const project = requireProject(hub, projectId);
+  const { root } = project;
+  const cli = needKicad(hub);
+  const found =
+    (await readdir(root)).sort().find((file) => file.endsWith(".kicad_pro")) ?? (await discoverDesigns(root))[0]?.pro;
+  if (found !== undefined) throw new Error(`This folder already has a KiCad project (${found}).`);
+
+  const name = given?.trim() || project.name;
+  const title = (await briefTitle(hub, projectId)) || name;
+  const date = new Date().toISOString().slice(0, 10);
+  const made = await makeNewProject({ name, title, layers, kicad, cli, date });
+  await writeFiles(
+    root,
+    made.files.map((file) => ({ ...file, expect: null })),
+  );
+  const files = made.files.map(({ path }) => path);
+  const summary = `new project ${files.join(", ")} (KiCad ${made.format} format, ${made.layers} copper layers)`;
+  hub.commit({ type: "DesignEdited", projectId, threadId, files, summary: [summary] });
+  // Not one of the chat's own versions: the agent's own restore must not take the whole project away.
+  if (threadId !== null && entryOf(hub.state.threads, threadId)) await hub.snapshot(threadId, null);
+  else
+    await hub
+      .history(projectId)
+      .capture(projectChain(projectId), null, `vesk: ${summary}`)
+      .catch(logFailure("Recording a new KiCad project"));
+  return made;
+}
+
+const briefTitle = async (hub: Hub, projectId: string): Promise<string> =>
+  has("brief")
+    ? brief(hub)
+        .peek(projectId)
+        .then(
+          (found) => found.brief.summary.title.trim(),
+          () => "",
+        )
+    : "";

@@ -1,0 +1,224 @@
+// What the design steps call of the edit pipelines, the router and the layout plan's helpers, in one place. What is not
+// built yet refuses with a sentence; once its module stands, its function here gives way to a re-export of the module's.
+
+import type { BoardFile } from "@gavrovesk/kicad/board";
+import type { ThreadMode } from "@gavrovesk/protocol/events";
+import type {
+  NewProject,
+  NewProjectInput,
+  PcbEditInput,
+  PcbEditResult,
+  PcbOp,
+  SchEditInput,
+  SchEditResult,
+} from "../design/types.js";
+import type { BoardSide, ClassRow, LayoutRecord, RoutingStep, XY } from "../layout/model.js";
+import { notBuilt } from "./core.js";
+import type { Fab, LayoutFacts, LibraryIndex } from "./interfaces.js";
+
+// design/schedit, design/swap, design/newproject
+
+export async function editSchematic(_input: SchEditInput): Promise<SchEditResult> {
+  throw notBuilt("Editing schematics");
+}
+
+/** A footprint's text by its "Lib:Name", as KiCad finds it for the folder. */
+export async function findFootprint(
+  _id: string,
+  _index: LibraryIndex | null,
+  _root: string,
+  _cli: string,
+): Promise<string | null> {
+  throw notBuilt("Looking up footprints");
+}
+
+export async function makeNewProject(_input: NewProjectInput): Promise<NewProject> {
+  throw notBuilt("Creating KiCad projects");
+}
+
+// design/pcbops, design/pcbedit, layout/gate
+
+/** The operations that put one part somewhere. */
+export const PLACING: ReadonlySet<string> = new Set([
+  "place",
+  "move",
+  "rotate",
+  "flip",
+  "edge",
+  "place_near",
+  "place_in",
+]);
+
+/** Throws an `EditError` that names the first problem. */
+export function parsePcbOps(_ops: readonly unknown[], _fab?: Fab): PcbOp[] {
+  throw notBuilt("Editing boards");
+}
+
+/** The sentence that refuses a call as a whole, or null. */
+export function pcbGate(
+  _layout: LayoutRecord,
+  _ops: readonly unknown[],
+  _context: { mode: ThreadMode; apply: boolean; writable: boolean },
+): string | null {
+  throw notBuilt("Editing boards");
+}
+
+export async function editPcb(_input: PcbEditInput): Promise<PcbEditResult> {
+  throw notBuilt("Editing boards");
+}
+
+/** How wide a net's copper is to be and how far from others, in mm. */
+export interface CopperSettings {
+  geometry(net: string | null): { width: number; clearance: number };
+  edge: number;
+}
+
+export function copperSettings(_layout: LayoutRecord, _project: string | null): CopperSettings {
+  throw notBuilt("Reading the board's copper settings");
+}
+
+// layout/place, layout/walk: operations on whole regions
+
+/** The operations that another stands for, or the sentence that refuses it. */
+export type Expansion = { ops: PcbOp[]; notes: string[] } | string;
+
+export function classProposal(_facts: LayoutFacts, _layout: LayoutRecord): ClassRow[] {
+  throw notBuilt("The layout plan");
+}
+
+export function blockOps(
+  _facts: LayoutFacts,
+  _layout: LayoutRecord,
+  _proposal: readonly ClassRow[],
+  _region: string,
+): Expansion {
+  throw notBuilt("Placing whole regions");
+}
+
+export function replicateOps(
+  _facts: LayoutFacts,
+  _layout: LayoutRecord,
+  _proposal: readonly ClassRow[],
+  _from: string,
+  _to?: readonly string[],
+): Expansion {
+  throw notBuilt("Repeating a placement");
+}
+
+export function replicateCopperOps(
+  _facts: LayoutFacts,
+  _layout: LayoutRecord,
+  _proposal: readonly ClassRow[],
+  _from: string,
+  _to?: readonly string[],
+): Expansion {
+  throw notBuilt("Repeating copper");
+}
+
+// layout/routestep, design/connectpool: the router
+
+/** A routing step as the router takes it: plain data, and how far copper keeps off, in mm. */
+export interface RouterInput {
+  spec: { nets: readonly string[]; budget?: number; [field: string]: unknown };
+  rules: { clearance(net: string | null): number; edge: number };
+}
+
+export interface Routed {
+  routed: readonly { net: string; [field: string]: unknown }[];
+  failed: readonly { net: string; from: string; to: string; why: string; obstacles: readonly string[] }[];
+  ripped: number;
+  states: number;
+}
+
+/** The first step by order that is neither done nor deferred. */
+export function activeStep(_layout: LayoutRecord): RoutingStep | null {
+  throw notBuilt("The layout plan");
+}
+
+/** The copper layers that no plane holds. */
+export function signalLayers(_board: BoardFile, _layout: LayoutRecord): string[] {
+  throw notBuilt("The layout plan");
+}
+
+/** A step made up for these nets; it is recorded nowhere. */
+export function namedStep(
+  _nets: readonly string[],
+  _layers: readonly string[],
+  _viaBudget: number | null,
+): RoutingStep {
+  throw notBuilt("Routing");
+}
+
+export function stepSpec(
+  _step: RoutingStep,
+  _layout: LayoutRecord,
+  _settings: CopperSettings,
+  _board: BoardFile,
+): RouterInput {
+  throw notBuilt("Routing");
+}
+
+/** Runs the router in a thread of its own; fails with "the run was stopped." on the signal. */
+export async function routeOffLoop(
+  _board: BoardFile,
+  _spec: RouterInput["spec"],
+  _rules: RouterInput["rules"],
+  _limitMs?: number,
+  _signal?: AbortSignal,
+): Promise<Routed> {
+  throw notBuilt("Routing");
+}
+
+/** The board operations that draw what the router found. */
+export function routedOps(_result: Routed, _step: string): PcbOp[] {
+  throw notBuilt("Routing");
+}
+
+/** What was drawn, then a line for each connection that was not. */
+export function routeNotes(_step: RoutingStep, _result: Routed): string[] {
+  throw notBuilt("Routing");
+}
+
+// layout/slots, and the board's copper: @gavrovesk/kicad/connectivity, @gavrovesk/kicad/route
+
+export interface FitSpot {
+  at: XY;
+  rotation: number;
+  side: BoardSide;
+  netLines: number;
+  fromPin?: number;
+}
+
+export function fitsFor(
+  _board: BoardFile,
+  _ref: string,
+  _options: {
+    side?: BoardSide;
+    near?: XY;
+    clearance: (net: string | null) => number;
+    holeClearance: number;
+    skip: ReadonlySet<string>;
+    planeNets: ReadonlySet<string>;
+  },
+): FitSpot[] {
+  throw notBuilt("The search for a part's place");
+}
+
+/** The connections that a board still lacks, shortest first. */
+export function connectivity(_board: BoardFile, _nets?: Iterable<string>): { unrouted: readonly { net: string }[] } {
+  throw notBuilt("Reading a board's connections");
+}
+
+/** The tracks and vias that serve a part; throws an `EditError` for a part without a net. */
+export function ripUpSet(
+  _board: BoardFile,
+  _nets: readonly string[] | null,
+  _options: { near: string },
+): readonly { uuid: string }[] {
+  throw notBuilt("Reading a board's copper");
+}
+
+/** Throws an `EditError` for a pad that the board lacks. */
+export function padByName(_board: BoardFile, _name: string): { at: XY } {
+  throw notBuilt("Reading a board's copper");
+}

@@ -1,0 +1,204 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { PartialWriteError, writeFiles } from "@gavrovesk/hub/design/write";
+import { expect, it, vi } from "vitest";
+import { kicadAway } from "./away.js";
+import { type Scene, type Stage, stage } from "./stage.js";
+
+vi.mock(import("@gavrovesk/hub/design/write"), async (original) => {
+  const real = await original();
+  return { ...real, writeFiles: vi.fn(real.writeFiles) };
+});
+
+const waits: Scene = { watch: false, script: { turns: [[{ hang: "polite" }]] } };
+
+const put = (scene: Stage, files: Record<string, string | null>) => {
+  for (const [path, text] of Object.entries(files))
+    if (text === null) rmSync(join(scene.root, path));
+    else writeFileSync(join(scene.root, path), text);
+};
+
+/** Every design file of a folder with its text. */
+const design = (root: string) =>
+  Object.fromEntries(
+    readdirSync(root)
+      .filter((name) => name.includes(".kicad_"))
+      .map((name) => [name, readFileSync(join(root, name), "utf8")]),
+  );
+
+/** A project whose design was changed once, outside any chat. */
+async function changedOnce(scene: Stage) {
+  const { hub, projectId } = scene;
+  put(scene, { "b.kicad_sch": "1", "amp.kicad_pcb": "1" });
+  const first = await hub.createCheckpoint(projectId, "first");
+  const before = design(scene.root);
+  put(scene, { "b.kicad_sch": null, "c.kicad_sch": "2", "amp.kicad_pcb": "2" });
+  const second = await hub.createCheckpoint(projectId, " ");
+  return { first: first.commit, second: second.commit, before, after: design(scene.root) };
+}
+
+it("restores a version to the byte, and takes the restore back", async () => {
+  const scene = await stage({ watch: false });
+  const { hub, projectId, root } = scene;
+  kicadAway(hub);
+  const { first, second, before, after } = await changedOnce(scene);
+  expect(hub.state.projects[projectId]!.checkpoints.map(({ name }) => name)).toEqual(["first", "Checkpoint"]);
+
+  const restored = await hub.restore(projectId, first);
+  expect(restored).toMatchObject({ ok: true, before: second });
+  expect(design(root)).toEqual(before);
+  if (!restored.ok || !restored.after) throw new Error("Not restored.");
+  expect(scene.events("DesignRestored")).toMatchObject([
+    { to: first, before: second, after: restored.after, undo: false, threadId: null },
+  ]);
+  expect(await hub.restore(projectId, first)).toEqual({
+    ok: true,
+    files: [],
+    before: restored.after,
+    after: restored.after,
+  });
+  expect(scene.events("DesignRestored")).toHaveLength(1);
+
+  // What else changed since stays; a file of the restore that changed since is not lost.
+  put(scene, { "amp.kicad_sch": "later" });
+  expect(await hub.changeFrom(projectId, second)).toBe(restored.after);
+  expect(await hub.restore(projectId, second, { undo: true })).toMatchObject({ ok: true });
+  expect(design(root)).toEqual({ ...after, "amp.kicad_sch": "later" });
+  expect(scene.events("DesignRestored").at(-1)).toMatchObject({ undo: true, undid: restored.after });
+  put(scene, { "amp.kicad_pcb": "saved since", "c.kicad_sch": "saved since" });
+  await expect(hub.restore(projectId, restored.after, { after: second })).rejects.toThrow(
+    "Not redone. Changed since: amp.kicad_pcb and c.kicad_sch",
+  );
+});
+
+it("refuses a restore that would run into others, and says which files KiCad holds", async () => {
+  const scene = await stage(waits);
+  const { hub, projectId, root } = scene;
+  const { first, second, before, after } = await changedOnce(scene);
+  kicadAway(hub, ["amp.kicad_pcb"]);
+  expect(await hub.restore(projectId, first)).toEqual({ ok: false, openInKicad: ["amp.kicad_pcb"] });
+  expect(design(root)).toEqual(after);
+  expect(await hub.restore(projectId, first, { force: true })).toMatchObject({ ok: true });
+  expect(design(root)).toEqual(before);
+
+  await expect(hub.restore(projectId, "HEAD")).rejects.toThrow("Invalid version ID.");
+  await expect(hub.restore(projectId, "0123456789")).rejects.toThrow("Version not found in this project’s history.");
+  await hub.send(hub.createThread(projectId, null, "Busy"), "Go.");
+  await expect(hub.restore(projectId, second)).rejects.toThrow("Chat “Busy” is running. Stop it before restoring.");
+});
+
+it("keeps the board of KiCad's editor when it restores through it", async () => {
+  const scene = await stage({ watch: false });
+  const { hub, projectId, root } = scene;
+  const { first, second, before } = await changedOnce(scene);
+  const read = vi.fn(async () => ({ text: "moved", expect: "", unsaved: true }));
+  kicadAway(hub, ["amp.kicad_pcb"], { read, keep: async () => first });
+  await expect(hub.restore(projectId, first, { after: second, undo: true })).rejects.toThrow(
+    "Not undone. Changed since: amp.kicad_pcb",
+  );
+  expect(await hub.restore(projectId, first)).toMatchObject({ ok: true, before: first, kicad: "Reloaded." });
+  expect(design(root)).toEqual(before);
+});
+
+it("records what a failed restore left behind", async () => {
+  const scene = await stage({ watch: false });
+  const { hub, projectId } = scene;
+  kicadAway(hub);
+  const { first, second, after } = await changedOnce(scene);
+
+  // One file is written when the disk fails for good.
+  const write = vi.mocked(writeFiles).getMockImplementation()!;
+  vi.mocked(writeFiles).mockImplementationOnce(async (root, files) => {
+    await write(root, files.slice(0, 1));
+    throw new PartialWriteError(new Error("no disk"), [files[0]!.path]);
+  });
+  await expect(hub.restore(projectId, first)).rejects.toThrow("could not be reverted: amp.kicad_pcb");
+  expect(design(scene.root)).toEqual({ ...after, "amp.kicad_pcb": "1" });
+  const left = await hub.history(projectId).head({ kind: "projects", id: projectId });
+  expect(scene.events("DesignRestored")).toMatchObject([
+    { before: second, after: left, files: [{ path: "amp.kicad_pcb" }] },
+  ]);
+
+  const history = hub.history(projectId);
+  const capture = history.capture.bind(history);
+  vi.spyOn(history, "capture").mockImplementation(async (...args) => {
+    if (args[2]?.startsWith("restore to")) throw new Error("disk full");
+    return capture(...args);
+  });
+  await expect(hub.restore(projectId, first)).rejects.toThrow(
+    "Files were restored, but the result could not be recorded (disk full). The previous version is listed under Saved versions.",
+  );
+  expect(scene.events("DesignRestored")[1]).toMatchObject({ before: left, after: null, files: { length: 2 } });
+});
+
+it("lets an agent take back its own steps of the running turn, and nothing else", async () => {
+  const scene = await stage(waits);
+  const { hub, projectId, root } = scene;
+  kicadAway(hub);
+  put(scene, { "amp.kicad_pcb": "0" });
+  const start = design(root);
+  const threadId = hub.createThread(projectId);
+  const refusal = async (to: string, chat = threadId) => {
+    const answer = await hub.restoreOwn(chat, to);
+    return answer.ok ? null : answer.error;
+  };
+  expect(await refusal("start")).toBe("Not done: restore works within a running turn.");
+  await hub.send(threadId, "Go.");
+  const write = async (text: string, open: number) => {
+    put(scene, { "amp.kicad_pcb": text });
+    return (await hub.ownStep(threadId, [`opens ${open}`], { drc: [0, 0], open: [9, open] }))!;
+  };
+  const one = await write("1", 5);
+  const there = design(root);
+  await write("2", 4);
+  const three = await write("3", 3);
+
+  expect(await hub.restoreOwn(threadId, `v${three}`)).toEqual({
+    ok: true,
+    saved: three,
+    facts: ["Already at that version.", "opens 3"],
+  });
+  const back = await hub.restoreOwn(threadId, `v${one}`);
+  expect(back).toMatchObject({ ok: true, facts: ["opens 5"] });
+  expect(design(root)).toEqual(there);
+  expect(await hub.restoreOwn(threadId, "start")).toMatchObject({
+    ok: true,
+    facts: ["Back at the start of this turn.", "DRC errors 0, opens 9"],
+  });
+  expect(design(root)).toEqual(start);
+  expect(await hub.restoreOwn(threadId, three)).toMatchObject({ ok: true, facts: ["opens 3"] });
+  expect(scene.events("DesignRestored")).toEqual([]);
+
+  expect(await refusal("v")).toBe("Not done: v is not a version of this turn. Each write says the version it made.");
+  put(scene, { "amp.kicad_sch": "saved in KiCad" });
+  const saved = design(root);
+  expect(await refusal("start")).toContain("something other than Vesk’s edits (a save in KiCad, say)");
+  expect(design(root)).toEqual(saved);
+  const plan = hub.createThread(projectId, null, null, "plan");
+  expect(await refusal("start", plan)).toContain("Plan chat: the design is read-only");
+  await hub.send(plan, "Think.");
+  expect(await refusal("start")).toBe("Not done: chat “Think.” is running on this project.");
+});
+
+it("starts a revision beside the project with a version's design and the present documents", async () => {
+  const scene = await stage({ watch: false });
+  const { hub, projectId, root } = scene;
+  const { first, before } = await changedOnce(scene);
+  mkdirSync(join(root, ".gavrovesk"), { recursive: true });
+  put(scene, { ".gavrovesk/plan.json": "{}", ".gavrovesk/own.txt": "x" });
+  const fork = (folder: string, commit = first) => hub.forkRevision(projectId, commit, folder);
+  const made = await fork("Board_V1.2 (b)");
+  expect(made.root).toBe(join(dirname(root), "Board_V1.2 (b)"));
+  expect(hub.state.projects[made.projectId]).toMatchObject({ root: made.root, name: "amp" });
+  expect(design(made.root)).toEqual(before);
+  expect(readFileSync(join(made.root, ".gavrovesk/plan.json"), "utf8")).toBe("{}");
+  expect(existsSync(join(made.root, ".gavrovesk/own.txt"))).toBe(false);
+
+  await expect(fork("Board_V1.2 (b)")).rejects.toThrow("already exists.");
+  await expect(fork("b", "0123456789")).rejects.toThrow("Version not found");
+  for (const name of [".b", "a..b", "a/b", "", "x".repeat(81), "ä"])
+    await expect(fork(name)).rejects.toThrow("Invalid");
+  await expect(hub.removeCheckpoint(projectId, "constructor")).rejects.toThrow("Checkpoint not found.");
+  await hub.removeCheckpoint(projectId, hub.state.projects[projectId]!.checkpoints[0]!.id);
+  expect(hub.state.projects[projectId]!.checkpoints).toHaveLength(1);
+});
