@@ -52,7 +52,7 @@ function header(version: number, generator: string, kicad: number): KicadExpr[] 
   return [L("version", num(version)), L("generator", str(generator)), L("generator_version", str(`${kicad}.0`))];
 }
 
-const titleBlock = ({ title, date }: NewProjectOptions) =>
+const titleBlock = ({ title, date }: Pick<NewProjectOptions, "title" | "date">) =>
   L("title_block", L("title", str(title)), date ? L("date", str(date)) : undefined);
 
 const fileText = (form: KicadExpr) => `${format(form)}\n`;
@@ -68,7 +68,7 @@ export function newProject(name: string, { uuid }: Pick<NewProjectOptions, "uuid
 }
 
 /** The root sheet. */
-export function newSchematic(options: NewProjectOptions): string {
+export function newSchematic(options: Omit<NewProjectOptions, "layers">): string {
   return fileText(
     L(
       "kicad_sch",
@@ -84,7 +84,7 @@ export function newSchematic(options: NewProjectOptions): string {
 }
 
 /** A board without an outline or any item. */
-export function newBoard(options: NewProjectOptions): string {
+export function newBoard(options: Omit<NewProjectOptions, "uuid">): string {
   return fileText(
     L(
       "kicad_pcb",

@@ -262,7 +262,7 @@ export function detectPitch(pads: LandPad[]): number | undefined {
  * What is wrong with a part. `padNumbers` are those of its library footprint; leave them out when it could not be
  * read. A new footprint brings its own.
  */
-export function checkPart(spec: PartSpec, padNumbers?: string[]): PartCheck[] {
+export function checkPart(spec: PartSpec, padNumbers?: readonly string[]): PartCheck[] {
   const checks: PartCheck[] = [];
   const add = (level: PartCheck["level"], text: string) => checks.push({ level, text });
 
