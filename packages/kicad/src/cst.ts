@@ -3,9 +3,11 @@
 // take a node's text with `textOf`, never with `slice`.
 //
 // Boards grow to many megabytes of which a reader mostly wants a few items. So `parseCst` only checks the whole text
-// and notes where its longer lists end; what lies inside a list is read when its `items` are first asked for.
-import { sliceBytes } from "@gavrovesk/protocol/kicad/bytes";
-import { atomValue, CheckedText, ListFault, skipBlank, tokenEnd } from "@gavrovesk/protocol/kicad/lists";
+// and notes where its longer lists end; what lies inside a list is read when its `items` are first asked for. And the
+// tree of a text that `TextEdit` has just made takes over the untouched items of the tree before.
+import { ListFault } from "@gavrovesk/protocol/kicad/lists";
+import { LazyList, reread } from "./cst/lists.js";
+import { changeOf, piecesOf, rememberTree } from "./cst/pieces.js";
 import { KicadSyntaxError } from "./errors.js";
 
 /** One bracketed list. A tree is never changed: a changed text is parsed again. */
@@ -36,8 +38,10 @@ export type CstNode = CstList | CstAtom;
 /** The tree of a whole file; throws `KicadSyntaxError`. */
 export function parseCst(text: string): CstList {
   try {
-    const source = new CheckedText(text);
-    return new LazyList(source, 0, source.starts[0]!, source.ends[0]!);
+    const made = changeOf(text);
+    const root = (made && reread(made.change.old, made.change.splices, made.pieces)) ?? LazyList.read(text);
+    rememberTree(text, root);
+    return root;
   } catch (error) {
     throw error instanceof ListFault ? new KicadSyntaxError(error.what, error.offset) : error;
   }
@@ -76,7 +80,7 @@ export function* walk(list: CstList): Generator<CstList, void, undefined> {
 
 /** A node's text, exactly as it stands in the text it was parsed from. */
 export function textOf(text: string, node: CstNode): string {
-  return sliceBytes(text, node.start, node.end);
+  return piecesOf(text).slice(node.start, node.end);
 }
 
 /**
@@ -84,67 +88,12 @@ export function textOf(text: string, node: CstNode): string {
  * items, where keeping all they hold would cost more than reading it again.
  */
 export function glance(list: CstList): CstList {
-  return list instanceof LazyList ? list.afresh() : list;
+  return list instanceof LazyList ? list.moved(0) : list;
 }
 
 /** What `walk` gives of that name, found in the text without building what lies between. */
 export function listsNamed(list: CstList, name: string): CstList[] {
-  return list instanceof LazyList ? list.find(name) : [...walk(list)].filter((found) => found.name === name);
-}
-
-class LazyList implements CstList {
-  readonly kind = "list";
-  readonly start: number;
-  readonly end: number;
-  readonly name: string;
-  readonly #source: CheckedText;
-  readonly #number: number;
-  readonly #afterName: number;
-  #items: CstNode[] | undefined;
-
-  constructor(source: CheckedText, number: number, from: number, to: number) {
-    const { text, bytes } = source;
-    const first = skipBlank(text, from + 1);
-    this.#afterName = tokenEnd(text, first);
-    this.start = bytes.byteOf(from);
-    this.end = bytes.byteOf(to);
-    this.name = text.slice(first, this.#afterName);
-    this.#source = source;
-    this.#number = number;
-  }
-
-  get items(): readonly CstNode[] {
-    if (this.#items !== undefined) return this.#items;
-    const items: CstNode[] = [];
-    const source = this.#source;
-    const { text, bytes } = source;
-    source.readInside(this.#number, this.#afterName, {
-      list: (number, from, to) => items.push(new LazyList(source, number, from, to)),
-      atom: (from, to, quoted) =>
-        items.push({
-          kind: "atom",
-          start: bytes.byteOf(from),
-          end: bytes.byteOf(to),
-          value: atomValue(text, from, to, quoted),
-          quoted,
-        }),
-    });
-    this.#items = items;
-    return items;
-  }
-
-  afresh(): LazyList {
-    const { bytes } = this.#source;
-    return new LazyList(this.#source, this.#number, bytes.indexOf(this.start), bytes.indexOf(this.end));
-  }
-
-  find(name: string): LazyList[] {
-    const source = this.#source;
-    const { bytes } = source;
-    const found: LazyList[] = [];
-    source.find(name, bytes.indexOf(this.start), bytes.indexOf(this.end), (from, to) =>
-      found.push(new LazyList(source, -1, from, to)),
-    );
-    return found;
-  }
+  if (list instanceof LazyList) return list.find(name);
+  const inside = list.items.flatMap((item) => (item.kind === "list" ? listsNamed(item, name) : []));
+  return list.name === name ? [list, ...inside] : inside;
 }

@@ -1,26 +1,23 @@
 // Changes a KiCad text by splices at the offsets of parsed nodes, so that every byte an edit does not touch stays as
 // KiCad wrote it. All splices refer to the text before the edit; after `apply` the new text must be parsed again.
-import { byteMap } from "@gavrovesk/protocol/kicad/bytes";
+import { byteLength } from "@gavrovesk/protocol/kicad/bytes";
+import { type Pieces, piecesOf, type Splice, spliceText } from "./cst/pieces.js";
 import type { CstList, CstNode } from "./cst.js";
 import { format, type KicadExpr } from "./format.js";
 
-/** New text for the bytes from `start` up to, not including, `end`. */
-export interface Splice {
-  readonly start: number;
-  readonly end: number;
-  readonly text: string;
-}
+export type { Splice } from "./cst/pieces.js";
 
 export class TextEdit {
   readonly splices: Splice[] = [];
-  private lineEnd: "\n" | "\r\n" | undefined;
+  #pieces: Pieces | undefined;
+  #eol: "\n" | "\r\n" | undefined;
 
   constructor(readonly text: string) {}
 
   /** The file's line ending. New text may use line feeds only; `apply` turns them into this. */
   get eol(): "\n" | "\r\n" {
-    this.lineEnd ??= this.text.includes("\r\n") ? "\r\n" : "\n";
-    return this.lineEnd;
+    this.#eol ??= this.pieces.hasCarriageReturns() ? "\r\n" : "\n";
+    return this.#eol;
   }
 
   get changed(): boolean {
@@ -32,7 +29,7 @@ export class TextEdit {
   }
 
   replaceList(list: CstList, form: KicadExpr): void {
-    this.replace(list, format(form, this.depth(list.start)));
+    this.replace(list, format(form, depthIn(this.pieces, list.start)));
   }
 
   insertAt(offset: number, text: string): void {
@@ -41,80 +38,71 @@ export class TextEdit {
 
   /** Takes a node out, with its line break and indentation when it stands first on its line. */
   remove(node: CstNode): void {
-    const map = byteMap(this.text);
-    const index = map.indexOf(node.start);
-    let from = index;
-    while (from > 0 && isBlank(this.text.charCodeAt(from - 1))) from--;
-    if (from > 0 && this.text.charCodeAt(from - 1) === 10) {
-      from--;
-      if (from > 0 && this.text.charCodeAt(from - 1) === 13) from--;
-    } else from = index;
-    this.splices.push({ start: map.byteOf(from), end: node.end, text: "" });
+    let { start } = node;
+    const before = this.pieces.lineBefore(start);
+    const line = start - before.length;
+    if (/^[\t ]*$/.test(before) && line > 0) {
+      start = line - 1;
+      if (start > 0 && this.pieces.slice(start - 1, start) === "\r") start--;
+    }
+    this.splices.push({ start, end: node.end, text: "" });
   }
 
   /** Adds a form as the list's last item, on a line of its own. */
   appendChild(list: CstList, form: KicadExpr): void {
     const last = list.items[list.items.length - 1];
-    const depth = this.depth(list.start) + 1;
-    const at = last === undefined ? this.nameEnd(list) : last.end;
-    this.insertAt(at, `\n${"\t".repeat(depth)}${format(form, depth)}`);
+    const depth = depthIn(this.pieces, list.start) + 1;
+    this.insertAt(last?.end ?? this.nameEnd(list), `\n${"\t".repeat(depth)}${format(form, depth)}`);
   }
 
   insertAfter(node: CstNode, form: KicadExpr): void {
-    const depth = this.depth(node.start);
+    const depth = depthIn(this.pieces, node.start);
     this.insertAt(node.end, `\n${"\t".repeat(depth)}${format(form, depth)}`);
   }
 
   insertBefore(node: CstNode, form: KicadExpr): void {
-    const depth = this.depth(node.start);
+    const depth = depthIn(this.pieces, node.start);
     this.insertAt(node.start, `${format(form, depth)}\n${"\t".repeat(depth)}`);
   }
 
   /** The new text. Fails when two splices contradict each other, which is a fault of the caller. */
   apply(): string {
-    const { text, splices } = this;
-    if (splices.length === 0) return text;
+    if (!this.changed) return this.text;
     // The sort is stable, so splices at one place stay in the order asked.
-    const sorted = [...splices].sort((a, b) => a.start - b.start || a.end - b.end);
-    const map = byteMap(text);
-    const parts: string[] = [];
-    let done = 0;
-    let previous: Splice | undefined;
-    for (const splice of sorted) {
-      if (previous !== undefined && splice.start < previous.end)
-        throw new Error(
-          `overlapping edits at bytes ${previous.start}-${previous.end} and ${splice.start}-${splice.end}`,
-        );
-      previous = splice;
-      parts.push(text.slice(done, map.indexOf(splice.start)));
-      parts.push(this.eol === "\r\n" ? splice.text.replace(/\r?\n/g, "\r\n") : splice.text);
-      done = map.indexOf(splice.end);
+    const sorted = this.splices.toSorted((a, b) => a.start - b.start || a.end - b.end);
+    for (const [i, b] of sorted.entries()) {
+      const a = sorted[i - 1];
+      if (a !== undefined && b.start < a.end)
+        throw new Error(`overlapping edits at bytes ${a.start}-${a.end} and ${b.start}-${b.end}`);
     }
-    parts.push(text.slice(done));
-    return parts.join("");
+    if (this.eol === "\n") return spliceText(this.text, sorted);
+    return spliceText(
+      this.text,
+      sorted.map((splice) => ({ ...splice, text: splice.text.replace(/\r?\n/g, "\r\n") })),
+    );
+  }
+
+  private get pieces(): Pieces {
+    this.#pieces ??= piecesOf(this.text);
+    return this.#pieces;
   }
 
   private nameEnd(list: CstList): number {
-    const map = byteMap(this.text);
-    let index = map.indexOf(list.start) + 1;
-    while (this.text.charCodeAt(index) <= 32) index++;
-    return map.byteOf(index + list.name.length);
-  }
-
-  private depth(offset: number): number {
-    return depthAt(this.text, offset);
+    const blank = /^\([\x00-\x20]*/.exec(this.pieces.slice(list.start, list.end))![0];
+    return list.start + blank.length + byteLength(list.name);
   }
 }
 
 /** The number of tabs at the start of the line on which a byte offset lies. */
 export function depthAt(text: string, offset: number): number {
-  const index = byteMap(text).indexOf(offset);
-  const first = index === 0 ? 0 : text.lastIndexOf("\n", index - 1) + 1;
-  let depth = 0;
-  while (text.charCodeAt(first + depth) === 9) depth++;
-  return depth;
+  return depthIn(piecesOf(text), offset);
 }
 
-function isBlank(code: number): boolean {
-  return code === 32 || code === 9;
+function depthIn(pieces: Pieces, offset: number): number {
+  const before = pieces.lineBefore(offset);
+  let depth = 0;
+  while (before[depth] === "\t") depth++;
+  // The offset may lie among the tabs.
+  if (depth === before.length) while (pieces.slice(offset, ++offset) === "\t") depth++;
+  return depth;
 }

@@ -1,8 +1,10 @@
 import { atomsOf, type CstList, type CstNode, child, listsNamed, parseCst, textOf, walk } from "@gavrovesk/kicad/cst";
+import { TextEdit } from "@gavrovesk/kicad/edit";
 import { KicadSyntaxError } from "@gavrovesk/kicad/errors";
 import { numberOf, strNumCmp } from "@gavrovesk/kicad/util";
 import { parseSexpr, type SexprItem } from "@gavrovesk/protocol/kicad/sexpr";
 import { expect, test } from "vitest";
+import { random, rounds } from "../../../testing/kicad.js";
 
 test.each([
   ["", "no list at byte 0"],
@@ -74,6 +76,55 @@ test.each(["A", "é", "–", "𝄞", "\ud834", "\udd1e"])(
     expect(inner).toHaveLength(300);
   },
 );
+
+// Only large texts are read in part after a change, hence the long string.
+test("the tree of an edited text is the same as if all of it were read", () => {
+  const next = random(101);
+  const pick = <T>(list: readonly T[]): T => list[Math.floor(next() * list.length)]!;
+  const start = `(é (a 1) ("–") b"c" d (long "${"x".repeat(200_000)}")\r\n\t(e (f (g 1) 2) "h\\"")\n(i)(j) k)\n`;
+  const whole = ["(x 1)", " y ", '"é"', ' (z "–" (w))\n', "", "", ""];
+  const broken = ["(", ")", '"', "\\", "a", ")(", ' "a" ) (b "'];
+  let steps = 0;
+  for (let text = start, round = 0; round < rounds(300); round++) {
+    const edit = new TextEdit(text);
+    const root = parseCst(text);
+    const nodes: CstNode[] = [root, ...root.items, ...[...walk(root)].flatMap(({ items }) => items)];
+    const wild = next() < 0.3;
+    for (let count = Math.ceil(next() * 3); count > 0; count--) {
+      const { start: from, end } = pick(nodes);
+      const at = wild ? Math.floor(next() * (next() < 0.5 ? 40 : root.end + 2)) : pick([from, end]);
+      if (next() < 0.5) edit.insertAt(at, pick(wild ? [...whole, ...broken] : whole));
+      else if (from !== root.start) edit.replace({ ...pick(nodes), start: from, end }, pick(whole));
+    }
+    let result: string;
+    try {
+      result = edit.apply();
+    } catch {
+      continue;
+    }
+    const read = (text: string) => {
+      try {
+        return places(parseCst(text));
+      } catch (error) {
+        return String(error);
+      }
+    };
+    // With a blank more it is another text, of which nothing is known.
+    const tree = read(result);
+    expect(tree).toEqual(read(`${result} `));
+    if (typeof tree === "string" || result.length < start.length) text = start;
+    else {
+      text = result;
+      steps++;
+    }
+  }
+  expect(steps).toBeGreaterThan(rounds(300) / 4);
+});
+
+const places = (node: CstNode): unknown[] =>
+  node.kind === "atom"
+    ? [node.start, node.end, node.value, node.quoted]
+    : [node.start, node.end, node.name, ...node.items.map(places)];
 
 test("numbers are decimal", () => {
   const read = [undefined, "", " 1.27 ", "-.5", "1e3", "x", "0x1f"].map((text) => numberOf(text, 7));
