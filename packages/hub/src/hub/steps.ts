@@ -157,9 +157,9 @@ export async function changedOutside(hub: Hub, thread: ThreadState): Promise<str
   return `Design changed outside this chat since your last message: ${someFiles(changed)}.${counts}`;
 }
 
-async function filesOf(root: string, { pcb, ...design }: Design): Promise<string[]> {
-  const sheets = await listSchematics(root, { pcb, ...design }).catch(() => []);
-  return pcb === null ? sheets : [pcb, ...sheets];
+async function filesOf(root: string, design: Design): Promise<string[]> {
+  const sheets = await listSchematics(root, design).catch(() => []);
+  return design.pcb === null ? sheets : [design.pcb, ...sheets];
 }
 
 /** What KiCad's checks find on the project's board as it is, as the counts of a step that changes nothing. */

@@ -7,7 +7,7 @@ import { offThread } from "../offthread.js";
 import { messageOf } from "./core.js";
 import type { ChangedItem, DesignChange } from "./types.js";
 
-/** A thread takes longer to start than a text of this length takes to read. */
+/** A thread takes longer to start than a text of this length takes to read. Threads call `compare` and `faultOf`. */
 const LARGE = 1 << 20;
 
 /** What changed from one text to another, item by item; null when one of them can't be read. */

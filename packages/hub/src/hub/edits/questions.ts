@@ -120,7 +120,7 @@ function planeNets(board: BoardFile): ReadonlySet<string> {
 }
 
 /** From hole to copper, in mm, as the project's design rules have it. */
-export function holeClearance(project: string | null): number {
+function holeClearance(project: string | null): number {
   try {
     const least = JSON.parse(project ?? "").board.design_settings.rules.min_hole_clearance;
     if (typeof least === "number") return least;

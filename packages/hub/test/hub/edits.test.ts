@@ -1,0 +1,265 @@
+// Where a design step goes and how it is recorded. The pipelines that make the change have tests of their own; here they
+// write a line.
+
+import { appendFileSync, existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { PcbEditInput, PcbOp, SchEditInput } from "@gavrovesk/hub/design/types";
+import { projectChain } from "@gavrovesk/hub/history";
+import type { Walk } from "@gavrovesk/hub/hub/interfaces";
+import * as pipelines from "@gavrovesk/hub/hub/pipelines";
+import { BoardFile } from "@gavrovesk/kicad/board";
+import { beforeEach, expect, it, vi } from "vitest";
+import { kicadAway } from "./away.js";
+import { type Scene, type Stage, stage } from "./stage.js";
+
+vi.mock(import("@gavrovesk/hub/hub/pipelines"), async (original) => {
+  const real = await original();
+  return Object.fromEntries(
+    Object.entries(real).map(([name, value]) => [name, typeof value === "function" ? vi.fn(value) : value]),
+  ) as unknown as typeof real;
+});
+const {
+  editPcb,
+  editSchematic,
+  makeNewProject,
+  parsePcbOps,
+  pcbGate,
+  copperSettings,
+  signalLayers,
+  connectivity,
+  namedStep,
+  stepSpec,
+  routeOffLoop,
+  routeNotes,
+  routedOps,
+} = vi.mocked(pipelines);
+
+const BOARD = '(kicad_pcb (version 20241229) (layers (0 "F.Cu" signal) (2 "B.Cu" signal)))\n';
+const waits = { turns: [[{ hang: "polite" as const }]] };
+
+beforeEach(() => {
+  vi.resetAllMocks();
+  editSchematic.mockImplementation(async ({ root, ops }: SchEditInput) => {
+    if (ops.length > 0) appendFileSync(join(root, "amp.kicad_sch"), "\n");
+    const files = ops.length > 0 ? ["amp.kicad_sch"] : [];
+    return { ok: true, files, summary: ["R1 placed", "R2 placed"], placed: [], changes: [] };
+  });
+  editPcb.mockImplementation(async ({ root, ops, apply, memory }: PcbEditInput) => {
+    if (apply) appendFileSync(join(root, "amp.kicad_pcb"), "\n");
+    return {
+      ok: true,
+      applied: apply,
+      files: ["amp.kicad_pcb"],
+      summary: [`${ops.length} done`],
+      warnings: [],
+      facts: ["DRC errors 1"],
+      step: {
+        ops: ops.map(({ op }) => ({ op, target: "" })),
+        readback: true,
+        drc: null,
+        counts: { drc: [0, 1], open: [4, 2] },
+      },
+      ...(memory && { board: `${BOARD}\n` }),
+    };
+  });
+  pcbGate.mockReturnValue(null);
+  parsePcbOps.mockImplementation((ops) => ops as PcbOp[]);
+  copperSettings.mockReturnValue({ geometry: () => ({ width: 0.2, clearance: 0.2 }), edge: 0.3 });
+  signalLayers.mockReturnValue(["F.Cu"]);
+  namedStep.mockImplementation((nets) => ({ id: "nets", nets }) as ReturnType<typeof namedStep>);
+  stepSpec.mockImplementation(({ nets }) => ({ spec: { nets }, rules: { clearance: () => 0.2, edge: 0.3 } }));
+});
+
+/** A project with a board, and no KiCad running. */
+async function ready(scene: Scene = {}): Promise<Stage> {
+  const made = await stage({ watch: false, script: waits, kicadCli: "kicad-cli", ...scene });
+  const { hub, root } = made;
+  writeFileSync(join(root, "amp.kicad_pcb"), BOARD);
+  kicadAway(hub);
+  vi.spyOn(hub, "waitsForKicad").mockResolvedValue([]);
+  vi.spyOn(hub, "draftFolder").mockResolvedValue(null);
+  vi.spyOn(hub, "workingRoot").mockResolvedValue(root);
+  const { design } = await hub.design(made.projectId);
+  const facts = async () => ({
+    root,
+    design,
+    cli: null,
+    board: new BoardFile("amp.kicad_pcb", readFileSync(join(root, "amp.kicad_pcb"), "utf8")),
+    netlist: null,
+    checks: null,
+  });
+  vi.spyOn(hub, "walk").mockReturnValue({ facts, forget: () => {} } as unknown as Walk);
+  return made;
+}
+
+it("records a schematic edit as the chat's own version, the person's on the project's chain", async () => {
+  const scene = await ready();
+  const { hub, projectId } = scene;
+  const place = [{ op: "place" }] as unknown as SchEditInput["ops"];
+  const threadId = hub.createThread(projectId);
+  await hub.send(threadId, "Go.");
+  const { seq } = hub.state;
+  const done = await hub.editSchematic(projectId, threadId, null, place);
+  const step = scene.thread(threadId).steps.at(-1)!;
+  expect(done).toMatchObject({ ok: true, saved: step.commit.slice(0, 7) });
+  expect(hub.ownSteps.get(threadId)?.has(step.commit)).toBe(true);
+  expect(await hub.editSchematic(projectId, threadId, null, [])).toMatchObject({ ok: true, files: [] });
+  expect(hub.events().filter((event) => event.seq > seq && event.type !== "SessionBound")).toMatchObject([
+    { type: "DesignEdited", threadId, files: ["amp.kicad_sch"], summary: ["R1 placed", "R2 placed"] },
+    { type: "StepRecorded", step },
+  ]);
+
+  await hub.editSchematic(projectId, null, null, place);
+  const history = hub.history(projectId);
+  const head = (await history.head(projectChain(projectId)))!;
+  expect(await history.commitInfo(head)).toMatchObject({ message: "vesk edit: R1 placed; R2 placed" });
+  const plan = hub.createThread(projectId, null, null, "plan");
+  expect(await hub.editSchematic(projectId, plan, null, place)).toMatchObject({
+    ok: false,
+    error: expect.stringContaining("Plan chat"),
+  });
+  expect(editSchematic).toHaveBeenCalledTimes(3);
+});
+
+it("makes a staged change in the chat's draft", async () => {
+  const scene = await ready();
+  const { hub, projectId, root, home } = scene;
+  const threadId = hub.createThread(projectId, null, null, "review");
+  const draft = { dir: home, root: home };
+  vi.spyOn(hub, "draftFolder").mockResolvedValue(draft);
+  const changed = vi.spyOn(hub, "draftChanged").mockResolvedValue();
+  const edited = vi.spyOn(hub, "draftEdited").mockResolvedValue();
+  const before = readFileSync(join(root, "amp.kicad_sch"), "utf8");
+  const place = [{ op: "place" }] as unknown as SchEditInput["ops"];
+  expect(await hub.editSchematic(projectId, threadId, "amp", place)).toMatchObject({ ok: true });
+  expect(edited).toHaveBeenCalledWith(threadId, draft, "amp", place, expect.anything(), []);
+  expect(readFileSync(join(root, "amp.kicad_sch"), "utf8")).toBe(before);
+
+  const classes = [{ op: "netclasses" }];
+  expect(await hub.editPcb(projectId, threadId, classes, true)).toMatchObject({ ok: true });
+  expect(changed).toHaveBeenCalledWith(threadId, draft, { kind: "pcb", ops: classes }, ["1 done"]);
+  expect(scene.events("PcbEdited")).toMatchObject([{ threadId, inDraft: true, readback: true }]);
+  expect(scene.events("DesignEdited")).toEqual([]);
+});
+
+it("records a board edit with what KiCad found, and starts the turn from the board that KiCad held", async () => {
+  const scene = await ready();
+  const { hub, projectId } = scene;
+  const threadId = hub.createThread(projectId);
+  await hub.send(threadId, "Go.");
+  const base = scene.thread(threadId).steps[0]!.commit;
+  vi.spyOn(hub, "throughKicad").mockImplementation(async (_, held, run) => ({
+    result: await run(held, async () => [], null),
+    kicad: "Reloaded.",
+    kept: base,
+  }));
+  const done = await hub.editPcb(projectId, threadId, [{ op: "move" }], true);
+  expect(done).toMatchObject({ ok: true, summary: ["1 done", "Reloaded."], keep: ["Reloaded."] });
+  const { runningTurn, turns, steps } = scene.thread(threadId);
+  expect(turns[runningTurn!]).toMatchObject({ base, steps: [steps.at(-1)!.commit] });
+  expect(hub.ownSteps.get(threadId)?.get(steps.at(-1)!.commit)).toEqual({
+    facts: ["DRC errors 1"],
+    counts: { drc: [0, 1], open: [4, 2] },
+  });
+  expect(scene.events("PcbEdited")).toMatchObject([{ turnId: runningTurn, inDraft: false, kicad: "Reloaded." }]);
+
+  expect(await hub.editPcb(projectId, threadId, [{ op: "move" }], false)).toMatchObject({ ok: true, applied: false });
+  parsePcbOps.mockImplementation(() => {
+    throw new Error("operation 1 (move): ref is missing.");
+  });
+  expect(await hub.editPcb(projectId, threadId, [{ op: "move" }], true)).toEqual({
+    ok: false,
+    error: "Not done: operation 1 (move): ref is missing.",
+  });
+  expect(scene.events("PcbEdited")).toHaveLength(1);
+  await expect(hub.editPcb(projectId, "nobody", [], true)).rejects.toThrow("Chat not found.");
+});
+
+it("has the router draw a step on the board that the earlier operations leave, until the person stops it", async () => {
+  const scene = await ready();
+  const { hub, projectId } = scene;
+  const threadId = hub.createThread(projectId);
+  await hub.send(threadId, "Go.");
+  const route = () => hub.editPcb(projectId, threadId, [{ op: "move" }, { op: "route_step", nets: ["A", "B"] }], true);
+  const answer = (drawn: string[], failed: string[]) =>
+    routeOffLoop.mockResolvedValueOnce({
+      routed: drawn.map((net) => ({ net })),
+      failed: failed.map((net) => ({ net, from: "R1.1", to: "R2.1", why: "no way", obstacles: [] })),
+      ripped: 0,
+      states: 1,
+    });
+  routeNotes.mockReturnValue(["route_step nets: 1 of 2 drawn.", "Not drawn: B."]);
+  routedOps.mockReturnValue([{ op: "track" }, { op: "via" }]);
+
+  answer(["A"], ["B"]);
+  expect(await route()).toMatchObject({ ok: true, keep: ["route_step nets: 1 of 2 drawn.", "Not drawn: B."] });
+  expect(routeOffLoop.mock.calls[0]![0].text).toBe(`${BOARD}\n`);
+  expect(editPcb.mock.lastCall![0].ops).toEqual([{ op: "move" }, { op: "track" }, { op: "via" }]);
+  answer([], []);
+  expect(await route()).toMatchObject({
+    error: expect.stringContaining("nothing to draw: every connection of its nets (A, B)"),
+  });
+  answer([], ["B"]);
+  expect(await route()).toEqual({ ok: false, error: "Not done: route_step nets drew nothing. Not drawn: B." });
+
+  routeOffLoop.mockImplementationOnce(
+    (_board, _spec, _rules, _limit, signal) =>
+      new Promise((_, reject) => {
+        signal!.addEventListener("abort", () => reject(new Error("the run was stopped.")));
+        hub.interrupt(threadId);
+      }),
+  );
+  expect(await route()).toEqual({ ok: false, error: "Not done: the run was stopped." });
+  expect(hub.searches.size).toBe(0);
+});
+
+it("asks the router once for a board, and again when the board is another", async () => {
+  const scene = await ready();
+  const { hub, projectId } = scene;
+  connectivity.mockReturnValue({ unrouted: [{ net: "A" }, { net: "A" }, { net: "B" }] });
+  const stops: AbortSignal[] = [];
+  let finish = () => {};
+  routeOffLoop.mockImplementation((_board, _spec, _rules, _limit, signal) => {
+    stops.push(signal!);
+    return new Promise((resolve) => {
+      finish = () => resolve({ routed: [{ net: "A" }], failed: [], ripped: 0, states: 1 });
+    });
+  });
+  const ask = (text: string) => hub.routable(projectId, null, new BoardFile("amp.kicad_pcb", text));
+  const first = [ask(BOARD), ask(BOARD)];
+  await vi.waitFor(() => expect(stops).toHaveLength(1));
+  finish();
+  const found = { layers: ["F.Cu"], total: 1, drawn: 1, failed: [] };
+  expect(await Promise.all(first)).toEqual([found, found]);
+  expect(routeOffLoop.mock.calls[0]![1]).toEqual({ nets: ["A", "B"], budget: 100_000 });
+  const second = ask(`${BOARD}\n`);
+  await vi.waitFor(() => expect(stops).toHaveLength(2));
+  expect(stops.map(({ aborted }) => aborted)).toEqual([true, false]);
+  finish();
+  expect(await second).toEqual(found);
+});
+
+it("makes a KiCad project where there is none, and a plain step of it", async () => {
+  const scene = await ready();
+  const { hub, projectId, root } = scene;
+  const threadId = hub.createThread(projectId);
+  const create = () => hub.createProject(projectId, threadId, { name: " " });
+  await expect(create()).rejects.toThrow("This folder already has a KiCad project (amp.kicad_pro).");
+  for (const name of ["amp.kicad_pro", "amp.kicad_sch", "amp.kicad_pcb"]) rmSync(join(root, name));
+  makeNewProject.mockImplementation(async ({ name, title }) => ({
+    name,
+    title,
+    format: 9,
+    layers: 2,
+    files: [{ path: `${name}.kicad_pro`, data: "{}" }],
+    checkedWith: [],
+  }));
+  await create();
+  expect(makeNewProject).toHaveBeenCalledWith(expect.objectContaining({ name: "amp", title: "amp" }));
+  expect(existsSync(join(root, "amp.kicad_pro"))).toBe(true);
+  expect(scene.events("DesignEdited")).toMatchObject([
+    { summary: ["new project amp.kicad_pro (KiCad 9 format, 2 copper layers)"] },
+  ]);
+  expect(scene.thread(threadId).steps).toHaveLength(1);
+  expect(hub.ownSteps.has(threadId)).toBe(false);
+});
