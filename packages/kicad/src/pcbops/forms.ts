@@ -7,6 +7,7 @@ import { EditError } from "../errors.js";
 import { arcMidOf } from "../footprint/frame.js";
 import { type KicadExpr, kw, L, num, str } from "../format.js";
 import { childText, type Point, pointForm } from "../formvalues.js";
+import { netCodes } from "./order.js";
 
 type Pair = readonly [number, number];
 
@@ -173,13 +174,9 @@ const fillForm = (board: BoardFile, gap: ReturnType<typeof num>, spoke: ReturnTy
 
 /** A reference to one of the board's nets: by name on KiCad 10, by code on KiCad 9. */
 export function netRefForm(board: BoardFile, net: string): KicadExpr {
-  if (board.syntax === 10) {
-    if (board.netNames().includes(net)) return L("net", str(net));
-  } else {
-    const entry = board.nets().find(({ name }) => name === net);
-    if (entry) return L("net", kw(String(entry.code)));
-  }
-  throw new EditError(`${board.file} has no net ${net}.`);
+  const code = netCodes(board).get(net);
+  if (code === undefined) throw new EditError(`${board.file} has no net ${net}.`);
+  return L("net", board.syntax === 10 ? str(net) : kw(String(code)));
 }
 
 export interface TrackSegment {

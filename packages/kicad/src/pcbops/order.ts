@@ -75,7 +75,7 @@ export function insertTop(
   form: KicadExpr,
   skip?: CstList,
 ): void {
-  insertAll(edit, board, category, [{ key, form }], skip);
+  insertAll(edit, board, category, [{ key, form }], new Set(skip ? [skip] : []));
 }
 
 /** Beside which list of the board a new item is written. */
@@ -83,18 +83,18 @@ type Place = { before: CstList } | { after: CstList };
 
 /**
  * Queues the insertion of many items of one category. The text is the one that inserting them one by one gives, with the
- * board read again after each, but the board is read only once.
+ * board read again after each, but the board is read only once. `skip` are lists that the same edit moves away.
  */
 export function insertAll(
   edit: TextEdit,
   board: BoardFile,
   category: Category,
   items: readonly { key: ItemKey; form: KicadExpr }[],
-  skip?: CstList,
+  skip: ReadonlySet<CstList> = new Set(),
 ): void {
   if (items.length === 0) return;
-  const lists = board.root.items.filter((item): item is CstList => item.kind === "list" && item !== skip);
-  const codes = once(() => netCodes(board));
+  const lists = board.root.items.filter((item): item is CstList => item.kind === "list" && !skip.has(item));
+  const codes = () => netCodes(board);
 
   // An item goes before the first peer that sorts after it, sorted file or not. `highest` is the highest key up to and
   // including a peer, so that this peer is found by halving.
@@ -265,11 +265,18 @@ function compareNear(a: readonly number[], b: readonly number[]): number {
   return 0;
 }
 
+const codesOf = new WeakMap<BoardFile, ReadonlyMap<string, number>>();
+
 /** Each net's code as KiCad holds it: KiCad 10 numbers the names from 1 as it meets them in the file. */
-export function netCodes(board: BoardFile): Map<string, number> {
-  if (board.syntax === 9) return new Map(board.nets().map(({ name, code }) => [name, code]));
-  const codes = new Map<string, number>();
-  for (const name of board.netNames()) codes.set(name, codes.size + 1);
+export function netCodes(board: BoardFile): ReadonlyMap<string, number> {
+  let codes = codesOf.get(board);
+  if (!codes) {
+    codes =
+      board.syntax === 9
+        ? new Map(board.nets().map(({ name, code }) => [name, code]))
+        : new Map(board.netNames().map((name, i) => [name, i + 1]));
+    codesOf.set(board, codes);
+  }
   return codes;
 }
 
@@ -280,9 +287,4 @@ function codeOf(board: BoardFile, item: CstList, codes: () => ReadonlyMap<string
   const net = firstOf(item, "net");
   if (board.syntax === 9) return numberOf(net);
   return net === undefined ? 0 : (codes().get(net) ?? 0);
-}
-
-function once<T>(make: () => T): () => T {
-  let made: { value: T } | undefined;
-  return () => (made ??= { value: make() }).value;
 }
