@@ -7,7 +7,39 @@ export {
   netOf,
   type OpenEnd,
   openEnds,
-  pointSegment,
   toItem,
   xyOf,
 } from "./route/copper.js";
+export {
+  boxOfShape,
+  grow,
+  pointSegment,
+  segmentSegment,
+  segmentShape,
+  segmentsCross,
+  shapeGap,
+} from "./route/distance.js";
+export {
+  type ClearanceHit,
+  type ClearanceRules,
+  clearanceHits,
+  HOLE_TO_HOLE,
+  type NewCopper,
+  type NewSegment,
+  type NewVia,
+  type Obstacle,
+  Obstacles,
+  obstacles,
+  ownCopper,
+} from "./route/obstacles.js";
+export { type PadRef, padByName } from "./route/pads.js";
+export { type BuiltPair, buildPair, offsetLine, type PairSpec } from "./route/pair.js";
+export { angleOf, DIRS, fmt, intersect, iu, knee, mmOf, type NmPoint, octant, round3 } from "./route/points.js";
+export {
+  type BuiltSegment,
+  type BuiltTrack,
+  buildTrack,
+  type RouteLeg,
+  type TrackSpec,
+  type ViaSize,
+} from "./route/tracks.js";

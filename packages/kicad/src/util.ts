@@ -14,6 +14,19 @@ export function round4(v: number): number {
   return Math.round(v * 10000) / 10000;
 }
 
+/** A reader that reads each object once and answers the same result for as long as the object lives. */
+export function once<K extends object, T>(read: (from: K) => T): (from: K) => T {
+  const known = new WeakMap<K, { result: T }>();
+  return (from) => {
+    let entry = known.get(from);
+    if (entry === undefined) {
+      entry = { result: read(from) };
+      known.set(from, entry);
+    }
+    return entry.result;
+  };
+}
+
 export function randomUuid(): string {
   return crypto.randomUUID();
 }

@@ -2,7 +2,7 @@
 import { type BoardFile, copperLayers, netRef } from "./board.js";
 import { atomsOf, type CstList, child, childrenOf, glance } from "./cst.js";
 import { arcOf, type Forbidden, forbiddenBy, type Point, polygonArea, xy } from "./geometry.js";
-import { numberOf } from "./util.js";
+import { numberOf, once } from "./util.js";
 
 export interface ZoneInfo {
   /** Empty when it has none. */
@@ -30,13 +30,13 @@ export interface ZoneInfo {
 /** KiCad gives the teardrops that it makes priorities from here on. */
 const TEARDROP_PRIORITY = 30000;
 
-/** The board's own zones, in file order; those inside footprints are not among them. */
-export function zones(board: BoardFile): ZoneInfo[] {
+/** The board's own zones, in file order; those inside footprints are not among them. A board's are read once. */
+export const zones: (board: BoardFile) => readonly ZoneInfo[] = once((board) => {
   const nets = board.netTable();
   return childrenOf(board.root, "zone").map((zone) =>
     zoneOf(zone, nets, (name) => board.layer(name), board.layers.copper),
   );
-}
+});
 
 /** Reads one zone. `layer` gives a layer's canonical name, `copper` is how many copper layers the board has. */
 export function zoneOf(

@@ -1,16 +1,10 @@
 // A board's track segments, arcs and vias as routing and copper edits take them, and the track ends that meet nothing.
-import {
-  arcThrough,
-  type BoardFile,
-  type CopperShape,
-  expandLayers,
-  padShape,
-  segmentDistance,
-  shapeDistance,
-} from "../board.js";
-import { atomsOf, type CstList, child, childrenOf, glance } from "../cst.js";
-import { type Box, boxOf, isTrack, type Point, viaSpan, xy } from "../geometry.js";
-import { numberOf } from "../util.js";
+import { arcThrough, type BoardFile, shapeDistance } from "../board.js";
+import { atomsOf, type CstList, child, glance } from "../cst.js";
+import { isTrack, type Point, viaSpan, xy } from "../geometry.js";
+import { numberOf, once } from "../util.js";
+import { pointSegment } from "./distance.js";
+import { padsOf } from "./pads.js";
 
 export interface CopperItem {
   kind: "segment" | "arc" | "via";
@@ -39,16 +33,13 @@ export interface OpenEnd {
 /** The point that a list such as (start x y) holds. */
 export const xyOf = xy;
 
-/** The distance from a point to a segment. */
-export const pointSegment = segmentDistance;
-
 /** How an operation names a track, via or zone. */
 export const itemId = (item: CstList): string => firstIn(item, "uuid") || `@${item.start}`;
 
 const firstIn = (item: CstList, name: string): string | undefined => atomsOf(child(item, name))[0];
 
 /** The board's segments, arcs and vias, in file order. */
-export function copperItems(board: BoardFile): CopperItem[] {
+export const copperItems: (board: BoardFile) => readonly CopperItem[] = once((board) => {
   const nets = board.netTable();
   const items: CopperItem[] = [];
   for (const node of board.root.items) {
@@ -67,7 +58,7 @@ export function copperItems(board: BoardFile): CopperItem[] {
     }
   }
   return items;
-}
+});
 
 /** The net of a board's own item: named by KiCad 10, by its code in the net table up to KiCad 9. */
 export function netOf(board: BoardFile, item: CstList, nets: ReadonlyMap<number, string>): string | null {
@@ -84,11 +75,11 @@ export function arcPoints(points: Point[]): Point[] {
 
 /** The distance from a point to a track's centre line. */
 export function toItem(point: Point, item: Pick<CopperItem, "kind" | "points">): number {
-  if (item.kind !== "arc") return segmentDistance(point, item.points[0]!, item.points[item.points.length - 1]!);
+  if (item.kind !== "arc") return pointSegment(point, item.points[0]!, item.points[item.points.length - 1]!);
   const line = arcPoints(item.points);
   return line
     .slice(1)
-    .reduce((least, b, i) => Math.min(least, segmentDistance(point, line[i]!, b)), Number.POSITIVE_INFINITY);
+    .reduce((least, b, i) => Math.min(least, pointSegment(point, line[i]!, b)), Number.POSITIVE_INFINITY);
 }
 
 /** Ends that share a place on a grid of 0.0001 mm are one. */
@@ -132,45 +123,15 @@ export function openEnds(board: BoardFile, net: string, items = copperItems(boar
   return open;
 }
 
-interface PadCopper {
-  layers: ReadonlySet<string>;
-  shape: CopperShape;
-  box: Box;
-}
-
-/** Reading every pad of a large board takes a second, and callers ask net by net. */
-const padsOf = new WeakMap<BoardFile, PadCopper[]>();
-
 function onPad(board: BoardFile, [x, y]: Point, layer: string): boolean {
-  let pads = padsOf.get(board);
-  if (!pads) {
-    pads = padCopper(board);
-    padsOf.set(board, pads);
-  }
-  return pads.some(
-    ({ layers, shape, box }) =>
-      x >= box.x1 &&
-      x <= box.x2 &&
-      y >= box.y1 &&
-      y <= box.y2 &&
-      layers.has(layer) &&
+  return padsOf(board).some(
+    ({ type, layers, shape, box }) =>
+      x >= box.x1 - ON_PAD &&
+      x <= box.x2 + ON_PAD &&
+      y >= box.y1 - ON_PAD &&
+      y <= box.y2 + ON_PAD &&
+      type !== "np_thru_hole" &&
+      layers.includes(layer) &&
       shapeDistance(shape, [x, y]) <= ON_PAD,
-  );
-}
-
-function padCopper(board: BoardFile): PadCopper[] {
-  return board.footprints().flatMap((footprint) =>
-    childrenOf(glance(footprint.node), "pad").flatMap((pad) => {
-      if (atomsOf(pad)[1] === "np_thru_hole") return [];
-      const shape = padShape(footprint, pad);
-      const corners = shape.parts.flatMap(({ pts, radius }) =>
-        pts.flatMap(([x, y]): Point[] => [
-          [x - radius - ON_PAD, y - radius - ON_PAD],
-          [x + radius + ON_PAD, y + radius + ON_PAD],
-        ]),
-      );
-      const layers = atomsOf(child(pad, "layers")).map((name) => board.layer(name));
-      return { layers: new Set(expandLayers(layers)), shape, box: boxOf(corners) };
-    }),
   );
 }

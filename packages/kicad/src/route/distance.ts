@@ -1,0 +1,92 @@
+// How far pieces of copper are from each other, in mm. Copper is a `CopperShape`: points swollen by a radius.
+import { type CopperPart, type CopperShape, insidePolygon, segmentDistance } from "../board.js";
+import { type Box, emptyBox, type Point } from "../geometry.js";
+
+/** The distance from a point to a segment. */
+export const pointSegment = segmentDistance;
+
+/** Whether two segments cross properly; touching or running along each other is no crossing. */
+export function segmentsCross(a: Point, b: Point, c: Point, d: Point): boolean {
+  return side(a, b, c) * side(a, b, d) < 0 && side(c, d, a) * side(c, d, b) < 0;
+}
+
+/** On which side of the line through `a` and `b` a point lies: 1, -1, or 0 on it. */
+const side = (a: Point, b: Point, p: Point) => Math.sign((b[0] - a[0]) * (p[1] - a[1]) - (b[1] - a[1]) * (p[0] - a[0]));
+
+export function segmentSegment(a: Point, b: Point, c: Point, d: Point): number {
+  if (segmentsCross(a, b, c, d)) return 0;
+  return Math.min(pointSegment(a, c, d), pointSegment(b, c, d), pointSegment(c, a, b), pointSegment(d, a, b));
+}
+
+/** The gap between a segment's centre line and copper; 0 when they meet. */
+export function segmentShape(a: Point, b: Point, shape: CopperShape): number {
+  let least = Number.POSITIVE_INFINITY;
+  for (const { pts, radius } of shape.parts) {
+    const gap = pts.length > 2 && (insidePolygon(a, pts) || insidePolygon(b, pts)) ? 0 : toEdges(a, b, pts);
+    least = Math.min(least, Math.max(0, gap - radius));
+  }
+  return least;
+}
+
+/** The least distance from a segment to a part's edges: a point, a stroke, or a polygon with its closing edge. */
+function toEdges(a: Point, b: Point, pts: readonly Point[]): number {
+  if (pts.length === 1) return pointSegment(pts[0]!, a, b);
+  if (pts.length === 2) return segmentSegment(a, b, pts[0]!, pts[1]!);
+  let least = Number.POSITIVE_INFINITY;
+  let before = pts[pts.length - 1]!;
+  for (const point of pts) {
+    least = Math.min(least, segmentSegment(a, b, before, point));
+    before = point;
+  }
+  return least;
+}
+
+/** The gap between the copper of two shapes; 0 when they meet. */
+export function shapeGap(s: CopperShape, t: CopperShape): number {
+  let least = Number.POSITIVE_INFINITY;
+  for (const p of s.parts) for (const q of t.parts) least = Math.min(least, partGap(p, q));
+  return least;
+}
+
+function partGap(p: CopperPart, q: CopperPart): number {
+  if (holdsSome(p, q) || holdsSome(q, p)) return 0;
+  let least = Number.POSITIVE_INFINITY;
+  if (p.pts.length === 1) least = toEdges(p.pts[0]!, p.pts[0]!, q.pts);
+  else {
+    const last = p.pts.length > 2 ? p.pts.length : p.pts.length - 1;
+    for (let i = 0; i < last; i++) least = Math.min(least, toEdges(p.pts[i]!, p.pts[(i + 1) % p.pts.length]!, q.pts));
+  }
+  return Math.max(0, least - p.radius - q.radius);
+}
+
+const holdsSome = (p: CopperPart, q: CopperPart) =>
+  p.pts.length > 2 && q.pts.some((point) => insidePolygon(point, p.pts));
+
+export function boxOfShape(shape: CopperShape): Box {
+  const box = emptyBox();
+  for (const { pts, radius } of shape.parts) {
+    for (const [x, y] of pts) {
+      box.x1 = Math.min(box.x1, x - radius);
+      box.y1 = Math.min(box.y1, y - radius);
+      box.x2 = Math.max(box.x2, x + radius);
+      box.y2 = Math.max(box.y2, y + radius);
+    }
+  }
+  return box;
+}
+
+/** A box with each side moved out. */
+export const grow = ({ x1, y1, x2, y2 }: Box, by: number): Box => ({
+  x1: x1 - by,
+  y1: y1 - by,
+  x2: x2 + by,
+  y2: y2 + by,
+});
+
+/** A round piece of copper. */
+export const disc = (at: Point, radius: number): CopperShape => ({ parts: [{ pts: [at], radius }] });
+
+/** A track with its round ends. */
+export const stroke = (a: Point, b: Point, width: number): CopperShape => ({
+  parts: [{ pts: [a, b], radius: width / 2 }],
+});

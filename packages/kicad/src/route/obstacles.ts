@@ -1,0 +1,315 @@
+// What stands in the way of new copper on a board, and whether new copper keeps its distance from it. A track is measured
+// against the pad or via around a hole, never against the hole; a via against the holes of every net, its own included.
+import { type BoardFile, type CopperShape, shapeDistance } from "../board.js";
+import { type Box, boardOutline, boxOf, type Point, ruleAreas } from "../geometry.js";
+import { EVERY_LAYER, SpatialIndex } from "../spatial.js";
+import { once } from "../util.js";
+import { arcPoints, type CopperItem, copperItems } from "./copper.js";
+import { boxOfShape, disc, grow, segmentShape, stroke } from "./distance.js";
+import { copperOn, padsOf } from "./pads.js";
+import { fmt, round3 } from "./points.js";
+
+export interface Obstacle {
+  kind: "pad" | "hole" | "via" | "track" | "keepout" | "edge";
+  /** Null for keepouts, edges, unplated holes and copper without a net. */
+  net: string | null;
+  /** How messages name it. */
+  label: string;
+  at: Point;
+  shape: CopperShape;
+  box: Box;
+  blocks: { tracks: boolean; vias: boolean };
+  /** The smaller size of an SMD pad; null for everything else. */
+  smd: number | null;
+}
+
+/** The distances that copper keeps, in mm. */
+export interface ClearanceRules {
+  /** What copper of a net needs; null stands for copper without one. */
+  clearance(net: string | null): number;
+  /** From copper to the board's edge. */
+  edge: number;
+  /** Between the walls of two drilled holes; `HOLE_TO_HOLE` when absent. */
+  holeToHole?: number;
+}
+
+export interface NewSegment {
+  kind: "segment";
+  net: string;
+  layer: string;
+  from: Point;
+  to: Point;
+  width: number;
+}
+
+export interface NewVia {
+  kind: "via";
+  net: string;
+  at: Point;
+  size: number;
+  drill: number;
+}
+
+export type NewCopper = NewSegment | NewVia;
+
+/** A place where new copper comes too close. */
+export interface ClearanceHit {
+  /** The new copper. */
+  item: string;
+  obstacle: string;
+  /** The obstacle's net. */
+  net: string | null;
+  /** Where the obstacle is. */
+  at: Point;
+  gap: number;
+  need: number;
+}
+
+/** KiCad's default. */
+export const HOLE_TO_HOLE = 0.25;
+/** No via goes into an SMD pad narrower than this: the solder would run off through it. */
+export const SMD_VIA = 2;
+/** Obstacles are looked for at least this far from new copper. */
+const LEAST_REACH = 1;
+const TOLERANCE = 1e-6;
+
+/** Obstacles by place and layer. Ones built over others hold those too, without copying them. */
+export class Obstacles {
+  readonly index = new SpatialIndex<Obstacle>();
+  readonly #own: Obstacle[] = [];
+  readonly #nets = new Set<string | null>();
+  readonly #largest = new WeakMap<ClearanceRules, { nets: number; clearance: number }>();
+
+  constructor(private readonly under?: Obstacles) {}
+
+  /** Every obstacle, in the order added. */
+  get list(): readonly Obstacle[] {
+    return this.under ? [...this.under.list, ...this.#own] : this.#own;
+  }
+
+  /** Adds an obstacle on its layers, or on "*" for every layer. */
+  add(obstacle: Obstacle, layers: Iterable<string>): void {
+    this.#own.push(obstacle);
+    this.#nets.add(obstacle.net);
+    this.index.add(obstacle, obstacle.box, layers);
+  }
+
+  /** The obstacles whose boxes meet a box on a layer, or on any layer for null, in the order added. */
+  near(box: Box, layer: string | null): Obstacle[] {
+    const own = this.index.query(box, layer);
+    return this.under ? [...this.under.near(box, layer), ...own] : own;
+  }
+
+  /** The largest clearance that any of these obstacles asks for. */
+  largestClearance(rules: ClearanceRules): number {
+    let known = this.#largest.get(rules);
+    if (known?.nets !== this.#nets.size) {
+      const clearance = Math.max(0, ...[...this.#nets].map((net) => rules.clearance(net)));
+      known = { nets: this.#nets.size, clearance };
+      this.#largest.set(rules, known);
+    }
+    return Math.max(known.clearance, this.under?.largestClearance(rules) ?? 0);
+  }
+}
+
+/** How far from copper of a net other copper may still be too close. */
+export const reachFrom = (net: string, obstacles: Obstacles, rules: ClearanceRules): number =>
+  Math.max(
+    rules.edge,
+    rules.holeToHole ?? HOLE_TO_HOLE,
+    LEAST_REACH,
+    rules.clearance(net),
+    obstacles.largestClearance(rules),
+  );
+
+// Reading them
+
+/** What stands on a board, read once for each. `skip` names tracks and vias that are about to go. */
+export function obstacles(board: BoardFile, skip?: ReadonlySet<string>): Obstacles {
+  if (!skip?.size) return everyObstacle(board);
+  const left = new Obstacles();
+  for (const { obstacle, layers, item } of standing(board))
+    if (item === undefined || !skip.has(item)) left.add(obstacle, layers);
+  return left;
+}
+
+const everyObstacle = once((board: BoardFile) => {
+  const all = new Obstacles();
+  for (const { obstacle, layers } of standing(board)) all.add(obstacle, layers);
+  return all;
+});
+
+export interface Placed {
+  obstacle: Obstacle;
+  layers: readonly string[];
+  /** The track or via that it belongs to. */
+  item?: string;
+}
+
+const ALL = [EVERY_LAYER];
+const BOTH = { tracks: true, vias: true };
+const VIAS = { tracks: false, vias: true };
+
+const standing = once((board: BoardFile): Placed[] => [
+  ...padObstacles(board),
+  ...copperItems(board).flatMap(itemObstacles),
+  ...keepoutObstacles(board),
+  ...boardOutline(board).chords.map(({ a, b }) => {
+    const shape = stroke(a, b, 0);
+    const obstacle = { net: null, label: "board edge", at: a, shape, box: boxOfShape(shape), blocks: BOTH, smd: null };
+    return { obstacle: { kind: "edge" as const, ...obstacle }, layers: ALL };
+  }),
+]);
+
+function padObstacles(board: BoardFile): Placed[] {
+  const placed: Placed[] = [];
+  for (const { ref, number, type, net, at, shape, box, layers, narrow, drill } of padsOf(board)) {
+    if (layers.length > 0) {
+      const smd = type === "smd" ? narrow : null;
+      const label = `${ref} pad ${number}`;
+      placed.push({ obstacle: { kind: "pad", net, label, at, shape, box, blocks: BOTH, smd }, layers });
+    }
+    if (drill > 0) placed.push(hole(type === "np_thru_hole" ? null : net, `${ref} hole ${number}`, at, drill));
+  }
+  return placed;
+}
+
+function itemObstacles({ kind, uuid, net, layers, points, width, drill }: CopperItem): Placed[] {
+  if (kind === "via") {
+    const [at] = points as [Point];
+    const placed = viaObstacles(net, at, width, drill, "via", layers);
+    return placed.map((one) => ({ ...one, item: uuid }));
+  }
+  return trackObstacles(net, layers[0]!, kind === "arc" ? arcPoints(points) : points, width, "track").map((one) => ({
+    ...one,
+    item: uuid,
+  }));
+}
+
+/** A via's copper on its layers and its hole through all; `name` begins the labels. */
+export function viaObstacles(
+  net: string | null,
+  at: Point,
+  size: number,
+  drill: number,
+  name: string,
+  layers: readonly string[] = ALL,
+  write = fmt,
+): Placed[] {
+  const shape = disc(at, size / 2);
+  const label = `${name} at ${write(at)}`;
+  const via: Obstacle = { kind: "via", net, label, at, shape, box: boxOfShape(shape), blocks: BOTH, smd: null };
+  const copper = { obstacle: via, layers };
+  return drill > 0 ? [copper, hole(net, `${name} hole at ${write(at)}`, at, drill)] : [copper];
+}
+
+/** The straight pieces of a track; `name` begins the labels. */
+export function trackObstacles(
+  net: string | null,
+  layer: string,
+  points: readonly Point[],
+  width: number,
+  name: string,
+  write = fmt,
+): Placed[] {
+  return points.slice(1).map((b, i) => {
+    const at = points[i]!;
+    const shape = stroke(at, b, width);
+    const label = `${name} on ${layer} at ${write(at)}`;
+    const box = boxOfShape(shape);
+    return { obstacle: { kind: "track", net, label, at, shape, box, blocks: BOTH, smd: null }, layers: [layer] };
+  });
+}
+
+function hole(net: string | null, label: string, at: Point, drill: number): Placed {
+  const shape = disc(at, drill / 2);
+  return {
+    obstacle: { kind: "hole", net, label, at, shape, box: boxOfShape(shape), blocks: VIAS, smd: null },
+    layers: ALL,
+  };
+}
+
+function keepoutObstacles(board: BoardFile): Placed[] {
+  return ruleAreas(board).flatMap(({ name, ref, layers, points, no }) => {
+    if ((!no.tracks && !no.vias) || points.length < 3) return [];
+    const obstacle: Obstacle = {
+      kind: "keepout",
+      net: null,
+      label: `keepout ${name || "(unnamed)"}${ref === null ? "" : ` of ${ref}`}`,
+      at: points[0]!,
+      shape: { parts: [{ pts: points, radius: 0 }] },
+      box: boxOf(points),
+      blocks: { tracks: no.tracks, vias: no.vias },
+      smd: null,
+    };
+    return { obstacle, layers: copperOn(board, layers) };
+  });
+}
+
+// Checking new copper
+
+/** Whether an obstacle is a net's own copper; its holes are not. */
+export const ownCopper = (net: string, { kind, net: other }: Obstacle): boolean =>
+  other === net && (kind === "pad" || kind === "track" || kind === "via");
+
+/** The distance that copper of a net needs from an obstacle. */
+export function needFrom(net: string, { kind, net: other }: Obstacle, rules: ClearanceRules): number {
+  if (kind === "edge") return rules.edge;
+  if (kind === "keepout") return 0;
+  if (kind === "hole") return rules.holeToHole ?? HOLE_TO_HOLE;
+  return Math.max(rules.clearance(net), rules.clearance(other));
+}
+
+interface Breach {
+  gap: number;
+  need: number;
+  /** A via in an SMD pad too narrow for one. */
+  inPad: boolean;
+}
+
+/** How a piece of new copper comes too close to an obstacle; null when it doesn't. */
+export function breachOf(item: NewCopper, obstacle: Obstacle, rules: ClearanceRules): Breach | null {
+  const { kind, shape, smd, blocks } = obstacle;
+  if (item.kind === "via" && kind === "pad" && smd !== null && smd < SMD_VIA) {
+    if (shapeDistance(shape, item.at) < item.size / 2) return { gap: 0, need: 0, inPad: true };
+  }
+  if (ownCopper(item.net, obstacle)) return null;
+  if (!(item.kind === "via" ? blocks.vias : blocks.tracks)) return null;
+  const gap =
+    item.kind === "segment"
+      ? segmentShape(item.from, item.to, shape) - item.width / 2
+      : shapeDistance(shape, item.at) - (kind === "hole" ? item.drill : item.size) / 2;
+  const need = needFrom(item.net, obstacle, rules);
+  return gap < need - TOLERANCE ? { gap: Math.max(0, round3(gap)), need, inPad: false } : null;
+}
+
+/** Every place where new copper comes closer to other copper, a hole, a keepout or the edge than the rules allow. */
+export function clearanceHits(
+  obstacles: Obstacles,
+  items: readonly NewCopper[],
+  rules: ClearanceRules,
+): ClearanceHit[] {
+  return items.flatMap((item, i) =>
+    inReach(item, obstacles, rules).flatMap((obstacle): ClearanceHit[] => {
+      const breach = breachOf(item, obstacle, rules);
+      if (breach === null) return [];
+      const { gap, need, inPad } = breach;
+      const { label, net, at } = obstacle;
+      const named = inPad ? `${label} (an SMD pad narrower than ${SMD_VIA} mm: no via in it)` : label;
+      return [{ item: labelOf(item, i + 1), obstacle: named, net, at, gap, need }];
+    }),
+  );
+}
+
+/** The obstacles that a piece of new copper may be too close to. */
+function inReach(item: NewCopper, obstacles: Obstacles, rules: ClearanceRules): Obstacle[] {
+  const reach = reachFrom(item.net, obstacles, rules);
+  return item.kind === "segment"
+    ? obstacles.near(grow(boxOf([item.from, item.to]), item.width / 2 + reach), item.layer)
+    : obstacles.near(grow(boxOf([item.at]), item.size / 2 + reach), null);
+}
+
+const labelOf = (item: NewCopper, n: number) =>
+  item.kind === "segment"
+    ? `segment ${n} (${item.net} on ${item.layer}, ${fmt(item.from)} → ${fmt(item.to)})`
+    : `via ${item.net} at ${fmt(item.at)}`;

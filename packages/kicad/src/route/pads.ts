@@ -1,0 +1,100 @@
+// A board's pads as copper, read once for each board.
+import {
+  type BoardFile,
+  type CopperShape,
+  copperLayers,
+  expandLayers,
+  type FootprintInfo,
+  padShape,
+} from "../board.js";
+import { atomsOf, child, childrenOf, glance } from "../cst.js";
+import { EditError } from "../errors.js";
+import type { Box, Point } from "../geometry.js";
+import { once } from "../util.js";
+import { boxOfShape } from "./distance.js";
+
+export interface BoardPad {
+  /** The footprint's reference. */
+  ref: string;
+  number: string;
+  /** Its place among the footprint's pads. */
+  index: number;
+  /** smd, thru_hole, np_thru_hole or connect. */
+  type: string;
+  net: string | null;
+  /** Its centre. */
+  at: Point;
+  shape: CopperShape;
+  box: Box;
+  /** The board's copper layers that it has, wildcards written out. */
+  layers: string[];
+  /** The smaller of its two sizes. */
+  narrow: number;
+  /** The first size of its hole; 0 without one. */
+  drill: number;
+}
+
+/** A pad as tracks end on it. */
+export interface PadRef {
+  at: Point;
+  shape: CopperShape;
+  /** The board's copper layers that it has. */
+  layers: string[];
+  net: string | null;
+  smd: boolean;
+}
+
+const padsOfFootprints = once((board: BoardFile) => board.footprints().map((footprint) => readPads(board, footprint)));
+
+/** Every pad, footprint by footprint. */
+export const padsOf: (board: BoardFile) => readonly BoardPad[] = once((board) => padsOfFootprints(board).flat());
+
+/** The pads of the first footprint with each reference. */
+const padsByRef = once((board: BoardFile) => {
+  const byRef = new Map<string, readonly BoardPad[]>();
+  for (const pads of padsOfFootprints(board)) if (pads[0] && !byRef.has(pads[0].ref)) byRef.set(pads[0].ref, pads);
+  return byRef;
+});
+
+function readPads(board: BoardFile, footprint: FootprintInfo): BoardPad[] {
+  const lists = childrenOf(glance(footprint.node), "pad");
+  return footprint.pads.map((pad, index) => {
+    const list = lists[index]!;
+    const shape = padShape(footprint, list);
+    const drill = atomsOf(child(list, "drill")).find((atom) => /^[\d.]+$/.test(atom));
+    return {
+      ref: footprint.reference,
+      number: pad.number,
+      index,
+      type: pad.type,
+      net: pad.net ?? null,
+      at: pad.at,
+      shape,
+      box: boxOfShape(shape),
+      layers: copperOn(board, pad.layers),
+      narrow: Math.min(...pad.size),
+      drill: Number(drill ?? 0) || 0,
+    };
+  });
+}
+
+/** The board's copper layers among some layers, wildcards written out. */
+export function copperOn(board: BoardFile, layers: Iterable<string>): string[] {
+  const copper = copperLayers(board.layers.copper);
+  return expandLayers(layers).filter((layer) => copper.includes(layer));
+}
+
+/** The pad that REF.PIN names. */
+export function padByName(board: BoardFile, name: string): PadRef {
+  const dot = name.lastIndexOf(".");
+  const [ref, pin] = [name.slice(0, dot), name.slice(dot + 1)];
+  const pads = dot > 0 ? (padsByRef(board).get(ref) ?? (board.footprint(ref) && [])) : undefined;
+  if (pads === undefined) throw new EditError(`No pad ${name} on ${board.file}; name a pad as REF.PIN (U9.3).`);
+  const pad = pads?.find(({ number }) => number === pin);
+  if (pad === undefined) throw new EditError(`${ref} has no pad ${pin}.`);
+  const { at, shape, layers, net, type } = pad;
+  return { at, shape, layers, net, smd: type === "smd" };
+}
+
+/** How messages name a net that may be none. */
+export const netText = (net: string | null): string => net ?? "no net";

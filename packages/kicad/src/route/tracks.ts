@@ -1,0 +1,300 @@
+// Turns a path given in millimetres into tracks and vias exact to the nanometre: every segment runs at a multiple of 45°,
+// ends sit on the pads they are meant for, and legs meet at their vias. Only geometry is judged here, never clearance.
+import { type BoardFile, type CopperShape, copperLayers, shapeDistance } from "../board.js";
+import { EditError } from "../errors.js";
+import type { Point } from "../geometry.js";
+import { copperItems } from "./copper.js";
+import { netText, padByName, padsOf } from "./pads.js";
+import {
+  angleOf,
+  DIRS,
+  distance,
+  fmt,
+  intersect,
+  iu,
+  knee,
+  mmOf,
+  type NmPoint,
+  octant,
+  round3,
+  turn,
+} from "./points.js";
+
+/** Where a track passes through the board. */
+export interface ViaStep {
+  via: Point;
+}
+
+/** A polyline on one layer. */
+export interface LayerStep {
+  layer: string;
+  points: Point[];
+}
+
+/** One step of a path: copper on a layer, or a via between two layers. */
+export type RouteLeg = LayerStep | ViaStep;
+
+export interface ViaSize {
+  size: number;
+  drill: number;
+}
+
+export interface TrackSpec {
+  net: string;
+  path: readonly RouteLeg[];
+  /** A pad as REF.PIN, or "via" or "zone" for an end that needs no pad. */
+  from?: string;
+  to?: string;
+  width: number;
+  via: ViaSize;
+  /** Whether segments may run at any angle. */
+  any?: boolean;
+}
+
+export interface BuiltSegment {
+  layer: string;
+  from: Point;
+  to: Point;
+  width: number;
+}
+
+export interface BuiltTrack {
+  segments: BuiltSegment[];
+  vias: (ViaSize & { at: Point })[];
+  /** In mm, to 0.001. */
+  length: number;
+}
+
+/** An end this near to a pad's centre or a via is meant to be there. */
+const SNAP = 0.25;
+/** A segment this many degrees off a multiple of 45° is made exact. */
+const ALMOST = 0.5;
+
+interface Leg {
+  layer: string;
+  points: NmPoint[];
+}
+
+export function buildTrack(board: BoardFile, spec: TrackSpec): BuiltTrack {
+  const { net, width, any = false } = spec;
+  const { legs, vias } = walkPath(board, spec);
+  joinAtVias(legs, vias);
+
+  const first = legs[0]!;
+  const last = legs[legs.length - 1]!;
+  first.points[0] = snapEnd(board, spec, "first", first.layer, first.points[0]!).at;
+  const end = last.points.length - 1;
+  let pad: CopperShape | undefined;
+  // A path that ends in a via of its own ends there.
+  if (vias.length < legs.length || namesPad(spec.to)) {
+    const snapped = snapEnd(board, spec, "last", last.layer, last.points[end]!);
+    last.points[end] = snapped.at;
+    pad = snapped.pad;
+  }
+
+  for (const leg of legs) {
+    if (leg.points.length < 2) continue;
+    const name = `track ${net} on ${leg.layer}`;
+    if (!any) snapAngles(name, leg.points, leg === last ? pad : undefined);
+    leg.points = cleanLeg(name, leg.points);
+  }
+
+  const segments = legs.flatMap(({ layer, points }) =>
+    points.slice(1).flatMap((to, i) => {
+      const from = points[i]!;
+      return same(from, to) ? [] : { layer, from: mmOf(from), to: mmOf(to), width };
+    }),
+  );
+  return {
+    segments,
+    vias: vias.map((at) => ({ at: mmOf(at), size: spec.via.size, drill: spec.via.drill })),
+    length: round3(segments.reduce((sum, { from, to }) => sum + distance(from, to), 0)),
+  };
+}
+
+const same = (a: NmPoint, b: NmPoint) => a[0] === b[0] && a[1] === b[1];
+
+/** The path's legs and, between each and the next, its vias. */
+function walkPath(board: BoardFile, { net, path }: TrackSpec): { legs: Leg[]; vias: NmPoint[] } {
+  const refuse = (why: string) => new EditError(`track ${net}: ${why}`);
+  const copper = copperLayers(board.layers.copper);
+  const legs: Leg[] = [];
+  const vias: NmPoint[] = [];
+  for (const step of path) {
+    // After a via there are as many vias as legs.
+    const afterVia = vias.length === legs.length;
+    if ("via" in step) {
+      if (legs.length === 0) throw refuse("the path starts with a via; start on a layer ({layer, points}).");
+      if (afterVia) throw refuse("two vias in a row; a leg on a layer goes between them.");
+      vias.push(iu(step.via));
+      continue;
+    }
+    const { layer, points } = step;
+    if (!copper.includes(layer))
+      throw refuse(`${board.file} has no copper layer ${layer} (it has ${copper.join(", ")}).`);
+    if (points.length === 0) throw refuse(`a leg on ${layer} needs points.`);
+    const before = legs[legs.length - 1];
+    if (before === undefined || afterVia) legs.push({ layer, points: points.map(iu) });
+    else if (before.layer === layer) before.points.push(...points.map(iu));
+    else
+      throw refuse(
+        `the path goes from ${before.layer} to ${layer} with no via; add {via: [x, y]} where it changes layer.`,
+      );
+  }
+  if (legs.length === 0) throw refuse("no points.");
+  return { legs, vias };
+}
+
+/** Lets the legs before and after each via end on it. */
+function joinAtVias(legs: readonly Leg[], vias: readonly NmPoint[]): void {
+  for (const [i, via] of vias.entries()) {
+    const isNear = (point: NmPoint) => distance(mmOf(point), mmOf(via)) <= SNAP;
+    const before = legs[i]!.points;
+    if (isNear(before[before.length - 1]!)) before[before.length - 1] = via;
+    else before.push(via);
+    const after = legs[i + 1]?.points;
+    if (after === undefined) continue;
+    if (isNear(after[0]!)) after[0] = via;
+    else after.unshift(via);
+  }
+}
+
+const namesPad = (end: string | undefined): end is string => end !== undefined && end !== "via" && end !== "zone";
+
+interface Snapped {
+  at: NmPoint;
+  /** The copper of the pad that the end names. */
+  pad?: CopperShape;
+}
+
+/** Pulls an end of the path onto the pad it names, or else onto copper of its net that it almost meets. */
+function snapEnd(board: BoardFile, spec: TrackSpec, which: "first" | "last", layer: string, end: NmPoint): Snapped {
+  const named = which === "first" ? spec.from : spec.to;
+  const { net } = spec;
+  const point = mmOf(end);
+  if (!namesPad(named)) return { at: iu(ownCopperAt(board, net, layer, point, named === "via") ?? point) };
+
+  const pad = padByName(board, named);
+  const refuse = (why: string) => new EditError(`track ${net}: ${why}`);
+  if (pad.net !== net) throw refuse(`${named} is on ${netText(pad.net)}, not ${net}.`);
+  if (!pad.layers.includes(layer))
+    throw refuse(`${named} has no copper on ${layer} (its layers: ${pad.layers.join(", ")}).`);
+  const off = distance(point, pad.at);
+  if (off > SNAP && shapeDistance(pad.shape, point) > 0) {
+    throw refuse(
+      `the ${which} point ${fmt(point)} is ${round3(off)} mm from ${named}'s center ${fmt(pad.at)}; ` +
+        `start or end on the pad (within ${SNAP} mm of its center, or inside its copper).`,
+    );
+  }
+  return { at: iu(pad.at), pad: pad.shape };
+}
+
+/** The pad centre, via or track end of a net that a point on a layer is meant for. */
+function ownCopperAt(board: BoardFile, net: string, layer: string, point: Point, viaFirst: boolean): Point | undefined {
+  const items = copperItems(board).filter((item) => item.net === net && item.layers.includes(layer));
+  const holds = ({ kind, points, width }: (typeof items)[number]) =>
+    kind === "via" && distance(points[0]!, point) <= width / 2;
+  const via = viaFirst && items.find(holds);
+  if (via) return via.points[0];
+
+  const pad = padsOf(board).find(
+    ({ net: own, layers, at, shape }) =>
+      own === net && layers.includes(layer) && (distance(at, point) <= SNAP || shapeDistance(shape, point) === 0),
+  );
+  if (pad) return pad.at;
+  for (const item of items) {
+    if (holds(item)) return item.points[0];
+    const reach = Math.max(item.width / 2, 0.001);
+    const end = item.kind === "segment" && item.points.find((own) => distance(own, point) <= reach);
+    if (end) return end;
+  }
+  return undefined;
+}
+
+// Exact angles
+
+const degrees = (v: number, digits = 1) => v.toFixed(digits);
+
+/** The multiple of 45° nearest to a step, as a direction, and how many degrees the step is off. */
+export function nearestDirection(a: NmPoint, b: NmPoint): { direction: number; angle: number; off: number } {
+  const angle = angleOf(a, b);
+  const steps = Math.round(angle / 45);
+  return { direction: steps % 8, angle, off: Math.abs(angle - steps * 45) };
+}
+
+/** The point nearest to `b` on the line that leaves `a` in a direction. */
+export function project(a: NmPoint, b: NmPoint, direction: number): NmPoint {
+  const [dx, dy] = DIRS[direction]!;
+  if (dy === 0) return [b[0], a[1]];
+  if (dx === 0) return [a[0], b[1]];
+  const t = Math.round((Math.abs(b[0] - a[0]) + Math.abs(b[1] - a[1])) / 2);
+  return [a[0] + t * dx, a[1] + t * dy];
+}
+
+/** Moves a leg's inner points so that its segments run at exact multiples of 45°. Its ends stay, but on a named pad. */
+function snapAngles(name: string, points: NmPoint[], pad: CopperShape | undefined): void {
+  for (let i = 1; i < points.length; i++) {
+    const a = points[i - 1]!;
+    const b = points[i]!;
+    if (same(a, b) || octant(a, b) !== null) continue;
+    const { direction, angle, off } = nearestDirection(a, b);
+    const exact = project(a, b, direction);
+    const isLast = i === points.length - 1;
+    const onPad = isLast && pad !== undefined && shapeDistance(pad, mmOf(exact)) === 0;
+    const bend = knee(mmOf(a), mmOf(b));
+    const step = `${fmt(mmOf(a))} → ${fmt(mmOf(b))}`;
+
+    if (off > ALMOST && !onPad) {
+      throw new EditError(
+        `${name}: the segment ${step} runs at ${degrees(angle)}° (${degrees(off)}° off a multiple of 45°); ` +
+          `tracks run at multiples of 45°.${bend ? ` A knee at ${fmt(bend)} fixes it.` : ""}`,
+      );
+    }
+    if (off > ALMOST || !isLast) {
+      points[i] = exact;
+      continue;
+    }
+    const slid = i > 1 ? slide(points[i - 2]!, a, b, direction) : null;
+    if (slid) points[i - 1] = slid;
+    else if (onPad) points[i] = exact;
+    else {
+      throw new EditError(
+        `${name}: the last segment ${step} is ${degrees(off, 2)}° off a multiple of 45° and both its ends are fixed.` +
+          (bend ? ` Add a knee at ${fmt(bend)}.` : ""),
+      );
+    }
+  }
+}
+
+/** Moves `a` along the segment that reaches it from `before`, until the way on to `b` runs exactly in the direction. */
+function slide(before: NmPoint, a: NmPoint, b: NmPoint, direction: number): NmPoint | null {
+  const along = octant(before, a);
+  if (along === null) return null;
+  const met = intersect(before, DIRS[along]!, b, DIRS[(direction + 4) % 8]!);
+  return met && octant(before, met) === along && octant(met, b) === direction ? met : null;
+}
+
+/** A leg without repeated and collinear points. Corners under 90° are refused. */
+export function cleanLeg(name: string, leg: readonly NmPoint[]): NmPoint[] {
+  const points = leg.filter((point, i) => i === 0 || !same(point, leg[i - 1]!));
+  for (let i = 1; i < points.length - 1; ) {
+    const b = points[i]!;
+    const into = octant(points[i - 1]!, b);
+    const out = octant(b, points[i + 1]!);
+    if (into !== null && into === out) {
+      points.splice(i, 1);
+      continue;
+    }
+    const bend = into === null || out === null ? 0 : turn(into, out);
+    const at = fmt(mmOf(b));
+    if (bend === 4)
+      throw new EditError(`${name}: the path folds back on itself at ${at}. Remove the point, or route round.`);
+    if (bend === 3) {
+      throw new EditError(
+        `${name}: the corner at ${at} is 45°, under 90° (an acid trap). Add a point to make two 45° bends.`,
+      );
+    }
+    i++;
+  }
+  return points;
+}

@@ -1,0 +1,114 @@
+// Finds the items near a place on the board: a grid of square cells for each layer, whose cells list the items that
+// reach into them. Items are only ever added.
+import { type Box, isEmptyBox, type Point } from "./geometry.js";
+
+/** Stands for every layer when an item is added. */
+export const EVERY_LAYER = "*";
+
+/** An item that reaches into more cells than this is listed once instead, and looked at in every search. */
+const WIDE = 2000;
+
+interface Grid {
+  cells: Map<number, number[]>;
+  wide: number[];
+}
+
+/** Both numbers in one small integer. Cells some 30 m apart share a list, which the boxes then tell apart. */
+const cellKey = (i: number, j: number) => ((i & 0x7fff) << 15) | (j & 0x7fff);
+
+export const boxesMeet = (a: Box, b: Box) => a.x1 <= b.x2 && a.x2 >= b.x1 && a.y1 <= b.y2 && a.y2 >= b.y1;
+
+const boxHolds = (box: Box, [x, y]: Point) => x >= box.x1 && x <= box.x2 && y >= box.y1 && y <= box.y2;
+
+export class SpatialIndex<T> {
+  readonly #items: T[] = [];
+  readonly #boxes: Box[] = [];
+  readonly #grids = new Map<string, Grid>();
+
+  /** `cell` is the size of a cell in mm. */
+  constructor(readonly cell = 2) {}
+
+  get size(): number {
+    return this.#items.length;
+  }
+
+  /** Adds an item on its layers, or on `EVERY_LAYER`. One with an empty box is counted and never found. */
+  add(item: T, box: Box, layers: Iterable<string>): void {
+    const id = this.#items.length;
+    this.#items.push(item);
+    this.#boxes.push(box);
+    if (isEmptyBox(box)) return;
+    for (const layer of layers) {
+      let grid = this.#grids.get(layer);
+      if (grid === undefined) {
+        grid = { cells: new Map(), wide: [] };
+        this.#grids.set(layer, grid);
+      }
+      const { i1, i2, j1, j2 } = this.#cells(box);
+      if (!((i2 - i1 + 1) * (j2 - j1 + 1) <= WIDE)) {
+        grid.wide.push(id);
+        continue;
+      }
+      for (let i = i1; i <= i2; i++) {
+        for (let j = j1; j <= j2; j++) {
+          const key = cellKey(i, j);
+          const ids = grid.cells.get(key);
+          if (ids) ids.push(id);
+          else grid.cells.set(key, [id]);
+        }
+      }
+    }
+  }
+
+  /** The items whose boxes meet a box on a layer, or on any layer for null, each once and in the order added. */
+  query(box: Box, layer: string | null): T[] {
+    if (isEmptyBox(box)) return [];
+    const found: number[] = [];
+    const take = (ids: readonly number[] | undefined) => {
+      if (ids) for (const id of ids) if (boxesMeet(this.#boxes[id]!, box)) found.push(id);
+    };
+    const { i1, i2, j1, j2 } = this.#cells(box);
+    for (const { cells, wide } of this.#searched(layer)) {
+      take(wide);
+      if ((i2 - i1 + 1) * (j2 - j1 + 1) > cells.size) for (const ids of cells.values()) take(ids);
+      else for (let i = i1; i <= i2; i++) for (let j = j1; j <= j2; j++) take(cells.get(cellKey(i, j)));
+    }
+    found.sort((a, b) => a - b);
+    return found.filter((id, k) => id !== found[k - 1]).map((id) => this.#items[id]!);
+  }
+
+  /** The items whose boxes meet the square round a point that reaches `distance` to each side. */
+  near([x, y]: Point, distance: number, layer: string | null): T[] {
+    return this.query({ x1: x - distance, y1: y - distance, x2: x + distance, y2: y + distance }, layer);
+  }
+
+  /** Whether some item whose box holds the point passes the test. What searches ask of every cell of their way. */
+  some(point: Point, layer: string | null, test: (item: T) => boolean): boolean {
+    const key = cellKey(Math.floor(point[0] / this.cell), Math.floor(point[1] / this.cell));
+    if (layer !== null)
+      return (
+        this.#someIn(this.#grids.get(layer), key, point, test) ||
+        this.#someIn(this.#grids.get(EVERY_LAYER), key, point, test)
+      );
+    for (const grid of this.#grids.values()) if (this.#someIn(grid, key, point, test)) return true;
+    return false;
+  }
+
+  #someIn(grid: Grid | undefined, key: number, point: Point, test: (item: T) => boolean): boolean {
+    if (grid === undefined) return false;
+    for (const ids of [grid.cells.get(key), grid.wide]) {
+      if (ids) for (const id of ids) if (boxHolds(this.#boxes[id]!, point) && test(this.#items[id]!)) return true;
+    }
+    return false;
+  }
+
+  #cells({ x1, y1, x2, y2 }: Box) {
+    const at = (v: number) => Math.floor(v / this.cell);
+    return { i1: at(x1), i2: at(x2), j1: at(y1), j2: at(y2) };
+  }
+
+  #searched(layer: string | null): Iterable<Grid> {
+    if (layer === null) return this.#grids.values();
+    return [this.#grids.get(layer), this.#grids.get(EVERY_LAYER)].filter((grid) => grid !== undefined);
+  }
+}
