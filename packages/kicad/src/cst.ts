@@ -6,7 +6,7 @@
 // and notes where its longer lists end; what lies inside a list is read when its `items` are first asked for. And the
 // tree of a text that `TextEdit` has just made takes over the untouched items of the tree before.
 import { ListFault } from "@gavrovesk/protocol/kicad/lists";
-import { LazyList, reread } from "./cst/lists.js";
+import { LazyList, reread, sliceIn } from "./cst/lists.js";
 import { changeOf, piecesOf, rememberTree } from "./cst/pieces.js";
 import { KicadSyntaxError } from "./errors.js";
 
@@ -80,7 +80,8 @@ export function* walk(list: CstList): Generator<CstList, void, undefined> {
 
 /** A node's text, exactly as it stands in the text it was parsed from. */
 export function textOf(text: string, node: CstNode): string {
-  return piecesOf(text).slice(node.start, node.end);
+  const { start, end } = node;
+  return node.kind === "list" ? sliceIn(text, node, start, end) : piecesOf(text).slice(start, end);
 }
 
 /**

@@ -1,6 +1,6 @@
 // Builds KiCad forms and writes them laid out as KiCad 9 and 10 lay out their own files, so that KiCad's next save
 // changes nothing. An atom is written exactly as it is: quote texts with `str`, never with `kw`.
-import { piecesOf } from "./cst/pieces.js";
+import { sliceIn } from "./cst/lists.js";
 import { type CstList, glance } from "./cst.js";
 
 /** A form to be written: a name and what follows it. */
@@ -76,11 +76,10 @@ export function fchildren(form: KicadExpr, name: string): KicadExpr[] {
 
 /** A parsed list as a form that is written back with every atom as it stands in the text. */
 export function toForm(text: string, list: CstList): KicadExpr {
-  const pieces = piecesOf(text);
   const form = (from: CstList): KicadExpr => ({
     name: from.name,
     items: from.items.map((item) =>
-      item.kind === "list" ? form(glance(item)) : { atom: pieces.slice(item.start, item.end) },
+      item.kind === "list" ? form(glance(item)) : { atom: sliceIn(text, from, item.start, item.end) },
     ),
   });
   return form(glance(list));

@@ -2,6 +2,7 @@ import { atomsOf, type CstList, type CstNode, child, listsNamed, parseCst, textO
 import { TextEdit } from "@gavrovesk/kicad/edit";
 import { KicadSyntaxError } from "@gavrovesk/kicad/errors";
 import { numberOf, strNumCmp } from "@gavrovesk/kicad/util";
+import { sliceBytes } from "@gavrovesk/protocol/kicad/bytes";
 import { parseSexpr, type SexprItem } from "@gavrovesk/protocol/kicad/sexpr";
 import { expect, test } from "vitest";
 import { random, rounds } from "../../../testing/kicad.js";
@@ -112,6 +113,9 @@ test("the tree of an edited text is the same as if all of it were read", () => {
     // With a blank more it is another text, of which nothing is known.
     const tree = read(result);
     expect(tree).toEqual(read(`${result} `));
+    if (typeof tree !== "string")
+      for (const node of parseCst(result).items)
+        expect(textOf(result, node)).toBe(sliceBytes(`${result} `, node.start, node.end));
     if (typeof tree === "string" || result.length < start.length) text = start;
     else {
       text = result;

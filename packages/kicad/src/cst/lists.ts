@@ -3,7 +3,7 @@
 import { byteLength } from "@gavrovesk/protocol/kicad/bytes";
 import { atomValue, CheckedText, ListFault, skipBlank, tokenEnd } from "@gavrovesk/protocol/kicad/lists";
 import type { CstList, CstNode } from "../cst.js";
-import type { Pieces, Splice } from "./pieces.js";
+import { type Pieces, piecesOf, type Splice } from "./pieces.js";
 
 export class LazyList implements CstList {
   readonly kind = "list";
@@ -71,6 +71,12 @@ export class LazyList implements CstList {
     return new LazyList(start + by, end + by, name, this.#source, this.#number, this.#afterName, this.#shift + by);
   }
 
+  /** The text between two byte offsets inside the list. */
+  slice(start: number, end: number): string {
+    const { text, bytes } = this.#source;
+    return text.slice(bytes.indexOf(start - this.#shift), bytes.indexOf(end - this.#shift));
+  }
+
   find(name: string): LazyList[] {
     const source = this.#source;
     const { bytes } = source;
@@ -81,6 +87,11 @@ export class LazyList implements CstList {
     );
     return found;
   }
+}
+
+/** A stretch of a list's text. The list itself knows it without a look into the whole text, unless it is the outermost. */
+export function sliceIn(text: string, list: CstList, start: number, end: number): string {
+  return list instanceof LazyList ? list.slice(start, end) : piecesOf(text).slice(start, end);
 }
 
 /**

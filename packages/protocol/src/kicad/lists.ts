@@ -189,8 +189,16 @@ function listEnd(text: string, i: number): number {
 
 /** What an atom stands for: its text, without quotes and escapes when it is quoted. */
 export function atomValue(text: string, from: number, to: number, quoted: boolean): string {
-  if (!quoted) return text.slice(from, to);
+  if (!quoted) return detached(text.slice(from, to));
   const raw = text.slice(from + 1, to - 1);
-  if (!raw.includes("\\")) return raw;
+  if (!raw.includes("\\")) return detached(raw);
   return raw.replace(/\\(.)/gs, (_, c: string) => (c === "n" ? "\n" : c === "t" ? "\t" : c === "r" ? "\r" : c));
+}
+
+/**
+ * V8 keeps the whole file's text as long as any slice of 13 or more characters is in use: one remembered uuid would hold
+ * a whole board. A slice of a joined string only holds the joined string.
+ */
+function detached(slice: string): string {
+  return slice.length < 13 || slice.length > 1000 ? slice : ` ${slice}`.slice(1);
 }
