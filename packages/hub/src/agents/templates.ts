@@ -132,9 +132,6 @@ const knownDriver = (value: unknown, aliases: AgentDefaults["driverAliases"]): D
 export const driverOf = (value: unknown): DriverName | null =>
   knownDriver(value, loadDefaults().defaults.driverAliases);
 
-/** Fixed until the hub starts again. */
-export const AGENT_TEMPLATES: readonly AgentTemplate[] = loadDefaults().defaults.agents;
-
 export const templateById = (id: string): AgentTemplate | undefined =>
   AGENT_TEMPLATES.find((template) => template.id === id);
 
@@ -199,3 +196,6 @@ const textsOf = (value: unknown): string[] => listOf(value).filter(isText);
 /** The fields of an object that are text. */
 export const textValues = (value: unknown): Record<string, string> =>
   Object.fromEntries(Object.entries(recordOf(value)).filter((entry): entry is [string, string] => isText(entry[1])));
+
+/** Fixed until the hub starts again. Stands last: reading needs what is above. */
+export const AGENT_TEMPLATES: readonly AgentTemplate[] = loadDefaults().defaults.agents;
