@@ -66,9 +66,10 @@ export function mapLists(form: KicadExpr, change: (list: KicadExpr) => KicadItem
   return mapItems(form, (item) => (isFList(item) ? change(item) : item));
 }
 
-/** A `pts` list with its `xy` points moved; its other entries stay. */
+/** A `pts` list with its points moved, those of its arcs too. */
 export function mapPoints(pts: KicadExpr, move: (point: Point) => Point): KicadExpr {
-  return mapLists(pts, (entry) => (entry.name === "xy" ? pointForm("xy", move(pointOf(entry))) : entry));
+  const moved = (point: KicadExpr) => pointForm(point.name, move(pointOf(point)));
+  return mapLists(pts, (entry) => (entry.name === "arc" ? mapLists(entry, moved) : moved(entry)));
 }
 
 /** A list with its first atom, a layer name for instance, replaced by a quoted text; the others stay. */

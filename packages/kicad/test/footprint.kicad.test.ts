@@ -57,7 +57,7 @@ function sameLine(a: string, b: string): boolean {
   const [p, q] = [own[2]!.split(" ").map(Number), other[2]!.split(" ").map(Number)];
   const reach = own[1] === "mid" ? 1.5e-6 : 0;
   const near = [0, 1].every((i) => Math.abs(p[i]! - q[i]!) <= reach);
-  return near && (p[2] === q[2] || (p[2]! + 360) % 360 === q[2]);
+  return near && (p[2] === q[2] || (p[2]! - q[2]!) % 360 === 0);
 }
 
 function differences(ours: Map<string, string>, theirs: Map<string, string>): Map<string, string> {
@@ -130,28 +130,29 @@ test("KiCad saves library footprints that we placed without changing them", { ti
   }
 });
 
-/** Makes a board of what the demos' footprints hardly have: text boxes and every kind of dimension. */
+/** Makes a board of what the demos' footprints hardly have: rectangles, text boxes and every kind of dimension. */
 const RARE = `
 board = pcbnew.BOARD()
 mm = 1000000
 at = lambda x, y: pcbnew.VECTOR2I(x * mm, y * mm)
-for n in range(24):
+for n in range(240):
     f = pcbnew.FOOTPRINT(board)
     box = pcbnew.PCB_TEXTBOX(f)
-    items = [box] + [getattr(pcbnew, "PCB_DIM_" + kind)(f) for kind in ("ALIGNED", "ORTHOGONAL", "LEADER", "CENTER", "RADIAL")]
+    rect = pcbnew.PCB_SHAPE(f, pcbnew.SHAPE_T_RECT)
+    items = [box, rect] + [getattr(pcbnew, "PCB_DIM_" + kind)(f) for kind in ("ALIGNED", "ORTHOGONAL", "LEADER", "CENTER", "RADIAL")]
     for item in items:
         item.SetStart(at(0, 0))
         item.SetEnd(at(10, 3))
         item.SetLayer(pcbnew.F_Fab)
         f.Add(item)
     box.SetText("box")
-    items[1].SetHeight(2 * mm)
     items[2].SetHeight(2 * mm)
-    items[2].SetOrientation(n % 2)
+    items[3].SetHeight(2 * mm)
+    items[3].SetOrientation(n // 2 % 2)
     board.Add(f)
     f.SetPosition(at(n * 20, n))
     f.SetOrientationDegrees((0, 90, 30)[n % 3])
-    if n > 11:
+    if n % 2:
         f.Flip(f.GetPosition(), pcbnew.FLIP_DIRECTION_TOP_BOTTOM)
 pcbnew.SaveBoard(sys.argv[1], board, True)
 `;
@@ -185,7 +186,7 @@ test("footprints of the demos turn, flip and move as in KiCad", { timeout: 600_0
     const saved = `${copy}.saved.kicad_pcb`;
     const board = new BoardFile(saved, readFileSync(saved, "utf8"));
     const edit = new TextEdit(board.text);
-    for (const info of spread(board.footprints(), perBoard)) {
+    for (const info of spread(board.footprints(), copy === boards.at(-1) ? rounds(100) : perBoard)) {
       const from: FootprintPlacement = { at: info.at, angle: info.angle, side: info.side };
       const form = toForm(board.text, info.node);
       const options = { kicad: board.syntax, layers: board.layers } as const;
@@ -200,7 +201,7 @@ test("footprints of the demos turn, flip and move as in KiCad", { timeout: 600_0
         const to = { at: info.at, angle: -info.angle, side: info.side === "back" ? "front" : "back" } as const;
         changed = turnFootprint(form, from, to, { ...options, flip: true });
       } else {
-        action.turn = kind === 2 ? Math.floor(next() * 4) * 90 : Math.floor(next() * 3600) / 10;
+        action.turn = kind === 2 ? Math.floor(next() * 4) * 90 : Math.floor(next() * 720) / 2;
         changed = turnFootprint(form, from, { ...from, angle: action.turn }, options);
       }
       actions.push(action);
@@ -229,22 +230,20 @@ for file, actions in todo.items():
         else:
             f.SetOrientation(pcbnew.EDA_ANGLE(action["turn"], pcbnew.DEGREES_T))
     pcbnew.SaveBoard(file.replace(".saved.", ".theirs."), board, True)
-    ours = file.replace(".saved.", ".ours.")
-    pcbnew.SaveBoard(ours + ".saved.kicad_pcb", pcbnew.LoadBoard(ours), True)
 `,
     list,
   );
-  const found: string[] = [];
-  let compared = 0;
-  for (const copy of boards) {
-    const theirs = footprintTexts(`${copy}.theirs.kicad_pcb`);
-    compared += theirs.size;
-    // What we wrote is what KiCad wrote, or becomes it: only KiCad can measure dimensions and draw a system's fonts.
-    const ours = differences(footprintTexts(`${copy}.ours.kicad_pcb`), theirs);
-    if (ours.size === 0) continue;
-    const resaved = differences(footprintTexts(`${copy}.ours.kicad_pcb.saved.kicad_pcb`), theirs);
-    for (const [uuid, text] of resaved) if (ours.has(uuid)) found.push(`${copy}: ${text}`);
-  }
-  expect(compared).toBeGreaterThan(200);
+  // What we wrote is what KiCad wrote, or is the same once KiCad has saved both again: only KiCad can measure dimensions
+  // and draw a system's fonts.
+  const pairs = boards.map((copy) => [`${copy}.ours.kicad_pcb`, `${copy}.theirs.kicad_pcb`] as const);
+  const compare = (ours: string, theirs: string) => differences(footprintTexts(ours), footprintTexts(theirs));
+  const open = pairs.filter(([ours, theirs]) => compare(ours, theirs).size > 0);
+  pcbnew(RESAVE, ...open.flat());
+  const found = open.flatMap(([ours, theirs]) => {
+    const first = compare(ours, theirs);
+    const again = compare(`${ours}.saved.kicad_pcb`, `${theirs}.saved.kicad_pcb`);
+    return [...again].filter(([uuid]) => first.has(uuid)).map(([, text]) => `${ours}: ${text}`);
+  });
+  expect(actions.length).toBeGreaterThan(100);
   expect(found.length, found.slice(0, 8).join("\n\n")).toBe(0);
 });

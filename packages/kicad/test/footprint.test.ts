@@ -5,6 +5,7 @@ import {
   arcMid,
   Frame,
   flipEffects,
+  moveFootprint,
   type PlaceFootprintInput,
   placeDrawing,
   placeFootprint,
@@ -147,6 +148,17 @@ test("kept fields, flags, groups and new uuids follow the library's order", () =
     ['"n00"', '"n09"'],
     ['"n02"'],
   ]);
+});
+
+test("a turn moves the arcs of outlines and drops what has no area left", () => {
+  const text = `(footprint "F" (layer "F.Cu") (at 1 1)
+    (fp_rect (start 0 0) (end 2 0) (layer "F.SilkS") (uuid "flat"))
+    (zone (layer "F.Cu") (polygon (pts (xy 2 1) (arc (start 3 1) (mid 2.5 1.5) (end 2 2))))))`;
+  const front = { at: [1, 1], angle: 0, side: "front" } as const;
+  const turned = turnFootprint(form(text), front, { ...front, angle: 90 }, { kicad: 10 });
+  expect(format(turned).replace(/\s+/g, " ")).toContain("(arc (start 1 -1) (mid 1.5 -0.5) (end 2 0) )");
+  expect(format(turnFootprint(form(text), front, { ...front, angle: 30 }, { kicad: 10 }))).not.toContain("flat");
+  expect(format(moveFootprint(form(text), [1e6, 0])).replace(/\s+/g, " ")).toContain("(start 4 1) (mid 3.5 1.5)");
 });
 
 test("two flips give a footprint back", () => {

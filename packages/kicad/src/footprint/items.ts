@@ -90,7 +90,7 @@ export function placeText(text: KicadExpr, frame: Frame, uuid: string): KicadExp
   return placed;
 }
 
-/** Places a graphic item; nothing when it is a rectangle without an area, which KiCad drops at such an angle. */
+/** Places a graphic item; nothing when two corners are left of it, which KiCad does not save. */
 export function placeDrawing(item: KicadExpr, frame: Frame, uuid: string): PlacedDrawing | undefined {
   const type = rankIn(TYPE_RANK, item.name);
   const layerName = frame.layer(childText(item, "layer") ?? "");
@@ -108,7 +108,8 @@ export function placeDrawing(item: KicadExpr, frame: Frame, uuid: string): Place
 
   const arc = item.name === "fp_arc" ? placeArc(item, frame) : undefined;
   const corners = isBox(item) && fchild(item, "start") && !frame.cardinal ? boxCorners(item, frame) : undefined;
-  if (corners && item.name === "fp_rect" && corners.length < 3) return undefined;
+  const polygon = item.name === "fp_poly" ? fchild(item, "pts")?.items : item.name === "fp_rect" ? corners : undefined;
+  if (polygon && polygon.length < 3) return undefined;
   const name = corners && item.name === "fp_rect" ? "fp_poly" : item.name;
   const turnedBox = frame.k10 && item.name === "fp_text_box";
   const boxAngle = turnedBox ? frame.boxAngle(childNumber(item, "angle")) : 0;

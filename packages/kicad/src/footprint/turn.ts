@@ -145,7 +145,7 @@ export function moveFootprint(footprint: KicadExpr, [dx, dy]: Point): KicadExpr 
     return { ...at, items: [kw(mmText(x)), kw(mmText(y)), ...at.items.slice(2)] };
   };
   const moveAll = (form: KicadExpr): KicadExpr =>
-    mapLists(form, (child) => (child.name === "xy" ? pointForm("xy", move(pointOf(child))) : moveAll(child)));
+    mapLists(form, (child) => (child.name === "pts" ? mapPoints(child, move) : moveAll(child)));
   return mapLists(footprint, (item) => {
     switch (item.name) {
       case "at":
@@ -274,17 +274,16 @@ function turnPoint(point: KicadExpr, old: Frame, now: Frame): KicadExpr {
 
 /** Rectangles that leave the axes and text boxes that come back to them change how they are held. */
 function reshaped(item: KicadExpr, old: Frame, now: Frame): KicadExpr {
-  if (now.cardinal) return boxAgain(item, now.k10);
-  return now.k10 && old.cardinal ? rectCorners(item, old) : item;
+  if (now.cardinal) return boxAgain(item, now);
+  return old.cardinal ? rectCorners(item, old) : item;
 }
 
-/** A box in the library's frame as its corners, from the least x and y that it had on the board. */
+/** A box in the library's frame as its corners, in the order that they had on the board; KiCad 10 sorts them first. */
 export function rectCorners(item: KicadExpr, old: Frame): KicadExpr {
   const [start, end] = [fchild(item, "start"), fchild(item, "end")];
   if (!isBox(item) || !start || !end) return item;
-  const [a, b] = [old.turned(...pointOf(start)), old.turned(...pointOf(end))];
-  const [x1, x2] = [Math.min(a[0], b[0]), Math.max(a[0], b[0])];
-  const [y1, y2] = [Math.min(a[1], b[1]), Math.max(a[1], b[1])];
+  let [[x1, y1], [x2, y2]] = [old.turned(...pointOf(start)), old.turned(...pointOf(end))];
+  if (old.k10) [x1, y1, x2, y2] = [Math.min(x1, x2), Math.min(y1, y2), Math.max(x1, x2), Math.max(y1, y2)];
   const onBoard: Point[] = [
     [x1, y1],
     [x2, y1],
@@ -293,7 +292,7 @@ export function rectCorners(item: KicadExpr, old: Frame): KicadExpr {
   ];
   const corners = distinctCorners(
     onBoard.map((corner) => old.mirrored(old.turnBack(corner))),
-    true,
+    old.k10,
   );
   const form = mapItems(item, (child) => {
     if (child === start) return L("pts", ...corners.map((corner) => pointForm("xy", corner)));
@@ -302,16 +301,16 @@ export function rectCorners(item: KicadExpr, old: Frame): KicadExpr {
   return { name: item.name === "fp_rect" ? "fp_poly" : item.name, items: form.items };
 }
 
-/** A text box of four corners in the library's frame as a box again. */
-export function boxAgain(item: KicadExpr, k10: boolean): KicadExpr {
+/** A text box of four corners as a box again: KiCad 10 begins with the corner of least x and y on the board. */
+export function boxAgain(item: KicadExpr, now: Frame): KicadExpr {
   const pts = fchild(item, "pts");
   const points = pointsOf(pts);
   if (item.name !== "fp_text_box" || points.length !== 4) return item;
   let [start, , end] = points as [Point, Point, Point, Point];
-  if (k10) {
-    const [xs, ys] = [points.map(([x]) => x), points.map(([, y]) => y)];
-    start = [Math.min(...xs), Math.min(...ys)];
-    end = [Math.max(...xs), Math.max(...ys)];
+  if (now.k10) {
+    const reach = ([x, y]: Point) => now.turned(x, y).reduce((sum, coordinate) => sum + coordinate);
+    const sorted = points.toSorted((a, b) => reach(a) - reach(b));
+    [start, end] = [sorted[0]!, sorted[3]!];
   }
   return mapItems(item, (child) => (child === pts ? [pointForm("start", start), pointForm("end", end)] : child));
 }
