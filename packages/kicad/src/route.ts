@@ -1,4 +1,7 @@
 // Copper as routing and copper edits see it.
+
+export { type CleanupPlan, cleanupSet, endInZone, viaInZone } from "./route/cleanup.js";
+export { type ConnectResult, type ConnectSpec, connectBudget, connectPath, toLine } from "./route/connect.js";
 export {
   arcPoints,
   type CopperItem,
@@ -19,6 +22,7 @@ export {
   segmentsCross,
   shapeGap,
 } from "./route/distance.js";
+export { Heap } from "./route/heap.js";
 export {
   type ClearanceHit,
   type ClearanceRules,
@@ -35,6 +39,18 @@ export {
 export { type PadRef, padByName } from "./route/pads.js";
 export { type BuiltPair, buildPair, offsetLine, type PairSpec } from "./route/pair.js";
 export { angleOf, DIRS, fmt, intersect, iu, knee, mmOf, type NmPoint, octant, round3 } from "./route/points.js";
+export {
+  type CopperGraph,
+  type CopperNode,
+  copperGraph,
+  type PadNode,
+  type RipUpOptions,
+  reach,
+  ripUpSet,
+  teardropsOn,
+  touchesArea,
+} from "./route/ripup.js";
+export { outlinePolygon, type StitchSpots, spiral, stitchAlong, stitchArea, viaFits, viaNear } from "./route/stitch.js";
 export {
   type BuiltSegment,
   type BuiltTrack,

@@ -70,7 +70,7 @@ export const HOLE_TO_HOLE = 0.25;
 /** No via goes into an SMD pad narrower than this: the solder would run off through it. */
 export const SMD_VIA = 2;
 /** Obstacles are looked for at least this far from new copper. */
-const LEAST_REACH = 1;
+export const LEAST_REACH = 1;
 const TOLERANCE = 1e-6;
 
 /** Obstacles by place and layer. Ones built over others hold those too, without copying them. */
@@ -112,15 +112,9 @@ export class Obstacles {
   }
 }
 
-/** How far from copper of a net other copper may still be too close. */
-export const reachFrom = (net: string, obstacles: Obstacles, rules: ClearanceRules): number =>
-  Math.max(
-    rules.edge,
-    rules.holeToHole ?? HOLE_TO_HOLE,
-    LEAST_REACH,
-    rules.clearance(net),
-    obstacles.largestClearance(rules),
-  );
+/** The largest distance that copper of a net may have to keep from one of the obstacles. */
+export const largestNeed = (net: string, obstacles: Obstacles, rules: ClearanceRules): number =>
+  Math.max(rules.edge, rules.holeToHole ?? HOLE_TO_HOLE, rules.clearance(net), obstacles.largestClearance(rules));
 
 // Reading them
 
@@ -303,7 +297,7 @@ export function clearanceHits(
 
 /** The obstacles that a piece of new copper may be too close to. */
 function inReach(item: NewCopper, obstacles: Obstacles, rules: ClearanceRules): Obstacle[] {
-  const reach = reachFrom(item.net, obstacles, rules);
+  const reach = Math.max(LEAST_REACH, largestNeed(item.net, obstacles, rules));
   return item.kind === "segment"
     ? obstacles.near(grow(boxOf([item.from, item.to]), item.width / 2 + reach), item.layer)
     : obstacles.near(grow(boxOf([item.at]), item.size / 2 + reach), null);

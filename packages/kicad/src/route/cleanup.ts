@@ -1,0 +1,225 @@
+// What tidying a net's copper removes, merges and keeps. Two pieces are neighbours when their copper overlaps on a layer,
+// so that nothing goes that KiCad counts as a connection; and what only a plane holds together stays.
+import type { BoardFile, CopperShape } from "../board.js";
+import { type Point, pointInPolygon } from "../geometry.js";
+import { zones } from "../zones.js";
+import type { CopperItem } from "./copper.js";
+import { disc, shapeGap } from "./distance.js";
+import { distance, fmt, iu, octant, round3 } from "./points.js";
+import { adjacency, type CopperNode, lineOf, nodesOf, type PadNode } from "./ripup.js";
+
+export interface CleanupPlan {
+  /** In the order chosen. */
+  remove: CopperItem[];
+  /** Segments that stretch over a neighbour that goes, with their new ends. */
+  extend: { item: CopperItem; start: Point; end: Point }[];
+  /** Lines for the agent. */
+  notes: string[];
+}
+
+const SHORT = 0.05;
+const TOUCH = 0.001;
+const SAME = 1e-6;
+const MEETS = 1e-9;
+
+type Node = (PadNode | CopperNode) & { copper: CopperShape };
+type Copper = CopperNode & { copper: CopperShape };
+
+interface Net {
+  board: BoardFile;
+  nodes: Node[];
+  byId: Map<string, Node>;
+  adj: Map<string, Set<string>>;
+  plan: CleanupPlan;
+}
+
+export function cleanupSet(board: BoardFile, nets: readonly string[]): CleanupPlan {
+  const nodes = nodesOf(board, new Set(nets)).map((node) => ({ ...node, copper: copperOf(node) }));
+  const net: Net = {
+    board,
+    nodes,
+    byId: new Map(nodes.map((node) => [node.id, node])),
+    adj: adjacency(nodes, (a, b) => overlap(a.copper, b.copper)),
+    plan: { remove: [], extend: [], notes: [] },
+  };
+  removeDoubleVias(net);
+  removeDangling(net);
+  const merged = mergeCollinear(net);
+  removeShort(net, merged);
+  return net.plan;
+}
+
+function copperOf(node: PadNode | CopperNode): CopperShape {
+  if (node.kind === "pad") return node.shape;
+  const line = lineOf(node.item);
+  if (line.length === 1) return disc(line[0]!, node.width / 2);
+  return { parts: line.slice(1).map((b, i) => ({ pts: [line[i]!, b], radius: node.width / 2 })) };
+}
+
+const overlap = (a: CopperShape, b: CopperShape) => shapeGap(a, b) <= MEETS;
+
+/** The tracks and vias that are still there. */
+const left = ({ nodes, byId }: Net): Copper[] =>
+  nodes.filter((node): node is Copper => node.kind === "copper" && byId.has(node.id));
+
+const neighbours = ({ adj, byId }: Net, { id }: Node): Node[] =>
+  [...adj.get(id)!].flatMap((near) => byId.get(near) ?? []);
+
+function remove(net: Net, node: Copper): void {
+  net.byId.delete(node.id);
+  net.plan.remove.push(node.item);
+}
+
+const isVia = (node: Node): node is Copper => node.kind === "copper" && node.item.kind === "via";
+const isSegment = (node: Node): node is Copper => node.kind === "copper" && node.item.kind === "segment";
+
+// Vias whose holes overlap
+
+function removeDoubleVias(net: Net): void {
+  const earlier = new Set<Node>();
+  for (const via of net.nodes.filter(isVia)) {
+    for (const other of neighbours(net, via).filter(isVia)) {
+      if (!earlier.has(other) || !net.byId.has(via.id) || !holesOverlap(via, other)) continue;
+      if (replaces(net, other, via)) remove(net, via);
+      else if (replaces(net, via, other)) remove(net, other);
+    }
+    earlier.add(via);
+  }
+}
+
+const holesOverlap = (a: Copper, b: Copper) => distance(a.at[0]!, b.at[0]!) < (a.item.drill + b.item.drill) / 2;
+
+/** Whether a via reaches every layer and every neighbour of another. Stacked vias don't replace each other. */
+const replaces = (net: Net, via: Copper, other: Copper) =>
+  other.layers.every((layer) => via.layers.includes(layer)) &&
+  neighbours(net, other).every(({ id }) => id === via.id || net.adj.get(via.id)!.has(id));
+
+// Copper that leads nowhere
+
+function removeDangling(net: Net): void {
+  // A removed item may leave its neighbour dangling.
+  for (let before = -1; before !== net.plan.remove.length; ) {
+    before = net.plan.remove.length;
+    for (const node of left(net)) if (isVia(node) ? isIdle(net, node) : isStub(net, node)) remove(net, node);
+  }
+}
+
+/** Whether a via joins no two layers and no plane. */
+function isIdle(net: Net, via: Copper): boolean {
+  const joined = new Set(
+    neighbours(net, via).flatMap(({ layers }) => layers.filter((layer) => via.layers.includes(layer))),
+  );
+  return joined.size <= 1 && !viaInZone(net.board, via.item);
+}
+
+/** Whether a track has an end that meets nothing, and all that it touches lies at its other end. */
+function isStub(net: Net, track: Copper): boolean {
+  const near = neighbours(net, track);
+  const ends = track.at.map((at) => ({ at, round: disc(at, track.width / 2) }));
+  return ends.some(({ at, round }, i) => {
+    const other = ends[1 - i]!.round;
+    return (
+      near.every(({ copper }) => !overlap(copper, round) && overlap(copper, other)) &&
+      !endInZone(net.board, track.item, at)
+    );
+  });
+}
+
+/** Whether a zone of its net holds a via. */
+export const viaInZone = (board: BoardFile, { net, layers, points }: CopperItem): boolean =>
+  layers.some((layer) => inZone(board, net, layer, points[0]!));
+
+/** Whether a zone of its net holds an end of a track. */
+export const endInZone = (board: BoardFile, { net, layers }: CopperItem, end: Point): boolean =>
+  inZone(board, net, layers[0]!, end);
+
+/** A zone that KiCad has not filled on a layer holds what lies in its outline. */
+function inZone(board: BoardFile, net: string | null, layer: string, point: Point): boolean {
+  return zones(board).some((zone) => {
+    if (zone.keepout || zone.teardrop || zone.net !== net || !zone.layers.includes(layer)) return false;
+    const fills = zone.fills.get(layer);
+    if (fills) return fills.some((fill) => pointInPolygon(point, fill));
+    return zone.outline.filter((polygon) => pointInPolygon(point, polygon)).length % 2 === 1;
+  });
+}
+
+// Segments that go on straight
+
+/** Merges pairs of collinear segments and answers the ids of those that took part. */
+function mergeCollinear(net: Net): Set<string> {
+  const merged = new Set<string>();
+  for (const a of left(net).filter(isSegment)) {
+    if (merged.has(a.id)) continue;
+    for (const b of neighbours(net, a)) {
+      if (!isSegment(b) || merged.has(b.id) || b.width !== a.width || b.layers[0] !== a.layers[0]) continue;
+      const ends = straightOver(net, a, b);
+      if (!ends) continue;
+      merge(net, a, b, ends);
+      merged.add(a.id).add(b.id);
+      break;
+    }
+  }
+  return merged;
+}
+
+/** The ends of the one segment that two make, if they run on straight and nothing else ends where they meet. */
+function straightOver(net: Net, a: Copper, b: Copper): [start: Point, end: Point] | null {
+  const meets = (end: Point) => b.at.findIndex((other) => distance(end, other) <= SAME);
+  const shared = a.at.findIndex((end) => meets(end) >= 0);
+  if (shared < 0) return null;
+  const joint = a.at[shared]!;
+  const [farA, farB] = [a.at[1 - shared]!, b.at[1 - meets(joint)]!];
+  const into = octant(iu(farA), iu(joint));
+  if (into === null || into !== octant(iu(joint), iu(farB))) return null;
+  const others = [...neighbours(net, a), ...neighbours(net, b)].filter(({ id }) => id !== a.id && id !== b.id);
+  const endsHere = ({ kind, at, width, copper }: Node) =>
+    at.some((end) => distance(end, joint) <= Math.max(width, a.width) / 2 + TOUCH) ||
+    (kind === "pad" && overlap(copper, disc(joint, a.width / 2)));
+  if (others.some(endsHere)) return null;
+  return shared === 0 ? [farB, farA] : [farA, farB];
+}
+
+/** Stretches `a` over `b`, which goes; what touched `b` touches `a` from now on. */
+function merge(net: Net, a: Copper, b: Copper, [start, end]: [Point, Point]): void {
+  net.plan.extend.push({ item: a.item, start, end });
+  remove(net, b);
+  a.at = [start, end];
+  a.copper = { parts: [{ pts: [start, end], radius: a.width / 2 }] };
+  for (const { id } of neighbours(net, b)) {
+    if (id === a.id) continue;
+    net.adj.get(a.id)!.add(id);
+    net.adj.get(id)!.add(a.id);
+  }
+}
+
+// Tiny segments
+
+function removeShort(net: Net, merged: ReadonlySet<string>): void {
+  for (const node of left(net)) {
+    const [start, end] = node.at;
+    if (!isSegment(node) || merged.has(node.id)) continue;
+    const length = distance(start!, end!);
+    if (length >= SHORT) continue;
+    if (isNeeded(net, node))
+      net.plan.notes.push(
+        `a ${round3(length)} mm segment at ${fmt(start!)} joins copper that meets nowhere else; kept`,
+      );
+    else remove(net, node);
+  }
+}
+
+/** Whether what a segment touches, a plane included, would fall apart without it. */
+function isNeeded(net: Net, segment: Copper): boolean {
+  const inPlane = ({ layers, at }: Node) =>
+    at.some((point) => layers.some((layer) => inZone(net.board, segment.net, layer, point)));
+  const touched: (Node | "plane")[] = neighbours(net, segment);
+  if (inPlane(segment)) touched.push("plane");
+  const meet = (a: Node | "plane", b: Node | "plane"): boolean => {
+    if (a === "plane") return b === "plane" || inPlane(b);
+    return b === "plane" ? inPlane(a) : net.adj.get(a.id)!.has(b.id);
+  };
+  const joined = new Set(touched.slice(0, 1));
+  // A set that grows while it is walked gives what was added, too.
+  for (const one of joined) for (const other of touched) if (!joined.has(other) && meet(one, other)) joined.add(other);
+  return joined.size < touched.length;
+}

@@ -1,0 +1,255 @@
+// Finds the way of one connection on one layer, inside a corridor round a guide line: an A* search over a fine grid that
+// starts at one end and joins the other exactly. The same request on the same board always answers the same points.
+import { type BoardFile, type CopperShape, shapeDistance } from "../board.js";
+import { EditError } from "../errors.js";
+import { type Box, boxOf, type Point } from "../geometry.js";
+import { grow, pointSegment } from "./distance.js";
+import { Heap } from "./heap.js";
+import type { ClearanceRules, Obstacles } from "./obstacles.js";
+import { netText, padByName } from "./pads.js";
+import { DIRS, distance, fmt, iu, octant, roundPoint } from "./points.js";
+import {
+  joinEnd,
+  maySwing,
+  NO_DIRECTION,
+  roomAt,
+  type SearchEnd,
+  type Searched,
+  States,
+  Surroundings,
+} from "./search.js";
+
+export interface ConnectSpec {
+  net: string;
+  /** A pad as REF.PIN, or a via that is already there. */
+  from: string | { via: Point };
+  to: string | { via: Point };
+  /** Where the guide line passes between the ends. */
+  through?: readonly Point[];
+  layer: string;
+  width: number;
+  /** How wide the corridor round the guide line is, in mm. */
+  corridor: number;
+  /** In ms; none when absent. */
+  timeLimit?: number;
+}
+
+export type ConnectResult =
+  { ok: true; points: Point[]; states: number; grid: number } | { ok: false; error: string; obstacles: string[] };
+
+const GRID = 0.05;
+const FINE_GRID = 0.025;
+/** Ends with less room beside them than this are searched on the fine grid. */
+const TIGHT = 0.05;
+/** What a bend costs in mm. */
+const BEND = 0.2;
+const CORRIDOR_MARGIN = 0.5;
+const LEAST_STATES = 20_000;
+const MOST_STATES = 2_000_000;
+/** The clock is read once in so many states. */
+const CLOCK = 4096;
+/** Last pieces shorter than this are drawn into the run before them. */
+const TINY = 0.05;
+const SAME = 1e-9;
+const EQUAL = 1e-12;
+
+/** Fails when an end is no pad of the net on that layer; a way that isn't found is an answer. */
+export function connectPath(
+  board: BoardFile,
+  obstacles: Obstacles,
+  spec: ConnectSpec,
+  rules: ClearanceRules,
+): ConnectResult {
+  const { net, layer, width, corridor } = spec;
+  const from = endOf(board, spec, spec.from);
+  const to = endOf(board, spec, spec.to);
+  const track = { net, width, rules };
+  const room = [from, to].map(({ shape }) =>
+    shape ? roomAt(shape, obstacles, track, [layer]) : Number.POSITIVE_INFINITY,
+  );
+  const grid = Math.min(...room) < TIGHT ? FINE_GRID : GRID;
+  const guide = [from.at, ...(spec.through ?? []), to.at];
+  const box = grow(boxOf(guide), corridor / 2 + CORRIDOR_MARGIN);
+  const around = new Surroundings(obstacles, track, box, layer, grid);
+  const budget = connectBudget(guide, corridor, grid);
+
+  const found = search({ guide, half: corridor / 2, box, grid, track, to, around, budget, timeLimit: spec.timeLimit });
+  if ("points" in found) {
+    const points = to.shape ? straightIn(found.points, to.at, to.shape, around) : found.points;
+    return { ok: true, points, states: found.states, grid };
+  }
+  const count = (n: number) => n.toLocaleString("en-US");
+  const why = {
+    late: `the search stopped after ${Math.round((spec.timeLimit ?? 0) / 1000)} s (${count(found.states)} states)`,
+    budget: `the search stopped at ${count(budget)} states, the ${corridor} mm corridor's size`,
+    none: `no path within the ${corridor} mm corridor`,
+  }[found.stopped];
+  return { ok: false, error: `connect ${net} on ${layer}: ${why}.`, obstacles: nearest(around, guide, corridor / 2) };
+}
+
+function endOf(board: BoardFile, { net, layer }: ConnectSpec, end: string | { via: Point }): SearchEnd {
+  if (typeof end !== "string") return { at: end.via };
+  const pad = padByName(board, end);
+  if (pad.net !== net) throw new EditError(`connect ${net}: ${end} is on ${netText(pad.net)}, not ${net}.`);
+  if (!pad.layers.includes(layer)) {
+    throw new EditError(
+      `connect ${net}: ${end} has no copper on ${layer}; connect never changes layer ` +
+        "(place a via with the via op first, then connect from it).",
+    );
+  }
+  return pad;
+}
+
+/** The distance from a point to the guide line. */
+export function toLine(point: Point, guide: readonly Point[]): number {
+  let least = Number.POSITIVE_INFINITY;
+  for (let i = 1; i < guide.length; i++) least = Math.min(least, pointSegment(point, guide[i - 1]!, guide[i]!));
+  return least;
+}
+
+/** How many states a search may take: twice each cell of the corridor from each of its neighbours. */
+export function connectBudget(guide: readonly Point[], corridor: number, grid: number): number {
+  const length = guide.slice(1).reduce((sum, point, i) => sum + distance(guide[i]!, point), 0);
+  const cells = ((length + corridor) * corridor) / grid ** 2;
+  return Math.min(MOST_STATES, Math.max(LEAST_STATES, Math.ceil(16 * cells)));
+}
+
+interface Task {
+  guide: readonly Point[];
+  half: number;
+  box: Box;
+  grid: number;
+  track: Searched;
+  to: SearchEnd;
+  around: Surroundings;
+  budget: number;
+  timeLimit: number | undefined;
+}
+
+type Found = { points: Point[]; states: number } | { stopped: "late" | "budget" | "none"; states: number };
+
+const UNKNOWN = 0;
+const FREE = 1;
+const BLOCKED = 2;
+
+/** A state is a cell and the direction that led into it: cell number × 9 + direction. */
+function search({ guide, half, box, grid, track, to, around, budget, timeLimit }: Task): Found {
+  const [x0, y0] = guide[0]!;
+  const goal = to.at;
+  const i0 = Math.floor((box.x1 - x0) / grid) - 2;
+  const j0 = Math.floor((box.y1 - y0) / grid) - 2;
+  const columns = Math.ceil((box.x2 - x0) / grid) + 2 - i0;
+  const rows = Math.ceil((box.y2 - y0) / grid) + 2 - j0;
+  const cellAt = (i: number, j: number) => (j - j0) * columns + (i - i0);
+  const pointAt = (i: number, j: number): Point => [x0 + i * grid, y0 + j * grid];
+
+  const cells = new Uint8Array(columns * rows);
+  const isFree = (i: number, j: number): boolean => {
+    if (i < i0 || j < j0 || i >= i0 + columns || j >= j0 + rows) return false;
+    const cell = cellAt(i, j);
+    if (cells[cell] === UNKNOWN) {
+      const point = pointAt(i, j);
+      const [x, y] = point;
+      const inBox = x >= box.x1 && x <= box.x2 && y >= box.y1 && y <= box.y2;
+      cells[cell] = inBox && toLine(point, guide) <= half && around.isFree(point) ? FREE : BLOCKED;
+    }
+    return cells[cell] === FREE;
+  };
+  const estimate = ([x, y]: Point) => octile(goal[0] - x, goal[1] - y);
+
+  const states = new States();
+  const open = new Heap();
+  const start = cellAt(0, 0) * 9 + NO_DIRECTION;
+  const startJoins = distance(guide[0]!, goal) < grid;
+  states.set(start, 0, start);
+  open.push(estimate(guide[0]!), start);
+  const end = timeLimit === undefined ? Number.POSITIVE_INFINITY : Date.now() + timeLimit;
+
+  let taken = 0;
+  while (open.size > 0) {
+    const { state } = open.pop();
+    taken++;
+    if (taken > budget) return { stopped: "budget", states: taken };
+    if (taken % CLOCK === 0 && Date.now() > end) return { stopped: "late", states: taken };
+    const direction = state % 9;
+    const cell = (state - direction) / 9;
+    const i = (cell % columns) + i0;
+    const j = Math.floor(cell / columns) + j0;
+    const join = (i !== 0 || j !== 0 || startJoins) && joinEnd(pointAt(i, j), direction, to, grid, around);
+    if (join) {
+      const way = states.way(state).map((on) => {
+        const cell = Math.floor(on / 9);
+        return pointAt((cell % columns) + i0, Math.floor(cell / columns) + j0);
+      });
+      return { points: cornersOf(way, join, goal), states: taken };
+    }
+
+    const cost = states.cost(state);
+    for (let next = 0; next < 8; next++) {
+      if (!maySwing(direction, next)) continue;
+      const [dx, dy] = DIRS[next]!;
+      if (!isFree(i + dx, j + dy)) continue;
+      const diagonal = dx !== 0 && dy !== 0;
+      if (diagonal && !isFree(i + dx, j) && !isFree(i, j + dy)) continue;
+      const point = pointAt(i + dx, j + dy);
+      const stray = Math.max(0, toLine(point, guide) - track.width) / Math.max(half, grid);
+      const bend = direction !== NO_DIRECTION && next !== direction ? BEND : 0;
+      const total = cost + grid * (diagonal ? Math.SQRT2 : 1) * (1 + 0.5 * stray) + bend;
+      const reached = cellAt(i + dx, j + dy) * 9 + next;
+      if (states.cost(reached) <= total + EQUAL) continue;
+      states.set(reached, total, state);
+      open.push(total + estimate(point), reached);
+    }
+  }
+  return { stopped: "none", states: taken };
+}
+
+/** The length of the shortest way at multiples of 45°. */
+export function octile(dx: number, dy: number): number {
+  const [w, h] = [Math.abs(dx), Math.abs(dy)];
+  return Math.max(w, h) + (Math.SQRT2 - 1) * Math.min(w, h);
+}
+
+/** The corners of a way over the grid, with what joins it to its end. */
+function cornersOf(way: readonly Point[], join: readonly Point[], goal: Point): Point[] {
+  const points = [way[0]!];
+  for (let i = 1; i < way.length - 1; i++) {
+    const [a, b, c] = [way[i - 1]!, way[i]!, way[i + 1]!];
+    const cross = (b[0] - a[0]) * (c[1] - b[1]) - (b[1] - a[1]) * (c[0] - b[0]);
+    if (Math.abs(cross) >= EQUAL) points.push(roundPoint(b));
+  }
+  const isNew = (point: Point) => distance(points[points.length - 1]!, point) > SAME;
+  const last = roundPoint(way[way.length - 1]!);
+  if (isNew(last)) points.push(last);
+  points.push(...join);
+  if (isNew(goal)) points.push(goal);
+  return points;
+}
+
+/** Leaves out tiny last pieces into a pad when the run before them can go straight on onto its copper. */
+function straightIn(points: Point[], goal: Point, pad: CopperShape, around: Surroundings): Point[] {
+  const n = points.length;
+  if (n < 3) return points;
+  const [a, b] = [points[n - 3]!, points[n - 2]!];
+  const isFirstTiny = distance(a, b) < TINY;
+  if (!isFirstTiny && distance(b, goal) >= TINY) return points;
+  const anchorAt = isFirstTiny && n > 3 ? n - 4 : n - 3;
+  const anchor = points[anchorAt]!;
+  const direction = octant(iu(anchor), iu(isFirstTiny ? a : b));
+  if (direction === null) return points;
+  const [dx, dy] = DIRS[direction]!;
+  const ahead = ((goal[0] - anchor[0]) * dx + (goal[1] - anchor[1]) * dy) / (dx * dx + dy * dy);
+  const end = roundPoint([anchor[0] + ahead * dx, anchor[1] + ahead * dy]);
+  if (ahead <= 0 || shapeDistance(pad, end) > 0 || !around.isClear(anchor, end)) return points;
+  return [...points.slice(0, anchorAt + 1), end];
+}
+
+/** What lies nearest to the guide line. */
+function nearest(around: Surroundings, guide: readonly Point[], half: number): string[] {
+  return around.obstacles
+    .map((obstacle) => ({ obstacle, off: toLine(obstacle.at, guide) }))
+    .filter(({ obstacle, off }) => off <= half + around.keepOff(obstacle) + CORRIDOR_MARGIN)
+    .sort((a, b) => a.off - b.off)
+    .slice(0, 5)
+    .map(({ obstacle: { label, net, at } }) => `${label}${net === null ? "" : ` (${net})`} at ${fmt(at)}`);
+}

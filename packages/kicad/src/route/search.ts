@@ -1,0 +1,178 @@
+// What the path searches share: the copper that a path keeps away from, the exact way from the grid into an end, and
+// the costs of the states they reach.
+import { type CopperShape, shapeDistance } from "../board.js";
+import { boxOf, type Point } from "../geometry.js";
+import { EVERY_LAYER, SpatialIndex } from "../spatial.js";
+import { boxOfShape, grow, segmentShape, shapeGap } from "./distance.js";
+import {
+  type ClearanceRules,
+  LEAST_REACH,
+  largestNeed,
+  needFrom,
+  type Obstacle,
+  type Obstacles,
+  ownCopper,
+} from "./obstacles.js";
+import { distance, iu, knee, octant, turn } from "./points.js";
+
+/** The direction of a state that none has led to. */
+export const NO_DIRECTION = 8;
+
+/** The grid's cells lie up to this part of its pitch, half a cell's diagonal, from the path that runs through them. */
+export const SLACK = 0.71;
+
+/** An end within this many grid steps can be joined. */
+const NEAR_END = 1.5;
+const SAME = 1e-9;
+
+/** The track that is searched. */
+export interface Searched {
+  net: string;
+  width: number;
+  /** Nets whose copper is in no way besides the net's own. */
+  own?: readonly string[];
+  rules: ClearanceRules;
+}
+
+interface Kept {
+  shape: CopperShape;
+  distance: number;
+}
+
+/** The copper of a layer near a search, with the distance that the track's centre line keeps from each piece. */
+export class Surroundings {
+  readonly obstacles: Obstacle[];
+  readonly #index = new SpatialIndex<Kept>(1);
+
+  constructor(
+    all: Obstacles,
+    private readonly track: Searched,
+    box: ReturnType<typeof boxOf>,
+    layer: string,
+    private readonly grid: number,
+  ) {
+    const { net, own = [], rules } = track;
+    const look = Math.max(LEAST_REACH, largestNeed(net, all, rules) + track.width / 2 + (1 + SLACK) * grid);
+    this.obstacles = all
+      .near(grow(box, look), layer)
+      .filter(
+        (obstacle) =>
+          obstacle.blocks.tracks && !ownCopper(net, obstacle) && !(obstacle.net !== null && own.includes(obstacle.net)),
+      );
+    for (const obstacle of this.obstacles) {
+      const kept = { shape: obstacle.shape, distance: this.keepOff(obstacle) };
+      this.#index.add(kept, grow(obstacle.box, kept.distance), [EVERY_LAYER]);
+    }
+  }
+
+  /** How far a cell keeps from an obstacle. */
+  keepOff(obstacle: Obstacle): number {
+    const { net, width, rules } = this.track;
+    return needFrom(net, obstacle, rules) + width / 2 + SLACK * this.grid;
+  }
+
+  isFree(point: Point): boolean {
+    return !this.#index.some(point, EVERY_LAYER, (kept) => shapeDistance(kept.shape, point) < kept.distance);
+  }
+
+  /** Whether a straight piece of the track keeps its exact clearances. */
+  isClear(a: Point, b: Point): boolean {
+    return this.#index
+      .query(boxOf([a, b]), EVERY_LAYER)
+      .every((kept) => segmentShape(a, b, kept.shape) >= kept.distance - SLACK * this.grid);
+  }
+}
+
+/** More room than this beside a pad changes nothing. */
+const ROOMY = 0.1;
+
+/** Half the gap between a pad and its nearest neighbour of another net, less what a track between them needs. */
+export function roomAt(
+  shape: CopperShape,
+  all: Obstacles,
+  { net, width, rules }: Searched,
+  layers: readonly string[],
+): number {
+  const look = Math.max(LEAST_REACH, 2 * (rules.clearance(net) + ROOMY) + width);
+  const box = grow(boxOfShape(shape), look);
+  let gap = Number.POSITIVE_INFINITY;
+  for (const layer of layers) {
+    for (const pad of all.near(box, layer))
+      if (pad.kind === "pad" && pad.net !== net) gap = Math.min(gap, shapeGap(shape, pad.shape));
+  }
+  return gap / 2 - rules.clearance(net) - width / 2;
+}
+
+export interface SearchEnd {
+  at: Point;
+  shape?: CopperShape | undefined;
+}
+
+/**
+ * How a path that reached a cell in a direction ends exactly on its end: with the knee it needs, or with none. Null when
+ * the cell is too far off or the way is not clear.
+ */
+export function joinEnd(
+  cell: Point,
+  direction: number,
+  { at, shape }: SearchEnd,
+  grid: number,
+  around: Surroundings,
+): Point[] | null {
+  const off = distance(cell, at);
+  if (off > NEAR_END * grid && !(shape && shapeDistance(shape, cell) === 0)) return null;
+  if (off <= SAME) return [];
+  for (const diagonalFirst of [true, false]) {
+    const bend = knee(cell, at, diagonalFirst);
+    if (runsWell(bend ? [cell, bend, at] : [cell, at], direction, around)) return bend ? [bend] : [];
+    if (!bend) return null;
+  }
+  return null;
+}
+
+function runsWell(points: readonly Point[], direction: number, around: Surroundings): boolean {
+  let before = direction;
+  for (let i = 1; i < points.length; i++) {
+    const next = octant(iu(points[i - 1]!), iu(points[i]!));
+    if (next === null || !maySwing(before, next)) return false;
+    before = next;
+  }
+  return points.slice(1).every((point, i) => around.isClear(points[i]!, point));
+}
+
+/** Whether a path may go on in a direction: it turns by 90° at most. */
+export const maySwing = (from: number, to: number) => from === NO_DIRECTION || turn(from, to) <= 2;
+
+const PAGE = 512;
+
+/** The least cost of each state and the state it was reached from. Kept in pages, since a search sees few of all. */
+export class States {
+  readonly #pages = new Map<number, Float64Array>();
+
+  /** Infinity for a state not reached. */
+  cost(state: number): number {
+    return this.#pages.get(Math.floor(state / PAGE))?.[2 * (state % PAGE)] ?? Number.POSITIVE_INFINITY;
+  }
+
+  set(state: number, cost: number, from: number): void {
+    const number = Math.floor(state / PAGE);
+    let page = this.#pages.get(number);
+    if (page === undefined) {
+      page = new Float64Array(2 * PAGE).fill(Number.POSITIVE_INFINITY);
+      this.#pages.set(number, page);
+    }
+    page[2 * (state % PAGE)] = cost;
+    page[2 * (state % PAGE) + 1] = from;
+  }
+
+  /** The states on the way to one, itself last. A first state was reached from itself. */
+  way(state: number): number[] {
+    const way = [state];
+    for (;;) {
+      const from = this.#pages.get(Math.floor(state / PAGE))![2 * (state % PAGE) + 1]!;
+      if (from === state) return way.reverse();
+      way.push(from);
+      state = from;
+    }
+  }
+}

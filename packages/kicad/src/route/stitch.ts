@@ -1,0 +1,145 @@
+// Where single vias near a pad and rows and fields of stitching vias go, and the board's outline as one polygon.
+import type { BoardFile } from "../board.js";
+import { EditError } from "../errors.js";
+import { boardOutline, boxOf, type Point, pointInPolygon } from "../geometry.js";
+import { copperItems } from "./copper.js";
+import { type ClearanceHit, type ClearanceRules, clearanceHits, type Obstacles } from "./obstacles.js";
+import { netText, padByName } from "./pads.js";
+import { distance, roundPoint } from "./points.js";
+import type { ViaSize } from "./tracks.js";
+
+export interface StitchSpots {
+  spots: Point[];
+  /** How many more spots broke a clearance. */
+  skipped: number;
+}
+
+const SPIRAL_STEP = 0.05;
+
+/** What stands in the way of a via; it fits when nothing does. */
+export const viaFits = (
+  obstacles: Obstacles,
+  net: string,
+  at: Point,
+  { size, drill }: ViaSize,
+  rules: ClearanceRules,
+): ClearanceHit[] => clearanceHits(obstacles, [{ kind: "via", net, at, size, drill }], rules);
+
+/** The points of a grid round a centre, the nearest first. */
+export function spiral([x, y]: Point, within: number, step: number): Point[] {
+  const n = Math.round(within / step);
+  const offsets: { i: number; j: number; off: number }[] = [];
+  for (let i = -n; i <= n; i++) {
+    for (let j = -n; j <= n; j++) {
+      const off = Math.sqrt(i * i + j * j) * step;
+      if (off <= within + 1e-9) offsets.push({ i, j, off });
+    }
+  }
+  offsets.sort((a, b) => a.off - b.off || a.i - b.i || a.j - b.j);
+  return offsets.map(({ i, j }) => roundPoint([x + i * step, y + j * step]));
+}
+
+/** The nearest spot to a pad's centre where a via of its net fits. */
+export function viaNear(
+  board: BoardFile,
+  obstacles: Obstacles,
+  net: string,
+  pad: string,
+  via: ViaSize & { within: number },
+  rules: ClearanceRules,
+): Point {
+  const { within, size, drill } = via;
+  const { at, net: own } = padByName(board, pad);
+  if (own !== net) throw new EditError(`via ${net}: ${pad} is on ${netText(own)}, not ${net}.`);
+  const spot = spiral(at, within, SPIRAL_STEP).find((point) => viaFits(obstacles, net, point, via, rules).length === 0);
+  if (spot) return spot;
+  throw new EditError(
+    `via ${net}: no legal spot within ${within} mm of ${pad} ` +
+      `(other copper, its pad and the clearances leave no room for a ${size}/${drill} mm via).`,
+  );
+}
+
+/** Spots for a fence of vias on both sides of a net's straight tracks. */
+export function stitchAlong(
+  board: BoardFile,
+  obstacles: Obstacles,
+  net: string,
+  along: { net: string; offset: number; pitch: number },
+  via: ViaSize,
+  rules: ClearanceRules,
+): StitchSpots {
+  const { offset, pitch } = along;
+  const runs = copperItems(board).filter((item) => item.kind === "segment" && item.net === along.net);
+  if (runs.length === 0) throw new EditError(`stitch: ${along.net} has no tracks to fence.`);
+  const seen: Point[] = [];
+  const found: StitchSpots = { spots: [], skipped: 0 };
+  for (const { points } of runs) {
+    const [a, b] = points as [Point, Point];
+    const length = distance(a, b);
+    if (length === 0) continue;
+    const [ux, uy] = [(b[0] - a[0]) / length, (b[1] - a[1]) / length];
+    const n = Math.max(1, Math.floor(length / pitch));
+    for (let k = 0; k <= n; k++) {
+      const s = (length - n * pitch) / 2 + k * pitch;
+      for (const aside of [offset, -offset]) {
+        const spot = roundPoint([a[0] + ux * s + uy * aside, a[1] + uy * s - ux * aside]);
+        if (seen.some((other) => distance(other, spot) < pitch / 2)) continue;
+        seen.push(spot);
+        place(found, obstacles, net, spot, via, rules);
+      }
+    }
+  }
+  return found;
+}
+
+/** Spots for vias on a grid over a polygon, row by row. */
+export function stitchArea(
+  obstacles: Obstacles,
+  net: string,
+  polygon: Point[],
+  pitch: number,
+  via: ViaSize,
+  rules: ClearanceRules,
+): StitchSpots {
+  const { x1, y1, x2, y2 } = boxOf(polygon);
+  const found: StitchSpots = { spots: [], skipped: 0 };
+  for (let y = y1 + pitch / 2; y <= y2; y += pitch) {
+    for (let x = x1 + pitch / 2; x <= x2; x += pitch) {
+      const spot = roundPoint([x, y]);
+      if (pointInPolygon(spot, polygon)) place(found, obstacles, net, spot, via, rules);
+    }
+  }
+  return found;
+}
+
+function place(
+  found: StitchSpots,
+  obstacles: Obstacles,
+  net: string,
+  spot: Point,
+  via: ViaSize,
+  rules: ClearanceRules,
+): void {
+  if (viaFits(obstacles, net, spot, via, rules).length === 0) found.spots.push(spot);
+  else found.skipped++;
+}
+
+/** Outline drawings whose ends are this close meet. */
+const JOINED = 1e-4;
+
+/** The board's own outline as one polygon; null when it is open, or in pieces as with a cut-out. */
+export function outlinePolygon(board: BoardFile): Point[] | null {
+  const chords = boardOutline(board, []).chords.map(({ a, b }) => [a, b] as const);
+  if (chords.length < 3) return null;
+  const ring: Point[] = [...chords.shift()!];
+  while (chords.length > 0) {
+    const last = ring[ring.length - 1]!;
+    const next = chords.findIndex((ends) => ends.some((end) => distance(end, last) <= JOINED));
+    if (next < 0) return null;
+    const [[a, b]] = chords.splice(next, 1) as [readonly [Point, Point]];
+    ring.push(distance(a, last) <= JOINED ? b : a);
+  }
+  if (distance(ring[ring.length - 1]!, ring[0]!) > JOINED) return null;
+  ring.pop();
+  return ring;
+}
