@@ -3,11 +3,13 @@
 // answer with `ok` false and a sentence, never an exception.
 
 import type { EditExpectation, PlacedPart, SheetOp } from "@gavrovesk/kicad/ops";
+import type { PartSpec } from "@gavrovesk/kicad/part";
 import type { PinMap } from "@gavrovesk/kicad/swap";
-import type { BoardCheckCounts, PcbStep, RoutingStepFacts, SwapView } from "@gavrovesk/protocol/events";
+import type { BoardCheckCounts, PartCheck, PcbStep, RoutingStepFacts, SwapView } from "@gavrovesk/protocol/events";
 import type { Design, Finding, Netlist } from "@gavrovesk/protocol/kicad/reports";
 import type { LibraryIndex } from "../hub/interfaces.js";
 import type { LayoutRecord } from "../layout/model.js";
+import type { FileWrite } from "./write.js";
 
 export type { EditExpectation, PlacedPart, SheetOp };
 
@@ -160,6 +162,25 @@ export interface SwapDone {
 }
 
 export type SwapResult = SwapDone | (Refused & { swap?: SwapView });
+
+// Made parts
+
+/** A part that an agent made, kept in the hub's home until it is saved. */
+export interface MadePart {
+  partId: string;
+  spec: PartSpec;
+  /** The project library that it was made for. */
+  library: string;
+  checks: readonly PartCheck[];
+  summary: readonly string[];
+}
+
+/** What saving a made part writes, and the part's names then, "Lib:Name". */
+export interface LibraryWrites {
+  writes: readonly FileWrite[];
+  symbol: string;
+  footprint: string;
+}
 
 // New projects
 

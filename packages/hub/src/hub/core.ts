@@ -102,6 +102,15 @@ export function requireThread(hub: Hub, threadId: string): ThreadState {
   return thread;
 }
 
+/** A chat of the project that runs a turn; `recorded` leaves out those whose turn has no version of the design yet. */
+export const runningChat = (hub: Hub, projectId: string, { recorded = false } = {}): ThreadState | undefined =>
+  Object.values(hub.state.threads).find(
+    (thread) =>
+      thread.projectId === projectId &&
+      thread.runningTurn !== null &&
+      (!recorded || entryOf(thread.turns, thread.runningTurn)),
+  );
+
 /** A project's name for messages, or its id once it is gone. */
 export const projectName = (hub: Hub, projectId: string): string =>
   entryOf(hub.state.projects, projectId)?.name ?? projectId;

@@ -1,141 +1,104 @@
 // A chat's pending changes: a private copy of the design that the person approves as a whole or discards. It also
 // carries the changes of a chat that writes directly while KiCad keeps one of their files open.
 
+import { existsSync } from "node:fs";
+import { readFile } from "node:fs/promises";
 import { join } from "node:path";
+import { BoardFile } from "@gavrovesk/kicad/board";
 import type { Author } from "@gavrovesk/protocol/events";
-import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { entryOf } from "@gavrovesk/protocol/state";
-import type { EditorBoard, NewFile, SchEditDone, SheetOp } from "../design/types.js";
+import type { NewFile, SchEditDone, SheetOp } from "../design/types.js";
+import { draftChain } from "../history.js";
 import type { Hub } from "../hub.js";
-import { notBuilt } from "./core.js";
-import type { Approval, DraftEdit, DraftFolder, DraftMeta, NetlistEffect } from "./types.js";
+import { requireThread } from "./core.js";
+import { tellDraft } from "./drafts/folder.js";
+import { PLAN_REFUSALS } from "./gate.js";
+import * as pipelines from "./pipelines.js";
+import { has, layout } from "./services.js";
+import type { DraftEdit, DraftFolder } from "./types.js";
 
-export const draftDir = (hub: Hub, threadId: string): string => join(hub.draftsRoot, threadId);
+export { approveDraft, approveNow } from "./drafts/approve.js";
+export { changeOf, netlistAt } from "./drafts/effect.js";
+export { draftDir, draftFolder, dropDraft, readDraftMeta, workingRoot, writeDraftMeta } from "./drafts/folder.js";
+export { overlayDraft, rebaseDraft, replayDraft } from "./drafts/redo.js";
 
-export async function readDraftMeta(_hub: Hub, _threadId: string): Promise<DraftMeta> {
-  throw notBuilt("Staging changes");
-}
-
-export async function writeDraftMeta(_hub: Hub, _threadId: string, _meta: DraftMeta): Promise<void> {
-  throw notBuilt("Staging changes");
-}
-
-/**
- * The chat's draft folder, or null when its change goes to the project. `open` makes one; `held` are the files that the
- * coming edit of a chat that writes directly needs and KiCad holds.
- */
-export async function draftFolder(
-  _hub: Hub,
-  _threadId: string | null,
-  _open: boolean,
-  _held: readonly string[] = [],
-): Promise<DraftFolder | null> {
-  throw notBuilt("Staging changes");
-}
+// Changing a draft
 
 /** Records a change that was made in the draft folder. */
 export async function draftChanged(
-  _hub: Hub,
-  _threadId: string,
-  _draft: DraftFolder,
-  _edit: DraftEdit,
-  _summary: readonly string[],
+  hub: Hub,
+  threadId: string,
+  { dir }: DraftFolder,
+  edit: DraftEdit,
+  summary: readonly string[],
 ): Promise<void> {
-  throw notBuilt("Staging changes");
+  const meta = await hub.readDraftMeta(threadId);
+  await hub.writeDraftMeta(threadId, { ...meta, edits: [...meta.edits, edit] });
+  const history = hub.history(requireThread(hub, threadId).projectId);
+  const chain = draftChain(threadId);
+  await history.capture(chain, null, `draft: ${summary.join("; ").slice(0, 200)}`, dir);
+  const head = await history.head(chain);
+  if (head === null) return;
+  await tellDraft(hub, threadId, meta, head, summary);
+  hub.watchHeld();
 }
 
 /** The same for a schematic edit. */
 export async function draftEdited(
-  _hub: Hub,
-  _threadId: string,
-  _draft: DraftFolder,
-  _sheet: string | null,
-  _ops: readonly SheetOp[],
-  _outcome: SchEditDone,
-  _files: readonly NewFile[] = [],
+  hub: Hub,
+  threadId: string,
+  draft: DraftFolder,
+  sheet: string | null,
+  ops: readonly SheetOp[],
+  { placed, summary }: SchEditDone,
+  files: readonly NewFile[] = [],
 ): Promise<void> {
-  throw notBuilt("Staging changes");
-}
-
-/** Where the chat reads the design: its draft while it has one, else the project. */
-export async function workingRoot(_hub: Hub, _threadId: string): Promise<string> {
-  throw notBuilt("Staging changes");
+  // Other bytes than a Buffer's don't come back from JSON.
+  const kept = files.map(({ path, data }) => ({ path, data: typeof data === "string" ? data : Buffer.from(data) }));
+  const edit: DraftEdit = {
+    kind: "sch",
+    sheet,
+    ops,
+    placed: placed.map(({ refs }) => refs),
+    ...(kept.length > 0 && { files: kept }),
+  };
+  await hub.draftChanged(threadId, draft, edit, summary);
 }
 
 /** The agent's own account of its pending changes. */
-export function noteDraft(_hub: Hub, _threadId: string, _note: string): void {
-  throw notBuilt("Staging changes");
+export function noteDraft(hub: Hub, threadId: string, note: string): void {
+  if (hub.inPlan(threadId)) throw new Error(PLAN_REFUSALS.note);
+  const { mode, draft } = requireThread(hub, threadId);
+  if (mode !== "review")
+    throw new Error("draft_note is for Staged chats; in this chat changes apply as steps the person can undo.");
+  if (!draft)
+    throw new Error("No pending changes to describe yet: sch_edit, pcb_edit, part_swap and part_save make them.");
+  hub.commit({ type: "DraftNoted", threadId, note: note.trim().slice(0, 4000) });
 }
 
-/** `head` is the draft that the person reviewed; `force` writes files that KiCad holds. */
-export async function approveDraft(
-  _hub: Hub,
-  _threadId: string,
-  _options: { force?: boolean; head?: string } = {},
-): Promise<Approval> {
-  throw notBuilt("Approving changes");
+export async function discardDraft(hub: Hub, threadId: string): Promise<void> {
+  const { projectId } = requireThread(hub, threadId);
+  const discard = async () => {
+    const { draft, runningTurn } = requireThread(hub, threadId);
+    if (runningTurn !== null)
+      throw new Error("This chat is running. Stop it or wait for it to finish before discarding.");
+    if (!draft && !existsSync(hub.draftDir(threadId))) return;
+    if (draft)
+      hub.commit({
+        type: "DraftClosed",
+        threadId,
+        outcome: "discarded",
+        files: draft.files,
+        before: null,
+        step: null,
+        ...(draft.held && { held: true }),
+      });
+    await hub.dropDraft(threadId);
+  };
+  await hub.exclusive(projectId, discard, "the discarding of staged changes");
 }
 
-/** The approval itself, for a caller that holds the project's section; `viaKicad` are files that KiCad reloads after. */
-export async function approveNow(
-  _hub: Hub,
-  _threadId: string,
-  _options: { force?: boolean; head?: string },
-  _viaKicad: readonly string[],
-  _board: EditorBoard | null = null,
-): Promise<Approval> {
-  throw notBuilt("Approving changes");
-}
-
-/** KiCad's netlist of a recorded version; an empty one for none. */
-export async function netlistAt(_hub: Hub, _projectId: string, _commit: string | null, _sch: string): Promise<Netlist> {
-  throw notBuilt("Approving changes");
-}
-
-/** What going from one version to the other does in KiCad's netlist; null when KiCad can't tell. */
-export async function changeOf(
-  _hub: Hub,
-  _projectId: string,
-  _from: string | null,
-  _to: string,
-): Promise<NetlistEffect | null> {
-  throw notBuilt("Approving changes");
-}
-
-/** The draft's files laid over a version; answers the result's commit. */
-export async function overlayDraft(
-  _hub: Hub,
-  _projectId: string,
-  _threadId: string,
-  _before: string | null,
-  _head: string,
-  _files: readonly string[],
-): Promise<string> {
-  throw notBuilt("Approving changes");
-}
-
-/** Makes the draft the given version on a new base, to be reviewed again. */
-export async function rebaseDraft(_hub: Hub, _threadId: string, _base: string | null, _version: string): Promise<void> {
-  throw notBuilt("Approving changes");
-}
-
-/** The draft's edits made again on a version. */
-export async function replayDraft(
-  _hub: Hub,
-  _threadId: string,
-  _before: string | null,
-): Promise<{ ok: true; head: string } | { ok: false; error: string }> {
-  throw notBuilt("Approving changes");
-}
-
-export async function discardDraft(_hub: Hub, _threadId: string): Promise<void> {
-  throw notBuilt("Discarding changes");
-}
-
-/** Removes the draft's folder and its chain. */
-export async function dropDraft(_hub: Hub, _threadId: string): Promise<void> {
-  throw notBuilt("Discarding changes");
-}
+// What follows from drafts and boards
 
 /** The chat whose pending changes an author's comment is about, or null. */
 export function pendingDraftOf(hub: Hub, author: Author): string | null {
@@ -145,6 +108,16 @@ export function pendingDraftOf(hub: Hub, author: Author): string | null {
 }
 
 /** Moves the layout plan's routing steps to what the board on disk holds; answers the steps moved. */
-export async function followBoard(_hub: Hub, _projectId: string): Promise<string[]> {
-  throw notBuilt("The layout plan");
+export async function followBoard(hub: Hub, projectId: string): Promise<string[]> {
+  const found = has("layout") ? await hub.design(projectId).catch(() => null) : null;
+  const pcb = found?.design.pcb;
+  if (!pcb) return [];
+  const plan = (await layout(hub).peek(projectId)).layout;
+  if (!plan.steps.some(({ state }) => state === "done" || state === "active")) return [];
+  const text = await readFile(join(found.root, pcb), "utf8").catch(() => null);
+  if (text === null) return [];
+  const moves = pipelines.stepsOnBoard(plan, new BoardFile(pcb, text));
+  if (moves.length > 0)
+    await layout(hub).boardSteps(projectId, moves, { by: { kind: "person" }, threadId: null, turnId: null });
+  return moves.map(({ id }) => id);
 }

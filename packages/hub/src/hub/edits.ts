@@ -11,8 +11,9 @@ import { NO_KICAD_CLI } from "../kicad/cli.js";
 import { logFailure, messageOf, requireThread } from "./core.js";
 import { withoutRegions, withoutRouteSteps } from "./edits/expand.js";
 import { PLAN_REFUSALS } from "./gate.js";
+import type { LayoutFacts } from "./interfaces.js";
 import * as pipelines from "./pipelines.js";
-import { fabOf, has, layoutRecord, libraryIndex } from "./services.js";
+import { fabOf, has, layoutRecord, libraryIndex, needKicad } from "./services.js";
 import { boardChecks, keepUnsaved } from "./steps.js";
 import type { Kept, PcbOutcome, SchOutcome } from "./types.js";
 
@@ -139,7 +140,7 @@ export async function editPcb(
 }
 
 /** Whether the board's format is one that can be written; taken for granted when that can't be told. */
-async function writable(hub: Hub, projectId: string): Promise<boolean> {
+export async function writable(hub: Hub, projectId: string): Promise<boolean> {
   const read = async () => (await hub.walk().walkFacts(projectId)).writable;
   return read().catch(() => true);
 }
@@ -167,21 +168,13 @@ export async function pcbStep(
     return unkept(refused("Not done: KiCad has the project open. Close it in KiCad, then apply net classes."));
 
   const facts = await hub.walk().facts(projectId, root);
-  const layout = await layoutRecord(hub, projectId);
-  const index = libraryIndex(hub);
   const input: Omit<PcbEditInput, "ops"> = {
-    root: facts.root,
-    design: facts.design,
-    cli: facts.cli ?? hub.kicadCli,
-    layout,
+    ...(await boardInput(hub, projectId, facts)),
     apply,
-    netlist: facts.netlist,
-    before: facts.checks?.findings ?? null,
-    configHome: join(hub.opts.dataDir ?? hub.privateDir, "kicad-config"),
-    footprint: async (id) => pipelines.findFootprint(id, index, facts.root, hub.kicadCli!),
     ...(threadId !== null && { report: true }),
     ...(signal && { signal }),
   };
+  const { layout } = input;
   const regions = withoutRegions(asked, facts, layout);
   if ("error" in regions) return unkept(regions);
   const routes = await withoutRouteSteps(regions.ops, facts, input);
@@ -231,6 +224,26 @@ export async function pcbStep(
     counts: step.counts ?? null,
   });
   return { outcome: { ...done, ...(saved !== undefined && { saved }) }, kept };
+}
+
+/** What a board edit works from in the folder that the facts are of. */
+export async function boardInput(
+  hub: Hub,
+  projectId: string,
+  { root, design, cli, netlist, checks }: LayoutFacts,
+): Promise<Omit<PcbEditInput, "ops" | "apply">> {
+  const own = needKicad(hub);
+  const index = libraryIndex(hub);
+  return {
+    root,
+    design,
+    cli: cli ?? own,
+    layout: await layoutRecord(hub, projectId),
+    netlist,
+    before: checks?.findings ?? null,
+    configHome: join(hub.opts.dataDir ?? hub.privateDir, "kicad-config"),
+    footprint: async (id) => pipelines.findFootprint(id, index, root, own),
+  };
 }
 
 function tellBoardEdit(

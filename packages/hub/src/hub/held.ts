@@ -1,35 +1,58 @@
 // KiCad's editors keep their own copy of every file they have open and write it back when the person saves. So a change
 // to such a file goes through KiCad's board editor where that can be made to reload, and else waits until KiCad lets go.
 
-import type { ThreadState } from "@gavrovesk/protocol/state";
+import { existsSync } from "node:fs";
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { entryOf, type ThreadState } from "@gavrovesk/protocol/state";
+import { inside } from "../design/write.js";
+import { openInKicadEditor, reveal as showInFiles } from "../desktop.js";
 import type { Hub } from "../hub.js";
-import { logFailure, notBuilt } from "./core.js";
-import type { KicadBoardState, KicadOutcome, ThroughKicad } from "./types.js";
+import { linkError } from "../kicad/api/link.js";
+import { listSchematics } from "../kicad/designs.js";
+import { openInKicad as heldOf } from "../kicad/held.js";
+import { logFailure, notBuilt, requireProject, runningChat } from "./core.js";
+
+export { kicadBoardState, throughKicad } from "./held/editor.js";
+
+// What KiCad holds
 
 /** The project's design files that KiCad has open. */
-export async function openInKicad(_hub: Hub, _projectId: string): Promise<string[]> {
-  throw notBuilt("The question what KiCad holds");
+export async function openInKicad(hub: Hub, projectId: string): Promise<string[]> {
+  const { root, design } = await hub.design(projectId);
+  const sheets = await listSchematics(root, design).catch(() => []);
+  const files = [design.pcb, design.sch, design.pro, ...sheets].filter((file) => file !== null);
+  return heldOf(root, [...new Set(files)], hub.opts.kicadRunning, design);
 }
 
 /** Those of the given files that KiCad holds now. */
-export async function kicadHolds(_hub: Hub, _projectId: string, _files: readonly string[]): Promise<string[]> {
-  throw notBuilt("The question what KiCad holds");
+export async function kicadHolds(hub: Hub, projectId: string, files: readonly string[]): Promise<string[]> {
+  const project = entryOf(hub.state.projects, projectId);
+  if (!project || files.length === 0) return [];
+  const found = await hub.design(projectId).catch(() => null);
+  return heldOf(project.root, files, hub.opts.kicadRunning, found?.design);
 }
 
 /** What KiCad has open as a change starts; none when that can't be told, since the change asks again before it writes. */
-export async function heldBeforeWriting(_hub: Hub, _projectId: string): Promise<string[]> {
-  throw notBuilt("The question what KiCad holds");
-}
+export const heldBeforeWriting = (hub: Hub, projectId: string): Promise<string[]> =>
+  hub.openInKicad(projectId).catch(() => []);
 
 /** The same without a board that KiCad can be made to reload. */
-export async function heldBeyondKicad(_hub: Hub, _projectId: string): Promise<string[]> {
-  throw notBuilt("The question what KiCad holds");
+export async function heldBeyondKicad(hub: Hub, projectId: string): Promise<string[]> {
+  const held = await hub.heldBeforeWriting(projectId);
+  const board = await boardFile(hub, projectId).catch(() => null);
+  if (!board || !held.includes(board.pcb) || !(await editorOf(hub, board.abs))) return held;
+  return held.filter((file) => file !== board.pcb);
 }
 
 /** The files for which a change of a chat that writes directly has to wait; `writes` matches what it writes. */
-export async function waitsForKicad(_hub: Hub, _threadId: string | null, _writes: RegExp): Promise<string[]> {
-  throw notBuilt("The question what KiCad holds");
+export async function waitsForKicad(hub: Hub, threadId: string | null, writes: RegExp): Promise<string[]> {
+  const thread = threadId === null ? undefined : entryOf(hub.state.threads, threadId);
+  if (thread?.mode !== "direct" || thread.draft) return [];
+  return (await hub.heldBeyondKicad(thread.projectId)).filter((file) => writes.test(file));
 }
+
+// Changes that wait
 
 /** The chats whose changes wait for KiCad. */
 export const heldChats = (hub: Hub): ThreadState[] =>
@@ -49,65 +72,90 @@ export function watchHeld(hub: Hub): void {
 }
 
 /** One try to put the waiting changes into the design. */
-export async function applyHeld(_hub: Hub): Promise<void> {
-  throw notBuilt("The writing of changes that wait for KiCad");
+export async function applyHeld(hub: Hub): Promise<void> {
+  for (const { id: threadId, projectId, draft } of heldChats(hub)) {
+    // A running chat's next version would take these changes for its own.
+    if (hub.closed || runningChat(hub, projectId)) continue;
+    const held = await hub.heldBeyondKicad(projectId);
+    if (draft?.files.some(({ path }) => held.includes(path))) continue;
+    const answer = await hub.approveDraft(threadId).catch(() => null);
+    if (!answer || answer.ok || "openInKicad" in answer) continue;
+    const reason = "conflict" in answer ? answer.conflict : answer.again;
+    hub.commit({ type: "DraftBlocked", threadId, reason });
+  }
 }
 
-/**
- * Runs a change so that KiCad's board editor takes part when it holds the board: the change is made on its copy, and it
- * reloads the file after. `wroteBoard` tells whether the change wrote the board.
- */
-export async function throughKicad<Result>(
-  _hub: Hub,
-  _projectId: string,
-  _held: readonly string[],
-  _run: ThroughKicad<Result>,
-  _wroteBoard: (result: Result) => boolean,
-): Promise<KicadOutcome<Result>> {
-  throw notBuilt("Changing a board that KiCad holds");
+// The board editor
+
+interface OpenableBoard {
+  pcb: string;
+  abs: string;
 }
 
-export function kicadBoardState(_hub: Hub, _abs: string, _copy: string, _disk: string): KicadBoardState {
-  throw notBuilt("The comparison with KiCad's board");
+async function boardFile(hub: Hub, projectId: string): Promise<OpenableBoard | null> {
+  const { root, design } = await hub.design(projectId);
+  return design.pcb === null ? null : { pcb: design.pcb, abs: join(root, design.pcb) };
 }
+
+/** The board editor that holds a board and answers, or null. */
+const editorOf = (hub: Hub, abs: string) => hub.kicadLink.find(abs).catch(() => null);
 
 /** Whether KiCad's board editor has the project's board open, and whether it holds unsaved work (null: can't tell). */
-export async function kicadBoard(_hub: Hub, _projectId: string): Promise<{ open: boolean; unsaved: boolean | null }> {
-  throw notBuilt("The question what KiCad holds");
+export async function kicadBoard(hub: Hub, projectId: string): Promise<{ open: boolean; unsaved: boolean | null }> {
+  const board = await boardFile(hub, projectId);
+  const linked = board && (await editorOf(hub, board.abs));
+  if (!linked) return { open: false, unsaved: null };
+  try {
+    const copy = await linked.api.boardCopy(linked.board);
+    const disk = await readFile(board.abs, "utf8");
+    return { open: true, unsaved: hub.kicadBoardState(board.abs, copy, disk) !== "nothing" };
+  } catch {
+    return { open: true, unsaved: null };
+  }
 }
 
 /** Whether KiCad holds unsaved work on the board, for a caller that holds the project's section. */
-export async function unsavedNow(_hub: Hub, _projectId: string): Promise<boolean | null> {
-  throw notBuilt("The question what KiCad holds");
-}
+export const unsavedNow = async (hub: Hub, projectId: string): Promise<boolean | null> =>
+  (await hub.kicadBoard(projectId)).unsaved;
 
 /** The same, asked between changes. */
-export async function kicadUnsaved(_hub: Hub, _projectId: string): Promise<boolean | null> {
-  throw notBuilt("The question what KiCad holds");
-}
+export const kicadUnsaved = (hub: Hub, projectId: string): Promise<boolean | null> =>
+  hub.exclusive(projectId, () => hub.unsavedNow(projectId), "the question whether KiCad holds unsaved work");
 
 /** The KiCad that answers on its API, and the project's board if it is open there; null when none answers. */
 export async function kicadLive(
-  _hub: Hub,
-  _projectId: string,
+  hub: Hub,
+  projectId: string,
 ): Promise<{ version: string; board: string | null } | null> {
-  throw notBuilt("The live link to KiCad");
+  const version = await hub.kicadLink.available();
+  if (!version) return null;
+  const board = await boardFile(hub, projectId).catch(() => null);
+  const linked = board && (await editorOf(hub, board.abs));
+  return linked ? { version: linked.version, board: board.pcb } : { version, board: null };
 }
 
+/** Selects parts, or a net's pads, in the board editor and brings them into view. */
 export async function kicadShow(
-  _hub: Hub,
-  _projectId: string,
-  _target: { refs?: readonly string[]; net?: string },
-): Promise<unknown> {
-  throw notBuilt("Showing parts in KiCad");
+  hub: Hub,
+  projectId: string,
+  target: { refs?: readonly string[]; net?: string },
+): Promise<{ shown: number; selection: { parts: readonly string[]; nets: readonly string[] } }> {
+  const board = await boardFile(hub, projectId);
+  if (!board) throw new Error("This design has no board.");
+  return hub.kicadLink.show(board.abs, target).catch(inWords);
 }
 
 export async function kicadSelection(
-  _hub: Hub,
-  _projectId: string,
+  hub: Hub,
+  projectId: string,
 ): Promise<{ parts: readonly string[]; nets: readonly string[] } | null> {
-  throw notBuilt("The live link to KiCad");
+  const board = await boardFile(hub, projectId);
+  return board && hub.kicadLink.selection(board.abs).catch(inWords);
 }
+
+const inWords = (error: unknown): never => {
+  throw new Error(linkError(error));
+};
 
 export async function kicadPlugin(_hub: Hub): Promise<{ installed: boolean; dir: string }> {
   throw notBuilt("KiCad's toolbar button");
@@ -118,10 +166,18 @@ export async function installKicadPlugin(_hub: Hub): Promise<string> {
   throw notBuilt("KiCad's toolbar button");
 }
 
-export async function launchKicad(_hub: Hub, _projectId: string, _file: string): Promise<void> {
-  throw notBuilt("Opening files in KiCad");
+// The desktop
+
+export async function launchKicad(hub: Hub, projectId: string, file: string): Promise<void> {
+  const { root } = requireProject(hub, projectId);
+  if (!/\.kicad_(?:pcb|sch|pro)$/.test(file))
+    throw new Error("Only boards, schematics and projects can be opened in KiCad.");
+  const path = inside(root, file);
+  if (!existsSync(path)) throw new Error(`${file} does not exist.`);
+  await openInKicadEditor(path, hub.kicadCli);
 }
 
-export async function reveal(_hub: Hub, _projectId: string, _file?: string): Promise<void> {
-  throw notBuilt("Showing files in the file manager");
+export async function reveal(hub: Hub, projectId: string, file?: string): Promise<void> {
+  const { root } = requireProject(hub, projectId);
+  await showInFiles(file ? inside(root, file) : root);
 }

@@ -2,85 +2,118 @@
 
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
-import type { PartSpec } from "@gavrovesk/kicad/part";
-import type { PartCheck } from "@gavrovesk/protocol/events";
-import type { PartSwapRequest } from "../design/types.js";
+import { footprintId, type PartSpec } from "@gavrovesk/kicad/part";
+import type { MadePart } from "../design/types.js";
+import { writeFiles } from "../design/write.js";
 import type { Hub } from "../hub.js";
-import { notBuilt } from "./core.js";
-import type { Datasheet } from "./interfaces.js";
-import type { ApplyOutcome, MadeFiles, SavedPart, SwapOutcome } from "./types.js";
+import { requireProject, requireThread } from "./core.js";
+import { PLAN_REFUSALS } from "./gate.js";
+import * as pipelines from "./pipelines.js";
+import { libraryIndex } from "./services.js";
+import type { MadeFiles, SavedPart } from "./types.js";
 
-export const PARTS_MANIFEST = ".gavrovesk/parts.json";
+export { applyDesign } from "./parts/apply.js";
+export { datasheet, PARTS_MANIFEST, partsManifest } from "./parts/datasheets.js";
+export { swapPart } from "./parts/swap.js";
 
-/** A part that an agent made, kept in the hub's home until it is saved. */
-export interface MadePart {
-  partId: string;
-  spec: PartSpec;
-  library: string;
-  checks: readonly PartCheck[];
-  summary: readonly string[];
-}
-
-export async function makePart(_hub: Hub, _threadId: string, _spec: unknown): Promise<MadePart> {
-  throw notBuilt("Making parts");
+/** Makes a part and has KiCad check it. It stays in the hub's home until it is saved, so a Plan chat may make one. */
+export async function makePart(hub: Hub, threadId: string, spec: unknown): Promise<MadePart> {
+  const { projectId } = requireThread(hub, threadId);
+  const { name, root } = requireProject(hub, projectId);
+  const library = pipelines.libraryName(name);
+  const part = await pipelines.makePart({
+    spec: spec as PartSpec,
+    library,
+    cli: hub.kicadCli,
+    dir: hub.partsRoot,
+    index: libraryIndex(hub),
+    kicad: await pipelines.projectSyntax(root, library),
+  });
+  const { partId, checks, summary } = part;
+  hub.commit({
+    type: "PartMade",
+    projectId,
+    threadId,
+    partId,
+    name: part.spec.name,
+    footprint: footprintId(part.spec, library),
+    checks,
+    summary,
+  });
+  return part;
 }
 
 /** The library texts of a made part; null for an unknown one. */
-export async function madeFiles(_hub: Hub, _partId: string): Promise<MadeFiles | null> {
-  throw notBuilt("Making parts");
+export async function madeFiles(hub: Hub, partId: string): Promise<MadeFiles | null> {
+  const part = await pipelines.readMadePart(hub.partsRoot, partId);
+  if (!part) return null;
+  const { spec, library } = part;
+  const read = (...path: string[]) => readFile(join(hub.partsRoot, partId, ...path), "utf8").catch(() => null);
+  const symbol = await read(`${library}.kicad_sym`);
+  const { footprint } = spec;
+  return {
+    symbol: symbol === null ? null : { id: `${library}:${spec.name}`, text: symbol },
+    footprint: {
+      id: footprintId(spec, library),
+      text: typeof footprint === "string" ? null : await read(`${library}.pretty`, `${footprint.name}.kicad_mod`),
+    },
+  };
 }
 
 /** KiCad's drawings of a made part as SVG. */
 export async function partPreview(
-  _hub: Hub,
-  _partId: string,
+  hub: Hub,
+  partId: string,
 ): Promise<{ symbolSvg: string | null; footprintSvg: string | null }> {
-  throw notBuilt("Making parts");
+  const part = await pipelines.readMadePart(hub.partsRoot, partId);
+  if (!part) throw new Error("Part not found.");
+  return pipelines.partPreviews(hub.partsRoot, part);
 }
 
 /** Saves a made part into the project's library, or into the chat's draft. */
 export async function savePart(
-  _hub: Hub,
-  _threadId: string,
-  _partId: string,
-  _options: { overwrite?: boolean } = {},
+  hub: Hub,
+  threadId: string,
+  partId: string,
+  { overwrite = false }: { overwrite?: boolean } = {},
 ): Promise<SavedPart> {
-  throw notBuilt("Saving parts");
+  const { projectId, mode } = requireThread(hub, threadId);
+  if (mode === "plan") throw new Error(PLAN_REFUSALS.save(partId));
+  return hub.exclusive(projectId, () => save(hub, projectId, threadId, partId, overwrite), "the saving of a part");
 }
 
-/** Replaces a part and keeps its connections; without `apply` only says how. No chat: the person does it. */
-export async function swapPart(
-  _hub: Hub,
-  _projectId: string,
-  _threadId: string | null,
-  _request: PartSwapRequest,
-  _apply: boolean,
-): Promise<SwapOutcome> {
-  throw notBuilt("Replacing parts");
-}
+async function save(
+  hub: Hub,
+  projectId: string,
+  threadId: string,
+  partId: string,
+  overwrite: boolean,
+): Promise<SavedPart> {
+  const part = await pipelines.readMadePart(hub.partsRoot, partId);
+  if (!part) throw new Error(`Part ${partId} not found. Make it with part_make first.`);
+  const errors = part.checks.filter(({ level }) => level === "error").map(({ text }) => text);
+  if (errors.length > 0)
+    throw new Error(`Part ${part.spec.name} has errors: ${errors.join("; ")}. Fix them and run part_make again.`);
 
-/** Writes what a kept analysis result proposed, outside any chat. */
-export async function applyDesign(_hub: Hub, _projectId: string, _source: unknown): Promise<ApplyOutcome> {
-  throw notBuilt("Applying analysis results");
-}
+  const draft = await hub.draftFolder(threadId, true);
+  const root = draft?.root ?? requireProject(hub, projectId).root;
+  const { writes, symbol, footprint } = await pipelines.savePlan(root, part, overwrite);
+  const files = writes.map(({ path }) => path);
+  const held = draft ? [] : await hub.kicadHolds(projectId, files);
+  if (held.length > 0)
+    throw new Error(
+      `KiCad has ${held.join(", ")} open. Save and close ${held.length === 1 ? "it" : "them"} in KiCad first; KiCad overwrites files when it saves.`,
+    );
+  await writeFiles(root, writes);
 
-/** Finds a datasheet and remembers it for the project. */
-export async function datasheet(
-  _hub: Hub,
-  _projectId: string,
-  _query: { source?: string; mpn?: string; part?: string },
-): Promise<Datasheet> {
-  throw notBuilt("Keeping datasheets");
-}
-
-/** The project's .gavrovesk/parts.json: datasheet ids by reference, value, part number or link. Empty when unreadable. */
-export async function partsManifest(root: string): Promise<{ datasheets: Record<string, string> }> {
-  const text = await readFile(join(root, PARTS_MANIFEST), "utf8").catch(() => "");
-  try {
-    const { datasheets } = JSON.parse(text);
-    if (typeof datasheets === "object" && datasheets !== null && !Array.isArray(datasheets)) return { datasheets };
-  } catch {
-    // left as it is for the person to mend
+  const made = typeof part.spec.footprint !== "string";
+  const summary = [`saved ${symbol}${made ? ` and ${footprint}` : ""} to the project library`];
+  if (draft) await hub.draftChanged(threadId, draft, { kind: "part", partId, overwrite }, summary);
+  else {
+    hub.commit({ type: "DesignEdited", projectId, threadId, files, summary });
+    await hub.ownStep(threadId, [], null);
   }
-  return { datasheets: {} };
+  const inDraft = draft !== null;
+  hub.commit({ type: "PartSaved", projectId, threadId, partId, symbol, footprint, inDraft });
+  return { symbol, footprint, files, inDraft };
 }

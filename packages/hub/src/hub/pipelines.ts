@@ -2,8 +2,12 @@
 // built yet refuses with a sentence; once its module stands, its function here gives way to a re-export of the module's.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
-import type { ThreadMode } from "@gavrovesk/protocol/events";
+import type { PartSpec } from "@gavrovesk/kicad/part";
+import type { ApplySource, ThreadMode } from "@gavrovesk/protocol/events";
+import type { Finding, Netlist } from "@gavrovesk/protocol/kicad/reports";
 import type {
+  LibraryWrites,
+  MadePart,
   NewProject,
   NewProjectInput,
   PcbEditInput,
@@ -11,15 +15,38 @@ import type {
   PcbOp,
   SchEditInput,
   SchEditResult,
+  SheetOp,
+  StepMove,
+  SwapInput,
+  SwapResult,
 } from "../design/types.js";
 import type { BoardSide, ClassRow, LayoutRecord, RoutingStep, XY } from "../layout/model.js";
 import { notBuilt } from "./core.js";
-import type { Fab, LayoutFacts, LibraryIndex } from "./interfaces.js";
+import type { EmService, Fab, LayoutFacts, LibraryIndex } from "./interfaces.js";
 
 // design/schedit, design/swap, design/newproject
 
 export async function editSchematic(_input: SchEditInput): Promise<SchEditResult> {
   throw notBuilt("Editing schematics");
+}
+
+/** KiCad's netlist of the design in a folder. */
+export async function netlistOf(_cli: string, _dir: string, _sch: string): Promise<Netlist> {
+  throw notBuilt("Comparing netlists");
+}
+
+/** What changes from one netlist to the other: a line for each pin that is joined otherwise. */
+export function connectionChanges(_before: Netlist, _after: Netlist): string[] {
+  throw notBuilt("Comparing netlists");
+}
+
+/** A line for each part that was added, removed, or changed in value or footprint. */
+export function partChanges(_before: Netlist, _after: Netlist): string[] {
+  throw notBuilt("Comparing netlists");
+}
+
+export async function swapPart(_input: SwapInput): Promise<SwapResult> {
+  throw notBuilt("Replacing parts");
 }
 
 /** A footprint's text by its "Lib:Name", as KiCad finds it for the folder. */
@@ -49,6 +76,9 @@ export const PLACING: ReadonlySet<string> = new Set([
   "place_in",
 ]);
 
+export const NEWER_PCB =
+  "Not done: the board is in a format newer than KiCad 10’s; pcb_edit writes KiCad 9 and 10 boards. Reads and checks work.";
+
 /** Throws an `EditError` that names the first problem. */
 export function parsePcbOps(_ops: readonly unknown[], _fab?: Fab): PcbOp[] {
   throw notBuilt("Editing boards");
@@ -65,6 +95,16 @@ export function pcbGate(
 
 export async function editPcb(_input: PcbEditInput): Promise<PcbEditResult> {
   throw notBuilt("Editing boards");
+}
+
+/** The DRC findings after a change that it must not add. */
+export function newFaults(_before: readonly Finding[], _after: readonly Finding[]): Finding[] {
+  throw notBuilt("Editing boards");
+}
+
+/** The routing steps whose state the board tells otherwise than the layout plan. */
+export function stepsOnBoard(_layout: LayoutRecord, _board: BoardFile): StepMove[] {
+  throw notBuilt("The layout plan");
 }
 
 /** How wide a net's copper is to be and how far from others, in mm. */
@@ -221,4 +261,77 @@ export function ripUpSet(
 /** Throws an `EditError` for a pad that the board lacks. */
 export function padByName(_board: BoardFile, _name: string): { at: XY } {
   throw notBuilt("Reading a board's copper");
+}
+
+// design/apply: what a kept analysis result proposes
+
+/** Its message says why a result can't be applied, and what to do. */
+export class ApplyRefused extends Error {
+  override name = "ApplyRefused";
+}
+
+export type ApplyStep =
+  | { kind: "pcb"; ops: readonly PcbOp[]; label: string }
+  | { kind: "sch"; sheet: string; ops: readonly SheetOp[]; label: string };
+
+export interface ApplyContext {
+  em: EmService;
+  projectId: string;
+  /** As saved, with the SHA-256 of its text. */
+  board: BoardFile;
+  sha: string;
+  /** The schematic file that a part is drawn on. */
+  sheetOf(ref: string): Promise<string | null>;
+  fab?: Fab | undefined;
+  /** An antenna setup's kept Tune or Match. */
+  setupKept(setupId: string, kind: "tune" | "match"): Promise<{ stale: boolean; result: unknown } | null>;
+}
+
+/** Throws `ApplyRefused`. */
+export function parseApplySource(_raw: unknown): ApplySource {
+  throw notBuilt("Applying analysis results");
+}
+
+/** Throws `ApplyRefused`. */
+export async function applyPlan(_source: ApplySource, _context: ApplyContext): Promise<ApplyStep> {
+  throw notBuilt("Applying analysis results");
+}
+
+// design/parts: parts made for a project, in a folder of the hub's home
+
+/** The name of a project's own parts library. */
+export function libraryName(_project: string): string {
+  throw notBuilt("Making parts");
+}
+
+/** The KiCad syntax of a project's new parts. */
+export async function projectSyntax(_root: string, _library: string): Promise<{ symbols: 9 | 10; footprints: 9 | 10 }> {
+  throw notBuilt("Making parts");
+}
+
+export async function makePart(_input: {
+  spec: PartSpec;
+  library: string;
+  cli: string | null;
+  dir: string;
+  index: LibraryIndex | null;
+  kicad: { symbols: 9 | 10; footprints: 9 | 10 };
+}): Promise<MadePart> {
+  throw notBuilt("Making parts");
+}
+
+export async function readMadePart(_dir: string, _partId: string): Promise<MadePart | null> {
+  throw notBuilt("Making parts");
+}
+
+export async function partPreviews(
+  _dir: string,
+  _part: MadePart,
+): Promise<{ symbolSvg: string | null; footprintSvg: string | null }> {
+  throw notBuilt("Making parts");
+}
+
+/** What puts a made part into the library of a project folder. Writes nothing. */
+export async function savePlan(_root: string, _part: MadePart, _overwrite?: boolean): Promise<LibraryWrites> {
+  throw notBuilt("Saving parts");
 }

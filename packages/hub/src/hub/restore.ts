@@ -11,7 +11,7 @@ import { codeOf } from "../design/write/disk.js";
 import { inside, PartialWriteError, writeFiles } from "../design/write.js";
 import { briefChain, type DesignHistory, isCommitId, layoutChain, projectChain } from "../history.js";
 import type { Hub } from "../hub.js";
-import { messageOf, requireProject, requireThread, shortId } from "./core.js";
+import { messageOf, requireProject, requireThread, runningChat, shortId } from "./core.js";
 import { PLAN_REFUSALS, PLAN_WRITES } from "./gate.js";
 import { brief, has, layout } from "./services.js";
 import { rememberOwn, someFiles, versionIn } from "./steps.js";
@@ -32,10 +32,7 @@ export async function restore(
   return hub.exclusive(
     projectId,
     async () => {
-      const busy = Object.values(hub.state.threads).find(
-        ({ runningTurn, turns, ...thread }) =>
-          thread.projectId === projectId && runningTurn !== null && entryOf(turns, runningTurn),
-      );
+      const busy = runningChat(hub, projectId, { recorded: true });
       if (busy) throw new Error(`Chat “${busy.title}” is running. Stop it before restoring.`);
       const history = hub.history(projectId);
       for (const version of named)
@@ -147,8 +144,8 @@ export async function restoreNow(
   return { ok: true, files: plan.files, before, after };
 }
 
-/** A plan's files under the names by which they were to be written. */
-const filesOf = ({ files, writes }: RestorePlan, names: readonly string[]): FileChange[] =>
+/** Those of a plan's files that were to be written under these names. */
+export const filesOf = ({ files, writes }: RestorePlan, names: readonly string[]): FileChange[] =>
   files.filter((_, i) => names.includes(writes[i]!.path));
 
 /**

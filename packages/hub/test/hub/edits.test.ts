@@ -9,13 +9,15 @@ import type { Walk } from "@gavrovesk/hub/hub/interfaces";
 import * as pipelines from "@gavrovesk/hub/hub/pipelines";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { beforeEach, expect, it, vi } from "vitest";
-import { kicadAway } from "./away.js";
 import { type Scene, type Stage, stage } from "./stage.js";
 
 vi.mock(import("@gavrovesk/hub/hub/pipelines"), async (original) => {
   const real = await original();
   return Object.fromEntries(
-    Object.entries(real).map(([name, value]) => [name, typeof value === "function" ? vi.fn(value) : value]),
+    Object.entries<unknown>(real).map(([name, value]) => [
+      name,
+      typeof value === "function" ? vi.fn(value as () => unknown) : value,
+    ]),
   ) as unknown as typeof real;
 });
 const {
@@ -70,21 +72,17 @@ beforeEach(() => {
   stepSpec.mockImplementation(({ nets }) => ({ spec: { nets }, rules: { clearance: () => 0.2, edge: 0.3 } }));
 });
 
-/** A project with a board, and no KiCad running. */
+/** A project with a board. */
 async function ready(scene: Scene = {}): Promise<Stage> {
   const made = await stage({ watch: false, script: waits, kicadCli: "kicad-cli", ...scene });
   const { hub, root } = made;
   writeFileSync(join(root, "amp.kicad_pcb"), BOARD);
-  kicadAway(hub);
-  vi.spyOn(hub, "waitsForKicad").mockResolvedValue([]);
-  vi.spyOn(hub, "draftFolder").mockResolvedValue(null);
-  vi.spyOn(hub, "workingRoot").mockResolvedValue(root);
   const { design } = await hub.design(made.projectId);
-  const facts = async () => ({
-    root,
+  const facts = async (_: string, at = root) => ({
+    root: at,
     design,
     cli: null,
-    board: new BoardFile("amp.kicad_pcb", readFileSync(join(root, "amp.kicad_pcb"), "utf8")),
+    board: new BoardFile("amp.kicad_pcb", readFileSync(join(at, "amp.kicad_pcb"), "utf8")),
     netlist: null,
     checks: null,
   });
@@ -123,21 +121,19 @@ it("records a schematic edit as the chat's own version, the person's on the proj
 
 it("makes a staged change in the chat's draft", async () => {
   const scene = await ready();
-  const { hub, projectId, root, home } = scene;
+  const { hub, projectId, root } = scene;
   const threadId = hub.createThread(projectId, null, null, "review");
-  const draft = { dir: home, root: home };
-  vi.spyOn(hub, "draftFolder").mockResolvedValue(draft);
-  const changed = vi.spyOn(hub, "draftChanged").mockResolvedValue();
-  const edited = vi.spyOn(hub, "draftEdited").mockResolvedValue();
-  const before = readFileSync(join(root, "amp.kicad_sch"), "utf8");
+  const files = ["amp.kicad_sch", "amp.kicad_pcb"].map((name) => join(root, name));
+  const before = files.map((file) => readFileSync(file, "utf8"));
   const place = [{ op: "place" }] as unknown as SchEditInput["ops"];
   expect(await hub.editSchematic(projectId, threadId, "amp", place)).toMatchObject({ ok: true });
-  expect(edited).toHaveBeenCalledWith(threadId, draft, "amp", place, expect.anything(), []);
-  expect(readFileSync(join(root, "amp.kicad_sch"), "utf8")).toBe(before);
-
   const classes = [{ op: "netclasses" }];
   expect(await hub.editPcb(projectId, threadId, classes, true)).toMatchObject({ ok: true });
-  expect(changed).toHaveBeenCalledWith(threadId, draft, { kind: "pcb", ops: classes }, ["1 done"]);
+  expect(files.map((file) => readFileSync(file, "utf8"))).toEqual(before);
+  expect((await hub.readDraftMeta(threadId)).edits).toEqual([
+    { kind: "sch", sheet: "amp", ops: place, placed: [] },
+    { kind: "pcb", ops: classes },
+  ]);
   expect(scene.events("PcbEdited")).toMatchObject([{ threadId, inDraft: true, readback: true }]);
   expect(scene.events("DesignEdited")).toEqual([]);
 });

@@ -2,7 +2,6 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync
 import { dirname, join } from "node:path";
 import { PartialWriteError, writeFiles } from "@gavrovesk/hub/design/write";
 import { expect, it, vi } from "vitest";
-import { kicadAway } from "./away.js";
 import { type Scene, type Stage, stage } from "./stage.js";
 
 vi.mock(import("@gavrovesk/hub/design/write"), async (original) => {
@@ -22,7 +21,7 @@ const put = (scene: Stage, files: Record<string, string | null>) => {
 const design = (root: string) =>
   Object.fromEntries(
     readdirSync(root)
-      .filter((name) => name.includes(".kicad_"))
+      .filter((name) => /\.kicad_\w+$/.test(name))
       .map((name) => [name, readFileSync(join(root, name), "utf8")]),
   );
 
@@ -40,7 +39,6 @@ async function changedOnce(scene: Stage) {
 it("restores a version to the byte, and takes the restore back", async () => {
   const scene = await stage({ watch: false });
   const { hub, projectId, root } = scene;
-  kicadAway(hub);
   const { first, second, before, after } = await changedOnce(scene);
   expect(hub.state.projects[projectId]!.checkpoints.map(({ name }) => name)).toEqual(["first", "Checkpoint"]);
 
@@ -72,10 +70,10 @@ it("restores a version to the byte, and takes the restore back", async () => {
 });
 
 it("refuses a restore that would run into others, and says which files KiCad holds", async () => {
-  const scene = await stage(waits);
+  const scene = await stage({ ...waits, kicadRunning: async () => true });
   const { hub, projectId, root } = scene;
   const { first, second, before, after } = await changedOnce(scene);
-  kicadAway(hub, ["amp.kicad_pcb"]);
+  put(scene, { "~amp.kicad_pcb.lck": "{}" });
   expect(await hub.restore(projectId, first)).toEqual({ ok: false, openInKicad: ["amp.kicad_pcb"] });
   expect(design(root)).toEqual(after);
   expect(await hub.restore(projectId, first, { force: true })).toMatchObject({ ok: true });
@@ -88,11 +86,20 @@ it("refuses a restore that would run into others, and says which files KiCad hol
 });
 
 it("keeps the board of KiCad's editor when it restores through it", async () => {
-  const scene = await stage({ watch: false });
+  const scene = await stage({ watch: false, kicadRunning: async () => true });
   const { hub, projectId, root } = scene;
   const { first, second, before } = await changedOnce(scene);
-  const read = vi.fn(async () => ({ text: "moved", expect: "", unsaved: true }));
-  kicadAway(hub, ["amp.kicad_pcb"], { read, keep: async () => first });
+  put(scene, { "~amp.kicad_pcb.lck": "{}" });
+  const board = { read: async () => ({ text: "moved", expect: "", unsaved: true }), keep: async () => first };
+  vi.spyOn(hub, "throughKicad").mockImplementation(async (_, held, run) => ({
+    result: await run(
+      held.filter((file) => file !== "amp.kicad_pcb"),
+      async () => [],
+      board,
+    ),
+    kicad: "Reloaded.",
+    kept: null,
+  }));
   await expect(hub.restore(projectId, first, { after: second, undo: true })).rejects.toThrow(
     "Not undone. Changed since: amp.kicad_pcb",
   );
@@ -103,7 +110,6 @@ it("keeps the board of KiCad's editor when it restores through it", async () => 
 it("records what a failed restore left behind", async () => {
   const scene = await stage({ watch: false });
   const { hub, projectId } = scene;
-  kicadAway(hub);
   const { first, second, after } = await changedOnce(scene);
 
   // One file is written when the disk fails for good.
@@ -134,7 +140,6 @@ it("records what a failed restore left behind", async () => {
 it("lets an agent take back its own steps of the running turn, and nothing else", async () => {
   const scene = await stage(waits);
   const { hub, projectId, root } = scene;
-  kicadAway(hub);
   put(scene, { "amp.kicad_pcb": "0" });
   const start = design(root);
   const threadId = hub.createThread(projectId);

@@ -114,7 +114,6 @@ it("tells the agent what changed since its last turn, with what KiCad's checks f
 it("compares the design with a version of the chat, item by item", async () => {
   const scene = await stage({ watch: false, script: waits });
   const { hub, root, projectId } = scene;
-  vi.spyOn(hub, "workingRoot").mockResolvedValue(root);
   const pcb = join(root, "amp.kicad_pcb");
   writeFileSync(pcb, board("R1"));
   const idle = hub.createThread(projectId);

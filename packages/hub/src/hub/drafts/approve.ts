@@ -1,0 +1,188 @@
+// The approval of a draft: the person reviewed a change, and exactly that change goes into the design or nothing does.
+// When the design moved since, the draft is brought onto it first, and what the result does in KiCad's netlist must be
+// what was reviewed; else the person reviews the result.
+
+import { rename } from "node:fs/promises";
+import { planRestore, type RestoreOptions, type RestorePlan } from "../../design/restore.js";
+import type { EditorBoard } from "../../design/types.js";
+import { inside, PartialWriteError, writeFiles } from "../../design/write.js";
+import { projectChain } from "../../history.js";
+import type { Hub } from "../../hub.js";
+import { requireProject, requireThread, runningChat } from "../core.js";
+import { filesOf } from "../restore.js";
+import type { Approval, NetlistEffect } from "../types.js";
+
+export interface ApprovalOptions {
+  /** Write files even while KiCad holds them. */
+  force?: boolean;
+  /** The draft that the person reviewed. */
+  head?: string;
+}
+
+type Refusal = Extract<Approval, { ok: false }>;
+
+export async function approveDraft(hub: Hub, threadId: string, options: ApprovalOptions = {}): Promise<Approval> {
+  const { projectId } = requireThread(hub, threadId);
+  return hub.exclusive(projectId, () => approve(hub, threadId, options), "an approval of staged changes");
+}
+
+async function approve(hub: Hub, threadId: string, options: ApprovalOptions): Promise<Approval> {
+  const { projectId, draft, runningTurn } = requireThread(hub, threadId);
+  if (!draft) throw new Error("This chat has no staged changes.");
+  if (runningTurn !== null) throw new Error("This chat is running. Stop it or wait for it to finish before approving.");
+  if (options.head !== undefined && options.head !== draft.head)
+    return { ok: false, again: "Staged changes were updated. Review them again before approving." };
+  // Its next version would take these changes for its own.
+  const busy = runningChat(hub, projectId, { recorded: true });
+  if (busy) throw new Error(`Chat “${busy.title}” is running. Stop it or wait for it to finish before approving.`);
+
+  const pcb = (await hub.design(projectId).catch(() => null))?.design.pcb;
+  const held = await hub.heldBeforeWriting(projectId);
+  const { result, kicad } = await hub.throughKicad<Approval>(
+    projectId,
+    held,
+    (beyond, _heldNow, board) => {
+      const viaKicad = held.filter((file) => !beyond.includes(file));
+      return hub.approveNow(threadId, options, viaKicad, board);
+    },
+    (answer) => answer.ok && answer.files.some(({ path }) => path === pcb),
+  );
+  return result.ok && kicad !== null ? { ...result, kicad } : result;
+}
+
+/** The approval itself, for a caller that holds the project's section; `viaKicad` are files that KiCad reloads after. */
+export async function approveNow(
+  hub: Hub,
+  threadId: string,
+  options: ApprovalOptions,
+  viaKicad: readonly string[],
+  board: EditorBoard | null = null,
+): Promise<Approval> {
+  const { projectId, draft } = requireThread(hub, threadId);
+  const { root } = requireProject(hub, projectId);
+  const history = hub.history(projectId);
+  const chain = projectChain(projectId);
+  await history.capture(chain, null, "before approving");
+  let before = await history.head(chain);
+  let prepared = await prepare(hub, threadId, before);
+  if (!prepared.ok) return prepared;
+
+  const pcb = board && ((await hub.design(projectId).catch(() => null))?.design.pcb ?? null);
+  const writesBoard = ({ plan }: Prepared) => plan.files.some(({ path }) => path === pcb);
+  if (board && pcb !== null && writesBoard(prepared)) {
+    const { unsaved, expect } = await board.read();
+    const kept = unsaved ? await board.keep() : null;
+    if (kept !== null) {
+      prepared = await prepare(hub, threadId, kept, { path: pcb, expect });
+      if (!prepared.ok) return prepared;
+      if (writesBoard(prepared)) before = kept;
+    }
+  }
+
+  const { plan, target, replayed } = prepared;
+  const touched = [...plan.writes.map(({ path }) => path), ...plan.renames.map((renamed) => renamed.to)];
+  const held = (await hub.kicadHolds(projectId, touched)).filter((file) => !viaKicad.includes(file));
+  if (held.length > 0 && !options.force) return { ok: false, openInKicad: held };
+
+  try {
+    await writeFiles(root, plan.writes);
+  } catch (error) {
+    if (error instanceof PartialWriteError) {
+      const step = await history.capture(chain, null, `unfinished approval of ${draft?.head}`).catch(() => null);
+      hub.commit({
+        type: "DesignRestored",
+        projectId,
+        to: target,
+        before,
+        after: step?.commit ?? before,
+        files: filesOf(plan, error.paths),
+        threadId,
+        undo: false,
+      });
+    }
+    throw error;
+  }
+  for (const { from, to } of plan.renames) await rename(inside(root, from), inside(root, to)).catch(() => {});
+
+  const step = await hub.snapshot(threadId, null);
+  hub.commit({
+    type: "DraftClosed",
+    threadId,
+    outcome: "approved",
+    files: plan.files,
+    before,
+    step: step?.commit ?? null,
+    ...(draft?.held && { held: true }),
+  });
+  await hub.dropDraft(threadId);
+  return { ok: true, files: plan.files, before, after: step?.commit ?? null, replayed };
+}
+
+interface Prepared {
+  ok: true;
+  plan: RestorePlan;
+  /** The version being written. */
+  target: string;
+  /** The draft's edits were made again. */
+  replayed: boolean;
+}
+
+/** How the draft goes into a version of the design. `held` tells that its board is the one in KiCad's memory. */
+async function prepare(
+  hub: Hub,
+  threadId: string,
+  version: string | null,
+  held?: RestoreOptions["held"],
+): Promise<Prepared | Refusal> {
+  const { projectId, draft } = requireThread(hub, threadId);
+  const { base, head, files } = draft!;
+  const { root } = requireProject(hub, projectId);
+  const history = hub.history(projectId);
+  const mine = new Set(files.map(({ path }) => path));
+  const theirs = version === null ? [] : await history.diff(base, version);
+  const replayed = theirs.some(({ path }) => mine.has(path));
+  let target = head;
+  if (replayed) {
+    const again = await hub.replayDraft(threadId, version);
+    if (!again.ok) return { ok: false, conflict: again.error };
+    target = again.head;
+  } else if (theirs.length > 0) target = await hub.overlayDraft(projectId, threadId, version, head, [...mine]);
+
+  if (theirs.length > 0) {
+    const reviewed = await hub.changeOf(projectId, base, head);
+    const result = reviewed && (await hub.changeOf(projectId, version, target));
+    const differing = reviewed && result ? differences(reviewed, result) : [];
+    if (differing.length > 0 && held)
+      return {
+        ok: false,
+        conflict:
+          "The KiCad board editor has unsaved changes to the board, and on them these changes differ from what was reviewed. Nothing was written. Save the board in KiCad, then approve again.",
+      };
+    if (differing.length > 0) {
+      await hub.rebaseDraft(threadId, version, target);
+      return {
+        ok: false,
+        again: `The design changed after these changes were staged, and the result now differs from what was reviewed: ${differing.join("; ")}. Nothing was written. Staged changes were reapplied to the current design. Review them again before approving.`,
+      };
+    }
+  }
+
+  const plan = await planRestore(history, root, version ?? (await history.emptyTree()), target, {
+    chain: projectChain(projectId),
+    approval: true,
+    ...(theirs.length === 0 && { only: mine }),
+    ...(held && { held }),
+  });
+  return { ok: true, plan, target, replayed };
+}
+
+/** How a result's connections and parts differ from what was reviewed, a few of each kind. */
+function differences(reviewed: NetlistEffect, result: NetlistEffect): string[] {
+  const without = (lines: ReadonlySet<string>, others: ReadonlySet<string>) =>
+    [...lines].filter((line) => !others.has(line)).slice(0, 4);
+  return [
+    ...without(reviewed.lines, result.lines).map((line) => `missing “${line}”`),
+    ...without(result.lines, reviewed.lines).map((line) => `unreviewed “${line}”`),
+    ...(result.duplicates.length > 0 ? [`${result.duplicates.join(", ")} would be used twice`] : []),
+  ];
+}

@@ -1,0 +1,40 @@
+// What a change does to the connections: KiCad's netlists of two recorded versions, compared.
+
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
+import type { Hub } from "../../hub.js";
+import { inScratchFolder } from "../../kicad/scratch.js";
+import * as pipelines from "../pipelines.js";
+import { needKicad } from "../services.js";
+import type { NetlistEffect } from "../types.js";
+
+/** KiCad's netlist of a recorded version; an empty one for none, or when the version lacks the schematic. */
+export async function netlistAt(hub: Hub, projectId: string, commit: string | null, sch: string): Promise<Netlist> {
+  const nothing: Netlist = { parts: [], nets: [] };
+  if (commit === null) return nothing;
+  return inScratchFolder("gavrovesk-check-", async (dir) => {
+    const root = await hub.history(projectId).materialize(commit, dir);
+    return existsSync(join(root, sch)) ? pipelines.netlistOf(needKicad(hub), root, sch) : nothing;
+  });
+}
+
+/** What going from one version to the other does in KiCad's netlist; null when KiCad can't tell. */
+export async function changeOf(
+  hub: Hub,
+  projectId: string,
+  from: string | null,
+  to: string,
+): Promise<NetlistEffect | null> {
+  const found = hub.kicadCli ? await hub.design(projectId).catch(() => null) : null;
+  const sch = found?.design.sch;
+  if (!sch) return null;
+  const [before, after] = await Promise.all([from, to].map((version) => hub.netlistAt(projectId, version, sch)));
+  const seen = new Set<string>();
+  const twice = new Set<string>();
+  for (const { ref } of after!.parts) (seen.has(ref) ? twice : seen).add(ref);
+  return {
+    lines: new Set([...pipelines.connectionChanges(before!, after!), ...pipelines.partChanges(before!, after!)]),
+    duplicates: [...twice],
+  };
+}

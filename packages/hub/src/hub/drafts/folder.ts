@@ -1,0 +1,155 @@
+// A draft's folder: a private copy of the design, laid out like the project's work tree, with the record draft.json.
+// That file is written last, so a folder without it was left half made and is made again.
+
+import { existsSync } from "node:fs";
+import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { entryOf, type ThreadState } from "@gavrovesk/protocol/state";
+import { scratchRm } from "../../design/write.js";
+import { type DesignHistory, draftChain, threadChain } from "../../history.js";
+import type { Hub } from "../../hub.js";
+import { requireProject, requireThread } from "../core.js";
+import type { DraftFolder, DraftMeta } from "../types.js";
+
+export const draftDir = (hub: Hub, threadId: string): string => join(hub.draftsRoot, threadId);
+
+const recordFile = (hub: Hub, threadId: string): string => join(hub.draftDir(threadId), "draft.json");
+
+/** The record as far as it can be told: without a readable one, from the state, which keeps no edits. */
+export async function readDraftMeta(hub: Hub, threadId: string): Promise<DraftMeta> {
+  try {
+    return JSON.parse(await readFile(recordFile(hub, threadId), "utf8"), withBytes);
+  } catch {
+    const draft = entryOf(hub.state.threads, threadId)?.draft;
+    return {
+      base: draft?.base ?? null,
+      edits: [],
+      replayable: false,
+      ...(draft?.held && { held: draft.held.files }),
+    };
+  }
+}
+
+/** Reads back a Buffer as JSON writes one. */
+const withBytes = (_key: string, value: { type?: unknown; data?: unknown } | null): unknown =>
+  value?.type === "Buffer" && Array.isArray(value.data) ? Buffer.from(value.data) : value;
+
+export async function writeDraftMeta(hub: Hub, threadId: string, meta: DraftMeta): Promise<void> {
+  await writeFile(recordFile(hub, threadId), JSON.stringify(meta));
+}
+
+/**
+ * The chat's draft folder, or null when its change goes to the project. `open` makes one; `held` are the files that the
+ * coming edit of a chat that writes directly needs and KiCad holds.
+ */
+export async function draftFolder(
+  hub: Hub,
+  threadId: string | null,
+  open: boolean,
+  held: readonly string[] = [],
+): Promise<DraftFolder | null> {
+  const thread = threadId === null ? undefined : entryOf(hub.state.threads, threadId);
+  if (!thread) return null;
+  const { mode, draft } = thread;
+  const waits = mode === "direct" && (draft !== null || held.length > 0);
+  if (mode !== "review" && !waits) return null;
+  if (draft) return presentFolder(hub, thread);
+  return open ? openFolder(hub, thread, held) : null;
+}
+
+/** Where the chat reads the design: its draft while it has one, else the project. */
+export async function workingRoot(hub: Hub, threadId: string): Promise<string> {
+  const thread = requireThread(hub, threadId);
+  return thread.draft ? (await presentFolder(hub, thread)).root : requireProject(hub, thread.projectId).root;
+}
+
+/** By folder: the draft being made again. Tools read a draft without waiting for one another. */
+const remaking = new Map<string, Promise<DraftFolder>>();
+
+async function presentFolder(hub: Hub, { id, projectId, draft }: ThreadState): Promise<DraftFolder> {
+  const dir = hub.draftDir(id);
+  if (existsSync(recordFile(hub, id))) return { dir, root: await hub.history(projectId).rootIn(dir) };
+  let job = remaking.get(dir);
+  if (!job) {
+    const remake = async () => {
+      const { base, head, held } = draft!;
+      const folder = await freshFolder(hub, projectId, id, head);
+      await hub.writeDraftMeta(id, { base, edits: [], replayable: false, ...(held && { held: held.files }) });
+      return folder;
+    };
+    job = remake().finally(() => remaking.delete(dir));
+    remaking.set(dir, job);
+  }
+  return job;
+}
+
+async function openFolder(
+  hub: Hub,
+  { id, projectId, mode }: ThreadState,
+  held: readonly string[],
+): Promise<DraftFolder> {
+  await hub.snapshot(id, null);
+  const failure = hub.historyErrors.get(id);
+  if (failure !== undefined)
+    throw new Error(`History could not be recorded, so changes cannot be staged for review: ${failure}`);
+  const history = hub.history(projectId);
+  const base = await history.head(threadChain(id));
+  const folder = await freshFolder(hub, projectId, id, base);
+  // The steps of an earlier draft must not carry over.
+  await history.dropChain(draftChain(id));
+  await hub.writeDraftMeta(id, { base, edits: [], replayable: true, ...(mode === "direct" && { held }) });
+  return folder;
+}
+
+/** Replaces whatever is at a chat's draft folder by a version of the design; the record is still to be written. */
+export async function freshFolder(
+  hub: Hub,
+  projectId: string,
+  threadId: string,
+  version: string | null,
+): Promise<DraftFolder> {
+  const dir = hub.draftDir(threadId);
+  await rm(dir, scratchRm());
+  await mkdir(dir, { recursive: true, mode: 0o700 });
+  return { dir, root: await layOut(hub.history(projectId), version, dir) };
+}
+
+/** Writes a version into a folder, null as the empty design, and answers the project's folder in it. */
+export async function layOut(history: DesignHistory, version: string | null, dir: string): Promise<string> {
+  if (version !== null) return history.materialize(version, dir);
+  const root = await history.rootIn(dir);
+  await mkdir(root, { recursive: true });
+  return root;
+}
+
+/** Tells how the draft stands; `lines` are the latest change's. */
+export async function tellDraft(
+  hub: Hub,
+  threadId: string,
+  { base, held }: DraftMeta,
+  head: string,
+  lines: readonly string[],
+): Promise<void> {
+  const files = await hub.history(requireThread(hub, threadId).projectId).diff(base, head);
+  const { mode, draft } = requireThread(hub, threadId);
+  hub.commit({
+    type: "DraftChanged",
+    threadId,
+    base,
+    head,
+    files,
+    summary: [...(draft?.summary ?? []), ...lines],
+    ...(mode === "direct" && held && { held }),
+  });
+}
+
+/** Removes the draft's folder and its chain. */
+export async function dropDraft(hub: Hub, threadId: string): Promise<void> {
+  await rm(hub.draftDir(threadId), scratchRm());
+  const thread = entryOf(hub.state.threads, threadId);
+  if (thread && entryOf(hub.state.projects, thread.projectId))
+    await hub
+      .history(thread.projectId)
+      .dropChain(draftChain(threadId))
+      .catch(() => {});
+}

@@ -1,0 +1,213 @@
+// Brings a draft onto a design that moved since: its files laid over the new version when they are not the ones that
+// moved, else its edits made again there by the same pipelines, and checked as strictly.
+
+import type { CheckReport, Design, Finding } from "@gavrovesk/protocol/kicad/reports";
+import type { Step } from "@gavrovesk/protocol/state";
+import { plural } from "@gavrovesk/protocol/text";
+import type { Refused } from "../../design/types.js";
+import { type FileWrite, writeFiles } from "../../design/write.js";
+import { type DesignHistory, draftChain } from "../../history.js";
+import type { Hub } from "../../hub.js";
+import { runChecks } from "../../kicad/checks.js";
+import { inScratchFolder } from "../../kicad/scratch.js";
+import { messageOf, requireThread } from "../core.js";
+import { boardInput } from "../edits.js";
+import * as pipelines from "../pipelines.js";
+import { libraryIndex, needKicad } from "../services.js";
+import type { DraftEdit } from "../types.js";
+import { freshFolder, layOut, tellDraft } from "./folder.js";
+
+/**
+ * Works on a version in a scratch folder; `record` answers the changed folder as a version. Its chain is gone
+ * afterwards, while the version stays readable.
+ */
+async function onScratch<T>(
+  history: DesignHistory,
+  name: "overlay" | "replay",
+  threadId: string,
+  version: string | null,
+  work: (root: string, record: (message: string) => Promise<Step | null>) => Promise<T>,
+): Promise<T> {
+  const chain = draftChain(`${threadId}-${name}`);
+  return inScratchFolder(`gavrovesk-${name}-`, async (dir) => {
+    const root = await layOut(history, version, dir);
+    try {
+      return await work(root, async (message) => {
+        await history.dropChain(chain);
+        return history.capture(chain, null, message, dir);
+      });
+    } finally {
+      await history.dropChain(chain).catch(() => {});
+    }
+  });
+}
+
+/** The draft's files laid over a version; answers the result's commit. */
+export async function overlayDraft(
+  hub: Hub,
+  projectId: string,
+  threadId: string,
+  before: string | null,
+  head: string,
+  files: readonly string[],
+): Promise<string> {
+  const history = hub.history(projectId);
+  const staged = await history.tree(head);
+  const write = async (path: string): Promise<FileWrite> => {
+    const entry = staged.get(path);
+    if (!entry) return { path, data: null };
+    const { mode, blob } = entry;
+    if (mode === "120000") return { path, data: await history.readRaw(blob), link: true };
+    const [data] = await history.readBlobs([{ blob, path }]);
+    return { path, data: data!, mode: mode === "100755" ? 0o755 : 0o644 };
+  };
+  return onScratch(history, "overlay", threadId, before, async (root, record) => {
+    const writes: FileWrite[] = [];
+    for (const path of files) writes.push(await write(path));
+    await writeFiles(root, writes);
+    return (await record("draft on the current design"))?.commit ?? head;
+  });
+}
+
+/** Makes the draft the given version on a new base, to be reviewed again. */
+export async function rebaseDraft(hub: Hub, threadId: string, base: string | null, version: string): Promise<void> {
+  const { projectId } = requireThread(hub, threadId);
+  const history = hub.history(projectId);
+  const meta = { ...(await hub.readDraftMeta(threadId)), base };
+  const { dir } = await freshFolder(hub, projectId, threadId, version);
+  await hub.writeDraftMeta(threadId, meta);
+  const chain = draftChain(threadId);
+  await history.dropChain(chain);
+  await history.capture(chain, null, "draft remade on the current design", dir);
+  const head = (await history.head(chain)) ?? version;
+  await tellDraft(hub, threadId, meta, head, ["reapplied to the current design after it changed"]);
+}
+
+/** The draft's edits made again on a version. */
+export async function replayDraft(
+  hub: Hub,
+  threadId: string,
+  before: string | null,
+): Promise<{ ok: true; head: string } | { ok: false; error: string }> {
+  const { projectId } = requireThread(hub, threadId);
+  const { edits, replayable } = await hub.readDraftMeta(threadId);
+  const refused = (why: string) => ({
+    ok: false as const,
+    error: `Design files in these staged changes also changed after staging${why}`,
+  });
+  if (!replayable || edits.length === 0)
+    return refused(", and the edits cannot be reapplied. They must be redone on the current design.");
+  if (!hub.kicadCli) return refused("; reapplying the edits requires kicad-cli.");
+
+  const history = hub.history(projectId);
+  return onScratch(history, "replay", threadId, before, async (root, record) => {
+    const why = await new Replay(hub, projectId, root, (await hub.design(projectId)).design).run(edits);
+    if (why !== null) return refused(why);
+    const step = await record("draft made again on the current design");
+    if (!step || step.tree === (await history.treeOf(before)))
+      return refused(", and the reapplied edits change nothing.");
+    return { ok: true, head: step.commit };
+  });
+}
+
+/** Makes edits again in a folder. Each step answers why it can't, or null. */
+class Replay {
+  /** The DRC findings before the first board edit, and the kicad-cli that found them. */
+  #checked: { cli: string; report: CheckReport } | null = null;
+
+  constructor(
+    readonly hub: Hub,
+    readonly projectId: string,
+    readonly root: string,
+    readonly design: Design,
+  ) {}
+
+  async run(edits: readonly DraftEdit[]): Promise<string | null> {
+    try {
+      for (const edit of edits) {
+        const why = await this.#again(edit);
+        if (why !== null) return why;
+      }
+      return await this.#newFaults();
+    } finally {
+      // The readings of a folder that is about to go.
+      if (this.#checked) this.hub.walk().forget(this.projectId);
+    }
+  }
+
+  #again(edit: DraftEdit): Promise<string | null> {
+    if (edit.kind === "part") return this.#part(edit);
+    if (edit.kind === "pcb") return this.#board(edit);
+    return edit.kind === "swap" ? this.#swap(edit) : this.#sheet(edit);
+  }
+
+  async #part({ partId, overwrite }: Extract<DraftEdit, { kind: "part" }>): Promise<string | null> {
+    const part = await pipelines.readMadePart(this.hub.partsRoot, partId);
+    if (!part)
+      return `, and part ${partId} is no longer available to save again. The changes must be redone on the current design.`;
+    try {
+      const { writes } = await pipelines.savePlan(this.root, part, overwrite);
+      await writeFiles(this.root, writes);
+      return null;
+    } catch (error) {
+      return `, and part ${part.spec.name} could not be saved again: ${messageOf(error)}`;
+    }
+  }
+
+  async #board({ ops }: Extract<DraftEdit, { kind: "pcb" }>): Promise<string | null> {
+    const facts = await this.hub.walk().facts(this.projectId, this.root);
+    const input = await boardInput(this.hub, this.projectId, facts);
+    this.#checked ??= {
+      cli: input.cli,
+      report: facts.checks && !drcFailed(facts.checks) ? facts.checks : await this.#drc(input.cli),
+    };
+    const outcome = await answered(pipelines.editPcb({ ...input, ops, apply: true, report: true }));
+    return outcome.ok ? null : `, and the board step no longer applies: ${outcome.error}`;
+  }
+
+  async #swap({ request }: Extract<DraftEdit, { kind: "swap" }>): Promise<string | null> {
+    const outcome = await answered(pipelines.swapPart({ ...this.#input(), request, apply: true }));
+    return outcome.ok ? null : `, and replacing ${request.ref} no longer applies: ${reason(outcome)}`;
+  }
+
+  async #sheet({ sheet, ops, files = [], placed }: Extract<DraftEdit, { kind: "sch" }>): Promise<string | null> {
+    const outcome = await answered(pipelines.editSchematic({ ...this.#input(), sheet, ops, files }));
+    if (!outcome.ok) return `, and the edits no longer apply: ${reason(outcome)}`;
+    const now = outcome.placed.map(({ refs }) => refs.join(","));
+    const then = placed.map((refs) => refs.join(","));
+    if (now.join("|") === then.join("|")) return null;
+    return `. If reapplied, the new parts would be numbered ${now.join(", ") || "differently"} instead of ${then.join(", ")}. The changes must be redone on the current design.`;
+  }
+
+  #input() {
+    const { hub, root, design } = this;
+    return { root, design, cli: needKicad(hub), index: libraryIndex(hub), openInKicad: [] };
+  }
+
+  /** Without the schematic, whose parity with the board may rightly change. */
+  #drc(cli: string): Promise<CheckReport> {
+    return runChecks(this.root, { ...this.design, sch: null }, cli);
+  }
+
+  async #newFaults(): Promise<string | null> {
+    if (!this.#checked) return null;
+    const { cli, report: before } = this.#checked;
+    const after = await this.#drc(cli);
+    const problems = [...before.problems.filter(isDrc), ...after.problems];
+    if (problems.length > 0) return `, and DRC did not run on them made again (${problems.join(" ")}).`;
+    const faults: readonly Finding[] = pipelines.newFaults(before.findings, after.findings);
+    if (faults.length === 0) return null;
+    const first = faults.slice(0, 3).map(({ description }) => description);
+    return `, and made again they add ${plural(faults.length, "DRC fault")}: ${first.join("; ")}`;
+  }
+}
+
+const isDrc = (problem: string): boolean => problem.startsWith("DRC");
+const drcFailed = ({ problems }: CheckReport): boolean => problems.some(isDrc);
+
+/** A pipeline's failure is one more reason why an edit can't be made again. */
+const answered = <Result>(edit: Promise<Result>): Promise<Result | Refused> =>
+  edit.catch((error) => ({ ok: false, error: messageOf(error) }));
+
+const reason = ({ error, failed = [] }: Refused): string =>
+  failed.length > 0 ? `${error} (${failed.join("; ")})` : error;

@@ -1,0 +1,275 @@
+// Changes of a board that KiCad's board editor has open. The editor writes its own copy over the file at the person's
+// next save, so a change starts from that copy, unsaved work included, and the editor reloads the file afterwards. Once
+// the file is written, whatever goes wrong in KiCad fails nothing: the person is told what to do there, and the copy
+// that KiCad was left with is remembered, so that it is not taken for work of its own later.
+
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
+import type { EditorBoard } from "../../design/types.js";
+import { sha256 } from "../../design/write.js";
+import { projectChain } from "../../history.js";
+import type { Hub } from "../../hub.js";
+import { isBusy, type LinkedBoard, linkError, sameBoard } from "../../kicad/api/link.js";
+import type { KicadBoardState, KicadOutcome, ThroughKicad } from "../types.js";
+
+/** Between two tries with an editor that has a dialog open or a tool in use. */
+const BUSY_PAUSE_MS = 400;
+
+export const BEHIND_IN_KICAD =
+  "Not done: the board changed in KiCad while KiCad was missing Vesk’s last change. Nothing was written. In KiCad, File › Revert takes Vesk’s version; Save keeps KiCad’s.";
+
+/** KiCad's copy of a board beside the file as it was then. */
+interface Seen {
+  copy: string;
+  disk: string;
+  /** Of the file. */
+  hash: string;
+  state: KicadBoardState;
+}
+
+/**
+ * Runs a change so that KiCad's board editor takes part when it holds the board: the change is made on its copy, and it
+ * reloads the file after. `wroteBoard` tells whether the change wrote the board.
+ */
+export async function throughKicad<Result>(
+  hub: Hub,
+  projectId: string,
+  held: readonly string[],
+  run: ThroughKicad<Result>,
+  wroteBoard: (result: Result) => boolean,
+): Promise<KicadOutcome<Result>> {
+  const found = await hub.design(projectId).catch(() => null);
+  const pcb = found?.design.pcb;
+  const abs = found && pcb && held.includes(pcb) ? join(found.root, pcb) : null;
+  const linked = abs === null ? null : await hub.kicadLink.find(abs).catch(() => null);
+  if (abs === null || !pcb || !linked) {
+    const result = await run(held, (files) => hub.kicadHolds(projectId, files), null);
+    return { result, kicad: null, kept: null };
+  }
+
+  const change = new EditorChange(hub, projectId, pcb, abs, linked);
+  let result: Result;
+  try {
+    result = await run(
+      held.filter((file) => file !== pcb),
+      (files) => change.heldNow(files),
+      change,
+    );
+  } catch (error) {
+    await change.takeBack();
+    throw error;
+  }
+  if (!wroteBoard(result)) {
+    await change.takeBack();
+    return { result, kicad: null, kept: null };
+  }
+  const kept = await change.kept();
+  return { result, kicad: await change.reload(), kept };
+}
+
+/** One change of a board that an editor holds. */
+class EditorChange implements EditorBoard {
+  #seen: Promise<Seen> | null = null;
+  /** The change was made on what `read` answered, not on the file. */
+  #used = false;
+  #keeping: Promise<string | null> | null = null;
+  /** The version that this change added to the project's chain. */
+  #made: string | null = null;
+
+  constructor(
+    readonly hub: Hub,
+    readonly projectId: string,
+    readonly pcb: string,
+    readonly abs: string,
+    readonly linked: LinkedBoard,
+  ) {}
+
+  /** Asked of KiCad once: a large board takes it seconds. */
+  #look(): Promise<Seen> {
+    this.#seen ??= (async () => {
+      try {
+        const copy = await whileBusy(() => this.#copy(), 10);
+        const data = await readFile(this.abs);
+        const disk = data.toString("utf8");
+        return { copy, disk, hash: sha256(data), state: this.hub.kicadBoardState(this.abs, copy, disk) };
+      } catch (error) {
+        throw new Error(`${linkError(error)} Nothing was written.`);
+      }
+    })();
+    return this.#seen;
+  }
+
+  #copy(): Promise<string> {
+    return this.linked.api.boardCopy(this.linked.board);
+  }
+
+  async #agreed(): Promise<Seen> {
+    const seen = await this.#look();
+    if (seen.state === "conflict") throw new Error(BEHIND_IN_KICAD);
+    return seen;
+  }
+
+  async read(): Promise<{ text: string; expect: string; unsaved: boolean }> {
+    this.#used = true;
+    const { copy, disk, hash, state } = await this.#agreed();
+    const unsaved = state === "work";
+    return { text: unsaved ? copy : disk, expect: hash, unsaved };
+  }
+
+  keep(): Promise<string | null> {
+    this.#keeping ??= (async () => {
+      const { copy, state } = await this.#agreed();
+      if (state === "nothing") return null;
+      const history = this.hub.history(this.projectId);
+      const chain = projectChain(this.projectId);
+      const message = "board as KiCad held it, unsaved changes included";
+      const step = await history.capture(chain, null, message, undefined, [{ path: this.pcb, data: copy }]);
+      this.#made = step?.commit ?? null;
+      return step?.commit ?? history.head(chain);
+    })();
+    return this.#keeping;
+  }
+
+  /** The version that holds KiCad's unsaved work, if the change needed one. */
+  async kept(): Promise<string | null> {
+    return this.#keeping?.catch(() => null) ?? null;
+  }
+
+  /** Withdraws the version that the change kept and did not need in the end. */
+  async takeBack(): Promise<void> {
+    await this.kept();
+    if (this.#made !== null)
+      await this.hub
+        .history(this.projectId)
+        .retract(projectChain(this.projectId), this.#made)
+        .catch(() => {});
+  }
+
+  /** Of the files about to be written, those that KiCad would write over. */
+  async heldNow(files: readonly string[]): Promise<string[]> {
+    const others = await this.hub.kicadHolds(
+      this.projectId,
+      files.filter((file) => file !== this.pcb),
+    );
+    if (!files.includes(this.pcb) || others.length > 0) return others;
+    if (this.#used) {
+      await this.keep();
+      return others;
+    }
+    // The change was made on the file, and would lose what KiCad has beyond it.
+    const same = await this.#look().then(
+      ({ state }) => state === "nothing",
+      () => false,
+    );
+    return same ? others : [this.pcb];
+  }
+
+  /** Has the editor show the written file, and answers what happened there. Never fails. */
+  async reload(): Promise<string> {
+    const { hub, abs, linked } = this;
+    hub.kicadLink.invalidate(abs);
+    const earlier = this.#seen
+      ? await this.#seen.then(
+          ({ copy }) => copy,
+          () => null,
+        )
+      : null;
+    if (earlier === null) {
+      await this.#leftBehind();
+      return "The KiCad board editor did not reload the board. File › Revert there shows this change; saving there first would overwrite it.";
+    }
+    const fileNow = () => readFile(abs, "utf8").catch(() => null);
+    const written = await fileNow();
+    const savedOver = async () => {
+      const now = written === null ? null : await fileNow();
+      return now !== null && now !== written;
+    };
+
+    let reverting = false;
+    try {
+      const changed = await whileBusy(async () => {
+        reverting = false;
+        if (!sameBoard(await this.#copy(), earlier)) return true;
+        reverting = true;
+        await linked.api.revert(linked.board, hub.opts.kicadReloadMs);
+        return false;
+      }, 20);
+      if (changed) {
+        if (await savedOver())
+          return "KiCad saved its board over this change: the board file has the board from KiCad, without this change.";
+        hub.missedReloads.set(abs, earlier);
+        return "The board changed in KiCad meanwhile, so KiCad did not reload it. File › Revert in KiCad shows this change; saving there first would overwrite it.";
+      }
+    } catch (error) {
+      if (!linked.api.open) {
+        hub.missedReloads.delete(abs);
+        return (await savedOver())
+          ? "The KiCad board editor saved its own board as it closed, over this change."
+          : "The KiCad board editor closed before reloading the board; the change is in the file.";
+      }
+      if (reverting && isTimeout(error)) {
+        await this.#leftBehind();
+        return "KiCad has not finished reloading the board; it shows this change once it has. Saving there before then would overwrite it.";
+      }
+      hub.missedReloads.set(abs, earlier);
+      if (isBusy(error))
+        return "KiCad stayed busy (a dialog open or a tool in use), so it did not reload the board. Once it is free, use File › Revert there; saving there first would overwrite this change.";
+      return `KiCad did not reload the board: ${linkError(error)} Use File › Revert there before saving; saving would overwrite this change.`;
+    }
+    if (await savedOver())
+      return "KiCad saved its board over this change before reloading: the board file has the board from KiCad, without this change.";
+    return this.#confirm(written);
+  }
+
+  /** Reads the reloaded board back from the editor. */
+  async #confirm(written: string | null): Promise<string> {
+    const { hub, abs, linked } = this;
+    let differing: string[];
+    try {
+      differing = written === null ? [] : await hub.kicadLink.differs(linked, written);
+    } catch (error) {
+      await this.#leftBehind();
+      const reason = linkError(error).replace(/\.$/, "");
+      return `KiCad reloaded the board, but it could not be read back to confirm the change (${reason}). Check the board in KiCad before saving there.`;
+    }
+    if (differing.length === 0) {
+      hub.missedReloads.delete(abs);
+      return "Reloaded in the KiCad board editor (its undo history starts here).";
+    }
+    await this.#leftBehind();
+    const more = differing.length > 5 ? ` and ${differing.length - 5} more` : "";
+    return `The KiCad board editor does not show the board as written (${differing.slice(0, 5).join(", ")}${more}). Close the board there without saving and open it again; saving there would overwrite this change.`;
+  }
+
+  /** Remembers what the editor holds now as a copy that misses this change. */
+  async #leftBehind(): Promise<void> {
+    const copy = await this.#copy().catch(() => null);
+    if (copy !== null) this.hub.missedReloads.set(this.abs, copy);
+  }
+}
+
+export function kicadBoardState(hub: Hub, abs: string, copy: string, disk: string): KicadBoardState {
+  if (sameBoard(copy, disk)) {
+    hub.missedReloads.delete(abs);
+    return "nothing";
+  }
+  const missed = hub.missedReloads.get(abs);
+  if (missed === undefined) return "work";
+  return sameBoard(copy, missed) ? "nothing" : "conflict";
+}
+
+/** Runs an operation, again while KiCad is busy, at most so many times. */
+async function whileBusy<T>(operation: () => Promise<T>, tries: number): Promise<T> {
+  for (let left = tries - 1; ; left--) {
+    try {
+      return await operation();
+    } catch (error) {
+      if (left === 0 || !isBusy(error)) throw error;
+      await wait(BUSY_PAUSE_MS);
+    }
+  }
+}
+
+/** The request was sent, so KiCad may still carry it out. */
+const isTimeout = (error: unknown): boolean => error instanceof Error && error.name === "TimeoutError";

@@ -1,0 +1,91 @@
+// Writes what a kept analysis result proposed, as one checked step of the person's own. A result belongs to the board as
+// it was saved, so nothing is applied while a chat or KiCad holds another one.
+
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { BoardFile } from "@gavrovesk/kicad/board";
+import type { ApplySource } from "@gavrovesk/protocol/events";
+import { sha256 } from "../../design/write.js";
+import { projectChain } from "../../history.js";
+import type { Hub } from "../../hub.js";
+import { NO_KICAD_CLI } from "../../kicad/cli.js";
+import { requireProject, runningChat } from "../core.js";
+import { writable } from "../edits.js";
+import * as pipelines from "../pipelines.js";
+import { fabOf } from "../services.js";
+import type { ApplyOutcome, PcbOutcome, SchOutcome } from "../types.js";
+import { recordForPerson } from "./record.js";
+
+const refused = (error: string): ApplyOutcome => ({ ok: false, error });
+
+export async function applyDesign(hub: Hub, projectId: string, raw: unknown): Promise<ApplyOutcome> {
+  requireProject(hub, projectId);
+  try {
+    const source = pipelines.parseApplySource(raw);
+    return await hub.exclusive(projectId, () => apply(hub, projectId, source), "the applying of an analysis result");
+  } catch (error) {
+    if (error instanceof pipelines.ApplyRefused) return refused(error.message);
+    throw error;
+  }
+}
+
+async function apply(hub: Hub, projectId: string, source: ApplySource): Promise<ApplyOutcome> {
+  const busy = runningChat(hub, projectId);
+  if (busy) return refused(`Chat “${busy.title}” is running. Wait for it to finish, or stop it, before applying.`);
+  if (!hub.kicadCli) return refused(NO_KICAD_CLI);
+  const { root, design } = await hub.design(projectId);
+  const { pcb, sch } = design;
+  if (pcb === null) return refused("The project has no board.");
+  const text = await readFile(join(root, pcb), "utf8");
+  const { open, unsaved } = await hub.kicadBoard(projectId).catch(() => ({ open: false, unsaved: null }));
+  if (unsaved) return refused("KiCad has unsaved changes to the board. Save them in KiCad, then apply.");
+  if (open && unsaved === null)
+    return refused(
+      "KiCad has the board open but did not answer (a dialog open or a tool in use). Finish there, then apply.",
+    );
+
+  const sheetOf = async (ref: string) => {
+    const parts = sch === null ? [] : (await hub.netlists().get(root, sch)).parts;
+    return parts.find((part) => part.ref === ref)?.sheet ?? null;
+  };
+  const plan = await pipelines.applyPlan(source, {
+    em: hub.em(),
+    projectId,
+    board: new BoardFile(pcb, text),
+    sha: sha256(text),
+    sheetOf,
+    fab: await fabOf(hub, projectId),
+    setupKept: (setupId, kind) => hub.sim().rfKept(projectId, setupId, kind),
+  });
+  const { label } = plan;
+
+  const history = hub.history(projectId);
+  const chain = projectChain(projectId);
+  await history.capture(chain, null, `before ${label}`);
+  let before = await history.head(chain);
+  const gate = async () => ((await writable(hub, projectId)) ? null : pipelines.NEWER_PCB);
+  const { outcome, kept }: { outcome: PcbOutcome | SchOutcome; kept: string | null } =
+    plan.kind === "pcb"
+      ? await hub.pcbStep(projectId, null, plan.ops, true, gate)
+      : await hub.schStep(projectId, null, plan.sheet, plan.ops, []);
+  if (!outcome.ok) return refused([outcome.error, ...(outcome.failed ?? [])].join(" "));
+  const { files, summary } = outcome;
+  if (files.length === 0)
+    return { ok: true, label, files, summary, drc: null, before: null, after: null, afterTree: null };
+
+  before = kept ?? before;
+  // The step has recorded itself.
+  const version = await recordForPerson(hub, projectId, null);
+  if (before !== null)
+    hub.commit({
+      type: "DesignApplied",
+      projectId,
+      source,
+      label,
+      files,
+      summary: summary.slice(0, 20),
+      before,
+      ...(version.after !== null && { after: version.after }),
+    });
+  return { ok: true, label, files, summary, drc: "step" in outcome ? outcome.step.drc : null, before, ...version };
+}

@@ -1,0 +1,122 @@
+// Datasheets of a project's parts: found by part number or link, kept once in the hub's home, and remembered in the
+// project's .gavrovesk/parts.json.
+
+import { readFile } from "node:fs/promises";
+import { isAbsolute, join } from "node:path";
+import { normMpn } from "@gavrovesk/protocol/brief";
+import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
+import { writeFiles } from "../../design/write.js";
+import type { Hub } from "../../hub.js";
+import { notBuilt, requireProject } from "../core.js";
+import type { Datasheet } from "../interfaces.js";
+
+export const PARTS_MANIFEST = ".gavrovesk/parts.json";
+
+/** Finds a datasheet and remembers it for the project. */
+export async function datasheet(
+  hub: Hub,
+  projectId: string,
+  query: { source?: string; mpn?: string; part?: string },
+): Promise<Datasheet> {
+  const { root } = requireProject(hub, projectId);
+  const store = hub.datasheets;
+  if (!store) throw notBuilt("Keeping datasheets");
+  const { datasheets } = await partsManifest(root);
+  const given = query.source?.trim() || null;
+  const mpn = query.mpn?.trim() || null;
+  const keys = mpn === null ? [] : [`mpn:${normMpn(mpn)}`];
+  let source = given;
+  if (query.part) {
+    const part = await partOf(hub, projectId, query.part);
+    const link = fieldOf(part, "Datasheet");
+    keys.push(...keysOf(part, link));
+    source ??= link;
+    if (source === null && !keys.some((key) => Object.hasOwn(datasheets, key)))
+      throw new Error(`${query.part} has no Datasheet field. Provide a link or file instead.`);
+  }
+
+  if (given === null) {
+    const key = keys.find((name) => Object.hasOwn(datasheets, name));
+    const kept = key === undefined ? null : await store.get(datasheets[key]!);
+    if (kept) return kept;
+  }
+  if (source === null)
+    throw new Error(
+      mpn !== null && !query.part
+        ? `No datasheet kept for ${mpn}. Give its link or file as source.`
+        : "Provide a datasheet link or file, or a part with a Datasheet field.",
+    );
+  const found = await store.add(/^(?:https?|file):/i.test(source) || isAbsolute(source) ? source : join(root, source));
+  await remember(root, [...keys, `url:${source}`], found.id);
+  return found;
+}
+
+async function partOf(hub: Hub, projectId: string, ref: string): Promise<NetlistPart> {
+  const { root, design } = await hub.design(projectId);
+  const netlists = hub.netlists();
+  const parts =
+    design.sch === null
+      ? []
+      : await netlists.get(root, design.sch).then(
+          ({ parts }) => parts,
+          () => [],
+        );
+  const part = parts.find((other) => other.ref === ref);
+  if (!part) throw new Error(`Part ${ref} not found in this design.`);
+  return part;
+}
+
+const fieldOf = ({ fields }: NetlistPart, name: string): string | null => {
+  const text = Object.hasOwn(fields, name) ? fields[name]!.trim() : "";
+  return text === "" || text === "~" ? null : text;
+};
+
+/**
+ * What a part's datasheet is remembered by. Its reference and value only when nothing else tells what it is: the next
+ * U3 may be another part.
+ */
+function keysOf(part: NetlistPart, link: string | null): string[] {
+  const numbers = ["MPN", "Manufacturer Part Number"].flatMap((name) => fieldOf(part, name) ?? []);
+  const keys = link === null ? numbers : [...numbers, `url:${link}`];
+  return keys.length > 0 ? keys : [part.ref, part.value].filter((key) => key !== "");
+}
+
+// The project's parts.json
+
+type Datasheets = Readonly<Record<string, string>>;
+
+/** Datasheet ids by part number, link, reference or value. Empty when there is none or it can't be read. */
+export async function partsManifest(root: string): Promise<{ datasheets: Datasheets }> {
+  return { datasheets: (await readManifest(root)) ?? {} };
+}
+
+/** Null for a file that is there and is not JSON: it is the person's to mend. */
+async function readManifest(root: string): Promise<Datasheets | null> {
+  const text = await readFile(join(root, PARTS_MANIFEST), "utf8").catch((error) =>
+    error.code === "ENOENT" ? "{}" : "",
+  );
+  try {
+    const datasheets = JSON.parse(text)?.datasheets;
+    return typeof datasheets === "object" && datasheets !== null && !Array.isArray(datasheets) ? datasheets : {};
+  } catch {
+    return null;
+  }
+}
+
+/** By project folder: the end of its queue of updates, so that none loses another's keys. */
+const updates = new Map<string, Promise<void>>();
+
+function remember(root: string, keys: readonly string[], id: string): Promise<void> {
+  const update = async () => {
+    const known = await readManifest(root);
+    if (!known || keys.every((key) => Object.hasOwn(known, key) && known[key] === id)) return;
+    const datasheets = Object.fromEntries([...Object.entries(known), ...keys.map((key) => [key, id])]);
+    await writeFiles(root, [{ path: PARTS_MANIFEST, data: `${JSON.stringify({ datasheets }, null, 2)}\n` }]);
+  };
+  const job = (updates.get(root) ?? Promise.resolve()).then(update);
+  updates.set(
+    root,
+    job.catch(() => {}),
+  );
+  return job;
+}

@@ -1,0 +1,134 @@
+// Replaces a part by another and keeps its connections, for a chat's agent or for the person.
+
+import { entryOf } from "@gavrovesk/protocol/state";
+import type { PartSwapRequest, Refused, SwapInput, SwapResult } from "../../design/types.js";
+import { projectChain } from "../../history.js";
+import type { Hub } from "../../hub.js";
+import { NO_KICAD_CLI } from "../../kicad/cli.js";
+import { requireThread, runningChat } from "../core.js";
+import { PLAN_REFUSALS } from "../gate.js";
+import * as pipelines from "../pipelines.js";
+import { libraryIndex } from "../services.js";
+import { keepUnsaved } from "../steps.js";
+import type { DraftFolder, KicadOutcome, SwapOutcome } from "../types.js";
+import { recordForPerson } from "./record.js";
+
+const refused = (error: string): Refused => ({ ok: false, error });
+
+/** Without `apply` only says how. No chat: the person does it. */
+export async function swapPart(
+  hub: Hub,
+  projectId: string,
+  threadId: string | null,
+  request: PartSwapRequest,
+  apply: boolean,
+): Promise<SwapOutcome> {
+  if (apply && hub.inPlan(threadId)) return refused(PLAN_REFUSALS.swap(request.ref));
+  const running = threadId === null ? null : (entryOf(hub.state.threads, threadId)?.runningTurn ?? null);
+  const swap = () => swapNow(hub, projectId, threadId, request, apply, running);
+  return hub.exclusive(projectId, swap, "the replacement of a part");
+}
+
+async function swapNow(
+  hub: Hub,
+  projectId: string,
+  threadId: string | null,
+  request: PartSwapRequest,
+  apply: boolean,
+  running: string | null,
+): Promise<SwapOutcome> {
+  const cli = hub.kicadCli;
+  if (!cli) return refused(NO_KICAD_CLI);
+  const { root, design } = await hub.design(projectId);
+  if (threadId !== null && requireThread(hub, threadId).projectId !== projectId)
+    throw new Error("This chat belongs to another project.");
+  const refusal = apply ? await mayApply(hub, projectId, threadId, running) : null;
+  if (refusal !== null) return refused(refusal);
+
+  const waits = apply ? await hub.waitsForKicad(threadId, /\.kicad_(?:sch|pcb)$/) : [];
+  const draft = apply ? await hub.draftFolder(threadId, true, waits) : null;
+  const input: Omit<SwapInput, "openInKicad"> = {
+    root: draft?.root ?? (threadId === null ? root : await hub.workingRoot(threadId)),
+    design,
+    cli,
+    index: libraryIndex(hub),
+    request,
+    apply,
+  };
+  const history = hub.history(projectId);
+  const chain = projectChain(projectId);
+  const byPerson = apply && threadId === null;
+  if (byPerson) await history.capture(chain, null, `before replacing ${request.ref}`);
+  let before = byPerson ? await history.head(chain) : null;
+
+  const { result, kicad, kept } = await run(hub, projectId, threadId, input, draft);
+  if (!result.ok) return result;
+  const { applied, swap, files, counts } = result;
+  const summary = kicad === null ? result.summary : [...result.summary, kicad];
+  if (byPerson) before = kept ?? before;
+  const inDraft = draft !== null;
+  const answer = { ok: true as const, applied, swap, files, summary, inDraft, ...(before !== null && { before }) };
+  if (!applied || files.length === 0) return answer;
+
+  const tell = (after?: string | null) =>
+    hub.commit({
+      type: "PartSwapped",
+      projectId,
+      threadId,
+      swap,
+      files,
+      inDraft,
+      ...(counts && { counts }),
+      ...(before !== null && { before, ...(after && { after }) }),
+    });
+  if (draft && threadId !== null) {
+    await hub.draftChanged(threadId, draft, { kind: "swap", request }, summary);
+    tell();
+    return answer;
+  }
+  hub.commit({ type: "DesignEdited", projectId, threadId, files, summary, checked: true });
+  if (threadId === null) {
+    const version = await recordForPerson(hub, projectId, `vesk edit: ${summary.join("; ").slice(0, 200)}`);
+    tell(version.after);
+    return { ...answer, ...version };
+  }
+  if (kept !== null && design.pcb !== null) await keepUnsaved(hub, projectId, threadId, kept, design.pcb);
+  const saved = await hub.ownStep(threadId, [], counts ?? null);
+  tell();
+  return { ...answer, ...(saved !== undefined && { saved }) };
+}
+
+async function mayApply(
+  hub: Hub,
+  projectId: string,
+  threadId: string | null,
+  running: string | null,
+): Promise<string | null> {
+  if (threadId !== null) return hub.mayWrite(threadId, running);
+  const busy = runningChat(hub, projectId);
+  return busy ? `Chat “${busy.title}” is running. Wait for it to finish, or stop it, before replacing a part.` : null;
+}
+
+async function run(
+  hub: Hub,
+  projectId: string,
+  threadId: string | null,
+  input: Omit<SwapInput, "openInKicad">,
+  draft: DraftFolder | null,
+): Promise<KicadOutcome<SwapResult>> {
+  const { design, apply } = input;
+  const alone = async (openInKicad: readonly string[]) => ({
+    result: await pipelines.swapPart({ ...input, openInKicad }),
+    kicad: null,
+    kept: null,
+  });
+  if (draft || (threadId !== null && requireThread(hub, threadId).mode === "review")) return alone([]);
+  // A plan says what the person would have to close.
+  if (!apply) return alone(await hub.heldBeyondKicad(projectId));
+  return hub.throughKicad(
+    projectId,
+    await hub.heldBeforeWriting(projectId),
+    (openInKicad, heldNow, board) => pipelines.swapPart({ ...input, openInKicad, heldNow, ...(board && { board }) }),
+    (result) => result.ok && result.applied && design.pcb !== null && result.files.includes(design.pcb),
+  );
+}
