@@ -1,6 +1,8 @@
 // Finds the items near a place on the board: a grid of square cells for each layer, whose cells list the items that
 // reach into them. Items are only ever added.
+import { insidePolygon } from "./board.js";
 import { type Box, isEmptyBox, type Point } from "./geometry.js";
+import { once } from "./util.js";
 
 /** Stands for every layer when an item is added. */
 export const EVERY_LAYER = "*";
@@ -18,7 +20,7 @@ const cellKey = (i: number, j: number) => ((i & 0x7fff) << 15) | (j & 0x7fff);
 
 export const boxesMeet = (a: Box, b: Box) => a.x1 <= b.x2 && a.x2 >= b.x1 && a.y1 <= b.y2 && a.y2 >= b.y1;
 
-const boxHolds = (box: Box, [x, y]: Point) => x >= box.x1 && x <= box.x2 && y >= box.y1 && y <= box.y2;
+export const boxHolds = (box: Box, [x, y]: Point) => x >= box.x1 && x <= box.x2 && y >= box.y1 && y <= box.y2;
 
 export class SpatialIndex<T> {
   readonly #items: T[] = [];
@@ -111,4 +113,38 @@ export class SpatialIndex<T> {
     if (layer === null) return this.#grids.values();
     return [this.#grids.get(layer), this.#grids.get(EVERY_LAYER)].filter((grid) => grid !== undefined);
   }
+}
+
+/** Polygons with fewer corners are quicker to walk than to look up. */
+const LARGE = 100;
+/** How high a band is, in mm. */
+const BAND = 0.5;
+
+/** The edges of a polygon that reach into each band of y, by the number of their second corner. */
+const bandsOf = once((polygon: readonly Point[]) => {
+  const bands = new Map<number, number[]>();
+  let before = polygon[polygon.length - 1]!;
+  for (const [i, point] of polygon.entries()) {
+    const last = Math.floor(Math.max(before[1], point[1]) / BAND);
+    for (let band = Math.floor(Math.min(before[1], point[1]) / BAND); band <= last; band++) {
+      const edges = bands.get(band);
+      if (edges) edges.push(i);
+      else bands.set(band, [i]);
+    }
+    before = point;
+  }
+  return bands;
+});
+
+/** What `pointInPolygon` answers, for many points in one large polygon such as a zone's fill. */
+export function fillHolds(polygon: readonly Point[], point: Point): boolean {
+  if (polygon.length < LARGE) return insidePolygon(point, polygon);
+  const [x, y] = point;
+  let inside = false;
+  for (const i of bandsOf(polygon).get(Math.floor(y / BAND)) ?? []) {
+    const [x1, y1] = polygon[i]!;
+    const [x2, y2] = polygon[i === 0 ? polygon.length - 1 : i - 1]!;
+    if (y1 > y !== y2 > y && x < ((x2 - x1) * (y - y1)) / (y2 - y1) + x1) inside = !inside;
+  }
+  return inside;
 }

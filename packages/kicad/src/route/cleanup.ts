@@ -2,6 +2,7 @@
 // so that nothing goes that KiCad counts as a connection; and what only a plane holds together stays.
 import type { BoardFile, CopperShape } from "../board.js";
 import { type Point, pointInPolygon } from "../geometry.js";
+import { fillHolds } from "../spatial.js";
 import { zones } from "../zones.js";
 import type { CopperItem } from "./copper.js";
 import { disc, shapeGap } from "./distance.js";
@@ -138,7 +139,7 @@ function inZone(board: BoardFile, net: string | null, layer: string, point: Poin
   return zones(board).some((zone) => {
     if (zone.keepout || zone.teardrop || zone.net !== net || !zone.layers.includes(layer)) return false;
     const fills = zone.fills.get(layer);
-    if (fills) return fills.some((fill) => pointInPolygon(point, fill));
+    if (fills) return fills.some((fill) => fillHolds(fill, point));
     return zone.outline.filter((polygon) => pointInPolygon(point, polygon)).length % 2 === 1;
   });
 }

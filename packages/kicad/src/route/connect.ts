@@ -3,20 +3,25 @@
 import { type BoardFile, type CopperShape, shapeDistance } from "../board.js";
 import { EditError } from "../errors.js";
 import { type Box, boxOf, type Point } from "../geometry.js";
+import { boxHolds } from "../spatial.js";
 import { grow, pointSegment } from "./distance.js";
 import { Heap } from "./heap.js";
 import type { ClearanceRules, Obstacles } from "./obstacles.js";
 import { netText, padByName } from "./pads.js";
 import { DIRS, distance, fmt, iu, octant, roundPoint } from "./points.js";
 import {
+  Grid,
   joinEnd,
+  mayStep,
   maySwing,
   NO_DIRECTION,
+  octile,
   roomAt,
   type SearchEnd,
   type Searched,
   States,
   Surroundings,
+  stepLength,
 } from "./search.js";
 
 export interface ConnectSpec {
@@ -128,39 +133,23 @@ interface Task {
 
 type Found = { points: Point[]; states: number } | { stopped: "late" | "budget" | "none"; states: number };
 
-const UNKNOWN = 0;
-const FREE = 1;
-const BLOCKED = 2;
-
 /** A state is a cell and the direction that led into it: cell number × 9 + direction. */
-function search({ guide, half, box, grid, track, to, around, budget, timeLimit }: Task): Found {
+function search({ guide, half, box, grid: pitch, track, to, around, budget, timeLimit }: Task): Found {
   const [x0, y0] = guide[0]!;
   const goal = to.at;
-  const i0 = Math.floor((box.x1 - x0) / grid) - 2;
-  const j0 = Math.floor((box.y1 - y0) / grid) - 2;
-  const columns = Math.ceil((box.x2 - x0) / grid) + 2 - i0;
-  const rows = Math.ceil((box.y2 - y0) / grid) + 2 - j0;
-  const cellAt = (i: number, j: number) => (j - j0) * columns + (i - i0);
-  const pointAt = (i: number, j: number): Point => [x0 + i * grid, y0 + j * grid];
-
-  const cells = new Uint8Array(columns * rows);
-  const isFree = (i: number, j: number): boolean => {
-    if (i < i0 || j < j0 || i >= i0 + columns || j >= j0 + rows) return false;
-    const cell = cellAt(i, j);
-    if (cells[cell] === UNKNOWN) {
-      const point = pointAt(i, j);
-      const [x, y] = point;
-      const inBox = x >= box.x1 && x <= box.x2 && y >= box.y1 && y <= box.y2;
-      cells[cell] = inBox && toLine(point, guide) <= half && around.isFree(point) ? FREE : BLOCKED;
-    }
-    return cells[cell] === FREE;
-  };
+  const grid = new Grid(
+    [x0, y0],
+    pitch,
+    [Math.floor((box.x1 - x0) / pitch) - 2, Math.floor((box.y1 - y0) / pitch) - 2],
+    [Math.ceil((box.x2 - x0) / pitch) + 1, Math.ceil((box.y2 - y0) / pitch) + 1],
+  );
+  const isFree = grid.test((point) => boxHolds(box, point) && toLine(point, guide) <= half && around.isFree(point));
   const estimate = ([x, y]: Point) => octile(goal[0] - x, goal[1] - y);
 
   const states = new States();
   const open = new Heap();
-  const start = cellAt(0, 0) * 9 + NO_DIRECTION;
-  const startJoins = distance(guide[0]!, goal) < grid;
+  const start = grid.number(0, 0) * 9 + NO_DIRECTION;
+  const startJoins = distance(guide[0]!, goal) < pitch;
   states.set(start, 0, start);
   open.push(estimate(guide[0]!), start);
   const end = timeLimit === undefined ? Number.POSITIVE_INFINITY : Date.now() + timeLimit;
@@ -172,42 +161,28 @@ function search({ guide, half, box, grid, track, to, around, budget, timeLimit }
     if (taken > budget) return { stopped: "budget", states: taken };
     if (taken % CLOCK === 0 && Date.now() > end) return { stopped: "late", states: taken };
     const direction = state % 9;
-    const cell = (state - direction) / 9;
-    const i = (cell % columns) + i0;
-    const j = Math.floor(cell / columns) + j0;
-    const join = (i !== 0 || j !== 0 || startJoins) && joinEnd(pointAt(i, j), direction, to, grid, around);
+    const [i, j] = grid.cell((state - direction) / 9);
+    const join = (i !== 0 || j !== 0 || startJoins) && joinEnd(grid.point(i, j), direction, to, pitch, around);
     if (join) {
-      const way = states.way(state).map((on) => {
-        const cell = Math.floor(on / 9);
-        return pointAt((cell % columns) + i0, Math.floor(cell / columns) + j0);
-      });
+      const way = states.way(state).map((on) => grid.point(...grid.cell(Math.floor(on / 9))));
       return { points: cornersOf(way, join, goal), states: taken };
     }
 
     const cost = states.cost(state);
     for (let next = 0; next < 8; next++) {
-      if (!maySwing(direction, next)) continue;
+      if (!maySwing(direction, next) || !mayStep(isFree, i, j, next)) continue;
       const [dx, dy] = DIRS[next]!;
-      if (!isFree(i + dx, j + dy)) continue;
-      const diagonal = dx !== 0 && dy !== 0;
-      if (diagonal && !isFree(i + dx, j) && !isFree(i, j + dy)) continue;
-      const point = pointAt(i + dx, j + dy);
-      const stray = Math.max(0, toLine(point, guide) - track.width) / Math.max(half, grid);
+      const point = grid.point(i + dx, j + dy);
+      const stray = Math.max(0, toLine(point, guide) - track.width) / Math.max(half, pitch);
       const bend = direction !== NO_DIRECTION && next !== direction ? BEND : 0;
-      const total = cost + grid * (diagonal ? Math.SQRT2 : 1) * (1 + 0.5 * stray) + bend;
-      const reached = cellAt(i + dx, j + dy) * 9 + next;
+      const total = cost + pitch * stepLength(next) * (1 + 0.5 * stray) + bend;
+      const reached = grid.number(i + dx, j + dy) * 9 + next;
       if (states.cost(reached) <= total + EQUAL) continue;
       states.set(reached, total, state);
       open.push(total + estimate(point), reached);
     }
   }
   return { stopped: "none", states: taken };
-}
-
-/** The length of the shortest way at multiples of 45°. */
-export function octile(dx: number, dy: number): number {
-  const [w, h] = [Math.abs(dx), Math.abs(dy)];
-  return Math.max(w, h) + (Math.SQRT2 - 1) * Math.min(w, h);
 }
 
 /** The corners of a way over the grid, with what joins it to its end. */

@@ -12,6 +12,7 @@ import { EditError } from "../errors.js";
 import type { Box, Point } from "../geometry.js";
 import { once } from "../util.js";
 import { boxOfShape } from "./distance.js";
+import { distance } from "./points.js";
 
 export interface BoardPad {
   /** The footprint's reference. */
@@ -84,13 +85,15 @@ export function copperOn(board: BoardFile, layers: Iterable<string>): string[] {
   return expandLayers(layers).filter((layer) => copper.includes(layer));
 }
 
-/** The pad that REF.PIN names. */
-export function padByName(board: BoardFile, name: string): PadRef {
+/** The pad that REF.PIN names: of several the first, or the one nearest to a point. */
+export function padByName(board: BoardFile, name: string, near?: Point): PadRef {
   const dot = name.lastIndexOf(".");
   const [ref, pin] = [name.slice(0, dot), name.slice(dot + 1)];
   const pads = dot > 0 ? (padsByRef(board).get(ref) ?? (board.footprint(ref) && [])) : undefined;
   if (pads === undefined) throw new EditError(`No pad ${name} on ${board.file}; name a pad as REF.PIN (U9.3).`);
-  const pad = pads?.find(({ number }) => number === pin);
+  const named = pads.filter(({ number }) => number === pin);
+  if (near) named.sort((a, b) => distance(a.at, near) - distance(b.at, near));
+  const [pad] = named;
   if (pad === undefined) throw new EditError(`${ref} has no pad ${pin}.`);
   const { at, shape, layers, net, type } = pad;
   return { at, shape, layers, net, smd: type === "smd" };

@@ -13,7 +13,7 @@ import {
   type Obstacles,
   ownCopper,
 } from "./obstacles.js";
-import { distance, iu, knee, octant, turn } from "./points.js";
+import { DIRS, distance, iu, knee, octant, turn } from "./points.js";
 
 /** The direction of a state that none has led to. */
 export const NO_DIRECTION = 8;
@@ -142,6 +142,68 @@ function runsWell(points: readonly Point[], direction: number, around: Surroundi
 
 /** Whether a path may go on in a direction: it turns by 90° at most. */
 export const maySwing = (from: number, to: number) => from === NO_DIRECTION || turn(from, to) <= 2;
+
+/** The length of the shortest way at multiples of 45°. */
+export function octile(dx: number, dy: number): number {
+  const [w, h] = [Math.abs(dx), Math.abs(dy)];
+  return Math.max(w, h) + (Math.SQRT2 - 1) * Math.min(w, h);
+}
+
+/** The length of a step in a direction, in cells. */
+export const stepLength = (direction: number): number => (direction % 2 === 1 ? Math.SQRT2 : 1);
+
+/** Whether a way may step into a direction's next cell. A diagonal step passes beside one blocked cell, not between two. */
+export function mayStep(isFree: (i: number, j: number) => boolean, i: number, j: number, direction: number): boolean {
+  const [dx, dy] = DIRS[direction]!;
+  return isFree(i + dx, j + dy) && (dx === 0 || dy === 0 || isFree(i + dx, j) || isFree(i, j + dy));
+}
+
+/** The cells of a search, counted from its start: cell (0, 0) is exactly there. */
+export class Grid {
+  readonly #columns: number;
+  readonly #rows: number;
+
+  /** `from` and `to` are the first and the last cell in both directions. */
+  constructor(
+    private readonly start: Point,
+    readonly pitch: number,
+    private readonly from: readonly [i: number, j: number],
+    to: readonly [i: number, j: number],
+  ) {
+    this.#columns = to[0] - from[0] + 1;
+    this.#rows = to[1] - from[1] + 1;
+  }
+
+  get size(): number {
+    return this.#columns * this.#rows;
+  }
+
+  point(i: number, j: number): Point {
+    return [this.start[0] + i * this.pitch, this.start[1] + j * this.pitch];
+  }
+
+  /** Cells are numbered row by row. */
+  number(i: number, j: number): number {
+    return (j - this.from[1]) * this.#columns + (i - this.from[0]);
+  }
+
+  cell(number: number): [i: number, j: number] {
+    const column = number % this.#columns;
+    return [column + this.from[0], (number - column) / this.#columns + this.from[1]];
+  }
+
+  /** A test of cells that asks once for each, and never for one outside the grid. */
+  test(passes: (point: Point) => boolean): (i: number, j: number) => boolean {
+    const answers = new Uint8Array(this.size);
+    const [i0, j0] = this.from;
+    return (i, j) => {
+      if (i < i0 || j < j0 || i >= i0 + this.#columns || j >= j0 + this.#rows) return false;
+      const cell = this.number(i, j);
+      if (answers[cell] === 0) answers[cell] = passes(this.point(i, j)) ? 1 : 2;
+      return answers[cell] === 1;
+    };
+  }
+}
 
 const PAGE = 512;
 

@@ -174,7 +174,7 @@ function snapEnd(board: BoardFile, spec: TrackSpec, which: "first" | "last", lay
   const point = mmOf(end);
   if (!namesPad(named)) return { at: iu(ownCopperAt(board, net, layer, point, named === "via") ?? point) };
 
-  const pad = padByName(board, named);
+  const pad = padByName(board, named, point);
   const refuse = (why: string) => new EditError(`track ${net}: ${why}`);
   if (pad.net !== net) throw refuse(`${named} is on ${netText(pad.net)}, not ${net}.`);
   if (!pad.layers.includes(layer))

@@ -1,0 +1,22 @@
+// Draws the open connections of a routing step, over several layers and in its own order.
+export {
+  connections,
+  type PairConnection,
+  type Planes,
+  pairConnections,
+  planes,
+  refOf,
+} from "./steproute/open.js";
+export { dirIndex, type PairResult, routePair } from "./steproute/pair.js";
+export { asObstacles, CORRIDORS, route, search } from "./steproute/search.js";
+export { routeStep } from "./steproute/step.js";
+export type {
+  ConnectionEnd,
+  FailedConnection,
+  NetSize,
+  RoutedConnection,
+  RouteStepResult,
+  RouteStepSpec,
+  SearchResult,
+  StepConnection,
+} from "./steproute/types.js";

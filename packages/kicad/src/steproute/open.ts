@@ -1,0 +1,114 @@
+// What a routing step still has to draw: its open connections, and those of them that run as a pair.
+import { naturalOrder } from "@gavrovesk/protocol/order";
+import { type BoardFile, copperLayers } from "../board.js";
+import { connectivity, itemsByNet, touch, type UnroutedLink } from "../connectivity.js";
+import type { Point } from "../geometry.js";
+import { padByName } from "../route/pads.js";
+import { zones } from "../zones.js";
+import type { ConnectionEnd, RouteStepSpec, StepConnection } from "./types.js";
+
+/** The filled polygons of a net's zones, on every layer. */
+export type Planes = ReadonlyMap<string, readonly Point[][]>;
+
+/** An open link of a coupled pair. */
+export interface PairConnection {
+  nets: [p: string, n: string];
+  /** P's pad and N's, both on one part. */
+  a: [string, string];
+  b: [string, string];
+  width: number;
+  gap: number;
+  /** Of P's link, in mm. */
+  length: number;
+}
+
+/** The reference in a pad's name. */
+export const refOf = (pad: string): string => pad.slice(0, pad.lastIndexOf("."));
+
+/** The planes of some nets. A net whose zones are not filled has none. */
+export function planes(board: BoardFile, nets: readonly string[]): Planes {
+  const found = new Map<string, Point[][]>();
+  for (const zone of zones(board)) {
+    if (zone.keepout || zone.teardrop || zone.net === null || !nets.includes(zone.net)) continue;
+    const fills = [...zone.fills.values()].flat();
+    if (fills.length > 0) found.set(zone.net, [...(found.get(zone.net) ?? []), ...fills]);
+  }
+  return found;
+}
+
+/** Whether a step serves a pad. */
+const serves = ({ refs }: RouteStepSpec, pad: string) => refs.length === 0 || refs.includes(refOf(pad));
+const takes = (spec: RouteStepSpec, { a, b }: UnroutedLink) => serves(spec, a) || serves(spec, b);
+
+/** The step's open connections, the shortest first. */
+export function connections(board: BoardFile, spec: RouteStepSpec, planes: Planes): StepConnection[] {
+  const report = connectivity(board, spec.nets);
+  const open: StepConnection[] = [];
+  for (const net of spec.nets) {
+    if (!planes.has(net)) {
+      for (const link of report.unrouted) {
+        if (link.net !== net || !takes(spec, link)) continue;
+        const [a, b] = [endAt(board, link.a, link.from), endAt(board, link.b, link.to)];
+        open.push({ net, a, b, length: link.length });
+      }
+      continue;
+    }
+    for (const { items, pads } of report.islands.get(net) ?? []) {
+      if (items.some((id) => id.startsWith("zone:"))) continue;
+      const pad = pads.filter((pad) => serves(spec, pad)).sort(naturalOrder)[0];
+      if (pad !== undefined) open.push({ net, a: endAt(board, pad, offPlane(board, net, pad)), length: 0 });
+    }
+  }
+  return open.sort(
+    (one, other) =>
+      one.length - other.length ||
+      naturalOrder(one.net, other.net) ||
+      naturalOrder(one.a.name, other.a.name) ||
+      naturalOrder(one.b?.name ?? "", other.b?.name ?? ""),
+  );
+}
+
+/** The pad of that name which lies nearest to a point: a part may have several pads of one number. */
+function endAt(board: BoardFile, name: string, at: Point): ConnectionEnd {
+  try {
+    return { name, ...padByName(board, name, at) };
+  } catch {
+    return { name, at, layers: copperLayers(board.layers.copper) };
+  }
+}
+
+/** Where the pad of that name is which no fill of its net touches. */
+function offPlane(board: BoardFile, net: string, name: string): Point {
+  const items = itemsByNet(board, new Set([net])).get(net) ?? [];
+  const pads = items.filter((item) => item.kind === "pad" && item.id === name);
+  const fills = items.filter(({ kind }) => kind === "fill");
+  const off = pads.length < 2 ? pads[0] : pads.find((pad) => !fills.some((fill) => touch(pad, fill)));
+  return off?.kind === "pad" ? off.at : [0, 0];
+}
+
+/** The links of the step's pairs whose two tracks join the same two parts, the shortest first. */
+export function pairConnections(board: BoardFile, spec: RouteStepSpec, planes: Planes): PairConnection[] {
+  const pairs = (spec.pairs ?? []).filter(({ nets }) =>
+    nets.every((net) => spec.nets.includes(net) && !planes.has(net)),
+  );
+  if (pairs.length === 0) return [];
+  const { unrouted } = connectivity(
+    board,
+    pairs.flatMap(({ nets }) => nets),
+  );
+  const found: PairConnection[] = [];
+  for (const { nets, width, gap } of pairs) {
+    const [p, n] = nets.map((net) => unrouted.filter((link) => link.net === net && takes(spec, link)));
+    for (const { a, b, length } of p!) {
+      const ends = (link: UnroutedLink) => (refOf(link.a) === refOf(a) ? [link.a, link.b] : [link.b, link.a]);
+      const partner = n!.findIndex((link) => {
+        const [first, last] = ends(link) as [string, string];
+        return refOf(first) === refOf(a) && refOf(last) === refOf(b);
+      });
+      if (partner < 0) continue;
+      const [first, last] = ends(n!.splice(partner, 1)[0]!) as [string, string];
+      found.push({ nets: [...nets], a: [a, first], b: [b, last], width, gap, length });
+    }
+  }
+  return found.sort((one, other) => one.length - other.length || naturalOrder(one.a[0], other.a[0]));
+}

@@ -1,0 +1,203 @@
+// Draws an open link of a coupled pair: one search for the centre line, out of the pads of one part and into those of the
+// other, and then the two tracks beside it.
+import type { BoardFile } from "../board.js";
+import type { Box, Point } from "../geometry.js";
+import { boxOfShape } from "../route/distance.js";
+import { type ClearanceRules, clearanceHits, type Obstacles } from "../route/obstacles.js";
+import { type PadRef, padByName } from "../route/pads.js";
+import { type BuiltPair, buildPair } from "../route/pair.js";
+import { DIRS, distance, roundPoint } from "../route/points.js";
+import type { BuiltTrack, RouteLeg } from "../route/tracks.js";
+import { boxHolds } from "../spatial.js";
+import { type PairConnection, refOf } from "./open.js";
+import { CORRIDORS, search, sizeOf } from "./search.js";
+import type { RoutedConnection, RouteStepSpec, SearchResult, StepConnection } from "./types.js";
+
+export type PairResult =
+  | { ok: true; states: number; routed: [p: RoutedConnection, n: RoutedConnection] }
+  | { ok: false; why: string; obstacles: string[]; states: number };
+
+/** What a pair's tracks get to spread from their pads to their gap, besides the way aside, in mm. */
+const SPREAD = 0.25;
+const STEP = 0.05;
+const SAME = 1e-9;
+
+export function routePair(
+  board: BoardFile,
+  obstacles: Obstacles,
+  pair: PairConnection,
+  spec: RouteStepSpec,
+  rules: ClearanceRules,
+  outline: Box | null,
+): PairResult {
+  const { nets, a, b, width, gap } = pair;
+  const [refA, refB] = [refOf(a[0]), refOf(b[0])];
+  const fail = (why: string, obstacles: string[] = [], states = 0): PairResult => ({
+    ok: false,
+    why,
+    obstacles,
+    states,
+  });
+
+  const pads = padsOfPair(board, pair);
+  if (!pads) return fail("a pad of the pair is not on the board");
+  const off = [...a, ...b].find((_, i) => !(outline && boxHolds(outline, pads[i]!.at)));
+  if (off !== undefined) return fail(`${off} is not on the board yet`);
+  const layer = spec.layers.find((layer) => pads.every(({ layers }) => layers.includes(layer)));
+  if (layer === undefined) return fail(`no layer of the step's (${spec.layers.join(", ")}) holds all four of its pads`);
+  const clearance = Math.max(...nets.map((net) => rules.clearance(net)));
+  if (gap < clearance - SAME) {
+    return fail(
+      `its gap (${gap} mm) is under its nets' clearance (${clearance} mm), so its own tracks would fail DRC; ` +
+        "set the class's clearance to the gap or less",
+    );
+  }
+
+  const [start, goal] = [pads.slice(0, 2) as PadPair, pads.slice(2) as PadPair];
+  const way = minus(middle(goal), middle(start));
+  const [out, into] = [leaving(start, way), leaving(goal, way)];
+  if (out === null || into === null) return fail(`its pads at ${refA} or ${refB} are not square to a multiple of 45°`);
+  if (side(start, out) !== side(goal, into)) {
+    return fail(
+      `P and N swap sides between ${refA} and ${refB}: the pair would cross. ` +
+        "Turn one of the parts, or cross on another layer by hand",
+    );
+  }
+
+  const pitch = width + gap;
+  const end = (name: string, at: Point) => ({ name, at, layers: [layer] });
+  const line: StepConnection = {
+    net: nets[0],
+    a: end(`${nets.join("/")} out of ${refA}`, along(middle(start), out, spread(start, out, pitch))),
+    b: end(`${nets.join("/")} into ${refB}`, along(middle(goal), into, -spread(goal, into, pitch))),
+    length: pair.length,
+    own: nets,
+    width: 2 * width + gap,
+    startDir: out,
+    endDir: into,
+    minRun: pitch,
+  };
+  const { found, states } = searchLine(obstacles, line, { ...spec, layers: [layer], viaBudget: 0 }, rules);
+  if (!found.ok) return fail(found.why, found.obstacles, states);
+  const centre = pointsOf(found.path);
+
+  let built: BuiltPair;
+  try {
+    built = buildPair(board, { nets, layer, centre, from: a, to: b, width, gap, via: sizeOf(spec, nets[0]).via });
+  } catch (error) {
+    return fail((error as Error).message, [], states);
+  }
+  const tracks = [built.p, built.n];
+  const hits = clearanceHits(
+    obstacles,
+    tracks.flatMap(({ segments }, i) =>
+      segments.map((segment) => ({ kind: "segment", net: nets[i]!, ...segment }) as const),
+    ),
+    rules,
+  );
+  if (hits[0]) {
+    const { gap, obstacle, at } = hits[0];
+    const named = [...new Set(hits.map(({ obstacle }) => obstacle))].slice(0, 5);
+    return fail(`its tracks come ${gap} mm from ${obstacle} at ${roundPoint(at).join(", ")}`, named, states);
+  }
+  const routed = (i: 0 | 1): RoutedConnection => ({
+    net: nets[i],
+    from: a[i],
+    to: b[i],
+    ...drawn(tracks[i]!),
+    vias: 0,
+  });
+  return {
+    ok: true,
+    states,
+    routed: [
+      { ...routed(0), pair: { nets, layer, centre, from: a, to: b } },
+      { ...routed(1), coupled: nets[0] },
+    ],
+  };
+}
+
+type PadPair = [p: PadRef, n: PadRef];
+
+function padsOfPair(board: BoardFile, { a, b }: PairConnection): PadRef[] | null {
+  try {
+    return [...a, ...b].map((name) => padByName(board, name));
+  } catch {
+    return null;
+  }
+}
+
+function searchLine(obstacles: Obstacles, line: StepConnection, spec: RouteStepSpec, rules: ClearanceRules) {
+  let states = 0;
+  let found: SearchResult | undefined;
+  for (const { corridor, cap } of CORRIDORS) {
+    found = search(obstacles, line, spec, rules, corridor, cap, 1, undefined);
+    states += found.states;
+    if (found.ok) break;
+  }
+  return { found: found!, states };
+}
+
+/** The points of a path on one layer. */
+const pointsOf = (path: readonly RouteLeg[]): Point[] => {
+  const points = path.flatMap((step) => ("via" in step ? [] : step.points));
+  return points.filter((point, i) => i === 0 || distance(points[i - 1]!, point) > SAME);
+};
+
+const drawn = ({ segments, length }: BuiltTrack) => ({
+  path: segments.map(({ layer, from, to }): RouteLeg => ({ layer, points: [from, to] })),
+  length,
+});
+
+// Directions
+
+const minus = (a: Point, b: Point): Point => [a[0] - b[0], a[1] - b[1]];
+const dot = (a: Point, b: Point) => a[0] * b[0] + a[1] * b[1];
+const middle = ([p, n]: PadPair): Point => [(p.at[0] + n.at[0]) / 2, (p.at[1] + n.at[1]) / 2];
+
+const unit = (direction: number): Point => {
+  const [dx, dy] = DIRS[direction]!;
+  const length = Math.hypot(dx, dy);
+  return [dx / length, dy / length];
+};
+
+/** The direction whose unit vector this is, within 0.001. */
+export function dirIndex([x, y]: Point): number | null {
+  const found = DIRS.findIndex((_, direction) => {
+    const [ux, uy] = unit(direction);
+    return Math.abs(ux - x) <= 0.001 && Math.abs(uy - y) <= 0.001;
+  });
+  return found < 0 ? null : found;
+}
+
+/** The direction square to two pads that does not point against the way. */
+function leaving([p, n]: PadPair, way: Point): number | null {
+  const [dx, dy] = minus(n.at, p.at);
+  const length = Math.hypot(dx, dy);
+  if (length < SAME) return null;
+  const normal: Point = [dy / length, -dx / length];
+  return dirIndex(dot(normal, way) < 0 ? [-normal[0], -normal[1]] : normal);
+}
+
+/** On which side of a direction N lies from P. */
+function side([p, n]: PadPair, direction: number): number {
+  const [ux, uy] = unit(direction);
+  const [dx, dy] = minus(n.at, p.at);
+  return Math.sign(ux * dy - uy * dx);
+}
+
+/** How far from its pads' middle the centre line begins. */
+function spread(pads: PadPair, direction: number, pitch: number): number {
+  const [ux, uy] = unit(direction);
+  const extents = pads.map(({ shape }) => {
+    const { x1, y1, x2, y2 } = boxOfShape(shape);
+    return (Math.abs(ux) * (x2 - x1) + Math.abs(uy) * (y2 - y1)) / 2;
+  });
+  const aside = Math.abs(distance(pads[0].at, pads[1].at) - pitch) / 2;
+  return Math.ceil((Math.max(...extents) + aside + SPREAD) / STEP - SAME) * STEP;
+}
+
+const along = ([x, y]: Point, direction: number, by: number): Point => {
+  const [ux, uy] = unit(direction);
+  return roundPoint([x + ux * by, y + uy * by]);
+};

@@ -1,0 +1,346 @@
+// Finds the way of one connection over several layers: an A* search whose states are cells of a grid on a layer, with the
+// direction that led into them. It ends exactly on a pad, or with a via inside the net's plane.
+
+import { shapeDistance } from "../board.js";
+import { type Box, boxOf, type Point } from "../geometry.js";
+import { grow } from "../route/distance.js";
+import { Heap } from "../route/heap.js";
+import {
+  breachOf,
+  type ClearanceRules,
+  LEAST_REACH,
+  largestNeed,
+  needFrom,
+  type Obstacle,
+  type Obstacles,
+  ownCopper,
+  type Placed,
+  SMD_VIA,
+  trackObstacles,
+  viaObstacles,
+} from "../route/obstacles.js";
+import { DIRS, distance, round6, roundPoint } from "../route/points.js";
+import {
+  Grid,
+  joinEnd,
+  mayStep,
+  maySwing,
+  NO_DIRECTION,
+  octile,
+  roomAt,
+  States,
+  Surroundings,
+  stepLength,
+} from "../route/search.js";
+import type { RouteLeg, ViaSize } from "../route/tracks.js";
+import { boxHolds, EVERY_LAYER, fillHolds, SpatialIndex } from "../spatial.js";
+import type { NetSize, RouteStepSpec, SearchResult, StepConnection } from "./types.js";
+
+/** How far beside the straight way each try may go, in mm, and how many states it may look at. */
+export const CORRIDORS = [
+  { corridor: 2, cap: 300_000 },
+  { corridor: 6, cap: 700_000 },
+  { corridor: 16, cap: 1_500_000 },
+] as const;
+
+const DEFAULT_SIZE: NetSize = { width: 0.2, via: { size: 0.6, drill: 0.3 } };
+/** Ends with less room beside them than this need a fine grid. */
+const TIGHT = 0.1;
+const FINE_PITCH = 0.05;
+const LEAST_BUDGET = 50_000;
+const STATES_PER_CELL = 6;
+/** A drop's via keeps this far from the centres of its net's pads. */
+const OFF_CENTRE = 0.25;
+/** How much dearer vias are when a way has too many. */
+const DEAR = 10;
+const SAME = 1e-9;
+const EQUAL = 1e-12;
+
+export const sizeOf = ({ geometry }: RouteStepSpec, net: string): NetSize => geometry.get(net) ?? DEFAULT_SIZE;
+
+// One connection
+
+/** Tries wider and wider corridors. `outline` is the box of the board's outline, `plane` the net's filled polygons. */
+export function route(
+  obstacles: Obstacles,
+  connection: StepConnection,
+  spec: RouteStepSpec,
+  rules: ClearanceRules,
+  outline: Box | null,
+  plane: readonly Point[][] | undefined,
+): SearchResult {
+  const off = [connection.a, connection.b].find((end) => end && !(outline && boxHolds(outline, end.at)));
+  if (off) return { ok: false, why: `${off.name} is not on the board yet`, obstacles: [], states: 0 };
+  let states = 0;
+  let result: SearchResult | undefined;
+  const attempt = (corridor: number, cap: number, viaPenalty: number) => {
+    const found = search(obstacles, connection, spec, rules, corridor, cap, viaPenalty, plane);
+    states += found.states;
+    return found;
+  };
+  for (const { corridor, cap } of CORRIDORS) {
+    result = attempt(corridor, cap, 1);
+    if (!result.ok) continue;
+    if (spec.viaBudget !== null && result.vias > spec.viaBudget) {
+      const second = attempt(corridor, cap, DEAR);
+      if (second.ok && second.vias <= result.vias) result = second;
+    }
+    break;
+  }
+  return { ...result!, states };
+}
+
+/** Searches one corridor. */
+export function search(
+  obstacles: Obstacles,
+  connection: StepConnection,
+  spec: RouteStepSpec,
+  rules: ClearanceRules,
+  corridor: number,
+  cap: number,
+  viaPenalty: number,
+  plane: readonly Point[][] | undefined,
+): SearchResult {
+  const { net, a, b, own = [], minRun, startDir = NO_DIRECTION, endDir } = connection;
+  const { layers, cost } = spec;
+  const { via, width: usual } = sizeOf(spec, net);
+  const width = connection.width ?? usual;
+
+  const refuse = (why: string): SearchResult => ({ ok: false, why, obstacles: [], states: 0 });
+  for (const end of [a, b]) {
+    if (end && !layers.some((layer) => end.layers.includes(layer)))
+      return refuse(`${end.name} has no copper on the step's layers (${layers.join(", ")})`);
+  }
+  if (!b && !plane) return refuse(`${net} has no plane to drop to`);
+
+  const track = { net, width, own, rules };
+  const pitch = pitchFor(
+    width,
+    Math.min(
+      ...[a, b].map((end) => (end?.shape ? roomAt(end.shape, obstacles, track, layers) : Number.POSITIVE_INFINITY)),
+    ),
+  );
+  const box = grow(boxOf(b ? [a.at, b.at] : [a.at]), corridor);
+  const [x0, y0] = a.at;
+  const grid = new Grid(
+    a.at,
+    pitch,
+    [Math.floor((box.x1 - x0) / pitch) - 1, Math.floor((box.y1 - y0) / pitch) - 1],
+    [Math.ceil((box.x2 - x0) / pitch), Math.ceil((box.y2 - y0) / pitch)],
+  );
+  const around = layers.map((layer) => new Surroundings(obstacles, track, box, layer, pitch));
+  const isFree = around.map((on) => grid.test((point) => on.isFree(point)));
+  const places = new ViaPlaces(obstacles, net, via, rules, grow(box, pitch));
+  const viaOk = grid.test((point) => places.isFree(point));
+  const dropOk = grid.test((point) => places.isOffPads(point) && plane!.some((polygon) => fillHolds(polygon, point)));
+  const estimate = ([x, y]: Point) => (b ? octile(b.at[0] - x, b.at[1] - y) : 0);
+
+  // A state is a cell on a layer, the direction that led into it and the straight moves since the last bend.
+  const runSteps = minRun === undefined ? 0 : Math.ceil(minRun / pitch - SAME);
+  const runs = runSteps + 1;
+  const stateAt = (i: number, j: number, layer: number, direction: number, run: number) =>
+    ((grid.number(i, j) * layers.length + layer) * 9 + direction) * runs + run;
+  const read = (state: number) => {
+    const run = state % runs;
+    const entered = (state - run) / runs;
+    const direction = entered % 9;
+    const on = (entered - direction) / 9;
+    const layer = on % layers.length;
+    return { run, direction, layer, cell: (on - layer) / layers.length };
+  };
+
+  const states = new States();
+  const open = new Heap();
+  const enter = (state: number, total: number, from: number, point: Point) => {
+    if (states.cost(state) <= total + EQUAL) return;
+    states.set(state, total, from);
+    open.push(total + estimate(point), state);
+  };
+  for (const [layer, name] of layers.entries()) {
+    const start = stateAt(0, 0, layer, startDir, 0);
+    if (a.layers.includes(name)) enter(start, 0, start, a.at);
+  }
+
+  const budget = Math.min(
+    cap,
+    spec.budget ?? Number.POSITIVE_INFINITY,
+    Math.max(LEAST_BUDGET, Math.ceil(grid.size * layers.length * STATES_PER_CELL)),
+  );
+  const startJoins = b !== undefined && distance(a.at, b.at) < pitch;
+
+  /** What ends the way at a state: nothing, or the knee before its end. */
+  const finish = (i: number, j: number, layer: number, direction: number, run: number): Point[] | null => {
+    const point = grid.point(i, j);
+    if (!b) return direction !== NO_DIRECTION && viaOk(i, j) && dropOk(i, j) ? [] : null;
+    if (minRun !== undefined && endDir !== undefined)
+      return direction === endDir && run >= runSteps && distance(point, b.at) <= 1.5 * pitch ? [] : null;
+    if (!b.layers.includes(layers[layer]!) || (i === 0 && j === 0 && !startJoins)) return null;
+    const join = joinEnd(point, direction, b, pitch, around[layer]!);
+    return join && [...join, b.at];
+  };
+
+  let taken = 0;
+  while (open.size > 0) {
+    const { cost: queued, state } = open.pop();
+    const { run, direction, layer, cell } = read(state);
+    const [i, j] = grid.cell(cell);
+    const here = grid.point(i, j);
+    const spent = states.cost(state);
+    if (queued > spent + estimate(here) + SAME) continue;
+    taken++;
+    if (taken > budget) break;
+
+    const end = finish(i, j, layer, direction, run);
+    if (end) {
+      const trail = states.way(state).map((on) => {
+        const { cell, layer } = read(on);
+        return { point: grid.point(...grid.cell(cell)), layer: layers[layer]! };
+      });
+      return { ok: true, ...pathOf(trail, end, b === undefined), states: taken };
+    }
+
+    for (let next = 0; next < 8; next++) {
+      const bends = direction !== NO_DIRECTION && next !== direction;
+      if (!maySwing(direction, next) || (bends && run < runSteps) || !mayStep(isFree[layer]!, i, j, next)) continue;
+      const [dx, dy] = DIRS[next]!;
+      const factor = againstFactor(spec.direction.get(layers[layer]!) ?? null, next, cost.against);
+      const total = spent + pitch * stepLength(next) * factor + (bends ? cost.bend : 0);
+      const straight = Math.min(bends ? 1 : run + 1, runSteps);
+      enter(stateAt(i + dx, j + dy, layer, next, straight), total, state, grid.point(i + dx, j + dy));
+    }
+    if (spec.viaBudget === 0 || layers.length < 2 || direction === NO_DIRECTION || !viaOk(i, j)) continue;
+    for (let other = 0; other < layers.length; other++) {
+      if (other === layer || !isFree[other]!(i, j)) continue;
+      enter(stateAt(i, j, other, NO_DIRECTION, 0), spent + cost.via * viaPenalty, state, here);
+    }
+  }
+
+  const spentAll = taken > budget;
+  return {
+    ok: false,
+    why: `no path${spentAll ? ` within ${budget.toLocaleString("en-US")} states` : ""} in a ${corridor} mm corridor`,
+    obstacles: inTheWay(obstacles, connection, layers, box),
+    states: taken,
+  };
+}
+
+/** The grid for a width, finer where a pad leaves little room. */
+function pitchFor(width: number, room: number): number {
+  if (room >= 0 && room < TIGHT) return FINE_PITCH;
+  return Math.min(0.25, Math.max(0.1, Math.floor(width / 0.2 + SAME) / 20));
+}
+
+/** What a layer's own direction multiplies the length of a step by. */
+function againstFactor(prefers: "h" | "v" | null, direction: number, against: number): number {
+  if (prefers === null) return 1;
+  if (direction % 2 === 1) return (1 + against) / 2;
+  return (direction % 4 === 0) === (prefers === "h") ? 1 : against;
+}
+
+// Vias
+
+/** Where a via of a net fits. */
+class ViaPlaces {
+  readonly #index = new SpatialIndex<Obstacle>(1);
+  readonly #pads: Obstacle[];
+  readonly #off: number;
+
+  constructor(
+    obstacles: Obstacles,
+    private readonly net: string,
+    private readonly via: ViaSize,
+    private readonly rules: ClearanceRules,
+    box: Box,
+  ) {
+    const reach = Math.max(LEAST_REACH, largestNeed(net, obstacles, rules)) + via.size / 2;
+    const near = obstacles.near(grow(box, reach), null);
+    this.#off = via.size / 2 + rules.clearance(net);
+    for (const obstacle of near) {
+      if (ownCopper(net, obstacle) && obstacle.smd === null) continue;
+      const keep = Math.max(this.#off, needFrom(net, obstacle, rules) + via.size / 2);
+      this.#index.add(obstacle, grow(obstacle.box, keep), [EVERY_LAYER]);
+    }
+    this.#pads = near.filter((obstacle) => obstacle.kind === "pad" && ownCopper(net, obstacle));
+  }
+
+  /** Whether a via here keeps its clearances, and off every SMD pad too narrow for one. */
+  isFree(at: Point): boolean {
+    const via = { kind: "via" as const, net: this.net, at, ...this.via };
+    return !this.#index.some(
+      at,
+      EVERY_LAYER,
+      (obstacle) =>
+        breachOf(via, obstacle, this.rules) !== null ||
+        (obstacle.smd !== null && obstacle.smd < SMD_VIA && shapeDistance(obstacle.shape, at) < this.#off),
+    );
+  }
+
+  /** Whether a via here stands apart from the net's own pads. */
+  isOffPads(at: Point): boolean {
+    return this.#pads.every(
+      (pad) => shapeDistance(pad.shape, at) >= this.#off && distance(pad.at, at) > OFF_CENTRE + SAME,
+    );
+  }
+}
+
+// Answers
+
+/** The legs of a way, its end included. */
+function pathOf(trail: readonly { point: Point; layer: string }[], end: readonly Point[], drops: boolean) {
+  let leg = { layer: trail[0]!.layer, points: [trail[0]!.point] };
+  const path: RouteLeg[] = [leg];
+  for (const { point, layer } of trail.slice(1)) {
+    const at = roundPoint(point);
+    if (layer === leg.layer) leg.points.push(at);
+    else {
+      leg = { layer, points: [at] };
+      path.push({ via: at }, leg);
+    }
+  }
+  leg.points.push(...end);
+  const drop = leg.points[leg.points.length - 1]!;
+
+  const cleaned = path.map((step) => ("via" in step ? step : { layer: step.layer, points: withoutIdle(step.points) }));
+  const kept = cleaned.filter((step) => cleaned.length === 1 || "via" in step || step.points.length > 1);
+  const length = kept.reduce((sum, step) => sum + ("via" in step ? 0 : lengthOf(step.points)), 0);
+  const vias = kept.filter((step) => "via" in step).length;
+  return { path: kept, length: round6(length), vias: vias + (drops ? 1 : 0), ...(drops && { drop }) };
+}
+
+export const lengthOf = (points: readonly Point[]): number =>
+  points.slice(1).reduce((sum, point, i) => sum + distance(points[i]!, point), 0);
+
+/** A polyline without the points that it passes straight, and without repeated ones. */
+function withoutIdle(points: readonly Point[]): Point[] {
+  const kept = [points[0]!];
+  for (let i = 1; i < points.length; i++) {
+    const last = kept[kept.length - 1]!;
+    const point = points[i]!;
+    const next = points[i + 1];
+    if (distance(last, point) <= SAME) continue;
+    const cross = next && (point[0] - last[0]) * (next[1] - point[1]) - (point[1] - last[1]) * (next[0] - point[0]);
+    if (cross === undefined || Math.abs(cross) > EQUAL) kept.push(point);
+  }
+  return kept;
+}
+
+/** What lies in a corridor, the nearest to an end first. */
+function inTheWay(obstacles: Obstacles, { net, a, b }: StepConnection, layers: readonly string[], box: Box): string[] {
+  const found = new Set(layers.flatMap((layer) => obstacles.near(box, layer)));
+  const off = ({ at }: Obstacle) => Math.min(distance(at, a.at), b ? distance(at, b.at) : Number.POSITIVE_INFINITY);
+  return [...found]
+    .filter((obstacle) => !ownCopper(net, obstacle) && obstacle.kind !== "hole" && obstacle.kind !== "edge")
+    .sort((one, other) => off(one) - off(other))
+    .slice(0, 5)
+    .map(({ label, net }) => (net === null ? label : `${label} (${net})`));
+}
+
+/** A drawn path as obstacles for the connections after it. */
+export function asObstacles(net: string, path: readonly RouteLeg[], width: number, { size, drill }: ViaSize): Placed[] {
+  const write = (at: Point) => roundPoint(at).join(", ");
+  return path.flatMap((step) =>
+    "via" in step
+      ? viaObstacles(net, step.via, size, drill, "step via", [EVERY_LAYER], write)
+      : trackObstacles(net, step.layer, step.points, width, "step track", write),
+  );
+}

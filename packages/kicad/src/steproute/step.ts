@@ -1,0 +1,111 @@
+// Draws what a routing step lacks on the board: its coupled pairs, then the other connections, the shortest first. One that
+// finds no way may take up the step's routes in its way, once, if all of them can be drawn again after it.
+import type { BoardFile } from "../board.js";
+import { type Box, boardOutline, boxOf, type Point } from "../geometry.js";
+import { grow } from "../route/distance.js";
+import { type ClearanceRules, Obstacles, obstacles } from "../route/obstacles.js";
+import { boxHolds } from "../spatial.js";
+import { connections, type PairConnection, pairConnections, planes } from "./open.js";
+import { routePair } from "./pair.js";
+import { asObstacles, CORRIDORS, route, sizeOf } from "./search.js";
+import type { FailedConnection, RoutedConnection, RouteStepResult, RouteStepSpec, StepConnection } from "./types.js";
+
+export function routeStep(board: BoardFile, spec: RouteStepSpec, rules: ClearanceRules): RouteStepResult {
+  const planesOf = planes(board, spec.nets);
+  const pairs = pairConnections(board, spec, planesOf);
+  const open = connections(board, spec, planesOf).filter(
+    (connection) => !pairs.some((pair) => covers(pair, connection)),
+  );
+  const outline = boardOutline(board).box;
+  const failed: FailedConnection[] = [];
+  let states = 0;
+  let ripped = 0;
+
+  const coupled: RoutedConnection[] = [];
+  let fixed = obstacles(board);
+  for (const pair of pairs) {
+    const result = routePair(board, fixed, pair, spec, rules, outline);
+    states += result.states;
+    if (result.ok) {
+      coupled.push(...result.routed);
+      fixed = over(fixed, result.routed, spec, pair.width);
+      continue;
+    }
+    const why = `the pair ${pair.nets.join("/")}: ${result.why}`;
+    for (const i of [0, 1] as const)
+      failed.push({ net: pair.nets[i], from: pair.a[i], to: pair.b[i], why, obstacles: result.obstacles });
+  }
+
+  /** What is drawn, by its place in the order of work. */
+  let drawn = new Map<number, RoutedConnection>();
+  let around = over(fixed, [], spec);
+  const draw = (i: number) => {
+    const connection = open[i]!;
+    const { net, a, b } = connection;
+    const found = route(around, connection, spec, rules, outline, planesOf.get(net));
+    states += found.states;
+    if (!found.ok) return found;
+    const { path, length, vias, drop } = found;
+    const done = { net, from: a.name, to: b?.name ?? "", path, length, vias, ...(drop && { drop }) };
+    drawn.set(i, done);
+    add(around, done, spec);
+    return found;
+  };
+  const inOrder = () => [...drawn].sort(([i], [j]) => i - j);
+
+  /** Draws a connection in place of what lies in its way, and that again after it; or leaves all as it was. */
+  const takeUp = (i: number): boolean => {
+    const way = wayOf(open[i]!);
+    const blocking = inOrder().filter(([, { net, path }]) => net !== open[i]!.net && passes(path, way));
+    if (blocking.length === 0) return false;
+    const before = { drawn, around };
+    drawn = new Map(drawn);
+    for (const [j] of blocking) drawn.delete(j);
+    around = over(
+      fixed,
+      inOrder().map(([, done]) => done),
+      spec,
+    );
+    if ([i, ...blocking.map(([j]) => j)].every((j) => draw(j).ok)) {
+      ripped += blocking.length;
+      return true;
+    }
+    ({ drawn, around } = before);
+    return false;
+  };
+
+  for (const [i, { net, a, b }] of open.entries()) {
+    const found = draw(i);
+    if (found.ok || takeUp(i)) continue;
+    const { why, obstacles } = found;
+    failed.push({ net, from: a.name, to: b?.name ?? `the ${net} plane`, why, obstacles });
+  }
+  return { routed: [...coupled, ...inOrder().map(([, done]) => done)], failed, ripped, states };
+}
+
+/** Whether a pair's link is this connection. */
+const covers = ({ nets, a, b }: PairConnection, connection: StepConnection) =>
+  ([0, 1] as const).some((i) => {
+    const ends = [connection.a.name, connection.b?.name];
+    return nets[i] === connection.net && ends.includes(a[i]) && ends.includes(b[i]);
+  });
+
+/** The box that the widest search of a connection looks at. */
+const wayOf = ({ a, b }: StepConnection): Box =>
+  grow(boxOf(b ? [a.at, b.at] : [a.at]), CORRIDORS[CORRIDORS.length - 1]!.corridor);
+
+const passes = (path: RoutedConnection["path"], box: Box) =>
+  path.some((step) => ("via" in step ? [step.via] : step.points).some((point: Point) => boxHolds(box, point)));
+
+/** The obstacles with some routes on top. Pairs have a width of their own. */
+function over(under: Obstacles, routes: readonly RoutedConnection[], spec: RouteStepSpec, width?: number): Obstacles {
+  const all = new Obstacles(under);
+  for (const done of routes) add(all, done, spec, width);
+  return all;
+}
+
+function add(to: Obstacles, { net, path, drop }: RoutedConnection, spec: RouteStepSpec, width?: number): void {
+  const size = sizeOf(spec, net);
+  const steps = drop ? [...path, { via: drop }] : path;
+  for (const { obstacle, layers } of asObstacles(net, steps, width ?? size.width, size.via)) to.add(obstacle, layers);
+}

@@ -1,0 +1,116 @@
+// What the step router takes and answers. Everything here crosses into a worker thread and back, so it is plain data.
+import type { CopperShape } from "../board.js";
+import type { Point } from "../geometry.js";
+import type { RouteLeg, ViaSize } from "../route/tracks.js";
+
+/** One step of the routing plan. */
+export interface RouteStepSpec {
+  nets: readonly string[];
+  /** In order of preference. */
+  layers: readonly string[];
+  /** Vias for each connection: none with 0, no limit with null. A connection may still need more. */
+  viaBudget: number | null;
+  /** The parts that the step serves; every part when empty. */
+  refs: readonly string[];
+  geometry: ReadonlyMap<string, NetSize>;
+  /** Which way each layer's tracks run: horizontally, vertically, or as they like. */
+  direction: ReadonlyMap<string, "h" | "v" | null>;
+  cost: {
+    /** Length added for each bend and each via, in mm. */
+    bend: number;
+    via: number;
+    /** What running against a layer's direction multiplies a track's length by. */
+    against: number;
+  };
+  pairs?: readonly { nets: readonly [p: string, n: string]; width: number; gap: number }[];
+  /** The most states that one search may look at. */
+  budget?: number;
+}
+
+export interface NetSize {
+  width: number;
+  via: ViaSize;
+}
+
+export interface ConnectionEnd {
+  /** A pad as REF.PIN, or what a point is called. */
+  name: string;
+  at: Point;
+  shape?: CopperShape | undefined;
+  layers: readonly string[];
+}
+
+/** One connection to search. */
+export interface StepConnection {
+  net: string;
+  a: ConnectionEnd;
+  /** Absent for a drop to the net's plane. */
+  b?: ConnectionEnd | undefined;
+  /** The straight way in mm; 0 for a drop. */
+  length: number;
+  /** Nets whose copper is not in the way. */
+  own?: readonly string[];
+  /** Searched instead of the net's track width. */
+  width?: number;
+  /** The direction in which the way leaves its start. */
+  startDir?: number;
+  /** The direction in which it arrives, when `minRun` is given. */
+  endDir?: number;
+  /** The least length of every straight run, in mm. */
+  minRun?: number;
+}
+
+export type SearchResult =
+  | {
+      ok: true;
+      path: RouteLeg[];
+      length: number;
+      vias: number;
+      /** Where a drop's via goes. */
+      drop?: Point;
+      states: number;
+    }
+  | { ok: false; why: string; obstacles: string[]; states: number };
+
+export interface RoutedConnection {
+  net: string;
+  from: string;
+  /** Empty for a drop to the plane. */
+  to: string;
+  path: RouteLeg[];
+  /** In mm. */
+  length: number;
+  vias: number;
+  /** Where a drop's via goes. */
+  drop?: Point;
+  /** On the first track of a pair. */
+  pair?: {
+    nets: [p: string, n: string];
+    layer: string;
+    centre: Point[];
+    /** Both pads at each end, P's first. */
+    from: [string, string];
+    to: [string, string];
+  };
+  /** On the second track of a pair: the net of the first. */
+  coupled?: string;
+}
+
+export interface FailedConnection {
+  net: string;
+  from: string;
+  to: string;
+  why: string;
+  /** What lies in the way, five at most. */
+  obstacles: string[];
+}
+
+export interface RouteStepResult {
+  /** The tracks of pairs, then the other connections in their order of work. */
+  routed: RoutedConnection[];
+  failed: FailedConnection[];
+  /** How many connections were taken up and drawn again. */
+  ripped: number;
+  /** How many states all searches looked at. */
+  states: number;
+}
