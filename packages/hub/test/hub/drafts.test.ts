@@ -1,0 +1,213 @@
+// A chat's pending changes from the first edit to their approval or end, and those that wait for KiCad. What needs
+// KiCad's own reading of the design is in drafts.kicad.test.ts.
+
+import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { SchEditDone } from "@gavrovesk/hub/design/types";
+import { PartialWriteError, writeFiles } from "@gavrovesk/hub/design/write";
+import { draftChain } from "@gavrovesk/hub/history";
+import { expect, it, vi } from "vitest";
+import { tool } from "../../../../testing/kicad.js";
+import { type Stage, stage } from "./stage.js";
+
+vi.mock(import("@gavrovesk/hub/design/write"), async (original) => {
+  const real = await original();
+  return { ...real, writeFiles: vi.fn(real.writeFiles) };
+});
+
+const done = (summary: string): SchEditDone => ({
+  ok: true,
+  files: [],
+  summary: [summary],
+  placed: [{ refs: ["R1", "R2"], uuid: "" }],
+  changes: [],
+});
+
+/** What an edit step does: changes files where the chat's change goes, and records it. */
+async function edit(
+  { hub }: Stage,
+  threadId: string,
+  files: Record<string, string | null>,
+  held: readonly string[] = [],
+): Promise<void> {
+  const draft = await hub.draftFolder(threadId, true, held);
+  if (!draft) throw new Error("No draft.");
+  for (const [path, text] of Object.entries(files))
+    if (text === null) rmSync(join(draft.root, path));
+    else writeFileSync(join(draft.root, path), text);
+  await hub.draftEdited(threadId, draft, null, [], done(`${Object.keys(files)} changed`));
+}
+
+const text = (scene: Stage, path: string) => readFileSync(join(scene.root, path), "utf8");
+const save = (scene: Stage, files: Record<string, string>) => {
+  for (const [path, text] of Object.entries(files)) writeFileSync(join(scene.root, path), text);
+};
+
+it("keeps a Staged chat's changes apart until the person approves exactly those", async () => {
+  const scene = await stage({ watch: false });
+  const { hub, projectId, root } = scene;
+  save(scene, { "b.kicad_sch": "b", "c.kicad_sch": "c" });
+  const threadId = hub.createThread(projectId, null, null, "review");
+  expect(await hub.workingRoot(threadId)).toBe(root);
+  expect(() => hub.noteDraft(threadId, "Mine.")).toThrow("No pending changes to describe yet");
+  await expect(hub.approveDraft(threadId)).rejects.toThrow("This chat has no staged changes.");
+
+  await edit(scene, threadId, { "amp.kicad_sch": "staged", "b.kicad_sch": null });
+  hub.noteDraft(threadId, ` ${"x".repeat(5000)}`);
+  await edit(scene, threadId, { "new.kicad_sch": "new" });
+  const { draft } = scene.thread(threadId);
+  expect(draft).toMatchObject({
+    files: [
+      { status: "M", path: "amp.kicad_sch" },
+      { status: "D", path: "b.kicad_sch" },
+      { status: "A", path: "new.kicad_sch" },
+    ],
+    summary: ["amp.kicad_sch,b.kicad_sch changed", "new.kicad_sch changed"],
+    note: "x".repeat(4000),
+  });
+  expect(draft).not.toHaveProperty("held");
+  expect(text(scene, "b.kicad_sch")).toBe("b");
+  expect(readFileSync(join(await hub.workingRoot(threadId), "amp.kicad_sch"), "utf8")).toBe("staged");
+
+  const opened = scene.events("DraftChanged")[0]!.head;
+  expect(await hub.approveDraft(threadId, { head: opened })).toEqual({
+    ok: false,
+    again: "Staged changes were updated. Review them again before approving.",
+  });
+  const approved = await hub.approveDraft(threadId, { head: draft!.head });
+  expect(approved).toMatchObject({ ok: true, files: draft!.files, replayed: false });
+  expect([text(scene, "amp.kicad_sch"), text(scene, "new.kicad_sch"), text(scene, "c.kicad_sch")]).toEqual([
+    "staged",
+    "new",
+    "c",
+  ]);
+  expect(existsSync(join(root, "b.kicad_sch"))).toBe(false);
+  expect(scene.thread(threadId).draft).toBeNull();
+  expect(existsSync(hub.draftDir(threadId))).toBe(false);
+  expect(await hub.history(projectId).head(draftChain(threadId))).toBeNull();
+
+  // Undo: the design is again what it was.
+  if (!approved.ok) throw new Error();
+  await hub.restore(projectId, approved.before!, { undo: true });
+  expect([text(scene, "b.kicad_sch"), existsSync(join(root, "new.kicad_sch"))]).toEqual(["b", false]);
+});
+
+it("lays a draft over a design that moved elsewhere, and refuses one whose own files moved", async () => {
+  const scene = await stage({ watch: false });
+  const { hub, projectId } = scene;
+  save(scene, { "b.kicad_sch": "b" });
+  const threadId = hub.createThread(projectId, null, null, "review");
+  await edit(scene, threadId, { "amp.kicad_sch": "staged" });
+  save(scene, { "b.kicad_sch": "saved since", "new.kicad_sch": "new" });
+  expect(await hub.approveDraft(threadId)).toMatchObject({ ok: true, files: [{ path: "amp.kicad_sch" }] });
+  expect([text(scene, "amp.kicad_sch"), text(scene, "b.kicad_sch"), text(scene, "new.kicad_sch")]).toEqual([
+    "staged",
+    "saved since",
+    "new",
+  ]);
+
+  await edit(scene, threadId, { "amp.kicad_sch": "staged again" });
+  save(scene, { "amp.kicad_sch": "saved since" });
+  const start = "Design files in these staged changes also changed after staging";
+  expect(await hub.approveDraft(threadId)).toEqual({
+    ok: false,
+    conflict: `${start}; reapplying the edits requires kicad-cli.`,
+  });
+  rmSync(hub.draftDir(threadId), { recursive: true });
+  const roots = await Promise.all([1, 2].map(() => hub.workingRoot(threadId)));
+  expect(roots.map((root) => readFileSync(join(root, "amp.kicad_sch"), "utf8"))).toEqual([
+    "staged again",
+    "staged again",
+  ]);
+  expect(await hub.approveDraft(threadId)).toEqual({
+    ok: false,
+    conflict: `${start}, and the edits cannot be reapplied. They must be redone on the current design.`,
+  });
+  expect(text(scene, "amp.kicad_sch")).toBe("saved since");
+
+  await hub.discardDraft(threadId);
+  expect(scene.events("DraftClosed").at(-1)).toMatchObject({ outcome: "discarded", before: null, step: null });
+  expect(existsSync(hub.draftDir(threadId))).toBe(false);
+  await hub.discardDraft(threadId);
+  expect(scene.events("DraftClosed")).toHaveLength(2);
+});
+
+it("stages a project that lies deep in the person's own repository", async () => {
+  const scene = await stage({ watch: false });
+  const outer = join(scene.root, "..");
+  tool("git", ["init", "-q", outer]);
+  const { hub, projectId } = scene;
+  const threadId = hub.createThread(projectId, null, null, "review");
+  await edit(scene, threadId, { "amp.kicad_sch": "staged" });
+  expect(await hub.workingRoot(threadId)).toBe(`${join(hub.draftDir(threadId), "amp")}/`);
+  expect(await hub.approveDraft(threadId)).toMatchObject({ ok: true, files: [{ path: "amp.kicad_sch" }] });
+  expect(text(scene, "amp.kicad_sch")).toBe("staged");
+});
+
+it("keeps the draft and tells what was written when an approval fails half-way", async () => {
+  const scene = await stage({ watch: false });
+  const { hub, projectId } = scene;
+  const threadId = hub.createThread(projectId, null, null, "review");
+  await edit(scene, threadId, { "amp.kicad_sch": "staged", "b.kicad_sch": "b" });
+  const write = vi.mocked(writeFiles).getMockImplementation()!;
+  vi.mocked(writeFiles).mockImplementationOnce(async (root, files) => {
+    await write(root, files.slice(0, 1));
+    throw new PartialWriteError(new Error("no disk"), [files[0]!.path]);
+  });
+  await expect(hub.approveDraft(threadId)).rejects.toThrow("could not be reverted: amp.kicad_sch");
+  const { draft } = scene.thread(threadId);
+  expect(draft).not.toBeNull();
+  expect(scene.events("DesignRestored")).toMatchObject([
+    { to: draft!.head, files: [{ path: "amp.kicad_sch" }], threadId, undo: false },
+  ]);
+});
+
+it("holds an Agent chat's changes while KiCad has their file open, and writes them once it is closed", async () => {
+  let open = true;
+  const scene = await stage({ watch: false, heldPollMs: 20, kicadRunning: async () => open });
+  const { hub, projectId, root } = scene;
+  const lock = join(root, "~amp.kicad_sch.lck");
+  writeFileSync(lock, "{}");
+  const threadId = hub.createThread(projectId);
+  expect(await hub.openInKicad(projectId)).toEqual(["amp.kicad_sch", "amp.kicad_pro"]);
+  const waits = await hub.waitsForKicad(threadId, /\.kicad_sch$/);
+  expect(waits).toEqual(["amp.kicad_sch"]);
+  expect(await hub.draftFolder(threadId, true)).toBeNull();
+
+  await edit(scene, threadId, { "amp.kicad_sch": "held" }, waits);
+  expect(scene.thread(threadId).draft?.held).toEqual({ files: waits, blocked: null });
+  expect(() => hub.noteDraft(threadId, "Mine.")).toThrow("draft_note is for Staged chats");
+  expect(await hub.approveDraft(threadId)).toEqual({ ok: false, openInKicad: ["amp.kicad_sch"] });
+  // What waited when the hub stopped goes on waiting.
+  await scene.restart();
+  await scene.hub.applyHeld();
+  expect(text(scene, "amp.kicad_sch")).not.toBe("held");
+
+  open = false;
+  await vi.waitFor(() => expect(scene.thread(threadId).draft).toBeNull(), { timeout: 20_000 });
+  expect(text(scene, "amp.kicad_sch")).toBe("held");
+  expect(scene.events("DraftClosed")).toMatchObject([{ outcome: "approved", held: true }]);
+  expect(scene.hub.heldTimer).toBeNull();
+});
+
+it("leaves held changes that no longer go in to the person", async () => {
+  const scene = await stage({ watch: false, heldPollMs: 0, script: { turns: [[{ hang: "polite" }]] } });
+  const { hub, projectId } = scene;
+  const threadId = hub.createThread(projectId);
+  await edit(scene, threadId, { "amp.kicad_sch": "held" }, ["amp.kicad_sch"]);
+  save(scene, { "amp.kicad_sch": "saved in KiCad" });
+  const busy = hub.createThread(projectId);
+  await hub.send(busy, "Go.");
+  await hub.applyHeld();
+  expect(scene.thread(threadId).draft?.held?.blocked).toBeNull();
+
+  hub.interrupt(busy);
+  await scene.turns(busy, 1);
+  await hub.applyHeld();
+  expect(scene.thread(threadId).draft?.held?.blocked).toContain("also changed after staging");
+  expect(hub.heldChats()).toEqual([]);
+  hub.setMode(threadId, "review");
+  await hub.discardDraft(threadId);
+  expect(scene.events("DraftClosed")[0]).not.toHaveProperty("held");
+  expect(text(scene, "amp.kicad_sch")).toBe("saved in KiCad");
+});
