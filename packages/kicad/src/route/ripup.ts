@@ -58,10 +58,26 @@ const TOUCH = 0.001;
 
 // The graph
 
-/** A track counts where it ends, not where it passes. */
+/**
+ * A track counts where it ends, not where it passes. Tracks that meet on a pad touch the pad, not each other: else every
+ * walk would pass through it.
+ */
 export function copperGraph(board: BoardFile, nets: ReadonlySet<string>): CopperGraph {
   const nodes = nodesOf(board, nets);
-  return { nodes, adj: adjacency(nodes, touches) };
+  const pads = new SpatialIndex<PadNode>();
+  for (const node of nodes) if (node.kind === "pad") pads.add(node, boxOfNode(node), node.layers);
+
+  const touch = (a: PadNode | CopperNode, b: PadNode | CopperNode): boolean => {
+    if (a.kind === "pad") return b.kind === "copper" && meetsPad(b, a);
+    if (b.kind === "pad") return meetsPad(a, b);
+    const shared = a.layers.filter((layer) => b.layers.includes(layer));
+    const onPad = (point: Point) =>
+      shared.some((layer) =>
+        pads.some(point, layer, ({ net, shape }) => net === a.net && shapeDistance(shape, point) === 0),
+      );
+    return [...endsOn(a, b), ...endsOn(b, a)].some((point) => !onPad(point));
+  };
+  return { nodes, adj: adjacency(nodes, touch) };
 }
 
 export function nodesOf(board: BoardFile, nets: ReadonlySet<string>): (PadNode | CopperNode)[] {
@@ -110,20 +126,16 @@ const boxOfNode = (node: PadNode | CopperNode): Box =>
 /** An item's centre line; an arc's is flattened. */
 export const lineOf = ({ kind, points }: CopperItem): Point[] => (kind === "arc" ? arcPoints(points) : points);
 
-function touches(a: PadNode | CopperNode, b: PadNode | CopperNode): boolean {
-  if (a.kind === "pad") return b.kind === "copper" && meetsPad(b, a);
-  if (b.kind === "pad") return meetsPad(a, b);
-  return endsOn(a, b) || endsOn(b, a);
-}
-
 const meetsPad = ({ at, width }: CopperNode, { shape }: PadNode) =>
   at.some((point) => shapeDistance(shape, point) <= width / 2 + TOUCH);
 
-/** Whether an end of a track, or a via's centre, lies on another item. */
-const endsOn = ({ at, width }: CopperNode, other: CopperNode): boolean =>
-  other.item.kind === "via"
-    ? at.some((point) => distance(point, other.at[0]!) <= other.width / 2 + TOUCH)
-    : at.some((point) => toItem(point, other.item) <= Math.max(width, other.width) / 2 + TOUCH);
+/** The ends of a track, or a via's centre, that lie on another item. */
+const endsOn = ({ at, width }: CopperNode, other: CopperNode): Point[] =>
+  at.filter((point) =>
+    other.item.kind === "via"
+      ? distance(point, other.at[0]!) <= other.width / 2 + TOUCH
+      : toItem(point, other.item) <= Math.max(width, other.width) / 2 + TOUCH,
+  );
 
 /** The copper that a pad or an item, named by its pin or id, reaches without passing a pad. */
 export function reach({ nodes, adj }: CopperGraph, name: string): Set<string> {

@@ -1,0 +1,432 @@
+import { BoardFile } from "@gavrovesk/kicad/board";
+import type { Point } from "@gavrovesk/kicad/geometry";
+import {
+  buildPair,
+  buildTrack,
+  type ClearanceRules,
+  cleanupSet,
+  clearanceHits,
+  connectPath,
+  type NewCopper,
+  obstacles,
+  outlinePolygon,
+  ripUpSet,
+  stitchAlong,
+  stitchArea,
+  viaNear,
+} from "@gavrovesk/kicad/route";
+import { fillHolds, SpatialIndex } from "@gavrovesk/kicad/spatial";
+import { expect, test } from "vitest";
+
+const LAYERS =
+  '(layers (0 "F.Cu" signal) (4 "In1.Cu" signal) (6 "In2.Cu" signal) (2 "B.Cu" signal) (25 "Edge.Cuts" user))';
+const board = (...items: string[]) =>
+  new BoardFile("amp.kicad_pcb", `(kicad_pcb (version 20260206) ${LAYERS} ${items.join("\n")})`);
+
+/** A part with one square pad, its number 1. */
+const pad = (ref: string, net: string, at: string, size = 1, more = 'smd rect (layers "F.Cu")') => {
+  const [type, shape, ...rest] = more.split(" ");
+  return `(footprint "L:P" (layer "F.Cu") (at ${at}) (property "Reference" "${ref}")
+    (pad "1" ${type} ${shape} (at 0 0) (size ${size} ${size}) ${rest.join(" ")} (net "${net}")))`;
+};
+const THROUGH = 'thru_hole circle (drill 0.5) (layers "*.Cu")';
+const track = (net: string, from: string, to: string, { width = 0.2, layer = "F.Cu", id = "" } = {}) =>
+  `(segment (start ${from}) (end ${to}) (width ${width}) (layer "${layer}") (net "${net}") (uuid "${id || `${from}>${to}`}"))`;
+const via = (net: string, at: string, { id = "", layers = '"F.Cu" "B.Cu"', size = 0.6 } = {}) =>
+  `(via (at ${at}) (size ${size}) (drill 0.3) (layers ${layers}) (net "${net}") (uuid "${id || `via ${at}`}"))`;
+const zone = (net: string, layer: string, corners: string, more = "") =>
+  `(zone (net "${net}") (layer "${layer}") (polygon (pts ${corners})) ${more})`;
+const square = (x: number, y: number, size: number) =>
+  `(xy ${x} ${y}) (xy ${x + size} ${y}) (xy ${x + size} ${y + size}) (xy ${x} ${y + size})`;
+
+const rules: ClearanceRules = { clearance: (net) => (net === null ? 0 : net === "MAINS" ? 3 : 0.2), edge: 0.5 };
+const segment = (net: string, from: Point, to: Point, layer = "F.Cu"): NewCopper => ({
+  kind: "segment",
+  net,
+  layer,
+  from,
+  to,
+  width: 0.2,
+});
+const newVia = (net: string, at: Point): NewCopper => ({ kind: "via", net, at, size: 0.6, drill: 0.3 });
+
+test("the index finds each item once, in the order added, whatever its size", () => {
+  const index = new SpatialIndex<string>(2);
+  index.add("board", { x1: -1000, y1: -1000, x2: 1000, y2: 1000 }, ["*"]);
+  index.add("wide", { x1: 0, y1: 0, x2: 9, y2: 1 }, ["F.Cu", "B.Cu"]);
+  index.add("none", { x1: 1, y1: 0, x2: 0, y2: 1 }, ["F.Cu"]);
+  index.add("dot", { x1: 9, y1: 1, x2: 9, y2: 1 }, ["B.Cu"]);
+  expect(index.size).toBe(4);
+  expect(index.query({ x1: 9, y1: 1, x2: 12, y2: 4 }, null)).toEqual(["board", "wide", "dot"]);
+  expect(index.near([10, 1], 1, "F.Cu")).toEqual(["board", "wide"]);
+  expect(index.query({ x1: -1e9, y1: -1e9, x2: 1e9, y2: 1e9 }, "B.Cu")).toEqual(["board", "wide", "dot"]);
+  expect(index.some([9, 1], "F.Cu", (item) => item === "dot")).toBe(false);
+  expect(index.some([9, 1], "B.Cu", (item) => item === "dot")).toBe(true);
+});
+
+test("a large fill holds the points that the even-odd rule gives it", () => {
+  const star = Array.from({ length: 400 }, (_, i): Point => {
+    const [angle, radius] = [(i / 400) * 2 * Math.PI, i % 2 ? 3 : 10];
+    return [radius * Math.cos(angle), radius * Math.sin(angle)];
+  });
+  expect(
+    [
+      [0, 0],
+      [2.9, 0],
+      [9.99, 0],
+      [9.9, 0.4],
+      [10.1, 0],
+    ].map((at) => fillHolds(star, at as Point)),
+  ).toEqual([true, true, true, false, false]);
+});
+
+test("new copper is measured against all that it must keep off", () => {
+  const file = board(
+    pad("U1", "A", "0 0", 1.5),
+    pad("J1", "B", "10 0", 2, THROUGH),
+    track("MAINS", "0 10", "9 10"),
+    '(zone (layers "F&B.Cu") (name "") (keepout (tracks allowed) (vias not_allowed) (copperpour allowed)) ' +
+      `(polygon (pts ${square(20, 0, 2)})))`,
+    '(gr_line (start 0 20) (end 30 20) (layer "Edge.Cuts"))',
+  );
+  const hits = (item: NewCopper) =>
+    clearanceHits(obstacles(file), [item], rules).map(({ obstacle, gap, need }) => `${obstacle}: ${gap} of ${need}`);
+  expect(hits(segment("B", [1, -2], [1, 2]))).toEqual(["U1 pad 1: 0.15 of 0.2"]);
+  expect(hits(segment("A", [0, 0], [5, 0]))).toEqual([]);
+  expect(hits(newVia("A", [0, 0]))).toEqual(["U1 pad 1 (an SMD pad narrower than 2 mm: no via in it): 0 of 0"]);
+  // A via on a through-hole pad of its own net is only too close to the hole.
+  expect(hits(newVia("B", [10.5, 0]))).toEqual(["J1 hole 1: 0.1 of 0.25"]);
+  expect(hits(segment("A", [0, 13], [9, 13]))).toEqual(["track on F.Cu at 0, 10: 2.8 of 3"]);
+  expect(hits(segment("A", [19, 1], [23, 1]))).toEqual([]);
+  expect(hits(newVia("A", [21, 1]))).toEqual(["keepout (unnamed): 0 of 0"]);
+  expect(hits(segment("A", [20, 19.5], [25, 19.5], "In1.Cu"))).toEqual(["board edge: 0.4 of 0.5"]);
+  const skipped = clearanceHits(obstacles(file, new Set(["0 10>9 10"])), [segment("A", [0, 13], [9, 13])], rules);
+  expect(skipped).toEqual([]);
+});
+
+// Exact tracks
+
+const P = [pad("U1", "A", "0 0"), pad("U2", "A", "8 3.02"), pad("U3", "B", "20 0"), track("A", "0 9", "5 9")];
+const path = (...points: Point[]) => [{ layer: "F.Cu", points }];
+const built = (spec: Partial<Parameters<typeof buildTrack>[1]>, items = P) => {
+  const { segments } = buildTrack(board(...items), {
+    net: "A",
+    path: [],
+    width: 0.2,
+    via: { size: 0.6, drill: 0.3 },
+    ...spec,
+  });
+  return segments.map(({ layer, from, to }) => `${layer} ${from} ${to}`);
+};
+
+test("tracks become exact and end where they are meant to", () => {
+  // The corner slides so that the last segment is exact.
+  expect(built({ path: path([0.1, 0.1], [5, 0], [8, 3]), from: "U1.1", to: "U2.1" })).toEqual([
+    "F.Cu 0,0 4.98,0",
+    "F.Cu 4.98,0 8,3.02",
+  ]);
+  expect(built({ path: path([0, 20], [5, 20.02], [12, 20]) })).toEqual(["F.Cu 0,20 12,20"]);
+  expect(built({ path: path([0, 20], [10, 21]), any: true })).toEqual(["F.Cu 0,20 10,21"]);
+  expect(built({ path: path([5.05, 9.05], [7.05, 11.05]) })).toEqual(["F.Cu 5,9 7.05,11.05"]);
+  const legs = [
+    {
+      layer: "F.Cu",
+      points: [
+        [0, 20],
+        [5, 20],
+      ] as Point[],
+    },
+    { via: [5.2, 20] as Point },
+    {
+      layer: "B.Cu",
+      points: [
+        [5.5, 20],
+        [9, 20],
+      ] as Point[],
+    },
+  ];
+  expect(built({ path: legs })).toEqual(["F.Cu 0,20 5.2,20", "B.Cu 5.2,20 9,20"]);
+});
+
+test("an end that names no pad stays on its own layer", () => {
+  const back = [
+    {
+      layer: "B.Cu",
+      points: [
+        [0.1, 0],
+        [6, 0],
+      ] as Point[],
+    },
+  ];
+  expect(built({ path: back })).toEqual(["B.Cu 0.1,0 6,0"]);
+  const items = [pad("J1", "A", "0 0", 3, THROUGH), via("A", "1 0")];
+  expect(
+    built(
+      {
+        path: [
+          {
+            layer: "B.Cu",
+            points: [
+              [1.1, 0],
+              [6, 0],
+            ],
+          },
+        ],
+        from: "via",
+      },
+      items,
+    ),
+  ).toEqual(["B.Cu 1,0 6,0"]);
+  expect(
+    built(
+      {
+        path: [
+          {
+            layer: "B.Cu",
+            points: [
+              [1.1, 0],
+              [6, 0],
+            ],
+          },
+        ],
+      },
+      items,
+    ),
+  ).toEqual(["B.Cu 0,0 6,0"]);
+});
+
+test.each([
+  [
+    "runs at 354.3° (5.7° off a multiple of 45°); tracks run at multiples of 45°. A knee at 9, 0 fixes it.",
+    path([0, 0], [10, 1]),
+  ],
+  ["folds back on itself at 5, 0", path([0, 0], [5, 0], [2, 0])],
+  ["the corner at 5, 0 is 45°, under 90° (an acid trap)", path([0, 0], [5, 0], [2, 3])],
+  ["the path starts with a via", [{ via: [0, 0] as Point }]],
+  ["two vias in a row", [...path([0, 0]), { via: [1, 0] as Point }, { via: [2, 0] as Point }]],
+  ["goes from F.Cu to B.Cu with no via", [...path([0, 0]), { layer: "B.Cu", points: [[1, 0]] as Point[] }]],
+  [
+    "has no copper layer In3.Cu (it has F.Cu, In1.Cu, In2.Cu, B.Cu)",
+    [{ layer: "In3.Cu", points: [[0, 0]] as Point[] }],
+  ],
+])("refuses a path: %s", (why, path) => {
+  expect(() => built({ path })).toThrow(why);
+});
+
+test.each([
+  ["U3.1", "track A: U3.1 is on B, not A."],
+  ["U1.1", "the last point 2, 0 is 2 mm from U1.1's center 0, 0"],
+  ["U9", "No pad U9 on amp.kicad_pcb; name a pad as REF.PIN (U9.3)."],
+  ["U1.2", "U1 has no pad 2."],
+])("refuses to end on %s", (to, why) => {
+  expect(() => built({ path: path([9, 0], [2, 0]), to })).toThrow(why);
+});
+
+test("a pair runs beside its centre line, each track from its own pad", () => {
+  const pads = [pad("R1", "P", "0 0.5", 0.4), pad("R2", "N", "0 -0.5", 0.4)];
+  const pair = buildPair(board(...pads), {
+    nets: ["P", "N"],
+    layer: "F.Cu",
+    centre: [
+      [1, 0],
+      [5, 0],
+      [5, 4],
+    ],
+    from: ["R1.1", "R2.1"],
+    width: 0.2,
+    gap: 0.2,
+    via: { size: 0.6, drill: 0.3 },
+  });
+  const ends = ({ segments }: typeof pair.p) => segments.map(({ to }) => to.join(" "));
+  // P's pad is the right one as seen along the way, so P takes the inside of the bend.
+  expect(ends(pair.p)).toEqual(["0.7 0.5", "1 0.2", "4.8 0.2", "4.8 4"]);
+  expect(ends(pair.n)).toEqual(["0.7 -0.5", "1 -0.2", "5.2 -0.2", "5.2 4"]);
+});
+
+// Searches
+
+test("a connection goes round what is in its way, the same every time", () => {
+  const wall = track("B", "5 -3", "5 0.6", { width: 0.3 });
+  const file = board(pad("U1", "A", "0 0"), pad("U2", "A", "10 0"), wall);
+  const spec = { net: "A", from: "U1.1", to: "U2.1", layer: "F.Cu", width: 0.2, corridor: 3 };
+  const found = connectPath(file, obstacles(file), spec, rules);
+  if (!found.ok) throw new Error(found.error);
+  expect(found.grid).toBe(0.05);
+  const { segments } = buildTrack(file, {
+    ...spec,
+    path: path(...found.points),
+    via: { size: 0.6, drill: 0.3 },
+  });
+  const copper = segments.map((segment) => ({ kind: "segment", net: "A", ...segment }) as const);
+  expect(clearanceHits(obstacles(file), copper, rules)).toEqual([]);
+  expect(connectPath(file, obstacles(file), spec, rules)).toEqual(found);
+  expect(connectPath(file, obstacles(file), { ...spec, corridor: 1 }, rules)).toEqual({
+    ok: false,
+    error: "connect A on F.Cu: no path within the 1 mm corridor.",
+    obstacles: [],
+  });
+  const free = board(pad("U1", "A", "0 0"), pad("U2", "A", "10 0"));
+  expect(connectPath(free, obstacles(free), spec, rules)).toMatchObject({
+    points: [
+      [0, 0],
+      [9.5, 0],
+      [10, 0],
+    ],
+  });
+  expect(() => connectPath(file, obstacles(file), { ...spec, layer: "B.Cu" }, rules)).toThrow(
+    "connect A: U1.1 has no copper on B.Cu; connect never changes layer",
+  );
+});
+
+// Copper that goes, and vias that come
+
+const CHAIN = [
+  pad("U1", "A", "0 0"),
+  pad("R3", "A", "5 0"),
+  pad("C5", "A", "10 0"),
+  pad("U1b", "B", "0 5"),
+  track("A", "0 0", "5 0"),
+  track("A", "5 0", "7 0"),
+  track("A", "7 0", "10 0"),
+  track("B", "0 5", "4 5"),
+  '(segment (start 0 0) (end 9 9) (width 0.2) (layer "F.Cu") (uuid "none"))',
+];
+
+test.each([
+  [["A"], { between: ["U1.1", "R3.1"] as const }, ["0 0>5 0"]],
+  [["A"], {}, ["0 0>5 0", "5 0>7 0", "7 0>10 0"]],
+  [null, { near: "C5" }, ["5 0>7 0", "7 0>10 0"]],
+  [null, { at: [4.5, 2.5] as Point, r: 2.45 }, ["0 0>5 0", "5 0>7 0", "0 5>4 5"]],
+  [["A"], { box: [6, 0.05, 6.5, 1] as const }, ["5 0>7 0"]],
+])("removal from %j with %j", (nets, options, uuids) => {
+  expect(ripUpSet(board(...CHAIN), nets, options).map(({ uuid }) => uuid)).toEqual(uuids);
+});
+
+test.each([
+  [
+    "a stub",
+    [track("A", "0 0", "3 0"), track("A", "3 0", "5 2"), track("A", "5 2", "5 6")],
+    ["5 2>5 6", "3 0>5 2", "0 0>3 0"],
+  ],
+  [
+    "a track that another leaves in its middle",
+    [track("A", "0 0", "5 0"), track("A", "2 0", "2 9"), pad("U2", "A", "2 9")],
+    [],
+  ],
+  ["a via on one layer", [track("A", "0 0", "5 0"), pad("U2", "A", "5 0"), via("A", "2 0")], ["via 2 0"]],
+  [
+    "a via between layers",
+    [
+      pad("U2", "A", "9 0", 1, THROUGH),
+      track("A", "0 0", "5 0"),
+      via("A", "5 0"),
+      track("A", "5 0", "9 0", { layer: "B.Cu" }),
+    ],
+    [],
+  ],
+  [
+    "a via into a plane without fill",
+    [track("A", "0 0", "5 0"), via("A", "5 0"), zone("A", "In1.Cu", square(4, -1, 2))],
+    [],
+  ],
+  [
+    "a via beside the plane's fill",
+    [
+      track("A", "0 0", "5 0"),
+      via("A", "5 0"),
+      zone("A", "In1.Cu", square(4, -1, 2), `(filled_polygon (layer "In1.Cu") (pts ${square(4, 0.5, 0.4)}))`),
+    ],
+    ["via 5 0", "0 0>5 0"],
+  ],
+  [
+    "vias in one place",
+    [
+      track("A", "0 0", "5 0"),
+      via("A", "5 0"),
+      via("A", "5.1 0"),
+      track("A", "5 0", "9 0", { layer: "B.Cu" }),
+      pad("U2", "A", "9 0", 1, THROUGH),
+    ],
+    ["via 5.1 0"],
+  ],
+  [
+    "stacked vias",
+    [
+      track("A", "0 0", "5 0"),
+      via("A", "5 0", { layers: '"F.Cu" "In1.Cu"', id: "top" }),
+      via("A", "5 0", { layers: '"In1.Cu" "B.Cu"', id: "low" }),
+      track("A", "5 0", "9 0", { layer: "B.Cu" }),
+      pad("U2", "A", "9 0", 1, THROUGH),
+    ],
+    [],
+  ],
+])("cleaning up leaves or takes %s", (_, items, gone) => {
+  const plan = cleanupSet(board(pad("U1", "A", "0 0"), ...items), ["A"]);
+  expect(plan.remove.map(({ uuid }) => uuid)).toEqual(gone);
+  expect(plan.extend).toEqual([]);
+});
+
+test("cleaning up merges what runs on straight and drops tiny segments that join nothing", () => {
+  const ends = [pad("U1", "A", "0 0"), pad("U2", "A", "9 0")];
+  const two = [...ends, track("A", "0 0", "4 0"), track("A", "9 0", "4 0")];
+  expect(cleanupSet(board(...two), ["A"])).toMatchObject({
+    remove: [{ uuid: "9 0>4 0" }],
+    extend: [{ item: { uuid: "0 0>4 0" }, start: [0, 0], end: [9, 0] }],
+  });
+  const joint = [track("A", "4 0", "4 5"), pad("U3", "A", "4 5")];
+  expect(cleanupSet(board(...two, ...joint), ["A"])).toMatchObject({ remove: [], extend: [] });
+
+  const tiny = [track("A", "0 0", "4 0"), track("A", "4 0", "4.03 0.01"), track("A", "4.03 0.01", "9 0")];
+  expect(cleanupSet(board(...ends, ...tiny), ["A"]).remove).toMatchObject([{ uuid: "4 0>4.03 0.01" }]);
+  const thin = { width: 0.02 };
+  const link = [
+    track("A", "0 0", "4 0", thin),
+    track("A", "4 0", "4.04 0.01", thin),
+    track("A", "4.04 0.01", "9 0", thin),
+  ];
+  expect(cleanupSet(board(...ends, ...link), ["A"])).toMatchObject({
+    remove: [],
+    notes: ["a 0.041 mm segment at 4, 0 joins copper that meets nowhere else; kept"],
+  });
+});
+
+test("vias go where they fit", () => {
+  const size = { size: 0.6, drill: 0.3 };
+  const file = board(
+    pad("U1", "A", "0 0", 1),
+    pad("U2", "A", "9 0", 3),
+    track("A", "0 20", "10 20"),
+    track("B", "4 21", "6 21"),
+  );
+  const near = (pad: string) => viaNear(file, obstacles(file), "A", pad, { within: 1, ...size }, rules);
+  expect(near("U1.1")).toEqual([-0.8, 0]);
+  expect(near("U2.1")).toEqual([9, 0]);
+  const along = { net: "A", offset: 1, pitch: 2 };
+  const fence = stitchAlong(file, obstacles(file), "GND", along, size, rules);
+  expect(fence).toMatchObject({ skipped: 2, spots: { length: 10 } });
+  expect(fence.spots.slice(0, 2)).toEqual([
+    [0, 19],
+    [0, 21],
+  ]);
+  const field: Point[] = [
+    [30, 0],
+    [40, 0],
+    [40, 10],
+    [30, 10],
+  ];
+  expect(stitchArea(obstacles(file), "GND", field, 2, size, rules).spots).toHaveLength(25);
+});
+
+test("the outline is a polygon when its drawings close", () => {
+  const line = (from: string, to: string) => `(gr_line (start ${from}) (end ${to}) (layer "Edge.Cuts"))`;
+  const sides = [line("0 0", "9 0"), line("9 5", "0 5"), line("9 5", "9 0")];
+  const closed = [...sides, line("0 0.00005", "0 5")];
+  expect(outlinePolygon(board(...closed))).toEqual([
+    [0, 0],
+    [9, 0],
+    [9, 5],
+    [0, 5],
+  ]);
+  expect(outlinePolygon(board(...sides))).toBeNull();
+  expect(outlinePolygon(board(...closed, '(gr_circle (center 3 3) (end 4 3) (layer "Edge.Cuts"))'))).toBeNull();
+});
