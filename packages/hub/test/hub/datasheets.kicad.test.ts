@@ -1,0 +1,80 @@
+import { createHash } from "node:crypto";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { Datasheet } from "@gavrovesk/hub/hub/interfaces";
+import { findKicadCli } from "@gavrovesk/hub/kicad/cli";
+import { expect, it } from "vitest";
+import { DEMOS } from "../../../../testing/kicad.js";
+import { stage } from "./stage.js";
+
+/** Keeps nothing but the ids of what it was given. */
+function store() {
+  const kept = new Map<string, Datasheet>();
+  const added: string[] = [];
+  return {
+    added,
+    kept,
+    add: async (source: string) => {
+      added.push(source);
+      const id = createHash("sha256").update(source).digest("hex").slice(0, 16);
+      const sheet = { id, file: source, pages: 1, title: source };
+      kept.set(id, sheet);
+      return sheet;
+    },
+    get: async (id: string) => kept.get(id) ?? null,
+    pageImage: async () => null,
+  };
+}
+
+it("remembers a part's datasheet by what the part is, not by its reference", async () => {
+  const scene = await stage({ watch: false, design: join(DEMOS, "stickhub"), kicadCli: await findKicadCli() });
+  const { hub, root, projectId } = scene;
+  await expect(hub.datasheet(projectId, { mpn: "x" })).rejects.toThrow("Keeping datasheets is not built yet.");
+  const sheets = store();
+  Object.assign(hub, { datasheets: sheets });
+  const title = async (query: Parameters<typeof hub.datasheet>[1]) => (await hub.datasheet(projectId, query)).title;
+  const manifest = join(root, ".gavrovesk/parts.json");
+
+  await expect(title({ part: "D1" })).rejects.toThrow("D1 has no Datasheet field. Provide a link or file instead.");
+  await expect(title({ part: "D999" })).rejects.toThrow("Part D999 not found in this design.");
+  await expect(title({ mpn: "ar 05" })).rejects.toThrow(
+    "No datasheet kept for ar 05. Give its link or file as source.",
+  );
+  await expect(title({})).rejects.toThrow("Provide a datasheet link or file, or a part with a Datasheet field.");
+  expect(existsSync(manifest)).toBe(false);
+
+  // Two at once: neither loses the other's keys.
+  await Promise.all([
+    title({ part: "D1", source: " docs/tvs.pdf " }),
+    title({ mpn: "ar 05", source: "https://example.com/a.pdf" }),
+    title({ part: "C1", source: "/cap.pdf" }),
+  ]);
+  expect(new Set(sheets.added)).toEqual(new Set([join(root, "docs/tvs.pdf"), "https://example.com/a.pdf", "/cap.pdf"]));
+  const { datasheets } = JSON.parse(readFileSync(manifest, "utf8"));
+  expect(Object.keys(datasheets).sort()).toEqual([
+    "1uF 10V",
+    "AR0521P1",
+    "C1",
+    "mpn:AR05",
+    "url:/cap.pdf",
+    "url:docs/tvs.pdf",
+    "url:https://example.com/a.pdf",
+  ]);
+  expect(await title({ part: "D2" })).toBe(join(root, "docs/tvs.pdf"));
+  expect(await title({ mpn: "AR05" })).toBe("https://example.com/a.pdf");
+  expect(sheets.added).toHaveLength(3);
+
+  // D1 becomes another part, which has a link of its own.
+  const sheet = join(root, "StickHub.kicad_sch");
+  const link = "https://example.com/new.pdf";
+  const text = readFileSync(sheet, "utf8").replaceAll('"AR0521P1"', '"NEW-1"');
+  writeFileSync(sheet, text.replace(/("Reference" "D1"[\s\S]*?"Datasheet" )"~"/, `$1"${link}"`));
+  expect(await title({ part: "D1" })).toBe(link);
+  expect(await title({ part: "D1", source: "/better.pdf" })).toBe("/better.pdf");
+  expect(await title({ part: "D1" })).toBe("/better.pdf");
+
+  // A file that somebody broke is theirs to mend.
+  writeFileSync(manifest, "{ <<<<<<< ours");
+  expect(await title({ part: "D1" })).toBe(link);
+  expect(readFileSync(manifest, "utf8")).toBe("{ <<<<<<< ours");
+});
