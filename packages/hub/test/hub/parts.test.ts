@@ -1,0 +1,161 @@
+// Made parts saved, parts replaced and analysis results applied: where each goes and how it is recorded. The pipelines
+// that make the change have tests of their own; here they write a line.
+
+import { appendFileSync, existsSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { MadePart, SwapInput } from "@gavrovesk/hub/design/types";
+import * as pipelines from "@gavrovesk/hub/hub/pipelines";
+import type { PartCheck, SwapView } from "@gavrovesk/protocol/events";
+import { beforeEach, expect, it, vi } from "vitest";
+import { type Scene, type Stage, stage } from "./stage.js";
+
+vi.mock(import("@gavrovesk/hub/hub/pipelines"), async (original) => ({
+  ...(await original()),
+  swapPart: vi.fn(),
+  readMadePart: vi.fn(),
+  savePlan: vi.fn(),
+  parseApplySource: vi.fn(),
+  applyPlan: vi.fn(),
+  editSchematic: vi.fn(),
+}));
+const { swapPart, readMadePart, savePlan, parseApplySource, applyPlan, editSchematic } = vi.mocked(pipelines);
+
+const PART = "0123456789";
+const made = (...checks: PartCheck[]) =>
+  ({
+    partId: PART,
+    spec: { name: "X1", footprint: "Lib:F" },
+    library: "amp",
+    checks,
+    summary: [],
+  }) as unknown as MadePart;
+const view = { ref: "R1", to: "Device:C" } as SwapView;
+
+beforeEach(() => {
+  vi.resetAllMocks();
+  swapPart.mockImplementation(async ({ root, apply, request }: SwapInput) => {
+    if (apply && request.value !== "same") appendFileSync(join(root, "amp.kicad_sch"), "\n");
+    const files = apply && request.value !== "same" ? ["amp.kicad_sch"] : [];
+    return { ok: true, applied: apply, swap: view, files, summary: ["R1 replaced"], changes: [] };
+  });
+  readMadePart.mockImplementation(async (_, id) => (id === PART ? made() : null));
+  savePlan.mockImplementation(async (_root, _part, overwrite) => ({
+    writes: [{ path: "amp.kicad_sym", data: "symbols", ...(!overwrite && { expect: null }) }],
+    symbol: "amp:X1",
+    footprint: "Lib:F",
+  }));
+});
+
+const ready = (scene: Scene = {}): Promise<Stage> =>
+  stage({ watch: false, script: { turns: [[{ hang: "polite" }]] }, kicadCli: "kicad-cli", ...scene });
+
+it("saves a made part as a step of the chat, or into its draft", async () => {
+  const scene = await ready();
+  const { hub, projectId, root } = scene;
+  const library = join(root, "amp.kicad_sym");
+  const threadId = hub.createThread(projectId);
+  await expect(hub.savePart(threadId, "abc")).rejects.toThrow("Part abc not found. Make it with part_make first.");
+  readMadePart.mockResolvedValueOnce(made({ level: "error", text: "no pins" }, { level: "warning", text: "odd" }));
+  await expect(hub.savePart(threadId, PART)).rejects.toThrow(
+    "Part X1 has errors: no pins. Fix them and run part_make again.",
+  );
+  const plan = hub.createThread(projectId, null, null, "plan");
+  await expect(hub.savePart(plan, PART)).rejects.toThrow(`part ${PART} was not saved`);
+
+  const staged = hub.createThread(projectId, null, null, "review");
+  expect(await hub.savePart(staged, PART)).toMatchObject({ inDraft: true });
+  expect(existsSync(library)).toBe(false);
+  expect((await hub.readDraftMeta(staged)).edits).toEqual([{ kind: "part", partId: PART, overwrite: false }]);
+
+  expect(await hub.savePart(threadId, PART)).toEqual({
+    symbol: "amp:X1",
+    footprint: "Lib:F",
+    files: ["amp.kicad_sym"],
+    inDraft: false,
+  });
+  expect(readFileSync(library, "utf8")).toBe("symbols");
+  expect(scene.events("DesignEdited")).toMatchObject([{ summary: ["saved amp:X1 to the project library"] }]);
+  expect(scene.thread(threadId).steps).toHaveLength(1);
+  await expect(hub.savePart(threadId, PART)).rejects.toThrow("Changed on disk");
+  expect(scene.events("PartSaved").map(({ inDraft }) => inDraft)).toEqual([true, false]);
+});
+
+it("replaces a part for a chat, and for the person as a version to go back to", async () => {
+  const scene = await ready();
+  const { hub, projectId, root } = scene;
+  const sheet = join(root, "amp.kicad_sch");
+  const before = readFileSync(sheet, "utf8");
+  const request = { ref: "R1" };
+  const plan = hub.createThread(projectId, null, null, "plan");
+  expect(await hub.swapPart(projectId, plan, request, true)).toMatchObject({ ok: false });
+  expect(await hub.swapPart(projectId, plan, request, false)).toMatchObject({ ok: true, applied: false, files: [] });
+  expect(await hub.swapPart(projectId, null, { ref: "R1", value: "same" }, true)).toMatchObject({
+    ok: true,
+    files: [],
+  });
+  expect(scene.events("PartSwapped")).toEqual([]);
+
+  const done = await hub.swapPart(projectId, null, request, true);
+  if (!done.ok || !done.before) throw new Error("Not replaced.");
+  expect(scene.events("PartSwapped")).toMatchObject([{ threadId: null, before: done.before, after: done.after }]);
+  expect(hub.state.projects[projectId]!.tree).toBe(done.afterTree);
+  await hub.restore(projectId, done.before, { undo: true });
+  expect(readFileSync(sheet, "utf8")).toBe(before);
+
+  const threadId = hub.createThread(projectId, null, "Busy");
+  await hub.send(threadId, "Go.");
+  expect(await hub.swapPart(projectId, null, request, true)).toEqual({
+    ok: false,
+    error: "Chat “Busy” is running. Wait for it to finish, or stop it, before replacing a part.",
+  });
+  const own = await hub.swapPart(projectId, threadId, request, true);
+  expect(own).toMatchObject({
+    ok: true,
+    inDraft: false,
+    saved: scene.thread(threadId).steps.at(-1)!.commit.slice(0, 7),
+  });
+  expect(own).not.toHaveProperty("before");
+  expect(scene.events("PartSwapped")[1]).not.toHaveProperty("before");
+
+  const staged = hub.createThread(projectId, null, null, "review");
+  expect(await hub.swapPart(projectId, staged, request, true)).toMatchObject({ ok: true, inDraft: true });
+  expect((await hub.readDraftMeta(staged)).edits).toEqual([{ kind: "swap", request }]);
+
+  const other = await hub.addProject(join(root, ".."));
+  await expect(hub.swapPart(other, threadId, request, false)).rejects.toThrow("This chat belongs to another project.");
+});
+
+it("writes what an analysis result proposed, on the board as it was saved", async () => {
+  const scene = await ready();
+  const { hub, projectId, root } = scene;
+  const source = { kind: "match", id: "AE1" } as const;
+  parseApplySource.mockImplementation((raw) => {
+    if (raw !== source) throw new pipelines.ApplyRefused("The kind is tune, match or keepout.");
+    return source;
+  });
+  expect(await hub.applyDesign(projectId, {})).toEqual({ ok: false, error: "The kind is tune, match or keepout." });
+  const apply = () => hub.applyDesign(projectId, source);
+  expect(await apply()).toEqual({ ok: false, error: "The project has no board." });
+  writeFileSync(join(root, "amp.kicad_pcb"), "(kicad_pcb (version 20241229))\n");
+  const board = vi.spyOn(hub, "kicadBoard");
+  board.mockResolvedValueOnce({ open: true, unsaved: true });
+  expect(await apply()).toMatchObject({ error: expect.stringContaining("KiCad has unsaved changes to the board.") });
+  board.mockResolvedValueOnce({ open: true, unsaved: null });
+  expect(await apply()).toMatchObject({ error: expect.stringContaining("did not answer") });
+  await expect(apply()).rejects.toThrow("EM analysis is not built yet.");
+
+  vi.spyOn(hub, "em").mockReturnValue({} as ReturnType<typeof hub.em>);
+  applyPlan.mockResolvedValue({ kind: "sch", sheet: "amp.kicad_sch", ops: [], label: "matching AE1" });
+  editSchematic.mockImplementation(async ({ root }) => {
+    appendFileSync(join(root, "amp.kicad_sch"), "\n");
+    return { ok: true, files: ["amp.kicad_sch"], summary: ["C1 = 2p2"], placed: [], changes: [] };
+  });
+  const done = await apply();
+  if (!done.ok) throw new Error(done.error);
+  expect(scene.events("DesignApplied")).toMatchObject([
+    { source, label: "matching AE1", before: done.before, after: done.after, files: ["amp.kicad_sch"] },
+  ]);
+  expect(await hub.changeFrom(projectId, done.before!)).toBe(done.after);
+  editSchematic.mockResolvedValue({ ok: false, error: "Not kept.", failed: ["C1.1", "C1.2"] });
+  expect(await apply()).toEqual({ ok: false, error: "Not kept. C1.1 C1.2" });
+});
