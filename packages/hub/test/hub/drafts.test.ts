@@ -174,20 +174,31 @@ it("holds an Agent chat's changes while KiCad has their file open, and writes th
   expect(waits).toEqual(["amp.kicad_sch"]);
   expect(await hub.draftFolder(threadId, true)).toBeNull();
 
+  // The first one's tool call starts the timer, which must not keep that chat's rights to write.
+  const first = hub.createThread(projectId);
+  await hub.asChat(first, () => edit(scene, first, { "amp.kicad_sch": "first" }, waits));
   await edit(scene, threadId, { "amp.kicad_sch": "held" }, waits);
+  await hub.discardDraft(first);
+  hub.setMode(first, "plan");
   expect(scene.thread(threadId).draft?.held).toEqual({ files: waits, blocked: null });
   expect(() => hub.noteDraft(threadId, "Mine.")).toThrow("draft_note is for Staged chats");
   expect(await hub.approveDraft(threadId)).toEqual({ ok: false, openInKicad: ["amp.kicad_sch"] });
-  // What waited when the hub stopped goes on waiting.
-  await scene.restart();
-  await scene.hub.applyHeld();
+  await hub.applyHeld();
   expect(text(scene, "amp.kicad_sch")).not.toBe("held");
-
   open = false;
-  await vi.waitFor(() => expect(scene.thread(threadId).draft).toBeNull(), { timeout: 20_000 });
+  const applied = () => vi.waitFor(() => expect(scene.thread(threadId).draft).toBeNull(), { timeout: 20_000 });
+  await applied();
   expect(text(scene, "amp.kicad_sch")).toBe("held");
-  expect(scene.events("DraftClosed")).toMatchObject([{ outcome: "approved", held: true }]);
-  expect(scene.hub.heldTimer).toBeNull();
+  expect(scene.events("DraftClosed").at(-1)).toMatchObject({ outcome: "approved", held: true });
+  expect(hub.heldTimer).toBeNull();
+
+  // What waited when the hub stopped goes on waiting.
+  open = true;
+  await edit(scene, threadId, { "amp.kicad_sch": "later" }, waits);
+  await scene.restart();
+  open = false;
+  await applied();
+  expect(text(scene, "amp.kicad_sch")).toBe("later");
 });
 
 it("leaves held changes that no longer go in to the person", async () => {
