@@ -7,6 +7,7 @@ import type { Author, DocChange } from "@gavrovesk/protocol/events";
 import type { CheckReport, Design, Netlist } from "@gavrovesk/protocol/kicad/reports";
 import type { PhaseId } from "@gavrovesk/protocol/layout";
 import type { ClassRow, LayoutRecord } from "../layout/model.js";
+import type { InstalledLibraries } from "../library/tables.js";
 
 /** Who makes a change to a document or starts a run, and in which chat turn. */
 export interface ChangeContext {
@@ -106,8 +107,10 @@ export interface Walk {
 }
 
 /** The full-text index of symbols, footprints and parts used before. */
-export interface LibraryIndex {
+export interface LibraryIndex extends InstalledLibraries {
   readonly progress: { state: string };
+  /** The copy of a symbol ("Lib:Name") in the schematic of the newest earlier board that has one. */
+  usedSymbolFor(libId: string): { libId: string; text: string; folder: string | null } | null;
 }
 
 export interface LibraryService {

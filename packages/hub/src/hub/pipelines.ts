@@ -24,6 +24,8 @@ import type { BoardSide, ClassRow, LayoutRecord, RoutingStep, XY } from "../layo
 import { notBuilt } from "./core.js";
 import type { EmService, Fab, LayoutFacts, LibraryIndex } from "./interfaces.js";
 
+export { findFootprint } from "../library/tables.js";
+
 // design/schedit, design/swap, design/newproject
 
 export async function editSchematic(_input: SchEditInput): Promise<SchEditResult> {
@@ -47,16 +49,6 @@ export function partChanges(_before: Netlist, _after: Netlist): string[] {
 
 export async function swapPart(_input: SwapInput): Promise<SwapResult> {
   throw notBuilt("Replacing parts");
-}
-
-/** A footprint's text by its "Lib:Name", as KiCad finds it for the folder. */
-export async function findFootprint(
-  _id: string,
-  _index: LibraryIndex | null,
-  _root: string,
-  _cli: string,
-): Promise<string | null> {
-  throw notBuilt("Looking up footprints");
 }
 
 export async function makeNewProject(_input: NewProjectInput): Promise<NewProject> {
