@@ -7,7 +7,7 @@
 // tree of a text that `TextEdit` has just made takes over the untouched items of the tree before.
 import { ListFault } from "@gavrovesk/protocol/kicad/lists";
 import { LazyList, reread, sliceIn } from "./cst/lists.js";
-import { changeOf, piecesOf, rememberTree } from "./cst/pieces.js";
+import { changeOf, Pieces, piecesOf, rememberTree } from "./cst/pieces.js";
 import { KicadSyntaxError } from "./errors.js";
 
 /** One bracketed list. A tree is never changed: a changed text is parsed again. */
@@ -39,8 +39,13 @@ export type CstNode = CstList | CstAtom;
 export function parseCst(text: string): CstList {
   try {
     const made = changeOf(text);
-    const root = (made && reread(made.change.old, made.change.splices, made.pieces)) ?? LazyList.read(text);
-    rememberTree(text, root);
+    const changed = made && reread(made.change.old, made.change.splices, made.pieces);
+    if (changed !== undefined) {
+      rememberTree(text, changed, made!.pieces);
+      return changed;
+    }
+    const root = LazyList.read(text);
+    rememberTree(text, root, Pieces.of(root.source.bytes));
     return root;
   } catch (error) {
     throw error instanceof ListFault ? new KicadSyntaxError(error.what, error.offset) : error;

@@ -2,7 +2,7 @@ import { atomsOf, type CstList, type CstNode, child, listsNamed, parseCst, textO
 import { TextEdit } from "@gavrovesk/kicad/edit";
 import { KicadSyntaxError } from "@gavrovesk/kicad/errors";
 import { numberOf, strNumCmp } from "@gavrovesk/kicad/util";
-import { sliceBytes } from "@gavrovesk/protocol/kicad/bytes";
+import { byteMap } from "@gavrovesk/protocol/kicad/bytes";
 import { parseSexpr, type SexprItem } from "@gavrovesk/protocol/kicad/sexpr";
 import { expect, test } from "vitest";
 import { random, rounds } from "../../../testing/kicad.js";
@@ -91,9 +91,11 @@ test("the tree of an edited text is the same as if all of it were read", () => {
     const root = parseCst(text);
     const nodes: CstNode[] = [root, ...root.items, ...[...walk(root)].flatMap(({ items }) => items)];
     const wild = next() < 0.3;
+    const bytes = byteMap(text);
     for (let count = Math.ceil(next() * 3); count > 0; count--) {
       const { start: from, end } = pick(nodes);
-      const at = wild ? Math.floor(next() * (next() < 0.5 ? 40 : root.end + 2)) : pick([from, end]);
+      const anywhere = Math.floor(next() * (next() < 0.5 ? 40 : root.end + 2));
+      const at = wild ? bytes.byteOf(bytes.indexOf(anywhere)) : pick([from, end]);
       if (next() < 0.5) edit.insertAt(at, pick(wild ? [...whole, ...broken] : whole));
       else if (from !== root.start) edit.replace({ ...pick(nodes), start: from, end }, pick(whole));
     }
@@ -113,9 +115,10 @@ test("the tree of an edited text is the same as if all of it were read", () => {
     // With a blank more it is another text, of which nothing is known.
     const tree = read(result);
     expect(tree).toEqual(read(`${result} `));
+    const map = byteMap(`${result} `);
     if (typeof tree !== "string")
       for (const node of parseCst(result).items)
-        expect(textOf(result, node)).toBe(sliceBytes(`${result} `, node.start, node.end));
+        expect(textOf(result, node)).toBe(map.text.slice(map.indexOf(node.start), map.indexOf(node.end)));
     if (typeof tree === "string" || result.length < start.length) text = start;
     else {
       text = result;

@@ -44,6 +44,10 @@ export class LazyList implements CstList {
     return LazyList.at(source, 0, source.starts[0]!, source.ends[0]!, shift);
   }
 
+  get source(): CheckedText {
+    return this.#source;
+  }
+
   get items(): readonly CstNode[] {
     if (this.#items !== undefined) return this.#items;
     const items: CstNode[] = [];

@@ -27,9 +27,9 @@ export class Pieces {
     readonly end: number,
   ) {}
 
-  static of(text: string): Pieces {
-    const map = byteMap(text);
-    return new Pieces([{ start: 0, map, from: 0 }], map.byteOf(text.length));
+  /** A text in one piece. */
+  static of(map: ByteMap): Pieces {
+    return new Pieces([{ start: 0, map, from: 0 }], map.byteOf(map.text.length));
   }
 
   get count(): number {
@@ -124,16 +124,23 @@ const LARGE = 200_000;
 /** More pieces than this are slower than a copy. */
 const MANY = 5000;
 
-/** The large texts known last. Held weakly: they live as long as their trees, or until the end of the running job. */
-let known: WeakRef<KnownText>[] = [];
-const KNOWN = 8;
-const byRoot = new WeakMap<CstList, KnownText>();
+/**
+ * The large texts known last. They live as long as their trees, or until the end of the running job. Since the engine
+ * clears weak references only between jobs, and one job may edit a board a hundred times, the older ones are emptied.
+ */
+let known: WeakRef<Slot>[] = [];
+const KNOWN = 4;
+const slots = new WeakMap<CstList, Slot>();
+
+interface Slot {
+  entry: KnownText | undefined;
+}
 
 function knownText(text: string): KnownText | undefined {
   if (text.length < LARGE) return undefined;
   // Comparing two equally long texts may copy both, so the one in use comes first.
   for (const [i, ref] of known.entries()) {
-    const entry = ref.deref();
+    const entry = ref.deref()?.entry;
     if (entry?.text !== text) continue;
     if (i > 0) known = [ref, ...known.filter((other) => other !== ref)];
     return entry;
@@ -142,15 +149,20 @@ function knownText(text: string): KnownText | undefined {
 }
 
 function remember(entry: KnownText): void {
-  known = [new WeakRef(entry), ...known.filter((ref) => ref.deref() !== undefined)].slice(0, KNOWN);
+  const slot = { entry };
+  if (entry.root !== undefined) slots.set(entry.root, slot);
+  known.unshift(new WeakRef<Slot>(slot));
+  for (const ref of known.splice(KNOWN)) {
+    const old = ref.deref();
+    if (old !== undefined) old.entry = undefined;
+  }
 }
 
 /** Keeps what is known of a text with its tree. */
-export function rememberTree(text: string, root: CstList): void {
+export function rememberTree(text: string, root: CstList, pieces: Pieces): void {
   if (text.length < LARGE) return;
-  const entry = { text, pieces: piecesOf(text), root };
-  byRoot.set(root, entry);
-  remember(entry);
+  if (knownText(text) !== undefined) known.shift();
+  remember({ text, pieces, root });
 }
 
 /** How a text came from one whose tree is there, when that is known. */
@@ -160,13 +172,13 @@ export function changeOf(text: string): (KnownText & Required<Pick<KnownText, "c
 }
 
 export function piecesOf(text: string): Pieces {
-  return knownText(text)?.pieces ?? Pieces.of(text);
+  return knownText(text)?.pieces ?? Pieces.of(byteMap(text));
 }
 
 /** The text with splices applied, which are in order and don't overlap. */
 export function spliceText(text: string, splices: readonly Splice[]): string {
   const old = knownText(text);
-  const pieces = (old?.pieces ?? Pieces.of(text)).spliced(splices);
+  const pieces = (old?.pieces ?? Pieces.of(byteMap(text))).spliced(splices);
   const result = pieces.slice(0, pieces.end);
   if (old?.root !== undefined && pieces.count < MANY && result.length >= LARGE)
     remember({ text: result, pieces, change: { old: old.root, splices } });

@@ -9,37 +9,13 @@ export interface ByteMap {
   indexOf(byte: number): number;
 }
 
-/** The maps made last, so that a parsed tree and the edits of its text share one. Held weakly: texts can be huge. */
-const recent: WeakRef<ByteMap>[] = [];
-const RECENT = 8;
-/** Shorter texts aren't worth remembering. */
-const SHORT = 4096;
-
 export function byteMap(text: string): ByteMap {
-  if (text.length < SHORT) return newByteMap(text);
-  for (const ref of recent) {
-    const map = ref.deref();
-    if (map !== undefined && map.text === text) return map;
-  }
-  const map = newByteMap(text);
-  recent.unshift(new WeakRef<ByteMap>(map));
-  if (recent.length > RECENT) recent.pop();
-  return map;
-}
-
-function newByteMap(text: string): ByteMap {
   return /[^\x00-\x7f]/.test(text) ? new SparseMap(text) : new AsciiMap(text);
 }
 
 /** How many bytes a text has. */
 export function byteLength(text: string): number {
-  return newByteMap(text).byteOf(text.length);
-}
-
-/** The text between two byte offsets. */
-export function sliceBytes(text: string, start: number, end: number): string {
-  const map = byteMap(text);
-  return text.slice(map.indexOf(start), map.indexOf(end));
+  return byteMap(text).byteOf(text.length);
 }
 
 class AsciiMap implements ByteMap {
