@@ -48,14 +48,15 @@ function footprintTexts(file: string): Map<string, string> {
 
 /**
  * Whether two lines say the same. KiCad itself is not steady in two things: the angle that it writes as -90 after a
- * flip is 270 in its next save, and an arc's mid point may move by a nanometre from one save to the next.
+ * flip is 270 in its next save, and the mid point that it works out for a flipped arc, whose centre it moves to a round
+ * number nearby, shifts by some nanometres.
  */
 function sameLine(a: string, b: string): boolean {
   if (a === b) return true;
   const [own, other] = [a, b].map((line) => line.match(/^\t+\((at|mid) (.*)\)$/));
   if (!own || !other || own[1] !== other[1]) return false;
   const [p, q] = [own[2]!.split(" ").map(Number), other[2]!.split(" ").map(Number)];
-  const reach = own[1] === "mid" ? 1.5e-6 : 0;
+  const reach = own[1] === "mid" ? 5e-6 : 0;
   const near = [0, 1].every((i) => Math.abs(p[i]! - q[i]!) <= reach);
   return near && (p[2] === q[2] || (p[2]! - q[2]!) % 360 === 0);
 }
@@ -146,11 +147,12 @@ for n in range(240):
         item.SetLayer(pcbnew.F_Fab)
         f.Add(item)
     box.SetText("box")
+    box.SetTextAngle(pcbnew.EDA_ANGLE(n // 4 % 4 * 90, pcbnew.DEGREES_T))
     items[2].SetHeight(2 * mm)
     items[3].SetHeight(2 * mm)
     items[3].SetOrientation(n // 2 % 2)
     board.Add(f)
-    f.SetPosition(at(n * 20, n))
+    f.SetPosition(at(n % 50 * 20, n))
     f.SetOrientationDegrees((0, 90, 30)[n % 3])
     if n % 2:
         f.Flip(f.GetPosition(), pcbnew.FLIP_DIRECTION_TOP_BOTTOM)
@@ -160,10 +162,10 @@ pcbnew.SaveBoard(sys.argv[1], board, True)
 interface Action {
   board: string;
   uuid: string;
-  /** Degrees to turn to, "flip", or millimetres to move by. */
-  turn?: number;
-  flip?: boolean;
+  /** Millimetres to move by, or a flip in place, a turn to so many degrees, or the one and then the other. */
   move?: [number, number];
+  flip?: boolean;
+  turn?: number;
 }
 
 test("footprints of the demos turn, flip and move as in KiCad", { timeout: 600_000 }, () => {
@@ -191,18 +193,20 @@ test("footprints of the demos turn, flip and move as in KiCad", { timeout: 600_0
       const form = toForm(board.text, info.node);
       const options = { kicad: board.syntax, layers: board.layers } as const;
       const action: Action = { board: saved, uuid: info.uuid };
-      const kind = Math.floor(next() * 4);
+      const kind = Math.floor(next() * 5);
       let changed = form;
       if (kind === 0) {
         action.move = [Math.round(next() * 1e7) / 1e6, -3.000001];
         changed = moveFootprint(form, [toIU(action.move[0]), toIU(action.move[1])]);
-      } else if (kind === 1) {
-        action.flip = true;
-        const to = { at: info.at, angle: -info.angle, side: info.side === "back" ? "front" : "back" } as const;
-        changed = turnFootprint(form, from, to, { ...options, flip: true });
       } else {
-        action.turn = kind === 2 ? Math.floor(next() * 4) * 90 : Math.floor(next() * 720) / 2;
-        changed = turnFootprint(form, from, { ...from, angle: action.turn }, options);
+        const to = { ...from };
+        if (kind < 3) {
+          action.flip = true;
+          Object.assign(to, { angle: -info.angle, side: info.side === "back" ? "front" : "back" });
+        }
+        if (kind > 1)
+          to.angle = action.turn = Math.floor(next() * 4) * 90 + (next() < 0.5 ? 0 : Math.floor(next() * 180) / 2);
+        changed = turnFootprint(form, from, to, { ...options, flip: kind === 1 });
       }
       actions.push(action);
       edit.replaceList(info.node, changed);
@@ -225,9 +229,9 @@ for file, actions in todo.items():
         if "move" in action:
             x, y = action["move"]
             f.Move(pcbnew.VECTOR2I(round(x * 1e6), round(y * 1e6)))
-        elif "flip" in action:
+        if "flip" in action:
             f.Flip(f.GetPosition(), pcbnew.FLIP_DIRECTION_TOP_BOTTOM)
-        else:
+        if "turn" in action:
             f.SetOrientation(pcbnew.EDA_ANGLE(action["turn"], pcbnew.DEGREES_T))
     pcbnew.SaveBoard(file.replace(".saved.", ".theirs."), board, True)
 `,

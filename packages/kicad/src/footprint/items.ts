@@ -120,7 +120,8 @@ export function placeDrawing(item: KicadExpr, frame: Frame, uuid: string): Place
   const form = mapLists(item, (child) => {
     switch (child.name) {
       case "angle":
-        return turnedBox ? [] : child;
+        if (turnedBox) return [];
+        return frame.back ? L("angle", kw(angleText(norm360(-childNumber(item, "angle"))))) : child;
       case "start":
       case "end":
       case "center":

@@ -2,7 +2,16 @@
  * Turns, flips and moves a footprint that is on a board already, as KiCad does. Each item is taken back to the library's
  * frame through the old placement and placed again through the new one, so there is one way of placing only.
  */
-import { type BoardLayers, DEFAULT_LAYERS, expandLayers, layerId, mmText } from "../board.js";
+import {
+  angleText,
+  type BoardLayers,
+  DEFAULT_LAYERS,
+  expandLayers,
+  layerId,
+  mmText,
+  norm360,
+  rotateIU,
+} from "../board.js";
 import { fchild, isFList, type KicadExpr, type KicadItem, kw, L, str } from "../format.js";
 import {
   angleOf,
@@ -66,7 +75,9 @@ export function turnFootprint(
   const after: FootprintPlacement = stays ? { ...to, side: "front" } : to;
   const old = new Frame(before, k10, copper);
   const now = new Frame(after, k10, copper, before);
-  const flipped = (placed: KicadExpr, before: KicadExpr) => (options.flip ? flippedText(placed, before) : placed);
+  // A footprint that changes sides is flipped in place first and then turned.
+  const flat = stays ? old : new Frame({ ...after, angle: -before.angle }, k10, copper);
+  const flipped = (placed: KicadExpr, was: KicadExpr) => (options.flip ? flippedText(placed, was) : placed);
 
   // Each of these kinds is written as one run, where its first member stood.
   const drawings: PlacedDrawing[] = [];
@@ -86,7 +97,7 @@ export function turnFootprint(
     }
     const uuid = childText(item, "uuid") ?? "";
     if (DRAWING_KINDS.has(item.name)) {
-      const drawn = placeDrawing(reshaped(unplaceDrawing(item, old), old, now), now, uuid);
+      const drawn = placeDrawing(reshaped(unplaceDrawing(item, old), flat, now), now, uuid);
       if (!drawn) continue;
       if (item.name === "fp_text") drawn.form = flipped(drawn.form, item);
       gather(drawings, drawn);
@@ -189,6 +200,8 @@ export function unplaceDrawing(item: KicadExpr, frame: Frame): KicadExpr {
   if (item.name === "dimension") return unplaceDimension(item, frame);
   const layer = childText(item, "layer") ?? "";
   const swap = item.name === "fp_arc" && frame.back;
+  const turnedBox = frame.k10 && item.name === "fp_text_box";
+  const angle = childNumber(item, "angle");
   return mapLists(item, (child) => {
     switch (child.name) {
       case "start":
@@ -201,12 +214,13 @@ export function unplaceDrawing(item: KicadExpr, frame: Frame): KicadExpr {
         return pointForm(child.name, frame.mirrored(pointOf(child)));
       case "pts":
         return mapPoints(child, (point) => frame.mirrored(point));
-      case "angle": {
-        if (!frame.k10 || item.name !== "fp_text_box" || !frame.back) return child;
-        return L("angle", kw(String(180 - childNumber(item, "angle"))));
-      }
+      case "angle":
+        if (turnedBox) return [];
+        return frame.back ? L("angle", kw(angleText(norm360(-angle)))) : child;
       case "layer":
-        return withFirst(child, frame.layer(layer));
+        return turnedBox
+          ? [L("angle", kw(angleText(frame.back ? 180 - angle : angle))), withFirst(child, frame.layer(layer))]
+          : withFirst(child, frame.layer(layer));
       case "effects":
         return flipEffects(child, layer, frame);
       default:
@@ -301,17 +315,18 @@ export function rectCorners(item: KicadExpr, old: Frame): KicadExpr {
   return { name: item.name === "fp_rect" ? "fp_poly" : item.name, items: form.items };
 }
 
-/** A text box of four corners as a box again: KiCad 10 begins with the corner of least x and y on the board. */
+/** A text box of four corners as a box again, from the corner where its text begins to the opposite one. */
 export function boxAgain(item: KicadExpr, now: Frame): KicadExpr {
   const pts = fchild(item, "pts");
   const points = pointsOf(pts);
   if (item.name !== "fp_text_box" || points.length !== 4) return item;
-  let [start, , end] = points as [Point, Point, Point, Point];
-  if (now.k10) {
-    const reach = ([x, y]: Point) => now.turned(x, y).reduce((sum, coordinate) => sum + coordinate);
-    const sorted = points.toSorted((a, b) => reach(a) - reach(b));
-    [start, end] = [sorted[0]!, sorted[3]!];
-  }
+  const own = childNumber(item, "angle");
+  const angle = now.back ? (now.k10 ? 180 : 0) - own : own;
+  const reach = (point: Point) => {
+    const [x, y] = rotateIU(...now.mirrored(point), -angle);
+    return x + y;
+  };
+  const [start, , , end] = points.toSorted((a, b) => reach(a) - reach(b)) as [Point, Point, Point, Point];
   return mapItems(item, (child) => (child === pts ? [pointForm("start", start), pointForm("end", end)] : child));
 }
 
