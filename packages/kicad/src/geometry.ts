@@ -8,7 +8,6 @@ import {
   copperLayers,
   type FootprintInfo,
   insidePolygon,
-  mentions,
   netName,
   onBoard,
   writtenLayers,
@@ -226,20 +225,17 @@ function graphicsOn(list: CstList, layers: ReadonlySet<string>, layer: LayerName
 const EDGE: ReadonlySet<string> = new Set(["Edge.Cuts"]);
 
 /** What is drawn on Edge.Cuts, by the board first and then by its footprints; the pieces are not joined into loops. */
-export function boardOutline(board: BoardFile, footprints = board.footprints()): BoardOutline {
+export function boardOutline(
+  board: BoardFile,
+  footprints = board.footprintsWith(writtenLayers(board, EDGE)),
+): BoardOutline {
   const layer = (name: string) => board.layer(name);
   const chords = [
     ...graphicsOn(board.root, EDGE, layer).flatMap(shapeChords),
-    ...drawingOn(board, footprints, EDGE).flatMap((footprint) => footprintChords(footprint, EDGE, layer)),
+    ...footprints.flatMap((footprint) => footprintChords(footprint, EDGE, layer)),
   ];
   const box = chordBox(chords);
   return { chords, box: isEmptyBox(box) ? null : box };
-}
-
-/** The footprints that may have something on these layers. */
-function drawingOn(board: BoardFile, footprints: readonly FootprintInfo[], layers: ReadonlySet<string>) {
-  const written = writtenLayers(board, layers);
-  return footprints.filter(({ node }) => mentions(board.text, node, written));
 }
 
 const chordBox = (chords: readonly Chord[]) => boxOf(chords.flatMap(({ a, b }) => [a, b]));

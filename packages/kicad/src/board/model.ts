@@ -130,9 +130,13 @@ export class BoardFile {
 
   /** Every footprint with that reference. */
   footprintsNamed(reference: string): FootprintInfo[] {
-    const nodes = childrenOf(this.root, "footprint");
-    const likely = reference === "" ? nodes : nodes.filter((node) => mentions(this.text, node, [reference]));
-    return this.read(likely).filter((footprint) => footprint.reference === reference);
+    const likely = reference === "" ? this.footprints() : this.footprintsWith([reference]);
+    return likely.filter((footprint) => footprint.reference === reference);
+  }
+
+  /** The footprints that hold one of these texts, whatever as. */
+  footprintsWith(texts: Iterable<string>): FootprintInfo[] {
+    return this.read(childrenOf(this.root, "footprint").filter((node) => mentions(this.text, node, texts)));
   }
 
   private read(footprints: readonly CstList[]): FootprintInfo[] {

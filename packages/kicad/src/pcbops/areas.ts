@@ -1,0 +1,222 @@
+// The layout operations that add and remove areas with rules, which KiCad holds as zones without copper: keepouts, rule
+// areas, and mounting holes with the keepout around them. Polygons are in whole nanometres.
+import { type BoardFile, copperLayers, rotateIU, toIU } from "../board.js";
+import { atomsOf, type CstList, child, childrenOf, glance } from "../cst.js";
+import { TextEdit } from "../edit.js";
+import { EditError } from "../errors.js";
+import { placeFootprint } from "../footprint.js";
+import { atomText, type Point } from "../formvalues.js";
+import { courtyards, polygonArea } from "../geometry.js";
+import { kicadOf } from "../versions.js";
+import { type Bars, circlePoints, HOLE_KEEPOUT, keepoutLayers, ruleAreaForm } from "./forms.js";
+import { footprintKey, zoneKey } from "./order.js";
+import { add, boardNow, commit, footprintOf, type Run } from "./run.js";
+import type { KeepoutOp, MountingHoleOp, RuleAreaDeleteOp, RuleAreaOp, Spot } from "./types.js";
+
+const toPoint = ([x, y]: Spot): Point => [toIU(x), toIU(y)];
+
+const corners = (x1: number, y1: number, x2: number, y2: number): Point[] => [
+  [x1, y1],
+  [x2, y1],
+  [x2, y2],
+  [x1, y2],
+];
+
+function addArea(run: Run, name: string, layers: string[], bars: Bars, points: readonly Point[], uuid: string): void {
+  add(run, "zone", zoneKey(layers, uuid), ruleAreaForm(run.board, name, layers, bars, points, uuid));
+  run.copper = true;
+}
+
+export function keepout(run: Run, op: KeepoutOp): void {
+  const points = keepoutPoints(op);
+  const layers = keepoutLayers(run.board, op.layers);
+  addArea(run, op.id, layers, { ...HOLE_KEEPOUT, ...op.no }, points, run.uuid());
+  const all = layers.length === copperLayers(run.board.layers.copper).length;
+  run.summary.push(`keepout ${op.id} on ${all ? "every copper layer" : layers.join(", ")}`);
+}
+
+/** A keepout's polygon. */
+export function keepoutPoints({ id, circle, rect, polygon }: KeepoutOp): Point[] {
+  if (circle) {
+    if (![...circle.at, circle.r].every(Number.isFinite) || circle.r <= 0)
+      throw new EditError(`keepout ${id}: a circle needs at and r above 0 (mm).`);
+    return circlePoints(circle.at, circle.r);
+  }
+  if (rect) {
+    const [x, y] = toPoint(rect.at);
+    const [w, h] = toPoint(rect.size);
+    if (![x, y, w, h].every(Number.isFinite) || w <= 0 || h <= 0)
+      throw new EditError(`keepout ${id}: a rect needs at (its top left corner) and size above 0 (mm).`);
+    return corners(x, y, x + w, y + h);
+  }
+  if (polygon && polygon.length >= 3) return polygon.map(toPoint);
+  throw new EditError(`keepout ${id}: give a circle, a rect or a polygon of three or more points.`);
+}
+
+export function ruleArea(run: Run, op: RuleAreaOp): void {
+  const board = boardNow(run);
+  const { name = "", rules = {} } = op;
+  const { layers, points, said } = ruleAreaGeometry(board, op);
+  if (name !== "" && ruleAreaNodes(board).some((area) => firstOf(area, "name") === name)) {
+    throw new EditError(
+      `rule_area ${name}: a rule area of that name is on ${board.file}; ` +
+        "delete it with rule_area_delete, or give another name.",
+    );
+  }
+  const bars: Bars = {
+    tracks: rules.tracks !== "allowed",
+    vias: rules.vias !== "allowed",
+    pads: rules.pads !== "allowed",
+    pour: rules.copperpour !== "allowed",
+    footprints: rules.footprints === "not_allowed",
+  };
+  const uuid = run.uuid();
+  addArea(run, name, layers, bars, points, uuid);
+  const barred = (["tracks", "vias", "pads", "pour", "footprints"] as const)
+    .filter((kind) => bars[kind])
+    .map((kind) => (kind === "pour" ? "copperpour" : kind));
+  run.summary.push(
+    `rule area ${name && `${name} `}(uuid ${uuid}) on ${layers.join(", ")}, ${said}; ` +
+      `not allowed: ${barred.join(", ") || "nothing"}`,
+  );
+}
+
+export interface RuleAreaGeometry {
+  layers: string[];
+  points: Point[];
+  /** What the polygon was taken from. */
+  said: string;
+}
+
+export function ruleAreaGeometry(board: BoardFile, op: RuleAreaOp): RuleAreaGeometry {
+  const { points, around, under } = op;
+  if ([points, around, under].filter((way) => way !== undefined && way !== null).length !== 1) {
+    throw new EditError(
+      "rule_area: give the polygon one way: points (board mm), around (a footprint's courtyard) or under (a pad).",
+    );
+  }
+  const named = op.layers?.length ? op.layers : under?.layers;
+  if (!named?.length) throw new EditError('rule_area: name the copper layers it covers (layers: ["F.Cu", "In1.Cu"]).');
+  const layers = keepoutLayers(board, named);
+  const margin = around?.margin ?? under?.margin ?? 0;
+  if (!(Number.isFinite(margin) && margin >= 0)) throw new EditError("rule_area: a margin is 0 mm or more.");
+
+  let area: Omit<RuleAreaGeometry, "layers">;
+  if (points) area = { points: points.map(toPoint), said: `${points.length} points` };
+  else if (around) area = aroundFootprint(board, around.ref, margin);
+  else area = underPad(board, under!.pad, margin);
+  if (!simplePolygon(area.points))
+    throw new EditError("rule_area: the polygon needs three or more points, an area, and edges that do not cross.");
+  return { layers, ...area };
+}
+
+function aroundFootprint(board: BoardFile, ref: string, margin: number): Omit<RuleAreaGeometry, "layers"> {
+  const footprint = footprintOf(board, ref);
+  const drawn = courtyards(board, [footprint]);
+  const courtyard = drawn.find(({ side }) => side === footprint.side) ?? drawn[0];
+  if (!courtyard) throw new EditError(`${ref} has no courtyard to take the area from; give points.`);
+  const { x1, y1, x2, y2 } = courtyard.box;
+  return {
+    points: corners(toIU(x1 - margin), toIU(y1 - margin), toIU(x2 + margin), toIU(y2 + margin)),
+    said: `${ref}'s courtyard (${courtyard.side}) plus ${margin} mm`,
+  };
+}
+
+function underPad(board: BoardFile, name: string, margin: number): Omit<RuleAreaGeometry, "layers"> {
+  const dot = name.indexOf(".");
+  const [ref, number] = [name.slice(0, dot), name.slice(dot + 1)];
+  if (dot <= 0 || number === "")
+    throw new EditError(`rule_area: under.pad is a footprint reference and pad number, "J1.1"; got "${name}".`);
+  const { pads } = footprintOf(board, ref);
+  const [pad, ...others] = pads.filter((pad) => pad.number === number);
+  if (!pad) {
+    const numbers = new Set(pads.map((pad) => pad.number).filter((number) => number !== ""));
+    throw new EditError(`${ref} has no pad ${number} (it has ${[...numbers].join(", ")}).`);
+  }
+  if (others.length > 0) {
+    throw new EditError(
+      `${ref} has ${others.length + 1} pads numbered ${number}; the area under one of them needs points.`,
+    );
+  }
+  const [x, y] = toPoint(pad.at);
+  const [hw, hh] = pad.size.map((size) => size / 2 + margin) as [number, number];
+  const points = corners(toIU(-hw), toIU(-hh), toIU(hw), toIU(hh)).map((corner): Point => {
+    const [dx, dy] = rotateIU(...corner, pad.angle);
+    return [x + dx, y + dy];
+  });
+  return { points, said: `under ${ref}.${number} plus ${margin} mm` };
+}
+
+/** Smaller areas, in nm², are none. */
+const LEAST_AREA = 1_000_000;
+
+/** Whether a polygon has three or more points, an area, and sides that do not cross. */
+export function simplePolygon(points: readonly Point[]): boolean {
+  const count = points.length;
+  if (count < 3 || !points.flat().every(Number.isFinite) || polygonArea(points) < LEAST_AREA) return false;
+  const side = (a: Point, b: Point, c: Point) =>
+    Math.sign((b[0] - a[0]) * (c[1] - a[1]) - (b[1] - a[1]) * (c[0] - a[0]));
+  for (let i = 0; i < count; i++) {
+    const [a, b] = [points[i]!, points[i + 1 < count ? i + 1 : 0]!];
+    for (let j = i + 2; j < count; j++) {
+      if (i === 0 && j === count - 1) continue;
+      const [c, d] = [points[j]!, points[(j + 1) % count]!];
+      if (side(a, b, c) * side(a, b, d) < 0 && side(c, d, a) * side(c, d, b) < 0) return false;
+    }
+  }
+  return true;
+}
+
+/** The board's own rule areas; those inside footprints belong to them. */
+export function ruleAreaNodes(board: BoardFile): CstList[] {
+  return childrenOf(board.root, "zone").filter((zone) => child(glance(zone), "keepout") !== undefined);
+}
+
+const firstOf = (item: CstList, name: string): string | undefined => atomsOf(child(glance(item), name))[0];
+
+export function deleteRuleArea(run: Run, { area }: RuleAreaDeleteOp): void {
+  const board = boardNow(run);
+  const areas = ruleAreaNodes(board);
+  const having = (name: string) => areas.filter((node) => firstOf(node, name) === area);
+  const byUuid = having("uuid");
+  const [found, ...others] = byUuid.length > 0 ? byUuid : having("name");
+  if (!found) throw new EditError(`No rule area ${area} on ${board.file}.`);
+  if (others.length > 0) {
+    throw new EditError(
+      `${others.length + 1} rule areas are named ${area} on ${board.file}; name the one to delete by its uuid.`,
+    );
+  }
+  const edit = new TextEdit(board.text);
+  edit.remove(found);
+  commit(run, edit);
+  run.copper = true;
+  run.summary.push(`rule area ${firstOf(found, "name") || firstOf(found, "uuid")} deleted`);
+}
+
+export function mountingHole(run: Run, op: MountingHoleOp): void {
+  const { ref, at, footprint, libText } = op;
+  const board = boardNow(run);
+  if (board.footprintsNamed(ref).length > 0) throw new EditError(`${ref} is already on ${board.file}.`);
+  const written = /\(property\s+"Value"\s+("(?:[^"\\]|\\.)*")/.exec(libText)?.[1];
+  const uuid = run.uuid();
+  const area = run.uuid();
+  const form = placeFootprint({
+    libText,
+    libId: footprint,
+    placement: { at, angle: 0, side: "front" },
+    uuid,
+    reference: ref,
+    value: (written === undefined ? footprint.split(":")[1] : atomText({ atom: written })) ?? "",
+    padNets: new Map(),
+    uuidGen: run.uuid,
+    layers: board.layers,
+    kicad: board.syntax,
+    board: { file: board.file, kicad: kicadOf("board", board.version) },
+  });
+  add(run, "footprint", footprintKey("front", uuid), form);
+  addArea(run, ref, keepoutLayers(board), HOLE_KEEPOUT, circlePoints(at, op.keepout), area);
+  run.touched.add(ref);
+  run.summary.push(
+    `mounting hole ${ref} (${footprint}) at ${at[0]}, ${at[1]}, keepout r ${op.keepout} mm on every copper layer`,
+  );
+}

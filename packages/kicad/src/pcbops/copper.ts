@@ -1,0 +1,280 @@
+// The layout operations on copper: tracks, vias and zones, added, changed and removed. They take what the planning of
+// copper has worked out; clearances are checked there.
+import { type BoardFile, mmText, toIU } from "../board.js";
+import { atomsOf, type CstList, child, childrenOf, glance } from "../cst.js";
+import { TextEdit } from "../edit.js";
+import { EditError } from "../errors.js";
+import { type KicadExpr, kw, L, num, str } from "../format.js";
+import { type Point, pointForm } from "../formvalues.js";
+import { isTrack, pointInPolygon } from "../geometry.js";
+import { copperItems, itemId, openEnds } from "../route/copper.js";
+import { type ZoneInfo, zoneOf } from "../zones.js";
+import { keepoutLayers, polygonForm, segmentForm, viaForm, type ZoneSpec, zoneForm } from "./forms.js";
+import { netCodes, trackKey, zoneKey } from "./order.js";
+import { add, boardNow, commit, counted, type Run } from "./run.js";
+import type { ExtendOp, RemoveOp, SegmentOp, Spot, TrackOp, ViaOp, ZoneDeleteOp, ZoneEditOp, ZoneOp } from "./types.js";
+
+const toPoint = ([x, y]: Spot): Point => [toIU(x), toIU(y)];
+const lengthForm = (name: string, mm: number): KicadExpr => L(name, kw(mmText(toIU(mm))));
+const firstOf = (item: CstList, name: string): string | undefined => atomsOf(child(item, name))[0];
+
+export function track(run: Run, { net, segments }: TrackOp): void {
+  for (const segment of segments) {
+    const uuid = run.uuid();
+    const form = segmentForm(run.board, net, segment, uuid);
+    add(run, "track", trackKey(netCodes(run.board).get(net)!, segment.layer, "segment", uuid), form);
+  }
+  run.copper = true;
+  run.summary.push(`track ${net}: ${counted(segments.length, "segment")}`);
+}
+
+export function via(run: Run, { net, at, size, drill }: ViaOp): void {
+  const uuid = run.uuid();
+  const form = viaForm(run.board, net, at, size, drill, uuid);
+  add(run, "track", trackKey(netCodes(run.board).get(net)!, "F.Cu", "via", uuid), form);
+  run.copper = true;
+  run.summary.push(`via ${net} at ${at[0]}, ${at[1]}`);
+}
+
+export function zone(run: Run, op: ZoneOp): void {
+  const layers = keepoutLayers(run.board, op.layers);
+  const uuid = run.uuid();
+  add(run, "zone", zoneKey(layers, uuid), zoneForm(run.board, op, layers, uuid));
+  run.copper = true;
+  run.summary.push(`zone ${op.name} (${op.net}) on ${layers.join(", ")}`);
+}
+
+// Changing zones
+
+export function editZone(run: Run, { zone: id, set = {}, cut }: ZoneEditOp): void {
+  const board = boardNow(run);
+  const node = zoneNode(board, id);
+  const name = firstOf(node, "name") ?? id;
+  const edit = new TextEdit(board.text);
+  const said = changeSettings(edit, node, name, set);
+  if (cut) {
+    if (cut.length < 3 || !cut.flat().every(Number.isFinite))
+      throw new EditError(`zone_edit ${name}: a cut needs three or more points (mm).`);
+    const [outline = []] = readZone(board, node).outline;
+    if (!cut.every((corner) => pointInPolygon(corner, outline))) {
+      throw new EditError(
+        `zone_edit ${name}: the cut must lie inside the zone's outline (a hole); ` +
+          "to change the outline, delete the zone and draw it again.",
+      );
+    }
+    edit.insertAfter(childrenOf(node, "polygon").at(-1)!, polygonForm(cut.map(toPoint)));
+    said.push(`cut ${cut.length}-cornered hole`);
+  }
+  commit(run, edit);
+  run.copper = true;
+  run.summary.push(`zone ${name}: ${said.join(", ") || "unchanged"}`);
+}
+
+/** Queues a zone's new settings and answers them in words. */
+function changeSettings(edit: TextEdit, zone: CstList, name: string, set: NonNullable<ZoneEditOp["set"]>): string[] {
+  const said: string[] = [];
+  const replace = (within: CstList | undefined, form: KicadExpr) => {
+    const old = within && child(within, form.name);
+    if (old) edit.replaceList(old, form);
+  };
+  const { priority, clearance, connect, minWidth, thermal } = set;
+
+  if (priority !== undefined) {
+    if (!(Number.isInteger(priority) && priority >= 0 && priority <= 100))
+      throw new EditError(`zone_edit ${name}: priority is a whole number 0 to 100.`);
+    const form = L("priority", num(priority));
+    const old = child(zone, "priority");
+    if (old && priority === 0) edit.remove(old);
+    else if (old) edit.replaceList(old, form);
+    else if (priority > 0) {
+      const before = child(zone, "hatch") ?? child(zone, "name") ?? child(zone, "uuid");
+      if (before) edit.insertAfter(before, form);
+    }
+    said.push(`priority ${priority}`);
+  }
+  if (clearance !== undefined || connect !== undefined) {
+    replace(zone, padConnections(child(zone, "connect_pads"), clearance, connect));
+    if (clearance !== undefined) said.push(`clearance ${clearance} mm`);
+    if (connect !== undefined) said.push(`${connect} pad connections`);
+  }
+  if (minWidth !== undefined) {
+    replace(zone, lengthForm("min_thickness", minWidth));
+    said.push(`minimum width ${minWidth} mm`);
+  }
+  if (thermal !== undefined) {
+    const fill = child(zone, "fill");
+    replace(fill, lengthForm("thermal_gap", thermal.gap));
+    replace(fill, lengthForm("thermal_bridge_width", thermal.spoke));
+    said.push(`thermal relief ${thermal.gap}/${thermal.spoke} mm`);
+  }
+  if (set.name !== undefined) {
+    const form = L("name", str(set.name));
+    // KiCad writes no name for a zone without one.
+    const before = child(zone, "uuid");
+    if (child(zone, "name")) replace(zone, form);
+    else if (before) edit.insertAfter(before, form);
+    said.push(`named ${set.name}`);
+  }
+  return said;
+}
+
+/** A zone's pad connections with what is given changed; its other ways to connect, "no" for instance, stay. */
+function padConnections(old: CstList | undefined, clearance?: number, connect?: ZoneSpec["connect"]): KicadExpr {
+  const way = connect === undefined ? atomsOf(old)[0] : connect === "solid" && "yes";
+  const before = old && firstOf(old, "clearance");
+  return L("connect_pads", way, lengthForm("clearance", clearance ?? Number(before ?? 0.5)));
+}
+
+export function deleteZone(run: Run, { zone: id }: ZoneDeleteOp): void {
+  const board = boardNow(run);
+  const node = zoneNode(board, id);
+  const edit = new TextEdit(board.text);
+  edit.remove(node);
+  commit(run, edit);
+  run.copper = true;
+  run.summary.push(`zone ${firstOf(node, "name") ?? id} deleted`);
+}
+
+const readZone = (board: BoardFile, node: CstList): ZoneInfo =>
+  zoneOf(node, board.netTable(), (name) => board.layer(name), board.layers.copper);
+
+/** The copper zone that goes by a name, a uuid or NET@LAYER. */
+export function zoneNode(board: BoardFile, id: string): CstList {
+  const copper = childrenOf(board.root, "zone").filter((zone) => child(glance(zone), "keepout") === undefined);
+  const at = id.lastIndexOf("@");
+  const [net, layer] = [id.slice(0, at), id.slice(at + 1)];
+  const found = copper.filter((node) => {
+    if (at > 0) {
+      const zone = readZone(board, node);
+      return !zone.teardrop && zone.net === net && zone.layers.includes(layer);
+    }
+    const zone = glance(node);
+    return firstOf(zone, "name") === id || firstOf(zone, "uuid") === id;
+  });
+  if (found.length === 1) return found[0]!;
+  if (found.length === 0) throw new EditError(`No copper zone ${id} on ${board.file}.`);
+  const [which, more] = at > 0 ? [`${net} zones on ${layer}`, ""] : [`named ${id}`, " or as NET@LAYER (GND@In1.Cu)"];
+  throw new EditError(
+    `${found.length} zones are ${which} on ${board.file}; name the one to change by its uuid${more}.`,
+  );
+}
+
+// Removing and moving tracks
+
+export function removeItems(run: Run, { uuids }: RemoveOp): void {
+  const board = boardNow(run);
+  const wanted = new Set(uuids.filter((uuid) => uuid !== ""));
+  const edit = new TextEdit(board.text);
+  let removed = 0;
+  for (const node of wanted.size > 0 ? board.root.items : []) {
+    if (node.kind !== "list" || !(isTrack(node.name) || node.name === "zone")) continue;
+    if (!wanted.has(itemId(glance(node))) && !wanted.has(`@${node.start}`)) continue;
+    if (node.name === "zone" && !readZone(board, node).teardrop)
+      throw new EditError("remove takes tracks, vias and teardrops; delete a zone with zone_delete.");
+    edit.remove(node);
+    removed++;
+  }
+  const short = wanted.size - removed;
+  if (short > 0)
+    throw new EditError(`${short} of the items to remove ${short === 1 ? "is" : "are"} not on ${board.file}.`);
+  if (short < 0) throw new EditError(`${-short} more items than named match on ${board.file}; nothing was removed.`);
+  commit(run, edit);
+  run.copper = true;
+  run.summary.push(`removed ${counted(removed, "item")}`);
+}
+
+export function moveSegment(run: Run, { uuid, start, end }: SegmentOp): void {
+  const board = boardNow(run);
+  const node = childrenOf(board.root, "segment").find(
+    (node) => uuid === `@${node.start}` || uuid === itemId(glance(node)),
+  );
+  if (!node) throw new EditError(`No track segment ${uuid} on ${board.file}.`);
+  moveEnds(run, node, { start, end });
+}
+
+function moveEnds(run: Run, segment: CstList, ends: { start?: Spot; end?: Spot }): void {
+  const edit = new TextEdit(run.board.text);
+  for (const [name, to] of Object.entries(ends)) {
+    const old = child(segment, name);
+    if (old) edit.replaceList(old, pointForm(name, toPoint(to)));
+  }
+  commit(run, edit);
+  run.copper = true;
+}
+
+export function extend(run: Run, op: ExtendOp): void {
+  const { node, atStart, to, length } = extendEnd(boardNow(run), op);
+  moveEnds(run, node, atStart ? { start: to } : { end: to });
+  const [x, y, long] = [...to, length].map((mm) => mmText(toIU(mm)));
+  run.summary.push(
+    `extend ${op.net}: the open end at ${op.end[0]}, ${op.end[1]} ${op.by < 0 ? "shortened" : "lengthened"} ` +
+      `by ${Math.abs(op.by)} mm, its segment ${long} mm, the end now at ${x}, ${y}`,
+  );
+}
+
+/** Where an open track end goes, and the segment that it ends. */
+export interface ExtendedEnd {
+  node: CstList;
+  /** Whether the end that moves is the segment's start. */
+  atStart: boolean;
+  to: [x: number, y: number];
+  from: [x: number, y: number];
+  /** The segment's other end. */
+  base: [x: number, y: number];
+  /** The segment's new length. */
+  length: number;
+  width: number;
+  layer: string;
+  uuid: string;
+}
+
+const LONGEST_EXTENSION = 20;
+/** How far, in mm, an end may lie from where the operation says it is. */
+const AT_END = 0.001;
+
+const distance = (a: Spot, b: Spot) => Math.hypot(a[0] - b[0], a[1] - b[1]);
+
+export function extendEnd(board: BoardFile, { net, end, by }: Omit<ExtendOp, "op">): ExtendedEnd {
+  if (![by, ...end].every(Number.isFinite) || by === 0 || Math.abs(by) > LONGEST_EXTENSION)
+    throw new EditError(`extend ${net}: by is mm, not 0, at most 20 either way.`);
+  const at = `${end[0]}, ${end[1]}`;
+  const isHere = (point: Spot) => distance(point, end) <= AT_END;
+  const items = copperItems(board);
+  const open = openEnds(board, net, items).find(({ tip }) => isHere(tip));
+  if (!open) {
+    const tracks = items.filter(
+      ({ kind, points, ...item }) =>
+        item.net === net && kind !== "via" && (isHere(points[0]!) || isHere(points[points.length - 1]!)),
+    );
+    if (tracks.some(({ kind }) => kind === "arc"))
+      throw new EditError(`extend ${net}: the end at ${at} is an arc's; only a straight segment is extended.`);
+    if (tracks.length > 0) {
+      throw new EditError(
+        `extend ${net}: the track end at ${at} meets other copper (a track, via or pad); only an open end is extended.`,
+      );
+    }
+    throw new EditError(`extend ${net}: no track of ${net} ends at ${at}.`);
+  }
+
+  const { item, tip, base } = open;
+  const old = distance(tip, base);
+  const length = old + by;
+  if (length < item.width / 2) {
+    throw new EditError(
+      `extend ${net}: the segment ending at ${at} is ${mmText(toIU(old))} mm; it cannot be shortened by ` +
+        `${Math.abs(by)} mm (it keeps at least half its width, ${item.width / 2} mm).`,
+    );
+  }
+  const [start, other] = item.points;
+  return {
+    node: item.node,
+    atStart: distance(tip, start!) < distance(tip, other!),
+    to: [tip[0] + ((tip[0] - base[0]) * by) / old, tip[1] + ((tip[1] - base[1]) * by) / old],
+    from: tip,
+    base,
+    length,
+    width: item.width,
+    layer: item.layers[0]!,
+    uuid: item.uuid,
+  };
+}

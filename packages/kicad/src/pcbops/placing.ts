@@ -1,0 +1,110 @@
+// The layout operations on footprints: moving, turning, flipping, placing and locking them. And the board's outline.
+import { angleText, type BoardFile, type FootprintInfo, norm180, toIU } from "../board.js";
+import { TextEdit } from "../edit.js";
+import { EditError } from "../errors.js";
+import { type FootprintPlacement, moveFootprint, turnFootprint } from "../footprint.js";
+import { toForm } from "../format.js";
+import { itemLayer } from "../geometry.js";
+import { outlineForms, outlineWidth } from "./forms.js";
+import { drawingKey } from "./order.js";
+import { add, boardNow, commit, counted, footprintOf, putBack, type Run } from "./run.js";
+import type { FlipOp, LockOp, MoveFootprintOp, OutlineOp, PlaceFootprintOp, RotateOp, Spot } from "./types.js";
+
+export function move(run: Run, { ref, by }: MoveFootprintOp): void {
+  const board = boardNow(run);
+  const footprint = movable(board, ref);
+  const [dx, dy] = by;
+  if (!Number.isFinite(dx) || !Number.isFinite(dy)) throw new EditError(`move ${ref}: by must be two numbers (mm).`);
+  putBack(run, footprint, moveFootprint(toForm(board.text, footprint.node), [toIU(dx), toIU(dy)]));
+  run.summary.push(`moved ${ref} by ${dx}, ${dy} mm`);
+}
+
+export function rotate(run: Run, { ref, angle }: RotateOp): void {
+  const footprint = movable(boardNow(run), ref);
+  if (!Number.isFinite(angle)) throw new EditError(`rotate ${ref}: angle must be a number (degrees).`);
+  turn(run, footprint, { ...placementOf(footprint), angle });
+  run.summary.push(`turned ${ref} to ${degrees(angle)}°`);
+}
+
+export function flip(run: Run, { ref }: FlipOp): void {
+  const footprint = movable(boardNow(run), ref);
+  const { at, angle } = footprint;
+  const side = footprint.side === "front" ? "back" : "front";
+  turn(run, footprint, { at, angle: -angle, side }, true);
+  run.summary.push(`flipped ${ref} to the ${side}`);
+}
+
+export function place(run: Run, { ref, at, rotation, side }: PlaceFootprintOp): void {
+  const board = boardNow(run);
+  const footprint = movable(board, ref);
+  const to: FootprintPlacement = {
+    at: at ?? footprint.at,
+    angle: rotation ?? footprint.angle,
+    side: side ?? footprint.side,
+  };
+  if (![...to.at, to.angle].every(Number.isFinite))
+    throw new EditError(`place ${ref}: at and rotation must be numbers.`);
+  if (to.side === footprint.side && to.angle === footprint.angle) {
+    const by = offset(footprint.at, to.at);
+    putBack(run, footprint, moveFootprint(toForm(board.text, footprint.node), by));
+  } else turn(run, footprint, to);
+  const turned = to.angle === 0 ? "" : `, ${degrees(to.angle)}°`;
+  run.summary.push(`placed ${ref} at ${to.at[0]}, ${to.at[1]}${turned}${to.side === "back" ? ", on the back" : ""}`);
+}
+
+const degrees = (angle: number) => angleText(norm180(angle));
+const placementOf = ({ at, angle, side }: FootprintInfo): FootprintPlacement => ({ at, angle, side });
+const offset = (from: Spot, to: Spot): [number, number] => [toIU(to[0]) - toIU(from[0]), toIU(to[1]) - toIU(from[1])];
+
+function turn(run: Run, footprint: FootprintInfo, to: FootprintPlacement, flip = false): void {
+  const { board } = run;
+  const options = { kicad: board.syntax, layers: board.layers, flip };
+  const form = turnFootprint(toForm(board.text, footprint.node), placementOf(footprint), to, options);
+  putBack(run, footprint, form, to.side);
+}
+
+/** The footprint of that reference, which must not be locked. */
+function movable(board: BoardFile, ref: string): FootprintInfo {
+  const footprint = footprintOf(board, ref);
+  if (footprint.locked)
+    throw new EditError(`${ref} is locked. The person unlocks it in KiCad or in the part inspector.`);
+  return footprint;
+}
+
+export function lock(run: Run, { refs }: LockOp): void {
+  const board = boardNow(run);
+  const edit = new TextEdit(board.text);
+  const locked: string[] = [];
+  for (const ref of new Set(refs)) {
+    const footprint = footprintOf(board, ref);
+    if (footprint.locked) continue;
+    const name = footprint.node.items[0];
+    if (name?.kind !== "atom") throw new EditError(`${ref} has no library name.`);
+    edit.insertAt(name.end, "\n\t\t(locked yes)");
+    locked.push(ref);
+  }
+  commit(run, edit);
+  run.summary.push(locked.length > 0 ? `locked ${locked.join(", ")}` : `${refs.join(", ")} already locked`);
+}
+
+const OUTLINE = /^gr_(?:line|arc|circle|rect|poly|curve)$/;
+
+export function outline(run: Run, op: OutlineOp): void {
+  const forms = outlineForms(op, op.width ?? outlineWidth(run.project), run.uuid);
+  const board = boardNow(run);
+  const edit = new TextEdit(board.text);
+  let replaced = 0;
+  for (const item of board.root.items) {
+    if (item.kind !== "list" || !OUTLINE.test(item.name) || board.layer(itemLayer(item)) !== "Edge.Cuts") continue;
+    edit.remove(item);
+    replaced++;
+  }
+  commit(run, edit);
+  for (const form of forms) add(run, "drawing", drawingKey(form, board.syntax), form);
+
+  const rounded = op.shape === "rounded";
+  const shape = op.polygon
+    ? `${op.polygon.length}-sided polygon`
+    : `${rounded ? "rounded rectangle" : "rectangle"} ${op.size?.[0]} × ${op.size?.[1]} mm${rounded ? `, corners ${op.radius} mm` : ""}`;
+  run.summary.push(`outline: ${shape}${replaced > 0 ? ` (replaced ${counted(replaced, "Edge.Cuts item")})` : ""}`);
+}

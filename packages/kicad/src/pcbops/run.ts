@@ -1,0 +1,94 @@
+// A board that several operations change one after the other. New items are gathered and written together, so that a
+// thousand added tracks read the board once; ask `boardNow` for a board that has them.
+import { BoardFile, type FootprintInfo } from "../board.js";
+import { TextEdit } from "../edit.js";
+import { EditError } from "../errors.js";
+import type { KicadExpr } from "../format.js";
+import { type Category, footprintKey, type ItemKey, insertAll, insertTop } from "./order.js";
+
+export interface Draft {
+  /** The board without what is in `added`. Its layers, nets and format are always right. */
+  board: BoardFile;
+  added: Added;
+  uuid: () => string;
+}
+
+/** New items of one category that the text has not got yet. */
+interface Added {
+  category: Category;
+  items: { key: ItemKey; form: KicadExpr }[];
+  /** What waits until the board has them. */
+  waiting: (() => void)[];
+}
+
+export const newDraft = (board: BoardFile, uuid: () => string): Draft => ({
+  board,
+  added: { category: "drawing", items: [], waiting: [] },
+  uuid,
+});
+
+/** One run of layout operations. */
+export interface Run extends Draft {
+  summary: string[];
+  /** References of the footprints that were moved or added. */
+  touched: Set<string>;
+  /** Whether copper may have changed. */
+  copper: boolean;
+  project: string | undefined;
+}
+
+/** Queues a new top-level item for its place in the file; `written` is called once the board has it. */
+export function add(draft: Draft, category: Category, key: ItemKey, form: KicadExpr, written?: () => void): void {
+  if (draft.added.category !== category) {
+    boardNow(draft);
+    draft.added.category = category;
+  }
+  draft.added.items.push({ key, form });
+  if (written) draft.added.waiting.push(written);
+}
+
+/** The board with everything that was added. */
+export function boardNow(draft: Draft): BoardFile {
+  const { category, items, waiting } = draft.added;
+  if (items.length > 0) {
+    const edit = new TextEdit(draft.board.text);
+    insertAll(edit, draft.board, category, items);
+    draft.added = { category, items: [], waiting: [] };
+    commit(draft, edit);
+    for (const written of waiting) written();
+  }
+  return draft.board;
+}
+
+/** Takes over an edit of the draft's board. */
+export function commit(draft: Draft, edit: TextEdit): void {
+  if (edit.changed) draft.board = new BoardFile(draft.board.file, edit.apply());
+}
+
+/** The one footprint with that reference. */
+export function footprintOf(board: BoardFile, ref: string): FootprintInfo {
+  const [found, ...others] = board.footprintsNamed(ref);
+  if (!found) throw new EditError(`No footprint ${ref} on ${board.file}.`);
+  if (others.length > 0) {
+    throw new EditError(
+      `${ref} is on ${board.file} ${others.length + 1} times; give each footprint its own reference first.`,
+    );
+  }
+  return found;
+}
+
+/** Writes a footprint's new form in place of the old one, or among the footprints of its new side. */
+export function putBack(run: Run, footprint: FootprintInfo, form: KicadExpr, side = footprint.side): void {
+  const edit = new TextEdit(run.board.text);
+  if (side === footprint.side) edit.replaceList(footprint.node, form);
+  else {
+    edit.remove(footprint.node);
+    insertTop(edit, run.board, "footprint", footprintKey(side, footprint.uuid), form, footprint.node);
+  }
+  commit(run, edit);
+  run.touched.add(footprint.reference);
+  run.copper = true;
+}
+
+/** A count and its word, which takes an "s" for any count but one. */
+export const counted = (count: number, word: string): string => `${count} ${word}${count === 1 ? "" : "s"}`;
