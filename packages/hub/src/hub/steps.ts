@@ -80,6 +80,9 @@ export function rememberOwn(
 
 // The board as KiCad held it
 
+/** The message of a version that keeps it. */
+export const AS_HELD = "board as KiCad held it, unsaved changes included";
+
 /**
  * Puts the board that KiCad's editor held before a change, as the version `kept` has it, into the chat's history. A
  * turn that begins with that change starts from this board, so that its Undo keeps the person's unsaved work.
@@ -107,8 +110,7 @@ export async function keptStep(
   try {
     const history = hub.history(projectId);
     const data = await history.read(kept, pcb);
-    const message = "board as KiCad held it, unsaved changes included";
-    const step = await history.capture(threadChain(threadId), null, message, undefined, [{ path: pcb, data }]);
+    const step = await history.capture(threadChain(threadId), null, AS_HELD, undefined, [{ path: pcb, data }]);
     if (step) hub.commit({ type: "StepRecorded", threadId, step });
   } catch (error) {
     console.error(`Keeping the board from KiCad for chat ${threadId} failed:`, error);

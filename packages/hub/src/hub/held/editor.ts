@@ -11,6 +11,7 @@ import { sha256 } from "../../design/write.js";
 import { projectChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
 import { isBusy, type LinkedBoard, linkError, sameBoard } from "../../kicad/api/link.js";
+import { AS_HELD } from "../steps.js";
 import type { KicadBoardState, KicadOutcome, ThroughKicad } from "../types.js";
 
 /** Between two tries with an editor that has a dialog open or a tool in use. */
@@ -123,8 +124,7 @@ class EditorChange implements EditorBoard {
       if (state === "nothing") return null;
       const history = this.hub.history(this.projectId);
       const chain = projectChain(this.projectId);
-      const message = "board as KiCad held it, unsaved changes included";
-      const step = await history.capture(chain, null, message, undefined, [{ path: this.pcb, data: copy }]);
+      const step = await history.capture(chain, null, AS_HELD, undefined, [{ path: this.pcb, data: copy }]);
       this.#made = step?.commit ?? null;
       return step?.commit ?? history.head(chain);
     })();
