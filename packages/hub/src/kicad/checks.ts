@@ -10,6 +10,7 @@ import type { CheckReport, Design, Finding, FindingItem, Severity } from "@gavro
 import { atoms, child, children } from "@gavrovesk/protocol/kicad/sexpr";
 import { naturalOrder, plainOrder } from "@gavrovesk/protocol/order";
 import { findCommand } from "../env.js";
+import { offThread } from "../offthread.js";
 import { kicadOnCopy } from "./export.js";
 import { hashFile, keepNewest } from "./keep.js";
 import { sheetFiles } from "./project.js";
@@ -126,8 +127,8 @@ async function runErc(root: string, sch: string, cli: string): Promise<CheckRepo
   const findings = ((report as ErcReport).sheets ?? []).flatMap(({ path = "/", violations = [] }) =>
     violations.map((violation) => toFinding(violation, "erc", files.get(path) ?? null)),
   );
-  await placeErcItems(root, findings, files.values());
-  return { findings, problems: [] };
+  const placed = await offThread<Finding[]>(import.meta.url, "placeErcItems", [root, findings, [...files.values()]]);
+  return { findings: placed, problems: [] };
 }
 
 async function runDrc(root: string, design: Design, pcb: string, cli: string): Promise<CheckReport> {
@@ -152,20 +153,20 @@ function runCheck(what: string, command: string[], file: string, cli: string, pa
 
 // ---- where ERC findings lie
 
-/** What lies on a sheet: the boxes of its items, and the pins inside them. */
+/** What lies on a sheet: the boxes of its items, and those of the symbols and sheets that its pins belong to. */
 interface Drawn {
   boxes: Map<string, Box>;
-  pins: Set<string>;
+  pins: Map<string, Box>;
 }
 
 /**
- * KiCad 9.0.2 and 10.0.6 file most ERC findings under the root sheet and write positions at a hundredth of their size.
- * The items' uuids tell where they really are; what has none on its sheet is scaled like the others.
+ * Gives each finding the sheet that its items are drawn on and each item its place there. KiCad 9.0.2 and 10.0.6 file
+ * most ERC findings under the root sheet and write positions at a hundredth of their size; the items' uuids tell where
+ * they really are. A pin, and what is found on no sheet, keeps its own position, at the right size.
  */
-export async function placeErcItems(root: string, findings: Finding[], sheets: Iterable<string>): Promise<void> {
-  const named = findings.flatMap(({ file }) => (file === null ? [] : [file]));
+export async function placeErcItems(root: string, findings: Finding[], sheets: readonly string[]): Promise<Finding[]> {
   const drawn = new Map<string, Drawn>();
-  for (const file of new Set([...named, ...sheets])) {
+  for (const file of new Set([...findings.flatMap(({ file }) => file ?? []), ...sheets])) {
     const text = await readFile(join(root, file), "utf8").catch(() => null);
     if (text !== null) drawn.set(file, drawnOn(itemsOf("sch", text) ?? []));
   }
@@ -177,47 +178,46 @@ export async function placeErcItems(root: string, findings: Finding[], sheets: I
   const ratios: number[] = [];
   const waiting: FindingItem[] = [];
   for (const finding of findings) {
-    const uuids = finding.items.flatMap(({ uuid }) => (uuid === null ? [] : [uuid]));
+    const uuids = finding.items.flatMap(({ uuid }) => uuid ?? []);
     if (uuids.length > 0 && !uuids.some((uuid) => holds(finding.file, uuid)))
       finding.file = [...drawn.keys()].find((file) => uuids.some((uuid) => holds(file, uuid))) ?? finding.file;
-    const boxes = finding.file === null ? undefined : drawn.get(finding.file)?.boxes;
+    const sheet = finding.file === null ? undefined : drawn.get(finding.file);
     for (const item of finding.items) {
-      const box = item.uuid === null ? undefined : boxes?.get(item.uuid);
-      if (!box) {
-        waiting.push(item);
-        continue;
+      const own = sheet?.boxes.get(item.uuid ?? "");
+      const box = own ?? sheet?.pins.get(item.uuid ?? "");
+      if (box) {
+        const x = (box.x1 + box.x2) / 2;
+        const y = (box.y1 + box.y2) / 2;
+        const written = Math.abs(item.x ?? 0) + Math.abs(item.y ?? 0);
+        if (written > 1e-6) ratios.push((Math.abs(x) + Math.abs(y)) / written);
+        if (own) Object.assign(item, { x, y });
       }
-      const x = (box.x1 + box.x2) / 2;
-      const y = (box.y1 + box.y2) / 2;
-      const written = Math.abs(item.x ?? 0) + Math.abs(item.y ?? 0);
-      if (written > 1e-6) ratios.push((Math.abs(x) + Math.abs(y)) / written);
-      item.x = x;
-      item.y = y;
+      if (!own) waiting.push(item);
     }
   }
   ratios.sort((a, b) => a - b);
   const median = ratios[Math.floor(ratios.length / 2)] ?? 1;
-  const scale = median > 10 ? Math.round(median) : 1;
-  if (scale === 1) return;
-  for (const item of waiting)
-    if (item.x !== null && item.y !== null) {
-      item.x *= scale;
-      item.y *= scale;
-    }
+  // an item's centre lies beside the point that KiCad means, so only the order of magnitude counts
+  const scale = median > 10 ? 10 ** Math.round(Math.log10(median)) : 1;
+  for (const item of waiting) {
+    if (item.x !== null) item.x *= scale;
+    if (item.y !== null) item.y *= scale;
+  }
+  return findings;
 }
 
 function drawnOn(items: CompareItem[]): Drawn {
-  const boxes = new Map<string, Box>();
-  const pins = new Set<string>();
+  const drawn: Drawn = { boxes: new Map(), pins: new Map() };
   for (const { key, kind, box, form } of items) {
-    if (box) boxes.set(key, box);
+    if (!box) continue;
+    drawn.boxes.set(key, box);
     if (kind === "symbol" || kind === "sheet")
       for (const pin of children(form, "pin")) {
         const uuid = atoms(child(pin, "uuid"))[0];
-        if (uuid) pins.add(uuid);
+        if (uuid) drawn.pins.set(uuid, box);
       }
   }
-  return { boxes, pins };
+  return drawn;
 }
 
 // ---- results kept by content
