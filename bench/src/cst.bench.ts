@@ -25,6 +25,7 @@ export function rows(): Row[] {
     { what: "parse a board", on, ours: time(() => parseCst(text)), kicad },
     { what: "parse it with ASCII only", on, ours: time(() => parseCst(ascii)), kicad },
     { what: "change one item and parse", on, ours: time(() => parseCst(moved(root))), kicad },
+    { what: "change one item, give the bytes to write", on, ours: time(() => Buffer.from(moved(root))) },
     { what: "read all footprints", on, ours: time(() => new BoardFile(file, text).footprints()), kicad },
     {
       what: "read all pads",

@@ -40,8 +40,8 @@ export function parseCst(text: string): CstList {
   try {
     const made = changeOf(text);
     const changed = made && reread(made.change.old, made.change.splices, made.pieces);
-    if (changed !== undefined) {
-      rememberTree(text, changed, made!.pieces);
+    if (made && changed) {
+      rememberTree(text, changed, made.pieces);
       return changed;
     }
     const root = LazyList.read(text);
