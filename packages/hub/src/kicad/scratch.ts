@@ -42,16 +42,20 @@ export function useScratchFor(cli: string | null): void {
   flatpak = cli === flatpakCliWrapper();
 }
 
-async function scratchRoot(): Promise<string> {
-  if (!flatpak) return tmpdir();
+async function scratchRoot(inFlatpak = flatpak): Promise<string> {
+  if (!inFlatpak) return tmpdir();
   const root = join(homedir(), ".cache/gavrovesk/scratch");
   await mkdir(root, { recursive: true, mode: 0o700 });
   return root;
 }
 
-/** Gives a new folder that the hub's KiCad can write to, and removes it afterwards. */
-export async function inScratchFolder<T>(prefix: string, use: (folder: string) => Promise<T>): Promise<T> {
-  const folder = await mkdtemp(join(await scratchRoot(), prefix));
+/** Gives a new folder that the hub's KiCad, or another one, can write to, and removes it afterwards. */
+export async function inScratchFolder<T>(
+  prefix: string,
+  use: (folder: string) => Promise<T>,
+  inFlatpak?: boolean,
+): Promise<T> {
+  const folder = await mkdtemp(join(await scratchRoot(inFlatpak), prefix));
   try {
     return await use(folder);
   } finally {
