@@ -1,0 +1,329 @@
+// Reads from a board's copper what it joins: each net's islands, the links that are missing between them, and the track
+// ends and vias that meet nothing. Only a track's two ends join it to other copper, and pads join nothing by themselves,
+// so copper that merely overlaps may stay apart here while KiCad joins it.
+import { naturalOrder } from "@gavrovesk/protocol/order";
+import { type BoardFile, type CopperShape, segmentDistance, shapeDistance } from "./board.js";
+import { type Box, boxOf, type Point, tracks } from "./geometry.js";
+import { grow } from "./route/distance.js";
+import { padsOf } from "./route/pads.js";
+import { distance, round3 } from "./route/points.js";
+import { boxesMeet, EVERY_LAYER, fillHolds, SpatialIndex } from "./spatial.js";
+import { once } from "./util.js";
+import { zones } from "./zones.js";
+
+/** How far apart copper may be and still count as touching, in mm. */
+export const EPS = 0.001;
+
+interface Item {
+  /** "U3.14" for a pad, "segment12" or "via13" by its place in the file, "zone:GND@F.Cu#0" for a fill. */
+  id: string;
+  net: string;
+  /** The copper layers that it has. */
+  layers: ReadonlySet<string>;
+  box: Box;
+}
+
+export interface PadItem extends Item {
+  kind: "pad";
+  at: Point;
+  shape: CopperShape;
+}
+
+export interface ViaItem extends Item {
+  kind: "via";
+  at: Point;
+  /** Half its diameter. */
+  r: number;
+}
+
+export interface TrackItem extends Item {
+  kind: "track";
+  /** An arc is flattened. */
+  points: Point[];
+  width: number;
+}
+
+/** One filled polygon of a zone. */
+export interface FillItem extends Item {
+  kind: "fill";
+  poly: Point[];
+}
+
+export type NetItem = PadItem | ViaItem | TrackItem | FillItem;
+
+/** Copper of a net that touches together. */
+export interface Island {
+  net: string;
+  items: string[];
+  pads: string[];
+}
+
+/** A link that a net lacks. */
+export interface UnroutedLink {
+  net: string;
+  a: string;
+  b: string;
+  /** The centres of the two pads. */
+  from: Point;
+  to: Point;
+  /** In mm, to 0.001. */
+  length: number;
+}
+
+/** A track end or a via that meets nothing else of its net. */
+export interface DanglingEnd {
+  net: string;
+  item: string;
+  at: Point;
+}
+
+export interface ConnectivityReport {
+  islands: Map<string, Island[]>;
+  unrouted: UnroutedLink[];
+  dangling: DanglingEnd[];
+}
+
+/** Nets are listed by their names, in which digits count one by one. */
+const netOrder = new Intl.Collator("en").compare;
+
+/** What the copper of some nets joins, or of all nets. */
+export function connectivity(board: BoardFile, nets?: Iterable<string>): ConnectivityReport {
+  const report: ConnectivityReport = { islands: new Map(), unrouted: [], dangling: [] };
+  const byNet = itemsByNet(board, nets && new Set(nets));
+  for (const net of [...byNet.keys()].sort(netOrder)) {
+    const { islands, dangling } = joined(byNet.get(net)!);
+    report.islands.set(
+      net,
+      islands.map((items) => ({ net, items: items.map(({ id }) => id), pads: padsIn(items).map(({ id }) => id) })),
+    );
+    report.unrouted.push(...missingLinks(net, islands.map(padsIn)));
+    report.dangling.push(...dangling);
+  }
+  return report;
+}
+
+const padsIn = (items: readonly NetItem[]) => items.filter((item) => item.kind === "pad");
+
+// Collecting
+
+const tracksOf = once(tracks);
+
+/** The copper of every net, or of some: pads, then tracks and vias, then the fills of zones. */
+export function itemsByNet(board: BoardFile, only?: ReadonlySet<string>): Map<string, NetItem[]> {
+  const byNet = new Map<string, NetItem[]>();
+  const wanted = (net: string | null): net is string => net !== null && (only === undefined || only.has(net));
+  const add = (item: NetItem) => {
+    const items = byNet.get(item.net);
+    if (items) items.push(item);
+    else byNet.set(item.net, [item]);
+  };
+
+  for (const { ref, number, net, layers, at, shape, box } of padsOf(board)) {
+    if (wanted(net)) add({ kind: "pad", id: `${ref}.${number}`, net, layers: new Set(layers), box, at, shape });
+  }
+  for (const [i, { kind, net, points, width, layers }] of tracksOf(board).entries()) {
+    if (!wanted(net)) continue;
+    const item = { id: `${kind}${i + 1}`, net, layers: new Set(layers), box: boxOfPts(points, width / 2) };
+    if (kind === "via") add({ ...item, kind: "via", at: points[0]!, r: width / 2 });
+    else add({ ...item, kind: "track", points, width });
+  }
+  for (const zone of zones(board)) {
+    const { net } = zone;
+    if (!wanted(net) || zone.keepout) continue;
+    const name = zone.name || zone.uuid.slice(0, 8);
+    for (const [layer, polygons] of zone.fills) {
+      const layers = new Set([layer]);
+      for (const [i, poly] of polygons.entries())
+        add({ kind: "fill", id: `zone:${name}@${layer}#${i}`, net, layers, box: boxOf(poly), poly });
+    }
+  }
+  return byNet;
+}
+
+// Touching
+
+/** Where two items of one net meet; null when they don't. */
+export function touch(a: NetItem, b: NetItem): Point | null {
+  if (!meets(a.box, b.box) || !shared(a.layers, b.layers)) return null;
+  if (a.kind === "track" || b.kind === "track") return endOn(a, b) ?? endOn(b, a);
+  if (a.kind === "fill") return b.kind !== "fill" && onFill(b, a) ? b.at : null;
+  if (b.kind === "fill") return onFill(a, b) ? a.at : null;
+  if (a.kind === "pad") return b.kind === "via" && onPad(b, a) ? b.at : null;
+  if (b.kind === "pad") return onPad(a, b) ? a.at : null;
+  return distance(a.at, b.at) <= a.r + b.r + EPS ? a.at : null;
+}
+
+/** The first end of a track that meets another item. */
+const endOn = (track: NetItem, other: NetItem): Point | null =>
+  (track.kind === "track" && ends(track).find((end) => endTouches(end, track.width, other))) || null;
+
+/** Whether a track's end meets another item, whatever the layers. */
+export function endTouches(end: Point, width: number, item: NetItem): boolean {
+  switch (item.kind) {
+    case "track":
+      return lineDist(end, item.points) <= Math.max(width, item.width) / 2 + EPS;
+    case "pad":
+      return shapeDistance(item.shape, end) <= width / 2 + EPS;
+    case "via":
+      return distance(end, item.at) <= item.r + EPS;
+    case "fill":
+      return fillHolds(item.poly, end);
+  }
+}
+
+const onPad = (via: ViaItem, pad: PadItem) => shapeDistance(pad.shape, via.at) <= via.r + EPS;
+
+/** Whether a fill covers the centre of a pad or via, or has a corner on its copper, as at the spokes of a thermal relief. */
+function onFill(item: PadItem | ViaItem, { poly }: FillItem): boolean {
+  if (fillHolds(poly, item.at)) return true;
+  const near = (corner: Point) =>
+    item.kind === "pad" ? shapeDistance(item.shape, corner) <= EPS : distance(corner, item.at) <= item.r + EPS;
+  const { x1, x2, y1, y2 } = grow(item.box, 2 * EPS);
+  const columns = cornersOf(poly);
+  for (let column = columnOf(x1); column <= columnOf(x2); column++) {
+    for (const corner of columns.get(column) ?? []) if (corner[1] >= y1 && corner[1] <= y2 && near(corner)) return true;
+  }
+  return false;
+}
+
+/** How wide the columns are in which a fill's corners are looked up, in mm. */
+const COLUMN = 0.5;
+const columnOf = (x: number) => Math.floor(x / COLUMN);
+
+const cornersOf = once((polygon: readonly Point[]) => grouped(polygon, ([x]) => columnOf(x)));
+
+function grouped<T>(items: Iterable<T>, keyOf: (item: T) => number): Map<number, T[]> {
+  const groups = new Map<number, T[]>();
+  for (const item of items) {
+    const key = keyOf(item);
+    const group = groups.get(key);
+    if (group) group.push(item);
+    else groups.set(key, [item]);
+  }
+  return groups;
+}
+
+// Islands
+
+/** A net's items in the groups that touch together, and its copper that meets nothing. */
+function joined(items: readonly NetItem[]): { islands: NetItem[][]; dangling: DanglingEnd[] } {
+  const index = new SpatialIndex<number>();
+  for (const [i, { box }] of items.entries()) index.add(i, box, [EVERY_LAYER]);
+
+  const parent = Int32Array.from(items, (_, i) => i);
+  const rootOf = (i: number): number => {
+    let root = i;
+    while (parent[root] !== root) root = parent[root]!;
+    for (let at = i; at !== root; ) {
+      const next = parent[at]!;
+      parent[at] = root;
+      at = next;
+    }
+    return root;
+  };
+  const touched = new Uint8Array(items.length);
+  for (const [i, item] of items.entries()) {
+    // Fills come last and never touch each other.
+    if (item.kind === "fill") break;
+    for (const j of index.query(item.box, null)) {
+      if (j <= i || !touch(item, items[j]!)) continue;
+      touched[i] = touched[j] = 1;
+      parent[rootOf(j)] = rootOf(i);
+    }
+  }
+
+  const isFree = (track: TrackItem, end: Point) =>
+    !index.query(boxOfPts([end], track.width / 2 + 2 * EPS), null).some((i) => {
+      const other = items[i]!;
+      return other !== track && shared(track.layers, other.layers) && endTouches(end, track.width, other);
+    });
+  const dangling = items.flatMap((item, i): DanglingEnd[] => {
+    const { net, id } = item;
+    if (item.kind === "via") return touched[i] ? [] : [{ net, item: id, at: item.at }];
+    if (item.kind !== "track") return [];
+    return ends(item)
+      .filter((end) => isFree(item, end))
+      .map((at) => ({ net, item: id, at }));
+  });
+
+  const islands = [...grouped(items.keys(), rootOf).values()].map((group) => group.map((i) => items[i]!));
+  return { islands: islands.sort((a, b) => naturalOrder(a[0]!.id, b[0]!.id)), dangling };
+}
+
+// Missing links
+
+/** Two links whose lengths differ by less than this may change places, in mm: lengths are compared as they are rounded. */
+const CLOSE = 0.002;
+
+interface Reached {
+  pads: readonly PadItem[];
+  /** The least distance from one of its pads to one that is joined already. */
+  gap: number;
+}
+
+/** The links that would join all islands that have pads, each the shortest from the part joined so far. */
+function missingLinks(net: string, islands: readonly (readonly PadItem[])[]): UnroutedLink[] {
+  const [first, ...rest] = islands.filter((pads) => pads.length > 0);
+  if (first === undefined) return [];
+  const links: UnroutedLink[] = [];
+  const joined = [first];
+  let open = rest.map((pads): Reached => ({ pads, gap: Number.POSITIVE_INFINITY }));
+  while (open.length > 0) {
+    for (const island of open) island.gap = Math.min(island.gap, gapBetween(joined[joined.length - 1]!, island.pads));
+    const least = open.reduce((least, { gap }) => Math.min(least, gap), Number.POSITIVE_INFINITY);
+    const near = open.filter(({ gap }) => gap <= least + CLOSE);
+    let best: { link: UnroutedLink; island: Reached } | undefined;
+    for (const from of joined) {
+      for (const island of near) {
+        for (const a of from) {
+          for (const b of island.pads) {
+            const length = distance(a.at, b.at);
+            if (length > least + CLOSE || (best && length >= best.link.length - 1e-9)) continue;
+            best = { link: { net, a: a.id, b: b.id, from: a.at, to: b.at, length: round3(length) }, island };
+          }
+        }
+      }
+    }
+    // Only pads without a place, in a damaged file, have no distance.
+    if (best === undefined) break;
+    const { link, island } = best;
+    links.push(link);
+    joined.push(island.pads);
+    open = open.filter((other) => other !== island);
+  }
+  return links;
+}
+
+function gapBetween(some: readonly PadItem[], others: readonly PadItem[]): number {
+  let least = Number.POSITIVE_INFINITY;
+  for (const { at: a } of some) for (const { at: b } of others) least = Math.min(least, distance(a, b));
+  return least;
+}
+
+// Small geometry
+
+/** The box of some points, moved out by a distance. */
+export const boxOfPts = (points: readonly Point[], pad = 0): Box => grow(boxOf(points), pad);
+
+/** Whether two boxes overlap or touch. */
+export const meets = boxesMeet;
+
+/** Whether two sets of layers have one in common. */
+export function shared(a: ReadonlySet<string>, b: ReadonlySet<string>): boolean {
+  for (const layer of a) if (b.has(layer)) return true;
+  return false;
+}
+
+/** The distance from a point to a segment. */
+export const segDist = segmentDistance;
+
+/** The distance from a point to a polyline. */
+export function lineDist(point: Point, line: readonly Point[]): number {
+  if (line.length === 1) return distance(point, line[0]!);
+  let least = Number.POSITIVE_INFINITY;
+  for (let i = 1; i < line.length; i++) least = Math.min(least, segmentDistance(point, line[i - 1]!, line[i]!));
+  return least;
+}
+
+/** A track's first and last point. */
+export const ends = ({ points }: Pick<TrackItem, "points">): [Point, Point] => [points[0]!, points[points.length - 1]!];
