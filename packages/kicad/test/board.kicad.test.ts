@@ -91,14 +91,15 @@ test("pads lie where KiCad has them, on its nets and with its copper", () => {
               shapeDistance(copper, [point[0] + clear * Math.cos(k), point[1] + clear * Math.sin(k)]),
             );
             const hit = around.every((distance) => distance === 0);
-            if (!hit && Math.min(...around) === 0) continue;
+            if (!hit && shapeDistance(copper, point) < clear) continue;
             points.push(point);
             hits.push(hit);
           }
           return { uuid, at: info.at, net: info.net ?? "", hits, points, shape: info.shape };
         }),
       )
-      .filter(({ uuid }, i, all) => uuid !== "" && all.findIndex((pad) => pad.uuid === uuid) === i);
+      // Some boards use a uuid twice.
+      .filter(({ uuid }, _, all) => uuid !== "" && all.filter((pad) => pad.uuid === uuid).length === 1);
     // A few of each shape on each board.
     const few = pads.filter(
       ({ shape }, i) => pads.slice(0, i).filter((pad) => pad.shape === shape).length < rounds(40),
