@@ -103,9 +103,10 @@ const NOTHING: CstList = { kind: "list", start: 0, end: 0, name: "", items: [] }
 /** The points of a `pts` list, arcs flattened; an arc that starts at the point before it does not repeat it. */
 export function ptsOf(pts: CstList | undefined): Point[] {
   const points: Point[] = [];
-  for (const item of pts?.items ?? []) {
+  // A large board's fills have a million points: keep nothing of them in the tree.
+  for (const item of pts ? glance(pts).items : []) {
     if (item.kind !== "list") continue;
-    if (item.name === "xy") points.push(xy(item));
+    if (item.name === "xy") points.push(xy(glance(item)));
     else if (item.name === "arc") {
       const arc = arcOf(item);
       const last = points[points.length - 1];
