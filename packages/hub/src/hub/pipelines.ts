@@ -4,7 +4,7 @@
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import type { PartSpec } from "@gavrovesk/kicad/part";
 import type { ApplySource, ThreadMode } from "@gavrovesk/protocol/events";
-import type { Finding, Netlist } from "@gavrovesk/protocol/kicad/reports";
+import type { Finding } from "@gavrovesk/protocol/kicad/reports";
 import type {
   LibraryWrites,
   MadePart,
@@ -13,8 +13,6 @@ import type {
   PcbEditInput,
   PcbEditResult,
   PcbOp,
-  SchEditInput,
-  SchEditResult,
   SheetOp,
   StepMove,
   SwapInput,
@@ -24,28 +22,10 @@ import type { BoardSide, ClassRow, LayoutRecord, RoutingStep, XY } from "../layo
 import { notBuilt } from "./core.js";
 import type { EmService, Fab, LayoutFacts, LibraryIndex } from "./interfaces.js";
 
+export { connectionChanges, editSchematic, netlistOf, partChanges } from "../design/schedit.js";
 export { findFootprint } from "../library/tables.js";
 
 // design/schedit, design/swap, design/newproject
-
-export async function editSchematic(_input: SchEditInput): Promise<SchEditResult> {
-  throw notBuilt("Editing schematics");
-}
-
-/** KiCad's netlist of the design in a folder. */
-export async function netlistOf(_cli: string, _dir: string, _sch: string): Promise<Netlist> {
-  throw notBuilt("Comparing netlists");
-}
-
-/** What changes from one netlist to the other: a line for each pin that is joined otherwise. */
-export function connectionChanges(_before: Netlist, _after: Netlist): string[] {
-  throw notBuilt("Comparing netlists");
-}
-
-/** A line for each part that was added, removed, or changed in value or footprint. */
-export function partChanges(_before: Netlist, _after: Netlist): string[] {
-  throw notBuilt("Comparing netlists");
-}
 
 export async function swapPart(_input: SwapInput): Promise<SwapResult> {
   throw notBuilt("Replacing parts");

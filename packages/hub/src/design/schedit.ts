@@ -1,0 +1,135 @@
+// Edits one sheet of a design: the operations are applied to a scratch copy, KiCad's netlist of it must show everything
+// that they promise, and the board follows what changed on placed parts. Only then is anything written.
+
+import { readFile, writeFile } from "node:fs/promises";
+import { dirname, isAbsolute, join, posix } from "node:path";
+import { listSchematics } from "../kicad/designs.js";
+import { inScratchFolder } from "../kicad/scratch.js";
+import { offThread } from "../offthread.js";
+import type { BoardJob, EditedSheets, FollowedBoard, Judged, SheetJob } from "./schedit/thread.js";
+import {
+  closeFirst,
+  copyFiles,
+  type DesignCopy,
+  exportNetlist,
+  NO_SCHEMATIC,
+  refused,
+  sheetWrites,
+  symbolOffers,
+  tablesOf,
+  writeChecked,
+} from "./sheets.js";
+import type { NewFile, SchEditInput, SchEditResult } from "./types.js";
+import type { FileWrite } from "./write.js";
+
+export { checkExpectations, connectionChanges, netChanges, partChanges, pinNets } from "./schedit/changes.js";
+export { type BoardFollows, boardFollows } from "./schedit/follow.js";
+export { netlistOf } from "./sheets.js";
+
+const THREAD = new URL("./schedit/thread.js", import.meta.url).href;
+
+export async function editSchematic(input: SchEditInput): Promise<SchEditResult> {
+  const { root, design, openInKicad } = input;
+  const { sch } = design;
+  if (sch === null) return refused(NO_SCHEMATIC);
+  const sheets = await listSchematics(root, design);
+  const sheet = input.sheet
+    ? sheets.find((file) => file === input.sheet || posix.basename(file, ".kicad_sch") === input.sheet)
+    : sch;
+  if (sheet === undefined) return refused(`Sheet ${input.sheet} not found. Sheets: ${sheets.join(", ")}`);
+  if (openInKicad.includes(sheet)) return refused(closeFirst([sheet]));
+  return inScratchFolder("gavrovesk-edit-", (folder) => edit(input, { folder, design, sheets }, sheet, sch));
+}
+
+async function edit(input: SchEditInput, copy: DesignCopy, sheet: string, sch: string): Promise<SchEditResult> {
+  const { root, design, cli, ops } = input;
+  const { folder } = copy;
+  await copyFiles(root, folder, [design.pro, ...copy.sheets, ...tablesOf(design)]);
+  const placing = ops.flatMap((op) => (op.op === "place" ? op.lib : []));
+  const [before, offers] = await Promise.all([
+    exportNetlist(cli, folder, sch, "vesk-before.net"),
+    symbolOffers(placing, input.index, dirname(join(root, design.pro)), cli),
+  ]);
+  const job: SheetJob = { copy, sheet, ops, offers, before };
+  const edited = await offThread<EditedSheets>(THREAD, "applyOps", [job]);
+  if ("refused" in edited) return refused(edited.refused);
+  const { summary, placed } = edited;
+
+  const writes = await sheetWrites(folder, edited.sheets);
+  let changes: string[] = [];
+  let follow = async (): Promise<string | null> => null;
+  if (writes.length > 0) {
+    const boardJob: BoardJob = {
+      before,
+      after: await exportNetlist(cli, folder, sch),
+      pcb: design.pcb,
+      from: join(root, design.pcb ?? ""),
+      to: join(folder, "vesk-board.kicad_pcb"),
+      project: join(folder, design.pro),
+    };
+    const judged = await offThread<Judged>(THREAD, "judge", [edited.expect, boardJob]);
+    if ("broken" in judged)
+      return refused("The KiCad netlist does not match the expected result. Nothing was written.", judged.broken);
+    changes = judged.changes;
+    follow = () => followed(input, boardJob, judged.board, writes, summary);
+  }
+  const refusal = (await addFiles(root, input.files ?? [], writes)) ?? (await follow());
+  if (refusal !== null) return refused(refusal);
+  if (writes.length === 0 && summary.length === 0) summary.push("nothing to change");
+
+  const late = await writeChecked(root, writes, input.heldNow, "the edit check");
+  return late === null ? { ok: true, files: writes.map(({ path }) => path), summary, placed, changes } : refused(late);
+}
+
+/** Adds the writes of the further files that the project lacks, or answers the sentence that refuses them. */
+async function addFiles(root: string, files: readonly NewFile[], writes: FileWrite[]): Promise<string | null> {
+  const added = new Map<string, Buffer>();
+  for (const { path, data } of files) {
+    if (path.split(/[\\/]/).includes("..") || isAbsolute(path)) return `${path}: not a path inside the project`;
+    const bytes = Buffer.from(data);
+    const there = added.get(path) ?? (await readFile(join(root, path)).catch(() => null));
+    if (there?.equals(bytes)) continue;
+    if (there) return `${path} is already in the project with other contents. Nothing was written.`;
+    added.set(path, bytes);
+    writes.push({ path, data: bytes, expect: null });
+  }
+  return null;
+}
+
+/** Adds the write of the board that follows the edit, or answers the sentence that refuses the edit. */
+async function followed(
+  { openInKicad, board: editor }: SchEditInput,
+  job: BoardJob,
+  board: FollowedBoard | null,
+  writes: FileWrite[],
+  summary: string[],
+): Promise<string | null> {
+  const { pcb } = job;
+  if (!board || pcb === null) return null;
+  let expect = board.hash;
+  if (editor && "edit" in board && board.edit) {
+    const open = await editor.read();
+    if (open.unsaved) {
+      const from = `${job.to}.unsaved`;
+      await writeFile(from, open.text);
+      board = (await offThread<FollowedBoard | null>(THREAD, "followBoard", [{ ...job, from }]))!;
+      expect = open.expect;
+    }
+  }
+  if ("unreadable" in board) {
+    summary.push(`board not updated: ${pcb} could not be read (${board.unreadable})`);
+    return null;
+  }
+  const { footprints, notes, edit } = board;
+  if (footprints.length > 0)
+    return `Changing the footprint of ${footprints.join(", ")} here would leave the board behind. Use part_swap {ref, footprint} so the board follows.`;
+  summary.push(...notes);
+  if (edit === null) return null;
+  if (openInKicad.includes(pcb)) return closeFirst([pcb]);
+  if ("refused" in edit) summary.push(`board not updated: ${edit.refused}`);
+  else {
+    writes.push({ path: pcb, data: await readFile(job.to), expect });
+    summary.push(...edit.summary.map((line) => `board: ${line}`));
+  }
+  return null;
+}

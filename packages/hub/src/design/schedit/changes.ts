@@ -1,0 +1,90 @@
+// Compares two netlists of KiCad: in words for people and agents, and with what an edit promised.
+
+import type { EditExpectation } from "@gavrovesk/kicad/ops";
+import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
+import { plainOrder } from "@gavrovesk/protocol/order";
+
+/** REF.PIN to the name of its net. */
+export const pinNets = ({ nets }: Netlist): Map<string, string> =>
+  new Map(nets.flatMap(({ name, nodes }) => nodes.map(({ ref, pin }) => [`${ref}.${pin}`, name] as const)));
+
+/** What KiCad calls the net of a pin that is joined with nothing. */
+const isUnconnected = (net: string) => net.startsWith("unconnected-");
+
+/** A sentence for each promise that the netlist breaks. */
+export function checkExpectations(expect: readonly EditExpectation[], after: Netlist): string[] {
+  const refs = new Set(after.parts.map(({ ref }) => ref));
+  const nets = pinNets(after);
+  const crowded = new Set(after.nets.filter(({ nodes }) => nodes.length > 1).map(({ name }) => name));
+  return expect.flatMap((promise) => {
+    const { ref } = promise;
+    if (promise.kind === "part") return refs.has(ref) ? [] : [`${ref} is not in the KiCad netlist`];
+    if (promise.kind === "no-part") return refs.has(ref) ? [`${ref} is still in the KiCad netlist`] : [];
+    if (promise.kind === "carry") return [];
+    const pin = `${ref}.${promise.pin}`;
+    const net = nets.get(pin);
+    if (promise.kind === "pin-unconnected")
+      return net !== undefined && crowded.has(net) ? [`${pin} is still connected (${net})`] : [];
+    if (net === undefined || net.slice(net.lastIndexOf("/") + 1) !== promise.net)
+      return [`${pin} is on ${net ?? "no net"}, not ${promise.net}`];
+    const { beside } = promise;
+    // two nets of different sheets can end in the same name
+    if (beside === undefined || nets.get(beside) === net) return [];
+    return [`${pin} is on ${net}, but ${beside} is on ${nets.get(beside) ?? "no net"}`];
+  });
+}
+
+/** A line for each pin that came, went or is on another net. */
+export const netChanges = (before: Netlist, after: Netlist): string[] =>
+  pinChanges(before, after, {
+    was: (net) => net,
+    is: (_, net) => net,
+  });
+
+/** The same, naming every pin that a pin is joined with now. */
+export function connectionChanges(before: Netlist, after: Netlist): string[] {
+  const pins = new Map<string, string[]>();
+  for (const { name, nodes } of after.nets)
+    pins.set(name, [...(pins.get(name) ?? []), ...nodes.map(({ ref, pin }) => `${ref}.${pin}`)]);
+  const was = (net: string) => (isUnconnected(net) ? "unconnected" : net);
+  const is = (pin: string, net: string) => {
+    if (isUnconnected(net)) return "unconnected";
+    const others = (pins.get(net) ?? []).filter((other) => other !== pin).sort(plainOrder);
+    return `${net} with ${others.join(" ") || "nothing"}`;
+  };
+  return pinChanges(before, after, { was, is });
+}
+
+/** How a pin's net is told: the one that it was on, and the one that it is on now. */
+interface NetWords {
+  was(net: string): string;
+  is(pin: string, net: string): string;
+}
+
+function pinChanges(before: Netlist, after: Netlist, words: NetWords): string[] {
+  const [old, now] = [pinNets(before), pinNets(after)];
+  const lines: string[] = [];
+  for (const [pin, net] of now) {
+    const was = old.get(pin);
+    if (was === undefined) lines.push(`${pin} added on ${words.is(pin, net)}`);
+    else if (was !== net && !(isUnconnected(was) && isUnconnected(net)))
+      lines.push(`${pin}: ${words.was(was)} → ${words.is(pin, net)}`);
+  }
+  for (const [pin, net] of old) if (!now.has(pin)) lines.push(`${pin} removed (was on ${words.was(net)})`);
+  return lines;
+}
+
+/** A line for each part that was added, removed, or changed in value or footprint. */
+export function partChanges(before: Netlist, after: Netlist): string[] {
+  const describe = ({ value, footprint }: NetlistPart) => `${value} ${footprint}`.trim();
+  const was = new Map(before.parts.map((part) => [part.ref, describe(part)]));
+  const lines: string[] = [];
+  for (const part of after.parts) {
+    const [old, now] = [was.get(part.ref), describe(part)];
+    if (old === undefined) lines.push(`${part.ref} added (${now})`);
+    else if (old !== now) lines.push(`${part.ref}: ${old} → ${now}`);
+    was.delete(part.ref);
+  }
+  for (const [ref, old] of was) lines.push(`${ref} removed (${old})`);
+  return lines;
+}

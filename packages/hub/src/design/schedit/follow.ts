@@ -1,0 +1,100 @@
+// Carries what a schematic edit changed on placed parts, their values, fields and flags, onto the board. New and removed
+// parts, and changed footprints, are not this edit's to carry: they are told.
+
+import { BoardFile } from "@gavrovesk/kicad/board";
+import { EditError } from "@gavrovesk/kicad/errors";
+import { type BoardOp, editBoard } from "@gavrovesk/kicad/pcbsync";
+import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
+
+export interface BoardFollows {
+  ops: BoardOp[];
+  /** The parts on the board whose footprint changed. */
+  footprints: string[];
+  notes: string[];
+}
+
+export function boardFollows(before: Netlist, after: Netlist, board: BoardFile): BoardFollows {
+  const was = new Map(before.parts.map((part) => [part.ref, part]));
+  const gone = new Set(was.keys());
+  const onBoard = new Set(board.footprints().map(({ reference }) => reference));
+  const added: string[] = [];
+  const ops: BoardOp[] = [];
+  const footprints: string[] = [];
+  for (const part of after.parts) {
+    const { ref } = part;
+    gone.delete(ref);
+    const old = was.get(ref);
+    if (!old && !onBoard.has(ref)) added.push(ref);
+    if (!old || !onBoard.has(ref)) continue;
+    if (old.footprint !== part.footprint) footprints.push(ref);
+    const fields = changedFields(old, part);
+    if (fields.size > 0) ops.push({ op: "set_fields", ref, fields });
+    const flags = {
+      ...(old.dnp !== part.dnp && { dnp: part.dnp === true }),
+      ...(old.excludeFromBom !== part.excludeFromBom && { excludeFromBom: part.excludeFromBom === true }),
+    };
+    if (Object.keys(flags).length > 0) ops.push({ op: "set_flags", ref, ...flags });
+  }
+
+  const notes: string[] = [];
+  const tell = (refs: readonly string[], where: string, what: string) => {
+    if (refs.length === 0) return;
+    const [are, them] = refs.length === 1 ? ["is", "it"] : ["are", "them"];
+    notes.push(`${refs.join(", ")} ${are} ${where}; update the PCB from the schematic in KiCad to ${what} ${them}.`);
+  };
+  tell(added, "not on the board yet", "place");
+  const left = [...gone].filter((ref) => onBoard.has(ref));
+  tell(left, "still on the board", "remove");
+  return { ops, footprints, notes };
+}
+
+/** Fields that the board doesn't hold as the schematic does. */
+const OWN_WAY = /^(?:Reference|Footprint|Value)$|^Sim\./;
+
+/** KiCad keeps these fields on every footprint. */
+const ALWAYS = new Set(["Datasheet", "Description"]);
+
+function changedFields(old: NetlistPart, now: NetlistPart): Map<string, string | null> {
+  const changed = new Map<string, string | null>();
+  if (old.value !== now.value) changed.set("Value", now.value);
+  const [was, is] = [new Map(Object.entries(old.fields)), new Map(Object.entries(now.fields))];
+  for (const name of new Set([...was.keys(), ...is.keys()]))
+    if (!OWN_WAY.test(name) && was.get(name) !== is.get(name))
+      changed.set(name, is.get(name) ?? (ALWAYS.has(name) ? "" : null));
+  return changed;
+}
+
+/** What following means for one text of the board. */
+export type Followed =
+  | { unreadable: string }
+  | {
+      footprints: string[];
+      notes: string[];
+      /** The new text with what was done, or the sentence why it can't be done; null when nothing is to be done. */
+      edit: { text: string; summary: string[] } | { refused: string } | null;
+    };
+
+/** `file` is the board's name in the design, `project` the text of the project file. */
+export function followOn(
+  file: string,
+  text: string,
+  before: Netlist,
+  after: Netlist,
+  project: string | undefined,
+): Followed {
+  let board: BoardFile;
+  try {
+    board = new BoardFile(file, text);
+  } catch (error) {
+    return { unreadable: (error as Error).message };
+  }
+  const { ops, footprints, notes } = boardFollows(before, after, board);
+  if (ops.length === 0) return { footprints, notes, edit: null };
+  try {
+    const { text: edited, summary } = editBoard(board, ops, project === undefined ? {} : { project });
+    return { footprints, notes, edit: { text: edited, summary } };
+  } catch (error) {
+    if (!(error instanceof EditError)) throw error;
+    return { footprints, notes, edit: { refused: error.message } };
+  }
+}

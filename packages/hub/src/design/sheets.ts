@@ -1,0 +1,211 @@
+// What the checked edits of schematics share: a scratch copy for KiCad, KiCad's netlist of it, and the guarded write. A
+// large design's sheets and netlist take seconds to read, so only threads read them: the hub's own loop starts programs
+// and moves files. What a thread reads is the scratch copy, so an edit, its check and the hash that guards its write are
+// all of the same bytes.
+
+import { copyFile, mkdir, readFile, rm, stat, writeFile } from "node:fs/promises";
+import { dirname, join, posix } from "node:path";
+import { textOf } from "@gavrovesk/kicad/cst";
+import type { LibrarySymbolText } from "@gavrovesk/kicad/ops";
+import { SchematicProject } from "@gavrovesk/kicad/schematic";
+import type { Design, Netlist } from "@gavrovesk/protocol/kicad/reports";
+import type { LibraryIndex } from "../hub/interfaces.js";
+import { parseNetlist } from "../kicad/netlist.js";
+import { kicadEnv } from "../kicad/settings.js";
+import { installedLibraries, librarySymbol } from "../library/tables.js";
+import { offThread } from "../offthread.js";
+import { run } from "../run.js";
+import type { HeldNow, Refused } from "./types.js";
+import { ConflictError, type FileWrite, sha256, writeFiles } from "./write.js";
+
+export const refused = (error: string, failed?: readonly string[]): Refused => ({
+  ok: false,
+  error,
+  ...(failed && { failed }),
+});
+
+export const NO_SCHEMATIC = "This design has no schematic.";
+
+const them = (files: readonly string[]) => (files.length === 1 ? "it" : "them");
+
+export const closeFirst = (files: readonly string[]): string =>
+  `KiCad has ${files.join(", ")} open. Save and close ${them(files)} in KiCad first; KiCad overwrites files when it saves.`;
+
+// Scratch copies
+
+/** A scratch copy of a design: its folder, and the schematic files in it, the root sheet first. */
+export interface DesignCopy {
+  folder: string;
+  design: Design;
+  sheets: readonly string[];
+}
+
+/** The design's own library tables, where KiCad looks for them. */
+export const tablesOf = ({ pro }: Design): string[] =>
+  ["sym-lib-table", "fp-lib-table"].map((table) => posix.join(posix.dirname(pro), table));
+
+/** Copies files under the same relative paths; those that are missing are left out. */
+export async function copyFiles(from: string, to: string, files: Iterable<string>): Promise<void> {
+  for (const file of files) {
+    await mkdir(dirname(join(to, file)), { recursive: true });
+    await copyFile(join(from, file), join(to, file)).catch(() => {});
+  }
+}
+
+/** Gives a file of a scratch copy another text. A copy can be as read-only as the person's file. */
+export async function replaceFile(file: string, text: string): Promise<void> {
+  await rm(file, { force: true });
+  await writeFile(file, text);
+}
+
+/** A text and the hash that guards its write. */
+export async function readHashed(file: string): Promise<{ text: string; hash: string }> {
+  const text = await readFile(file, "utf8");
+  return { text, hash: sha256(text) };
+}
+
+/** A design's whole schematic, and the hash of each sheet. Fails with a sentence when the hierarchy can't be read. */
+export async function readSheets({
+  folder,
+  design,
+  sheets,
+}: DesignCopy): Promise<{ project: SchematicProject; hashes: Map<string, string> }> {
+  const texts = new Map<string, string>();
+  const hashes = new Map<string, string>();
+  for (const file of sheets) {
+    const found = await readHashed(join(folder, file)).catch(() => null);
+    if (!found) continue;
+    texts.set(file, found.text);
+    hashes.set(file, found.hash);
+  }
+  const name = posix.basename(design.pro, ".kicad_pro");
+  return { project: new SchematicProject(name, design.sch ?? "", texts), hashes };
+}
+
+/** Puts an edit's sheets into a copy, and answers which the person's folder must hold for them to be written. */
+export async function putSheets(
+  folder: string,
+  texts: ReadonlyMap<string, string>,
+  hashes: ReadonlyMap<string, string>,
+): Promise<ChangedSheet[]> {
+  for (const [path, text] of texts) await replaceFile(join(folder, path), text);
+  return [...texts.keys()].map((path) => ({ path, expect: hashes.get(path)! }));
+}
+
+export interface ChangedSheet {
+  path: string;
+  /** The hash of the text that was edited. */
+  expect: string;
+}
+
+export const sheetWrites = (folder: string, sheets: readonly ChangedSheet[]): Promise<FileWrite[]> =>
+  Promise.all(sheets.map(async (sheet) => ({ ...sheet, data: await readFile(join(folder, sheet.path)) })));
+
+// Netlists
+
+/** A netlist that KiCad was asked for, and what KiCad said in case there is none. */
+export interface NetlistExport {
+  file: string;
+  said: string;
+}
+
+/** Has KiCad write the netlist of a design in a scratch folder. Whether it did is known once it is read. */
+export async function exportNetlist(
+  cli: string,
+  folder: string,
+  sch: string,
+  name = "vesk-check.net",
+): Promise<NetlistExport> {
+  const file = join(folder, name);
+  await rm(file, { force: true });
+  const args = ["sch", "export", "netlist", "--format", "kicadsexpr", "-o", name, sch];
+  const { stderr, error } = await run(cli, args, { cwd: folder, env: await kicadEnv(cli), timeoutMs: 120_000 });
+  return { file, said: stderr.trim().split("\n").at(-1)?.trim() || (error?.message ?? "") };
+}
+
+export async function readNetlist({ file, said }: NetlistExport): Promise<Netlist> {
+  try {
+    return parseNetlist(await readFile(file, "utf8"));
+  } catch {
+    throw new Error(`KiCad could not read the edited schematic: ${said}`);
+  }
+}
+
+/** A thread takes longer to start than a netlist of this size takes to read. */
+const LARGE = 1 << 20;
+
+/** KiCad's netlist of the design in a folder that KiCad may write to. */
+export async function netlistOf(cli: string, folder: string, sch: string): Promise<Netlist> {
+  const exported = await exportNetlist(cli, folder, sch);
+  const size = (await stat(exported.file).catch(() => null))?.size ?? 0;
+  if (size <= LARGE) return readNetlist(exported);
+  const netlist = await offThread<Netlist>(import.meta.url, "readNetlist", [exported]);
+  // what comes from a thread has a prototype again
+  for (const { fields } of netlist.parts) Object.setPrototypeOf(fields, null);
+  return netlist;
+}
+
+// Symbols to place
+
+/** Where a symbol's text may come from besides the design's own sheets. */
+export interface SymbolOffer {
+  /** As KiCad finds it for the design. */
+  library: LibrarySymbolText | null;
+  /** The copy of an earlier board. */
+  used: { libId: string; text: string; folder: string | null } | null;
+}
+
+/** What the libraries and earlier boards have for some symbols; `folder` is that of the design's .kicad_pro. */
+export async function symbolOffers(
+  ids: Iterable<string>,
+  index: LibraryIndex | null,
+  folder: string,
+  cli: string,
+): Promise<Map<string, SymbolOffer>> {
+  const installed = index ?? installedLibraries(cli);
+  const offers = new Map<string, SymbolOffer>();
+  for (const id of new Set(ids)) {
+    const library = await librarySymbol(id, installed, folder, cli);
+    offers.set(id, { library, used: library ? null : (index?.usedSymbolFor(id) ?? null) });
+  }
+  return offers;
+}
+
+/** The symbol of an offer, or the copy that a sheet of the design embeds. `from` tells of an earlier board's. */
+export function takeSymbol(
+  id: string,
+  { library, used }: SymbolOffer,
+  project: SchematicProject,
+): { symbol: LibrarySymbolText; from?: string } | null {
+  if (library) return { symbol: library };
+  for (const sheet of project.sheets.values()) {
+    const embedded = sheet.libSymbol(id);
+    if (embedded) return { symbol: { libId: id, text: textOf(sheet.text, embedded) } };
+  }
+  return used && { symbol: { libId: id, text: used.text }, from: used.folder ?? "an earlier board" };
+}
+
+// Writing
+
+/**
+ * Writes everything at once, or answers the sentence that refuses it: KiCad opened a file meanwhile, or somebody
+ * changed one.
+ */
+export async function writeChecked(
+  root: string,
+  writes: readonly FileWrite[],
+  heldNow: HeldNow | undefined,
+  check: string,
+): Promise<string | null> {
+  if (writes.length === 0) return null;
+  const held = (await heldNow?.(writes.map(({ path }) => path))) ?? [];
+  if (held.length > 0)
+    return `KiCad opened ${held.join(", ")} during the check. Nothing was written. Save and close ${them(held)} in KiCad, then try again.`;
+  try {
+    await writeFiles(root, writes);
+    return null;
+  } catch (error) {
+    if (!(error instanceof ConflictError)) throw error;
+    return `${error.paths.join(", ")} changed on disk during ${check}. Nothing was written; try again.`;
+  }
+}

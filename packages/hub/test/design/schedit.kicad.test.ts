@@ -1,0 +1,213 @@
+// Schematic edits on KiCad's demos, judged by KiCad. GAVROVESK_ROUNDS=200 makes the long run.
+
+import { cpSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { connectionChanges, editSchematic, netChanges, netlistOf, partChanges } from "@gavrovesk/hub/design/schedit";
+import type { Refused, SchEditDone, SchEditInput, SheetOp } from "@gavrovesk/hub/design/types";
+import { sha256 } from "@gavrovesk/hub/design/write";
+import { discoverDesigns } from "@gavrovesk/hub/kicad/designs";
+import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
+import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
+import { copyOf, random, rounds, scratch } from "../../../../testing/kicad.js";
+
+const tmp = scratch("tmp");
+beforeAll(() => void vi.stubEnv("TMPDIR", tmp));
+afterAll(() => {
+  vi.unstubAllEnvs();
+  expect(readdirSync(tmp).filter((name) => /^gavrovesk-(?!kicad-config)|^gvz-/.test(name))).toEqual([]);
+});
+
+/** A demo in a subfolder of a project, and a way to edit its schematic. */
+async function open(demo: string) {
+  const root = scratch("project");
+  cpSync(copyOf(demo), join(root, "hardware"), { recursive: true });
+  const design = (await discoverDesigns(root))[0]!;
+  const edit = (sheet: string | null, ops: SheetOp[], more: Partial<SchEditInput> = {}) =>
+    editSchematic({ root, design, cli: "kicad-cli", sheet, ops, index: null, openInKicad: [], ...more });
+  const read = (file: string) => readFileSync(join(root, file), "utf8");
+  return { root, design, edit, read };
+}
+
+const done = (result: SchEditDone | Refused): SchEditDone => {
+  if (!result.ok) throw new Error([result.error, ...(result.failed ?? [])].join("\n"));
+  return result;
+};
+const told = (result: SchEditDone | Refused) => (result.ok ? result : result.error);
+
+describe("one edit", { timeout: 120_000 }, () => {
+  it("is written with the board that follows it", async () => {
+    const { design, edit, read } = await open("pic_programmer");
+    const { sch, pcb } = design;
+    const result = done(
+      await edit(null, [
+        { op: "set_fields", target: "R1", fields: { Value: "4k7", "Sim.Type": "x", Note: "fits" } },
+        { op: "set_flags", target: "R2", dnp: true },
+        { op: "place", lib: "Device:R", at: [25.4, 25.4], value: "1k", as: "new" },
+        { op: "connect", net: "VPP", pins: ["new.1"] },
+      ]),
+    );
+    expect(result.files).toEqual([sch, pcb]);
+    const [ref] = result.placed[0]!.refs;
+    expect(result.placed).toMatchObject([{ handle: "new" }]);
+    expect(result.changes).toContain(`${ref}.1 added on VPP`);
+    expect(result.summary).toContain(
+      `${ref} is not on the board yet; update the PCB from the schematic in KiCad to place it.`,
+    );
+    expect(result.summary.filter((line) => line.startsWith("board: "))).toEqual([
+      "board: set Value, Note on R1",
+      "board: set do not populate on R2",
+    ]);
+    expect(read(pcb!)).toMatch(/\(property "Value" "4k7"/);
+    expect(read(pcb!)).not.toContain("Sim.Type");
+
+    const again = await edit(null, [{ op: "set_fields", target: "R1", fields: { Value: "4k7" } }]);
+    expect(again).toMatchObject({ ok: true, files: [], changes: [] });
+  });
+
+  it("is refused whole, with the sentence of the first rule that it breaks", async () => {
+    const { root, design, edit, read } = await open("pic_programmer");
+    const { sch, pcb } = design;
+    const sub = "hardware/pic_sockets.kicad_sch";
+    const texts = () => [design.pro, sch!, pcb!, sub].map(read);
+    const before = texts();
+    const value: SheetOp[] = [{ op: "set_fields", target: "R1", fields: { Value: "1" } }];
+    const closing = (files: string) =>
+      `KiCad has ${files} open. Save and close it in KiCad first; KiCad overwrites files when it saves.`;
+
+    expect(told(await edit("nowhere", []))).toBe(`Sheet nowhere not found. Sheets: ${sch}, ${sub}`);
+    expect(told(await edit("pic_sockets", [], { openInKicad: [sub] }))).toBe(closing(sub));
+    expect(told(await edit(null, value, { openInKicad: [pcb!] }))).toBe(closing(pcb!));
+    expect(told(await edit(null, [{ op: "delete", target: "R999" }]))).toContain("R999");
+    expect(told(await edit(null, [{ op: "set_fields", target: "R1", fields: { Footprint: "A:B" } }]))).toBe(
+      "Changing the footprint of R1 here would leave the board behind. Use part_swap {ref, footprint} so the board follows.",
+    );
+    for (const [path, error] of [
+      ["../x.lib", "../x.lib: not a path inside the project"],
+      [design.pro, `${design.pro} is already in the project with other contents. Nothing was written.`],
+    ] as const)
+      expect(told(await edit(null, value, { files: [{ path, data: "" }] }))).toBe(error);
+    expect(told(await edit(null, value, { heldNow: async (files) => files.slice(0, 2) }))).toBe(
+      `KiCad opened ${sch}, ${pcb} during the check. Nothing was written. Save and close them in KiCad, then try again.`,
+    );
+    expect(texts()).toEqual(before);
+
+    const late = await edit(null, value, {
+      heldNow: async () => {
+        writeFileSync(join(root, sch!), `${read(sch!)}\n`);
+        return [];
+      },
+    });
+    expect(told(late)).toBe(`${sch} changed on disk during the edit check. Nothing was written; try again.`);
+  });
+
+  it("adds files beside it, and follows the board that KiCad's editor holds", async () => {
+    const { root, design, edit, read } = await open("ecc83");
+    const pcb = design.pcb!;
+    const text = read(pcb);
+    const unsaved = text.replace(/\(paper "A4"\)/, '(paper "A3")');
+    expect(unsaved).not.toBe(text);
+    mkdirSync(join(root, "models"));
+    writeFileSync(join(root, "models/old.lib"), "old");
+    const result = done(
+      await edit(null, [{ op: "set_fields", target: "R1", fields: { Value: "2k2" } }], {
+        files: [
+          { path: "models/old.lib", data: "old" },
+          { path: "models/new.lib", data: "new" },
+        ],
+        board: { read: async () => ({ text: unsaved, expect: sha256(text), unsaved: true }) },
+      }),
+    );
+    expect(result.files).toEqual([design.sch, "models/new.lib", pcb]);
+    expect(read(pcb)).toContain('(paper "A3")');
+    expect(read("models/new.lib")).toBe("new");
+  });
+});
+
+it("tells what changed between two netlists", () => {
+  const netlist = (parts: Record<string, string>, nets: Record<string, string>): Netlist => ({
+    parts: Object.entries(parts).map(([ref, value]) => ({ ref, value, footprint: "", sheet: null, fields: {} })),
+    nets: Object.entries(nets).map(([name, pins]) => ({
+      name,
+      netClass: null,
+      nodes: pins.split(" ").map((pin) => ({ ref: pin.split(".")[0]!, pin: pin.split(".")[1]!, fn: null, type: null })),
+    })),
+  });
+  const before = netlist(
+    { R1: "1k", R2: "1k" },
+    { A: "R1.1 R2.1", "unconnected-(a)": "R1.2", "unconnected-(b)": "R2.2" },
+  );
+  const after = netlist(
+    { R1: "2k", R10: "1k" },
+    { B: "R1.1 R10.1 R1.3", "unconnected-(c)": "R1.2", "unconnected-(d)": "R10.2" },
+  );
+  expect(netChanges(before, after)).toEqual([
+    "R1.1: A → B",
+    "R10.1 added on B",
+    "R1.3 added on B",
+    "R10.2 added on unconnected-(d)",
+    "R2.1 removed (was on A)",
+    "R2.2 removed (was on unconnected-(b))",
+  ]);
+  expect(connectionChanges(before, after)).toEqual([
+    "R1.1: A → B with R1.3 R10.1",
+    "R10.1 added on B with R1.1 R1.3",
+    "R1.3 added on B with R1.1 R10.1",
+    "R10.2 added on unconnected",
+    "R2.1 removed (was on A)",
+    "R2.2 removed (was on unconnected)",
+  ]);
+  expect(partChanges(before, after)).toEqual(["R1: 1k → 2k", "R10 added (1k)", "R2 removed (1k)"]);
+});
+
+it("keeps every promise of random calls", { timeout: 3_600_000 }, async () => {
+  const next = random(10);
+  const pick = <T>(list: readonly T[]): T => list[Math.floor(next() * list.length)]!;
+  const demos = new Map<string, Awaited<ReturnType<typeof open>>>();
+  const calls = rounds(8);
+  let written = 0;
+  for (let i = 0; i < calls; i++) {
+    const name = pick(["pic_programmer", "ecc83", "complex_hierarchy", "stickhub", "video"]);
+    const demo = demos.get(name) ?? (await open(name));
+    demos.set(name, demo);
+    const work = scratch("netlist");
+    cpSync(demo.root, work, { recursive: true });
+    const { parts, nets } = await netlistOf("kicad-cli", work, demo.design.sch!);
+    // the root sheet's own parts, their pins, and the nets that have a name of their own there
+    const own = parts.filter(({ path }) => path?.split("/").length === 2).map(({ ref }) => ref);
+    const drawn = nets.map((net) => ({ ...net, nodes: net.nodes.filter(({ ref }) => own.includes(ref)) }));
+    const pins = drawn.flatMap(({ nodes }) => nodes.filter(({ type }) => !type?.includes("no_connect")));
+    const names = drawn.filter(({ name, nodes }) => nodes.length > 0 && /^\/?[\w+]+$/.test(name));
+    const net = () => (next() < 0.3 ? `NEW_${i}_${Math.floor(next() * 3)}` : pick(names).name.replace("/", ""));
+    const place = (): SheetOp[] => {
+      const at = [200, 150].map((size) => (Math.floor(next() * size) + 10) * 1.27);
+      const as = `new${next()}`.replace(".", "");
+      const lib = pick(["Device:R", "Device:C_Polarized", "Timer:NE555D"]);
+      return [
+        { op: "place", lib, at: [at[0]!, at[1]!], rotation: pick([0, 90, 180, 270]), as },
+        { op: "connect", net: net(), pins: [`${as}.1`] },
+        { op: "connect", net: net(), pins: [`${as}.2`] },
+      ];
+    };
+    const rewire = (): SheetOp[] => {
+      const { ref, pin } = pick(pins);
+      return [
+        { op: "disconnect", pin: `${ref}.${pin}` },
+        { op: "connect", net: net(), pins: [`${ref}.${pin}`] },
+      ];
+    };
+    // each unit of a part goes by an operation of its own
+    const remove = (): SheetOp[] => {
+      const target = pick(own);
+      const units = demo.read(demo.design.sch!).split(`(property "Reference" "${target}"`).length - 1;
+      return Array.from({ length: units }, () => ({ op: "delete", target }));
+    };
+    const ops = Array.from({ length: 1 + Math.floor(next() * 2) }, () => pick([place, rewire, remove])()).flat();
+
+    const result = await demo.edit(null, ops);
+    const story = `call ${i} on ${name}: ${JSON.stringify(ops)}`;
+    if (result.ok) written++;
+    else expect(result.failed, story).toBeUndefined();
+    if (process.env.GAVROVESK_ROUNDS) console.log(result.ok ? `${i} ${name}` : `${story}\n  ${result.error}`);
+  }
+  expect(written).toBeGreaterThan(calls / 2);
+});
