@@ -149,8 +149,10 @@ async function prepare(
   } else if (theirs.length > 0) target = await hub.overlayDraft(projectId, threadId, version, head, [...mine]);
 
   if (theirs.length > 0) {
-    const reviewed = await hub.changeOf(projectId, base, head);
-    const result = reviewed && (await hub.changeOf(projectId, version, target));
+    const [reviewed, result] = await Promise.all([
+      hub.changeOf(projectId, base, head),
+      hub.changeOf(projectId, version, target),
+    ]);
     const differing = reviewed && result ? differences(reviewed, result) : [];
     if (differing.length > 0 && held)
       return {

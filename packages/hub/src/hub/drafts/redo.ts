@@ -4,7 +4,7 @@
 import type { CheckReport, Design, Finding } from "@gavrovesk/protocol/kicad/reports";
 import type { Step } from "@gavrovesk/protocol/state";
 import { plural } from "@gavrovesk/protocol/text";
-import type { Refused } from "../../design/types.js";
+import type { Refused, SheetOp } from "../../design/types.js";
 import { type FileWrite, writeFiles } from "../../design/write.js";
 import { type DesignHistory, draftChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
@@ -171,7 +171,11 @@ class Replay {
   }
 
   async #sheet({ sheet, ops, files = [], placed }: Extract<DraftEdit, { kind: "sch" }>): Promise<string | null> {
-    const outcome = await answered(pipelines.editSchematic({ ...this.#input(), sheet, ops, files }));
+    const make = (again: readonly SheetOp[]) =>
+      answered(pipelines.editSchematic({ ...this.#input(), sheet, ops: again, files }));
+    // Where a number is taken by now, the edit as it was asked for tells what the part would be called instead.
+    const staged = await make(withRefs(ops, placed));
+    const outcome = staged.ok ? staged : await make(ops);
     if (!outcome.ok) return `, and the edits no longer apply: ${reason(outcome)}`;
     const now = outcome.placed.map(({ refs }) => refs.join(","));
     const then = placed.map((refs) => refs.join(","));
@@ -200,6 +204,15 @@ class Replay {
     const first = faults.slice(0, 3).map(({ description }) => description);
     return `, and made again they add ${plural(faults.length, "DRC fault")}: ${first.join("; ")}`;
   }
+}
+
+/** The edit with its new parts called as they were when it was staged, whatever numbers are free now. */
+function withRefs(ops: readonly SheetOp[], placed: readonly (readonly string[])[]): SheetOp[] {
+  let next = 0;
+  return ops.map((op) => {
+    const ref = op.op === "place" ? placed[next++]?.[0] : undefined;
+    return ref !== undefined ? ({ ...op, ref } as SheetOp) : op;
+  });
 }
 
 const isDrc = (problem: string): boolean => problem.startsWith("DRC");

@@ -1,0 +1,82 @@
+// Approving staged schematic changes after the person saved the same sheet: what KiCad reads then is the design as
+// saved plus exactly the reviewed change, or nothing was written.
+
+import { readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { SheetOp } from "@gavrovesk/hub/design/types";
+import { findKicadCli } from "@gavrovesk/hub/kicad/cli";
+import { expect, it } from "vitest";
+import { DEMOS } from "../../../../testing/kicad.js";
+import { type Stage, stage } from "./stage.js";
+
+const SHEET = "ecc83-pp.kicad_sch";
+
+const resistor = (value: string, y: number, net: string): SheetOp[] => [
+  { op: "place", lib: "ecc83-pp:R", at: [38.1, y], value, as: "new" },
+  { op: "connect", net, pins: ["new.1"] },
+];
+
+/** A chat that staged a resistor from the amplifier's input to ground. */
+async function staged() {
+  const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicadCli: await findKicadCli() });
+  const { hub, projectId } = scene;
+  const threadId = hub.createThread(projectId, null, null, "review");
+  const ops = [...resistor("10M", 152.4, "GND"), { op: "connect", net: "BLEED", pins: ["new.2", "P1.2"] } as const];
+  expect(await hub.editSchematic(projectId, threadId, null, ops)).toMatchObject({
+    ok: true,
+    placed: [{ refs: ["R5"] }],
+  });
+  const change = async () => {
+    const { base, head } = scene.thread(threadId).draft!;
+    return (await hub.changeOf(projectId, base, head))!.lines;
+  };
+  return { scene, threadId, change };
+}
+
+const sheet = ({ root }: Stage) => readFileSync(join(root, SHEET), "utf8");
+
+it("makes the reviewed change again on the sheet as saved", async () => {
+  const { scene, threadId, change } = await staged();
+  const { hub, root, projectId } = scene;
+  const reviewed = await change();
+  expect([...reviewed].filter((line) => line.startsWith("R5"))).toContain("R5 added (10M)");
+  writeFileSync(join(root, SHEET), sheet(scene).replace('"Value" "47K"', '"Value" "48K"'));
+  const approved = await hub.approveDraft(threadId);
+  if (!approved.ok) throw new Error(JSON.stringify(approved));
+  expect(approved.replayed).toBe(true);
+  expect((await hub.changeOf(projectId, approved.before, approved.after!))!.lines).toEqual(reviewed);
+  expect((await hub.designParts(projectId))!.find(({ ref }) => ref === "R4")?.value).toBe("48K");
+});
+
+it("writes nothing when the person took the new part's reference", async () => {
+  const { scene, threadId } = await staged();
+  const { hub, projectId } = scene;
+  expect(await hub.editSchematic(projectId, null, null, resistor("1K", 177.8, "GND"))).toMatchObject({ ok: true });
+  const saved = sheet(scene);
+  expect(await hub.approveDraft(threadId)).toEqual({
+    ok: false,
+    conflict:
+      "Design files in these staged changes also changed after staging. If reapplied, the new parts would be numbered R6 instead of R5. The changes must be redone on the current design.",
+  });
+  expect(sheet(scene)).toBe(saved);
+  expect(scene.thread(threadId).draft).not.toBeNull();
+});
+
+it("has the person review a result whose connections differ from the reviewed ones", async () => {
+  const { scene, threadId, change } = await staged();
+  const { hub, projectId } = scene;
+  expect(await hub.editSchematic(projectId, null, null, [{ op: "delete", target: "R4" }])).toMatchObject({ ok: true });
+  const saved = sheet(scene);
+  const answer = await hub.approveDraft(threadId);
+  if (!("again" in answer)) throw new Error(JSON.stringify(answer));
+  expect(answer.again).toMatch(/differs from what was reviewed: missing “.*”; unreviewed “.*R5.*Nothing was written/);
+  expect(sheet(scene)).toBe(saved);
+
+  const { head, summary } = scene.thread(threadId).draft!;
+  expect(summary.at(-1)).toBe("reapplied to the current design after it changed");
+  const result = await change();
+  expect([...result].join()).not.toContain("R4");
+  const approved = await hub.approveDraft(threadId, { head });
+  if (!approved.ok) throw new Error(JSON.stringify(approved));
+  expect((await hub.changeOf(projectId, approved.before, approved.after!))!.lines).toEqual(result);
+});
