@@ -1,0 +1,365 @@
+// Finds the main path of a net: the tracks, vias and pads that lead from one of its end pads to the other, and what
+// branches off. Places on the copper are nodes of a graph; copper that touches without sharing a place is joined by links
+// of length 0, so lengths are those of the tracks' centre lines, and a via adds none.
+import { type BoardFile, type CopperShape, padShape, segmentDistance, shapeDistance } from "./board.js";
+import { childrenOf, glance } from "./cst.js";
+import { boxOf, type Point } from "./geometry.js";
+import { arcPoints, type CopperItem, copperItems } from "./route/copper.js";
+import { boxOfShape, grow } from "./route/distance.js";
+import { copperOn } from "./route/pads.js";
+import { distance, round3 } from "./route/points.js";
+import { SpatialIndex } from "./spatial.js";
+
+/** A track, or the part of one between two branches. */
+export interface NetPiece {
+  item: CopperItem;
+  layer: string;
+  /** An arc is flattened. */
+  pts: Point[];
+  length: number;
+  width: number;
+}
+
+export interface NetPad {
+  /** "U4.15" */
+  name: string;
+  ref: string;
+  number: string;
+  at: Point;
+  shape: CopperShape;
+  /** The board's copper layers that it has, wildcards written out. */
+  layers: string[];
+  size: [width: number, height: number];
+  angle: number;
+  /** Whether its part is an IC, or a connector or antenna, by its reference. */
+  ic: boolean;
+  connector: boolean;
+}
+
+export interface NetCopper {
+  pieces: NetPiece[];
+  vias: CopperItem[];
+  pads: NetPad[];
+}
+
+/** Copper off the main path. */
+export interface NetStub {
+  /** In mm, to 0.001. */
+  length: number;
+  /** The pads that it reaches. */
+  to: string[];
+}
+
+export interface NetRoute extends NetCopper {
+  net: string;
+  /** From the first end to the second; empty when there is no path. */
+  path: NetPiece[];
+  ends: [NetPad, NetPad] | null;
+  stubs: NetStub[];
+}
+
+export interface NetRouteOptions {
+  /** The board's copper, when it has been read. */
+  items?: readonly CopperItem[];
+  /** The names of the pads at which the path begins and ends. Without them the farthest ones are taken. */
+  ends?: readonly [string, string];
+}
+
+/** Copper this close touches, in mm. */
+const TOUCH = 0.001;
+/** Lengths that differ by less are equal. */
+const EQUAL = 1e-9;
+/** Shorter stubs are nothing but a track's end inside other copper. */
+const LEAST_STUB = 0.05;
+/** What an end pair gains in length when one is an IC's pad and the other a connector's, and with an IC alone. */
+const IC_TO_CONNECTOR = 1_000_000;
+const IC_TO_ANY = 100_000;
+
+export function netRoute(board: BoardFile, net: string, options: NetRouteOptions = {}): NetRoute {
+  const copper = netCopper(board, options.items ?? copperItems(board), net);
+  const route: NetRoute = { net, ...copper, path: [], ends: null, stubs: [] };
+  const graph = graphOf(copper);
+  const found = options.ends ? between(graph, copper.pads, options.ends) : farthest(graph, copper.pads);
+  if (found === null) return route;
+  const path = pathTo(found.search, graph.nodeOfPad(found.ends[1]));
+  return { ...route, path, ends: found.ends, stubs: stubs(copper, new Set(path)) };
+}
+
+// The net's copper
+
+export function netCopper(board: BoardFile, items: readonly CopperItem[], net: string): NetCopper {
+  const own = items.filter((item) => item.net === net);
+  const pieces = own
+    .filter(({ kind }) => kind !== "via")
+    .map((item): NetPiece => {
+      const pts = arcPoints(item.points);
+      return { item, layer: item.layers[0]!, pts, length: lengthOf(pts), width: item.width };
+    });
+  const pads: NetPad[] = [];
+  for (const footprint of board.footprintsWith([net])) {
+    const ref = footprint.reference;
+    const lists = childrenOf(glance(footprint.node), "pad");
+    for (const [i, pad] of footprint.pads.entries()) {
+      const layers = pad.net === net ? copperOn(board, pad.layers) : [];
+      if (layers.length === 0) continue;
+      const { number, at, size, angle } = pad;
+      pads.push({
+        name: `${ref}.${number}`,
+        ref,
+        number,
+        at,
+        shape: padShape(footprint, lists[i]!),
+        layers,
+        size,
+        angle,
+        ic: /^(?:U|IC)\d/.test(ref),
+        connector: /^(?:J|P|CN|USB|ANT|AE)\d/.test(ref),
+      });
+    }
+  }
+  return { pieces: splitAtTees(pieces), vias: own.filter(({ kind }) => kind === "via"), pads };
+}
+
+const lengthOf = (pts: readonly Point[]) => pts.slice(1).reduce((sum, point, i) => sum + distance(pts[i]!, point), 0);
+
+const endsOf = ({ pts }: NetPiece): [Point, Point] => [pts[0]!, pts[pts.length - 1]!];
+
+interface PieceEnd {
+  piece: NetPiece;
+  /** The piece's place in the list. */
+  index: number;
+  at: Point;
+}
+
+function indexOfEnds(pieces: readonly NetPiece[]): SpatialIndex<PieceEnd> {
+  const index = new SpatialIndex<PieceEnd>();
+  for (const [i, piece] of pieces.entries())
+    for (const at of endsOf(piece)) index.add({ piece, index: i, at }, boxOf([at]), [piece.layer]);
+  return index;
+}
+
+/** The pieces, with the straight ones cut where another one ends on them. */
+export function splitAtTees(pieces: readonly NetPiece[]): NetPiece[] {
+  const index = indexOfEnds(pieces);
+  return pieces.flatMap((piece) => {
+    const [a, b] = endsOf(piece);
+    const length = distance(a, b);
+    if (piece.item.kind === "arc" || length === 0) return piece;
+    const reach = Math.max(piece.width / 2, TOUCH);
+    const along = ([x, y]: Point) => ((x - a[0]) * (b[0] - a[0]) + (y - a[1]) * (b[1] - a[1])) / length;
+    const cuts = index
+      .query(grow(boxOf([a, b]), reach), piece.layer)
+      .filter(({ piece: other, at }) => {
+        if (other === piece || distance(at, a) <= TOUCH || distance(at, b) <= TOUCH) return false;
+        return segmentDistance(at, a, b) <= reach;
+      })
+      .map(({ at }) => along(at));
+    if (cuts.length === 0) return piece;
+
+    // An end in the track's round end lies beyond its last point: a short piece leads on to it.
+    const places = [
+      { at: a, along: 0 },
+      { at: b, along: length },
+      ...cuts.map((along) => {
+        const share = along / length;
+        return { at: [a[0] + share * (b[0] - a[0]), a[1] + share * (b[1] - a[1])] as Point, along };
+      }),
+    ].sort((one, other) => one.along - other.along);
+    const parts: NetPiece[] = [];
+    let from = places[0]!.at;
+    for (const { at } of places.slice(1)) {
+      const step = distance(from, at);
+      if (step < 1e-6) continue;
+      parts.push({ ...piece, pts: [from, at], length: step });
+      from = at;
+    }
+    return parts;
+  });
+}
+
+const reachesPad = ({ piece, at }: Pick<PieceEnd, "piece" | "at">, { shape }: NetPad) =>
+  shapeDistance(shape, at) <= piece.width / 2 + TOUCH;
+
+// The graph
+
+interface Link {
+  to: number;
+  length: number;
+  piece?: NetPiece;
+}
+
+interface Graph {
+  links: Link[][];
+  nodeOfPad(pad: NetPad): number;
+}
+
+function graphOf({ pieces, vias, pads }: NetCopper): Graph {
+  const nodes = new Map<string, number>();
+  const links: Link[][] = [];
+  const node = (name: string) => {
+    let number = nodes.get(name);
+    if (number === undefined) {
+      number = links.push([]) - 1;
+      nodes.set(name, number);
+    }
+    return number;
+  };
+  const place = (layer: string, [x, y]: Point) => node(`${layer} ${Math.round(x * 10_000)} ${Math.round(y * 10_000)}`);
+  const nodeOfPad = ({ name }: NetPad) => node(`pad ${name}`);
+  const join = (a: number, b: number, length = 0, piece?: NetPiece) => {
+    links[a]!.push({ to: b, length, ...(piece && { piece }) });
+    links[b]!.push({ to: a, length, ...(piece && { piece }) });
+  };
+
+  const ends = indexOfEnds(pieces);
+  const isNear = (a: Point, b: Point, reach: number) => {
+    const gap = distance(a, b);
+    return gap > EQUAL && gap <= reach;
+  };
+  for (const piece of pieces) {
+    const [a, b] = endsOf(piece);
+    join(place(piece.layer, a), place(piece.layer, b), piece.length, piece);
+  }
+  for (const [i, piece] of pieces.entries()) {
+    for (const end of endsOf(piece)) {
+      for (const other of ends.near(end, piece.width / 2, piece.layer)) {
+        if (other.index > i && isNear(end, other.at, Math.min(piece.width, other.piece.width) / 2))
+          join(place(piece.layer, end), place(piece.layer, other.at));
+      }
+    }
+  }
+  for (const { points, width, layers } of vias) {
+    const at = points[0]!;
+    const reach = width / 2 + TOUCH;
+    for (const { piece, at: end } of ends.near(at, reach, null)) {
+      if (layers.includes(piece.layer) && isNear(at, end, reach)) join(place(piece.layer, end), place(piece.layer, at));
+    }
+    for (const [i, layer] of layers.slice(1).entries()) join(place(layers[i]!, at), place(layer, at));
+  }
+  const widest = pieces.reduce((widest, { width }) => Math.max(widest, width), 0);
+  for (const pad of pads) {
+    const box = grow(boxOfShape(pad.shape), widest / 2 + 2 * TOUCH);
+    for (const end of ends.query(box, null)) {
+      if (pad.layers.includes(end.piece.layer) && reachesPad(end, pad))
+        join(place(end.piece.layer, end.at), nodeOfPad(pad));
+    }
+    for (const { points, width, layers } of vias) {
+      const layer = layers.find((layer) => pad.layers.includes(layer));
+      if (layer !== undefined && shapeDistance(pad.shape, points[0]!) <= width / 2 + TOUCH)
+        join(place(layer, points[0]!), nodeOfPad(pad));
+    }
+  }
+  for (const pad of pads) nodeOfPad(pad);
+  return { links, nodeOfPad };
+}
+
+interface Search {
+  distances: Float64Array;
+  /** The link over which each node was reached, and from where. */
+  reached: (undefined | { from: number; link: Link })[];
+}
+
+/** The shortest ways from a node to all others. Of equally near nodes the one reached first goes on first. */
+function searchFrom({ links }: Graph, start: number): Search {
+  const distances = new Float64Array(links.length).fill(Number.POSITIVE_INFINITY);
+  const reached: Search["reached"] = new Array(links.length).fill(undefined);
+  const order = new Int32Array(links.length);
+  let count = 0;
+  /** What is reached and not settled, the next one last. */
+  const open: number[] = [];
+  const slotOf = (node: number) => {
+    let low = 0;
+    let high = open.length;
+    while (low < high) {
+      const middle = (low + high) >> 1;
+      const other = open[middle]!;
+      const isLater = distances[other]! - distances[node]! || order[other]! - order[node]!;
+      if (isLater > 0) low = middle + 1;
+      else high = middle;
+    }
+    return low;
+  };
+
+  distances[start] = 0;
+  for (let at: number | undefined = start; at !== undefined; at = open.pop()) {
+    for (const link of links[at]!) {
+      const length = distances[at]! + link.length;
+      const known = distances[link.to]!;
+      if (!(length < known - EQUAL)) continue;
+      if (known < Number.POSITIVE_INFINITY) open.splice(slotOf(link.to), 1);
+      else order[link.to] = ++count;
+      distances[link.to] = length;
+      reached[link.to] = { from: at, link };
+      open.splice(slotOf(link.to), 0, link.to);
+    }
+  }
+  return { distances, reached };
+}
+
+function pathTo({ reached }: Search, node: number): NetPiece[] {
+  const path = new Set<NetPiece>();
+  for (let step = reached[node]; step; step = reached[step.from]) if (step.link.piece) path.add(step.link.piece);
+  return [...path].reverse();
+}
+
+// Choosing the ends
+
+interface Found {
+  ends: [NetPad, NetPad];
+  /** From the first end. */
+  search: Search;
+}
+
+function between(graph: Graph, pads: readonly NetPad[], names: readonly [string, string]): Found | null {
+  const [first, second] = names.map((name) => pads.find((pad) => pad.name === name));
+  if (!first || !second) return null;
+  const [from, to] = [graph.nodeOfPad(first), graph.nodeOfPad(second)];
+  if (graph.links[from]!.length === 0) return null;
+  const search = searchFrom(graph, from);
+  return search.distances[to]! < Number.POSITIVE_INFINITY ? { ends: [first, second], search } : null;
+}
+
+/** The two pads of different parts that are farthest apart, if possible an IC's and a connector's. */
+function farthest(graph: Graph, pads: readonly NetPad[]): Found | null {
+  const reached = pads.filter((pad) => graph.links[graph.nodeOfPad(pad)]!.length > 0);
+  let best: (Found & { score: number }) | undefined;
+  for (const a of reached) {
+    const search = searchFrom(graph, graph.nodeOfPad(a));
+    for (const b of reached) {
+      const length = search.distances[graph.nodeOfPad(b)]!;
+      if (b.ref === a.ref || length === Number.POSITIVE_INFINITY) continue;
+      const score = length + preference(a, b);
+      if (!best || score > best.score + EQUAL) best = { ends: [a, b], search, score };
+    }
+  }
+  return best ?? null;
+}
+
+function preference(a: NetPad, b: NetPad): number {
+  if ((a.ic && b.connector) || (a.connector && b.ic)) return IC_TO_CONNECTOR;
+  return a.ic || b.ic ? IC_TO_ANY : 0;
+}
+
+// Stubs
+
+/** What is off the path, in groups that touch on one layer. */
+function stubs({ pieces, pads }: NetCopper, path: ReadonlySet<NetPiece>): NetStub[] {
+  let groups: NetPiece[][] = [];
+  for (const piece of pieces) {
+    if (path.has(piece)) continue;
+    const meets = (other: NetPiece) =>
+      other.layer === piece.layer && endsOf(other).some((a) => endsOf(piece).some((b) => distance(a, b) < TOUCH));
+    const met = groups.filter((group) => group.some(meets));
+    groups = [...groups.filter((group) => !met.includes(group)), [...met.flat(), piece]];
+  }
+  return groups
+    .map((group) => ({ length: round3(group.reduce((sum, { length }) => sum + length, 0)), group }))
+    .filter(({ length }) => length >= LEAST_STUB)
+    .map(({ length, group }) => {
+      const reaches = (pad: NetPad) =>
+        group.some(
+          (piece) => pad.layers.includes(piece.layer) && endsOf(piece).some((at) => reachesPad({ piece, at }, pad)),
+        );
+      return { length, to: [...new Set(pads.filter(reaches).map(({ name }) => name))] };
+    });
+}
