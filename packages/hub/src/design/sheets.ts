@@ -3,7 +3,7 @@
 // and moves files. What a thread reads is the scratch copy, so an edit, its check and the hash that guards its write are
 // all of the same bytes.
 
-import { copyFile, mkdir, readFile, rm, stat, writeFile } from "node:fs/promises";
+import { copyFile, mkdir, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
 import { dirname, join, posix } from "node:path";
 import { textOf } from "@gavrovesk/kicad/cst";
 import type { LibrarySymbolText } from "@gavrovesk/kicad/ops";
@@ -12,8 +12,9 @@ import type { Design, Netlist } from "@gavrovesk/protocol/kicad/reports";
 import type { LibraryIndex } from "../hub/interfaces.js";
 import { parseNetlist } from "../kicad/netlist.js";
 import { kicadEnv } from "../kicad/settings.js";
-import { installedLibraries, librarySymbol } from "../library/tables.js";
+import { installedLibraries, librarySymbol, readLibTables } from "../library/tables.js";
 import { offThread } from "../offthread.js";
+import { relativeIn } from "../paths.js";
 import { run } from "../run.js";
 import type { HeldNow, Refused } from "./types.js";
 import { ConflictError, type FileWrite, sha256, writeFiles } from "./write.js";
@@ -44,6 +45,18 @@ export interface DesignCopy {
 export const tablesOf = ({ pro }: Design): string[] =>
   ["sym-lib-table", "fp-lib-table"].map((table) => posix.join(posix.dirname(pro), table));
 
+/** The files of the libraries that the design's own tables name, as far as they lie in the project. */
+export async function librariesOf(root: string, { pro }: Design, cli: string): Promise<string[]> {
+  const files: string[] = [];
+  for (const { kind, path, status } of await readLibTables(cli, dirname(join(root, pro)), false)) {
+    const way = status === "ok" && path !== null ? relativeIn(root, path) : null;
+    if (way === null) continue;
+    if (kind === "symbol") files.push(way);
+    else for (const name of await readdir(join(root, way))) files.push(posix.join(way, name));
+  }
+  return files;
+}
+
 /** Copies files under the same relative paths; those that are missing are left out. */
 export async function copyFiles(from: string, to: string, files: Iterable<string>): Promise<void> {
   for (const file of files) {
@@ -54,6 +67,7 @@ export async function copyFiles(from: string, to: string, files: Iterable<string
 
 /** Gives a file of a scratch copy another text. A copy can be as read-only as the person's file. */
 export async function replaceFile(file: string, text: string): Promise<void> {
+  await mkdir(dirname(file), { recursive: true });
   await rm(file, { force: true });
   await writeFile(file, text);
 }

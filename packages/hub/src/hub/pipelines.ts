@@ -8,32 +8,19 @@ import type { Finding } from "@gavrovesk/protocol/kicad/reports";
 import type {
   LibraryWrites,
   MadePart,
-  NewProject,
-  NewProjectInput,
   PcbEditInput,
   PcbEditResult,
   PcbOp,
   SheetOp,
   StepMove,
-  SwapInput,
-  SwapResult,
 } from "../design/types.js";
 import type { BoardSide, ClassRow, LayoutRecord, RoutingStep, XY } from "../layout/model.js";
 import { notBuilt } from "./core.js";
 import type { EmService, Fab, LayoutFacts, LibraryIndex } from "./interfaces.js";
 
+export { makeNewProject } from "../design/newproject.js";
 export { connectionChanges, editSchematic, netlistOf, partChanges } from "../design/schedit.js";
-export { findFootprint } from "../library/tables.js";
-
-// design/schedit, design/swap, design/newproject
-
-export async function swapPart(_input: SwapInput): Promise<SwapResult> {
-  throw notBuilt("Replacing parts");
-}
-
-export async function makeNewProject(_input: NewProjectInput): Promise<NewProject> {
-  throw notBuilt("Creating KiCad projects");
-}
+export { findFootprint, swapPart } from "../design/swap.js";
 
 // design/pcbops, design/pcbedit, layout/gate
 

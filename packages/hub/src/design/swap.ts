@@ -1,0 +1,245 @@
+// Replaces one part by another symbol, footprint or value and keeps every connection. A preview says how; an apply has
+// KiCad confirm, on a scratch copy, that nothing is joined otherwise and that the board reads as changed, and tells what
+// the swap adds to KiCad's checks.
+
+import { readFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { KicadSyntaxError } from "@gavrovesk/kicad/errors";
+import type { SwapPlan } from "@gavrovesk/kicad/swap";
+import type { BoardCheckCounts, SwapView } from "@gavrovesk/protocol/events";
+import type { Finding } from "@gavrovesk/protocol/kicad/reports";
+import { boardFacts, checkBoardExpect } from "../kicad/boardfacts.js";
+import { runChecks } from "../kicad/checks.js";
+import { listSchematics } from "../kicad/designs.js";
+import { inScratchFolder } from "../kicad/scratch.js";
+import { findFootprint } from "../library/tables.js";
+import { offThread } from "../offthread.js";
+import { boardCounts } from "./counts.js";
+import {
+  closeFirst,
+  copyFiles,
+  type DesignCopy,
+  exportNetlist,
+  librariesOf,
+  NO_SCHEMATIC,
+  refused,
+  replaceFile,
+  sheetWrites,
+  symbolOffers,
+  tablesOf,
+  writeChecked,
+} from "./sheets.js";
+import type { BoardView } from "./swap/boardchange.js";
+import { newBoardFindings, newErcFindings } from "./swap/findings.js";
+import type { BoardJob, BoardLook, Judged, JudgeJob, PlanJob, Planned, SwappedSheets } from "./swap/thread.js";
+import { type Problems, padCheck, padNumbers, swapView } from "./swap/view.js";
+import type { SwapInput, SwapResult } from "./types.js";
+
+export { findFootprint } from "../library/tables.js";
+export {
+  type BoardChange,
+  type BoardChangeInput,
+  type BoardView,
+  boardChange,
+  boardView,
+  netRenames,
+} from "./swap/boardchange.js";
+export { added, findingKey, newBoardFindings, newErcFindings } from "./swap/findings.js";
+export { flagsOf, padCheck, padNumbers, swapView } from "./swap/view.js";
+
+const THREAD = new URL("./swap/thread.js", import.meta.url).href;
+
+export async function swapPart(input: SwapInput): Promise<SwapResult> {
+  const { root, design } = input;
+  if (design.sch === null) return refused(NO_SCHEMATIC);
+  const sheets = await listSchematics(root, design);
+  return inScratchFolder("gavrovesk-swap-", (scratch) =>
+    swap(input, scratch, { folder: join(scratch, "before"), design, sheets }),
+  );
+}
+
+const refuse = (error: string, swap: SwapView, failed?: readonly string[]): SwapResult => ({
+  ...refused(error, failed),
+  swap,
+});
+
+/** Refuses for a reason that the view tells among its errors. */
+const refuseAs = (error: string, swap: SwapView): SwapResult =>
+  refuse(error, { ...swap, errors: [...swap.errors, error] });
+
+async function swap(input: SwapInput, scratch: string, copy: DesignCopy): Promise<SwapResult> {
+  const { root, design, cli, index, request, openInKicad } = input;
+  const { pro, pcb, sch } = design;
+  const folder = dirname(join(root, pro));
+  const files = [pro, pro.replace(/\.kicad_pro$/, ".kicad_dru"), ...copy.sheets, ...tablesOf(design)];
+  if (pcb !== null) files.push(pcb);
+  if (input.apply) files.push(...(await librariesOf(root, design, cli)));
+  await copyFiles(root, copy.folder, files);
+
+  const [before, offers] = await Promise.all([
+    exportNetlist(cli, copy.folder, sch!),
+    symbolOffers(request.symbol ? [request.symbol] : [], index, folder, cli),
+  ]);
+  const job: PlanJob = {
+    copy,
+    request,
+    offer: offers.get(request.symbol ?? "") ?? null,
+    before,
+    to: join(scratch, "swapped"),
+  };
+  const planned = await offThread<Planned>(THREAD, "planOnSheets", [job]);
+  if ("refused" in planned) return refused(planned.refused);
+
+  const { plan, board, swap: swapped } = planned;
+  const from = planned.footprint || null;
+  const id = plan.fields.find(({ name }) => name === "Footprint")?.to || from;
+  const text = id === null ? null : await findFootprint(id, index, folder, cli);
+  const pads = id === null ? { errors: [], warnings: ["The part has no footprint."] } : checkPads(plan, id, text);
+  const view = swapView(plan, { from, to: id }, pads);
+  if (view.errors.length > 0) return refuse(view.errors.join(" "), view);
+  if ("refused" in swapped) return refuseAs(swapped.refused, view);
+  if (board?.fault) return refuseAs(`${pcb} could not be read (${board.fault}), so the board cannot follow.`, view);
+
+  const held = [...plan.sheets, pcb].filter((file) => file !== null && openInKicad.includes(file)) as string[];
+  const boardJob: BoardJob = { copy, plan, footprint: { id, text }, before };
+  if (!input.apply) return preview(boardJob, view, board !== null, held);
+  if (held.length > 0) return refuse(closeFirst(held), view);
+  return apply(input, boardJob, { view, swapped, board, scratch, files });
+}
+
+function checkPads(plan: SwapPlan, id: string, text: string | null): Problems {
+  try {
+    return padCheck(plan, id, text === null ? null : padNumbers(text));
+  } catch (error) {
+    if (!(error instanceof KicadSyntaxError)) throw error;
+    return { errors: [`${id} can't be read: ${error.message}.`], warnings: [] };
+  }
+}
+
+async function preview(job: BoardJob, view: SwapView, hasBoard: boolean, held: readonly string[]): Promise<SwapResult> {
+  const board = hasBoard ? await offThread<BoardView | { error: string }>(THREAD, "previewBoard", [job]) : null;
+  if (board && "error" in board) return refuseAs(board.error, view);
+  const warnings = [...view.warnings];
+  if (held.length > 0)
+    warnings.push(
+      `KiCad has ${held.join(", ")} open: save and close ${held.length === 1 ? "it" : "them"} before replacing; KiCad overwrites files when it saves.`,
+    );
+  return { ok: true, applied: false, swap: { ...view, board, warnings }, files: [], summary: [], changes: [] };
+}
+
+/** A swap that is planned and whose sheets are done. */
+interface Ready {
+  view: SwapView;
+  swapped: SwappedSheets;
+  board: BoardLook | null;
+  scratch: string;
+  /** What the scratch copy holds. */
+  files: readonly string[];
+}
+
+async function apply(input: SwapInput, job: BoardJob, ready: Ready): Promise<SwapResult> {
+  const { design, cli } = input;
+  const { copy, plan } = job;
+  const { pcb } = design;
+  let { board } = ready;
+  if (pcb !== null && board?.holds && input.board) {
+    const open = await input.board.read();
+    if (open.unsaved) {
+      const file = join(copy.folder, pcb);
+      await replaceFile(file, open.text);
+      board = (await offThread<BoardLook | null>(THREAD, "lookAtBoard", [file, plan.refs]))!;
+      if (board.fault !== null) {
+        const fault = `The copy of ${pcb} open in KiCad could not be read (${board.fault}), so the board cannot follow.`;
+        return refuseAs(fault, ready.view);
+      }
+      board.hash = open.expect;
+    }
+  }
+
+  // KiCad's checks take longest, so those before run beside everything that comes after.
+  const checks: Promise<Finding[] | null>[] = [];
+  const check = (folder: string) => {
+    const findings = runChecks(folder, design, cli).then(
+      (report) => (report.problems.length > 0 ? null : report.findings),
+      () => null,
+    );
+    checks.push(findings);
+    return findings;
+  };
+  try {
+    return await applyChecked(input, job, { ...ready, board }, check(copy.folder), check);
+  } finally {
+    // they read the scratch folder, which is removed next
+    await Promise.all(checks);
+  }
+}
+
+async function applyChecked(
+  { root, design, cli, heldNow }: SwapInput,
+  job: BoardJob,
+  { view, swapped, board, scratch, files }: Ready,
+  checksBefore: Promise<Finding[] | null>,
+  check: (folder: string) => Promise<Finding[] | null>,
+): Promise<SwapResult> {
+  const { sch, pcb } = design;
+  const { refs } = job.plan;
+  const folder = join(scratch, "after");
+  const changed = swapped.sheets.map(({ path }) => path);
+  await copyFiles(join(scratch, "swapped"), folder, changed);
+  await copyFiles(
+    job.copy.folder,
+    folder,
+    files.filter((file) => !changed.includes(file)),
+  );
+  const judging: JudgeJob = {
+    ...job,
+    after: await exportNetlist(cli, folder, sch!),
+    expect: swapped.expect,
+    to: pcb !== null && board ? join(folder, pcb) : null,
+  };
+  const judged = await offThread<Judged>(THREAD, "judgeSwap", [judging]);
+  if ("broken" in judged)
+    return refuse(
+      "The KiCad netlist of the result does not keep every connection. Nothing was written.",
+      view,
+      judged.broken,
+    );
+
+  const summary = [...swapped.summary];
+  const writes = await sheetWrites(folder, swapped.sheets);
+  const told = { ...view };
+  if (judged.board && "error" in judged.board) return refuse(judged.board.error, view);
+  const checksAfter = check(folder);
+  const boardChanged = judged.board?.changed === true;
+  if (judged.board) told.board = judged.board.view;
+  if (judged.board && boardChanged) {
+    const broken = checkBoardExpect(judged.board.expect, await boardFacts(cli, folder, pcb!));
+    if (broken.length > 0)
+      return refuse(
+        "The updated board as KiCad reads it does not match the change. Nothing was written.",
+        told,
+        broken,
+      );
+    writes.push({ path: pcb!, data: await readFile(join(folder, pcb!)), expect: board!.hash });
+    summary.push(...judged.board.summary);
+  }
+
+  let counts: BoardCheckCounts | undefined;
+  const [before, after] = await Promise.all([checksBefore, checksAfter]);
+  if (before && after) {
+    counts = boardCounts(before, after);
+    told.erc = newErcFindings(before, after, refs);
+    if (told.board && boardChanged) told.board = { ...told.board, drc: newBoardFindings(before, after, refs) };
+  }
+  const refusal = await writeChecked(root, writes, heldNow, "the check");
+  if (refusal !== null) return refuse(refusal, told);
+  return {
+    ok: true,
+    applied: true,
+    swap: told,
+    files: writes.map(({ path }) => path),
+    summary,
+    changes: judged.changes,
+    ...(counts && { counts }),
+  };
+}

@@ -1,0 +1,162 @@
+// What a part swap means for the board, worked out on texts alone: nets take the names that KiCad gives them now, the
+// part's footprints are exchanged where they stand or their pads put on the right nets, and changed fields follow.
+
+import { BoardFile, type FootprintInfo } from "@gavrovesk/kicad/board";
+import { EditError } from "@gavrovesk/kicad/errors";
+import { type BoardEditResult, type BoardOp, editBoard, type PadNetRequest } from "@gavrovesk/kicad/pcbsync";
+import type { SwapView } from "@gavrovesk/protocol/events";
+import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
+import { pinNets } from "../schedit/changes.js";
+import { padNumbers } from "./view.js";
+
+export interface BoardChangeInput {
+  board: BoardFile;
+  /** The swapped part's references. */
+  refs: readonly string[];
+  /** The footprint that the part ends with, and its library text when that was found. */
+  fpTo: string | null;
+  fpText: string | null;
+  fields: readonly { name: string; to: string | null }[];
+  /** What each pad of a part is to be connected to. */
+  pins(ref: string): ReadonlyMap<string, PadNetRequest>;
+  /** Old net names to new ones. */
+  renames: ReadonlyMap<string, string>;
+  values(ref: string): string | null;
+  flags(ref: string): { dnp: boolean; excludeFromBom: boolean } | null;
+  /** The project file's text. */
+  project?: string | undefined;
+}
+
+export interface BoardChange {
+  edit: BoardEditResult;
+  /** The board before. */
+  board: BoardFile;
+  notes: string[];
+}
+
+export type BoardView = NonNullable<SwapView["board"]>;
+
+/**
+ * The nets that are joined as before but that KiCad names otherwise after the swap: it names a net without a label
+ * after one of its pins.
+ */
+export function netRenames(
+  before: Netlist,
+  after: Netlist,
+  refs: readonly string[],
+  carry: readonly { from: string; to: string }[],
+): Map<string, string> {
+  const now = pinNets(after);
+  const renames = new Map<string, string>();
+  for (const { name, nodes } of before.nets) {
+    if (name.startsWith("unconnected-")) continue;
+    for (const { ref, pin } of nodes) {
+      const pins = refs.includes(ref) ? carry.filter(({ from }) => from === pin).map(({ to }) => to) : [pin];
+      for (const each of pins) {
+        const net = now.get(`${ref}.${each}`);
+        if (net !== undefined && net !== name && !net.startsWith("unconnected-")) renames.set(name, net);
+      }
+    }
+  }
+  return renames;
+}
+
+export function boardChange(input: BoardChangeInput): BoardChange | { error: string } {
+  const { board, refs, fpTo, fpText, project } = input;
+  const ops: BoardOp[] = [];
+  const notes: string[] = [];
+  const names = new Set(board.netNames());
+  const renames = new Map([...input.renames].filter(([old]) => names.has(old)));
+  if (renames.size > 0) ops.push({ op: "rename_nets", renames });
+  const fields = new Map(input.fields.filter(({ name }) => name !== "Footprint").map(({ name, to }) => [name, to]));
+  try {
+    for (const ref of refs) {
+      const footprint = board.footprint(ref);
+      if (!footprint) {
+        notes.push(`${ref} is not on the board yet; update the PCB from the schematic in KiCad.`);
+        continue;
+      }
+      const pins = input.pins(ref);
+      const netsFor = (pads: Iterable<string>) => new Map([...pads].map((pad) => [pad, pins.get(pad) ?? null]));
+      if (fpTo !== null && fpTo !== footprint.libId) {
+        if (fpText === null)
+          return {
+            error: `Footprint ${fpTo} was not found in the project's or the installed libraries; the board cannot follow.`,
+          };
+        const value = input.values(ref);
+        const flags = input.flags(ref);
+        const all = value === null ? fields : new Map([...fields, ["Value", value]]);
+        ops.push({
+          op: "swap_footprint",
+          ref,
+          footprint: fpTo,
+          libText: fpText,
+          padNets: netsFor(padNumbers(fpText)),
+          ...(all.size > 0 && { fields: all }),
+          ...(flags && { flags }),
+        });
+      } else {
+        ops.push({ op: "set_pad_nets", ref, padNets: netsFor(numberedPads(footprint)) });
+        if (fields.size > 0) ops.push({ op: "set_fields", ref, fields });
+      }
+    }
+    return { edit: editBoard(board, ops, project === undefined ? {} : { project }), board, notes };
+  } catch (error) {
+    if (!(error instanceof EditError)) throw error;
+    return { error: error.message };
+  }
+}
+
+const numberedPads = ({ pads }: FootprintInfo): string[] => [
+  ...new Set(pads.flatMap(({ number, type }) => (number !== "" && type !== "np_thru_hole" ? number : []))),
+];
+
+const MOST_PADS = 40;
+
+/** A board change in words; `drc` are lines on what the checks find new. */
+export function boardView(
+  { edit, board, notes }: BoardChange,
+  refs: readonly string[],
+  drc: readonly string[] = [],
+): BoardView {
+  const edited = new BoardFile(board.file, edit.text);
+  const footprints: string[] = [];
+  const padNets: string[] = [];
+  for (const ref of refs) {
+    const [old, now] = [board.footprint(ref), edited.footprint(ref)];
+    if (!old || !now) continue;
+    const [x, y] = now.at;
+    const place = `(${x.toFixed(2)}, ${y.toFixed(2)}) ${now.angle}° ${now.side === "back" ? "bottom" : "top"}`;
+    footprints.push(
+      old.libId === now.libId
+        ? `${ref}: ${shape(now)} kept at ${place}`
+        : `${ref}: ${shape(old)} → ${shape(now)}, in place at ${place}`,
+    );
+    const was = new Map(old.pads.map(({ number, net }) => [number, net || "—"]));
+    for (const number of new Set(now.pads.map((pad) => pad.number))) {
+      if (number === "") continue;
+      const net = now.pads.find((pad) => pad.number === number)!.net || "—";
+      const from = was.get(number) ?? "—";
+      if (from !== net) padNets.push(`${ref}.${number}: ${from} → ${net}`);
+    }
+  }
+  for (const line of edit.summary) {
+    const [, from, to] = /^renamed net (.+) to (.+)$/s.exec(line) ?? [];
+    if (from !== undefined) footprints.push(`Net ${from} renamed ${to} (tracks follow)`);
+  }
+  const left = padNets.length - MOST_PADS;
+  return {
+    footprints,
+    padNets: left > 0 ? [...padNets.slice(0, MOST_PADS), `…and ${left} more`] : padNets,
+    unconnected: edit.unconnected.map(({ kind, at: [x, y], layer, net, pad }) => {
+      const what = `${kind === "via" ? "Via" : "Track end"} at (${x.toFixed(2)}, ${y.toFixed(2)}) on ${layer}, ${net}`;
+      if (!pad?.net) return what;
+      return `${what}, now on pad ${pad.number} (${pad.net}); KiCad moves copper whose pads are all on one net onto that net when it opens the board`;
+    }),
+    drc: [...drc],
+    notes: [...notes, ...edit.warnings],
+  };
+}
+
+/** A footprint's name without its library. */
+const shape = ({ libId }: FootprintInfo): string => libId.slice(libId.lastIndexOf(":") + 1) || "—";

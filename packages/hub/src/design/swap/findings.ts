@@ -1,0 +1,78 @@
+// Finds what a part swap adds to KiCad's checks. Two findings are the same when they are of one kind about one thing:
+// KiCad may name the nets of a short in either order, and any segment of a track.
+
+import type { Finding } from "@gavrovesk/protocol/kicad/reports";
+
+/** The text by which the findings of two runs are compared. `refs` are the swapped part's references. */
+export function findingKey({ source, type, description, items }: Finding, refs: readonly string[]): string {
+  const told = description.replace(
+    /\(nets (.+) and (.+)\)/,
+    (_, a: string, b: string) => `(nets ${[a, b].sort().join(" and ")})`,
+  );
+  const things = items.map(({ description: item, uuid }) => {
+    const copper = /^(?:Track|Via|Arc) \[.*?\](?=[\s,]|$)/.exec(item)?.[0];
+    if (copper !== undefined) return copper;
+    const [, ref, pin] = /^Symbol (\S+) (?:Hidden )?[Pp]in \S+ (\[.*)$/s.exec(item) ?? [];
+    // a replaced pin is known by its name, whatever its number
+    if (ref !== undefined && refs.includes(ref)) return `Symbol ${ref} pin ${pin}`;
+    return source === "erc" ? item : (uuid ?? item);
+  });
+  return [source, type, told, ...things.sort()].join("|");
+}
+
+/** The live findings that were not there before. */
+export function added(before: readonly Finding[], after: readonly Finding[], refs: readonly string[]): Finding[] {
+  const known = new Map<string, number>();
+  for (const finding of before) {
+    const key = findingKey(finding, refs);
+    known.set(key, (known.get(key) ?? 0) + 1);
+  }
+  return after.filter((finding) => {
+    const key = findingKey(finding, refs);
+    const left = known.get(key) ?? 0;
+    if (left > 0) known.set(key, left - 1);
+    return left === 0 && !finding.excluded && finding.severity !== "exclusion";
+  });
+}
+
+const lineOf = ({ description, items }: Finding): string =>
+  items.length === 0 ? description : `${description}: ${items.map((item) => item.description).join("; ")}`;
+
+/**
+ * A line for each new finding on the board. Those of zones around the part are told in one: KiCad's command-line tool
+ * checks fills as they were saved, made for the old pads.
+ */
+export function newBoardFindings(
+  before: readonly Finding[],
+  after: readonly Finding[],
+  refs: readonly string[],
+): string[] {
+  const onBoard = (findings: readonly Finding[]) => findings.filter(({ source }) => source !== "erc");
+  const fresh = added(onBoard(before), onBoard(after), refs);
+  const ofPart = (text: string) => [...text.matchAll(/\bof (\S+)/g)].some(([, ref]) => refs.includes(ref!));
+  const isStale = ({ items }: Finding) =>
+    items.some(({ description }) => /^Zone\b/.test(description)) &&
+    items.some(({ description }) => ofPart(description));
+  const stale = fresh.filter(isStale).length;
+  const lines = fresh.filter((finding) => !isStale(finding)).map(lineOf);
+  if (stale === 0) return lines;
+  const count = `${stale} DRC ${stale === 1 ? "finding" : "findings"}`;
+  return [
+    `Zone fills around ${refs.join(", ")} were made for the old pads (${count}). Refill zones in KiCad (Edit › Fill All Zones) before running DRC or plotting.`,
+    ...lines,
+  ];
+}
+
+/** A line for each new finding in the schematic but the new part's open pins, which the swap tells by itself. */
+export function newErcFindings(
+  before: readonly Finding[],
+  after: readonly Finding[],
+  refs: readonly string[],
+): string[] {
+  const erc = (findings: readonly Finding[]) => findings.filter(({ source }) => source === "erc");
+  const ownPin = (text: string) =>
+    refs.some((ref) => text.startsWith(`Symbol ${ref} Pin `) || text.startsWith(`Symbol ${ref} Hidden pin `));
+  return added(erc(before), erc(after), refs)
+    .filter(({ type, items }) => type !== "pin_not_connected" || !items.every((item) => ownPin(item.description)))
+    .map((finding) => lineOf(finding) + (finding.file === null ? "" : ` (${finding.file})`));
+}

@@ -1,0 +1,231 @@
+// The text work of a part swap, in threads: the plan and the new sheets, and what KiCad's netlist of them means for the
+// board. Texts pass between these calls and the hub in files of the scratch folder.
+
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { BoardFile } from "@gavrovesk/kicad/board";
+import { EditError } from "@gavrovesk/kicad/errors";
+import type { EditExpectation } from "@gavrovesk/kicad/ops";
+import type { PadNetRequest } from "@gavrovesk/kicad/pcbsync";
+import { firstAtom, type SchematicProject } from "@gavrovesk/kicad/schematic";
+import { checkCarry, placedUnits, planSwap, type SwapPlan, swapSymbol } from "@gavrovesk/kicad/swap";
+import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
+import type { BoardExpectation } from "../../kicad/boardfacts.js";
+import { partChanges, pinNets } from "../schedit/changes.js";
+import {
+  type ChangedSheet,
+  type DesignCopy,
+  type NetlistExport,
+  putSheets,
+  readHashed,
+  readNetlist,
+  readSheets,
+  replaceFile,
+  type SymbolOffer,
+  takeSymbol,
+} from "../sheets.js";
+import type { PartSwapRequest } from "../types.js";
+import { type BoardView, boardChange, boardView, netRenames } from "./boardchange.js";
+import { flagsOf } from "./view.js";
+
+export interface PlanJob {
+  copy: DesignCopy;
+  request: PartSwapRequest;
+  /** What the libraries have for the symbol that the request names. */
+  offer: SymbolOffer | null;
+  before: NetlistExport;
+  /** The folder for the new sheets. */
+  to: string;
+}
+
+/** The new sheets, which lie in files of the scratch folder. */
+export interface SwappedSheets {
+  sheets: ChangedSheet[];
+  summary: string[];
+  expect: EditExpectation[];
+}
+
+export type Planned =
+  | { refused: string }
+  | {
+      plan: SwapPlan;
+      /** The part's footprint in the netlist. */
+      footprint: string;
+      /** A plan with errors is refused with them. */
+      swap: SwappedSheets | { refused: string };
+      board: BoardLook | null;
+    };
+
+/** Plans the swap and carries it out on the sheets. */
+export async function planOnSheets({ copy, request, offer, before, to }: PlanJob): Promise<Planned> {
+  const read = await readSheets(copy).catch((error: Error) => error);
+  if (read instanceof Error) return { refused: read.message };
+  const { project, hashes } = read;
+  const netlist = await readNetlist(before);
+  const { ref, symbol, ...changes } = request;
+  const part = netlist.parts.find((each) => each.ref === ref);
+  if (!part) return { refused: `No part ${ref} in the KiCad netlist of this design.` };
+
+  const own = symbolOf(project, ref);
+  const lib = symbol || own;
+  if (!lib) return { refused: `${ref} has no symbol to keep; name the new one (symbol: "Lib:Name").` };
+  const found = lib === own || !offer ? null : takeSymbol(lib, offer, project);
+  if (lib !== own && !found)
+    return {
+      refused: `The symbol ${lib} is in none of the project’s or the installed libraries, and no earlier board used it.`,
+    };
+  const context = { library: new Map(found ? [[lib, found.symbol]] : []), pinNets: pinNets(netlist) };
+  const asked = { ref, lib, ...changes };
+  const planned = attempt(() => planSwap(project, asked, context));
+  if ("refused" in planned) return planned;
+  const { done: plan } = planned;
+  const board = copy.design.pcb === null ? null : await lookAtBoard(join(copy.folder, copy.design.pcb), plan.refs);
+  const answer = { plan, footprint: part.footprint, board };
+  if (plan.errors.length > 0) return { ...answer, swap: { refused: plan.errors.join(" ") } };
+  const swapped = attempt(() => swapSymbol(project, asked, context));
+  if ("refused" in swapped) return { ...answer, swap: swapped };
+  const { files, summary, expect } = swapped.done;
+  return { ...answer, swap: { sheets: await putSheets(to, files, hashes), summary, expect } };
+}
+
+function attempt<T>(work: () => T): { done: T } | { refused: string } {
+  try {
+    return { done: work() };
+  } catch (error) {
+    if (!(error instanceof EditError)) throw error;
+    return { refused: error.message };
+  }
+}
+
+/** The "Lib:Name" of a placed part's symbol. */
+function symbolOf(project: SchematicProject, ref: string): string {
+  const [first] = placedUnits(project, ref);
+  const symbols = first ? project.sheet(first.file).symbols() : [];
+  const placed = symbols.find((symbol) => firstAtom(symbol, "uuid") === first?.uuid);
+  return placed ? firstAtom(placed, "lib_id") : "";
+}
+
+export interface BoardLook {
+  hash: string;
+  /** Why the board can't be read. */
+  fault: string | null;
+  /** Whether it has one of the parts. */
+  holds: boolean;
+}
+
+/** Null when there is no such file. */
+export async function lookAtBoard(file: string, refs: readonly string[]): Promise<BoardLook | null> {
+  const found = await readHashed(file).catch(() => null);
+  if (!found) return null;
+  const { hash, text } = found;
+  try {
+    const board = new BoardFile(file, text);
+    return { hash, fault: null, holds: refs.some((ref) => board.footprint(ref) !== undefined) };
+  } catch (error) {
+    return { hash, fault: (error as Error).message, holds: false };
+  }
+}
+
+export interface BoardJob {
+  copy: DesignCopy;
+  plan: SwapPlan;
+  footprint: { id: string | null; text: string | null };
+  before: NetlistExport;
+}
+
+/** What the swap would change on the board. */
+export async function previewBoard(job: BoardJob): Promise<BoardView | { error: string }> {
+  const netlist = await readNetlist(job.before);
+  const nets = pinNets(netlist);
+  const { carry } = job.plan.pins;
+  const value = job.plan.fields.find(({ name }) => name === "Value")?.to;
+  const change = await changeBoard(job, {
+    pins: (ref) =>
+      new Map(
+        carry.flatMap(({ from, to }) => {
+          const net = nets.get(`${ref}.${from}`);
+          return net === undefined ? [] : [[to, { net }]];
+        }),
+      ),
+    renames: new Map(),
+    values: (ref) => value ?? valueIn(netlist, ref),
+    flags: (ref) => flagsOf(netlist, ref),
+  });
+  return "error" in change ? change : boardView(change, job.plan.refs);
+}
+
+export interface JudgeJob extends BoardJob {
+  after: NetlistExport;
+  expect: readonly EditExpectation[];
+  /** The file for the board's new text; null without a board. */
+  to: string | null;
+}
+
+export type Judged =
+  | { broken: string[] }
+  | {
+      /** What changed on parts, in words. */
+      changes: string[];
+      board:
+        | { error: string }
+        | { view: BoardView; changed: boolean; summary: string[]; expect: BoardExpectation[] }
+        | null;
+    };
+
+/** Holds KiCad's netlist of the new sheets to the old connections, and carries the swap onto the board. */
+export async function judgeSwap(job: JudgeJob): Promise<Judged> {
+  const [before, after] = [await readNetlist(job.before), await readNetlist(job.after)];
+  const broken = checkCarry(job.expect, pinNets(before), pinNets(after));
+  if (broken.length > 0) return { broken };
+  const changes = partChanges(before, after);
+  if (job.to === null) return { changes, board: null };
+  const { refs, pins } = job.plan;
+  const change = await changeBoard(job, {
+    pins: (ref, k10) => padsOf(after, ref, k10),
+    renames: netRenames(before, after, refs, pins.carry),
+    values: (ref) => valueIn(after, ref),
+    flags: (ref) => flagsOf(after, ref),
+  });
+  if ("error" in change) return { changes, board: change };
+  const { text, summary, expect } = change.edit;
+  const changed = text !== change.board.text;
+  if (changed) await replaceFile(job.to, text);
+  return { changes, board: { view: boardView(change, refs), changed, summary, expect } };
+}
+
+interface Wanted {
+  pins(ref: string, k10: boolean): Map<string, PadNetRequest>;
+  renames: Map<string, string>;
+  values(ref: string): string | null;
+  flags(ref: string): ReturnType<typeof flagsOf>;
+}
+
+async function changeBoard({ copy: { folder, design }, plan, footprint }: BoardJob, { pins, ...wanted }: Wanted) {
+  const pcb = design.pcb!;
+  const board = new BoardFile(pcb, await readFile(join(folder, pcb), "utf8"));
+  return boardChange({
+    ...wanted,
+    board,
+    refs: plan.refs,
+    fpTo: footprint.id,
+    fpText: footprint.text,
+    fields: plan.fields,
+    pins: (ref) => pins(ref, board.syntax === 10),
+    project: await readFile(join(folder, design.pro), "utf8").catch(() => undefined),
+  });
+}
+
+const valueIn = ({ parts }: Netlist, ref: string): string | null =>
+  parts.find((part) => part.ref === ref)?.value ?? null;
+
+/** A part's pads as KiCad's update from the schematic writes them. */
+function padsOf({ nets }: Netlist, ref: string, k10: boolean): Map<string, PadNetRequest> {
+  const pads = new Map<string, PadNetRequest>();
+  for (const { name: net, nodes } of nets)
+    for (const { ref: of, pin, fn, type } of nodes) {
+      if (of !== ref) continue;
+      const pinfunction = fn && (k10 ? `${fn}_${pin}` : fn);
+      pads.set(pin, { net, ...(pinfunction && { pinfunction }), ...(type && { pintype: type }) });
+    }
+  return pads;
+}
