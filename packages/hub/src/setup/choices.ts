@@ -1,0 +1,53 @@
+// What the person chose for this machine, kept in `system.json` of the hub's home. Whoever changes a choice reads all of
+// them, changes one and writes them back without waiting in between.
+
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import { filled, recordOf } from "../drivers/json.js";
+import { readObject, replacePrivate } from "../statefile.js";
+
+/** The answer to the question whether usage statistics may be sent. */
+export interface UsageConsent {
+  share: boolean;
+  /** ISO 8601 */
+  at: string;
+  /** Which notice the person answered. */
+  notice: number;
+}
+
+export interface SystemChoices {
+  kicadCli?: string;
+  ngspice?: string;
+  /** When the person agreed that the RF solver is installed, in ISO 8601. */
+  emConsent?: string;
+  usage?: UsageConsent;
+}
+
+/** The choices; none when the file can't be used. */
+export function readChoices(home: string): SystemChoices {
+  const saved = readObject(fileOf(home)) ?? {};
+  const choices: SystemChoices = {};
+  for (const name of ["kicadCli", "ngspice", "emConsent"] as const) {
+    const value = filled(saved[name]);
+    if (value !== undefined) choices[name] = value;
+  }
+  const { share, at, notice } = recordOf(saved.usage);
+  if (typeof share === "boolean" && typeof at === "string" && typeof notice === "number")
+    choices.usage = { share, at, notice };
+  return choices;
+}
+
+/** Whether there is a file that can't be used: what the person chose is then unknown, not absent. */
+export const choicesLost = (home: string): boolean => readObject(fileOf(home)) === null && existsSync(fileOf(home));
+
+export function writeChoices(home: string, choices: SystemChoices): void {
+  replacePrivate(fileOf(home), `${JSON.stringify(choices, null, 2)}\n`);
+}
+
+export function setUsageConsent(home: string, share: boolean, notice: number): UsageConsent {
+  const usage = { share, at: new Date().toISOString(), notice };
+  writeChoices(home, { ...readChoices(home), usage });
+  return usage;
+}
+
+const fileOf = (home: string) => join(home, "system.json");
