@@ -1,0 +1,63 @@
+// Lists the folders of the person's home for the UI's own folder browser. Other computers may ask for it too, so it shows
+// nothing beyond the home, not even through a link.
+
+import { readdir, stat } from "node:fs/promises";
+import { homedir } from "node:os";
+import { dirname, join, resolve } from "node:path";
+import { naturalOrder } from "@gavrovesk/protocol/order";
+import { canonical, relativeIn } from "./paths.js";
+
+export interface FolderEntry {
+  name: string;
+  path: string;
+  /** Whether it holds a KiCad project. */
+  project: boolean;
+}
+
+export interface FolderListing {
+  path: string;
+  /** The folder above; null for the home itself. */
+  parent: string | null;
+  project: boolean;
+  folders: FolderEntry[];
+}
+
+/** A folder with more subfolders than this is listed without a look into each. */
+const LOOK_INSIDE = 400;
+
+/** Lists a folder; the home's documents, or the home, unless one is named. */
+export async function listFolders(at?: string | null, home: string = homedir()): Promise<FolderListing> {
+  const root = resolve(home);
+  const path = at ? resolve(at) : await usual(root);
+  const inside = relativeIn(canonical(root), canonical(path));
+  if (inside === null) throw new Error("Only folders inside the home folder can be opened from here.");
+
+  const entries = await readdir(path, { withFileTypes: true }).catch((error: NodeJS.ErrnoException) => {
+    throw new Error(`${path} can't be read (${error.code ?? "error"}).`);
+  });
+  const names = entries
+    .filter((entry) => entry.isDirectory() && !entry.name.startsWith("."))
+    .map(({ name }) => name)
+    .sort(naturalOrder);
+  const look = names.length <= LOOK_INSIDE;
+  return {
+    path,
+    parent: inside === "" ? null : dirname(path),
+    project: entries.some((entry) => entry.isFile() && isProject(entry.name)),
+    folders: await Promise.all(
+      names.map(async (name) => {
+        const folder = join(path, name);
+        return { name, path: folder, project: look && (await readdir(folder).catch(() => [])).some(isProject) };
+      }),
+    ),
+  };
+}
+
+/** Where to begin. Documents that are a link to another disk can't be listed. */
+async function usual(home: string): Promise<string> {
+  const documents = join(home, "Documents");
+  const found = await stat(documents).catch(() => null);
+  return found?.isDirectory() && relativeIn(canonical(home), canonical(documents)) !== null ? documents : home;
+}
+
+const isProject = (name: string) => name.endsWith(".kicad_pro");

@@ -1,0 +1,47 @@
+// Lets the person choose a folder in the system's own dialog, on this computer's screen.
+
+import { run } from "./run.js";
+
+export const PROMPT = "Choose a folder with a KiCad project";
+
+const OPEN_MS = 600_000;
+
+/** This machine has no dialog to show. */
+export class NoDialogError extends Error {
+  override name = "NoDialogError";
+  constructor() {
+    super("No folder dialog is available on this machine; paste the folder’s path instead.");
+  }
+}
+
+/** The chosen folder, or null when the person cancelled. */
+export async function pickFolder(system: NodeJS.Platform = process.platform, exec = run): Promise<string | null> {
+  for (const [program, args] of dialogsFor(system)) {
+    const { code, stdout } = await exec(program, args, { timeoutMs: OPEN_MS });
+    if (code === -1) continue;
+    const path = code === 0 ? stdout.replace(/^\ufeff/, "").trim() : "";
+    // "/" and "C:\" are folders only with their last character
+    return path === "" ? null : path.replace(/(?<!^|^[a-z]:)[/\\]+$/i, "");
+  }
+  throw new NoDialogError();
+}
+
+/** The programs that show a folder dialog, in the order in which to try them. */
+export function dialogsFor(system: NodeJS.Platform): [program: string, args: string[]][] {
+  if (system === "darwin")
+    return [["osascript", ["-e", "activate", "-e", `POSIX path of (choose folder with prompt "${PROMPT}")`]]];
+  if (system === "win32") return [["powershell.exe", ["-NoProfile", "-STA", "-Command", WINDOWS_DIALOG]]];
+  return [
+    ["zenity", ["--file-selection", "--directory", `--title=${PROMPT}`]],
+    ["kdialog", ["--getexistingdirectory", ".", "--title", PROMPT]],
+  ];
+}
+
+const WINDOWS_DIALOG = [
+  "[Console]::OutputEncoding = New-Object System.Text.UTF8Encoding $false",
+  "Add-Type -AssemblyName System.Windows.Forms",
+  "$dialog = New-Object System.Windows.Forms.FolderBrowserDialog",
+  `$dialog.Description = '${PROMPT}'`,
+  "$dialog.ShowNewFolderButton = $true",
+  "if ($dialog.ShowDialog() -eq [System.Windows.Forms.DialogResult]::OK) { [Console]::Out.Write($dialog.SelectedPath) }",
+].join("; ");
