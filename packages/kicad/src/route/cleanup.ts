@@ -1,6 +1,6 @@
 // What tidying a net's copper removes, merges and keeps. Two pieces are neighbours when their copper overlaps on a layer,
 // so that nothing goes that KiCad counts as a connection; and what only a plane holds together stays.
-import type { BoardFile, CopperShape } from "../board.js";
+import { type BoardFile, type CopperShape, shapeDistance } from "../board.js";
 import { type Point, pointInPolygon } from "../geometry.js";
 import { fillHolds } from "../spatial.js";
 import { zones } from "../zones.js";
@@ -196,16 +196,17 @@ function merge(net: Net, a: Copper, b: Copper, [start, end]: [Point, Point]): vo
 // Tiny segments
 
 function removeShort(net: Net, merged: ReadonlySet<string>): void {
-  for (const node of left(net)) {
-    const [start, end] = node.at;
-    if (!isSegment(node) || merged.has(node.id)) continue;
-    const length = distance(start!, end!);
-    if (length >= SHORT) continue;
-    if (isNeeded(net, node))
-      net.plan.notes.push(
-        `a ${round3(length)} mm segment at ${fmt(start!)} joins copper that meets nowhere else; kept`,
-      );
-    else remove(net, node);
+  const tiny = new Set<Node>(left(net).filter((node) => isSegment(node) && distance(node.at[0]!, node.at[1]!) < SHORT));
+  for (const node of tiny) {
+    // Several in a row draw a curve.
+    if (merged.has(node.id) || neighbours(net, node).some((other) => tiny.has(other))) continue;
+    if (!isNeeded(net, node as Copper)) {
+      remove(net, node as Copper);
+      continue;
+    }
+    const [start, end] = node.at as [Point, Point];
+    const length = round3(distance(start, end));
+    net.plan.notes.push(`a ${length} mm segment at ${fmt(start)} joins copper that meets nowhere else; kept`);
   }
 }
 
@@ -217,10 +218,18 @@ function isNeeded(net: Net, segment: Copper): boolean {
   if (inPlane(segment)) touched.push("plane");
   const meet = (a: Node | "plane", b: Node | "plane"): boolean => {
     if (a === "plane") return b === "plane" || inPlane(b);
-    return b === "plane" ? inPlane(a) : net.adj.get(a.id)!.has(b.id);
+    if (b === "plane") return inPlane(a);
+    return net.adj.get(a.id)!.has(b.id) && (endsOn(a, b) || endsOn(b, a));
   };
   const joined = new Set(touched.slice(0, 1));
   // A set that grows while it is walked gives what was added, too.
   for (const one of joined) for (const other of touched) if (!joined.has(other) && meet(one, other)) joined.add(other);
   return joined.size < touched.length;
+}
+
+/** Whether a piece ends on another: copper that only grazes the other would leave a neck where the segment was. */
+function endsOn(piece: Node, other: Node): boolean {
+  const isWide = other.kind === "pad" || isVia(other);
+  const middle = other.copper.parts.map(({ pts, radius }) => ({ pts, radius: isWide ? radius : SHORT }));
+  return piece.at.some((end) => shapeDistance({ parts: middle }, end) === 0);
 }

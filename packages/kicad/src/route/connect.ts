@@ -160,8 +160,9 @@ function search({ guide, half, box, grid: pitch, track, to, around, budget, time
     taken++;
     if (taken > budget) return { stopped: "budget", states: taken };
     if (taken % CLOCK === 0 && Date.now() > end) return { stopped: "late", states: taken };
-    const direction = state % 9;
-    const [i, j] = grid.cell((state - direction) / 9);
+    const cell = Math.floor(state / 9);
+    const direction = state - cell * 9;
+    const [i, j] = grid.cell(cell);
     const join = (i !== 0 || j !== 0 || startJoins) && joinEnd(grid.point(i, j), direction, to, pitch, around);
     if (join) {
       const way = states.way(state).map((on) => grid.point(...grid.cell(Math.floor(on / 9))));

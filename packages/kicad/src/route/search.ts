@@ -154,8 +154,9 @@ export const stepLength = (direction: number): number => (direction % 2 === 1 ? 
 
 /** Whether a way may step into a direction's next cell. A diagonal step passes beside one blocked cell, not between two. */
 export function mayStep(isFree: (i: number, j: number) => boolean, i: number, j: number, direction: number): boolean {
-  const [dx, dy] = DIRS[direction]!;
-  return isFree(i + dx, j + dy) && (dx === 0 || dy === 0 || isFree(i + dx, j) || isFree(i, j + dy));
+  const step = DIRS[direction]!;
+  const [i2, j2] = [i + step[0], j + step[1]];
+  return isFree(i2, j2) && (direction % 2 === 0 || isFree(i2, j) || isFree(i, j2));
 }
 
 /** The cells of a search, counted from its start: cell (0, 0) is exactly there. */
@@ -188,8 +189,8 @@ export class Grid {
   }
 
   cell(number: number): [i: number, j: number] {
-    const column = number % this.#columns;
-    return [column + this.from[0], (number - column) / this.#columns + this.from[1]];
+    const row = Math.floor(number / this.#columns);
+    return [number - row * this.#columns + this.from[0], row + this.from[1]];
   }
 
   /** A test of cells that asks once for each, and never for one outside the grid. */
@@ -207,13 +208,18 @@ export class Grid {
 
 const PAGE = 512;
 
-/** The least cost of each state and the state it was reached from. Kept in pages, since a search sees few of all. */
+/**
+ * The least cost of each state and the state it was reached from. Kept in pages, since a search sees few of all. Numbers
+ * of states may pass 32 bits, where a remainder costs far more than a division.
+ */
 export class States {
   readonly #pages = new Map<number, Float64Array>();
 
   /** Infinity for a state not reached. */
   cost(state: number): number {
-    return this.#pages.get(Math.floor(state / PAGE))?.[2 * (state % PAGE)] ?? Number.POSITIVE_INFINITY;
+    const number = Math.floor(state / PAGE);
+    const page = this.#pages.get(number);
+    return page === undefined ? Number.POSITIVE_INFINITY : page[2 * (state - number * PAGE)]!;
   }
 
   set(state: number, cost: number, from: number): void {
@@ -223,15 +229,17 @@ export class States {
       page = new Float64Array(2 * PAGE).fill(Number.POSITIVE_INFINITY);
       this.#pages.set(number, page);
     }
-    page[2 * (state % PAGE)] = cost;
-    page[2 * (state % PAGE) + 1] = from;
+    const at = 2 * (state - number * PAGE);
+    page[at] = cost;
+    page[at + 1] = from;
   }
 
   /** The states on the way to one, itself last. A first state was reached from itself. */
   way(state: number): number[] {
     const way = [state];
     for (;;) {
-      const from = this.#pages.get(Math.floor(state / PAGE))![2 * (state % PAGE) + 1]!;
+      const number = Math.floor(state / PAGE);
+      const from = this.#pages.get(number)![2 * (state - number * PAGE) + 1]!;
       if (from === state) return way.reverse();
       way.push(from);
       state = from;

@@ -141,25 +141,29 @@ export function search(
   const stateAt = (i: number, j: number, layer: number, direction: number, run: number) =>
     ((grid.number(i, j) * layers.length + layer) * 9 + direction) * runs + run;
   const read = (state: number) => {
-    const run = state % runs;
-    const entered = (state - run) / runs;
-    const direction = entered % 9;
-    const on = (entered - direction) / 9;
-    const layer = on % layers.length;
-    return { run, direction, layer, cell: (on - layer) / layers.length };
+    const entered = Math.floor(state / runs);
+    const on = Math.floor(entered / 9);
+    const cell = Math.floor(on / layers.length);
+    return { run: state - entered * runs, direction: entered - on * 9, layer: on - cell * layers.length, cell };
   };
 
   const states = new States();
   const open = new Heap();
-  const enter = (state: number, total: number, from: number, point: Point) => {
+  const enter = (state: number, total: number, from: number, i: number, j: number) => {
     if (states.cost(state) <= total + EQUAL) return;
     states.set(state, total, from);
-    open.push(total + estimate(point), state);
+    open.push(total + estimate(grid.point(i, j)), state);
   };
   for (const [layer, name] of layers.entries()) {
     const start = stateAt(0, 0, layer, startDir, 0);
-    if (a.layers.includes(name)) enter(start, 0, start, a.at);
+    if (a.layers.includes(name)) enter(start, 0, start, 0, 0);
   }
+
+  const stepCosts = layers.map((layer) =>
+    DIRS.map(
+      (_, next) => pitch * stepLength(next) * againstFactor(spec.direction.get(layer) ?? null, next, cost.against),
+    ),
+  );
 
   const budget = Math.min(
     cap,
@@ -184,9 +188,8 @@ export function search(
     const { cost: queued, state } = open.pop();
     const { run, direction, layer, cell } = read(state);
     const [i, j] = grid.cell(cell);
-    const here = grid.point(i, j);
     const spent = states.cost(state);
-    if (queued > spent + estimate(here) + SAME) continue;
+    if (queued > spent + estimate(grid.point(i, j)) + SAME) continue;
     taken++;
     if (taken > budget) break;
 
@@ -202,16 +205,16 @@ export function search(
     for (let next = 0; next < 8; next++) {
       const bends = direction !== NO_DIRECTION && next !== direction;
       if (!maySwing(direction, next) || (bends && run < runSteps) || !mayStep(isFree[layer]!, i, j, next)) continue;
-      const [dx, dy] = DIRS[next]!;
-      const factor = againstFactor(spec.direction.get(layers[layer]!) ?? null, next, cost.against);
-      const total = spent + pitch * stepLength(next) * factor + (bends ? cost.bend : 0);
+      const step = DIRS[next]!;
+      const [i2, j2] = [i + step[0], j + step[1]];
+      const total = spent + stepCosts[layer]![next]! + (bends ? cost.bend : 0);
       const straight = Math.min(bends ? 1 : run + 1, runSteps);
-      enter(stateAt(i + dx, j + dy, layer, next, straight), total, state, grid.point(i + dx, j + dy));
+      enter(stateAt(i2, j2, layer, next, straight), total, state, i2, j2);
     }
     if (spec.viaBudget === 0 || layers.length < 2 || direction === NO_DIRECTION || !viaOk(i, j)) continue;
     for (let other = 0; other < layers.length; other++) {
       if (other === layer || !isFree[other]!(i, j)) continue;
-      enter(stateAt(i, j, other, NO_DIRECTION, 0), spent + cost.via * viaPenalty, state, here);
+      enter(stateAt(i, j, other, NO_DIRECTION, 0), spent + cost.via * viaPenalty, state, i, j);
     }
   }
 

@@ -1,0 +1,140 @@
+import { BoardFile } from "@gavrovesk/kicad/board";
+import type { Point } from "@gavrovesk/kicad/geometry";
+import type { ClearanceRules } from "@gavrovesk/kicad/route";
+import { type RouteStepSpec, routeStep } from "@gavrovesk/kicad/steproute";
+import { expect, test } from "vitest";
+
+const LAYERS =
+  '(layers (0 "F.Cu" signal) (4 "In1.Cu" signal) (6 "In2.Cu" signal) (2 "B.Cu" signal) (25 "Edge.Cuts" user))';
+const EDGE = '(gr_rect (start -10 -10) (end 30 10) (layer "Edge.Cuts"))';
+const board = (...items: string[]) =>
+  new BoardFile("amp.kicad_pcb", `(kicad_pcb (version 20260206) ${LAYERS} ${items.join("\n")})`);
+
+type Pad = [net: string, x: number, y: number, number?: string, width?: number, height?: number];
+const part = (ref: string, x: number, y: number, ...pads: Pad[]) =>
+  `(footprint "L:P" (layer "F.Cu") (at ${x} ${y}) (property "Reference" "${ref}") ${pads
+    .map(
+      ([net, px, py, number = "1", w = 0.4, h = w]) =>
+        `(pad "${number}" smd rect (at ${px} ${py}) (size ${w} ${h}) (layers "F.Cu") (net "${net}"))`,
+    )
+    .join(" ")})`;
+const wall = (x: number, from: number, to: number, layer = "F.Cu") =>
+  `(segment (start ${x} ${from}) (end ${x} ${to}) (width 0.3) (layer "${layer}") (net "WALL"))`;
+
+const rules: ClearanceRules = { clearance: () => 0.15, edge: 0.3 };
+const step = (nets: string[], more: Partial<RouteStepSpec> = {}): RouteStepSpec => ({
+  nets,
+  layers: ["F.Cu", "B.Cu"],
+  viaBudget: null,
+  refs: [],
+  geometry: new Map(nets.map((net) => [net, { width: 0.2, via: { size: 0.6, drill: 0.3 } }])),
+  direction: new Map(),
+  cost: { bend: 0.2, via: 2, against: 1.5 },
+  ...more,
+});
+const drawn = (...args: Parameters<typeof routeStep>) => {
+  const { routed, failed, ripped } = routeStep(...args);
+  return {
+    routed: routed.map(({ from, to, vias }) => `${from} ${to} ${vias}`),
+    why: failed.map(({ why }) => why),
+    ripped,
+  };
+};
+
+const TWO = [part("U1", 0, 0, ["A", 0, 0]), part("U2", 10, 0, ["A", 0, 0])];
+
+test.each<[string, string[], Partial<RouteStepSpec>, object]>([
+  ["straight on", [EDGE, ...TWO], {}, { routed: ["U1.1 U2.1 0"] }],
+  ["below a wall", [EDGE, ...TWO, wall(5, -10, 10)], {}, { routed: ["U1.1 U2.1 2"] }],
+  ["below a wall over its budget", [EDGE, ...TWO, wall(5, -10, 10)], { viaBudget: 1 }, { routed: ["U1.1 U2.1 2"] }],
+  ["no vias", [EDGE, ...TWO, wall(5, -10, 10)], { viaBudget: 0 }, { routed: [], why: ["no path in a 16 mm corridor"] }],
+  ["no outline", TWO, {}, { why: ["U1.1 is not on the board yet"] }],
+  ["no such layer", [EDGE, ...TWO], { layers: ["B.Cu"] }, { why: ["U1.1 has no copper on the step's layers (B.Cu)"] }],
+  ["other parts", [EDGE, ...TWO], { refs: ["U3"] }, { routed: [], why: [] }],
+  ["too few states", [EDGE, ...TWO], { budget: 10 }, { why: ["no path within 10 states in a 16 mm corridor"] }],
+])("a step draws a connection: %s", (_, items, more, result) => {
+  expect(drawn(board(...items), step(["A"], more), rules)).toMatchObject(result);
+});
+
+test("pads off their plane drop to it by a via", () => {
+  const corners = "(xy -9 -9) (xy 29 -9) (xy 29 9) (xy -9 9)";
+  const plane = (fill: string) => `(zone (net "A") (layer "In1.Cu") (polygon (pts ${corners})) ${fill})`;
+  const fill = `(filled_polygon (layer "In1.Cu") (pts ${corners}))`;
+  const { routed } = routeStep(board(EDGE, ...TWO, plane(fill)), step(["A"], { viaBudget: 0 }), rules);
+  expect(routed).toMatchObject([
+    { from: "U1.1", to: "", vias: 1 },
+    { from: "U2.1", to: "", vias: 1 },
+  ]);
+  for (const [i, { drop }] of routed.entries()) expect(Math.hypot(drop![0] - 10 * i, drop![1])).toBeGreaterThan(0.5);
+  // A plane that is not filled yet can't be dropped to.
+  expect(drawn(board(EDGE, ...TWO, plane("")), step(["A"]), rules).routed).toEqual(["U1.1 U2.1 0"]);
+});
+
+test("of several pads of one name, the one that is open is joined", () => {
+  const shield = part("J1", 0, 0, ["A", 0, 0], ["A", 0, 5]);
+  const [route] = routeStep(board(EDGE, shield), step(["A"]), rules).routed;
+  expect(route).toMatchObject({ from: "J1.1", to: "J1.1", length: 5 });
+});
+
+test("a route gives way to one that finds none, and is drawn again", () => {
+  const cell = [
+    ["-2 -1.5", "2.5 -1.5"],
+    ["-2 1.5", "2.5 1.5"],
+    ["-2 -1.5", "-2 1.5"],
+  ].map(([from, to]) => `(segment (start ${from}) (end ${to}) (width 0.3) (layer "F.Cu") (net "WALL"))`);
+  // B is shorter, so it goes first, across the only way out of the cell that A starts in.
+  const ends = [part("U3", 2.9, -3, ["B", 0, 0]), part("U4", 2.9, 3, ["B", 0, 0])];
+  const file = board(EDGE, ...TWO, ...cell, ...ends);
+  const layers = ["F.Cu"];
+  expect(drawn(file, step(["B"], { layers }), rules).routed).toEqual(["U3.1 U4.1 0"]);
+  const both = { routed: ["U3.1 U4.1 0", "U1.1 U2.1 0"], why: [], ripped: 1 };
+  expect(drawn(file, step(["A", "B"], { layers }), rules)).toEqual(both);
+  // Without another way for B, all stays as it was.
+  const fence = ["-9.9 -0.5", "10.5 29.9"].map((ends) => {
+    const [from, to] = ends.split(" ");
+    return `(segment (start ${from} 0) (end ${to} 0) (width 0.3) (layer "F.Cu") (net "WALL"))`;
+  });
+  const one = { routed: ["U3.1 U4.1 0"], why: ["no path in a 16 mm corridor"], ripped: 0 };
+  expect(drawn(board(EDGE, ...TWO, ...cell, ...ends, ...fence), step(["A", "B"], { layers }), rules)).toEqual(one);
+});
+
+const pairPart = (ref: string, x: number, pAt: Point, nAt: Point) =>
+  part(ref, x, 0, ["P", ...pAt, "1", 1, 0.3], ["N", ...nAt, "2", 1, 0.3]);
+
+test("a pair runs coupled from part to part", () => {
+  const file = board(EDGE, pairPart("U1", 0, [0, 0.325], [0, -0.325]), pairPart("U2", 15, [0, 0.325], [0, -0.325]));
+  const spec = step(["P", "N"], { pairs: [{ nets: ["P", "N"], width: 0.2, gap: 0.15 }] });
+  const { routed, failed } = routeStep(file, spec, rules);
+  expect(failed).toEqual([]);
+  expect(routed).toMatchObject([
+    {
+      net: "P",
+      pair: {
+        centre: [
+          [0.9, 0],
+          [14, 0],
+        ],
+        from: ["U1.1", "U1.2"],
+        to: ["U2.1", "U2.2"],
+      },
+      length: 15.124,
+    },
+    { net: "N", coupled: "P", length: 15.124 },
+  ]);
+});
+
+test.each<[string, Point, Point, number]>([
+  ["its gap (0.1 mm) is under its nets' clearance (0.15 mm)", [0, 0.325], [0, -0.325], 0.1],
+  ["P and N swap sides between U1 and U2", [0, -0.325], [0, 0.325], 0.15],
+  ["its pads at U1 or U2 are not square to a multiple of 45°", [0.2, 0.325], [0, -0.325], 0.15],
+])("refuses a pair: %s", (why, pAt, nAt, gap) => {
+  const file = board(EDGE, pairPart("U1", 0, [0, 0.325], [0, -0.325]), pairPart("U2", 15, pAt, nAt));
+  const { routed, failed } = routeStep(
+    file,
+    step(["P", "N"], { pairs: [{ nets: ["P", "N"], width: 0.2, gap }] }),
+    rules,
+  );
+  expect(routed).toEqual([]);
+  expect(failed.map(({ net }) => net)).toEqual(["P", "N"]);
+  for (const one of failed) expect(one.why).toContain(`the pair P/N: ${why}`);
+});
