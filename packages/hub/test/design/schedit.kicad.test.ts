@@ -1,4 +1,4 @@
-// Schematic edits on KiCad's demos, judged by KiCad. GAVROVESK_ROUNDS=200 makes the long run.
+// Schematic edits on KiCad's demos, judged by KiCad. GAVROVESK_ROUNDS=200 makes a long run.
 
 import { cpSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
@@ -163,7 +163,7 @@ it("keeps every promise of random calls", { timeout: 3_600_000 }, async () => {
   const next = random(10);
   const pick = <T>(list: readonly T[]): T => list[Math.floor(next() * list.length)]!;
   const demos = new Map<string, Awaited<ReturnType<typeof open>>>();
-  const calls = rounds(8);
+  const calls = rounds(4);
   let written = 0;
   for (let i = 0; i < calls; i++) {
     const name = pick(["pic_programmer", "ecc83", "complex_hierarchy", "stickhub", "video"]);

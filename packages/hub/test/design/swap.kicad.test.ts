@@ -1,0 +1,173 @@
+// Part swaps on KiCad's demos, judged by KiCad. GAVROVESK_ROUNDS=99 takes every demo board but the largest.
+
+import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { basename, dirname, join, relative } from "node:path";
+import { findFootprint, newBoardFindings, newErcFindings, swapPart } from "@gavrovesk/hub/design/swap";
+import type { PartSwapRequest, SwapDone, SwapInput, SwapResult } from "@gavrovesk/hub/design/types";
+import { sha256 } from "@gavrovesk/hub/design/write";
+import { discoverDesigns } from "@gavrovesk/hub/kicad/designs";
+import { BoardFile } from "@gavrovesk/kicad/board";
+import type { Finding } from "@gavrovesk/protocol/kicad/reports";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { copyOf, DEMOS, demoBoards, rounds, scratch } from "../../../../testing/kicad.js";
+
+const tmp = scratch("tmp");
+beforeAll(() => void vi.stubEnv("TMPDIR", tmp));
+afterAll(() => {
+  vi.unstubAllEnvs();
+  expect(readdirSync(tmp).filter((name) => /^gavrovesk-(?!kicad-config)|^gvz-/.test(name))).toEqual([]);
+});
+
+/** A demo in a subfolder of a project, and a way to swap its parts. A demo's folder can hold several designs. */
+async function open(demo: string, stem?: string) {
+  const root = scratch("project");
+  cpSync(copyOf(demo), join(root, "hardware"), { recursive: true });
+  const designs = await discoverDesigns(root);
+  const design = designs.find(({ pro }) => pro === `hardware/${stem}.kicad_pro`) ?? designs[0]!;
+  const swap = (request: PartSwapRequest, apply: boolean, more: Partial<SwapInput> = {}) =>
+    swapPart({ root, design, cli: "kicad-cli", index: null, openInKicad: [], request, apply, ...more });
+  const read = (file: string) => readFileSync(join(root, file), "utf8");
+  return { root, design, swap, read };
+}
+
+const done = (result: SwapResult): SwapDone => {
+  if (!result.ok) throw new Error([result.error, ...(result.failed ?? [])].join("\n"));
+  return result;
+};
+
+const small = ["ecc83/ecc83-pp.kicad_pcb", "pic_programmer/pic_programmer.kicad_pcb"].map((file) => join(DEMOS, file));
+const others = demoBoards().filter((file) => !small.includes(file) && existsSync(file.replace(/pcb$/, "sch")));
+
+it.each([...small, ...others].slice(0, rounds(1)))(
+  "gives a resistor of %s a twin of its footprint",
+  { timeout: 600_000 },
+  async (file) => {
+    const { root, swap } = await open(relative(DEMOS, dirname(file)), basename(file, ".kicad_pcb"));
+    const board = new BoardFile(file, readFileSync(file, "utf8"));
+    let ref = "";
+    let twin: string | null = null;
+    for (const { reference, libId } of board.footprints()) {
+      if (!/^R\d/.test(reference)) continue;
+      ref = reference;
+      twin = await findFootprint(libId, null, join(root, "hardware"), "kicad-cli");
+      if (twin !== null) break;
+    }
+    if (twin === null) return console.log(`${file}: no resistor with a footprint in a library`);
+    mkdirSync(join(root, "hardware/twins.pretty"));
+    writeFileSync(join(root, "hardware/twins.pretty/Twin.kicad_mod"), twin);
+    const table = join(root, "hardware/fp-lib-table");
+    const row = `(lib (name "Twins")(type "KiCad")(uri "\${KIPRJMOD}/twins.pretty")(options "")(descr ""))`;
+    const old = existsSync(table) ? readFileSync(table, "utf8") : "(fp_lib_table\n)";
+    writeFileSync(table, old.replace(/\)\s*$/, `${row})\n`));
+
+    const result = done(await swap({ ref, footprint: "Twins:Twin" }, true));
+    if (process.env.GAVROVESK_ROUNDS)
+      console.log(ref, result.counts, result.swap.board?.footprints, result.swap.warnings);
+    expect(result.changes).toEqual([expect.stringMatching(`^${ref}: .* Twins:Twin$`)]);
+    expect(result.swap.erc).toEqual([]);
+    expect(result.swap.board).toMatchObject({ drc: [], unconnected: [] });
+  },
+);
+
+it("previews a swap, then carries it out on sheet and board", { timeout: 300_000 }, async () => {
+  const { design, swap, read } = await open("pic_programmer");
+  const [sch, pcb] = [design.sch!, design.pcb!];
+  const before = [read(sch), read(pcb)];
+  // an unnamed net takes another name, and copper no longer meets a pad of its net
+  const turned = { ref: "R18", symbol: "Device:R_US", pins: { 1: "2", 2: "1" }, value: "4k7" };
+  const preview = done(await swap(turned, false, { openInKicad: [pcb, "other"] }));
+  expect(preview).toMatchObject({ applied: false, files: [], summary: [], changes: [] });
+  expect(preview.swap.pins.map(({ from, to, by }) => [from, to, by])).toEqual([
+    ["1", ["2"], "given"],
+    ["2", ["1"], "given"],
+  ]);
+  expect(preview.swap.board!.padNets).toEqual([
+    "R18.1: Net-(Q2-C) → /VPP{slash}MCLR",
+    "R18.2: /VPP{slash}MCLR → Net-(Q2-C)",
+  ]);
+  expect(preview.swap.warnings.at(-1)).toBe(
+    `KiCad has ${pcb} open: save and close it before replacing; KiCad overwrites files when it saves.`,
+  );
+  expect([read(sch), read(pcb)]).toEqual(before);
+
+  const refusals: [PartSwapRequest, string, Partial<SwapInput>?][] = [
+    [{ ref: "R999" }, "No part R999 in the KiCad netlist of this design."],
+    [
+      { ref: "R18", symbol: "Device:none" },
+      "The symbol Device:none is in none of the project’s or the installed libraries, and no earlier board used it.",
+    ],
+    [
+      { ref: "R18", footprint: "Nowhere:R" },
+      "Footprint Nowhere:R was not found in the project's or the installed libraries; the board cannot follow.",
+    ],
+    [
+      { ref: "D1", footprint: "TestPoint:TestPoint_Pad_1.0x1.0mm" },
+      "Pin 2 (A) has no pad on TestPoint:TestPoint_Pad_1.0x1.0mm; its net would not reach the board.",
+    ],
+    [
+      turned,
+      `KiCad has ${sch}, ${pcb} open. Save and close them in KiCad first; KiCad overwrites files when it saves.`,
+      { openInKicad: [sch, pcb] },
+    ],
+  ];
+  for (const [request, error, more] of refusals) {
+    const result = await swap(request, true, more);
+    expect(result).toMatchObject({ ok: false, error });
+  }
+  expect([read(sch), read(pcb)]).toEqual(before);
+
+  const unsaved = before[1]!.replace('(paper "A4")', '(paper "A3")');
+  const board = { read: async () => ({ text: unsaved, expect: sha256(before[1]!), unsaved: true }) };
+  const { swap: view, ...applied } = done(await swap(turned, true, { board }));
+  expect(applied.files).toEqual([sch, pcb]);
+  expect(applied.changes).toEqual([expect.stringMatching(/^R18: .* → 4k7 /)]);
+  const renamed = /^renamed net Net-\(Q2-C\) to (.*)$/m.exec(applied.summary.join("\n"))?.[1];
+  expect(view.board!.footprints).toContain(`Net Net-(Q2-C) renamed ${renamed} (tracks follow)`);
+  expect(view.board!.unconnected).toHaveLength(4);
+  expect(applied.counts!.open).toEqual([0, 3]);
+  expect(view.board!.drc.filter((line) => line.startsWith("Missing connection"))).toHaveLength(3);
+  expect(read(pcb)).toContain('(paper "A3")');
+  expect(read(pcb)).not.toContain("Net-(Q2-C)");
+});
+
+it("tells new findings from known ones in other words", () => {
+  const finding = (source: Finding["source"], type: string, description: string, ...items: string[]): Finding => ({
+    source,
+    severity: "error",
+    type,
+    description,
+    excluded: false,
+    file: source === "erc" ? "a.kicad_sch" : null,
+    items: items.map((item) => ({ description: item, uuid: `of ${item}`, x: 0, y: 0 })),
+  });
+  const short = (nets: string, length: number) =>
+    finding(
+      "drc",
+      "shorting_items",
+      `Shorting (nets ${nets})`,
+      `Track [/D[0]] on F.Cu, length ${length} mm`,
+      "Via [B] on F.Cu",
+    );
+  const pin = (text: string) => finding("erc", "pin_to_pin", "Pins", `Symbol U1 ${text}, Line]`);
+  const open = (ref: string) => finding("erc", "pin_not_connected", "Open", `Symbol ${ref} Pin 3 [X, Input, Line]`);
+  const stale = finding("drc", "clearance", "Too near", "Zone [GND] on F.Cu", "Pad 1 [A] of U1 on F.Cu");
+  const before = [short("A and B", 1), pin("Hidden pin 1 [GND, Power input")];
+  const after = [
+    short("B and A", 2),
+    short("A and B", 3),
+    pin("Pin 7 [GND, Power input"),
+    pin("Pin 7 [VCC, Power input"),
+    open("U1"),
+    open("U10"),
+    stale,
+    { ...stale, excluded: true },
+  ];
+  expect(newBoardFindings(before, after, ["U1"])).toEqual([
+    "Zone fills around U1 were made for the old pads (1 DRC finding). Refill zones in KiCad (Edit › Fill All Zones) before running DRC or plotting.",
+    "Shorting (nets A and B): Track [/D[0]] on F.Cu, length 3 mm; Via [B] on F.Cu",
+  ]);
+  expect(newErcFindings(before, after, ["U1"])).toEqual([
+    "Pins: Symbol U1 Pin 7 [VCC, Power input, Line] (a.kicad_sch)",
+    "Open: Symbol U10 Pin 3 [X, Input, Line] (a.kicad_sch)",
+  ]);
+});
