@@ -11,7 +11,8 @@ import type { Hub } from "../hub.js";
 import { linkError } from "../kicad/api/link.js";
 import { listSchematics } from "../kicad/designs.js";
 import { openInKicad as heldOf } from "../kicad/held.js";
-import { logFailure, notBuilt, requireProject, runningChat } from "./core.js";
+import { defaultPluginsDir, installPlugin, pluginInstalled } from "../kicad/plugin.js";
+import { logFailure, requireProject, runningChat } from "./core.js";
 
 export { kicadBoardState, throughKicad } from "./held/editor.js";
 
@@ -157,14 +158,16 @@ const inWords = (error: unknown): never => {
   throw new Error(linkError(error));
 };
 
-export async function kicadPlugin(_hub: Hub): Promise<{ installed: boolean; dir: string }> {
-  throw notBuilt("KiCad's toolbar button");
+const pluginsDir = async (hub: Hub): Promise<string> => hub.opts.kicadPluginsDir ?? (await defaultPluginsDir());
+
+/** Whether the hub's button is in KiCad's toolbar, and the folder of KiCad's plugins. */
+export async function kicadPlugin(hub: Hub): Promise<{ installed: boolean; dir: string }> {
+  const dir = await pluginsDir(hub);
+  return { installed: await pluginInstalled(dir), dir };
 }
 
-/** Answers the folder. */
-export async function installKicadPlugin(_hub: Hub): Promise<string> {
-  throw notBuilt("KiCad's toolbar button");
-}
+/** Answers the button's own folder. Only the person asks for it. */
+export const installKicadPlugin = async (hub: Hub): Promise<string> => installPlugin(await pluginsDir(hub));
 
 // The desktop
 

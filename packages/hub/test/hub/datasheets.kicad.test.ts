@@ -68,7 +68,7 @@ it("remembers a part's datasheet by what the part is, not by its reference", asy
   const sheet = join(root, "StickHub.kicad_sch");
   const link = "https://example.com/new.pdf";
   const text = readFileSync(sheet, "utf8").replaceAll('"AR0521P1"', '"NEW-1"');
-  writeFileSync(sheet, text.replace(/("Reference" "D1"[\s\S]*?"Datasheet" )"~"/, `$1"${link}"`));
+  writeFileSync(sheet, text.replace(/("Reference" "D1"[\s\S]*?"Datasheet" )"~?"/, `$1"${link}"`));
   expect(await title({ part: "D1" })).toBe(link);
   expect(await title({ part: "D1", source: "/better.pdf" })).toBe("/better.pdf");
   expect(await title({ part: "D1" })).toBe("/better.pdf");

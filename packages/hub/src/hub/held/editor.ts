@@ -11,6 +11,7 @@ import { sha256 } from "../../design/write.js";
 import { projectChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
 import { isBusy, type LinkedBoard, linkError, sameBoard } from "../../kicad/api/link.js";
+import { TimeoutError } from "../../kicad/api/socket.js";
 import { AS_HELD } from "../steps.js";
 import type { KicadBoardState, KicadOutcome, ThroughKicad } from "../types.js";
 
@@ -208,7 +209,8 @@ class EditorChange implements EditorBoard {
           ? "The KiCad board editor saved its own board as it closed, over this change."
           : "The KiCad board editor closed before reloading the board; the change is in the file.";
       }
-      if (reverting && isTimeout(error)) {
+      // The request was sent, so KiCad may still carry it out.
+      if (reverting && error instanceof TimeoutError) {
         await this.#leftBehind();
         return "KiCad has not finished reloading the board; it shows this change once it has. Saving there before then would overwrite it.";
       }
@@ -270,6 +272,3 @@ async function whileBusy<T>(operation: () => Promise<T>, tries: number): Promise
     }
   }
 }
-
-/** The request was sent, so KiCad may still carry it out. */
-const isTimeout = (error: unknown): boolean => error instanceof Error && error.name === "TimeoutError";

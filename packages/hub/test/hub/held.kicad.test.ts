@@ -1,0 +1,176 @@
+// Changes of a design that KiCad's own editors have open.
+
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { writeFiles } from "@gavrovesk/hub/design/write";
+import { apiSockets } from "@gavrovesk/hub/kicad/api/client";
+import type { LinkedBoard } from "@gavrovesk/hub/kicad/api/link";
+import { sameBoard } from "@gavrovesk/hub/kicad/api/link";
+import { findKicadCli } from "@gavrovesk/hub/kicad/cli";
+import { BoardFile } from "@gavrovesk/kicad/board";
+import { expect, it, vi } from "vitest";
+import { DEMOS, openEditor } from "../../../../testing/kicad.js";
+import { type Scene, stage } from "./stage.js";
+
+const PCB = "ecc83-pp.kicad_pcb";
+const SHEET = "ecc83-pp.kicad_sch";
+const RELOADED = "Reloaded in the KiCad board editor (its undo history starts here).";
+
+const amplifier = async (scene: Scene = {}) =>
+  stage({
+    watch: false,
+    design: join(DEMOS, "ecc83"),
+    kicadCli: await findKicadCli(),
+    kicadSockets: apiSockets,
+    script: { turns: [[{ hang: "polite" }]] },
+    ...scene,
+  });
+
+/** The amplifier with its board open in KiCad. */
+async function opened() {
+  const scene = await amplifier();
+  const file = join(scene.root, PCB);
+  const editor = await openEditor("pcbnew", file, { api: true });
+  const find = () => {
+    scene.hub.kicadLink.invalidate(file);
+    return scene.hub.kicadLink.find(file);
+  };
+  await vi.waitFor(async () => expect(await find()).not.toBeNull(), { timeout: 60_000, interval: 200 });
+  const linked = (await find())!;
+  const ready = () => linked.api.footprints(linked.board);
+  await vi.waitFor(ready, { timeout: 60_000, interval: 200 });
+  return { scene, editor, linked, file, saved: () => readFileSync(file, "utf8") };
+}
+
+/** The person turns a part and does not save. */
+async function turn({ api, board }: LinkedBoard, ref: string): Promise<void> {
+  const before = await api.boardCopy(board);
+  const part = (await api.footprints(board)).find((footprint) => footprint.ref === ref)!;
+  await api.clearSelection(board);
+  await api.select(board, [part.id]);
+  await api.runAction("pcbnew.InteractiveEdit.rotateCw");
+  await vi.waitFor(
+    async () => {
+      await api.clearSelection(board);
+      expect(await api.boardCopy(board)).not.toBe(before);
+    },
+    { timeout: 20_000, interval: 200 },
+  );
+}
+
+const part = (text: string, ref: string) => {
+  const { value, angle } = new BoardFile(PCB, text).footprint(ref)!;
+  return { value, angle };
+};
+
+it("changes a board on the editor's unsaved copy, shows it there, and takes the change back to that copy", async () => {
+  const { scene, linked, saved } = await opened();
+  const { hub, projectId } = scene;
+  const before = part(saved(), "R4");
+  await turn(linked, "R4");
+  const threadId = hub.createThread(projectId);
+  await hub.send(threadId, "Go.");
+  expect(await hub.kicadBoard(projectId)).toEqual({ open: true, unsaved: true });
+  const unsaved = await linked.api.boardCopy(linked.board);
+  const turned = part(unsaved, "R4");
+  expect(turned).not.toEqual(before);
+
+  // The board follows the value in the schematic.
+  const edit = { op: "set_fields", target: "R4", fields: { Value: "48K" } } as const;
+  const done = await hub.editSchematic(projectId, threadId, null, [edit]);
+  expect(done).toMatchObject({ ok: true, files: [SHEET, PCB], summary: expect.arrayContaining([RELOADED]) });
+  expect(part(saved(), "R4")).toEqual({ ...turned, value: "48K" });
+  expect(sameBoard(await linked.api.boardCopy(linked.board), saved())).toBe(true);
+  expect(await hub.kicadUnsaved(projectId)).toBe(false);
+
+  hub.interrupt(threadId);
+  await scene.turns(threadId, 1);
+  const { base } = Object.values(scene.thread(threadId).turns)[0]!;
+  expect(await hub.restore(projectId, base!, { undo: true, threadId })).toMatchObject({ ok: true, kicad: RELOADED });
+  expect(sameBoard(saved(), unsaved)).toBe(true);
+  expect(part(await linked.api.boardCopy(linked.board), "R4")).toEqual(turned);
+});
+
+it("says what happened in KiCad when it did not reload, and refuses the next change until the person chose", async () => {
+  const { scene, editor, linked, saved } = await opened();
+  const { hub, projectId, root } = scene;
+  const { api, board } = linked;
+  /** Gives R4 another value, while something happens in KiCad right after the write. */
+  const change = (value: string, meanwhile: () => Promise<unknown> = async () => {}) =>
+    hub.exclusive(projectId, async () =>
+      hub.throughKicad(
+        projectId,
+        await hub.heldBeforeWriting(projectId),
+        async (_held, heldNow, open) => {
+          const { text, expect: hash } = await open!.read();
+          const next = text.replace(/("Value" )"4\d+K"/, `$1"${value}"`);
+          if ((await heldNow([PCB])).length > 0) return false;
+          await writeFiles(root, [{ path: PCB, data: next, expect: hash }]);
+          await meanwhile();
+          return true;
+        },
+        (written) => written,
+      ),
+    );
+
+  const saveNext = async () => {
+    const copy = api.boardCopy.bind(api);
+    vi.spyOn(api, "boardCopy").mockImplementationOnce(async (of) => {
+      await api.save(of);
+      return copy(of);
+    });
+  };
+  expect(await change("41K", saveNext)).toMatchObject({
+    kicad: expect.stringMatching(/^KiCad saved its board over this change before reloading/),
+  });
+  expect(part(saved(), "R4").value).toBe("47K");
+  expect(await change("42K", () => turn(linked, "R1"))).toMatchObject({
+    kicad: expect.stringMatching(/^The board changed in KiCad meanwhile, so KiCad did not reload it/),
+  });
+  expect(part(saved(), "R4").value).toBe("42K");
+  await expect(change("43K")).rejects.toThrow("while KiCad was missing Vesk’s last change. Nothing was written.");
+  expect(part(saved(), "R4").value).toBe("42K");
+  await api.revert(board);
+  expect(await change("44K")).toMatchObject({ result: true, kicad: RELOADED, kept: null });
+
+  // A change that writes nothing in the end leaves no version behind.
+  await turn(linked, "R1");
+  const head = await hub.history(projectId).head({ kind: "projects", id: projectId });
+  const nothing = hub.throughKicad(
+    projectId,
+    [PCB],
+    async (_held, _heldNow, open) => open!.keep(),
+    () => false,
+  );
+  expect(await nothing).toMatchObject({ result: expect.stringMatching(/^[0-9a-f]{40}/), kicad: null, kept: null });
+  expect(await hub.history(projectId).head({ kind: "projects", id: projectId })).toBe(head);
+
+  const close = async () => {
+    editor.kill("SIGKILL");
+    await vi.waitFor(() => expect(api.open).toBe(false), 20_000);
+  };
+  expect(await change("45K", close)).toMatchObject({
+    kicad: "The KiCad board editor closed before reloading the board; the change is in the file.",
+  });
+  expect(part(saved(), "R4").value).toBe("45K");
+});
+
+it("writes an agent's change of a sheet once the schematic editor has closed it", async () => {
+  let running = true;
+  const scene = await amplifier({ heldPollMs: 100, kicadRunning: async () => running });
+  const { hub, projectId, root } = scene;
+  const before = readFileSync(join(root, SHEET), "utf8");
+  const editor = await openEditor("eeschema", join(root, SHEET));
+  const threadId = hub.createThread(projectId);
+  const edit = { op: "set_fields", target: "R4", fields: { Value: "48K" } } as const;
+  expect(await hub.editSchematic(projectId, threadId, null, [edit])).toMatchObject({ ok: true });
+  expect(scene.thread(threadId).draft?.held).toMatchObject({ blocked: null });
+  await hub.applyHeld();
+  expect(readFileSync(join(root, SHEET), "utf8")).toBe(before);
+
+  editor.kill("SIGKILL");
+  running = false;
+  await vi.waitFor(() => expect(scene.thread(threadId).draft).toBeNull(), { timeout: 60_000 });
+  expect(scene.events("DraftClosed")).toMatchObject([{ outcome: "approved", held: true }]);
+  expect(readFileSync(join(root, SHEET), "utf8")).toContain('"Value" "48K"');
+});
