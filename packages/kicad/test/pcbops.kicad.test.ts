@@ -1,0 +1,164 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { BoardFile } from "@gavrovesk/kicad/board";
+import { textOf } from "@gavrovesk/kicad/cst";
+import { TextEdit } from "@gavrovesk/kicad/edit";
+import {
+  type BoardItemOp,
+  editItems,
+  insertTop,
+  netCodes,
+  type StackupPly,
+  segmentForm,
+  trackKey,
+} from "@gavrovesk/kicad/pcbops";
+import { expect, test } from "vitest";
+import { DEMOS, FOOTPRINTS, kicadCli, pcbnew, random, rounds, scratch } from "../../../testing/kicad.js";
+
+/** New uuids that are the same in every run. */
+function uuids(seed: number): () => string {
+  const next = random(seed);
+  const hex = (digits: number) => Array.from({ length: digits }, () => Math.floor(next() * 16).toString(16)).join("");
+  return () => `${hex(8)}-${hex(4)}-4${hex(3)}-8${hex(3)}-${hex(12)}`;
+}
+
+const demo = (path: string) => new BoardFile(path, readFileSync(join(DEMOS, path), "utf8"));
+/** A demo board as the installed KiCad saves it. */
+function saved(path: string): BoardFile {
+  const file = join(scratch("board"), "board.kicad_pcb");
+  // Twice: KiCad 10 numbers the nets of its own boards only.
+  const script = `
+pcbnew.SaveBoard(sys.argv[2], pcbnew.LoadBoard(sys.argv[1]), True)
+pcbnew.SaveBoard(sys.argv[2], pcbnew.LoadBoard(sys.argv[2]), True)
+`;
+  pcbnew(script, join(DEMOS, path), file);
+  return new BoardFile(path, readFileSync(file, "utf8"));
+}
+
+test("many added tracks stand where adding them one by one puts them", () => {
+  for (const path of ["ecc83/ecc83-pp.kicad_pcb", "pic_programmer/pic_programmer.kicad_pcb"]) {
+    const board = demo(path);
+    const next = random(111);
+    const nets = board.netNames();
+    const segments = Array.from({ length: rounds(60) }, () => {
+      const [x, y] = [next() * 100, next() * 100];
+      const layer = next() < 0.5 ? "F.Cu" : "B.Cu";
+      return {
+        net: nets[Math.floor(next() * nets.length)]!,
+        segment: { from: [x, y], to: [x, y + 1], width: 0.2, layer } as const,
+      };
+    });
+    const ops = segments.map(({ net, segment }): BoardItemOp => ({ op: "track", net, segments: [segment] }));
+    const { text } = editItems(board, ops, { uuid: uuids(1) });
+
+    let stepwise = board;
+    const uuid = uuids(1);
+    for (const { net, segment } of segments) {
+      const own = uuid();
+      const edit = new TextEdit(stepwise.text);
+      const key = trackKey(netCodes(stepwise).get(net)!, segment.layer, "segment", own);
+      insertTop(edit, stepwise, "track", key, segmentForm(stepwise, net, segment, own));
+      stepwise = new BoardFile(path, edit.apply());
+    }
+    expect(text === stepwise.text, path).toBe(true);
+  }
+});
+
+test("KiCad's next save changes nothing of an edited board, and it has the parts where we say", () => {
+  const board = saved("complex_hierarchy/complex_hierarchy.kicad_pcb");
+  const free = board
+    .footprints()
+    .filter(({ locked, reference }) => !locked && board.footprintsNamed(reference).length === 1);
+  const [a, b, c, d] = free.slice(3).map(({ reference }) => reference) as [string, string, string, string];
+  const pour = board.root.items.find((item) => item.kind === "list" && item.name === "zone")!;
+  const hole = "MountingHole:MountingHole_3.2mm_M3";
+  const libText = readFileSync(join(FOOTPRINTS, `${hole.replace(":", ".pretty/")}.kicad_mod`), "utf8");
+  const ops: BoardItemOp[] = [
+    { op: "move", ref: a, by: [1.234567, -2] },
+    { op: "rotate", ref: b, angle: 90 },
+    { op: "flip", ref: c },
+    { op: "place", ref: d, at: [50, 60.5], rotation: 45, side: "back" },
+    { op: "lock", refs: [a, d] },
+    { op: "outline", shape: "rounded", size: [200, 150], origin: [10, 10], radius: 3 },
+    { op: "keepout", id: "A", circle: { at: [20, 20], r: 2 } },
+    { op: "rule_area", name: "Q", around: { ref: b, margin: 0.5 }, layers: ["B.Cu"] },
+    { op: "mounting_hole", ref: "H99", at: [15, 15], footprint: hole, libText, keepout: 4 },
+    { op: "via", net: board.netNames()[0]!, at: [15, 150], size: 0.8, drill: 0.4 },
+    { op: "zone", net: board.netNames()[1]!, name: "new", polygon: [[20, 20], [30, 20], [30, 40]], layers: ["F.Cu"], priority: 7 }, // biome-ignore format: a triangle
+    { op: "zone_edit", zone: "new", set: { name: "newer", clearance: 0.3, connect: "solid", priority: 9 }, cut: [[24, 22], [28, 22], [28, 25]] }, // biome-ignore format: a triangle
+  ];
+  expect(pour).toBeDefined();
+  const result = editItems(board, ops, { uuid: uuids(2) });
+  const file = join(scratch("edited"), "board.kicad_pcb");
+  writeFileSync(file, result.text);
+  const script = `
+board = pcbnew.LoadBoard(sys.argv[1])
+print(json.dumps({f.GetReference(): [f.GetPosition().x / 1e6, f.GetPosition().y / 1e6, f.GetOrientationDegrees(), f.IsFlipped(), f.IsLocked()] for f in board.GetFootprints()}))
+pcbnew.SaveBoard(sys.argv[1], board, True)
+`;
+  const parts = JSON.parse(pcbnew(script, file)) as Record<string, unknown[]>;
+  const items = (text: string) => {
+    const { root } = new BoardFile("board", text);
+    const texts = root.items.map((item) => textOf(text, item));
+    // KiCad 10 numbers the nets as it meets them, so a footprint that changes sides brings all tracks into a new order.
+    return board.syntax === 10 ? texts.sort() : texts;
+  };
+  expect(items(readFileSync(file, "utf8"))).toEqual(items(result.text));
+  expect(result.expect.map((promise) => promise.ref)).toEqual([a, b, c, d, "H99"]);
+  for (const promise of result.expect) {
+    if (promise.kind !== "footprint") continue;
+    const locked = promise.ref === a || promise.ref === d;
+    expect(parts[promise.ref]).toEqual([...promise.at, promise.angle, promise.side === "back", locked]);
+  }
+  expect(result.outline).toEqual({ x1: 10, y1: 10, x2: 210, y2: 160 });
+});
+
+const plies = (count: number): StackupPly[] =>
+  Array.from({ length: 2 * count - 1 }, (_, i) =>
+    i % 2 === 0
+      ? { kind: "copper", thickness: 0.035 }
+      : { kind: i % 4 === 1 ? "prepreg" : "core", thickness: 0.2, material: "FR4", er: 4.5 },
+  ).flatMap((ply, i) => (i === 1 ? [ply, { ...ply, thickness: 0.1, lossTangent: 0.015 }] : ply));
+
+test("KiCad has the copper layers and the thickness that a new stackup asks for", { timeout: 120_000 }, () => {
+  let board = saved("ecc83/ecc83-pp.kicad_pcb");
+  const [net = ""] = board.netNames();
+  const square = [[10, 10], [30, 10], [30, 25], [10, 25]] as const; // biome-ignore format: a square
+  const inner = (layer: string): BoardItemOp[] => [
+    { op: "track", net, segments: [{ from: [5, 5], to: [6, 6], width: 0.2, layer }] },
+    { op: "zone", net, name: layer, polygon: square, layers: [layer, "In1.Cu"] },
+  ];
+  const steps: { count: number; onRemoved?: "delete" | { move: string }; said: string; draw?: BoardItemOp[] }[] = [
+    {
+      count: 6,
+      said: "; In1.Cu and In2.Cu and In3.Cu and In4.Cu added",
+      draw: [...inner("In3.Cu"), ...inner("In4.Cu")],
+    },
+    { count: 4, onRemoved: { move: "In2.Cu" }, said: "; In3.Cu and In4.Cu taken away, 4 items moved to In2.Cu" },
+    { count: 4, said: "" },
+    { count: 2, onRemoved: "delete", said: "; In1.Cu and In2.Cu taken away, 4 items deleted" },
+  ];
+  for (const { count, onRemoved, said, draw = [] } of steps) {
+    const op = { op: "stackup", count, plies: plies(count) } as const;
+    if (onRemoved)
+      expect(() => editItems(board, [op])).toThrow(/ hold 2 track segments, 2 zones; say where they go: onRemoved/);
+    const total = count * 0.035 + (count - 1) * 0.2 + 0.1 + 0.02;
+    const result = editItems(board, [{ ...op, onRemoved }, ...draw]);
+    expect(result.summary[0]).toBe(`stackup: ${count} copper layers, ${Number(total.toFixed(6))} mm${said}`);
+
+    const dir = scratch("stackup");
+    const file = join(dir, "board.kicad_pcb");
+    writeFileSync(file, result.text);
+    const script = `
+board = pcbnew.LoadBoard(sys.argv[1])
+pcbnew.SaveBoard(sys.argv[1], board, True)
+print(json.dumps([board.GetCopperLayerCount(), board.GetDesignSettings().GetBoardThickness() / 1e6]))
+`;
+    expect(JSON.parse(pcbnew(script, file))).toEqual([count, expect.closeTo(total, 6)]);
+    expect(readFileSync(file, "utf8")).toBe(result.text);
+    kicadCli("pcb", "drc", "--format", "json", "-o", join(dir, "drc.json"), file);
+    const { violations } = JSON.parse(readFileSync(join(dir, "drc.json"), "utf8"));
+    expect(violations.map(({ type }: { type: string }) => type)).not.toContain("invalid_outline");
+    board = new BoardFile("board.kicad_pcb", result.text);
+  }
+});
