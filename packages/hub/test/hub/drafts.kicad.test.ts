@@ -38,6 +38,8 @@ const sheet = ({ root }: Stage) => readFileSync(join(root, SHEET), "utf8");
 it("makes the reviewed change again on the sheet as saved", async () => {
   const { scene, threadId, change } = await staged();
   const { hub, root, projectId } = scene;
+  const swap = await hub.swapPart(projectId, threadId, { ref: "R3", value: "99K" }, true);
+  expect(swap).toMatchObject({ ok: true, inDraft: true });
   const reviewed = await change();
   expect([...reviewed].filter((line) => line.startsWith("R5"))).toContain("R5 added (10M)");
   writeFileSync(join(root, SHEET), sheet(scene).replace('"Value" "47K"', '"Value" "48K"'));
@@ -45,7 +47,8 @@ it("makes the reviewed change again on the sheet as saved", async () => {
   if (!approved.ok) throw new Error(JSON.stringify(approved));
   expect(approved.replayed).toBe(true);
   expect((await hub.changeOf(projectId, approved.before, approved.after!))!.lines).toEqual(reviewed);
-  expect((await hub.designParts(projectId))!.find(({ ref }) => ref === "R4")?.value).toBe("48K");
+  const values = new Map((await hub.designParts(projectId))!.map(({ ref, value }) => [ref, value]));
+  expect([values.get("R3"), values.get("R4")]).toEqual(["99K", "48K"]);
 });
 
 it("writes nothing when the person took the new part's reference", async () => {

@@ -89,6 +89,18 @@ it("changes a board on the editor's unsaved copy, shows it there, and takes the 
   expect(await hub.restore(projectId, base!, { undo: true, threadId })).toMatchObject({ ok: true, kicad: RELOADED });
   expect(sameBoard(saved(), unsaved)).toBe(true);
   expect(part(await linked.api.boardCopy(linked.board), "R4")).toEqual(turned);
+
+  // So does the approval of a staged change.
+  const staged = hub.createThread(projectId, null, null, "review");
+  expect(await hub.editSchematic(projectId, staged, null, [edit])).toMatchObject({ ok: true, files: [SHEET, PCB] });
+  await turn(linked, "R1");
+  const open = await linked.api.boardCopy(linked.board);
+  const approved = await hub.approveDraft(staged);
+  expect(approved).toMatchObject({ ok: true, replayed: true, kicad: RELOADED });
+  expect(part(saved(), "R1")).toEqual(part(open, "R1"));
+  expect(part(saved(), "R4")).toEqual({ ...turned, value: "48K" });
+  const kept = approved.ok ? await hub.history(projectId).read(approved.before!, PCB) : "";
+  expect(sameBoard(kept.toString(), open)).toBe(true);
 });
 
 it("says what happened in KiCad when it did not reload, and refuses the next change until the person chose", async () => {
