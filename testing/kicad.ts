@@ -39,13 +39,16 @@ export function random(seed: number): () => number {
 }
 
 const made: string[] = [];
+const started: ChildProcess[] = [];
+
+// Registered as the module is loaded: what a running test registers is never called.
+afterAll(() => {
+  for (const child of started.splice(0).reverse()) child.kill("SIGKILL");
+  for (const dir of made.splice(0)) rmSync(dir, { recursive: true, force: true, maxRetries: 5 });
+});
 
 /** A new folder that is gone after the test file. */
 export function scratch(name = "test"): string {
-  if (made.length === 0)
-    afterAll(() => {
-      for (const dir of made.splice(0)) rmSync(dir, { recursive: true, force: true });
-    });
   const dir = mkdtempSync(join(tmpdir(), `vesk-${name}-`));
   made.push(dir);
   return dir;
@@ -136,10 +139,6 @@ export async function openEditor(
     }),
   );
 
-  const started: ChildProcess[] = [];
-  afterAll(() => {
-    for (const child of started.reverse()) child.kill("SIGKILL");
-  });
   const screen = spawn("Xvfb", ["-displayfd", "3", "-screen", "0", "1280x1024x24"], {
     stdio: ["ignore", "ignore", "ignore", "pipe"],
   });
