@@ -14,34 +14,23 @@ import type {
   SheetOp,
   StepMove,
 } from "../design/types.js";
-import type { BoardSide, ClassRow, LayoutRecord, RoutingStep, XY } from "../layout/model.js";
+import type { ClassRow, LayoutRecord, RoutingStep } from "../layout/model.js";
+import type { LayoutFacts } from "../layout/walk.js";
 import { notBuilt } from "./core.js";
-import type { EmService, Fab, LayoutFacts, LibraryIndex } from "./interfaces.js";
+import type { EmService, Fab, LibraryIndex } from "./interfaces.js";
 
+export { connectivity } from "@gavrovesk/kicad/connectivity";
+export { padByName, ripUpSet } from "@gavrovesk/kicad/route";
 export { makeNewProject } from "../design/newproject.js";
+export { PLACING, parsePcbOps } from "../design/pcbops.js";
 export { connectionChanges, editSchematic, netlistOf, partChanges } from "../design/schedit.js";
 export { findFootprint, swapPart } from "../design/swap.js";
+export { type FitSpot, fitsFor } from "../layout/slots.js";
 
-// design/pcbops, design/pcbedit, layout/gate
-
-/** The operations that put one part somewhere. */
-export const PLACING: ReadonlySet<string> = new Set([
-  "place",
-  "move",
-  "rotate",
-  "flip",
-  "edge",
-  "place_near",
-  "place_in",
-]);
+// design/pcbedit, layout/gate
 
 export const NEWER_PCB =
   "Not done: the board is in a format newer than KiCad 10’s; pcb_edit writes KiCad 9 and 10 boards. Reads and checks work.";
-
-/** Throws an `EditError` that names the first problem. */
-export function parsePcbOps(_ops: readonly unknown[], _fab?: Fab): PcbOp[] {
-  throw notBuilt("Editing boards");
-}
 
 /** The sentence that refuses a call as a whole, or null. */
 export function pcbGate(
@@ -176,50 +165,6 @@ export function routedOps(_result: Routed, _step: string): PcbOp[] {
 /** What was drawn, then a line for each connection that was not. */
 export function routeNotes(_step: RoutingStep, _result: Routed): string[] {
   throw notBuilt("Routing");
-}
-
-// layout/slots, and the board's copper: @gavrovesk/kicad/connectivity, @gavrovesk/kicad/route
-
-export interface FitSpot {
-  at: XY;
-  rotation: number;
-  side: BoardSide;
-  netLines: number;
-  fromPin?: number;
-}
-
-export function fitsFor(
-  _board: BoardFile,
-  _ref: string,
-  _options: {
-    side?: BoardSide;
-    near?: XY;
-    clearance: (net: string | null) => number;
-    holeClearance: number;
-    skip: ReadonlySet<string>;
-    planeNets: ReadonlySet<string>;
-  },
-): FitSpot[] {
-  throw notBuilt("The search for a part's place");
-}
-
-/** The connections that a board still lacks, shortest first. */
-export function connectivity(_board: BoardFile, _nets?: Iterable<string>): { unrouted: readonly { net: string }[] } {
-  throw notBuilt("Reading a board's connections");
-}
-
-/** The tracks and vias that serve a part; throws an `EditError` for a part without a net. */
-export function ripUpSet(
-  _board: BoardFile,
-  _nets: readonly string[] | null,
-  _options: { near: string },
-): readonly { uuid: string }[] {
-  throw notBuilt("Reading a board's copper");
-}
-
-/** Throws an `EditError` for a pad that the board lacks. */
-export function padByName(_board: BoardFile, _name: string): { at: XY } {
-  throw notBuilt("Reading a board's copper");
 }
 
 // design/apply: what a kept analysis result proposes

@@ -5,9 +5,10 @@ import { appendFileSync, existsSync, readFileSync, rmSync, writeFileSync } from 
 import { join } from "node:path";
 import type { PcbEditInput, PcbOp, SchEditInput } from "@gavrovesk/hub/design/types";
 import { projectChain } from "@gavrovesk/hub/history";
-import type { Walk } from "@gavrovesk/hub/hub/interfaces";
 import * as pipelines from "@gavrovesk/hub/hub/pipelines";
+import type { Walk } from "@gavrovesk/hub/layout/walk";
 import { BoardFile } from "@gavrovesk/kicad/board";
+import type { UnroutedLink } from "@gavrovesk/kicad/connectivity";
 import { beforeEach, expect, it, vi } from "vitest";
 import { type Scene, type Stage, stage } from "./stage.js";
 
@@ -212,7 +213,8 @@ it("has the router draw a step on the board that the earlier operations leave, u
 it("asks the router once for a board, and again when the board is another", async () => {
   const scene = await ready();
   const { hub, projectId } = scene;
-  connectivity.mockReturnValue({ unrouted: [{ net: "A" }, { net: "A" }, { net: "B" }] });
+  const link = (net: string): UnroutedLink => ({ net, a: "R1.1", b: "R2.1", from: [0, 0], to: [1, 0], length: 1 });
+  connectivity.mockReturnValue({ islands: new Map(), unrouted: ["A", "A", "B"].map(link), dangling: [] });
   const stops: AbortSignal[] = [];
   let finish = () => {};
   routeOffLoop.mockImplementation((_board, _spec, _rules, _limit, signal) => {

@@ -1,0 +1,15 @@
+// What the operations of a `pcb_edit` call mean: their checks, which need no board, and what those on parts, areas and the
+// outline change on one. Those on copper are carried out by `copperOps`.
+
+export { copperOn, hasCopper, itemOps } from "./pcbops/items.js";
+export { opTarget } from "./pcbops/label.js";
+export { COPPER_OPS, HOLE_SIZES, ITEM_OPS, PLACING, parsePcbOps } from "./pcbops/parse.js";
+export {
+  type FabStackups,
+  NO_STACKUPS,
+  type StackupTemplate,
+  stackupFor,
+  type TemplatePly,
+  templatePlies,
+} from "./pcbops/stackup.js";
+export type * from "./pcbops/types.js";

@@ -1,0 +1,215 @@
+// Turns operations on parts, areas and the outline into changes of the board's items: where exactly a part goes, whether
+// it may move while copper still touches its pads, which library footprint a mounting hole is.
+
+import { type BoardFile, copperLayers, expandLayers, padShape, shapeDistance } from "@gavrovesk/kicad/board";
+import { childrenOf, glance } from "@gavrovesk/kicad/cst";
+import { EditError } from "@gavrovesk/kicad/errors";
+import { type Box, boardOutline, type Point } from "@gavrovesk/kicad/geometry";
+import type { BoardItemOp } from "@gavrovesk/kicad/pcbops";
+import { boxOfShape } from "@gavrovesk/kicad/route";
+import { SpatialIndex } from "@gavrovesk/kicad/spatial";
+import { once } from "@gavrovesk/kicad/util";
+import { plural } from "@gavrovesk/protocol/text";
+import { edgePlacement } from "../../layout/edges.js";
+import { alignMoves, distributeMoves, type Move, placeNear, spotFor } from "../../layout/slots.js";
+import type { PcbOp } from "../types.js";
+import { PLACING } from "./parse.js";
+import { type FabStackups, NO_STACKUPS, stackupFor, templatePlies } from "./stackup.js";
+import type { HoleSize, ItemOp, MountingHoleOp, PlaceInOp, PlaceNearOp } from "./types.js";
+
+/** By screw size: the library's hole, and how far copper keeps off its centre for the largest common head. */
+const MOUNTING_HOLES: Readonly<Record<HoleSize, { footprint: string; keepout: number }>> = {
+  M2: { footprint: "MountingHole:MountingHole_2.2mm_M2", keepout: 2.5 },
+  "M2.5": { footprint: "MountingHole:MountingHole_2.7mm_M2.5", keepout: 3 },
+  M3: { footprint: "MountingHole:MountingHole_3.2mm_M3", keepout: 3.5 },
+  M4: { footprint: "MountingHole:MountingHole_4.3mm_M4", keepout: 4.5 },
+};
+
+/** How far inside the outline a part keeps that finds no room in its own region, in mm. */
+const EDGE_MARGIN = 1;
+
+export type FootprintReader = (id: string) => Promise<string | null | undefined>;
+
+/** Operations that the hub replaces by plainer ones before a board is edited. */
+const EXPANDED: ReadonlySet<string> = new Set(["place_block", "replicate", "replicate_copper", "route_step"]);
+
+/** `footprint` reads a library footprint as KiCad finds it for the project. Throws `EditError`. */
+export async function itemOps(
+  board: BoardFile,
+  ops: readonly PcbOp[],
+  footprint: FootprintReader,
+  stackups: FabStackups = NO_STACKUPS,
+): Promise<BoardItemOp[]> {
+  const refs = new Set(board.footprints().map(({ reference }) => reference));
+  const changes: BoardItemOp[] = [];
+  for (const asked of ops) {
+    if (EXPANDED.has(asked.op))
+      throw new EditError(`${asked.op} is arranged by the hub before the step; it reached the board unexpanded.`);
+    const op = asked as unknown as ItemOp;
+    if (PLACING.has(op.op) || "axis" in op) mayMove(board, refs, op);
+    if (op.op === "mounting_hole") changes.push(await mountingHole(board, refs, op, footprint));
+    else changes.push(...searched(() => changesOf(board, op, stackups)));
+  }
+  return changes;
+}
+
+/** Refuses to move parts that the board lacks, or whose copper would be left behind unasked. */
+function mayMove(board: BoardFile, refs: ReadonlySet<string>, op: ItemOp): void {
+  const moving = "refs" in op ? op.refs : "ref" in op && op.ref !== undefined ? [op.ref] : [];
+  for (const ref of moving) {
+    if (!refs.has(ref)) throw new EditError(`No footprint ${ref} on ${board.file}.`);
+    if ("tracks" in op && op.tracks === "leave") continue;
+    const ends = copperOn(board, ref);
+    if (ends > 0) throw new EditError(hasCopper(ref, ends));
+  }
+}
+
+export const hasCopper = (ref: string, ends: number): string =>
+  `${ref} has copper on its pads (${plural(ends, "end")}). ` +
+  'Give tracks: "remove" (clears it, then moves the part) or "leave" (moves the part and reports the open ends).';
+
+/** The searches for a place fail with a sentence of their own. */
+function searched<T>(search: () => T): T {
+  try {
+    return search();
+  } catch (error) {
+    if (error instanceof EditError || !(error instanceof Error)) throw error;
+    throw new EditError(error.message, { cause: error });
+  }
+}
+
+function changesOf(board: BoardFile, op: ItemOp, stackups: FabStackups): BoardItemOp[] {
+  switch (op.op) {
+    case "stackup": {
+      const { count, onRemoved } = op;
+      const plies = templatePlies(stackupFor(board, op, stackups), stackups);
+      return [{ op: "stackup", count, plies, ...(onRemoved !== undefined && { onRemoved }) }];
+    }
+    case "outline":
+    case "keepout":
+    case "rule_area":
+    case "rule_area_delete":
+    case "lock":
+      return [op];
+    case "place": {
+      const { ref, at, rotation, side } = op;
+      return [
+        { op: "place", ref, ...(at && { at }), ...(rotation !== undefined && { rotation }), ...(side && { side }) },
+      ];
+    }
+    case "move":
+      return [{ op: "move", ref: op.ref, by: op.by }];
+    case "rotate":
+      return [{ op: "rotate", ref: op.ref, angle: op.angle }];
+    case "flip":
+      return [{ op: "flip", ref: op.ref }];
+    case "edge":
+      return [placed(op.ref, edgePlacement(board, op.ref, op.edge, op.along, op.inset, op.rotation))];
+    case "place_near":
+      return [placed(op.ref, slotBy(board, op))];
+    case "place_in":
+      return [placed(op.ref, spotIn(board, op))];
+    case "align":
+      return alignMoves(board, op.refs, op.axis, typeof op.to === "number" ? op.to : undefined).map(moved);
+    case "distribute":
+      return distributeMoves(board, op.refs, op.axis, op.pitch).map(moved);
+    default:
+      return [];
+  }
+}
+
+const placed = (ref: string, { at, rotation }: { at: Point; rotation: number }): BoardItemOp => ({
+  op: "place",
+  ref,
+  at,
+  rotation,
+});
+const moved = ({ ref, by }: Move): BoardItemOp => ({ op: "move", ref, by });
+
+// Holes
+
+async function mountingHole(
+  board: BoardFile,
+  refs: Set<string>,
+  { at, size, ref: asked }: MountingHoleOp,
+  footprint: FootprintReader,
+): Promise<BoardItemOp> {
+  const { footprint: id, keepout } = MOUNTING_HOLES[size];
+  const libText = await footprint(id);
+  if (!libText) throw new EditError(`${id} is in no library Vesk can read.`);
+  if (asked !== undefined && refs.has(asked)) throw new EditError(`${asked} is already on ${board.file}.`);
+  const ref = asked ?? nextHole(refs);
+  refs.add(ref);
+  return { op: "mounting_hole", ref, at, footprint: id, libText, keepout };
+}
+
+function nextHole(refs: ReadonlySet<string>): string {
+  let n = 1;
+  while (refs.has(`H${n}`)) n++;
+  return `H${n}`;
+}
+
+// Places for one part
+
+const boxFrom = ([x1, y1, x2, y2]: readonly [number, number, number, number]): Box => ({ x1, y1, x2, y2 });
+
+const slotBy = (board: BoardFile, { ref, anchor, gap, side, within, ignore }: PlaceNearOp) =>
+  placeNear(board, ref, anchor, {
+    ...(gap !== undefined && { gap }),
+    ...(side && { side }),
+    ...(within && { within: boxFrom(within) }),
+    ...(ignore && { ignore: new Set(ignore) }),
+  });
+
+/** In the region with room for the block's channel, else without, else anywhere on the board. */
+function spotIn(board: BoardFile, { ref, within, pulls, ignore: ignored, channel }: PlaceInOp) {
+  const region = boxFrom(within);
+  const ignore = new Set(ignored);
+  const spot =
+    (channel &&
+      spotFor(board, ref, region, pulls, { ignore, channel: { gap: channel.gap, own: new Set(channel.own) } })) ??
+    spotFor(board, ref, region, pulls, { ignore });
+  if (spot) return spot;
+  const { box } = boardOutline(board);
+  const inside = box && {
+    x1: box.x1 + EDGE_MARGIN,
+    y1: box.y1 + EDGE_MARGIN,
+    x2: box.x2 - EDGE_MARGIN,
+    y2: box.y2 - EDGE_MARGIN,
+  };
+  const anywhere = inside && spotFor(board, ref, inside, pulls, { ignore });
+  if (!anywhere) throw new EditError(`No room on the board for ${ref}.`);
+  return anywhere;
+}
+
+// Copper on pads
+
+const TOUCH = 1e-6;
+
+const endsOf = once((board: BoardFile) => {
+  const ends = new SpatialIndex<{ at: Point; width: number }>();
+  for (const { at, width, layers } of board.copperEnds()) {
+    const [x, y] = at;
+    const reach = width / 2 + TOUCH;
+    ends.add({ at, width }, { x1: x - reach, y1: y - reach, x2: x + reach, y2: y + reach }, layers);
+  }
+  return ends;
+});
+
+/** How many track ends and vias touch a part's copper pads, whatever their nets. */
+export function copperOn(board: BoardFile, ref: string): number {
+  const part = board.footprint(ref);
+  if (!part) return 0;
+  const copper = copperLayers(board.layers.copper);
+  const touching = new Set<object>();
+  const lists = childrenOf(glance(part.node), "pad");
+  for (const [i, { type, layers }] of part.pads.entries()) {
+    if (type === "np_thru_hole") continue;
+    const shape = padShape(part, lists[i]!);
+    for (const layer of expandLayers(layers).filter((name) => copper.includes(name))) {
+      for (const end of endsOf(board).query(boxOfShape(shape), layer))
+        if (shapeDistance(shape, end.at) <= end.width / 2 + TOUCH) touching.add(end);
+    }
+  }
+  return touching.size;
+}

@@ -1,0 +1,397 @@
+// Which parts belong at the board's edge (connectors, switches, side-view LEDs, antennas, mounting holes), how they sit
+// there, and where a part goes that is put at a side. Lengths are mm; a box is as KiCad draws it, y downwards.
+
+import {
+  type BoardFile,
+  copperLayers,
+  expandLayers,
+  type FootprintInfo,
+  insidePolygon,
+  onBoard,
+  segmentDistance,
+} from "@gavrovesk/kicad/board";
+import { atomsOf, child, childrenOf, glance } from "@gavrovesk/kicad/cst";
+import {
+  type Box,
+  boardOutline,
+  boxOf,
+  courtyards,
+  footprintChords,
+  holes,
+  isEmptyBox,
+  itemLayer,
+  type Point,
+  type RuleArea,
+  ruleAreas,
+  xy,
+} from "@gavrovesk/kicad/geometry";
+import { round3 } from "@gavrovesk/kicad/route";
+import { boxHolds } from "@gavrovesk/kicad/spatial";
+import { naturalOrder } from "@gavrovesk/protocol/order";
+import type { BoardSide } from "./model.js";
+import { padBox, turn } from "./slots.js";
+
+/** Of equally near sides the first counts. */
+export const EDGE_SIDES = ["top", "bottom", "left", "right"] as const;
+export type EdgeSide = (typeof EDGE_SIDES)[number];
+
+/** The close-fit hole of each screw size (ISO 273), as KiCad's mounting holes drill it. */
+const DRILLS = { M2: 2.2, "M2.5": 2.7, M3: 3.2, M4: 4.3 } as const;
+type Screw = keyof typeof DRILLS;
+
+/** "excluded" is what looks like a connector but is only touched by a probe. */
+export type EdgeKind = "excluded" | "mount" | "antenna" | "connector" | "switch" | "indicator";
+
+export interface EdgePart {
+  kind: EdgeKind;
+  /** What told it. */
+  why: string;
+}
+
+export interface EdgeCandidate extends EdgePart, SidePosition {
+  ref: string;
+  libId: string;
+  /** Its courtyards, or its pads where it has none. */
+  box: Box;
+  padsInside: boolean;
+}
+
+interface SidePosition {
+  edge: EdgeSide;
+  /** How far inside the side; negative when it overhangs. */
+  inset: number;
+  /** From the side's start to the part's centre: top and bottom from the left, left and right from the top. */
+  along: number;
+}
+
+export interface OutlineLoops {
+  box: Box | null;
+  /** Closed loops, and chains that do not close. */
+  loops: number;
+  open: number;
+  /** Loops inside the largest one. */
+  cutouts: number;
+}
+
+export interface MountHole {
+  ref: string;
+  at: Point;
+  drill: number;
+  size: Screw | null;
+  /** The radius that copper keeps off on every layer. */
+  keepout: number | null;
+  /** From the hole's centre to the nearest side. */
+  inset: number;
+}
+
+export interface EdgeFacts {
+  outline: OutlineLoops;
+  candidates: EdgeCandidate[];
+  holes: MountHole[];
+  areas: RuleArea[];
+}
+
+export interface FootprintPlace {
+  at: Point;
+  rotation: number;
+  side: BoardSide;
+  /** Null on a board without an outline. */
+  onBoard: boolean | null;
+}
+
+// What a part is
+
+const LED = /^LED/;
+
+/** Null for a part that may be anywhere. `areas` is how many rule areas the footprint holds. */
+export function edgeKind(
+  { reference, libId }: Pick<FootprintInfo, "reference" | "libId">,
+  areas: number,
+): EdgePart | null {
+  const letters = (/^[a-z]+/i.exec(reference)?.[0] ?? "").toUpperCase();
+  const [library = "", name = library] = libId.split(":");
+  const byLetters = (...known: string[]) => known.includes(letters);
+  const byRef = `ref ${letters}`;
+  const byLibrary = `library ${library}`;
+
+  if (/tag-?connect|tc2030|tc2050|testpoint|\bswd\b/i.test(libId))
+    return { kind: "excluded", why: "programming pads or a test point: reachable, not at an edge" };
+  if (byLetters("TP")) return { kind: "excluded", why: "a test point: reachable, not at an edge" };
+
+  const isMount = byLetters("H", "MH");
+  if (isMount || /^MountingHole/.test(library) || /^MountingHole/.test(name))
+    return { kind: "mount", why: isMount ? byRef : byLibrary };
+
+  if (library === "RF_Antenna") return { kind: "antenna", why: byLibrary };
+  if (byLetters("AE", "ANT")) return { kind: "antenna", why: byRef };
+  if (library === "RF_Module" && areas > 0) return { kind: "antenna", why: "an RF module with an antenna keepout" };
+
+  if (byLetters("J", "P", "CN", "USB")) return { kind: "connector", why: byRef };
+  if (/^(?:Connector|TerminalBlock)/.test(library)) return { kind: "connector", why: byLibrary };
+  if (/^usb|usb[-_]?(?:a|b|c|micro|mini)[-_]|receptacle|rj45/i.test(name))
+    return { kind: "connector", why: `footprint ${name}` };
+
+  if (library.startsWith("Button_Switch")) return { kind: "switch", why: byLibrary };
+  // "DIP-8" is the package of an IC, not a DIP switch.
+  if (byLetters("SW", "S") || /\bdip\b(?!-\d)|dip_?switch|sw_dip/i.test(name)) return { kind: "switch", why: byRef };
+
+  const isLed = LED.test(library) || byLetters("LED") || (byLetters("D") && LED.test(name));
+  if (isLed && /horizontal|side|rightangle|_ra(?!\w)/i.test(name)) return { kind: "indicator", why: "a side-view LED" };
+  return null;
+}
+
+// The outline
+
+export function outlineLoops(board: BoardFile, footprints?: FootprintInfo[]): OutlineLoops {
+  const { chords, box } = boardOutline(board, footprints);
+  const joined = new Map<string, { at: Point; to: string[] }>();
+  const keyOf = ([x, y]: Point) => `${round3(x)} ${round3(y)}`;
+  const join = (from: Point, to: string) => {
+    const key = keyOf(from);
+    const end = joined.get(key);
+    if (end) end.to.push(to);
+    else joined.set(key, { at: [round3(from[0]), round3(from[1])], to: [to] });
+  };
+  for (const { a, b } of chords) {
+    if (keyOf(a) === keyOf(b)) continue;
+    join(a, keyOf(b));
+    join(b, keyOf(a));
+  }
+
+  const closed: Box[] = [];
+  let open = 0;
+  const seen = new Set<string>();
+  for (const start of joined.keys()) {
+    if (seen.has(start)) continue;
+    seen.add(start);
+    const group = [start];
+    for (const key of group) {
+      for (const next of joined.get(key)!.to) {
+        if (seen.has(next)) continue;
+        seen.add(next);
+        group.push(next);
+      }
+    }
+    if (group.every((key) => joined.get(key)!.to.length === 2))
+      closed.push(boxOf(group.map((key) => joined.get(key)!.at)));
+    else open++;
+  }
+  const area = ({ x1, y1, x2, y2 }: Box) => (x2 - x1) * (y2 - y1);
+  const outer = closed.reduce<Box | null>((most, one) => (most && area(most) >= area(one) ? most : one), null);
+  const cutouts = closed.filter((loop) => loop !== outer && outer && isInside(loop, outer)).length;
+  return { box, loops: closed.length, open, cutouts };
+}
+
+const isInside = (box: Box, outer: Box) =>
+  box.x1 >= outer.x1 && box.y1 >= outer.y1 && box.x2 <= outer.x2 && box.y2 <= outer.y2;
+
+/** The side that a part sits against, or passes the most. */
+export function sideOf(box: Box, outline: Box): SidePosition {
+  const insets: Record<EdgeSide, number> = {
+    top: box.y1 - outline.y1,
+    bottom: outline.y2 - box.y2,
+    left: box.x1 - outline.x1,
+    right: outline.x2 - box.x2,
+  };
+  const edge = EDGE_SIDES.reduce((nearest, side) => (insets[side] < insets[nearest] ? side : nearest));
+  const along = isUpright(edge) ? (box.y1 + box.y2) / 2 - outline.y1 : (box.x1 + box.x2) / 2 - outline.x1;
+  return { edge, inset: round3(insets[edge]), along: round3(along) };
+}
+
+const isUpright = (edge: EdgeSide) => edge === "left" || edge === "right";
+
+// A board's edge parts
+
+/** By reference; of several footprints with one reference the first. */
+export function footprintPlaces(board: BoardFile): Map<string, FootprintPlace> {
+  const outline = boardOutline(board).box;
+  const places = new Map<string, FootprintPlace>();
+  for (const { reference, at, angle, side, pads } of board.footprints()) {
+    if (reference === "" || places.has(reference)) continue;
+    const points = pads.length > 0 ? pads.map((pad) => pad.at) : [at];
+    places.set(reference, {
+      at,
+      rotation: angle,
+      side,
+      onBoard: outline && points.some((point) => boxHolds(outline, point)),
+    });
+  }
+  return places;
+}
+
+export function edgeFacts(board: BoardFile): EdgeFacts {
+  const footprints = board.footprints();
+  const outline = outlineLoops(board, footprints);
+  const areas = ruleAreas(board, footprints);
+  const { box: edge } = outline;
+  if (!edge) return { outline, candidates: [], holes: [], areas };
+
+  const own = new Map<string | null, number>();
+  for (const { ref } of areas) own.set(ref, (own.get(ref) ?? 0) + 1);
+  const found = footprints.flatMap((footprint) => {
+    const { reference: ref, libId } = footprint;
+    const part = edgeKind(footprint, own.get(ref) ?? 0);
+    if (!part) return [];
+    const pads = padBox(footprint);
+    const box = courtyardOf(board, footprint) ?? pads;
+    const candidate: EdgeCandidate = {
+      ref,
+      ...part,
+      libId,
+      box,
+      ...sideOf(box, edge),
+      padsInside: isInside(pads, edge),
+    };
+    return { footprint, candidate };
+  });
+  found.sort((a, b) => naturalOrder(a.candidate.ref, b.candidate.ref));
+
+  const keepouts = copperKeepouts(board, areas);
+  return {
+    outline,
+    candidates: found.map(({ candidate }) => candidate),
+    holes: found.flatMap(({ footprint, candidate }) =>
+      candidate.kind === "mount" ? (mountHole(footprint, keepouts, edge) ?? []) : [],
+    ),
+    areas,
+  };
+}
+
+function courtyardOf(board: BoardFile, footprint: FootprintInfo): Box | null {
+  const drawn = courtyards(board, [footprint]).map(({ box }) => box);
+  return drawn.length === 0
+    ? null
+    : boxOf(
+        drawn.flatMap(({ x1, y1, x2, y2 }): Point[] => [
+          [x1, y1],
+          [x2, y2],
+        ]),
+      );
+}
+
+/** The areas that keep tracks, vias and pour off every copper layer. */
+function copperKeepouts(board: BoardFile, areas: readonly RuleArea[]): RuleArea[] {
+  const copper = copperLayers(board.layers.copper);
+  return areas.filter(({ no, layers, points }) => {
+    const covered = expandLayers(layers);
+    return no.tracks && no.vias && no.pour && points.length >= 3 && copper.every((layer) => covered.includes(layer));
+  });
+}
+
+const SAME_DRILL = 0.15;
+
+function mountHole(footprint: FootprintInfo, keepouts: readonly RuleArea[], outline: Box): MountHole | null {
+  const [hole] = holes([footprint]).sort((a, b) => b.drill - a.drill);
+  if (!hole) return null;
+  const { at, drill } = hole;
+  const size = (Object.keys(DRILLS) as Screw[]).find((screw) => Math.abs(DRILLS[screw] - drill) <= SAME_DRILL + 1e-9);
+  const kept = keepouts
+    .filter(({ points }) => insidePolygon(at, points))
+    .map(({ points }) =>
+      Math.min(...points.map((point, i) => segmentDistance(at, point, points[(i + 1) % points.length]!))),
+    );
+  const insets = [at[0] - outline.x1, outline.x2 - at[0], at[1] - outline.y1, outline.y2 - at[1]];
+  return {
+    ref: footprint.reference,
+    at,
+    drill,
+    size: size ?? null,
+    keepout: kept.length > 0 ? round3(Math.max(...kept)) : null,
+    inset: round3(Math.min(...insets)),
+  };
+}
+
+/** What reaches over each side, the farthest first; sides that nothing passes are left out. */
+export function overhangs(
+  candidates: readonly EdgeCandidate[],
+): { edge: EdgeSide; parts: { ref: string; by: number }[] }[] {
+  return EDGE_SIDES.flatMap((edge) => {
+    const parts = candidates
+      .filter((part) => part.edge === edge && part.inset < 0 && part.kind !== "excluded")
+      .map(({ ref, inset }) => ({ ref, by: round3(-inset) }))
+      .sort((a, b) => b.by - a.by || naturalOrder(a.ref, b.ref));
+    return parts.length > 0 ? { edge, parts } : [];
+  });
+}
+
+// Putting a part at a side
+
+const MARK_LAYERS = ["Dwgs.User", "Cmts.User"];
+const LEAST_MARK = 0.5;
+/** How far a mark may lean and still lie along a side. */
+const STRAIGHT = 0.01;
+
+/** The line by which some of KiCad's connectors show where the board ends, on the board. */
+export function edgeMark(board: BoardFile, footprint: FootprintInfo): { a: Point; b: Point } | null {
+  const layerName = (written: string) => board.layer(written);
+  const texts = childrenOf(glance(footprint.node), "fp_text").map((text) => glance(text));
+  for (const layer of MARK_LAYERS) {
+    const text = texts.find(
+      (item) => layerName(itemLayer(item)) === layer && /\b(?:pcb|board)\s*edge\b/i.test(atomsOf(item)[1] ?? ""),
+    );
+    if (!text) continue;
+    const at = onBoard(footprint.at, footprint.angle, xy(child(text, "at")));
+    const lines = footprintChords(footprint, new Set([layer]), layerName)
+      .filter(({ a, b, arc }) => !arc && Math.hypot(b[0] - a[0], b[1] - a[1]) > LEAST_MARK)
+      .map(({ a, b }) => ({ a, b, off: segmentDistance(at, a, b) }));
+    if (lines.length === 0) continue;
+    const { a, b } = lines.reduce((nearest, line) => (line.off < nearest.off ? line : nearest));
+    return { a, b };
+  }
+  return null;
+}
+
+/**
+ * Where a part goes so that its courtyard, or its own mark of the board's edge, lies `inset` inside a side and its centre
+ * `along` from the side's start. Throws a sentence when it can't be placed so.
+ */
+export function edgePlacement(
+  board: BoardFile,
+  ref: string,
+  edge: EdgeSide,
+  along: number,
+  inset: number,
+  rotation?: number,
+): { at: Point; rotation: number } {
+  const footprint = board.footprint(ref);
+  if (!footprint) throw new Error(`No footprint ${ref} on the board.`);
+  const outline = boardOutline(board).box;
+  if (!outline) throw new Error("The board has no outline yet; draw it first (pcb_edit outline).");
+  const box = courtyardOf(board, footprint);
+  if (!box || isEmptyBox(box)) throw new Error(`${ref} has no courtyard; place it with place {at, rotation} instead.`);
+
+  const angle = rotation ?? footprint.angle;
+  const turned = ([x, y]: Point) => turn([x - footprint.at[0], y - footprint.at[1]], angle - footprint.angle);
+  const { x1, y1, x2, y2 } = box;
+  const corners: Point[] = [
+    [x1, y1],
+    [x2, y1],
+    [x2, y2],
+    [x1, y2],
+  ];
+  const part = boxOf(corners.map(turned));
+  const upright = isUpright(edge);
+
+  /** What lies on the line `inset` inside the side: the facing edge of the courtyard, or the mark. */
+  let facing = { top: part.y1, bottom: part.y2, left: part.x1, right: part.x2 }[edge];
+  const mark = edgeMark(board, footprint);
+  if (mark) {
+    const across = upright ? 0 : 1;
+    const [a, b] = [turned(mark.a)[across], turned(mark.b)[across]];
+    if (Math.abs(a - b) > STRAIGHT)
+      throw new Error(
+        `${ref}’s PCB Edge mark runs across the ${edge} edge at ${angle}°; turn it a quarter (rotation) so the mark lies along the edge.`,
+      );
+    facing = a;
+  }
+  const line = {
+    top: outline.y1 + inset,
+    bottom: outline.y2 - inset,
+    left: outline.x1 + inset,
+    right: outline.x2 - inset,
+  }[edge];
+  const at: Point = upright
+    ? [line - facing, outline.y1 + along - (part.y1 + part.y2) / 2]
+    : [outline.x1 + along - (part.x1 + part.x2) / 2, line - facing];
+  return { at: [round3(at[0]), round3(at[1])], rotation: angle };
+}

@@ -1,0 +1,606 @@
+// Finds places for one part on a board: beside the pin that it serves, inside a region, or anywhere its copper keeps clear
+// of everything else; and the moves that line parts up. Nothing is written. What can't be done is thrown as a sentence for
+// the agent. A rotation is the part's final angle; offsets are from its position.
+
+import {
+  type BoardFile,
+  type CopperShape,
+  copperLayers,
+  expandLayers,
+  type FootprintInfo,
+  padShape,
+} from "@gavrovesk/kicad/board";
+import { childrenOf, glance } from "@gavrovesk/kicad/cst";
+import {
+  type Box,
+  boardOutline,
+  boxOf,
+  courtyards,
+  footprintChords,
+  type Point,
+  ruleAreas,
+} from "@gavrovesk/kicad/geometry";
+import { boxOfShape, grow, type Obstacle, obstacles, round3, shapeGap } from "@gavrovesk/kicad/route";
+import { once } from "@gavrovesk/kicad/util";
+import { naturalOrder } from "@gavrovesk/protocol/order";
+import type { BoardSide } from "./model.js";
+
+/** One box that a part takes up. A part without a courtyard takes up its body and its clusters of pads. */
+export interface Extent {
+  ref: string;
+  footprint: FootprintInfo;
+  side: BoardSide;
+  box: Box;
+  /** Whether it is a courtyard. */
+  drawn: boolean;
+}
+
+export interface PartSpot {
+  at: Point;
+  rotation: number;
+  /** From the part's pad to the pin, or what the spot costs. */
+  distance: number;
+}
+
+/** Draws one of a part's pins to a point. */
+export interface Pull {
+  pin: string;
+  to: Point;
+  w: number;
+}
+
+export interface SlotOptions {
+  /** To other courtyards; from 0.2 to 1 mm. */
+  gap?: number;
+  side?: "n" | "e" | "s" | "w" | "auto";
+  within?: Box;
+  /** References of parts that are not in the way. */
+  ignore?: ReadonlySet<string>;
+}
+
+export interface SpotOptions extends Pick<SlotOptions, "gap" | "ignore"> {
+  /** The gap to parts that are not the block's `own`. */
+  channel?: { gap: number; own: ReadonlySet<string> };
+}
+
+export interface FitOptions {
+  side?: BoardSide;
+  near?: Point;
+  /** What copper of a net needs; null stands for copper without one. */
+  clearance(net: string | null): number;
+  holeClearance: number;
+  /** Tracks and vias that will be gone. */
+  skip: ReadonlySet<string>;
+  /** Nets that a part reaches anywhere. */
+  planeNets: ReadonlySet<string>;
+  max?: number;
+}
+
+export interface FitSpot {
+  at: Point;
+  rotation: number;
+  side: BoardSide;
+  /** From its pads to the nearest others of their nets, summed. */
+  netLines: number;
+  fromPin?: number;
+}
+
+export interface Move {
+  ref: string;
+  by: Point;
+}
+
+const ROTATIONS = [0, 90, 180, 270];
+const SLACK = 1e-9;
+
+// Geometry
+
+/** Turns a point about the origin, counter-clockwise on screen; quarter turns are exact. */
+export function turn([u, v]: Point, degrees: number): Point {
+  const angle = (degrees * Math.PI) / 180;
+  const c = Math.round(Math.cos(angle) * 1e12) / 1e12;
+  const s = Math.round(Math.sin(angle) * 1e12) / 1e12;
+  return [u * c + v * s, v * c - u * s];
+}
+
+const overlaps = (a: Box, b: Box, gap = 0) =>
+  a.x1 < b.x2 + gap && a.x2 + gap > b.x1 && a.y1 < b.y2 + gap && a.y2 + gap > b.y1;
+
+const holds = (outer: Box, box: Box) =>
+  box.x1 >= outer.x1 && box.y1 >= outer.y1 && box.x2 <= outer.x2 && box.y2 <= outer.y2;
+
+const movedBox = ({ x1, y1, x2, y2 }: Box, [x, y]: Point): Box => ({ x1: x1 + x, y1: y1 + y, x2: x2 + x, y2: y2 + y });
+
+const cornersOf = ({ x1, y1, x2, y2 }: Box): Point[] => [
+  [x1, y1],
+  [x2, y1],
+  [x2, y2],
+  [x1, y2],
+];
+
+const offset = (from: Point, [x, y]: Point): Point => [x - from[0], y - from[1]];
+const between = (a: Point, b: Point) => Math.hypot(a[0] - b[0], a[1] - b[1]);
+const roundedPoint = ([x, y]: Point): Point => [round3(x) + 0, round3(y) + 0];
+
+// What parts take up
+
+const PAD_MARGIN = 0.5;
+const BODY_MARGIN = 0.25;
+const PAD_GROUP = 10;
+
+/** The box round a part's pads, each as large as the file gives it, whichever way it is turned. */
+export function padBox({ pads, at }: Pick<FootprintInfo, "pads" | "at">): Box {
+  if (pads.length === 0) return boxOf([at]);
+  return boxOf(
+    pads.flatMap(({ at: [x, y], size: [w, h] }): Point[] => [
+      [x - w / 2, y - h / 2],
+      [x + w / 2, y + h / 2],
+    ]),
+  );
+}
+
+/** Pads in clusters: each lies within 10 mm of another one of its cluster. */
+export function padGroups(pads: FootprintInfo["pads"]): FootprintInfo["pads"][] {
+  let left = pads;
+  const groups: FootprintInfo["pads"][] = [];
+  while (left.length > 0) {
+    const group = [left[0]!];
+    left = left.slice(1);
+    for (const pad of group) {
+      const isNear = (other: (typeof pads)[number]) => between(pad.at, other.at) < PAD_GROUP;
+      group.push(...left.filter(isNear));
+      left = left.filter((other) => !isNear(other));
+    }
+    groups.push(group);
+  }
+  return groups;
+}
+
+export function extents(board: BoardFile, footprints = board.footprints()): Extent[] {
+  return footprints.flatMap((footprint): Extent[] => {
+    const { reference: ref, side, pads, at } = footprint;
+    const drawn = courtyards(board, [footprint]);
+    if (drawn.length > 0) return drawn.map(({ side, box }) => ({ ref, footprint, side, box, drawn: true }));
+    if (pads.length === 0) return [];
+    const fab = new Set([side === "front" ? "F.Fab" : "B.Fab"]);
+    const body = footprintChords(footprint, fab, (name) => board.layer(name));
+    const boxes = padGroups(pads).map((group) => grow(padBox({ pads: group, at }), PAD_MARGIN));
+    if (body.length > 0) boxes.unshift(grow(boxOf(body.flatMap(({ a, b }) => [a, b])), BODY_MARGIN));
+    return boxes.map((box) => ({ ref, footprint, side, box, drawn: false }));
+  });
+}
+
+interface Parts {
+  footprints: FootprintInfo[];
+  extents: Extent[];
+}
+
+const partsOf = once((board: BoardFile): Parts => {
+  const footprints = board.footprints();
+  return { footprints, extents: extents(board, footprints) };
+});
+
+/** The part, the boxes of its own and of the others, and the keepouts that it must stay out of. */
+function roomFor(board: BoardFile, ref: string, noRoom: string) {
+  const { footprints, extents } = partsOf(board);
+  const part = footprints.find(({ reference }) => reference === ref);
+  if (!part) throw new Error(`No footprint ${ref} on the board.`);
+  const own = extents.filter(({ footprint }) => footprint === part);
+  if (own.length === 0) throw new Error(`${ref} has no courtyard and no pads${noRoom}`);
+  return {
+    footprints,
+    part,
+    box: boxOf(own.flatMap(({ box }) => cornersOf(box))),
+    others: extents.filter(({ footprint }) => footprint !== part),
+    keepouts: keepoutsFor(board, footprints, ref),
+  };
+}
+
+const PLACE_ANYWAY = "; place it with place {at} instead.";
+
+function keepoutsFor(board: BoardFile, footprints: FootprintInfo[], own: string): Box[] {
+  return ruleAreas(board, footprints)
+    .filter(({ ref, no }) => ref !== own && (no.footprints || no.pads || (no.tracks && no.vias)))
+    .map(({ box }) => box);
+}
+
+/** A box that a part keeps off by a gap. */
+interface Blocker {
+  box: Box;
+  gap: number;
+}
+
+const gapOf = ({ gap = 0.3 }: { gap?: number | undefined }) => Math.min(1, Math.max(0.2, gap));
+
+/**
+ * The grid points, row by row, where a part's box lies in a region and clear of the blockers. `box` is relative to the
+ * part's position.
+ */
+function* clearPlaces(box: Box, region: Box, step: number, blockers: readonly Blocker[]): Generator<Point> {
+  const first = (low: number, side: number) => Math.ceil((low - side - SLACK) / step);
+  const last = (high: number, side: number) => Math.floor((high - side + SLACK) / step);
+  const end = last(region.x2, box.x2);
+  for (let j = first(region.y1, box.y1); j <= last(region.y2, box.y2); j++) {
+    const y = j * step;
+    const row = blockers.filter(({ box: b, gap }) => y + box.y1 < b.y2 + gap && y + box.y2 + gap > b.y1);
+    for (let i = first(region.x1, box.x1); i <= end; ) {
+      const x = i * step;
+      const blocker = row.find(({ box: b, gap }) => x + box.x1 < b.x2 + gap && x + box.x2 + gap > b.x1);
+      if (!blocker) {
+        yield [x, y];
+        i++;
+      } else {
+        // Nothing is clear before the part has passed it.
+        i = Math.max(i + 1, Math.ceil((blocker.box.x2 + blocker.gap - box.x1) / step) - 1);
+      }
+    }
+  }
+}
+
+// Beside a pin
+
+const GRID = 0.05;
+const RADIUS = 12;
+const EDGE = 1;
+/** A net with more pads than this, a rail, says nothing about where a part should be. */
+const TIE_PADS = 4;
+const TIE_WEIGHT = 2;
+
+let steps: [i: number, j: number][] | undefined;
+
+/** Every grid step round a pin, the nearest first, then by i and j. */
+export function offsets(): readonly [i: number, j: number][] {
+  if (steps) return steps;
+  const reach = Math.round(RADIUS / GRID);
+  const width = 2 * reach + 1;
+  const keys: number[] = [];
+  for (let i = -reach; i <= reach; i++)
+    for (let j = -reach; j <= reach; j++)
+      if (i * i + j * j <= reach * reach) keys.push((i * i + j * j) * width * width + (i + reach) * width + j + reach);
+  steps = [...Float64Array.from(keys).sort()].map((key) => {
+    const place = key % (width * width);
+    return [Math.floor(place / width) - reach, (place % width) - reach];
+  });
+  return steps;
+}
+
+/** The nearest legal slot for a part beside a pin; in its region when one is given, as long as there is room. */
+export function placeNear(board: BoardFile, ref: string, anchor: string, options: SlotOptions = {}): PartSpot {
+  const { within, ignore, gap } = options;
+  if (!within) return slotNear(board, ref, anchor, options);
+  try {
+    return slotNear(board, ref, anchor, options);
+  } catch (failure) {
+    const pull = pullTo(board, ref, anchor);
+    const kept = { ...(ignore && { ignore }) };
+    const spot = pull && spotFor(board, ref, within, [pull], { ...kept, ...(gap !== undefined && { gap }) });
+    if (spot) return spot;
+    try {
+      const { within: _region, ...anywhere } = options;
+      return slotNear(board, ref, anchor, anywhere);
+    } catch {
+      const outline = boardOutline(board).box;
+      const last = pull && outline && spotFor(board, ref, grow(outline, -EDGE), [pull], kept);
+      if (last) return last;
+      throw failure;
+    }
+  }
+}
+
+function anchorPad({ footprints }: Parts, anchor: string) {
+  const dot = anchor.lastIndexOf(".");
+  const owner = footprints.find(({ reference }) => reference === anchor.slice(0, dot));
+  const pad = owner?.pads.find(({ number }) => number === anchor.slice(dot + 1));
+  return owner && pad && { owner, pad };
+}
+
+function pullTo(board: BoardFile, ref: string, anchor: string): Pull | null {
+  const parts = partsOf(board);
+  const pin = anchorPad(parts, anchor)?.pad;
+  const own = parts.footprints
+    .find(({ reference }) => reference === ref)
+    ?.pads.find(({ net }) => net !== undefined && net === pin?.net);
+  return pin && own ? { pin: own.number, to: pin.at, w: 1 } : null;
+}
+
+export function slotNear(board: BoardFile, ref: string, anchor: string, options: SlotOptions = {}): PartSpot {
+  const gap = gapOf(options);
+  const { side = "auto", within, ignore } = options;
+  const parts = partsOf(board);
+  const part = parts.footprints.find(({ reference }) => reference === ref);
+  if (!part) throw new Error(`No footprint ${ref} on the board.`);
+  const pin = anchorPad(parts, anchor)?.pad;
+  if (!pin) throw new Error(`No pad ${anchor} on the board; name the anchor as REF.PIN (U9.6).`);
+  const own = part.pads.find(({ net }) => net !== undefined && net === pin.net);
+  if (!own) throw new Error(`${ref} has no pad on ${anchor}'s net (${pin.net ?? "no net"}).`);
+  const outline = boardOutline(board).box;
+  if (!outline) throw new Error("The board has no outline yet.");
+  const { box, others, keepouts } = roomFor(board, ref, PLACE_ANYWAY);
+
+  const reach = grow(boxOf([pin.at]), RADIUS + 20);
+  const blockers: Blocker[] = [
+    ...others
+      .filter((other) => other.side === part.side && !ignore?.has(other.ref) && overlaps(other.box, reach))
+      .map(({ box }) => ({ box, gap })),
+    ...keepouts.map((box) => ({ box, gap: 0 })),
+  ];
+  const inner = grow(outline, -EDGE);
+  const isBeside = {
+    auto: () => true,
+    n: ([, y]: Point) => y < pin.at[1],
+    s: ([, y]: Point) => y > pin.at[1],
+    e: ([x]: Point) => x > pin.at[0],
+    w: ([x]: Point) => x < pin.at[0],
+  }[side];
+
+  const ties = tiesOf(parts, part, own, pin.at, outline);
+  let slot: (PartSpot & { score: number }) | undefined;
+  for (const rotation of ROTATIONS) {
+    const turned = (point: Point) => turn(offset(part.at, point), rotation - part.angle);
+    const ownBox = boxOf(cornersOf(box).map(turned));
+    const [padX, padY] = turned(own.at);
+    const tied = ties.map(({ from, to }) => ({ from: turned(from), to }));
+    // Neighbouring steps are mostly blocked by the same box.
+    let blocker: Blocker | undefined;
+    for (const [i, j] of offsets()) {
+      const distance = Math.hypot(i, j) * GRID;
+      if (slot && distance > slot.score + SLACK) break;
+      const at: Point = [round3(pin.at[0] - padX + i * GRID), round3(pin.at[1] - padY + j * GRID)];
+      const here = movedBox(ownBox, at);
+      if (!holds(inner, here) || (within && !holds(within, here))) continue;
+      if (!isBeside([(here.x1 + here.x2) / 2, (here.y1 + here.y2) / 2])) continue;
+      if (blocker && overlaps(here, blocker.box, blocker.gap)) continue;
+      blocker = blockers.find((other) => overlaps(here, other.box, other.gap));
+      if (blocker) continue;
+      const lines = tied.reduce((sum, { from: [x, y], to }) => sum + between([at[0] + x, at[1] + y], to), 0);
+      const score = distance + TIE_WEIGHT * lines;
+      if (!slot || score < slot.score - SLACK) slot = { at, rotation, distance: round3(distance), score };
+      break;
+    }
+  }
+  if (!slot) {
+    const where = side === "auto" ? "" : ` on its ${side} side`;
+    throw new Error(
+      `No legal slot for ${ref} within ${RADIUS} mm of ${anchor}${where}: the courtyards around it leave no room ${gap} mm clear.`,
+    );
+  }
+  const { at, rotation, distance } = slot;
+  return { at, rotation, distance };
+}
+
+/** Where a part's other pads go: each on a small net to the net's pad nearest the pin. */
+function tiesOf({ footprints }: Parts, part: FootprintInfo, own: object, pin: Point, outline: Box) {
+  const isOnBoard = ([x, y]: Point) => x > outline.x1 && x < outline.x2 && y > outline.y1 && y < outline.y2;
+  return part.pads.flatMap((pad) => {
+    if (pad === own || pad.net === undefined) return [];
+    const onNet = (footprint: FootprintInfo) => footprint.pads.filter(({ net }) => net === pad.net);
+    const others = footprints.filter((footprint) => footprint !== part).flatMap(onNet);
+    if (others.length + onNet(part).length > TIE_PADS) return [];
+    const to = nearest(pin, others.map(({ at }) => at).filter(isOnBoard));
+    return to ? { from: pad.at, to } : [];
+  });
+}
+
+const nearest = (from: Point, points: readonly Point[]): Point | undefined =>
+  points.reduce<Point | undefined>(
+    (best, point) => (best && between(from, best) <= between(from, point) ? best : point),
+    undefined,
+  );
+
+// In a region
+
+const SPOT_GRID = 0.25;
+
+/** The best spot in a region: its pins near where they are pulled, else in the middle. Null when there is no room. */
+export function spotFor(
+  board: BoardFile,
+  ref: string,
+  region: Box,
+  pulls: readonly Pull[],
+  options: SpotOptions = {},
+): PartSpot | null {
+  const gap = gapOf(options);
+  const { ignore, channel } = options;
+  const { part, box, others, keepouts } = roomFor(board, ref, PLACE_ANYWAY);
+  const widest = Math.max(gap, channel?.gap ?? 0);
+  const blockers: Blocker[] = others
+    .filter((other) => other.side === part.side && !ignore?.has(other.ref) && overlaps(other.box, region, widest))
+    .map(({ ref, box }) => ({ box, gap: channel && !channel.own.has(ref) ? widest : gap }));
+  blockers.push(...keepouts.map((box) => ({ box, gap: 0 })));
+
+  const pads = new Map(part.pads.map(({ number, at }) => [number, offset(part.at, at)]));
+  const centre: Point = [(region.x1 + region.x2) / 2, (region.y1 + region.y2) / 2];
+  let best: (PartSpot & { cost: number }) | undefined;
+  for (const rotation of ROTATIONS) {
+    const angle = rotation - part.angle;
+    const ownBox = boxOf(cornersOf(box).map((corner) => turn(offset(part.at, corner), angle)));
+    const middle: Point = [(ownBox.x1 + ownBox.x2) / 2, (ownBox.y1 + ownBox.y2) / 2];
+    const drawn = pulls.flatMap(({ pin, to, w }) => {
+      const pad = pads.get(pin);
+      return pad ? { from: turn(pad, angle), to, w } : [];
+    });
+    if (pulls.length === 0) drawn.push({ from: middle, to: centre, w: 1 });
+    for (const [x, y] of clearPlaces(ownBox, region, SPOT_GRID, blockers)) {
+      const cost = drawn.reduce((sum, { from, to, w }) => sum + w * between([x + from[0], y + from[1]], to), 0);
+      if (!best || cost < best.cost - SLACK)
+        best = { at: [round3(x), round3(y)], rotation, distance: round3(cost), cost };
+    }
+  }
+  return best ? { at: best.at, rotation: best.rotation, distance: best.distance } : null;
+}
+
+// Anywhere on the board
+
+const FIT_GRID = 0.25;
+const FIT_APART = 3;
+const FIT_EDGE = 1;
+const FIT_GAP = 0.1;
+const LEAST_REACH = 0.5;
+
+interface FitPad {
+  net: string | null;
+  at: Point;
+  shape: CopperShape;
+  box: Box;
+  layers: string[];
+  drilled: boolean;
+}
+
+/** Places where a part's courtyard and copper are clear, the nearest to what it connects to first. */
+export function fitsFor(board: BoardFile, ref: string, options: FitOptions): FitSpot[] {
+  const { near, planeNets, skip, max = 5 } = options;
+  const { footprints, part, box, others, keepouts } = roomFor(board, ref, ", so nothing says how much room it takes.");
+  const outline = boardOutline(board).box;
+  if (!outline) throw new Error("The board has no outline.");
+  const side = options.side ?? part.side;
+  const flipped = side !== part.side;
+
+  const standing = obstacles(board, skip);
+  const isOwn = ({ label }: Obstacle) => label.startsWith(`${ref} pad `) || label.startsWith(`${ref} hole `);
+  const padHoles = standing.list.filter((one) => one.kind === "hole" && !isOwn(one) && !one.label.startsWith("via "));
+  const blockers: Blocker[] = [
+    ...others.filter((other) => other.side === side).map(({ box }) => ({ box, gap: FIT_GAP })),
+    ...[...keepouts, ...padHoles.map(({ box }) => box)].map((box) => ({ box, gap: 0 })),
+  ];
+  const netPads = new Map<string, Point[]>();
+  for (const footprint of footprints) {
+    if (footprint === part) continue;
+    for (const { net, at } of footprint.pads) {
+      if (net === undefined || planeNets.has(net)) continue;
+      const known = netPads.get(net);
+      if (known) known.push(at);
+      else netPads.set(net, [at]);
+    }
+  }
+
+  const turns = ROTATIONS.map((rotation) => {
+    const turned = (point: Point): Point => {
+      const [u, v] = offset(part.at, point);
+      return flipped ? turn([u, -v], rotation + part.angle) : turn([u, v], rotation - part.angle);
+    };
+    return { rotation, box: boxOf(cornersOf(box).map(turned)), pads: fitPads(board, part, flipped, turned) };
+  });
+  const fits = turns.flatMap(({ rotation, box, pads }) =>
+    [...clearPlaces(box, grow(outline, -FIT_EDGE), FIT_GRID, blockers)].map(([x, y]) => {
+      let netLines = 0;
+      let fromPin = Number.POSITIVE_INFINITY;
+      for (const { net, at } of pads) {
+        const here: Point = [x + at[0], y + at[1]];
+        const to = nearest(here, (net !== null && netPads.get(net)) || []);
+        if (to) netLines += between(here, to);
+        if (near) fromPin = Math.min(fromPin, between(here, near));
+      }
+      const spot: FitSpot = { at: [round3(x), round3(y)], rotation, side, netLines: round3(netLines) };
+      if (near && pads.length > 0) spot.fromPin = round3(fromPin);
+      return { spot, pads };
+    }),
+  );
+  fits.sort(
+    ({ spot: a }, { spot: b }) =>
+      (a.fromPin ?? 0) - (b.fromPin ?? 0) || a.netLines - b.netLines || a.at[1] - b.at[1] || a.at[0] - b.at[0],
+  );
+
+  // The copper is looked at last, and only where a place could still be offered.
+  const isClear = padTest(options, standing.near.bind(standing), isOwn, others);
+  const offered: FitSpot[] = [];
+  for (const { spot, pads } of fits) {
+    if (offered.length >= max) break;
+    if (offered.some(({ at }) => between(at, spot.at) < FIT_APART)) continue;
+    if (pads.every((pad) => isClear(pad, spot.at))) offered.push(spot);
+  }
+  return offered;
+}
+
+function fitPads(board: BoardFile, part: FootprintInfo, flipped: boolean, turned: (point: Point) => Point): FitPad[] {
+  const lists = childrenOf(glance(part.node), "pad");
+  const copper = copperLayers(board.layers.copper);
+  const otherSide = (layer: string) => (layer === "F.Cu" ? "B.Cu" : layer === "B.Cu" ? "F.Cu" : layer);
+  return part.pads.map(({ net, type, at, layers }, i) => {
+    const shape = {
+      parts: padShape(part, lists[i]!).parts.map(({ pts, radius }) => ({ pts: pts.map(turned), radius })),
+    };
+    return {
+      net: net ?? null,
+      at: turned(at),
+      shape,
+      box: boxOfShape(shape),
+      layers: expandLayers(layers)
+        .map((layer) => (flipped ? otherSide(layer) : layer))
+        .filter((layer) => copper.includes(layer)),
+      drilled: type === "thru_hole" || type === "np_thru_hole",
+    };
+  });
+}
+
+/** Whether a pad's copper keeps clear of all that isn't its part's own, with the part at some place. */
+function padTest(
+  { clearance, holeClearance }: FitOptions,
+  near: (box: Box, layer: string | null) => Obstacle[],
+  isOwn: (obstacle: Obstacle) => boolean,
+  others: readonly Extent[],
+) {
+  return ({ net, shape: own, box: ownBox, layers, drilled }: FitPad, at: Point): boolean => {
+    const box = movedBox(ownBox, at);
+    const shape = {
+      parts: own.parts.map(({ pts, radius }) => ({ pts: pts.map(([x, y]): Point => [x + at[0], y + at[1]]), radius })),
+    };
+    const reach = grow(box, Math.max(holeClearance, clearance(net), LEAST_REACH));
+    const around = (layer: string | null) => near(reach, layer).filter((one) => one.kind !== "keepout" && !isOwn(one));
+    if (drilled) {
+      if (others.some((other) => overlaps(box, other.box))) return false;
+      if (around(null).some((one) => one.net !== net && shapeGap(shape, one.shape) < holeClearance)) return false;
+    }
+    return !layers.some((layer) =>
+      around(layer).some(
+        (one) =>
+          (one.net === null || one.net !== net) &&
+          shapeGap(shape, one.shape) < Math.max(clearance(net), clearance(one.net)),
+      ),
+    );
+  };
+}
+
+// Rows and columns
+
+const axisIndex = { x: 0, y: 1 } as const;
+type Axis = keyof typeof axisIndex;
+
+function named(board: BoardFile, refs: readonly string[]): FootprintInfo[] {
+  const byRef = new Map(board.footprintsWith(refs).map((footprint) => [footprint.reference, footprint]));
+  return refs.map((ref) => {
+    const footprint = byRef.get(ref);
+    if (!footprint) throw new Error(`No footprint ${ref} on the board.`);
+    return footprint;
+  });
+}
+
+function moveTo({ reference: ref, at }: FootprintInfo, axis: Axis, to: number): Move | [] {
+  const by = round3(to - at[axisIndex[axis]]);
+  if (by === 0) return [];
+  return { ref, by: axis === "x" ? [by, 0] : [0, by] };
+}
+
+/** Gives parts one coordinate, the first part's unless one is given: along x they end in a column, along y in a row. */
+export function alignMoves(board: BoardFile, refs: readonly string[], axis: Axis, to?: number): Move[] {
+  const parts = named(board, refs);
+  const target = to ?? parts[0]?.at[axisIndex[axis]] ?? 0;
+  return parts.flatMap((part) => moveTo(part, axis, target));
+}
+
+/** Spaces parts evenly from the first one on: by a pitch, else up to where the last one is. */
+export function distributeMoves(board: BoardFile, refs: readonly string[], axis: Axis, pitch?: number): Move[] {
+  const place = ({ at }: FootprintInfo) => at[axisIndex[axis]];
+  const parts = named(board, refs).sort((a, b) => place(a) - place(b) || naturalOrder(a.reference, b.reference));
+  if (parts.length < 2) return [];
+  const start = place(parts[0]!);
+  const step = pitch ?? (place(parts[parts.length - 1]!) - start) / (parts.length - 1);
+  return parts.flatMap((part, i) => moveTo(part, axis, start + i * step));
+}
+
+/** Where a pad will be once its part is at a place, or null when it has no such pad. */
+export function padAfter(part: FootprintInfo, at: Point, rotation: number, pin: string): Point | null {
+  const pad = part.pads.find(({ number }) => number === pin);
+  if (!pad) return null;
+  const [x, y] = turn(offset(part.at, pad.at), rotation - part.angle);
+  return roundedPoint([at[0] + x, at[1] + y]);
+}

@@ -1,0 +1,153 @@
+import { opTarget, parsePcbOps } from "@gavrovesk/hub/design/pcbops";
+import { EditError } from "@gavrovesk/kicad/errors";
+import { describe, expect, it } from "vitest";
+
+const parse = (op: object) => parsePcbOps([op])[0];
+
+describe("Board operations as agents send them", () => {
+  it.each<[object, string]>([
+    [{ op: "constructor" }, "op 1 (constructor): is not a pcb_edit operation."],
+    [{ op: "place_in", ref: "U1" }, "op 1 (place_in): is not a pcb_edit operation."],
+    [{ op: "move", width: 1, ref: "U1" }, "op 1 (move): unknown field width. Fields: by, ref, tracks, reason."],
+    [{ op: "sync", all: true }, "op 1 (sync): unknown field all. Fields: none."],
+    [{ op: "cleanup", near: "U1" }, "op 1 (cleanup): unknown field near. Fields: net, group."],
+    [
+      { op: "flip", ref: "", tracks: "keep" },
+      "op 1 (flip): tracks is 'remove' (clears the copper on the part's pads, then moves it) or 'leave' (moves it and reports the open ends).",
+    ],
+    [{ op: "place", ref: "U1" }, "op 1 (place): give at, rotation or side."],
+    [{ op: "rotate", ref: "U1", angle: 45 }, "op 1 (rotate): angle is a multiple of 90 unless any: true."],
+    [
+      { op: "keepout", id: "k", circle: { at: [0, 0], r: 1 }, rect: { at: [0, 0], size: [1, 1] } },
+      "op 1 (keepout): give one of circle {at, r}, rect {at, size} and polygon.",
+    ],
+    [
+      {
+        op: "rule_area",
+        points: [
+          [0, 0],
+          [1, 0],
+          [1, 1],
+        ],
+        layers: [],
+      },
+      "op 1 (rule_area): layers lists copper layers (F.Cu, In1.Cu…).",
+    ],
+    [{ op: "stackup", count: 8 }, "op 1 (stackup): count is 2, 4 or 6 copper layers."],
+    [{ op: "stackup", count: 4 }, "op 1 (stackup): no 4-layer stackup in Vesk’s data."],
+    [{ op: "route_step", step: "RS-1", nets: ["A"] }, "op 1 (route_step): give step or nets."],
+    [{ op: "route_step", layers: ["F.Cu"] }, "op 1 (route_step): layers lists copper layers, with nets."],
+    [
+      { op: "connect", net: "A", from: { via: [1] }, to: "U1.1" },
+      "op 1 (connect): from and to are pads (U9.3) or vias you placed ({via: [x, y]}).",
+    ],
+    [{ op: "cleanup" }, "op 1 (cleanup): give net or group."],
+    [{ op: "remove_copper", net: "A", at: [1, 1] }, "op 1 (remove_copper): at is [x, y] with r, a radius up to 50 mm."],
+    [{ op: "remove_copper", net: "A", r: 1 }, "op 1 (remove_copper): r goes with at."],
+    [{ op: "remove_copper", box: [2, 0, 1, 1] }, "op 1 (remove_copper): box is [x1, y1, x2, y2] (mm)."],
+    [
+      { op: "extend", net: "A", by: 0 },
+      "op 1 (extend): by is mm along the segment, not 0, at most 20 either way (negative: shorter).",
+    ],
+  ])("refuses %j", (op, refusal) => {
+    expect(() => parse(op)).toThrow(new EditError(refusal));
+  });
+
+  it.each<[object, object?]>([
+    [{ op: "flip", ref: "U1", tracks: "refuse" }],
+    [{ op: "rotate", ref: "U1", angle: 45, any: true }],
+    [{ op: "remove_copper", near: "U9" }],
+    [{ op: "connect", net: "A", from: "U1.1", to: { via: [1, 2] } }],
+    [{ op: "netclasses", classes: [] }],
+    [
+      {
+        op: "outline",
+        polygon: [
+          [0, 0],
+          [1, 0],
+          [1, 1],
+        ],
+        shape: 7,
+      },
+      {
+        op: "outline",
+        polygon: [
+          [0, 0],
+          [1, 0],
+          [1, 1],
+        ],
+      },
+    ],
+    [
+      { op: "outline", shape: "rect", size: [10, 20] },
+      { op: "outline", shape: "rect", size: [10, 20], origin: [100, 100] },
+    ],
+    [
+      { op: "keepout", id: "k", circle: null, rect: { at: [0, 0], size: [1, 1] } },
+      { op: "keepout", id: "k", rect: { at: [0, 0], size: [1, 1] } },
+    ],
+    [
+      {
+        op: "track",
+        net: "A",
+        layer: "F.Cu",
+        points: [
+          [0, 0],
+          [1, 0],
+        ],
+      },
+      {
+        op: "track",
+        net: "A",
+        path: [
+          {
+            layer: "F.Cu",
+            points: [
+              [0, 0],
+              [1, 0],
+            ],
+          },
+        ],
+      },
+    ],
+    [
+      {
+        op: "pair",
+        nets: ["P", "N"],
+        layer: "F.Cu",
+        centre: [
+          [0, 0],
+          [1, 0],
+        ],
+      },
+      {
+        op: "pair",
+        nets: ["P", "N"],
+        layer: "F.Cu",
+        center: [
+          [0, 0],
+          [1, 0],
+        ],
+      },
+    ],
+  ])("passes %j on", (op, passed = op) => {
+    expect(parse(op)).toStrictEqual(passed);
+  });
+
+  it("names the operation that stops a call", () => {
+    expect(() => parsePcbOps([{ op: "sync" }, { op: "sync" }, { op: "flip" }])).toThrow(/^op 3 \(flip\): ref is/);
+  });
+
+  it.each<[Parameters<typeof opTarget>[0], string]>([
+    [{ op: "mounting_hole", ref: "H3", size: "M3" }, "mounting_hole H3"],
+    [{ op: "mounting_hole", size: "M3" }, "mounting hole M3"],
+    [{ op: "rule_area", under: { pad: "J1.1" } }, "rule area under J1.1"],
+    [{ op: "route_step", nets: ["A"] }, "route the active step"],
+    [{ op: "replicate", from: "io1", to: ["io2", "io3"] }, "replicate io1 to io2, io3"],
+    [{ op: "stitch", net: "GND", along: { net: "RF" } }, "stitch GND along RF"],
+    [{ op: "cleanup", group: "RS-2" }, "cleanup RS-2"],
+    [{ op: "sync" }, "sync"],
+  ])("labels %j", (op, label) => {
+    expect(opTarget(op)).toBe(label);
+  });
+});
