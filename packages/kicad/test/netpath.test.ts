@@ -1,0 +1,122 @@
+import { netRoute } from "@gavrovesk/kicad/netpath";
+import { readStackup } from "@gavrovesk/kicad/stackup";
+import { expect, test } from "vitest";
+import { boardOf, part, THROUGH, track, via } from "./copper.js";
+
+/** The main path of the net "A": its ends and length, and what branches off. */
+function read(items: string[], ends?: [string, string]) {
+  const { path, ends: found, stubs } = netRoute(boardOf(...items), "A", ends && { ends });
+  return {
+    ends: found?.map(({ name }) => name).join(" ") ?? "none",
+    length: Math.round(path.reduce((sum, piece) => sum + piece.length, 0) * 1000) / 1000,
+    stubs: stubs.map(({ length, to }) => [length, ...to].join(" ")),
+  };
+}
+
+const pad = (ref: string, at: string, size = 1, kind?: string) => part(ref, at, ["A", "0 0", size, kind]);
+const star = [
+  ...[pad("R1", "0 0"), pad("J1", "10 0"), pad("U3", "4 5"), track("A", "0 0", "10 0"), track("A", "4 0", "4 5")],
+];
+
+test.each([
+  ["an IC and a connector are the ends, though others are farther apart", star, undefined, "J1.1 U3.1", 11, ["4 R1.1"]],
+  ["named ends stand", star, ["R1.1", "U3.1"] as [string, string], "R1.1 U3.1", 9, ["6 J1.1"]],
+  [
+    "one pad as both ends has no path",
+    star,
+    ["R1.1", "R1.1"] as [string, string],
+    "R1.1 R1.1",
+    0,
+    ["15 R1.1 J1.1 U3.1"],
+  ],
+  ["a name that isn't there has no path", star, ["R1.1", "R9.1"] as [string, string], "none", 0, []],
+  [
+    "pads of one part are no ends, and the farthest others are",
+    [
+      part("R1", "0 0", ["A", "0 0"], ["A", "20 0"]),
+      pad("R2", "5 0"),
+      track("A", "0 0", "5 0"),
+      track("A", "5 0", "20 0"),
+    ],
+    ...[undefined, "R1.2 R2.1", 15, ["5 R1.1 R2.1"]],
+  ],
+  [
+    "a track that stops short of the pad doesn't reach it",
+    [pad("R1", "0 0"), pad("R2", "5 0"), track("A", "0 0", "4 0")],
+    ...[undefined, "none", 0, []],
+  ],
+  [
+    "vias and plated holes lead to other layers and add no length",
+    [
+      ...[pad("R1", "0 0"), track("A", "0 0", "3 0"), via("A", "3 0"), track("A", "3.2 0", "8 0", { layer: "B.Cu" })],
+      ...[pad("R2", "8 0", 1, THROUGH), track("A", "8 0", "10 0"), pad("R3", "10 0")],
+    ],
+    ...[undefined, "R1.1 R3.1", 9.8, []],
+  ],
+  [
+    "a via in a pad joins it",
+    [
+      pad("R1", "0 0", 2),
+      via("A", "0.5 0"),
+      track("A", "0.5 0", "8 0", { layer: "B.Cu" }),
+      pad("R2", "8 0", 1, THROUGH),
+    ],
+    ...[undefined, "R1.1 R2.1", 7.5, []],
+  ],
+  [
+    "a track that goes on in the round end of a wider one",
+    [pad("R1", "0 0"), track("A", "0 0", "5 0", { width: 1 }), track("A", "5.3 0", "9 0"), pad("R2", "9 0")],
+    ...[undefined, "R1.1 R2.1", 8.7, ["0.3"]],
+  ],
+] as [string, string[], [string, string] | undefined, string, number, string[]][])(
+  "%s",
+  (_, items, named, ends, length, stubs) => {
+    expect(read(items, named)).toEqual({ ends, length, stubs });
+  },
+);
+
+test("a stackup gives its plies and gaps, and names what the board leaves open", () => {
+  const stackup = (layers: string, more = "") =>
+    readStackup(boardOf(`(setup (stackup ${layers} ${more}))`, "(general (thickness 1.6))"));
+  const none = { er: [], tand: [], thickness: [] };
+  expect(readStackup(boardOf("(general (thickness 1.6))", "(setup)"))).toEqual({
+    ...{ source: "none", plies: [], top: null, bottom: null, finish: null, impedance: false, thickness: 1.6 },
+    ...{ copper: 4, gaps: [], missing: [], unset: none },
+  });
+
+  const read = stackup(
+    `(layer "F.SilkS" (type "Top Silk Screen")) (layer "F.Mask" (type "Top Solder Mask") (epsilon_r 3.3))
+    (layer "F.Cu" (type "copper") (thickness 0.018 locked))
+    (layer "one" (type "core") (thickness 0.1) (epsilon_r 3) (loss_tangent 0.02) addsublayer
+      (thickness 0.2) (material "FR4") (epsilon_r 6) (loss_tangent 0.01))
+    (layer "In1.Cu" (type "copper"))
+    (layer "two" (type "prepreg") (thickness 0.1) (epsilon_r 9) addsublayer (thickness 0.1))
+    (layer "three" (type "dielectric"))
+    (layer "B.Cu" (type "copper") (thickness 0.035)) (layer "In2.Cu" (type "copper") (thickness 0.035))`,
+    '(copper_finish "None") (dielectric_constraints yes)',
+  );
+  expect(
+    read.plies.map(({ name, kind, thickness, er, tand, material, sublayers }) =>
+      [name, kind, thickness, er, tand, material, sublayers].join(" "),
+    ),
+  ).toEqual([
+    "F.Mask mask 0 3.3   1",
+    "F.Cu copper 0.018    1",
+    "one core 0.3 4.5 0.015 FR4 2",
+    "In1.Cu copper 0.035    1",
+    "two prepreg 0.2 6   2",
+    "three core 0    1",
+    "B.Cu copper 0.035    1",
+    "In2.Cu copper 0.035    1",
+  ]);
+  expect(read).toMatchObject({
+    ...{ source: "board", top: { thickness: 0, er: 3.3 }, bottom: null, finish: null, impedance: true, copper: 4 },
+    gaps: [
+      { from: "F.Cu", to: "In1.Cu", thickness: 0.3, er: 4.5, tand: 0.015, material: "FR4" },
+      { from: "In1.Cu", to: "B.Cu", thickness: 0.2, er: 6, tand: null, material: null },
+      { from: "B.Cu", to: "In2.Cu", thickness: 0, er: null, tand: null, material: null },
+    ],
+    missing: ["In1.Cu", "two", "three"],
+    unset: { er: ["two", "three"], tand: ["two", "three"], thickness: ["In1.Cu", "three"] },
+  });
+});
