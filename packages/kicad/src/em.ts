@@ -1,0 +1,48 @@
+// Electromagnetic models cut out of a board: RF feeds and antennas.
+export {
+  armReach,
+  type EmAntennaSpec,
+  type EmArm,
+  emAntennaModel,
+  findPad,
+} from "./em/antenna.js";
+export { type EmFeedSpec, emFeedModel, emLeftCopper, farEdge, outerEdge, type PadEdge } from "./em/feed.js";
+export type { StackPly } from "./em/frame.js";
+export {
+  antennaFineMesh,
+  EM_ANTENNA_MESH,
+  EM_ANTENNA_REFINE,
+  EM_MESH,
+  EM_MESH_FINE,
+  type EmAntennaModel,
+  type EmBand,
+  type EmBarrel,
+  type EmFeedModel,
+  type EmLayer,
+  type EmMesh,
+  type EmModel,
+  EmModelError,
+  type EmPly,
+  type EmPort,
+  type EmRole,
+  type EmShape,
+  emToBoard,
+  KELVIN,
+  leftText,
+  PLATING,
+  quarterWave,
+  SIGMA,
+} from "./em/model.js";
+export {
+  type CopperSource,
+  drawingRings,
+  GRAPHIC,
+  inShape,
+  padRings,
+  polyArea,
+  type RegionCopper,
+  type RegionOptions,
+  regionCopper,
+  ringGap,
+  shapeGap,
+} from "./em/region.js";

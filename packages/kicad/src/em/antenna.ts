@@ -1,0 +1,530 @@
+// Cuts the model of an antenna out of a board: its copper, the board and its ground round it, the whole stack, one port at
+// its feed pad, and air that absorbs. An antenna is a footprint or the tracks of a net. With the parts of its matching
+// network left out, the model is the antenna as that network sees it.
+import {
+  type BoardFile,
+  type CopperShape,
+  copperLayers,
+  type FootprintInfo,
+  onBoard,
+  type PadInfo,
+  padShape,
+} from "../board.js";
+import { childrenOf, glance } from "../cst.js";
+import { type Box, boxOf, type Point } from "../geometry.js";
+import { clipPolygon, pointIn, type Ring, ringBox, signedArea, strokeRing } from "../polyclip.js";
+import { arcPoints, type CopperItem, copperItems, openEnds } from "../route/copper.js";
+import { grow } from "../route/distance.js";
+import { type BoardPad, copperOn, padsOf } from "../route/pads.js";
+import { distance, round3 } from "../route/points.js";
+import { boxHolds } from "../spatial.js";
+import { zones } from "../zones.js";
+import { ALWAYS_LEFT, nearestFrom, outerEdge, portAt, simplifiedNote } from "./feed.js";
+import {
+  Axes,
+  barrel,
+  heightsOf,
+  modelledBoard,
+  regionRound,
+  roundedBox,
+  roundedLayer,
+  roundedPly,
+  SAME_Z,
+  type StackPly,
+} from "./frame.js";
+import {
+  EM_ANTENNA_MESH,
+  EM_SCHEMA,
+  type EmAntennaModel,
+  type EmBand,
+  type EmLayer,
+  type EmMesh,
+  EmModelError,
+  type EmPly,
+  type EmRole,
+  type EmShape,
+  fmt,
+  type Left,
+  leftText,
+  quarterWave,
+  r6,
+} from "./model.js";
+import {
+  type CopperSource,
+  drawingRings,
+  drawings,
+  inShape,
+  padRings,
+  pointCount,
+  polyArea,
+  regionCopper,
+  ringGap,
+  shapeGap,
+} from "./region.js";
+
+export interface EmAntennaSpec {
+  /** The antenna's reference, or the net that its tracks are on: one of the two. */
+  footprint?: string;
+  net?: string;
+  /** The feed pad's name. With parts left out, the matching network's pad on the antenna's side. */
+  feed?: string;
+  /** How much of the board is kept round the antenna, and how much air round that, in mm. */
+  margin?: number;
+  clearance?: number;
+  tolerance?: number;
+  /** Matching parts to leave out, open. */
+  omit?: readonly string[];
+  /** By how much to lengthen the open arm, in mm. */
+  arm?: number;
+  stack: readonly StackPly[];
+  ground(net: string): boolean;
+  ohms?: number;
+  mesh?: Partial<EmMesh>;
+  band: Omit<EmBand, "points"> & { points?: number };
+  /** In Hz. */
+  farfield?: number;
+}
+
+/** The track that ends in an antenna's open end. */
+export interface EmArm {
+  item: CopperItem;
+  base: Point;
+  /** With the change. */
+  tip: Point;
+  /** From the base to the tip. */
+  along: Point;
+  length: number;
+  width: number;
+  changed: number;
+  /** Without the change. */
+  board: { tip: Point; length: number };
+}
+
+interface AntennaRing {
+  ring: Ring;
+  layer: string;
+  /** "track", a pad's name, "drawing" or "zone". */
+  source: string;
+}
+
+interface Match {
+  omit: string[];
+  port: string;
+  net: string;
+  dropped: string[];
+}
+
+export function emAntennaModel(board: BoardFile, spec: EmAntennaSpec): EmAntennaModel {
+  const { tolerance = 0.005, ohms = 50 } = spec;
+  const label = spec.footprint ?? spec.net;
+  if (label === undefined || (spec.footprint !== undefined && spec.net !== undefined))
+    throw new EmModelError("Name the antenna: its footprint, or the net its tracks are on.");
+  const quarter = quarterWave(spec.band.start);
+  const { margin = quarter, clearance = quarter } = spec;
+  if (spec.footprint !== undefined) needFootprint(board, spec.footprint);
+  const match = matchOf(board, spec);
+
+  // What belongs to the antenna
+  const isDropped = (net: string | null) => net !== null && (match?.dropped.includes(net) ?? false);
+  const isGround = (net: string | null) => net !== null && spec.ground(net);
+  const items = copperItems(board).filter(({ net }) => !isDropped(net));
+  const antennaNet = spec.net ?? match?.net ?? null;
+  const onNet = (net: string | null) => net !== null && (net === antennaNet || net === match?.net);
+  const isOwn = ({ ref, net }: Pick<CopperSource, "ref" | "net">) =>
+    (spec.footprint !== undefined && ref === spec.footprint) || onNet(net);
+  const isOmitted = (ref: string) => match?.omit.includes(ref) ?? false;
+  const isPassedOver = (ref: string, number: string, net: string | null) =>
+    isDropped(net) || (isOmitted(ref) && `${ref}.${number}` !== match?.port);
+  const pads = padsOf(board).filter(
+    (pad) => pad.type !== "np_thru_hole" && isOwn(pad) && !isPassedOver(pad.ref, pad.number, pad.net),
+  );
+  const copperZones = zones(board).filter(({ keepout, net }) => !keepout && !isDropped(net));
+
+  const arm = armOf(board, spec, items);
+  const redrawn = (item: CopperItem): Point[] | undefined => {
+    if (item !== arm?.item) return undefined;
+    return distance(item.points[0]!, arm.base) <= 1e-9 ? [arm.base, arm.tip] : [arm.tip, arm.base];
+  };
+  const all = copperLayers(board.layers.copper);
+  const rings = antennaRings();
+  if (rings.length === 0) throw new EmModelError(`${label} has no copper on the board.`);
+  const extent = boxOf(rings.flatMap(({ ring }) => ring));
+  const antennaLayers = new Set(rings.map(({ layer }) => layer));
+
+  function antennaRings(): AntennaRing[] {
+    const found: AntennaRing[] = [];
+    for (const item of items) {
+      if (item.kind === "via" || item.net === null || item.net !== antennaNet) continue;
+      const line = redrawn(item) ?? arcPoints(item.points);
+      found.push({ ring: strokeRing(line, item.width / 2, 8), layer: item.layers[0]!, source: "track" });
+    }
+    for (const pad of pads) {
+      const source = nameOf(pad);
+      for (const layer of pad.layers) for (const ring of padRings(pad.shape)) found.push({ ring, layer, source });
+    }
+    if (spec.footprint !== undefined) {
+      const { node, at, angle } = board.footprint(spec.footprint)!;
+      for (const { item, layer } of drawings(board, glance(node), new Set(all))) {
+        for (const ring of drawingRings(item))
+          found.push({ ring: ring.map((point) => onBoard(at, angle, point)), layer, source: "drawing" });
+      }
+    }
+    for (const { net, fills } of copperZones) {
+      if (net === null || net !== antennaNet) continue;
+      for (const [layer, polygons] of fills) for (const ring of polygons) found.push({ ring, layer, source: "zone" });
+    }
+    return found;
+  }
+
+  // The feed pad, and the board round the antenna
+  const feedName =
+    spec.feed ??
+    onlyFeed(
+      label,
+      pads.filter(({ net }) => !isGround(net)),
+    );
+  const feed = findPad(board, feedName);
+  if (feed === null) throw new EmModelError(`There is no pad ${feedName} on the board.`);
+  const feedLayers = copperOn(board, feed.pad.layers);
+  const feedLayer = feedLayers.find((layer) => antennaLayers.has(layer)) ?? feedLayers[0];
+  if (feedLayer === undefined) throw new EmModelError(`${feed.name} is on no copper layer.`);
+  const region = regionRound(extent, margin);
+  const { part: modelled, outline } = modelledBoard(board, region, feed.pad.at);
+  if (modelled === undefined) throw new EmModelError(`${label} is outside the board outline.`);
+  const isCut = outline !== null && Math.abs(Math.abs(signedArea(modelled)) - Math.abs(signedArea(outline))) > 0.001;
+
+  // Copper
+  const turnedOver = all.length > 1 && [...antennaLayers].every((layer) => layer === "B.Cu");
+  const heights = heightsOf(board, spec.stack, turnedOver);
+  const cut = regionCopper(board, {
+    region,
+    layers: new Set(all),
+    all,
+    tolerance,
+    items,
+    zones: copperZones,
+    role: (source): EmRole => (isOwn(source) ? "signal" : isGround(source.net) ? "ground" : "other"),
+    track: redrawn,
+    skipPad: isPassedOver,
+    skipFootprint: isOmitted,
+  });
+  const drawn = new Set(cut.shapes.map(({ layer }) => layer));
+  const layers = heights.layers.filter(({ name }) => drawn.has(name)).map(roundedLayer);
+  const plies = merged(heights.plies.map(roundedPly), layers);
+  const [zTop, zBottom] = [Math.max(0, plies[0]?.top ?? 0), Math.min(0, plies[plies.length - 1]?.bottom ?? 0)];
+
+  const axes = new Axes(region);
+  const vias = items
+    .filter(({ kind }) => kind === "via")
+    .map(({ points, drill, net, layers }) => ({ at: points[0]!, radius: drill / 2, net, source: "via", span: layers }));
+  const barrels = [...vias, ...cut.holesAt].flatMap((hole) => {
+    if (!pointIn(hole.at, modelled)) return [];
+    const own = hole.net !== null && hole.net === antennaNet;
+    const role = own ? "signal" : isGround(hole.net) ? "ground" : "other";
+    return barrel(hole, heights.layers, [zTop, zBottom], role, axes) ?? [];
+  });
+
+  // The port
+  const edge = outerEdge(
+    feed,
+    leavesPad(
+      feed,
+      rings.filter(({ layer }) => layer === feedLayer),
+    ) ?? middle(extent),
+  );
+  const from = heights.layers.findIndex(({ name }) => name === feedLayer);
+  const below = nearestFrom(heights.layers, from).find(({ name }) =>
+    cut.shapes.some((shape) => shape.role === "ground" && shape.layer === name && inShape(edge.at, shape)),
+  );
+  if (below === undefined) {
+    const at = `its edge at ${fmt(edge.at[0])}, ${fmt(edge.at[1])}`;
+    throw new EmModelError(
+      `No ground under ${feed.name}'s port (${at}) on another layer: ` +
+        "the port runs from the feed pad down to a ground plane under it.",
+    );
+  }
+
+  // What to know of it
+  const keepout = keepoutIn(extent, all, cut.shapes);
+  const notes: string[] = [];
+  if (plies.length < heights.plies.length) {
+    const counts = `${plies.length} of ${heights.plies.length}`;
+    notes.push(`Plies with no copper between them in the region are modeled as one: ${counts}`);
+  }
+  notes.push(keepoutNote(extent, keepout));
+  const vertices = cut.shapes.reduce((sum, shape) => sum + pointCount(shape), 0);
+  if (vertices < cut.before) notes.push(simplifiedNote(tolerance, vertices, cut.before));
+
+  const left: Left[] = [];
+  if (match) left.push(matchLeft(match));
+  if (spec.footprint !== undefined) left.push([`${spec.footprint}'s body`, " (its copper is in the model)"]);
+  left.push(...ALWAYS_LEFT);
+  const others = padsOf(board).filter(
+    ({ ref, at }) => ref !== spec.footprint && !isOmitted(ref) && pointIn(at, modelled),
+  );
+  const refs = [...new Set(others.map(({ ref }) => ref))];
+  if (refs.length > 0) {
+    const more = refs.length > NAMED ? ` and ${refs.length - NAMED} more` : "";
+    left.push([`The bodies of ${refs.slice(0, NAMED).join(", ")}${more}`, " (their pads are in the model)"]);
+  }
+  if (isCut) {
+    left.push([
+      `The board more than ${fmt(margin)} mm from the antenna`,
+      ": its ground is part of the antenna, so a larger margin moves the result",
+    ]);
+  }
+  left.push(["Anything round the board", " (enclosure, cables, battery, a hand): the board is modeled in free space"]);
+
+  const { start, stop, points = 11 } = spec.band;
+  const footprint = axes.ring(modelled);
+  const around = grow(ringBox(footprint), clearance);
+  const [upperLeft, lowerRight] = [axes.point([extent.x1, extent.y1]), axes.point([extent.x2, extent.y2])];
+  return {
+    schema: EM_SCHEMA,
+    kind: "antenna",
+    antenna: spec.footprint !== undefined ? { footprint: spec.footprint } : { net: label },
+    feed: feed.name,
+    origin: axes.origin,
+    region: roundedBox(region),
+    footprint,
+    layers,
+    plies,
+    box: {
+      x1: r6(around.x1),
+      y1: r6(around.y1),
+      z1: r6(zBottom - clearance),
+      x2: r6(around.x2),
+      y2: r6(around.y2),
+      z2: r6(zTop + clearance),
+      clearance: r6(clearance),
+    },
+    copper: cut.shapes.map(axes.shape),
+    vias: barrels,
+    ports: [portAt(feed.name, edge, heights.layers[from]!.z, below.z, ohms, axes)],
+    extent: { x1: upperLeft[0], y1: lowerRight[1], x2: lowerRight[0], y2: upperLeft[1] },
+    keepout,
+    ...(match && { match }),
+    arm: arm && {
+      tip: axes.point(arm.tip),
+      along: axes.direction(arm.along),
+      length: r6(arm.length),
+      width: arm.width,
+      changed: arm.changed,
+      reach: armReach(
+        arm,
+        cut.shapes.filter((_, i) => cut.from[i] !== arm.item),
+        modelled,
+      ),
+    },
+    mesh: { ...EM_ANTENNA_MESH, ...spec.mesh },
+    band: { start, stop, points },
+    farfield: { f: spec.farfield ?? (start + stop) / 2 },
+    notes,
+    left: left.map(leftText),
+    leftOut: left.map(([short]) => short),
+    stats: {
+      shapes: cut.shapes.length,
+      vertices,
+      verticesBefore: cut.before,
+      vias: barrels.length,
+      area: signalArea(extent, antennaLayers, cut.shapes),
+    },
+  };
+}
+
+/** How many references are listed before the rest is counted. */
+const NAMED = 6;
+
+const nameOf = ({ ref, number }: Pick<BoardPad, "ref" | "number">) => `${ref}.${number}`;
+const middle = ({ x1, y1, x2, y2 }: Box): Point => [(x1 + x2) / 2, (y1 + y2) / 2];
+
+// The request
+
+function needFootprint(board: BoardFile, ref: string): void {
+  if (!board.footprint(ref)) throw new EmModelError(`There is no footprint ${ref} on the board.`);
+}
+
+/** The matching parts to leave out, and the nets that go with them. */
+function matchOf(board: BoardFile, { omit = [], footprint, feed, ground }: EmAntennaSpec): Match | null {
+  const refs = [...new Set(omit)];
+  if (refs.length === 0) return null;
+  for (const ref of refs) needFootprint(board, ref);
+  if (footprint !== undefined && refs.includes(footprint))
+    throw new EmModelError(`${footprint} is the antenna: it cannot be left out as a matching part.`);
+  if (feed === undefined) throw new EmModelError("Name the port pad: the matching network’s antenna-side pad.");
+  const port = findPad(board, feed);
+  if (port === null) throw new EmModelError(`There is no pad ${feed} on the board.`);
+  if (!refs.includes(port.fp.reference))
+    throw new EmModelError(`${feed} is not on one of the parts left out (${refs.join(", ")}).`);
+  const net = port.pad.net;
+  if (net === undefined || ground(net)) {
+    throw new EmModelError(
+      `${feed} is on ${net ?? "no net"}: the port goes at the network's antenna-side pad, ` +
+        "which is on the antenna's signal net.",
+    );
+  }
+  const others = padsOf(board).flatMap((pad) => (refs.includes(pad.ref) && pad.net !== null ? pad.net : []));
+  const dropped = [...new Set(others)].filter((other) => other !== net && !ground(other));
+  return { omit: refs, port: port.name, net, dropped };
+}
+
+function matchLeft({ omit, port, dropped }: Match): Left {
+  const nets = dropped.length > 0 ? `; the copper on ${dropped.join(", ")} is left out` : "";
+  const why = `: the model is the antenna as the network sees it, with the port at ${port}${nets}`;
+  return [`The matching parts ${omit.join(", ")}, open`, why];
+}
+
+/** The pad that REF.PIN names: the first of that number on the first footprint of that reference. */
+export function findPad(
+  board: BoardFile,
+  name: string,
+): { fp: FootprintInfo; pad: PadInfo; shape: CopperShape; name: string } | null {
+  const dot = name.lastIndexOf(".");
+  const [ref, number] = dot > 0 ? [name.slice(0, dot), name.slice(dot + 1)] : [name, ""];
+  for (const fp of board.footprintsNamed(ref)) {
+    const index = fp.pads.findIndex((pad) => pad.number === number);
+    if (index < 0) continue;
+    const list = childrenOf(glance(fp.node), "pad")[index]!;
+    return { fp, pad: fp.pads[index]!, shape: padShape(fp, list), name };
+  }
+  return null;
+}
+
+function onlyFeed(label: string, pads: readonly BoardPad[]): string {
+  const [first, ...more] = pads.map(nameOf);
+  if (first === undefined) throw new EmModelError(`${label} has no pad off ground to feed: name the feed pad.`);
+  if (more.length > 0) throw new EmModelError(`Name the feed pad: ${[first, ...more].join(", ")}.`);
+  return first;
+}
+
+// The arm
+
+function armOf(board: BoardFile, spec: EmAntennaSpec, items: readonly CopperItem[]): EmArm | null {
+  const { net, arm: asked } = spec;
+  if (net === undefined) {
+    if (asked === undefined) return null;
+    throw new EmModelError("Only an antenna drawn in tracks can have its arm changed in the model.");
+  }
+  const open = openEnds(board, net, items);
+  const [end] = open;
+  if (end === undefined || open.length > 1) {
+    if (asked === undefined) return null;
+    throw new EmModelError(
+      end === undefined
+        ? `${net} has no open track end to lengthen.`
+        : `${net} has ${open.length} open track ends, not one arm: the arm cannot be changed.`,
+    );
+  }
+  const { item, base, tip } = end;
+  const changed = asked ?? 0;
+  const was = distance(base, tip);
+  const length = was + changed;
+  if (changed < 0 && length < item.width / 2)
+    throw new EmModelError(`The arm's end segment is ${fmt(was)} mm: it cannot be shortened by ${fmt(-changed)} mm.`);
+  const along: Point = [(tip[0] - base[0]) / was, (tip[1] - base[1]) / was];
+  const moved: Point = [tip[0] + along[0] * changed, tip[1] + along[1] * changed];
+  return { item, base, tip: moved, along, length, width: item.width, changed, board: { tip, length: was } };
+}
+
+const ARM_STEP = 0.01;
+const ARM_STEPS = 2000;
+/** What the arm's round end keeps from the board's edge and from copper on its layer. */
+const TO_EDGE = 0.3;
+const TO_COPPER = 0.2;
+
+/** By how much the arm that the board has may be shortened and lengthened, in mm. */
+export function armReach(
+  { item, along, width, board: { tip, length } }: EmArm,
+  others: readonly EmShape[],
+  outline: Ring,
+): { shorten: number; lengthen: number } {
+  const half = width / 2;
+  const near = others.map((shape) => {
+    const gap = half + (shape.layer === item.layers[0] ? TO_COPPER : 0);
+    return { shape, gap, box: grow(ringBox(shape.outer), gap) };
+  });
+  const isFree = (steps: number) => {
+    const at: Point = [tip[0] + along[0] * steps * ARM_STEP, tip[1] + along[1] * steps * ARM_STEP];
+    return (
+      pointIn(at, outline) &&
+      ringGap(at, outline) >= half + TO_EDGE &&
+      near.every(({ shape, gap, box }) => !boxHolds(box, at) || shapeGap(at, shape) >= gap)
+    );
+  };
+  let steps = 0;
+  while (steps < ARM_STEPS && isFree(steps + 1)) steps++;
+  const shorten = Math.floor((length - half) / ARM_STEP + 1e-9) * ARM_STEP;
+  return { shorten: r6(Math.min(Math.max(shorten, 0), ARM_STEPS * ARM_STEP)), lengthen: r6(steps * ARM_STEP) };
+}
+
+// The port's side, plies and areas
+
+/** Round the feed pad, the middle of the antenna's other copper: where it leaves the pad. */
+function leavesPad({ pad, shape, name }: NonNullable<ReturnType<typeof findPad>>, rings: readonly AntennaRing[]) {
+  const own = padRings(shape);
+  const others = rings.filter(({ source }) => source !== name);
+  const [cx, cy] = pad.at;
+  const found: Point[] = [];
+  for (let i = 0; i <= 40; i++) {
+    for (let j = 0; j <= 40; j++) {
+      const at: Point = [cx - 2 + 0.1 * i, cy - 2 + 0.1 * j];
+      if (distance(at, pad.at) > 2 || own.some((ring) => pointIn(at, ring))) continue;
+      if (others.some(({ ring }) => pointIn(at, ring))) found.push(at);
+    }
+  }
+  if (found.length === 0) return null;
+  const sum = found.reduce(([x, y], at): Point => [x + at[0], y + at[1]], [0, 0]);
+  return [sum[0] / found.length, sum[1] / found.length] as Point;
+}
+
+/** Joins plies of one material that no drawn copper parts. */
+function merged(plies: readonly EmPly[], layers: readonly EmLayer[]): EmPly[] {
+  const kept: EmPly[] = [];
+  for (const ply of plies) {
+    const above = kept[kept.length - 1];
+    const isParted = layers.some(({ z }) => Math.abs(z - ply.top) <= SAME_Z);
+    if (!above || above.er !== ply.er || above.tand !== ply.tand || isParted) kept.push({ ...ply });
+    else {
+      above.name = `${above.name} + ${ply.name}`;
+      above.bottom = ply.bottom;
+    }
+  }
+  return kept;
+}
+
+const areaOf = ({ x1, y1, x2, y2 }: Box) => (x2 - x1) * (y2 - y1);
+
+/** The copper within the antenna's extent that is not its own, by layer. */
+function keepoutIn(extent: Box, layers: readonly string[], shapes: readonly EmShape[]): EmAntennaModel["keepout"] {
+  return layers.flatMap((layer) => {
+    const area = shapes
+      .filter((shape) => shape.layer === layer && shape.role !== "signal")
+      .flatMap((shape) => clipPolygon(shape, extent))
+      .reduce((sum, part) => sum + polyArea(part), 0);
+    return area > 1e-6 ? { layer, area: round3(area), share: round3(area / areaOf(extent)) } : [];
+  });
+}
+
+function keepoutNote({ x1, y1, x2, y2 }: Box, keepout: EmAntennaModel["keepout"]): string {
+  if (keepout.length === 0) return "No other copper inside the antenna's extent on any layer";
+  const areas = keepout.map(({ layer, area, share }) => `${layer} ${fmt(area)} mm² (${Math.round(share * 100)}%)`);
+  return `Other copper inside the antenna's extent (${fmt(x2 - x1)} × ${fmt(y2 - y1)} mm): ${areas.join(", ")}`;
+}
+
+const CELL = 0.05;
+
+/** The antenna's own copper in mm², counted in cells, since its shapes overlap. */
+function signalArea({ x1, y1, x2, y2 }: Box, layers: ReadonlySet<string>, shapes: readonly EmShape[]): number {
+  let cells = 0;
+  for (const layer of layers) {
+    const own = shapes
+      .filter((shape) => shape.role === "signal" && shape.layer === layer)
+      .map((shape) => ({ shape, box: ringBox(shape.outer) }));
+    for (let i = 0, x = x1 + CELL / 2; x < x2; x = x1 + CELL / 2 + CELL * ++i) {
+      const column = own.filter(({ box }) => x >= box.x1 && x <= box.x2);
+      for (let j = 0, y = y1 + CELL / 2; y < y2; y = y1 + CELL / 2 + CELL * ++j)
+        if (column.some(({ shape, box }) => y >= box.y1 && y <= box.y2 && inShape([x, y], shape))) cells++;
+    }
+  }
+  return Math.round(cells * CELL * CELL * 100) / 100;
+}

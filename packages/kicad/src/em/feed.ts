@@ -1,0 +1,394 @@
+// Cuts the model of an RF feed out of a board: the tracks between two pads, the copper round them, the stack down to the
+// ground plane next to them (or all of it), and a port at each pad.
+import { type BoardFile, type CopperShape, copperLayers } from "../board.js";
+import { type Box, boxOf, type Point } from "../geometry.js";
+import { type NetPad, type NetPiece, type NetRoute, netRoute } from "../netpath.js";
+import { pointIn, type Ring } from "../polyclip.js";
+import { copperItems } from "../route/copper.js";
+import { boxOfShape } from "../route/distance.js";
+import { padsOf } from "../route/pads.js";
+import { distance } from "../route/points.js";
+import { boxHolds, fillHolds } from "../spatial.js";
+import { zones } from "../zones.js";
+import {
+  Axes,
+  barrel,
+  heightsOf,
+  modelledBoard,
+  regionRound,
+  roundedBox,
+  roundedLayer,
+  roundedPly,
+  SAME_Z,
+  type StackPly,
+} from "./frame.js";
+import {
+  EM_MESH,
+  EM_SCHEMA,
+  type EmBand,
+  type EmFeedModel,
+  type EmLayer,
+  type EmMesh,
+  type EmModel,
+  EmModelError,
+  type EmPort,
+  type EmRole,
+  type EmShape,
+  fmt,
+  type Left,
+  leftText,
+  r6,
+} from "./model.js";
+import { pointCount, regionCopper } from "./region.js";
+
+export interface EmFeedSpec {
+  net: string;
+  /** The end pads' names; without them the net's main path has its own. */
+  ends?: readonly [string, string];
+  /** How much copper is kept round the feed, in mm. */
+  margin?: number;
+  /** How far simplified outlines may be off, in mm. */
+  tolerance?: number;
+  stack: readonly StackPly[];
+  ground(net: string): boolean;
+  ohms?: number;
+  /** Above and below the board, in mm. */
+  air?: number;
+  mesh?: Partial<EmMesh>;
+  band: Omit<EmBand, "points"> & { points?: number };
+  /** Where the field is sampled, in Hz. */
+  field?: number;
+}
+
+/** How much of the region a ground layer must cover to stand as a floor. */
+const FLOOR_SHARE = 0.97;
+const SHARE_STEP = 0.2;
+const FEED_STEP = 0.25;
+
+export function emFeedModel(board: BoardFile, spec: EmFeedSpec): EmFeedModel {
+  const { net, margin = 1.8, tolerance = 0.005, ohms = 50, air = 1.5 } = spec;
+  const items = copperItems(board);
+  const route = feedRoute(board, spec);
+  const { path, ends } = route;
+  const pathLayers = [...new Set(path.map(({ layer }) => layer))];
+  const length = path.reduce((sum, piece) => sum + piece.length, 0);
+  const width = path.reduce((sum, piece) => sum + piece.width * piece.length, 0) / (length || 1);
+
+  const copper = boxOf(path.flatMap(({ pts }) => pts));
+  for (const { shape } of ends) {
+    const { x1, y1, x2, y2 } = boxOfShape(shape);
+    boxOf(
+      [
+        [x1, y1],
+        [x2, y2],
+      ],
+      copper,
+    );
+  }
+  const region = regionRound(copper, margin);
+  const footprint = modelledBoard(board, region, path[path.length >> 1]!.pts[0]!).part;
+  if (footprint === undefined) throw new EmModelError("The feed is outside the board outline.");
+
+  const signalLayer = pathLayers.length === 1 ? pathLayers[0] : undefined;
+  const turnedOver = signalLayer === "B.Cu" && board.layers.copper > 1;
+  const heights = heightsOf(board, spec.stack, turnedOver);
+  const copperZones = zones(board).filter(({ keepout }) => !keepout);
+  const ground = copperZones.filter(({ net, teardrop }) => !teardrop && net !== null && spec.ground(net));
+  const isCovered = (layer: string, point: Point) =>
+    ground.some(({ fills }) => fills.get(layer)?.some((fill) => fillHolds(fill, point)));
+
+  const notes: string[] = [];
+  let floor: EmLayer | null = null;
+  let percent = 0;
+  const [first, reference] = heights.layers;
+  if (signalLayer !== undefined && reference && first!.name === signalLayer) {
+    const covered = (point: Point) => isCovered(reference.name, point);
+    const share = coveredShare(region, footprint, covered);
+    const underFeed = feedPoints(board, route, region).every(covered);
+    percent = Math.round(share * 100);
+    if (share >= FLOOR_SHARE && underFeed) floor = reference;
+    else {
+      const but = underFeed ? "" : ", not under all of the feed";
+      notes.push(`${reference.name} is ground under ${percent}% of the region${but}: the whole stack is modeled`);
+    }
+  } else if (signalLayer === undefined) {
+    notes.push(`The feed changes layer (${pathLayers.join(", ")}): the whole stack is modeled`);
+  }
+
+  const modelled = floor ? [first!, floor] : heights.layers;
+  const sheets = modelled.filter((layer) => layer !== floor);
+  const [zTop, zBottom] = [modelled[0]!.z, modelled[modelled.length - 1]!.z];
+  const roleOf = (other: string | null): EmRole => {
+    if (other === net) return "signal";
+    return other !== null && spec.ground(other) ? "ground" : "other";
+  };
+  const cut = regionCopper(board, {
+    region,
+    layers: new Set(sheets.map(({ name }) => name)),
+    all: copperLayers(board.layers.copper),
+    tolerance,
+    items,
+    zones: copperZones,
+    role: (source) => roleOf(source.net),
+  });
+
+  const axes = new Axes(region);
+  const vias = items
+    .filter(({ kind }) => kind === "via")
+    .map(({ points, drill, net, layers }) => ({ at: points[0]!, radius: drill / 2, net, source: "via", span: layers }));
+  const barrels = [...vias, ...cut.holesAt].flatMap((hole) => {
+    const role = roleOf(hole.net);
+    // A floor has no openings: what passes through it in the board would be shorted to it.
+    if (!pointIn(hole.at, footprint) || (floor && role !== "ground")) return [];
+    return barrel(hole, modelled, [zTop, zBottom], role, axes) ?? [];
+  });
+
+  const portOf = (pad: NetPad, piece: NetPiece): EmPort => {
+    const from = modelled.findIndex(
+      (layer) =>
+        layer.name ===
+        (pad.layers.find((name) => isSheet(name) && pathLayers.includes(name)) ?? pad.layers.find(isSheet)),
+    );
+    if (from < 0) throw new EmModelError(`${pad.name} is on no modeled layer.`);
+    const edge = farEdge(pad, farEnd(piece, pad.at));
+    const below = floor ?? nearestFrom(modelled, from).find(({ name }) => isCovered(name, edge.at));
+    if (below === undefined) throw new EmModelError(`No ground under ${pad.name}'s port on any layer.`);
+    return portAt(pad.name, edge, modelled[from]!.z, below.z, ohms, axes);
+  };
+  const isSheet = (name: string) => sheets.some((sheet) => sheet.name === name);
+  const ports: [EmPort, EmPort] = [portOf(ends[0], path[0]!), portOf(ends[1], path[path.length - 1]!)];
+
+  const vertices = cut.shapes.reduce((sum, shape) => sum + pointCount(shape), 0);
+  if (vertices < cut.before) notes.push(simplifiedNote(tolerance, vertices, cut.before));
+  if (route.stubs.length > 0) {
+    const stubs = route.stubs.map(
+      ({ length, to }) => `${fmt(length)} mm${to.length > 0 ? ` to ${to.join(", ")}` : ""}`,
+    );
+    notes.push(`Stubs on ${net}: ${stubs.join("; ")}`);
+  }
+  const left: Left[] = [
+    [`The bodies of ${[...new Set(ends.map(({ ref }) => ref))].join(" and ")}`, " (their pads are in the model)"],
+    ...ALWAYS_LEFT,
+  ];
+  if (floor) {
+    const why = `${floor.name} is ground under ${percent}% of the region and all of the feed`;
+    left.push([`The layers past ${floor.name}`, `: ${why}, so it is modeled as a conducting floor`]);
+  }
+  left.push([`Copper more than ${fmt(margin)} mm from the feed`, ": the region's sides and top are conducting walls"]);
+
+  const { start, stop, points = 9 } = spec.band;
+  return {
+    schema: EM_SCHEMA,
+    kind: "feed",
+    net,
+    ends: [ends[0].name, ends[1].name],
+    origin: axes.origin,
+    region: roundedBox(region),
+    footprint: axes.ring(footprint),
+    layers: sheets.map(roundedLayer),
+    plies: heights.plies
+      .filter(({ top, bottom }) => top <= zTop + SAME_Z && bottom >= zBottom - SAME_Z)
+      .map(roundedPly),
+    floor: floor && roundedLayer(floor),
+    air: { above: air, below: floor ? 0 : air },
+    copper: cut.shapes.map(axes.shape),
+    vias: barrels,
+    ports,
+    feed: inOrder(path, ends[0].at).map(({ layer, pts, width }) => ({ layer, pts: axes.ring(pts), width })),
+    pads: ends.map(({ name, at, size }) => ({ name, at: axes.point(at), size: Math.max(...size) })),
+    mesh: { ...EM_MESH, ...spec.mesh },
+    band: { start, stop, points },
+    field: { f: spec.field ?? (start + stop) / 2 },
+    notes,
+    left: left.map(leftText),
+    leftOut: left.map(([short]) => short),
+    stats: {
+      shapes: cut.shapes.length,
+      vertices,
+      verticesBefore: cut.before,
+      vias: barrels.length,
+      length: r6(length),
+      width: r6(width),
+    },
+  };
+}
+
+/** What no model has. */
+export const ALWAYS_LEFT: readonly Left[] = [
+  ["Solder mask"],
+  ["Copper thickness and loss", ": copper is drawn as sheets of perfect conductor"],
+];
+
+export const simplifiedNote = (tolerance: number, after: number, before: number) =>
+  `Copper outlines simplified to ${fmt(tolerance)} mm: ${after} points from ${before}`;
+
+/** The net's path; unless the ends were named, it begins at an IC when one of them is one. */
+function feedRoute(board: BoardFile, { net, ends: named }: EmFeedSpec): NetRoute & { ends: [NetPad, NetPad] } {
+  const route = netRoute(board, net, named && { ends: named });
+  const { path, ends } = route;
+  if (ends === null || path.length === 0) {
+    const joins = named ? `${named[0]} and ${named[1]}` : "two pads yet";
+    throw new EmModelError(`${net}'s copper does not join ${joins}.`);
+  }
+  if (!named && ends[1].ic && !ends[0].ic) return { ...route, path: path.toReversed(), ends: [ends[1], ends[0]] };
+  return { ...route, ends };
+}
+
+/** How much of the modelled board in the region is covered, from 0 to 1. */
+function coveredShare({ x1, y1, x2, y2 }: Box, footprint: Ring, isCovered: (point: Point) => boolean): number {
+  let inside = 0;
+  let covered = 0;
+  for (let i = 0, x = x1 + SHARE_STEP / 2; x < x2; x = x1 + SHARE_STEP / 2 + SHARE_STEP * ++i) {
+    for (let j = 0, y = y1 + SHARE_STEP / 2; y < y2; y = y1 + SHARE_STEP / 2 + SHARE_STEP * ++j) {
+      if (!pointIn([x, y], footprint)) continue;
+      inside++;
+      if (isCovered([x, y])) covered++;
+    }
+  }
+  return inside === 0 ? 0 : covered / inside;
+}
+
+/** Points of the feed that a floor must lie under: its end pads, its tracks, and its vias and plated holes. */
+function feedPoints(board: BoardFile, { net, path, ends, vias }: NetRoute, region: Box): Point[] {
+  const points = ends!.flatMap(({ shape }) => shape.parts.flatMap(({ pts }) => pts));
+  for (const { pts } of path) {
+    for (const [i, b] of pts.slice(1).entries()) {
+      const a = pts[i]!;
+      const steps = Math.max(1, Math.ceil(distance(a, b) / FEED_STEP));
+      for (let k = 0; k <= steps; k++)
+        points.push([a[0] + ((b[0] - a[0]) * k) / steps, a[1] + ((b[1] - a[1]) * k) / steps]);
+    }
+  }
+  const holes = padsOf(board).filter((pad) => pad.net === net && pad.type === "thru_hole" && pad.drill > 0);
+  const through = [...vias.map(({ points }) => points[0]!), ...holes.map(({ at }) => at)];
+  return [...points, ...through.filter((at) => boxHolds(region, at))];
+}
+
+/** The other layers: first the ones below, then the ones above, each from the nearest on. */
+export const nearestFrom = (layers: readonly EmLayer[], from: number): EmLayer[] => [
+  ...layers.slice(from + 1),
+  ...layers.slice(0, from).reverse(),
+];
+
+const lastOf = ({ pts }: NetPiece) => pts[pts.length - 1]!;
+
+/** The end of a piece that is farther from a point. */
+const farEnd = (piece: NetPiece, point: Point): Point =>
+  distance(piece.pts[0]!, point) > distance(lastOf(piece), point) ? piece.pts[0]! : lastOf(piece);
+
+/** The path's pieces, each turned to begin where the one before it ends. */
+function inOrder(path: readonly NetPiece[], start: Point): NetPiece[] {
+  let at = start;
+  return path.map((piece) => {
+    const turned = distance(lastOf(piece), at) < distance(piece.pts[0]!, at);
+    const pts = turned ? piece.pts.toReversed() : piece.pts;
+    at = pts[pts.length - 1]!;
+    return { ...piece, pts };
+  });
+}
+
+// Ports
+
+/** An edge of a pad: its middle, its direction and its width. */
+export interface PadEdge {
+  at: Point;
+  along: Point;
+  width: number;
+}
+
+export function portAt(
+  name: string,
+  { at, along, width }: PadEdge,
+  top: number,
+  bottom: number,
+  ohms: number,
+  axes: Axes,
+): EmPort {
+  return {
+    name,
+    pad: name,
+    at: axes.point(at),
+    along: axes.direction(along),
+    width: r6(width),
+    top: r6(top),
+    bottom: r6(bottom),
+    ohms,
+  };
+}
+
+interface Shaped {
+  shape: CopperShape;
+}
+
+/** The pad's edge whose middle is farthest from a point. */
+export const farEdge = (pad: Shaped, from: Point): PadEdge => edgeOf(pad, from, ({ at }) => distance(at, from), 0);
+
+/** The pad's edge that faces away from a point; a long pad's ends don't win for being farther away. */
+export function outerEdge(pad: Shaped, from: Point): PadEdge {
+  return edgeOf(
+    pad,
+    from,
+    ({ normal }, centre) => {
+      const away = unit(from, centre);
+      return normal[0] * away[0] + normal[1] * away[1];
+    },
+    1e-9,
+  );
+}
+
+type Score = (edge: PadEdge & { normal: Point }, centre: Point) => number;
+
+/** The pad's edge with the highest score; a later one must beat it by a margin. */
+function edgeOf({ shape: { parts } }: Shaped, from: Point, score: Score, margin: number): PadEdge {
+  const { pts, radius } = parts.find(({ pts }) => pts.length >= 4) ?? parts[0]!;
+  if (pts.length <= 2) {
+    const [a, b = a] = pts as [Point, Point?];
+    const centre = distance(a, from) > distance(b, from) ? a : b;
+    const [x, y] = unit(from, centre);
+    return { at: [centre[0] + x * radius, centre[1] + y * radius], along: [-y, x], width: Math.max(radius, 0.1) };
+  }
+  const centre: Point = [mean(pts.map(([x]) => x)), mean(pts.map(([, y]) => y))];
+  let best: { edge: PadEdge; score: number } | undefined;
+  for (const [i, a] of pts.entries()) {
+    const b = pts[(i + 1) % pts.length]!;
+    const width = distance(a, b);
+    if (width <= 1e-6) continue;
+    const along = unit(a, b);
+    const middle: Point = [(a[0] + b[0]) / 2, (a[1] + b[1]) / 2];
+    const outward = along[1] * (middle[0] - centre[0]) - along[0] * (middle[1] - centre[1]) < 0 ? -1 : 1;
+    const normal: Point = [outward * along[1], -outward * along[0]];
+    const at: Point = [middle[0] + normal[0] * radius, middle[1] + normal[1] * radius];
+    const scored = score({ at, along, width, normal }, centre);
+    if (!best || scored > best.score + margin) best = { edge: { at, along, width }, score: scored };
+  }
+  // Only a pad without size has no edge.
+  return best?.edge ?? { at: centre, along: [1, 0], width: 0.1 };
+}
+
+const mean = (values: readonly number[]) => values.reduce((sum, value) => sum + value, 0) / values.length;
+
+/** The direction from one point to another; nowhere when they are one. */
+function unit(from: Point, to: Point): Point {
+  const length = distance(from, to) || 1;
+  return [(to[0] - from[0]) / length, (to[1] - from[1]) / length];
+}
+
+// Beside the model
+
+/** The copper that a model's floor stands for, on the board. */
+export function emLeftCopper(board: BoardFile, model: EmModel, tolerance = 0.01): EmShape[] {
+  if (model.kind !== "feed" || model.floor === null) return [];
+  const drawn = new Set([model.floor.name, ...model.layers.map(({ name }) => name)]);
+  const all = copperLayers(board.layers.copper);
+  const left = new Set(all.filter((layer) => !drawn.has(layer)));
+  if (left.size === 0) return [];
+  return regionCopper(board, {
+    region: model.region,
+    layers: left,
+    all,
+    tolerance,
+    items: copperItems(board),
+    zones: zones(board).filter(({ keepout }) => !keepout),
+    role: () => "other",
+  }).shapes;
+}

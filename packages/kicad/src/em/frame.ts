@@ -1,0 +1,127 @@
+// What a feed's and an antenna's model share: the heights of the board's layers, the modelled part of the board, the way
+// into model coordinates, and the barrels. Copper counts as sheets, so only dielectrics have a height.
+import type { BoardFile } from "../board.js";
+import type { Box, Point } from "../geometry.js";
+import { clipRing, pointIn, type Ring } from "../polyclip.js";
+import { grow } from "../route/distance.js";
+import { outlinePolygon } from "../route/stitch.js";
+import { type EmBarrel, type EmLayer, EmModelError, type EmPly, type EmRole, type EmShape, r6 } from "./model.js";
+import type { Barrel } from "./region.js";
+
+/** A ply of the board's stack. The copper plies have the board's layer names, in the board's order. */
+export type StackPly =
+  | { kind: "copper"; name: string; thickness: number }
+  | { kind: "dielectric"; name: string; thickness: number; er: number; tand: number };
+
+/** Heights this close are one. */
+export const SAME_Z = 1e-9;
+
+export interface Heights {
+  /** The copper layers from the highest to the lowest, at unrounded heights. */
+  layers: EmLayer[];
+  /** The dielectrics from the highest to the lowest. */
+  plies: EmPly[];
+}
+
+/** The heights of the stack, turned over when the back copper is to lie at 0. */
+export function heightsOf(board: BoardFile, stack: readonly StackPly[], turnedOver: boolean): Heights {
+  const count = stack.filter(({ kind }) => kind === "copper").length;
+  if (count !== board.layers.copper) {
+    throw new EmModelError(
+      `The board's stackup has ${count} copper layers, the board ${board.layers.copper}: ` +
+        "its stackup is needed (Board Setup › Physical Stackup).",
+    );
+  }
+  const total = stack.reduce((sum, { kind, thickness }) => sum + (kind === "copper" ? 0 : thickness), 0);
+  const z = (depth: number) => (turnedOver ? depth - total : -depth);
+  const heights: Heights = { layers: [], plies: [] };
+  let depth = 0;
+  for (const ply of stack) {
+    if (ply.kind === "copper") heights.layers.push({ name: ply.name, z: z(depth) });
+    else {
+      const { name, thickness, er, tand } = ply;
+      const [from, to] = [z(depth), z(depth + thickness)];
+      heights.plies.push({ name, top: Math.max(from, to), bottom: Math.min(from, to), er, tand });
+      depth += thickness;
+    }
+  }
+  if (turnedOver) {
+    heights.layers.reverse();
+    heights.plies.reverse();
+  }
+  return heights;
+}
+
+export const roundedPly = (ply: EmPly): EmPly => ({ ...ply, top: r6(ply.top), bottom: r6(ply.bottom) });
+export const roundedLayer = ({ name, z }: EmLayer): EmLayer => ({ name, z: r6(z) });
+
+/** Keeps the region's sides off the points of copper, which lie on whole nanometres. */
+const OFF_GRID = 37e-8;
+
+export const regionRound = (box: Box, margin: number): Box => grow(box, margin + OFF_GRID);
+
+/** The part of the board inside a region that holds a point, or its first part; the region for a board without outline. */
+export function modelledBoard(
+  board: BoardFile,
+  region: Box,
+  point: Point,
+): { part: Ring | undefined; outline: Ring | null } {
+  const outline = outlinePolygon(board);
+  const { x1, y1, x2, y2 } = region;
+  const parts: Ring[] = outline
+    ? clipRing(outline, region)
+    : [
+        [
+          [x1, y1],
+          [x2, y1],
+          [x2, y2],
+          [x1, y2],
+        ],
+      ];
+  return { part: parts.find((part) => pointIn(point, part)) ?? parts[0], outline };
+}
+
+/** Turns board points into model points. */
+export class Axes {
+  readonly #centre: Point;
+
+  constructor({ x1, y1, x2, y2 }: Box) {
+    this.#centre = [(x1 + x2) / 2, (y1 + y2) / 2];
+  }
+
+  get origin(): Point {
+    return [r6(this.#centre[0]), r6(this.#centre[1])];
+  }
+
+  point = ([x, y]: Point): Point => [r6(x - this.#centre[0]), r6(this.#centre[1] - y)];
+
+  ring = (ring: Ring): Ring => ring.map(this.point);
+
+  direction = ([x, y]: Point): Point => [r6(x), r6(-y)];
+
+  shape = ({ layer, net, role, source, outer, holes }: EmShape): EmShape => ({
+    layer,
+    net,
+    role,
+    source,
+    outer: this.ring(outer),
+    holes: holes.map(this.ring),
+  });
+}
+
+export const roundedBox = ({ x1, y1, x2, y2 }: Box): Box => ({ x1: r6(x1), y1: r6(y1), x2: r6(x2), y2: r6(y2) });
+
+/** A barrel through the layers that it joins, within the model's height; null when it joins none of them to another. */
+export function barrel(
+  { at, radius, net, source, span }: Barrel,
+  layers: readonly EmLayer[],
+  [zTop, zBottom]: readonly [top: number, bottom: number],
+  role: EmRole,
+  axes: Axes,
+): EmBarrel | null {
+  const heights = layers.filter(({ name }) => span.includes(name)).map(({ z }) => z);
+  const top = Math.min(Math.max(...heights), zTop);
+  const bottom = Math.max(Math.min(...heights), zBottom);
+  if (!(top - bottom > SAME_Z)) return null;
+  return { at: axes.point(at), radius, top: r6(top), bottom: r6(bottom), net, role, source };
+}

@@ -1,0 +1,238 @@
+// The copper of every net inside a rectangle of the board, as closed rings: clipped, thinned and told apart by what it was
+// cut from.
+import { arcThrough, type BoardFile, type CopperShape, onBoard } from "../board.js";
+import { atomsOf, type CstList, child, childrenOf, glance } from "../cst.js";
+import { type Box, itemLayer, type Point, ptsOf, xy } from "../geometry.js";
+import {
+  boxesMeet,
+  circleRing,
+  clipPolygon,
+  isConvex,
+  type PolygonWithHoles,
+  pointIn,
+  type Ring,
+  ringBox,
+  roundedRing,
+  signedArea,
+  simplifyRing,
+  strokeRing,
+  toSegment,
+  unfracture,
+} from "../polyclip.js";
+import { arcPoints, type CopperItem } from "../route/copper.js";
+import { padsOf } from "../route/pads.js";
+import { distance } from "../route/points.js";
+import { numberOf } from "../util.js";
+import type { ZoneInfo } from "../zones.js";
+import type { EmRole, EmShape } from "./model.js";
+
+/** What a piece of copper is, for telling its role. */
+export interface CopperSource {
+  kind: "track" | "arc" | "pad" | "drawing" | "zone";
+  net: string | null;
+  /** The footprint that has it. */
+  ref: string | null;
+  item: CopperItem | null;
+}
+
+export interface RegionOptions {
+  region: Box;
+  /** The copper layers to take. */
+  layers: ReadonlySet<string>;
+  /** Every copper layer of the board, front to back. */
+  all: readonly string[];
+  /** How far thinned outlines may be off, in mm. */
+  tolerance: number;
+  items: readonly CopperItem[];
+  zones: readonly ZoneInfo[];
+  role(source: CopperSource): EmRole;
+  /** Gives a track's points anew; nothing leaves them. */
+  track?(item: CopperItem): Point[] | undefined;
+  skipPad?(ref: string, number: string, net: string | null): boolean;
+  /** Leaves out a footprint's copper drawings. */
+  skipFootprint?(ref: string): boolean;
+}
+
+/** A plated hole or a via. */
+export interface Barrel {
+  at: Point;
+  radius: number;
+  net: string | null;
+  source: string;
+  /** The copper layers that it joins. */
+  span: readonly string[];
+}
+
+export interface RegionCopper {
+  /** On the board. */
+  shapes: EmShape[];
+  /** How many points there were before clipping. */
+  before: number;
+  /** The plated holes of all pads, wherever they are. */
+  holesAt: Barrel[];
+  /** For each shape the track that it was cut from. */
+  from: (CopperItem | null)[];
+}
+
+export function regionCopper(board: BoardFile, options: RegionOptions): RegionCopper {
+  const { region, layers, all, tolerance } = options;
+  const copper: RegionCopper = { shapes: [], before: 0, holesAt: [], from: [] };
+  const inRegion = (ring: Ring) => boxesMeet(ringBox(ring), region);
+  const thin = (ring: Ring) => simplifyRing(ring, tolerance);
+
+  const add = (polygon: PolygonWithHoles, layer: string, from: CopperSource, source: string) => {
+    copper.before += pointCount(polygon);
+    for (const part of clipPolygon(polygon, region)) {
+      const outer = thin(part.outer);
+      if (outer.length < 3) continue;
+      const holes = part.holes.map(thin).filter((hole) => hole.length >= 3);
+      copper.shapes.push({ layer, net: from.net, role: options.role(from), source, outer, holes });
+      copper.from.push(from.item);
+    }
+  };
+  const addRings = (rings: readonly Ring[], layer: string, from: CopperSource, source: string) => {
+    for (const ring of rings) if (inRegion(ring)) add({ outer: ring, holes: [] }, layer, from, source);
+  };
+
+  for (const item of options.items) {
+    const layer = item.layers[0];
+    if (item.kind === "via" || layer === undefined || !layers.has(layer)) continue;
+    const kind = item.kind === "arc" ? "arc" : "track";
+    const line = options.track?.(item) ?? arcPoints(item.points);
+    addRings([strokeRing(line, item.width / 2, 8)], layer, { kind, net: item.net, ref: null, item }, kind);
+  }
+
+  const pads = padsOf(board);
+  let next = 0;
+  for (const footprint of board.footprints()) {
+    const node = glance(footprint.node);
+    const first = next;
+    next += childrenOf(node, "pad").length;
+    const ref = footprint.reference;
+    for (const { number, net, layers: on, shape, type, drill, at } of pads.slice(first, next)) {
+      if (options.skipPad?.(ref, number, net)) continue;
+      const name = `${ref}.${number}`;
+      const source: CopperSource = { kind: "pad", net, ref, item: null };
+      for (const layer of on) if (layers.has(layer)) addRings(padRings(shape), layer, source, name);
+      if (type === "thru_hole" && drill > 0)
+        copper.holesAt.push({ at, radius: drill / 2, net, source: name, span: all });
+    }
+    if (options.skipFootprint?.(ref)) continue;
+    const place = (point: Point) => onBoard(footprint.at, footprint.angle, point);
+    for (const { item, layer } of drawings(board, node, layers)) {
+      const rings = drawingRings(item).map((ring) => ring.map(place));
+      addRings(rings, layer, { kind: "drawing", net: null, ref, item: null }, `${ref} drawing`);
+    }
+  }
+  for (const { item, layer } of drawings(board, board.root, layers))
+    addRings(drawingRings(item), layer, { kind: "drawing", net: null, ref: null, item: null }, "drawing");
+
+  for (const { fills, net, name, teardrop } of options.zones) {
+    const source = teardrop ? "teardrop" : ["zone", name || net].filter(Boolean).join(" ");
+    for (const [layer, polygons] of fills) {
+      if (!layers.has(layer)) continue;
+      for (const polygon of polygons)
+        if (inRegion(polygon)) add(unfracture(polygon), layer, { kind: "zone", net, ref: null, item: null }, source);
+    }
+  }
+  return copper;
+}
+
+export const pointCount = ({ outer, holes }: PolygonWithHoles): number =>
+  holes.reduce((sum, hole) => sum + hole.length, outer.length);
+
+/** Copper drawings, on a board and in a footprint. Curves are none. */
+export const GRAPHIC = /^(?:gr|fp)_(?:line|arc|circle|rect|poly)$/;
+
+/** What a board or a footprint draws on some copper layers. */
+export function drawings(board: BoardFile, holder: CstList, layers: ReadonlySet<string>) {
+  const found: { item: CstList; layer: string }[] = [];
+  for (const item of holder.items) {
+    if (item.kind !== "list" || !GRAPHIC.test(item.name)) continue;
+    const read = glance(item);
+    const layer = board.layer(itemLayer(read));
+    if (layers.has(layer)) found.push({ item: read, layer });
+  }
+  return found;
+}
+
+// Rings
+
+/** A pad's copper. Rings may overlap. */
+export function padRings({ parts }: CopperShape): Ring[] {
+  return parts.flatMap(({ pts, radius }): Ring[] => {
+    if (pts.length === 1) return [circleRing(pts[0]!, radius, 24)];
+    if (pts.length === 2) return [strokeRing(pts, radius, 8)];
+    if (radius <= 0) return [pts];
+    return isConvex(pts) ? [roundedRing(pts, radius, 4)] : [pts, ...strokes(pts, radius, true)];
+  });
+}
+
+/** One ring for each straight piece of a line. */
+const strokes = (points: Ring, radius: number, closed: boolean): Ring[] => {
+  if (radius <= 0) return [];
+  const pieces = points.slice(1).map((b, i): Ring => [points[i]!, b]);
+  if (closed && points.length > 2) pieces.push([points[points.length - 1]!, points[0]!]);
+  return pieces.map((piece) => strokeRing(piece, radius, 6));
+};
+
+/** A drawing's copper, in its own frame. Rings may overlap. */
+export function drawingRings(item: CstList): Ring[] {
+  const first = (list: CstList, name: string) => atomsOf(child(list, name))[0];
+  const point = (name: string) => xy(child(item, name));
+  const radius = numberOf(first(child(item, "stroke") ?? item, "width") ?? first(item, "width")) / 2;
+  const fill = first(item, "fill");
+  const filled = fill !== undefined && fill !== "no" && fill !== "none";
+
+  switch (GRAPHIC.test(item.name) ? item.name.slice(3) : "") {
+    case "line":
+      return strokes([point("start"), point("end")], radius, false);
+    case "arc":
+      return strokes(arcThrough(point("start"), point("mid"), point("end")), radius, false);
+    case "circle": {
+      const centre = point("center");
+      const r = distance(centre, point("end"));
+      return filled ? [circleRing(centre, r + radius, 48)] : strokes(circleRing(centre, r, 48), radius, true);
+    }
+    case "rect": {
+      const [[x1, y1], [x2, y2]] = [point("start"), point("end")];
+      const corners: Ring = [
+        [x1, y1],
+        [x2, y1],
+        [x2, y2],
+        [x1, y2],
+      ];
+      return filled ? [roundedRing(corners, radius, 2)] : strokes(corners, radius, true);
+    }
+    case "poly": {
+      const points = ptsOf(child(item, "pts"));
+      return [...(filled ? [points] : []), ...strokes(points, radius, true)];
+    }
+    default:
+      return [];
+  }
+}
+
+// Measures
+
+export const inShape = (point: Point, { outer, holes }: PolygonWithHoles): boolean =>
+  pointIn(point, outer) && !holes.some((hole) => pointIn(point, hole));
+
+/** The area of a shape without its holes, in mm². */
+export const polyArea = ({ outer, holes }: PolygonWithHoles): number =>
+  holes.reduce((area, hole) => area - Math.abs(signedArea(hole)), Math.abs(signedArea(outer)));
+
+/** The distance from a point to a shape; 0 inside it. */
+export const shapeGap = (point: Point, shape: PolygonWithHoles): number =>
+  inShape(point, shape) ? 0 : Math.min(...[shape.outer, ...shape.holes].map((ring) => ringGap(point, ring)));
+
+/** The distance from a point to a ring's nearest edge. */
+export function ringGap(point: Point, ring: Ring): number {
+  let least = Number.POSITIVE_INFINITY;
+  let before = ring[ring.length - 1];
+  for (const next of ring) {
+    least = Math.min(least, toSegment(point, before!, next));
+    before = next;
+  }
+  return least;
+}
