@@ -1,0 +1,310 @@
+import { parseCst } from "@gavrovesk/kicad/cst";
+import {
+  antennaFineMesh,
+  drawingRings,
+  EM_ANTENNA_MESH,
+  type EmAntennaSpec,
+  type EmFeedSpec,
+  emAntennaModel,
+  emFeedModel,
+  emLeftCopper,
+  emToBoard,
+  outerEdge,
+  padRings,
+  quarterWave,
+  type StackPly,
+} from "@gavrovesk/kicad/em";
+import { expect, test } from "vitest";
+import { boardOf, filled, part, THROUGH, track, via } from "./copper.js";
+
+const copper = (name: string): StackPly => ({ kind: "copper", name, thickness: 0.035 });
+const ply = (name: string, thickness: number): StackPly => ({
+  kind: "dielectric",
+  name,
+  thickness,
+  er: 4.2,
+  tand: 0.02,
+});
+const stack = [
+  ...[copper("F.Cu"), ply("one", 0.2), copper("In1.Cu"), ply("two", 1), copper("In2.Cu"), ply("three", 0.2)],
+  copper("B.Cu"),
+];
+const common = { stack, ground: (net: string) => net === "GND", band: { start: 2.4e9, stop: 2.5e9 } };
+const outline = '(gr_rect (start 0 0) (end 40 20) (layer "Edge.Cuts"))';
+const plane = (layer: string, x2 = 40) => filled("GND", layer, "plane", 0, 0, x2, 20);
+
+// Feeds
+
+const feedOf = (items: string[], spec: Partial<EmFeedSpec> = {}) =>
+  emFeedModel(boardOf(outline, ...items), { net: "RF", ...common, ...spec });
+const line = (layer = "F.Cu") => [
+  part("J1", "10 10", ["RF", "0 0", 1, layer === "F.Cu" ? undefined : 'smd rect (layers "B.Cu")']),
+  part("U1", "20 10", ["RF", "0 0", 1, layer === "F.Cu" ? undefined : 'smd rect (layers "B.Cu")']),
+  track("RF", "10 10", "20 10", { width: 0.3, layer }),
+];
+
+test("a feed over solid ground is modelled down to that ground, from the IC on", () => {
+  const model = feedOf([...line(), plane("In1.Cu"), via("GND", "15 11"), via("OTHER", "15 9")]);
+  expect(Object.keys(model).join(" ")).toBe(
+    "schema kind net ends origin region footprint layers plies floor air copper vias ports feed pads mesh band field " +
+      "notes left leftOut stats",
+  );
+  expect(model).toMatchObject({
+    ends: ["U1.1", "J1.1"],
+    origin: [15, 10],
+    region: { x1: 7.7, y1: 7.7, x2: 22.3, y2: 12.3 },
+    layers: [{ name: "F.Cu", z: 0 }],
+    plies: [{ name: "one", top: 0, bottom: -0.2, er: 4.2, tand: 0.02 }],
+    floor: { name: "In1.Cu", z: -0.2 },
+    air: { above: 1.5, below: 0 },
+    vias: [{ at: [0, -1], radius: 0.15, top: 0, bottom: -0.2, net: "GND", role: "ground", source: "via" }],
+    ports: [
+      { name: "U1.1", pad: "U1.1", at: [5.5, 0], width: 1, top: 0, bottom: -0.2, ohms: 50 },
+      { name: "J1.1", at: [-5.5, 0] },
+    ],
+    feed: [
+      {
+        layer: "F.Cu",
+        width: 0.3,
+        pts: [
+          [5, 0],
+          [-5, 0],
+        ],
+      },
+    ],
+    band: { start: 2.4e9, stop: 2.5e9, points: 9 },
+    field: { f: 2.45e9 },
+    stats: { length: 10, width: 0.3, vias: 1 },
+  });
+  expect(model.left.slice(3)).toEqual([
+    "The layers past In1.Cu: In1.Cu is ground under 100% of the region and all of the feed, so it is modeled as a conducting floor",
+    "Copper more than 1.8 mm from the feed: the region's sides and top are conducting walls",
+  ]);
+  expect(emToBoard(model, model.ports[0].at)).toEqual([20.5, 10]);
+  expect(feedOf([...line(), plane("In1.Cu")], { ends: ["J1.1", "U1.1"] }).ends).toEqual(["J1.1", "U1.1"]);
+});
+
+test("what a floor replaces can be drawn beside the model", () => {
+  const items = [...line(), plane("In1.Cu"), plane("In2.Cu"), track("X", "12 10", "14 10", { layer: "B.Cu" })];
+  const left = emLeftCopper(boardOf(outline, ...items), feedOf(items));
+  expect(left.map(({ layer, source, role }) => `${layer} ${source} ${role}`)).toEqual([
+    "B.Cu track other",
+    "In2.Cu zone plane other",
+  ]);
+});
+
+test.each([
+  [
+    "a plane that ends",
+    [...line(), plane("In1.Cu", 22), plane("B.Cu")],
+    "In1.Cu is ground under 99% of the region",
+    true,
+  ],
+  [
+    "a plane with a gap",
+    [...line(), plane("In1.Cu", 21.5), plane("B.Cu")],
+    "In1.Cu is ground under 95% of the region: the whole stack is modeled",
+    false,
+  ],
+  [
+    "a stub's via goes through the plane",
+    [
+      ...[...line(), via("RF", "15 10"), plane("B.Cu")],
+      // Two fills with an opening of 0.8 mm between them.
+      ...[filled("GND", "In1.Cu", "a", 0, 0, 14.6, 20), filled("GND", "In1.Cu", "b", 15.4, 0, 40, 20)],
+      ...[filled("GND", "In1.Cu", "c", 14.6, 0, 15.4, 9.6), filled("GND", "In1.Cu", "d", 14.6, 10.4, 15.4, 20)],
+    ],
+    "In1.Cu is ground under 99% of the region, not under all of the feed: the whole stack is modeled",
+    false,
+  ],
+])("%s", (_, items, note, hasFloor) => {
+  const model = feedOf(items);
+  expect(model.floor !== null).toBe(hasFloor);
+  if (hasFloor) expect(model.left.join()).toContain(note);
+  else {
+    expect(model.notes[0]).toBe(note);
+    expect(model).toMatchObject({ air: { above: 1.5, below: 1.5 }, layers: { length: 4 }, plies: { length: 3 } });
+  }
+});
+
+test("a feed on the back copper is turned over, one that changes layers has no floor", () => {
+  const back = feedOf([...line("B.Cu"), plane("In2.Cu")]);
+  expect(back).toMatchObject({
+    layers: [{ name: "B.Cu", z: 0 }],
+    floor: { name: "In2.Cu", z: -0.2 },
+    plies: [{ name: "three" }],
+  });
+
+  const through = feedOf([
+    ...[part("J1", "10 10", ["RF", "0 0"]), track("RF", "10 10", "15 10"), via("RF", "15 10"), plane("In1.Cu", 12)],
+    ...[
+      track("RF", "15 10", "20 10", { layer: "B.Cu" }),
+      part("U1", "20 10", ["RF", "0 0", 1, THROUGH]),
+      plane("In2.Cu"),
+    ],
+  ]);
+  expect(through.notes[0]).toBe("The feed changes layer (B.Cu, F.Cu): the whole stack is modeled");
+  expect(through.vias.map(({ source, top, bottom, role }) => [source, top, bottom, role].join(" "))).toEqual([
+    "via 0 -1.4 signal",
+    "U1.1 0 -1.4 signal",
+  ]);
+  expect(through.ports.map(({ top, bottom }) => `${top} ${bottom}`)).toEqual(["0 -1.2", "0 -0.2"]);
+});
+
+test.each([
+  ["RF's copper does not join two pads yet.", [part("U1", "1 1", ["RF", "0 0"])], {}],
+  ["RF's copper does not join U1.1 and J9.1.", line(), { ends: ["U1.1", "J9.1"] as const }],
+  ["No ground under U1.1's port on any layer.", line(), {}],
+  [
+    "The board's stackup has 1 copper layers, the board 4: its stackup is needed (Board Setup › Physical Stackup).",
+    line(),
+    { stack: [copper("F.Cu")] },
+  ],
+])("a feed is refused: %s", (message, items, spec) => {
+  expect(() => feedOf(items, spec)).toThrow(message);
+});
+
+// Antennas
+
+const antennaOf = (items: string[], spec: Partial<EmAntennaSpec>) =>
+  emAntennaModel(boardOf(outline, ...items), { ...common, ...spec });
+/** A monopole that leaves the ground plane's edge at x 20. */
+const monopole = [
+  ...[part("U1", "18 10", ["ANT", "0 0"]), track("ANT", "18 10", "25 10", { width: 0.5 })],
+  ...[track("ANT", "25 10", "30 10", { width: 0.5 }), plane("In1.Cu", 20), plane("B.Cu", 20)],
+];
+
+test("an antenna in tracks has its board, its port down to the plane and an arm to tune", () => {
+  const model = antennaOf(monopole, { net: "ANT", arm: 1 });
+  expect(Object.keys(model).join(" ")).toBe(
+    "schema kind antenna feed origin region footprint layers plies box copper vias ports extent keepout arm mesh band " +
+      "farfield notes left leftOut stats",
+  );
+  expect(model).toMatchObject({
+    antenna: { net: "ANT" },
+    feed: "U1.1",
+    layers: [{ name: "F.Cu" }, { name: "In1.Cu" }, { name: "B.Cu" }],
+    plies: [
+      { name: "one", top: 0, bottom: -0.2 },
+      { name: "two + three", top: -0.2, bottom: -1.4 },
+    ],
+    ports: [{ top: 0, bottom: -0.2, width: 1 }],
+    arm: { length: 6, width: 0.5, changed: 1, along: [1, 0], reach: { shorten: 4.75, lengthen: expect.closeTo(9.45, 1) } },
+    band: { points: 11 },
+  });
+  expect(emToBoard(model, model.ports[0].at)).toEqual([17.5, 10]);
+  expect(emToBoard(model, model.arm!.tip)).toEqual([31, 10]);
+  expect(emToBoard(model, [model.extent.x2, model.extent.y2])).toEqual([31.25, 9.5]);
+  expect(model.notes.slice(0, 2)).toEqual([
+    "Plies with no copper between them in the region are modeled as one: 2 of 3",
+    "Other copper inside the antenna's extent (13.75 × 1 mm): In1.Cu 2.5 mm² (18%), B.Cu 2.5 mm² (18%)",
+  ]);
+  expect(antennaOf(monopole, { net: "ANT", margin: 2 }).leftOut).toContain("The board more than 2 mm from the antenna");
+});
+
+/** A chip antenna behind a series part L1, which the net FEED leads to. */
+const chip = [
+  ...[part("AE1", "18 10", ["ANT", "0 0"], ["GND", "0 2"]), part("L1", "14 10", ["FEED", "-1 0"], ["ANT", "1 0"])],
+  ...[
+    track("ANT", "15 10", "18 10"),
+    track("FEED", "13 10", "8 10"),
+    part("U1", "8 10", ["FEED", "0 0"]),
+    plane("B.Cu"),
+  ],
+];
+
+test("without its matching part a footprint antenna is fed at that part's pad", () => {
+  const whole = antennaOf(chip, { footprint: "AE1" });
+  expect(whole).toMatchObject({ feed: "AE1.1", arm: null });
+  expect(whole).not.toHaveProperty("match");
+  const open = antennaOf(chip, { footprint: "AE1", feed: "L1.2", omit: ["L1", "L1"] });
+  expect(open.match).toEqual({ omit: ["L1"], port: "L1.2", net: "ANT", dropped: ["FEED"] });
+  expect([...new Set(open.copper.map(({ source, role }) => `${source} ${role}`))]).toEqual([
+    ...["track signal", "AE1.1 signal", "AE1.2 signal", "L1.2 signal", "zone plane ground"],
+  ]);
+  expect(open.left[0]).toBe(
+    "The matching parts L1, open: the model is the antenna as the network sees it, with the port at L1.2; the copper on FEED is left out",
+  );
+});
+
+test.each([
+  ["Name the antenna: its footprint, or the net its tracks are on.", {}],
+  ["There is no footprint AE9 on the board.", { footprint: "AE9" }],
+  ["There is no footprint L9 on the board.", { footprint: "AE1", omit: ["L9"] }],
+  ["AE1 is the antenna: it cannot be left out as a matching part.", { footprint: "AE1", omit: ["AE1"] }],
+  ["Name the port pad: the matching network’s antenna-side pad.", { footprint: "AE1", omit: ["L1"] }],
+  ["There is no pad L1.7 on the board.", { footprint: "AE1", omit: ["L1"], feed: "L1.7" }],
+  ["U1.1 is not on one of the parts left out (L1).", { footprint: "AE1", omit: ["L1"], feed: "U1.1" }],
+  ["Only an antenna drawn in tracks can have its arm changed in the model.", { footprint: "AE1", arm: 1 }],
+  ["ANT has no open track end to lengthen.", { net: "ANT", arm: 1 }],
+  ["NONE has no copper on the board.", { net: "NONE" }],
+  ["Name the feed pad: AE1.1, L1.2.", { net: "ANT" }],
+  ["There is no pad AE1.9 on the board.", { net: "ANT", feed: "AE1.9" }],
+])("an antenna is refused: %s", (message, spec) => {
+  expect(() => antennaOf(chip, spec)).toThrow(message);
+});
+
+test("an arm can't be shortened away, and an antenna needs ground under its port", () => {
+  expect(() => antennaOf(monopole, { net: "ANT", arm: -4.9 })).toThrow(
+    "The arm's end segment is 5 mm: it cannot be shortened by 4.9 mm.",
+  );
+  expect(() => antennaOf(monopole.slice(0, 3), { net: "ANT" })).toThrow(
+    "No ground under U1.1's port (its edge at 17.5, 10) on another layer: " +
+      "the port runs from the feed pad down to a ground plane under it.",
+  );
+});
+
+// Shapes and sizes
+
+test.each([
+  ['(gr_circle (center 0 0) (end 2 0) (stroke (width 0.2)) (fill yes) (layer "F.Cu"))', [48]],
+  ['(gr_circle (center 0 0) (end 2 0) (stroke (width 0)) (fill no) (layer "F.Cu"))', []],
+  ['(fp_line (start 0 0) (end 2 0) (width 0.2) (layer "F.Cu"))', [14]],
+  ['(gr_poly (pts (xy 0 0) (xy 2 0) (xy 0 2)) (stroke (width 0.2)) (fill solid) (layer "F.Cu"))', [3, 14, 14, 14]],
+  ['(gr_rect (start 0 0) (end 2 1) (stroke (width 0.2)) (fill yes) (layer "F.Cu"))', [12]],
+  ['(gr_curve (pts (xy 0 0) (xy 2 0) (xy 2 2) (xy 0 2)) (stroke (width 0.2)) (layer "F.Cu"))', []],
+])("drawn copper as rings: %s", (item, points) => {
+  expect(drawingRings(parseCst(item)).map((ring) => ring.length)).toEqual(points);
+});
+
+test("a concave pad with a radius is its polygon and its edges' strokes", () => {
+  const arrow: [number, number][] = [
+    [0, 0],
+    [2, 1],
+    [0, 2],
+    [1, 1],
+  ];
+  expect(
+    padRings({
+      parts: [
+        { pts: arrow, radius: 0.1 },
+        { pts: [[9, 9]], radius: 1 },
+      ],
+    }).map((ring) => ring.length),
+  ).toEqual([...[4, 14, 14, 14, 14, 24]]);
+});
+
+test("a port stands on the edge that faces away, not at a long pad's far end", () => {
+  const long = {
+    parts: [
+      {
+        pts: [
+          [0, 0],
+          [10, 0],
+          [10, 1],
+          [0, 1],
+        ] as [number, number][],
+        radius: 0,
+      },
+    ],
+  };
+  expect(outerEdge({ shape: long }, [5, 3])).toMatchObject({ at: [5, 0], width: 10 });
+});
+
+test("meshes and wavelengths", () => {
+  expect(quarterWave(2.4e9)).toBeCloseTo(31.23, 2);
+  expect(antennaFineMesh(EM_ANTENNA_MESH)).toEqual({
+    ...EM_ANTENNA_MESH,
+    ...{ signal: 0.35, port: 0.056, edge: 0.14, nearEdge: 0.21 },
+  });
+});
