@@ -35,6 +35,8 @@ export {
   Obstacles,
   obstacles,
   ownCopper,
+  trackObstacles,
+  viaObstacles,
 } from "./route/obstacles.js";
 export { type PadRef, padByName } from "./route/pads.js";
 export { type BuiltPair, buildPair, offsetLine, type PairSpec } from "./route/pair.js";
