@@ -1,0 +1,60 @@
+// The copper operations that clear: what a net, a part or an area has, and what routing left over.
+
+import { type CopperItem, cleanupSet, copperItems, fmt, ripUpSet } from "@gavrovesk/kicad/route";
+import { plural } from "@gavrovesk/protocol/text";
+import type { CleanupOp, RemoveCopperOp } from "../pcbops/types.js";
+import { apply, type CopperRun, promise, remove } from "./run.js";
+
+/** The nets that an operation clears; null when it names none. */
+const netsOf = ({ net, groupNets }: CleanupOp | RemoveCopperOp) => groupNets ?? (net === undefined ? null : [net]);
+
+export function removeCopper(run: CopperRun, op: RemoveCopperOp): void {
+  const { net, group, between, near, at, r, box } = op;
+  const name = group ?? net ?? "copper";
+  const items = ripUpSet(run.board, netsOf(op), {
+    ...(between && { between }),
+    ...(near !== undefined && { near }),
+    ...(at && { at }),
+    ...(r !== undefined && { r }),
+    ...(box && { box }),
+  });
+  let scope = "";
+  if (between) scope = ` between ${between.join(" and ")}`;
+  else if (near !== undefined) scope = ` serving ${near}`;
+  else if (at) scope = ` within ${r} mm of ${fmt(at)}`;
+  else if (box) scope = ` in the box ${box.join(", ")}`;
+  if (remove(run, items, `remove_copper ${name}${scope}`) === 0)
+    run.summary.push(`remove_copper ${name}: no copper to remove${scope}`);
+}
+
+export function cleanup(run: CopperRun, op: CleanupOp): void {
+  const name = op.group ?? op.net;
+  const plan = cleanupSet(run.board, netsOf(op) ?? []);
+  const removed = remove(run, merge(run, plan.extend, plan.remove), `cleanup ${name}`);
+  const merged = plan.extend.length;
+  if (merged > 0) run.summary.push(`cleanup ${name}: ${plural(merged, "pair")} of collinear segments merged`);
+  else if (removed === 0) run.summary.push(`cleanup ${name}: nothing to clean`);
+  run.warnings.push(...plan.notes);
+}
+
+/** Stretches segments over their neighbours, and answers what is to be removed as the changed board names it. */
+function merge(
+  run: CopperRun,
+  stretched: readonly { item: CopperItem; start: CopperItem["points"][0]; end: CopperItem["points"][0] }[],
+  toRemove: readonly CopperItem[],
+): CopperItem[] {
+  if (stretched.length === 0) return [...toRemove];
+  // Items without a uuid are named by their offset in the text, which stays as long as only later ones change.
+  const fromTheEnd = [...stretched].sort((a, b) => b.item.node.start - a.item.node.start);
+  const before = new Map(copperItems(run.board).map((item, i) => [item, i]));
+  apply(
+    run,
+    fromTheEnd.map(({ item: { uuid }, start, end }) => ({ op: "segment", uuid, start, end })),
+  );
+  for (const { item, start: from, end: to } of stretched) {
+    const { net, layers, width } = item;
+    promise(run, net ?? "", { kind: "segment", net: net ?? "", layer: layers[0]!, from, to, width });
+  }
+  const now = copperItems(run.board);
+  return toRemove.map((item) => now[before.get(item)!]!);
+}

@@ -1,0 +1,53 @@
+// A `connect` operation as the search takes it. The search may take seconds, so the pipeline runs it in a thread first and
+// hands in what it found.
+
+import type { BoardFile } from "@gavrovesk/kicad/board";
+import { EditError } from "@gavrovesk/kicad/errors";
+import { type ClearanceRules, type ConnectResult, type ConnectSpec, padByName } from "@gavrovesk/kicad/route";
+import type { ConnectOp } from "../pcbops/types.js";
+import type { PcbOp } from "../types.js";
+import { rulesOf } from "./run.js";
+import type { CopperSettings } from "./types.js";
+import { widthFor } from "./width.js";
+
+const CORRIDOR = 1.5;
+
+/** The one copper layer that a connection can be on; throws `EditError` when its pads leave a choice or none. */
+export function connectLayer(board: BoardFile, op: PcbOp): string {
+  const { net, from, to, layer } = op as unknown as ConnectOp;
+  if (layer !== undefined) return layer;
+  const [first = [], ...others] = [from, to]
+    .filter((end) => typeof end === "string")
+    .map((pad) => padByName(board, pad).layers);
+  const shared = first.filter((name) => others.every((layers) => layers.includes(name)));
+  if (shared.length === 1) return shared[0]!;
+  throw new EditError(`connect ${net}: its pads share ${shared.join(", ") || "no copper layer"}; give layer.`);
+}
+
+/** The search for an operation whose layer is settled. */
+export function connectJob(op: PcbOp, settings: CopperSettings): { spec: ConnectSpec; rules: ClearanceRules } {
+  const { net, from, to, layer, through, corridor, width } = op as unknown as ConnectOp & { layer: string };
+  const end = (at: ConnectOp["from"]) => (typeof at === "string" ? at : { via: at.via });
+  const spec: ConnectSpec = {
+    net,
+    from: end(from),
+    to: end(to),
+    layer,
+    ...(through && { through }),
+    corridor: corridor ?? CORRIDOR,
+    width: widthFor(net, width, settings.geometry(net), settings),
+  };
+  return { spec, rules: rulesOf(settings) };
+}
+
+/** Throws what there is to say of a search that found no way. */
+export function refuseSearch({ error, obstacles }: ConnectResult & { ok: false }): never {
+  if (obstacles.length === 0) throw new EditError(`${error} Give the path with track.`);
+  throw new EditError(
+    [
+      `${error} Nearest the guide:`,
+      ...obstacles.map((obstacle) => `- ${obstacle}`),
+      "Add through points round them, widen the corridor, or give the path with track.",
+    ].join("\n"),
+  );
+}

@@ -1,0 +1,151 @@
+// The copper operations that draw: tracks, pairs, searched connections, vias, and longer or shorter track ends.
+
+import { EditError } from "@gavrovesk/kicad/errors";
+import type { Point } from "@gavrovesk/kicad/geometry";
+import { extendEnd } from "@gavrovesk/kicad/pcbops";
+import {
+  buildPair,
+  buildTrack,
+  type ConnectResult,
+  connectPath,
+  fmt,
+  knee,
+  openEnds,
+  padByName,
+  round3,
+  stitchAlong,
+  stitchArea,
+  viaNear,
+} from "@gavrovesk/kicad/route";
+import { plural } from "@gavrovesk/protocol/text";
+import type { ConnectOp, ExtendOp, PairOp, StitchOp, TrackOp, ViaOp } from "../pcbops/types.js";
+import type { PcbOp } from "../types.js";
+import { connectJob, connectLayer, refuseSearch } from "./connect.js";
+import { apply, type CopperRun, type NewTrack, promise, refuseClose, standingOn, write, writeVias } from "./run.js";
+import { CONTROLLED, neckNote, neckOf, widthFor } from "./width.js";
+
+export function track(run: CopperRun, op: TrackOp): void {
+  const { net, path, from, to } = op;
+  const geometry = run.settings.geometry(net);
+  const neck = neckOf(run.board, op, geometry);
+  const width = widthFor(net, op.width, geometry, run.settings, neck);
+  const ends = { ...(from !== undefined && { from }), ...(to !== undefined && { to }) };
+  write(run, net, buildTrack(run.board, { net, path, ...ends, width, via: geometry.via, any: !!op.any }), "track");
+  if (neck && width < geometry.width - 1e-9) run.summary.push(neckNote(net, width, geometry.width, neck));
+}
+
+export function pair(run: CopperRun, { nets, layer, center, from, to, ...asked }: PairOp): void {
+  const name = nets.join("/");
+  const geometry = run.settings.geometry(nets[0]);
+  const own = geometry.pair ?? { width: geometry.width, gap: geometry.clearance };
+  const { width = own.width, gap = own.gap } = asked;
+  if (geometry.controlled && (Math.abs(width - own.width) > CONTROLLED || Math.abs(gap - own.gap) > CONTROLLED))
+    throw new EditError(`pair ${name} is controlled: its width and gap are its class's, ${own.width}/${own.gap} mm.`);
+  const ends = { ...(from && { from }), ...(to && { to }) };
+  const { p, n } = buildPair(run.board, { nets, layer, centre: center, ...ends, width, gap, via: geometry.via });
+  write(run, nets[0], p, "pair");
+  write(run, nets[1], n, "pair");
+  const [long, short] = [round3(p.length), round3(n.length)];
+  run.summary.push(
+    `pair ${name}: W ${width} S ${gap}, lengths ${long} and ${short} mm (skew ${round3(Math.abs(p.length - n.length))} mm)`,
+  );
+}
+
+export function connect(run: CopperRun, op: ConnectOp, searched: ConnectResult | undefined): void {
+  const { net, from, to } = op;
+  const layer = connectLayer(run.board, op as unknown as PcbOp);
+  const { spec, rules } = connectJob({ ...op, layer }, run.settings);
+  const found = searched ?? connectPath(run.board, standingOn(run.board), spec, rules);
+  if (!found.ok) refuseSearch(found);
+  const built = buildTrack(run.board, {
+    net,
+    path: [{ layer, points: found.points }],
+    ...(typeof from === "string" && { from }),
+    ...(typeof to === "string" && { to }),
+    width: spec.width,
+    via: run.settings.geometry(net).via,
+  });
+  write(run, net, built, "connect");
+}
+
+const NEAR = 1;
+
+export function via(run: CopperRun, op: ViaOp): void {
+  const { net, near, within = NEAR } = op;
+  const geometry = run.settings.geometry(net);
+  const { size, drill } = op.size ?? geometry.via;
+  let built: NewTrack = { segments: [], vias: [], length: 0 };
+  let { at } = op;
+  if (near !== undefined) {
+    at = viaNear(run.board, standingOn(run.board), net, near, { within, size, drill }, run.rules);
+    if (op.stub) built = stub(run, net, near, at);
+  }
+  write(run, net, { ...built, vias: [{ at: at!, size, drill }] }, "via");
+}
+
+/** The track from a pad to the via beside it; none when the via is in the pad's middle. */
+function stub({ board, settings }: CopperRun, net: string, pad: string, at: Point): NewTrack {
+  const { at: start, layers } = padByName(board, pad);
+  if (fmt(start) === fmt(at)) return { segments: [], vias: [], length: 0 };
+  const layer = layers.includes("F.Cu") ? "F.Cu" : layers[0]!;
+  const bend = knee(start, at);
+  const { width, via } = settings.geometry(net);
+  const path = [{ layer, points: bend ? [start, bend, at] : [start, at] }];
+  return buildTrack(board, { net, path, from: pad, width, via });
+}
+
+/** More stitching vias than this in one operation are a mistake in its pitch. */
+const MOST_STITCHES = 200;
+
+export function stitch(run: CopperRun, { net, along, area, pitch = 0, size }: StitchOp): void {
+  const geometry = run.settings.geometry(net);
+  const via = size ?? geometry.via;
+  const standing = standingOn(run.board);
+  const { spots, skipped } = along
+    ? stitchAlong(run.board, standing, net, along, via, run.rules)
+    : stitchArea(standing, net, area ?? [], pitch, via, run.rules);
+  const apart = via.size + geometry.clearance;
+  const kept: Point[] = [];
+  for (const spot of spots) {
+    if (kept.some((other) => Math.hypot(spot[0] - other[0], spot[1] - other[1]) < apart)) continue;
+    kept.push(spot);
+    if (kept.length > MOST_STITCHES) {
+      throw new EditError(
+        `stitch ${net}: more than ${MOST_STITCHES} vias; take a larger pitch${along ? "" : " or a smaller area"}.`,
+      );
+    }
+  }
+  writeVias(
+    run,
+    net,
+    kept.map((at) => ({ at, ...via })),
+  );
+  run.stitched += kept.length;
+  const where = along
+    ? ` along ${along.net}: offset ${along.offset} mm, pitch ${along.pitch} mm`
+    : `: area at pitch ${pitch} mm`;
+  const left = skipped > 0 ? ` (${plural(skipped, "spot")} skipped: not legal)` : "";
+  run.summary.push(`stitch ${net}${where}: ${plural(kept.length, "via")}${left}`);
+}
+
+export function extend(run: CopperRun, { net, end = onlyOpenEnd(run, net), by }: ExtendOp): void {
+  const { base, from, to, length, width, layer } = extendEnd(run.board, { net, end, by });
+  if (by > 0) refuseClose(run, [{ kind: "segment", net, layer, from, to, width }]);
+  apply(run, [{ op: "extend", net, end, by }]);
+  promise(run, net, { kind: "segment", net, layer, from: base, to, width });
+  run.layers.add(layer);
+  run.summary.push(
+    `extend ${net}: the open end at ${fmt(end)} ${by < 0 ? "shortened" : "lengthened"} by ${round3(Math.abs(by))} mm ` +
+      `along its segment (${round3(length - by)} to ${round3(length)} mm), now at ${fmt(to)}`,
+  );
+}
+
+const SHOWN_ENDS = 4;
+
+function onlyOpenEnd({ board }: CopperRun, net: string): Point {
+  const tips = openEnds(board, net).map(({ tip }) => tip);
+  if (tips.length === 1) return tips[0]!;
+  if (tips.length === 0) throw new EditError(`extend ${net}: the net has no open track end.`);
+  const shown = tips.slice(0, SHOWN_ENDS).map(fmt).join("; ");
+  throw new EditError(`extend ${net}: the net has ${tips.length} open track ends (${shown}); give end.`);
+}

@@ -1,0 +1,167 @@
+// The board as the operations of one call leave it: each change is written into the board's text at once, and the text is
+// read again. What the board's copper stands for goes along, so that only a change other than new copper reads it anew.
+
+import { BoardFile } from "@gavrovesk/kicad/board";
+import { EditError } from "@gavrovesk/kicad/errors";
+import { type BoardItemOp, editItems } from "@gavrovesk/kicad/pcbops";
+import {
+  type BuiltTrack,
+  type ClearanceHit,
+  type ClearanceRules,
+  type CopperItem,
+  clearanceHits,
+  fmt,
+  type NewCopper,
+  Obstacles,
+  obstacles,
+  round3,
+  teardropsOn,
+  trackObstacles,
+  viaObstacles,
+} from "@gavrovesk/kicad/route";
+import { plural } from "@gavrovesk/protocol/text";
+import type { CopperExpectation, CopperPlan, CopperSettings } from "./types.js";
+
+export interface CopperRun extends Omit<CopperPlan, "text" | "expect"> {
+  settings: CopperSettings;
+  rules: ClearanceRules;
+  options: { uuid?: () => string; project?: string };
+  /** What each operation promises. */
+  steps: CopperStep[];
+}
+
+/** One operation's promises, and the nets that it changed. */
+export interface CopperStep {
+  expect: CopperExpectation[];
+  nets: Set<string>;
+}
+
+/** How far copper keeps from other copper and from the board's edge. */
+export const rulesOf = (settings: CopperSettings): ClearanceRules => ({
+  clearance: (net) => (net === null ? 0 : settings.geometry(net).clearance),
+  edge: settings.edge,
+});
+
+/** Makes changes of the board's items. */
+export function apply(run: CopperRun, ops: readonly BoardItemOp[]): void {
+  const { text } = editItems(run.board, ops, run.options);
+  run.board = new BoardFile(run.board.file, text);
+}
+
+export function promise(run: CopperRun, net: string, ...expect: CopperExpectation[]): void {
+  const step = run.steps[run.steps.length - 1]!;
+  step.expect.push(...expect);
+  step.nets.add(net);
+  run.nets.add(net);
+}
+
+// What stands on the board
+
+const grown = new WeakMap<BoardFile, Obstacles>();
+
+export const standingOn = (board: BoardFile): Obstacles => grown.get(board) ?? obstacles(board);
+
+/** Makes changes that only add this copper of a net: the board's obstacles are those before and the new ones. */
+function applyNew(run: CopperRun, ops: readonly BoardItemOp[], net: string, { segments, vias }: NewTrack): void {
+  const before = run.board;
+  apply(run, ops);
+  const all = grown.get(before) ?? new Obstacles(obstacles(before));
+  const added = [
+    ...segments.flatMap(({ layer, from, to, width }) => trackObstacles(net, layer, [from, to], width, "track")),
+    ...vias.flatMap(({ at, size, drill }) => viaObstacles(net, at, size, drill, "via")),
+  ];
+  for (const { obstacle, layers } of added) all.add(obstacle, layers);
+  grown.delete(before);
+  grown.set(run.board, all);
+}
+
+// New copper
+
+export type NewTrack = Pick<BuiltTrack, "segments" | "vias" | "length">;
+
+/** Draws tracks and vias of a net, unless they come too close to other copper. `word` names the operation. */
+export function write(run: CopperRun, net: string, built: NewTrack, word: string): void {
+  const { segments, vias, length } = built;
+  refuseClose(run, [
+    ...segments.map((segment) => ({ kind: "segment" as const, net, ...segment })),
+    ...vias.map((via) => ({ kind: "via" as const, net, ...via })),
+  ]);
+  applyNew(
+    run,
+    [
+      ...(segments.length > 0 ? [{ op: "track" as const, net, segments }] : []),
+      ...vias.map((via) => ({ op: "via" as const, net, ...via })),
+    ],
+    net,
+    built,
+  );
+  promise(
+    run,
+    net,
+    ...segments.map(({ layer, from, to, width }) => ({ kind: "segment" as const, net, layer, from, to, width })),
+    ...vias.map(({ at, size, drill }) => ({ kind: "via" as const, net, at, size, drill })),
+  );
+  const layers = new Set(segments.map(({ layer }) => layer));
+  for (const layer of layers) run.layers.add(layer);
+  run.segments += segments.length;
+  run.vias += vias.length;
+  run.length.set(net, round3((run.length.get(net) ?? 0) + length));
+  run.summary.push(
+    `${word} ${net}${layers.size > 0 ? ` on ${[...layers].join(", ")}` : ""}: ${plural(segments.length, "segment")}, ` +
+      `${round3(length)} mm, W ${segments[0]?.width ?? "—"}, ${plural(vias.length, "via")}`,
+  );
+}
+
+/** Adds vias whose places were chosen clear of everything. */
+export function writeVias(run: CopperRun, net: string, vias: NewTrack["vias"]): void {
+  if (vias.length > 0)
+    applyNew(
+      run,
+      vias.map((via) => ({ op: "via", net, ...via })),
+      net,
+      { segments: [], vias, length: 0 },
+    );
+  promise(run, net, ...vias.map(({ at, size, drill }) => ({ kind: "via" as const, net, at, size, drill })));
+}
+
+export function refuseClose({ board, rules }: CopperRun, copper: readonly NewCopper[]): void {
+  const hits = clearanceHits(standingOn(board), copper, rules);
+  if (hits.length > 0) refuseHits(hits);
+}
+
+const SHOWN_HITS = 5;
+
+export function refuseHits(hits: readonly ClearanceHit[]): never {
+  const lines = hits.slice(0, SHOWN_HITS).map(({ item, obstacle, net, at, gap, need }) => {
+    const needs = need === 0 ? "" : `; it needs ${need} mm`;
+    return `- ${item}: ${gap} mm from ${obstacle}${net === null ? "" : ` (${net})`} at ${fmt(at)}${needs}`;
+  });
+  if (hits.length > SHOWN_HITS) lines.push(`- and ${hits.length - SHOWN_HITS} more`);
+  throw new EditError(["the new copper comes too close to other copper.", ...lines].join("\n"));
+}
+
+// Copper that goes
+
+/** Takes copper off, with the teardrops that hang on it, and answers how many items went. `head` begins the line. */
+export function remove(run: CopperRun, items: readonly CopperItem[], head: string): number {
+  if (items.length === 0) return 0;
+  const vias = items.filter(({ kind }) => kind === "via").length;
+  run.removed.vias += vias;
+  run.removed.segments += items.length - vias;
+  const teardrops = teardropsOn(run.board, items);
+  apply(run, [{ op: "remove", uuids: [...items.map(({ uuid }) => uuid), ...teardrops] }]);
+  for (const item of items) promise(run, item.net ?? "", gone(item));
+  const hanging =
+    teardrops.length > 0 ? `, with ${plural(teardrops.length, "teardrop")} (the refill makes them again)` : "";
+  run.summary.push(
+    `${head}: ${plural(items.length - vias, "track segment")} and ${plural(vias, "via")} removed${hanging}`,
+  );
+  return items.length;
+}
+
+function gone({ kind, net, layers, points }: CopperItem): CopperExpectation {
+  const ends = { from: points[0]!, to: points[points.length - 1]!, left: 0 };
+  return kind === "via"
+    ? { kind: "gone", net: net ?? "", what: "via", ...ends }
+    : { kind: "gone", net: net ?? "", what: "segment", layer: layers[0]!, ...ends };
+}

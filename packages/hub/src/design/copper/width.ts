@@ -1,0 +1,71 @@
+// How wide a track may be: its class decides, and only near a pad too narrow for it may the track of a power net be less.
+
+import type { BoardFile } from "@gavrovesk/kicad/board";
+import { EditError } from "@gavrovesk/kicad/errors";
+import type { Point } from "@gavrovesk/kicad/geometry";
+import { round3 } from "@gavrovesk/kicad/route";
+import type { TrackOp } from "../pcbops/types.js";
+import type { CopperSettings, NetGeometry } from "./types.js";
+
+/** A short leg into a pad that is narrower than the class's tracks. */
+export interface Neck {
+  pad: string;
+  /** The smaller of the pad's two sizes. */
+  narrow: number;
+  /** The leg's. */
+  length: number;
+}
+
+/** The longest leg that counts as a neck, in mm. */
+const NECK = 1;
+const EPS = 1e-9;
+/** How far a controlled line may be off its class's geometry, in mm. */
+export const CONTROLLED = 0.0005;
+
+/** Classes whose tracks carry current, so that they keep their width. */
+const WIDE: ReadonlySet<string | null> = new Set(["power", "high-current", "switching", "ground", "high-voltage"]);
+
+/** The width to draw; throws `EditError` for one that the net may not have. */
+export function widthFor(
+  net: string,
+  asked: number | undefined,
+  geometry: NetGeometry,
+  settings: Pick<CopperSettings, "minWidth">,
+  neck: Neck | null = null,
+): number {
+  const { width, kind, controlled, row } = geometry;
+  if (asked === undefined) return width;
+  if (asked < settings.minWidth - EPS)
+    throw new EditError(`${net}: ${asked} mm is under the board's narrowest track (${settings.minWidth} mm).`);
+  if (controlled && Math.abs(asked - width) > CONTROLLED) {
+    throw new EditError(
+      `${net} is controlled (${row?.target?.ohms ?? ""} Ω): its width is its class's, ${width} mm; change the class (layers phase) to change it.`,
+    );
+  }
+  if (!WIDE.has(kind) || asked >= width - EPS || (neck && asked >= neck.narrow - 1e-6)) return asked;
+  const why = neck
+    ? `a neck into ${neck.pad} is no narrower than the pad (${neck.narrow} mm)`
+    : `a neck of ${NECK} mm or less, one leg into a pad of the net narrower than that (from or to the pad), may be as narrow as the pad`;
+  throw new EditError(`${net} is in a ${kind} class: its tracks are at least ${width} mm wide; ${why}.`);
+}
+
+export function neckOf(board: BoardFile, { net, path, from, to }: TrackOp, { width }: NetGeometry): Neck | null {
+  const [leg] = path;
+  if (path.length !== 1 || !leg || "via" in leg) return null;
+  const length = leg.points.slice(1).reduce((sum, b, i) => sum + between(leg.points[i]!, b), 0);
+  if (length > NECK + EPS) return null;
+  for (const pad of [from, to]) {
+    if (pad === undefined || pad === "via" || pad === "zone") continue;
+    const dot = pad.lastIndexOf(".");
+    const found = board.footprint(pad.slice(0, dot))?.pads.find(({ number }) => number === pad.slice(dot + 1));
+    const narrow = found ? Math.min(...found.size) : width;
+    if (found?.net === net && narrow < width - EPS) return { pad, narrow, length };
+  }
+  return null;
+}
+
+/** What is told of a track that is narrower than its class. */
+export const neckNote = (net: string, drawn: number, width: number, { pad, narrow, length }: Neck): string =>
+  `${net} necks to ${drawn} mm over ${round3(length)} mm into ${pad} (${round3(narrow)} mm wide; the class is ${width} mm)`;
+
+const between = (a: Point, b: Point) => Math.hypot(a[0] - b[0], a[1] - b[1]);
