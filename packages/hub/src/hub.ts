@@ -54,7 +54,6 @@ import type {
   SimService,
   SystemService,
   ThermalService,
-  Walk,
 } from "./hub/interfaces.js";
 import * as parts from "./hub/parts.js";
 import * as projects from "./hub/projects.js";
@@ -83,6 +82,7 @@ import { kicadCliVersion } from "./kicad/cli.js";
 import type { GlbCache, GlbVariant } from "./kicad/glb.js";
 import type { NetlistCache } from "./kicad/netlist.js";
 import type { BoardSide } from "./layout/model.js";
+import type { Walk } from "./layout/walk.js";
 import { TOOL_NAMES } from "./mcp/names.js";
 import { Usage } from "./usage.js";
 import { VERSION } from "./version.js";

@@ -8,10 +8,10 @@ import type { NewFile, PcbEditDone, PcbEditInput, PcbOp, Refused, SchEditInput, 
 import { projectChain } from "../history.js";
 import type { Hub } from "../hub.js";
 import { NO_KICAD_CLI } from "../kicad/cli.js";
+import type { LayoutFacts } from "../layout/walk.js";
 import { logFailure, messageOf, requireThread } from "./core.js";
 import { withoutRegions, withoutRouteSteps } from "./edits/expand.js";
 import { PLAN_REFUSALS } from "./gate.js";
-import type { LayoutFacts } from "./interfaces.js";
 import * as pipelines from "./pipelines.js";
 import { fabOf, has, layoutRecord, libraryIndex, needKicad } from "./services.js";
 import { boardChecks, keepUnsaved } from "./steps.js";

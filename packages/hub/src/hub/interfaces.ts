@@ -2,11 +2,10 @@
 // is not built yet has only its type here, and its accessor (see services.ts) refuses with a sentence. Whoever builds
 // one moves its type to the service's own module and gives services.ts its maker.
 
-import type { BoardFile } from "@gavrovesk/kicad/board";
 import type { Author, DocChange } from "@gavrovesk/protocol/events";
-import type { CheckReport, Design, Netlist } from "@gavrovesk/protocol/kicad/reports";
+import type { Design, Netlist } from "@gavrovesk/protocol/kicad/reports";
 import type { PhaseId } from "@gavrovesk/protocol/layout";
-import type { ClassRow, LayoutRecord } from "../layout/model.js";
+import type { LayoutRecord } from "../layout/model.js";
 import type { InstalledLibraries } from "../library/tables.js";
 
 /** Who makes a change to a document or starts a run, and in which chat turn. */
@@ -72,38 +71,6 @@ export interface LayoutService extends DocumentService<LayoutRecord> {
   ): Promise<unknown>;
   /** The text of layout.md. */
   render(layout: LayoutRecord): string;
-}
-
-/** The facts of one design folder that layout checks and board edits work from. */
-export interface LayoutFacts {
-  root: string;
-  design: Design;
-  /** The kicad-cli of the board's own KiCad version where there is one. */
-  cli: string | null;
-  board: BoardFile | null;
-  /** SHA-256 of the board file's text. */
-  boardSha: string | null;
-  netlist: Netlist | null;
-  checks: CheckReport | null;
-  fab?: Fab;
-  problems: string[];
-}
-
-export interface WalkFacts {
-  board: string | null;
-  kicad: string | null;
-  /** Whether the board's format can be written. */
-  writable: boolean;
-  /** Net classes proposed from the netlist. */
-  proposal: ClassRow[];
-}
-
-export interface Walk {
-  boardOf(projectId: string, root?: string): Promise<{ design: Design; board: BoardFile }>;
-  facts(projectId: string, root?: string): Promise<LayoutFacts>;
-  walkFacts(projectId: string, root?: string, deltaT?: number): Promise<WalkFacts>;
-  /** Drops every kept reading of the project; called after the hub wrote its files itself. */
-  forget(projectId: string): void;
 }
 
 /** The full-text index of symbols, footprints and parts used before. */

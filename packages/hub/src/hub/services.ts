@@ -15,6 +15,7 @@ import { NO_KICAD_CLI } from "../kicad/cli.js";
 import { GlbCache, type GlbVariant } from "../kicad/glb.js";
 import { NetlistCache } from "../kicad/netlist.js";
 import { emptyLayout, type LayoutRecord } from "../layout/model.js";
+import { Walk } from "../layout/walk.js";
 import { logFailure, notBuilt, projectName, push, requireProject } from "./core.js";
 import type {
   BriefService,
@@ -32,7 +33,6 @@ import type {
   SimService,
   SystemService,
   ThermalService,
-  Walk,
 } from "./interfaces.js";
 
 interface Services {
@@ -66,7 +66,15 @@ const NAMES: Readonly<Record<keyof Services, string>> = {
 };
 
 /** How each service is made, with what it needs of the hub. */
-const makers: { readonly [Name in keyof Services]?: (hub: Hub) => Services[Name] } = {};
+const makers: { readonly [Name in keyof Services]?: (hub: Hub) => Services[Name] } = {
+  walk: (hub) =>
+    new Walk({
+      design: (projectId) => hub.design(projectId),
+      cli: () => hub.kicadCli,
+      netlist: (root, sch) => hub.netlists().get(root, sch),
+      configHome: join(hub.opts.dataDir ?? hub.privateDir, "kicad-config"),
+    }),
+};
 
 export const has = (name: keyof Services): boolean => makers[name] !== undefined;
 

@@ -1,6 +1,6 @@
 import { readFileSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import type { Walk } from "@gavrovesk/hub/hub/interfaces";
+import type { Walk } from "@gavrovesk/hub/layout/walk";
 import type { Finding } from "@gavrovesk/protocol/kicad/reports";
 import { expect, it, vi } from "vitest";
 import { type Stage, stage } from "./stage.js";

@@ -6,8 +6,8 @@ import { join } from "node:path";
 import { BoardFile, copperLayers } from "@gavrovesk/kicad/board";
 import type { PcbEditInput, PcbOp, Refused } from "../../design/types.js";
 import type { LayoutRecord, RoutingStep } from "../../layout/model.js";
+import type { LayoutFacts } from "../../layout/walk.js";
 import { messageOf } from "../core.js";
-import type { LayoutFacts } from "../interfaces.js";
 import * as pipelines from "../pipelines.js";
 
 /** The operations to run instead, and what there is to say of them. */

@@ -1,0 +1,78 @@
+// A board file as it was read once. A large one takes most of a second to decode and parse, so what every caller needs of
+// it is read in a thread, and the board itself only when somebody asks for it.
+
+import { createHash } from "node:crypto";
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { setImmediate as nextTurn } from "node:timers/promises";
+import { BoardFile } from "@gavrovesk/kicad/board";
+import { offThread } from "../../offthread.js";
+import { boardMajor } from "./project.js";
+
+/** What is known of a board without parsing it again. */
+export interface BoardLook {
+  /** The KiCad that wrote it. */
+  major: number;
+  /** Changes when a net comes, goes or is renamed. */
+  nets: string;
+}
+
+/** A thread takes longer to start than a board of this size takes to read. */
+const LARGE = 2 << 20;
+
+export class BoardText {
+  #board: BoardFile | undefined;
+  #look: Promise<BoardLook> | undefined;
+
+  private constructor(
+    readonly file: string,
+    readonly data: Uint8Array,
+    /** SHA-256, of the same bytes. */
+    readonly sha: string,
+  ) {}
+
+  /** Reads a board file (relative to `root`); answers `known` while that still holds the same bytes. */
+  static async read(root: string, file: string, known?: BoardText): Promise<BoardText> {
+    const data = await readFile(join(root, file));
+    const sha = await shaOf(data);
+    return known?.sha === sha && known.file === file ? known : new BoardText(file, data, sha);
+  }
+
+  /** Fails with the reader's sentence. */
+  get board(): BoardFile {
+    this.#board ??= new BoardFile(
+      this.file,
+      Buffer.from(this.data.buffer, this.data.byteOffset, this.data.length).toString("utf8"),
+    );
+    return this.#board;
+  }
+
+  look(): Promise<BoardLook> {
+    this.#look ??=
+      this.data.length > LARGE
+        ? offThread<BoardLook>(import.meta.url, "lookAt", [this.file, this.data])
+        : (async () => lookOf(this.board))();
+    return this.#look;
+  }
+}
+
+/** Threads call it. */
+export const lookAt = (file: string, data: Uint8Array): BoardLook =>
+  lookOf(new BoardFile(file, new TextDecoder("utf-8", { ignoreBOM: true }).decode(data)));
+
+const lookOf = (board: BoardFile): BoardLook => ({
+  major: boardMajor(board),
+  nets: createHash("sha256").update(board.netNames().sort().join("\0")).digest("hex"),
+});
+
+/** Some ten milliseconds of work at a time. */
+const AT_ONCE = 4 << 20;
+
+async function shaOf(data: Uint8Array): Promise<string> {
+  const hash = createHash("sha256");
+  for (let from = 0; from < data.length; from += AT_ONCE) {
+    if (from > 0) await nextTurn();
+    hash.update(data.subarray(from, from + AT_ONCE));
+  }
+  return hash.digest("hex");
+}

@@ -1,0 +1,75 @@
+// What the layout's checks read of a project file and of a board's head.
+
+import { posix } from "node:path";
+import type { BoardFile } from "@gavrovesk/kicad/board";
+import { atomsOf, child } from "@gavrovesk/kicad/cst";
+import { formatMajor } from "@gavrovesk/kicad/geometry";
+import { SchematicProject } from "@gavrovesk/kicad/schematic";
+import type { Design } from "@gavrovesk/protocol/kicad/reports";
+
+/** A net class as the project file has it; lengths are mm. */
+export interface ProjectClass {
+  name: string;
+  [key: string]: unknown;
+}
+
+export interface NetSettings {
+  classes: ProjectClass[];
+  /** As KiCad writes them. */
+  patterns: unknown[];
+  /** By net name: a class name or, since KiCad 9, a list of them. */
+  assignments: ReadonlyMap<string, unknown>;
+}
+
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === "object" && value !== null && !Array.isArray(value);
+
+/** The value at a path of keys; undefined where there is none. */
+function at(value: unknown, ...keys: string[]): unknown {
+  let found = value;
+  for (const key of keys) found = isRecord(found) && Object.hasOwn(found, key) ? found[key] : undefined;
+  return found;
+}
+
+/** The net classes of a parsed project file; none of a value that is no project. */
+export function netSettings(project: unknown): NetSettings {
+  const settings = at(project, "net_settings");
+  const classes = at(settings, "classes");
+  const patterns = at(settings, "netclass_patterns");
+  const assignments = at(settings, "netclass_assignments");
+  return {
+    classes: Array.isArray(classes)
+      ? classes.filter((each): each is ProjectClass => isRecord(each) && typeof each.name === "string")
+      : [],
+    patterns: Array.isArray(patterns) ? patterns : [],
+    assignments: new Map(isRecord(assignments) ? Object.entries(assignments) : []),
+  };
+}
+
+function boardRule(project: unknown, rule: string): number | null {
+  const value = at(project, "board", "design_settings", "rules", rule);
+  return typeof value === "number" && Number.isFinite(value) ? value : null;
+}
+
+/** How far copper keeps off the board's edge, in mm. */
+export const copperEdgeRule = (project: unknown): number | null => boardRule(project, "min_copper_edge_clearance");
+
+/** The least that the board's copper may have, in mm. */
+export const boardRules = (project: unknown): { minClearance: number | null; minTrack: number | null } => ({
+  minClearance: boardRule(project, "min_clearance"),
+  minTrack: boardRule(project, "min_track_width"),
+});
+
+/** The major version of the KiCad that wrote a board. */
+export const boardMajor = (board: BoardFile): number =>
+  formatMajor(board.version, atomsOf(child(board.root, "generator_version"))[0] ?? null);
+
+/** The whole schematic from its sheets' texts; null when it can't be read. */
+export function readSchematic({ pro, sch }: Design, texts: ReadonlyMap<string, string>): SchematicProject | null {
+  if (sch === null) return null;
+  try {
+    return new SchematicProject(posix.basename(pro, ".kicad_pro"), sch, texts);
+  } catch {
+    return null;
+  }
+}

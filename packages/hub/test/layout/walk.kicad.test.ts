@@ -1,0 +1,48 @@
+import { readFileSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { discoverDesigns } from "@gavrovesk/hub/kicad/designs";
+import { NetlistCache } from "@gavrovesk/hub/kicad/netlist";
+import { Walk } from "@gavrovesk/hub/layout/walk";
+import { expect, test } from "vitest";
+import { copyOf, scratch } from "../../../../testing/kicad.js";
+
+async function open(demo: string) {
+  const root = copyOf(demo);
+  const cli = "kicad-cli";
+  const netlists = new NetlistCache(cli);
+  const walk = new Walk({
+    design: async () => ({ root, design: (await discoverDesigns(root))[0]! }),
+    cli: () => cli,
+    netlist: (...args) => netlists.get(...args),
+    configHome: scratch("config"),
+  });
+  return { root, walk };
+}
+
+test("gathers a design's facts once for each state of its files", { timeout: 180_000 }, async () => {
+  const { root, walk } = await open("pic_programmer");
+  const pcb = join(root, "pic_programmer.kicad_pcb");
+  const [facts, same] = await Promise.all([walk.facts("P"), walk.facts("P")]);
+  expect(same).toBe(facts);
+  expect(facts.problems).toEqual([]);
+  expect(facts.board?.footprint("U1")?.reference).toBe("U1");
+  expect(facts.netlist?.parts.some(({ ref }) => ref === "U1")).toBe(true);
+  expect(facts.schematic?.sheets.size).toBe(2);
+  expect(facts.checks?.findings.length).toBeGreaterThan(0);
+  expect([facts.classSource, facts.kicadClasses?.get("GND")]).toEqual(["pcbnew", ["POWER"]]);
+  expect(await walk.walkFacts("P")).toMatchObject({ board: "pic_programmer.kicad_pcb", writable: true });
+
+  walk.forget("P");
+  const again = await walk.facts("P");
+  expect(again).not.toBe(facts);
+  expect(again.board, "parsed once for each text").toBe(facts.board);
+  expect((await walk.boardOf("P")).board).toBe(facts.board);
+
+  writeFileSync(pcb, readFileSync(pcb, "utf8").replace(/\)\s*$/, ""));
+  const broken = await walk.facts("P");
+  expect([broken.board, broken.major]).toEqual([null, null]);
+  expect(broken.problems[0]).toMatch(/^pic_programmer\.kicad_pcb could not be read: /);
+  await expect(walk.boardOf("P")).rejects.toThrow("pic_programmer.kicad_pcb could not be read: ");
+  rmSync(pcb);
+  await expect(walk.boardOf("P")).rejects.toThrow("No board in this project yet.");
+});
