@@ -1,0 +1,86 @@
+// Compares what KiCad's checks find before and after a board edit.
+
+import type { Finding } from "@gavrovesk/protocol/kicad/reports";
+
+/** The DRC findings that an edit may not add. */
+export const REFUSING: ReadonlySet<string> = new Set([
+  "clearance",
+  "shorting_items",
+  "tracks_crossing",
+  "hole_clearance",
+  "copper_edge_clearance",
+  "courtyards_overlap",
+  "items_not_allowed",
+  "track_width",
+  "via_diameter",
+  "annular_width",
+  "drill_out_of_range",
+  "invalid_outline",
+  "zones_intersect",
+]);
+
+/** What makes two findings the same one, however often KiCad reports it. */
+export const findingKey = ({ source, type, description, items }: Finding): string =>
+  [source, type, description, ...items.map((item) => item.uuid ?? item.description).sort()].join("|");
+
+/** The findings that were not there before, each once; what somebody excluded is left out. */
+export function freshFindings(before: readonly Finding[], after: readonly Finding[]): Finding[] {
+  const seen = new Set(before.map(findingKey));
+  return after.filter((finding) => {
+    const key = findingKey(finding);
+    if (seen.has(key)) return false;
+    seen.add(key);
+    return !finding.excluded && finding.severity !== "exclusion";
+  });
+}
+
+/** The DRC findings after a change that it must not add. */
+export function newFaults(before: readonly Finding[], after: readonly Finding[]): Finding[] {
+  const drc = (findings: readonly Finding[]) => findings.filter(({ source }) => source === "drc");
+  return freshFindings(drc(before), drc(after)).filter(({ type }) => REFUSING.has(type));
+}
+
+/** The connections that are still to be made. */
+export const openFindings = (findings: readonly Finding[]): Finding[] =>
+  findings.filter(({ source, excluded }) => source === "unconnected" && !excluded);
+
+/** The net that a finding's item names in square brackets; null when it names none. */
+export const itemNet = ({ description }: Finding["items"][number]): string | null =>
+  /\[([^\]]*)\]/.exec(description)?.[1] || null;
+
+/** A finding's net is that of its first item that names one. */
+export function findingNet({ items }: Finding): string | null {
+  for (const item of items) {
+    const net = itemNet(item);
+    if (net !== null) return net;
+  }
+  return null;
+}
+
+/** A line for each connection that opened on a net that the edit did not work on. */
+export function newOpens(
+  before: readonly Finding[],
+  after: readonly Finding[],
+  working: ReadonlySet<string>,
+): string[] {
+  const had = openCounts(before);
+  const now = new Map<string, number>();
+  return openFindings(after).flatMap((finding) => {
+    const net = findingNet(finding);
+    if (net === null || working.has(net)) return [];
+    const count = (now.get(net) ?? 0) + 1;
+    now.set(net, count);
+    if (count <= (had.get(net) ?? 0)) return [];
+    return `${net}: ${finding.items.map(({ description }) => description).join(" to ")}`;
+  });
+}
+
+/** How many connections each net lacks, in the order of the findings. */
+export function openCounts(findings: readonly Finding[]): Map<string, number> {
+  const counts = new Map<string, number>();
+  for (const finding of openFindings(findings)) {
+    const net = findingNet(finding);
+    if (net !== null) counts.set(net, (counts.get(net) ?? 0) + 1);
+  }
+  return counts;
+}
