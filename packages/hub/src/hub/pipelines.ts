@@ -4,7 +4,7 @@
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import type { PartSpec } from "@gavrovesk/kicad/part";
 import type { ApplySource, ThreadMode } from "@gavrovesk/protocol/events";
-import type { Finding } from "@gavrovesk/protocol/kicad/reports";
+import type { CopperSettings } from "../design/copper.js";
 import type {
   LibraryWrites,
   MadePart,
@@ -14,17 +14,20 @@ import type {
   SheetOp,
   StepMove,
 } from "../design/types.js";
-import type { ClassRow, LayoutRecord, RoutingStep } from "../layout/model.js";
+import type { ClassRow, LayoutRecord } from "../layout/model.js";
 import type { LayoutFacts } from "../layout/walk.js";
 import { notBuilt } from "./core.js";
 import type { EmService, Fab, LibraryIndex } from "./interfaces.js";
 
 export { connectivity } from "@gavrovesk/kicad/connectivity";
 export { padByName, ripUpSet } from "@gavrovesk/kicad/route";
+export { activeStep, routeOffLoop } from "../design/connectpool.js";
 export { makeNewProject } from "../design/newproject.js";
+export { newFaults } from "../design/pcbedit/findings.js";
 export { PLACING, parsePcbOps } from "../design/pcbops.js";
 export { connectionChanges, editSchematic, netlistOf, partChanges } from "../design/schedit.js";
 export { findFootprint, swapPart } from "../design/swap.js";
+export { namedStep, routedOps, routeNotes, signalLayers, stepSpec } from "../layout/routestep.js";
 export { type FitSpot, fitsFor } from "../layout/slots.js";
 
 // design/pcbedit, layout/gate
@@ -45,20 +48,9 @@ export async function editPcb(_input: PcbEditInput): Promise<PcbEditResult> {
   throw notBuilt("Editing boards");
 }
 
-/** The DRC findings after a change that it must not add. */
-export function newFaults(_before: readonly Finding[], _after: readonly Finding[]): Finding[] {
-  throw notBuilt("Editing boards");
-}
-
 /** The routing steps whose state the board tells otherwise than the layout plan. */
 export function stepsOnBoard(_layout: LayoutRecord, _board: BoardFile): StepMove[] {
   throw notBuilt("The layout plan");
-}
-
-/** How wide a net's copper is to be and how far from others, in mm. */
-export interface CopperSettings {
-  geometry(net: string | null): { width: number; clearance: number };
-  edge: number;
 }
 
 export function copperSettings(_layout: LayoutRecord, _project: string | null): CopperSettings {
@@ -101,70 +93,6 @@ export function replicateCopperOps(
   _to?: readonly string[],
 ): Expansion {
   throw notBuilt("Repeating copper");
-}
-
-// layout/routestep, design/connectpool: the router
-
-/** A routing step as the router takes it: plain data, and how far copper keeps off, in mm. */
-export interface RouterInput {
-  spec: { nets: readonly string[]; budget?: number; [field: string]: unknown };
-  rules: { clearance(net: string | null): number; edge: number };
-}
-
-export interface Routed {
-  routed: readonly { net: string; [field: string]: unknown }[];
-  failed: readonly { net: string; from: string; to: string; why: string; obstacles: readonly string[] }[];
-  ripped: number;
-  states: number;
-}
-
-/** The first step by order that is neither done nor deferred. */
-export function activeStep(_layout: LayoutRecord): RoutingStep | null {
-  throw notBuilt("The layout plan");
-}
-
-/** The copper layers that no plane holds. */
-export function signalLayers(_board: BoardFile, _layout: LayoutRecord): string[] {
-  throw notBuilt("The layout plan");
-}
-
-/** A step made up for these nets; it is recorded nowhere. */
-export function namedStep(
-  _nets: readonly string[],
-  _layers: readonly string[],
-  _viaBudget: number | null,
-): RoutingStep {
-  throw notBuilt("Routing");
-}
-
-export function stepSpec(
-  _step: RoutingStep,
-  _layout: LayoutRecord,
-  _settings: CopperSettings,
-  _board: BoardFile,
-): RouterInput {
-  throw notBuilt("Routing");
-}
-
-/** Runs the router in a thread of its own; fails with "the run was stopped." on the signal. */
-export async function routeOffLoop(
-  _board: BoardFile,
-  _spec: RouterInput["spec"],
-  _rules: RouterInput["rules"],
-  _limitMs?: number,
-  _signal?: AbortSignal,
-): Promise<Routed> {
-  throw notBuilt("Routing");
-}
-
-/** The board operations that draw what the router found. */
-export function routedOps(_result: Routed, _step: string): PcbOp[] {
-  throw notBuilt("Routing");
-}
-
-/** What was drawn, then a line for each connection that was not. */
-export function routeNotes(_step: RoutingStep, _result: Routed): string[] {
-  throw notBuilt("Routing");
 }
 
 // design/apply: what a kept analysis result proposes

@@ -1,5 +1,6 @@
 // What the hub's topics hand one another and their callers. A file without code, so that anybody can start against it.
 
+import type { FailedConnection } from "@gavrovesk/kicad/steproute";
 import type {
   BoardCheckCounts,
   FileChange,
@@ -234,7 +235,7 @@ export interface Routable {
   layers: readonly string[];
   total: number;
   drawn: number;
-  failed: readonly { net: string; obstacles: readonly string[]; [field: string]: unknown }[];
+  failed: readonly FailedConnection[];
 }
 
 // Restore

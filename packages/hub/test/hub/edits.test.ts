@@ -9,6 +9,7 @@ import * as pipelines from "@gavrovesk/hub/hub/pipelines";
 import type { Walk } from "@gavrovesk/hub/layout/walk";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import type { UnroutedLink } from "@gavrovesk/kicad/connectivity";
+import type { RoutedConnection } from "@gavrovesk/kicad/steproute";
 import { beforeEach, expect, it, vi } from "vitest";
 import { type Scene, type Stage, stage } from "./stage.js";
 
@@ -28,14 +29,20 @@ const {
   parsePcbOps,
   pcbGate,
   copperSettings,
-  signalLayers,
   connectivity,
-  namedStep,
-  stepSpec,
   routeOffLoop,
   routeNotes,
   routedOps,
 } = vi.mocked(pipelines);
+
+const drawnLink = (net: string): RoutedConnection => ({
+  net,
+  from: "R1.1",
+  to: "R2.1",
+  path: [],
+  length: 1,
+  vias: 0,
+});
 
 const BOARD = '(kicad_pcb (version 20241229) (layers (0 "F.Cu" signal) (2 "B.Cu" signal)))\n';
 const waits = { turns: [[{ hang: "polite" as const }]] };
@@ -67,10 +74,9 @@ beforeEach(() => {
   });
   pcbGate.mockReturnValue(null);
   parsePcbOps.mockImplementation((ops) => ops as PcbOp[]);
-  copperSettings.mockReturnValue({ geometry: () => ({ width: 0.2, clearance: 0.2 }), edge: 0.3 });
-  signalLayers.mockReturnValue(["F.Cu"]);
-  namedStep.mockImplementation((nets) => ({ id: "nets", nets }) as ReturnType<typeof namedStep>);
-  stepSpec.mockImplementation(({ nets }) => ({ spec: { nets }, rules: { clearance: () => 0.2, edge: 0.3 } }));
+  const geometry = { kind: null, row: null, width: 0.2, clearance: 0.2, pair: null, controlled: false };
+  const via = { size: 0.6, drill: 0.3 };
+  copperSettings.mockReturnValue({ geometry: () => ({ ...geometry, via }), edge: 0.3, minWidth: 0.1 });
 });
 
 /** A project with a board. */
@@ -180,7 +186,7 @@ it("has the router draw a step on the board that the earlier operations leave, u
   const route = () => hub.editPcb(projectId, threadId, [{ op: "move" }, { op: "route_step", nets: ["A", "B"] }], true);
   const answer = (drawn: string[], failed: string[]) =>
     routeOffLoop.mockResolvedValueOnce({
-      routed: drawn.map((net) => ({ net })),
+      routed: drawn.map(drawnLink),
       failed: failed.map((net) => ({ net, from: "R1.1", to: "R2.1", why: "no way", obstacles: [] })),
       ripped: 0,
       states: 1,
@@ -220,16 +226,16 @@ it("asks the router once for a board, and again when the board is another", asyn
   routeOffLoop.mockImplementation((_board, _spec, _rules, _limit, signal) => {
     stops.push(signal!);
     return new Promise((resolve) => {
-      finish = () => resolve({ routed: [{ net: "A" }], failed: [], ripped: 0, states: 1 });
+      finish = () => resolve({ routed: [drawnLink("A")], failed: [], ripped: 0, states: 1 });
     });
   });
   const ask = (text: string) => hub.routable(projectId, null, new BoardFile("amp.kicad_pcb", text));
   const first = [ask(BOARD), ask(BOARD)];
   await vi.waitFor(() => expect(stops).toHaveLength(1));
   finish();
-  const found = { layers: ["F.Cu"], total: 1, drawn: 1, failed: [] };
+  const found = { layers: ["F.Cu", "B.Cu"], total: 1, drawn: 1, failed: [] };
   expect(await Promise.all(first)).toEqual([found, found]);
-  expect(routeOffLoop.mock.calls[0]![1]).toEqual({ nets: ["A", "B"], budget: 100_000 });
+  expect(routeOffLoop.mock.calls[0]![1]).toMatchObject({ nets: ["A", "B"], budget: 100_000 });
   const second = ask(`${BOARD}\n`);
   await vi.waitFor(() => expect(stops).toHaveLength(2));
   expect(stops.map(({ aborted }) => aborted)).toEqual([true, false]);

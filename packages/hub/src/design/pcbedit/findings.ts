@@ -44,9 +44,9 @@ export function newFaults(before: readonly Finding[], after: readonly Finding[])
 export const openFindings = (findings: readonly Finding[]): Finding[] =>
   findings.filter(({ source, excluded }) => source === "unconnected" && !excluded);
 
-/** The net that a finding's item names in square brackets; null when it names none. */
+/** The net that a finding's item names in square brackets, of which a name may hold pairs; null when it names none. */
 export const itemNet = ({ description }: Finding["items"][number]): string | null =>
-  /\[([^\]]*)\]/.exec(description)?.[1] || null;
+  /\[((?:[^[\]]|\[[^[\]]*\])+)\]/.exec(description)?.[1] ?? null;
 
 /** A finding's net is that of its first item that names one. */
 export function findingNet({ items }: Finding): string | null {

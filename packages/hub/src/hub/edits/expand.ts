@@ -4,6 +4,7 @@
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { BoardFile, copperLayers } from "@gavrovesk/kicad/board";
+import type { RouteStepResult } from "@gavrovesk/kicad/steproute";
 import type { PcbEditInput, PcbOp, Refused } from "../../design/types.js";
 import type { LayoutRecord, RoutingStep } from "../../layout/model.js";
 import type { LayoutFacts } from "../../layout/walk.js";
@@ -71,7 +72,7 @@ export async function withoutRouteSteps(
       if (before.board !== undefined) start = new BoardFile(board.file, before.board);
     }
     const { spec, rules } = pipelines.stepSpec(step, layout, settings, start);
-    let result: pipelines.Routed;
+    let result: RouteStepResult;
     try {
       result = await pipelines.routeOffLoop(start, spec, rules, undefined, signal);
     } catch (error) {

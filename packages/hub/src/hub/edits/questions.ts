@@ -35,7 +35,7 @@ export async function routable(
 
   const { spec, rules } = pipelines.stepSpec(pipelines.namedStep(nets, layers, null), layout, settings, board);
   const clearances = [null, ...board.netNames()].map((name) => rules.clearance(name));
-  const input = JSON.stringify({ spec, rules, clearances });
+  const input = JSON.stringify({ spec, rules, clearances }, (_, value) => (value instanceof Map ? [...value] : value));
   const key = createHash("sha256").update(board.text).update(input).digest("hex");
   let check = hub.routableChecks.get(projectId);
   if (check?.key !== key) {

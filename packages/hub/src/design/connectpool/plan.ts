@@ -1,0 +1,303 @@
+// Proposes the order in which a board is routed: what needs the open board first, then planes, power, and the signals.
+// The same plan, footprints and copper always give the same steps.
+
+import type { BoardFile } from "@gavrovesk/kicad/board";
+import { connectivity } from "@gavrovesk/kicad/connectivity";
+import { round3 } from "@gavrovesk/kicad/route";
+import { type ClassKind, type RoutingTier, type StepKind, TIER_OF } from "@gavrovesk/protocol/layout";
+import { naturalOrder } from "@gavrovesk/protocol/order";
+import type { ClassRow, LayoutRecord } from "../../layout/model.js";
+
+export interface PlannedStep {
+  title: string;
+  kind: StepKind;
+  nets: string[];
+  layers: string[];
+  /** Vias for each connection; null where the current sizes them. */
+  viaBudget: number | null;
+  /** The parts that it serves; every one when empty. */
+  refs: string[];
+  reason: string;
+  tier: RoutingTier;
+}
+
+const MOST_NETS = 16;
+
+const BUDGET: Readonly<Record<StepKind, number | null>> = {
+  planes: null,
+  rf: 0,
+  diff: 2,
+  clock: 2,
+  "high-current": null,
+  switching: null,
+  decoupling: null,
+  analog: 2,
+  signals: 2,
+};
+
+const unique = (nets: Iterable<string>) => [...new Set(nets)];
+const sorted = (nets: Iterable<string>) => unique(nets).sort(naturalOrder);
+const isIc = (ref: string) => /^U\d/.test(ref);
+const isCrystal = (ref: string) => /^[XY]\d/.test(ref);
+
+/** The copper layers that a kind of step is routed on. */
+export function layersFor({ layers }: LayoutRecord, kind: StepKind, row: ClassRow | null): string[] {
+  if (row?.layers) return [...row.layers];
+  const roles = layers?.roles ?? [];
+  const signal = roles.filter(({ role }) => role === "signal" || role === "mixed").map(({ layer }) => layer);
+  const outer = signal.filter((layer) => layer === "F.Cu" || layer === "B.Cu");
+  if (kind === "rf" || kind === "diff" || kind === "clock") {
+    const ground = roles.find(({ role }) => role === "ground")?.layer ?? "In1.Cu";
+    return [ground !== "In1.Cu" && outer.includes("B.Cu") ? "B.Cu" : "F.Cu"];
+  }
+  const usable = kind === "high-current" ? outer : signal;
+  return usable.length > 0 ? usable : ["F.Cu", "B.Cu"];
+}
+
+// What the board says of its nets
+
+interface NetPads {
+  /** Each net's pads by their parts, in footprint order. */
+  byNet: ReadonlyMap<string, readonly string[]>;
+  /** Of each part with 8 pads or more, the least distance between two of them. */
+  pitch: ReadonlyMap<string, number>;
+  padCount: ReadonlyMap<string, number>;
+}
+
+const FINE_PITCH = 0.65;
+const PITCH_PADS = 8;
+
+function padsByNet(footprints: ReturnType<BoardFile["footprints"]>): NetPads {
+  const byNet = new Map<string, string[]>();
+  const pitch = new Map<string, number>();
+  const padCount = new Map<string, number>();
+  for (const { reference, pads } of footprints) {
+    padCount.set(reference, pads.length);
+    for (const { net } of pads) {
+      if (net === undefined) continue;
+      const known = byNet.get(net);
+      if (known) known.push(reference);
+      else byNet.set(net, [reference]);
+    }
+    if (pads.length >= PITCH_PADS) pitch.set(reference, round3(finest(pads.map(({ at }) => at))));
+  }
+  return { byNet, pitch, padCount };
+}
+
+/** The least distance above 0.01 mm between two points; those sorted by x need only be compared while x is near. */
+function finest(points: [x: number, y: number][]): number {
+  const byX = [...points].sort((a, b) => a[0] - b[0]);
+  let least = Number.POSITIVE_INFINITY;
+  for (const [i, a] of byX.entries()) {
+    for (let j = i + 1; j < byX.length && byX[j]![0] - a[0] < least; j++) {
+      const distance = Math.hypot(byX[j]![0] - a[0], byX[j]![1] - a[1]);
+      if (distance > 0.01) least = Math.min(least, distance);
+    }
+  }
+  return least;
+}
+
+// The proposal
+
+interface Draft {
+  kind: StepKind;
+  title: string;
+  nets: Iterable<string>;
+  reason: string;
+  row?: ClassRow | null;
+  viaBudget?: number | null;
+  layers?: string[];
+}
+
+export function proposePlan(layout: LayoutRecord, board: BoardFile | null): PlannedStep[] {
+  if (!board) return [];
+  const footprints = board.footprints();
+  const { byNet, pitch, padCount } = padsByNet(footprints);
+  const partsOn = (net: string) => byNet.get(net) ?? [];
+  const routable = (nets: Iterable<string>) => [...nets].filter((net) => partsOn(net).length >= 2);
+  const rows = [...layout.classes].sort((a, b) => naturalOrder(a.id, b.id));
+  const rowsOf = (...kinds: ClassKind[]) => rows.filter(({ kind }) => kinds.includes(kind));
+  const netsOf = (...kinds: ClassKind[]) => rowsOf(...kinds).flatMap(({ nets }) => nets);
+  const rowOf = (net: string | undefined) => rows.findLast(({ nets }) => nets.includes(net!)) ?? null;
+
+  const steps: PlannedStep[] = [];
+  const taken = new Set<string>();
+  const push = (
+    { kind, title, nets, reason, row = null, viaBudget = BUDGET[kind], layers }: Draft,
+    refs: string[] = [],
+  ) => {
+    const all = [...nets];
+    for (let i = 0; i < all.length; i += MOST_NETS) {
+      steps.push({
+        title: all.length > MOST_NETS ? `${title} (${i / MOST_NETS + 1})` : title,
+        kind,
+        nets: all.slice(i, i + MOST_NETS),
+        layers: layers ?? layersFor(layout, kind, row),
+        viaBudget: row?.viaBudget ?? viaBudget,
+        refs,
+        reason,
+        tier: TIER_OF[kind],
+      });
+    }
+  };
+  /** Adds a step for the nets that no earlier one routes. */
+  const add = (draft: Draft) => {
+    const nets = sorted(draft.nets).filter((net) => !taken.has(net));
+    push({ ...draft, nets });
+    for (const net of nets) taken.add(net);
+  };
+
+  const planes = (layout.layers?.roles ?? []).filter(({ role, net }) => (role === "ground" || role === "power") && net);
+  const planeNets = unique(planes.map(({ net }) => net!));
+  if (planes.length > 0) {
+    add({
+      kind: "planes",
+      title: `Planes: ${planes.map(({ layer, net }) => `${layer} ${net}`).join(", ")}`,
+      nets: planeNets,
+      reason: "Planes first: every later step routes over its reference and drops its vias into them.",
+      layers: planes.map(({ layer }) => layer),
+    });
+  }
+
+  for (const row of rowsOf("rf")) {
+    const target = row.target ? `${row.target.ohms} Ω controlled` : "RF";
+    const reason = `${row.id}: ${target}, on its layer over the ground plane with no vias, fenced.`;
+    for (const net of routable(row.nets)) add({ kind: "rf", title: `RF feed ${net}`, nets: [net], row, reason });
+  }
+
+  for (const row of rowsOf("diff")) {
+    const target = row.target ? `${row.target.ohms} Ω differential` : "a differential pair";
+    const reason = `${row.id}: ${target}; vias only in symmetric pairs, ESD in line.`;
+    for (const pair of row.pairs)
+      if (routable(pair).length > 0)
+        add({ kind: "diff", title: `${row.id} pair ${pair.join("/")}`, nets: pair, row, reason });
+  }
+
+  const clocks = sorted(routable(netsOf("clock")));
+  for (const [ref, nets] of grouped(clocks, (net) => partsOn(net).find(isCrystal))) {
+    const reason = `${ref} and its load caps: short, no vias, ground on both sides.`;
+    add({ kind: "clock", title: `Crystal ${ref}`, nets, row: rowOf(nets[0]), viaBudget: 0, reason });
+  }
+  add({
+    kind: "clock",
+    title: "Clocks",
+    nets: clocks,
+    row: rowsOf("clock")[0] ?? null,
+    reason: "Fast clocks: short, ground on both sides.",
+  });
+
+  for (const row of rowsOf("high-current")) {
+    const amps = row.current ? `: ${row.current} A` : "";
+    const reason = `${row.id}${amps}; width from current, pours or wide tracks, via arrays sized by current.`;
+    for (const net of routable(row.nets))
+      add({ kind: "high-current", title: `High current ${net}`, nets: [net], row, reason });
+  }
+
+  const switching = sorted(routable(netsOf("switching")));
+  for (const [ref, nets] of grouped(switching, (net) => partsOn(net).find(isIc) ?? partsOn(net)[0])) {
+    const feedback = netsOf("analog").filter(
+      (net) => !taken.has(net) && /fb|feedback/i.test(net) && partsOn(net).includes(ref),
+    );
+    add({
+      kind: "switching",
+      title: `Switching ${ref}`,
+      nets: [...nets, ...feedback],
+      row: rowOf(nets[0]),
+      reason: `${ref}'s switch node and hot loop as short wide copper; its feedback routed away from the switch node.`,
+    });
+  }
+
+  const power = new Set(netsOf("power"));
+  const grounds = new Set(netsOf("ground"));
+  const ics = footprints
+    .filter(({ reference }) => isIc(reference))
+    .sort((a, b) => naturalOrder(a.reference, b.reference));
+  for (const { reference: ref, pads } of ics) {
+    const nets = unique(
+      pads.flatMap(({ net }) => (net !== undefined && (power.has(net) || grounds.has(net)) ? net : [])),
+    );
+    if (!nets.some((net) => power.has(net))) continue;
+    const reason = `${ref}: each supply pin to its cap, the cap to the plane by a via; ground pads to the ground plane.`;
+    push({ kind: "decoupling", title: `Decoupling ${ref}`, nets: sorted(nets).slice(0, MOST_NETS), reason }, [ref]);
+  }
+
+  add({
+    kind: "high-current",
+    title: "Power rails",
+    nets: routable(power).filter((net) => !planeNets.includes(net)),
+    reason: "Power distribution between the parts: width from each class’s current, vias sized by current.",
+  });
+  push({
+    kind: "decoupling",
+    title: "Plane and ground pads",
+    nets: sorted(routable([...planeNets, ...grounds])),
+    reason: "The pads of plane and ground nets the IC steps left, each to its plane by a via.",
+  });
+
+  for (const row of rowsOf("analog")) {
+    const reason = `${row.id}: sense, feedback and ADC inputs away from switch nodes.`;
+    add({ kind: "analog", title: `Analog ${row.id}`, nets: routable(row.nets), row, reason });
+  }
+
+  // Signals: by group, then by the largest part on each net; where escaping is hard first, then the short ones.
+  const open = new Map<string, number>();
+  for (const { net, length } of connectivity(board).unrouted) open.set(net, (open.get(net) ?? 0) + length);
+  const isFine = (nets: readonly string[]) =>
+    nets.some((net) => partsOn(net).some((ref) => (pitch.get(ref) ?? FINE_PITCH) < FINE_PITCH));
+  const inOrder = <T extends { id: string; nets: string[] }>(bundles: T[]) =>
+    bundles
+      .map((bundle) => ({
+        ...bundle,
+        fine: isFine(bundle.nets),
+        length: bundle.nets.reduce((sum, net) => sum + (open.get(net) ?? 0), 0),
+      }))
+      .sort((a, b) => Number(b.fine) - Number(a.fine) || a.length - b.length || naturalOrder(a.id, b.id));
+
+  const signals = new Set(routable(netsOf("signal", "clock", "analog")));
+  const left = (nets: Iterable<string>) => unique(nets).filter((net) => signals.has(net) && !taken.has(net));
+  const groups = layout.groups.map(({ id, name, nets }) => ({ id, name, nets: left(nets) }));
+  for (const { id, name, nets, fine } of inOrder(groups.filter(({ nets }) => nets.length > 0)))
+    add({
+      kind: "signals",
+      title: name,
+      nets,
+      reason: `Group ${id}${fine ? ", at a fine-pitch part (escape first)" : ""}.`,
+    });
+
+  const owner = (net: string) =>
+    unique(partsOn(net)).sort((a, b) => padCount.get(b)! - padCount.get(a)! || naturalOrder(a, b))[0];
+  const owned = grouped(sorted(left(signals)), owner).map(([id, nets]) => ({ id, nets }));
+  for (const { id, nets, fine } of inOrder(owned))
+    add({
+      kind: "signals",
+      title: `Signals at ${id}`,
+      nets,
+      reason: `Nets of ${id}${fine ? " (fine pitch: escape first)" : ""}.`,
+    });
+
+  steps.sort((a, b) => a.tier - b.tier);
+  if (steps.some(({ tier }) => tier === 1)) {
+    for (const step of steps) {
+      if (step.kind === "planes")
+        step.reason =
+          "After the RF and high-speed lines, routed first while the board is open: every later step routes over its reference and drops its vias into the planes.";
+    }
+  }
+  return steps;
+}
+
+/** Nets by the part that each belongs to, the parts in natural order; nets without one are left out. */
+function grouped(
+  nets: readonly string[],
+  partOf: (net: string) => string | undefined,
+): [ref: string, nets: string[]][] {
+  const groups = new Map<string, string[]>();
+  for (const net of nets) {
+    const ref = partOf(net);
+    if (ref === undefined) continue;
+    const known = groups.get(ref);
+    if (known) known.push(net);
+    else groups.set(ref, [net]);
+  }
+  return [...groups].sort(([a], [b]) => naturalOrder(a, b));
+}

@@ -1,0 +1,111 @@
+// How far the steps of the routing plan have come on a board.
+
+import type { BoardFile } from "@gavrovesk/kicad/board";
+import { type ConnectivityReport, connectivity } from "@gavrovesk/kicad/connectivity";
+import type { Point } from "@gavrovesk/kicad/geometry";
+import { copperItems } from "@gavrovesk/kicad/route";
+import { zones } from "@gavrovesk/kicad/zones";
+import { activeStepId } from "@gavrovesk/protocol/layout";
+import type { LayoutRecord, RoutingStep } from "../../layout/model.js";
+
+export interface StepProgress {
+  id: string;
+  /** How many connections are open. */
+  unconnected: number;
+  /** Vias on the step's nets, and how many of them are on nets that have more than their budget. */
+  vias: number;
+  overBudget: number;
+  open: { net: string; from: Point; to: Point }[];
+  over: { net: string; at: Point }[];
+}
+
+type StepNets = Pick<RoutingStep, "nets" | "refs">;
+
+/** The first step by order that is neither done nor deferred. */
+export function activeStep(layout: LayoutRecord): RoutingStep | null {
+  const id = activeStepId(layout);
+  return layout.steps.find((step) => step.id === id) ?? null;
+}
+
+/** Whether each net of a planes step has a filled zone, and each of its layers holds a fill of one of its nets. */
+export function planesDone(board: BoardFile, { nets, layers }: Pick<RoutingStep, "nets" | "layers">): boolean {
+  const filled = zones(board).flatMap(({ keepout, teardrop, net, area }) =>
+    keepout || teardrop || net === null ? [] : [...area].flatMap(([layer, mm2]) => (mm2 > 0 ? { net, layer } : [])),
+  );
+  return (
+    nets.every((net) => filled.some((fill) => fill.net === net)) &&
+    layers.every((layer) => filled.some((fill) => fill.layer === layer && nets.includes(fill.net)))
+  );
+}
+
+/** The parts that a step serves; null for every pad of its nets. */
+export function stepParts(board: BoardFile, layout: LayoutRecord, { nets, refs }: StepNets): Set<string> | null {
+  if (refs.length === 0) return null;
+  const { shared, grounds } = supplyNets(layout);
+  const footprints = board.footprints();
+  const parts = new Set(refs);
+  const own = new Set(nets.filter((net) => !shared.has(net)));
+  for (const { reference, pads } of footprints)
+    if (pads.some(({ net }) => net !== undefined && own.has(net))) parts.add(reference);
+
+  const supplied = footprints
+    .filter(({ reference }) => /^U\d/.test(reference))
+    .flatMap(({ reference, pads }) => pads.map(({ net, at }) => ({ reference, net, at })));
+  for (const { reference, pads } of footprints) {
+    if (parts.has(reference) || pads.length !== 2) continue;
+    if (!pads.every(({ net }) => net !== undefined && nets.includes(net))) continue;
+    const supply = pads.find(({ net }) => shared.has(net!) && !grounds.has(net!));
+    if (!supply) continue;
+    let nearest = { reference: "", distance: Number.POSITIVE_INFINITY };
+    for (const pad of supplied) {
+      if (pad.net !== supply.net) continue;
+      const distance = Math.hypot(pad.at[0] - supply.at[0], pad.at[1] - supply.at[1]);
+      if (distance < nearest.distance) nearest = { reference: pad.reference, distance };
+    }
+    if (refs.includes(nearest.reference)) parts.add(reference);
+  }
+  return parts;
+}
+
+/** The nets that parts have in common: those of planes, grounds and supplies. */
+function supplyNets({ layers, classes }: LayoutRecord) {
+  const shared = new Set<string>();
+  const grounds = new Set<string>();
+  const add = (kind: string, nets: readonly string[]) => {
+    if (kind !== "ground" && kind !== "power") return;
+    for (const net of nets) {
+      shared.add(net);
+      if (kind === "ground") grounds.add(net);
+    }
+  };
+  for (const { role, net } of layers?.roles ?? []) add(role, net === null ? [] : [net]);
+  for (const { kind, nets } of classes) add(kind, nets);
+  return { shared, grounds };
+}
+
+/** `known` is the connectivity of nets that include the step's; without the layout a step serves just the parts it names. */
+export function stepProgress(
+  board: BoardFile,
+  step: Pick<RoutingStep, "id" | "nets" | "refs" | "viaBudget">,
+  known?: ConnectivityReport,
+  layout?: LayoutRecord,
+): StepProgress {
+  const { id, nets, refs, viaBudget } = step;
+  const { unrouted, islands } = known ?? connectivity(board, nets);
+  const parts = layout ? stepParts(board, layout, step) : refs.length > 0 ? new Set(refs) : null;
+  const counts = (pad: string) => parts === null || parts.has(pad.slice(0, pad.lastIndexOf(".")));
+  const open = unrouted
+    .filter(({ net, a, b }) => nets.includes(net) && (counts(a) || counts(b)))
+    .map(({ net, from, to }) => ({ net, from, to }));
+
+  const vias = copperItems(board).flatMap(({ kind, net, points }) =>
+    kind === "via" && net !== null && nets.includes(net) ? { net, at: points[0]! } : [],
+  );
+  const over = nets.flatMap((net) => {
+    if (viaBudget === null) return [];
+    const pads = (islands.get(net) ?? []).reduce((sum, island) => sum + island.pads.length, 0);
+    const own = vias.filter((via) => via.net === net);
+    return own.length > viaBudget * Math.max(1, pads - 1) ? own : [];
+  });
+  return { id, unconnected: open.length, vias: vias.length, overBudget: over.length, open, over };
+}

@@ -1,0 +1,144 @@
+// Between the routing plan and the router: a step as the router takes it, and the router's answer as board operations and
+// as lines for the agent.
+
+import { type BoardFile, copperLayers } from "@gavrovesk/kicad/board";
+import { boardOutline } from "@gavrovesk/kicad/geometry";
+import type { ClearanceRules } from "@gavrovesk/kicad/route";
+import type { RouteStepResult, RouteStepSpec } from "@gavrovesk/kicad/steproute";
+import { zones } from "@gavrovesk/kicad/zones";
+import { plainOrder } from "@gavrovesk/protocol/order";
+import { plural } from "@gavrovesk/protocol/text";
+import { stepParts } from "../design/connectpool/progress.js";
+import type { CopperSettings } from "../design/copper/types.js";
+import type { PcbOp } from "../design/types.js";
+import type { LayoutRecord, RoutingStep } from "./model.js";
+
+/** In mm: what a bend and a via add to a way; and what running against a layer's direction multiplies it by. */
+const COST: RouteStepSpec["cost"] = { bend: 0.2, via: 2, against: 1.5 };
+
+/** The copper layers that no plane holds; all of them when planes hold every one. */
+export function signalLayers(board: BoardFile, { layers }: LayoutRecord): string[] {
+  const all = copperLayers(board.layers.copper);
+  let planes = new Set(
+    (layers?.roles ?? []).flatMap(({ role, layer }) => (role === "ground" || role === "power" ? layer : [])),
+  );
+  if (planes.size === 0)
+    planes = new Set(filledHalf(board).filter((layer) => layer !== all[0] && layer !== all.at(-1)));
+  const left = all.filter((layer) => !planes.has(layer));
+  return left.length > 0 ? left : all;
+}
+
+/** The layers of which one net's zones fill at least half. */
+function filledHalf(board: BoardFile): string[] {
+  const { box } = boardOutline(board);
+  if (!box) return [];
+  const half = ((box.x2 - box.x1) * (box.y2 - box.y1)) / 2;
+  const filled = new Map<string, Map<string, number>>();
+  for (const { keepout, teardrop, net, area } of zones(board)) {
+    if (keepout || teardrop || net === null) continue;
+    for (const [layer, mm2] of area) {
+      const byNet = filled.get(layer) ?? new Map<string, number>();
+      filled.set(layer, byNet.set(net, (byNet.get(net) ?? 0) + mm2));
+    }
+  }
+  return [...filled].flatMap(([layer, byNet]) => ([...byNet.values()].some((mm2) => mm2 >= half) ? layer : []));
+}
+
+/** A step made up for these nets; it is recorded nowhere. */
+export const namedStep = (
+  nets: readonly string[],
+  layers: readonly string[],
+  viaBudget: number | null,
+): RoutingStep => ({
+  id: "nets",
+  order: 0,
+  title: nets.length === 1 ? nets[0]! : `${nets.length} nets`,
+  kind: "signals",
+  nets: [...nets],
+  layers: [...layers],
+  viaBudget,
+  refs: [],
+  state: "active",
+  status: "proposed",
+  reviewed: false,
+  reason: "",
+  defer: null,
+  rev: 0,
+  at: 0,
+  by: { kind: "agent", threadId: "" },
+});
+
+export function stepSpec(
+  step: RoutingStep,
+  layout: LayoutRecord,
+  settings: CopperSettings,
+  board: BoardFile | null,
+): { spec: RouteStepSpec; rules: ClearanceRules } {
+  const { nets, layers, viaBudget } = step;
+  const refs = board ? [...(stepParts(board, layout, step) ?? [])].sort(plainOrder) : step.refs;
+  const pairs = layout.classes
+    .filter(({ kind }) => kind === "diff")
+    .flatMap((row) => row.pairs)
+    .filter((pair) => pair.every((net) => nets.includes(net)))
+    .map((pair) => {
+      const { width, clearance, pair: own } = settings.geometry(pair[0]);
+      return { nets: pair, ...(own ?? { width, gap: clearance }) };
+    });
+  return {
+    spec: {
+      nets,
+      layers,
+      viaBudget,
+      refs,
+      geometry: new Map(
+        nets.map((net) => {
+          const { width, via } = settings.geometry(net);
+          return [net, { width, via }];
+        }),
+      ),
+      direction: new Map((layout.layers?.roles ?? []).map(({ layer, direction }) => [layer, direction])),
+      cost: COST,
+      ...(pairs.length > 0 && { pairs }),
+    },
+    rules: { clearance: (net) => settings.geometry(net).clearance, edge: settings.edge },
+  };
+}
+
+/** The board operations that draw what the router found. */
+export function routedOps({ routed }: RouteStepResult, step: string): PcbOp[] {
+  return routed.flatMap(({ net, from, to, path, drop, pair, coupled }): PcbOp[] => {
+    if (coupled !== undefined) return [];
+    if (pair) {
+      const { nets, layer, centre: center, from, to } = pair;
+      return [{ op: "pair", nets, layer, center, from, to, group: step }];
+    }
+    const track = { op: "track", net, path, from, ...(to && { to }), group: step };
+    return drop ? [track, { op: "via", net, at: drop, group: step }] : [track];
+  });
+}
+
+const SHOWN_OBSTACLES = 3;
+
+/** What was drawn, then a line for each connection that was not. */
+export function routeNotes({ id, title }: RoutingStep, { routed, failed, ripped }: RouteStepResult): string[] {
+  const vias = routed.reduce((sum, done) => sum + done.vias, 0);
+  const drops = routed.filter(({ to }) => to === "").length;
+  const pairs = routed.filter(({ pair }) => pair).length;
+  const kinds = [
+    drops > 0 && `${drops} to ${drops === 1 ? "its" : "their"} plane by a via`,
+    pairs > 0 && `${plural(pairs, "pair")} coupled`,
+  ].filter(Boolean);
+  const summary = [
+    `route_step ${id} (${title}): ${routed.length} of ${plural(routed.length + failed.length, "connection")} drawn`,
+    kinds.length > 0 ? ` (${kinds.join("; ")})` : "",
+    vias > 0 ? `, ${plural(vias, "via")}` : "",
+    ripped > 0 ? `; ${plural(ripped, "connection")} removed and drawn again` : "",
+  ];
+  return [
+    `${summary.join("")}.`,
+    ...failed.map(({ net, from, to, why, obstacles }) => {
+      const near = obstacles.length > 0 ? ` (near: ${obstacles.slice(0, SHOWN_OBSTACLES).join("; ")})` : "";
+      return `Not drawn: ${net} ${from} → ${to}: ${why}${near}.`;
+    }),
+  ];
+}
