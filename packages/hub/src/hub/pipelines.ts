@@ -5,15 +5,7 @@ import type { BoardFile } from "@gavrovesk/kicad/board";
 import type { PartSpec } from "@gavrovesk/kicad/part";
 import type { ApplySource, ThreadMode } from "@gavrovesk/protocol/events";
 import type { CopperSettings } from "../design/copper.js";
-import type {
-  LibraryWrites,
-  MadePart,
-  PcbEditInput,
-  PcbEditResult,
-  PcbOp,
-  SheetOp,
-  StepMove,
-} from "../design/types.js";
+import type { LibraryWrites, MadePart, PcbEditInput, PcbEditResult, PcbOp, SheetOp } from "../design/types.js";
 import type { ClassRow, LayoutRecord } from "../layout/model.js";
 import type { LayoutFacts } from "../layout/walk.js";
 import { notBuilt } from "./core.js";
@@ -24,6 +16,7 @@ export { padByName, ripUpSet } from "@gavrovesk/kicad/route";
 export { activeStep, routeOffLoop } from "../design/connectpool.js";
 export { makeNewProject } from "../design/newproject.js";
 export { newFaults } from "../design/pcbedit/findings.js";
+export { stepsOnBoard } from "../design/pcbedit/steps.js";
 export { PLACING, parsePcbOps } from "../design/pcbops.js";
 export { connectionChanges, editSchematic, netlistOf, partChanges } from "../design/schedit.js";
 export { findFootprint, swapPart } from "../design/swap.js";
@@ -46,11 +39,6 @@ export function pcbGate(
 
 export async function editPcb(_input: PcbEditInput): Promise<PcbEditResult> {
   throw notBuilt("Editing boards");
-}
-
-/** The routing steps whose state the board tells otherwise than the layout plan. */
-export function stepsOnBoard(_layout: LayoutRecord, _board: BoardFile): StepMove[] {
-  throw notBuilt("The layout plan");
 }
 
 export function copperSettings(_layout: LayoutRecord, _project: string | null): CopperSettings {

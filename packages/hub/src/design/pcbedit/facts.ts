@@ -1,0 +1,122 @@
+// What a board edit did, in the few lines that its agent reads, so that it need not look at the board again.
+
+import type { BoardFile } from "@gavrovesk/kicad/board";
+import { zones } from "@gavrovesk/kicad/zones";
+import type { BoardCheckCounts } from "@gavrovesk/protocol/events";
+import type { Finding, FindingItem } from "@gavrovesk/protocol/kicad/reports";
+import { clipLine } from "@gavrovesk/protocol/text";
+import { findingNet, freshFindings, openCounts, openFindings } from "./findings.js";
+
+/** KiCad's findings before and after an edit. */
+export interface DrcDelta {
+  before: readonly Finding[];
+  after: readonly Finding[];
+  /** Those that are new. */
+  fresh: readonly Finding[];
+  /** The nets that the edit worked on. */
+  working: ReadonlySet<string>;
+}
+
+/** How many characters the lines may have in all, each counted with its line break. */
+export const FACTS_MAX = 1500;
+
+const SHOWN = 8;
+const SHOWN_PLANES = 4;
+
+/** `rules` are the lines on impedance and rules that the routing steps gave. */
+export function factsLines(
+  delta: DrcDelta,
+  counts: BoardCheckCounts | undefined,
+  before: BoardFile,
+  after: BoardFile,
+  rules: readonly string[],
+): string[] {
+  const lines: string[] = [];
+  if (counts) lines.push(errorsLine(delta, counts));
+  const fresh = [...delta.fresh].sort((a, b) => Number(b.severity === "error") - Number(a.severity === "error"));
+  lines.push(...fresh.slice(0, SHOWN).map(freshLine));
+  if (fresh.length > SHOWN) lines.push(`and ${fresh.length - SHOWN} more`);
+  if (counts) lines.push(opensLine(delta, counts));
+  lines.push(...planesLine(before, after), ...rules);
+
+  let size = 0;
+  const over = lines.findIndex((line) => {
+    size += line.length + 1;
+    return size > FACTS_MAX;
+  });
+  return over < 0 ? lines : [...lines.slice(0, over), 'More: board_get {what: "findings"}.'];
+}
+
+function errorsLine({ before, after }: DrcDelta, { drc }: BoardCheckCounts): string {
+  const errors = (findings: readonly Finding[]) =>
+    findings.filter(({ source, severity }) => source === "drc" && severity === "error").length;
+  const added = errors(freshFindings(before, after));
+  const gone = errors(freshFindings(after, before));
+  return `DRC errors ${drc[0]}→${drc[1]}${added + gone > 0 ? ` (+${added} −${gone})` : ""}`;
+}
+
+function freshLine({ type, description, items }: Finding): string {
+  const what = items.length > 0 ? items.map((item) => item.description).join(", ") : description;
+  const measured = items.length > 0 ? measuredOf(description) : "";
+  return `${clipLine(`+${type} ${what}`, 120)}${placeOf(items)}${measured && ` (${measured})`}`;
+}
+
+/** What a description ends with in parentheses, when that is a measure. */
+const measuredOf = (description: string): string => /\(([^()]*\d[^()]*)\)\s*$/.exec(description)?.[1] ?? "";
+
+function placeOf(items: readonly FindingItem[]): string {
+  const placed = items.find(({ x, y }) => x !== null && y !== null);
+  return placed ? ` @${placed.x},${placed.y}` : "";
+}
+
+/** The connections still to be made; a net that the edit did not work on gets a "!", and where it came apart. */
+function opensLine({ before, after, working }: DrcDelta, { open }: BoardCheckCounts): string {
+  const had = openCounts(before);
+  const has = openCounts(after);
+  const changed = [...new Set([...had.keys(), ...has.keys()])].flatMap((net) => {
+    const [from, to] = [had.get(net) ?? 0, has.get(net) ?? 0];
+    if (from === to) return [];
+    const foreign = !working.has(net);
+    const first = foreign && to > from && openFindings(after).find((finding) => findingNet(finding) === net);
+    const where = first ? ` ${first.items.map(endOf).join("–")}${placeOf(first.items)}` : "";
+    return `${net}${foreign ? "!" : ""} ${from}→${to}${where}`;
+  });
+  const nets = changed.length > 0 ? `: ${changed.slice(0, SHOWN).join("; ")}` : "";
+  return `Opens ${open[0]}→${open[1]}${nets}`;
+}
+
+/** One end of an open connection: a pad by its name, anything else as KiCad describes it. */
+function endOf({ description }: FindingItem): string {
+  const pad = /^(?:\S+ )*?[Pp]ad (\S+) .*\bof (\S+)/.exec(description);
+  return pad ? `${pad[2]}.${pad[1]}` : description.split(",")[0]!;
+}
+
+/** The filled area of each net on each layer, in mm², by both names. */
+export function planeAreas(board: BoardFile): Map<string, number> {
+  const areas = new Map<string, number>();
+  for (const { keepout, teardrop, net, area } of zones(board)) {
+    if (keepout || teardrop || net === null) continue;
+    for (const [layer, mm2] of area) areas.set(`${net} ${layer}`, (areas.get(`${net} ${layer}`) ?? 0) + mm2);
+  }
+  return areas;
+}
+
+function planesLine(before: BoardFile, after: BoardFile): string[] {
+  const had = planeAreas(before);
+  const has = planeAreas(after);
+  const changes = [...new Set([...had.keys(), ...has.keys()])].flatMap((plane) => {
+    const [from, to] = [had.get(plane) ?? 0, has.get(plane) ?? 0];
+    const isMuch = Math.abs(to - from) > Math.max(1, 0.02 * from);
+    return isMuch ? `${plane} ${Math.round(from)}→${Math.round(to)}` : [];
+  });
+  return changes.length > 0 ? [`Planes ${changes.slice(0, SHOWN_PLANES).join("; ")}`] : [];
+}
+
+/** Summary lines that tell of checks, not of what was done. */
+const CHECKS = /^(?:Zones refilled|KiCad read back|DRC:|Unconnected \(|Impedance |Rules: |From the copy)/;
+
+/** What the operations did, in one line. */
+export const didLine = (summary: readonly string[]): string =>
+  clipEnd(summary.filter((line) => !CHECKS.test(line)).join("; "), 300);
+
+const clipEnd = (text: string, most: number) => (text.length > most ? `${text.slice(0, most - 1).trimEnd()}…` : text);

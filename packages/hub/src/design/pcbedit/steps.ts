@@ -1,0 +1,195 @@
+// Judges the steps of the routing plan on a board: whether a copper edit finished those that it touched, and which others
+// the board tells otherwise than the plan.
+
+import type { BoardFile } from "@gavrovesk/kicad/board";
+import { connectivity } from "@gavrovesk/kicad/connectivity";
+import type { RoutingStepFacts } from "@gavrovesk/protocol/events";
+import type { Finding } from "@gavrovesk/protocol/kicad/reports";
+import { plainOrder } from "@gavrovesk/protocol/order";
+import type { LayoutRecord, RoutingStep } from "../../layout/model.js";
+import { planesDone, stepParts, stepProgress } from "../connectpool.js";
+import type { StepMove } from "../types.js";
+import { itemNet, openFindings } from "./findings.js";
+
+/** The layout plan's rules on routed copper. */
+export interface RoutingRules {
+  checkRouting(input: {
+    board: BoardFile;
+    layout: LayoutRecord;
+    nets: ReadonlySet<string>;
+    /** The rise in °C that tracks are sized for. */
+    deltaT: number;
+  }): { hits: readonly RoutingHit[]; facts: readonly { label: string; value: string }[] };
+  /** How much track a net has, and how much of it is clear enough of its pads to be measured, in mm. */
+  measurable(board: BoardFile, net: string): { copper: number; measurable: number };
+}
+
+export interface RoutingHit {
+  rule: string;
+  severity: "error" | "warning" | "info";
+  /** A net, or a pair "P/N". */
+  target: string;
+  text: string;
+}
+
+/** For a hub that has no such rules: nothing is measured, so that no controlled line counts as done. */
+const NO_RULES: RoutingRules = {
+  checkRouting: () => ({ hits: [], facts: [] }),
+  measurable: () => ({ copper: 0, measurable: 0 }),
+};
+
+/** How much copper an edit wrote, and where. */
+export interface WrittenCopper {
+  segments: number;
+  vias: number;
+  layers: Iterable<string>;
+}
+
+export interface StepVerdict<Routing> {
+  /** The sentence that refuses the edit, or null. */
+  refuse: string | null;
+  routing: Routing;
+  summary: string[];
+}
+
+/** Impedance on target over a solid reference, and the via budget. */
+const IMPEDANCE = "LW-602";
+const VIA_BUDGET = "LW-604";
+
+/** The facts of every step that a call touched, the one with most of its nets first. */
+export function routingFacts(
+  layout: LayoutRecord,
+  board: BoardFile,
+  targets: ReadonlySet<string>,
+  before: readonly Finding[] | null,
+  after: readonly Finding[] | null,
+  written: WrittenCopper,
+  rules: RoutingRules = NO_RULES,
+): StepVerdict<RoutingStepFacts[]> {
+  const touched = (step: RoutingStep) => step.nets.filter((net) => targets.has(net)).length;
+  const verdicts = layout.steps
+    .filter((step) => touched(step) > 0 && step.state !== "deferred")
+    .sort((a, b) => touched(b) - touched(a))
+    .map((step) => stepFacts(layout, board, step, before, after, written, rules));
+  return {
+    refuse: verdicts.find(({ refuse }) => refuse !== null)?.refuse ?? null,
+    routing: verdicts.map(({ routing }) => routing),
+    summary: verdicts.flatMap(({ summary }) => summary),
+  };
+}
+
+export function stepFacts(
+  layout: LayoutRecord,
+  board: BoardFile,
+  step: RoutingStep,
+  before: readonly Finding[] | null,
+  after: readonly Finding[] | null,
+  written: WrittenCopper,
+  rules: RoutingRules = NO_RULES,
+): StepVerdict<RoutingStepFacts> {
+  const { id, title, kind, nets } = step;
+  const parts = stepParts(board, layout, step);
+  const openIn = (findings: readonly Finding[]) =>
+    openFindings(findings).filter(({ items }) =>
+      items.some((item) => {
+        const net = itemNet(item);
+        return (
+          net !== null && nets.includes(net) && (!parts || parts.has(/ of (\S+)/.exec(item.description)?.[1] ?? ""))
+        );
+      }),
+    ).length;
+  const had = before && openIn(before);
+  const has = after ? openIn(after) : stepProgress(board, step, undefined, layout).unconnected;
+
+  const { hits, facts } = rules.checkRouting({ board, layout, nets: new Set(nets), deltaT: layout.settings.deltaT });
+  const blocking = hits.filter(({ rule, severity }) => rule === IMPEDANCE && severity === "error");
+  const measured = facts.filter(({ label }) => label.startsWith("Impedance"));
+  const impedance = measured.map(({ label, value }) => `${lineOf(label)}: ${value}`);
+  const told = hits.filter(({ rule, severity }) => severity !== "info" || rule === VIA_BUDGET);
+
+  const summary = [`Unconnected (${id} nets): ${had ?? "—"} → ${has}${after ? "" : " (Vesk’s reading)"}.`];
+  summary.push(...impedance.map((line) => `Impedance ${line}.`));
+  if (told.length > 0) {
+    const shown = told.slice(0, 6).map(({ rule, text }) => `${rule} ${text}`);
+    summary.push(`Rules: ${shown.join(" ")}`);
+  }
+
+  const unmeasured = nets.filter(
+    (net) =>
+      isControlled(layout, net) &&
+      !measured.some(({ label }) => hitOn(lineOf(label), net)) &&
+      !hits.some(({ rule, target }) => rule === IMPEDANCE && hitOn(target, net)),
+  );
+  const missing = unmeasured.filter((net) => {
+    const { copper, measurable } = rules.measurable(board, net);
+    if (copper === 0 || measurable > 0) return true;
+    summary.push(
+      `${net} has no section to measure: its ${Math.round(copper * 100) / 100} mm of copper lies within its pads and their margins. Done without an impedance result.`,
+    );
+    return false;
+  });
+  if (kind !== "planes" && has === 0 && missing.length > 0) {
+    summary.push(
+      `No impedance result for ${missing.join(", ")}: a controlled line is done once measured on its layer over its plane.`,
+    );
+  }
+
+  const isClean = has === 0 && missing.length === 0 && !hits.some(({ severity }) => severity === "error");
+  const done = kind === "planes" ? planesDone(board, step) : isClean;
+  summary.push(done ? `${id} done.` : `${id} active: ${has} ${has === 1 ? "connection" : "connections"} open.`);
+  return {
+    refuse: blocking.length > 0 ? `Not done: ${blocking.map(({ text }) => text).join(" ")} Nothing was written.` : null,
+    routing: {
+      id,
+      title,
+      kind,
+      state: done ? "done" : "active",
+      unconnected: [had ?? has, has],
+      segments: written.segments,
+      vias: written.vias,
+      layers: [...written.layers].sort(plainOrder),
+      impedance,
+    },
+    summary,
+  };
+}
+
+/** The line that an impedance fact is of: a net, or a pair "P/N". */
+const lineOf = (label: string) => label.slice("Impedance".length).trim();
+
+/** Whether a target is a net's own, or that of a pair with the net. */
+export const hitOn = (target: string, net: string): boolean =>
+  target === net || target.startsWith(`${net}/`) || target.endsWith(`/${net}`);
+
+const isControlled = ({ classes }: LayoutRecord, net: string): boolean =>
+  !!classes.find(({ nets }) => nets.includes(net))?.target;
+
+/** The steps that the plan has as done and the board no longer holds, or as active and the board now holds. */
+export function stepsOnBoard(layout: LayoutRecord, board: BoardFile, rules: RoutingRules = NO_RULES): StepMove[] {
+  const steps = layout.steps
+    .filter(({ state }) => state === "done" || state === "active")
+    .sort((a, b) => a.order - b.order);
+  const routed = steps.filter(({ kind }) => kind !== "planes");
+  if (steps.length === 0) return [];
+  const known = connectivity(board, new Set(routed.flatMap(({ nets }) => nets)));
+  const controlled = new Set(
+    routed.flatMap(({ state, nets }) => (state === "done" ? nets.filter((net) => isControlled(layout, net)) : [])),
+  );
+  const lost =
+    controlled.size === 0
+      ? []
+      : rules
+          .checkRouting({ board, layout, nets: controlled, deltaT: layout.settings.deltaT })
+          .hits.filter(({ rule, severity }) => rule === IMPEDANCE && severity === "error");
+  return steps.flatMap((step): StepMove | [] => {
+    const { id, state, kind, nets } = step;
+    const holds =
+      kind === "planes"
+        ? planesDone(board, step)
+        : stepProgress(board, step, known, layout).unconnected === 0 &&
+          !lost.some(({ target }) => nets.some((net) => hitOn(target, net)));
+    if (state === "done") return holds ? [] : { id, state: "active" };
+    // A controlled line is done only once it was measured.
+    return holds && !nets.some((net) => isControlled(layout, net)) ? { id, state: "done" } : [];
+  });
+}
