@@ -8,7 +8,7 @@ import { KicadSyntaxError } from "@gavrovesk/kicad/errors";
 import type { SwapPlan } from "@gavrovesk/kicad/swap";
 import type { BoardCheckCounts, SwapView } from "@gavrovesk/protocol/events";
 import type { Finding } from "@gavrovesk/protocol/kicad/reports";
-import { boardFacts, checkBoardExpect } from "../kicad/boardfacts.js";
+import { brokenOnBoard } from "../kicad/boardfacts.js";
 import { runChecks } from "../kicad/checks.js";
 import { listSchematics } from "../kicad/designs.js";
 import { inScratchFolder } from "../kicad/scratch.js";
@@ -213,7 +213,7 @@ async function applyChecked(
   const boardChanged = judged.board?.changed === true;
   if (judged.board) told.board = judged.board.view;
   if (judged.board && boardChanged) {
-    const broken = checkBoardExpect(judged.board.expect, await boardFacts(cli, folder, pcb!));
+    const broken = await brokenOnBoard(cli, folder, pcb!, judged.board.expect);
     if (broken.length > 0)
       return refuse(
         "The updated board as KiCad reads it does not match the change. Nothing was written.",

@@ -1,7 +1,7 @@
 // The steps that change a schematic or a board, for a chat's agent or for the person: where the change is made, who may
 // make it, and how it is recorded. The checks by KiCad and the writing are the edit pipelines'.
 
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import type { BoardCheckCounts } from "@gavrovesk/protocol/events";
 import { entryOf } from "@gavrovesk/protocol/state";
 import type { NewFile, PcbEditDone, PcbEditInput, PcbOp, Refused, SchEditInput, SheetOp } from "../design/types.js";
@@ -242,7 +242,7 @@ export async function boardInput(
     netlist,
     before: checks?.findings ?? null,
     configHome: join(hub.opts.dataDir ?? hub.privateDir, "kicad-config"),
-    footprint: async (id) => pipelines.findFootprint(id, index, root, own),
+    footprint: async (id) => pipelines.findFootprint(id, index, dirname(join(root, design.pro)), own),
   };
 }
 

@@ -52,7 +52,28 @@ export type RouteExpectation =
 
 /** Reads a board (relative to a folder, or absolute) through KiCad; fails with a sentence when KiCad can't. */
 export async function boardFacts(cli: string, folder: string, pcb: string): Promise<BoardFacts> {
-  const file = resolve(folder, pcb);
+  return offThread(import.meta.url, "readFacts", await exportFacts(cli, resolve(folder, pcb)));
+}
+
+/**
+ * A sentence for each promise that KiCad's reading of a board breaks. The facts of a large board stay in the thread that
+ * reads them: handing them over takes longer than checking them.
+ */
+export async function brokenOnBoard(
+  cli: string,
+  folder: string,
+  pcb: string,
+  expectations: readonly BoardExpectation[],
+  routes: readonly RouteExpectation[] = [],
+): Promise<string[]> {
+  const exported = await exportFacts(cli, resolve(folder, pcb));
+  return offThread(import.meta.url, "checkFacts", [exported, expectations, routes]);
+}
+
+/** The arguments of `readFacts`. */
+type ExportedFacts = Parameters<typeof readFacts>;
+
+async function exportFacts(cli: string, file: string): Promise<ExportedFacts> {
   const prefix = "gavrovesk-boardfacts-";
   const [gencad, pos] = await Promise.allSettled([
     exportText(cli, "GenCAD export", prefix, ["pcb", "export", "gencad"], file),
@@ -66,7 +87,17 @@ export async function boardFacts(cli: string, folder: string, pcb: string): Prom
   ]);
   if (gencad.status === "rejected") throw gencad.reason;
   if (pos.status === "rejected") throw pos.reason;
-  return offThread(import.meta.url, "readFacts", [file, gencad.value, pos.value]);
+  return [file, gencad.value, pos.value];
+}
+
+/** Threads call it. */
+export async function checkFacts(
+  exported: ExportedFacts,
+  expectations: readonly BoardExpectation[],
+  routes: readonly RouteExpectation[],
+): Promise<string[]> {
+  const facts = await readFacts(...exported);
+  return [...checkBoardExpect(expectations, facts), ...checkRoutes(routes, facts)];
 }
 
 /** The facts from both exports and the board file, which alone tells library ids as they are. */

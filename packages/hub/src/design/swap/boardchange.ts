@@ -68,6 +68,7 @@ export function boardChange(input: BoardChangeInput): BoardChange | { error: str
   const names = new Set(board.netNames());
   const renames = new Map([...input.renames].filter(([old]) => names.has(old)));
   if (renames.size > 0) ops.push({ op: "rename_nets", renames });
+  const changed = input.fields.some(({ name }) => name === "Footprint");
   const fields = new Map(input.fields.filter(({ name }) => name !== "Footprint").map(({ name, to }) => [name, to]));
   try {
     for (const ref of refs) {
@@ -78,7 +79,8 @@ export function boardChange(input: BoardChangeInput): BoardChange | { error: str
       }
       const pins = input.pins(ref);
       const netsFor = (pads: Iterable<string>) => new Map([...pads].map((pad) => [pad, pins.get(pad) ?? null]));
-      if (fpTo !== null && fpTo !== footprint.libId) {
+      // A board may have a kept footprint from another library than the schematic says, and neither may be installed.
+      if (fpTo !== null && fpTo !== footprint.libId && (changed || fpText !== null)) {
         if (fpText === null)
           return {
             error: `Footprint ${fpTo} was not found in the project's or the installed libraries; the board cannot follow.`,
