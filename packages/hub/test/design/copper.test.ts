@@ -1,0 +1,213 @@
+import {
+  type CopperSettings,
+  connectLayer,
+  copperOps,
+  type NetGeometry,
+  settleCopper,
+  zoneNet,
+} from "@gavrovesk/hub/design/copper";
+import type { PcbOp } from "@gavrovesk/hub/design/types";
+import type { ClassRow } from "@gavrovesk/hub/layout/model";
+import { copperItems } from "@gavrovesk/kicad/route";
+import { describe, expect, it } from "vitest";
+import { boardOf, corners, filled, part, THROUGH, track, via } from "../../../kicad/test/copper.js";
+
+const plain: NetGeometry = {
+  kind: null,
+  row: null,
+  width: 0.2,
+  clearance: 0.2,
+  via: { size: 0.6, drill: 0.3 },
+  pair: null,
+  controlled: false,
+};
+const row = { target: { mode: "single", ohms: 50, tolerance: 0.1 } } as ClassRow;
+const nets = new Map<string | null, Partial<NetGeometry>>([
+  ["VCC", { kind: "power", width: 0.5 }],
+  ["HOT", { kind: "high-current" }],
+  ["RF", { controlled: true, row, width: 0.35 }],
+]);
+const settings: CopperSettings = {
+  geometry: (net) => ({ ...plain, ...nets.get(net) }),
+  edge: 0.3,
+  minWidth: 0.1,
+};
+
+const board = boardOf(
+  '(gr_rect (start -20 -20) (end 40 20) (layer "Edge.Cuts"))',
+  part("U1", "0 0", ["VCC", "0 0", 0.3], ["A", "0 3"], ["B", "0 6", 1, THROUGH]),
+  part("U2", "10 0", ["VCC", "0 0"], ["A", "0 3"], ["B", "0 6", 1, THROUGH]),
+  part("U3", "0 -15", ["C", "0 0"], ["P", "5 0"], ["N", "10 0"], ["HOT", "15 0"]),
+  track("C", "0 10", "5 10"),
+  track("C", "8 10", "12 10"),
+  track("D", "20 10", "25 10"),
+  via("D", "20 10"),
+  filled("GND", "B.Cu", "ground", 30, 0, 35, 5),
+  `(zone (net "") (layer "B.Cu") (name "quiet") (keepout (tracks not_allowed)) (polygon ${corners(36, 0, 38, 5)}))`,
+);
+const run = (...ops: PcbOp[]) => copperOps(board, ops, settings);
+const wire = (net: string, ...points: [number, number][]) => ({ op: "track", net, path: [{ layer: "F.Cu", points }] });
+
+describe("Copper operations", () => {
+  it.each<[PcbOp, string]>([
+    [
+      { ...wire("VCC", [0, 0], [0.8, 0]), from: "U1.1", width: 0.2 },
+      "VCC is in a power class: its tracks are at least 0.5 mm wide; a neck into U1.1 is no narrower than the pad (0.3 mm).",
+    ],
+    [
+      { ...wire("VCC", [0, 0], [1.2, 0]), from: "U1.1", width: 0.3 },
+      "VCC is in a power class: its tracks are at least 0.5 mm wide; a neck of 1 mm or less, one leg into a pad of the net narrower than that (from or to the pad), may be as narrow as the pad.",
+    ],
+    [{ ...wire("A", [0, 3], [1, 3]), width: 0.05 }, "A: 0.05 mm is under the board's narrowest track (0.1 mm)."],
+    [
+      { ...wire("RF", [20, 0], [21, 0]), width: 0.3 },
+      "RF is controlled (50 Ω): its width is its class's, 0.35 mm; change the class (layers phase) to change it.",
+    ],
+    [
+      wire("A", [0, 3], [0, 9.9]),
+      "the new copper comes too close to other copper.\n" +
+        "- segment 1 (A on F.Cu, 0, 3 → 0, 9.9): 0 mm from U1 pad 3 (B) at 0, 6; it needs 0.2 mm\n" +
+        "- segment 1 (A on F.Cu, 0, 3 → 0, 9.9): 0 mm from track on F.Cu at 0, 10 (C) at 0, 10; it needs 0.2 mm",
+    ],
+    [
+      { op: "connect", net: "B", from: "U1.3", to: { via: [20, 10] } },
+      "connect B: its pads share F.Cu, In1.Cu, In2.Cu, B.Cu; give layer.",
+    ],
+    [
+      {
+        op: "pair",
+        nets: ["P", "N"],
+        layer: "F.Cu",
+        center: [
+          [20, 0],
+          [25, 0],
+        ],
+        gap: 0.1,
+      },
+      "the new copper comes too close to other copper.\n" +
+        "- segment 1 (N on F.Cu, 20, 0.15 → 25, 0.15): 0.1 mm from track on F.Cu at 20, -0.15 (P) at 20, -0.15; it needs 0.2 mm",
+    ],
+    [
+      { op: "extend", net: "C", by: 1 },
+      "extend C: the net has 4 open track ends (5, 10; 0, 10; 12, 10; 8, 10); give end.",
+    ],
+    [{ op: "extend", net: "A", by: 1 }, "extend A: the net has no open track end."],
+    [
+      { op: "extend", net: "D", by: 16 },
+      "the new copper comes too close to other copper.\n" +
+        "- segment 1 (D on F.Cu, 25, 10 → 41, 10): 0 mm from board edge at 40, -20; it needs 0.3 mm",
+    ],
+    [
+      { op: "zone", net: "GND", name: "ground", layers: ["F.Cu"], outline: "board" },
+      "zone ground: a zone of that name is on the board; change it with zone_edit, or give another name.",
+    ],
+    [
+      {
+        op: "stitch",
+        net: "GND",
+        area: [
+          [-19, -19],
+          [39, -19],
+          [39, -5],
+          [-19, -5],
+        ],
+        pitch: 1,
+      },
+      "stitch GND: more than 200 vias; take a larger pitch or a smaller area.",
+    ],
+  ])("refuse %j", (op, refusal) => {
+    expect(() => run(op)).toThrow(expect.objectContaining({ name: "EditError", message: refusal }));
+  });
+
+  it.each<[PcbOp, string[]]>([
+    [
+      { ...wire("VCC", [0, 0], [0.8, 0]), from: "U1.1", width: 0.3 },
+      [
+        "track VCC on F.Cu: 1 segment, 0.8 mm, W 0.3, 0 vias",
+        "VCC necks to 0.3 mm over 0.8 mm into U1.1 (0.3 mm wide; the class is 0.5 mm)",
+      ],
+    ],
+    [{ op: "connect", net: "A", from: "U1.2", to: "U2.2" }, ["connect A on F.Cu: 1 segment, 10 mm, W 0.2, 0 vias"]],
+    [{ op: "via", net: "C", at: [20, 0], stub: true }, ["via C: 0 segments, 0 mm, W —, 1 via"]],
+    [
+      {
+        op: "pair",
+        nets: ["P", "N"],
+        layer: "F.Cu",
+        center: [
+          [20, 0],
+          [25, 0],
+        ],
+      },
+      [
+        "pair P on F.Cu: 1 segment, 5 mm, W 0.2, 0 vias",
+        "pair N on F.Cu: 1 segment, 5 mm, W 0.2, 0 vias",
+        "pair P/N: W 0.2 S 0.2, lengths 5 and 5 mm (skew 0 mm)",
+      ],
+    ],
+    [
+      { op: "stitch", net: "GND", along: { net: "D", offset: 1, pitch: 0.5 } },
+      ["stitch GND along D: offset 1 mm, pitch 0.5 mm: 12 vias"],
+    ],
+    [{ op: "remove_copper", near: "U1" }, ["remove_copper copper: no copper to remove serving U1"]],
+    [{ op: "remove_copper", net: "C" }, ["remove_copper C: 2 track segments and 0 vias removed"]],
+    [
+      { op: "extend", net: "D", by: -0.5 },
+      ["extend D: the open end at 25, 10 shortened by 0.5 mm along its segment (5 to 4.5 mm), now at 24.5, 10"],
+    ],
+    [{ op: "cleanup", net: "A" }, ["cleanup A: nothing to clean"]],
+    [
+      { op: "zone", net: "HOT", name: "quiet", layers: ["F.Cu"], outline: { rect: { at: [20, 0], size: [5, 5] } } },
+      ["zone quiet (HOT) on F.Cu: 4 corners, clearance 0.2 mm, solid pad connections"],
+    ],
+    [
+      { op: "zone_edit", zone: "GND@B.Cu", cut: { rect: { at: [31, 1], size: [1, 1] } }, set: { priority: 2 } },
+      ["zone GND@B.Cu: cut 4-cornered hole; settings priority"],
+    ],
+  ])("tell of %j", (op, summary) => {
+    expect(run(op).summary).toEqual(summary);
+  });
+
+  it("put a stub between a pad and the via beside it", () => {
+    const { expect: promised, vias } = run({ op: "via", net: "A", near: "U1.2", stub: true });
+    expect(vias).toBe(1);
+    const [at] = promised.flatMap((one) => (one.kind === "via" ? [one.at] : []));
+    expect(promised).toContainEqual(expect.objectContaining({ kind: "segment", layer: "F.Cu", width: 0.2, to: at }));
+  });
+
+  it("promise only what later operations leave", () => {
+    const clear = { op: "remove_copper", net: "C" };
+    const again = wire("C", [0, 10], [5, 10]);
+    const gone = { kind: "gone", net: "C", what: "segment", layer: "F.Cu", from: [8, 10], to: [12, 10], left: 0 };
+    const drawn = { kind: "segment", net: "C", layer: "F.Cu", from: [0, 10], to: [5, 10], width: 0.2 };
+    expect(run(clear, again).expect).toEqual([gone, drawn]);
+    expect(run(again, clear).expect.map(({ kind }) => kind)).toEqual(["gone", "gone", "gone"]);
+
+    // As the pipeline runs them, one at a time.
+    const first = run(clear);
+    const second = copperOps(first.board, [again], settings);
+    expect(first.expect).toHaveLength(2);
+    expect(settleCopper([first, second], second.board)).toEqual([gone, drawn]);
+  });
+
+  it("merge segments of a board without uuids", () => {
+    const bare = boardOf(
+      ...[track("C", "0 0", "1 0"), track("C", "1 0", "2 0"), part("R1", "0 0", ["C", "0 0"], ["C", "2 0"])].map(
+        (item) => item.replace(/ \(uuid "[^"]*"\)/, ""),
+      ),
+    );
+    const { board, summary } = copperOps(bare, [{ op: "cleanup", net: "C" }], settings);
+    expect(summary).toContain("cleanup C: 1 pair of collinear segments merged");
+    expect(copperItems(board).map(({ points }) => points)).toEqual([
+      [
+        [0, 0],
+        [2, 0],
+      ],
+    ]);
+  });
+
+  it("name layers and nets for the pipeline", () => {
+    expect(connectLayer(board, { op: "connect", net: "A", from: "U1.2", to: "U2.2" })).toBe("F.Cu");
+    expect(["ground", "GND@B.Cu", "quiet", "none"].map((id) => zoneNet(board, id))).toEqual(["GND", "GND", null, null]);
+  });
+});
