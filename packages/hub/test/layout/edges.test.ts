@@ -1,0 +1,98 @@
+import { edgeFacts, edgeKind, edgePlacement, outlineLoops, overhangs } from "@gavrovesk/hub/layout/edges";
+import { describe, expect, it } from "vitest";
+import { boardOf, corners, part, THROUGH } from "../../../kicad/test/copper.js";
+
+const edge = '(gr_rect (start 0 0) (end 60 40) (layer "Edge.Cuts"))';
+/** A part whose courtyard reaches this far to each side and up and down. */
+const sized = (libId: string, ref: string, at: string, reach: string) =>
+  `(footprint "${libId}" (layer "F.Cu") (at ${at}) (property "Reference" "${ref}")
+    (pad "1" smd rect (at 0 0) (size 1 1) (layers "F.Cu"))
+    (fp_rect (start -${reach.replace(" ", " -")}) (end ${reach}) (layer "F.CrtYd")))`;
+
+describe("Edge parts", () => {
+  it.each<[string, string, number, string | null, string?]>([
+    ["J3", "Connector:Tag-Connect_TC2030", 0, "excluded"],
+    ["TP4", "X:Y", 0, "excluded"],
+    ["H1", "X:Y", 0, "mount", "ref H"],
+    ["X1", "MountingHole:MountingHole_3.2mm_M3", 0, "mount", "library MountingHole"],
+    ["U2", "RF_Module:ESP32-WROOM-32", 1, "antenna", "an RF module with an antenna keepout"],
+    ["U2", "RF_Module:ESP32-WROOM-32", 0, null],
+    ["J12", "X:Y", 0, "connector", "ref J"],
+    ["X1", "TerminalBlock_Phoenix:T", 0, "connector", "library TerminalBlock_Phoenix"],
+    ["X1", "X:Micro_USB_B_Receptacle", 0, "connector", "footprint Micro_USB_B_Receptacle"],
+    ["SW1", "Button_Switch_SMD:B", 0, "switch", "library Button_Switch_SMD"],
+    ["U1", "Package_DIP:DIP-8_W7.62mm", 0, null],
+    ["D3", "LED_SMD:LED_RightAngle", 0, "indicator", "a side-view LED"],
+    ["D3", "LED_SMD:LED_0603_1608Metric", 0, null],
+  ])("%s of %s with %i areas: %s", (reference, libId, areas, kind, why) => {
+    expect(edgeKind({ reference, libId }, areas)).toEqual(kind && { kind, why: why ?? expect.any(String) });
+  });
+
+  it("are placed by the side they sit against or pass", () => {
+    const { candidates } = edgeFacts(
+      boardOf(
+        edge,
+        sized("Connector:USB", "J1", "30 1.8", "4 3"),
+        sized("X:Y", "J2", "4 4", "1 1"),
+        sized("X:Y", "TP1", "30 40", "1 1"),
+        sized("X:Y", "R1", "30 20", "1 1"),
+      ),
+    );
+    expect(candidates.map(({ ref, edge, inset, along }) => [ref, edge, inset, along])).toEqual([
+      ["J1", "top", -1.2, 30],
+      ["J2", "top", 3, 4],
+      ["TP1", "bottom", -1, 30],
+    ]);
+    expect(overhangs(candidates)).toEqual([{ edge: "top", parts: [{ ref: "J1", by: 1.2 }] }]);
+  });
+
+  it("tell the screws of mounting holes, and what keeps copper off them", () => {
+    const hole = (ref: string, at: string, drill: number) =>
+      part(ref, at, ["", "0 0", 6, THROUGH.replace("0.5", String(drill))]);
+    const keepout = (no: string) =>
+      `(zone (net "") (layers "*.Cu") (keepout (tracks not_allowed) (vias not_allowed) (copperpour ${no})) (polygon ${corners(6, 6, 14, 14)}))`;
+    const read = (no: string) =>
+      edgeFacts(boardOf(edge, hole("H1", "10 10", 3.1), hole("H2", "50 10", 3.5), keepout(no))).holes;
+    expect(read("not_allowed")).toEqual([
+      { ref: "H1", at: [10, 10], drill: 3.1, size: "M3", keepout: 4, inset: 10 },
+      { ref: "H2", at: [50, 10], drill: 3.5, size: null, keepout: null, inset: 10 },
+    ]);
+    expect(read("allowed")[0]!.keepout).toBeNull();
+  });
+
+  it("need an outline that closes", () => {
+    const line = (from: string, to: string) => `(gr_line (start ${from}) (end ${to}) (layer "Edge.Cuts"))`;
+    const round = '(gr_circle (center 10 10) (end 12 10) (layer "Edge.Cuts"))';
+    expect(outlineLoops(boardOf(edge, round))).toMatchObject({ loops: 2, open: 0, cutouts: 1 });
+    expect(outlineLoops(boardOf(line("0 0", "5 0"), line("5 0", "5 5")))).toMatchObject({ loops: 0, open: 1 });
+    expect(outlineLoops(boardOf())).toEqual({ box: null, loops: 0, open: 0, cutouts: 0 });
+  });
+});
+
+describe("A part put at a side", () => {
+  const marked = sized("X:Y", "J1", "30 20", "4 3").replace(
+    /\)$/,
+    '(fp_line (start -4 2) (end 4 2) (layer "Dwgs.User")) (fp_text user "PCB Edge" (at 0 1) (layer "Dwgs.User")))',
+  );
+  const board = boardOf(edge, marked, sized("X:Y", "J2", "30 20 90", "4 3"), part("J3", "0 0", ["", "0 0"]));
+
+  it.each<[Parameters<typeof edgePlacement>, [number, number], number]>([
+    [[board, "J2", "bottom", 20, 0.5], [20, 35.5], 90],
+    [[board, "J2", "left", 20, -1, 0], [3, 20], 0],
+    [[board, "J1", "bottom", 20, 0], [20, 38], 0],
+    [[board, "J1", "right", 20, 0, 90], [58, 20], 90],
+  ])("lies there by its courtyard or its own mark (%#)", (request, at, rotation) => {
+    expect(edgePlacement(...request)).toEqual({ at, rotation });
+  });
+
+  it.each<[Parameters<typeof edgePlacement>, string]>([
+    [
+      [board, "J1", "right", 20, 0],
+      "J1’s PCB Edge mark runs across the right edge at 0°; turn it a quarter (rotation) so the mark lies along the edge.",
+    ],
+    [[board, "J3", "right", 20, 0], "J3 has no courtyard; place it with place {at, rotation} instead."],
+    [[boardOf(marked), "J1", "top", 0, 0], "The board has no outline yet; draw it first (pcb_edit outline)."],
+  ])("is refused with a reason (%#)", (request, reason) => {
+    expect(() => edgePlacement(...request)).toThrow(new Error(reason));
+  });
+});

@@ -1,0 +1,122 @@
+import {
+  alignMoves,
+  distributeMoves,
+  extents,
+  fitsFor,
+  offsets,
+  padAfter,
+  placeNear,
+  spotFor,
+} from "@gavrovesk/hub/layout/slots";
+import { describe, expect, it } from "vitest";
+import { boardOf, part } from "../../../kicad/test/copper.js";
+
+const edge = '(gr_rect (start 0 0) (end 60 40) (layer "Edge.Cuts"))';
+/** A part of 2 × 1 mm with a courtyard and two pads. */
+const chip = (ref: string, at: string, left: string, right: string) =>
+  part(ref, at, [left, "-0.5 0", 0.6], [right, "0.5 0", 0.6]).replace(
+    /\)$/,
+    '(fp_rect (start -1 -0.5) (end 1 0.5) (layer "F.CrtYd")))',
+  );
+
+const board = boardOf(
+  edge,
+  part("U1", "20 20", ["VCC", "-2 0"], ["SIG", "2 0"], ["GND", "0 2"]),
+  chip("C1", "50 30", "VCC", "GND"),
+  chip("R1", "50 10", "SIG", "OUT"),
+  part("J1", "20 5", ["OUT", "0 0"]),
+  part("R5", "40 35", ["GND", "0 0"], ["GND", "10 0"]),
+);
+
+describe("Places for one part", () => {
+  it("beside the pin that it serves, turned to where its other pad goes", () => {
+    const slot = placeNear(board, "R1", "U1.2");
+    expect(slot.distance).toBeLessThan(2.5);
+    const [resistor] = board.footprintsNamed("R1");
+    const pads = ["1", "2"].map((pin) => padAfter(resistor!, slot.at, slot.rotation, pin)!);
+    // J1 is above U1, and so is the pad that goes there.
+    expect(pads[1]![1]).toBeLessThan(pads[0]![1]);
+    expect(placeNear(board, "R1", "U1.2", { side: "s" }).at[1]).toBeGreaterThan(20);
+  });
+
+  it.each<[Parameters<typeof placeNear>, string]>([
+    [[board, "X1", "U1.2"], "No footprint X1 on the board."],
+    [[board, "R1", "U1.9"], "No pad U1.9 on the board; name the anchor as REF.PIN (U9.6)."],
+    [[board, "R1", "U1.1"], "R1 has no pad on U1.1's net (VCC)."],
+    [
+      [boardOf(edge, chip("R1", "5 5", "A", "B"), part("U1", "30 20", ["A", "0 0", 30])), "R1", "U1.1"],
+      "No legal slot for R1 within 12 mm of U1.1: the courtyards around it leave no room 0.3 mm clear.",
+    ],
+  ])("or the reason why there is none (%#)", (request, reason) => {
+    expect(() => placeNear(...request)).toThrow(new Error(reason));
+  });
+
+  it("in a region, else as near to it as the board allows", () => {
+    const region = { x1: 30, y1: 10, x2: 40, y2: 20 };
+    expect(spotFor(board, "R1", region, [])).toMatchObject({ at: [35, 15], rotation: 0, distance: 0 });
+    const pulled = spotFor(board, "R1", region, [{ pin: "1", to: [40, 20], w: 1 }]);
+    expect(pulled).toMatchObject({ rotation: 90 });
+    expect(pulled!.at).toEqual([39.5, 19]);
+    const tiny = { x1: 30, y1: 10, x2: 31, y2: 11 };
+    expect(spotFor(board, "R1", tiny, [])).toBeNull();
+    expect(placeNear(board, "R1", "U1.2", { within: tiny })).toEqual(placeNear(board, "R1", "U1.2"));
+  });
+
+  it("keeps clear of other parts, and farther from those of other blocks", () => {
+    const region = { x1: 10, y1: 2, x2: 30, y2: 38 };
+    const away = (channel?: { gap: number; own: Set<string> }) => {
+      const { at } = spotFor(board, "R1", region, [{ pin: "1", to: [20, 20], w: 1 }], { ...(channel && { channel }) })!;
+      return Math.hypot(at[0] - 20, at[1] - 20);
+    };
+    expect(away({ gap: 5, own: new Set() })).toBeGreaterThan(away() + 3);
+    expect(away({ gap: 5, own: new Set(["U1"]) })).toBe(away());
+  });
+
+  it("anywhere on the board, by what it connects to", () => {
+    const options = { clearance: () => 0.2, holeClearance: 0.25, skip: new Set<string>(), planeNets: new Set(["GND"]) };
+    const fits = fitsFor(board, "R1", options);
+    expect(fits).toHaveLength(5);
+    expect(fits[0]!.netLines).toBeLessThanOrEqual(fits[1]!.netLines);
+    for (const [i, a] of fits.entries())
+      for (const b of fits.slice(i + 1))
+        expect(Math.hypot(a.at[0] - b.at[0], a.at[1] - b.at[1])).toBeGreaterThanOrEqual(3);
+    const [near] = fitsFor(board, "R1", { ...options, near: [55, 35], side: "back", max: 1 });
+    expect(near).toMatchObject({ side: "back" });
+    expect(near!.fromPin).toBeLessThan(0.5);
+  });
+
+  it("in boxes that leave the space between far pads free", () => {
+    const boxes = extents(board).filter(({ ref }) => ref === "R5");
+    expect(boxes.map(({ box }) => box)).toEqual([
+      { x1: 39, y1: 34, x2: 41, y2: 36 },
+      { x1: 49, y1: 34, x2: 51, y2: 36 },
+    ]);
+  });
+
+  it("in rows and columns", () => {
+    const row = boardOf(...[0, 7, 10].map((x, i) => part(`R${i + 1}`, `${x} ${i}`, ["A", "0 0"])));
+    expect(alignMoves(row, ["R2", "R1", "R3"], "x")).toEqual([
+      { ref: "R1", by: [7, 0] },
+      { ref: "R3", by: [-3, 0] },
+    ]);
+    expect(distributeMoves(row, ["R3", "R1", "R2"], "x")).toEqual([{ ref: "R2", by: [-2, 0] }]);
+    expect(() => alignMoves(row, ["R9"], "x")).toThrow("No footprint R9 on the board.");
+  });
+
+  it("nearest first", () => {
+    expect(offsets().slice(0, 6)).toEqual([
+      [0, 0],
+      [-1, 0],
+      [0, -1],
+      [0, 1],
+      [1, 0],
+      [-1, -1],
+    ]);
+    expect(
+      offsets()
+        .at(-1)!
+        .map(Math.abs)
+        .sort((a, b) => a - b),
+    ).toEqual([0, 240]);
+  });
+});
