@@ -13,7 +13,9 @@ test("unbranched nets are as long as KiCad says", () => {
     `
 def lengths(file):
     total = {}
-    for track in pcbnew.LoadBoard(file).GetTracks():
+    board = pcbnew.LoadBoard(file)
+    tracks = board.Tracks()
+    for track in (tracks[i] for i in range(len(tracks))):
         if track.GetClass() != 'PCB_VIA':
             total[str(track.GetNetname())] = total.get(str(track.GetNetname()), 0) + track.GetLength() / 1e6
     return total

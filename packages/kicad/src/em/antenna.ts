@@ -252,7 +252,8 @@ export function emAntennaModel(board: BoardFile, spec: EmAntennaSpec): EmAntenna
     notes.push(`Plies with no copper between them in the region are modeled as one: ${counts}`);
   }
   notes.push(keepoutNote(extent, keepout));
-  const vertices = cut.shapes.reduce((sum, shape) => sum + pointCount(shape), 0);
+  const copper = cut.shapes.flatMap(axes.shapes);
+  const vertices = copper.reduce((sum, shape) => sum + pointCount(shape), 0);
   if (vertices < cut.before) notes.push(simplifiedNote(tolerance, vertices, cut.before));
 
   const left: Left[] = [];
@@ -298,7 +299,7 @@ export function emAntennaModel(board: BoardFile, spec: EmAntennaSpec): EmAntenna
       z2: r6(zTop + clearance),
       clearance: r6(clearance),
     },
-    copper: cut.shapes.map(axes.shape),
+    copper,
     vias: barrels,
     ports: [portAt(feed.name, edge, heights.layers[from]!.z, below.z, ohms, axes)],
     extent: { x1: upperLeft[0], y1: lowerRight[1], x2: lowerRight[0], y2: upperLeft[1] },
@@ -323,7 +324,7 @@ export function emAntennaModel(board: BoardFile, spec: EmAntennaSpec): EmAntenna
     left: left.map(leftText),
     leftOut: left.map(([short]) => short),
     stats: {
-      shapes: cut.shapes.length,
+      shapes: copper.length,
       vertices,
       verticesBefore: cut.before,
       vias: barrels.length,

@@ -74,7 +74,7 @@ export function emFeedModel(board: BoardFile, spec: EmFeedSpec): EmFeedModel {
   const length = path.reduce((sum, piece) => sum + piece.length, 0);
   const width = path.reduce((sum, piece) => sum + piece.width * piece.length, 0) / (length || 1);
 
-  const copper = boxOf(path.flatMap(({ pts }) => pts));
+  const extent = boxOf(path.flatMap(({ pts }) => pts));
   for (const { shape } of ends) {
     const { x1, y1, x2, y2 } = boxOfShape(shape);
     boxOf(
@@ -82,10 +82,10 @@ export function emFeedModel(board: BoardFile, spec: EmFeedSpec): EmFeedModel {
         [x1, y1],
         [x2, y2],
       ],
-      copper,
+      extent,
     );
   }
-  const region = regionRound(copper, margin);
+  const region = regionRound(extent, margin);
   const footprint = modelledBoard(board, region, path[path.length >> 1]!.pts[0]!).part;
   if (footprint === undefined) throw new EmModelError("The feed is outside the board outline.");
 
@@ -158,7 +158,8 @@ export function emFeedModel(board: BoardFile, spec: EmFeedSpec): EmFeedModel {
   const isSheet = (name: string) => sheets.some((sheet) => sheet.name === name);
   const ports: [EmPort, EmPort] = [portOf(ends[0], path[0]!), portOf(ends[1], path[path.length - 1]!)];
 
-  const vertices = cut.shapes.reduce((sum, shape) => sum + pointCount(shape), 0);
+  const copper = cut.shapes.flatMap(axes.shapes);
+  const vertices = copper.reduce((sum, shape) => sum + pointCount(shape), 0);
   if (vertices < cut.before) notes.push(simplifiedNote(tolerance, vertices, cut.before));
   if (route.stubs.length > 0) {
     const stubs = route.stubs.map(
@@ -191,10 +192,10 @@ export function emFeedModel(board: BoardFile, spec: EmFeedSpec): EmFeedModel {
       .map(roundedPly),
     floor: floor && roundedLayer(floor),
     air: { above: air, below: floor ? 0 : air },
-    copper: cut.shapes.map(axes.shape),
+    copper,
     vias: barrels,
     ports,
-    feed: inOrder(path, ends[0].at).map(({ layer, pts, width }) => ({ layer, pts: axes.ring(pts), width })),
+    feed: inOrder(path, ends[0].at).map(({ layer, pts, width }) => ({ layer, pts: pts.map(axes.point), width })),
     pads: ends.map(({ name, at, size }) => ({ name, at: axes.point(at), size: Math.max(...size) })),
     mesh: { ...EM_MESH, ...spec.mesh },
     band: { start, stop, points },
@@ -203,7 +204,7 @@ export function emFeedModel(board: BoardFile, spec: EmFeedSpec): EmFeedModel {
     left: left.map(leftText),
     leftOut: left.map(([short]) => short),
     stats: {
-      shapes: cut.shapes.length,
+      shapes: copper.length,
       vertices,
       verticesBefore: cut.before,
       vias: barrels.length,

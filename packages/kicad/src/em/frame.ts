@@ -2,7 +2,7 @@
 // into model coordinates, and the barrels. Copper counts as sheets, so only dielectrics have a height.
 import type { BoardFile } from "../board.js";
 import type { Box, Point } from "../geometry.js";
-import { clipRing, pointIn, type Ring } from "../polyclip.js";
+import { clipRing, pointIn, type Ring, ringInside, signedArea } from "../polyclip.js";
 import { grow } from "../route/distance.js";
 import { outlinePolygon } from "../route/stitch.js";
 import { type EmBarrel, type EmLayer, EmModelError, type EmPly, type EmRole, type EmShape, r6 } from "./model.js";
@@ -81,12 +81,20 @@ export function modelledBoard(
   return { part: parts.find((part) => pointIn(point, part)) ?? parts[0], outline };
 }
 
+/** Points closer to a side of the region than this are on it, in mm: rounding may have put them there or beside it. */
+const ON_SIDE = 2.5e-6;
+/** Loops of smaller areas are nothing but rounding, in mm². */
+const NO_LOOP = 1e-10;
+
 /** Turns board points into model points. */
 export class Axes {
   readonly #centre: Point;
+  /** The region's half width and half height. */
+  readonly #half: Point;
 
   constructor({ x1, y1, x2, y2 }: Box) {
     this.#centre = [(x1 + x2) / 2, (y1 + y2) / 2];
+    this.#half = [r6((x2 - x1) / 2), r6((y2 - y1) / 2)];
   }
 
   get origin(): Point {
@@ -95,18 +103,68 @@ export class Axes {
 
   point = ([x, y]: Point): Point => [r6(x - this.#centre[0]), r6(this.#centre[1] - y)];
 
-  ring = (ring: Ring): Ring => ring.map(this.point);
-
   direction = ([x, y]: Point): Point => [r6(x), r6(-y)];
 
-  shape = ({ layer, net, role, source, outer, holes }: EmShape): EmShape => ({
-    layer,
-    net,
-    role,
-    source,
-    outer: this.ring(outer),
-    holes: holes.map(this.ring),
-  });
+  /** The largest loop of a ring. */
+  ring = (ring: Ring): Ring =>
+    this.#loops(ring).reduce(
+      (most, loop) => (Math.abs(signedArea(loop)) > Math.abs(signedArea(most)) ? loop : most),
+      [],
+    );
+
+  /** A shape, in several parts where it hung together by less than a nanometre. */
+  shapes = ({ layer, net, role, source, outer, holes }: EmShape): EmShape[] => {
+    const way = -Math.sign(signedArea(outer));
+    const loops = this.#loops(outer);
+    const parts = loops.filter((loop) => Math.sign(signedArea(loop)) === way);
+    const inner = [...loops.filter((loop) => !parts.includes(loop)), ...holes.flatMap((hole) => this.#loops(hole))];
+    return parts.map((part) => {
+      const own = parts.length === 1 ? inner : inner.filter((hole) => ringInside(hole, part));
+      return { layer, net, role, source, outer: part, holes: own };
+    });
+  };
+
+  /**
+   * A ring in model coordinates. Copper often has a corner right on a side of the region, where the clipped ring then
+   * touches itself, which no mesher takes: such a ring is parted into loops that don't.
+   */
+  #loops(ring: Ring): Ring[] {
+    const points = ring.map((point) => this.point(point).map((v, axis) => this.#toSide(v, axis)) as Point);
+    const path: Ring = [];
+    const places = new Map<string, number>();
+    const loops: Ring[] = [];
+    const close = (from: number) => {
+      const loop = path.splice(from);
+      for (const point of loop) places.delete(String(point));
+      if (loop.length >= 3 && Math.abs(signedArea(loop)) > NO_LOOP) loops.push(loop);
+    };
+    for (const [i, a] of points.entries()) {
+      for (const point of [a, ...this.#between(a, points[(i + 1) % points.length]!, points)]) {
+        const place = places.get(String(point));
+        if (place !== undefined) close(place);
+        places.set(String(point), path.length);
+        path.push(point);
+      }
+    }
+    close(0);
+    return loops;
+  }
+
+  #toSide(v: number, axis: number): number {
+    const half = this.#half[axis]!;
+    return Math.abs(Math.abs(v) - half) < ON_SIDE ? Math.sign(v) * half : v;
+  }
+
+  /** The points that lie on an edge which runs along a side of the region. */
+  #between(a: Point, b: Point, points: Ring): Ring {
+    const axis = [0, 1].find((axis) => a[axis] === b[axis] && Math.abs(a[axis]!) === this.#half[axis]);
+    if (axis === undefined) return [];
+    const along = axis === 0 ? 1 : 0;
+    const [from, to] = [a[along], b[along]];
+    return points
+      .filter((point) => point[axis] === a[axis] && (point[along] - from) * (point[along] - to) < 0)
+      .sort((p, q) => Math.abs(p[along] - from) - Math.abs(q[along] - from));
+  }
 }
 
 export const roundedBox = ({ x1, y1, x2, y2 }: Box): Box => ({ x1: r6(x1), y1: r6(y1), x2: r6(x2), y2: r6(y2) });
