@@ -7,7 +7,7 @@
 // tree of a text that `TextEdit` has just made takes over the untouched items of the tree before.
 import { ListFault } from "@gavrovesk/protocol/kicad/lists";
 import { LazyList, reread, sliceIn } from "./cst/lists.js";
-import { changeOf, Pieces, piecesOf, rememberTree } from "./cst/pieces.js";
+import { changeOf, editedTree, Pieces, piecesOf, rememberTree } from "./cst/pieces.js";
 import { KicadSyntaxError } from "./errors.js";
 
 /** One bracketed list. A tree is never changed: a changed text is parsed again. */
@@ -37,6 +37,9 @@ export type CstNode = CstList | CstAtom;
 
 /** The tree of a whole file; throws `KicadSyntaxError`. */
 export function parseCst(text: string): CstList {
+  // Whoever edits a text reads the result, and hands it on to others who read it again.
+  const edited = editedTree(text);
+  if (edited !== undefined) return edited;
   try {
     const made = changeOf(text);
     const changed = made && reread(made.change.old, made.change.splices, made.pieces);

@@ -171,6 +171,12 @@ export function changeOf(text: string): (KnownText & Required<Pick<KnownText, "c
   return entry?.change && { ...entry, change: entry.change };
 }
 
+/** The tree of an edited text that was read already. */
+export function editedTree(text: string): CstList | undefined {
+  const entry = knownText(text);
+  return entry && entry.pieces.count > 1 ? entry.root : undefined;
+}
+
 export function piecesOf(text: string): Pieces {
   return knownText(text)?.pieces ?? Pieces.of(byteMap(text));
 }

@@ -3,7 +3,7 @@
  * category, and within it by a key that differs between KiCad 9 (mostly uuids) and KiCad 10 (geometry, for graphics).
  */
 import { type BoardFile, layerId } from "../board.js";
-import { atomsOf, type CstList, child } from "../cst.js";
+import { atomsOf, type CstList, child, glance } from "../cst.js";
 import type { TextEdit } from "../edit.js";
 import { EditError } from "../errors.js";
 import { pointsOf } from "../footprint/items.js";
@@ -198,7 +198,8 @@ function shapeRecord(form: KicadExpr): ShapeRecord {
 }
 
 /** The key of an item that the board has; `codes` gives the net codes, which only tracks need. */
-export function keyOf(board: BoardFile, item: CstList, codes: () => ReadonlyMap<string, number>): ItemKey {
+export function keyOf(board: BoardFile, own: CstList, codes: () => ReadonlyMap<string, number>): ItemKey {
+  const item = glance(own);
   const uuid = firstOf(item, "uuid") ?? "";
   const layer = (name: string) => board.layer(name);
   switch (categoryOf(item.name)) {
