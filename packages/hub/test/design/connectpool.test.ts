@@ -1,0 +1,181 @@
+import { connectOffLoop, proposePlan, routeOffLoop, stepParts, stepProgress } from "@gavrovesk/hub/design/connectpool";
+import { type ClassRow, emptyLayout, type LayoutRecord } from "@gavrovesk/hub/layout/model";
+import { namedStep, routedOps, routeNotes, signalLayers, stepSpec } from "@gavrovesk/hub/layout/routestep";
+import type { RoutedConnection } from "@gavrovesk/kicad/steproute";
+import { describe, expect, it } from "vitest";
+import { boardOf, filled, part, track, via } from "../../../kicad/test/copper.js";
+
+const edge = '(gr_rect (start -5 -10) (end 45 30) (layer "Edge.Cuts"))';
+const rules = { clearance: () => 0.2, edge: 0.3 };
+
+describe("Searches in threads", () => {
+  const board = boardOf(edge, part("U1", "0 0", ["A", "0 0"]), part("U2", "10 0", ["A", "0 0"]));
+  const connect = { net: "A", from: "U1.1", to: "U2.1", layer: "F.Cu", width: 0.2, corridor: 1 };
+  const step = stepSpec(namedStep(["A"], ["F.Cu"], null), emptyLayout(), settings(), board);
+
+  it("answer what they find", async () => {
+    expect(await connectOffLoop(board, connect, rules)).toMatchObject({ ok: true, points: expect.any(Array) });
+    const { routed, failed } = await routeOffLoop(board, step.spec, step.rules);
+    expect([routed.length, failed.length]).toEqual([1, 0]);
+  });
+
+  it("fail with a sentence", async () => {
+    await expect(connectOffLoop(board, { ...connect, to: "U9.1" }, rules)).rejects.toThrow(
+      "No pad U9.1 on amp.kicad_pcb; name a pad as REF.PIN (U9.3).",
+    );
+    await expect(connectOffLoop(board, { ...connect, timeLimit: -10_000 }, rules)).rejects.toThrow(
+      "connect A: the search did not answer in time.",
+    );
+    await expect(routeOffLoop(board, step.spec, step.rules, 0)).rejects.toThrow(
+      "route_step: the router did not answer in 0 minutes.",
+    );
+  });
+
+  it("stop when they are told to, before they start and while they run", async () => {
+    const stop = new AbortController();
+    const running = routeOffLoop(board, step.spec, step.rules, undefined, stop.signal);
+    stop.abort();
+    await expect(running).rejects.toThrow("the run was stopped.");
+    await expect(connectOffLoop(board, connect, rules, stop.signal)).rejects.toThrow("the run was stopped.");
+  });
+});
+
+function settings() {
+  const via = { size: 0.6, drill: 0.3 };
+  const geometry = { kind: null, row: null, width: 0.25, clearance: 0.2, via, controlled: false };
+  return {
+    geometry: (net: string | null) => ({
+      ...geometry,
+      pair: net?.startsWith("USB") ? { width: 0.2, gap: 0.15 } : null,
+    }),
+    edge: 0.3,
+    minWidth: 0.1,
+  };
+}
+
+const row = (id: string, kind: ClassRow["kind"], nets: string[], more: Partial<ClassRow> = {}): ClassRow => ({
+  ...{ id, kind, nets, kicad: id, pairs: [], current: null, voltage: null, target: null, rate: null, width: null },
+  ...{ clearance: null, via: null, pair: null, layers: null, viaBudget: null, origin: "agent", reason: "" },
+  ...{ status: "accepted", rev: 0, at: 0, by: { kind: "person" } },
+  ...more,
+});
+
+type Role = NonNullable<LayoutRecord["layers"]>["roles"][number];
+const planned = (classes: ClassRow[], roles: [Role["layer"], Role["role"], string?][] = []): LayoutRecord => ({
+  ...emptyLayout(),
+  classes,
+  layers: {
+    ...{ count: 4, template: null, vias: [], reason: "", status: "accepted", rev: 0, at: 0, by: { kind: "person" } },
+    roles: roles.map(([layer, role, net = null]) => ({ layer, role, net, direction: null })),
+  },
+});
+
+describe("The routing plan", () => {
+  const layout = planned(
+    [
+      row("gnd", "ground", ["GND"]),
+      row("usb", "diff", ["USB+", "USB-"], {
+        pairs: [["USB+", "USB-"]],
+        target: { mode: "diff", ohms: 90, tolerance: 0.1 },
+      }),
+      row("rail", "power", ["VCC"]),
+      row("io", "signal", ["S1", "S2", "ALONE"]),
+    ],
+    [
+      ["F.Cu", "signal"],
+      ["In1.Cu", "ground", "GND"],
+      ["In2.Cu", "mixed"],
+      ["B.Cu", "signal"],
+    ],
+  );
+  const board = boardOf(
+    edge,
+    part("U1", "0 0", ["GND", "0 0"], ["VCC", "2 0"], ["S1", "4 0"], ["S2", "6 0"], ["USB+", "8 0"], ["USB-", "10 0"]),
+    part("U2", "20 0", ["GND", "0 0"], ["VCC", "2 0"], ["S1", "4 0"], ["S2", "6 0"]),
+    part("J1", "0 20", ["USB+", "0 0"], ["USB-", "2 0"], ["ALONE", "4 0"]),
+    part("C1", "4 4", ["VCC", "0 0"], ["GND", "1.5 0"]),
+    part("C2", "24 4", ["VCC", "0 0"], ["GND", "1.5 0"]),
+    filled("GND", "In1.Cu", "plane", -5, -10, 45, 30),
+    via("S1", "4 2"),
+    track("S1", "4 0", "4 2"),
+  );
+
+  it("routes what needs the open board first, then planes, power and signals", () => {
+    const steps = proposePlan(layout, board);
+    expect(steps.map(({ title, nets, layers, viaBudget }) => [title, nets.join(), layers.join(), viaBudget])).toEqual([
+      ["usb pair USB+/USB-", "USB-,USB+", "F.Cu", 2],
+      ["Planes: In1.Cu GND", "GND", "In1.Cu", null],
+      ["Power rails", "VCC", "F.Cu,B.Cu", null],
+      ["Decoupling U1", "GND,VCC", "F.Cu,In2.Cu,B.Cu", null],
+      ["Decoupling U2", "GND,VCC", "F.Cu,In2.Cu,B.Cu", null],
+      ["Plane and ground pads", "GND", "F.Cu,In2.Cu,B.Cu", null],
+      ["Signals at U1", "S1,S2", "F.Cu,In2.Cu,B.Cu", 2],
+    ]);
+    expect(steps[0]!.reason).toBe("usb: 90 Ω differential; vias only in symmetric pairs, ESD in line.");
+    expect(steps[1]!.reason).toMatch(/^After the RF and high-speed lines/);
+    expect(proposePlan(layout, null)).toEqual([]);
+  });
+
+  it("counts what a step still lacks at the parts that it serves", () => {
+    const step = { id: "RS-1", nets: ["GND", "VCC"], refs: ["U2"], viaBudget: null };
+    expect(stepParts(board, layout, step)).toEqual(new Set(["U2", "C2"]));
+    const lacking = (refs: string[]) => stepProgress(board, { ...step, refs }, undefined, layout).unconnected;
+    expect(lacking(["U2"])).toBeLessThan(lacking([]));
+    expect(stepProgress(board, { ...step, nets: ["S1"], refs: [], viaBudget: 0 })).toMatchObject({
+      ...{ unconnected: 1, vias: 1, overBudget: 1 },
+      over: [{ net: "S1", at: [4, 2] }],
+    });
+  });
+
+  it("leaves signals the layers that no plane holds", () => {
+    expect(signalLayers(board, layout)).toEqual(["F.Cu", "In2.Cu", "B.Cu"]);
+    expect(signalLayers(board, emptyLayout())).toEqual(["F.Cu", "In2.Cu", "B.Cu"]);
+    const onlyPlanes = planned(
+      [],
+      [
+        ["F.Cu", "ground"],
+        ["In1.Cu", "ground"],
+        ["In2.Cu", "power"],
+        ["B.Cu", "power"],
+      ],
+    );
+    expect(signalLayers(board, onlyPlanes)).toHaveLength(4);
+  });
+
+  it("hands the router pairs that are whole", () => {
+    const pairs = (...nets: string[]) => stepSpec(namedStep(nets, [], null), layout, settings(), board).spec.pairs;
+    expect(pairs("USB+", "USB-")).toEqual([{ nets: ["USB+", "USB-"], width: 0.2, gap: 0.15 }]);
+    expect(pairs("USB+")).toBeUndefined();
+  });
+});
+
+it("tells and draws what the router found", () => {
+  const line: RoutedConnection = { net: "S", from: "U1.1", to: "U2.1", path: [], length: 5, vias: 0 };
+  const pair: NonNullable<RoutedConnection["pair"]> = {
+    nets: ["P", "N"],
+    layer: "F.Cu",
+    centre: [],
+    from: ["U1.1", "U1.2"],
+    to: ["U2.1", "U2.2"],
+  };
+  const result = {
+    routed: [
+      { ...line, net: "P", pair },
+      { ...line, net: "N", coupled: "P" },
+      { ...line, to: "", vias: 1, drop: [1, 2] as [number, number] },
+    ],
+    failed: [{ net: "X", from: "U1.9", to: "U2.9", why: "no path", obstacles: ["a", "b", "c", "d"] }],
+    ripped: 2,
+    states: 9,
+  };
+  const { centre: center, ...ends } = pair;
+  expect(routedOps(result, "RS-1")).toEqual([
+    { op: "pair", ...ends, center, group: "RS-1" },
+    { op: "track", net: "S", path: [], from: "U1.1", group: "RS-1" },
+    { op: "via", net: "S", at: [1, 2], group: "RS-1" },
+  ]);
+  expect(routeNotes(namedStep(["S", "P", "N"], [], null), result)).toEqual([
+    "route_step nets (3 nets): 3 of 4 connections drawn (1 to its plane by a via; 1 pair coupled), 1 via; 2 connections removed and drawn again.",
+    "Not drawn: X U1.9 → U2.9: no path (near: a; b; c).",
+  ]);
+});

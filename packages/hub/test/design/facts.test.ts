@@ -1,0 +1,150 @@
+import { type DrcDelta, didLine, FACTS_MAX, factsLines } from "@gavrovesk/hub/design/pcbedit/facts";
+import { freshFindings, itemNet, newFaults, newOpens } from "@gavrovesk/hub/design/pcbedit/findings";
+import { type RoutingRules, routingFacts, stepsOnBoard } from "@gavrovesk/hub/design/pcbedit/steps";
+import { type ClassRow, emptyLayout, type LayoutRecord, type RoutingStep } from "@gavrovesk/hub/layout/model";
+import { namedStep } from "@gavrovesk/hub/layout/routestep";
+import type { Finding } from "@gavrovesk/protocol/kicad/reports";
+import { describe, expect, it } from "vitest";
+import { boardOf, filled, part, track } from "../../../kicad/test/copper.js";
+
+const finding = (type: string, items: string[], more: Partial<Finding> = {}): Finding => ({
+  ...{ source: "drc", severity: "error", type, description: type, excluded: false, file: null },
+  items: items.map((description, i) => ({ description, uuid: null, x: i, y: 2 })),
+  ...more,
+});
+const open = (...items: string[]) => finding("unconnected_items", items, { source: "unconnected" });
+
+describe("What KiCad finds after an edit", () => {
+  it("is new only when it was not there at all", () => {
+    const old = finding("clearance", ["a", "b"]);
+    const turned = finding("clearance", ["b", "a"]);
+    const excluded = finding("clearance", ["c"], { excluded: true });
+    const fresh = finding("silk_overlap", ["d"]);
+    expect(freshFindings([old], [turned, turned, excluded, fresh, fresh])).toEqual([fresh]);
+    expect(newFaults([], [old, fresh, { ...old, source: "erc" }])).toEqual([old]);
+  });
+
+  it("names connections that opened elsewhere", () => {
+    const gnd = open("Pad 1 [GND] of C1 on F.Cu", "Zone [GND] on B.Cu");
+    expect(newOpens([gnd], [gnd, gnd, open("Track [A] on F.Cu")], new Set(["A"]))).toEqual([
+      "GND: Pad 1 [GND] of C1 on F.Cu to Zone [GND] on B.Cu",
+    ]);
+    expect(
+      ["Pad 1 [D[3]] of U1", "Footprint R1"].map((description) => itemNet({ description, uuid: null, x: 0, y: 0 })),
+    ).toEqual(["D[3]", null]);
+  });
+});
+
+describe("What an agent reads of its edit", () => {
+  const plane = (x2: number) => boardOf(filled("GND", "B.Cu", "plane", 0, 0, x2, 10));
+  const read = (delta: Partial<DrcDelta>, rules: string[] = []) =>
+    factsLines(
+      { before: [], after: [], fresh: [], working: new Set(), ...delta },
+      { drc: [3, 4], open: [1, 2] },
+      plane(10),
+      plane(9),
+      rules,
+    );
+
+  it("is what changed", () => {
+    const close = finding("clearance", ["Track [A] on F.Cu"], {
+      description: "Clearance violation (board minimum 0.2 mm; actual 0.1 mm)",
+    });
+    const lost = open("Pad 2 [+3V3] of C3 on F.Cu", "Track [+3V3] on F.Cu, length 2 mm");
+    const done = open("Pad 1 [A] of R1");
+    const delta = { before: [done], after: [close, lost], fresh: [close], working: new Set(["A"]) };
+    expect(read(delta, ["Rules: LW-604 two vias"])).toEqual([
+      "DRC errors 3→4 (+1 −0)",
+      "+clearance Track [A] on F.Cu @0,2 (board minimum 0.2 mm; actual 0.1 mm)",
+      "Opens 1→2: A 1→0; +3V3! 0→1 C3.2–Track [+3V3] on F.Cu @0,2",
+      "Planes GND B.Cu 100→90",
+      "Rules: LW-604 two vias",
+    ]);
+  });
+
+  it("stays short", () => {
+    const long = (n: number) => finding("clearance", [`Track ${n} ${"x".repeat(200)}`]);
+    const lines = read({ fresh: Array.from({ length: 10 }, (_, i) => long(i)) }, ["y".repeat(1000)]);
+    expect(lines[1]).toMatch(/x… @0,2$/);
+    expect(lines).toContain("and 2 more");
+    expect(lines.at(-1)).toBe('More: board_get {what: "findings"}.');
+    expect(lines.join("\n").length).toBeLessThan(FACTS_MAX + 40);
+    expect(didLine(["track A", "DRC: no new findings.", "z".repeat(400)])).toMatch(/^track A; z+…$/);
+  });
+});
+
+describe("Steps of the routing plan", () => {
+  const step = (id: string, nets: string[], more: Partial<RoutingStep> = {}): RoutingStep => ({
+    ...namedStep(nets, ["F.Cu"], null),
+    id,
+    ...more,
+  });
+  const controlled = { nets: ["RF"], target: { mode: "single", ohms: 50, tolerance: 0.1 } } as unknown as ClassRow;
+  const plan = (...steps: RoutingStep[]): LayoutRecord => ({ ...emptyLayout(), classes: [controlled], steps });
+  const board = boardOf(
+    part("U1", "0 0", ["A", "0 0"], ["B", "0 5"], ["RF", "0 10"], ["GND", "0 15"]),
+    part("U2", "10 0", ["A", "0 0"], ["B", "0 5"], ["RF", "0 10"], ["GND", "0 15"]),
+    track("A", "0 0", "10 0"),
+    track("RF", "0 10", "10 10"),
+    filled("GND", "F.Cu", "plane", 20, 20, 30, 30),
+  );
+  const written = { segments: 1, vias: 0, layers: ["F.Cu"] };
+  const judge = (layout: LayoutRecord, nets: string[], rules?: RoutingRules) =>
+    routingFacts(layout, board, new Set(nets), null, null, written, rules);
+
+  it("are judged when an edit touches them, the most touched first", () => {
+    const layout = plan(step("RS-1", ["A"]), step("RS-2", ["A", "B"]), step("RS-3", ["A"], { state: "deferred" }));
+    const { routing, summary, refuse } = judge(layout, ["A", "B"]);
+    expect(refuse).toBeNull();
+    expect(routing.map(({ id, state, unconnected }) => [id, state, unconnected])).toEqual([
+      ["RS-2", "active", [1, 1]],
+      ["RS-1", "done", [0, 0]],
+    ]);
+    expect(summary).toEqual([
+      "Unconnected (RS-2 nets): — → 1 (Vesk’s reading).",
+      "RS-2 active: 1 connection open.",
+      "Unconnected (RS-1 nets): — → 0 (Vesk’s reading).",
+      "RS-1 done.",
+    ]);
+  });
+
+  it("are done with a controlled line only once it is measured", () => {
+    const layout = plan(step("RS-1", ["RF"]));
+    const rules = (label: string, copper: number, text?: string): RoutingRules => ({
+      checkRouting: () => ({
+        hits: text === undefined ? [] : [{ rule: "LW-602", severity: "error", target: "RF", text }],
+        facts: label === "" ? [] : [{ label, value: "50.0 Ω" }],
+      }),
+      measurable: () => ({ copper, measurable: 0 }),
+    });
+    expect(judge(layout, ["RF"]).summary).toContain(
+      "No impedance result for RF: a controlled line is done once measured on its layer over its plane.",
+    );
+    expect(judge(layout, ["RF"], rules("Impedance RF", 10))).toMatchObject({
+      routing: [{ state: "done", impedance: ["RF: 50.0 Ω"] }],
+      summary: expect.arrayContaining(["Impedance RF: 50.0 Ω."]),
+    });
+    expect(judge(layout, ["RF"], rules("", 0.4)).routing[0]!.state).toBe("done");
+    expect(judge(layout, ["RF"], rules("", 10, "RF crosses a void.")).refuse).toBe(
+      "Not done: RF crosses a void. Nothing was written.",
+    );
+
+    const done = plan(step("RS-1", ["RF"], { state: "done" }));
+    expect(stepsOnBoard(done, board, rules("", 10, "RF crosses a void."))).toEqual([{ id: "RS-1", state: "active" }]);
+    expect(stepsOnBoard(layout, board)).toEqual([]);
+  });
+
+  it("move to what the board holds", () => {
+    const layout = plan(
+      step("RS-1", ["A"]),
+      step("RS-2", ["B"], { state: "done" }),
+      step("RS-3", ["GND"], { kind: "planes" }),
+      step("RS-4", ["B"], { state: "planned" }),
+    );
+    expect(stepsOnBoard(layout, board)).toEqual([
+      { id: "RS-1", state: "done" },
+      { id: "RS-2", state: "active" },
+      { id: "RS-3", state: "done" },
+    ]);
+  });
+});

@@ -1,0 +1,113 @@
+import { copperOn, type FabStackups, itemOps, parsePcbOps } from "@gavrovesk/hub/design/pcbops";
+import type { PcbOp } from "@gavrovesk/hub/design/types";
+import { expect, it } from "vitest";
+import { boardOf, part, THROUGH, track, via } from "../../../kicad/test/copper.js";
+
+const board = boardOf(
+  '(gr_rect (start 0 0) (end 60 40) (layer "Edge.Cuts"))',
+  part("R1", "10 10", ["A", "0 0"], ["B", "2 0"]),
+  part("R2", "20 12", ["A", "0 0"]),
+  part("H1", "5 5", ["", "0 0", 3, THROUGH]),
+  part("H3", "55 5", ["", "0 0", 3, THROUGH.replace("thru", "np_thru")]),
+  track("A", "10 10", "15 10"),
+  track("B", "12 10", "12 20", { layer: "B.Cu" }),
+  via("C", "5 6.7"),
+  track("C", "55 5", "50 5"),
+);
+const library = async (id: string) => (id.startsWith("MountingHole:") ? `(footprint "${id}")` : null);
+const items = (...ops: PcbOp[]) => itemOps(board, ops, library);
+
+it("counts the copper that ends on a part's pads", () => {
+  expect(["R1", "R2", "H1", "H3", "X1"].map((ref) => copperOn(board, ref))).toEqual([1, 0, 1, 0, 0]);
+});
+
+it.each<[PcbOp, string]>([
+  [
+    { op: "flip", ref: "R1" },
+    'R1 has copper on its pads (1 end). Give tracks: "remove" (clears it, then moves the part) or "leave" (moves the part and reports the open ends).',
+  ],
+  [{ op: "align", refs: ["R2", "R9"], axis: "x" }, "No footprint R9 on amp.kicad_pcb."],
+  [{ op: "mounting_hole", ref: "H1", at: [0, 0], size: "M3" }, "H1 is already on amp.kicad_pcb."],
+  [
+    { op: "edge", ref: "R2", edge: "top", along: 1, inset: 0 },
+    "R2 has no courtyard; place it with place {at, rotation} instead.",
+  ],
+  [{ op: "stackup", count: 4, template: "X" }, "stackup: no 4-layer stackup X with its plies in Vesk’s data."],
+  [
+    { op: "place_block", region: "io" },
+    "place_block is arranged by the hub before the step; it reached the board unexpanded.",
+  ],
+])("refuses %j", async (op, refusal) => {
+  await expect(items(op)).rejects.toThrow(expect.objectContaining({ name: "EditError", message: refusal }));
+});
+
+it("turns operations into changes of the board's items", async () => {
+  const made = await items(
+    { op: "mounting_hole", at: [1, 1], size: "M3" },
+    { op: "mounting_hole", at: [2, 2], size: "M2" },
+    { op: "rotate", ref: "R1", angle: 45, any: true, tracks: "leave", reason: "fit" },
+    { op: "align", refs: ["R1", "R2"], axis: "y", tracks: "leave" },
+    { op: "place_in", ref: "R2", within: [0, 0, 1, 1], pulls: [], ignore: [] },
+    { op: "netclasses" },
+  );
+  const hole = (name: string) => ({ footprint: `MountingHole:${name}`, libText: `(footprint "MountingHole:${name}")` });
+  expect(made).toEqual([
+    { op: "mounting_hole", ref: "H2", at: [1, 1], ...hole("MountingHole_3.2mm_M3"), keepout: 3.5 },
+    { op: "mounting_hole", ref: "H4", at: [2, 2], ...hole("MountingHole_2.2mm_M2"), keepout: 2.5 },
+    { op: "rotate", ref: "R1", angle: 45 },
+    { op: "move", ref: "R2", by: [0, -2] },
+    { op: "place", ref: "R2", at: [30, 20], rotation: 0 },
+  ]);
+});
+
+it("writes the stackups that a fab publishes", async () => {
+  const template = {
+    name: "FOUR",
+    layers: 4,
+    thickness: 1.6,
+    plies: [
+      { copper: 0.035 },
+      { prepreg: "7628", t: 0.2 },
+      { copper: 0.015 },
+      { core: 1.1 },
+      { copper: 0.015 },
+      { prepreg: "1080", t: 0.2 },
+      { copper: 0.035 },
+    ],
+  };
+  const stackups: FabStackups = {
+    of: (fab) => (fab === "acme" ? [template] : []),
+    held: () => [template],
+    standard: (_, layers) => (layers === 4 ? template : undefined),
+    er: (ply) => ("prepreg" in ply ? (ply.prepreg === "7628" ? 4.4 : null) : 4.6),
+    nominalThickness: () => 1.6,
+  };
+  const acme = { id: "acme", name: "Acme" };
+  const parse = (op: object, fab?: typeof acme) => parsePcbOps([{ op: "stackup", ...op }], fab, stackups);
+  expect(parse({ count: 4, template: " four " }, acme)).toEqual([
+    { op: "stackup", count: 4, template: "FOUR", fab: "acme" },
+  ]);
+  expect(() => parse({ count: 4, template: "FIVE" }, acme)).toThrow(
+    "template is one of the fab’s 4-layer stackups with its plies (FOUR).",
+  );
+  expect(() => parse({ count: 4, template: "FOUR" })).toThrow("leave template out for Vesk’s default");
+
+  const write = (plies: unknown[]) =>
+    itemOps(board, parse({ count: 4 }), library, {
+      ...stackups,
+      held: () => [{ ...template, plies: plies as [] }],
+    });
+  await expect(write(template.plies)).rejects.toThrow("stackup: FOUR’s data gives no εr for its 1080 prepreg.");
+  expect(await write(template.plies.slice(0, 4))).toEqual([
+    {
+      op: "stackup",
+      count: 4,
+      plies: [
+        { kind: "copper", thickness: 0.035 },
+        { kind: "prepreg", thickness: 0.2, material: "7628", er: 4.4 },
+        { kind: "copper", thickness: 0.015 },
+        { kind: "core", thickness: 1.1, material: "FR4", er: 4.6 },
+      ],
+    },
+  ]);
+});
