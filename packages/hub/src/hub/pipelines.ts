@@ -3,9 +3,8 @@
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import type { PartSpec } from "@gavrovesk/kicad/part";
-import type { ApplySource, ThreadMode } from "@gavrovesk/protocol/events";
-import type { CopperSettings } from "../design/copper.js";
-import type { LibraryWrites, MadePart, PcbEditInput, PcbEditResult, PcbOp, SheetOp } from "../design/types.js";
+import type { ApplySource } from "@gavrovesk/protocol/events";
+import type { LibraryWrites, MadePart, PcbOp, SheetOp } from "../design/types.js";
 import type { ClassRow, LayoutRecord } from "../layout/model.js";
 import type { LayoutFacts } from "../layout/walk.js";
 import { notBuilt } from "./core.js";
@@ -15,35 +14,13 @@ export { connectivity } from "@gavrovesk/kicad/connectivity";
 export { padByName, ripUpSet } from "@gavrovesk/kicad/route";
 export { activeStep, routeOffLoop } from "../design/connectpool.js";
 export { makeNewProject } from "../design/newproject.js";
-export { newFaults } from "../design/pcbedit/findings.js";
-export { stepsOnBoard } from "../design/pcbedit/steps.js";
+export { copperSettings, editPcb, newFaults, stepsOnBoard } from "../design/pcbedit.js";
 export { PLACING, parsePcbOps } from "../design/pcbops.js";
 export { connectionChanges, editSchematic, netlistOf, partChanges } from "../design/schedit.js";
 export { findFootprint, swapPart } from "../design/swap.js";
+export { NEWER_PCB, pcbGate } from "../layout/gate.js";
 export { namedStep, routedOps, routeNotes, signalLayers, stepSpec } from "../layout/routestep.js";
 export { type FitSpot, fitsFor } from "../layout/slots.js";
-
-// design/pcbedit, layout/gate
-
-export const NEWER_PCB =
-  "Not done: the board is in a format newer than KiCad 10’s; pcb_edit writes KiCad 9 and 10 boards. Reads and checks work.";
-
-/** The sentence that refuses a call as a whole, or null. */
-export function pcbGate(
-  _layout: LayoutRecord,
-  _ops: readonly unknown[],
-  _context: { mode: ThreadMode; apply: boolean; writable: boolean },
-): string | null {
-  throw notBuilt("Editing boards");
-}
-
-export async function editPcb(_input: PcbEditInput): Promise<PcbEditResult> {
-  throw notBuilt("Editing boards");
-}
-
-export function copperSettings(_layout: LayoutRecord, _project: string | null): CopperSettings {
-  throw notBuilt("Reading the board's copper settings");
-}
 
 // layout/place, layout/walk: operations on whole regions
 

@@ -71,9 +71,9 @@ export async function brokenOnBoard(
 }
 
 /** The arguments of `readFacts`. */
-type ExportedFacts = Parameters<typeof readFacts>;
+export type ExportedFacts = Parameters<typeof readFacts>;
 
-async function exportFacts(cli: string, file: string): Promise<ExportedFacts> {
+export async function exportFacts(cli: string, file: string): Promise<ExportedFacts> {
   const prefix = "gavrovesk-boardfacts-";
   const [gencad, pos] = await Promise.allSettled([
     exportText(cli, "GenCAD export", prefix, ["pcb", "export", "gencad"], file),

@@ -93,9 +93,11 @@ function partOf(comp: SexprList, sheets: ReadonlyMap<string, string>): NetlistPa
   const properties = new Map(children(comp, "property").map((each) => [value(each, "name"), value(each, "value")]));
   if (properties.has("dnp")) part.dnp = true;
   if (properties.has("exclude_from_bom")) part.excludeFromBom = true;
-  const own = value(comp, "tstamps");
+  const [own = "", ...units] = atoms(child(comp, "tstamps"));
   if (own !== "") {
-    part.path = (sheetpath === comp ? "/" : value(sheetpath, "tstamps") || "/") + own;
+    const sheet = sheetpath === comp ? "/" : value(sheetpath, "tstamps") || "/";
+    part.path = sheet + own;
+    if (units.length > 0) part.unitPaths = units.map((unit) => sheet + unit);
     if (sheetName !== "") part.sheetName = sheetName;
     const sheetFile = properties.get("Sheetfile");
     if (sheetFile) part.sheetFile = sheetFile;

@@ -63,6 +63,8 @@ export interface NetlistPart {
   excludeFromBom?: true;
   /** The uuids from the root sheet down to the symbol. */
   path?: string;
+  /** The same for the symbols of its further units; a board may be linked to any of them. */
+  unitPaths?: string[];
   /** The sheet's names, such as "/Power/". */
   sheetName?: string;
   sheetFile?: string;

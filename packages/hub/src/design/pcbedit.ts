@@ -1,0 +1,119 @@
+// Carries out a `pcb_edit` call as one checked step: the operations run in memory, KiCad judges the result on a scratch
+// copy, and only then are the files written, guarded by the hashes of what was read. The caller holds the project's section.
+
+import { mkdir, readdir, stat, symlink } from "node:fs/promises";
+import { dirname, join, relative, sep } from "node:path";
+import { Worker } from "node:worker_threads";
+import { exportFacts } from "../kicad/boardfacts.js";
+import { keepDrcReport, runChecks } from "../kicad/checks.js";
+import { listSchematics } from "../kicad/designs.js";
+import { boardClasses } from "../kicad/pcbnew.js";
+import { readLibTables } from "../library/tables.js";
+import type { EditJob, EditOutcome, FromThread, HubCalls, ToThread } from "./pcbedit/job.js";
+import { fillZones } from "./refill.js";
+import { copyFiles, refused } from "./sheets.js";
+import type { PcbEditInput, PcbEditResult } from "./types.js";
+import { ConflictError, writeFiles } from "./write.js";
+
+export { freshFindings, newFaults, newOpens } from "./pcbedit/findings.js";
+export { copperSettings } from "./pcbedit/settings.js";
+export { stepsOnBoard } from "./pcbedit/steps.js";
+
+export async function editPcb(input: PcbEditInput): Promise<PcbEditResult> {
+  const { root, ops, heldNow } = input;
+  const { result, writes, ops: settled } = await inThread(input);
+  // A staged draft makes the operations again later, just as they were made now.
+  for (const [i, op] of settled.entries()) Object.assign(ops[i]!, op);
+  if (writes.length === 0) return result;
+
+  const kicads = writes.map(({ path }) => path).filter((path) => /\.kicad_(?:pcb|pro)$/.test(path));
+  const held = (await heldNow?.(kicads)) ?? [];
+  if (held.length > 0)
+    return refused(
+      `Not done: KiCad opened ${held.join(", ")} while this step ran. Nothing was written; repeat the call.`,
+    );
+  try {
+    await writeFiles(root, writes);
+    return result;
+  } catch (error) {
+    if (!(error instanceof ConflictError)) throw error;
+    return refused(
+      "Not done: the files changed while the step was checked. Nothing was written; read the board again and repeat the call.",
+    );
+  }
+}
+
+function inThread(input: PcbEditInput): Promise<EditOutcome> {
+  const { footprint: _footprint, heldNow: _heldNow, board, signal, ...plain } = input;
+  const job: EditJob = { ...plain, open: board !== undefined };
+  const calls = hubCalls(input);
+  const worker = new Worker(new URL("./pcbedit/thread.js", import.meta.url), { workerData: job });
+  const tell = (message: ToThread) => worker.postMessage(message);
+  const stop = () => tell({ stop: true });
+  const answer = async (question: Extract<FromThread, { ask: number }>) => {
+    const { ask, call, args } = question;
+    try {
+      tell({ answer: ask, value: await (calls[call] as (...args: unknown[]) => Promise<unknown>)(...args) });
+    } catch (error) {
+      tell({ answer: ask, failed: (error as Error).message });
+    }
+  };
+  return new Promise<EditOutcome>((resolve, reject) => {
+    worker.on("message", (message: FromThread) => {
+      if ("done" in message) resolve(message.done);
+      else if ("failed" in message) reject(new Error(message.failed));
+      else void answer(message);
+    });
+    worker.once("error", reject);
+    worker.once("exit", (code) => reject(new Error(`The board edit ended without an answer (exit ${code}).`)));
+    if (signal?.aborted) stop();
+    signal?.addEventListener("abort", stop, { once: true });
+  }).finally(() => signal?.removeEventListener("abort", stop));
+}
+
+function hubCalls({ root, design, cli, configHome, footprint, board }: PcbEditInput): HubCalls {
+  const { pro, pcb, sch } = design;
+  return {
+    footprint,
+    async openBoard() {
+      const open = await board?.read();
+      return open?.unsaved ? open.text : null;
+    },
+    async copyDesign(folder, scratch) {
+      const sheets = sch === null ? [] : await listSchematics(root, design).catch(() => [sch]);
+      const files = [pro, pro.replace(/\.kicad_pro$/, ".kicad_dru"), ...(pcb === null ? [] : [pcb]), ...sheets];
+      await copyFiles(root, folder, files);
+      await linkLibraries(root, dirname(join(root, pro)), cli, folder, scratch);
+    },
+    check: (folder) => runChecks(folder ?? root, design, cli),
+    keepReport: (folder, report) => keepDrcReport(folder, design, cli, report),
+    fillZones,
+    exportFacts: (folder) => exportFacts(cli, join(folder, pcb!)),
+    classes: (folder, major) => boardClasses(folder, pcb!, major, configHome),
+  };
+}
+
+const LIBRARY = /\.(?:kicad_sym|pretty)$|^(?:sym|fp)-lib-table$/;
+
+/**
+ * Links the libraries of the project's folder and of the design's own (`beside`), and those that its tables name, to the
+ * same places from a copy of the project: KiCad compares footprints with them, and would tell of each that is missing.
+ */
+async function linkLibraries(
+  root: string,
+  beside: string,
+  cli: string,
+  folder: string,
+  scratch: string,
+): Promise<void> {
+  const paths = (await readLibTables(cli, beside, false)).flatMap(({ path }) => path ?? []);
+  for (const from of [root, beside])
+    for (const name of await readdir(from).catch(() => [])) if (LIBRARY.test(name)) paths.push(join(from, name));
+  for (const path of new Set(paths)) {
+    const link = join(folder, relative(root, path));
+    if (!link.startsWith(scratch + sep)) continue;
+    await mkdir(dirname(link), { recursive: true });
+    const isFolder = (await stat(path).catch(() => null))?.isDirectory();
+    await symlink(path, link, isFolder ? "junction" : "file").catch(() => {});
+  }
+}

@@ -1,0 +1,208 @@
+// Has KiCad judge a board edit on a scratch copy of the design: it fills the zones, reads the result back, and checks it.
+// What breaks a promise refuses the edit; new faults refuse the person's edits and are told to agents. What KiCad can do
+// side by side it does: on a large board each of its runs takes from half a minute to a minute.
+
+import { join } from "node:path";
+import { BoardFile } from "@gavrovesk/kicad/board";
+import type { Finding } from "@gavrovesk/protocol/kicad/reports";
+import { plural } from "@gavrovesk/protocol/text";
+import { boardMajor } from "../../layout/walk/project.js";
+import { boardCounts } from "../counts.js";
+import { hasFills, refill } from "../refill.js";
+import { replaceFile } from "../sheets.js";
+import type { PcbEditDone, PcbEditStep } from "../types.js";
+import type { FileWrite } from "../write.js";
+import { type DrcDelta, didLine, factsLines } from "./facts.js";
+import { findingKey, freshFindings, newOpens, REFUSING } from "./findings.js";
+import type { EditJob, HubCalls } from "./job.js";
+import { type Edited, partsOf, refuse, type Start } from "./operations.js";
+import { lostPlanes, readBack, readZones } from "./readback.js";
+import { routingFacts, stepsOnBoard } from "./steps.js";
+
+export type TextWrite = FileWrite & { data: string };
+
+export interface Checking {
+  job: EditJob;
+  start: Start;
+  edited: Edited;
+  /** The board's text gets its fills here. */
+  writes: TextWrite[];
+  /** Gets what the checks tell. */
+  step: PcbEditStep;
+  hub: HubCalls;
+  /** An empty folder. */
+  scratch: string;
+}
+
+/** Starts what KiCad does beside everything else. */
+type Begin = <T>(work: Promise<T>) => Promise<T>;
+
+/** Refuses the edit, or answers what its agent is told. */
+export async function checkWithKicad(edit: Checking): Promise<Pick<PcbEditDone, "did" | "facts">> {
+  const running: Promise<unknown>[] = [];
+  const begin: Begin = (work) => {
+    work.catch(() => {});
+    running.push(work);
+    return work;
+  };
+  try {
+    return await check(edit, begin);
+  } finally {
+    // they read the scratch folder, which is removed next
+    await Promise.allSettled(running);
+  }
+}
+
+async function check(edit: Checking, begin: Begin): Promise<Pick<PcbEditDone, "did" | "facts">> {
+  const { job, edited, writes, step, hub, scratch } = edit;
+  const { pcb } = job.design;
+  const folder = join(scratch, "design", "after");
+  const before = pcb === null ? null : begin(findingsBefore(edit));
+  await hub.copyDesign(folder, scratch);
+  const board = writes.find(({ path }) => path === pcb);
+  for (const { path, data } of writes) if (path !== pcb) await replaceFile(join(folder, path), data);
+  if (board) {
+    const report = edited.needsFill && hasFills(board.data) ? await fillZones(edit, folder, board) : undefined;
+    await replaceFile(join(folder, board.path), board.data);
+    if (report !== undefined) await hub.keepReport(folder, report);
+  }
+
+  const after = pcb === null ? null : begin(hub.check(folder));
+  step.readback = (await readBack(job, edited, folder, hub)) || step.readback;
+  const delta = before && after && judge(edit, await before, findings(await after, "the changed board"));
+  const rules = edited.wroteCopper && edited.board ? judgeRouting(edit, edited.board, delta) : [];
+  if (!board || !edited.start || !edited.board) return {};
+  moveSteps(edit, edited.board);
+  if (!job.report || !delta) return {};
+  const facts = factsLines(delta, step.counts, edited.start, edited.board, rules);
+  return { did: didLine(edited.summary), facts };
+}
+
+/** KiCad's findings, or a refusal when its checks did not run. */
+function findings({ findings: found, problems }: Awaited<ReturnType<HubCalls["check"]>>, where: string): Finding[] {
+  if (problems.length > 0)
+    refuse(`Not done: DRC did not run on ${where} (${problems.join(" ")}). Nothing was written.`);
+  return found;
+}
+
+async function findingsBefore({ job, start, hub, scratch }: Checking): Promise<readonly Finding[]> {
+  if (start.fromEditor) {
+    const folder = join(scratch, "design", "before");
+    await hub.copyDesign(folder, scratch);
+    await replaceFile(join(folder, job.design.pcb!), start.board!.text);
+    return findings(await hub.check(folder), "the copy of the board open in KiCad");
+  }
+  return job.before ?? findings(await hub.check(null), "the board as it is");
+}
+
+// Zones
+
+const ZONE_OPS: ReadonlySet<string> = new Set(["zone", "zone_edit", "zone_delete"]);
+
+/** Gives the board KiCad's fills; answers the DRC report that KiCad 10 makes on the way. */
+async function fillZones({ job, edited, step, hub }: Checking, folder: string, write: TextWrite) {
+  const { design, cli, configHome, layout, report = false } = job;
+  const major = boardMajor(edited.board!);
+  const filled = await refill(
+    {
+      root: folder,
+      pcb: write.path,
+      text: write.data,
+      major,
+      cli,
+      configHome,
+      check: { dir: folder, parity: design.sch !== null },
+    },
+    (fill) => hub.fillZones(fill),
+  );
+  if ("error" in filled)
+    return refuse(`Not done: KiCad could not refill the zones (${filled.error}). Nothing was written.`);
+  write.data = filled.text;
+  edited.board = new BoardFile(write.path, filled.text);
+  edited.summary.push(`Zones refilled by KiCad ${major}: ${plural(filled.zones, "zone")}.`);
+
+  const ops = job.ops.filter(({ op }) => ZONE_OPS.has(op));
+  if (ops.length === 0) return filled.report;
+  if (readZones(edited, edited.board, ops)) step.readback = true;
+  const lost = report || !edited.start ? null : lostPlanes(layout, edited.start, edited.board, ops);
+  return lost === null ? filled.report : refuse(lost);
+}
+
+// Findings
+
+const SHOWN = 8;
+
+const sentence = ({ type, description, items }: Finding): string =>
+  `${type}: ${description}${items.length > 0 ? ` (${items.map((item) => item.description).join(", ")})` : ""}`;
+
+/** Refuses new faults, and tells of everything else that changed. */
+function judge({ job, edited, step }: Checking, before: readonly Finding[], after: readonly Finding[]): DrcDelta {
+  const { report = false, ops } = job;
+  const { summary, warnings } = edited;
+  step.counts = boardCounts(before, after);
+  const syncs = ops.some(({ op }) => op === "sync");
+  const compared = (found: readonly Finding[]) =>
+    found.filter(({ source }) => source === "drc" || (syncs && source === "parity"));
+  const [had, has] = [compared(before), compared(after)];
+  const fresh = freshFindings(had, has);
+
+  const faults = fresh.filter(({ source, type }) => source === "parity" || (!report && REFUSING.has(type)));
+  if (faults.length > 0)
+    refuse(
+      [
+        `Not done: DRC finds ${plural(faults.length, "new fault")} on the changed board. Nothing was written.`,
+        ...faults.slice(0, SHOWN).map((fault) => `- ${sentence(fault)}`),
+      ].join("\n"),
+    );
+
+  const working = workingNets(edited, ops);
+  const opened = syncs || report ? [] : newOpens(before, after, working);
+  if (opened.length > 0)
+    warnings.push(
+      `This breaks connections on ${plural(netsIn(opened), "net")} the step did not name, often a track or hole cutting a plane:`,
+      ...opened.slice(0, SHOWN).map((line) => `- ${line}`),
+    );
+
+  const left = new Set(has.map(findingKey));
+  const fixed = [...new Set(had.map(findingKey))].filter((key) => !left.has(key)).length;
+  step.drc = { added: fresh.slice(0, 20).map(sentence), fixed };
+  if (fresh.length > 0)
+    summary.push(`DRC: ${plural(fresh.length, "new finding")}: ${fresh.slice(0, 4).map(sentence).join("; ")}`);
+  else summary.push(`DRC: no new findings${fixed > 0 ? `; ${fixed} fewer` : ""}.`);
+  return { before, after, fresh, working };
+}
+
+/** The nets that the edit named, and those of the parts that it moved. */
+function workingNets({ nets, start }: Edited, ops: EditJob["ops"]): Set<string> {
+  const named = new Set(ops.flatMap((op) => partsOf(op)));
+  const working = new Set(nets);
+  for (const { reference, pads } of start?.footprintsWith(named) ?? [])
+    if (named.has(reference)) for (const { net } of pads) if (net !== undefined) working.add(net);
+  return working;
+}
+
+const netsIn = (opened: readonly string[]): number =>
+  new Set(opened.map((line) => line.slice(0, line.indexOf(": ")))).size;
+
+// The routing plan
+
+/** Answers the lines on impedance and rules. */
+function judgeRouting({ job, edited, step }: Checking, board: BoardFile, delta: DrcDelta | null): string[] {
+  const {
+    refuse: refusal,
+    routing,
+    summary,
+  } = routingFacts(job.layout, board, edited.nets, delta?.before ?? job.before, delta?.after ?? null, edited);
+  if (refusal !== null && !job.report) refuse(refusal);
+  const [most = null, ...also] = routing;
+  step.routing = most;
+  step.also = also;
+  edited.summary.push(...summary);
+  return summary.filter((line) => /^(?:Impedance |Rules: )/.test(line));
+}
+
+function moveSteps({ job: { layout }, step }: Checking, board: BoardFile): void {
+  if (!layout.steps.some(({ state }) => state === "done" || state === "active")) return;
+  const told = new Set([step.routing ?? [], step.also ?? []].flat().map(({ id }) => id));
+  step.moves = stepsOnBoard(layout, board).filter(({ id }) => !told.has(id));
+}

@@ -1,0 +1,41 @@
+// What a board edit's thread is given, what it asks of the hub, and what it answers. The thread works on texts, which are
+// too large for the hub's event loop; the hub runs KiCad, whose processes must end with it, and alone writes to the project.
+
+import type { CheckReport } from "@gavrovesk/protocol/kicad/reports";
+import type { ExportedFacts } from "../../kicad/boardfacts.js";
+import type { FillJob } from "../refill.js";
+import type { PcbEditInput, PcbEditResult, PcbOp } from "../types.js";
+import type { FileWrite } from "../write.js";
+
+export interface EditJob extends Omit<PcbEditInput, "footprint" | "heldNow" | "board" | "signal"> {
+  /** Whether KiCad's board editor holds the board, so that its copy counts. */
+  open: boolean;
+}
+
+/** The folders here are scratch copies of the design. */
+export interface HubCalls {
+  footprint(id: string): Promise<string | null>;
+  /** The text of KiCad's copy of the board when that holds unsaved work, else null. */
+  openBoard(): Promise<string | null>;
+  /** Copies the design into a folder that lies two below `scratch`. */
+  copyDesign(folder: string, scratch: string): Promise<void>;
+  /** KiCad's checks of a copy, or of the design as it is. */
+  check(folder: string | null): Promise<CheckReport>;
+  keepReport(folder: string, report: string): Promise<void>;
+  fillZones(job: FillJob): Promise<string | null>;
+  exportFacts(folder: string): Promise<ExportedFacts>;
+  /** Each net's classes as KiCad resolves them. */
+  classes(folder: string, major: number): Promise<Map<string, string[]> | null>;
+}
+
+export interface EditOutcome {
+  result: PcbEditResult;
+  /** What is left to write; nothing for a refused or a dry run. */
+  writes: FileWrite[];
+  /** The operations with what was settled for them on the way, such as a connection's layer. */
+  ops: readonly PcbOp[];
+}
+
+export type FromThread =
+  { ask: number; call: keyof HubCalls; args: unknown[] } | { done: EditOutcome } | { failed: string };
+export type ToThread = { answer: number; value?: unknown; failed?: string } | { stop: true };

@@ -1,0 +1,308 @@
+// Carries out the operations of one `pcb_edit` call in memory, in their order, each on what those before it left. Any that
+// can't be done refuses the whole call.
+
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { BoardFile } from "@gavrovesk/kicad/board";
+import type { Box } from "@gavrovesk/kicad/geometry";
+import { type BoardExpectation, editItems, zoneNode } from "@gavrovesk/kicad/pcbops";
+import { editBoard } from "@gavrovesk/kicad/pcbsync";
+import type { ConnectResult } from "@gavrovesk/kicad/route";
+import { groupNets, zoneFit } from "../../layout/copperfit.js";
+import { IMPEDANCE_JSON, keepClasses, netclassWrite } from "../../layout/netclasses.js";
+import { connectOffLoop } from "../connectpool.js";
+import { type CopperStep, connectJob, connectLayer, copperOps, zoneNet } from "../copper.js";
+import { COPPER_OPS, itemOps } from "../pcbops.js";
+import type { PcbOp } from "../types.js";
+import { sha256 } from "../write.js";
+import type { EditJob, HubCalls } from "./job.js";
+import { copperSettings } from "./settings.js";
+import { syncOps } from "./sync.js";
+
+/** The sentence that refuses a call. */
+export class Refusal extends Error {}
+
+export const refuse = (sentence: string): never => {
+  throw new Refusal(sentence);
+};
+
+/** A file as it was read, with the hash that guards its write. */
+interface ReadText {
+  text: string;
+  hash: string;
+}
+
+/** Null when there is no such file. */
+async function readText(root: string, file: string): Promise<ReadText | null> {
+  try {
+    const data = await readFile(join(root, file));
+    return { text: data.toString("utf8"), hash: sha256(data) };
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === "ENOENT") return null;
+    throw error;
+  }
+}
+
+/** The design as a call finds it. */
+export interface Start {
+  project: ReadText | null;
+  /** The board's text to work on; its hash is that of the file. */
+  board: ReadText | null;
+  /** The text is KiCad's copy, which holds unsaved work. */
+  fromEditor: boolean;
+}
+
+export async function readStart({ root, design, ops, open }: EditJob, hub: HubCalls): Promise<Start> {
+  const [project, board] = await Promise.all([
+    readText(root, design.pro),
+    design.pcb === null ? null : readText(root, design.pcb),
+  ]);
+  const asks = open && board !== null && ops.some(({ op }) => op !== "netclasses");
+  const copy = asks ? await hub.openBoard() : null;
+  return copy === null
+    ? { project, board, fromEditor: false }
+    : { project, board: { text: copy, hash: board!.hash }, fromEditor: true };
+}
+
+/** What the operations made of the design, and what KiCad must read of it. */
+export interface Edited {
+  /** The board before and after; null without one. */
+  start: BoardFile | null;
+  board: BoardFile | null;
+  project: string | null;
+  /** The impedance targets as they were read and as they are to be. */
+  targets: { before: ReadText | null; after: string } | null;
+  summary: string[];
+  warnings: string[];
+  parts: BoardExpectation[];
+  copper: CopperStep[];
+  /** The outline that was drawn. */
+  outline: Box | null;
+  /** The nets that the call works on. */
+  nets: Set<string>;
+  segments: number;
+  vias: number;
+  layers: Set<string>;
+  wroteCopper: boolean;
+  /** Copper went or parts moved, so that zones can spread. */
+  vacated: boolean;
+  needsFill: boolean;
+  /** The rows of the class table that were written, all of them without ids. */
+  classes: { ids?: readonly string[] } | null;
+}
+
+/** The fields that tell which part or copper an operation is about. */
+type Named = PcbOp & {
+  ref?: string;
+  refs?: string[];
+  net?: string;
+  nets?: string[];
+  zone?: string;
+  group?: string;
+  groupNets?: string[];
+  along?: { net: string };
+  tracks?: string;
+  classes?: string[];
+};
+
+/** The parts that an operation names. */
+export function partsOf(op: PcbOp): string[] {
+  const { ref, refs } = op as Named;
+  return refs ?? (ref === undefined ? [] : [ref]);
+}
+
+export async function carryOut(job: EditJob, start: Start, hub: HubCalls, signal: AbortSignal): Promise<Edited> {
+  const { design, layout } = job;
+  const read = start.board && readBoard(design.pcb!, start.board.text);
+  const edited: Edited = {
+    start: read,
+    board: read,
+    project: start.project?.text ?? null,
+    targets: null,
+    summary: [],
+    warnings: [],
+    parts: [],
+    copper: [],
+    outline: null,
+    nets: new Set(),
+    segments: 0,
+    vias: 0,
+    layers: new Set(),
+    wroteCopper: false,
+    vacated: false,
+    needsFill: false,
+    classes: null,
+  };
+  if (start.fromEditor)
+    edited.summary.push("From the copy of the board open in KiCad: the board editor holds changes not yet saved.");
+  const ops = job.ops as readonly Named[];
+  settleNets(job, edited, ops);
+
+  const settings = copperSettings(layout, edited.project);
+  const run = new Operations(job, edited, hub, settings, signal);
+  for (const op of ops) {
+    try {
+      await run.carryOut(op);
+    } catch (error) {
+      if (error instanceof Refusal) throw error;
+      refuse(`Not done: ${(error as Error).message}`);
+    }
+  }
+  return edited;
+}
+
+function readBoard(file: string, text: string): BoardFile {
+  try {
+    return new BoardFile(file, text);
+  } catch (error) {
+    return refuse(`Not done: ${file} could not be read: ${(error as Error).message}`);
+  }
+}
+
+/** Finds the nets that the copper operations work on, and judges their zones, before anything is drawn. */
+function settleNets({ layout }: EditJob, { start, nets }: Edited, ops: readonly Named[]): void {
+  const copper = ops.filter(({ op }) => COPPER_OPS.has(op));
+  if (copper.length === 0) return;
+  if (!start) throw new Refusal("Not done: no board.");
+  for (const op of copper) for (const net of workedOn(layout, start, op)) nets.add(net);
+  const clash = zoneFit(layout, start, copper);
+  if (clash !== null) refuse(clash);
+}
+
+function workedOn(layout: EditJob["layout"], board: BoardFile, op: Named): readonly string[] {
+  if (op.op === "zone_edit" || op.op === "zone_delete") {
+    try {
+      zoneNode(board, op.zone!);
+    } catch (error) {
+      refuse(`Not done: ${(error as Error).message}`);
+    }
+    return [zoneNet(board, op.zone!) ?? []].flat();
+  }
+  if ((op.op === "remove_copper" || op.op === "cleanup") && op.group !== undefined && op.net === undefined) {
+    op.groupNets = groupNets(layout, op.group) ?? refuse(`Not done: no group or routing step ${op.group}.`);
+    return op.groupNets;
+  }
+  if (op.op === "pair") return op.nets ?? [];
+  return [op.along?.net ?? op.net ?? []].flat();
+}
+
+/** How long the search for one connection may take. */
+const SEARCH_MS = 5000;
+
+class Operations {
+  constructor(
+    readonly job: EditJob,
+    readonly edited: Edited,
+    readonly hub: HubCalls,
+    readonly settings: ReturnType<typeof copperSettings>,
+    readonly signal: AbortSignal,
+  ) {}
+
+  async carryOut(op: Named): Promise<void> {
+    if (op.op === "netclasses") return this.#classes(op);
+    const { board } = this.edited;
+    if (op.op === "sync") return this.#sync(board);
+    if (!board) return refuse("Not done: no board.");
+    return COPPER_OPS.has(op.op) ? this.#copper(board, op) : this.#item(board, op);
+  }
+
+  get #project(): { project?: string } {
+    const { project } = this.edited;
+    return project === null ? {} : { project };
+  }
+
+  async #copper(board: BoardFile, op: Named): Promise<void> {
+    const searched = new Map<PcbOp, ConnectResult>();
+    if (op.op === "connect") {
+      op.layer = connectLayer(board, op);
+      const { spec, rules } = connectJob(op, this.settings);
+      searched.set(op, await connectOffLoop(board, { ...spec, timeLimit: SEARCH_MS }, rules, this.signal));
+    }
+    const removed = this.#draw(board, op, searched);
+    const { edited } = this;
+    edited.wroteCopper = true;
+    edited.needsFill = true;
+    edited.vacated ||= removed > 0;
+  }
+
+  /** Answers how many tracks and vias went. */
+  #draw(board: BoardFile, op: PcbOp, searched?: ReadonlyMap<PcbOp, ConnectResult>): number {
+    const { edited } = this;
+    const plan = copperOps(board, [op], this.settings, { ...this.#project, ...(searched && { searched }) });
+    edited.board = plan.board;
+    edited.copper.push({ expect: plan.expect, nets: plan.nets });
+    if (op.op === "remove_copper") for (const net of plan.nets) edited.nets.add(net);
+    edited.segments += plan.segments;
+    edited.vias += plan.vias;
+    for (const layer of plan.layers) edited.layers.add(layer);
+    edited.summary.push(...plan.summary);
+    edited.warnings.push(...plan.warnings);
+    return plan.removed.segments + plan.removed.vias;
+  }
+
+  async #item(start: BoardFile, op: Named): Promise<void> {
+    const { edited, hub } = this;
+    if (op.tracks === "remove")
+      for (const ref of partsOf(op)) {
+        // a part without a net has no copper to lose
+        if (!edited.board!.footprint(ref)?.pads.some(({ net }) => net !== undefined)) continue;
+        if (this.#draw(edited.board!, { op: "remove_copper", near: ref }) === 0) continue;
+        edited.wroteCopper = edited.needsFill = edited.vacated = true;
+      }
+    const board = edited.board ?? start;
+    const changes = await itemOps(board, [op], (id) => hub.footprint(id));
+    const done = editItems(board, changes, this.#project);
+    edited.board = new BoardFile(board.file, done.text);
+    const moved = new Set(done.expect.map(({ ref }) => ref));
+    edited.parts = edited.parts.filter(({ kind, ref }) => kind !== "footprint" || !moved.has(ref));
+    edited.parts.push(...done.expect);
+    edited.summary.push(...done.summary);
+    edited.warnings.push(...done.warnings);
+    if (done.copper) edited.needsFill = edited.vacated = true;
+    if (op.op === "outline") edited.outline = done.outline;
+  }
+
+  async #sync(board: BoardFile | null): Promise<void> {
+    const { edited, hub, job } = this;
+    if (!board)
+      return refuse("Not done: no board. Create it in KiCad (File › New board, then Update PCB from Schematic).");
+    if (!job.netlist) return refuse("Not done: sync needs the schematic’s netlist (kicad-cli).");
+    const { ops, notes } = await syncOps(board, job.netlist, (id) => hub.footprint(id));
+    edited.warnings.push(...notes);
+    if (ops.length === 0) {
+      edited.summary.push("sync: the board is in step with the schematic.");
+      return;
+    }
+    const done = editBoard(board, ops, this.#project);
+    edited.board = new BoardFile(board.file, done.text);
+    edited.parts.push(...done.expect);
+    edited.summary.push(...done.summary.map((line) => `sync: ${line}`));
+    edited.warnings.push(...done.warnings);
+  }
+
+  async #classes({ classes: ids }: Named): Promise<void> {
+    const { edited, job } = this;
+    const { layout, root, design } = job;
+    if (edited.project === null) return refuse(`Not done: ${design.pro} is missing.`);
+    if (layout.classes.length === 0)
+      return refuse("Not done: the class table is empty. Record its rows with layout_edit class first.");
+    const unknown = ids?.find((id) => !layout.classes.some((row) => row.id === id));
+    if (unknown !== undefined) return refuse(`Not done: no class row ${unknown}.`);
+
+    const before = edited.targets?.before ?? (await readText(root, IMPEDANCE_JSON));
+    const targets = edited.targets?.after ?? before?.text ?? null;
+    const { pro, impedance, summary } = netclassWrite(edited.project, layout, targets, ids);
+    const kept = keepClasses(pro, layout, ids);
+    if (summary.length === 0)
+      summary.push(
+        kept === pro
+          ? "the project already holds the table."
+          : "each net has its class as a pattern again, which KiCad keeps.",
+      );
+    edited.summary.push(...summary.map((line) => `netclasses: ${line}`));
+    edited.project = kept;
+    if (impedance !== null) edited.targets = { before, after: impedance };
+    const all = !ids || (edited.classes && !edited.classes.ids);
+    edited.classes = all ? {} : { ids: [...(edited.classes?.ids ?? []), ...ids] };
+  }
+}

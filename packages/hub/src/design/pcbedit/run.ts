@@ -1,0 +1,92 @@
+// One `pcb_edit` call from its operations to the files that are left to write. The operations run in memory; then KiCad
+// fills the zones of a scratch copy, reads the result back and checks it, and what it finds decides whether anything is
+// written. Runs in a thread of its own.
+
+import { BoardFile } from "@gavrovesk/kicad/board";
+import { plural } from "@gavrovesk/protocol/text";
+import { inScratchFolder, useScratchFor } from "../../kicad/scratch.js";
+import { IMPEDANCE_JSON } from "../../layout/netclasses.js";
+import { boardMajor } from "../../layout/walk.js";
+import { opTarget } from "../pcbops.js";
+import { hasFills, refill } from "../refill.js";
+import type { PcbEditStep } from "../types.js";
+import type { FileWrite } from "../write.js";
+import { checkWithKicad, type TextWrite } from "./check.js";
+import type { EditJob, EditOutcome, HubCalls } from "./job.js";
+import { carryOut, type Edited, Refusal, readStart, refuse, type Start } from "./operations.js";
+import { routingFacts } from "./steps.js";
+
+export async function runEdit(job: EditJob, hub: HubCalls, signal: AbortSignal): Promise<EditOutcome> {
+  useScratchFor(job.cli);
+  try {
+    const start = await readStart(job, hub);
+    const edited = await carryOut(job, start, hub, signal);
+    return { ...(await finish(job, start, edited, hub)), ops: job.ops };
+  } catch (error) {
+    if (!(error instanceof Refusal)) throw error;
+    return { result: { ok: false, error: error.message }, writes: [], ops: job.ops };
+  }
+}
+
+type Finished = Omit<EditOutcome, "ops">;
+
+async function finish(job: EditJob, start: Start, edited: Edited, hub: HubCalls): Promise<Finished> {
+  const { summary, warnings } = edited;
+  const writes = plannedWrites(job, start, edited);
+  const step: PcbEditStep = {
+    ops: job.ops.map((op) => ({ op: op.op, target: opTarget(op) })),
+    readback: false,
+    drc: null,
+  };
+  const done = { ok: true, applied: false, files: writes.map(({ path }) => path), summary, warnings, step } as const;
+  if (job.memory) return { result: { ...done, ...(edited.board && { board: edited.board.text }) }, writes: [] };
+  if (!job.apply) {
+    if (edited.wroteCopper && edited.board) await tryRouting(job, edited, edited.board, step, hub);
+    summary.unshift("Dry run (nothing written): read by Vesk, not by KiCad.");
+    return { result: done, writes: [] };
+  }
+  if (writes.length === 0) return { result: { ...done, applied: true }, writes };
+  const told = await inScratchFolder("gavrovesk-pcbedit-", (scratch) =>
+    checkWithKicad({ job, start, edited, writes, step, hub, scratch }),
+  );
+  return { result: { ...done, ...told, applied: true }, writes: writes.map(asBytes) };
+}
+
+/** A change that leaves a text as it was is none. */
+function plannedWrites({ design }: EditJob, start: Start, edited: Edited): TextWrite[] {
+  const { project, board, targets } = edited;
+  const writes: TextWrite[] = [];
+  if (project !== null && project !== start.project?.text)
+    writes.push({ path: design.pro, data: project, expect: start.project?.hash ?? null });
+  if (targets && targets.after !== targets.before?.text)
+    writes.push({ path: IMPEDANCE_JSON, data: targets.after, expect: targets.before?.hash ?? null });
+  if (board && board.text !== edited.start?.text)
+    writes.push({ path: design.pcb!, data: board.text, expect: start.board!.hash });
+  return writes;
+}
+
+const asBytes = (write: TextWrite): FileWrite => ({ ...write, data: new TextEncoder().encode(write.data) });
+
+/** What a dry run can tell of the routing steps, on the planes as KiCad would fill them. */
+async function tryRouting(job: EditJob, edited: Edited, board: BoardFile, step: PcbEditStep, hub: HubCalls) {
+  const { root, design, cli, configHome, layout } = job;
+  const { summary, warnings, nets } = edited;
+  let checked = board;
+  if (edited.vacated && hasFills(board.text)) {
+    const major = boardMajor(board);
+    const request = { root, pcb: design.pcb!, text: board.text, major, cli, configHome };
+    const filled = await refill(request, (each) => hub.fillZones(each));
+    if ("error" in filled)
+      warnings.push(
+        `KiCad could not refill the zones for this dry run (${filled.error}); the plane checks read the fills from before the step.`,
+      );
+    else {
+      checked = new BoardFile(board.file, filled.text);
+      summary.push(`Zones refilled by KiCad ${major} for the checks: ${plural(filled.zones, "zone")}.`);
+    }
+  }
+  const routing = routingFacts(layout, checked, nets, null, null, edited);
+  if (routing.refuse !== null) refuse(routing.refuse);
+  step.routing = routing.routing[0] ?? null;
+  summary.push(...routing.summary);
+}

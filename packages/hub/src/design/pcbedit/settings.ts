@@ -1,0 +1,69 @@
+// How a net's copper is drawn: by its row of the layout plan, else by its KiCad class, else by the Default class.
+
+import type { LayoutRecord } from "../../layout/model.js";
+import { parse } from "../../layout/netclasses.js";
+import { boardRules, copperEdgeRule, netSettings, type ProjectClass } from "../../layout/walk/project.js";
+import type { CopperSettings, NetGeometry } from "../copper/types.js";
+
+/** `project` is the project file's text; one that can't be read counts as none. */
+export function copperSettings(layout: LayoutRecord, project: string | null): CopperSettings {
+  const settings = read(project);
+  const { classes, assignments } = netSettings(settings);
+  const defaults = classes.find(({ name }) => name === "Default");
+  const planned = layout.layers?.vias[0];
+
+  const classOf = (net: string | null, named: string | undefined): ProjectClass | undefined => {
+    const assigned = named ?? (net === null ? undefined : assignments.get(net));
+    const name = Array.isArray(assigned) ? assigned[0] : assigned;
+    return classes.find((each) => each.name === name) ?? defaults;
+  };
+  const geometryOf = (net: string | null): NetGeometry => {
+    const row = layout.classes.find(({ nets }) => net !== null && nets.includes(net)) ?? null;
+    const own = classOf(net, row?.kicad || undefined);
+    const length = (key: string, usual: number) => mm(own, key) ?? mm(defaults, key) ?? usual;
+    return {
+      kind: row?.kind ?? null,
+      row,
+      width: row?.width ?? length("track_width", 0.2),
+      clearance: row?.clearance ?? length("clearance", 0.2),
+      via: row?.via ??
+        both(mm(own, "via_diameter"), mm(own, "via_drill"), (size, drill) => ({ size, drill })) ??
+        (planned && { size: planned.size, drill: planned.drill }) ?? {
+          size: mm(defaults, "via_diameter") ?? 0.6,
+          drill: mm(defaults, "via_drill") ?? 0.3,
+        },
+      pair:
+        row?.pair ??
+        both(mm(own, "diff_pair_width"), mm(own, "diff_pair_gap"), (width, gap) => ({ width, gap })) ??
+        null,
+      controlled: Boolean(row?.target),
+    };
+  };
+
+  const known = new Map<string | null, NetGeometry>();
+  return {
+    geometry(net) {
+      let geometry = known.get(net);
+      if (!geometry) known.set(net, (geometry = geometryOf(net)));
+      return geometry;
+    },
+    edge: copperEdgeRule(settings) ?? 0.3,
+    minWidth: boardRules(settings).minTrack ?? 0.1,
+  };
+}
+
+function read(project: string | null): unknown {
+  try {
+    return project === null ? null : parse(project);
+  } catch {
+    return null;
+  }
+}
+
+function mm(from: ProjectClass | undefined, key: string): number | undefined {
+  const value = from?.[key];
+  return typeof value === "number" ? value : undefined;
+}
+
+const both = <T>(a: number | undefined, b: number | undefined, make: (a: number, b: number) => T): T | undefined =>
+  a === undefined || b === undefined ? undefined : make(a, b);

@@ -1,0 +1,231 @@
+// Plans how a board follows its schematic, as KiCad's update from the schematic does: footprints are matched to parts,
+// renamed with them, put on the parts' nets, and added below the board where they are missing. None is ever removed.
+
+import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
+import { atomsOf, child, glance } from "@gavrovesk/kicad/cst";
+import { boardOutline } from "@gavrovesk/kicad/geometry";
+import type { BoardOp, PadNetRequest } from "@gavrovesk/kicad/pcbsync";
+import { round3 } from "@gavrovesk/kicad/route";
+import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
+import { naturalOrder } from "@gavrovesk/protocol/order";
+
+export interface SyncPlan {
+  /** In the order in which they are to run. */
+  ops: BoardOp[];
+  /** Sentences on what was done beyond the plain update, or is left to the person. */
+  notes: string[];
+}
+
+/** Where new footprints wait to be placed: below the board, in mm. */
+const BELOW = 10;
+const APART = 6;
+
+/** `footprint` gives a library footprint's text by its "Lib:Name". */
+export async function syncOps(
+  board: BoardFile,
+  netlist: Netlist,
+  footprint: (id: string) => Promise<string | null>,
+): Promise<SyncPlan> {
+  const footprints = board.footprints();
+  const parts = netlist.parts.filter((part) => part.footprint !== "").sort((a, b) => naturalOrder(a.ref, b.ref));
+  const pins = pinsOf(netlist, board.syntax === 10);
+
+  const { matched, relinks, notes } = match(parts, footprints);
+  const renames = renamesOf(matched, footprints, notes);
+  const taken = new Set(matched.values());
+  const orphans = footprints.filter((each) => !taken.has(each));
+  const nets = followedNets(matched, orphans, pins);
+
+  const ops: BoardOp[] = [];
+  if (nets.size > 0) ops.push({ op: "rename_nets", renames: nets, join: true });
+  ops.push(...relinks);
+  for (const { reference } of renames.keep.values())
+    ops.push({ op: "rename", ref: reference, to: `${reference}~sync` });
+  for (const [{ ref }, { reference }] of renames.keep) {
+    ops.push({ op: "rename", ref: `${reference}~sync`, to: ref });
+    notes.push(`${reference} renamed ${ref} (the same symbol, annotated again).`);
+  }
+
+  const { x1, y2 } = boardOutline(board).box ?? { x1: 0, y2: 0 };
+  const linked = footprints.some(({ path }) => path);
+  let added = 0;
+  for (const part of parts) {
+    const placed = matched.get(part);
+    if (renames.dropped.has(part)) continue;
+    if (placed) {
+      ops.push(...updates(part, placed, pins, nets, notes));
+      continue;
+    }
+    const { ref, footprint: id, value, path } = part;
+    const twin = (!path || !linked) && orphans.find((each) => !each.path && each.libId === id && each.value === value);
+    const libText = twin ? null : await footprint(id);
+    if (twin)
+      notes.push(
+        `${ref} is not on the board; ${twin.reference} (the same footprint and value, no part of its own) may be it annotated again. Rename it in KiCad (Update PCB from Schematic), or add ${ref} there.`,
+      );
+    else if (libText === null)
+      notes.push(`${ref}: ${id} is in no library Vesk can read; add it in KiCad (Update PCB from Schematic).`);
+    else ops.push(addition(part, libText, [round3(x1 + APART * added++), y2 + BELOW], pins));
+  }
+  for (const { reference, path } of orphans)
+    if (path)
+      notes.push(
+        `${reference} has no part in the schematic; remove it in KiCad (Update PCB from Schematic), or keep it and waive LW-003 for it.`,
+      );
+  return { ops, notes };
+}
+
+/** What each pin is to be connected to, by part and pin number. */
+type Pins = ReadonlyMap<string, ReadonlyMap<string, PadNetRequest>>;
+
+function pinsOf({ nets }: Netlist, k10: boolean): Pins {
+  const pins = new Map<string, Map<string, PadNetRequest>>();
+  for (const { name: net, nodes } of nets)
+    for (const { ref, pin, fn, type } of nodes) {
+      let own = pins.get(ref);
+      if (!own) pins.set(ref, (own = new Map()));
+      // KiCad 10 writes the pin's number after its function
+      const pinfunction = fn && (k10 ? `${fn}_${pin}` : fn);
+      own.set(pin, { net, ...(pinfunction && { pinfunction }), ...(type && { pintype: type }) });
+    }
+  return pins;
+}
+
+// Which footprint is which part
+
+type Matched = ReadonlyMap<NetlistPart, FootprintInfo>;
+
+function match(parts: readonly NetlistPart[], footprints: readonly FootprintInfo[]) {
+  const byPath = new Map<string, FootprintInfo>();
+  const byReference = new Map<string, FootprintInfo>();
+  for (const each of footprints) {
+    if (each.path && !byPath.has(each.path)) byPath.set(each.path, each);
+    if (!byReference.has(each.reference)) byReference.set(each.reference, each);
+  }
+  const live = new Set(parts.flatMap(pathsOf));
+
+  const matched = new Map<NetlistPart, FootprintInfo>();
+  const taken = new Set<FootprintInfo>();
+  const relinks: BoardOp[] = [];
+  const notes: string[] = [];
+  for (const part of parts) {
+    const { ref, path, sheetName, sheetFile } = part;
+    let found = pathsOf(part)
+      .map((each) => byPath.get(each))
+      .find((each) => each && !taken.has(each));
+    if (!found) {
+      found = byReference.get(ref);
+      if (!found || taken.has(found)) continue;
+      if (found.path && path && found.path !== path) {
+        if (live.has(found.path)) continue;
+        relinks.push({ op: "relink", ref, path, sheetname: sheetName ?? null, sheetfile: sheetFile ?? null });
+        notes.push(
+          `${ref} re-linked to its schematic symbol, which replaced the one the board’s footprint was made from.`,
+        );
+      }
+    }
+    matched.set(part, found);
+    taken.add(found);
+  }
+  return { matched, relinks, notes };
+}
+
+const pathsOf = ({ path, unitPaths = [] }: NetlistPart): string[] => (path ? [path, ...unitPaths] : []);
+
+/** The footprints that take their parts' new references, and the parts whose reference another footprint keeps. */
+function renamesOf(matched: Matched, footprints: readonly FootprintInfo[], notes: string[]) {
+  const keep = new Map([...matched].filter(([{ ref }, { reference }]) => ref !== reference));
+  const dropped = new Set<NetlistPart>();
+  // One that stays may hold the reference that another was to take, so that this one stays, too.
+  for (let before = -1; before !== dropped.size; ) {
+    before = dropped.size;
+    const leaving = new Set(keep.values());
+    const held = new Set(footprints.flatMap((each) => (leaving.has(each) ? [] : each.reference)));
+    for (const [part, { reference }] of keep) {
+      if (!held.has(part.ref)) continue;
+      keep.delete(part);
+      dropped.add(part);
+      notes.push(
+        `${reference} is ${part.ref} in the schematic, but ${part.ref} is another footprint on the board; rename them in KiCad (Update PCB from Schematic).`,
+      );
+    }
+  }
+  return { keep, dropped };
+}
+
+// What follows
+
+/** The nets whose pads all go to one other net, with the copper that is on them: old names to new ones. */
+function followedNets(matched: Matched, orphans: readonly FootprintInfo[], pins: Pins): Map<string, string> {
+  const wanted = new Map<string, Set<string | undefined>>();
+  const want = ({ pads }: FootprintInfo, netOf: (pad: string) => string | undefined) => {
+    for (const { number, net } of pads) {
+      if (number === "" || net === undefined) continue;
+      let nets = wanted.get(net);
+      if (!nets) wanted.set(net, (nets = new Set()));
+      nets.add(netOf(number));
+    }
+  };
+  for (const [{ ref }, placed] of matched) want(placed, (pad) => pins.get(ref)?.get(pad)?.net);
+  for (const orphan of orphans) want(orphan, () => undefined);
+
+  const follows = new Map<string, string>();
+  for (const [net, nets] of wanted) {
+    const [only] = nets;
+    if (nets.size === 1 && only !== undefined && only !== net) follows.set(net, only);
+  }
+  return follows;
+}
+
+function updates(
+  part: NetlistPart,
+  placed: FootprintInfo,
+  pins: Pins,
+  nets: ReadonlyMap<string, string>,
+  notes: string[],
+): BoardOp[] {
+  const { ref, footprint, value } = part;
+  if (placed.libId !== footprint)
+    notes.push(
+      `${ref} is ${placed.libId} on the board and ${footprint} in the schematic; part_swap changes a footprint with its pin map.`,
+    );
+  const ops: BoardOp[] = [];
+  const padNets = new Map<string, PadNetRequest | null>();
+  for (const { number, net } of placed.pads) {
+    const request = pins.get(ref)?.get(number);
+    const now = net === undefined ? undefined : (nets.get(net) ?? net);
+    if (number !== "" && now !== request?.net) padNets.set(number, request ?? null);
+  }
+  if (padNets.size > 0) ops.push({ op: "set_pad_nets", ref, padNets });
+  if (placed.value !== value) ops.push({ op: "set_fields", ref, fields: new Map([["Value", value]]) });
+
+  const attributes = atomsOf(child(glance(placed.node), "attr"));
+  const [dnp, excludeFromBom] = [Boolean(part.dnp), Boolean(part.excludeFromBom)];
+  const flags = {
+    ...(attributes.includes("dnp") !== dnp && { dnp }),
+    ...(attributes.includes("exclude_from_bom") !== excludeFromBom && { excludeFromBom }),
+  };
+  if (Object.keys(flags).length > 0) ops.push({ op: "set_flags", ref, ...flags });
+  return ops;
+}
+
+const addition = (
+  { ref, footprint, value, fields, path, sheetName, sheetFile }: NetlistPart,
+  libText: string,
+  at: [number, number],
+  pins: Pins,
+): BoardOp => ({
+  op: "add_footprint",
+  ref,
+  footprint,
+  libText,
+  at,
+  angle: 0,
+  side: "front",
+  value,
+  fields: new Map(Object.entries(fields)),
+  path: path ?? null,
+  ...(sheetName !== undefined && { sheetname: sheetName }),
+  ...(sheetFile !== undefined && { sheetfile: sheetFile }),
+  padNets: pins.get(ref) ?? new Map(),
+});

@@ -1,0 +1,192 @@
+// Has KiCad fill a board's zones anew, and takes over its fills only: everything else in the board's text stays as it was.
+
+import { copyFile, mkdir, readFile, rm, stat, writeFile } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+import { atomsOf, type CstList, child, childrenOf, listsNamed, parseCst, textOf } from "@gavrovesk/kicad/cst";
+import { depthAt, TextEdit } from "@gavrovesk/kicad/edit";
+import { pcbnewFor, runPcbnew } from "../kicad/pcbnew.js";
+import { inScratchFolder } from "../kicad/scratch.js";
+import { kicadEnv } from "../kicad/settings.js";
+import { MB, run } from "../run.js";
+import { replaceFile } from "./sheets.js";
+
+export interface RefillRequest {
+  root: string;
+  /** The board's path in `root`. Its project file and design rules there tell how KiCad fills. */
+  pcb: string;
+  text: string;
+  /** The KiCad that the board is from. */
+  major: number;
+  cli: string;
+  /** The product's own KiCad settings, for KiCad's Python. */
+  configHome: string;
+  /** A scratch copy of the design in which KiCad 10 checks the board in the same run. */
+  check?: { dir: string; parity: boolean };
+}
+
+export type RefillResult =
+  | {
+      text: string;
+      /** How many zones had or took fills. */
+      zones: number;
+      /** KiCad's DRC report in JSON, when it ran in the check folder. */
+      report?: string;
+    }
+  /** A line that says why KiCad did not. */
+  | { error: string };
+
+/** One run of KiCad that fills the zones of a board file where it lies. */
+export interface FillJob extends Pick<RefillRequest, "major" | "cli" | "configHome"> {
+  folder: string;
+  /** In the folder. */
+  pcb: string;
+  /** Where KiCad 10 writes its DRC report, with parity or without. */
+  report?: string;
+  parity?: boolean;
+}
+
+/** Whether a board has zones that KiCad fills; rule areas are not among them. */
+export const hasFills = (text: string): boolean => /\((?:filled_polygon|fill yes)\b/.test(text);
+
+/** Never fails for what KiCad does; `fill` runs KiCad. */
+export async function refill(request: RefillRequest, fill = fillZones): Promise<RefillResult> {
+  const { root, pcb, text, major, cli, configHome, check } = request;
+  if (check && major >= 10) {
+    const file = join(check.dir, pcb);
+    await replaceFile(file, text);
+    const report = join(check.dir, ".refill-drc.json");
+    const error = await fill({ folder: check.dir, pcb, major, cli, configHome, report, parity: check.parity });
+    if (error !== null) return { error };
+    return { ...spliceFills(text, await readFile(file, "utf8")), report: await readFile(report, "utf8") };
+  }
+  return inScratchFolder("gavrovesk-refill-", async (folder) => {
+    const stem = basename(pcb, ".kicad_pcb");
+    for (const beside of [`${stem}.kicad_pro`, `${stem}.kicad_dru`])
+      await copyFile(join(root, dirname(pcb), beside), join(folder, beside)).catch(() => {});
+    const file = join(folder, `${stem}.kicad_pcb`);
+    await writeFile(file, text);
+    const error = await fill({ folder, pcb: basename(file), major, cli, configHome });
+    return error === null ? spliceFills(text, await readFile(file, "utf8")) : { error };
+  });
+}
+
+// KiCad
+
+/** Loads a board, fills its zones and saves it. */
+export const REFILL_PY = `import sys
+import pcbnew
+
+board = pcbnew.LoadBoard(sys.argv[1])
+pcbnew.ZONE_FILLER(board).Fill(board.Zones())
+pcbnew.SaveBoard(sys.argv[1], board)
+`;
+
+const REFILL_MS = 180_000;
+const PYTHON_MS = 120_000;
+
+/** Runs KiCad: answers null once the file holds its fills, else a line that says why not. */
+export async function fillZones(job: FillJob): Promise<string | null> {
+  const { folder, pcb, major, cli, configHome, parity = false } = job;
+  if (major < 10) {
+    const kicad = await pcbnewFor(major);
+    if (!kicad) return `no KiCad ${major} Python to refill zones with`;
+    const script = join(folder, "refill.py");
+    await writeFile(script, REFILL_PY);
+    await mkdir(configHome, { recursive: true });
+    const { code, err } = await runPcbnew(kicad, script, [join(folder, pcb)], folder, configHome, PYTHON_MS);
+    return code === 0 ? null : (lastLine(err.replace(/^.*Debug:.*$/gm, "")) ?? `exit ${code}`);
+  }
+
+  const report = job.report ?? join(folder, "drc.json");
+  await rm(report, { force: true });
+  const args = ["pcb", "drc", "--refill-zones", "--save-board", "--format", "json"];
+  // as the hub's own checks, whose report this one stands for
+  if (job.report !== undefined) args.push("--severity-all", "--units", "mm");
+  if (parity) args.push("--schematic-parity");
+  const options = { cwd: folder, env: await kicadEnv(cli), timeoutMs: REFILL_MS, maxBuffer: 64 * MB };
+  const { stderr } = await run(cli, [...args, "-o", report, pcb], options);
+  return (await stat(report).catch(() => null)) ? null : (lastLine(stderr) ?? "kicad-cli failed");
+}
+
+const lastLine = (text: string): string | undefined => text.trim().split(/\r?\n/).at(-1)?.trim() || undefined;
+
+// Taking over the fills
+
+/** By what a zone is known again in a text that KiCad saved. Two zones of a board may have one uuid. */
+export interface ZoneIdentity {
+  zone: CstList;
+  /** Empty when it has none. */
+  uuid: string;
+  /** Its net and its layers. KiCad may number the nets anew, and KiCad 10 has no numbers, so the name counts. */
+  same: string;
+  /** Its drawn polygons. */
+  readonly shape: string;
+}
+
+/** Every zone of a board, those inside footprints included, in text order. */
+export function zonesOf(text: string, root: CstList): ZoneIdentity[] {
+  return listsNamed(root, "zone").map((zone) => {
+    const words = (...names: string[]) => names.flatMap((name) => atomsOf(child(zone, name)));
+    const [net = ""] = words("net_name", "net");
+    return {
+      zone,
+      uuid: words("uuid")[0] ?? "",
+      same: `${net}|${words("layer", "layers").join(" ")}`,
+      get shape() {
+        const polygons = childrenOf(zone, "polygon").map((polygon) => textOf(text, polygon));
+        return polygons.join("|").replace(/\s+/g, " ");
+      },
+    };
+  });
+}
+
+/** `text` with the fills of `filled`, the same board as KiCad saved it with its zones filled. */
+export function spliceFills(text: string, filled: string): { text: string; zones: number } {
+  const edit = new TextEdit(text);
+  let zones = 0;
+  const pairs = counterparts(zonesOf(text, parseCst(text)), zonesOf(filled, parseCst(filled)));
+  for (const [{ zone }, { zone: other }] of pairs) if (takeFills(edit, zone, filled, other)) zones++;
+  return { text: edit.apply(), zones };
+}
+
+/** Each zone with the one that it became: by its uuid, else by what is drawn. */
+function counterparts(own: readonly ZoneIdentity[], theirs: readonly ZoneIdentity[]): Map<ZoneIdentity, ZoneIdentity> {
+  const pairs = new Map<ZoneIdentity, ZoneIdentity>();
+  const free = new Set(theirs);
+  for (const by of ["uuid", "shape"] as const) {
+    if (pairs.size === own.length) break;
+    const waiting = new Map<string, ZoneIdentity[]>();
+    const keyOf = (zone: ZoneIdentity) => `${zone.same}|${zone[by]}`;
+    for (const zone of free) {
+      const alike = waiting.get(keyOf(zone));
+      if (alike) alike.push(zone);
+      else waiting.set(keyOf(zone), [zone]);
+    }
+    for (const zone of own) {
+      const other = pairs.has(zone) ? undefined : waiting.get(keyOf(zone))?.shift();
+      if (!other) continue;
+      pairs.set(zone, other);
+      free.delete(other);
+    }
+  }
+  return pairs;
+}
+
+/** Gives a zone another one's fills, and answers whether either has any. */
+function takeFills(edit: TextEdit, zone: CstList, filled: string, other: CstList): boolean {
+  const theirs = (list: CstList) => textOf(filled, list).replaceAll("\r\n", "\n");
+  const [fill, newFill] = [child(zone, "fill"), child(other, "fill")];
+  if (fill && newFill && textOf(edit.text, fill) !== theirs(newFill)) edit.replace(fill, theirs(newFill));
+
+  const old = childrenOf(zone, "filled_polygon");
+  const fresh = childrenOf(other, "filled_polygon").map(theirs);
+  const kept = old.length === fresh.length && old.every((polygon, i) => textOf(edit.text, polygon) === fresh[i]);
+  if (kept) return old.length > 0;
+  for (const polygon of old) edit.remove(polygon);
+  const outline = childrenOf(zone, "polygon").at(-1);
+  if (outline && fresh.length > 0) {
+    const line = `\n${"\t".repeat(depthAt(edit.text, outline.start))}`;
+    edit.insertAt(outline.end, fresh.map((polygon) => line + polygon).join(""));
+  }
+  return true;
+}

@@ -1,0 +1,133 @@
+// What the layout plan says of new copper: whether a zone may lie where it is asked for, which nets a group holds, and
+// which routing step some nets belong to.
+
+import type { BoardFile } from "@gavrovesk/kicad/board";
+import { EditError } from "@gavrovesk/kicad/errors";
+import { type Point, pointInPolygon } from "@gavrovesk/kicad/geometry";
+import { zoneNode } from "@gavrovesk/kicad/pcbops";
+import { outlinePolygon } from "@gavrovesk/kicad/route";
+import { type ZoneInfo, zones } from "@gavrovesk/kicad/zones";
+import { activeStep } from "../design/connectpool.js";
+import type { PcbOp } from "../design/types.js";
+import type { LayoutRecord, RoutingStep } from "./model.js";
+
+/** A zone as an operation will leave it. */
+export interface ZoneShape {
+  name: string;
+  net: string | null;
+  layers: readonly string[];
+  polygon: readonly Point[];
+  priority: number;
+  /** Null for a zone not yet drawn. */
+  uuid: string | null;
+}
+
+/** The sentence that refuses a call's zones, or null. `board` is the one that the call starts from. */
+export function zoneFit(layout: LayoutRecord, board: BoardFile, ops: readonly PcbOp[]): string | null {
+  for (const op of ops) {
+    if (op.op !== "zone" && op.op !== "zone_edit" && op.op !== "zone_delete") continue;
+    const net = op.op === "zone" ? (op.net as string) : (zoneNamed(board, op.zone as string)?.net ?? null);
+    if (net !== null && controlledNet(layout, net))
+      return `Not done: ${net} is a controlled net; its copper is track (track, pair or connect), never a zone.`;
+    const shape = zoneShape(board, op);
+    const other = shape && zones(board).find((zone) => clashes(shape, zone));
+    if (!other) continue;
+    const shared = [...new Set(shape.layers)].filter((layer) => other.layers.includes(layer));
+    return `Not done: zone ${shape.name} overlaps ${other.name ?? other.uuid} (${other.net ?? "no net"}) on ${shared.join(", ")} at the same priority (${shape.priority}); zones that overlap take distinct priorities (the KiCad zones_intersect check).`;
+  }
+  return null;
+}
+
+const clashes = (shape: ZoneShape, zone: ZoneInfo): boolean =>
+  zone.keepout === null &&
+  !zone.teardrop &&
+  zone.net !== shape.net &&
+  zone.uuid !== shape.uuid &&
+  zone.priority === shape.priority &&
+  zone.layers.some((layer) => shape.layers.includes(layer)) &&
+  overlap(shape.polygon, zone.outline[0] ?? []);
+
+/** The zone that a name, a uuid or NET@LAYER stands for; none when several do. */
+function zoneNamed(board: BoardFile, id: string): ZoneInfo | undefined {
+  try {
+    const node = zoneNode(board, id);
+    return zones(board).find((zone) => zone.node.start === node.start);
+  } catch (error) {
+    if (error instanceof EditError) return undefined;
+    throw error;
+  }
+}
+
+type Area = { rect?: { at: Point; size: Point }; polygon?: Point[] };
+
+export function zoneShape(board: BoardFile, op: PcbOp): ZoneShape | null {
+  if (op.op === "zone") {
+    const {
+      name,
+      net,
+      layers,
+      outline,
+      priority = 0,
+    } = op as PcbOp & {
+      name: string;
+      net: string;
+      layers: string[];
+      outline: "board" | Area;
+      priority?: number;
+    };
+    const polygon = outline === "board" ? (outlinePolygon(board) ?? []) : corners(outline);
+    return { name, net, layers, polygon, priority, uuid: null };
+  }
+  const { zone: id, set } = op as PcbOp & { zone: string; set?: { priority?: number } };
+  if (op.op !== "zone_edit" || set?.priority === undefined) return null;
+  const zone = zoneNamed(board, id);
+  if (!zone) return null;
+  const { name, net, layers, outline, uuid } = zone;
+  return { name: name ?? id, net, layers, polygon: outline[0] ?? [], priority: set.priority, uuid };
+}
+
+function corners({ rect, polygon = [] }: Area): Point[] {
+  if (!rect) return polygon;
+  const [x, y] = rect.at;
+  const [w, h] = rect.size;
+  return [
+    [x, y],
+    [x + w, y],
+    [x + w, y + h],
+    [x, y + h],
+  ];
+}
+
+/** Whether two polygons share an area; those whose edges only touch do not. */
+export function overlap(a: readonly Point[], b: readonly Point[]): boolean {
+  if (a.length < 3 || b.length < 3) return false;
+  if (a.some((corner) => pointInPolygon(corner, b)) || b.some((corner) => pointInPolygon(corner, a))) return true;
+  const others = edgesOf(b);
+  return edgesOf(a).some(([p, q]) => others.some(([r, t]) => cross(p, q, r, t)));
+}
+
+const edgesOf = (polygon: readonly Point[]): [Point, Point][] =>
+  polygon.map((corner, i) => [polygon.at(i - 1)!, corner]);
+
+const turn = (a: Point, b: Point, c: Point): number => (b[0] - a[0]) * (c[1] - a[1]) - (b[1] - a[1]) * (c[0] - a[0]);
+
+const cross = (p: Point, q: Point, r: Point, t: Point): boolean =>
+  turn(p, q, r) * turn(p, q, t) < 0 && turn(r, t, p) * turn(r, t, q) < 0;
+
+/** The nets of a net group, else of a routing step. */
+export const groupNets = ({ groups, steps }: LayoutRecord, id: string): string[] | null =>
+  (groups.find((group) => group.id === id) ?? steps.find((step) => step.id === id))?.nets ?? null;
+
+/** The routing step that all of these nets belong to: the active one first. */
+export function stepFor(layout: LayoutRecord, nets: readonly string[]): RoutingStep | null {
+  if (nets.length === 0) return null;
+  const holds = (step: RoutingStep) => nets.every((net) => step.nets.includes(net));
+  const active = activeStep(layout);
+  if (active && holds(active)) return active;
+  const steps = layout.steps.toSorted((a, b) => a.order - b.order);
+  return steps.find((step) => step.state !== "deferred" && holds(step)) ?? null;
+}
+
+/** Whether a net's copper has an impedance to keep. */
+export const controlledNet = ({ classes }: LayoutRecord, net: string): boolean =>
+  Boolean(classes.find(({ nets }) => nets.includes(net))?.target);

@@ -1,0 +1,133 @@
+// Decides from the layout plan and the chat whether a `pcb_edit` call may be made at all, before its fields are checked.
+// Each refusal tells the agent what to do instead; the first rule that applies decides which one it reads.
+
+import type { ThreadMode } from "@gavrovesk/protocol/events";
+import { decisionAgreed } from "@gavrovesk/protocol/layout";
+import { activeStep } from "../design/connectpool.js";
+import type { LayoutRecord } from "./model.js";
+
+export const PCB_OPS: readonly string[] = [
+  "sync",
+  "netclasses",
+  "stackup",
+  "outline",
+  "mounting_hole",
+  "keepout",
+  "rule_area",
+  "rule_area_delete",
+  "lock",
+  "place",
+  "move",
+  "rotate",
+  "flip",
+  "edge",
+  "place_near",
+  "place_block",
+  "replicate",
+  "align",
+  "distribute",
+  "zone",
+  "zone_edit",
+  "zone_delete",
+  "track",
+  "pair",
+  "connect",
+  "route_step",
+  "replicate_copper",
+  "via",
+  "stitch",
+  "remove_copper",
+  "cleanup",
+  "extend",
+];
+
+/** The operations that move the part of their `ref`. */
+export const PLACEMENT: readonly string[] = ["place", "move", "rotate", "flip", "edge"];
+
+/** The operations that draw a whole region or routing step. */
+export const WHOLE: readonly string[] = ["place_block", "replicate", "route_step", "replicate_copper"];
+
+/** Net classes live in the project file; everything else is written to the board. */
+export const writesBoard = (op: string): boolean => op !== "netclasses";
+
+export const PLAN_PCB =
+  "Plan chat: the board is read-only, so nothing was changed. Read it with board_get and propose the change with next_steps.";
+
+export const NEWER_PCB =
+  "Not done: the board is in a format newer than KiCad 10’s; pcb_edit writes KiCad 9 and 10 boards. Reads and checks work.";
+
+export interface GateContext {
+  /** "direct" outside a chat. */
+  mode: ThreadMode;
+  /** Whether the call writes. */
+  apply: boolean;
+  /** Whether the board's format can be written. */
+  writable: boolean;
+}
+
+/** An operation as the agent sent it. */
+type Asked = Readonly<Record<string, unknown>>;
+
+/** The sentence that refuses a call as a whole, or null. */
+export function pcbGate(layout: LayoutRecord, asked: readonly unknown[], context: GateContext): string | null {
+  if (asked.length === 0) return "Not done: no operations.";
+  if (context.mode === "plan") return PLAN_PCB;
+  const ops = asked.map((op): Asked => (typeof op === "object" && op !== null ? (op as Asked) : {}));
+  const names = ops.map(({ op }) => String(op));
+  const unknown = names.find((name) => !PCB_OPS.includes(name));
+  if (unknown !== undefined) return `Not done: ${unknown} is not a pcb_edit operation.`;
+
+  const fixed = movesFixed(layout, ops);
+  if (fixed !== null) return fixed;
+  if (names.filter((name) => WHOLE.includes(name)).length > 1)
+    return "Not done: at most one of place_block, replicate, route_step and replicate_copper per call. Vesk never places or routes a whole board in one go.";
+  if (context.apply && !context.writable && names.some(writesBoard)) return NEWER_PCB;
+  return leavesSide(layout, ops) ?? lacksStep(layout, ops);
+}
+
+/** What the person put where it must stay for the board to fit its housing. */
+function movesFixed({ edges }: LayoutRecord, ops: readonly Asked[]): string | null {
+  const fixed = new Set<unknown>(edges.flatMap(({ id, fixed }) => (fixed ? id : [])));
+  for (const { op, ref, refs, axis } of ops) {
+    const name = String(op);
+    const line = name === "align" || name === "distribute";
+    const moved: readonly unknown[] = line
+      ? Array.isArray(refs)
+        ? refs
+        : []
+      : PLACEMENT.includes(name) || name === "place_near"
+        ? [ref]
+        : [];
+    const held = moved.find((each) => typeof each === "string" && fixed.has(each));
+    if (held === undefined) continue;
+    const refusal = `Not done: ${held} is fixed for fit; the person placed it, and it stays where it is.`;
+    if (name === "align")
+      return `${refusal} Line the others up to it: align without ${held}, with to: its ${axis === "y" ? "y" : "x"}.`;
+    return name === "distribute" ? `${refusal} Distribute the others without it.` : refusal;
+  }
+  return null;
+}
+
+/** The rule by which a board has parts on one side only. */
+const ONE_SIDE = "LW-511";
+
+function leavesSide({ decisions }: LayoutRecord, ops: readonly Asked[]): string | null {
+  const decision = decisions.find(
+    (each) => each.kind === "decision" && decisionAgreed(each) && each.links.includes(ONE_SIDE),
+  );
+  const leaving = ops.find(({ op, side }) => op === "flip" || (op === "place" && side === "back"));
+  if (!decision || !leaving) return null;
+  const part = typeof leaving.ref === "string" ? leaving.ref : "A part";
+  return `Not done: ${decision.id} keeps every part on one side (${ONE_SIDE}): ${decision.title}. ${part} stays on the top unless the person changes that decision.`;
+}
+
+function lacksStep(layout: LayoutRecord, ops: readonly Asked[]): string | null {
+  for (const { op, step, nets } of ops) {
+    if (op !== "route_step" || Array.isArray(nets)) continue;
+    const named = typeof step === "string";
+    if (named ? layout.steps.some(({ id }) => id === step) : activeStep(layout) !== null) continue;
+    const missing = named ? `no routing step ${step}` : "no active routing step";
+    return `Not done: ${missing}; layout_get {section: "routing"} shows the plan, or give route_step its nets.`;
+  }
+  return null;
+}

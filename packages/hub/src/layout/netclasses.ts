@@ -1,0 +1,208 @@
+// Writes the layout plan's class table as KiCad's own net classes into the project file, where only what changes is
+// spliced, and its impedance targets into a file beside the plan. All in memory.
+
+import { spliceJson } from "@gavrovesk/kicad/jsonsplice";
+import { naturalOrder, plainOrder } from "@gavrovesk/protocol/order";
+import { plural } from "@gavrovesk/protocol/text";
+import { withoutComments } from "../kicad/project.js";
+import type { ClassRow, LayoutRecord } from "./model.js";
+
+export const IMPEDANCE_JSON = ".gavrovesk/impedance.json";
+
+export interface NetclassWrite {
+  /** The project file's new text; the same text when nothing changed. */
+  pro: string;
+  /** The impedance targets' new text; null leaves the file as it is. */
+  impedance: string | null;
+  /** What changed, a line each. */
+  summary: string[];
+}
+
+/** A class as the project file has it, by KiCad's keys. */
+type KicadClass = { name?: unknown; priority?: unknown } & Record<string, unknown>;
+
+/** Reads one of KiCad's JSON files, which may hold comments. */
+export function parse(text: string): unknown {
+  return JSON.parse(withoutComments(text.replace(/^\uFEFF/, "")));
+}
+
+/** Fails with a sentence. `ids` are the table's rows to write; without them all are. */
+export function netclassWrite(
+  pro: string,
+  layout: Pick<LayoutRecord, "classes">,
+  impedance: string | null,
+  ids?: readonly string[],
+): NetclassWrite {
+  const settings = settingsOf(pro);
+  const rows = rowsToWrite(layout, ids);
+  const summary: string[] = [];
+  let text = writeClasses(pro, settings, rows, summary);
+  text = writeAssignments(text, settings, rows, summary);
+  return { pro: text, impedance: writeTargets(layout.classes, impedance, summary), summary };
+}
+
+interface NetSettings {
+  classes?: KicadClass[];
+  netclass_assignments?: Record<string, unknown> | null;
+  netclass_patterns?: { pattern?: unknown; netclass?: unknown }[];
+}
+
+function settingsOf(pro: string): NetSettings {
+  const { net_settings: settings } = (parse(pro) ?? {}) as { net_settings?: NetSettings };
+  if (!settings)
+    throw new Error(
+      "The project file has no net_settings. Open the project in KiCad once and save it, then write the classes.",
+    );
+  return settings;
+}
+
+const rowsToWrite = ({ classes }: Pick<LayoutRecord, "classes">, ids?: readonly string[]): ClassRow[] =>
+  classes.filter(({ id }) => ids?.includes(id) ?? true);
+
+const DEFAULT = "Default";
+const isNamed = ({ kicad }: ClassRow): boolean => kicad !== DEFAULT;
+
+const same = (a: unknown, b: unknown): boolean => JSON.stringify(a) === JSON.stringify(b);
+
+const sorted = <T>(record: Readonly<Record<string, T>>): Record<string, T> =>
+  Object.fromEntries(Object.entries(record).sort(([a], [b]) => plainOrder(a, b)));
+
+// Classes
+
+/** A row's values by KiCad's keys. */
+function valuesOf({ width, clearance, pair, via }: ClassRow): [key: string, value: number][] {
+  const values: [string, number | null | undefined][] = [
+    ["track_width", width],
+    ["clearance", clearance],
+    ["diff_pair_width", pair?.width],
+    ["diff_pair_gap", pair?.gap],
+    ["via_diameter", via?.size],
+    ["via_drill", via?.drill],
+  ];
+  return values.filter((entry): entry is [string, number] => typeof entry[1] === "number");
+}
+
+function wantedClasses(rows: readonly ClassRow[]): Map<string, Map<string, number>> {
+  const wanted = new Map<string, { ids: string[]; values: Map<string, number> }>();
+  for (const row of rows) {
+    let target = wanted.get(row.kicad);
+    if (!target) wanted.set(row.kicad, (target = { ids: [], values: new Map() }));
+    target.ids.push(row.id);
+    for (const [key, value] of valuesOf(row)) {
+      const other = target.values.get(key);
+      if (other !== undefined && other !== value)
+        throw new Error(
+          `Rows ${target.ids.join(" and ")} both write KiCad class ${row.kicad} with different ${key} (${other} and ${value}). Give one row its own KiCad class, or the same values.`,
+        );
+      target.values.set(key, value);
+    }
+  }
+  return new Map([...wanted].map(([name, { values }]) => [name, values]));
+}
+
+const NO_COLOR = "rgba(0, 0, 0, 0.000)";
+
+function writeClasses(pro: string, settings: NetSettings, rows: readonly ClassRow[], summary: string[]): string {
+  const classes = [...(settings.classes ?? [])];
+  const priorities = classes.flatMap(({ name, priority }) =>
+    name === DEFAULT ? [] : typeof priority === "number" ? priority : 0,
+  );
+  let priority = Math.max(-1, ...priorities) + 1;
+  let text = pro;
+  let added = false;
+  for (const [name, values] of [...wantedClasses(rows)].sort(([a], [b]) => naturalOrder(a, b))) {
+    const told = [...values].map(([key, value]) => `${key} ${value}`).join(", ");
+    const i = classes.findIndex((each) => each.name === name);
+    if (i < 0) {
+      const fresh = { name, pcb_color: NO_COLOR, priority: priority++, schematic_color: NO_COLOR };
+      classes.push(sorted<unknown>({ ...fresh, ...Object.fromEntries(values) }));
+      summary.push(`class ${name} added${told && ` (${told})`}`);
+      added = true;
+      continue;
+    }
+    const merged = sorted<unknown>({ ...classes[i], ...Object.fromEntries(values) });
+    if (same(merged, sorted(classes[i]!))) continue;
+    classes[i] = merged;
+    text = spliceJson(text, ["net_settings", "classes", i], merged);
+    summary.push(`class ${name}: ${told}`);
+  }
+  return added ? spliceJson(text, ["net_settings", "classes"], classes) : text;
+}
+
+// Which net is in which class
+
+function writeAssignments(pro: string, settings: NetSettings, rows: readonly ClassRow[], summary: string[]): string {
+  const before = new Map(Object.entries(settings.netclass_assignments ?? {}));
+  const after = new Map(before);
+  for (const net of rows.flatMap(({ nets }) => nets)) after.delete(net);
+  const assigned = rows.filter(isNamed).flatMap(({ nets, kicad }) => nets.map((net) => [net, kicad] as const));
+  for (const [net, name] of assigned) after.set(net, name);
+  const inOrder = (assignments: ReadonlyMap<string, unknown>) => sorted(Object.fromEntries(assignments));
+  const next = inOrder(after);
+  if (same(next, inOrder(before))) return pro;
+  summary.push(`${plural(assigned.length, "net assignment")} by name`);
+  return spliceJson(pro, ["net_settings", "netclass_assignments"], after.size > 0 ? next : null);
+}
+
+/** The pattern that takes exactly one net. KiCad reads a bare "USB_D+" as one that takes "USB_D", too. */
+const patternOf = (net: string): string => net.replace(/[\\^$.*+?()[\]|]/g, "\\$&");
+
+/**
+ * The project file's text with a pattern for each net that the rows assign. KiCad builds the assignments anew from the
+ * schematic's labels whenever it loads a project, so without the patterns the classes would be gone at the person's next
+ * save (KiCad 9.0.2). All other patterns are the person's and stay.
+ */
+export function keepClasses(pro: string, layout: Pick<LayoutRecord, "classes">, ids?: readonly string[]): string {
+  const { netclass_patterns: before = [] } = settingsOf(pro);
+  const rows = rowsToWrite(layout, ids);
+  const held = new Set(rows.flatMap(({ nets }) => nets.map(patternOf)));
+  const missing = new Map(
+    rows.filter(isNamed).flatMap(({ nets, kicad }) => nets.map((net) => [patternOf(net), kicad] as const)),
+  );
+  const after = before.flatMap((entry) => {
+    const { pattern } = entry;
+    if (typeof pattern !== "string" || !held.has(pattern)) return [entry];
+    const netclass = missing.get(pattern);
+    missing.delete(pattern);
+    return netclass === undefined ? [] : [{ ...entry, netclass }];
+  });
+  for (const [pattern, netclass] of [...missing].sort(([a], [b]) => plainOrder(a, b)))
+    after.push({ netclass, pattern });
+  return same(after, before) ? pro : spliceJson(pro, ["net_settings", "netclass_patterns"], after);
+}
+
+export interface ClassMismatch {
+  net: string;
+  want: string;
+  /** KiCad's classes of the net, the effective one first. */
+  got: string;
+}
+
+/** The nets that KiCad puts into another class than the table; `kicad` holds each net's classes as KiCad reads them. */
+export function classMismatches(
+  layout: Pick<LayoutRecord, "classes">,
+  kicad: ReadonlyMap<string, readonly string[]>,
+  ids?: readonly string[],
+): ClassMismatch[] {
+  return rowsToWrite(layout, ids).flatMap(({ nets, kicad: want }) =>
+    nets.flatMap((net) => {
+      const got = kicad.get(net);
+      return got === undefined || (got[0] ?? DEFAULT) === want ? [] : { net, want, got: got.join(",") };
+    }),
+  );
+}
+
+// Impedance targets
+
+function writeTargets(classes: readonly ClassRow[], earlier: string | null, summary: string[]): string | null {
+  if (earlier !== null) JSON.parse(earlier);
+  const targets = classes.flatMap(({ id, kicad, target, nets, pairs }) =>
+    target ? { class: id, kicad, mode: target.mode, ohms: target.ohms, tolerance: target.tolerance, nets, pairs } : [],
+  );
+  if (targets.length === 0 && earlier === null) return null;
+  const note = "Impedance targets of the layout’s class table, written by Gavro Vesk (pcb_edit netclasses).";
+  const text = `${JSON.stringify({ format: 1, note, targets }, null, 2)}\n`;
+  if (text === earlier) return null;
+  summary.push(`${plural(targets.length, "impedance target")} in ${IMPEDANCE_JSON}`);
+  return text;
+}
