@@ -1,0 +1,242 @@
+// What a chat's turn did to a document, taken back, done again or accepted item by item. An item goes back only where
+// nobody has touched it since the turn, and nobody else did during it.
+import type { Author } from "@gavrovesk/protocol/events";
+import { plainOrder } from "@gavrovesk/protocol/order";
+import { type DocTurn, entryOf, type TurnChange } from "@gavrovesk/protocol/state";
+import { type DocumentStore, PERSON } from "../docstore.js";
+import type { Doc, DocItem } from "./types.js";
+
+export interface Skipped {
+  id: string;
+  why: string;
+}
+
+export interface TurnUndone {
+  rev: number;
+  /** Items put back. */
+  reverted: string[];
+  skipped: Skipped[];
+}
+
+export interface TurnAccepted {
+  rev: number;
+  accepted: string[];
+  skipped: string[];
+}
+
+/** Lets a kind keep items back: it may change the next document and move ids from `reverted` to `skipped`. */
+export type TurnHook<D> = (
+  next: D,
+  now: D,
+  items: readonly TurnChange[],
+  reverted: string[],
+  skipped: Skipped[],
+) => void;
+
+export interface AcceptRules<D, I> {
+  /** Whether an item is a proposal. */
+  affirmable(kind: string, item: I): boolean;
+  /** Affirms an item of the next document in place; false when it can't be. */
+  affirm(next: D, kind: string, item: I): boolean;
+}
+
+interface Planned<I> {
+  kind: string;
+  id: string;
+  item: I | null;
+}
+
+export function undoTurn<D extends Doc, I extends DocItem>(
+  store: DocumentStore<D, I>,
+  threadId: string,
+  turnId: string,
+  redo: boolean,
+  hook?: TurnHook<D>,
+): Promise<TurnUndone> {
+  return withTurn(store, threadId, turnId, (projectId, items) =>
+    store.revise(projectId, async (current, save) => {
+      const { spec } = store;
+      if (current.invalid) throw new Error(spec.unreadableText(current.invalid));
+      const past = new Past(store, projectId, threadId);
+      const planned: Planned<I>[] = [];
+      const kept: Skipped[] = [];
+      for (const change of items) {
+        const { kind, id } = change;
+        const found = await past.target(change, current.doc, redo);
+        if ("why" in found) kept.push({ id, why: found.why });
+        else planned.push({ kind, id, item: found.item });
+      }
+
+      const build = (taken: readonly Planned<I>[], left: readonly Skipped[]) => {
+        const next = structuredClone(current.doc);
+        for (const { kind, id, item } of taken) spec.put(next, kind, id, structuredClone(item));
+        const reverted = taken.map(({ id }) => id);
+        const skipped = [...kept, ...left];
+        hook?.(next, current.doc, items, reverted, skipped);
+        return { next, reverted, skipped };
+      };
+      let built = build(planned, []);
+      if (store.unreadableWhy(built.next) !== null) {
+        const { taken, left } = readable(store, current.doc, planned);
+        built = build(taken, left);
+      }
+
+      const { next, reverted, skipped } = built;
+      const rev = current.doc.rev + 1;
+      const changes = store.broughtBack(current.doc, next, rev);
+      if (changes.length === 0) return { rev: current.doc.rev, reverted, skipped };
+      await save(next, { source: "undo", context: PERSON, changes, undo: { threadId, turnId, redo } });
+      return { rev, reverted, skipped };
+    }),
+  );
+}
+
+export function accept<D extends Doc, I extends DocItem>(
+  store: DocumentStore<D, I>,
+  threadId: string,
+  turnId: string,
+  rules: AcceptRules<D, I>,
+): Promise<TurnAccepted> {
+  return withTurn(store, threadId, turnId, (projectId, items) =>
+    store.revise(projectId, async (current, save) => {
+      const { spec } = store;
+      if (current.invalid) throw new Error(spec.unreadableText(current.invalid));
+      const past = new Past(store, projectId, threadId);
+      const next = structuredClone(current.doc);
+      const accepted: string[] = [];
+      const skipped: string[] = [];
+      for (const { kind, id, to } of [...items].sort(byKindAndNumber)) {
+        const left = to === null ? null : await past.itemAt(to, id);
+        if (!left || !rules.affirmable(kind, left)) continue;
+        const now = spec.find(next, id)?.item ?? null;
+        const untouched = now !== null && spec.same(kind, now, left);
+        (untouched && rules.affirm(next, kind, now) ? accepted : skipped).push(id);
+      }
+      const rev = current.doc.rev + 1;
+      const changes = store.restamp(current.doc, next, { rev, at: Date.now(), by: PERSON.by });
+      if (changes.length === 0) return { rev: current.doc.rev, accepted, skipped };
+      await save(next, { source: "accept", context: { by: PERSON.by, threadId, turnId }, changes });
+      return { rev, accepted, skipped };
+    }),
+  );
+}
+
+/** Finds what a chat's turn changed, before anything waits. */
+async function withTurn<D extends Doc, I extends DocItem, T>(
+  store: DocumentStore<D, I>,
+  threadId: string,
+  turnId: string,
+  job: (projectId: string, items: readonly TurnChange[]) => Promise<T>,
+): Promise<T> {
+  const state = store.host.state();
+  const thread = entryOf(state.threads, threadId);
+  if (!thread) throw new Error("Chat not found.");
+  if (thread.runningTurn) throw new Error("This chat is running. Stop it or wait for it to finish first.");
+  const turn: DocTurn | null | undefined = store.spec.turn(state, threadId, turnId);
+  if (!turn) throw new Error(store.spec.noTurn);
+  return job(thread.projectId, Object.values(turn.items));
+}
+
+/** The document's versions, each read once. */
+class Past<D extends Doc, I extends DocItem> {
+  readonly #store: DocumentStore<D, I>;
+  readonly #projectId: string;
+  readonly #threadId: string;
+  readonly #docs = new Map<string, Promise<D | null>>();
+  readonly #spans = new Map<string, Promise<string[] | null>>();
+
+  constructor(store: DocumentStore<D, I>, projectId: string, threadId: string) {
+    this.#store = store;
+    this.#projectId = projectId;
+    this.#threadId = threadId;
+  }
+
+  /** What an item goes back to (null removes it), or why it stays. */
+  async target(
+    { kind, id, from, to }: TurnChange,
+    now: D,
+    redo: boolean,
+  ): Promise<{ item: I | null } | { why: string }> {
+    if (to === null) return { why: "Revision not recorded" };
+    const before = from === null ? null : await this.itemAt(from, id);
+    const after = await this.itemAt(to, id);
+    const [expected, target] = redo ? [before, after] : [after, before];
+    if (!this.#same(kind, this.#store.spec.find(now, id)?.item ?? null, expected)) return { why: "changed since" };
+    const why = await this.#otherAuthor(kind, id, from, to, before);
+    return why === null ? { item: target } : { why };
+  }
+
+  async itemAt(commit: string, id: string): Promise<I | null> {
+    const doc = await remembered(this.#docs, commit, () => this.#store.at(this.#projectId, commit));
+    return (doc && this.#store.spec.find(doc, id)?.item) ?? null;
+  }
+
+  #same(kind: string, a: I | null, b: I | null): boolean {
+    return a === null || b === null ? a === b : this.#store.spec.same(kind, a, b);
+  }
+
+  /** Whether somebody else changed the item between the turn's first and last change to it. */
+  async #otherAuthor(kind: string, id: string, from: string | null, to: string, before: I | null) {
+    const span = await remembered(this.#spans, `${from} ${to}`, () =>
+      this.#store.chain.span(this.#projectId, from, to),
+    );
+    if (span === null) return "history incomplete";
+    let last = before;
+    for (const commit of [...span].reverse()) {
+      const item = await this.itemAt(commit, id);
+      if (this.#same(kind, item, last)) continue;
+      last = item;
+      const by = item ? item.by : this.#authorOf(commit);
+      if (by?.kind === "person") return "changed by the person during the turn";
+      if (by?.kind !== "agent") return "changed outside Vesk during the turn";
+      if (by.threadId !== this.#threadId) return "changed by another chat during the turn";
+    }
+    return null;
+  }
+
+  #authorOf(commit: string): Author | undefined {
+    const { host, spec } = this.#store;
+    return spec.record(host.state(), this.#projectId)?.log.find(({ after }) => after === commit)?.by;
+  }
+}
+
+/** As many of the planned items as leave the document readable, pass after pass; the others with the reader's words. */
+function readable<D extends Doc, I extends DocItem>(
+  store: DocumentStore<D, I>,
+  now: D,
+  planned: readonly Planned<I>[],
+): { taken: Planned<I>[]; left: Skipped[] } {
+  const { spec } = store;
+  const doc = structuredClone(now);
+  const taken: Planned<I>[] = [];
+  let rest = [...planned];
+  for (;;) {
+    const left: Planned<I>[] = [];
+    const skipped: Skipped[] = [];
+    for (const plan of rest) {
+      const tried = structuredClone(doc);
+      spec.put(tried, plan.kind, plan.id, structuredClone(plan.item));
+      const why = store.unreadableWhy(tried);
+      if (why === null) {
+        spec.put(doc, plan.kind, plan.id, structuredClone(plan.item));
+        taken.push(plan);
+      } else {
+        left.push(plan);
+        skipped.push({ id: plan.id, why: `would leave ${spec.label} unreadable: ${why}` });
+      }
+    }
+    if (left.length === rest.length) return { taken, left: skipped };
+    rest = left;
+  }
+}
+
+function byKindAndNumber(a: TurnChange, b: TurnChange): number {
+  const number = ({ id }: TurnChange) => (id.includes("-") ? Number(id.slice(id.indexOf("-") + 1)) : 0);
+  return plainOrder(a.kind, b.kind) || number(a) - number(b) || plainOrder(a.id, b.id);
+}
+
+function remembered<T>(known: Map<string, T>, key: string, make: () => T): T {
+  let value = known.get(key);
+  if (value === undefined) known.set(key, (value = make()));
+  return value;
+}

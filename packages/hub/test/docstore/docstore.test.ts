@@ -1,0 +1,237 @@
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { random, rounds, scratch, tool } from "../../../../testing/kicad.js";
+import { NOTES, type Notes, notesIn, write } from "./notes.js";
+
+const PERSON = { kind: "person" } as const;
+const OUTSIDE = { kind: "outside" } as const;
+
+function project() {
+  const root = scratch("notes");
+  const json = join(root, NOTES.json);
+  const md = join(root, NOTES.md);
+  const onDisk = (): Notes => JSON.parse(readFileSync(json, "utf8"));
+  const edit = (change: (doc: Notes) => void) => {
+    const doc = onDisk();
+    change(doc);
+    writeFileSync(json, JSON.stringify(doc));
+  };
+  return { root, json, md, onDisk, edit, ...notesIn(root) };
+}
+
+test("a change is one revision in both files, on the chain and in the log; a refused or empty one is none", async () => {
+  const { onDisk, md, last, events, restart } = project();
+  const store = restart();
+  expect(await store.current("p")).toMatchObject({ source: "none", doc: { rev: 0 } });
+  expect(await write(store, "chat", "t1", "a", "one")).toBe(1);
+  expect(onDisk()).toMatchObject({ rev: 1, notes: [{ id: "a", text: "one", rev: 1 }] });
+  expect(readFileSync(md, "utf8")).toBe("# Notes\n- a: one\n");
+  expect(last()).toMatchObject({ source: "edit", rev: 1, before: null, after: await store.head("p"), more: 0 });
+
+  const before = events.length;
+  expect(await write(store, "chat", "t1", "a", "one")).toBe(1);
+  expect(await write(store, "chat", "t1", "a", null)).toBe(2);
+  expect(await write(store, "chat", "t1", "b", "two")).toBe(
+    "brief.json would not read back (b without a); nothing was saved.",
+  );
+  expect(await write(store, "chat", "t1", "c", "x".repeat(1_100_000))).toContain("(larger than 1 MB)");
+  expect(events.length).toBe(before + 1);
+});
+
+test("an edit of the file is its own revision, also after a restart, until the product writes the file", async () => {
+  const { edit, json, last, restart, events } = project();
+  await write(restart(), null, "", "a", "mine");
+  edit((doc) => (doc.notes[0]!.text = "theirs"));
+  const bytes = readFileSync(json);
+  const store = restart();
+  await Promise.all([store.observed("p", 1), store.observed("p", 1)]);
+  expect(last()).toMatchObject({ source: "outside", by: OUTSIDE, rev: 2 });
+  expect(await store.bytesAt("p", last().after as string)).toEqual(bytes);
+
+  for (const again of [store, restart()]) {
+    const count = events.length;
+    await again.sync("p");
+    expect(events.length).toBe(count);
+    expect((await again.current("p")).doc.notes[0]).toMatchObject({ text: "theirs", rev: 2, by: OUTSIDE });
+  }
+  writeFileSync(json, JSON.stringify(JSON.parse(readFileSync(json, "utf8")), null, 7));
+  const count = events.length;
+  await store.sync("p");
+  expect(events.length).toBe(count);
+  expect(await write(store, null, "", "z", "more")).toBe(3);
+});
+
+test("an edited Markdown twin is kept once, and hides no edit of the file behind it", async () => {
+  const { edit, md, last, restart, events } = project();
+  await write(restart(), null, "", "a", "mine");
+  edit((doc) => (doc.notes[0]!.text = "theirs"));
+  await restart().sync("p");
+  writeFileSync(md, "my own words");
+  const store = restart();
+  await store.sync("p");
+  expect(last()).toMatchObject({ type: "BriefMarkdownEdited", commit: await store.head("p") });
+  expect(await store.editedExport("p")).toBe("my own words");
+
+  const later = restart();
+  const count = events.length;
+  await later.sync("p");
+  expect(events.length).toBe(count);
+  expect((await later.current("p")).doc.notes[0]).toMatchObject({ by: OUTSIDE });
+  await write(later, null, "", "a", "again");
+  expect(readFileSync(md, "utf8")).toBe("# Notes\n- a: again\n");
+  expect(await later.editedExport("p")).toBeNull();
+});
+
+test("while the file does not read, changes are refused and a restore keeps its bytes", async () => {
+  const { json, last, restart, events, onDisk } = project();
+  const store = restart();
+  await write(store, null, "", "a", "good");
+  writeFileSync(json, "{ broken");
+  await store.sync("p");
+  expect(last()).toMatchObject({ type: "BriefUnreadable", error: "not JSON", line: 1 });
+  const count = events.length;
+  await store.sync("p");
+  const later = restart();
+  await later.sync("p");
+  expect(events.length).toBe(count);
+  expect(await later.current("p")).toMatchObject({ invalid: { line: 1 }, doc: { notes: [{ text: "good" }] } });
+  expect(await write(later, null, "", "a", "new")).toBe("brief.json does not read: not JSON.");
+
+  expect(await later.restore("p", null, () => {}, "No Brief at that version.")).toEqual({ rev: 2 });
+  expect(onDisk().notes[0]).toMatchObject({ text: "good", rev: 1 });
+  expect((await later.chain.bytesAt("p", last().after as string, "brief.invalid.json"))!.toString()).toBe("{ broken");
+  await expect(later.restore("p", "0".repeat(40), () => {}, "No Brief at that version.")).rejects.toThrow(
+    "No Brief at that version.",
+  );
+
+  rmSync(json);
+  expect(await later.current("p")).toMatchObject({ missing: true, doc: { rev: 2 } });
+  expect(await later.restore("p", null, () => {}, "")).toEqual({ rev: 3 });
+  expect(onDisk().rev).toBe(3);
+});
+
+test("older Markdown becomes a document, and its text stays on the chain", async () => {
+  const { root, md, events, restart, onDisk } = project();
+  mkdirSync(join(root, ".gavrovesk"));
+  writeFileSync(md, "Old words\n");
+  const store = restart();
+  expect(await store.current("p")).toMatchObject({ source: "legacy", doc: { rev: 0 } });
+  const { rev } = await store.personal("p", "edit", (doc) =>
+    NOTES.put(doc, "note", "a", { ...doc.notes[0]!, id: "a" }),
+  );
+  expect(rev).toBe(2);
+  expect(events.slice(-2)).toMatchObject([
+    { source: "migrate", rev: 1, by: OUTSIDE },
+    { source: "edit", rev: 2, by: PERSON },
+  ]);
+  const migration = (events.at(-2) as unknown as { after: string }).after;
+  expect((await store.chain.bytesAt("p", migration, "brief.md"))!.toString()).toBe("Old words\n");
+  expect(onDisk().notes.map(({ id }) => id)).toEqual(["a", "old"]);
+});
+
+test("a file that changes while it is written is read again once", async () => {
+  const { edit, restart, onDisk } = project();
+  const store = restart();
+  await write(store, null, "", "a", "start");
+  let tries = 0;
+  let saves = 0;
+  const race = (times: number) =>
+    store.personal("p", "edit", (doc) => {
+      if (tries++ < times) edit((now) => (now.notes[0]!.text = `theirs ${++saves}`));
+      NOTES.put(doc, "note", "mine", { ...doc.notes[0]!, id: "mine", text: `after ${doc.notes[0]!.text}` });
+    });
+  await race(1);
+  expect(onDisk().notes.map(({ text }) => text)).toEqual(["theirs 1", "after theirs 1"]);
+  tries = 0;
+  await expect(race(9)).rejects.toThrow("brief.json kept changing on disk while saving; nothing was saved.");
+});
+
+test("a turn's changes go back and forth, except where somebody else touched the item", async () => {
+  const { commit, restart, onDisk, last, state } = project();
+  const store = restart();
+  const texts = () => Object.fromEntries(onDisk().notes.map(({ id, text }) => [id, text]));
+  for (const id of ["a", "gone", "shared", "edited"]) await write(store, null, "", id, "old");
+  commit({ type: "TurnStarted", threadId: "chat", turnId: "t" });
+  await write(store, "chat", "t", "a", "new");
+  await write(store, "chat", "t", "gone", null);
+  await write(store, "chat", "t", "b", "new");
+  await write(store, "chat", "t", "shared", "chat's");
+  await write(store, "other", "u", "shared", "other's");
+  await write(store, "chat", "t", "shared", "chat's again");
+  await write(store, "chat", "t", "edited", "new");
+  await expect(store.undoTurn("chat", "t")).rejects.toThrow("This chat is running.");
+  commit({ type: "TurnEnded", threadId: "chat", turnId: "t", status: "completed" });
+  await write(store, null, "", "edited", "the person's");
+
+  const skipped = [
+    { id: "shared", why: "changed by another chat during the turn" },
+    { id: "edited", why: "changed since" },
+  ];
+  const undone = await store.undoTurn("chat", "t");
+  expect(undone).toMatchObject({ reverted: ["a", "gone", "b"], skipped });
+  expect(texts()).toEqual({ a: "old", gone: "old", shared: "chat's again", edited: "the person's" });
+  expect(onDisk().notes[0]).toMatchObject({ by: PERSON, rev: undone.rev });
+  expect(last()).toMatchObject({ source: "undo", by: PERSON, undo: { threadId: "chat", turnId: "t", redo: false } });
+  expect(state().threads.chat!.briefTurns!.t!.undone).toBe(true);
+
+  expect((await store.undoTurn("chat", "t", true)).reverted).toEqual(["a", "gone", "b"]);
+  expect(texts()).toMatchObject({ a: "new", b: "new" });
+  await expect(store.undoTurn("chat", "x")).rejects.toThrow("This turn did not change the Brief.");
+  await expect(store.undoTurn("constructor", "t")).rejects.toThrow("Chat not found.");
+});
+
+test("an undo leaves out what would make the document unreadable", async () => {
+  const { restart, onDisk } = project();
+  const store = restart();
+  await write(store, "chat", "t", "a", "first");
+  await write(store, "chat", "t", "c", "third");
+  await write(store, "other", "u", "b", "needs a");
+  expect(await store.undoTurn("chat", "t")).toMatchObject({
+    reverted: ["c"],
+    skipped: [{ id: "a", why: "would leave brief.json unreadable: b without a" }],
+  });
+  expect(onDisk().notes.map(({ id }) => id)).toEqual(["a", "b"]);
+});
+
+test("accept affirms the proposals that are still as the turn left them", async () => {
+  const { restart, onDisk, state } = project();
+  const store = restart();
+  for (const id of ["N-10", "N-9", "N-1", "plain"])
+    await write(store, "chat", "t", id, id === "plain" ? "fact" : "draft?");
+  await write(store, null, "", "N-1", "mine");
+  const rules = {
+    affirmable: (_kind: string, { text }: { text: string }) => text.endsWith("?"),
+    affirm: (_next: Notes, _kind: string, note: { text: string }) => {
+      note.text = "agreed";
+      return true;
+    },
+  };
+  expect(await store.accept("chat", "t", rules)).toEqual({ rev: 6, accepted: ["N-9", "N-10"], skipped: ["N-1"] });
+  expect(onDisk().notes.find(({ id }) => id === "N-9")).toMatchObject({ text: "agreed", by: PERSON, rev: 6 });
+  expect(state().threads.chat!.briefTurns!.t!.accepted).toBe(true);
+});
+
+test("after mixed edits by everybody, every revision comes back byte for byte", async () => {
+  const { root, json, edit, restart, events, history } = project();
+  const next = random(7);
+  const pick = <T>(list: readonly T[]) => list[Math.floor(next() * list.length)]!;
+  const written = new Map<string, Buffer>();
+  let store = restart();
+  await write(store, null, "", "a", "start");
+  for (let round = 0; round < rounds(40); round++) {
+    const id = pick(["a", "c", "d", "e"]);
+    const revisions = events.filter((event) => event.type === "BriefChanged" && event.after);
+    const act = pick(["person", "chat", "other", "hand", "undo", "restore", "restart"]);
+    if (act === "hand") edit((doc) => (pick(doc.notes).text = `by hand ${round}`));
+    else if (act === "undo") await store.undoTurn(pick(["chat", "other"]), `t${Math.floor(round / 5)}`).catch(() => {});
+    else if (act === "restore")
+      await store.restore("p", (pick(revisions) as { after: string }).after, () => {}, "none");
+    else if (act === "restart") store = restart();
+    else await write(store, act === "person" ? null : act, `t${Math.floor(round / 5)}`, id, `${act} ${round}`);
+    await store.sync("p");
+    written.set((await store.head("p"))!, readFileSync(json));
+  }
+  for (const [commit, bytes] of written) expect(await store.bytesAt("p", commit)).toEqual(bytes);
+  expect(tool("git", ["--git-dir", (await history.locate()).gitDir, "fsck", "--strict"], { cwd: root })).toBe("");
+});
