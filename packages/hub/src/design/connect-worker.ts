@@ -1,5 +1,6 @@
 // The program of the thread that searches the ways of tracks: one job in, one answer out. Searches take up to minutes, so
-// none runs on the hub's event loop. Whoever starts the thread ends it.
+// none runs on the hub's event loop. Whoever starts the thread ends it. The text of a large board may come in pieces ahead
+// of its job, since copying it whole would hold up the sender.
 import { parentPort } from "node:worker_threads";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import {
@@ -29,7 +30,11 @@ export type ConnectJob = JobBoard & ({ kind?: undefined; spec: ConnectSpec } | {
 /** A search that finds no way is an answer, too; a job that breaks is none. */
 export type ConnectReply = { ok: true; result: ConnectResult | RouteStepResult } | { ok: false; error: string };
 
-parentPort?.once("message", (job: ConnectJob) => parentPort?.postMessage(answer(job)));
+const pieces: string[] = [];
+parentPort?.on("message", (message: string | ConnectJob) => {
+  if (typeof message === "string") pieces.push(message);
+  else parentPort?.postMessage(answer({ ...message, text: pieces.join("") + message.text }));
+});
 
 function answer(job: ConnectJob): ConnectReply {
   try {

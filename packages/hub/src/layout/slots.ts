@@ -480,35 +480,64 @@ export function fitsFor(board: BoardFile, ref: string, options: FitOptions): Fit
     };
     return { rotation, box: boxOf(cornersOf(box).map(turned)), pads: fitPads(board, part, flipped, turned) };
   });
-  const fits = turns.flatMap(({ rotation, box, pads }) =>
-    [...clearPlaces(box, grow(outline, -FIT_EDGE), FIT_GRID, blockers)].map(([x, y]) => {
-      let netLines = 0;
-      let fromPin = Number.POSITIVE_INFINITY;
-      for (const { net, at } of pads) {
+  // Large boards have millions of places, so they are kept as columns of numbers and put in order only as far as needed.
+  const [xs, ys, netLines, fromPin, turnOf]: [number[], number[], number[], number[], number[]] = [[], [], [], [], []];
+  for (const [t, { box, pads }] of turns.entries()) {
+    const targets = pads.map(({ net, at }) => ({ at, others: (net !== null && netPads.get(net)) || [] }));
+    for (const [x, y] of clearPlaces(box, grow(outline, -FIT_EDGE), FIT_GRID, blockers)) {
+      let lines = 0;
+      let toPin = Number.POSITIVE_INFINITY;
+      for (const { at, others } of targets) {
         const here: Point = [x + at[0], y + at[1]];
-        const to = nearest(here, (net !== null && netPads.get(net)) || []);
-        if (to) netLines += between(here, to);
-        if (near) fromPin = Math.min(fromPin, between(here, near));
+        const to = nearest(here, others);
+        if (to) lines += between(here, to);
+        if (near) toPin = Math.min(toPin, between(here, near));
       }
-      const spot: FitSpot = { at: [round3(x), round3(y)], rotation, side, netLines: round3(netLines) };
-      if (near && pads.length > 0) spot.fromPin = round3(fromPin);
-      return { spot, pads };
-    }),
-  );
-  fits.sort(
-    ({ spot: a }, { spot: b }) =>
-      (a.fromPin ?? 0) - (b.fromPin ?? 0) || a.netLines - b.netLines || a.at[1] - b.at[1] || a.at[0] - b.at[0],
+      xs.push(round3(x));
+      ys.push(round3(y));
+      netLines.push(round3(lines));
+      fromPin.push(toPin === Number.POSITIVE_INFINITY ? 0 : round3(toPin));
+      turnOf.push(t);
+    }
+  }
+  const order = leastFirst(
+    xs.length,
+    (a, b) => fromPin[a]! - fromPin[b]! || netLines[a]! - netLines[b]! || ys[a]! - ys[b]! || xs[a]! - xs[b]! || a - b,
   );
 
   // The copper is looked at last, and only where a place could still be offered.
   const isClear = padTest(options, standing.near.bind(standing), isOwn, others);
   const offered: FitSpot[] = [];
-  for (const { spot, pads } of fits) {
+  for (const i of order) {
+    const at: Point = [xs[i]!, ys[i]!];
+    const { rotation, pads } = turns[turnOf[i]!]!;
+    if (offered.some((spot) => between(spot.at, at) < FIT_APART) || !pads.every((pad) => isClear(pad, at))) continue;
+    offered.push({ at, rotation, side, netLines: netLines[i]!, ...(near && { fromPin: fromPin[i]! }) });
     if (offered.length >= max) break;
-    if (offered.some(({ at }) => between(at, spot.at) < FIT_APART)) continue;
-    if (pads.every((pad) => isClear(pad, spot.at))) offered.push(spot);
   }
   return offered;
+}
+
+/** The numbers from 0 up to a count in the order of a comparison, each worked out when it is asked for. */
+function* leastFirst(count: number, compare: (a: number, b: number) => number): Generator<number> {
+  const heap = Uint32Array.from({ length: count }, (_, i) => i);
+  const sink = (from: number, size: number) => {
+    const item = heap[from]!;
+    let at = from;
+    for (let below = 2 * at + 1; below < size; below = 2 * at + 1) {
+      if (below + 1 < size && compare(heap[below + 1]!, heap[below]!) < 0) below++;
+      if (compare(item, heap[below]!) <= 0) break;
+      heap[at] = heap[below]!;
+      at = below;
+    }
+    heap[at] = item;
+  };
+  for (let i = count >> 1; i-- > 0; ) sink(i, count);
+  for (let size = count; size > 0; ) {
+    yield heap[0]!;
+    heap[0] = heap[--size]!;
+    sink(0, size);
+  }
 }
 
 function fitPads(board: BoardFile, part: FootprintInfo, flipped: boolean, turned: (point: Point) => Point): FitPad[] {

@@ -1,5 +1,6 @@
 // Runs the searches of the router, which take from seconds to many minutes, each in a thread of its own that ends with it.
 
+import { setImmediate } from "node:timers/promises";
 import { Worker } from "node:worker_threads";
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import type { ClearanceRules, ConnectResult, ConnectSpec } from "@gavrovesk/kicad/route";
@@ -55,6 +56,18 @@ function jobBoard(board: BoardFile, rules: ClearanceRules) {
   };
 }
 
+/** What is copied into a thread at once, in characters; some 50 ms for the sender. */
+const PIECE = 4_000_000;
+
+async function send(worker: Worker, job: ConnectJob): Promise<void> {
+  let at = 0;
+  for (; job.text.length - at > PIECE; at += PIECE) {
+    worker.postMessage(job.text.slice(at, at + PIECE));
+    await setImmediate();
+  }
+  worker.postMessage({ ...job, text: job.text.slice(at) });
+}
+
 function inThread(
   job: ConnectJob,
   signal: AbortSignal | undefined,
@@ -74,7 +87,7 @@ function inThread(
     timer = setTimeout(() => reject(new Error(late)), limit);
     stop = () => reject(stopped());
     signal?.addEventListener("abort", stop, { once: true });
-    worker.postMessage(job);
+    send(worker, job).catch(reject);
   }).finally(() => {
     clearTimeout(timer);
     if (stop) signal?.removeEventListener("abort", stop);
