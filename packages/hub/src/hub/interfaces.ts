@@ -5,6 +5,7 @@
 import type { Author, DocChange } from "@gavrovesk/protocol/events";
 import type { Design, Netlist } from "@gavrovesk/protocol/kicad/reports";
 import type { PhaseId } from "@gavrovesk/protocol/layout";
+import type { KeptResults } from "../design/apply.js";
 import type { LayoutRecord } from "../layout/model.js";
 import type { InstalledLibraries } from "../library/tables.js";
 
@@ -162,7 +163,7 @@ export interface ThermalService {
   raster(projectId: string, runId: string, layer: string): Promise<Uint8Array | null>;
 }
 
-export interface EmService {
+export interface EmService extends KeptResults {
   status(projectId: string): Promise<unknown>;
   install(onProgress?: (text: string) => void, signal?: AbortSignal): Promise<unknown>;
   plan(projectId: string, request: unknown, options: { cached: boolean }): Promise<unknown>;

@@ -1,17 +1,16 @@
 // What the design steps call of the edit pipelines, the router and the layout plan's helpers, in one place. What is not
 // built yet refuses with a sentence; once its module stands, its function here gives way to a re-export of the module's.
 
-import type { BoardFile } from "@gavrovesk/kicad/board";
 import type { PartSpec } from "@gavrovesk/kicad/part";
-import type { ApplySource } from "@gavrovesk/protocol/events";
-import type { LibraryWrites, MadePart, PcbOp, SheetOp } from "../design/types.js";
+import type { LibraryWrites, MadePart, PcbOp } from "../design/types.js";
 import type { ClassRow, LayoutRecord } from "../layout/model.js";
 import type { LayoutFacts } from "../layout/walk.js";
 import { notBuilt } from "./core.js";
-import type { EmService, Fab, LibraryIndex } from "./interfaces.js";
+import type { LibraryIndex } from "./interfaces.js";
 
 export { connectivity } from "@gavrovesk/kicad/connectivity";
 export { padByName, ripUpSet } from "@gavrovesk/kicad/route";
+export { ApplyRefused, applyPlan, parseApplySource } from "../design/apply.js";
 export { activeStep, routeOffLoop } from "../design/connectpool.js";
 export { makeNewProject } from "../design/newproject.js";
 export { copperSettings, editPcb, newFaults, stepsOnBoard } from "../design/pcbedit.js";
@@ -58,40 +57,6 @@ export function replicateCopperOps(
   _to?: readonly string[],
 ): Expansion {
   throw notBuilt("Repeating copper");
-}
-
-// design/apply: what a kept analysis result proposes
-
-/** Its message says why a result can't be applied, and what to do. */
-export class ApplyRefused extends Error {
-  override name = "ApplyRefused";
-}
-
-export type ApplyStep =
-  | { kind: "pcb"; ops: readonly PcbOp[]; label: string }
-  | { kind: "sch"; sheet: string; ops: readonly SheetOp[]; label: string };
-
-export interface ApplyContext {
-  em: EmService;
-  projectId: string;
-  /** As saved, with the SHA-256 of its text. */
-  board: BoardFile;
-  sha: string;
-  /** The schematic file that a part is drawn on. */
-  sheetOf(ref: string): Promise<string | null>;
-  fab?: Fab | undefined;
-  /** An antenna setup's kept Tune or Match. */
-  setupKept(setupId: string, kind: "tune" | "match"): Promise<{ stale: boolean; result: unknown } | null>;
-}
-
-/** Throws `ApplyRefused`. */
-export function parseApplySource(_raw: unknown): ApplySource {
-  throw notBuilt("Applying analysis results");
-}
-
-/** Throws `ApplyRefused`. */
-export async function applyPlan(_source: ApplySource, _context: ApplyContext): Promise<ApplyStep> {
-  throw notBuilt("Applying analysis results");
 }
 
 // design/parts: parts made for a project, in a folder of the hub's home

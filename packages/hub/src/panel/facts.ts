@@ -1,0 +1,242 @@
+// What a panel's plan and its checks need to know of the board: its straight edges, and what lies near them. Lengths are
+// mm on the board; a position along an edge counts from the middle of the outline's box.
+
+import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
+import { atomsOf, child } from "@gavrovesk/kicad/cst";
+import {
+  type Box,
+  boardOutline,
+  boxOf,
+  type Chord,
+  courtyards,
+  fabAttributes,
+  type Point,
+  tracks,
+} from "@gavrovesk/kicad/geometry";
+import { round3 } from "@gavrovesk/kicad/route";
+import { numberOf } from "@gavrovesk/kicad/util";
+import { boardMajor } from "../layout/walk/project.js";
+
+export const EDGES = ["top", "bottom", "left", "right"] as const;
+export type Edge = (typeof EDGES)[number];
+
+/** How near to an edge something is told. */
+export const NEAR = 3;
+
+export interface NearEdgeItem {
+  edge: Edge;
+  /** An overhang is a part that passes the edge. */
+  kind: "copper" | "part" | "overhang";
+  /** The footprint's reference; null for tracks and vias. */
+  ref: string | null;
+  what: string;
+  /** Its extent along the edge. */
+  from: number;
+  to: number;
+  /** How far inside the edge it lies; negative beyond it. */
+  depth: number;
+}
+
+export interface EdgeOverhang {
+  mm: number;
+  refs: string[];
+}
+
+/** A part by which each copy of the board on a panel shows how it is turned. */
+export interface PanelAnchor {
+  ref: string;
+  /** From the middle of the outline's box. */
+  dx: number;
+  dy: number;
+}
+
+export interface PanelFacts {
+  name: string;
+  box: Box;
+  width: number;
+  height: number;
+  centre: [x: number, y: number];
+  copperLayers: number;
+  thickness: number;
+  /** The major version of the KiCad that wrote the board. */
+  kicad: number;
+  footprints: number;
+  /** The straight runs of the outline on each edge. */
+  straight: Record<Edge, [from: number, to: number][]>;
+  items: NearEdgeItem[];
+  overhang: Record<Edge, EdgeOverhang>;
+  anchor: PanelAnchor | null;
+}
+
+const round2 = (mm: number): number => Math.round(mm * 1e2) / 1e2;
+const round4 = (mm: number): number => Math.round(mm * 1e4) / 1e4;
+
+const forEdges = <T>(make: (edge: Edge) => T): Record<Edge, T> => ({
+  top: make("top"),
+  bottom: make("bottom"),
+  left: make("left"),
+  right: make("right"),
+});
+
+const isLevel = (edge: Edge): boolean => edge === "top" || edge === "bottom";
+
+export function panelFacts(board: BoardFile, name: string): PanelFacts {
+  const footprints = board.footprints();
+  const { chords, box } = boardOutline(board);
+  if (!box) throw new Error("The board has no outline on Edge.Cuts.");
+  const middle: Point = [(box.x1 + box.x2) / 2, (box.y1 + box.y2) / 2];
+  const items = nearEdges(board, footprints, box, middle);
+  const general = child(board.root, "general") ?? board.root;
+  return {
+    name,
+    box,
+    width: round3(box.x2 - box.x1),
+    height: round3(box.y2 - box.y1),
+    centre: [round4(middle[0]), round4(middle[1])],
+    copperLayers: board.layers.copper,
+    thickness: numberOf(atomsOf(child(general, "thickness"))[0], 1.6),
+    kicad: boardMajor(board),
+    footprints: footprints.length,
+    straight: forEdges((edge) => straightRuns(chords, box, middle, edge)),
+    items,
+    overhang: forEdges((edge) => overhangAt(items, edge)),
+    anchor: anchorOf(footprints, box, middle),
+  };
+}
+
+// The outline
+
+/** Two points of the outline are the same within this. */
+const SAME = 0.01;
+const SHORTEST_RUN = 0.5;
+
+function straightRuns(chords: readonly Chord[], box: Box, middle: Point, edge: Edge): [number, number][] {
+  const [line, along] = isLevel(edge) ? [1, 0] : [0, 1];
+  const at = { top: box.y1, bottom: box.y2, left: box.x1, right: box.x2 }[edge];
+  const runs = chords
+    .filter(({ a, b, arc }) => !arc && [a, b].every((end) => Math.abs(end[line]! - at) <= SAME))
+    .map(({ a, b }) => {
+      const ends = [a[along]! - middle[along]!, b[along]! - middle[along]!];
+      return [Math.min(...ends), Math.max(...ends)] as [number, number];
+    })
+    .sort(([a], [b]) => a - b);
+  const joined: [number, number][] = [];
+  for (const [from, to] of runs) {
+    const last = joined.at(-1);
+    if (last && from <= last[1] + SAME) last[1] = Math.max(last[1], to);
+    else joined.push([from, to]);
+  }
+  return joined.filter(([from, to]) => to - from > SHORTEST_RUN).map(([from, to]) => [round3(from), round3(to)]);
+}
+
+// What lies near it
+
+function nearEdges(board: BoardFile, footprints: FootprintInfo[], outline: Box, middle: Point) {
+  const items: NearEdgeItem[] = [];
+  const note = (box: Box, kind: "copper" | "part", ref: string | null, what: string) => {
+    for (const edge of EDGES) {
+      const depth = depthAt(outline, box, edge);
+      if (!(depth < NEAR)) continue;
+      const [from, to] = isLevel(edge)
+        ? [box.x1 - middle[0], box.x2 - middle[0]]
+        : [box.y1 - middle[1], box.y2 - middle[1]];
+      items.push({
+        edge,
+        kind: kind === "part" && depth < 0 ? "overhang" : kind,
+        ref,
+        what,
+        from: round3(from),
+        to: round3(to),
+        depth: round3(depth),
+      });
+    }
+  };
+
+  for (const { kind, points, width, layers } of tracks(board))
+    note(grown(boxOf(points), width / 2), "copper", null, kind === "via" ? "via" : `track on ${layers[0]}`);
+  const yards = new Map<string, Box>();
+  for (const { ref, box } of courtyards(board, footprints))
+    yards.set(
+      ref,
+      boxOf(
+        [
+          [box.x1, box.y1],
+          [box.x2, box.y2],
+        ],
+        yards.get(ref),
+      ),
+    );
+  for (const footprint of footprints) {
+    const { reference: ref, pads } = footprint;
+    for (const { box, copper } of padBoxes(footprint)) if (copper) note(box, "copper", ref, `pad of ${ref}`);
+    const yard = yards.get(ref);
+    if (!yard) continue;
+    if (isFitted(footprint)) {
+      note(yard, "part", ref, ref);
+      continue;
+    }
+    // what is not fitted takes no room, but its place past the edge does once somebody fits it; a hole never does
+    if (pads.length > 0 && pads.every(({ type }) => type === "np_thru_hole")) continue;
+    const before = items.length;
+    note(yard, "part", ref, ref);
+    items.push(...items.splice(before).filter(({ kind }) => kind === "overhang"));
+  }
+  return items;
+}
+
+const grown = ({ x1, y1, x2, y2 }: Box, by: number): Box => ({ x1: x1 - by, y1: y1 - by, x2: x2 + by, y2: y2 + by });
+
+const depthAt = (outline: Box, box: Box, edge: Edge): number =>
+  ({
+    top: box.y1 - outline.y1,
+    bottom: outline.y2 - box.y2,
+    left: box.x1 - outline.x1,
+    right: outline.x2 - box.x2,
+  })[edge];
+
+function isFitted(footprint: FootprintInfo): boolean {
+  const { type, dnp, excludeFromPos, boardOnly } = fabAttributes(footprint);
+  return type !== "other" && !dnp && !excludeFromPos && !boardOnly;
+}
+
+/** Each pad's extent on the board; that of a pad at an odd angle is large enough for any. */
+export function padBoxes({ pads }: FootprintInfo): { box: Box; copper: boolean }[] {
+  return pads.map(({ at: [x, y], angle, size, layers, type }) => {
+    const turn = ((Math.round(angle) % 180) + 180) % 180;
+    const diagonal = Math.hypot(...size);
+    const [width, height] = turn === 0 ? size : turn === 90 ? [size[1], size[0]] : [diagonal, diagonal];
+    return {
+      box: { x1: x - width / 2, y1: y - height / 2, x2: x + width / 2, y2: y + height / 2 },
+      copper: type !== "np_thru_hole" && layers.some((layer) => layer.endsWith(".Cu")),
+    };
+  });
+}
+
+function overhangAt(items: readonly NearEdgeItem[], edge: Edge): EdgeOverhang {
+  const past = items.filter((item) => item.edge === edge && item.depth < 0 && item.ref !== null);
+  return {
+    mm: Math.max(0, ...past.map(({ depth }) => round2(-depth))),
+    refs: [...new Set(past.map(({ ref }) => ref!))],
+  };
+}
+
+/** An anchor nearer to the middle than this would hardly show a turn. */
+const ANCHOR_OFF = 2;
+
+/** The part farthest from the middle that is on the board once only. */
+function anchorOf(footprints: readonly FootprintInfo[], box: Box, [cx, cy]: Point): PanelAnchor | null {
+  const count = new Map<string, number>();
+  for (const { reference } of footprints) count.set(reference, (count.get(reference) ?? 0) + 1);
+  let anchor: PanelAnchor | null = null;
+  let farthest = ANCHOR_OFF;
+  for (const { reference: ref, at, pads } of footprints) {
+    const [x, y] = at;
+    if (ref === "" || count.get(ref) !== 1 || ref.startsWith("KiKit_") || pads.length === 0) continue;
+    if (x < box.x1 || x > box.x2 || y < box.y1 || y > box.y2) continue;
+    const off = Math.hypot(x - cx, y - cy);
+    if (off <= farthest) continue;
+    farthest = off;
+    anchor = { ref, dx: round4(x - cx), dy: round4(y - cy) };
+  }
+  return anchor;
+}

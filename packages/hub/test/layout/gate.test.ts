@@ -1,0 +1,123 @@
+import { groupNets, overlap, stepFor, zoneFit } from "@gavrovesk/hub/layout/copperfit";
+import { type GateContext, NEWER_PCB, PCB_OPS, PLAN_PCB, pcbGate } from "@gavrovesk/hub/layout/gate";
+import { emptyLayout, type LayoutRecord, type RoutingStep } from "@gavrovesk/hub/layout/model";
+import { BoardFile } from "@gavrovesk/kicad/board";
+import { expect, test } from "vitest";
+
+const step = (id: string, order: number, state: RoutingStep["state"], nets: string[]) =>
+  ({ id, order, state, nets }) as RoutingStep;
+
+const plan = {
+  ...emptyLayout(),
+  edges: [
+    { id: "J3", fixed: { at: [0, 0], rotation: 0, side: "front" } },
+    { id: "J1", fixed: null },
+  ],
+  decisions: [
+    { id: "LD-1", kind: "decision", status: "accepted", agreed: true, links: ["LW-511"], title: "All on top" },
+  ],
+  groups: [{ id: "bus", nets: ["D0", "D1"] }],
+  classes: [{ nets: ["RF"], target: { ohms: 50 } }],
+  steps: [
+    step("RS-1", 1, "done", ["A", "B"]),
+    step("RS-3", 3, "planned", ["A", "B", "C"]),
+    step("RS-2", 2, "active", ["C"]),
+  ],
+} as unknown as LayoutRecord;
+
+const direct = { mode: "direct", apply: true, writable: true } as const;
+
+test.each([
+  [[], { mode: "plan" }, "Not done: no operations."],
+  [[{ op: "nonsense" }], { mode: "plan" }, PLAN_PCB],
+  [[{ op: "constructor" }], {}, "Not done: constructor is not a pcb_edit operation."],
+  [[null], {}, "Not done: undefined is not a pcb_edit operation."],
+  [
+    [{ op: "align", refs: ["J1", "J2", "J3"], axis: "y" }],
+    {},
+    "Not done: J3 is fixed for fit; the person placed it, and it stays where it is. Line the others up to it: align without J3, with to: its y.",
+  ],
+  [
+    [{ op: "place_near", ref: "J3" }],
+    {},
+    "Not done: J3 is fixed for fit; the person placed it, and it stays where it is.",
+  ],
+  [[{ op: "route_step" }, { op: "route_step" }], {}, /^Not done: at most one of place_block/],
+  [[{ op: "netclasses" }, { op: "move", ref: "U1" }], { writable: false }, NEWER_PCB],
+  [[{ op: "netclasses" }], { writable: false }, null],
+  [[{ op: "move", ref: "U1" }], { writable: false, apply: false }, null],
+  [
+    [{ op: "place", ref: "U1", side: "back" }],
+    {},
+    "Not done: LD-1 keeps every part on one side (LW-511): All on top. U1 stays on the top unless the person changes that decision.",
+  ],
+  [[{ op: "place", ref: "U1", side: "front" }], {}, null],
+  [
+    [{ op: "route_step", step: "RS-9" }],
+    {},
+    'Not done: no routing step RS-9; layout_get {section: "routing"} shows the plan, or give route_step its nets.',
+  ],
+  [[{ op: "route_step" }], {}, null],
+  [PCB_OPS.filter((op) => !/place_block|replicate|flip/.test(op)).map((op) => ({ op })), {}, null],
+])("gate %#: %j", (ops, context, answer) => {
+  const refusal = pcbGate(plan, ops, { ...direct, ...(context as Partial<GateContext>) });
+  if (answer instanceof RegExp) expect(refusal).toMatch(answer);
+  else expect(refusal).toBe(answer);
+});
+
+test("needs a step for route_step without nets", () => {
+  expect(pcbGate(emptyLayout(), [{ op: "route_step" }], direct)).toMatch(/^Not done: no active routing step;/);
+  expect(pcbGate(emptyLayout(), [{ op: "route_step", nets: ["A"] }], direct)).toBeNull();
+});
+
+test("finds the routing step and the nets that copper belongs to", () => {
+  expect([["C"], ["A"], ["B", "C"], ["A", "D"], []].map((nets) => stepFor(plan, nets)?.id ?? null)).toEqual([
+    ...["RS-2", "RS-1", "RS-3"],
+    ...[null, null],
+  ]);
+  expect(["bus", "RS-2", "none"].map((id) => groupNets(plan, id))).toEqual([["D0", "D1"], ["C"], null]);
+});
+
+const square = (x: number, y: number, w: number, h = w): [number, number][] => [
+  [x, y],
+  [x + w, y],
+  [x + w, y + h],
+  [x, y + h],
+];
+
+test.each([
+  ["one inside the other", square(0, 0, 10), square(2, 2, 2), true],
+  ["a plus sign", square(0, 4, 10, 2), square(4, 0, 2, 10), true],
+  ["apart", square(0, 0, 2), square(3, 0, 2), false],
+  ["too few corners", square(0, 0, 10), square(2, 2, 2).slice(2), false],
+])("overlapping polygons: %s", (_, a, b, answer) => {
+  expect(overlap(a, b)).toBe(answer);
+  expect(overlap(b, a)).toBe(answer);
+});
+
+test("refuses zones on controlled nets and over others of the same priority", () => {
+  const zone = (name: string, net: string, more: string) =>
+    `(zone (net_name "${net}") (layer "F.Cu") (uuid "${name}-id") (name "${name}") ${more}
+      (polygon (pts (xy 0 0) (xy 10 0) (xy 10 10) (xy 0 10))))`;
+  const board = new BoardFile(
+    "b.kicad_pcb",
+    `(kicad_pcb (version 20241229) (layers (0 "F.Cu" signal) (2 "B.Cu" signal))
+      ${zone("AREA", "", "(keepout (tracks not_allowed))")} ${zone("P3V3", "+3V3", "")} ${zone("OLD", "GND", "(priority 3)")})`,
+  );
+  const drawn = {
+    op: "zone",
+    name: "G",
+    net: "GND",
+    layers: ["F.Cu", "B.Cu"],
+    outline: { rect: { at: [5, 5], size: [9, 9] } },
+  };
+  const clash =
+    "Not done: zone G overlaps P3V3 (+3V3) on F.Cu at the same priority (0); zones that overlap take distinct priorities (the KiCad zones_intersect check).";
+  expect(zoneFit(plan, board, [drawn])).toBe(clash);
+  expect(zoneFit(plan, board, [{ ...drawn, priority: 1 }])).toBeNull();
+  expect(zoneFit(plan, board, [{ op: "zone_edit", zone: "OLD", set: { clearance: 1 } }])).toBeNull();
+  expect(zoneFit(plan, board, [{ op: "zone_edit", zone: "OLD", set: { priority: 0 } }])).toMatch(
+    /^Not done: zone OLD overlaps P3V3/,
+  );
+  expect(zoneFit(plan, board, [{ ...drawn, net: "RF" }])).toMatch(/^Not done: RF is a controlled net;/);
+});
