@@ -246,7 +246,7 @@ test("a pair runs beside its centre line, each track from its own pad", () => {
 // Searches
 
 test("a connection goes round what is in its way, the same every time", () => {
-  const wall = track("B", "5 -3", "5 0.6", { width: 0.3 });
+  const wall = track("B", "5 0.6", "5 -3", { width: 0.3 });
   const file = board(pad("U1", "A", "0 0"), pad("U2", "A", "10 0"), wall);
   const spec = { net: "A", from: "U1.1", to: "U2.1", layer: "F.Cu", width: 0.2, corridor: 3 };
   const found = connectPath(file, obstacles(file), spec, rules);
@@ -263,7 +263,10 @@ test("a connection goes round what is in its way, the same every time", () => {
   expect(connectPath(file, obstacles(file), { ...spec, corridor: 1 }, rules)).toEqual({
     ok: false,
     error: "connect A on F.Cu: no path within the 1 mm corridor.",
-    obstacles: [],
+    obstacles: ["track on F.Cu at 5, 0.6 (B) at 5, 0.6"],
+  });
+  expect(connectPath(file, obstacles(file), { ...spec, timeLimit: -1 }, rules)).toMatchObject({
+    error: "connect A on F.Cu: the search stopped after 0 s (4,096 states).",
   });
   const free = board(pad("U1", "A", "0 0"), pad("U2", "A", "10 0"));
   expect(connectPath(free, obstacles(free), spec, rules)).toMatchObject({

@@ -10,8 +10,8 @@ import type { ClearanceRules, Obstacles } from "./obstacles.js";
 import { netText, padByName } from "./pads.js";
 import { DIRS, distance, fmt, iu, octant, roundPoint } from "./points.js";
 import {
+  Goal,
   Grid,
-  joinEnd,
   mayStep,
   maySwing,
   NO_DIRECTION,
@@ -136,7 +136,7 @@ type Found = { points: Point[]; states: number } | { stopped: "late" | "budget" 
 /** A state is a cell and the direction that led into it: cell number × 9 + direction. */
 function search({ guide, half, box, grid: pitch, track, to, around, budget, timeLimit }: Task): Found {
   const [x0, y0] = guide[0]!;
-  const goal = to.at;
+  const goal = new Goal(to, pitch);
   const grid = new Grid(
     [x0, y0],
     pitch,
@@ -144,12 +144,12 @@ function search({ guide, half, box, grid: pitch, track, to, around, budget, time
     [Math.ceil((box.x2 - x0) / pitch) + 1, Math.ceil((box.y2 - y0) / pitch) + 1],
   );
   const isFree = grid.test((point) => boxHolds(box, point) && toLine(point, guide) <= half && around.isFree(point));
-  const estimate = ([x, y]: Point) => octile(goal[0] - x, goal[1] - y);
+  const estimate = ([x, y]: Point) => octile(goal.at[0] - x, goal.at[1] - y);
 
-  const states = new States();
+  const states = new States(grid.size * 9);
   const open = new Heap();
   const start = grid.number(0, 0) * 9 + NO_DIRECTION;
-  const startJoins = distance(guide[0]!, goal) < pitch;
+  const startJoins = distance(guide[0]!, to.at) < pitch;
   states.set(start, 0, start);
   open.push(estimate(guide[0]!), start);
   const end = timeLimit === undefined ? Number.POSITIVE_INFINITY : Date.now() + timeLimit;
@@ -163,10 +163,10 @@ function search({ guide, half, box, grid: pitch, track, to, around, budget, time
     const cell = Math.floor(state / 9);
     const direction = state - cell * 9;
     const [i, j] = grid.cell(cell);
-    const join = (i !== 0 || j !== 0 || startJoins) && joinEnd(grid.point(i, j), direction, to, pitch, around);
+    const join = (i !== 0 || j !== 0 || startJoins) && goal.join(grid.point(i, j), direction, around);
     if (join) {
       const way = states.way(state).map((on) => grid.point(...grid.cell(Math.floor(on / 9))));
-      return { points: cornersOf(way, join, goal), states: taken };
+      return { points: cornersOf(way, join, to.at), states: taken };
     }
 
     const cost = states.cost(state);

@@ -5,18 +5,20 @@ const EQUAL = 1e-12;
 
 /** A heap that gives the least cost first and, among equal costs, what was pushed first. */
 export class Heap {
-  readonly #costs: number[] = [];
-  readonly #orders: number[] = [];
-  readonly #states: number[] = [];
+  #costs = new Float64Array(1024);
+  #orders = new Float64Array(1024);
+  #states = new Float64Array(1024);
+  #size = 0;
   #pushed = 0;
 
   get size(): number {
-    return this.#costs.length;
+    return this.#size;
   }
 
   push(cost: number, state: number): void {
+    if (this.#size === this.#costs.length) this.#grow();
     const order = this.#pushed++;
-    let slot = this.size;
+    let slot = this.#size++;
     while (slot > 0) {
       const parent = (slot - 1) >> 1;
       if (!this.#isLess(cost, order, parent)) break;
@@ -29,10 +31,10 @@ export class Heap {
   /** Takes out the least entry; the heap must hold one. */
   pop(): { cost: number; state: number } {
     const top = { cost: this.#costs[0]!, state: this.#states[0]! };
-    const cost = this.#costs.pop()!;
-    const order = this.#orders.pop()!;
-    const state = this.#states.pop()!;
-    const size = this.size;
+    const size = --this.#size;
+    const cost = this.#costs[size]!;
+    const order = this.#orders[size]!;
+    const state = this.#states[size]!;
     if (size === 0) return top;
     let slot = 0;
     for (;;) {
@@ -53,6 +55,17 @@ export class Heap {
     }
     this.#set(slot, cost, order, state);
     return top;
+  }
+
+  #grow(): void {
+    const twice = (old: Float64Array) => {
+      const wide = new Float64Array(2 * old.length);
+      wide.set(old);
+      return wide;
+    };
+    this.#costs = twice(this.#costs);
+    this.#orders = twice(this.#orders);
+    this.#states = twice(this.#states);
   }
 
   /** Whether an entry comes before the one in a slot. */

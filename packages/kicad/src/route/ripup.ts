@@ -154,7 +154,7 @@ export function reach({ nodes, adj }: CopperGraph, name: string): Set<string> {
 // Removals
 
 /** The tracks and vias to remove, in file order. Null for the nets stands for every net there, or the part's own. */
-export function ripUpSet(board: BoardFile, nets: readonly string[] | null, options: RipUpOptions): CopperItem[] {
+export function ripUpSet(board: BoardFile, nets: readonly string[] | null, options: RipUpOptions = {}): CopperItem[] {
   const { between, near, at, box } = options;
   const items = copperItems(board).filter((item) => item.net !== null);
   if (at || box) {

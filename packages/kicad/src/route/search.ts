@@ -1,8 +1,8 @@
 // What the path searches share: the copper that a path keeps away from, the exact way from the grid into an end, and
 // the costs of the states they reach.
 import { type CopperShape, shapeDistance } from "../board.js";
-import { boxOf, type Point } from "../geometry.js";
-import { EVERY_LAYER, SpatialIndex } from "../spatial.js";
+import { type Box, boxOf, type Point } from "../geometry.js";
+import { boxHolds, EVERY_LAYER, SpatialIndex } from "../spatial.js";
 import { boxOfShape, grow, segmentShape, shapeGap } from "./distance.js";
 import {
   type ClearanceRules,
@@ -22,7 +22,7 @@ export const NO_DIRECTION = 8;
 export const SLACK = 0.71;
 
 /** An end within this many grid steps can be joined. */
-const NEAR_END = 1.5;
+export const NEAR_END = 1.5;
 const SAME = 1e-9;
 
 /** The track that is searched. */
@@ -47,7 +47,7 @@ export class Surroundings {
   constructor(
     all: Obstacles,
     private readonly track: Searched,
-    box: ReturnType<typeof boxOf>,
+    box: Box,
     layer: string,
     private readonly grid: number,
   ) {
@@ -108,26 +108,36 @@ export interface SearchEnd {
   shape?: CopperShape | undefined;
 }
 
-/**
- * How a path that reached a cell in a direction ends exactly on its end: with the knee it needs, or with none. Null when
- * the cell is too far off or the way is not clear.
- */
-export function joinEnd(
-  cell: Point,
-  direction: number,
-  { at, shape }: SearchEnd,
-  grid: number,
-  around: Surroundings,
-): Point[] | null {
-  const off = distance(cell, at);
-  if (off > NEAR_END * grid && !(shape && shapeDistance(shape, cell) === 0)) return null;
-  if (off <= SAME) return [];
-  for (const diagonalFirst of [true, false]) {
-    const bend = knee(cell, at, diagonalFirst);
-    if (runsWell(bend ? [cell, bend, at] : [cell, at], direction, around)) return bend ? [bend] : [];
-    if (!bend) return null;
+/** The end of a search: cells on its pad, or within some grid steps of it, can be joined to it exactly. */
+export class Goal {
+  readonly at: Point;
+  readonly #shape: CopperShape | undefined;
+  readonly #near: number;
+  readonly #box: Box;
+
+  constructor({ at, shape }: SearchEnd, pitch: number) {
+    this.at = at;
+    this.#shape = shape;
+    this.#near = NEAR_END * pitch;
+    this.#box = grow(boxOf([at], shape && boxOfShape(shape)), this.#near);
   }
-  return null;
+
+  /**
+   * How a path that reached a cell in a direction ends: with the knee it needs, or with none. Null when the cell is too
+   * far off or the way is not clear.
+   */
+  join(cell: Point, direction: number, around: Surroundings): Point[] | null {
+    if (!boxHolds(this.#box, cell)) return null;
+    const off = distance(cell, this.at);
+    if (off > this.#near && !(this.#shape && shapeDistance(this.#shape, cell) === 0)) return null;
+    if (off <= SAME) return [];
+    for (const diagonalFirst of [true, false]) {
+      const bend = knee(cell, this.at, diagonalFirst);
+      if (runsWell(bend ? [cell, bend, this.at] : [cell, this.at], direction, around)) return bend ? [bend] : [];
+      if (!bend) return null;
+    }
+    return null;
+  }
 }
 
 function runsWell(points: readonly Point[], direction: number, around: Surroundings): boolean {
@@ -213,25 +223,30 @@ const PAGE = 512;
  * of states may pass 32 bits, where a remainder costs far more than a division.
  */
 export class States {
-  readonly #pages = new Map<number, Float64Array>();
+  /** Each page holds its states' costs, then where they were reached from. */
+  readonly #pages: (Float64Array | undefined)[];
+
+  constructor(count: number) {
+    this.#pages = new Array(Math.ceil(count / PAGE));
+  }
 
   /** Infinity for a state not reached. */
   cost(state: number): number {
     const number = Math.floor(state / PAGE);
-    const page = this.#pages.get(number);
-    return page === undefined ? Number.POSITIVE_INFINITY : page[2 * (state - number * PAGE)]!;
+    const page = this.#pages[number];
+    return page === undefined ? Number.POSITIVE_INFINITY : page[state - number * PAGE]!;
   }
 
   set(state: number, cost: number, from: number): void {
     const number = Math.floor(state / PAGE);
-    let page = this.#pages.get(number);
+    let page = this.#pages[number];
     if (page === undefined) {
       page = new Float64Array(2 * PAGE).fill(Number.POSITIVE_INFINITY);
-      this.#pages.set(number, page);
+      this.#pages[number] = page;
     }
-    const at = 2 * (state - number * PAGE);
+    const at = state - number * PAGE;
     page[at] = cost;
-    page[at + 1] = from;
+    page[at + PAGE] = from;
   }
 
   /** The states on the way to one, itself last. A first state was reached from itself. */
@@ -239,7 +254,7 @@ export class States {
     const way = [state];
     for (;;) {
       const number = Math.floor(state / PAGE);
-      const from = this.#pages.get(number)![2 * (state - number * PAGE) + 1]!;
+      const from = this.#pages[number]![state - number * PAGE + PAGE]!;
       if (from === state) return way.reverse();
       way.push(from);
       state = from;

@@ -21,10 +21,11 @@ import {
 } from "../route/obstacles.js";
 import { DIRS, distance, round6, roundPoint } from "../route/points.js";
 import {
+  Goal,
   Grid,
-  joinEnd,
   mayStep,
   maySwing,
+  NEAR_END,
   NO_DIRECTION,
   octile,
   roomAt,
@@ -101,10 +102,9 @@ export function search(
   viaPenalty: number,
   plane: readonly Point[][] | undefined,
 ): SearchResult {
-  const { net, a, b, own = [], minRun, startDir = NO_DIRECTION, endDir } = connection;
+  const { net, a, b, minRun, startDir = NO_DIRECTION, endDir } = connection;
   const { layers, cost } = spec;
-  const { via, width: usual } = sizeOf(spec, net);
-  const width = connection.width ?? usual;
+  const width = connection.width ?? sizeOf(spec, net).width;
 
   const refuse = (why: string): SearchResult => ({ ok: false, why, obstacles: [], states: 0 });
   for (const end of [a, b]) {
@@ -113,27 +113,12 @@ export function search(
   }
   if (!b && !plane) return refuse(`${net} has no plane to drop to`);
 
-  const track = { net, width, own, rules };
-  const pitch = pitchFor(
-    width,
-    Math.min(
-      ...[a, b].map((end) => (end?.shape ? roomAt(end.shape, obstacles, track, layers) : Number.POSITIVE_INFINITY)),
-    ),
-  );
-  const box = grow(boxOf(b ? [a.at, b.at] : [a.at]), corridor);
-  const [x0, y0] = a.at;
-  const grid = new Grid(
-    a.at,
-    pitch,
-    [Math.floor((box.x1 - x0) / pitch) - 1, Math.floor((box.y1 - y0) / pitch) - 1],
-    [Math.ceil((box.x2 - x0) / pitch), Math.ceil((box.y2 - y0) / pitch)],
-  );
-  const around = layers.map((layer) => new Surroundings(obstacles, track, box, layer, pitch));
-  const isFree = around.map((on) => grid.test((point) => on.isFree(point)));
-  const places = new ViaPlaces(obstacles, net, via, rules, grow(box, pitch));
-  const viaOk = grid.test((point) => places.isFree(point));
-  const dropOk = grid.test((point) => places.isOffPads(point) && plane!.some((polygon) => fillHolds(polygon, point)));
-  const estimate = ([x, y]: Point) => (b ? octile(b.at[0] - x, b.at[1] - y) : 0);
+  const field = fieldOf(obstacles, connection, spec, rules, width, corridor, plane);
+  const { grid, around, isFree, viaOk, dropOk, goal } = field;
+  const { pitch } = grid;
+  /** What the way on from a cell costs at least. */
+  const estimate = (i: number, j: number) =>
+    goal ? octile(goal.at[0] - a.at[0] - i * pitch, goal.at[1] - a.at[1] - j * pitch) : 0;
 
   // A state is a cell on a layer, the direction that led into it and the straight moves since the last bend.
   const runSteps = minRun === undefined ? 0 : Math.ceil(minRun / pitch - SAME);
@@ -147,12 +132,12 @@ export function search(
     return { run: state - entered * runs, direction: entered - on * 9, layer: on - cell * layers.length, cell };
   };
 
-  const states = new States();
+  const states = new States(grid.size * layers.length * 9 * runs);
   const open = new Heap();
   const enter = (state: number, total: number, from: number, i: number, j: number) => {
     if (states.cost(state) <= total + EQUAL) return;
     states.set(state, total, from);
-    open.push(total + estimate(grid.point(i, j)), state);
+    open.push(total + estimate(i, j), state);
   };
   for (const [layer, name] of layers.entries()) {
     const start = stateAt(0, 0, layer, startDir, 0);
@@ -170,17 +155,19 @@ export function search(
     spec.budget ?? Number.POSITIVE_INFINITY,
     Math.max(LEAST_BUDGET, Math.ceil(grid.size * layers.length * STATES_PER_CELL)),
   );
+  const endsOn = layers.map((layer) => b?.layers.includes(layer));
   const startJoins = b !== undefined && distance(a.at, b.at) < pitch;
 
   /** What ends the way at a state: nothing, or the knee before its end. */
   const finish = (i: number, j: number, layer: number, direction: number, run: number): Point[] | null => {
-    const point = grid.point(i, j);
-    if (!b) return direction !== NO_DIRECTION && viaOk(i, j) && dropOk(i, j) ? [] : null;
+    if (!goal) return direction !== NO_DIRECTION && viaOk(i, j) && dropOk(i, j) ? [] : null;
     if (minRun !== undefined && endDir !== undefined)
-      return direction === endDir && run >= runSteps && distance(point, b.at) <= 1.5 * pitch ? [] : null;
-    if (!b.layers.includes(layers[layer]!) || (i === 0 && j === 0 && !startJoins)) return null;
-    const join = joinEnd(point, direction, b, pitch, around[layer]!);
-    return join && [...join, b.at];
+      return direction === endDir && run >= runSteps && distance(grid.point(i, j), goal.at) <= NEAR_END * pitch
+        ? []
+        : null;
+    if (!endsOn[layer] || (i === 0 && j === 0 && !startJoins)) return null;
+    const join = goal.join(grid.point(i, j), direction, around[layer]!);
+    return join && [...join, goal.at];
   };
 
   let taken = 0;
@@ -189,7 +176,7 @@ export function search(
     const { run, direction, layer, cell } = read(state);
     const [i, j] = grid.cell(cell);
     const spent = states.cost(state);
-    if (queued > spent + estimate(grid.point(i, j)) + SAME) continue;
+    if (queued > spent + estimate(i, j) + SAME) continue;
     taken++;
     if (taken > budget) break;
 
@@ -222,8 +209,46 @@ export function search(
   return {
     ok: false,
     why: `no path${spentAll ? ` within ${budget.toLocaleString("en-US")} states` : ""} in a ${corridor} mm corridor`,
-    obstacles: inTheWay(obstacles, connection, layers, box),
+    obstacles: inTheWay(obstacles, connection, layers, field.box),
     states: taken,
+  };
+}
+
+/** What a search sees of the board: its cells, and which of them a track or a via may use. */
+function fieldOf(
+  obstacles: Obstacles,
+  { net, a, b, own = [] }: StepConnection,
+  spec: RouteStepSpec,
+  rules: ClearanceRules,
+  width: number,
+  corridor: number,
+  plane: readonly Point[][] | undefined,
+) {
+  const { layers } = spec;
+  const track = { net, width, own, rules };
+  const room = [a, b].map((end) =>
+    end?.shape ? roomAt(end.shape, obstacles, track, layers) : Number.POSITIVE_INFINITY,
+  );
+  const pitch = pitchFor(width, Math.min(...room));
+  const box = grow(boxOf(b ? [a.at, b.at] : [a.at]), corridor);
+  const [x, y] = a.at;
+  const grid = new Grid(
+    a.at,
+    pitch,
+    [Math.floor((box.x1 - x) / pitch) - 1, Math.floor((box.y1 - y) / pitch) - 1],
+    [Math.ceil((box.x2 - x) / pitch), Math.ceil((box.y2 - y) / pitch)],
+  );
+  const around = layers.map((layer) => new Surroundings(obstacles, track, box, layer, pitch));
+  const places = new ViaPlaces(obstacles, net, sizeOf(spec, net).via, rules, grow(box, pitch));
+  return {
+    box,
+    grid,
+    around,
+    isFree: around.map((on) => grid.test((point) => on.isFree(point))),
+    viaOk: grid.test((point) => places.isFree(point)),
+    dropOk: grid.test((point) => places.isOffPads(point) && plane!.some((polygon) => fillHolds(polygon, point))),
+    /** Absent for a drop. */
+    goal: b && new Goal(b, pitch),
   };
 }
 
