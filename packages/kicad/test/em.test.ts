@@ -191,6 +191,7 @@ test("an antenna in tracks has its board, its port down to the plane and an arm 
     ports: [{ top: 0, bottom: -0.2, width: 1 }],
     arm: { length: 6, width: 0.5, changed: 1, along: [1, 0], reach: { shorten: 4.75, lengthen: expect.closeTo(9.45, 1) } },
     band: { points: 11 },
+    stats: { area: expect.closeTo(7.35, 1) },
   });
   expect(emToBoard(model, model.ports[0].at)).toEqual([17.5, 10]);
   expect(emToBoard(model, model.arm!.tip)).toEqual([31, 10]);

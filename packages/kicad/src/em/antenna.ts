@@ -17,7 +17,7 @@ import { arcPoints, type CopperItem, copperItems, openEnds } from "../route/copp
 import { grow } from "../route/distance.js";
 import { type BoardPad, copperOn, padsOf } from "../route/pads.js";
 import { distance, round3 } from "../route/points.js";
-import { boxHolds } from "../spatial.js";
+import { boxHolds, fillHolds } from "../spatial.js";
 import { zones } from "../zones.js";
 import { ALWAYS_LEFT, nearestFrom, outerEdge, portAt, simplifiedNote } from "./feed.js";
 import {
@@ -470,7 +470,7 @@ function leavesPad({ pad, shape, name }: NonNullable<ReturnType<typeof findPad>>
     for (let j = 0; j <= 40; j++) {
       const at: Point = [cx - 2 + 0.1 * i, cy - 2 + 0.1 * j];
       if (distance(at, pad.at) > 2 || own.some((ring) => pointIn(at, ring))) continue;
-      if (others.some(({ ring }) => pointIn(at, ring))) found.push(at);
+      if (others.some(({ ring }) => fillHolds(ring, at))) found.push(at);
     }
   }
   if (found.length === 0) return null;
@@ -514,18 +514,39 @@ function keepoutNote({ x1, y1, x2, y2 }: Box, keepout: EmAntennaModel["keepout"]
 
 const CELL = 0.05;
 
-/** The antenna's own copper in mm², counted in cells, since its shapes overlap. */
+/** The antenna's own copper in mm²: the cells whose centres it covers, since its shapes overlap. */
 function signalArea({ x1, y1, x2, y2 }: Box, layers: ReadonlySet<string>, shapes: readonly EmShape[]): number {
+  const centres = (from: number, to: number) => Math.max(0, Math.ceil((to - from) / CELL - 0.5));
+  const rows = centres(y1, y2);
   let cells = 0;
   for (const layer of layers) {
     const own = shapes
       .filter((shape) => shape.role === "signal" && shape.layer === layer)
-      .map((shape) => ({ shape, box: ringBox(shape.outer) }));
-    for (let i = 0, x = x1 + CELL / 2; x < x2; x = x1 + CELL / 2 + CELL * ++i) {
-      const column = own.filter(({ box }) => x >= box.x1 && x <= box.x2);
-      for (let j = 0, y = y1 + CELL / 2; y < y2; y = y1 + CELL / 2 + CELL * ++j)
-        if (column.some(({ shape, box }) => y >= box.y1 && y <= box.y2 && inShape([x, y], shape))) cells++;
+      .map(({ outer, holes }) => ({ rings: [outer, ...holes], box: ringBox(outer) }));
+    for (let i = 0; i < centres(x1, x2); i++) {
+      const x = x1 + (i + 0.5) * CELL;
+      const covered = new Uint8Array(rows);
+      for (const { rings, box } of own) {
+        if (x < box.x1 || x > box.x2) continue;
+        // Between its first and second crossing the column is inside, and so on.
+        const crossings = rings.flatMap((ring) => crossingsAt(x, ring)).sort((a, b) => a - b);
+        for (let k = 0; k + 1 < crossings.length; k += 2)
+          covered.fill(1, centres(y1, crossings[k]!), centres(y1, crossings[k + 1]!));
+      }
+      cells += covered.reduce((sum, cell) => sum + cell, 0);
     }
   }
   return Math.round(cells * CELL * CELL * 100) / 100;
+}
+
+/** Where a ring crosses a vertical line. */
+function crossingsAt(x: number, ring: Ring): number[] {
+  const found: number[] = [];
+  let before = ring[ring.length - 1]!;
+  for (const next of ring) {
+    if (before[0] > x !== next[0] > x)
+      found.push(before[1] + ((x - before[0]) * (next[1] - before[1])) / (next[0] - before[0]));
+    before = next;
+  }
+  return found;
 }

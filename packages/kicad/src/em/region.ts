@@ -9,7 +9,6 @@ import {
   clipPolygon,
   isConvex,
   type PolygonWithHoles,
-  pointIn,
   type Ring,
   ringBox,
   roundedRing,
@@ -22,6 +21,7 @@ import {
 import { arcPoints, type CopperItem } from "../route/copper.js";
 import { padsOf } from "../route/pads.js";
 import { distance } from "../route/points.js";
+import { fillHolds } from "../spatial.js";
 import { numberOf } from "../util.js";
 import type { ZoneInfo } from "../zones.js";
 import type { EmRole, EmShape } from "./model.js";
@@ -216,7 +216,7 @@ export function drawingRings(item: CstList): Ring[] {
 // Measures
 
 export const inShape = (point: Point, { outer, holes }: PolygonWithHoles): boolean =>
-  pointIn(point, outer) && !holes.some((hole) => pointIn(point, hole));
+  fillHolds(outer, point) && !holes.some((hole) => fillHolds(hole, point));
 
 /** The area of a shape without its holes, in mm². */
 export const polyArea = ({ outer, holes }: PolygonWithHoles): number =>
