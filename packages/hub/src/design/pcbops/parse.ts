@@ -3,9 +3,10 @@
 
 import { EditError } from "@gavrovesk/kicad/errors";
 import type { Fab } from "../../hub/interfaces.js";
+import { EDGE_SIDES } from "../../layout/edges.js";
 import type { PcbOp } from "../types.js";
 import { type FabStackups, NO_STACKUPS, sameTemplate } from "./stackup.js";
-import type { EdgeSide, HoleSize } from "./types.js";
+import type { HoleSize } from "./types.js";
 
 const PLACING_FIELDS = ["ref", "tracks", "reason"];
 
@@ -191,8 +192,6 @@ function checkArranging(asked: Fields, need: Need): void {
   need(oneOf("x", "y")(asked.axis), "axis is 'x' (a column) or 'y' (a row)");
   checkTracks(asked, need);
 }
-
-const EDGE_SIDES: readonly EdgeSide[] = ["top", "bottom", "left", "right"];
 
 // The rules of each kind, in the order in which they speak
 

@@ -4,12 +4,11 @@
 import type { Point } from "@gavrovesk/kicad/geometry";
 import type { Rule } from "@gavrovesk/kicad/pcbops";
 import type { ViaSize } from "@gavrovesk/kicad/route";
+import type { EdgeSide } from "../../layout/edges.js";
 import type { BoardSide } from "../../layout/model.js";
 
 /** What becomes of the copper on the pads of a part that moves; without it the part stays. */
 export type Tracks = "refuse" | "remove" | "leave";
-
-export type EdgeSide = "top" | "bottom" | "left" | "right";
 
 export type AreaShape =
   { rect: { at: Point; size: Point }; polygon?: undefined } | { polygon: Point[]; rect?: undefined };
