@@ -18,7 +18,7 @@ import { grow } from "../route/distance.js";
 import { type BoardPad, copperOn, padsOf } from "../route/pads.js";
 import { distance, round3 } from "../route/points.js";
 import { boxHolds, fillHolds } from "../spatial.js";
-import { zones } from "../zones.js";
+import { type ZoneInfo, zones } from "../zones.js";
 import { ALWAYS_LEFT, nearestFrom, outerEdge, portAt, simplifiedNote } from "./feed.js";
 import {
   Axes,
@@ -31,6 +31,7 @@ import {
   roundedPly,
   SAME_Z,
   type StackPly,
+  viaBarrels,
 } from "./frame.js";
 import {
   EM_ANTENNA_MESH,
@@ -41,7 +42,6 @@ import {
   type EmMesh,
   EmModelError,
   type EmPly,
-  type EmRole,
   type EmShape,
   fmt,
   type Left,
@@ -123,66 +123,17 @@ export function emAntennaModel(board: BoardFile, spec: EmAntennaSpec): EmAntenna
   const { margin = quarter, clearance = quarter } = spec;
   if (spec.footprint !== undefined) needFootprint(board, spec.footprint);
   const match = matchOf(board, spec);
-
-  // What belongs to the antenna
-  const isDropped = (net: string | null) => net !== null && (match?.dropped.includes(net) ?? false);
-  const isGround = (net: string | null) => net !== null && spec.ground(net);
-  const items = copperItems(board).filter(({ net }) => !isDropped(net));
-  const antennaNet = spec.net ?? match?.net ?? null;
-  const onNet = (net: string | null) => net !== null && (net === antennaNet || net === match?.net);
-  const isOwn = ({ ref, net }: Pick<CopperSource, "ref" | "net">) =>
-    (spec.footprint !== undefined && ref === spec.footprint) || onNet(net);
-  const isOmitted = (ref: string) => match?.omit.includes(ref) ?? false;
-  const isPassedOver = (ref: string, number: string, net: string | null) =>
-    isDropped(net) || (isOmitted(ref) && `${ref}.${number}` !== match?.port);
-  const pads = padsOf(board).filter(
-    (pad) => pad.type !== "np_thru_hole" && isOwn(pad) && !isPassedOver(pad.ref, pad.number, pad.net),
-  );
-  const copperZones = zones(board).filter(({ keepout, net }) => !keepout && !isDropped(net));
-
-  const arm = armOf(board, spec, items);
-  const redrawn = (item: CopperItem): Point[] | undefined => {
-    if (item !== arm?.item) return undefined;
-    return distance(item.points[0]!, arm.base) <= 1e-9 ? [arm.base, arm.tip] : [arm.tip, arm.base];
-  };
+  const members = membersOf(board, spec, match);
+  const { items, pads, arm, isGround } = members;
   const all = copperLayers(board.layers.copper);
-  const rings = antennaRings();
+  const rings = antennaRings(board, spec, members);
   if (rings.length === 0) throw new EmModelError(`${label} has no copper on the board.`);
   const extent = boxOf(rings.flatMap(({ ring }) => ring));
   const antennaLayers = new Set(rings.map(({ layer }) => layer));
 
-  function antennaRings(): AntennaRing[] {
-    const found: AntennaRing[] = [];
-    for (const item of items) {
-      if (item.kind === "via" || item.net === null || item.net !== antennaNet) continue;
-      const line = redrawn(item) ?? arcPoints(item.points);
-      found.push({ ring: strokeRing(line, item.width / 2, 8), layer: item.layers[0]!, source: "track" });
-    }
-    for (const pad of pads) {
-      const source = nameOf(pad);
-      for (const layer of pad.layers) for (const ring of padRings(pad.shape)) found.push({ ring, layer, source });
-    }
-    if (spec.footprint !== undefined) {
-      const { node, at, angle } = board.footprint(spec.footprint)!;
-      for (const { item, layer } of drawings(board, glance(node), new Set(all))) {
-        for (const ring of drawingRings(item))
-          found.push({ ring: ring.map((point) => onBoard(at, angle, point)), layer, source: "drawing" });
-      }
-    }
-    for (const { net, fills } of copperZones) {
-      if (net === null || net !== antennaNet) continue;
-      for (const [layer, polygons] of fills) for (const ring of polygons) found.push({ ring, layer, source: "zone" });
-    }
-    return found;
-  }
-
   // The feed pad, and the board round the antenna
-  const feedName =
-    spec.feed ??
-    onlyFeed(
-      label,
-      pads.filter(({ net }) => !isGround(net)),
-    );
+  const offGround = pads.filter(({ net }) => !isGround(net));
+  const feedName = spec.feed ?? onlyFeed(label, offGround);
   const feed = findPad(board, feedName);
   if (feed === null) throw new EmModelError(`There is no pad ${feedName} on the board.`);
   const feedLayers = copperOn(board, feed.pad.layers);
@@ -202,11 +153,11 @@ export function emAntennaModel(board: BoardFile, spec: EmAntennaSpec): EmAntenna
     all,
     tolerance,
     items,
-    zones: copperZones,
-    role: (source): EmRole => (isOwn(source) ? "signal" : isGround(source.net) ? "ground" : "other"),
-    track: redrawn,
-    skipPad: isPassedOver,
-    skipFootprint: isOmitted,
+    zones: members.zones,
+    role: (source) => (members.isOwn(source) ? "signal" : isGround(source.net) ? "ground" : "other"),
+    track: members.redrawn,
+    skipPad: members.isPassedOver,
+    skipFootprint: members.isOmitted,
   });
   const drawn = new Set(cut.shapes.map(({ layer }) => layer));
   const layers = heights.layers.filter(({ name }) => drawn.has(name)).map(roundedLayer);
@@ -214,24 +165,16 @@ export function emAntennaModel(board: BoardFile, spec: EmAntennaSpec): EmAntenna
   const [zTop, zBottom] = [Math.max(0, plies[0]?.top ?? 0), Math.min(0, plies[plies.length - 1]?.bottom ?? 0)];
 
   const axes = new Axes(region);
-  const vias = items
-    .filter(({ kind }) => kind === "via")
-    .map(({ points, drill, net, layers }) => ({ at: points[0]!, radius: drill / 2, net, source: "via", span: layers }));
-  const barrels = [...vias, ...cut.holesAt].flatMap((hole) => {
+  const barrels = [...viaBarrels(items), ...cut.holesAt].flatMap((hole) => {
     if (!pointIn(hole.at, modelled)) return [];
-    const own = hole.net !== null && hole.net === antennaNet;
+    const own = hole.net !== null && hole.net === members.net;
     const role = own ? "signal" : isGround(hole.net) ? "ground" : "other";
     return barrel(hole, heights.layers, [zTop, zBottom], role, axes) ?? [];
   });
 
   // The port
-  const edge = outerEdge(
-    feed,
-    leavesPad(
-      feed,
-      rings.filter(({ layer }) => layer === feedLayer),
-    ) ?? middle(extent),
-  );
+  const copperAtFeed = rings.filter(({ layer }) => layer === feedLayer);
+  const edge = outerEdge(feed, leavesPad(feed, copperAtFeed) ?? middle(extent));
   const from = heights.layers.findIndex(({ name }) => name === feedLayer);
   const below = nearestFrom(heights.layers, from).find(({ name }) =>
     cut.shapes.some((shape) => shape.role === "ground" && shape.layer === name && inShape(edge.at, shape)),
@@ -256,25 +199,11 @@ export function emAntennaModel(board: BoardFile, spec: EmAntennaSpec): EmAntenna
   const vertices = copper.reduce((sum, shape) => sum + pointCount(shape), 0);
   if (vertices < cut.before) notes.push(simplifiedNote(tolerance, vertices, cut.before));
 
-  const left: Left[] = [];
-  if (match) left.push(matchLeft(match));
-  if (spec.footprint !== undefined) left.push([`${spec.footprint}'s body`, " (its copper is in the model)"]);
-  left.push(...ALWAYS_LEFT);
   const others = padsOf(board).filter(
-    ({ ref, at }) => ref !== spec.footprint && !isOmitted(ref) && pointIn(at, modelled),
+    ({ ref, at }) => ref !== spec.footprint && !members.isOmitted(ref) && pointIn(at, modelled),
   );
   const refs = [...new Set(others.map(({ ref }) => ref))];
-  if (refs.length > 0) {
-    const more = refs.length > NAMED ? ` and ${refs.length - NAMED} more` : "";
-    left.push([`The bodies of ${refs.slice(0, NAMED).join(", ")}${more}`, " (their pads are in the model)"]);
-  }
-  if (isCut) {
-    left.push([
-      `The board more than ${fmt(margin)} mm from the antenna`,
-      ": its ground is part of the antenna, so a larger margin moves the result",
-    ]);
-  }
-  left.push(["Anything round the board", " (enclosure, cables, battery, a hand): the board is modeled in free space"]);
+  const left = leftOf(spec, match, refs, isCut ? margin : null);
 
   const { start, stop, points = 11 } = spec.band;
   const footprint = axes.ring(modelled);
@@ -369,10 +298,101 @@ function matchOf(board: BoardFile, { omit = [], footprint, feed, ground }: EmAnt
   return { omit: refs, port: port.name, net, dropped };
 }
 
+/** What the model leaves out; `cutAt` is the margin when the board reaches beyond it. */
+function leftOf({ footprint }: EmAntennaSpec, match: Match | null, others: string[], cutAt: number | null): Left[] {
+  const left: Left[] = [];
+  if (match) left.push(matchLeft(match));
+  if (footprint !== undefined) left.push([`${footprint}'s body`, " (its copper is in the model)"]);
+  left.push(...ALWAYS_LEFT);
+  if (others.length > 0) {
+    const more = others.length > NAMED ? ` and ${others.length - NAMED} more` : "";
+    left.push([`The bodies of ${others.slice(0, NAMED).join(", ")}${more}`, " (their pads are in the model)"]);
+  }
+  if (cutAt !== null) {
+    left.push([
+      `The board more than ${fmt(cutAt)} mm from the antenna`,
+      ": its ground is part of the antenna, so a larger margin moves the result",
+    ]);
+  }
+  left.push(["Anything round the board", " (enclosure, cables, battery, a hand): the board is modeled in free space"]);
+  return left;
+}
+
 function matchLeft({ omit, port, dropped }: Match): Left {
   const nets = dropped.length > 0 ? `; the copper on ${dropped.join(", ")} is left out` : "";
   const why = `: the model is the antenna as the network sees it, with the port at ${port}${nets}`;
   return [`The matching parts ${omit.join(", ")}, open`, why];
+}
+
+/** What is in the model, and what of it is the antenna's own. */
+interface Members {
+  /** The net of an antenna drawn in tracks, or of the port that stands in for a matching network. */
+  net: string | null;
+  items: CopperItem[];
+  zones: ZoneInfo[];
+  /** The antenna's own. */
+  pads: BoardPad[];
+  arm: EmArm | null;
+  isOwn(source: Pick<CopperSource, "ref" | "net">): boolean;
+  isGround(net: string | null): boolean;
+  isOmitted(ref: string): boolean;
+  isPassedOver(ref: string, number: string, net: string | null): boolean;
+  /** The arm's track with its change; nothing for others. */
+  redrawn(item: CopperItem): Point[] | undefined;
+}
+
+function membersOf(board: BoardFile, spec: EmAntennaSpec, match: Match | null): Members {
+  const net = spec.net ?? match?.net ?? null;
+  const isDropped = (other: string | null) => other !== null && (match?.dropped.includes(other) ?? false);
+  const isOwn: Members["isOwn"] = (source) =>
+    (spec.footprint !== undefined && source.ref === spec.footprint) ||
+    (source.net !== null && (source.net === net || source.net === match?.net));
+  const isOmitted = (ref: string) => match?.omit.includes(ref) ?? false;
+  const isPassedOver: Members["isPassedOver"] = (ref, number, other) =>
+    isDropped(other) || (isOmitted(ref) && `${ref}.${number}` !== match?.port);
+  const items = copperItems(board).filter((item) => !isDropped(item.net));
+  const arm = armOf(board, spec, items);
+  return {
+    net,
+    items,
+    zones: zones(board).filter((zone) => !zone.keepout && !isDropped(zone.net)),
+    pads: padsOf(board).filter(
+      (pad) => pad.type !== "np_thru_hole" && isOwn(pad) && !isPassedOver(pad.ref, pad.number, pad.net),
+    ),
+    arm,
+    isOwn,
+    isGround: (other) => other !== null && spec.ground(other),
+    isOmitted,
+    isPassedOver,
+    redrawn: (item) => {
+      if (item !== arm?.item) return undefined;
+      return distance(item.points[0]!, arm.base) <= 1e-9 ? [arm.base, arm.tip] : [arm.tip, arm.base];
+    },
+  };
+}
+
+function antennaRings(board: BoardFile, { footprint }: EmAntennaSpec, members: Members): AntennaRing[] {
+  const isOnNet = ({ net }: { net: string | null }) => net !== null && net === members.net;
+  const found: AntennaRing[] = [];
+  for (const item of members.items.filter(isOnNet)) {
+    if (item.kind === "via") continue;
+    const line = members.redrawn(item) ?? arcPoints(item.points);
+    found.push({ ring: strokeRing(line, item.width / 2, 8), layer: item.layers[0]!, source: "track" });
+  }
+  for (const pad of members.pads) {
+    const source = nameOf(pad);
+    for (const layer of pad.layers) for (const ring of padRings(pad.shape)) found.push({ ring, layer, source });
+  }
+  if (footprint !== undefined) {
+    const { node, at, angle } = board.footprint(footprint)!;
+    for (const { item, layer } of drawings(board, glance(node), new Set(copperLayers(board.layers.copper)))) {
+      for (const ring of drawingRings(item))
+        found.push({ ring: ring.map((point) => onBoard(at, angle, point)), layer, source: "drawing" });
+    }
+  }
+  for (const { fills } of members.zones.filter(isOnNet))
+    for (const [layer, polygons] of fills) for (const ring of polygons) found.push({ ring, layer, source: "zone" });
+  return found;
 }
 
 /** The pad that REF.PIN names: the first of that number on the first footprint of that reference. */

@@ -21,6 +21,7 @@ import {
   roundedPly,
   SAME_Z,
   type StackPly,
+  viaBarrels,
 } from "./frame.js";
 import {
   EM_MESH,
@@ -133,10 +134,7 @@ export function emFeedModel(board: BoardFile, spec: EmFeedSpec): EmFeedModel {
   });
 
   const axes = new Axes(region);
-  const vias = items
-    .filter(({ kind }) => kind === "via")
-    .map(({ points, drill, net, layers }) => ({ at: points[0]!, radius: drill / 2, net, source: "via", span: layers }));
-  const barrels = [...vias, ...cut.holesAt].flatMap((hole) => {
+  const barrels = [...viaBarrels(items), ...cut.holesAt].flatMap((hole) => {
     const role = roleOf(hole.net);
     // A floor has no openings: what passes through it in the board would be shorted to it.
     if (!pointIn(hole.at, footprint) || (floor && role !== "ground")) return [];

@@ -3,6 +3,7 @@
 import type { BoardFile } from "../board.js";
 import type { Box, Point } from "../geometry.js";
 import { clipRing, pointIn, type Ring, ringInside, signedArea } from "../polyclip.js";
+import type { CopperItem } from "../route/copper.js";
 import { grow } from "../route/distance.js";
 import { outlinePolygon } from "../route/stitch.js";
 import { type EmBarrel, type EmLayer, EmModelError, type EmPly, type EmRole, type EmShape, r6 } from "./model.js";
@@ -168,6 +169,11 @@ export class Axes {
 }
 
 export const roundedBox = ({ x1, y1, x2, y2 }: Box): Box => ({ x1: r6(x1), y1: r6(y1), x2: r6(x2), y2: r6(y2) });
+
+export const viaBarrels = (items: readonly CopperItem[]): Barrel[] =>
+  items
+    .filter(({ kind }) => kind === "via")
+    .map(({ points, drill, net, layers }) => ({ at: points[0]!, radius: drill / 2, net, source: "via", span: layers }));
 
 /** A barrel through the layers that it joins, within the model's height; null when it joins none of them to another. */
 export function barrel(
