@@ -139,7 +139,11 @@ test("a file that changes while it is written is read again once", async () => {
   const race = (times: number) =>
     store.personal("p", "edit", (doc) => {
       if (tries++ < times) edit((now) => (now.notes[0]!.text = `theirs ${++saves}`));
-      NOTES.put(doc, "note", "mine", { ...doc.notes[0]!, id: "mine", text: `after ${doc.notes[0]!.text}` });
+      NOTES.put(doc, "note", `race ${times}`, {
+        ...doc.notes[0]!,
+        id: `race ${times}`,
+        text: `after ${doc.notes[0]!.text}`,
+      });
     });
   await race(1);
   expect(onDisk().notes.map(({ text }) => text)).toEqual(["theirs 1", "after theirs 1"]);
