@@ -80,32 +80,39 @@ const frame = (id: number, body: string, type = 1, length = body.length + 4) => 
 };
 
 describe("the request socket", () => {
-  /** The next request that a peer got: its id and its body. */
-  async function received(peer: Socket) {
-    let bytes = Buffer.alloc(0);
-    while (bytes.length < 13 || bytes.length < 9 + Number(bytes.readBigUInt64BE(1)))
-      bytes = Buffer.concat([bytes, (await once(peer, "data"))[0] as Buffer]);
-    return { id: bytes.readUInt32BE(9), body: bytes.toString("utf8", 13) };
-  }
-
   async function connected() {
     const { path, peers } = await listen();
     const socket = await ReqSocket.connect(path);
     const peer = peers[0]!;
-    expect((await once(peer, "data"))[0]).toEqual(Buffer.from("0053500000300000", "hex"));
-    return { socket, peer };
+    let sent = Buffer.alloc(0);
+    peer.on("data", (more) => {
+      sent = Buffer.concat([sent, more]);
+    });
+    await expect.poll(() => sent.toString("hex", 0, 8)).toBe("0053500000300000");
+    /** The ids of the requests that the peer got, by their bodies. */
+    const requests = () => {
+      const found: Record<string, number> = {};
+      for (let at = 8, end: number; at + 13 <= sent.length; at = end) {
+        end = at + 9 + Number(sent.readBigUInt64BE(at + 1));
+        found[sent.toString("utf8", at + 13, end)] = sent.readUInt32BE(at + 9);
+      }
+      return found;
+    };
+    return { socket, peer, requests };
   }
 
   it("matches replies by their ids, in however many pieces they come", async () => {
-    const { socket, peer } = await connected();
-    const late = socket.request(Buffer.from("late"), 1);
+    const { socket, requests } = await connected();
+    const late = expect(socket.request(Buffer.from("late"), 1)).rejects.toMatchObject({
+      name: "TimeoutError",
+      message: "KiCad did not answer in time",
+    });
     const next = socket.request(Buffer.from("next"));
-    const first = await received(peer);
-    await expect(late).rejects.toMatchObject({ name: "TimeoutError", message: "KiCad did not answer in time" });
-    const second = first.body === "late" ? await received(peer) : first;
-    expect(second.body).toBe("next");
-    const replies = Buffer.concat([frame(first.id, "too late"), frame(second.id, "answer")]);
-    for (const byte of replies) socket.receive(Buffer.of(byte));
+    await late;
+    await expect.poll(requests).toHaveProperty("next");
+    const ids = requests();
+    for (const byte of Buffer.concat([frame(ids.late!, "too late"), frame(ids.next!, "answer")]))
+      socket.receive(Buffer.of(byte));
     expect(Buffer.from(await next).toString()).toBe("answer");
     socket.close();
     await expect(socket.request(Buffer.of())).rejects.toThrow("Connection closed");

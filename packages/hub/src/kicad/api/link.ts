@@ -291,30 +291,58 @@ export function placedParts(text: string): PlacedPart[] {
   return footprints.map(({ reference, value, libId }) => [reference, value, libId]);
 }
 
+/** Where an item at the top of a board begins: on a line of its own, one tab in. */
+const TOP_ITEM = "\n\t(";
+const STRIDE = 1 << 16;
+
 /**
  * Whether two board texts, as KiCad saves them, hold the same items. KiCad 10 writes some of them, teardrops for
  * instance, in another order each time that it loads a board.
  */
 export function sameBoard(a: string, b: string): boolean {
   if (a === b) return true;
-  const one = plainEnds(a);
-  const other = plainEnds(b);
-  if (one === other) return true;
-  if (one.length !== other.length) return false;
-  const ours = topItems(one);
-  const theirs = topItems(other);
+  const ours = itemsOnly(a);
+  const theirs = itemsOnly(b);
   if (ours.length !== theirs.length) return false;
-  // Most stand at the same place in both: only the others need sorting.
-  const moved = ours.flatMap((item, i) => (item === theirs[i] ? [] : [i]));
-  const left = moved.map((i) => ours[i]!).sort();
-  const right = moved.map((i) => theirs[i]!).sort();
-  return left.every((item, i) => item === right[i]);
+  const length = ours.length;
+  const itemEnd = (text: string, start: number) => {
+    const next = text.indexOf(TOP_ITEM, start + 1);
+    return next < 0 ? length : next;
+  };
+
+  // Only the items between two places where the texts agree are told apart: those are few, and a board may have 70 MB.
+  const left: string[] = [];
+  const right: string[] = [];
+  for (let from = 0; from < length; ) {
+    let at = from;
+    while (at < length && ours.slice(at, at + STRIDE) === theirs.slice(at, at + STRIDE)) at += STRIDE;
+    if (at >= length) break;
+    from = Math.max(from, ours.lastIndexOf(TOP_ITEM, at - TOP_ITEM.length));
+    let i = from;
+    let j = from;
+    do {
+      if (i <= j) {
+        const end = itemEnd(ours, i);
+        left.push(ours.slice(i, end));
+        i = end;
+      } else {
+        const end = itemEnd(theirs, j);
+        right.push(theirs.slice(j, end));
+        j = end;
+      }
+    } while (i !== j);
+    from = i;
+  }
+  left.sort();
+  right.sort();
+  return left.length === right.length && left.every((item, i) => item === right[i]);
 }
 
-const plainEnds = (text: string) => (text.includes("\r") ? text.replaceAll("\r\n", "\n") : text);
-
-/** The pieces of a board that begin on a line one tab in, without the parenthesis that closes the file. */
-const topItems = (text: string) => text.replace(/\n\)\s*$/, "").split(/(?=\n\t\()/);
+/** A board's text with plain line ends, up to the parenthesis that closes it. */
+function itemsOnly(text: string): string {
+  const plain = (text.includes("\r") ? text.replaceAll("\r\n", "\n") : text).trimEnd();
+  return plain.endsWith("\n)") ? plain.slice(0, -2) : plain;
+}
 
 /** The major version; a nightly such as 9.99 belongs to the next one. */
 export function kicadMajor(version: string): number {

@@ -75,39 +75,71 @@ function varintBytes(value: bigint): Uint8Array {
 /** One field as it came: a whole number for wire type 0, else a view of its bytes. */
 export type PbField = { wire: 0; value: bigint } | { wire: 1 | 2 | 5; value: Uint8Array };
 
-/** The fields of one message. Single reads answer the last value given, as protobuf has it; repeated ones answer all. */
+/** Where one field lies in its message: the number, or the payload without its length. */
+interface Place {
+  field: number;
+  wire: number;
+  start: number;
+  end: number;
+}
+
+/**
+ * The fields of one message. Single reads answer the last value given, as protobuf has it; repeated ones answer all.
+ * A large board's footprints are a hundred thousand messages, so only the places of the fields are noted at first.
+ */
 export class PbReader {
-  readonly #fields = new Map<number, PbField[]>();
+  readonly #bytes: Uint8Array;
+  readonly #places: Place[] = [];
 
   constructor(bytes: Uint8Array) {
-    const input = new Input(bytes);
-    while (!input.done) {
-      const key = input.varint();
-      const number = Number(key >> 3n);
-      const field = readField(input, Number(key & 7n));
-      const known = this.#fields.get(number);
-      if (known) known.push(field);
-      else this.#fields.set(number, [field]);
+    this.#bytes = bytes;
+    for (let at = 0; at < bytes.length; ) {
+      let start = varintEnd(bytes, at);
+      const key = numberAt(bytes, at, start);
+      const wire = key % 8;
+      let end: number;
+      if (wire === VARINT) end = varintEnd(bytes, start);
+      else if (wire === FIXED64) end = start + 8;
+      else if (wire === FIXED32) end = start + 4;
+      else if (wire === LENGTH) {
+        const payload = varintEnd(bytes, start);
+        end = payload + numberAt(bytes, start, payload);
+        start = payload;
+      } else throw new Error(`Unsupported protobuf wire type ${wire}`);
+      if (end > bytes.length) throw new Error("Truncated protobuf message");
+      this.#places.push({ field: Math.floor(key / 8), wire, start, end });
+      at = end;
     }
   }
 
+  #last(field: number, wire: number): Place | undefined {
+    const last = this.#places.findLast((place) => place.field === field);
+    return last?.wire === wire ? last : undefined;
+  }
+
+  #view({ start, end }: Place): Buffer {
+    return Buffer.from(this.#bytes.buffer, this.#bytes.byteOffset + start, end - start);
+  }
+
   has(field: number): boolean {
-    return this.#fields.has(field);
+    return this.#places.some((place) => place.field === field);
   }
 
   last(field: number): PbField | undefined {
-    return this.#fields.get(field)?.at(-1);
+    const last = this.#places.findLast((place) => place.field === field);
+    if (last?.wire === VARINT) return { wire: VARINT, value: wholeAt(this.#bytes, last.start, last.end) };
+    return last && { wire: last.wire as 1 | 2 | 5, value: this.#view(last) };
   }
 
   /** Exact below 2^53. */
   uint(field: number): number {
-    const last = this.last(field);
-    return last?.wire === VARINT ? Number(last.value) : 0;
+    const last = this.#last(field, VARINT);
+    return last ? numberAt(this.#bytes, last.start, last.end) : 0;
   }
 
   int(field: number): number {
-    const last = this.last(field);
-    return last?.wire === VARINT ? Number(BigInt.asIntN(64, last.value)) : 0;
+    const last = this.#last(field, VARINT);
+    return last ? Number(BigInt.asIntN(64, wholeAt(this.#bytes, last.start, last.end))) : 0;
   }
 
   bool(field: number): boolean {
@@ -115,95 +147,74 @@ export class PbReader {
   }
 
   double(field: number): number {
-    const last = this.last(field);
-    return last?.wire === FIXED64 ? view(last.value).readDoubleLE() : 0;
+    const last = this.#last(field, FIXED64);
+    return last ? this.#view(last).readDoubleLE() : 0;
   }
 
   bytes(field: number): Uint8Array {
-    const last = this.last(field);
-    return last?.wire === LENGTH ? last.value : new Uint8Array();
+    const last = this.#last(field, LENGTH);
+    return last ? this.#view(last) : new Uint8Array();
   }
 
   string(field: number): string {
-    return view(this.bytes(field)).toString("utf8");
+    const last = this.#last(field, LENGTH);
+    return last ? this.#view(last).toString("utf8") : "";
   }
 
   message(field: number): PbReader | undefined {
-    const last = this.last(field);
-    return last?.wire === LENGTH ? new PbReader(last.value) : undefined;
+    const last = this.#last(field, LENGTH);
+    return last && new PbReader(this.#view(last));
+  }
+
+  #all(field: number): Buffer[] {
+    return this.#places
+      .filter((place) => place.field === field && place.wire === LENGTH)
+      .map((place) => this.#view(place));
   }
 
   bytesAll(field: number): Uint8Array[] {
-    return (this.#fields.get(field) ?? []).flatMap((each) => (each.wire === LENGTH ? [each.value] : []));
+    return this.#all(field);
   }
 
   messages(field: number): PbReader[] {
-    return this.bytesAll(field).map((bytes) => new PbReader(bytes));
+    return this.#all(field).map((bytes) => new PbReader(bytes));
   }
 
   strings(field: number): string[] {
-    return this.bytesAll(field).map((bytes) => view(bytes).toString("utf8"));
+    return this.#all(field).map((bytes) => bytes.toString("utf8"));
   }
 
   /** Every value of a repeated field, whether it was sent packed or not. */
   uints(field: number): number[] {
     const values: number[] = [];
-    for (const each of this.#fields.get(field) ?? []) {
-      if (each.wire === VARINT) values.push(Number(each.value));
-      if (each.wire !== LENGTH) continue;
-      const input = new Input(each.value);
-      while (!input.done) values.push(Number(input.varint()));
+    for (const { field: number, wire, start, end } of this.#places) {
+      if (number !== field || (wire !== VARINT && wire !== LENGTH)) continue;
+      const bytes = this.#bytes.subarray(start, end);
+      for (let at = 0; at < bytes.length; ) {
+        const next = varintEnd(bytes, at);
+        values.push(numberAt(bytes, at, next));
+        at = next;
+      }
     }
     return values;
   }
 }
 
-function readField(input: Input, wire: number): PbField {
-  switch (wire) {
-    case VARINT:
-      return { wire, value: input.varint() };
-    case FIXED64:
-      return { wire, value: input.take(8n) };
-    case FIXED32:
-      return { wire, value: input.take(4n) };
-    case LENGTH:
-      return { wire, value: input.take(input.varint()) };
-    default:
-      throw new Error(`Unsupported protobuf wire type ${wire}`);
-  }
+/** Where the varint ends that begins here. */
+function varintEnd(bytes: Uint8Array, start: number): number {
+  for (let at = start; at < start + 10 && at < bytes.length; at++) if (bytes[at]! < 0x80) return at + 1;
+  throw new Error("Malformed protobuf varint");
 }
 
-class Input {
-  #at = 0;
-
-  constructor(readonly bytes: Uint8Array) {}
-
-  get done(): boolean {
-    return this.#at >= this.bytes.length;
-  }
-
-  varint(): bigint {
-    const first = this.bytes[this.#at];
-    if (first !== undefined && first < 0x80) {
-      this.#at++;
-      return BigInt(first);
-    }
-    let value = 0n;
-    for (let shift = 0n; shift < 70n; shift += 7n) {
-      const byte = this.bytes[this.#at++];
-      if (byte === undefined) break;
-      value |= BigInt(byte & 0x7f) << shift;
-      if (byte < 0x80) return BigInt.asUintN(64, value);
-    }
-    throw new Error("Malformed protobuf varint");
-  }
-
-  take(length: bigint): Uint8Array {
-    if (length > BigInt(this.bytes.length - this.#at)) throw new Error("Truncated protobuf message");
-    const start = this.#at;
-    this.#at += Number(length);
-    return this.bytes.subarray(start, this.#at);
-  }
+function numberAt(bytes: Uint8Array, start: number, end: number): number {
+  if (end - start > 7) return Number(wholeAt(bytes, start, end));
+  let value = 0;
+  for (let at = end - 1; at >= start; at--) value = value * 128 + (bytes[at]! & 0x7f);
+  return value;
 }
 
-const view = (bytes: Uint8Array) => Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength);
+function wholeAt(bytes: Uint8Array, start: number, end: number): bigint {
+  let value = 0n;
+  for (let at = end - 1; at >= start; at--) value = (value << 7n) | BigInt(bytes[at]! & 0x7f);
+  return BigInt.asUintN(64, value);
+}
