@@ -3,7 +3,7 @@
  * and with their net in the board's own syntax.
  */
 import { expandLayers, norm360, padLayersText } from "../board.js";
-import { fchild, isFList, type KicadExpr, type KicadItem, kw, L, str } from "../format.js";
+import { fchild, isFList, type KicadExpr, kw, L, str } from "../format.js";
 import {
   angleOf,
   atomText,
@@ -34,7 +34,7 @@ const FLIP_CHAMFER = new Map([
 ]);
 
 /** The pad's lists that KiCad writes before its net. */
-const BEFORE_NET = [
+export const BEFORE_NET: readonly string[] = [
   "at",
   "locked",
   "size",
@@ -70,7 +70,8 @@ const padAt = (point: Point, angle: number): KicadExpr => pointForm("at", point,
 export function placePad(pad: KicadExpr, frame: Frame, uuid: string, padNet?: PadNetSpec): KicadExpr {
   const placed = changeSide(pad, frame, placePadAt(pad, frame));
   const { items } = placed;
-  const after = (names: string[]) => items.findLastIndex((item) => isFList(item) && names.includes(item.name)) + 1;
+  const after = (names: readonly string[]) =>
+    items.findLastIndex((item) => isFList(item) && names.includes(item.name)) + 1;
   if (childText(pad, "remove_unused_layers") === "yes" && !fchild(pad, "zone_layer_connections")) {
     const place = after(["keep_end_layers"]) || after(["remove_unused_layers"]);
     items.splice(place, 0, L("zone_layer_connections"));
@@ -81,7 +82,8 @@ export function placePad(pad: KicadExpr, frame: Frame, uuid: string, padNet?: Pa
   return placed;
 }
 
-function netForms({ net, pinfunction, pintype }: PadNetSpec, k10: boolean): KicadItem[] {
+/** The pad's net and what KiCad says of the pin that it stands for. */
+export function netForms({ net, pinfunction, pintype }: PadNetSpec, k10: boolean): KicadExpr[] {
   const forms = [k10 ? L("net", str(net.name)) : L("net", kw(String(net.code)), str(net.name))];
   if (pinfunction) forms.push(L("pinfunction", str(pinfunction)));
   if (pintype) forms.push(L("pintype", str(pintype)));

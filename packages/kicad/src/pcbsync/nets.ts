@@ -14,8 +14,8 @@ import {
 import { atomsOf, type CstList, child, childrenOf, glance, listsNamed, parseCst } from "../cst.js";
 import { TextEdit } from "../edit.js";
 import { EditError, KicadSyntaxError } from "../errors.js";
+import { BEFORE_NET, netForms } from "../footprint/pads.js";
 import type { PadNetSpec } from "../footprint.js";
-import { type KicadExpr, kw, L, str } from "../format.js";
 import { type Box, boxOf, type Point, pointInPolygon } from "../geometry.js";
 import { numberOf } from "../util.js";
 import { zones } from "../zones.js";
@@ -39,33 +39,12 @@ export function padNet(board: BoardFile, pad: CstList): string | undefined {
   return netName(child(pad, "net"), board.netTable());
 }
 
-/** What KiCad writes in a pad before its net. */
-const BEFORE_NET = new Set([
-  "at",
-  "locked",
-  "size",
-  "rect_delta",
-  "drill",
-  "property",
-  "layers",
-  "remove_unused_layers",
-  "keep_end_layers",
-  "zone_layer_connections",
-  "roundrect_rratio",
-  "chamfer_ratio",
-  "chamfer",
-]);
-
 /** Puts a pad on a net, or takes it off its net. */
 export function setPadNet(edit: TextEdit, pad: CstList, spec: PadNetSpec | null, k10: boolean): void {
-  const text = (name: string, value: string | undefined) => (value === undefined ? undefined : L(name, str(value)));
-  const forms: [string, KicadExpr | undefined][] = [
-    ["net", spec ? L("net", !k10 && kw(String(spec.net.code)), str(spec.net.name)) : undefined],
-    ["pinfunction", text("pinfunction", spec?.pinfunction)],
-    ["pintype", text("pintype", spec?.pintype)],
-  ];
-  let anchor = pad.items.findLast((item): item is CstList => item.kind === "list" && BEFORE_NET.has(item.name));
-  for (const [name, form] of forms) {
+  const forms = spec ? netForms(spec, k10) : [];
+  let anchor = pad.items.findLast((item): item is CstList => item.kind === "list" && BEFORE_NET.includes(item.name));
+  for (const name of ["net", "pinfunction", "pintype"]) {
+    const form = forms.find((form) => form.name === name);
     const old = child(pad, name);
     if (old && form) edit.replaceList(old, form);
     else if (old) edit.remove(old);

@@ -5,6 +5,7 @@ import { TextEdit } from "../edit.js";
 import { EditError } from "../errors.js";
 import type { FieldStyle, PadNetSpec } from "../footprint.js";
 import { kw, L, str } from "../format.js";
+import { netCodes } from "../pcbops/order.js";
 import { boardNow, commit, type Draft } from "../pcbops/run.js";
 import type { BoardEditResult, PadNetRequest } from "./types.js";
 
@@ -48,10 +49,10 @@ function netFor(sync: Sync, name: string): PadNetSpec["net"] {
     return { code: 0, name };
   }
 
-  const nets = board.nets();
-  const known = nets.find((net) => net.name === name);
-  if (known) return known;
-  const code = nets.reduce((highest, net) => Math.max(highest, net.code), 0) + 1;
+  const codes = netCodes(board);
+  const known = codes.get(name);
+  if (known !== undefined) return { code: known, name };
+  const code = Math.max(0, ...codes.values()) + 1;
   const last = (list: string) => childrenOf(board.root, list).at(-1);
   const before = last("net") ?? last("setup") ?? last("layers");
   if (!before) throw new EditError(`${board.file} has no layer table.`);

@@ -1,0 +1,60 @@
+import { BoardFile } from "@gavrovesk/kicad/board";
+import { editBoard, fieldStyle, touchingEnds, unusedNets, zoneOnPads } from "@gavrovesk/kicad/pcbsync";
+import { expect, test } from "vitest";
+
+const PART = `(footprint "R:R1" (layer "F.Cu") (uuid "f1") (at 10 10) (property "Reference" "R1")
+		(pad "1" thru_hole circle (at 0 0) (size 1 1) (drill 0.5) (layers "*.Cu") (net 3 "GND")))`;
+
+function board(...items: string[]): BoardFile {
+  const layers = '(layers (0 "F.Cu" signal) (2 "B.Cu" signal))';
+  const nets = '(net 0 "")\n\t(net 1 "A")\n\t(net 2 "unused")\n\t(net 3 "GND")';
+  return new BoardFile(
+    "amp.kicad_pcb",
+    `(kicad_pcb (version 20241229) ${layers}\n\t${[nets, ...items].join("\n\t")}\n)`,
+  );
+}
+
+const via = (x: number, net = 3) =>
+  `(via (at ${x} 10) (size 0.6) (drill 0.3) (layers "F.Cu" "B.Cu") (net ${net}) (uuid "v"))`;
+const zone = (net: number, more: string, at = 9) =>
+  `(zone (net ${net}) (layer "B.Cu") (uuid "12345678-9") ${more} (filled_polygon (layer "B.Cu") (pts (xy ${at} ${at}) (xy 20 ${at}) (xy 20 20) (xy ${at} 20))))`;
+
+test("a part goes only when no copper holds it", () => {
+  const remove = (...items: string[]) => editBoard(board(PART, ...items), [{ op: "remove_footprint", ref: "R1" }]);
+  const copper = "R1 has copper on its pads (1 end); remove it in KiCad, or keep it.";
+  expect(() => remove(via(10.8))).toThrow(copper);
+  expect(touchingEnds(board(PART, via(10.801)), board(PART).footprint("R1")!)).toEqual([]);
+  expect(() => remove(zone(3, ""))).toThrow("R1's pads are in zone 12345678's fill; remove it in KiCad, or keep it.");
+  expect(() => remove(zone(3, '(name "pour")'))).toThrow("in zone pour's fill");
+  const others = [zone(1, ""), zone(3, "(priority 30000)"), zone(3, "(keepout (tracks allowed))"), zone(3, "", 10.6)];
+  expect(zoneOnPads(board(PART, ...others), board(PART).footprint("R1")!)).toBeUndefined();
+  const gone = remove(...others, via(10.801));
+  expect(gone.summary).toEqual(["removed R1 (R:R1), which has no part in the schematic", "removed unused net unused"]);
+  expect(new BoardFile("b", gone.text).footprints()).toEqual([]);
+});
+
+test("nets that nothing uses go, and no item changes its net for it", () => {
+  const used = board(PART, via(0, 1));
+  const { text, dropped } = unusedNets(used)!;
+  expect(dropped).toEqual(["unused"]);
+  const after = new BoardFile("b", text);
+  expect(after.nets()).toEqual([
+    { code: 0, name: "" },
+    { code: 1, name: "A" },
+    { code: 2, name: "GND" },
+  ]);
+  expect(after.footprint("R1")!.pads[0]!.net).toBe("GND");
+  expect(unusedNets(after)).toBeUndefined();
+  // A code that the table lacks must not come to name a net.
+  const astray = new BoardFile("b", unusedNets(board(PART, via(0, 7), via(1, 1)))!.text);
+  expect(astray.copperEnds().map(({ net }) => net)).toEqual([undefined, "A"]);
+  expect(astray.nets().map(({ code }) => code)).toEqual([0, 1, 3]);
+});
+
+test("added fields look as the project says", () => {
+  const usual = { width: 1, height: 1, thickness: 0.15, italic: false, upright: false };
+  const defaults = { fab_text_size_h: 0.8, fab_text_thickness: "thin", fab_text_italic: true, fab_text_upright: 1 };
+  const project = JSON.stringify({ board: { design_settings: { defaults } } });
+  expect(fieldStyle(project)).toEqual({ ...usual, width: 0.8, italic: true });
+  expect(["{", "{}", undefined].map(fieldStyle)).toEqual([usual, usual, usual]);
+});
