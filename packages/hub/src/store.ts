@@ -9,6 +9,7 @@ type Row = [seq: number, at: number, body: string];
 export class EventStore {
   readonly #db: Database.Database;
   readonly #insert: Database.Statement<[seq: number, at: number, type: string, body: string]>;
+  readonly #joined: Database.Statement<[after: number, upTo: number], Buffer | null>;
   #lastSeq: number;
 
   /** Opens the file, or makes it. */
@@ -20,6 +21,12 @@ export class EventStore {
       "CREATE TABLE IF NOT EXISTS events (seq INTEGER PRIMARY KEY, at INTEGER NOT NULL, type TEXT NOT NULL, body TEXT NOT NULL)",
     );
     this.#insert = this.#db.prepare("INSERT INTO events (seq, at, type, body) VALUES (?, ?, ?, ?)");
+    this.#joined = this.#db
+      .prepare<[number, number], Buffer | null>(
+        `SELECT CAST(group_concat(substr(body, 1, length(body) - 1) || ',"seq":' || seq || ',"at":' || at || '}', ','
+          ORDER BY seq) AS BLOB) FROM events WHERE seq > ? AND seq <= ?`,
+      )
+      .pluck();
     this.#lastSeq = this.#db.prepare<[], number>("SELECT coalesce(max(seq), 0) FROM events").pluck().get() ?? 0;
   }
 
@@ -40,6 +47,14 @@ export class EventStore {
   all(): HubEvent[] {
     const rows = this.#db.prepare<[], Row>("SELECT seq, at, body FROM events ORDER BY seq").raw().iterate();
     return Array.from(rows, toEvent);
+  }
+
+  /**
+   * The events after a number, up to another, as the items of a JSON list in UTF-8. Their stored texts are joined, which
+   * takes a tenth of the time of reading them and writing them again.
+   */
+  json(after: number, upTo: number): Buffer {
+    return this.#joined.get(after, upTo) ?? Buffer.alloc(0);
   }
 
   /** The newest events of one type, oldest first. */

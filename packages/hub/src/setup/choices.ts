@@ -37,6 +37,10 @@ export function readChoices(home: string): SystemChoices {
   return choices;
 }
 
+/** The kicad-cli that the hub starts with: the one that its environment names, else the person's choice, else null. */
+export const chosenKicadCli = (home: string): string | null =>
+  process.env.GAVROVESK_KICAD_CLI || (readChoices(home).kicadCli ?? null);
+
 /** Whether there is a file that can't be used: what the person chose is then unknown, not absent. */
 export const choicesLost = (home: string): boolean => readObject(fileOf(home)) === null && existsSync(fileOf(home));
 

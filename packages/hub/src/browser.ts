@@ -1,0 +1,40 @@
+// Opens the hub's pages in the person's browser, signed in.
+
+import { randomBytes } from "node:crypto";
+import { mkdir, rm, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
+import type { Auth } from "./auth.js";
+import { detach } from "./desktop.js";
+
+const KEEP_MS = 15_000;
+
+/** The link that signs a browser in. Browsers don't send what stands behind the #. */
+export const signInLink = (address: string, auth: Auth): string => `${address}/#token=${auth.uiToken()}`;
+
+/**
+ * Opens a link in the default browser. Every user of the computer can read command lines, so the browser is given a
+ * private page that leads to the link; the page is gone when this ends.
+ */
+export async function openSignedIn(privateDir: string, link: string, keepMs = KEEP_MS): Promise<void> {
+  await mkdir(privateDir, { recursive: true, mode: 0o700 });
+  const page = join(privateDir, `open-vesk-${randomBytes(6).toString("hex")}.html`);
+  const script = `location.replace(${JSON.stringify(link)})`;
+  try {
+    await writeFile(
+      page,
+      `<!doctype html><meta charset="utf-8"><title>Opening Vesk…</title><script>${script}</script>\n`,
+      { mode: 0o600 },
+    );
+    await detach(...openerOf(page));
+    await wait(keepMs);
+  } finally {
+    await rm(page, { force: true });
+  }
+}
+
+function openerOf(page: string): [program: string, args: string[]] {
+  if (process.platform === "darwin") return ["open", [page]];
+  if (process.platform === "win32") return ["rundll32.exe", ["url.dll,FileProtocolHandler", page]];
+  return ["xdg-open", [page]];
+}

@@ -1,0 +1,36 @@
+// The methods that clients call over their WebSocket. Almost all only pick their parameters and pass them on to the hub or
+// one of its services, and answer what that answers. Who may call which stands in the protocol's access table.
+
+import { METHOD_ACCESS, type Method } from "@gavrovesk/protocol/access";
+import { agentHandlers } from "./handlers/agents.js";
+import { analysisHandlers } from "./handlers/analyses.js";
+import { chatHandlers } from "./handlers/chats.js";
+import { designHandlers } from "./handlers/design.js";
+import { documentHandlers } from "./handlers/documents.js";
+import { fabHandlers } from "./handlers/fab.js";
+import { machineHandlers } from "./handlers/machine.js";
+import type { Handler } from "./handlers/params.js";
+import { partHandlers } from "./handlers/parts.js";
+import { projectHandlers } from "./handlers/projects.js";
+import type { Hub } from "./hub.js";
+
+export { withoutEnv } from "./handlers/agents.js";
+
+/** By method. `client` tells one client's requests from another's. */
+export type Handlers = ReadonlyMap<string, (params: unknown, client: object) => Promise<unknown>>;
+
+export function handlers(hub: Hub): Handlers {
+  const table: Readonly<Record<Method, Handler>> = {
+    ...projectHandlers(hub),
+    ...designHandlers(hub),
+    ...partHandlers(hub),
+    ...chatHandlers(hub),
+    ...agentHandlers(hub),
+    ...machineHandlers(hub),
+    ...documentHandlers(hub),
+    ...analysisHandlers(hub),
+    ...fabHandlers(hub),
+  };
+  const methods = Object.keys(METHOD_ACCESS) as Method[];
+  return new Map(methods.map((method) => [method, async (params, client) => table[method](params, client)]));
+}

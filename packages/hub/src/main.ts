@@ -1,0 +1,169 @@
+// The hub's program: prepares the home, makes sure that no other hub serves it, starts the hub and its server, and ends
+// them when told to. The desktop shell reads what it prints, so nothing else may go to the standard output.
+
+import { chmodSync, existsSync, mkdirSync, readdirSync, rmSync } from "node:fs";
+import { homedir } from "node:os";
+import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
+import { fileURLToPath } from "node:url";
+import { agentBins } from "./agents/templates.js";
+import { Auth, loadSecret } from "./auth.js";
+import { openSignedIn, signInLink } from "./browser.js";
+import { recordOf } from "./drivers/json.js";
+import { appendPath, homeNeedsWarning, makeHomePrivate } from "./env.js";
+import { gitAvailable, gitMissingMessage } from "./history.js";
+import { logFailure, messageOf } from "./hub/core.js";
+import { Hub } from "./hub.js";
+import { apiSockets } from "./kicad/api/sockets.js";
+import { findKicadCli, kicadCliVersion, useKicadConfig } from "./kicad/cli.js";
+import { useScratchFor } from "./kicad/scratch.js";
+import { holdHome, removeLock, runningHub, writeLock } from "./lock.js";
+import { options } from "./options.js";
+import { startServer } from "./server.js";
+import { chosenKicadCli } from "./setup/choices.js";
+import { EventStore } from "./store.js";
+
+/** How long a hub that holds the home without answering gets to answer, or to end. */
+const PATIENCE_MS = 10_000;
+
+/** Private files that chats' programs and browsers were given; they hold tokens. */
+const LEFTOVERS = /^(?:agent|open-vesk)-/;
+
+const { home, ui, open, ...wanted } = options();
+const privateDir = join(home, "run");
+await prepareHome();
+const auth = new Auth(await loadSecret(home), join(home, "sessions.json"));
+await takeHome();
+for (const name of readdirSync(privateDir)) if (LEFTOVERS.test(name)) rmSync(join(privateDir, name), { force: true });
+
+useKicadConfig(join(home, "kicad-config"));
+appendPath(agentBins(homedir()));
+const uiDir = ui ?? fileURLToPath(new URL("../../ui/dist", import.meta.url));
+const hasUi = existsSync(join(uiDir, "index.html"));
+const kicadCli = chosenKicadCli(home) ?? (await findKicadCli());
+useScratchFor(kicadCli);
+
+let { port } = wanted;
+const address = () => `http://127.0.0.1:${port}`;
+const store = new EventStore(join(home, "events.sqlite"));
+const hub = new Hub({
+  store,
+  harnesses: [],
+  kicadCli,
+  baseUrl: address,
+  cacheDir: join(home, "cache", "glb"),
+  auth,
+  privateDir,
+  dataDir: home,
+  kicadSockets: () => apiSockets(),
+});
+void hub.discoverAgents();
+const server = await startServer(hub, { port, uiDir: hasUi ? uiDir : null, announce: true }).catch(async (error) => {
+  await hub.close();
+  const taken = (error as NodeJS.ErrnoException).code === "EADDRINUSE";
+  return fail(
+    taken
+      ? `Port ${port} is in use. Start the hub with --port N (or GAVROVESK_PORT) for another.`
+      : `The hub could not listen on port ${port}: ${messageOf(error)}`,
+  );
+});
+port = server.port;
+writeLock(home, port);
+endWhenTold();
+
+const noUi = ui
+  ? ` (no index.html in ${ui})`
+  : " (no UI build: npm run build makes one, npm run dev -w packages/ui serves one for development)";
+console.log(`Gavro Vesk hub on ${address()}${hasUi ? "" : noUi}`);
+printLink(address());
+console.log(`home: ${home}`);
+await printTools();
+if (open) void openBrowser(address());
+
+async function prepareHome(): Promise<void> {
+  mkdirSync(home, { recursive: true, mode: 0o700 });
+  try {
+    chmodSync(home, 0o700);
+  } catch {
+    // a file system without modes
+  }
+  const profile = homedir();
+  if (homeNeedsWarning(home, profile) && !(await makeHomePrivate(home)))
+    console.error(
+      `Warning: ${home} is outside your user profile and could not be made private; on Windows its access follows that folder's permissions. Keep it under ${profile}.`,
+    );
+}
+
+/** Takes the home for this process, or ends it when another hub has the home. */
+async function takeHome(): Promise<void> {
+  for (const until = Date.now() + PATIENCE_MS; ; await wait(250)) {
+    const running = await runningHub(home, auth);
+    if (running !== null) {
+      console.log(`Gavro Vesk hub already running on ${running}`);
+      if (open) {
+        console.log("Opening Vesk in the browser…");
+        await openBrowser(running);
+      } else printLink(running);
+      process.exit(0);
+    }
+    if (holdHome(home)) return;
+    if (Date.now() > until) fail(`Another hub serves ${home}, and it does not answer. End it first.`);
+  }
+}
+
+function fail(problem: string): never {
+  console.error(problem);
+  process.exit(1);
+}
+
+async function openBrowser(at: string): Promise<void> {
+  try {
+    await openSignedIn(privateDir, signInLink(at, auth));
+  } catch (error) {
+    console.error(`Could not open the browser: ${messageOf(error)}`);
+  }
+}
+
+function printLink(at: string): void {
+  console.log(`open: ${signInLink(at, auth)}`);
+  console.log("(the link signs a browser in: keep it private; --open opens it in the browser, signed in)");
+}
+
+/** Says which tools the hub found, and which of its files it can't use. */
+async function printTools(): Promise<void> {
+  const version = kicadCli && (await kicadCliVersion(kicadCli));
+  console.log(
+    kicadCli
+      ? `kicad-cli: ${kicadCli} (${version ? `KiCad ${version}` : "does not answer --version"})`
+      : "kicad-cli: not found; design tools need KiCad 9 or later (or set GAVROVESK_KICAD_CLI)",
+  );
+  if (!(await gitAvailable())) console.log(gitMissingMessage());
+  const { harnessesProblem } = hub.agents;
+  const { problem } = hub.agentsState();
+  if (harnessesProblem !== null) console.log(`harnesses.json: not migrated (${harnessesProblem})`);
+  if (problem !== null) console.log(`agents.json: not used (${problem})`);
+}
+
+function endWhenTold(): void {
+  const end = async () => {
+    removeLock(home);
+    await Promise.allSettled([hub.close(), server.close()]);
+    store.close();
+    process.exit(0);
+  };
+  // Once each: a second Ctrl+C ends the process at once.
+  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.once(signal, end);
+  // One kind of parent sends the message itself, another wraps it in `data`.
+  const told = (message: unknown) => {
+    const { type, data } = recordOf(message);
+    if (type === "shutdown" || recordOf(data).type === "shutdown") void end();
+  };
+  process.on("message", told);
+  const { parentPort } = process as {
+    parentPort?: { on(event: "message", listener: (message: unknown) => void): void };
+  };
+  parentPort?.on("message", told);
+  process.on("exit", () => removeLock(home));
+  // What nobody waited for must not end the chats under way.
+  process.on("unhandledRejection", logFailure("Something in the background"));
+}
