@@ -1,0 +1,14 @@
+// What a design tool answers its agent: plain text, a failure that says what was not done and why, or a picture.
+
+import type { CallToolResult } from "@modelcontextprotocol/server";
+
+export const text = (words: string): CallToolResult => ({ content: [{ type: "text", text: words }] });
+
+export const fail = (reason: string): CallToolResult => ({ ...text(reason), isError: true });
+
+export const picture = (caption: string, png: Uint8Array): CallToolResult => ({
+  content: [
+    { type: "text", text: caption },
+    { type: "image", data: Buffer.from(png).toString("base64"), mimeType: "image/png" },
+  ],
+});

@@ -1,0 +1,36 @@
+// How every design tool is registered: each call runs as its chat, whose mode decides what it may write, and is counted.
+
+import type { McpServer, ServerContext } from "@modelcontextprotocol/server";
+import type { Hub } from "../hub.js";
+import { ON_DEMAND, TOOL_NAMES } from "./names.js";
+
+/** Whose tools these are. What may change (project, mode, draft) is looked up at each call, never at registration. */
+export interface ToolContext {
+  hub: Hub;
+  threadId: string;
+}
+
+/** The hints of a tool that only reads, of one that writes, and of one whose writes may lose something. */
+export const READS = { readOnlyHint: true, openWorldHint: false } as const;
+export const WRITES = { readOnlyHint: false, destructiveHint: false, openWorldHint: false } as const;
+export const DESTROYS = { readOnlyHint: false, destructiveHint: true, openWorldHint: false } as const;
+
+type Register = (
+  name: string,
+  config: { _meta?: Record<string, unknown> },
+  run: (input: unknown, request: ServerContext) => unknown,
+) => unknown;
+
+/** The server itself, but for its `registerTool`. */
+export function asChat(server: McpServer, { hub, threadId }: ToolContext): McpServer {
+  const register = server.registerTool.bind(server) as Register;
+  const registerTool: Register = (name, config, run) => {
+    TOOL_NAMES.add(name);
+    const meta = ON_DEMAND.has(name) ? hub.onDemand(threadId) : null;
+    return register(name, meta ? { ...config, _meta: meta } : config, (input, request) => {
+      hub.usage().count(`tool.${name}`);
+      return hub.asChat(threadId, () => run(input, request));
+    });
+  };
+  return Object.create(server, { registerTool: { value: registerTool } });
+}
