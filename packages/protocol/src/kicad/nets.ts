@@ -30,7 +30,7 @@ const POWER_NAME =
 export type NetKind = "unconnected" | "power" | "unnamed" | "signal";
 
 /** @param net of a netlist; a node's `type` is its pin's electrical type */
-export function netKind(net: { name: string; nodes: readonly { type?: string | undefined }[] }): NetKind {
+export function netKind(net: { name: string; nodes: readonly { type?: string | null | undefined }[] }): NetKind {
   if (net.name.startsWith("unconnected-")) return "unconnected";
   const powered = net.nodes.some((node) => node.type === "power_in" || node.type === "power_out");
   if (powered || POWER_NAME.test(lastSegment(net.name))) return "power";

@@ -1,0 +1,165 @@
+// The chat's project and design as its tools see them, and how they name parts and nets in their answers.
+
+import type { PointTarget, ThreadMode } from "@gavrovesk/protocol/events";
+import { DISTRIBUTORS, distributorPart, mpnOf, type PartFields } from "@gavrovesk/protocol/fabs";
+import { netAliases } from "@gavrovesk/protocol/kicad/nets";
+import type { Design, Netlist, NetlistNet, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
+import { entryOf } from "@gavrovesk/protocol/state";
+import type { ToolContext } from "./registry.js";
+
+export const NO_DESIGN = "No KiCad project in this folder yet.";
+
+export interface ChatProject {
+  projectId: string;
+  name: string;
+  /** The project's own folder. */
+  liveRoot: string;
+  mode: ThreadMode;
+  review: boolean;
+  plan: boolean;
+  /** The chat has pending changes. */
+  drafting: boolean;
+}
+
+export interface ChatDesign extends ChatProject {
+  design: Design;
+  /** Where this chat reads the design: with its own pending changes. */
+  root: string;
+}
+
+export function projectOf({ hub, threadId }: ToolContext): ChatProject {
+  const thread = entryOf(hub.state.threads, threadId);
+  if (!thread) throw new Error("This chat no longer exists.");
+  const { projectId, mode, draft } = thread;
+  const project = entryOf(hub.state.projects, projectId);
+  if (!project) throw new Error("This chat’s project is no longer open in Vesk.");
+  const { name, root: liveRoot } = project;
+  return {
+    projectId,
+    name,
+    liveRoot,
+    mode,
+    review: mode === "review",
+    plan: mode === "plan",
+    drafting: draft !== null,
+  };
+}
+
+export async function designOf(chat: ToolContext): Promise<ChatDesign> {
+  const project = projectOf(chat);
+  const found = await chat.hub.design(project.projectId).catch(() => null);
+  if (!found) throw new Error(NO_DESIGN);
+  return { ...project, design: found.design, root: await chat.hub.workingRoot(chat.threadId) };
+}
+
+export const netlist = async (chat: ToolContext): Promise<Netlist> => netlistOf(chat, await designOf(chat));
+
+export async function netlistOf({ hub }: ToolContext, { root, design }: ChatDesign): Promise<Netlist> {
+  return design.sch ? hub.netlists().get(root, design.sch) : { parts: [], nets: [] };
+}
+
+/** For tools that work before there is a KiCad project. */
+export async function netlistOrNone(chat: ToolContext): Promise<Netlist> {
+  try {
+    return await netlist(chat);
+  } catch (error) {
+    if (error instanceof Error && error.message === NO_DESIGN) return { parts: [], nets: [] };
+    throw error;
+  }
+}
+
+// Names
+
+/** The net that somebody means, or a sentence that says why it can't be told. */
+export function findNet<Net extends { name: string }>(nets: readonly Net[], name: string): Net | string {
+  const names = netAliases(nets).get(name.trim()) ?? [];
+  if (names.length > 1) return `“${name}” names ${names.length} nets: ${names.join(", ")}. Use the full name.`;
+  return nets.find((net) => net.name === names[0]) ?? `No net named “${name}”. Try nets_find.`;
+}
+
+/** "U4.15", "U4:15" or "U4 pin 15". */
+const PIN = /^([A-Za-z#]+\d+[A-Za-z]?)(?:[.:]| pin )([A-Za-z0-9]+)$/;
+
+/** What the written names mean: a part, a pin of one, or a net. */
+export function resolveTargets(
+  { parts, nets }: Netlist,
+  written: readonly string[],
+): { targets: PointTarget[]; missing: string[] } {
+  const refs = new Set(parts.map(({ ref }) => ref));
+  const targets: PointTarget[] = [];
+  const missing: string[] = [];
+  for (const text of written) {
+    const name = text.trim();
+    const [, ref = "", pin = ""] = PIN.exec(name) ?? [];
+    if (refs.has(name)) targets.push({ kind: "part", ref: name });
+    else if (refs.has(ref)) targets.push({ kind: "part", ref, pin });
+    else {
+      const net = findNet(nets, name);
+      if (typeof net === "string") missing.push(text);
+      else targets.push({ kind: "net", name: net.name });
+    }
+  }
+  return { targets, missing };
+}
+
+/** A sheet file's name as people say it. */
+export const sheetName = (file: string | null | undefined): string =>
+  file ? file.slice(file.lastIndexOf("/") + 1).replace(/\.kicad_sch$/, "") : "—";
+
+/** The maker's part number, else the first distributor's with its name, else nothing. */
+export function partNumber(fields: PartFields): string {
+  const mpn = mpnOf(fields);
+  if (mpn) return mpn;
+  for (const { id } of DISTRIBUTORS) {
+    const number = distributorPart(fields, id);
+    if (number) return `${id} ${number}`;
+  }
+  return "";
+}
+
+/** The cells of a part's row: reference, value, footprint, part number and sheet. */
+export const partLine = ({ ref, value, footprint, fields, sheet }: NetlistPart): string[] => [
+  ref,
+  value,
+  footprint.slice(footprint.lastIndexOf(":") + 1),
+  partNumber(fields),
+  sheetName(sheet),
+];
+
+/** The distinct sheets that some parts are drawn on, by name. */
+export function sheetNames(parts: Iterable<NetlistPart | undefined>): string[] {
+  const files = new Set<string>();
+  for (const part of parts) if (part?.sheet) files.add(part.sheet);
+  return [...files].map(sheetName);
+}
+
+export const partsOf = ({ parts }: Netlist): Map<string, NetlistPart> => new Map(parts.map((part) => [part.ref, part]));
+
+export const isUnconnected = ({ name }: Pick<NetlistNet, "name">): boolean => name.startsWith("unconnected-");
+
+// Answers
+
+/** A Markdown table. */
+export function table(head: readonly string[], rows: readonly (readonly string[])[]): string {
+  const line = (cells: readonly string[]) => `| ${cells.join(" | ")} |`;
+  const clean = (cell: string) => cell.replaceAll("|", "/").replace(/\s*[\r\n]\s*/g, " ");
+  return [line(head), line(head.map(() => "---")), ...rows.map((row) => line(row.map(clean)))].join("\n");
+}
+
+/** The first line of a design edit's answer: where the change is now, and what it did when that is given. */
+export function editHead(
+  { hub, threadId }: ToolContext,
+  files: readonly string[],
+  what?: string,
+  version?: string,
+): string {
+  const written = files.join(", ");
+  const change = what ? `${what} in ${written}` : written;
+  const thread = entryOf(hub.state.threads, threadId);
+  if (thread?.mode === "review") return `Drafted${what ? ":" : ""} ${change} (waiting for the person to approve).`;
+  const held = thread?.draft?.held?.files ?? [];
+  if (held.length > 0)
+    return `Pending: ${change}. KiCad has ${held.join(", ")} open, so this waits with the chat's pending changes and goes into the design once KiCad closes ${held.length > 1 ? "them" : "it"}; carry on meanwhile.`;
+  const saved = version ? ` as v${version}` : "";
+  return `${what ? `${what}: ${written} saved` : `Saved ${written}`}${saved} (a step the person can undo).`;
+}
