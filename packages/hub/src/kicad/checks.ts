@@ -4,7 +4,7 @@
 
 import { createHash } from "node:crypto";
 import { mkdir, readdir, readFile, stat, writeFile } from "node:fs/promises";
-import { join, posix } from "node:path";
+import { dirname, join, posix, sep } from "node:path";
 import { type Box, type CompareItem, itemsOf } from "@gavrovesk/protocol/kicad/compare";
 import type { CheckReport, Design, Finding, FindingItem, Severity } from "@gavrovesk/protocol/kicad/reports";
 import { atoms, child, children } from "@gavrovesk/protocol/kicad/sexpr";
@@ -121,32 +121,48 @@ function drcFindings(report: DrcReport, pcb: string): Finding[] {
 }
 
 async function runErc(root: string, sch: string, cli: string): Promise<CheckReport> {
-  const { report, problem } = await runCheck("ERC", ["sch", "erc"], join(root, sch), cli);
+  const { report, problem, plain } = await runCheck("ERC", ["sch", "erc"], join(root, sch), cli);
   if (problem !== undefined) return { findings: [], problems: [problem] };
   const files = await sheetFiles(root, sch);
   const findings = ((report as ErcReport).sheets ?? []).flatMap(({ path = "/", violations = [] }) =>
     violations.map((violation) => toFinding(violation, "erc", files.get(path) ?? null)),
   );
   const placed = await offThread<Finding[]>(import.meta.url, "placeErcItems", [root, findings, [...files.values()]]);
-  return { findings: placed, problems: [] };
+  return { findings: inWords(placed, plain), problems: [] };
 }
 
 async function runDrc(root: string, design: Design, pcb: string, cli: string): Promise<CheckReport> {
-  const { report, problem } = await runCheck("DRC", ["pcb", "drc"], join(root, pcb), cli, design.sch !== null);
+  const { report, problem, plain } = await runCheck("DRC", ["pcb", "drc"], join(root, pcb), cli, design.sch !== null);
   if (problem !== undefined) return { findings: [], problems: [problem] };
-  return { findings: drcFindings(report as DrcReport, pcb), problems: [] };
+  return { findings: inWords(drcFindings(report as DrcReport, pcb), plain), problems: [] };
+}
+
+function inWords(findings: Finding[], plain: (text: string) => string): Finding[] {
+  for (const finding of findings) finding.description = plain(finding.description);
+  return findings;
+}
+
+interface Checked {
+  report?: unknown;
+  problem?: string;
+  /**
+   * Names files as the design's folder does: KiCad 10.0.6 tells the full path of a missing library, and a result serves
+   * every folder with the same files.
+   */
+  plain: (text: string) => string;
 }
 
 function runCheck(what: string, command: string[], file: string, cli: string, parity = false) {
-  return inScratchFolder("gavrovesk-checks-", async (folder): Promise<{ report?: unknown; problem?: string }> => {
+  return inScratchFolder("gavrovesk-checks-", async (folder): Promise<Checked> => {
     const output = join(folder, "report.json");
     const args = [...command, "--format", "json", "--severity-all", "--units", "mm"];
     if (parity) args.push("--schematic-parity");
-    const { stderr } = await kicadOnCopy(cli, [...args, "-o", output], file);
+    const { stderr, said } = await kicadOnCopy(cli, [...args, "-o", output], file);
+    const plain = (text: string) => said(text).replaceAll(`${dirname(file)}${sep}`, "");
     try {
-      return { report: JSON.parse(await readFile(output, "utf8")) };
+      return { report: JSON.parse(await readFile(output, "utf8")), plain };
     } catch {
-      return { problem: await cliFailure(what, stderr, file, cli) };
+      return { problem: await cliFailure(what, stderr, file, cli), plain };
     }
   });
 }

@@ -12,17 +12,20 @@ export interface ExportOptions {
   maxBuffer?: number;
 }
 
-/** Runs kicad-cli with a design file (absolute) as its last argument; its words name the person's files. */
+/**
+ * Runs kicad-cli with a design file (absolute) as its last argument. Its words name the person's files; `said` makes
+ * those of a file that it wrote do so, too.
+ */
 export async function kicadOnCopy(
   cli: string,
   args: readonly string[],
   file: string,
   { timeoutMs = 180_000, maxBuffer = 32 * MB }: ExportOptions = {},
-): Promise<RunResult> {
+): Promise<RunResult & { said: (text: string) => string }> {
   const env = await kicadEnv(cli);
   return onCopy(file, async (copy) => {
     const result = await run(cli, [...args, copy.file], { cwd: copy.dir, env, timeoutMs, maxBuffer });
-    return { ...result, stdout: copy.said(result.stdout), stderr: copy.said(result.stderr) };
+    return { ...result, stdout: copy.said(result.stdout), stderr: copy.said(result.stderr), said: copy.said };
   });
 }
 

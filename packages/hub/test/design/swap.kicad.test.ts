@@ -45,25 +45,25 @@ it.each([...small, ...others].slice(0, rounds(1)))(
     const { root, swap } = await open(relative(DEMOS, dirname(file)), basename(file, ".kicad_pcb"));
     const board = new BoardFile(file, readFileSync(file, "utf8"));
     let ref = "";
+    let name = "";
     let twin: string | null = null;
     for (const { reference, libId } of board.footprints()) {
       if (!/^R\d/.test(reference)) continue;
       ref = reference;
+      name = libId.slice(libId.indexOf(":") + 1);
       twin = await findFootprint(libId, null, join(root, "hardware"), "kicad-cli");
       if (twin !== null) break;
     }
-    if (twin === null) return console.log(`${file}: no resistor with a footprint in a library`);
+    if (twin === null) return; // no resistor's footprint is in a library here
     mkdirSync(join(root, "hardware/twins.pretty"));
-    writeFileSync(join(root, "hardware/twins.pretty/Twin.kicad_mod"), twin);
+    writeFileSync(join(root, `hardware/twins.pretty/${name}.kicad_mod`), twin);
     const table = join(root, "hardware/fp-lib-table");
     const row = `(lib (name "Twins")(type "KiCad")(uri "\${KIPRJMOD}/twins.pretty")(options "")(descr ""))`;
     const old = existsSync(table) ? readFileSync(table, "utf8") : "(fp_lib_table\n)";
     writeFileSync(table, old.replace(/\)\s*$/, `${row})\n`));
 
-    const result = done(await swap({ ref, footprint: "Twins:Twin" }, true));
-    if (process.env.GAVROVESK_ROUNDS)
-      console.log(ref, result.counts, result.swap.board?.footprints, result.swap.warnings);
-    expect(result.changes).toEqual([expect.stringMatching(`^${ref}: .* Twins:Twin$`)]);
+    const result = done(await swap({ ref, footprint: `Twins:${name}` }, true));
+    expect(result.changes).toEqual(result.swap.refs.map((each) => expect.stringMatching(`^${each}: .* Twins:`)));
     expect(result.swap.erc).toEqual([]);
     expect(result.swap.board).toMatchObject({ drc: [], unconnected: [] });
   },

@@ -10,6 +10,9 @@ export function findingKey({ source, type, description, items }: Finding, refs: 
     (_, a: string, b: string) => `(nets ${[a, b].sort().join(" and ")})`,
   );
   const things = items.map(({ description: item, uuid }) => {
+    // KiCad 10.0.6 names other items for the same missing connection from run to run
+    const net = source === "unconnected" ? /\[(.*?)\](?=[\s,]|$)/.exec(item)?.[1] : undefined;
+    if (net !== undefined) return net;
     const copper = /^(?:Track|Via|Arc) \[.*?\](?=[\s,]|$)/.exec(item)?.[0];
     if (copper !== undefined) return copper;
     const [, ref, pin] = /^Symbol (\S+) (?:Hidden )?[Pp]in \S+ (\[.*)$/s.exec(item) ?? [];
