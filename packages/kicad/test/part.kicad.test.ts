@@ -1,6 +1,7 @@
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { atomsOf, type CstList, parseCst } from "@gavrovesk/kicad/cst";
+import { format } from "@gavrovesk/kicad/format";
 import {
   checkPart,
   clipSegment,
@@ -58,15 +59,15 @@ const part = (more: Partial<PartSpec> = {}): PartSpec => ({
 });
 
 /**
- * A text as KiCad keeps it, whatever the order of its items: without the generator, and without the uuids, empty fields
- * and pad defaults that KiCad adds.
+ * A text as KiCad keeps it, whatever the order of its items: without the generator, and without the uuids and
+ * empty fields that KiCad adds.
  */
 function content(text: string): string {
   const tell = (list: CstList): string => {
     const lists = list.items.filter((item) => item.kind === "list");
     const kept = lists.filter(
       (item) =>
-        !["generator", "generator_version", "uuid", "remove_unused_layers"].includes(item.name) &&
+        !["generator", "generator_version", "uuid"].includes(item.name) &&
         !(item.name === "property" && atomsOf(item)[1] === ""),
     );
     return `(${[list.name, ...atomsOf(list).map((atom) => JSON.stringify(atom)), ...kept.map(tell).sort()].join(" ")})`;
@@ -157,6 +158,16 @@ describe("checks before a part is saved", () => {
     expect(checkPart(part(), []).filter(({ level }) => level === "error")).toHaveLength(REGULATOR.length);
   });
 
+  test("a blank in a pin's number is one in its pad's", () => {
+    const [spaced] = row(1, 1, 1, { number: "A 1" });
+    const made = part({ pins: [pin("A 1", "X")], footprint: chip({ pads: [spaced!] }) });
+    expect(texts(made)).toEqual([]);
+    expect(format(symbolForm(made, "Made"))).toContain('(number "A_1"');
+    expect(footprintText(chip({ pads: [spaced!] }))).toContain('(pad "A_1"');
+    // A library footprint's pad can't be reached by any pin.
+    expect(texts(part({ pins: [pin("A 1", "X")] }), ["A 1"])).toHaveLength(2);
+  });
+
   test("the pitch is the most frequent distance", () => {
     expect(detectPitch(chip().pads)).toBe(1.55);
     expect(
@@ -189,6 +200,7 @@ test("KiCad saves new symbols as they were written", () => {
 test("KiCad saves new footprints as they were written", () => {
   const kicad = kicadMajor() === 9 ? 9 : 10;
   const patterns: LandPattern[] = [
+    // biome-ignore lint/suspicious/noTemplateCurlyInString: a variable of KiCad's
     chip({ description: "a chip", tags: "r c", model: "${KICAD9_3DMODEL_DIR}/x.step" }),
     {
       name: "DIP-4_P2.54mm",

@@ -3,7 +3,7 @@
 
 import { format, type KicadExpr, L, num, str } from "../format.js";
 import { FORMATS } from "../versions.js";
-import type { PartSpec } from "./symbol.js";
+import { type PartSpec, unspaced } from "./symbol.js";
 
 export interface LandPad {
   /** "" for a mounting pad, which has no pin. */
@@ -140,6 +140,7 @@ export function footprintText(land: LandPattern, kicad: 9 | 10 = 9): string {
       L("fill", "no"),
       layer("F.CrtYd"),
     ),
+    // biome-ignore lint/suspicious/noTemplateCurlyInString: KiCad's own placeholder
     L("fp_text", "user", str("${REFERENCE}"), L("at", mm(0), mm(0), mm(0)), layer("F.Fab"), effects(0.8, 0.12)),
     ...land.pads.map(padForm),
     L("embedded_fonts", "no"),
@@ -226,13 +227,14 @@ function padForm(pad: LandPad): KicadExpr {
   const layers = thru ? ["*.Cu", "*.Mask"] : ["F.Cu", "F.Mask", "F.Paste"];
   return L(
     "pad",
-    str(pad.number),
+    str(unspaced(pad.number)),
     thru ? "thru_hole" : "smd",
     shape,
     point("at", ...pad.at),
     point("size", ...pad.size),
     thru && L("drill", mm(pad.drill ?? 0.6 * Math.min(...pad.size))),
     L("layers", ...layers.map(str)),
+    thru && L("remove_unused_layers", "no"),
     shape === "roundrect" && L("roundrect_rratio", 0.25),
   );
 }
@@ -266,8 +268,9 @@ export function checkPart(spec: PartSpec, padNumbers?: readonly string[]): PartC
   const checks: PartCheck[] = [];
   const add = (level: PartCheck["level"], text: string) => checks.push({ level, text });
 
+  const pins = spec.pins.map((pin) => ({ ...pin, number: unspaced(pin.number) }));
   const uses = new Map<string, number>();
-  for (const { number } of spec.pins) uses.set(number, (uses.get(number) ?? 0) + 1);
+  for (const { number } of pins) uses.set(number, (uses.get(number) ?? 0) + 1);
   for (const [number, count] of uses) if (count > 1) add("error", `Pin number ${number} is used ${count} times`);
 
   if (!/^[A-Za-z#]+$/.test(spec.reference)) {
@@ -275,12 +278,12 @@ export function checkPart(spec: PartSpec, padNumbers?: readonly string[]): PartC
   }
 
   const land = typeof spec.footprint === "string" ? undefined : spec.footprint;
-  const numbers = land ? land.pads.map((pad) => pad.number) : padNumbers;
+  const numbers = land ? land.pads.map((pad) => unspaced(pad.number)) : padNumbers;
   if (!numbers) {
     add("warning", `Could not read the pads of ${spec.footprint}; pins and pads not compared`);
   } else {
     const pads = new Set(numbers);
-    for (const { number, name } of spec.pins) if (!pads.has(number)) add("error", `Pin ${number} (${name}) has no pad`);
+    for (const { number, name } of pins) if (!pads.has(number)) add("error", `Pin ${number} (${name}) has no pad`);
     for (const number of pads) {
       if (number !== "" && !uses.has(number)) {
         add("warning", `Pad ${number} has no pin (mounting pads use number "")`);

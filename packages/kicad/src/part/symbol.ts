@@ -163,8 +163,8 @@ export function symbolForm(spec: PartSpec, library: string, kicad: 9 | 10 = 9): 
   return symbolIn(form, 10, { file: `${library}.kicad_sym`, release: kicadOf("symbols", FORMATS.symbols[10]) });
 }
 
-/** As KiCad 9 and 10 read pin names and numbers. */
-const unspaced = (text: string) => text.replaceAll(" ", "_");
+/** As KiCad 9 and 10 read pin names and numbers. They leave pad numbers as they are, so a new pad takes its pin's. */
+export const unspaced = (text: string) => text.replaceAll(" ", "_");
 
 function unitForm(name: string, { body, placed }: UnitLayout): KicadExpr {
   const text = (list: string, value: string) => L(list, str(value), L("effects", font()));
