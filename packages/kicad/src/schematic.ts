@@ -147,10 +147,7 @@ export class SheetFile {
 
   /** Every straight piece of every wire. */
   segments(): [Point, Point][] {
-    return childrenOf(this.root, "wire").flatMap((wire) => {
-      const points = wirePoints(wire);
-      return points.slice(1).map((to, i): [Point, Point] => [points[i]!, to]);
-    });
+    return childrenOf(this.root, "wire").flatMap((wire) => pieces(wirePoints(wire)));
   }
 }
 
@@ -218,6 +215,11 @@ export function childFile(parent: string, file: string): string {
 /** A point's identity: both coordinates with four decimals. */
 export function key(point: Point): string {
   return `${fixed4(point.x)},${fixed4(point.y)}`;
+}
+
+export function pointOfKey(text: string): Point {
+  const [x = 0, y = 0] = text.split(",").map(Number);
+  return { x, y };
 }
 
 function fixed4(value: number): string {
@@ -350,6 +352,11 @@ export function wirePoints(wire: CstList): Point[] {
     const [x, y] = atomsOf(xy);
     return { x: numberOf(x), y: numberOf(y) };
   });
+}
+
+/** The straight pieces of a line through these points. */
+export function pieces(points: readonly Point[]): [Point, Point][] {
+  return points.slice(1).map((to, i) => [points[i]!, to]);
 }
 
 /** The first atom of an item's list of that name, "" when missing. */

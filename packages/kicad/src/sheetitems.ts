@@ -4,16 +4,24 @@ import { atomsOf, type CstList, child, childrenOf } from "./cst.js";
 import type { TextEdit } from "./edit.js";
 import { EditError } from "./errors.js";
 import { type KicadExpr, kw, L, str } from "./format.js";
-import { firstAtom, key, type Point, type SheetFile, type SymbolPin, TYPE_ORDER } from "./schematic.js";
+import {
+  firstAtom,
+  key,
+  type Point,
+  pieces,
+  pointOfKey,
+  type SheetFile,
+  type SymbolPin,
+  TYPE_ORDER,
+  wirePoints,
+} from "./schematic.js";
 import { round4 } from "./util.js";
-import { field10, flag, kicadOf, type Syntax, symbolIn, syntaxOf, word } from "./versions.js";
+import { field10, flag, kicadOf, type Syntax, symbolIn, syntaxOf, unquoted } from "./versions.js";
 
 export type LabelKind = "label" | "global_label" | "hierarchical_label";
 
 /** The lengths tried for a wire out of a pin, in millimetres. */
 export const STUBS: readonly number[] = [2.54, 5.08, 7.62, 10.16, 12.7];
-/** Connection points along a stub are looked for on KiCad's usual grid. */
-const GRID = 1.27;
 
 export function sheetSyntax(sheet: SheetFile): Syntax {
   return syntaxOf("schematic", sheet.version);
@@ -46,25 +54,27 @@ export function insertLibSymbol(sheet: SheetFile, edit: TextEdit, symbol: KicadE
     edit.insertAfter(last, L("lib_symbols", form));
     return;
   }
-  const name = word(form.items[0]).replace(/^"|"$/g, "");
+  const name = unquoted(form.items[0]);
   const next = childrenOf(library, "symbol").find((embedded) => (atomsOf(embedded)[0] ?? "") > name);
   if (next) edit.insertBefore(next, form);
   else edit.appendChild(library, form);
 }
 
-/** Where a wire from the pin may end to carry a label, touching nothing on its way; absent when all is crowded. */
+/**
+ * Where a wire from the pin may end to carry a label; absent when all is crowded. A label joins every wire and bus that
+ * it lies on, ends or not, and a wire every label and junction that it passes, so the new ones may touch none.
+ */
 export function freeStubEnd(sheet: SheetFile, pin: SymbolPin): Point | undefined {
-  const taken = sheet.connectionPoints();
-  const segments = sheet.segments();
-  const along = (length: number): Point => ({
+  const taken = [...sheet.connectionPoints().keys()]
+    .filter((there) => there !== key(pin.at))
+    .map((there) => pointOfKey(there));
+  const lines = [...sheet.segments(), ...childrenOf(sheet.root, "bus").flatMap((bus) => pieces(wirePoints(bus)))];
+  return STUBS.map((length) => ({
     x: round4(pin.at.x + pin.out.x * length),
     y: round4(pin.at.y + pin.out.y * length),
-  });
-  return STUBS.map(along).find((end, i) => {
-    if (taken.has(key(end)) || segments.some(([a, b]) => onSegment(end, a, b))) return false;
-    for (let s = GRID; s < STUBS[i]! - 1e-6; s += GRID) if (taken.has(key(along(s)))) return false;
-    return true;
-  });
+  })).find(
+    (end) => !lines.some(([a, b]) => onSegment(end, a, b)) && !taken.some((point) => onSegment(point, pin.at, end)),
+  );
 }
 
 /** Whether a point lies on a wire piece, its ends included. */

@@ -51,6 +51,11 @@ export function word(item: KicadItem | undefined): string {
   return item && !isFList(item) ? item.atom : "";
 }
 
+/** The same without its quotes; escapes stay, since KiCad writes none in symbol names and pin numbers. */
+export function unquoted(item: KicadItem | undefined): string {
+  return word(item).replace(/^"|"$/g, "");
+}
+
 export function flag(name: string, on: boolean): KicadExpr {
   return L(name, on ? "yes" : "no");
 }
@@ -141,7 +146,7 @@ export function symbolIn(symbol: KicadExpr, syntax: Syntax, target: { file: stri
     const features = beyond9(symbol);
     if (features.length > 0)
       throw new EditError(
-        `${unquoted(word(symbol.items[0]))} uses ${features.join(" and ")}, which ${target.file} cannot hold: ` +
+        `${unquoted(symbol.items[0])} uses ${features.join(" and ")}, which ${target.file} cannot hold: ` +
           `it is in ${target.release}’s format. Choose another symbol, or save the design in KiCad 10 first ` +
           `(KiCad 9 can’t open it after that).`,
       );
@@ -180,7 +185,7 @@ function symbol10(symbol: KicadExpr, top: boolean, older: boolean): KicadExpr {
 
 /** KiCad 10 saves a unit's pins by number; everything else keeps its place. */
 function sortPins(items: KicadItem[]): KicadItem[] {
-  const numberOfPin = (pin: KicadItem) => unquoted(word(isFList(pin) ? fchild(pin, "number")?.items[0] : undefined));
+  const numberOfPin = (pin: KicadItem) => unquoted(isFList(pin) ? fchild(pin, "number")?.items[0] : undefined);
   const pins = items.filter((item) => named(item, "pin"));
   pins.sort((a, b) => strNumCmp(numberOfPin(a), numberOfPin(b)));
   return items.map((item) => (named(item, "pin") ? pins.shift()! : item));
@@ -223,8 +228,4 @@ export function unTilde(atom: KicadItem): KicadItem {
 function unTildeQuoted(list: KicadExpr, rank: number): KicadExpr {
   const atom = list.items.filter((item) => word(item).startsWith('"'))[rank];
   return { ...list, items: list.items.map((item) => (item === atom ? unTilde(item) : item)) };
-}
-
-function unquoted(text: string): string {
-  return text.replace(/^"|"$/g, "");
 }

@@ -171,17 +171,14 @@ function somethingToDo(design: Design, file: string, netlist: Netlist, rnd: () =
     pick(choices)!();
     try {
       const context = { library: LIBRARY, pinNets: netlist.pins };
-      const { files } = editSheet(design.project, file, [...accepted, ...ops], context);
-      // Taking the last pin off a sheet's port takes the port, which renames the net outside.
-      if (ports(files.get(file)) === ports(sheet.text)) accepted.push(...ops);
+      editSheet(design.project, file, [...accepted, ...ops], context);
+      accepted.push(...ops);
     } catch (error) {
       if (!(error instanceof EditError)) throw error;
     }
   }
   return { ops: accepted, touched };
 }
-
-const ports = (text = "") => text.split("(hierarchical_label").length;
 
 const lastPart = (net: string) => net.slice(net.lastIndexOf("/") + 1);
 

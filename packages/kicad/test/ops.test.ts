@@ -22,9 +22,9 @@ const sheetSymbol = (uuid: string, file: string) =>
 const text = (uuid: string, body = "") =>
   `(kicad_sch\n\t(version 20250114)\n\t(generator "eeschema")\n\t(uuid "${uuid}")\n\t(paper "A4")\n\t(lib_symbols)\n\t${body}\n)\n`;
 
-/** A root sheet that uses child.kicad_sch twice. */
-function project(): SchematicProject {
-  const root = text("root", `${sheetSymbol("a", "child.kicad_sch")}\n\t${sheetSymbol("b", "child.kicad_sch")}`);
+/** A root sheet that uses child.kicad_sch twice, and what else is drawn on it. */
+function project(drawn = ""): SchematicProject {
+  const root = text("root", `${drawn}${sheetSymbol("a", "child.kicad_sch")}\n\t${sheetSymbol("b", "child.kicad_sch")}`);
   return new SchematicProject(
     "p",
     "root.kicad_sch",
@@ -42,9 +42,9 @@ const counter = () => {
 };
 
 /** Runs the lists of operations one after the other on a sheet, each a call of its own. */
-function run(file: string, calls: SheetOp[][], pinNets?: Record<string, string>) {
+function run(file: string, calls: SheetOp[][], pinNets?: Record<string, string>, drawn?: string) {
   const uuid = counter();
-  let sheets = project();
+  let sheets = project(drawn);
   let result: ReturnType<typeof editSheet> | undefined;
   for (const ops of calls) {
     result = editSheet(sheets, file, ops, { library, uuid, pinNets: new Map(Object.entries(pinNets ?? {})) });
@@ -66,6 +66,11 @@ describe("place", () => {
       { kind: "part", ref: "R5" },
       { kind: "part", ref: "R1" },
     ]);
+  });
+
+  test("turns the fields' places with the body, and leaves their angles as KiCad does", () => {
+    const { sheet } = run("root.kicad_sch", [[place({ rotation: 90 })]]);
+    expect(sheet.text).toMatch(/"Reference" "R1"\s+\(at 100 47.968 90\)/);
   });
 
   test("lets a further unit join its part, with the part's references and fields", () => {
@@ -121,6 +126,20 @@ describe("disconnect", () => {
     );
   });
 
+  test("keeps the sheet's port, where it is or beside the pin", () => {
+    const port = (y: number) => `(hierarchical_label "OUT" (shape output) (at 100 ${y} 270) (uuid "port"))`;
+    const wired = `(wire (pts (xy 100 53.81) (xy 100 60)) (uuid "w"))`;
+    for (const [drawn, there] of [
+      [`${port(60)} ${wired}`, "100.0000,60.0000"],
+      [port(53.81), "100.0000,56.3500"],
+    ] as const) {
+      const ops: SheetOp[] = [place({ ref: "R1" }), { op: "disconnect", pin: "R1.2" }];
+      const points = run("root.kicad_sch", [ops], {}, drawn).sheet.connectionPoints();
+      expect(points.get(there)).toEqual(["hierarchical_label OUT"]);
+      expect(points.get("100.0000,53.8100")).toEqual(["pin R1.2"]);
+    }
+  });
+
   test("frees a pin for another net in the same call", () => {
     const ops: SheetOp[] = [
       { op: "disconnect", pin: "R1.2" },
@@ -129,6 +148,22 @@ describe("disconnect", () => {
     const { expect: promises } = run("root.kicad_sch", [[...two, ...joined], ops], { "R1.2": "/SDA", "R2.1": "/SDA" });
     expect(promises).toEqual([{ kind: "pin-on-net", ref: "R1", pin: "2", net: "SCL" }]);
   });
+});
+
+test("connect draws its label where it touches nothing else", () => {
+  const wire = (...points: [number, number][]) =>
+    `(wire (pts ${points.map(([x, y]) => `(xy ${x} ${y})`).join(" ")}) (uuid "w"))`;
+  const connect: SheetOp[] = [place({ ref: "R1" }), { op: "connect", net: "SDA", pins: ["R1.2"] }];
+  const labelled = (drawn: string) => {
+    const points = run("root.kicad_sch", [connect], {}, drawn).sheet.connectionPoints();
+    return [...points].find(([, what]) => what.includes("label SDA"))?.[0];
+  };
+  expect(labelled("")).toBe("100.0000,56.3500");
+  // The first end lies on a wire or bus that only passes.
+  expect(labelled(wire([90, 56.35], [110, 56.35]))).toBe("100.0000,58.8900");
+  expect(labelled(wire([90, 56.35], [110, 56.35]).replace("wire", "bus"))).toBe("100.0000,58.8900");
+  // A label off the grid would be joined by the wire out of the pin.
+  expect(() => labelled(`(label "A" (at 100 54.5 0) (uuid "a"))`)).toThrow("No free spot to label R1.2");
 });
 
 test("connect names an unnamed net, once, by a text that no other net has", () => {

@@ -5,7 +5,7 @@ import { isFList, type KicadExpr, type KicadItem, L, str, toForm } from "../form
 import { firstAtom, orientation, type Point, pointAt, unitAndStyle, unitItems } from "../schematic.js";
 import { cstToForm, font, hiddenField, inSyntax, settingOf } from "../sheetitems.js";
 import { numberOf } from "../util.js";
-import { type Syntax, word } from "../versions.js";
+import { type Syntax, unquoted } from "../versions.js";
 import type { LibrarySymbolText } from "./types.js";
 
 /** A library symbol ready to be embedded: a derived one is written out in full onto the symbol it derives from. */
@@ -72,11 +72,6 @@ function headed(form: KicadExpr, name: string): KicadExpr {
   return { ...form, items: [str(name), ...form.items.slice(1)] };
 }
 
-/** A quoted atom's text. Symbol names keep their escapes: KiCad writes none that matter here. */
-function unquoted(item: KicadItem | undefined): string {
-  return word(item).replace(/^"|"$/g, "");
-}
-
 function nameOf(symbol: CstList): string {
   return atomsOf(symbol)[0] ?? "";
 }
@@ -119,7 +114,7 @@ export function savedTurn(rotation: number, mirror?: string): { rotation: number
     : { rotation, mirror };
 }
 
-/** The placed symbol of an embedded library symbol; its fields turn and mirror with the body. */
+/** The placed symbol of an embedded library symbol. */
 export function placedSymbol(lib: CstList, part: PartToPlace): KicadExpr {
   const { at, syntax } = part;
   const { rotation, mirror } = savedTurn(part.rotation, part.mirror);
@@ -156,9 +151,13 @@ export function placedSymbol(lib: CstList, part: PartToPlace): KicadExpr {
   );
 }
 
+/**
+ * The fields lie where the body's turn and mirror take them. Their angles stay the library's: KiCad saves a field's angle
+ * as it is before its symbol is turned, and draws it turned.
+ */
 function placedFields(lib: CstList, part: PartToPlace): KicadExpr[] {
-  const { at, rotation, syntax } = part;
-  const place = orientation(at, rotation, part.mirror);
+  const { at, syntax } = part;
+  const place = orientation(at, part.rotation, part.mirror);
   const wanted = new Map(part.fields);
   if (part.value !== undefined) wanted.set("Value", part.value);
   if (part.footprint !== undefined) wanted.set("Footprint", part.footprint);
@@ -170,7 +169,7 @@ function placedFields(lib: CstList, part: PartToPlace): KicadExpr[] {
     const value = name === "Reference" ? (part.instances[0]?.reference ?? "") : (wanted.get(name) ?? libValue);
     wanted.delete(name);
     const point = place(pointAt(field));
-    const angle = (((numberOf(atomsOf(child(field, "at"))[2]) + rotation) % 180) + 180) % 180;
+    const angle = numberOf(atomsOf(child(field, "at"))[2]);
     const flags =
       syntax === 10 ? ["hide", "show_name", "do_not_autoplace"].map((flagName) => child(field, flagName)) : [];
     const effects = child(field, "effects");

@@ -10,7 +10,8 @@ import {
   ownRefs,
   type Point,
   pointAt,
-  type SheetFile,
+  pointOfKey,
+  SheetFile,
   type SymbolPin,
   wirePoints,
 } from "../schematic.js";
@@ -69,7 +70,7 @@ export function drawnAt(sheet: SheetFile, point: Point): CstList[] {
 /** Whether the point of a key lies on a wire piece, ends included; wider than the test for a stub's free end. */
 export function onSegment(pointKey: string, a: Point, b: Point): boolean {
   const near = 0.001;
-  const [x = 0, y = 0] = pointKey.split(",").map(Number);
+  const { x, y } = pointOfKey(pointKey);
   return (
     Math.abs((b.x - a.x) * (y - a.y) - (b.y - a.y) * (x - a.x)) < near &&
     x >= Math.min(a.x, b.x) - near &&
@@ -120,7 +121,7 @@ export function noConnect(call: Call, op: NoConnectOp): void {
 
 export function remove(call: Call, op: DeleteOp): void {
   if (op.at) removeAt(call, op.at, op.only);
-  else if (op.target !== undefined) removeTarget(call, op.target);
+  else if (op.target) removeTarget(call, op.target);
   else throw new EditError("delete needs target or at.");
 }
 
@@ -168,7 +169,8 @@ function removeTarget(call: Call, target: string): void {
 
 /**
  * Takes a pin off its net: the wire from the pin goes, back to the next pin, sheet pin, junction, branch or dead end.
- * Where something else stays connected there, it keeps its net: the labels of the wire move to that point.
+ * Where something else stays connected there, it keeps its net: the labels of the wire move to that point. A hierarchical
+ * label is the sheet's port and stays too, since the sheets above would lose their connection with it.
  */
 export function disconnect(call: Call, op: DisconnectOp): void {
   const { sheet } = call;
@@ -205,14 +207,15 @@ export function disconnect(call: Call, op: DisconnectOp): void {
   });
   const flags = childrenOf(sheet.root, "no_connect").filter((item) => key(pointAt(item)) === start);
 
+  const gone = [...taken.map(({ node }) => node), ...flags];
+  const rest = free.has(at) ? placeOfPort() : at;
   const edit = new TextEdit(sheet.text);
-  const rest = free.has(at) ? undefined : at;
   const staying = new Set(labels.filter((item) => key(pointAt(item)) === rest).map(labelName));
   let removed = 0;
   for (const item of labels) {
     if (key(pointAt(item)) === rest) continue;
     if (rest !== undefined && !staying.has(labelName(item))) {
-      const [x = 0, y = 0] = rest.split(",").map(Number);
+      const { x, y } = pointOfKey(rest);
       moveItem(edit, item, x, y);
       staying.add(labelName(item));
     } else {
@@ -220,7 +223,7 @@ export function disconnect(call: Call, op: DisconnectOp): void {
       removed++;
     }
   }
-  for (const item of [...taken.map(({ node }) => node), ...flags]) edit.remove(item);
+  for (const item of gone) edit.remove(item);
   commit(call, edit);
   call.moved.set(`${ref}.${pin.number}`, undefined);
   promise(call, sym, { kind: "pin-unconnected", ref, pin: pin.number });
@@ -228,6 +231,20 @@ export function disconnect(call: Call, op: DisconnectOp): void {
     `took ${ref}.${pin.number} off its net: ${plural(taken.length, "wire")}, ${plural(removed, "label")}, ` +
       `${flags.length} no-connect ${flags.length === 1 ? "flag" : "flags"}`,
   );
+
+  /** Where the port of a wire that leads nowhere else goes on: where it is or, when that is at the pin, beside it. */
+  function placeOfPort(): string | undefined {
+    const ports = labels.filter((item) => item.name === "hierarchical_label");
+    const place = ports.map((item) => key(pointAt(item))).find((there) => there !== start);
+    if (!ports[0] || place) return place;
+    const cleared = new TextEdit(sheet.text);
+    for (const item of [...gone, ...labels]) cleared.remove(item);
+    const beside = freeStubEnd(new SheetFile(sheet.file, cleared.apply()), pin);
+    if (beside) return key(beside);
+    throw new EditError(
+      `No free spot to move ${textOfLabel(ports[0])} away from ${ref}.${pin.number}: something is drawn right next to it.`,
+    );
+  }
 }
 
 const labelName = (item: CstList) => `${item.name} ${textOfLabel(item)}`;
