@@ -4,6 +4,9 @@ import type { CallToolResult } from "@modelcontextprotocol/server";
 
 export const text = (words: string): CallToolResult => ({ content: [{ type: "text", text: words }] });
 
+/** The lines that say something, each on its own. */
+export const lines = (all: readonly string[]): string => all.filter((line) => line !== "").join("\n");
+
 export const fail = (reason: string): CallToolResult => ({ ...text(reason), isError: true });
 
 export const picture = (caption: string, png: Uint8Array): CallToolResult => ({

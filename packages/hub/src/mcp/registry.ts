@@ -1,6 +1,7 @@
 // How every design tool is registered: each call runs as its chat, whose mode decides what it may write, and is counted.
 
-import type { McpServer, ServerContext } from "@modelcontextprotocol/server";
+import type { CallToolResult, McpServer, ServerContext } from "@modelcontextprotocol/server";
+import type { z } from "zod";
 import type { Hub } from "../hub.js";
 import { ON_DEMAND, TOOL_NAMES } from "./names.js";
 
@@ -14,6 +15,27 @@ export interface ToolContext {
 export const READS = { readOnlyHint: true, openWorldHint: false } as const;
 export const WRITES = { readOnlyHint: false, destructiveHint: false, openWorldHint: false } as const;
 export const DESTROYS = { readOnlyHint: false, destructiveHint: true, openWorldHint: false } as const;
+
+export interface ToolConfig<Input extends z.ZodObject> {
+  title: string;
+  description: string;
+  inputSchema: Input;
+  annotations: typeof READS | typeof WRITES | typeof DESTROYS;
+}
+
+/** Registers one tool on a chat's server. */
+export type Registration = (server: McpServer, chat: ToolContext) => void;
+
+/** A tool, defined once for all chats. */
+export const tool =
+  <Input extends z.ZodObject>(
+    name: string,
+    config: ToolConfig<Input>,
+    run: (chat: ToolContext, input: z.output<Input>) => CallToolResult | Promise<CallToolResult>,
+  ): Registration =>
+  (server, chat) => {
+    server.registerTool<z.ZodObject, z.ZodObject>(name, config, (input) => run(chat, input as z.output<Input>));
+  };
 
 type Register = (
   name: string,

@@ -1,0 +1,88 @@
+// KiCad's electrical and design rules checks.
+
+import type { CheckReport, Finding } from "@gavrovesk/protocol/kicad/reports";
+import { z } from "zod";
+import { needKicad } from "../../hub/services.js";
+import { runChecks } from "../../kicad/checks.js";
+import { lines, text } from "../answers.js";
+import { designOf, table } from "../design.js";
+import { READS, tool } from "../registry.js";
+
+/** Agents give a call up after a minute, which KiCad needs for a large board. */
+const PATIENCE_MS = 50_000;
+
+export const checksRun = tool(
+  "checks_run",
+  {
+    title: "Run ERC and DRC",
+    description:
+      "Runs KiCad's electrical and design rules checks with the project's own settings and sums them up. Files unchanged since their last check answer at once; refresh: true runs KiCad again whatever is kept.",
+    inputSchema: z.object({
+      limit: z.int().min(1).max(200).optional().describe("Findings to list (default 40)"),
+      refresh: z.boolean().optional().describe("Run KiCad again (default: only if the files changed)"),
+    }),
+    annotations: READS,
+  },
+  async (chat, { limit = 40, refresh = false }) => {
+    const { root, design } = await designOf(chat);
+    const run = runChecks(root, design, needKicad(chat.hub), { fresh: refresh });
+    const report = await within(PATIENCE_MS, run);
+    return text(
+      report
+        ? checksAnswer(report, limit)
+        : "KiCad is still checking this design. The checks go on: call checks_run again for their result.",
+    );
+  },
+);
+
+/** The job's result, or null when it takes longer. The job goes on. */
+async function within<T>(ms: number, job: Promise<T>): Promise<T | null> {
+  let timer: NodeJS.Timeout | undefined;
+  const late = new Promise<null>((resolve) => {
+    timer = setTimeout(resolve, ms, null);
+  });
+  try {
+    return await Promise.race([job, late]);
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+export function checksAnswer({ findings, problems }: CheckReport, limit: number): string {
+  const live = findings.filter(({ excluded }) => !excluded);
+  const counted = (of: (finding: Finding) => boolean) => {
+    const count = (severity: Finding["severity"]) =>
+      live.filter((finding) => of(finding) && finding.severity === severity).length;
+    return `${count("error")} errors, ${count("warning")} warnings`;
+  };
+  const types = new Map<string, number>();
+  for (const { source, type } of live) types.set(`${source} ${type}`, (types.get(`${source} ${type}`) ?? 0) + 1);
+  const byCount = [...types].sort(([, a], [, b]) => b - a).map(([type, count]) => `${type} ×${count}`);
+  const isError = ({ severity }: Finding) => severity === "error";
+  const rows = [...live.filter(isError), ...live.filter((finding) => !isError(finding))].slice(0, limit);
+  const more = live.length - rows.length;
+  return lines([
+    `ERC: ${counted(isErc)}. DRC: ${counted((finding) => !isErc(finding))}. Excluded in the project: ${findings.length - live.length}.`,
+    problems.length > 0 ? `Problems running the checks: ${problems.join("; ")}` : "",
+    `By type: ${byCount.join(", ") || "none"}`,
+    rows.length > 0
+      ? table(
+          ["Severity", "Check", "Type", "Description", "Items", "File"],
+          rows.map(({ severity, source, type, description, items, file }) => [
+            severity,
+            source,
+            type,
+            description,
+            items
+              .map((item) => item.description)
+              .join("; ")
+              .slice(0, 160),
+            file ?? "",
+          ]),
+        )
+      : "No findings.",
+    more > 0 ? `…and ${more} more (raise limit).` : "",
+  ]);
+}
+
+const isErc = ({ source }: Finding): boolean => source === "erc";

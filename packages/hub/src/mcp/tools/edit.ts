@@ -1,0 +1,163 @@
+// The tools that change the schematic. The hub makes and checks the changes; here they are only asked for and told.
+
+import type { SwapView } from "@gavrovesk/protocol/events";
+import { z } from "zod";
+import { fail, lines, text } from "../answers.js";
+import { designOf, editHead, projectOf, table } from "../design.js";
+import { DESTROYS, tool, WRITES } from "../registry.js";
+import { opSchema } from "../schemas.js";
+
+export const projectCreate = tool(
+  "project_create",
+  {
+    title: "Create the KiCad project",
+    description:
+      "Makes the KiCad project in this folder when it has none: <name>.kicad_pro, an empty root schematic and an empty board. It is written in the format of the newest installed KiCad (9 for KiCad 9's, which KiCad 10 opens too), and KiCad loads it before anything is saved. Saved at once as a step the person can undo, in Staged chats too; later changes there go to the draft. Refused in Plan chats and when the folder has a project.",
+    inputSchema: z.object({
+      name: z
+        .string()
+        .min(1)
+        .max(80)
+        .optional()
+        .describe("The file name, without extension; the project’s name when omitted"),
+      layers: z.literal([2, 4, 6]).optional().describe("Copper layers (default 2)"),
+      kicad: z
+        .literal([9, 10])
+        .optional()
+        .describe("The KiCad whose file format to write; the newest installed when omitted"),
+    }),
+    annotations: WRITES,
+  },
+  async (chat, input) => {
+    const { projectId, review } = projectOf(chat);
+    const { files, format, layers, title, checkedWith } = await chat.hub.createProject(projectId, chat.threadId, input);
+    const [project, schematic, board] = files.map(({ path }) => path);
+    const checked = checkedWith.map((version) => `KiCad ${version}`).join(" and ");
+    return text(
+      lines([
+        `Created ${project}, ${schematic} and ${board}: KiCad ${format} format, ${layers} copper layers, titled “${title}”. ${checked} kicad-cli loaded the schematic and the board. A step the person can undo.`,
+        review ? "Later changes in this chat go to its draft." : "",
+        "Next: sheet_get for free space, then sch_edit place.",
+      ]),
+    );
+  },
+);
+
+export const schEdit = tool(
+  "sch_edit",
+  {
+    title: "Change a schematic",
+    description: `Changes one schematic sheet with operations that are applied in order as one step. KiCad checks the result before anything is saved: its netlist must show every connection promised, else nothing is written. Points are [x, y] in mm with y growing downward; a pin is written REF.NUMBER or REF.NAME, and a handle given by place can stand for the new part. Refused in Plan chats. Parts placed or deleted here reach the board with pcb_edit sync, or when the person updates it from the schematic in KiCad.
+Operations:
+place {lib: "Lib:Name", at, rotation, mirror: "x" or "y", unit, ref, value, footprint, fields, as}: a part from the installed libraries; all but lib and at are optional. It gets the next free reference; "as" is its handle.
+connect {net, pins, global}: a short wire and a label on each pin, joining them to the net by name; global labels reach every sheet. The net may be new or an existing one. An unnamed net such as Net-(U9-VDD) is given a name (U9_VDD) so that new pins can join it. Power nets such as GND are joined with global labels.
+no_connect {pin}: a no-connect flag on the pin.
+set_fields {target, fields}: the part's fields, null to remove one; the board's footprint takes the same values. Footprints change only with part_swap.
+set_flags {target, dnp, in_bom, on_board}: do not populate, include in the BOM, include on the board; the board's footprint follows the first two.
+move {target, at, rotation}: moves a part.
+delete {target} or {at, only: "wire", "label", "junction" or "no_connect"}: a part by reference, a label by name or any drawn item by its uuid; or what is drawn at that point, only of that kind when given.
+disconnect {pin}: takes the pin off its net, with its wire back to the next pin or branch, the labels on that wire and its no-connect flag.
+wire {points}; label {name, at, rotation, kind: "local" or "global"}; junction {at}: drawn as given.
+annotate {}: numbers the parts still named like R?; every call does this after its operations.`,
+    inputSchema: z.object({
+      sheet: z.string().optional().describe("Sheet file or name; the root sheet when omitted"),
+      ops: z.array(opSchema).min(1).max(200),
+    }),
+    annotations: DESTROYS,
+  },
+  async (chat, { sheet, ops }) => {
+    const { projectId } = await designOf(chat);
+    const edit = await chat.hub.editSchematic(projectId, chat.threadId, sheet || null, ops);
+    if (!edit.ok) return fail([edit.error, ...listed(edit.failed)].join("\n"));
+    const { files, summary, placed, changes, saved } = edit;
+    const parts = placed.map(({ handle, refs }) => (handle ? `${handle} = ` : "") + refs.join(" / "));
+    const more = changes.length - MAX_CHANGES;
+    return text(
+      lines([
+        files.length > 0 ? editHead(chat, files, undefined, saved) : "Nothing changed.",
+        ...listed(summary),
+        parts.length > 0 ? `New parts: ${parts.join(", ")}` : "",
+        changes.length > 0 ? "Netlist changes (from KiCad):" : "",
+        ...listed(changes.slice(0, MAX_CHANGES)),
+        more > 0 ? `…and ${more} more` : "",
+      ]),
+    );
+  },
+);
+
+const MAX_CHANGES = 60;
+
+const listed = (all: readonly string[] = []): string[] => all.map((line) => `- ${line}`);
+
+export const partSwap = tool(
+  "part_swap",
+  {
+    title: "Replace a part",
+    description:
+      "Replaces a part by another symbol and footprint and carries every connection over: each new pin takes the connection of the old pin it replaces, the footprint on the board is swapped in place with its pads on the right nets, and KiCad must show every connection kept before anything is saved. One step the person can undo; in a Staged chat it goes into the draft. Call it first with apply: false, which writes nothing and answers the pin map (which new pin takes which old pin, and by what rule), new pins left unconnected, changes of fields and footprint, and problems. Check the map against both datasheets, correct it with pins, then call again with apply: true, which is refused in Plan chats. Without symbol the symbol stays and only the footprint or fields change. Value, Footprint and Datasheet follow the new symbol where they were the old one's defaults; set the new part's sourcing fields yourself. A new pin named like an old one joins that pin's net when every old pin of that name is on one net; other new pins stay unconnected: connect them with sch_edit afterwards.",
+    inputSchema: z.object({
+      ref: z.string(),
+      symbol: z.string().optional().describe("The new symbol, Lib:Name"),
+      footprint: z.string().optional().describe("The new footprint, Lib:Name; the new symbol's own when omitted"),
+      value: z.string().optional(),
+      pins: z
+        .record(z.string(), z.union([z.string(), z.array(z.string()), z.null()]))
+        .optional()
+        .describe(
+          "Old pin to new pin, by number or name; a list for several new pins; null drops the old pin's connection on purpose",
+        ),
+      fields: z.record(z.string(), z.string().nullable()).optional().describe("Field values to set; null removes one"),
+      apply: z.boolean().describe("false: plan only, nothing written; true: replace the part"),
+    }),
+    annotations: WRITES,
+  },
+  async (chat, { apply, ...request }) => {
+    const { projectId } = await designOf(chat);
+    const done = await chat.hub.swapPart(projectId, chat.threadId, request, apply);
+    if (!done.ok) return fail(lines([done.error, ...listed(done.failed), done.swap ? describeSwap(done.swap) : ""]));
+    const { applied, swap, files, saved } = done;
+    const { ref } = request;
+    const head = !applied
+      ? `Plan for replacing ${ref} (nothing written; call again with apply: true):`
+      : files.length === 0
+        ? `Nothing changed: ${ref} already has this symbol, footprint and fields.`
+        : editHead(chat, files, `${ref} replaced`, saved);
+    return text(`${head}\n${describeSwap(swap)}`);
+  },
+);
+
+/** What a replacement does, or would do. */
+export function describeSwap(swap: SwapView): string {
+  const { ref, refs, from, to, pins, footprint, fields, board, erc = [], errors, warnings } = swap;
+  const unmapped = errors.some((error) => error.includes("no new pin takes its connection"));
+  const each = (what: string, found: readonly string[] = []) => found.map((line) => `${what}: ${line}`);
+  return lines([
+    `${ref}: ${from} → ${to}${refs.length > 1 ? ` (shared sheet: ${refs.join(", ")})` : ""}`,
+    table(
+      ["Old pin", "Name", "New pin", "Name", "Net", "Matched by"],
+      pins.map((pin) => [
+        pin.from ?? "—",
+        pin.fromName,
+        pin.to.join(", ") || "—",
+        pin.toName,
+        pin.net ?? (pin.from === null ? "unconnected (new)" : "—"),
+        pin.by ?? (pin.from === null ? "new pin" : "unmatched"),
+      ]),
+    ),
+    footprint.from === footprint.to ? "" : `Footprint: ${footprint.from || "—"} → ${footprint.to || "—"}`,
+    ...fields
+      .filter(({ name }) => name !== "Footprint")
+      .map(({ name, from: old, to: now }) => `${name}: ${old ?? "—"} → ${now ?? "removed"}`),
+    ...each("Board", board?.footprints),
+    ...each("Board", board?.padNets),
+    ...each("Board, to route", board?.unconnected),
+    ...each("Board, note", board?.notes),
+    ...each("DRC", board?.drc),
+    ...each("ERC", erc),
+    ...each("Error", errors),
+    unmapped
+      ? 'Map each such pin with pins: {"<old pin>": "<new pin>"}, or drop its connection on purpose with pins: {"<old pin>": null}.'
+      : "",
+    ...each("Warning", warnings),
+  ]);
+}

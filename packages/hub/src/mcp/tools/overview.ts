@@ -1,0 +1,86 @@
+// The project at a glance, also before a KiCad project exists, and what the person has on the screen.
+
+import { netKind } from "@gavrovesk/protocol/kicad/nets";
+import { z } from "zod";
+import { modeLine } from "../../hub/turns.js";
+import type { ProjectView } from "../../hub/types.js";
+import { lines, text } from "../answers.js";
+import { designOf, netlistOf, projectOf, sheetNames } from "../design.js";
+import { READS, tool } from "../registry.js";
+
+export const designOverview = tool(
+  "design_overview",
+  {
+    title: "Design overview",
+    description:
+      "The project at a glance: its KiCad files, sheets, part and net counts, what KiCad has open, what the person is looking at and the chat's mode. Also works before there is a KiCad project.",
+    inputSchema: z.object({}),
+    annotations: READS,
+  },
+  async (chat) => {
+    const { hub } = chat;
+    const { projectId, name, liveRoot, mode, drafting } = projectOf(chat);
+    const head = [`# ${name}`, `Folder: ${liveRoot}`];
+    const view = viewLine(hub.views.get(projectId));
+    if (!(await hub.design(projectId).catch(() => null)))
+      return answer([...head, "No KiCad project in this folder yet.", modeLine(mode), view]);
+
+    const found = await designOf(chat);
+    const [{ parts, nets }, open] = await Promise.all([
+      netlistOf(chat, found),
+      hub.openInKicad(projectId).catch(() => []),
+    ]);
+    const { pro, pcb, sch } = found.design;
+    const kinds = new Map<string, number>();
+    for (const net of nets) kinds.set(netKind(net), (kinds.get(netKind(net)) ?? 0) + 1);
+    const sheets = sheetNames(parts);
+    return answer([
+      ...head,
+      modeLine(mode),
+      drafting ? "These answers include your pending changes." : "",
+      `Files: project ${pro}; board ${pcb ?? "none yet"}; root schematic ${sch ?? "none yet"}`,
+      `Sheets (${sheets.length}): ${sheets.join(", ") || "—"}`,
+      `Parts: ${parts.length}. Nets: ${nets.length} (${[...kinds].map(([kind, count]) => `${count} ${kind}`).join(", ")})`,
+      `Open in KiCad now: ${open.join(", ") || "nothing"}`,
+      view,
+    ]);
+  },
+);
+
+export const viewGet = tool(
+  "view_get",
+  {
+    title: "What the person sees",
+    description:
+      "What the person has open in Vesk now: the stage and file on screen, what is attached to the chat, and the part or net they are inspecting. Also works before there is a KiCad project.",
+    inputSchema: z.object({}),
+    annotations: READS,
+  },
+  (chat) => {
+    const view = chat.hub.views.get(projectOf(chat).projectId);
+    if (!view) return text("The person has not had this project open in Vesk since the hub started.");
+    const { stage, file, attached = [], inspecting, brief, at } = view;
+    return answer([
+      `Stage: ${stage}`,
+      `On screen: ${file || "no design file"}`,
+      `Attached to the chat: ${attached.join(", ") || "nothing"}`,
+      `Inspecting: ${inspecting || "nothing"}`,
+      brief?.item ? `Brief item open: ${brief.item}` : "",
+      `(reported ${Math.round((Date.now() - at) / 1000)}s ago)`,
+    ]);
+  },
+);
+
+const answer = (all: readonly string[]) => text(lines(all));
+
+function viewLine(view: ProjectView | undefined): string {
+  if (!view) return "";
+  const { stage, file, attached = [], inspecting } = view;
+  return [
+    `The person is on the ${stage} stage`,
+    file ? `, showing ${file}` : "",
+    attached.length > 0 ? `; attached: ${attached.join(", ")}` : "",
+    inspecting ? `; inspecting ${inspecting}` : "",
+    ".",
+  ].join("");
+}

@@ -1,0 +1,173 @@
+// Parts and nets, as KiCad's netlist of the design has them.
+
+import { netKind } from "@gavrovesk/protocol/kicad/nets";
+import type { NetlistNet } from "@gavrovesk/protocol/kicad/reports";
+import { naturalOrder } from "@gavrovesk/protocol/order";
+import { plural } from "@gavrovesk/protocol/text";
+import { z } from "zod";
+import { type PartPlace, placesOn } from "../../kicad/places.js";
+import { fail, lines, text } from "../answers.js";
+import {
+  designOf,
+  findNet,
+  isUnconnected,
+  netlist,
+  netlistOf,
+  partLine,
+  partsOf,
+  sheetName,
+  sheetNames,
+  table,
+} from "../design.js";
+import { READS, tool } from "../registry.js";
+
+const limit = z.int().min(1).max(500).optional().describe("Rows to list (default 80)");
+const ROWS = 80;
+
+export const partGet = tool(
+  "part_get",
+  {
+    title: "Part",
+    description:
+      "One part by reference: its value, footprint, symbol, fields (MPN, manufacturer, distributor numbers), sheet and place on the board, and every pin with its function and net.",
+    inputSchema: z.object({ ref: z.string().describe("Reference designator, e.g. U4") }),
+    annotations: READS,
+  },
+  async (chat, { ref }) => {
+    const found = await designOf(chat);
+    const { parts, nets } = await netlistOf(chat, found);
+    const part = parts.find((each) => each.ref === ref.trim());
+    if (!part) return fail(`No part ${ref} in this schematic. Try parts_find.`);
+    const { pcb } = found.design;
+    const place = pcb === null ? undefined : (await placesOn(found.root, pcb).catch(() => null))?.get(part.ref);
+    const fields = Object.entries(part.fields).map(([name, value]) => `${name}: ${value}`);
+    const pins = nets
+      .flatMap((net) => net.nodes.filter((node) => node.ref === part.ref).map((node) => ({ net, ...node })))
+      .sort((a, b) => naturalOrder(a.pin, b.pin));
+    return text(
+      lines([
+        `# ${part.ref}: ${part.value}`,
+        `Footprint: ${part.footprint || "—"}${part.lib ? ` · symbol ${part.lib}` : ""}`,
+        `Sheet: ${sheetName(part.sheet)} · placed ${placed(place)}${part.dnp ? " · DO NOT POPULATE" : ""}${part.excludeFromBom ? " · not in the BOM" : ""}`,
+        fields.length > 0 ? `Fields: ${fields.join(" · ")}` : "",
+        table(
+          ["Pin", "Function", "Type", "Net"],
+          pins.map(({ pin, fn, type, net }) => [
+            pin,
+            fn ?? "",
+            type ?? "",
+            isUnconnected(net) ? "(not connected)" : net.name,
+          ]),
+        ),
+      ]),
+    );
+  },
+);
+
+function placed(place: PartPlace | undefined): string {
+  if (!place) return "not on the board";
+  const { side, x, y, rotation } = place;
+  return `${side} at (${x.toFixed(2)}, ${y.toFixed(2)}) mm${rotation === 0 ? "" : `, ${rotation}°`}`;
+}
+
+export const netGet = tool(
+  "net_get",
+  {
+    title: "Net",
+    description:
+      "One net by its full name (“/USB_UART/USB_D+”), its own name (“USB_D+”) or a name like “GND”: every pin on it with the part's value, its kind and net class, and the sheets it reaches.",
+    inputSchema: z.object({ name: z.string() }),
+    annotations: READS,
+  },
+  async (chat, { name }) => {
+    const design = await netlist(chat);
+    const net = findNet(design.nets, name);
+    if (typeof net === "string") return fail(net);
+    const parts = partsOf(design);
+    const { nodes } = net;
+    const sheets = sheetNames(nodes.map(({ ref }) => parts.get(ref)));
+    return text(
+      lines([
+        `# ${net.name}`,
+        `Kind: ${netKind(net)} · class ${net.netClass || "Default"} · ${plural(nodes.length, "pin")} · sheets: ${sheets.join(", ") || "—"}`,
+        isSingle(net) ? "Only one pin: nothing else is connected (often a missing wire or label)." : "",
+        table(
+          ["Part", "Pin", "Function", "Type", "Value"],
+          nodes.map(({ ref, pin, fn, type }) => [ref, pin, fn ?? "", type ?? "", parts.get(ref)?.value ?? ""]),
+        ),
+      ]),
+    );
+  },
+);
+
+export const partsFind = tool(
+  "parts_find",
+  {
+    title: "Find parts",
+    description:
+      "Parts whose reference, value, footprint or any field contains the query, in any case of letters; all parts when it is empty.",
+    inputSchema: z.object({ query: z.string().optional(), limit }),
+    annotations: READS,
+  },
+  async (chat, { query = "", limit = ROWS }) => {
+    const { parts } = await netlist(chat);
+    const wanted = query.trim().toLowerCase();
+    const hits = parts
+      .filter(({ ref, value, footprint, fields }) =>
+        [ref, value, footprint, ...Object.values(fields)].some((word) => word.toLowerCase().includes(wanted)),
+      )
+      .sort((a, b) => naturalOrder(a.ref, b.ref));
+    if (hits.length === 0) return text(wanted ? `No parts match “${query.trim()}”.` : "No parts in this design.");
+    return text(listing("part", hits, limit, ["Ref", "Value", "Footprint", "Part number", "Sheet"], partLine));
+  },
+);
+
+export const netsFind = tool(
+  "nets_find",
+  {
+    title: "Find nets",
+    description:
+      "Nets whose name contains the query, in any case of letters, and of one kind when that is given; “single” means one pin only, which is often a mistake.",
+    inputSchema: z.object({
+      query: z.string().optional(),
+      kind: z.enum(["power", "signal", "unnamed", "unconnected", "single"]).optional(),
+      limit,
+    }),
+    annotations: READS,
+  },
+  async (chat, { query = "", kind, limit = ROWS }) => {
+    const { nets } = await netlist(chat);
+    const wanted = query.trim().toLowerCase();
+    const ofKind = (net: NetlistNet) => !kind || (kind === "single" ? isSingle(net) : netKind(net) === kind);
+    const hits = nets.filter((net) => net.name.toLowerCase().includes(wanted) && ofKind(net));
+    if (hits.length === 0) return text("No nets match.");
+    return text(
+      listing("net", hits, limit, ["Net", "Kind", "Pins", "Parts"], (net) => [
+        net.name,
+        netKind(net),
+        String(net.nodes.length),
+        refsOn(net),
+      ]),
+    );
+  },
+);
+
+const isSingle = (net: NetlistNet): boolean => net.nodes.length === 1 && !isUnconnected(net);
+
+/** The parts on a net, the first dozen by name. */
+function refsOn({ nodes }: NetlistNet): string {
+  const refs = [...new Set(nodes.map(({ ref }) => ref))].sort(naturalOrder);
+  return refs.slice(0, 12).join(", ") + (refs.length > 12 ? ` +${refs.length - 12}` : "");
+}
+
+/** The count of all hits and a table of the first. */
+function listing<Hit>(
+  what: string,
+  hits: readonly Hit[],
+  limit: number,
+  head: readonly string[],
+  row: (hit: Hit) => string[],
+): string {
+  const cut = hits.length > limit ? ` (first ${limit})` : "";
+  return `${plural(hits.length, what)}${cut}\n\n${table(head, hits.slice(0, limit).map(row))}`;
+}

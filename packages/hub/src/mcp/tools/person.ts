@@ -1,0 +1,150 @@
+// How an agent and the person point each other at the design: what is shown on the screen, comments, and the words that
+// go with pending changes.
+
+import type { CommentAnchor, PointTarget } from "@gavrovesk/protocol/events";
+import { lastSegment } from "@gavrovesk/protocol/kicad/nets";
+import { type CommentRecord, entryOf } from "@gavrovesk/protocol/state";
+import { oneLine } from "@gavrovesk/protocol/text";
+import { z } from "zod";
+import { fail, text } from "../answers.js";
+import { findNet, netlist, projectOf, resolveTargets, table } from "../design.js";
+import { READS, type ToolContext, tool, WRITES } from "../registry.js";
+
+export const show = tool(
+  "show",
+  {
+    title: "Show the person",
+    description:
+      "Points at parts, pins or nets on the person's screen, which are highlighted and brought into view. Targets are written like “U4”, “U4.15”, “/RF_IO” or “GND”; a short caption says why.",
+    inputSchema: z.object({
+      targets: z.array(z.string()).min(1).max(40),
+      caption: z.string().max(200).optional(),
+    }),
+    annotations: READS,
+  },
+  async (chat, { targets: written, caption = "" }) => {
+    const { targets, missing } = resolveTargets(await netlist(chat), written);
+    if (targets.length === 0) return fail(`Nothing to show: ${missing.join(", ")} not found.`);
+    chat.hub.point(chat.threadId, targets, caption.trim() || null);
+    const unknown = missing.length > 0 ? ` Not found: ${missing.join(", ")}.` : "";
+    return text(`Showing the person ${targets.map((target) => anchorLabel(anchorOf(target))).join(", ")}.${unknown}`);
+  },
+);
+
+export const commentsGet = tool(
+  "comments_get",
+  {
+    title: "Comments on the design",
+    description:
+      "The notes pinned to parts, pins and nets: the person's questions and to-dos, and review findings. Open ones unless all is true.",
+    inputSchema: z.object({ all: z.boolean().optional().describe("Include resolved comments.") }),
+    annotations: READS,
+  },
+  (chat, { all = false }) => {
+    const comments = commentsOf(chat).filter(({ resolved }) => all || !resolved);
+    if (comments.length === 0) return text(all ? "No comments on this design." : "No open comments.");
+    return text(
+      table(
+        ["Id", "On", "From", "Comment", "State"],
+        comments.map((comment) => [
+          comment.id,
+          anchorLabel(comment.anchor),
+          authorLabel(chat, comment),
+          oneLine(comment.text),
+          stateLabel(comment),
+        ]),
+      ),
+    );
+  },
+);
+
+export const commentAdd = tool(
+  "comment_add",
+  {
+    title: "Pin a comment",
+    description:
+      "Pins a note for the person to a part (“R5”), a pin (“U4.15”) or a net (“/RF_IO”, “GND”): one finding per comment, saying what is wrong and what to do. In a design review, pin each finding this way.",
+    inputSchema: z.object({ on: z.string().min(1), text: z.string().min(1).max(4000) }),
+    annotations: WRITES,
+  },
+  async (chat, { on, text: words }) => {
+    const { projectId } = projectOf(chat);
+    const design = await netlist(chat);
+    const [target] = resolveTargets(design, [on]).targets;
+    if (!target) return fail(findNet(design.nets, on) as string);
+    const anchor = anchorOf(target);
+    // KiCad may rename a net that has no name of its own: then a pin on it tells where it is.
+    if (anchor.net !== undefined && /^(?:Net|unconnected)-\(/.test(lastSegment(anchor.net))) {
+      const node = design.nets.find(({ name }) => name === anchor.net)?.nodes[0];
+      if (node) anchor.via = `${node.ref}.${node.pin}`;
+    }
+    const id = chat.hub.addComment(projectId, anchor, words, { kind: "agent", threadId: chat.threadId });
+    const pending = commentsOf(chat).find((comment) => comment.id === id)?.draft
+      ? " (it goes with your pending changes: if they are discarded, so is the comment)"
+      : "";
+    return text(`Pinned comment ${id} to ${anchorLabel(anchor)}${pending}.`);
+  },
+);
+
+export const commentResolve = tool(
+  "comment_resolve",
+  {
+    title: "Resolve a comment",
+    description: "Marks a comment as dealt with, by its id from comments_get, with a short note of what was done.",
+    inputSchema: z.object({ id: z.string(), note: z.string().max(2000).optional() }),
+    annotations: WRITES,
+  },
+  (chat, { id, note }) => {
+    const { projectId } = projectOf(chat);
+    const author = { kind: "agent", threadId: chat.threadId } as const;
+    chat.hub.resolveComment(projectId, id, true, author, note ?? null);
+    const pending = commentsOf(chat).find((comment) => comment.id === id)?.resolved?.draft
+      ? " (in your pending changes: it opens again if they are discarded)"
+      : "";
+    return text(`Resolved comment ${id}${pending}.`);
+  },
+);
+
+export const draftNote = tool(
+  "draft_note",
+  {
+    title: "Describe your pending changes",
+    description:
+      "For Staged chats: tells the person what the pending changes do and why, before they approve them. It is shown with the changes and replaces an earlier note.",
+    inputSchema: z.object({
+      note: z
+        .string()
+        .min(1)
+        .describe("What changed and why, in a few sentences or a short list; name parts and nets exactly."),
+    }),
+    annotations: WRITES,
+  },
+  (chat, { note }) => {
+    chat.hub.noteDraft(chat.threadId, note);
+    return text("Noted; the person sees it with your pending changes.");
+  },
+);
+
+const commentsOf = (chat: ToolContext): readonly CommentRecord[] =>
+  entryOf(chat.hub.state.projects, projectOf(chat).projectId)?.comments ?? [];
+
+function anchorOf(target: PointTarget): CommentAnchor {
+  if (target.kind === "net") return { net: target.name };
+  const { ref, pin } = target;
+  return pin === undefined ? { ref } : { ref, pin };
+}
+
+function anchorLabel({ ref, pin, net, file, at }: CommentAnchor): string {
+  if (ref) return pin ? `${ref}.${pin}` : ref;
+  if (net) return `net ${net}`;
+  return at ? `${file ?? ""} @ ${at.x}, ${at.y}` : "—";
+}
+
+function authorLabel({ hub, threadId }: ToolContext, { author }: CommentRecord): string {
+  if (author.kind === "person") return "the person";
+  if (author.threadId === threadId) return "you";
+  return `an agent (chat “${entryOf(hub.state.threads, author.threadId)?.title ?? author.threadId}”)`;
+}
+
+const stateLabel = ({ resolved }: CommentRecord): string =>
+  resolved ? `resolved${resolved.note ? `: ${resolved.note}` : ""}` : "open";
