@@ -5,7 +5,6 @@ import { AsyncResource } from "node:async_hooks";
 import { randomUUID } from "node:crypto";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import type { BoardFile } from "@gavrovesk/kicad/board";
 import { METHOD_ACCESS } from "@gavrovesk/protocol/access";
 import type { ModelRef } from "@gavrovesk/protocol/agents";
 import type {
@@ -27,6 +26,7 @@ import { AgentSettingsStore } from "./agents/settings.js";
 import { AgentStore } from "./agents/store.js";
 import { AGENT_TEMPLATES } from "./agents/templates.js";
 import { Auth } from "./auth.js";
+import type { BoardPlace } from "./boardthread.js";
 import type { Dialect } from "./design/gate.js";
 import type { DesignPlots } from "./design/plot.js";
 import type { EditorBoard, NewFile, PartSwapRequest, PcbOp, SchEditDone, SheetOp } from "./design/types.js";
@@ -619,10 +619,10 @@ export class Hub {
   createProject(projectId: string, threadId: string | null, input: { name?: string; layers?: number; kicad?: number }) {
     return edits.createProject(this, projectId, threadId, input);
   }
-  routable(projectId: string, threadId: string | null, board: BoardFile, net?: string) {
+  routable(projectId: string, threadId: string | null, board: BoardPlace, net?: string | null) {
     return edits.routable(this, projectId, threadId, board, net);
   }
-  fits(projectId: string, board: BoardFile, ref: string, side?: BoardSide, near?: string) {
+  fits(projectId: string, board: BoardPlace, ref: string, side?: BoardSide | null, near?: string | null) {
     return edits.fits(this, projectId, board, ref, side, near);
   }
 

@@ -18,7 +18,7 @@ import { boardChecks, keepUnsaved } from "./steps.js";
 import type { Kept, PcbOutcome, SchOutcome } from "./types.js";
 
 export { createProject } from "./edits/project.js";
-export { fits, ROUTABLE_STATES, routable } from "./edits/questions.js";
+export { fits, routable } from "./edits/questions.js";
 
 const refused = (error: string): Refused => ({ ok: false, error });
 const unkept = <Outcome>(outcome: Outcome): Kept<Outcome> => ({ outcome, kept: null });

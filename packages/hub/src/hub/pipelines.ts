@@ -8,8 +8,6 @@ import type { LayoutFacts } from "../layout/walk.js";
 import { notBuilt } from "./core.js";
 import type { LibraryIndex } from "./interfaces.js";
 
-export { connectivity } from "@gavrovesk/kicad/connectivity";
-export { padByName, ripUpSet } from "@gavrovesk/kicad/route";
 export { ApplyRefused, applyPlan, parseApplySource } from "../design/apply.js";
 export { activeStep, routeOffLoop } from "../design/connectpool.js";
 export { makeNewProject } from "../design/newproject.js";
@@ -18,8 +16,7 @@ export { PLACING, parsePcbOps } from "../design/pcbops.js";
 export { connectionChanges, editSchematic, netlistOf, partChanges } from "../design/schedit.js";
 export { findFootprint, swapPart } from "../design/swap.js";
 export { NEWER_PCB, pcbGate } from "../layout/gate.js";
-export { namedStep, routedOps, routeNotes, signalLayers, stepSpec } from "../layout/routestep.js";
-export { type FitSpot, fitsFor } from "../layout/slots.js";
+export { namedStep, routedOps, routeNotes, stepSpec } from "../layout/routestep.js";
 
 // layout/place, layout/walk: operations on whole regions
 

@@ -1,12 +1,14 @@
 // A picture of an area of a board, for agents to look at: KiCad plots the board, the plot is cut to the area, and a grid
 // in millimetres and the parts' references are drawn over it.
 
-import { readFile, writeFile } from "node:fs/promises";
+import { writeFileSync } from "node:fs";
+import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { listsNamed } from "@gavrovesk/kicad/cst";
 import { TextEdit } from "@gavrovesk/kicad/edit";
 import { round3 } from "@gavrovesk/kicad/route";
+import { type BoardPlace, boardThread } from "../boardthread.js";
 import { inWorker } from "../design/datasheets.js";
 import type { PictureLine, PictureMark } from "../design/pdf.js";
 import { MB, run } from "../run.js";
@@ -23,7 +25,7 @@ export interface PictureBox {
 
 export interface PictureInput {
   cli: string;
-  board: BoardFile;
+  board: BoardPlace;
   /** The layers to plot, in order. */
   layers: readonly string[];
   box: PictureBox;
@@ -53,10 +55,10 @@ export async function boardPicture(input: PictureInput): Promise<{ png: string; 
   const width = Math.max(1, Math.round(w * px));
   const height = Math.max(1, Math.round(h * px));
 
-  const plot = await inScratchFolder("gavrovesk-picture-", async (folder) => {
+  const { plot, parts } = await inScratchFolder("gavrovesk-picture-", async (folder) => {
     const file = join(folder, "board.kicad_pcb");
     const svg = join(folder, "board.svg");
-    await writeFile(file, fills ? board.text : withoutFills(board));
+    const parts = await boardThread.ask(board, import.meta.url, writeForPlot, [file, fills, box]);
     const options = ["--mode-single", "--exclude-drawing-sheet", "--layers", layers.join(","), "-o", svg];
     const { error, stderr } = await run(cli, ["pcb", "export", "svg", ...options, file], {
       cwd: folder,
@@ -67,18 +69,30 @@ export async function boardPicture(input: PictureInput): Promise<{ png: string; 
     const plotted = await readFile(svg, "utf8").catch(() => null);
     if (plotted === null)
       throw new Error(await cliFailure("The board picture", stderr || (error?.message ?? ""), file, cli));
-    return plotted;
+    return { plot: plotted, parts };
   });
 
   const { lines, marks } = grid(box, px, height, width);
-  for (const { reference, at, side } of board.footprints()) {
-    const [x, y] = at;
-    if (reference === "" || x < box.x1 || x > box.x2 || y < box.y1 || y > box.y2) continue;
-    const color = side === "back" ? BACK_COLOR : FRONT_COLOR;
-    marks.push({ text: reference, x: (x - box.x1) * px, y: (y - box.y1) * px, color });
-  }
+  for (const { ref, x, y, back } of parts)
+    marks.push({ text: ref, x: (x - box.x1) * px, y: (y - box.y1) * px, color: back ? BACK_COLOR : FRONT_COLOR });
   const svg = cropped(plot, box, width, height);
   return { png: await inWorker({ kind: "picture", svg, width, height, lines, marks }), pxPerMm: px };
+}
+
+interface PicturePart {
+  ref: string;
+  x: number;
+  y: number;
+  back: boolean;
+}
+
+/** Writes the board for KiCad to plot, and answers the parts in the box. The board's thread calls it. */
+export function writeForPlot(board: BoardFile, file: string, fills: boolean, box: PictureBox): PicturePart[] {
+  writeFileSync(file, fills ? board.text : withoutFills(board));
+  return board.footprints().flatMap(({ reference: ref, at: [x, y], side }) => {
+    const isShown = ref !== "" && x >= box.x1 && x <= box.x2 && y >= box.y1 && y <= box.y2;
+    return isShown ? { ref, x, y, back: side === "back" } : [];
+  });
 }
 
 /** KiCad's plot of the whole page, showing only the box, at so many pixels. */

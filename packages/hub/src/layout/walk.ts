@@ -178,8 +178,7 @@ export class Walk {
     });
     const major = look?.major ?? null;
 
-    const own = major === null ? null : await pcbnewFor(major);
-    const cli = own !== null && own.major === major ? own.cli : this.#deps.cli();
+    const cli = await this.cliFor(major);
     if (cli === null) problems.push("kicad-cli is not available: ERC, DRC, parity and the netlist need it.");
 
     const project = await readProject(root, pro);
@@ -223,6 +222,12 @@ export class Walk {
       brief,
       problems,
     };
+  }
+
+  /** The kicad-cli of a board's own KiCad version, else the hub's. */
+  async cliFor(major: number | null): Promise<string | null> {
+    const own = major === null ? null : await pcbnewFor(major);
+    return own !== null && own.major === major ? own.cli : this.#deps.cli();
   }
 
   /** Each net's classes as KiCad resolves them; parts may move and copper change without asking KiCad again. */

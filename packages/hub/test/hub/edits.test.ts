@@ -8,7 +8,6 @@ import { projectChain } from "@gavrovesk/hub/history";
 import * as pipelines from "@gavrovesk/hub/hub/pipelines";
 import type { Walk } from "@gavrovesk/hub/layout/walk";
 import { BoardFile } from "@gavrovesk/kicad/board";
-import type { UnroutedLink } from "@gavrovesk/kicad/connectivity";
 import type { RoutedConnection } from "@gavrovesk/kicad/steproute";
 import { beforeEach, expect, it, vi } from "vitest";
 import { type Scene, type Stage, stage } from "./stage.js";
@@ -29,7 +28,6 @@ const {
   parsePcbOps,
   pcbGate,
   copperSettings,
-  connectivity,
   routeOffLoop,
   routeNotes,
   routedOps,
@@ -214,33 +212,6 @@ it("has the router draw a step on the board that the earlier operations leave, u
   );
   expect(await route()).toEqual({ ok: false, error: "Not done: the run was stopped." });
   expect(hub.searches.size).toBe(0);
-});
-
-it("asks the router once for a board, and again when the board is another", async () => {
-  const scene = await ready();
-  const { hub, projectId } = scene;
-  const link = (net: string): UnroutedLink => ({ net, a: "R1.1", b: "R2.1", from: [0, 0], to: [1, 0], length: 1 });
-  connectivity.mockReturnValue({ islands: new Map(), unrouted: ["A", "A", "B"].map(link), dangling: [] });
-  const stops: AbortSignal[] = [];
-  let finish = () => {};
-  routeOffLoop.mockImplementation((_board, _spec, _rules, _limit, signal) => {
-    stops.push(signal!);
-    return new Promise((resolve) => {
-      finish = () => resolve({ routed: [drawnLink("A")], failed: [], ripped: 0, states: 1 });
-    });
-  });
-  const ask = (text: string) => hub.routable(projectId, null, new BoardFile("amp.kicad_pcb", text));
-  const first = [ask(BOARD), ask(BOARD)];
-  await vi.waitFor(() => expect(stops).toHaveLength(1));
-  finish();
-  const found = { layers: ["F.Cu", "B.Cu"], total: 1, drawn: 1, failed: [] };
-  expect(await Promise.all(first)).toEqual([found, found]);
-  expect(routeOffLoop.mock.calls[0]![1]).toMatchObject({ nets: ["A", "B"], budget: 100_000 });
-  const second = ask(`${BOARD}\n`);
-  await vi.waitFor(() => expect(stops).toHaveLength(2));
-  expect(stops.map(({ aborted }) => aborted)).toEqual([true, false]);
-  finish();
-  expect(await second).toEqual(found);
 });
 
 it("makes a KiCad project where there is none, and a plain step of it", async () => {

@@ -1,19 +1,14 @@
 // Questions about a board that need a search and write nothing.
 
-import { createHash } from "node:crypto";
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
-import type { BoardFile } from "@gavrovesk/kicad/board";
-import { boardOutline } from "@gavrovesk/kicad/geometry";
-import { zones } from "@gavrovesk/kicad/zones";
+import { type BoardPlace, BoardThread, boardThread } from "../../boardthread.js";
 import type { Hub } from "../../hub.js";
 import type { BoardSide } from "../../layout/model.js";
-import * as pipelines from "../pipelines.js";
+import type { FitSpot } from "../../layout/slots.js";
 import { layoutRecord } from "../services.js";
 import type { Routable, RoutableCheck } from "../types.js";
-
-/** The states that one search may visit when only asked whether it gets through. */
-export const ROUTABLE_STATES = 100_000;
+import { type CopperRules, fitSpots, SEARCHES, trialOf, tryRouting } from "./searches.js";
 
 const RUN_MS = 300_000;
 /** How long an agent's call waits for the answer; a Plan chat's agent only talks, and is not to be held up. */
@@ -24,32 +19,32 @@ export async function routable(
   hub: Hub,
   projectId: string,
   threadId: string | null,
-  board: BoardFile,
-  net?: string,
+  board: BoardPlace,
+  net: string | null = null,
 ): Promise<Routable | null> {
-  const { layout, settings } = await copperOf(hub, projectId);
-  const layers = pipelines.signalLayers(board, layout);
-  const open = pipelines.connectivity(board, net === undefined ? undefined : [net]).unrouted;
-  const nets = [...new Set(open.map((link) => link.net))];
-  if (nets.length === 0) return { layers, total: 0, drawn: 0, failed: [] };
+  const copper = await copperRules(hub, projectId, board);
+  const { layers, nets, key } = await boardThread.ask(board, SEARCHES, trialOf, [copper, net]);
+  if (nets === 0) return { layers, total: 0, drawn: 0, failed: [] };
 
-  const { spec, rules } = pipelines.stepSpec(pipelines.namedStep(nets, layers, null), layout, settings, board);
-  const clearances = [null, ...board.netNames()].map((name) => rules.clearance(name));
-  const input = JSON.stringify({ spec, rules, clearances }, (_, value) => (value instanceof Map ? [...value] : value));
-  const key = createHash("sha256").update(board.text).update(input).digest("hex");
   let check = hub.routableChecks.get(projectId);
   if (check?.key !== key) {
     check?.stop.abort();
     const stop = new AbortController();
-    const run = async (): Promise<Routable> => {
-      const limited = { ...spec, budget: ROUTABLE_STATES };
-      const { routed, failed } = await pipelines.routeOffLoop(board, limited, rules, RUN_MS, stop.signal);
-      return { layers, total: routed.length + failed.length, drawn: routed.length, failed };
-    };
-    check = { key, job: hub.outside(run), stop, threadId };
+    check = { key, job: hub.outside(() => tryOut(board, copper, net, key, stop.signal)), stop, threadId };
     keepCheck(hub, projectId, check);
   }
   return within(check.job, hub.inPlan(threadId) ? WAIT_MS.plan : WAIT_MS.other);
+}
+
+/** Runs the router in a thread of its own, which ends with it or on the signal. */
+async function tryOut(board: BoardPlace, copper: CopperRules, net: string | null, key: string, stop: AbortSignal) {
+  const thread = new BoardThread();
+  stop.addEventListener("abort", () => thread.close(), { once: true });
+  try {
+    return await thread.ask(board, SEARCHES, tryRouting, [copper, net, key], RUN_MS);
+  } finally {
+    thread.close();
+  }
 }
 
 function keepCheck(hub: Hub, projectId: string, check: RoutableCheck): void {
@@ -59,7 +54,8 @@ function keepCheck(hub: Hub, projectId: string, check: RoutableCheck): void {
   });
 }
 
-async function within<T>(job: Promise<T>, ms: number): Promise<T | null> {
+/** What a job answers, or null when that takes longer. */
+export async function within<T>(job: Promise<T>, ms: number): Promise<T | null> {
   let timer: NodeJS.Timeout | undefined;
   const patience = new Promise<null>((resolve) => {
     timer = setTimeout(() => resolve(null), ms);
@@ -71,61 +67,21 @@ async function within<T>(job: Promise<T>, ms: number): Promise<T | null> {
   }
 }
 
-/** Places where a part would fit, nearest to what it connects to first. */
+/** Places where a part would fit, nearest to what it connects to first, or to a pin. */
 export async function fits(
   hub: Hub,
   projectId: string,
-  board: BoardFile,
+  board: BoardPlace,
   ref: string,
-  side?: BoardSide,
-  near?: string,
-): Promise<readonly pipelines.FitSpot[]> {
-  const { settings, project } = await copperOf(hub, projectId);
-  return pipelines.fitsFor(board, ref, {
-    ...(side && { side }),
-    ...(near !== undefined && { near: pipelines.padByName(board, near).at }),
-    clearance: (net) => (net === null ? 0 : settings.geometry(net).clearance),
-    holeClearance: holeClearance(project),
-    skip: ownCopper(board, ref),
-    planeNets: planeNets(board),
-  });
+  side: BoardSide | null = null,
+  near: string | null = null,
+): Promise<readonly FitSpot[]> {
+  const copper = await copperRules(hub, projectId, board);
+  return boardThread.ask(board, SEARCHES, fitSpots, [copper, ref, side, near]);
 }
 
-async function copperOf(hub: Hub, projectId: string) {
-  const { root, design } = await hub.design(projectId);
-  const layout = await layoutRecord(hub, projectId);
+async function copperRules(hub: Hub, projectId: string, { root }: BoardPlace): Promise<CopperRules> {
+  const { design } = await hub.design(projectId);
   const project = await readFile(join(root, design.pro), "utf8").catch(() => null);
-  return { layout, project, settings: pipelines.copperSettings(layout, project) };
-}
-
-/** The tracks and vias that serve only to reach the part, and go when it moves. */
-function ownCopper(board: BoardFile, ref: string): ReadonlySet<string> {
-  try {
-    return new Set(pipelines.ripUpSet(board, null, { near: ref }).map(({ uuid }) => uuid));
-  } catch {
-    return new Set();
-  }
-}
-
-/** Nets whose zones fill at least half of the board on some layer. */
-function planeNets(board: BoardFile): ReadonlySet<string> {
-  const { box } = boardOutline(board);
-  if (!box) return new Set();
-  const half = ((box.x2 - box.x1) * (box.y2 - box.y1)) / 2;
-  const planes = zones(board).filter(
-    ({ net, keepout, teardrop, area }) =>
-      net !== null && keepout === null && !teardrop && [...area.values()].some((filled) => filled >= half),
-  );
-  return new Set(planes.map(({ net }) => net!));
-}
-
-/** From hole to copper, in mm, as the project's design rules have it. */
-function holeClearance(project: string | null): number {
-  try {
-    const least = JSON.parse(project ?? "").board.design_settings.rules.min_hole_clearance;
-    if (typeof least === "number") return least;
-  } catch {
-    // KiCad's own default, as for a project without the rule
-  }
-  return 0.25;
+  return { layout: await layoutRecord(hub, projectId), project };
 }

@@ -1,0 +1,114 @@
+// The searches behind the questions about a board. They run in a board's thread.
+
+import { createHash } from "node:crypto";
+import type { BoardFile } from "@gavrovesk/kicad/board";
+import { connectivity } from "@gavrovesk/kicad/connectivity";
+import { boardOutline } from "@gavrovesk/kicad/geometry";
+import { padByName, ripUpSet } from "@gavrovesk/kicad/route";
+import { routeStep } from "@gavrovesk/kicad/steproute";
+import { once } from "@gavrovesk/kicad/util";
+import { zones } from "@gavrovesk/kicad/zones";
+import { copperSettings } from "../../design/pcbedit/settings.js";
+import type { BoardSide, LayoutRecord } from "../../layout/model.js";
+import { namedStep, signalLayers, stepSpec } from "../../layout/routestep.js";
+import { type FitSpot, fitsFor } from "../../layout/slots.js";
+import type { Routable } from "../types.js";
+
+/** For the thread to find the functions by. */
+export const SEARCHES = import.meta.url;
+
+/** The states that one search may visit when only asked whether it gets through. */
+export const ROUTABLE_STATES = 100_000;
+
+/** What decides how copper may be drawn: the layout plan and the project file's text. */
+export interface CopperRules {
+  layout: LayoutRecord;
+  project: string | null;
+}
+
+export interface Trial {
+  layers: string[];
+  /** How many nets have open connections. */
+  nets: number;
+  /** Tells the board and all that its routing depends on. */
+  key: string;
+}
+
+const textHash = once((board: BoardFile) => createHash("sha256").update(board.text).digest("hex"));
+
+function trial(board: BoardFile, { layout, project }: CopperRules, net: string | null) {
+  const layers = signalLayers(board, layout);
+  const open = connectivity(board, net === null ? undefined : [net]).unrouted;
+  const nets = [...new Set(open.map((link) => link.net))];
+  const settings = copperSettings(layout, project);
+  const { spec, rules } = stepSpec(namedStep(nets, layers, null), layout, settings, board);
+  const clearances = [null, ...board.netNames()].map((name) => rules.clearance(name));
+  const input = JSON.stringify({ spec, rules, clearances }, (_, value) => (value instanceof Map ? [...value] : value));
+  const key = createHash("sha256").update(textHash(board)).update(input).digest("hex");
+  return { layers, nets: nets.length, key, spec, rules };
+}
+
+/** What the router would have to draw. */
+export function trialOf(board: BoardFile, copper: CopperRules, net: string | null): Trial {
+  const { layers, nets, key } = trial(board, copper, net);
+  return { layers, nets, key };
+}
+
+/** Has the router try the open connections of a net, or of all. `key` is that of the trial it was started for. */
+export function tryRouting(board: BoardFile, copper: CopperRules, net: string | null, key: string): Routable {
+  const { layers, spec, rules, ...now } = trial(board, copper, net);
+  if (now.key !== key) throw new Error(`${board.file} changed meanwhile. Ask again.`);
+  const { routed, failed } = routeStep(board, { ...spec, budget: ROUTABLE_STATES }, rules);
+  return { layers, total: routed.length + failed.length, drawn: routed.length, failed };
+}
+
+/** Places where a part would fit, nearest to what it connects to first, or to a pin. */
+export function fitSpots(
+  board: BoardFile,
+  { layout, project }: CopperRules,
+  ref: string,
+  side: BoardSide | null,
+  near: string | null,
+): FitSpot[] {
+  const settings = copperSettings(layout, project);
+  return fitsFor(board, ref, {
+    ...(side && { side }),
+    ...(near !== null && { near: padByName(board, near).at }),
+    clearance: (net) => (net === null ? 0 : settings.geometry(net).clearance),
+    holeClearance: holeClearance(project),
+    skip: ownCopper(board, ref),
+    planeNets: planeNets(board),
+  });
+}
+
+/** The tracks and vias that serve only to reach the part, and go when it moves. */
+function ownCopper(board: BoardFile, ref: string): ReadonlySet<string> {
+  try {
+    return new Set(ripUpSet(board, null, { near: ref }).map(({ uuid }) => uuid));
+  } catch {
+    return new Set();
+  }
+}
+
+/** Nets whose zones fill at least half of the board on some layer. */
+function planeNets(board: BoardFile): ReadonlySet<string> {
+  const { box } = boardOutline(board);
+  if (!box) return new Set();
+  const half = ((box.x2 - box.x1) * (box.y2 - box.y1)) / 2;
+  const planes = zones(board).filter(
+    ({ net, keepout, teardrop, area }) =>
+      net !== null && keepout === null && !teardrop && [...area.values()].some((filled) => filled >= half),
+  );
+  return new Set(planes.map(({ net }) => net!));
+}
+
+/** From hole to copper, in mm, as the project's design rules have it. */
+function holeClearance(project: string | null): number {
+  try {
+    const least = JSON.parse(project ?? "").board.design_settings.rules.min_hole_clearance;
+    if (typeof least === "number") return least;
+  } catch {
+    // KiCad's own default, as for a project without the rule
+  }
+  return 0.25;
+}
