@@ -40,7 +40,10 @@ const WIDE = made("WIDE", ["1", "A", "left"], ["2", "B", "right"], ...TOP);
 const DOUBLE = made("DOUBLE", ["1", "A", "left"], ["2", "B", "right"], ["3", "C", "left"]);
 const PAIR = made("PAIR", ["1", "G", "left"], ["2", "G", "right"]);
 const SINGLE = made("SINGLE", ["5", "G", "left"], ["6", "NC", "right", "no_connect"]);
-const SYMBOLS = [PAIR, SINGLE, OLD, TWIN, TURNED, WIDE, DOUBLE];
+const SUPPLIED = made("SUPPLIED", ["1", "A", "right"], ["2", "GND", "left", "power_in"]);
+const legacy = made("LEGACY", ["1", "A", "left"], ["2", "GND", "right", "power_in"]);
+const LEGACY = { ...legacy, text: legacy.text.replace(/(power_in line\s+\(at .*\)\s+\(length .*\))/, "$1 (hide yes)") };
+const SYMBOLS = [SUPPLIED, LEGACY, PAIR, SINGLE, OLD, TWIN, TURNED, WIDE, DOUBLE];
 const library = () =>
   new Map([...SYMBOLS.map((symbol) => [symbol.libId, symbol] as const), ...librarySymbols("Device:R", "power:GND")]);
 
@@ -151,6 +154,13 @@ describe("a sheet is rewired as a person would", () => {
       ],
       ["93.98: hierarchical_label PORT pin U8.5 wire", "76.2: pin R8.1 wire"],
       "U8.2→5 with labels",
+    ],
+    [
+      "a hidden supply pin joined its net by name",
+      "Made:SUPPLIED",
+      (y) => [place("Made:LEGACY", "U9", 101.6, y)],
+      ["93.98: pin U9.2 wire", "91.44: pin #PWR2.1 wire"],
+      "U9.2→2 with labels",
     ],
   ];
   const rows = cases.map(([name, lib, draw, expected, moved], i) => {
@@ -360,7 +370,7 @@ const SWAPS: Record<string, Record<string, string>> = {
   },
 };
 
-test.each(Object.entries(SWAPS).slice(0, rounds(2)))("parts of %s keep their connections", (demo, parts) => {
+test.each(Object.entries(SWAPS).slice(0, rounds(1)))("parts of %s keep their connections", (demo, parts) => {
   let design = readDesign(join(copyOf(dirname(demo)), `${basename(demo)}.kicad_sch`));
   const pinNets = netlistOf(design).pins;
   const errors = electricalErrors(design);

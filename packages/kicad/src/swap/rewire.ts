@@ -44,7 +44,7 @@ import {
   within,
 } from "./paths.js";
 import { isConnected, type NewSymbol, pinLabel, retarget, type SwapContext, type SwapPlan } from "./plan.js";
-import { indexOf, isFlag, type Wire } from "./sheetindex.js";
+import { indexOf, isFlag, joinsItself, type Wire } from "./sheetindex.js";
 
 /** A connection that moved, for the summary. */
 export interface MovedPin {
@@ -295,8 +295,12 @@ const isLabelStub = ({ wires, strand, pins, sheetPins, powers }: Attachment) =>
 
 const touching = ({ pins, sheetPins }: Attachment) => [...pins, ...sheetPins.map((name) => `sheet pin ${name}`)];
 
+/** Nothing leads to the old pin, which joined its net by name: a hidden supply pin does. */
+const isEmpty = ({ wires, labels, powers, pins, sheetPins }: Attachment) =>
+  wires.length + labels.length + powers.length + pins.length + sheetPins.length === 0;
+
 function wayFor(att: Attachment, blocked: boolean): PinMove["way"] {
-  if (isLabelStub(att)) return "labels";
+  if (isLabelStub(att) || isEmpty(att)) return "labels";
   if (!blocked) return "wire";
   const plainWire = att.wires.length === 1 && att.labels.length + att.powers.length + att.junctions.length === 0;
   return plainWire ? "reroute" : "labels";
@@ -573,8 +577,9 @@ function connectBy(job: Job, move: PinMove, start: Point): boolean {
  * Joins new pins by the net's name. Where the connection stays at a hub, near pins are wired from it and the old side
  * needs the name only if it was made up.
  */
-function byLabels(job: Job, move: PinMove, pins: SymbolPin[], hub?: Point): void {
+function byLabels(job: Job, move: PinMove, to: SymbolPin[], hub?: Point): void {
   const { label, att, old } = move;
+  const pins = to.filter((pin) => !joinsItself(job.sheet, pin, label.name));
   let stubs = 0;
   for (const pin of pins) {
     const path = hub && route(job.sheet, hub, pin, linesOfOthers(job, pin));

@@ -167,3 +167,19 @@ export function powerNamed(sheet: SheetFile, net: string): string | undefined {
 export function isFlag(sheet: SheetFile, uuid: string): boolean {
   return indexOf(sheet).pins.some(({ owner, power, pin }) => owner === uuid && power && pin.type !== "power_in");
 }
+
+/**
+ * Whether a pin is on a net without any wire: a hidden supply pin, which old symbols have many of, joins the global net
+ * of its name.
+ */
+export function joinsItself(sheet: SheetFile, { at, number, name, type }: SymbolPin, net: string): boolean {
+  if (type !== "power_in" || name !== net) return false;
+  const placed = indexOf(sheet)
+    .pinsAt.get(key(at))
+    ?.find(({ pin }) => pin.number === number);
+  const library = placed && sheet.placedLib(placed.symbol);
+  const drawings = library ? childrenOf(library, "symbol").flatMap((drawing) => childrenOf(drawing, "pin")) : [];
+  const drawn = drawings.find((pin) => firstAtom(pin, "number") === number);
+  // KiCad 8 writes a bare word.
+  return !!drawn && (firstAtom(drawn, "hide") === "yes" || atomsOf(drawn).includes("hide"));
+}
