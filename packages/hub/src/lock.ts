@@ -60,7 +60,7 @@ export function holdHome(home: string): boolean {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const file = new Database(join(folder, "hub.sqlite"), { timeout: 0 });
   try {
-    file.pragma("journal_mode = OFF");
+    file.pragma("journal_mode = MEMORY");
     file.exec("BEGIN EXCLUSIVE");
   } catch (error) {
     file.close();

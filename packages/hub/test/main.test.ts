@@ -1,0 +1,142 @@
+import { type ChildProcess, fork, spawn } from "node:child_process";
+import { once } from "node:events";
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { createServer } from "node:net";
+import { join } from "node:path";
+import { fileURLToPath } from "node:url";
+import { EventStore } from "@gavrovesk/hub/store";
+import { afterEach, expect, test } from "vitest";
+import { scratch } from "../../../testing/kicad.js";
+
+const MAIN = fileURLToPath(import.meta.resolve("@gavrovesk/hub/main"));
+
+const running: ChildProcess[] = [];
+afterEach(() => {
+  for (const child of running.splice(0)) child.kill("SIGKILL");
+});
+
+interface Started {
+  child: ChildProcess;
+  out: () => string;
+  /** Waits for a line of the standard output and answers its first group. */
+  line(pattern: RegExp): Promise<string>;
+  /** All that was printed, and the exit status. */
+  ended: Promise<{ code: number | null; out: string; err: string }>;
+}
+
+/** A hub's program; no KiCad is looked for, and none of this machine's agents. */
+function start(args: string[], env: Record<string, string> = {}, via: "spawn" | "fork" = "spawn"): Started {
+  const options = { env: { PATH: "/usr/bin:/bin", HOME: scratch("user"), GAVROVESK_KICAD_CLI: "/none", ...env } };
+  const child =
+    via === "fork" ? fork(MAIN, args, { ...options, silent: true }) : spawn(process.execPath, [MAIN, ...args], options);
+  running.push(child);
+  let out = "";
+  let err = "";
+  child.stderr!.on("data", (data) => (err += data));
+  child.stdout!.on("data", (data) => (out += data));
+  const ended = new Promise<{ code: number | null; out: string; err: string }>((resolve) =>
+    child.on("close", (code) => resolve({ code, out, err })),
+  );
+  const line = (pattern: RegExp) =>
+    new Promise<string>((resolve, reject) => {
+      const look = () => {
+        const found = pattern.exec(out);
+        if (found) resolve(found[1]!);
+      };
+      child.stdout!.on("data", look);
+      void ended.then(() => reject(new Error(`It ended: ${out}${err}`)));
+      look();
+    });
+  return { child, out: () => out, line, ended };
+}
+
+const READY = /^Gavro Vesk hub on http:\/\/127\.0\.0\.1:(\d+) .*\n/m;
+
+test("the command line is checked before anything is made", async () => {
+  const home = join(scratch("home"), "none");
+  const cases: [string[], Record<string, string>, number, RegExp][] = [
+    [["--help", "--port", "x"], {}, 0, /^Usage: gavrovesk.*\n\n {2}--port N {5}Port on/],
+    [["--version"], {}, 0, /^\d+\.\d+\.\d+\n$/],
+    [["--port", "65536"], {}, 2, /^--port must be a port number from 0 to 65535 \(got "65536"\)\.\n\nUsage/],
+    [[], { GAVROVESK_PORT: "abc" }, 2, /got "abc"/],
+    [["--sort"], {}, 2, /sort.*\n\nUsage/s],
+    [["board"], {}, 2, /board.*\n\nUsage/s],
+  ];
+  await Promise.all(
+    cases.map(async ([args, env, code, says]) => {
+      const end = await start(args, { ...env, GAVROVESK_HOME: home }).ended;
+      expect([args, end.code]).toEqual([args, code]);
+      expect(code === 0 ? end.out : end.err).toMatch(says);
+    }),
+  );
+  expect(existsSync(home)).toBe(false);
+});
+
+test("a home has one hub, which says where it is and goes when told", async () => {
+  const home = scratch("home");
+  mkdirSync(join(home, "run"));
+  for (const name of ["agent-mcp-1.json", "open-vesk-1.html"]) writeFileSync(join(home, "run", name), "a token");
+  const first = start(["--port", "0", "--home", home], {}, "fork");
+  const port = await first.line(READY);
+  const link = await first.line(/^open: (.*)\n/m);
+  expect(link).toBe(`http://127.0.0.1:${port}/#token=${link.slice(-64)}`);
+  expect(readFileSync(join(home, "hub.lock"), "utf8")).toBe(`{"pid":${first.child.pid},"port":${port}}`);
+  expect(readdirSync(join(home, "run"))).toEqual(["hub.sqlite"]);
+
+  const again = await start(["--port", "0", "--home", home]).ended;
+  expect(again.code).toBe(0);
+  expect(again.out).toBe(`Gavro Vesk hub already running on http://127.0.0.1:${port}
+open: ${link}
+(the link signs a browser in: keep it private; --open opens it in the browser, signed in)
+`);
+
+  // The desktop shell's way on Windows.
+  first.child.send({ data: { type: "shutdown" } });
+  expect(await first.ended).toMatchObject({ code: 0, err: "" });
+  expect(existsSync(join(home, "hub.lock"))).toBe(false);
+
+  const taken = createServer().listen(0, "127.0.0.1");
+  await once(taken, "listening");
+  const busy = (taken.address() as { port: number }).port;
+  const refused = await start(["--port", `${busy}`, "--home", home]).ended;
+  taken.close();
+  expect(refused).toMatchObject({
+    code: 1,
+    err: `Port ${busy} is in use. Start the hub with --port N (or GAVROVESK_PORT) for another.\n`,
+  });
+});
+
+test("a hub that doesn't answer keeps its home until it ends", async () => {
+  const home = scratch("home");
+  const first = start(["--port", "0", "--home", home]);
+  const port = await first.line(READY);
+  const { lastSeq } = new EventStore(join(home, "events.sqlite"));
+  first.child.kill("SIGSTOP");
+  const second = await start(["--port", "0", "--home", home]).ended;
+  expect(second).toMatchObject({ code: 1, out: "" });
+  expect(second.err).toMatch(/^Another hub serves /);
+  first.child.kill("SIGCONT");
+  expect(await (await fetch(`http://127.0.0.1:${port}/api/hello`)).json()).toMatchObject({ name: "gavrovesk" });
+  expect(new EventStore(join(home, "events.sqlite")).lastSeq).toBe(lastSeq);
+
+  // A killed one leaves its lock file behind, which stops nobody.
+  first.child.kill("SIGKILL");
+  await first.ended;
+  expect(existsSync(join(home, "hub.lock"))).toBe(true);
+  const third = start(["--port", "0", "--home", home]);
+  await third.line(READY);
+  third.child.kill("SIGTERM");
+  expect((await third.ended).code).toBe(0);
+});
+
+test("the browser is opened by a private page that is gone when it can't be", async () => {
+  const home = scratch("home");
+  const hub = start(["--port", "0", "--home", home, "--open"], { PATH: "/none" });
+  await hub.line(READY);
+  await new Promise<void>((resolve) =>
+    hub.child.stderr!.on("data", (data) => {
+      if (`${data}`.includes("Could not open the browser: ")) resolve();
+    }),
+  );
+  expect(readdirSync(join(home, "run"))).toEqual(["hub.sqlite"]);
+});
