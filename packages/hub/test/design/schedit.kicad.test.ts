@@ -6,6 +6,7 @@ import { connectionChanges, editSchematic, netChanges, netlistOf, partChanges } 
 import type { Refused, SchEditDone, SchEditInput, SheetOp } from "@gavrovesk/hub/design/types";
 import { sha256 } from "@gavrovesk/hub/design/write";
 import { discoverDesigns } from "@gavrovesk/hub/kicad/designs";
+import { SheetFile } from "@gavrovesk/kicad/schematic";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
 import { copyOf, random, rounds, scratch } from "../../../../testing/kicad.js";
@@ -175,7 +176,14 @@ it("keeps every promise of random calls", { timeout: 3_600_000 }, async () => {
     // the root sheet's own parts, their pins, and the nets that have a name of their own there
     const own = parts.filter(({ path }) => path?.split("/").length === 2).map(({ ref }) => ref);
     const drawn = nets.map((net) => ({ ...net, nodes: net.nodes.filter(({ ref }) => own.includes(ref)) }));
-    const pins = drawn.flatMap(({ nodes }) => nodes.filter(({ type }) => !type?.includes("no_connect")));
+    // a pin that lies on another one has no wire that could be taken away
+    const points = new SheetFile("", demo.read(demo.design.sch!)).connectionPoints().values();
+    const touching = new Set(
+      [...points].filter((there) => there.filter((what) => /^pin /.test(what)).length > 1).flat(),
+    );
+    const pins = drawn.flatMap(({ nodes }) =>
+      nodes.filter(({ ref, pin, type }) => !type?.includes("no_connect") && !touching.has(`pin ${ref}.${pin}`)),
+    );
     const names = drawn.filter(({ name, nodes }) => nodes.length > 0 && /^\/?[\w+]+$/.test(name));
     const net = () => (next() < 0.3 ? `NEW_${i}_${Math.floor(next() * 3)}` : pick(names).name.replace("/", ""));
     const place = (): SheetOp[] => {

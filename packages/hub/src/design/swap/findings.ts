@@ -50,7 +50,12 @@ export function newBoardFindings(
   after: readonly Finding[],
   refs: readonly string[],
 ): string[] {
-  const onBoard = (findings: readonly Finding[]) => findings.filter(({ source }) => source !== "erc");
+  // KiCad 10.0.6 now and then misses a library that it is still loading
+  const ofLibrary = ({ type, items }: Finding) =>
+    type === "lib_footprint_issues" &&
+    !items.some((item) => refs.some((ref) => item.description === `Footprint ${ref}`));
+  const onBoard = (findings: readonly Finding[]) =>
+    findings.filter((finding) => finding.source !== "erc" && !ofLibrary(finding));
   const fresh = added(onBoard(before), onBoard(after), refs);
   const ofPart = (text: string) => [...text.matchAll(/\bof (\S+)/g)].some(([, ref]) => refs.includes(ref!));
   const isStale = ({ items }: Finding) =>
