@@ -1,5 +1,6 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
+import { textOf } from "@gavrovesk/kicad/cst";
 import { EditError } from "@gavrovesk/kicad/errors";
 import { format } from "@gavrovesk/kicad/format";
 import { newProject } from "@gavrovesk/kicad/newproject";
@@ -270,6 +271,25 @@ describe("a swap that can't be made safely is refused", () => {
     const swap = () => swapSymbol(project, { ref: "U1", ...request }, { library: library(), pinNets: nets(byPin) });
     expect(swap).toThrow(new EditError(message));
   });
+});
+
+test("a symbol of the same shape changes nothing around it", () => {
+  const { project, root } = drawn([
+    place("Made:OLD", "U1", 101.6, 101.6),
+    place("Device:R", "R1", 93.98, 105.41),
+    { op: "no_connect", pin: "U1.2" },
+  ]);
+  const pinNets = new Map([
+    ["U1.1", "Net-(U1-A)"],
+    ["R1.1", "Net-(U1-A)"],
+  ]);
+  const { files } = swapSymbol(project, { ref: "U1", lib: "Made:TWIN" }, { library: library(), pinNets });
+  const around = (text: string) => {
+    const sheet = new SheetFile(root, text);
+    const items = sheet.root.items.filter((item) => item.kind === "list" && item.name !== "lib_symbols");
+    return items.map((item) => textOf(text, item)).filter((item) => !item.includes('"U1"'));
+  };
+  expect(around(files.get(root)!)).toEqual(around(project.sheet(root).text));
 });
 
 test("keeping the symbol changes fields alone", () => {

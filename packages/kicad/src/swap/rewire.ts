@@ -343,8 +343,10 @@ function planUnit(job: Job, unit: Unit, moves: PinMove[], strays: Stray[]): void
     );
 
     if (att.noConnects.length && !stays) {
-      removeItems(job, ["no_connect"], att.noConnects);
-      if (!isConnected(net)) job.flags.push(...carriers.map((pin) => pin.at));
+      const flagged = isConnected(net) ? [] : carriers.map((pin) => pin.at);
+      const elsewhere = flagged.filter((at) => !same(at, old.at));
+      if (elsewhere.length === flagged.length) removeItems(job, ["no_connect"], att.noConnects);
+      job.flags.push(...elsewhere);
     }
     // Whatever becomes of the connection: another part's pin would join a foreign new pin.
     if (blocked && here.length) refuseTouching(unit, old, att, here[0]);
