@@ -19,7 +19,10 @@ import { cliFailure } from "./settings.js";
 
 export type { CheckReport, Finding, FindingItem };
 
-/** Runs the checks that a design has files for. `fresh` runs them even when a result is kept. */
+/**
+ * Runs the checks that a design has files for. `fresh` runs them even when a result is kept, but joins a run of the same
+ * files that is under way: KiCad needs most of a minute for a large board, and impatient callers ask again.
+ */
 export async function runChecks(
   root: string,
   design: Design,
@@ -58,12 +61,14 @@ export async function runChecks(
  */
 export async function keepDrcReport(root: string, design: Design, cli: string, report: string): Promise<void> {
   const findings = drcFindings(JSON.parse(report), design.pcb ?? "");
-  await kept(
-    () => drcKey(root, design, cli),
-    true,
-    async () => ({ findings, problems: [] }),
-  );
+  const key = await drcKey(root, design, cli);
+  remember(key, Promise.resolve({ findings, problems: [] }));
+  await saveChecked(key, { findings, problems: [] }).catch(() => {});
 }
+
+/** Why DRC did not run; nothing when it did. Without it nobody knows what is wrong with a board. */
+export const drcProblems = ({ problems }: CheckReport): string[] =>
+  problems.filter((problem) => problem.startsWith("DRC"));
 
 const SEVERITIES: readonly Severity[] = ["error", "warning", "info", "exclusion"];
 
@@ -240,6 +245,8 @@ function drawnOn(items: CompareItem[]): Drawn {
 
 const CHECKED_KEPT = 200;
 const checked = new Map<string, Promise<CheckReport>>();
+/** Those of them that KiCad has not answered yet. */
+const running = new Set<Promise<CheckReport>>();
 let keptIn: string | undefined;
 
 /** Sets the folder in which results outlive the hub. */
@@ -249,8 +256,8 @@ export function keepChecksIn(folder: string): void {
 
 async function kept(keyNow: () => Promise<string>, fresh: boolean, check: () => Promise<CheckReport>) {
   const key = await keyNow();
-  const running = fresh ? undefined : checked.get(key);
-  if (running) return running;
+  const known = checked.get(key);
+  if (known && (!fresh || running.has(known))) return known;
   const forget = () => {
     if (checked.get(key) === job) checked.delete(key);
   };
@@ -263,13 +270,20 @@ async function kept(keyNow: () => Promise<string>, fresh: boolean, check: () => 
     else await saveChecked(key, report).catch(() => {});
     return report;
   })();
-  checked.set(key, job);
+  running.add(job);
+  const ended = () => running.delete(job);
+  job.then(ended, ended);
+  remember(key, job);
   job.catch(forget);
+  return job;
+}
+
+function remember(key: string, report: Promise<CheckReport>): void {
+  checked.set(key, report);
   for (const oldest of checked.keys()) {
     if (checked.size <= CHECKED_KEPT) break;
     checked.delete(oldest);
   }
-  return job;
 }
 
 async function readChecked(key: string): Promise<CheckReport | null> {

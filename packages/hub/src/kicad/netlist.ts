@@ -5,17 +5,25 @@ import { stat } from "node:fs/promises";
 import { join } from "node:path";
 import type { Netlist, NetlistNet, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { atoms, child, children, parseSexpr, type SexprList } from "@gavrovesk/protocol/kicad/sexpr";
-import { plainOrder } from "@gavrovesk/protocol/order";
 import { MB } from "../run.js";
 import { exportText } from "./export.js";
 import { sheetFiles } from "./project.js";
 
 export type { Netlist, NetlistNet, NetlistPart };
 
+interface Kept {
+  /** Everything that tells which sheets there are. */
+  files: string[];
+  stamp: string;
+  /** The files were older than the reading of the sheets: while their stamp stays, so do the sheets. */
+  settled: boolean;
+  netlist: Promise<Netlist>;
+}
+
 /** The netlists of one kicad-cli. */
 export class NetlistCache {
   readonly #cli: string;
-  readonly #last = new Map<string, { key: string; netlist: Promise<Netlist> }>();
+  readonly #last = new Map<string, Kept>();
 
   constructor(cli: string) {
     this.#cli = cli;
@@ -23,17 +31,26 @@ export class NetlistCache {
 
   /** The netlist of a root schematic, exported again when a sheet of its hierarchy was touched. */
   async get(root: string, sch: string): Promise<Netlist> {
-    const sheets = await sheetFiles(root, sch);
-    const key = await stampOf(root, sheets.values());
     const design = `${root}\0${sch}`;
     const last = this.#last.get(design);
-    if (last?.key === key) return last.netlist;
-    const entry = { key, netlist: this.export(root, sch, sheets) };
-    this.#last.set(design, entry);
-    entry.netlist.catch(() => {
-      if (this.#last.get(design) === entry) this.#last.delete(design);
+    if (last?.settled && (await stampOf(root, last.files)).text === last.stamp) return last.netlist;
+
+    const started = Date.now();
+    const sheets = await sheetFiles(root, sch);
+    const files = [...new Set([...sheets.values(), sch.replace(/\.kicad_sch$/, ".kicad_pro")])];
+    const { text, newest } = await stampOf(root, files);
+    const settled = newest < started - CLOCK_MS;
+    const same = this.#last.get(design);
+    if (same?.stamp === text) {
+      same.settled = settled;
+      return same.netlist;
+    }
+    const kept: Kept = { files, stamp: text, settled, netlist: this.export(root, sch, sheets) };
+    this.#last.set(design, kept);
+    kept.netlist.catch(() => {
+      if (this.#last.get(design) === kept) this.#last.delete(design);
     });
-    return entry.netlist;
+    return kept.netlist;
   }
 
   /** Exports the netlist now; `sheets` tells the file drawn at each sheet path. */
@@ -47,12 +64,13 @@ export class NetlistCache {
   }
 }
 
-async function stampOf(root: string, files: Iterable<string>): Promise<string> {
-  const stamps = [...new Set(files)].sort(plainOrder).map(async (file) => {
-    const found = await stat(join(root, file)).catch(() => null);
-    return `${file}:${found?.mtimeMs ?? 0}:${found?.size ?? 0}`;
-  });
-  return (await Promise.all(stamps)).join("|");
+/** How far a file's time may lie behind the clock. */
+const CLOCK_MS = 20;
+
+async function stampOf(root: string, files: readonly string[]): Promise<{ text: string; newest: number }> {
+  const found = await Promise.all(files.map((file) => stat(join(root, file)).catch(() => null)));
+  const stamps = found.map((info, i) => `${files[i]}:${info?.mtimeMs ?? 0}:${info?.size ?? 0}`);
+  return { text: stamps.join("|"), newest: Math.max(...found.map((info) => info?.mtimeMs ?? 0)) };
 }
 
 /** Reads KiCad's S-expression netlist. */

@@ -49,7 +49,8 @@ it("keeps the result of a check for its files, also on a copy and after a restar
     console.log(problems.join());`;
   expect(tool(process.execPath, ["--input-type=module", "-e", restarted])).toBe("from the file,from the file\n");
 
-  await runChecks(root, design, cli, { fresh: true });
+  const again = () => runChecks(root, design, cli, { fresh: true });
+  await Promise.all([again(), again()]);
   expect(runs()).toBe(4);
   appendFileSync(join(root, design.pcb), "\n");
   await runChecks(root, design, cli);

@@ -141,7 +141,7 @@ function anchorLabel({ ref, pin, net, file, at }: CommentAnchor): string {
 }
 
 function authorLabel({ hub, threadId }: ToolContext, { author }: CommentRecord): string {
-  if (author.kind === "person") return "the person";
+  if (author.kind !== "agent") return "the person";
   if (author.threadId === threadId) return "you";
   return `an agent (chat “${entryOf(hub.state.threads, author.threadId)?.title ?? author.threadId}”)`;
 }

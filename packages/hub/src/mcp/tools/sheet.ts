@@ -59,10 +59,25 @@ export async function readSheet(
   rootSheet: string | null,
   file: string,
 ): Promise<string> {
-  const texts = await Promise.all(files.map(async (each) => [each, await readFile(join(root, each), "utf8")] as const));
-  const project = new SchematicProject("", rootSheet ?? file, new Map(texts));
+  const read = async (each: string): Promise<[string, string][]> => {
+    const data = await readFile(join(root, each));
+    return each === file || each === rootSheet || holdsSheets(data) ? [[each, data.toString("utf8")]] : [];
+  };
+  const texts = new Map((await Promise.all(files.map(read))).flat());
+  const project = new SchematicProject("", rootSheet ?? file, texts);
   return describeSheet(project.sheet(file), files, project.instancePaths(file));
 }
+
+/** Whether a schematic has further sheets. Most of a large design has none, and is not worth decoding. */
+function holdsSheets(data: Buffer): boolean {
+  const name = "(sheet";
+  for (let i = data.indexOf(name); i >= 0; i = data.indexOf(name, i + 1))
+    if (data[i + name.length] !== UNDERSCORE) return true;
+  return false;
+}
+
+/** As in (sheet_instances. */
+const UNDERSCORE = 95;
 
 /** @param paths the sheet's uses in this project; its symbols also carry the references they have in others */
 export function describeSheet(sheet: SheetFile, files: readonly string[], paths: readonly string[]): string {
