@@ -92,7 +92,8 @@ async function swap(input: SwapInput, scratch: string, copy: DesignCopy): Promis
 
   const { plan, board, swap: swapped } = planned;
   const from = planned.footprint || null;
-  const id = plan.fields.find(({ name }) => name === "Footprint")?.to || from;
+  const changed = plan.fields.find(({ name }) => name === "Footprint");
+  const id = (changed ? changed.to : from) || null;
   const text = id === null ? null : await findFootprint(id, index, folder, cli);
   const pads = id === null ? { errors: [], warnings: ["The part has no footprint."] } : checkPads(plan, id, text);
   const view = swapView(plan, { from, to: id }, pads);
