@@ -152,10 +152,36 @@ export async function openEditor(
   };
   const editor = spawn(program, [file], { stdio: "ignore", env });
   started.push(editor);
+  screens.set(editor, env);
   const lock = join(dirname(file), `~${basename(file)}.lck`);
   while (!existsSync(lock)) {
     if (editor.exitCode !== null) throw new Error(`${program} ended with ${editor.exitCode} before it opened ${file}`);
     await wait(100);
   }
   return editor;
+}
+
+const screens = new WeakMap<ChildProcess, NodeJS.ProcessEnv>();
+
+/** Does at an editor what a person at its screen would: "@800,600" points there, "^s" is Ctrl+S, "click" and "esc" too. */
+export function press(editor: ChildProcess, ...steps: string[]): void {
+  const script = join(scratch("press"), "press.py");
+  writeFileSync(
+    script,
+    `import sys, wx
+app = wx.App(False)
+person = wx.UIActionSimulator()
+for step in sys.argv[1:]:
+    if step[0] == "@":
+        person.MouseMove(*map(int, step[1:].split(",")))
+    elif step == "click":
+        person.MouseClick()
+    elif step == "esc":
+        person.Char(wx.WXK_ESCAPE)
+    else:
+        person.Char(ord(step[-1].upper()), wx.MOD_CONTROL if step[0] == "^" else wx.MOD_NONE)
+    wx.MilliSleep(100)
+`,
+  );
+  execFileSync("python3", [script, ...steps], { env: screens.get(editor), stdio: "ignore" });
 }

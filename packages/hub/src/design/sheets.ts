@@ -66,7 +66,7 @@ export async function copyFiles(from: string, to: string, files: Iterable<string
 }
 
 /** Gives a file of a scratch copy another text. A copy can be as read-only as the person's file. */
-export async function replaceFile(file: string, text: string): Promise<void> {
+export async function replaceFile(file: string, text: string | Uint8Array): Promise<void> {
   await mkdir(dirname(file), { recursive: true });
   await rm(file, { force: true });
   await writeFile(file, text);

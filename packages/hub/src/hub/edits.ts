@@ -7,6 +7,7 @@ import { entryOf } from "@gavrovesk/protocol/state";
 import type { NewFile, PcbEditDone, PcbEditInput, PcbOp, Refused, SchEditInput, SheetOp } from "../design/types.js";
 import { projectChain } from "../history.js";
 import type { Hub } from "../hub.js";
+import { drcProblems } from "../kicad/checks.js";
 import { NO_KICAD_CLI } from "../kicad/cli.js";
 import type { LayoutFacts } from "../layout/walk.js";
 import { logFailure, messageOf, requireThread } from "./core.js";
@@ -240,7 +241,8 @@ export async function boardInput(
     cli: cli ?? own,
     layout: await layoutRecord(hub, projectId),
     netlist,
-    before: checks?.findings ?? null,
+    // after a check that did not run, everything would seem new
+    before: checks && drcProblems(checks).length === 0 ? checks.findings : null,
     configHome: join(hub.opts.dataDir ?? hub.privateDir, "kicad-config"),
     footprint: async (id) => pipelines.findFootprint(id, index, dirname(join(root, design.pro)), own),
   };

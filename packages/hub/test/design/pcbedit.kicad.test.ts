@@ -1,17 +1,26 @@
 // Board edits on KiCad's demos, judged by KiCad.
 
-import { readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { appendFileSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { editPcb } from "@gavrovesk/hub/design/pcbedit";
+import { routeOffLoop } from "@gavrovesk/hub/design/connectpool";
+import { copperSettings, editPcb } from "@gavrovesk/hub/design/pcbedit";
 import { parsePcbOps } from "@gavrovesk/hub/design/pcbops";
 import { findFootprint } from "@gavrovesk/hub/design/swap";
 import type { PcbEditDone, PcbEditInput, PcbEditResult } from "@gavrovesk/hub/design/types";
+import { sha256 } from "@gavrovesk/hub/design/write";
+import { runChecks } from "@gavrovesk/hub/kicad/checks";
 import { discoverDesigns } from "@gavrovesk/hub/kicad/designs";
 import { NetlistCache } from "@gavrovesk/hub/kicad/netlist";
-import { emptyLayout } from "@gavrovesk/hub/layout/model";
+import { boardClasses } from "@gavrovesk/hub/kicad/pcbnew";
+import { type ClassRow, emptyLayout } from "@gavrovesk/hub/layout/model";
+import { classMismatches } from "@gavrovesk/hub/layout/netclasses";
+import { namedStep, routedOps, stepSpec } from "@gavrovesk/hub/layout/routestep";
 import { BoardFile } from "@gavrovesk/kicad/board";
+import { TextEdit } from "@gavrovesk/kicad/edit";
+import { editItems } from "@gavrovesk/kicad/pcbops";
+import { editBoard } from "@gavrovesk/kicad/pcbsync";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import { copyOf, scratch } from "../../../../testing/kicad.js";
+import { copyOf, kicadMajor, openEditor, press, scratch } from "../../../../testing/kicad.js";
 
 const tmp = scratch("tmp");
 beforeAll(() => void vi.stubEnv("TMPDIR", tmp));
@@ -45,14 +54,172 @@ async function open(demo: string) {
   return { root, design, edit, read, board };
 }
 
+/** Fails with the refusal, so that a test shows what KiCad found. */
 const done = (result: PcbEditResult): PcbEditDone => {
   if (!result.ok) throw new Error(result.error);
   return result;
 };
 
-test("moves a part with its copper removed", { timeout: 600_000 }, async () => {
-  const { edit, board } = await open("stickhub");
-  const t = performance.now();
-  const result = await edit([{ op: "move", ref: "R1", by: [0.5, 0], tracks: "remove" }], { report: true });
-  console.log(performance.now() - t, JSON.stringify(result, null, 1));
+test("keeps the classes of nets when the person saves the schematic", { timeout: 300_000 }, async () => {
+  const { root, design, edit, read } = await open("pic_programmer");
+  const row = (id: string, kicad: string, nets: string[], width: number) => ({ id, kicad, nets, pairs: [], width });
+  const classes = [
+    row("supply", "Supply", ["VCC", "VPP"], 0.6),
+    row("data", "Data", ["/DATA-RB7", "/pic_sockets/VPP-MCLR"], 0.3),
+  ] as unknown as ClassRow[];
+  const layout = { ...emptyLayout(), classes };
+  const result = done(await edit([{ op: "netclasses" }], { layout }));
+  expect(result.files).toEqual([design.pro]);
+  expect(result.summary).toContainEqual(
+    expect.stringMatching(/^KiCad read back: \d nets in the classes the table gives/),
+  );
+  expect(done(await edit([{ op: "netclasses" }], { layout }))).toMatchObject({
+    files: [],
+    summary: ["netclasses: the project already holds the table."],
+  });
+
+  const editor = await openEditor("eeschema", join(root, design.sch!));
+  const [sheet, project] = [read(design.sch!), read(design.pro)];
+  while (read(design.sch!) === sheet || read(design.pro) === project)
+    press(editor, ...["@800,600", "click", "q", "click", "esc", "esc", "^s"]);
+  editor.kill("SIGKILL");
+  const kept = await boardClasses(root, design.pcb!, kicadMajor(), configHome);
+  expect(classMismatches(layout, kept!)).toEqual([]);
+  expect(kept!.get("VCC")?.[0]).toBe("Supply");
+});
+
+test("brings a board back in step with its schematic", { timeout: 300_000 }, async () => {
+  const { root, design, edit, board } = await open("stickhub");
+  const parity = async () =>
+    (await runChecks(root, design, "kicad-cli")).findings.filter(({ source }) => source === "parity").length;
+  const before = await parity();
+  const { text } = board();
+  const lost = board().footprint("C20")!;
+  const swapped = editBoard(board(), [
+    { op: "rename", ref: "R3", to: "R3~sync" },
+    { op: "rename", ref: "R4", to: "R3" },
+    { op: "rename", ref: "R3~sync", to: "R4" },
+  ]);
+  const without = new TextEdit(swapped.text);
+  without.remove(new BoardFile("b", swapped.text).footprint("C20")!.node);
+  writeFileSync(join(root, design.pcb!), without.apply());
+  expect(await parity()).toBeGreaterThan(before);
+
+  const result = done(await edit([{ op: "sync" }]));
+  expect(result.summary).toContainEqual(expect.stringMatching(/^KiCad read back: 1 footprint and /));
+  expect(await parity()).toBe(before);
+  const places = (of: BoardFile) => ["R3", "R4"].map((ref) => of.footprint(ref)!.at);
+  expect(places(board())).toEqual(places(new BoardFile("b", text)));
+  expect(board().footprint("C20")!.libId).toBe(lost.libId);
+  expect(done(await edit([{ op: "sync" }])).files).toEqual([]);
+});
+
+test("draws removed nets again without a new fault", { timeout: 300_000 }, async () => {
+  const { design, edit, read, board } = await open("stickhub");
+  const links = [
+    ["/LED1", "R7.2", "U1.3"],
+    ["/LED7", "R13.2", "U1.46"],
+    ["Net-(U1-REXT)", "R6.1", "U1.27"],
+  ];
+  const remove = (nets: string[]) => nets.map((net) => ({ op: "remove_copper", net }));
+  const connected = await edit([
+    ...remove(links.map(([net]) => net!)),
+    ...links.map(([net, from, to]) => ({ op: "connect", net, from, to })),
+  ]);
+  expect(done(connected).step).toMatchObject({ readback: true, drc: { added: [] } });
+  expect(done(connected).step.counts!.open).toEqual([0, 0]);
+
+  const nets = links.map(([net]) => net!);
+  const layout = emptyLayout();
+  const cleared = done(await edit(remove(nets), { memory: true }));
+  const start = new BoardFile(design.pcb!, cleared.board!);
+  const step = namedStep(nets, ["F.Cu", "B.Cu"], null);
+  const { spec, rules } = stepSpec(step, layout, copperSettings(layout, read(design.pro)), start);
+  const routed = await routeOffLoop(start, spec, rules);
+  expect(routed.failed).toEqual([]);
+  const drawn = done(await edit([...remove(nets), ...routedOps(routed, step.id)]));
+  expect(drawn.step.counts!.open).toEqual([0, 0]);
+  expect(board().text).not.toBe(start.text);
+});
+
+test("writes a person's change only when KiCad finds no new fault in it", { timeout: 300_000 }, async () => {
+  const { root, design, edit, read } = await open("ecc83");
+  const pcb = design.pcb!;
+  const text = read(pcb);
+  const before = (await runChecks(root, design, "kicad-cli")).findings;
+  const onto = [{ op: "move", ref: "R3", by: [3.175, 0], tracks: "leave" }];
+  expect(await edit(onto, { before })).toEqual({
+    ok: false,
+    error:
+      "Not done: DRC finds 1 new fault on the changed board. Nothing was written.\n- courtyards_overlap: Courtyards overlap (Footprint C2, Footprint R3)",
+  });
+  const off = [{ op: "move", ref: "R3", by: [0, 0.01], tracks: "leave" }];
+  expect(await edit(off, { before, heldNow: async (files) => [...files] })).toEqual({
+    ok: false,
+    error: `Not done: KiCad opened ${pcb} while this step ran. Nothing was written; repeat the call.`,
+  });
+  const saved = async () => {
+    appendFileSync(join(root, pcb), "\n");
+    return [];
+  };
+  expect(await edit(off, { before, heldNow: saved })).toEqual({
+    ok: false,
+    error:
+      "Not done: the files changed while the step was checked. Nothing was written; read the board again and repeat the call.",
+  });
+  expect(read(pcb)).toBe(`${text}\n`);
+
+  const agents = done(await edit(onto, { before, report: true }));
+  expect(agents).toMatchObject({ applied: true, files: [pcb], did: "moved R3 by 3.175, 0 mm" });
+  expect(agents.facts).toEqual(
+    expect.arrayContaining([
+      expect.stringMatching(/^DRC errors \d+→\d+ \(\+2 −0\)$/),
+      expect.stringMatching(/^\+courtyards_overlap Footprint C2, Footprint R3 @/),
+    ]),
+  );
+});
+
+test("works on KiCad's copy of the board while that holds unsaved work", { timeout: 300_000 }, async () => {
+  const { design, edit, read, board } = await open("ecc83");
+  const disk = read(design.pcb!);
+  const held = editItems(board(), [{ op: "lock", refs: ["P1"] }]).text;
+  const copy = { read: async () => ({ text: held, expect: sha256(disk), unsaved: true }) };
+  const result = done(await edit([{ op: "lock", refs: ["P2"] }], { board: copy, report: true }));
+  expect(result.summary[0]).toMatch(/^From the copy of the board open in KiCad: /);
+  expect(["P1", "P2", "P3"].map((ref) => board().footprint(ref)!.locked)).toEqual([true, true, false]);
+  await expect(
+    edit([{ op: "sync" }], { board: { read: () => Promise.reject(new Error("KiCad is busy.")) } }),
+  ).rejects.toThrow("KiCad is busy.");
+});
+
+test("tries an edit in memory, and refuses a call whole", { timeout: 300_000 }, async () => {
+  const { root, edit, board, design } = await open("ecc83");
+  const { text } = board();
+  const dry = done(await edit([{ op: "remove_copper", net: "Net-(P2-P1)" }], { apply: false }));
+  expect(dry).toMatchObject({ applied: false, files: [design.pcb] });
+  expect(dry.summary[0]).toBe("Dry run (nothing written): read by Vesk, not by KiCad.");
+  expect(dry.summary).toContainEqual(expect.stringMatching(/^Zones refilled by KiCad \d+ for the checks: 1 zone\.$/));
+  const cases: [object[], string][] = [
+    [
+      [
+        { op: "lock", refs: ["P1"] },
+        { op: "move", ref: "XX", by: [1, 1] },
+      ],
+      `Not done: No footprint XX on ${design.pcb}.`,
+    ],
+    [[{ op: "netclasses" }], "Not done: the class table is empty. Record its rows with layout_edit class first."],
+    [[{ op: "zone_delete", zone: "NONE" }], `Not done: No copper zone NONE on ${design.pcb}.`],
+    [[{ op: "cleanup", group: "RS-1" }], "Not done: no group or routing step RS-1."],
+  ];
+  for (const [ops, error] of cases) expect(await edit(ops)).toEqual({ ok: false, error });
+  expect(await edit([{ op: "sync" }], { netlist: null })).toMatchObject({
+    error: "Not done: sync needs the schematic’s netlist (kicad-cli).",
+  });
+  const link = { op: "connect", net: "Net-(U1A-G)", from: "R1.1", to: "U1.2", layer: "B.Cu" };
+  expect(await edit([link], { signal: AbortSignal.abort() })).toEqual({
+    ok: false,
+    error: "Not done: the run was stopped.",
+  });
+  expect(board().text).toBe(text);
+  expect(readdirSync(root).some((name) => name.startsWith("."))).toBe(false);
 });

@@ -6,20 +6,27 @@ import { join } from "node:path";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import type { Finding } from "@gavrovesk/protocol/kicad/reports";
 import { plural } from "@gavrovesk/protocol/text";
+import { type CheckReport, drcProblems } from "../../kicad/checks.js";
 import { boardMajor } from "../../layout/walk/project.js";
 import { boardCounts } from "../counts.js";
 import { hasFills, refill } from "../refill.js";
 import { replaceFile } from "../sheets.js";
 import type { PcbEditDone, PcbEditStep } from "../types.js";
-import type { FileWrite } from "../write.js";
-import { type DrcDelta, didLine, factsLines } from "./facts.js";
+import { type DrcDelta, didLine, factsLines, planeAreas } from "./facts.js";
 import { findingKey, freshFindings, newOpens, REFUSING } from "./findings.js";
 import type { EditJob, HubCalls } from "./job.js";
 import { type Edited, partsOf, refuse, type Start } from "./operations.js";
 import { lostPlanes, readBack, readZones } from "./readback.js";
 import { routingFacts, stepsOnBoard } from "./steps.js";
 
-export type TextWrite = FileWrite & { data: string };
+/** A file to write. */
+export interface TextWrite {
+  path: string;
+  text: string;
+  /** The text's bytes, when they were needed before. */
+  bytes?: Uint8Array;
+  expect: string | null;
+}
 
 export interface Checking {
   job: EditJob;
@@ -60,15 +67,18 @@ async function check(edit: Checking, begin: Begin): Promise<Pick<PcbEditDone, "d
   const before = pcb === null ? null : begin(findingsBefore(edit));
   await hub.copyDesign(folder, scratch);
   const board = writes.find(({ path }) => path === pcb);
-  for (const { path, data } of writes) if (path !== pcb) await replaceFile(join(folder, path), data);
+  for (const { path, text } of writes) if (path !== pcb) await replaceFile(join(folder, path), text);
   if (board) {
-    const report = edited.needsFill && hasFills(board.data) ? await fillZones(edit, folder, board) : undefined;
-    await replaceFile(join(folder, board.path), board.data);
+    const report = edited.needsFill && hasFills(board.text) ? await fillZones(edit, folder, board) : undefined;
+    board.bytes = new TextEncoder().encode(board.text);
+    await replaceFile(join(folder, board.path), board.bytes);
     if (report !== undefined) await hub.keepReport(folder, report);
   }
 
   const after = pcb === null ? null : begin(hub.check(folder));
   step.readback = (await readBack(job, edited, folder, hub)) || step.readback;
+  // What the end needs of the boards is read while KiCad still checks.
+  if (job.report && board) for (const each of [edited.start, edited.board]) if (each) planeAreas(each);
   const delta = before && after && judge(edit, await before, findings(await after, "the changed board"));
   const rules = edited.wroteCopper && edited.board ? judgeRouting(edit, edited.board, delta) : [];
   if (!board || !edited.start || !edited.board) return {};
@@ -79,10 +89,11 @@ async function check(edit: Checking, begin: Begin): Promise<Pick<PcbEditDone, "d
 }
 
 /** KiCad's findings, or a refusal when its checks did not run. */
-function findings({ findings: found, problems }: Awaited<ReturnType<HubCalls["check"]>>, where: string): Finding[] {
+function findings(report: CheckReport, where: string): Finding[] {
+  const problems = drcProblems(report);
   if (problems.length > 0)
     refuse(`Not done: DRC did not run on ${where} (${problems.join(" ")}). Nothing was written.`);
-  return found;
+  return report.findings;
 }
 
 async function findingsBefore({ job, start, hub, scratch }: Checking): Promise<readonly Finding[]> {
@@ -107,7 +118,7 @@ async function fillZones({ job, edited, step, hub }: Checking, folder: string, w
     {
       root: folder,
       pcb: write.path,
-      text: write.data,
+      text: write.text,
       major,
       cli,
       configHome,
@@ -117,7 +128,7 @@ async function fillZones({ job, edited, step, hub }: Checking, folder: string, w
   );
   if ("error" in filled)
     return refuse(`Not done: KiCad could not refill the zones (${filled.error}). Nothing was written.`);
-  write.data = filled.text;
+  write.text = filled.text;
   edited.board = new BoardFile(write.path, filled.text);
   edited.summary.push(`Zones refilled by KiCad ${major}: ${plural(filled.zones, "zone")}.`);
 

@@ -32,7 +32,8 @@ export async function readBack(job: EditJob, edited: Edited, folder: string, hub
     if (copper.length > 0) summary.push(copperRead(copper, facts));
     if (outline) summary.push(outlineRead(outline, outlineWidth(project ?? undefined), facts.outline));
   }
-  if (classes) await readClasses(edited, job.layout, classes.ids, await hub.classes(folder, boardMajor(board)));
+  if (classes)
+    await readClasses(edited, job.layout, classes.ids, await hub.classes(folder, boardMajor(board)).catch(() => null));
   return summary.length > confirmed;
 }
 

@@ -6,7 +6,7 @@ import { BoardFile } from "@gavrovesk/kicad/board";
 import { plural } from "@gavrovesk/protocol/text";
 import { inScratchFolder, useScratchFor } from "../../kicad/scratch.js";
 import { IMPEDANCE_JSON } from "../../layout/netclasses.js";
-import { boardMajor } from "../../layout/walk.js";
+import { boardMajor } from "../../layout/walk/project.js";
 import { opTarget } from "../pcbops.js";
 import { hasFills, refill } from "../refill.js";
 import type { PcbEditStep } from "../types.js";
@@ -45,11 +45,11 @@ async function finish(job: EditJob, start: Start, edited: Edited, hub: HubCalls)
     summary.unshift("Dry run (nothing written): read by Vesk, not by KiCad.");
     return { result: done, writes: [] };
   }
-  if (writes.length === 0) return { result: { ...done, applied: true }, writes };
+  if (writes.length === 0) return { result: { ...done, applied: true }, writes: [] };
   const told = await inScratchFolder("gavrovesk-pcbedit-", (scratch) =>
     checkWithKicad({ job, start, edited, writes, step, hub, scratch }),
   );
-  return { result: { ...done, ...told, applied: true }, writes: writes.map(asBytes) };
+  return { result: { ...done, ...told, applied: true }, writes: writes.map(asWrite) };
 }
 
 /** A change that leaves a text as it was is none. */
@@ -57,15 +57,19 @@ function plannedWrites({ design }: EditJob, start: Start, edited: Edited): TextW
   const { project, board, targets } = edited;
   const writes: TextWrite[] = [];
   if (project !== null && project !== start.project?.text)
-    writes.push({ path: design.pro, data: project, expect: start.project?.hash ?? null });
+    writes.push({ path: design.pro, text: project, expect: start.project?.hash ?? null });
   if (targets && targets.after !== targets.before?.text)
-    writes.push({ path: IMPEDANCE_JSON, data: targets.after, expect: targets.before?.hash ?? null });
+    writes.push({ path: IMPEDANCE_JSON, text: targets.after, expect: targets.before?.hash ?? null });
   if (board && board.text !== edited.start?.text)
-    writes.push({ path: design.pcb!, data: board.text, expect: start.board!.hash });
+    writes.push({ path: design.pcb!, text: board.text, expect: start.board!.hash });
   return writes;
 }
 
-const asBytes = (write: TextWrite): FileWrite => ({ ...write, data: new TextEncoder().encode(write.data) });
+const asWrite = ({ path, text, bytes, expect }: TextWrite): FileWrite => ({
+  path,
+  data: bytes ?? new TextEncoder().encode(text),
+  expect,
+});
 
 /** What a dry run can tell of the routing steps, on the planes as KiCad would fill them. */
 async function tryRouting(job: EditJob, edited: Edited, board: BoardFile, step: PcbEditStep, hub: HubCalls) {

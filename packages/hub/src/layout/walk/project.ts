@@ -60,9 +60,11 @@ export const boardRules = (project: unknown): { minClearance: number | null; min
   minTrack: boardRule(project, "min_track_width"),
 });
 
-/** The major version of the KiCad that wrote a board. */
-export const boardMajor = (board: BoardFile): number =>
-  formatMajor(board.version, atomsOf(child(board.root, "generator_version"))[0] ?? null);
+/** The major version of the KiCad that a board is for. What the last builds before KiCad 10 ("9.99") wrote is KiCad 10's. */
+export function boardMajor({ version, root }: BoardFile): number {
+  const generator = atomsOf(child(root, "generator_version"))[0] ?? null;
+  return Math.max(formatMajor(version, generator), formatMajor(version, null));
+}
 
 /** The whole schematic from its sheets' texts; null when it can't be read. */
 export function readSchematic({ pro, sch }: Design, texts: ReadonlyMap<string, string>): SchematicProject | null {

@@ -1,0 +1,57 @@
+// KiCad's zone fills, taken over into our own text. GAVROVESK_ROUNDS=4 takes the largest demo board, too.
+
+import { readFileSync } from "node:fs";
+import { basename, dirname, join } from "node:path";
+import { fillZones, refill, spliceFills, zonesOf } from "@gavrovesk/hub/design/refill";
+import { boardMajor } from "@gavrovesk/hub/layout/walk";
+import { BoardFile } from "@gavrovesk/kicad/board";
+import { child, childrenOf, parseCst } from "@gavrovesk/kicad/cst";
+import { TextEdit } from "@gavrovesk/kicad/edit";
+import { zones } from "@gavrovesk/kicad/zones";
+import { expect, test } from "vitest";
+import { DEMOS, filesBelow, rounds, scratch } from "../../../../testing/kicad.js";
+
+/** A board's text without what KiCad fills in. */
+function bare(text: string): string {
+  const edit = new TextEdit(text);
+  for (const { zone } of zonesOf(text, parseCst(text))) {
+    for (const polygon of childrenOf(zone, "filled_polygon")) edit.remove(polygon);
+    const fill = child(zone, "fill");
+    if (fill) edit.replace(fill, "(fill)");
+  }
+  return edit.apply();
+}
+
+/** Each zone's filled area by layer, in a fixed order. */
+const areas = (text: string) =>
+  zones(new BoardFile("b.kicad_pcb", text))
+    .map(({ net, name, layers, area, outline }) =>
+      JSON.stringify([net, name, layers, outline[0]?.[0], [...area].map(([layer, mm2]) => [layer, mm2.toFixed(3)])]),
+    )
+    .sort();
+
+const boards = filesBelow(DEMOS, ".kicad_pcb").filter((file) => /StickHub|tinytapeout|video|vme-wren/.test(file));
+
+test.each(boards.slice(0, rounds(2)))("fills the zones of %s as KiCad does", { timeout: 900_000 }, async (file) => {
+  const text = readFileSync(file, "utf8");
+  const major = boardMajor(new BoardFile(file, text));
+  const request = {
+    root: dirname(file),
+    pcb: basename(file),
+    text,
+    major,
+    cli: "kicad-cli",
+    configHome: scratch("config"),
+  };
+  let saved = "";
+  const filled = await refill(request, async (job) => {
+    const error = await fillZones(job);
+    saved = readFileSync(join(job.folder, job.pcb), "utf8");
+    return error;
+  });
+  if ("error" in filled) throw new Error(filled.error);
+  expect(filled.zones).toBeGreaterThan(0);
+  expect(areas(filled.text)).toEqual(areas(saved));
+  expect(bare(filled.text) === bare(text), "every other byte as before").toBe(true);
+  expect(spliceFills(filled.text, saved).text === filled.text).toBe(true);
+});
