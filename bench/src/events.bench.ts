@@ -12,7 +12,7 @@ const TURNS = 2000;
 const CALLS = 15;
 
 /** 2,000 turns of one chat with 15 tool calls of two events each, and 20 events more for each turn: 100,000 in all. */
-function* longChat(): Generator<EventBody> {
+export function* longChat(): Generator<EventBody> {
   const threadId = "chat";
   yield { type: "ProjectAdded", projectId: "project", name: "amplifier", root: "/home/ada/amplifier" };
   yield { type: "ThreadCreated", threadId, projectId: "project", title: "Layout", harness: "agent", mode: "direct" };

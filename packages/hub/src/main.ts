@@ -6,22 +6,19 @@ import { homedir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
+import { reasonOf } from "./agents/files.js";
 import { agentBins } from "./agents/templates.js";
 import { Auth, loadSecret } from "./auth.js";
 import { openSignedIn, signInLink } from "./browser.js";
 import { recordOf } from "./drivers/json.js";
 import { appendPath, homeNeedsWarning, makeHomePrivate } from "./env.js";
-import { gitAvailable, gitMissingMessage } from "./history.js";
-import { logFailure, messageOf } from "./hub/core.js";
-import { Hub } from "./hub.js";
+import { gitAvailable, gitMissingMessage } from "./history/git.js";
 import { apiSockets } from "./kicad/api/sockets.js";
 import { findKicadCli, kicadCliVersion, useKicadConfig } from "./kicad/cli.js";
 import { useScratchFor } from "./kicad/scratch.js";
 import { holdHome, removeLock, runningHub, writeLock } from "./lock.js";
 import { options } from "./options.js";
-import { startServer } from "./server.js";
 import { chosenKicadCli } from "./setup/choices.js";
-import { EventStore } from "./store.js";
 
 /** How long a hub that holds the home without answering gets to answer, or to end. */
 const PATIENCE_MS = 10_000;
@@ -40,7 +37,13 @@ useKicadConfig(join(home, "kicad-config"));
 appendPath(agentBins(homedir()));
 const uiDir = ui ?? fileURLToPath(new URL("../../ui/dist", import.meta.url));
 const hasUi = existsSync(join(uiDir, "index.html"));
-const kicadCli = chosenKicadCli(home) ?? (await findKicadCli());
+// KiCad is looked for while the rest of the hub is loaded; each takes about as long.
+const [kicadCli, { EventStore }, { Hub }, { startServer }] = await Promise.all([
+  chosenKicadCli(home) ?? findKicadCli(),
+  import("./store.js"),
+  import("./hub.js"),
+  import("./server.js"),
+]);
 useScratchFor(kicadCli);
 
 let { port } = wanted;
@@ -64,7 +67,7 @@ const server = await startServer(hub, { port, uiDir: hasUi ? uiDir : null, annou
   return fail(
     taken
       ? `Port ${port} is in use. Start the hub with --port N (or GAVROVESK_PORT) for another.`
-      : `The hub could not listen on port ${port}: ${messageOf(error)}`,
+      : `The hub could not listen on port ${port}: ${reasonOf(error)}`,
   );
 });
 port = server.port;
@@ -120,7 +123,7 @@ async function openBrowser(at: string): Promise<void> {
   try {
     await openSignedIn(privateDir, signInLink(at, auth));
   } catch (error) {
-    console.error(`Could not open the browser: ${messageOf(error)}`);
+    console.error(`Could not open the browser: ${reasonOf(error)}`);
   }
 }
 
@@ -165,5 +168,5 @@ function endWhenTold(): void {
   parentPort?.on("message", told);
   process.on("exit", () => removeLock(home));
   // What nobody waited for must not end the chats under way.
-  process.on("unhandledRejection", logFailure("Something in the background"));
+  process.on("unhandledRejection", (reason) => console.error("Something in the background failed:", reason));
 }

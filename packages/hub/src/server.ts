@@ -12,9 +12,11 @@ import { announce } from "./devices/announce.js";
 import { handlers } from "./handlers.js";
 import { logFailure, messageOf } from "./hub/core.js";
 import type { Hub } from "./hub.js";
+import type { VeskMcp } from "./mcp/server.js";
 import { deviceFront, type Front, localFront, sourceOf } from "./server/fronts.js";
-import { type AgentTools, type Site, serve, targetOf } from "./server/routes.js";
+import { type Site, serve, targetOf } from "./server/routes.js";
 import { connect } from "./server/sockets.js";
+import { VERSION } from "./version.js";
 
 export interface ServerOptions {
   /** 0 for a free one. */
@@ -45,10 +47,12 @@ export async function startServer(hub: Hub, opts: ServerOptions): Promise<Runnin
     for (const [ws, socket] of sockets)
       if (socket.front.kind === kind && socket.owner === owner) ws.close(4001, reason);
   };
+  // Loaded when the first agent asks: they take as long as the rest of the hub, and the person waits for its start.
+  let tools: Promise<VeskMcp> | undefined;
   const site: Site = {
     hub,
     uiDir: opts.uiDir,
-    tools: agentTools(hub),
+    tools: () => (tools ??= import("./mcp/server.js").then(({ VeskMcp }) => new VeskMcp(hub, VERSION))),
     signedOut: (token) => closeOwned("local", token, "signed out"),
   };
 
@@ -58,7 +62,8 @@ export async function startServer(hub: Hub, opts: ServerOptions): Promise<Runnin
     maxPayload: MAX_MESSAGE,
     perMessageDeflate: {
       threshold: COMPRESSED_FROM,
-      zlibDeflateOptions: { level: 1 },
+      // in few large pieces, since each costs a thread's turn
+      zlibDeflateOptions: { level: 1, chunkSize: 131_072 },
       serverNoContextTakeover: true,
       clientNoContextTakeover: true,
     },
@@ -182,15 +187,10 @@ export async function startServer(hub: Hub, opts: ServerOptions): Promise<Runnin
       await applied.catch(() => {});
       await closeDevices();
       upgrades.close();
-      await site.tools?.close();
+      await (await tools)?.close();
       await closeLocal();
     },
   };
-}
-
-/** The server of the design tools that the chats' agents call; null until there is one. */
-function agentTools(_hub: Hub): AgentTools | null {
-  return null;
 }
 
 /** Answers the bound port. */

@@ -56,12 +56,12 @@ export async function findKicadCli(): Promise<string | null> {
 
 /** Every kicad-cli that answers, in search order. */
 export async function installedKicads(): Promise<InstalledKicad[]> {
-  const found: InstalledKicad[] = [];
-  for (const cli of [...(onPath("kicad-cli") ? ["kicad-cli"] : []), ...(await allCandidates())]) {
-    const version = await kicadCliVersion(cli);
-    if (version !== null) found.push({ cli, version });
-  }
-  return found;
+  const places = [...(onPath("kicad-cli") ? ["kicad-cli"] : []), ...(await allCandidates())];
+  const answers = await Promise.all(places.map(kicadCliVersion));
+  return places.flatMap((cli, i) => {
+    const version = answers[i];
+    return version ? [{ cli, version }] : [];
+  });
 }
 
 const versions = new Map<string, Promise<string | null>>();

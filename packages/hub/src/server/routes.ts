@@ -8,23 +8,18 @@ import { bearer } from "../auth.js";
 import { messageOf } from "../hub/core.js";
 import type { Hub } from "../hub.js";
 import { NO_KICAD_CLI } from "../kicad/cli.js";
+import type { VeskMcp } from "../mcp/server.js";
 import { BUILD, VERSION } from "../version.js";
 import { answer, answerJson, IMMUTABLE, NO_STORE, readBody, readFields, TEXT } from "./answers.js";
 import { type Front, sourceOf } from "./fronts.js";
 import { serveStatic } from "./static.js";
 
-/** The design tools of the chats' agents. */
-export interface AgentTools {
-  /** Answers one request of a chat's agent whole. */
-  serve(threadId: string, request: IncomingMessage, response: ServerResponse): Promise<void>;
-  close(): Promise<void> | void;
-}
-
 /** What the routes need of the server. */
 export interface Site {
   hub: Hub;
   uiDir: string | null;
-  tools: AgentTools | null;
+  /** The design tools of the chats' agents. */
+  tools(): Promise<VeskMcp>;
   /** Closes the sockets of a signed-out session. */
   signedOut(token: string): void;
 }
@@ -80,15 +75,14 @@ function notFound(response: ServerResponse): true {
 // The agent programs: each chat's has a token of its own. These answer whether the request was theirs.
 
 async function agentRoute({ site, request, response, path, query }: Visit): Promise<boolean> {
-  const { hub, tools } = site;
+  const { hub } = site;
   const [, kind, threadId = ""] = /^\/(hooks\/pre|hooks\/tool|mcp)\/([\w-]+)$/.exec(path) ?? [];
   const token = bearer(request.headers);
   if (kind === "mcp") {
     if (!hub.auth.checkThread(threadId, token))
       answer(response, 401, "Unauthorized", TEXT, { "www-authenticate": "Bearer" });
     else if (!entryOf(hub.state.threads, threadId)) answer(response, 404, "Chat not found");
-    else if (!tools) answer(response, 501, "The design tools are not built yet.");
-    else await tools.serve(threadId, request, response);
+    else await (await site.tools()).serve(threadId, request, response);
     return true;
   }
   if (!kind || request.method !== "POST") return false;

@@ -43,7 +43,7 @@ export interface HubHello {
 }
 
 /** Events read at a time for a hello: some milliseconds' work, so that other requests come in between. */
-const SLICE = 1000;
+const SLICE = 2000;
 
 const COMMA = Buffer.from(",");
 
