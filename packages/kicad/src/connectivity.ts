@@ -3,13 +3,14 @@
 // so copper that merely overlaps may stay apart here while KiCad joins it.
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { type BoardFile, type CopperShape, segmentDistance, shapeDistance } from "./board.js";
-import { type Box, boxOf, type Point, tracks } from "./geometry.js";
+import { type Box, boxOf, type Point } from "./geometry.js";
+import { arcPoints, copperItems } from "./route/copper.js";
 import { grow } from "./route/distance.js";
 import { padsOf } from "./route/pads.js";
 import { distance, round3 } from "./route/points.js";
 import { boxesMeet, EVERY_LAYER, fillHolds, SpatialIndex } from "./spatial.js";
 import { once } from "./util.js";
-import { zones } from "./zones.js";
+import { type ZoneInfo, zones } from "./zones.js";
 
 /** How far apart copper may be and still count as touching, in mm. */
 export const EPS = 0.001;
@@ -106,8 +107,6 @@ const padsIn = (items: readonly NetItem[]) => items.filter((item) => item.kind =
 
 // Collecting
 
-const tracksOf = once(tracks);
-
 /** The copper of every net, or of some: pads, then tracks and vias, then the fills of zones. */
 export function itemsByNet(board: BoardFile, only?: ReadonlySet<string>): Map<string, NetItem[]> {
   const byNet = new Map<string, NetItem[]>();
@@ -121,8 +120,9 @@ export function itemsByNet(board: BoardFile, only?: ReadonlySet<string>): Map<st
   for (const { ref, number, net, layers, at, shape, box } of padsOf(board)) {
     if (wanted(net)) add({ kind: "pad", id: `${ref}.${number}`, net, layers: new Set(layers), box, at, shape });
   }
-  for (const [i, { kind, net, points, width, layers }] of tracksOf(board).entries()) {
+  for (const [i, { kind, net, points: given, width, layers }] of copperItems(board).entries()) {
     if (!wanted(net)) continue;
+    const points = arcPoints(given);
     const item = { id: `${kind}${i + 1}`, net, layers: new Set(layers), box: boxOfPts(points, width / 2) };
     if (kind === "via") add({ ...item, kind: "via", at: points[0]!, r: width / 2 });
     else add({ ...item, kind: "track", points, width });
@@ -130,15 +130,18 @@ export function itemsByNet(board: BoardFile, only?: ReadonlySet<string>): Map<st
   for (const zone of zones(board)) {
     const { net } = zone;
     if (!wanted(net) || zone.keepout) continue;
-    const name = zone.name || zone.uuid.slice(0, 8);
+    const name = fillName(zone);
     for (const [layer, polygons] of zone.fills) {
       const layers = new Set([layer]);
       for (const [i, poly] of polygons.entries())
-        add({ kind: "fill", id: `zone:${name}@${layer}#${i}`, net, layers, box: boxOf(poly), poly });
+        add({ kind: "fill", id: `${name}@${layer}#${i}`, net, layers, box: boxOf(poly), poly });
     }
   }
   return byNet;
 }
+
+/** What the ids of a zone's fills begin with, up to the "@". */
+export const fillName = ({ name, uuid }: ZoneInfo): string => `zone:${name || uuid.slice(0, 8)}`;
 
 // Touching
 

@@ -75,6 +75,11 @@ export function atomsOf(list: CstList | undefined): string[] {
   return values;
 }
 
+/** The first atom of a list's child list of that name: the name in (layer "F.Cu"), for instance. */
+export function firstOf(list: CstList, name: string): string | undefined {
+  return atomsOf(child(list, name))[0];
+}
+
 /** Every list at or under a list, depth first, in text order. On a whole board this builds millions of nodes. */
 export function* walk(list: CstList): Generator<CstList, void, undefined> {
   const stack: CstNode[] = [list];

@@ -9,6 +9,9 @@ import { fchild, isFList, type KicadExpr, type KicadItem, kw, L, str } from "./f
 /** A point or an offset in whole nanometres; y grows downwards. */
 export type Point = [x: number, y: number];
 
+/** A point of the board, in millimetres, in whole nanometres. */
+export const toPoint = ([x, y]: readonly [x: number, y: number]): Point => [toIU(x), toIU(y)];
+
 /** An atom's text without quotes and escapes; absent for a list or nothing. */
 export function atomText(item: KicadItem | undefined): string | undefined {
   if (item === undefined || isFList(item)) return undefined;

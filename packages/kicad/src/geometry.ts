@@ -12,7 +12,7 @@ import {
   onBoard,
   writtenLayers,
 } from "./board.js";
-import { atomsOf, type CstList, child, childrenOf, glance } from "./cst.js";
+import { atomsOf, type CstList, child, childrenOf, firstOf, glance } from "./cst.js";
 import { numberOf } from "./util.js";
 import { FORMATS } from "./versions.js";
 
@@ -125,7 +125,6 @@ export function xy(list: CstList | undefined): Point {
 }
 
 const pointIn = (list: CstList, name: string) => xy(child(list, name));
-const firstIn = (list: CstList, name: string): string | undefined => atomsOf(child(list, name))[0];
 
 // Drawings
 
@@ -165,7 +164,7 @@ export function arcOf(item: CstList): Point[] {
 
 /** The layer that an item names, as written. */
 export function itemLayer(item: CstList): string {
-  return firstIn(item, "layer") ?? "";
+  return firstOf(item, "layer") ?? "";
 }
 
 /** A graphic item's centre line or outline, in the item's own frame. */
@@ -275,13 +274,13 @@ export function tracks(board: BoardFile): TrackInfo[] {
 
 const trackGeometry = (board: BoardFile, item: CstList) => ({
   points: item.name === "arc" ? arcOf(item) : [pointIn(item, "start"), pointIn(item, "end")],
-  width: numberOf(firstIn(item, "width")),
+  width: numberOf(firstOf(item, "width")),
   layers: [board.layer(itemLayer(item))],
 });
 
 const viaGeometry = (board: BoardFile, item: CstList) => ({
   points: [pointIn(item, "at")],
-  width: numberOf(firstIn(item, "size")),
+  width: numberOf(firstOf(item, "size")),
   layers: viaSpan(board, item),
 });
 
@@ -302,7 +301,7 @@ export function viaSpan(board: BoardFile, via: CstList): string[] {
 export function forbiddenBy(zone: CstList): Forbidden | null {
   const keepout = child(zone, "keepout");
   if (keepout === undefined) return null;
-  const barred = (name: string) => firstIn(keepout, name) === "not_allowed";
+  const barred = (name: string) => firstOf(keepout, name) === "not_allowed";
   return {
     tracks: barred("tracks"),
     vias: barred("vias"),
@@ -323,7 +322,7 @@ export function ruleArea(
   if (no === null) return null;
   const points = childrenOf(zone, "polygon").flatMap((polygon) => ptsOf(child(polygon, "pts")).map(place));
   return {
-    name: firstIn(zone, "name") ?? "",
+    name: firstOf(zone, "name") ?? "",
     ref,
     layers: [...atomsOf(child(zone, "layers")), ...atomsOf(child(zone, "layer"))].map(layer),
     points,
@@ -372,7 +371,7 @@ export function holes(footprints: readonly FootprintInfo[]): PadHole[] {
 export function fabAttributes(footprint: Pick<FootprintInfo, "node">): FabAttributes {
   const node = glance(footprint.node);
   const words = atomsOf(child(node, "attr"));
-  const flag = (name: string) => words.includes(name) || firstIn(node, name) === "yes";
+  const flag = (name: string) => words.includes(name) || firstOf(node, name) === "yes";
   const [type] = words;
   return {
     type: type === "smd" || type === "through_hole" ? type : "other",

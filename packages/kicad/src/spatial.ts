@@ -72,7 +72,7 @@ export class SpatialIndex<T> {
     const { i1, i2, j1, j2 } = this.#cells(box);
     for (const { cells, wide } of this.#searched(layer)) {
       take(wide);
-      if ((i2 - i1 + 1) * (j2 - j1 + 1) > cells.size) for (const ids of cells.values()) take(ids);
+      if (!((i2 - i1 + 1) * (j2 - j1 + 1) <= cells.size)) for (const ids of cells.values()) take(ids);
       else for (let i = i1; i <= i2; i++) for (let j = j1; j <= j2; j++) take(cells.get(cellKey(i, j)));
     }
     found.sort((a, b) => a - b);

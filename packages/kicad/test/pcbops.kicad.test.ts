@@ -162,3 +162,28 @@ print(json.dumps([board.GetCopperLayerCount(), board.GetDesignSettings().GetBoar
     board = new BoardFile("board.kicad_pcb", result.text);
   }
 });
+
+test("vias follow the layers that a new stackup takes away, and shapes on two layers keep their order", () => {
+  const start = saved("ecc83/ecc83-pp.kicad_pcb");
+  const [net = ""] = start.netNames();
+  const via = (x: number): BoardItemOp => ({ op: "via", net, at: [x, 1], size: 0.6, drill: 0.3 });
+  const four = editItems(start, [{ op: "stackup", count: 4, plies: plies(4) }, via(1), via(2)]).text;
+  const board = new BoardFile(
+    "board.kicad_pcb",
+    four
+      .replace(/\(via(\s+\(at 1 1\)[^"]*)"F.Cu" "B.Cu"/, '(via blind$1"F.Cu" "In1.Cu"')
+      .replace(
+        /(\(at 2 1\)[^"]*"F.Cu" "B.Cu"\))/,
+        '$1\n\t\t(remove_unused_layers yes)\n\t\t(keep_end_layers yes)\n\t\t(zone_layer_connections "In1.Cu")',
+      )
+      .replace('(layer "Edge.Cuts")', '(layers "F.Cu" "F.Mask")'),
+  );
+  const two = { op: "stackup", count: 2, plies: plies(2), onRemoved: { move: "B.Cu" } } as const;
+  const { text } = editItems(board, [two, { op: "outline", size: [60, 60] }]);
+  expect(board.text).toContain("(via blind");
+  expect(text).not.toContain("(via blind");
+  const file = join(scratch("vias"), "board.kicad_pcb");
+  writeFileSync(file, text);
+  pcbnew("pcbnew.SaveBoard(sys.argv[1], pcbnew.LoadBoard(sys.argv[1]), True)", file);
+  expect(readFileSync(file, "utf8")).toBe(text);
+});

@@ -7,6 +7,7 @@ import {
   cleanupSet,
   clearanceHits,
   connectPath,
+  copperItems,
   type NewCopper,
   obstacles,
   outlinePolygon,
@@ -80,6 +81,15 @@ test("a large fill holds the points that the even-odd rule gives it", () => {
   ).toEqual([true, true, true, false, false]);
 });
 
+test.each([
+  ["a code", 20241229, '(net 3 "3V3")', "(net 3)"],
+  ["a name", 20260206, "", '(net "3V3")'],
+  ["a name, before KiCad 10 was final", 20250926, "", '(net "3V3")'],
+])("tracks have their nets by %s", (_, version, table, net) => {
+  const text = `(kicad_pcb (version ${version}) ${table} (segment (layer "F.Cu") ${net}) (via ${net}) (segment))`;
+  expect(copperItems(new BoardFile("amp.kicad_pcb", text)).map(({ net }) => net)).toEqual(["3V3", "3V3", null]);
+});
+
 test("new copper is measured against all that it must keep off", () => {
   const file = board(
     pad("U1", "A", "0 0", 1.5),
@@ -88,6 +98,7 @@ test("new copper is measured against all that it must keep off", () => {
     '(zone (layers "F&B.Cu") (name "") (keepout (tracks allowed) (vias not_allowed) (copperpour allowed)) ' +
       `(polygon (pts ${square(20, 0, 2)})))`,
     '(gr_line (start 0 20) (end 30 20) (layer "Edge.Cuts"))',
+    pad("H1", "", "40 0", 3, 'np_thru_hole circle (drill 3) (layers "F&B.Cu" "*.Mask")'),
   );
   const hits = (item: NewCopper) =>
     clearanceHits(obstacles(file), [item], rules).map(({ obstacle, gap, need }) => `${obstacle}: ${gap} of ${need}`);
@@ -100,6 +111,9 @@ test("new copper is measured against all that it must keep off", () => {
   expect(hits(segment("A", [19, 1], [23, 1]))).toEqual([]);
   expect(hits(newVia("A", [21, 1]))).toEqual(["keepout (unnamed): 0 of 0"]);
   expect(hits(segment("A", [20, 19.5], [25, 19.5], "In1.Cu"))).toEqual(["board edge: 0.4 of 0.5"]);
+  // An unplated hole has no copper on the inner layers, and still no track may cross it.
+  expect(hits(segment("A", [38, 0], [42, 0]))).toEqual(["H1 pad 1: 0 of 0.2"]);
+  expect(hits(segment("A", [38, 0], [42, 0], "In1.Cu"))).toEqual(["H1 hole 1: 0 of 0.2"]);
   const skipped = clearanceHits(obstacles(file, new Set(["0 10>9 10"])), [segment("A", [0, 13], [9, 13])], rules);
   expect(skipped).toEqual([]);
 });

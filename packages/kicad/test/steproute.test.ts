@@ -66,6 +66,11 @@ test("pads off their plane drop to it by a via", () => {
     { from: "U2.1", to: "", vias: 1 },
   ]);
   for (const [i, { drop }] of routed.entries()) expect(Math.hypot(drop![0] - 10 * i, drop![1])).toBeGreaterThan(0.5);
+  // A teardrop is no plane.
+  const drop = "(xy 0 -0.2) (xy 1 0) (xy 0 0.2)";
+  const teardrop = `(zone (net "A") (layer "F.Cu") (name "$teardrop_padvia$") (attr (teardrop (type padvia)))
+    (polygon (pts ${drop})) (filled_polygon (layer "F.Cu") (pts ${drop})))`;
+  expect(drawn(board(EDGE, ...TWO, plane(fill), teardrop), step(["A"]), rules).routed).toEqual(["U1.1  1", "U2.1  1"]);
   // A plane that is not filled yet can't be dropped to.
   expect(drawn(board(EDGE, ...TWO, plane("")), step(["A"]), rules).routed).toEqual(["U1.1 U2.1 0"]);
 });

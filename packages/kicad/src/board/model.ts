@@ -130,11 +130,10 @@ export class BoardFile {
 
   /** Every footprint with that reference. */
   footprintsNamed(reference: string): FootprintInfo[] {
-    const likely = reference === "" ? this.footprints() : this.footprintsWith([reference]);
-    return likely.filter((footprint) => footprint.reference === reference);
+    return this.footprintsWith([reference]).filter((footprint) => footprint.reference === reference);
   }
 
-  /** The footprints that hold one of these texts, whatever as. */
+  /** The footprints that hold one of these texts, whatever as, and maybe some more. */
   footprintsWith(texts: Iterable<string>): FootprintInfo[] {
     return this.read(childrenOf(this.root, "footprint").filter((node) => mentions(this.text, node, texts)));
   }

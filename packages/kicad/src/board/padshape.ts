@@ -1,6 +1,6 @@
 // Where a pad's copper is, as geometry that distances are measured from: points swollen by a radius. One point is a
 // disc, two are a stadium, three or more a filled polygon.
-import { atomsOf, type CstList, child, childrenOf } from "../cst.js";
+import { atomsOf, type CstList, child } from "../cst.js";
 import { numberOf } from "../util.js";
 import { type FootprintInfo, onBoard } from "./model.js";
 
@@ -138,7 +138,7 @@ function primitiveParts(item: CstList, offset: Point): CopperPart[] {
 
   switch (item.name) {
     case "gr_poly": {
-      const pts = childrenOf(child(item, "pts") ?? item, "xy").map((xy) => pointAt(xy, offset));
+      const pts = outline(child(item, "pts") ?? item, offset);
       return filled || pts.length > 2 ? [{ pts, radius }] : strokes(pts, radius);
     }
     case "gr_line":
@@ -163,6 +163,16 @@ function primitiveParts(item: CstList, offset: Point): CopperPart[] {
     default:
       return [];
   }
+}
+
+/** A polygon's points. Many land patterns round its corners with arcs, some up to having hardly a point besides. */
+function outline(list: CstList, offset: Point): [number, number][] {
+  return list.items.flatMap((item) => {
+    if (item.kind !== "list") return [];
+    if (item.name === "xy") return [pointAt(item, offset)];
+    const point = (name: string) => pointIn(item, name, offset);
+    return item.name === "arc" ? arcThrough(point("start"), point("mid"), point("end")) : [];
+  });
 }
 
 /** Points close along the arc through three points, in increasing angle; nothing when they lie on one line. */

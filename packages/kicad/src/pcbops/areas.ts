@@ -1,19 +1,17 @@
 // The layout operations that add and remove areas with rules, which KiCad holds as zones without copper: keepouts, rule
 // areas, and mounting holes with the keepout around them. Polygons are in whole nanometres.
 import { type BoardFile, copperLayers, rotateIU, toIU } from "../board.js";
-import { atomsOf, type CstList, child, childrenOf, glance } from "../cst.js";
+import { type CstList, child, childrenOf, firstOf, glance } from "../cst.js";
 import { TextEdit } from "../edit.js";
 import { EditError } from "../errors.js";
 import { placeFootprint } from "../footprint.js";
-import { atomText, type Point } from "../formvalues.js";
-import { courtyards, polygonArea } from "../geometry.js";
+import { atomText, type Point, toPoint } from "../formvalues.js";
+import { courtyards, type Forbidden, polygonArea } from "../geometry.js";
 import { kicadOf } from "../versions.js";
-import { type Bars, circlePoints, HOLE_KEEPOUT, keepoutLayers, ruleAreaForm } from "./forms.js";
+import { circlePoints, HOLE_KEEPOUT, keepoutLayers, ruleAreaForm } from "./forms.js";
 import { footprintKey, zoneKey } from "./order.js";
 import { add, boardNow, commit, footprintOf, type Run } from "./run.js";
-import type { KeepoutOp, MountingHoleOp, RuleAreaDeleteOp, RuleAreaOp, Spot } from "./types.js";
-
-const toPoint = ([x, y]: Spot): Point => [toIU(x), toIU(y)];
+import type { KeepoutOp, MountingHoleOp, RuleAreaDeleteOp, RuleAreaOp } from "./types.js";
 
 const corners = (x1: number, y1: number, x2: number, y2: number): Point[] => [
   [x1, y1],
@@ -22,7 +20,14 @@ const corners = (x1: number, y1: number, x2: number, y2: number): Point[] => [
   [x1, y2],
 ];
 
-function addArea(run: Run, name: string, layers: string[], bars: Bars, points: readonly Point[], uuid: string): void {
+function addArea(
+  run: Run,
+  name: string,
+  layers: string[],
+  bars: Forbidden,
+  points: readonly Point[],
+  uuid: string,
+): void {
   add(run, "zone", zoneKey(layers, uuid), ruleAreaForm(run.board, name, layers, bars, points, uuid));
   run.copper = true;
 }
@@ -63,7 +68,7 @@ export function ruleArea(run: Run, op: RuleAreaOp): void {
         "delete it with rule_area_delete, or give another name.",
     );
   }
-  const bars: Bars = {
+  const bars: Forbidden = {
     tracks: rules.tracks !== "allowed",
     vias: rules.vias !== "allowed",
     pads: rules.pads !== "allowed",
@@ -171,8 +176,6 @@ export function simplePolygon(points: readonly Point[]): boolean {
 export function ruleAreaNodes(board: BoardFile): CstList[] {
   return childrenOf(board.root, "zone").filter((zone) => child(glance(zone), "keepout") !== undefined);
 }
-
-const firstOf = (item: CstList, name: string): string | undefined => atomsOf(child(glance(item), name))[0];
 
 export function deleteRuleArea(run: Run, { area }: RuleAreaDeleteOp): void {
   const board = boardNow(run);

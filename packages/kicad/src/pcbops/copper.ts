@@ -1,11 +1,11 @@
 // The layout operations on copper: tracks, vias and zones, added, changed and removed. They take what the planning of
 // copper has worked out; clearances are checked there.
 import { type BoardFile, mmText, toIU } from "../board.js";
-import { atomsOf, type CstList, child, childrenOf, glance } from "../cst.js";
+import { atomsOf, type CstList, child, childrenOf, firstOf, glance } from "../cst.js";
 import { TextEdit } from "../edit.js";
 import { EditError } from "../errors.js";
 import { type KicadExpr, kw, L, num, str } from "../format.js";
-import { type Point, pointForm } from "../formvalues.js";
+import { pointForm, toPoint } from "../formvalues.js";
 import { isTrack, pointInPolygon } from "../geometry.js";
 import { copperItems, itemId, openEnds } from "../route/copper.js";
 import { type ZoneInfo, zoneOf } from "../zones.js";
@@ -14,9 +14,7 @@ import { netCodes, trackKey, zoneKey } from "./order.js";
 import { add, boardNow, commit, counted, type Run } from "./run.js";
 import type { ExtendOp, RemoveOp, SegmentOp, Spot, TrackOp, ViaOp, ZoneDeleteOp, ZoneEditOp, ZoneOp } from "./types.js";
 
-const toPoint = ([x, y]: Spot): Point => [toIU(x), toIU(y)];
 const lengthForm = (name: string, mm: number): KicadExpr => L(name, kw(mmText(toIU(mm))));
-const firstOf = (item: CstList, name: string): string | undefined => atomsOf(child(item, name))[0];
 
 export function track(run: Run, { net, segments }: TrackOp): void {
   for (const segment of segments) {
@@ -78,10 +76,9 @@ function changeSettings(edit: TextEdit, zone: CstList, name: string, set: NonNul
     if (old) edit.replaceList(old, form);
   };
   const { priority, clearance, connect, minWidth, thermal } = set;
+  checkSettings(name, set);
 
   if (priority !== undefined) {
-    if (!(Number.isInteger(priority) && priority >= 0 && priority <= 100))
-      throw new EditError(`zone_edit ${name}: priority is a whole number 0 to 100.`);
     const form = L("priority", num(priority));
     const old = child(zone, "priority");
     if (old && priority === 0) edit.remove(old);
@@ -116,6 +113,25 @@ function changeSettings(edit: TextEdit, zone: CstList, name: string, set: NonNul
     said.push(`named ${set.name}`);
   }
   return said;
+}
+
+/** Refuses values that are none. They come from an agent as it wrote them. */
+function checkSettings(name: string, set: NonNullable<ZoneEditOp["set"]>): void {
+  const isLength = (mm: unknown) => typeof mm === "number" && Number.isFinite(mm) && mm >= 0;
+  const { priority, clearance, connect, minWidth, thermal } = set;
+  const wrong = [
+    priority !== undefined &&
+      !(Number.isInteger(priority) && priority >= 0 && priority <= 100) &&
+      "priority is a whole number 0 to 100",
+    clearance !== undefined && !isLength(clearance) && "clearance is 0 mm or more",
+    connect !== undefined && connect !== "solid" && connect !== "thermal" && 'connect is "solid" or "thermal"',
+    minWidth !== undefined && !(isLength(minWidth) && minWidth > 0) && "minWidth is above 0 mm",
+    thermal !== undefined &&
+      !(isLength(thermal?.gap) && isLength(thermal.spoke)) &&
+      "thermal is a gap and a spoke, each 0 mm or more",
+    set.name !== undefined && (typeof set.name !== "string" || set.name === "") && "a zone's name is a text",
+  ].find((said) => said !== false);
+  if (wrong) throw new EditError(`zone_edit ${name}: ${wrong}.`);
 }
 
 /** A zone's pad connections with what is given changed; its other ways to connect, "no" for instance, stay. */
@@ -259,7 +275,7 @@ export function extendEnd(board: BoardFile, { net, end, by }: Omit<ExtendOp, "op
   const { item, tip, base } = open;
   const old = distance(tip, base);
   const length = old + by;
-  if (length < item.width / 2) {
+  if (toIU(length) < toIU(item.width / 2)) {
     throw new EditError(
       `extend ${net}: the segment ending at ${at} is ${mmText(toIU(old))} mm; it cannot be shortened by ` +
         `${Math.abs(by)} mm (it keeps at least half its width, ${item.width / 2} mm).`,

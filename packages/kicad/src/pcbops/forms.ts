@@ -6,23 +6,20 @@ import { type BoardFile, copperLayers, kiRound, layerId, mmText, toIU } from "..
 import { EditError } from "../errors.js";
 import { arcMidOf } from "../footprint/frame.js";
 import { type KicadExpr, kw, L, num, str } from "../format.js";
-import { childText, type Point, pointForm } from "../formvalues.js";
+import { childText, type Point, pointForm, toPoint } from "../formvalues.js";
+import type { Forbidden } from "../geometry.js";
 import { netCodes } from "./order.js";
 
 type Pair = readonly [number, number];
 
-/** What an area forbids. */
-export interface Bars {
-  tracks: boolean;
-  vias: boolean;
-  pads: boolean;
-  /** Copper pour. */
-  pour: boolean;
-  footprints: boolean;
-}
-
 /** The bars of a mounting hole's keepout. */
-export const HOLE_KEEPOUT: Readonly<Bars> = { tracks: true, vias: true, pads: false, pour: true, footprints: false };
+export const HOLE_KEEPOUT: Readonly<Forbidden> = {
+  tracks: true,
+  vias: true,
+  pads: false,
+  pour: true,
+  footprints: false,
+};
 
 /** How many corners a round keepout's polygon has. */
 export const KEEPOUT_CORNERS = 32;
@@ -30,7 +27,6 @@ export const KEEPOUT_CORNERS = 32;
 const OUTLINE_WIDTH = 0.05;
 
 const mm = (length: number) => kw(mmText(toIU(length)));
-const toPoint = ([x, y]: Pair): Point => [toIU(x), toIU(y)];
 
 /** The width of the outline's lines: the project's own, or KiCad's. */
 export function outlineWidth(project?: string): number {
@@ -133,7 +129,7 @@ export function ruleAreaForm(
   board: BoardFile,
   name: string,
   layers: readonly string[],
-  bars: Bars,
+  bars: Forbidden,
   points: readonly Point[],
   uuid: string,
 ): KicadExpr {

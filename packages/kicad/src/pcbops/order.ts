@@ -3,7 +3,7 @@
  * category, and within it by a key that differs between KiCad 9 (mostly uuids) and KiCad 10 (geometry, for graphics).
  */
 import { type BoardFile, layerId } from "../board.js";
-import { atomsOf, type CstList, child, glance } from "../cst.js";
+import { atomsOf, type CstList, child, firstOf, glance } from "../cst.js";
 import type { TextEdit } from "../edit.js";
 import { EditError } from "../errors.js";
 import { pointsOf } from "../footprint/items.js";
@@ -170,7 +170,8 @@ export const zoneKey = (layers: readonly string[], uuid: string): ItemKey => [
 
 export function drawingKey(form: KicadExpr, syntax: 9 | 10): ItemKey {
   const type = DRAWING_TYPE.get(form.name) ?? 9;
-  const layer = layerId(childText(form, "layer") ?? "");
+  // A shape on copper that is also free of solder mask names both layers, the copper first.
+  const layer = layerId(childText(form, "layer") ?? childText(form, "layers") ?? "");
   const uuid = childText(form, "uuid") ?? "";
   return syntax === 10 && type === 0 ? [type, layer, shapeRecord(form), uuid] : [type, layer, uuid];
 }
@@ -218,8 +219,6 @@ export function keyOf(board: BoardFile, own: CstList, codes: () => ReadonlyMap<s
       return [uuid];
   }
 }
-
-const firstOf = (item: CstList, name: string): string | undefined => atomsOf(child(item, name))[0];
 
 /** Negative when `a` is saved first. */
 export function cmpKey(a: ItemKey, b: ItemKey): number {

@@ -1,10 +1,10 @@
 // Gives a board another number of copper layers and the plies to match: its layer table, its physical stackup, its
 // thickness, and what becomes of the items on layers that go.
 import { BoardFile, copperLayers, layerId, mentions, mmText, toIU, writtenLayers } from "../board.js";
-import { atomsOf, type CstList, child, childrenOf, glance, walk } from "../cst.js";
+import { atomsOf, type CstList, child, childrenOf, glance, listsNamed, walk } from "../cst.js";
 import { depthAt, TextEdit } from "../edit.js";
 import { EditError } from "../errors.js";
-import { fchild, format, type KicadExpr, kw, L, str, toForm } from "../format.js";
+import { fchild, format, isFList, type KicadExpr, kw, L, str, toForm } from "../format.js";
 import { childText, mapItems, mapLists, textsOf } from "../formvalues.js";
 import { isTrack } from "../geometry.js";
 import { layerForm } from "./forms.js";
@@ -49,6 +49,7 @@ export function restack(board: BoardFile, { count, plies, onRemoved }: Omit<Stac
 
   const edit = new TextEdit(cleared.text);
   writeLayerTable(edit, cleared, removed, added);
+  if (removed.size > 0) forgetConnections(edit, cleared, removed);
   const masks = writePlies(edit, cleared, plies);
   const total = mmText(plies.reduce((sum, ply) => sum + toIU(ply.thickness), masks));
   const general = child(cleared.root, "general");
@@ -156,7 +157,16 @@ function movedItem(
       );
     }
     const key = trackKey(netCode(board, item), board.layer(first), "via", uuid);
-    return { key, form: withLayers(form, [first, second]) };
+    return {
+      key,
+      form: withLayers(
+        viaKind(
+          form,
+          [first, second].map((name) => board.layer(name)),
+        ),
+        [first, second],
+      ),
+    };
   }
   if (isTrack(item.name)) {
     const layer = change(childText(form, "layer") ?? "");
@@ -180,16 +190,37 @@ function movedItem(
   }
   const everywhere = (list: KicadExpr): KicadExpr =>
     mapLists(list, (part) =>
-      part.name === "layer" ? L("layer", ...textsOf(part).map(change).map(str)) : everywhere(part),
+      part.name === "layer" || part.name === "layers"
+        ? layerForm([...new Set(textsOf(part).map(change))])
+        : everywhere(part),
     );
   const placed = everywhere(form);
   return { key: category === "drawing" ? drawingKey(placed, board.syntax) : [uuid], form: placed };
+}
+
+/** The via with the word for its new span: none through the whole board, "blind" from one side (KiCad 10 has "buried"). */
+function viaKind(via: KicadExpr, ends: readonly string[]): KicadExpr {
+  const outer = ends.filter((layer) => layer === "F.Cu" || layer === "B.Cu").length;
+  return mapItems(via, (item) => {
+    if (isFList(item) || outer === 0) return item;
+    if (outer === 2) return [];
+    return item.atom === "buried" ? kw("blind") : item;
+  });
 }
 
 /** The form with its first list of layers replaced. */
 function withLayers(form: KicadExpr, layers: readonly string[]): KicadExpr {
   const old = form.items.find((item) => "name" in item && (item.name === "layer" || item.name === "layers"));
   return mapItems(form, (item) => (item === old ? layerForm(layers) : item));
+}
+
+/** Vias and pads list the layers on which a zone meets them, which keeps their copper there. */
+function forgetConnections(edit: TextEdit, board: BoardFile, removed: ReadonlySet<string>): void {
+  for (const list of listsNamed(board.root, "zone_layer_connections")) {
+    const layers = atomsOf(list);
+    const kept = layers.filter((name) => !removed.has(board.layer(name)));
+    if (kept.length < layers.length) edit.replaceList(list, L(list.name, ...kept.map(str)));
+  }
 }
 
 // The layer table and the plies

@@ -1,8 +1,8 @@
 // What the layout operations take and answer. Lengths and points are board millimetres, y downward; angles are degrees,
 // counter-clockwise on screen. A zone is named by its name, its uuid, or NET@LAYER (GND@In1.Cu); a track, via or zone
 // without a uuid by "@" and the offset at which its list starts in the board's text.
-import type { Box } from "../geometry.js";
-import type { Bars, OutlineShape, TrackSegment, ZoneSpec } from "./forms.js";
+import type { Box, Forbidden } from "../geometry.js";
+import type { OutlineShape, TrackSegment, ZoneSpec } from "./forms.js";
 
 export type Spot = readonly [x: number, y: number];
 
@@ -52,7 +52,7 @@ export interface KeepoutOp {
   rect?: { at: Spot; size: Spot };
   polygon?: readonly Spot[];
   layers?: readonly string[];
-  no?: Partial<Bars>;
+  no?: Partial<Forbidden>;
 }
 
 export type Rule = "allowed" | "not_allowed";

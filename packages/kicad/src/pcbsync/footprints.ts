@@ -1,6 +1,6 @@
 // The operations on footprints: exchanged, added and removed, and their references, links, fields and flags.
 import type { FootprintInfo } from "../board.js";
-import { atomsOf, type CstList, child, childrenOf, glance } from "../cst.js";
+import { atomsOf, type CstList, child, childrenOf, firstOf, glance } from "../cst.js";
 import { TextEdit } from "../edit.js";
 import { EditError } from "../errors.js";
 import {
@@ -33,7 +33,6 @@ import type {
 const LIBRARY_ID = /^[^:]+:[^:]+$/;
 const FILTERS = "ki_fp_filters";
 
-const firstOf = (list: CstList, name: string): string | undefined => atomsOf(child(list, name))[0];
 const nameOf = (property: CstList): string => atomsOf(property)[0] ?? "";
 const placementOf = ({ at, angle, side }: FootprintInfo): FootprintPlacement => ({ at, angle, side });
 const fieldsOf = (footprint: CstList): CstList[] =>

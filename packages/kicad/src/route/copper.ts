@@ -1,5 +1,5 @@
 // A board's track segments, arcs and vias as routing and copper edits take them, and the track ends that meet nothing.
-import { arcThrough, type BoardFile, shapeDistance } from "../board.js";
+import { arcThrough, type BoardFile, netName, shapeDistance } from "../board.js";
 import { atomsOf, type CstList, child, glance } from "../cst.js";
 import { isTrack, type Point, viaSpan, xy } from "../geometry.js";
 import { numberOf, once } from "../util.js";
@@ -61,11 +61,8 @@ export const copperItems: (board: BoardFile) => readonly CopperItem[] = once((bo
 });
 
 /** The net of a board's own item: named by KiCad 10, by its code in the net table up to KiCad 9. */
-export function netOf(board: BoardFile, item: CstList, nets: ReadonlyMap<number, string>): string | null {
-  const net = firstIn(item, "net");
-  if (net === undefined) return null;
-  return (board.syntax === 10 ? net : nets.get(numberOf(net))) || null;
-}
+export const netOf = (board: BoardFile, item: CstList, nets = board.netTable()): string | null =>
+  netName(child(item, "net"), nets) ?? null;
 
 /** An arc given as its start, mid and end as a polyline; any other list of points as it is. */
 export function arcPoints(points: Point[]): Point[] {

@@ -1,6 +1,6 @@
 // What stands in the way of new copper on a board, and whether new copper keeps its distance from it. A track is measured
 // against the pad or via around a hole, never against the hole; a via against the holes of every net, its own included.
-import { type BoardFile, type CopperShape, shapeDistance } from "../board.js";
+import { type BoardFile, type CopperShape, copperLayers, shapeDistance } from "../board.js";
 import { type Box, boardOutline, boxOf, type Point, ruleAreas } from "../geometry.js";
 import { EVERY_LAYER, SpatialIndex } from "../spatial.js";
 import { once } from "../util.js";
@@ -142,6 +142,7 @@ export interface Placed {
 
 const ALL = [EVERY_LAYER];
 const BOTH = { tracks: true, vias: true };
+const TRACKS = { tracks: true, vias: false };
 const VIAS = { tracks: false, vias: true };
 
 const standing = once((board: BoardFile): Placed[] => [
@@ -156,6 +157,7 @@ const standing = once((board: BoardFile): Placed[] => [
 ]);
 
 function padObstacles(board: BoardFile): Placed[] {
+  const copper = copperLayers(board.layers.copper);
   const placed: Placed[] = [];
   for (const { ref, number, type, net, at, shape, box, layers, narrow, drill } of padsOf(board)) {
     if (layers.length > 0) {
@@ -163,7 +165,12 @@ function padObstacles(board: BoardFile): Placed[] {
       const label = `${ref} pad ${number}`;
       placed.push({ obstacle: { kind: "pad", net, label, at, shape, box, blocks: BOTH, smd }, layers });
     }
-    if (drill > 0) placed.push(hole(type === "np_thru_hole" ? null : net, `${ref} hole ${number}`, at, drill));
+    if (drill <= 0) continue;
+    const through = hole(type === "np_thru_hole" ? null : net, `${ref} hole ${number}`, at, drill);
+    placed.push(through);
+    // Where an unplated pad has no copper, nothing else keeps tracks off its hole.
+    const bare = type === "np_thru_hole" ? copper.filter((layer) => !layers.includes(layer)) : [];
+    if (bare.length > 0) placed.push({ obstacle: { ...through.obstacle, kind: "pad", blocks: TRACKS }, layers: bare });
   }
   return placed;
 }
@@ -174,10 +181,7 @@ function itemObstacles({ kind, uuid, net, layers, points, width, drill }: Copper
     const placed = viaObstacles(net, at, width, drill, "via", layers);
     return placed.map((one) => ({ ...one, item: uuid }));
   }
-  return trackObstacles(net, layers[0]!, kind === "arc" ? arcPoints(points) : points, width, "track").map((one) => ({
-    ...one,
-    item: uuid,
-  }));
+  return trackObstacles(net, layers[0]!, arcPoints(points), width, "track").map((one) => ({ ...one, item: uuid }));
 }
 
 /** A via's copper on its layers and its hole through all; `name` begins the labels. */

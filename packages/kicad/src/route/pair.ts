@@ -31,8 +31,8 @@ const ALMOST = 0.5;
 export function buildPair(board: BoardFile, spec: PairSpec): BuiltPair {
   const { nets, from, to, width, gap } = spec;
   const name = nets.join("/");
-  if (spec.centre.length < 2) throw new EditError(`pair ${name}: the center line needs two or more points.`);
   const centre = cleanLeg(`track ${name} on ${spec.layer}`, snapCentre(name, spec.centre)).map(mmOf);
+  if (centre.length < 2) throw new EditError(`pair ${name}: the center line needs two or more points.`);
 
   const half = (width + gap) / 2;
   let lines = [offsetLine(centre, half), offsetLine(centre, -half)] as const;

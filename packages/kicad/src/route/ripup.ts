@@ -124,7 +124,7 @@ const boxOfNode = (node: PadNode | CopperNode): Box =>
   node.kind === "pad" ? boxOfShape(node.shape) : grow(boxOf(lineOf(node.item)), node.width / 2);
 
 /** An item's centre line; an arc's is flattened. */
-export const lineOf = ({ kind, points }: CopperItem): Point[] => (kind === "arc" ? arcPoints(points) : points);
+export const lineOf = ({ points }: CopperItem): Point[] => arcPoints(points);
 
 const meetsPad = ({ at, width }: CopperNode, { shape }: PadNode) =>
   at.some((point) => shapeDistance(shape, point) <= width / 2 + TOUCH);

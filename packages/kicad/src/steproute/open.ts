@@ -1,7 +1,7 @@
 // What a routing step still has to draw: its open connections, and those of them that run as a pair.
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { type BoardFile, copperLayers } from "../board.js";
-import { connectivity, itemsByNet, touch, type UnroutedLink } from "../connectivity.js";
+import { connectivity, fillName, itemsByNet, touch, type UnroutedLink } from "../connectivity.js";
 import type { Point } from "../geometry.js";
 import { padByName } from "../route/pads.js";
 import { zones } from "../zones.js";
@@ -43,6 +43,7 @@ const takes = (spec: RouteStepSpec, { a, b }: UnroutedLink) => serves(spec, a) |
 /** The step's open connections, the shortest first. */
 export function connections(board: BoardFile, spec: RouteStepSpec, planes: Planes): StepConnection[] {
   const report = connectivity(board, spec.nets);
+  const isPlane = planeTest(board);
   const open: StepConnection[] = [];
   for (const net of spec.nets) {
     if (!planes.has(net)) {
@@ -54,7 +55,7 @@ export function connections(board: BoardFile, spec: RouteStepSpec, planes: Plane
       continue;
     }
     for (const { items, pads } of report.islands.get(net) ?? []) {
-      if (items.some((id) => id.startsWith("zone:"))) continue;
+      if (items.some(isPlane)) continue;
       const pad = pads.filter((pad) => serves(spec, pad)).sort(naturalOrder)[0];
       if (pad !== undefined) open.push({ net, a: endAt(board, pad, offPlane(board, net, pad)), length: 0 });
     }
@@ -66,6 +67,12 @@ export function connections(board: BoardFile, spec: RouteStepSpec, planes: Plane
       naturalOrder(one.a.name, other.a.name) ||
       naturalOrder(one.b?.name ?? "", other.b?.name ?? ""),
   );
+}
+
+/** Tells the ids of planes' fills. A teardrop is a zone, too, and joins nothing to a plane. */
+function planeTest(board: BoardFile): (id: string) => boolean {
+  const names = new Set(zones(board).flatMap((zone) => (zone.teardrop ? [] : fillName(zone))));
+  return (id) => id.startsWith("zone:") && names.has(id.slice(0, id.lastIndexOf("@")));
 }
 
 /** The pad of that name which lies nearest to a point: a part may have several pads of one number. */
