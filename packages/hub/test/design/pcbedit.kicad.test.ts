@@ -12,13 +12,14 @@ import { runChecks } from "@gavrovesk/hub/kicad/checks";
 import { discoverDesigns } from "@gavrovesk/hub/kicad/designs";
 import { NetlistCache } from "@gavrovesk/hub/kicad/netlist";
 import { boardClasses } from "@gavrovesk/hub/kicad/pcbnew";
-import { type ClassRow, emptyLayout } from "@gavrovesk/hub/layout/model";
+import { type ClassRow, emptyLayout, type LayoutRecord } from "@gavrovesk/hub/layout/model";
 import { classMismatches } from "@gavrovesk/hub/layout/netclasses";
 import { namedStep, routedOps, stepSpec } from "@gavrovesk/hub/layout/routestep";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { TextEdit } from "@gavrovesk/kicad/edit";
 import { editItems } from "@gavrovesk/kicad/pcbops";
 import { editBoard } from "@gavrovesk/kicad/pcbsync";
+import { zones } from "@gavrovesk/kicad/zones";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { copyOf, kicadMajor, openEditor, press, scratch } from "../../../../testing/kicad.js";
 
@@ -140,6 +141,32 @@ test("draws removed nets again without a new fault", { timeout: 300_000 }, async
   const drawn = done(await edit([...remove(nets), ...routedOps(routed, step.id)]));
   expect(drawn.step.counts!.open).toEqual([0, 0]);
   expect(board().text).not.toBe(start.text);
+});
+
+test("tells how KiCad fills a new zone, and keeps the person from losing a plane to it", {
+  timeout: 300_000,
+}, async () => {
+  const { edit, board } = await open("ecc83");
+  const layout = {
+    ...emptyLayout(),
+    layers: { roles: [{ layer: "B.Cu", role: "ground", net: "GND" }], vias: [] },
+  } as unknown as LayoutRecord;
+  const zone = {
+    ...{ op: "zone", name: "ISLAND", net: "Net-(P2-P1)", layers: ["B.Cu"], priority: 1 },
+    outline: { rect: { at: [130, 118], size: [14, 12] } },
+  };
+  expect(await edit([zone], { layout })).toEqual({
+    ok: false,
+    error: expect.stringMatching(
+      /^Not done: zone ISLAND takes \d+ mm² of GND's plane on B\.Cu \(\d+ → \d+ mm²\)\. Nothing was written\.$/,
+    ),
+  });
+  const drawn = done(await edit([zone], { layout, report: true }));
+  expect(drawn.summary).toContainEqual(
+    expect.stringMatching(/^KiCad read back: zone ISLAND \(Net-\(P2-P1\)\) filled on B\.Cu \(\d+ mm²\)\.$/),
+  );
+  expect(drawn.facts).toContainEqual(expect.stringMatching(/^Planes .*GND B\.Cu \d+→\d+/));
+  expect(zones(board()).map(({ name }) => name)).toContain("ISLAND");
 });
 
 test("writes a person's change only when KiCad finds no new fault in it", { timeout: 300_000 }, async () => {
