@@ -1,5 +1,6 @@
 // The chat's project and design as its tools see them, and how they name parts and nets in their answers.
 
+import { once } from "@gavrovesk/kicad/util";
 import type { PointTarget, ThreadMode } from "@gavrovesk/protocol/events";
 import { DISTRIBUTORS, distributorPart, mpnOf, type PartFields } from "@gavrovesk/protocol/fabs";
 import { netAliases } from "@gavrovesk/protocol/kicad/nets";
@@ -72,10 +73,13 @@ export async function netlistOrNone(chat: ToolContext): Promise<Netlist> {
 
 /** The net that somebody means, or a sentence that says why it can't be told. */
 export function findNet<Net extends { name: string }>(nets: readonly Net[], name: string): Net | string {
-  const names = netAliases(nets).get(name.trim()) ?? [];
+  const names = aliasesOf(nets).get(name.trim()) ?? [];
   if (names.length > 1) return `“${name}” names ${names.length} nets: ${names.join(", ")}. Use the full name.`;
   return nets.find((net) => net.name === names[0]) ?? `No net named “${name}”. Try nets_find.`;
 }
+
+/** A netlist is kept as long as its design stays, and so are its names. */
+const aliasesOf = once(netAliases);
 
 /** "U4.15", "U4:15" or "U4 pin 15". */
 const PIN = /^([A-Za-z#]+\d+[A-Za-z]?)(?:[.:]| pin )([A-Za-z0-9]+)$/;

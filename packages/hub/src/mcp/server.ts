@@ -41,8 +41,16 @@ export class VeskMcp {
     return handler;
   }
 
-  /** Finishes when the answer has been sent. */
+  /** Finishes when the answer has been sent, or the client has gone away. */
   async serve(threadId: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
+    try {
+      await this.#answer(threadId, request, response);
+    } catch (error) {
+      if (!request.socket.destroyed) throw error;
+    }
+  }
+
+  async #answer(threadId: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
     const gone = new AbortController();
     response.once("close", () => gone.abort());
 
@@ -62,8 +70,8 @@ export class VeskMcp {
 
     response.writeHead(answer.status, [...answer.headers].flat());
     for await (const chunk of answer.body ?? []) {
-      if (gone.signal.aborted) break;
-      if (!response.write(chunk)) await once(response, "drain", { signal: gone.signal }).catch(() => {});
+      if (gone.signal.aborted) return;
+      if (!response.write(chunk)) await once(response, "drain", { signal: gone.signal });
     }
     response.end();
   }

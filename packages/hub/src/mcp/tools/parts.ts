@@ -40,7 +40,7 @@ export const partGet = tool(
     if (!part) return fail(`No part ${ref} in this schematic. Try parts_find.`);
     const { pcb } = found.design;
     const place = pcb === null ? undefined : (await placesOn(found.root, pcb).catch(() => null))?.get(part.ref);
-    const fields = Object.entries(part.fields).map(([name, value]) => `${name}: ${value}`);
+    const fields = Object.entries(part.fields).flatMap(([name, value]) => (value.trim() ? `${name}: ${value}` : []));
     const pins = nets
       .flatMap((net) => net.nodes.filter((node) => node.ref === part.ref).map((node) => ({ net, ...node })))
       .sort((a, b) => naturalOrder(a.pin, b.pin));

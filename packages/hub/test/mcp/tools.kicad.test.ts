@@ -1,0 +1,70 @@
+// What agents are told of a design, against KiCad's own netlist as a plain script reads it.
+
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { DEMOS, rounds, scratch, tool } from "../../../../testing/kicad.js";
+import { chat } from "./chat.js";
+
+/** Prints [[ref, value, footprint, symbol]] and [[net, [[ref, pin, function, type]]]] of a root sheet. */
+const NETLIST = `
+import json, re, subprocess, sys
+sheet, out = sys.argv[1:]
+export = ["kicad-cli", "sch", "export", "netlist", "--format", "kicadsexpr", "-o", out, sheet]
+subprocess.run(export, check=True, stdout=subprocess.DEVNULL)
+stack = [[]]
+for bracket, quoted, word in re.findall(r'([()])|("(?:[^"\\\\]|\\\\.)*")|([^\\s()"]+)', open(out).read()):
+    if bracket == "(": stack.append([])
+    elif bracket: stack[-2].append(stack.pop())
+    else: stack[-1].append(re.sub(r"\\\\(.)", lambda m: {"n": "\\n"}.get(m[1], m[1]), quoted[1:-1]) if quoted else word)
+root = stack[0][0]
+every = lambda list, name: [item for item in list if item[0] == name]
+word = lambda list, name: (every(list, name) or [["", ""]])[0][1]
+ten = " 10." in word(every(root, "design")[0], "tool")
+def node(net):
+    ref, pin, function, type = (word(net, name) for name in ("ref", "pin", "pinfunction", "pintype"))
+    return [ref, pin, function[:-len(pin) - 1] if ten and function.endswith("_" + pin) else function, type]
+def part(comp):
+    source = every(comp, "libsource")[0]
+    return [word(comp, "ref"), word(comp, "value"), word(comp, "footprint") or "—", word(source, "lib") + ":" + word(source, "part")]
+parts = [part(comp) for comp in every(every(root, "components")[0], "comp")]
+nets = [[word(net, "name"), [node(each) for each in every(net, "node")]] for net in every(every(root, "nets")[0], "net")]
+print(json.dumps([parts, nets]))
+`;
+
+type Pin = [ref: string, pin: string, fn: string, type: string];
+type Netlist = [parts: [ref: string, value: string, footprint: string, symbol: string][], nets: [string, Pin[]][]];
+
+/** The rows of an answer's table. */
+const rowsOf = (answer: string) =>
+  answer
+    .split("\n")
+    .filter((line) => line.startsWith("| "))
+    .slice(2)
+    .map((line) => line.slice(2, -2).split(" | "));
+
+test("parts and nets are told as KiCad's netlist has them", { timeout: 600_000 }, async () => {
+  const { call, stage } = await chat({ design: join(DEMOS, "vme-wren"), kicadCli: "kicad-cli" });
+  const { design, root } = await stage.hub.design(stage.projectId);
+  const script = ["-c", NETLIST, join(root, design.sch!), join(scratch(), "out.net")];
+  const [parts, nets]: Netlist = JSON.parse(tool("python3", script));
+  const clean = (cell: string) => cell.replaceAll("|", "/").replace(/\s*\n\s*/g, " ");
+  /** So many of them, from all over the design. */
+  const some = <T>(all: T[]) => all.filter((_, i) => i % Math.ceil(all.length / rounds(200)) === 0);
+
+  const values = new Map(parts.map(([ref, value]) => [ref, value]));
+  for (const [name, nodes] of some(nets)) {
+    const told = await call("net_get", { name });
+    expect(told.split("\n")[0]).toBe(`# ${name}`);
+    expect(rowsOf(told)).toEqual(nodes.map((node) => [...node, values.get(node[0])!].map(clean)));
+  }
+
+  const pins = new Map<string, string[]>(parts.map(([ref]) => [ref, []]));
+  for (const [name, nodes] of nets)
+    for (const [ref, ...pin] of nodes)
+      pins.get(ref)!.push([...pin, name.startsWith("unconnected-") ? "(not connected)" : name].map(clean).join());
+  for (const [ref, value, footprint, symbol] of some(parts)) {
+    const told = await call("part_get", { ref });
+    expect(told.split("\n").slice(0, 2)).toEqual([`# ${ref}: ${value}`, `Footprint: ${footprint} · symbol ${symbol}`]);
+    expect(rowsOf(told).map(String).sort()).toEqual(pins.get(ref)!.sort());
+  }
+});

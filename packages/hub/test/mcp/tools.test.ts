@@ -1,0 +1,163 @@
+import { connect } from "node:net";
+import { designInstructions } from "@gavrovesk/hub/kicad/instructions";
+import { INSTRUCTIONS } from "@gavrovesk/hub/mcp/instructions";
+import { ON_DEMAND, TOOL_NAMES } from "@gavrovesk/hub/mcp/names";
+import { describeSheet } from "@gavrovesk/hub/mcp/tools/sheet";
+import { SheetFile } from "@gavrovesk/kicad/schematic";
+import { expect, test } from "vitest";
+import { scratch } from "../../../../testing/kicad.js";
+import { chat, chatOf } from "./chat.js";
+
+const namesIn = (text: string) => new Set([...text.matchAll(/`([a-z]+_[a-z_]+|show)`/g)].map(([, name]) => name!));
+
+test("agents are told of the tools that they have, and of no others", async () => {
+  const onDemand = { later: true };
+  const { ask, call, stage } = await chat({ agent: { onDemand } });
+  const { tools } = (await ask("tools/list", {})) as {
+    tools: { name: string; _meta?: object; annotations: object; inputSchema: object }[];
+  };
+  const names = tools.map(({ name }) => name);
+  expect(new Set(names)).toEqual(TOOL_NAMES);
+  expect(namesIn(INSTRUCTIONS)).toEqual(new Set(names));
+  for (const name of namesIn(designInstructions([], "kicad-cli"))) expect(names).toContain(name);
+  const { serverInfo, instructions } = await ask("initialize", {
+    protocolVersion: "2025-06-18",
+    capabilities: {},
+    clientInfo: { name: "test", version: "1" },
+  });
+  expect([serverInfo, instructions]).toEqual([{ name: "vesk", version: "1.2.3" }, INSTRUCTIONS]);
+
+  for (const { name, _meta, inputSchema } of tools) {
+    expect(_meta).toEqual(ON_DEMAND.has(name) ? onDemand : undefined);
+    // some agents' programs refuse a tool whose input holds a tuple
+    expect(JSON.stringify(inputSchema)).not.toContain("prefixItems");
+  }
+  const { annotations } = tools.find(({ name }) => name === "sch_edit")!;
+  expect(annotations).toEqual({ readOnlyHint: false, destructiveHint: true, openWorldHint: false });
+
+  await call("view_get");
+  await call("sch_edit", { ops: [{ op: "junction", at: [0, 0] }] });
+  expect(await call("sch_edit", { ops: [{ op: "weld", at: [0, 0] }] })).toMatch(/^✗ /);
+  const counted = JSON.stringify(stage.hub.usage().state());
+  expect(counted).toContain("tool.view_get");
+  expect(counted).toContain("tool.sch_edit");
+});
+
+test("a request body is taken up to its limit, and a client may go away", async () => {
+  const { url, mcp, threadId, stage, ask } = await chat();
+  const post = (length: number) =>
+    fetch(url, { method: "POST", headers: { "content-type": "application/json" }, body: "x".repeat(length) });
+  const large = await post(4 * 1_048_576 + 1);
+  expect([large.status, await large.text()]).toEqual([413, "Request body too large."]);
+  expect((await post(4 * 1_048_576)).status).not.toBe(413);
+  expect((await fetch(url)).status).toBe(405);
+  expect((await fetch(url, { method: "DELETE" })).status).toBe(405);
+
+  const { hostname, port, pathname } = new URL(url);
+  const socket = connect(Number(port), hostname);
+  socket.write(`POST ${pathname} HTTP/1.1\r\nhost: x\r\ncontent-length: 100\r\n\r\n{`, () => socket.destroy());
+  await new Promise((resolve) => socket.on("close", resolve));
+  expect((await ask("tools/list", {})).tools.length).toBeGreaterThan(0);
+
+  expect(mcp.handlerFor(threadId)).toBe(mcp.handlerFor(threadId));
+  expect(mcp.handlerFor(stage.hub.createThread(stage.projectId))).not.toBe(mcp.handlerFor(threadId));
+});
+
+test("each tool says what it can't do without a KiCad project", async () => {
+  const { call, stage, threadId } = await chat({ design: scratch("empty") }, "plan");
+  const none = "✗ No KiCad project in this folder yet.";
+  const cases: [string, object, string | RegExp][] = [
+    ["design_overview", {}, /^# amp\nFolder: .*\/amp\nNo KiCad project in this folder yet\.\nMode: Plan\. [^\n]*$/],
+    ["part_get", { ref: "R1" }, none],
+    ["net_get", { name: "GND" }, none],
+    ["parts_find", {}, none],
+    ["sheet_get", {}, none],
+    ["checks_run", {}, none],
+    ["sch_edit", { ops: [{ op: "annotate" }] }, none],
+    ["part_swap", { ref: "R1", apply: false }, none],
+    ["show", { targets: ["R1"] }, none],
+    ["comment_add", { on: "R1", text: "Why?" }, none],
+    ["project_create", {}, /^✗ Plan chat: .*no project was created/],
+    ["draft_note", { note: "x" }, "✗ Plan chats have no pending changes."],
+    ["view_get", {}, "The person has not had this project open in Vesk since the hub started."],
+    ["comments_get", {}, "No open comments."],
+    ["comments_get", { all: true }, "No comments on this design."],
+    ["comment_resolve", { id: "x" }, "✗ Comment not found."],
+    ["next_steps", { summary: "Make it.", steps: [" Draw it. "] }, "Proposed. The person starts it with Start."],
+  ];
+  for (const [name, input, answer] of cases)
+    expect(await call(name, input), name).toEqual(answer instanceof RegExp ? expect.stringMatching(answer) : answer);
+  expect(stage.events("NextStepsProposed")[0]).toMatchObject({ summary: "Make it.", steps: ["Draw it."] });
+
+  stage.hub.setMode(threadId, "direct");
+  expect(await call("next_steps", { summary: "More." })).toBe(
+    "✗ next_steps is for Plan chats; carry out the steps in this chat.",
+  );
+  expect(await call("draft_note", { note: "x" })).toMatch(/^✗ draft_note is for Staged chats/);
+  expect(await (await chatOf(stage, "gone")).call("view_get")).toBe("✗ This chat no longer exists.");
+  stage.hub.removeProject(stage.projectId);
+  expect(await call("view_get")).toMatch(/^✗ This chat/);
+});
+
+test("an agent is told what the person sees and says", async () => {
+  const { call, stage, threadId } = await chat();
+  const { hub, projectId } = stage;
+  hub.setView(projectId, { stage: "Schematic", file: "amp.kicad_sch", attached: ["R1", "net GND"], inspecting: "R1" });
+  expect(await call("view_get")).toMatch(
+    /^Stage: Schematic\nOn screen: amp\.kicad_sch\nAttached to the chat: R1, net GND\nInspecting: R1\n\(reported 0s ago\)$/,
+  );
+
+  const other = hub.createThread(projectId, null, "Power");
+  const at = { file: "amp.kicad_pcb", at: { x: 1, y: 2.5 } };
+  const ids = [
+    hub.addComment(projectId, at, "Too\n close |", { kind: "person" }),
+    hub.addComment(projectId, { ref: "U1", pin: "3" }, "Open", { kind: "agent", threadId: other }),
+    hub.addComment(projectId, { net: "GND" }, "Thin", { kind: "agent", threadId }),
+  ];
+  expect(await call("comment_resolve", { id: ids[2]!, note: "Widened" })).toBe(`Resolved comment ${ids[2]}.`);
+  const rows = (await call("comments_get", { all: true })).split("\n").slice(2);
+  expect(rows).toEqual([
+    `| ${ids[0]} | amp.kicad_pcb @ 1, 2.5 | the person | Too close / | open |`,
+    `| ${ids[1]} | U1.3 | an agent (chat “Power”) | Open | open |`,
+    `| ${ids[2]} | net GND | you | Thin | resolved: Widened |`,
+  ]);
+  expect((await call("comments_get")).split("\n")).toHaveLength(4);
+});
+
+test("a sheet is described with the room that its drawing leaves", () => {
+  const told = (items: string) => {
+    const [, paper, extent, free, ...rest] = describeSheet(
+      new SheetFile("a.kicad_sch", `(kicad_sch (version 20250114) ${items})`),
+      ["a.kicad_sch", "sub/b.kicad_sch"],
+      [],
+    ).split("\n");
+    return [paper!.split(":")[1]!.split(".")[0]!.trim(), extent, free!.slice(25), ...rest];
+  };
+  const right = (from: string, to = "284.48", bottom = "198.12") =>
+    `x ${from}–${to}, y 12.70–${bottom} (right of the drawing).`;
+  const full = "little: the drawing fills the sheet; consider a new sheet or a larger paper size.";
+  const none = "No parts yet.";
+  const box = (kind: string, at: string, size: string) => `(${kind} (at ${at}) (size ${size}))`;
+  // a PNG of 600 by 300 pixels without a resolution: 50.8 by 25.4 mm
+  const png = Buffer.from("89504e470d0a1a0a0000000d49484452000002580000012c0802000000", "hex").toString("base64");
+
+  expect(told("")).toEqual(["297 × 210 mm", "Empty sheet.", "the whole sheet inside a 12.7 mm margin.", none]);
+  expect(told('(paper "A4" portrait)')[0]).toBe("210 × 297 mm");
+  expect(told('(paper "User" 100 50.5)')[0]).toBe("100 × 50");
+  expect(told('(paper "Z9")')[0]).toBe("297 × 210 mm");
+  const cases: [string, string, string][] = [
+    [box("sheet", "50 60", "20 10"), "x 50–70, y 60–70", right("83.82")],
+    [box("text_box", "50 60 0", "150 10"), "x 50–200, y 60–70", right("215.90")],
+    ["(bus (pts (xy 10 20) (xy 30 20)))", "x 10–30, y 20–20", right("45.72")],
+    ["(wire (pts (xy 10 20) (xy 250 20)))", "x 10–250, y 20–20", "x 12.70–284.48, y 35.56–198.12 (below the drawing)."],
+    ["(wire (pts (xy 10 20) (xy 250 190)))", "x 10–250, y 20–190", full],
+    [`(image (at 100 100) (scale 2) (data "${png}"))`, "x 49.2–150.8, y 74.6–125.4", right("165.10")],
+  ];
+  for (const [items, extent, free] of cases)
+    expect(told(items).slice(1)).toEqual([`Drawing spans ${extent}.`, free, none]);
+
+  const labels = Array.from({ length: 82 }, (_, i) => `(global_label "N${i}" (at ${i} 5 0))`).join("");
+  const [, , , , , named, , flags] = told(`${labels}(label "a" (at 1 2 0))(no_connect (at 3 4))`);
+  expect(named).toMatch(/^Labels: a at 1, 2; N0 \(global\) at 0, 5; .*; N78 \(global\) at 78, 5 …\+3$/);
+  expect(flags).toBe("No-connect flags at: 3, 4");
+});
