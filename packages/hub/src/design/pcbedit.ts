@@ -9,10 +9,12 @@ import { keepDrcReport, runChecks } from "../kicad/checks.js";
 import { listSchematics } from "../kicad/designs.js";
 import { boardClasses } from "../kicad/pcbnew.js";
 import { readLibTables } from "../library/tables.js";
-import type { EditJob, EditOutcome, FromThread, HubCalls, ToThread } from "./pcbedit/job.js";
+import type { EditJob, FromThread, HubCalls, ToThread } from "./pcbedit/job.js";
+import type { DrawnStep } from "./pcbedit/routing.js";
+import type { EditJobs } from "./pcbedit/thread.js";
 import { fillZones } from "./refill.js";
 import { copyFiles, refused } from "./sheets.js";
-import type { PcbEditInput, PcbEditResult } from "./types.js";
+import type { PcbEditInput, PcbEditResult, PcbOp, Refused } from "./types.js";
 import { ConflictError, writeFiles } from "./write.js";
 
 export { freshFindings, newFaults, newOpens } from "./pcbedit/findings.js";
@@ -21,7 +23,7 @@ export { stepsOnBoard } from "./pcbedit/steps.js";
 
 export async function editPcb(input: PcbEditInput): Promise<PcbEditResult> {
   const { root, ops, heldNow } = input;
-  const { result, writes, ops: settled } = await inThread(input);
+  const { result, writes, ops: settled } = await inThread("runEdit", input, plainOf(input));
   // A staged draft makes the operations again later, just as they were made now.
   for (const [i, op] of settled.entries()) Object.assign(ops[i]!, op);
   if (writes.length === 0) return result;
@@ -43,11 +45,31 @@ export async function editPcb(input: PcbEditInput): Promise<PcbEditResult> {
   }
 }
 
-function inThread(input: PcbEditInput): Promise<EditOutcome> {
-  const { footprint: _footprint, heldNow: _heldNow, board, signal, ...plain } = input;
-  const job: EditJob = { ...plain, open: board !== undefined };
+/** Has the router draw what a `route_step` stands for, on the board as the input's operations leave it in memory. */
+export const drawRouteStep = (input: Omit<PcbEditInput, "apply">, call: PcbOp): Promise<DrawnStep | Refused> => {
+  const dry = { ...input, apply: false };
+  return inThread("drawStep", dry, { ...plainOf(dry), call });
+};
+
+/** What of an input can be handed to a thread. */
+function plainOf({
+  footprint: _footprint,
+  heldNow: _heldNow,
+  signal: _signal,
+  board,
+  ...plain
+}: PcbEditInput): EditJob {
+  return { ...plain, open: board !== undefined };
+}
+
+function inThread<Name extends keyof EditJobs>(
+  name: Name,
+  input: PcbEditInput,
+  job: Parameters<EditJobs[Name]>[0],
+): ReturnType<EditJobs[Name]> {
+  const { signal } = input;
   const calls = hubCalls(input);
-  const worker = new Worker(new URL("./pcbedit/thread.js", import.meta.url), { workerData: job });
+  const worker = new Worker(new URL("./pcbedit/thread.js", import.meta.url), { workerData: { name, job } });
   const tell = (message: ToThread) => worker.postMessage(message);
   const stop = () => tell({ stop: true });
   const answer = async (question: Extract<FromThread, { ask: number }>) => {
@@ -58,7 +80,7 @@ function inThread(input: PcbEditInput): Promise<EditOutcome> {
       tell({ answer: ask, failed: (error as Error).message });
     }
   };
-  return new Promise<EditOutcome>((resolve, reject) => {
+  const answered = new Promise((resolve, reject) => {
     worker.on("message", (message: FromThread) => {
       if ("done" in message) resolve(message.done);
       else if ("failed" in message) reject(new Error(message.failed));
@@ -69,6 +91,7 @@ function inThread(input: PcbEditInput): Promise<EditOutcome> {
     if (signal?.aborted) stop();
     signal?.addEventListener("abort", stop, { once: true });
   }).finally(() => signal?.removeEventListener("abort", stop));
+  return answered as ReturnType<EditJobs[Name]>;
 }
 
 function hubCalls({ root, design, cli, configHome, footprint, board }: PcbEditInput): HubCalls {

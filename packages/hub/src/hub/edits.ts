@@ -178,7 +178,7 @@ export async function pcbStep(
   const { layout } = input;
   const regions = withoutRegions(asked, facts, layout);
   if ("error" in regions) return unkept(regions);
-  const routes = await withoutRouteSteps(regions.ops, facts, input);
+  const routes = await withoutRouteSteps(regions.ops, input);
   if ("error" in routes) return unkept(routes);
   const { ops } = routes;
   const notes = [...regions.notes, ...routes.notes];

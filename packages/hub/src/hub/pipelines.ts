@@ -9,14 +9,12 @@ import { notBuilt } from "./core.js";
 import type { LibraryIndex } from "./interfaces.js";
 
 export { ApplyRefused, applyPlan, parseApplySource } from "../design/apply.js";
-export { activeStep, routeOffLoop } from "../design/connectpool.js";
 export { makeNewProject } from "../design/newproject.js";
-export { copperSettings, editPcb, newFaults, stepsOnBoard } from "../design/pcbedit.js";
+export { drawRouteStep, editPcb, newFaults, stepsOnBoard } from "../design/pcbedit.js";
 export { PLACING, parsePcbOps } from "../design/pcbops.js";
 export { connectionChanges, editSchematic, netlistOf, partChanges } from "../design/schedit.js";
 export { findFootprint, swapPart } from "../design/swap.js";
 export { NEWER_PCB, pcbGate } from "../layout/gate.js";
-export { namedStep, routedOps, routeNotes, stepSpec } from "../layout/routestep.js";
 
 // layout/place, layout/walk: operations on whole regions
 

@@ -2,8 +2,8 @@
 
 import { appendFileSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { routeOffLoop } from "@gavrovesk/hub/design/connectpool";
-import { copperSettings, editPcb } from "@gavrovesk/hub/design/pcbedit";
+import { drawRouteStep, editPcb } from "@gavrovesk/hub/design/pcbedit";
+import type { DrawnStep } from "@gavrovesk/hub/design/pcbedit/routing";
 import { parsePcbOps } from "@gavrovesk/hub/design/pcbops";
 import { findFootprint } from "@gavrovesk/hub/design/swap";
 import type { PcbEditDone, PcbEditInput, PcbEditResult } from "@gavrovesk/hub/design/types";
@@ -14,7 +14,6 @@ import { NetlistCache } from "@gavrovesk/hub/kicad/netlist";
 import { boardClasses } from "@gavrovesk/hub/kicad/pcbnew";
 import { type ClassRow, emptyLayout, type LayoutRecord } from "@gavrovesk/hub/layout/model";
 import { classMismatches } from "@gavrovesk/hub/layout/netclasses";
-import { namedStep, routedOps, stepSpec } from "@gavrovesk/hub/layout/routestep";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { TextEdit } from "@gavrovesk/kicad/edit";
 import { editItems } from "@gavrovesk/kicad/pcbops";
@@ -36,23 +35,23 @@ const netlists = new NetlistCache("kicad-cli");
 async function open(demo: string) {
   const root = copyOf(demo);
   const design = (await discoverDesigns(root))[0]!;
-  const edit = async (ops: object[], more: Partial<PcbEditInput> = {}): Promise<PcbEditResult> =>
-    editPcb({
-      root,
-      design,
-      cli: "kicad-cli",
-      layout: emptyLayout(),
-      ops: parsePcbOps(ops),
-      apply: true,
-      netlist: design.sch === null ? null : await netlists.get(root, design.sch),
-      before: null,
-      configHome,
-      footprint: (id) => findFootprint(id, null, dirname(join(root, design.pro)), "kicad-cli"),
-      ...more,
-    });
+  const input = async (ops: object[], more: Partial<PcbEditInput> = {}): Promise<PcbEditInput> => ({
+    root,
+    design,
+    cli: "kicad-cli",
+    layout: emptyLayout(),
+    ops: parsePcbOps(ops),
+    apply: true,
+    netlist: design.sch === null ? null : await netlists.get(root, design.sch),
+    before: null,
+    configHome,
+    footprint: (id) => findFootprint(id, null, dirname(join(root, design.pro)), "kicad-cli"),
+    ...more,
+  });
+  const edit = async (...asked: Parameters<typeof input>): Promise<PcbEditResult> => editPcb(await input(...asked));
   const read = (file: string) => readFileSync(join(root, file), "utf8");
   const board = () => new BoardFile(design.pcb!, read(design.pcb!));
-  return { root, design, edit, read, board };
+  return { root, design, input, edit, read, board };
 }
 
 /** Fails with the refusal, so that a test shows what KiCad found. */
@@ -116,7 +115,7 @@ test("brings a board back in step with its schematic", { timeout: 300_000 }, asy
 });
 
 test("draws removed nets again without a new fault", { timeout: 300_000 }, async () => {
-  const { design, edit, read, board } = await open("stickhub");
+  const { input, edit } = await open("stickhub");
   const links = [
     ["/LED1", "R7.2", "U1.3"],
     ["/LED7", "R13.2", "U1.46"],
@@ -131,16 +130,17 @@ test("draws removed nets again without a new fault", { timeout: 300_000 }, async
   expect(done(connected).step.counts!.open).toEqual([0, 0]);
 
   const nets = links.map(([net]) => net!);
-  const layout = emptyLayout();
-  const cleared = done(await edit(remove(nets), { memory: true }));
-  const start = new BoardFile(design.pcb!, cleared.board!);
-  const step = namedStep(nets, ["F.Cu", "B.Cu"], null);
-  const { spec, rules } = stepSpec(step, layout, copperSettings(layout, read(design.pro)), start);
-  const routed = await routeOffLoop(start, spec, rules);
-  expect(routed.failed).toEqual([]);
-  const drawn = done(await edit([...remove(nets), ...routedOps(routed, step.id)]));
+  const call = { op: "route_step", nets };
+  const routed = await drawRouteStep(await input(remove(nets)), call);
+  expect(routed).toMatchObject({ ok: true, notes: [expect.stringMatching(/3 of 3|3 connections/)] });
+  const drawn = done(await edit([...remove(nets), ...(routed as DrawnStep).ops]));
   expect(drawn.step.counts!.open).toEqual([0, 0]);
-  expect(board().text).not.toBe(start.text);
+
+  const draw = async (more: Partial<PcbEditInput> = {}) => drawRouteStep(await input([], more), call);
+  expect(await draw()).toMatchObject({
+    error: expect.stringMatching(/^Not done: route_step \S+ has nothing to draw: every connection of its nets/),
+  });
+  expect(await draw({ signal: AbortSignal.abort() })).toEqual({ ok: false, error: "Not done: the run was stopped." });
 });
 
 test("tells how KiCad fills a new zone, and keeps the person from losing a plane to it", {

@@ -7,8 +7,6 @@ import type { PcbEditInput, PcbOp, SchEditInput } from "@gavrovesk/hub/design/ty
 import { projectChain } from "@gavrovesk/hub/history";
 import * as pipelines from "@gavrovesk/hub/hub/pipelines";
 import type { Walk } from "@gavrovesk/hub/layout/walk";
-import { BoardFile } from "@gavrovesk/kicad/board";
-import type { RoutedConnection } from "@gavrovesk/kicad/steproute";
 import { beforeEach, expect, it, vi } from "vitest";
 import { type Scene, type Stage, stage } from "./stage.js";
 
@@ -21,26 +19,7 @@ vi.mock(import("@gavrovesk/hub/hub/pipelines"), async (original) => {
     ]),
   ) as unknown as typeof real;
 });
-const {
-  editPcb,
-  editSchematic,
-  makeNewProject,
-  parsePcbOps,
-  pcbGate,
-  copperSettings,
-  routeOffLoop,
-  routeNotes,
-  routedOps,
-} = vi.mocked(pipelines);
-
-const drawnLink = (net: string): RoutedConnection => ({
-  net,
-  from: "R1.1",
-  to: "R2.1",
-  path: [],
-  length: 1,
-  vias: 0,
-});
+const { drawRouteStep, editPcb, editSchematic, makeNewProject, parsePcbOps, pcbGate } = vi.mocked(pipelines);
 
 const BOARD = '(kicad_pcb (version 20241229) (layers (0 "F.Cu" signal) (2 "B.Cu" signal)))\n';
 const waits = { turns: [[{ hang: "polite" as const }]] };
@@ -52,7 +31,7 @@ beforeEach(() => {
     const files = ops.length > 0 ? ["amp.kicad_sch"] : [];
     return { ok: true, files, summary: ["R1 placed", "R2 placed"], placed: [], changes: [] };
   });
-  editPcb.mockImplementation(async ({ root, ops, apply, memory }: PcbEditInput) => {
+  editPcb.mockImplementation(async ({ root, ops, apply }: PcbEditInput) => {
     if (apply) appendFileSync(join(root, "amp.kicad_pcb"), "\n");
     return {
       ok: true,
@@ -67,14 +46,10 @@ beforeEach(() => {
         drc: null,
         counts: { drc: [0, 1], open: [4, 2] },
       },
-      ...(memory && { board: `${BOARD}\n` }),
     };
   });
   pcbGate.mockReturnValue(null);
   parsePcbOps.mockImplementation((ops) => ops as PcbOp[]);
-  const geometry = { kind: null, row: null, width: 0.2, clearance: 0.2, pair: null, controlled: false };
-  const via = { size: 0.6, drill: 0.3 };
-  copperSettings.mockReturnValue({ geometry: () => ({ ...geometry, via }), edge: 0.3, minWidth: 0.1 });
 });
 
 /** A project with a board. */
@@ -87,7 +62,7 @@ async function ready(scene: Scene = {}): Promise<Stage> {
     root: at,
     design,
     cli: null,
-    board: new BoardFile("amp.kicad_pcb", readFileSync(join(at, "amp.kicad_pcb"), "utf8")),
+    board: null,
     netlist: null,
     checks: null,
   });
@@ -181,32 +156,19 @@ it("has the router draw a step on the board that the earlier operations leave, u
   const { hub, projectId } = scene;
   const threadId = hub.createThread(projectId);
   await hub.send(threadId, "Go.");
-  const route = () => hub.editPcb(projectId, threadId, [{ op: "move" }, { op: "route_step", nets: ["A", "B"] }], true);
-  const answer = (drawn: string[], failed: string[]) =>
-    routeOffLoop.mockResolvedValueOnce({
-      routed: drawn.map(drawnLink),
-      failed: failed.map((net) => ({ net, from: "R1.1", to: "R2.1", why: "no way", obstacles: [] })),
-      ripped: 0,
-      states: 1,
-    });
-  routeNotes.mockReturnValue(["route_step nets: 1 of 2 drawn.", "Not drawn: B."]);
-  routedOps.mockReturnValue([{ op: "track" }, { op: "via" }]);
+  const call = { op: "route_step", nets: ["A", "B"] };
+  const route = () => hub.editPcb(projectId, threadId, [{ op: "move" }, call], true);
 
-  answer(["A"], ["B"]);
-  expect(await route()).toMatchObject({ ok: true, keep: ["route_step nets: 1 of 2 drawn.", "Not drawn: B."] });
-  expect(routeOffLoop.mock.calls[0]![0].text).toBe(`${BOARD}\n`);
+  const notes = ["route_step nets: 1 of 2 drawn.", "Not drawn: B."];
+  drawRouteStep.mockResolvedValueOnce({ ok: true, ops: [{ op: "track" }, { op: "via" }], notes });
+  expect(await route()).toMatchObject({ ok: true, keep: notes });
+  expect(drawRouteStep).toHaveBeenCalledWith(expect.objectContaining({ ops: [{ op: "move" }] }), call);
   expect(editPcb.mock.lastCall![0].ops).toEqual([{ op: "move" }, { op: "track" }, { op: "via" }]);
-  answer([], []);
-  expect(await route()).toMatchObject({
-    error: expect.stringContaining("nothing to draw: every connection of its nets (A, B)"),
-  });
-  answer([], ["B"]);
-  expect(await route()).toEqual({ ok: false, error: "Not done: route_step nets drew nothing. Not drawn: B." });
 
-  routeOffLoop.mockImplementationOnce(
-    (_board, _spec, _rules, _limit, signal) =>
-      new Promise((_, reject) => {
-        signal!.addEventListener("abort", () => reject(new Error("the run was stopped.")));
+  drawRouteStep.mockImplementationOnce(
+    ({ signal }) =>
+      new Promise((resolve) => {
+        signal!.addEventListener("abort", () => resolve({ ok: false, error: "Not done: the run was stopped." }));
         hub.interrupt(threadId);
       }),
   );

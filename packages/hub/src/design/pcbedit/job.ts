@@ -37,5 +37,5 @@ export interface EditOutcome {
 }
 
 export type FromThread =
-  { ask: number; call: keyof HubCalls; args: unknown[] } | { done: EditOutcome } | { failed: string };
+  { ask: number; call: keyof HubCalls; args: unknown[] } | { done: unknown } | { failed: string };
 export type ToThread = { answer: number; value?: unknown; failed?: string } | { stop: true };

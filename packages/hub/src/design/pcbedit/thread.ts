@@ -1,8 +1,14 @@
 // The program of a board edit's thread.
 
 import { parentPort, workerData } from "node:worker_threads";
-import type { EditJob, FromThread, HubCalls, ToThread } from "./job.js";
+import type { FromThread, HubCalls, ToThread } from "./job.js";
+import { drawStep } from "./routing.js";
 import { runEdit } from "./run.js";
+
+const JOBS = { runEdit, drawStep };
+
+/** What the thread does, and ends with. */
+export type EditJobs = typeof JOBS;
 
 const port = parentPort!;
 const tell = (message: FromThread, moved: readonly ArrayBuffer[] = []) => port.postMessage(message, moved);
@@ -31,8 +37,10 @@ port.on("message", (message: ToThread) => {
 });
 
 try {
-  const done = await runEdit(workerData as EditJob, hub, stop.signal);
-  const moved = done.writes.flatMap(({ data }) => (data instanceof Uint8Array ? (data.buffer as ArrayBuffer) : []));
+  const { name, job } = workerData as { name: keyof EditJobs; job: never };
+  const done = await JOBS[name](job, hub, stop.signal);
+  const writes = "writes" in done ? done.writes : [];
+  const moved = writes.flatMap(({ data }) => (data instanceof Uint8Array ? (data.buffer as ArrayBuffer) : []));
   tell({ done }, moved);
 } catch (error) {
   tell({ failed: (error as Error).message });

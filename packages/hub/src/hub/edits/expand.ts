@@ -1,14 +1,9 @@
 // Replaces the operations that stand for many: those that place or repeat a whole region, and those that have the router
 // draw a step. A call holds at most one of them; the gate sees to that.
 
-import { readFile } from "node:fs/promises";
-import { join } from "node:path";
-import { BoardFile, copperLayers } from "@gavrovesk/kicad/board";
-import type { RouteStepResult } from "@gavrovesk/kicad/steproute";
 import type { PcbEditInput, PcbOp, Refused } from "../../design/types.js";
-import type { LayoutRecord, RoutingStep } from "../../layout/model.js";
+import type { LayoutRecord } from "../../layout/model.js";
 import type { LayoutFacts } from "../../layout/walk.js";
-import { messageOf } from "../core.js";
 import * as pipelines from "../pipelines.js";
 
 /** The operations to run instead, and what there is to say of them. */
@@ -43,17 +38,7 @@ export function withoutRegions(asked: readonly PcbOp[], facts: LayoutFacts, layo
   return ops.length > 0 ? { ops, notes } : notDone(`nothing to place. ${notes.join(" ")}`.trim());
 }
 
-export async function withoutRouteSteps(
-  asked: readonly PcbOp[],
-  facts: LayoutFacts,
-  input: Omit<PcbEditInput, "ops">,
-): Promise<Expanded> {
-  if (!asked.some(({ op }) => op === "route_step")) return { ops: [...asked], notes: [] };
-  const { board, design, root } = facts;
-  if (!board || !design.pro || !design.pcb) return notDone("route_step needs the board.");
-  const { layout, signal } = input;
-  const project = await readFile(join(root, design.pro), "utf8").catch(() => null);
-  const settings = pipelines.copperSettings(layout, project);
+export async function withoutRouteSteps(asked: readonly PcbOp[], input: Omit<PcbEditInput, "ops">): Promise<Expanded> {
   const ops: PcbOp[] = [];
   const notes: string[] = [];
   for (const call of asked) {
@@ -61,41 +46,11 @@ export async function withoutRouteSteps(
       ops.push(call);
       continue;
     }
-    const step = stepOf(call, layout, board);
-    if (typeof step === "string") return notDone(`${step}.`);
-
     // What comes earlier in the call is drawn first, in memory.
-    let start = board;
-    if (ops.length > 0) {
-      const before = await pipelines.editPcb({ ...input, ops, apply: false, memory: true, before: null });
-      if (!before.ok) return before;
-      if (before.board !== undefined) start = new BoardFile(board.file, before.board);
-    }
-    const { spec, rules } = pipelines.stepSpec(step, layout, settings, start);
-    let result: RouteStepResult;
-    try {
-      result = await pipelines.routeOffLoop(start, spec, rules, undefined, signal);
-    } catch (error) {
-      return notDone(messageOf(error));
-    }
-    const lines = pipelines.routeNotes(step, result);
-    if (result.routed.length === 0)
-      return result.failed.length === 0
-        ? notDone(
-            `route_step ${step.id} has nothing to draw: every connection of its nets (${step.nets.join(", ")}) is already made on the board. To draw them again, remove their copper first (remove_copper before route_step in the same call).`,
-          )
-        : notDone(`route_step ${step.id} drew nothing. ${lines.slice(1).join(" ")}`.trim());
-    ops.push(...pipelines.routedOps(result, step.id));
-    notes.push(...lines);
+    const drawn = await pipelines.drawRouteStep({ ...input, ops: [...ops] }, call);
+    if (!drawn.ok) return drawn;
+    ops.push(...drawn.ops);
+    notes.push(...drawn.notes);
   }
   return { ops, notes };
-}
-
-/** The step that a call means, or what is missing. */
-function stepOf(call: PcbOp, layout: LayoutRecord, board: BoardFile): RoutingStep | string {
-  const { step, nets, layers, viaBudget } = call as PcbOp &
-    Partial<{ step: string; nets: string[]; layers: string[]; viaBudget: number }>;
-  if (nets) return pipelines.namedStep(nets, layers ?? copperLayers(board.layers.copper), viaBudget ?? null);
-  if (step !== undefined) return layout.steps.find(({ id }) => id === step) ?? `no routing step ${step}`;
-  return pipelines.activeStep(layout) ?? "no active routing step";
 }

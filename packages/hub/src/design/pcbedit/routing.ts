@@ -1,0 +1,66 @@
+// Has the router draw a step of the layout plan on a board: a `route_step` operation becomes the tracks and vias that it
+// stands for. Runs in the edit's thread, where the operations before it have been made in memory.
+
+import { type BoardFile, copperLayers } from "@gavrovesk/kicad/board";
+import type { LayoutRecord, RoutingStep } from "../../layout/model.js";
+import { namedStep, routedOps, routeNotes, stepSpec } from "../../layout/routestep.js";
+import { activeStep, routeOffLoop } from "../connectpool.js";
+import type { PcbOp, Refused } from "../types.js";
+import type { EditJob, HubCalls } from "./job.js";
+import { carryOut, Refusal, readStart, refuse } from "./operations.js";
+import { copperSettings } from "./settings.js";
+
+export interface RouteJob extends EditJob {
+  /** The `route_step`; the job's operations are those before it. */
+  call: PcbOp;
+}
+
+/** What a call draws, and what there is to say of it. */
+export interface DrawnStep {
+  ok: true;
+  ops: PcbOp[];
+  notes: string[];
+}
+
+export async function drawStep(job: RouteJob, hub: HubCalls, signal: AbortSignal): Promise<DrawnStep | Refused> {
+  try {
+    const start = await readStart(job, hub);
+    const { board } = await carryOut(job, start, hub, signal);
+    if (!board) return refuse("Not done: route_step needs the board.");
+    return await draw(job, board, start.project?.text ?? null, signal);
+  } catch (error) {
+    if (!(error instanceof Refusal)) throw error;
+    return { ok: false, error: error.message };
+  }
+}
+
+async function draw(
+  { call, layout }: RouteJob,
+  board: BoardFile,
+  project: string | null,
+  signal: AbortSignal,
+): Promise<DrawnStep> {
+  const step = stepOf(call, layout, board);
+  const { spec, rules } = stepSpec(step, layout, copperSettings(layout, project), board);
+  const result = await routeOffLoop(board, spec, rules, undefined, signal).catch((error: Error) =>
+    refuse(`Not done: ${error.message}`),
+  );
+  const notes = routeNotes(step, result);
+  if (result.routed.length === 0)
+    refuse(
+      result.failed.length === 0
+        ? `Not done: route_step ${step.id} has nothing to draw: every connection of its nets (${step.nets.join(", ")}) is already made on the board. To draw them again, remove their copper first (remove_copper before route_step in the same call).`
+        : `Not done: route_step ${step.id} drew nothing. ${notes.slice(1).join(" ")}`.trim(),
+    );
+  return { ok: true, ops: routedOps(result, step.id), notes };
+}
+
+/** The step that a call means. */
+function stepOf(call: PcbOp, layout: LayoutRecord, board: BoardFile): RoutingStep {
+  const { step, nets, layers, viaBudget } = call as PcbOp &
+    Partial<{ step: string; nets: string[]; layers: string[]; viaBudget: number }>;
+  if (nets) return namedStep(nets, layers ?? copperLayers(board.layers.copper), viaBudget ?? null);
+  if (step !== undefined)
+    return layout.steps.find(({ id }) => id === step) ?? refuse(`Not done: no routing step ${step}.`);
+  return activeStep(layout) ?? refuse("Not done: no active routing step.");
+}
