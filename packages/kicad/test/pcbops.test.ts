@@ -203,3 +203,19 @@ test("items without a uuid go by where they stand", () => {
     '(uuid "z2")\n\t(name "pour")',
   );
 });
+
+test("what is removed leaves its groups, which go with their last item", () => {
+  const on = board(
+    segment("0 0", "1 0", "a"),
+    segment("5 0", "6 0", "b"),
+    segment("9 0", "9 9", "c"),
+    '(group "inner" (uuid "g1") (members "a" "b"))',
+    '(group "outer" (uuid "g2") (members "c" "g1"))',
+  );
+  const one = run(on, { op: "remove", uuids: ["a"] }).text;
+  expect(one).toContain('(group "inner" (uuid "g1") (members "b"))');
+  const two = run(new BoardFile(on.file, one), { op: "remove", uuids: ["b"] }).text;
+  expect(two).not.toContain("inner");
+  expect(two).toContain('(members "c")');
+  expect(run(on, { op: "remove", uuids: ["a", "b", "c"] }).text).not.toContain("group");
+});

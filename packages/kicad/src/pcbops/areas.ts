@@ -10,7 +10,7 @@ import { courtyards, type Forbidden, polygonArea } from "../geometry.js";
 import { kicadOf } from "../versions.js";
 import { circlePoints, HOLE_KEEPOUT, keepoutLayers, ruleAreaForm } from "./forms.js";
 import { footprintKey, zoneKey } from "./order.js";
-import { add, boardNow, commit, footprintOf, type Run } from "./run.js";
+import { add, boardNow, commit, footprintOf, type Run, takeOff } from "./run.js";
 import type { KeepoutOp, MountingHoleOp, RuleAreaDeleteOp, RuleAreaOp } from "./types.js";
 
 const corners = (x1: number, y1: number, x2: number, y2: number): Point[] => [
@@ -190,7 +190,7 @@ export function deleteRuleArea(run: Run, { area }: RuleAreaDeleteOp): void {
     );
   }
   const edit = new TextEdit(board.text);
-  edit.remove(found);
+  takeOff(edit, board, [found]);
   commit(run, edit);
   run.copper = true;
   run.summary.push(`rule area ${firstOf(found, "name") || firstOf(found, "uuid")} deleted`);

@@ -11,7 +11,7 @@ import { copperItems, itemId, openEnds } from "../route/copper.js";
 import { type ZoneInfo, zoneOf } from "../zones.js";
 import { keepoutLayers, polygonForm, segmentForm, viaForm, type ZoneSpec, zoneForm } from "./forms.js";
 import { netCodes, trackKey, zoneKey } from "./order.js";
-import { add, boardNow, commit, counted, type Run } from "./run.js";
+import { add, boardNow, commit, counted, type Run, takeOff } from "./run.js";
 import type { ExtendOp, RemoveOp, SegmentOp, Spot, TrackOp, ViaOp, ZoneDeleteOp, ZoneEditOp, ZoneOp } from "./types.js";
 
 const lengthForm = (name: string, mm: number): KicadExpr => L(name, kw(mmText(toIU(mm))));
@@ -145,7 +145,7 @@ export function deleteZone(run: Run, { zone: id }: ZoneDeleteOp): void {
   const board = boardNow(run);
   const node = zoneNode(board, id);
   const edit = new TextEdit(board.text);
-  edit.remove(node);
+  takeOff(edit, board, [node]);
   commit(run, edit);
   run.copper = true;
   run.summary.push(`zone ${firstOf(node, "name") ?? id} deleted`);
@@ -180,23 +180,23 @@ export function zoneNode(board: BoardFile, id: string): CstList {
 export function removeItems(run: Run, { uuids }: RemoveOp): void {
   const board = boardNow(run);
   const wanted = new Set(uuids.filter((uuid) => uuid !== ""));
-  const edit = new TextEdit(board.text);
-  let removed = 0;
+  const found: CstList[] = [];
   for (const node of wanted.size > 0 ? board.root.items : []) {
     if (node.kind !== "list" || !(isTrack(node.name) || node.name === "zone")) continue;
     if (!wanted.has(itemId(glance(node))) && !wanted.has(`@${node.start}`)) continue;
     if (node.name === "zone" && !readZone(board, node).teardrop)
       throw new EditError("remove takes tracks, vias and teardrops; delete a zone with zone_delete.");
-    edit.remove(node);
-    removed++;
+    found.push(node);
   }
-  const short = wanted.size - removed;
+  const short = wanted.size - found.length;
   if (short > 0)
     throw new EditError(`${short} of the items to remove ${short === 1 ? "is" : "are"} not on ${board.file}.`);
   if (short < 0) throw new EditError(`${-short} more items than named match on ${board.file}; nothing was removed.`);
+  const edit = new TextEdit(board.text);
+  takeOff(edit, board, found);
   commit(run, edit);
   run.copper = true;
-  run.summary.push(`removed ${counted(removed, "item")}`);
+  run.summary.push(`removed ${counted(found.length, "item")}`);
 }
 
 export function moveSegment(run: Run, { uuid, start, end }: SegmentOp): void {

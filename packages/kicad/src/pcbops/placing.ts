@@ -1,5 +1,6 @@
 // The layout operations on footprints: moving, turning, flipping, placing and locking them. And the board's outline.
 import { angleText, type BoardFile, type FootprintInfo, norm180, toIU } from "../board.js";
+import type { CstList } from "../cst.js";
 import { TextEdit } from "../edit.js";
 import { EditError } from "../errors.js";
 import { type FootprintPlacement, moveFootprint, turnFootprint } from "../footprint.js";
@@ -7,7 +8,7 @@ import { toForm } from "../format.js";
 import { itemLayer } from "../geometry.js";
 import { outlineForms, outlineWidth } from "./forms.js";
 import { drawingKey } from "./order.js";
-import { add, boardNow, commit, counted, footprintOf, putBack, type Run } from "./run.js";
+import { add, boardNow, commit, counted, footprintOf, putBack, type Run, takeOff } from "./run.js";
 import type { FlipOp, LockOp, MoveFootprintOp, OutlineOp, PlaceFootprintOp, RotateOp, Spot } from "./types.js";
 
 export function move(run: Run, { ref, by }: MoveFootprintOp): void {
@@ -92,13 +93,12 @@ const OUTLINE = /^gr_(?:line|arc|circle|rect|poly|curve)$/;
 export function outline(run: Run, op: OutlineOp): void {
   const forms = outlineForms(op, op.width ?? outlineWidth(run.project), run.uuid);
   const board = boardNow(run);
+  const old = board.root.items.filter(
+    (item): item is CstList =>
+      item.kind === "list" && OUTLINE.test(item.name) && board.layer(itemLayer(item)) === "Edge.Cuts",
+  );
   const edit = new TextEdit(board.text);
-  let replaced = 0;
-  for (const item of board.root.items) {
-    if (item.kind !== "list" || !OUTLINE.test(item.name) || board.layer(itemLayer(item)) !== "Edge.Cuts") continue;
-    edit.remove(item);
-    replaced++;
-  }
+  takeOff(edit, board, old);
   commit(run, edit);
   for (const form of forms) add(run, "drawing", drawingKey(form, board.syntax), form);
 
@@ -106,5 +106,5 @@ export function outline(run: Run, op: OutlineOp): void {
   const shape = op.polygon
     ? `${op.polygon.length}-sided polygon`
     : `${rounded ? "rounded rectangle" : "rectangle"} ${op.size?.[0]} × ${op.size?.[1]} mm${rounded ? `, corners ${op.radius} mm` : ""}`;
-  run.summary.push(`outline: ${shape}${replaced > 0 ? ` (replaced ${counted(replaced, "Edge.Cuts item")})` : ""}`);
+  run.summary.push(`outline: ${shape}${old.length > 0 ? ` (replaced ${counted(old.length, "Edge.Cuts item")})` : ""}`);
 }

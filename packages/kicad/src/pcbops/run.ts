@@ -1,9 +1,10 @@
 // A board that several operations change one after the other. New items are gathered and written together, so that a
 // thousand added tracks read the board once; ask `boardNow` for a board that has them.
 import { BoardFile, type FootprintInfo } from "../board.js";
+import { atomsOf, type CstList, child, firstOf, glance } from "../cst.js";
 import { TextEdit } from "../edit.js";
 import { EditError } from "../errors.js";
-import type { KicadExpr } from "../format.js";
+import { type KicadExpr, L, str } from "../format.js";
 import { type Category, footprintKey, type ItemKey, insertAll, insertTop } from "./order.js";
 
 export interface Draft {
@@ -63,6 +64,33 @@ export function boardNow(draft: Draft): BoardFile {
 /** Takes over an edit of the draft's board. */
 export function commit(draft: Draft, edit: TextEdit): void {
   if (edit.changed) draft.board = new BoardFile(draft.board.file, edit.apply());
+}
+
+/** Takes items off the board, and out of the groups and tuning patterns that hold them, which go with their last item. */
+export function takeOff(edit: TextEdit, board: BoardFile, items: readonly CstList[]): void {
+  const gone = new Set<string>();
+  const remove = (item: CstList) => {
+    edit.remove(item);
+    gone.add(firstOf(glance(item), "uuid") ?? "");
+  };
+  for (const item of items) remove(item);
+  let holders = board.root.items.flatMap((node) => {
+    if (node.kind !== "list" || (node.name !== "group" && node.name !== "generated")) return [];
+    const members = child(node, "members");
+    return members && !items.includes(node) ? { node, members, uuids: atomsOf(members) } : [];
+  });
+  for (let before = 0; before !== holders.length; ) {
+    before = holders.length;
+    holders = holders.filter(({ node, uuids }) => {
+      const empty = uuids.length > 0 && uuids.every((uuid) => gone.has(uuid));
+      if (empty) remove(node);
+      return !empty;
+    });
+  }
+  for (const { members, uuids } of holders) {
+    const left = uuids.filter((uuid) => !gone.has(uuid));
+    if (left.length < uuids.length) edit.replaceList(members, L("members", ...left.map(str)));
+  }
 }
 
 /** The one footprint with that reference. */

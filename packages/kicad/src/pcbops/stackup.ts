@@ -9,7 +9,7 @@ import { childText, mapItems, mapLists, textsOf } from "../formvalues.js";
 import { isTrack } from "../geometry.js";
 import { layerForm } from "./forms.js";
 import { type Category, categoryOf, drawingKey, type ItemKey, insertAll, netCode, trackKey, zoneKey } from "./order.js";
-import { counted } from "./run.js";
+import { counted, takeOff } from "./run.js";
 import type { StackupOp, StackupPly } from "./types.js";
 
 export interface Restacked {
@@ -126,10 +126,13 @@ function clearLayers(
   target: string | undefined,
 ): string {
   const edit = new TextEdit(board.text);
+  if (target === undefined) {
+    takeOff(edit, board, items);
+    return edit.apply();
+  }
   const moved = new Map<Category, { key: ItemKey; form: KicadExpr }[]>();
   for (const item of items) {
     edit.remove(item);
-    if (target === undefined) continue;
     const category = categoryOf(item.name) ?? "drawing";
     const entry = movedItem(board, item, category, (name) => (removed.has(board.layer(name)) ? target : name));
     moved.set(category, [...(moved.get(category) ?? []), entry]);

@@ -15,7 +15,7 @@ import {
 } from "../footprint.js";
 import { L, quote, str, toForm } from "../format.js";
 import { footprintKey } from "../pcbops/order.js";
-import { add, boardNow, commit, counted } from "../pcbops/run.js";
+import { add, boardNow, commit, counted, takeOff } from "../pcbops/run.js";
 import { kicadOf } from "../versions.js";
 import { padNumbers, stillUnconnected, touchingEnds, zoneOnPads } from "./nets.js";
 import { find, resolve, type Sync, trackEnds } from "./run.js";
@@ -199,7 +199,7 @@ export function removeFootprint(sync: Sync, { ref }: RemoveFootprintOp): void {
   if (zone !== undefined)
     throw new EditError(`${ref}'s pads are in zone ${zone}'s fill; remove it in KiCad, or keep it.`);
   const edit = new TextEdit(board.text);
-  edit.remove(footprint.node);
+  takeOff(edit, board, [footprint.node]);
   commit(sync, edit);
   sync.summary.push(`removed ${ref} (${footprint.libId}), which has no part in the schematic`);
 }
