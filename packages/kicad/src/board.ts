@@ -20,6 +20,7 @@ export {
   padShape,
   padShapeLocal,
   placeShape,
+  ptsOf,
   segmentDistance,
   shapeDistance,
 } from "./board/padshape.js";

@@ -10,6 +10,7 @@ import {
   insidePolygon,
   netName,
   onBoard,
+  ptsOf,
   writtenLayers,
 } from "./board.js";
 import { atomsOf, type CstList, child, childrenOf, firstOf, glance } from "./cst.js";
@@ -146,19 +147,8 @@ export function circlePoints([x, y]: readonly [x: number, y: number], radius: nu
   });
 }
 
-/** The points of a `pts` list, arcs flattened. */
-export function ptsOf(pts: CstList | undefined): Point[] {
-  const points: Point[] = [];
-  for (const item of pts?.items ?? []) {
-    if (item.kind !== "list") continue;
-    if (item.name === "xy") points.push(xy(item));
-    else if (item.name === "arc") for (const point of arcOf(item)) points.push(point);
-  }
-  return points;
-}
-
 /** The polyline of an item with a start, a mid and an end. */
-export function arcOf(item: CstList): Point[] {
+function arcOf(item: CstList): Point[] {
   return arcThrough(pointIn(item, "start"), pointIn(item, "mid"), pointIn(item, "end"));
 }
 

@@ -1,7 +1,7 @@
 // Reads a board's zones: their nets, layers, outlines and the copper that KiCad has filled them with.
-import { type BoardFile, copperLayers, netRef } from "./board.js";
+import { type BoardFile, copperLayers, netRef, ptsOf } from "./board.js";
 import { atomsOf, type CstList, child, childrenOf, glance } from "./cst.js";
-import { arcOf, type Forbidden, forbiddenBy, type Point, polygonArea, xy } from "./geometry.js";
+import { type Forbidden, forbiddenBy, type Point, polygonArea } from "./geometry.js";
 import { numberOf, once } from "./util.js";
 
 export interface ZoneInfo {
@@ -99,20 +99,3 @@ function fillsOf(zone: CstList, layer: (written: string) => string, firstLayer =
 }
 
 const NOTHING: CstList = { kind: "list", start: 0, end: 0, name: "", items: [] };
-
-/** The points of a `pts` list, arcs flattened; an arc that starts at the point before it does not repeat it. */
-export function ptsOf(pts: CstList | undefined): Point[] {
-  const points: Point[] = [];
-  // A large board's fills have a million points: keep nothing of them in the tree.
-  for (const item of pts ? glance(pts).items : []) {
-    if (item.kind !== "list") continue;
-    if (item.name === "xy") points.push(xy(glance(item)));
-    else if (item.name === "arc") {
-      const arc = arcOf(item);
-      const last = points[points.length - 1];
-      const repeats = last !== undefined && last[0] === arc[0]![0] && last[1] === arc[0]![1];
-      for (const point of repeats ? arc.slice(1) : arc) points.push(point);
-    }
-  }
-  return points;
-}

@@ -102,6 +102,8 @@ describe("BoardFile", () => {
   test("gives the first footprint of a reference", () => {
     const two = board('(footprint "a" (property "Reference" "R1"))', '(footprint "b" (property "Reference" "R1"))');
     expect([two.footprint("R1")?.libId, two.footprint("R2")]).toEqual(["a", undefined]);
+    const byHand = board('(footprint "a" (property Reference R12))', '(footprint "b" (property Reference R1))');
+    expect([byHand.footprint("R1")?.libId, byHand.footprint("")]).toEqual(["b", undefined]);
   });
 
   test("names nets in the syntax of its version", () => {
@@ -203,6 +205,14 @@ test.each<[string, [x: number, y: number, distance: number][]]>([
     [
       [1.9, 0.5, 0],
       [1.5, -1, 1],
+    ],
+  ],
+  [
+    "custom (size 0.1) (primitives (gr_poly (pts (arc (start -1 0) (mid 0 1) (end 1 0)) (xy 1 -1) (xy -1 -1))))",
+    [
+      [0, 0.99, 0],
+      [0, 1.5, 0.5],
+      [0.9, 0.9, Math.hypot(0.9, 0.9) - 1],
     ],
   ],
   [

@@ -1,6 +1,6 @@
 // Where a pad's copper is, as geometry that distances are measured from: points swollen by a radius. One point is a
 // disc, two are a stadium, three or more a filled polygon.
-import { atomsOf, type CstList, child } from "../cst.js";
+import { atomsOf, type CstList, child, glance } from "../cst.js";
 import { numberOf } from "../util.js";
 import { type FootprintInfo, onBoard } from "./model.js";
 
@@ -138,7 +138,7 @@ function primitiveParts(item: CstList, offset: Point): CopperPart[] {
 
   switch (item.name) {
     case "gr_poly": {
-      const pts = outline(child(item, "pts") ?? item, offset);
+      const pts = ptsOf(child(item, "pts") ?? item).map(([x, y]): [number, number] => [x + offset[0], y + offset[1]]);
       return filled || pts.length > 2 ? [{ pts, radius }] : strokes(pts, radius);
     }
     case "gr_line":
@@ -163,16 +163,6 @@ function primitiveParts(item: CstList, offset: Point): CopperPart[] {
     default:
       return [];
   }
-}
-
-/** A polygon's points. Many land patterns round its corners with arcs, some up to having hardly a point besides. */
-function outline(list: CstList, offset: Point): [number, number][] {
-  return list.items.flatMap((item) => {
-    if (item.kind !== "list") return [];
-    if (item.name === "xy") return [pointAt(item, offset)];
-    const point = (name: string) => pointIn(item, name, offset);
-    return item.name === "arc" ? arcThrough(point("start"), point("mid"), point("end")) : [];
-  });
 }
 
 /** Points close along the arc through three points, in increasing angle; nothing when they lie on one line. */
@@ -281,6 +271,27 @@ export function circleCentre(a: Point, b: Point, c: Point): [x: number, y: numbe
     (a2 * (c[0] - b[0]) + b2 * (a[0] - c[0]) + c2 * (b[0] - a[0])) / d,
   ];
 }
+
+/** The points of a `pts` list, arcs flattened; an arc that starts at the point before it does not repeat it. */
+export function ptsOf(pts: CstList | undefined): [x: number, y: number][] {
+  const points: [x: number, y: number][] = [];
+  // A large board's fills have a million points: keep nothing of them in the tree.
+  for (const node of pts ? glance(pts).items : []) {
+    if (node.kind !== "list") continue;
+    const item = glance(node);
+    if (item.name === "xy") points.push(pointAt(item, ORIGIN));
+    else if (item.name === "arc") {
+      const [start, mid, end] = ["start", "mid", "end"].map((name) => pointIn(item, name, ORIGIN));
+      const arc = arcThrough(start!, mid!, end!);
+      const last = points[points.length - 1];
+      const repeats = last !== undefined && last[0] === start![0] && last[1] === start![1];
+      for (const point of repeats ? arc.slice(1) : arc) points.push(point);
+    }
+  }
+  return points;
+}
+
+const ORIGIN: Point = [0, 0];
 
 /** The widest turn between two points of `arcThrough`. */
 const ARC_STEP = Math.PI / 36;

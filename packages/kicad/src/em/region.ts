@@ -1,8 +1,8 @@
 // The copper of every net inside a rectangle of the board, as closed rings: clipped, thinned and told apart by what it was
 // cut from.
-import { arcThrough, type BoardFile, type CopperShape, onBoard } from "../board.js";
+import { arcThrough, type BoardFile, type CopperShape, onBoard, ptsOf } from "../board.js";
 import { atomsOf, type CstList, child, childrenOf, glance } from "../cst.js";
-import { type Box, itemLayer, type Point, ptsOf, xy } from "../geometry.js";
+import { type Box, itemLayer, type Point, xy } from "../geometry.js";
 import {
   boxesMeet,
   circleRing,
