@@ -34,7 +34,7 @@ export async function syncOps(
   const renames = renamesOf(matched, footprints, notes);
   const taken = new Set(matched.values());
   const orphans = footprints.filter((each) => !taken.has(each));
-  const nets = followedNets(matched, orphans, pins);
+  const nets = followedNets(new Map([...matched].filter(([part]) => !renames.dropped.has(part))), orphans, pins);
 
   const ops: BoardOp[] = [];
   if (nets.size > 0) ops.push({ op: "rename_nets", renames: nets, join: true });

@@ -1,0 +1,102 @@
+import { syncOps } from "@gavrovesk/hub/design/pcbedit/sync";
+import { BoardFile } from "@gavrovesk/kicad/board";
+import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
+import { expect, test } from "vitest";
+
+/** A footprint by reference, value, symbol path and the nets of its pads. */
+const placed = (ref: string, value: string, path: string, ...nets: string[]) =>
+  `(footprint "L:R" (layer "F.Cu") (at 0 0) ${path && `(path "/${path}")`} (attr smd)
+    (property "Reference" "${ref}") (property "Value" "${value}")
+    ${nets.map((net, i) => `(pad "${i + 1}" smd rect (at ${i} 0) (size 1 1) (layers "F.Cu") (net "${net}"))`).join("")})`;
+
+const part = (ref: string, value: string, path: string, ...nets: string[]) => ({ ref, value, path, nets });
+
+async function plan(footprints: string[], parts: ReturnType<typeof part>[], more: Partial<NetlistPart> = {}) {
+  const board = new BoardFile("b.kicad_pcb", `(kicad_pcb (version 20260206) ${footprints.join("\n")})`);
+  const names = [...new Set(parts.flatMap(({ nets }) => nets))];
+  const netlist = {
+    parts: parts.map(({ ref, value, path }) => ({
+      ...{ ref, value, footprint: "L:R", sheet: null, fields: {} },
+      ...(path && { path: `/${path}` }),
+      ...more,
+    })),
+    nets: names.map((name) => ({
+      name,
+      netClass: null,
+      nodes: parts.flatMap(({ ref, nets }) =>
+        nets.flatMap((net, i) => (net === name ? { ref, pin: String(i + 1), fn: null, type: "passive" } : [])),
+      ),
+    })),
+  };
+  const { ops, notes } = await syncOps(board, netlist, async (id) => (id === "L:R" ? '(footprint "R")' : null));
+  return { ops, notes };
+}
+
+const renames = (...pairs: [string, string][]) => pairs.map(([ref, to]) => ({ op: "rename", ref, to }));
+
+test("renames footprints with their symbols, in place", async () => {
+  const { ops, notes } = await plan(
+    [placed("R2", "1k", "a", "A"), placed("R1", "1k", "b", "B")],
+    [part("R1", "1k", "a", "A"), part("R2", "1k", "b", "B")],
+  );
+  expect(ops).toEqual(renames(["R2", "R2~sync"], ["R1", "R1~sync"], ["R2~sync", "R1"], ["R1~sync", "R2"]));
+  expect(notes).toEqual([
+    "R2 renamed R1 (the same symbol, annotated again).",
+    "R1 renamed R2 (the same symbol, annotated again).",
+  ]);
+});
+
+test("leaves every footprint whose reference another one keeps", async () => {
+  // R1 is to become R2, R2 to become R3, and R3 is a stranger that stays.
+  const { ops, notes } = await plan(
+    [placed("R1", "1k", "a", "X"), placed("R2", "1k", "b", "B"), placed("R3", "9k", "c", "C")],
+    [part("R2", "2k", "a", "A"), part("R3", "1k", "b", "B")],
+  );
+  expect(ops).toEqual([]);
+  expect(notes).toEqual([
+    expect.stringContaining("R2 is R3 in the schematic, but R3 is another footprint"),
+    expect.stringContaining("R1 is R2 in the schematic, but R2 is another footprint"),
+    expect.stringContaining("R3 has no part in the schematic"),
+  ]);
+});
+
+test("has nets and pads follow the schematic", async () => {
+  const { ops } = await plan(
+    [placed("R1", "1k", "a", "OLD", "SPLIT"), placed("R2", "1k", "b", "OLD", "SPLIT"), placed("R3", "1k", "c", "GONE")],
+    [part("R1", "1k", "a", "NEW", "S1"), part("R2", "2k", "b", "NEW", "S2"), part("R3", "1k", "c")],
+    { dnp: true },
+  );
+  const on = (net: string) => ({ net, pintype: "passive" });
+  expect(ops).toEqual([
+    { op: "rename_nets", renames: new Map([["OLD", "NEW"]]), join: true },
+    { op: "set_pad_nets", ref: "R1", padNets: new Map([["2", on("S1")]]) },
+    { op: "set_flags", ref: "R1", dnp: true },
+    { op: "set_pad_nets", ref: "R2", padNets: new Map([["2", on("S2")]]) },
+    { op: "set_fields", ref: "R2", fields: new Map([["Value", "2k"]]) },
+    { op: "set_flags", ref: "R2", dnp: true },
+    { op: "set_pad_nets", ref: "R3", padNets: new Map([["1", null]]) },
+    { op: "set_flags", ref: "R3", dnp: true },
+  ]);
+});
+
+test("adds what is missing below the board, unless it may be there already", async () => {
+  const { ops, notes } = await plan(
+    [placed("R1", "1k", "x", "A"), placed("R9", "9k", "", "A")],
+    [part("R1", "1k", "a", "A"), part("R2", "1k", "b", "A"), part("R10", "1k", "c"), part("R11", "9k", "")],
+  );
+  const added = { op: "add_footprint", footprint: "L:R", angle: 0, side: "front" };
+  expect(ops).toMatchObject([
+    { op: "relink", ref: "R1", path: "/a" },
+    { ...added, ref: "R2", at: [0, 10], path: "/b", padNets: new Map([["1", { net: "A", pintype: "passive" }]]) },
+    { ...added, ref: "R10", at: [6, 10] },
+  ]);
+  expect(notes).toEqual([
+    "R1 re-linked to its schematic symbol, which replaced the one the board’s footprint was made from.",
+    "R11 is not on the board; R9 (the same footprint and value, no part of its own) may be it annotated again. Rename it in KiCad (Update PCB from Schematic), or add R11 there.",
+  ]);
+  const lost = await plan([], [part("R1", "1k", "a")], { footprint: "L:Lost" });
+  expect(lost).toEqual({
+    ops: [],
+    notes: ["R1: L:Lost is in no library Vesk can read; add it in KiCad (Update PCB from Schematic)."],
+  });
+});
