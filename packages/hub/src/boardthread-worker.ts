@@ -1,20 +1,36 @@
 // The program of a `BoardThread`.
 
-import { readFile } from "node:fs/promises";
+import { readFile, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { parentPort } from "node:worker_threads";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import type { BoardJob, BoardPlace, BoardQuestion, BoardReply } from "./boardthread.js";
 
-let last: { path: string; data: Buffer; board: BoardFile } | null = null;
+interface Read {
+  path: string;
+  /** Changes whenever the file is written or replaced; null when that was too recent to tell the next write by it. */
+  stamp: string | null;
+  data: Buffer;
+  board: BoardFile;
+}
+
+let last: Read | null = null;
+
+/** File systems count time in steps: two writes within one leave the same time. */
+const STEP_MS = 2000;
 
 async function read({ root, file }: BoardPlace): Promise<BoardFile> {
   const path = join(root, file);
   try {
+    const { ino, size, mtimeNs, ctimeNs, ctimeMs } = await stat(path, { bigint: true });
+    const stamp = Date.now() - Number(ctimeMs) > STEP_MS ? [ino, size, mtimeNs, ctimeNs].join(" ") : null;
+    if (last?.path === path && last.stamp === stamp && stamp !== null) return last.board;
     const data = await readFile(path);
-    if (last?.path !== path || !last.data.equals(data)) {
+    if (last?.path === path && last.data.equals(data)) last.stamp = stamp;
+    else {
+      // The old board goes before the new one comes: either may take a gigabyte.
       last = null;
-      last = { path, data, board: new BoardFile(file, data.toString("utf8")) };
+      last = { path, stamp, data, board: new BoardFile(file, data.toString("utf8")) };
     }
     return last.board;
   } catch (error) {

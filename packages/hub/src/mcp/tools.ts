@@ -1,6 +1,7 @@
 // The design tools of a chat's server, in the order in which an agent sees them. What has no service yet is not listed.
 
 import type { McpServer } from "@modelcontextprotocol/server";
+import { registerBoardTools } from "./board-tools.js";
 import { registerBriefTools } from "./brief-tools.js";
 import { asChat, type Registration, type ToolContext } from "./registry.js";
 import { checksRun } from "./tools/checks.js";
@@ -33,4 +34,5 @@ export function registerTools(server: McpServer, chat: ToolContext): void {
   const tools = asChat(server, chat);
   for (const register of DESIGN_TOOLS) register(tools, chat);
   registerBriefTools(tools, chat);
+  registerBoardTools(tools, chat);
 }

@@ -15,13 +15,22 @@ const RUN_MS = 300_000;
 const WAIT_MS = { plan: 15_000, other: 40_000 };
 
 /** Where the router gets stuck on the board's open connections; null when it needs longer than the caller can wait. */
-export async function routable(
+export const routable = (
   hub: Hub,
   projectId: string,
   threadId: string | null,
   board: BoardPlace,
   net: string | null = null,
-): Promise<Routable | null> {
+): Promise<Routable | null> =>
+  within(checkRoutable(hub, projectId, threadId, board, net), hub.inPlan(threadId) ? WAIT_MS.plan : WAIT_MS.other);
+
+async function checkRoutable(
+  hub: Hub,
+  projectId: string,
+  threadId: string | null,
+  board: BoardPlace,
+  net: string | null,
+): Promise<Routable> {
   const copper = await copperRules(hub, projectId, board);
   const { layers, nets, key } = await boardThread.ask(board, SEARCHES, trialOf, [copper, net]);
   if (nets === 0) return { layers, total: 0, drawn: 0, failed: [] };
@@ -33,7 +42,7 @@ export async function routable(
     check = { key, job: hub.outside(() => tryOut(board, copper, net, key, stop.signal)), stop, threadId };
     keepCheck(hub, projectId, check);
   }
-  return within(check.job, hub.inPlan(threadId) ? WAIT_MS.plan : WAIT_MS.other);
+  return check.job;
 }
 
 /** Runs the router in a thread of its own, which ends with it or on the signal. */

@@ -1,0 +1,75 @@
+// The tools with which a chat's agent reads and changes the board, and takes the design back to an earlier version of its
+// turn. What they write, and whether they may, is the hub's matter.
+
+import type { McpServer } from "@modelcontextprotocol/server";
+import { z } from "zod";
+import { fail, lines, text } from "./answers.js";
+import { BOARD_GET, boardGet, boardGetInput } from "./board-tools/get.js";
+import { OFFERED, PCB_EDIT } from "./board-tools/words.js";
+import { editHead, projectOf } from "./design.js";
+import { DESTROYS, READS, type Registration, type ToolContext, tool } from "./registry.js";
+
+const operation = z.looseObject({
+  op: z.enum([...OFFERED, "rip_up"]),
+  ref: z.string().max(40).optional(),
+  classes: z.array(z.string().max(40)).max(300).optional(),
+});
+
+/** An old name of `remove_copper` that agents still use. */
+const named = (asked: z.output<typeof operation>) =>
+  asked.op === "rip_up" ? { ...asked, op: "remove_copper" } : asked;
+
+const tools: readonly Registration[] = [
+  tool(
+    "board_get",
+    { title: "Board questions", description: BOARD_GET, inputSchema: boardGetInput, annotations: READS },
+    boardGet,
+  ),
+  tool(
+    "pcb_edit",
+    {
+      title: "Change the board",
+      description: PCB_EDIT,
+      inputSchema: z.strictObject({
+        ops: z.array(operation).min(1).max(60).describe("The operations, in order (at most 60)"),
+      }),
+      annotations: DESTROYS,
+    },
+    async (chat, { ops }) => {
+      const { projectId } = projectOf(chat);
+      const done = await chat.hub.editPcb(projectId, chat.threadId, ops.map(named), true);
+      if (!done.ok) return fail(done.error);
+      const { files, saved, did, facts, keep = [], summary, warnings } = done;
+      const head = saved === undefined ? editHead(chat, files) : `Saved v${saved}.`;
+      return text(
+        lines([
+          files.length === 0 ? "Nothing to change." : did ? `${head} ${did}` : head,
+          ...(facts?.length ? [...facts, ...keep] : summary.map((line) => `- ${line}`)),
+          ...warnings.map((warning) => `Warning: ${warning}`),
+        ]),
+      );
+    },
+  ),
+  tool(
+    "design_restore",
+    {
+      title: "Take the design back",
+      description:
+        "Takes the design back to a version of this turn, one that a write printed, or to the turn's start with \"start\": to try something, read what KiCad finds, and back out. It is one more step of the turn, so the person's Undo still returns to the turn's start. Refused past a save in KiCad, while KiCad holds unsaved work, while another chat runs on the project, and in Plan.",
+      inputSchema: z.strictObject({
+        to: z.string().min(1).max(64).describe('A version (v5301a59, or its digits), or "start"'),
+      }),
+      annotations: DESTROYS,
+    },
+    async ({ hub, threadId }, { to }) => {
+      const done = await hub.restoreOwn(threadId, to);
+      if (!done.ok) return fail(done.error);
+      const { saved, facts } = done;
+      return text(lines([saved === undefined ? "Restored." : `Restored. Saved v${saved}.`, ...facts]));
+    },
+  ),
+];
+
+export function registerBoardTools(server: McpServer, chat: ToolContext): void {
+  for (const register of tools) register(server, chat);
+}

@@ -1,0 +1,378 @@
+// What agents are told of a board. Every function here runs in the board's thread; its answer is Markdown, and what can't
+// be answered is thrown as a sentence for the agent.
+
+import {
+  type BoardFile,
+  type CopperEnd,
+  copperLayers,
+  expandLayers,
+  type FootprintInfo,
+  type PadInfo,
+  padShape,
+  shapeDistance,
+} from "@gavrovesk/kicad/board";
+import { connectivity } from "@gavrovesk/kicad/connectivity";
+import { atomsOf, child, childrenOf, glance } from "@gavrovesk/kicad/cst";
+import { type Box, boardOutline, courtyards, type Point, tracks } from "@gavrovesk/kicad/geometry";
+import { grow } from "@gavrovesk/kicad/route";
+import { once } from "@gavrovesk/kicad/util";
+import { type ZoneInfo, zones } from "@gavrovesk/kicad/zones";
+import type { Finding } from "@gavrovesk/protocol/kicad/reports";
+import { plural } from "@gavrovesk/protocol/text";
+import type { BoardSide } from "../../layout/model.js";
+import { boardMajor } from "../../layout/walk/project.js";
+import { EDGES, NEAR, panelFacts } from "../../panel/facts.js";
+import { lines } from "../answers.js";
+import { findNet, table } from "../design.js";
+import { capped, mm, place, segLength } from "./tables.js";
+
+/** For the thread to find the functions by. */
+export const ANSWERS = import.meta.url;
+
+const tracksOf = once(tracks);
+const panelFactsOf = once((board: BoardFile) => panelFacts(board, board.file));
+
+export interface Look {
+  /** The full name of the net that was named. */
+  net: string | null;
+  /** Where the named part is. */
+  side: BoardSide | null;
+  /** The KiCad that wrote the board. */
+  major: number;
+}
+
+/** What every question starts from. */
+export function look(board: BoardFile, net: string | null, ref: string | null): Look {
+  const found = net === null ? null : findNet(netsOf(board), net);
+  if (typeof found === "string") throw new Error(found);
+  const part = ref === null ? undefined : board.footprint(ref);
+  return { net: found?.name ?? null, side: part?.side ?? null, major: boardMajor(board) };
+}
+
+const netsOf = once((board: BoardFile) => board.netNames().map((name) => ({ name })));
+
+const noFootprint = (ref: string | null) => new Error(`No footprint ${ref ?? "(ref)"} on the board.`);
+
+function footprintNamed(board: BoardFile, ref: string | null): FootprintInfo {
+  const part = ref === null ? undefined : board.footprint(ref);
+  if (!part) throw noFootprint(ref);
+  return part;
+}
+
+// The board as a whole
+
+export function summary(board: BoardFile, classes: readonly string[], openInKicad: readonly string[]): string {
+  const { box, width, height, copperLayers: layers, kicad } = panelFactsOf(board);
+  const parts = board.footprints();
+  const inside = parts.filter(({ at }) => isIn(box, at)).length;
+  const locked = parts.filter((part) => part.locked).map(({ reference }) => reference);
+  const back = parts.filter(({ side }) => side === "back").length;
+
+  const lengths = new Map<string, number>();
+  for (const { kind, layers, points } of tracksOf(board))
+    if (kind !== "via") lengths.set(layers[0]!, (lengths.get(layers[0]!) ?? 0) + segLength(points));
+  const vias = new Map<string, number>();
+  for (const node of childrenOf(board.root, "via")) {
+    const via = glance(node);
+    const size = `${atomsOf(child(via, "size"))[0] ?? "?"}/${atomsOf(child(via, "drill"))[0] ?? "?"}`;
+    vias.set(size, (vias.get(size) ?? 0) + 1);
+  }
+
+  const drawn = zones(board).filter(({ teardrop }) => !teardrop);
+  return [
+    `# ${board.file}: KiCad ${kicad || "?"} format`,
+    `Copper: ${layers} layers. Outline: ${mm(width)} × ${mm(height)} mm at (${place([box.x1, box.y1], 2)})–(${place([box.x2, box.y2], 2)}).`,
+    `Footprints: ${parts.length}, ${inside} inside the outline, ${parts.length - inside} outside (staged); ${back} on the back; locked: ${locked.join(", ") || "none"}.`,
+    `Tracks: ${[...lengths].map(([layer, length]) => `${layer} ${mm(length, 0)} mm`).join(", ") || "none"}. Vias: ${[...vias].map(([size, count]) => `${count} × ${size} mm`).join(", ") || "none"}.`,
+    drawn.length === 0
+      ? "Zones: none."
+      : table(
+          ["Zone", "Net", "Layers", "Priority", "Fill (mm²)"],
+          drawn.map((zone) => [
+            zone.name ?? "—",
+            zone.net ?? (zone.keepout ? "keepout" : "—"),
+            zone.layers.join(", "),
+            String(zone.priority),
+            fillOf(zone),
+          ]),
+        ),
+    `${zones(board).length - drawn.length} teardrops. Net classes in the project: ${classes.join(", ") || "Default"}.`,
+    `Open in KiCad now: ${openInKicad.join(", ") || "nothing"}.`,
+  ].join("\n");
+}
+
+const isIn = ({ x1, y1, x2, y2 }: Box, [x, y]: Point) => x >= x1 && x <= x2 && y >= y1 && y <= y2;
+
+const fillOf = ({ area }: ZoneInfo, unit = "") =>
+  [...area].map(([layer, mm2]) => `${layer} ${mm(mm2, 0)}${unit}`).join(", ") || "unfilled";
+
+export function edges(board: BoardFile): string {
+  const { width, height, items, overhang } = panelFactsOf(board);
+  const past = EDGES.filter((edge) => overhang[edge].mm > 0).map(
+    (edge) => `${edge} ${mm(overhang[edge].mm)} mm (${overhang[edge].refs.join(", ")})`,
+  );
+  return [
+    `Board ${mm(width)} × ${mm(height)} mm. Within ${NEAR} mm of an edge (positions along it from the board's center):`,
+    capped(
+      ["Edge", "Kind", "Ref", "What", "Along", "Depth"],
+      items.map(({ edge, kind, ref, what, from, to, depth }) => [
+        edge,
+        kind,
+        ref ?? "—",
+        what,
+        `${mm(from)} to ${mm(to)}`,
+        mm(depth),
+      ]),
+      "board_get near",
+    ),
+    `Overhangs: ${past.join("; ") || "none"}.`,
+  ].join("\n");
+}
+
+export function zoneTable(board: BoardFile): string {
+  const drawn = zones(board).filter(({ teardrop }) => !teardrop);
+  return [
+    capped(
+      ["Zone", "Net", "Layers", "Priority", "Clearance", "Fill (mm²)", "Keepout"],
+      drawn.map((zone) => [
+        zone.name ?? "—",
+        zone.net ?? "—",
+        zone.layers.join(", "),
+        String(zone.priority),
+        zone.clearance === null ? "—" : mm(zone.clearance, 3),
+        fillOf(zone),
+        zone.keepout ? forbidden(zone.keepout) : "—",
+      ]),
+      "board_get copper {net}",
+    ),
+    `Teardrops: ${zones(board).length - drawn.length} (counted, not listed).`,
+  ].join("\n");
+}
+
+const forbidden = (no: NonNullable<ZoneInfo["keepout"]>) =>
+  (["tracks", "vias", "pads", "pour", "footprints"] as const)
+    .filter((kind) => no[kind])
+    .map((kind) => `no ${kind}`)
+    .join(", ");
+
+// Parts and pads
+
+export function partText(board: BoardFile, ref: string | null): string {
+  const part = footprintNamed(board, ref);
+  const { reference, value, libId, at, angle, side, locked, pads } = part;
+  const flags = atomsOf(child(glance(part.node), "attr")).join(", ");
+  const yards = courtyards(board, [part]);
+  const yard = (yards.find((each) => each.side === "front") ?? yards[0])?.box;
+  const attached = attachedTo(board, part);
+  return [
+    `# ${reference}: ${value} (${libId})`,
+    `At ${place(at)}, ${angle}°, ${side}${locked ? ", locked" : ""}.${flags ? ` Flags: ${flags}.` : ""} Courtyard: ${yard ? `${place([yard.x1, yard.y1], 2)} – ${place([yard.x2, yard.y2], 2)}` : "none"}.`,
+    table(
+      ["Pad", "Function", "Net", "At", "Size", "Copper", "Attached"],
+      pads.map((pad, i) => [
+        pad.number || "—",
+        ...padCells(pad),
+        copperOf(pad),
+        attached[i] ? plural(attached[i], "copper end") : "—",
+      ]),
+    ),
+  ].join("\n");
+}
+
+const padCells = ({ pinfunction, net, at, size }: PadInfo) => [
+  pinfunction || "—",
+  net ?? "—",
+  place(at),
+  `${mm(size[0])} × ${mm(size[1])}`,
+];
+
+const copperOf = ({ layers }: PadInfo) => layers.filter((layer) => layer.endsWith(".Cu")).join(" ");
+
+/** What copper may be off a pad and still count as on it, in mm. */
+const TOUCH = 0.001;
+
+/** For each pad of a part, how many track ends and vias are on its copper. */
+function attachedTo(board: BoardFile, part: FootprintInfo): number[] {
+  const byNet = new Map<string, CopperEnd[]>();
+  for (const end of board.copperEnds()) {
+    const known = end.net === undefined ? undefined : byNet.get(end.net);
+    if (known) known.push(end);
+    else if (end.net !== undefined) byNet.set(end.net, [end]);
+  }
+  const lists = childrenOf(glance(part.node), "pad");
+  const copper = new Set(copperLayers(board.layers.copper));
+  return part.pads.map(({ net, layers }, i) => {
+    const ends = (net !== undefined && byNet.get(net)) || [];
+    if (ends.length === 0) return 0;
+    const shape = padShape(part, lists[i]!);
+    const own = new Set(expandLayers(layers).filter((layer) => copper.has(layer)));
+    return ends.filter(
+      (end) => end.layers.some((layer) => own.has(layer)) && shapeDistance(shape, end.at) <= end.width / 2 + TOUCH,
+    ).length;
+  });
+}
+
+export function padTable(board: BoardFile, refs: readonly string[] | null, net: string | null): string {
+  if (refs === null && net === null) throw new Error("pads needs refs or net.");
+  const rows = board
+    .footprints()
+    .filter(({ reference }) => refs === null || refs.includes(reference))
+    .flatMap(({ reference, pads }) =>
+      pads
+        .filter((pad) => net === null || pad.net === net)
+        .map((pad) => [`${reference}.${pad.number}`, ...padCells(pad), pad.type, copperOf(pad)]),
+    );
+  if (rows.length === 0) return "No such pads.";
+  return capped(["Pad", "Function", "Net", "At", "Size", "Type", "Copper"], rows, "board_get pads with fewer refs");
+}
+
+export function near(board: BoardFile, at: Point | null, r: number): string {
+  if (at === null) throw new Error("near needs at: [x, y].");
+  const found: { distance: number; cells: string[] }[] = [];
+  const note = (points: readonly Point[], ...cells: string[]) => {
+    const distance = Math.min(...points.map(([x, y]) => Math.hypot(x - at[0], y - at[1])));
+    if (distance <= r) found.push({ distance, cells: [...cells, mm(distance)] });
+  };
+  for (const { reference, value, at, pads } of board.footprints()) {
+    note([at], "part", reference, value, "—");
+    for (const pad of pads) note([pad.at], "pad", `${reference}.${pad.number}`, pad.pinfunction ?? "", pad.net ?? "—");
+  }
+  for (const { kind, points, layers, width, net } of tracksOf(board))
+    note(points, kind, layers.join(" "), `w ${mm(width, 3)}`, net ?? "—");
+  if (found.length === 0) return `Nothing within ${mm(r)} mm of (${place(at, 2)}).`;
+  found.sort((a, b) => a.distance - b.distance);
+  return capped(
+    ["Kind", "Item", "Detail", "Net", "Distance"],
+    found.map(({ cells }) => cells),
+    "a smaller r",
+  );
+}
+
+// Copper
+
+export function copper(board: BoardFile, net: string | null): string {
+  if (net === null) throw new Error("copper needs net.");
+  const own = tracksOf(board).filter((track) => track.net === net);
+  const layers = new Map<string, { count: number; length: number; widths: Set<number> }>();
+  for (const { kind, layers: on, points, width } of own) {
+    if (kind === "via") continue;
+    const layer = layers.get(on[0]!) ?? { count: 0, length: 0, widths: new Set() };
+    layers.set(on[0]!, layer);
+    layer.count++;
+    layer.length += segLength(points);
+    layer.widths.add(width);
+  }
+  const filled = zones(board)
+    .filter((zone) => zone.net === net && !zone.teardrop)
+    .map((zone) => `${zone.name ?? "—"} on ${zone.layers.join("+")} (${fillOf(zone, " mm²")})`);
+  const { islands, dangling } = connectivity(board, [net]);
+  return [
+    `# ${net}`,
+    layers.size === 0
+      ? "No tracks."
+      : table(
+          ["Layer", "Segments", "Length", "Widths"],
+          [...layers].map(([layer, { count, length, widths }]) => [
+            layer,
+            String(count),
+            `${mm(length)} mm`,
+            [...new Set([...widths].sort((a, b) => a - b).map((width) => mm(width, 3)))].join(", "),
+          ]),
+        ),
+    `Vias: ${own.filter(({ kind }) => kind === "via").length}. Zones: ${filled.join("; ") || "none"}.`,
+    `Islands: ${islands.get(net)?.length ?? 0}. Dangling: ${dangling.map(({ item, at }) => `${item} at ${place(at, 2)}`).join("; ") || "none"}.`,
+  ].join("\n");
+}
+
+/** `findings` is null when KiCad's DRC did not run. */
+export function unrouted(board: BoardFile, net: string | null, findings: readonly Finding[] | null): string {
+  const missing = connectivity(board, net === null ? undefined : [net]).unrouted;
+  const open = findings?.filter(
+    ({ source, description, items }) =>
+      source === "unconnected" &&
+      (net === null || [description, ...items.map((item) => item.description)].some((text) => text.includes(net))),
+  );
+  const drc = open ? plural(open.length, "unconnected item") : "did not run";
+  const head = `Vesk's reading: ${plural(missing.length, "missing connection")}${net === null ? "" : ` on ${net}`}; KiCad DRC: ${drc}.`;
+  if (missing.length === 0) return head;
+  return `${head}\n${capped(
+    ["Net", "From", "To", "Distance"],
+    missing.map((link) => [link.net, link.a, link.b, `${mm(link.length)} mm`]),
+    "board_get unrouted {net}",
+  )}`;
+}
+
+// What KiCad's DRC found
+
+export function findingTable(board: BoardFile, all: readonly Finding[], types: readonly string[] | null): string {
+  const asked = all.filter(
+    ({ source, excluded, type }) => source !== "erc" && !excluded && (types === null || types.includes(type)),
+  );
+  const staged = new Set(notPlaced(asked, boardOutline(board).box));
+  const found = asked.filter((finding) => !staged.has(finding));
+  return lines([
+    `DRC on ${board.file}: ${countsOf(found) || "no findings"}.`,
+    staged.size === 0
+      ? ""
+      : `Not placed yet: ${plural(staged.size, "finding")} among parts outside the outline (${countsOf(staged)}). These parts are not on the board yet, so these are not faults in them; they go once the parts are placed.`,
+    found.length === 0
+      ? ""
+      : capped(
+          ["Source", "Type", "Severity", "Finding", "Items"],
+          found.map(({ source, type, severity, description, items }) => [
+            source,
+            type,
+            severity,
+            description,
+            items
+              .map(({ description, x, y }) => (x === null ? description : `${description} @ ${place([x, y ?? 0], 2)}`))
+              .join("; "),
+          ]),
+          "board_get findings {types}",
+        ),
+  ]);
+}
+
+function countsOf(findings: Iterable<Finding>): string {
+  const counts = new Map<string, number>();
+  for (const { type } of findings) counts.set(type, (counts.get(type) ?? 0) + 1);
+  return [...counts].map(([type, count]) => `${type} ${count}`).join(", ");
+}
+
+/** The findings that are there only because parts still wait beside the board; a footprint's own faults are not. */
+export function notPlaced(findings: readonly Finding[], box: Box | null): Finding[] {
+  return findings.filter(({ source, items }) => {
+    if (source !== "drc") return false;
+    const owners = new Set(items.map(({ description }) => ownerOf(description)));
+    if (items.length > 1 && owners.size === 1 && !owners.has(undefined)) return false;
+    const at = items.flatMap(({ x, y }): Point[] => (x === null ? [] : [[x, y ?? 0]]));
+    return at.length > 0 && at.every((point) => box === null || !isIn(box, point));
+  });
+}
+
+/** The footprint that an item is of: "Pad 1 [GND] of C3 on F.Cu". */
+const ownerOf = (item: string): string | undefined =>
+  (/ of (\S+) on /.exec(item) ?? / of ([^\s)]+)\)?$/.exec(item))?.[1];
+
+// Pictures
+
+export interface PictureAsk {
+  box: readonly number[] | null;
+  ref: string | null;
+  at: Point | null;
+  r: number;
+}
+
+/** The part of the board that a picture is to show. */
+export function pictureArea(board: BoardFile, { box, ref, at, r }: PictureAsk): Box {
+  const part = ref === null ? null : footprintNamed(board, ref);
+  if (box) {
+    const [x1, y1, x2, y2] = box as [number, number, number, number];
+    return { x1: Math.min(x1, x2), y1: Math.min(y1, y2), x2: Math.max(x1, x2), y2: Math.max(y1, y2) };
+  }
+  const middle = part?.at ?? at;
+  if (middle) return { x1: middle[0] - r, y1: middle[1] - r, x2: middle[0] + r, y2: middle[1] + r };
+  const outline = boardOutline(board).box;
+  if (!outline) throw new Error("The board has no outline: give box, ref or at.");
+  return grow(outline, 1);
+}

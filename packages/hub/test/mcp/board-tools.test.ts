@@ -1,0 +1,100 @@
+// How the board, layout and Brief tools keep their answers short, and what they make of lists that KiCad seldom gives.
+
+import { notPlaced } from "@gavrovesk/hub/mcp/board-tools/answers";
+import { classesText, routableText } from "@gavrovesk/hub/mcp/board-tools/get";
+import { capped as cappedTable, mm } from "@gavrovesk/hub/mcp/board-tools/tables";
+import { clip, host } from "@gavrovesk/hub/mcp/brief-tools/format";
+import { capped as cappedSection, groupName, n } from "@gavrovesk/hub/mcp/layout-tools/format";
+import type { Finding } from "@gavrovesk/protocol/kicad/reports";
+import { expect, it } from "vitest";
+
+it("cuts tables by fifths, down to one row, and says how to ask for the rest", () => {
+  const rows = (count: number, width: number) => Array.from({ length: count }, () => ["x".repeat(width)]);
+  const shown = (table: string) => table.split("\n").slice(2);
+  // 420 rows of 28 characters with their line breaks would just fit.
+  const cut = shown(cappedTable(["A"], rows(1000, 24), "a smaller r"));
+  expect([cut.length, cut.at(-1)]).toEqual([410, "+591 more: a smaller r"]);
+  const giants = shown(cappedTable(["A"], rows(2, 13_000), "less"));
+  expect([giants[0]!.length, giants[1]]).toEqual([13_004, "+1 more: less"]);
+  expect(shown(cappedTable(["A"], rows(3, 5), "less"))).toHaveLength(3);
+});
+
+it("cuts sections after whole lines, and a first line that is too long at the limit", () => {
+  const line = `${"x".repeat(99)}\n`;
+  const whole = line.repeat(120);
+  expect(cappedSection(whole, "less")).toBe(whole);
+  expect(cappedSection(`${whole}y`, "less")).toBe(`${whole.slice(0, -1)}\n+1 more lines: less`);
+  expect(cappedSection(`${"z".repeat(12_001)}\nend`, "less")).toBe(`${"z".repeat(12_000)}\n+2 more lines: less`);
+});
+
+it("writes values, groups, texts and sites in their short forms", () => {
+  expect([mm(1.5), mm(2), mm(12.6, 0), mm(-0.001), mm(0.12345, 3)]).toEqual(["1.5", "2", "13", "0", "0.123"]);
+  expect([n(null, " A"), n(1.5, " A"), groupName("edges")]).toEqual(["—", "1.5 A", "edges (Outline and edges)"]);
+  expect(clip(` a\n ${"b".repeat(300)}`, 20)).toBe(`a ${"b".repeat(17)}…`);
+  expect(["https://www.ti.com:8443/a.pdf", "docs/a.pdf", "C:\\a.pdf"].map(host)).toEqual([
+    "ti.com:8443",
+    "docs/a.pdf",
+    "C:\\a.pdf",
+  ]);
+});
+
+it("sets apart what DRC finds between parts that are not placed yet", () => {
+  const box = { x1: 0, y1: 0, x2: 10, y2: 10 };
+  const finding = (type: string, ...items: [description: string, x: number | null][]) =>
+    ({
+      source: "drc",
+      type,
+      description: "",
+      items: items.map(([description, x]) => ({ description, uuid: null, x, y: null })),
+    }) as unknown as Finding;
+  const findings = [
+    finding("between", ["Pad 1 [A] of C1 on F.Cu", 20], ["Pad 2 [B] of C2 on F.Cu", 21]),
+    finding("own", ["Pad 1 [A] of U1 on F.Cu", 20], ["Pad 2 [B] of U1 on F.Cu", 21]),
+    finding("own text", ["Reference field of U1", 20], ["Segment (on F.Silkscreen of U1)", 21]),
+    finding("one", ["Footprint C1", 20]),
+    finding("half", ["Footprint C1", 20], ["Footprint C2", 5]),
+    finding("nowhere", ["Footprint C1", null]),
+    { ...finding("parity", ["Footprint C1", 20]), source: "parity" as const },
+  ];
+  const types = (outline: typeof box | null) => notPlaced(findings, outline).map(({ type }) => type);
+  expect(types(box)).toEqual(["between", "one"]);
+  expect(types(null)).toEqual(["between", "one", "half"]);
+});
+
+it("names what is in the router's way most often, each part once for a connection", () => {
+  const failed = Array.from({ length: 21 }, (_, i) => ({
+    net: "A",
+    from: `R${i}.1`,
+    to: "U1.1",
+    why: "no way",
+    obstacles: i === 0 ? [] : ["U2 pad 1 (B)", "U2 pad 2 (C)", ...(i > 18 ? ["J1 pad 3"] : [])],
+  }));
+  const lines = routableText({ layers: ["F.Cu", "B.Cu"], total: 22, drawn: 1, failed }, null).split("\n");
+  expect(lines).toHaveLength(24);
+  expect(lines.slice(0, 3)).toEqual([
+    "Vesk's router, nothing written, on F.Cu and B.Cu: it can draw 1 of 22 open connections; 21 stuck.",
+    "- A R0.1 → U1.1: no way",
+    "- A R1.1 → U1.1: near U2 pad 1 (B); U2 pad 2 (C)",
+  ]);
+  expect(lines.slice(21, 23)).toEqual(["and 1 more", "In the way most often: U2 (20), J1 (2)."]);
+});
+
+it("compares KiCad's net classes with the layout's", () => {
+  const kicadClasses = new Map([
+    ["N10", ["Power"]],
+    ["N2", []],
+    ["N3", ["Fast", "Default"]],
+  ]);
+  const row = (id: string, kicad: string, ...nets: string[]) => ({ id, kicad, nets });
+  const classes = [row("power", "Power", "N10"), row("rf", "RF", "N3")] as unknown as Parameters<
+    typeof classesText
+  >[1]["classes"];
+  expect(classesText({ kicadClasses, classSource: "pcbnew" }, { classes }).split("\n")).toEqual([
+    "Read from KiCad: pcbnew.",
+    "| Net | KiCad | Layout | State |",
+    "| --- | --- | --- | --- |",
+    "| N2 |  | — | not in the table |",
+    "| N3 | Fast, Default | rf → RF | differs |",
+    "| N10 | Power | power → Power | as the table |",
+  ]);
+});
