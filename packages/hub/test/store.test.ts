@@ -42,6 +42,9 @@ test("events are numbered on after a restart, and keep what was written: null is
   const foreign = { ...ended("t"), seq: 99, at: 99, error: undefined } as unknown as EventBody;
   expect(store.append(foreign, 5)).toStrictEqual({ ...ended("t"), seq: 2, at: 5 });
   expect(store.all()).toStrictEqual([asked, { ...ended("t"), seq: 2, at: 5 }]);
+  // As clients get them.
+  const sent = (after: number, upTo: number) => JSON.parse(`[${store.json(after, upTo)}]`);
+  expect([sent(0, 2), sent(1, 2), sent(2, 4)]).toStrictEqual([store.all(), store.all().slice(1), []]);
 });
 
 test("the newest of one type, oldest first", () => {

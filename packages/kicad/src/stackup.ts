@@ -1,7 +1,7 @@
 // Reads a board's physical stackup as one plain record. Never trust a ply's numbers alone: a ply named in `unset` has
 // defaults where the board gives nothing. Each of a dielectric's sublayers counts in series.
 import { type BoardFile, kiRound } from "./board.js";
-import { atomsOf, type CstList, child, childrenOf } from "./cst.js";
+import { atomsOf, type CstList, child, childrenOf, firstOf } from "./cst.js";
 import { numberOf } from "./util.js";
 
 /** The εr of FR-4, taken for a dielectric that gives none. */
@@ -88,7 +88,7 @@ export function readStackup(board: BoardFile): BoardStackup {
   let gap: { from: string; layers: Sublayer[] } | undefined;
   for (const layer of childrenOf(stackup, "layer")) {
     const name = atomsOf(layer)[0] ?? "";
-    const type = (firstIn(layer, "type") ?? "").toLowerCase();
+    const type = (firstOf(layer, "type") ?? "").toLowerCase();
     const layers = sublayers(layer);
     if (type === "copper") {
       if (gap) read.gaps.push({ from: gap.from, to: name, ...combined(gap.layers) });
@@ -114,9 +114,9 @@ export function readStackup(board: BoardFile): BoardStackup {
   }
   const lacking = new Set([...unset.er, ...unset.tand, ...unset.thickness]);
   read.missing = plies.map(({ name }) => name).filter((name) => lacking.has(name));
-  const finish = firstIn(stackup, "copper_finish");
+  const finish = firstOf(stackup, "copper_finish");
   read.finish = finish === undefined || finish === "" || finish === "None" ? null : finish;
-  read.impedance = firstIn(stackup, "dielectric_constraints") === "yes";
+  read.impedance = firstOf(stackup, "dielectric_constraints") === "yes";
   return read;
 }
 
@@ -181,8 +181,6 @@ function combined(layers: readonly Sublayer[]) {
 
 /** To so many decimals, halves away from zero. */
 const rounded = (value: number, decimals: number) => kiRound(value * 10 ** decimals) / 10 ** decimals;
-
-const firstIn = (list: CstList, name: string): string | undefined => atomsOf(child(list, name))[0];
 
 function numberIn(list: CstList, name: string): number | undefined {
   const item = child(list, name);

@@ -1,7 +1,17 @@
 // One board file and what it holds. A `BoardFile` keeps the text and its tree and reads the rest from the tree each
 // time it is asked, so take the footprints once when you need them several times. KiCad 9 boards refer to nets by the
 // codes of a net table, KiCad 10 boards by name.
-import { atomsOf, type CstList, type CstNode, child, childrenOf, glance, listsNamed, parseCst } from "../cst.js";
+import {
+  atomsOf,
+  type CstList,
+  type CstNode,
+  child,
+  childrenOf,
+  firstOf,
+  glance,
+  listsNamed,
+  parseCst,
+} from "../cst.js";
 import { properties } from "../schematic.js";
 import { numberOf } from "../util.js";
 import { type Syntax, syntaxOf } from "../versions.js";
@@ -84,7 +94,7 @@ export class BoardFile {
   }
 
   get version(): number {
-    return numberOf(firstAtom(this.root, "version"));
+    return numberOf(firstOf(this.root, "version"));
   }
 
   /** 10 for boards that name nets on their items, 9 for those with a net table. */
@@ -153,14 +163,14 @@ export class BoardFile {
       const kind = node.name;
       if (kind !== "segment" && kind !== "arc" && kind !== "via") continue;
       const item = glance(node);
-      const uuid = firstAtom(item, "uuid") ?? "";
+      const uuid = firstOf(item, "uuid") ?? "";
       const net = netName(child(item, "net"), nets);
       if (kind === "via") {
         const layers = this.viaLayers(atomsOf(child(item, "layers")), copper);
-        ends.push({ kind, uuid, at: pointOf(item, "at"), layers, net, width: numberOf(firstAtom(item, "size")) });
+        ends.push({ kind, uuid, at: pointOf(item, "at"), layers, net, width: numberOf(firstOf(item, "size")) });
       } else {
-        const layer = this.layer(firstAtom(item, "layer") ?? "");
-        const width = numberOf(firstAtom(item, "width"));
+        const layer = this.layer(firstOf(item, "layer") ?? "");
+        const width = numberOf(firstOf(item, "width"));
         for (const end of ["start", "end"])
           ends.push({ kind, uuid, at: pointOf(item, end), layers: [layer], net, width });
       }
@@ -194,15 +204,15 @@ export function footprintInfo(own: CstList, nets: NetTable, layer: (name: string
   let pads: PadInfo[] | undefined;
   return {
     node: own,
-    uuid: firstAtom(node, "uuid") ?? firstAtom(node, "tstamp") ?? "",
+    uuid: firstOf(node, "uuid") ?? firstOf(node, "tstamp") ?? "",
     libId: atoms[0] ?? "",
     reference: fields.get("Reference") ?? "",
     value: fields.get("Value") ?? "",
     at,
     angle,
-    side: layer(firstAtom(node, "layer") ?? "") === "B.Cu" ? "back" : "front",
-    locked: firstAtom(node, "locked") === "yes" || node.items.some(isLockedWord),
-    path: firstAtom(node, "path"),
+    side: layer(firstOf(node, "layer") ?? "") === "B.Cu" ? "back" : "front",
+    locked: firstOf(node, "locked") === "yes" || node.items.some(isLockedWord),
+    path: firstOf(node, "path"),
     properties: fields,
     // Large boards have tens of thousands of pads, and most callers look at one footprint's.
     get pads() {
@@ -237,8 +247,8 @@ function padInfo(
     size: [width, numberOf(size[1], width)],
     layers: atomsOf(child(pad, "layers")).map(layer),
   };
-  const pinfunction = firstAtom(pad, "pinfunction");
-  const pintype = firstAtom(pad, "pintype");
+  const pinfunction = firstOf(pad, "pinfunction");
+  const pintype = firstOf(pad, "pintype");
   if (pinfunction !== undefined) info.pinfunction = pinfunction;
   if (pintype !== undefined) info.pintype = pintype;
   return info;
@@ -269,10 +279,6 @@ export function netName(list: CstList | undefined, nets: NetTable): string | und
   const only = atoms.length === 1 ? atoms[0] : undefined;
   if (only?.quoted) return only.value === "" ? undefined : only.value;
   return netRef(atomsOf(list), nets);
-}
-
-function firstAtom(list: CstList, name: string): string | undefined {
-  return atomsOf(child(list, name))[0];
 }
 
 function pointOf(list: CstList, name: string): [x: number, y: number] {

@@ -1,6 +1,6 @@
 // Where a pad's copper is, as geometry that distances are measured from: points swollen by a radius. One point is a
 // disc, two are a stadium, three or more a filled polygon.
-import { atomsOf, type CstList, child, glance } from "../cst.js";
+import { atomsOf, type CstList, child, firstOf, glance } from "../cst.js";
 import { numberOf } from "../util.js";
 import { type FootprintInfo, onBoard } from "./model.js";
 
@@ -88,7 +88,7 @@ export function padShapeLocal(pad: CstList): CopperShape {
 
 function roundRect(pad: CstList, offset: Point, w: number, h: number): CopperPart {
   const corners = atomsOf(child(pad, "chamfer"));
-  const c = Math.min(w, h) * numberOf(atomsOf(child(pad, "chamfer_ratio"))[0]);
+  const c = Math.min(w, h) * numberOf(firstOf(pad, "chamfer_ratio"));
   if (corners.length > 0 && c > 0) {
     const l = offset[0] - w / 2;
     const r = offset[0] + w / 2;
@@ -103,7 +103,7 @@ function roundRect(pad: CstList, offset: Point, w: number, h: number): CopperPar
     ];
     return { pts, radius: 0 };
   }
-  const radius = Math.min(w, h) * numberOf(atomsOf(child(pad, "roundrect_rratio"))[0]);
+  const radius = Math.min(w, h) * numberOf(firstOf(pad, "roundrect_rratio"));
   return rectangle(offset, w, h, Math.min(radius, w / 2, h / 2));
 }
 
@@ -124,7 +124,7 @@ function rectangle([ox, oy]: Point, w: number, h: number, radius: number): Coppe
 
 /** A custom pad: its anchor and its drawn primitives. */
 function customParts(pad: CstList, offset: [number, number], w: number, h: number): CopperPart[] {
-  const anchor = atomsOf(child(child(pad, "options") ?? pad, "anchor"))[0];
+  const anchor = firstOf(child(pad, "options") ?? pad, "anchor");
   const parts = [anchor === "rect" ? rectangle(offset, w, h, 0) : { pts: [offset], radius: w / 2 }];
   for (const item of child(pad, "primitives")?.items ?? [])
     if (item.kind === "list") parts.push(...primitiveParts(item, offset));
@@ -132,8 +132,8 @@ function customParts(pad: CstList, offset: [number, number], w: number, h: numbe
 }
 
 function primitiveParts(item: CstList, offset: Point): CopperPart[] {
-  const radius = numberOf(atomsOf(child(item, "width"))[0]) / 2;
-  const filled = (atomsOf(child(item, "fill"))[0] ?? "no") !== "no";
+  const radius = numberOf(firstOf(item, "width")) / 2;
+  const filled = (firstOf(item, "fill") ?? "no") !== "no";
   const point = (name: string) => pointIn(item, name, offset);
 
   switch (item.name) {

@@ -1,7 +1,7 @@
 // The copper of every net inside a rectangle of the board, as closed rings: clipped, thinned and told apart by what it was
 // cut from.
 import { arcThrough, type BoardFile, type CopperShape, onBoard, ptsOf } from "../board.js";
-import { atomsOf, type CstList, child, childrenOf, glance } from "../cst.js";
+import { type CstList, child, childrenOf, firstOf, glance } from "../cst.js";
 import { type Box, itemLayer, type Point, xy } from "../geometry.js";
 import {
   boxesMeet,
@@ -178,10 +178,9 @@ const strokes = (points: Ring, radius: number, closed: boolean): Ring[] => {
 
 /** A drawing's copper, in its own frame. Rings may overlap. */
 export function drawingRings(item: CstList): Ring[] {
-  const first = (list: CstList, name: string) => atomsOf(child(list, name))[0];
   const point = (name: string) => xy(child(item, name));
-  const radius = numberOf(first(child(item, "stroke") ?? item, "width") ?? first(item, "width")) / 2;
-  const fill = first(item, "fill");
+  const radius = numberOf(firstOf(child(item, "stroke") ?? item, "width") ?? firstOf(item, "width")) / 2;
+  const fill = firstOf(item, "fill");
   const filled = fill !== undefined && fill !== "no" && fill !== "none";
 
   switch (GRAPHIC.test(item.name) ? item.name.slice(3) : "") {

@@ -1,6 +1,6 @@
 // A board's track segments, arcs and vias as routing and copper edits take them, and the track ends that meet nothing.
 import { arcThrough, type BoardFile, netName, shapeDistance } from "../board.js";
-import { atomsOf, type CstList, child, glance } from "../cst.js";
+import { type CstList, child, firstOf, glance } from "../cst.js";
 import { isTrack, type Point, viaSpan, xy } from "../geometry.js";
 import { numberOf, once } from "../util.js";
 import { pointSegment } from "./distance.js";
@@ -34,9 +34,7 @@ export interface OpenEnd {
 export const xyOf = xy;
 
 /** How an operation names a track, via or zone. */
-export const itemId = (item: CstList): string => firstIn(item, "uuid") || `@${item.start}`;
-
-const firstIn = (item: CstList, name: string): string | undefined => atomsOf(child(item, name))[0];
+export const itemId = (item: CstList): string => firstOf(item, "uuid") || `@${item.start}`;
 
 /** The board's segments, arcs and vias, in file order. */
 export const copperItems: (board: BoardFile) => readonly CopperItem[] = once((board) => {
@@ -45,7 +43,7 @@ export const copperItems: (board: BoardFile) => readonly CopperItem[] = once((bo
   for (const node of board.root.items) {
     if (node.kind !== "list" || !isTrack(node.name)) continue;
     const item = glance(node);
-    const number = (name: string) => numberOf(firstIn(item, name));
+    const number = (name: string) => numberOf(firstOf(item, name));
     const points = (...names: string[]) => names.map((name) => xy(child(item, name)));
     const shared = { kind: node.name, uuid: itemId(item), node, net: netOf(board, item, nets) };
     if (node.name === "via") {
@@ -53,7 +51,7 @@ export const copperItems: (board: BoardFile) => readonly CopperItem[] = once((bo
       items.push({ ...shared, layers: viaSpan(board, item), points: points("at"), width, drill });
     } else {
       const ends = node.name === "arc" ? points("start", "mid", "end") : points("start", "end");
-      const layers = [board.layer(firstIn(item, "layer") ?? "")];
+      const layers = [board.layer(firstOf(item, "layer") ?? "")];
       items.push({ ...shared, layers, points: ends, width: number("width"), drill: 0 });
     }
   }
