@@ -128,6 +128,24 @@ test("a pair runs coupled from part to part", () => {
   ]);
 });
 
+test("a pair whose line turns back on itself is not drawn across itself", () => {
+  const first = part("U1", 0, 0, ["P", 1, 0, "1", 0.3, 1], ["N", 0.5, 0, "2", 0.3, 1]);
+  const second = part("U2", 0, 0, ["P", 0, 0, "1", 0.3, 1], ["N", 1.5, 0, "2", 0.3, 1]);
+  const spec = step(["P", "N"], { pairs: [{ nets: ["P", "N"], width: 0.2, gap: 0.15 }] });
+  const { routed, failed } = routeStep(board(EDGE, first, second), spec, rules);
+  expect(routed).toEqual([]);
+  expect(failed[0]!.why).toMatch(/its tracks come 0.083 mm from step track on F.Cu at /);
+});
+
+test("the doubled pads of a socket are joined singly", () => {
+  const socket = part("J1", 0, 0, ["P", 0, 0, "A6"], ["N", 1, 0, "A7"], ["P", 2, 0, "B6"], ["N", 3, 0, "B7"]);
+  const spec = step(["P", "N"], { pairs: [{ nets: ["P", "N"], width: 0.2, gap: 0.15 }] });
+  expect(drawn(board(EDGE, socket), spec, rules)).toMatchObject({
+    routed: ["J1.A7 J1.B7 0", "J1.A6 J1.B6 0"],
+    why: [],
+  });
+});
+
 test.each<[string, Point, Point, number]>([
   ["its gap (0.1 mm) is under its nets' clearance (0.15 mm)", [0, 0.325], [0, -0.325], 0.1],
   ["P and N swap sides between U1 and U2", [0, -0.325], [0, 0.325], 0.15],

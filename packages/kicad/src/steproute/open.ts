@@ -105,7 +105,10 @@ export function pairConnections(board: BoardFile, spec: RouteStepSpec, planes: P
   );
   const found: PairConnection[] = [];
   for (const { nets, width, gap } of pairs) {
-    const [p, n] = nets.map((net) => unrouted.filter((link) => link.net === net && takes(spec, link)));
+    // The doubled pads of one part, as a USB-C socket has them, are no pair's two ends.
+    const [p, n] = nets.map((net) =>
+      unrouted.filter((link) => link.net === net && takes(spec, link) && refOf(link.a) !== refOf(link.b)),
+    );
     for (const { a, b, length } of p!) {
       const ends = (link: UnroutedLink) => (refOf(link.a) === refOf(a) ? [link.a, link.b] : [link.b, link.a]);
       const partner = n!.findIndex((link) => {

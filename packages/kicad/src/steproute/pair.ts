@@ -3,14 +3,14 @@
 import type { BoardFile } from "../board.js";
 import type { Box, Point } from "../geometry.js";
 import { boxOfShape } from "../route/distance.js";
-import { type ClearanceRules, clearanceHits, type Obstacles } from "../route/obstacles.js";
+import { type ClearanceRules, clearanceHits, Obstacles } from "../route/obstacles.js";
 import { type PadRef, padByName } from "../route/pads.js";
 import { type BuiltPair, buildPair } from "../route/pair.js";
 import { DIRS, distance, roundPoint } from "../route/points.js";
 import type { BuiltTrack, RouteLeg } from "../route/tracks.js";
 import { boxHolds } from "../spatial.js";
 import { type PairConnection, refOf } from "./open.js";
-import { CORRIDORS, search, sizeOf } from "./search.js";
+import { asObstacles, CORRIDORS, search, sizeOf } from "./search.js";
 import type { RoutedConnection, RouteStepSpec, SearchResult, StepConnection } from "./types.js";
 
 export type PairResult =
@@ -88,13 +88,17 @@ export function routePair(
     return fail((error as Error).message, [], states);
   }
   const tracks = [built.p, built.n];
-  const hits = clearanceHits(
-    obstacles,
-    tracks.flatMap(({ segments }, i) =>
-      segments.map((segment) => ({ kind: "segment", net: nets[i]!, ...segment }) as const),
-    ),
-    rules,
-  );
+  const hitsOf = (i: 0 | 1, around: Obstacles) =>
+    clearanceHits(
+      around,
+      tracks[i]!.segments.map((segment) => ({ kind: "segment", net: nets[i], ...segment })),
+      rules,
+    );
+  // N also keeps off P: where a centre line turns back on itself, the two would cross.
+  const withP = new Obstacles(obstacles);
+  for (const { obstacle, layers } of asObstacles(nets[0], drawn(built.p).path, width, sizeOf(spec, nets[0]).via))
+    withP.add(obstacle, layers);
+  const hits = [...hitsOf(0, obstacles), ...hitsOf(1, withP)];
   if (hits[0]) {
     const { gap, obstacle, at } = hits[0];
     const named = [...new Set(hits.map(({ obstacle }) => obstacle))].slice(0, 5);
