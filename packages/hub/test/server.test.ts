@@ -220,6 +220,25 @@ test("no request waits for another, and no client for one that doesn't read", as
   }
 });
 
+test("what clients do is counted, and only words get into the log", async () => {
+  const site = await served();
+  const { hub, projectId } = site.stage;
+  const count = vi.spyOn(hub.usage(), "count");
+  const local = await client(site.local, site.token);
+  const { threadId } = (await local.ask("thread.create", { projectId, mode: "review" })) as { threadId: string };
+  for (const stage of ["Layout", "layout", "", "Parts", "Layout"])
+    await local.ask("ui.view", { projectId, view: { stage } });
+  expect(await local.ask("thread.rename", { threadId, title: 7 })).toBe("A title has to be text.");
+  expect(await local.ask("turn.send", { threadId, text: null })).toBe("A message has to be text.");
+  await local.ask("turn.send", { threadId, text: "Go." });
+  await local.ask("no.method");
+  expect(count.mock.calls.flat()).toEqual([
+    ...["chats.review", "stage.layout", "stage.parts", "stage.layout"],
+    ...["failed.thread.rename", "failed.turn.send", "turns", "agent.custom"],
+  ]);
+  await site.stage.turns(threadId, 1);
+});
+
 test("clients get none of the secrets that the hub keeps", async () => {
   const key = "sk-0123456789";
   const site = await served({ agent: { env: { API_KEY: key } } });

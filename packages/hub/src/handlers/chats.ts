@@ -4,7 +4,7 @@ import { nextStepsMessage } from "@gavrovesk/protocol/brief";
 import { entryOf } from "@gavrovesk/protocol/state";
 import { isText } from "../drivers/json.js";
 import type { Hub } from "../hub.js";
-import { type Params, PERSON } from "./params.js";
+import { type Params, PERSON, words } from "./params.js";
 
 export function chatHandlers(hub: Hub) {
   return {
@@ -12,7 +12,7 @@ export function chatHandlers(hub: Hub) {
       threadId: hub.createThread(projectId, harness, title, mode, model, anchor),
     }),
     "thread.rename": ({ threadId, title }: Params) => {
-      hub.renameThread(threadId, title);
+      hub.renameThread(threadId, words(title, "A title"));
       return null;
     },
     "thread.setMode": ({ threadId, mode }: Params) => {
@@ -24,7 +24,7 @@ export function chatHandlers(hub: Hub) {
       return {};
     },
     "turn.send": ({ threadId, text, context, starts, mode, label }: Params) =>
-      hub.send(threadId, text, context, {
+      hub.send(threadId, words(text, "A message"), typeof context === "object" && context ? context : undefined, {
         starts: isText(starts) ? starts : undefined,
         mode,
         label: isText(label) && label.trim() !== "" ? label : undefined,

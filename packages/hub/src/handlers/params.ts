@@ -1,5 +1,6 @@
 // How the methods read what clients send.
 
+import { isText } from "../drivers/json.js";
 import type { ChangeContext } from "../hub/interfaces.js";
 
 /**
@@ -14,6 +15,12 @@ export type Handler = (params: Params, client: object) => unknown;
 /** What a request changes or starts is the person's own doing. */
 export const PERSON = { kind: "person" } as const;
 export const IN_PERSON: ChangeContext = { by: PERSON, threadId: null, turnId: null };
+
+/** Words that go into the event log, where a wrong value would stay for good and reach every client. */
+export function words(value: unknown, what: string): string {
+  if (!isText(value)) throw new Error(`${what} has to be text.`);
+  return value;
+}
 
 export const text = (value: unknown): string => String(value);
 

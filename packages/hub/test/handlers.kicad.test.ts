@@ -1,0 +1,43 @@
+import { readdirSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { findKicadCli } from "@gavrovesk/hub/kicad/cli";
+import { expect, it } from "vitest";
+import { DEMOS, scratch } from "../../../testing/kicad.js";
+import { ask, bearing, client, served } from "./server/clients.js";
+
+it("shows a client the design as KiCad reads it, now and at a version", async () => {
+  const kicadCli = await findKicadCli();
+  const site = await served({ design: join(DEMOS, "ecc83"), kicadCli, cacheDir: join(scratch("cache"), "glb") });
+  const { hub, projectId } = site.stage;
+  const own = bearing(site.token);
+  const local = await client(site.local, site.token);
+
+  expect(await local.ask("project.designs", { projectId })).toMatchObject({
+    designs: [{ pcb: "ecc83-pp.kicad_pcb" }, {}],
+    schematics: ["ecc83-pp.kicad_sch", "ecc83-pp_v2.kicad_sch"],
+    sheets: 1,
+  });
+  expect(await local.ask("design.netlist", { projectId })).toMatchObject({ parts: expect.any(Array) });
+  const { findings, problems } = (await local.ask("review.checks", { projectId })) as Record<string, unknown[]>;
+  expect([findings!.length > 0, problems]).toEqual([true, []]);
+
+  const version = await hub.history(projectId).capture({ kind: "projects", id: projectId }, null);
+  const now = (await local.ask("review.bom", { projectId })) as { rows: { ref: string; sourced: boolean }[] };
+  expect(now.rows.map(({ ref }) => ref)).toContain("U1");
+  expect(now.rows.every(({ sourced }) => sourced === false)).toBe(true);
+  const before = readdirSync(tmpdir()).filter((name) => name.startsWith("gavrovesk-step-"));
+  expect(await local.ask("review.bom", { projectId, commit: version!.commit })).toEqual(now);
+  expect(await local.ask("review.bom", { projectId, commit: "HEAD" })).toBe("Invalid version ID.");
+  expect(readdirSync(tmpdir()).filter((name) => name.startsWith("gavrovesk-step-"))).toEqual(before);
+
+  const { key } = (await local.ask("design.plot", { projectId, kind: "board" })) as { key: string };
+  const plot = await ask(site.local, "GET", `/api/plot?project=${projectId}&kind=board&key=${key}`, own);
+  expect([plot.status, plot.headers["cache-control"], plot.body.slice(0, 5)]).toEqual([
+    200,
+    "private, max-age=31536000, immutable",
+    "%PDF-",
+  ]);
+  const model = await ask(site.local, "GET", `/api/glb?project=${projectId}&variant=shell`, own);
+  expect([model.status, model.body.slice(0, 4)]).toEqual([200, "glTF"]);
+});
