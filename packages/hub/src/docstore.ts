@@ -3,13 +3,14 @@
 // files at any time, so each job first settles what changed outside; its writes are guarded by what it read.
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
-import type { Author, DocChange, DocSource } from "@gavrovesk/protocol/events";
+import type { DocChange, DocSource } from "@gavrovesk/protocol/events";
 import { entryOf } from "@gavrovesk/protocol/state";
 import { codeOf } from "./design/write/disk.js";
 import { ConflictError, sha256, writeCheck, writeFiles } from "./design/write.js";
 import { DocumentChain } from "./docstore/chain.js";
 import * as turns from "./docstore/turns.js";
 import {
+  type ChangeContext,
   type Current,
   type Doc,
   type DocItem,
@@ -18,6 +19,7 @@ import {
   type DocumentSpec,
   type DocumentStoreHost,
   type Invalid,
+  PERSON,
   type RevisionFields,
   type Stamp,
   UnreadableWrite,
@@ -31,13 +33,6 @@ export * from "./docstore/types.js";
 /** Events carry no more changes than this, except for a chat's own edit, which its undo goes by. */
 const MAX_CHANGES = 40;
 const MIB = 1_048_576;
-
-/** Who makes a change. */
-export interface ChangeContext {
-  by: Author;
-  threadId: string | null;
-  turnId: string | null;
-}
 
 /** What the function that makes a change answers. */
 export type Applied<D, Refusal, Result> =
@@ -74,8 +69,6 @@ export interface Revision<D> {
   /** Further files that only the version holds. */
   extra?: DocumentFile[];
 }
-
-export const PERSON: ChangeContext = { by: { kind: "person" }, threadId: null, turnId: null };
 
 export class DocumentStore<D extends Doc, I extends DocItem> {
   readonly host: DocumentStoreHost;

@@ -1,12 +1,18 @@
 // A document's revisions in the design history. A history that fails (no git, no repository) counts as empty: the
 // document is still written, and its event says that the revision is not on the chain.
-import type { DocumentFile } from "../history.js";
+import type { CommitInfo, DocumentFile } from "../history.js";
 import type { Doc, DocItem, DocumentSpec, DocumentStoreHost } from "./types.js";
 
 /** How far back a revision that reads, and the versions of a chat's turn, are looked for. */
 export const CHAIN_WALK = 200;
 /** How far back the product's own newest revision is looked for. */
 const OWN_WALK = 50;
+
+export interface Version {
+  commit: string;
+  /** What made it, such as "edit" or "outside"; null when its message does not tell. */
+  source: string | null;
+}
 
 /** A version on the way back to the product's own newest revision. */
 export interface OutsideRevision<D> {
@@ -94,14 +100,14 @@ export class DocumentChain<D extends Doc, I extends DocItem> {
   }
 
   /** The versions after `from` up to and with `to`, newest first; null when the walk does not arrive. */
-  async span(projectId: string, from: string | null, to: string): Promise<string[] | null> {
-    const found: string[] = [];
+  async span(projectId: string, from: string | null, to: string): Promise<Version[] | null> {
+    const found: Version[] = [];
     let commit: string | null = to;
     for (let step = 0; step < CHAIN_WALK; step++) {
       if (commit === from) return found;
-      const info: { parent: string | null } | null = commit === null ? null : await this.info(projectId, commit);
+      const info: CommitInfo | null = commit === null ? null : await this.info(projectId, commit);
       if (commit === null || info === null) return null;
-      found.push(commit);
+      found.push({ commit, source: this.#readMessage(info.message)?.source ?? null });
       commit = info.parent;
     }
     return commit === from ? found : null;

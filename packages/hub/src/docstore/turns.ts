@@ -3,8 +3,9 @@
 import type { Author } from "@gavrovesk/protocol/events";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import { type DocTurn, entryOf, type TurnChange } from "@gavrovesk/protocol/state";
-import { type DocumentStore, PERSON } from "../docstore.js";
-import type { Doc, DocItem } from "./types.js";
+import type { DocumentStore } from "../docstore.js";
+import type { Version } from "./chain.js";
+import { type Doc, type DocItem, PERSON } from "./types.js";
 
 export interface Skipped {
   id: string;
@@ -143,7 +144,7 @@ class Past<D extends Doc, I extends DocItem> {
   readonly #projectId: string;
   readonly #threadId: string;
   readonly #docs = new Map<string, Promise<D | null>>();
-  readonly #spans = new Map<string, Promise<string[] | null>>();
+  readonly #spans = new Map<string, Promise<Version[] | null>>();
 
   constructor(store: DocumentStore<D, I>, projectId: string, threadId: string) {
     this.#store = store;
@@ -182,11 +183,11 @@ class Past<D extends Doc, I extends DocItem> {
     );
     if (span === null) return "history incomplete";
     let last = before;
-    for (const commit of [...span].reverse()) {
-      const item = await this.itemAt(commit, id);
+    for (const version of span.toReversed()) {
+      const item = await this.itemAt(version.commit, id);
       if (this.#same(kind, item, last)) continue;
       last = item;
-      const by = item ? item.by : this.#authorOf(commit);
+      const by = this.#authorOf(version, item);
       if (by?.kind === "person") return "changed by the person during the turn";
       if (by?.kind !== "agent") return "changed outside Vesk during the turn";
       if (by.threadId !== this.#threadId) return "changed by another chat during the turn";
@@ -194,7 +195,12 @@ class Past<D extends Doc, I extends DocItem> {
     return null;
   }
 
-  #authorOf(commit: string): Author | undefined {
+  /** Who changed an item in a version, or removed it. */
+  #authorOf({ commit, source }: Version, item: I | null): Author | undefined {
+    // an edit of the file, and an item put back, leave the name of whoever changed the item before
+    if (source === "outside") return { kind: "outside" };
+    if (source === "restore" || source === "undo") return PERSON.by;
+    if (item) return item.by;
     const { host, spec } = this.#store;
     return spec.record(host.state(), this.#projectId)?.log.find(({ after }) => after === commit)?.by;
   }

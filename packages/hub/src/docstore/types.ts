@@ -26,6 +26,15 @@ export interface Invalid {
 /** The revision, time and author that a change puts on its items. */
 export type Stamp = Pick<DocItem, "rev" | "at" | "by">;
 
+/** Who makes a change. */
+export interface ChangeContext {
+  by: Author;
+  threadId: string | null;
+  turnId: string | null;
+}
+
+export const PERSON: ChangeContext = { by: { kind: "person" }, threadId: null, turnId: null };
+
 /** The fields of a changed event, from which the kind makes its own event. */
 export interface RevisionFields {
   projectId: string;

@@ -152,10 +152,10 @@ test("a file that changes while it is written is read again once", async () => {
 });
 
 test("a turn's changes go back and forth, except where somebody else touched the item", async () => {
-  const { commit, restart, onDisk, last, state } = project();
+  const { commit, edit, restart, onDisk, last, state } = project();
   const store = restart();
   const texts = () => Object.fromEntries(onDisk().notes.map(({ id, text }) => [id, text]));
-  for (const id of ["a", "gone", "shared", "edited"]) await write(store, null, "", id, "old");
+  for (const id of ["a", "gone", "shared", "hand", "edited"]) await write(store, null, "", id, "old");
   commit({ type: "TurnStarted", threadId: "chat", turnId: "t" });
   await write(store, "chat", "t", "a", "new");
   await write(store, "chat", "t", "gone", null);
@@ -164,6 +164,9 @@ test("a turn's changes go back and forth, except where somebody else touched the
   await write(store, "other", "u", "shared", "other's");
   await write(store, "chat", "t", "shared", "chat's again");
   await write(store, "chat", "t", "edited", "new");
+  await write(store, "chat", "t", "hand", "new");
+  edit((doc) => (doc.notes.find(({ id }) => id === "hand")!.text = "by hand"));
+  await write(store, "chat", "t", "hand", "new again");
   await expect(store.undoTurn("chat", "t")).rejects.toThrow("This chat is running.");
   commit({ type: "TurnEnded", threadId: "chat", turnId: "t", status: "completed" });
   await write(store, null, "", "edited", "the person's");
@@ -171,10 +174,11 @@ test("a turn's changes go back and forth, except where somebody else touched the
   const skipped = [
     { id: "shared", why: "changed by another chat during the turn" },
     { id: "edited", why: "changed since" },
+    { id: "hand", why: "changed outside Vesk during the turn" },
   ];
   const undone = await store.undoTurn("chat", "t");
   expect(undone).toMatchObject({ reverted: ["a", "gone", "b"], skipped });
-  expect(texts()).toEqual({ a: "old", gone: "old", shared: "chat's again", edited: "the person's" });
+  expect(texts()).toEqual({ a: "old", gone: "old", shared: "chat's again", hand: "new again", edited: "the person's" });
   expect(onDisk().notes[0]).toMatchObject({ by: PERSON, rev: undone.rev });
   expect(last()).toMatchObject({ source: "undo", by: PERSON, undo: { threadId: "chat", turnId: "t", redo: false } });
   expect(state().threads.chat!.briefTurns!.t!.undone).toBe(true);
