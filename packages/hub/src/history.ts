@@ -7,7 +7,7 @@ import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join, sep } from "node:path";
 import type { FileChange, Step } from "@gavrovesk/protocol/state";
-import { capture, emptyTree, type GivenFile, IDENTITY } from "./history/capture.js";
+import { capture, type GivenFile } from "./history/capture.js";
 import {
   type Chain,
   chainOf,
@@ -31,11 +31,13 @@ import {
 import { type BlobHasher, blobHasher } from "./history/hasher.js";
 import { ignored, type MirrorOutcome, mirror } from "./history/mirror.js";
 import {
+  emptyTree,
   gitBytesIn,
   gitIn,
   gitMaybeIn,
   type HistoryRepo,
   hasRepository,
+  IDENTITY,
   isPrivate,
   openRepository,
   revision,

@@ -55,6 +55,11 @@ export function run(program: string, args: readonly string[], options: RunOption
       resolve({ code: -1, error: error as Error, stdout: "", stderr: "" });
       return;
     }
+    if (child.pid === undefined) {
+      // without output to read when no more files can be opened
+      child.on("error", (error) => resolve({ code: -1, error, stdout: "", stderr: "" }));
+      return;
+    }
     running.add(child);
 
     let stopped: Error | undefined;
@@ -82,7 +87,7 @@ export function run(program: string, args: readonly string[], options: RunOption
         : undefined;
 
     let answered = false;
-    const answer = (failure?: Error) => {
+    const answer = () => {
       if (answered) return;
       answered = true;
       running.delete(child);
@@ -92,7 +97,6 @@ export function run(program: string, args: readonly string[], options: RunOption
       child.stderr?.destroy();
       const status = ended?.status ?? null;
       const error =
-        failure ??
         stopped ??
         (status === 0
           ? undefined
@@ -100,15 +104,14 @@ export function run(program: string, args: readonly string[], options: RunOption
               status === null ? `${program} was ended by ${ended?.signal}` : `${program} ended with status ${status}`,
             ));
       resolve({
-        code: failure || stopped ? -1 : (status ?? -1),
+        code: stopped ? -1 : (status ?? -1),
         ...(error && { error }),
         stdout: textOf(output[0]!.chunks),
         stderr: textOf(output[1]!.chunks),
       });
     };
-    child.on("error", (error) => {
-      if (child.pid === undefined) answer(error);
-    });
+    // a signal that did not reach it; its end tells the rest
+    child.on("error", () => {});
     child.on("exit", (status, signal) => {
       ended = { status, signal };
       clearTimeout(timer);

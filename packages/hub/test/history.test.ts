@@ -118,6 +118,30 @@ describe("capturing", () => {
     await history.pack(0);
     expect(state()).toEqual(before);
     expect(existsSync(join(root, ".gavrovesk"))).toBe(false);
+
+    // the person moves the project within the repository; versions from before hold no files of the new folder
+    const moved = new DesignHistory(join(top, "moved"));
+    await expect(moved.locate()).rejects.toThrow("ENOENT");
+    renameSync(root, moved.root);
+    const next = await moved.capture("c1", null);
+    const files = step!.files.map(({ path }) => ({ status: "A", path }));
+    expect([next!.files, await moved.diff(step!.commit, next!.commit)]).toEqual([files, files]);
+  });
+
+  it("gives back line ends as they were, whatever the person's git converts", async () => {
+    const settings = join(scratch("settings"), "gitconfig");
+    writeFileSync(settings, "[core]\n\tautocrlf = true\n");
+    const { GIT_CONFIG_GLOBAL } = process.env;
+    process.env.GIT_CONFIG_GLOBAL = settings;
+    try {
+      const history = new DesignHistory(scratch("history"));
+      put(history.root, { "a.kicad_sch": "1\n2\r\n" });
+      const step = await history.capture("c1", null);
+      expect(String(await history.read(step!.commit, "a.kicad_sch"))).toBe("1\n2\r\n");
+    } finally {
+      if (GIT_CONFIG_GLOBAL === undefined) delete process.env.GIT_CONFIG_GLOBAL;
+      else process.env.GIT_CONFIG_GLOBAL = GIT_CONFIG_GLOBAL;
+    }
   });
 
   it("goes on after a git that was killed, and refuses a chain that moved", async () => {

@@ -5,9 +5,10 @@ import { join, sep } from "node:path";
 import type { Step } from "@gavrovesk/protocol/state";
 import type { Env } from "../env.js";
 import { type Chain, chainRef, indexName } from "./chains.js";
-import { beyondLinks, caseRenames, globspecs, parseNameStatus, pathspecs, userExcludes } from "./designfiles.js";
+import { beyondLinks, caseRenames, globspecs, pathspecs, userExcludes } from "./designfiles.js";
 import { GitError, git } from "./git.js";
-import { gitIn, type HistoryRepo, revision } from "./repository.js";
+import { commitTree, emptyTree, gitIn, type HistoryRepo, IDENTITY, revision } from "./repository.js";
+import { diff } from "./versions.js";
 
 /** A file to record with this content instead of the disk's. */
 export interface GivenFile {
@@ -23,31 +24,8 @@ export interface CaptureOptions {
   given?: readonly GivenFile[] | undefined;
 }
 
-/** Who the history's commits are by, whatever the person's own git settings say. */
-export const IDENTITY: Env = {
-  GIT_AUTHOR_NAME: "Gavro Vesk",
-  GIT_AUTHOR_EMAIL: "history@gavrovesk.invalid",
-  GIT_COMMITTER_NAME: "Gavro Vesk",
-  GIT_COMMITTER_EMAIL: "history@gavrovesk.invalid",
-};
-
 const LITERAL: Env = { GIT_LITERAL_PATHSPECS: "1" };
 const FROM_INPUT = ["--pathspec-from-file=-", "--pathspec-file-nul"];
-
-export async function commitTree(
-  repo: HistoryRepo,
-  tree: string,
-  parent: string | null,
-  message: string,
-): Promise<string> {
-  const args = ["commit-tree", "--no-gpg-sign", ...(parent ? ["-p", parent] : []), "-m", message, tree];
-  return (await gitIn(repo, args, IDENTITY)).trim();
-}
-
-/** The empty tree's id; nothing is stored. */
-export async function emptyTree(repo: HistoryRepo): Promise<string> {
-  return (await gitIn(repo, ["hash-object", "-t", "tree", "--stdin"], {}, "")).trim();
-}
 
 /** Null when nothing changed since the chain's newest version. */
 export async function capture(
@@ -81,17 +59,7 @@ export async function capture(
   const commit = await commitTree(repo, tree, head, message);
   const move = head ? `update ${ref} ${commit} ${head}\n` : `create ${ref} ${commit}\n`;
   await gitIn(repo, ["update-ref", "--stdin"], IDENTITY, move);
-  const range = head ? [head, commit] : ["--root", commit];
-  const changes = await gitIn(repo, [
-    "diff-tree",
-    "-r",
-    "-z",
-    "--no-commit-id",
-    "--no-renames",
-    "--name-status",
-    ...range,
-  ]);
-  return { commit, parent: head, toolId, files: parseNameStatus(changes, repo.prefix), tree };
+  return { commit, parent: head, toolId, files: await diff(repo, head, commit), tree };
 }
 
 /** Brings a chain's index up to the folder being recorded, and answers its tree. */

@@ -3,10 +3,9 @@
 
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
-import { commitTree, IDENTITY } from "./capture.js";
 import { type Chain, chainRef, checkChain } from "./chains.js";
 import { GitError } from "./git.js";
-import { gitBytesIn, gitIn, gitMaybeIn, type HistoryRepo, revision } from "./repository.js";
+import { commitTree, gitBytesIn, gitIn, gitMaybeIn, type HistoryRepo, IDENTITY, revision } from "./repository.js";
 
 export interface DocumentFile {
   /** Letters, digits, dots, underscores and hyphens. */

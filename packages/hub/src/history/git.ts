@@ -126,17 +126,32 @@ async function collect(
   const base: Env = { ...process.env };
   for (const name of FOREIGN) delete base[name];
   return new Promise((resolve, reject) => {
-    const child = spawn("git", [...SETTINGS, ...args], {
-      cwd,
-      env: { ...base, ...env, GIT_TERMINAL_PROMPT: "0" },
-      stdio: [input === undefined ? "ignore" : "pipe", "pipe", "pipe"],
-      windowsHide: true,
-      detached: process.platform !== "win32",
+    const refuse = (code: number | null, reason: string) => reject(new GitError(args, code, reason));
+    let child: ChildProcess;
+    try {
+      child = spawn("git", [...SETTINGS, ...args], {
+        cwd,
+        env: { ...base, ...env, GIT_TERMINAL_PROMPT: "0" },
+        stdio: [input === undefined ? "ignore" : "pipe", "pipe", "pipe"],
+        windowsHide: true,
+        detached: process.platform !== "win32",
+      });
+    } catch (error) {
+      // an argument that no program can be given, such as one with a NUL character
+      refuse(null, (error as Error).message);
+      return;
+    }
+    let failure: string | null = null;
+    child.on("error", (error) => {
+      failure ??= error.message;
+      // one that did not start has no output to close when no more files can be opened
+      if (child.pid === undefined) refuse(null, failure);
     });
+    if (child.pid === undefined) return;
+
     running.add(child);
     const output: Buffer[] = [];
     const errors: Buffer[] = [];
-    let failure: string | null = null;
     for (const [stream, chunks] of [
       [child.stdout!, output],
       [child.stderr!, errors],
@@ -154,14 +169,10 @@ async function collect(
     // git may end without reading all of its input; its exit code tells whether that matters
     child.stdin?.on("error", () => {});
     child.stdin?.end(input);
-    child.on("error", (error) => {
-      failure ??= error.message;
-    });
     child.on("close", (code) => {
       running.delete(child);
       if (code === 0 && failure === null) resolve(Buffer.concat(output));
-      else
-        reject(new GitError(args, failure === null ? code : null, failure ?? Buffer.concat(errors).toString("utf8")));
+      else refuse(failure === null ? code : null, failure ?? Buffer.concat(errors).toString("utf8"));
     });
   });
 }

@@ -3,11 +3,19 @@
 
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
-import { commitTree, emptyTree, IDENTITY } from "./capture.js";
 import { VESK_BRANCH, VESK_MADE } from "./chains.js";
 import { pathspecs, userExcludes } from "./designfiles.js";
 import { GitError } from "./git.js";
-import { gitIn, gitMaybeIn, type HistoryRepo, isPrivate, revision } from "./repository.js";
+import {
+  commitTree,
+  emptyTree,
+  gitIn,
+  gitMaybeIn,
+  type HistoryRepo,
+  IDENTITY,
+  isPrivate,
+  revision,
+} from "./repository.js";
 
 export type MirrorOutcome =
   /** There is no history yet, or it is private. */

@@ -4,7 +4,6 @@
 
 import { lstat, mkdir, open, readdir, readFile, realpath, rm } from "node:fs/promises";
 import { dirname, join, relative, resolve, sep } from "node:path";
-import { codeOf } from "../design/write/disk.js";
 import { renameRetry } from "../design/write/files.js";
 import { hideFromGit, Trash, trashOf } from "../design/write/trash.js";
 import type { Env } from "../env.js";
@@ -34,6 +33,29 @@ export const gitMaybeIn = (repo: HistoryRepo, args: readonly string[], env?: Env
 /** An object or commit by name, or null. */
 export async function revision(repo: HistoryRepo, name: string, env?: Env): Promise<string | null> {
   return (await gitMaybeIn(repo, ["rev-parse", "--verify", "--quiet", name], env))?.trim() || null;
+}
+
+/** Who the history's commits are by, whatever the person's own git settings say. */
+export const IDENTITY: Env = {
+  GIT_AUTHOR_NAME: "Gavro Vesk",
+  GIT_AUTHOR_EMAIL: "history@gavrovesk.invalid",
+  GIT_COMMITTER_NAME: "Gavro Vesk",
+  GIT_COMMITTER_EMAIL: "history@gavrovesk.invalid",
+};
+
+export async function commitTree(
+  repo: HistoryRepo,
+  tree: string,
+  parent: string | null,
+  message: string,
+): Promise<string> {
+  const args = ["commit-tree", "--no-gpg-sign", ...(parent ? ["-p", parent] : []), "-m", message, tree];
+  return (await gitIn(repo, args, IDENTITY)).trim();
+}
+
+/** The empty tree's id; nothing is stored. */
+export async function emptyTree(repo: HistoryRepo): Promise<string> {
+  return (await gitIn(repo, ["hash-object", "-t", "tree", "--stdin"], {}, "")).trim();
 }
 
 export const isPrivate = (repo: HistoryRepo): boolean => repo.env.GIT_DIR !== undefined;
@@ -107,13 +129,16 @@ async function formatsOf(project: string, gitDir: string): Promise<Env> {
   return formats;
 }
 
-/** What `git init` finds out about the disk, such as whether it ignores letter case, and nothing else. */
+// Git for Windows converts line ends unless told otherwise, and a version would come back with others than it had.
+const OWN_SETTINGS = "[core]\n\tlongpaths = true\n\tautocrlf = false\n";
+
+/** What `git init` finds out about the disk, such as whether it ignores letter case, and the settings above. */
 async function freshConfig(project: string, gitDir: string, formats: Env): Promise<string> {
   const probe = join(gitDir, "gavrovesk-probe");
   await rm(probe, { recursive: true, force: true });
   try {
     await git(project, ["init", "--quiet", "--template=", probe], formats);
-    return `${await readFile(join(probe, ".git", "config"), "utf8")}[core]\n\tlongpaths = true\n`;
+    return (await readFile(join(probe, ".git", "config"), "utf8")) + OWN_SETTINGS;
   } finally {
     await rm(probe, { recursive: true, force: true });
   }
@@ -132,21 +157,22 @@ async function writeConfig(gitDir: string, text: string): Promise<void> {
   await renameRetry(fresh, join(gitDir, "config"));
 }
 
-const unlocked = new Set<string>();
+const unlocked = new Map<string, Promise<void>>();
 
 /**
  * Removes the locks that a killed git left on the product's own refs, once per process and git folder: later ones may
- * belong to a git that runs.
+ * belong to a git that runs. Two projects may share the folder, so both wait for it.
  */
-async function dropRefLocks(repo: HistoryRepo): Promise<void> {
-  if (unlocked.has(repo.gitDir)) return;
-  unlocked.add(repo.gitDir);
+function dropRefLocks(repo: HistoryRepo): Promise<void> {
+  let dropped = unlocked.get(repo.gitDir);
+  if (!dropped) unlocked.set(repo.gitDir, (dropped = removeRefLocks(repo).catch(() => {})));
+  return dropped;
+}
+
+async function removeRefLocks(repo: HistoryRepo): Promise<void> {
   const common = await readFile(join(repo.gitDir, "commondir"), "utf8").catch(() => ".");
   const refs = join(resolve(repo.gitDir, withoutLineEnd(common)), "refs", "gavrovesk");
-  const entries = await readdir(refs, { recursive: true, withFileTypes: true }).catch((error) => {
-    if (codeOf(error) === "ENOENT") return [];
-    throw error;
-  });
+  const entries = await readdir(refs, { recursive: true, withFileTypes: true }).catch(() => []);
   for (const entry of entries)
     if (entry.isFile() && entry.name.endsWith(".lock")) await rm(join(entry.parentPath, entry.name), { force: true });
   if (isPrivate(repo)) await rm(join(repo.gitDir, "packed-refs.lock"), { force: true });

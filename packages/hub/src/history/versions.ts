@@ -1,14 +1,14 @@
 // Reads versions of the design: their files, and what differs between two of them.
 
 import { copyFile, mkdir, readdir, writeFile } from "node:fs/promises";
-import { dirname, join, posix } from "node:path";
+import { dirname, join } from "node:path";
 import type { FileChange } from "@gavrovesk/protocol/state";
 import { codeOf } from "../design/write/disk.js";
 import { symlinkExplained } from "../design/write/place.js";
-import { emptyTree } from "./capture.js";
+import { inside } from "../design/write.js";
 import { parseNameStatus } from "./designfiles.js";
 import { GitError } from "./git.js";
-import { gitBytesIn, gitIn, type HistoryRepo } from "./repository.js";
+import { emptyTree, gitBytesIn, gitIn, type HistoryRepo } from "./repository.js";
 
 export interface TreeEntry {
   /** Six digits: "100644", "100755" for an executable file, "120000" for a symbolic link. */
@@ -78,24 +78,20 @@ export async function materialize(repo: HistoryRepo, root: string, commit: strin
   const project = join(dir, repo.prefix);
   await copyAttributes(repo, root, dir);
 
-  const links: [string, TreeEntry][] = [];
-  const files: [string, TreeEntry][] = [];
-  for (const entry of await readTree(repo, commit)) {
-    // a repository that came from elsewhere may hold names that no git would record
-    if (posix.normalize(`/${entry[0]}`) !== `/${entry[0]}`) throw new Error(`Not a file in the project: ${entry[0]}`);
-    (entry[1].mode === LINK ? links : files).push(entry);
-  }
-  const contents = await readAll(
-    repo,
-    files.map(([path, { blob }]) => ({ path, blob })),
-  );
-  for (const [i, [path, { mode }]] of files.entries()) {
-    const to = join(project, path);
+  // a repository that came from elsewhere may hold names that lead out of the folder
+  const entries = [...(await readTree(repo, commit))].map(([path, entry]) => ({
+    ...entry,
+    path,
+    to: inside(project, path),
+  }));
+  const files = entries.filter(({ mode }) => mode !== LINK);
+  const links = entries.filter(({ mode }) => mode === LINK);
+  const contents = await readAll(repo, files);
+  for (const [i, { to, mode }] of files.entries()) {
     await mkdir(dirname(to), { recursive: true });
     await writeFile(to, contents[i]!, { mode: mode === "100755" ? 0o755 : 0o644 });
   }
-  for (const [path, { blob }] of links) {
-    const to = join(project, path);
+  for (const { to, blob } of links) {
     await mkdir(dirname(to), { recursive: true });
     await symlinkExplained((await readRaw(repo, blob)).toString("utf8"), to);
   }

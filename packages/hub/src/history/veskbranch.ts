@@ -98,7 +98,7 @@ export class VeskBranch {
     if (before) this.write(projectId, before, OUTSIDE);
     try {
       const tree = await this.#host.current(projectId);
-      if (tree) this.write(projectId, tree, branchMessage(changes));
+      if (tree && !this.#closed) this.write(projectId, tree, branchMessage(changes));
     } catch (error) {
       this.#host.failed(projectId, error);
     }

@@ -1,6 +1,6 @@
 import { GitError, GitMissingError, git, gitAvailable, gitBytes, gitMaybe } from "@gavrovesk/hub/history/git";
 import { expect, it } from "vitest";
-import { scratch } from "../../../../testing/kicad.js";
+import { scratch, tool } from "../../../../testing/kicad.js";
 
 it("finds git once it is installed, and tells its refusals from its absence", async () => {
   const dir = scratch("git");
@@ -28,4 +28,19 @@ it("finds git once it is installed, and tells its refusals from its absence", as
   const over = await git(dir, ["cat-file", "blob", blob]).catch((e) => e);
   expect(over).toBeInstanceOf(GitError);
   expect(over.code).toBeNull();
+});
+
+it("tells when the hub can open no more files, and goes on", () => {
+  const script = `
+    import { openSync } from "node:fs";
+    import { git, gitAvailable } from "@gavrovesk/hub/history/git";
+    import { run } from "@gavrovesk/hub/run";
+    await gitAvailable();
+    try {
+      for (;;) openSync("/dev/null");
+    } catch {}
+    const { name, code } = await git("/", ["version"]).catch((error) => error);
+    console.log(name, code, (await run("git", ["version"])).error.code);`;
+  const few = ["-c", 'ulimit -n 64 && exec "$@"', "sh", process.execPath, "--input-type=module", "-e", script];
+  expect(tool("sh", few, { cwd: import.meta.dirname })).toBe("GitError null EMFILE\n");
 });

@@ -50,8 +50,12 @@ export async function symlinkExplained(
   }
 }
 
-// Some network shares can't flush a file; there is nothing more to do there.
-const NO_FLUSH = new Set(["EINVAL", "ENOTSUP", "ENOSYS"]);
+// Some network shares can't flush a file or know no permission bits; there is nothing more to do there.
+const UNKNOWN = new Set(["EINVAL", "ENOTSUP", "ENOSYS"]);
+
+function whereKnown(error: unknown): void {
+  if (!UNKNOWN.has(codeOf(error) ?? "")) throw error;
+}
 
 /** Writes a new file and waits until it is on the disk. A file already at the path is an error. */
 export async function writeNew(path: string, data: string | Uint8Array, mode: number): Promise<void> {
@@ -60,10 +64,8 @@ export async function writeNew(path: string, data: string | Uint8Array, mode: nu
     try {
       await file.writeFile(data);
       // the process's creation mask may have narrowed the bits
-      await file.chmod(mode);
-      await file.sync().catch((error) => {
-        if (!NO_FLUSH.has(codeOf(error) ?? "")) throw error;
-      });
+      await file.chmod(mode).catch(whereKnown);
+      await file.sync().catch(whereKnown);
     } finally {
       await file.close();
     }
