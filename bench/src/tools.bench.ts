@@ -2,13 +2,14 @@
 import { cpSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import type { Harness } from "@gavrovesk/hub/drivers/types";
 import { Hub } from "@gavrovesk/hub/hub";
 import { startServer } from "@gavrovesk/hub/server";
 import { EventStore } from "@gavrovesk/hub/store";
 import { DEMOS, type Row } from "./bench.js";
 
 const CALLS = 50;
-const AGENT = { id: "none", label: "None", driver: "acp", command: "false", args: [] } as const;
+const AGENT: Harness = { id: "none", label: "None", driver: "acp", command: "false", args: [] };
 
 export async function rows(): Promise<Row[]> {
   const home = mkdtempSync(join(tmpdir(), "vesk-bench-"));

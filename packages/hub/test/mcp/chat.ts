@@ -53,3 +53,11 @@ export async function chatOf(made: Stage, threadId: string): Promise<Chat> {
   };
   return { stage: made, threadId, mcp, url, ask, call };
 }
+
+/** The rows of an answer's table. */
+export const rowsOf = (answer: string) =>
+  answer
+    .split("\n")
+    .filter((line) => line.startsWith("| "))
+    .slice(2)
+    .map((line) => line.slice(2, -2).split(" | "));

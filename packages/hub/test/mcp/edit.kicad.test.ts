@@ -72,7 +72,6 @@ test("an agent makes a project, draws a supply and replaces a part", { timeout: 
     { ...swap, apply: true },
     "Nothing changed: U1 already has this symbol, footprint and fields.",
   );
-  await say("part_swap", { ref: "U1", symbol: "Device:C", apply: false }, "Map each such pin with pins: ");
 
   await say(
     "show",
@@ -85,6 +84,7 @@ test("an agent makes a project, draws a supply and replaces a part", { timeout: 
   await say("comment_add", { on: "X", text: "?" }, "✗ No net named “X”. Try nets_find.");
 
   stage.hub.setMode(threadId, "plan");
+  await say("part_swap", { ref: "U1", symbol: "Device:C", apply: false }, "Map each such pin with pins: ");
   const planned = sheet();
   await say("sch_edit", { ops }, "✗ Plan chat: the design is read-only, so nothing was changed.");
   await say("part_swap", { ...swap, apply: true }, "✗ Plan chat: the design is read-only, so U1 was not replaced.");

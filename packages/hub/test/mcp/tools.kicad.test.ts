@@ -3,7 +3,7 @@
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { DEMOS, rounds, scratch, tool } from "../../../../testing/kicad.js";
-import { chat } from "./chat.js";
+import { chat, rowsOf } from "./chat.js";
 
 /** Prints [[ref, value, footprint, symbol]] and [[net, [[ref, pin, function, type]]]] of a root sheet. */
 const NETLIST = `
@@ -33,14 +33,6 @@ print(json.dumps([parts, nets]))
 
 type Pin = [ref: string, pin: string, fn: string, type: string];
 type Netlist = [parts: [ref: string, value: string, footprint: string, symbol: string][], nets: [string, Pin[]][]];
-
-/** The rows of an answer's table. */
-const rowsOf = (answer: string) =>
-  answer
-    .split("\n")
-    .filter((line) => line.startsWith("| "))
-    .slice(2)
-    .map((line) => line.slice(2, -2).split(" | "));
 
 test("parts and nets are told as KiCad's netlist has them", { timeout: 600_000 }, async () => {
   const { call, stage } = await chat({ design: join(DEMOS, "vme-wren"), kicadCli: "kicad-cli" });
