@@ -239,14 +239,23 @@ test("what clients do is counted, and only words get into the log", async () => 
   await site.stage.turns(threadId, 1);
 });
 
-test("clients get none of the secrets that the hub keeps", async () => {
+test("a chat's agent works through the server, and no client hears its secrets", async () => {
   const key = "sk-0123456789";
-  const site = await served({ agent: { env: { API_KEY: key } } });
+  const script = {
+    turns: [
+      [
+        { tool: "comments_get", input: {} },
+        { write: "amp.kicad_sch", text: "(kicad_sch)" },
+      ],
+    ],
+  };
+  const site = await served({ agent: { env: { API_KEY: key } }, script });
   const { hub, projectId } = site.stage;
   const local = await client(site.local, site.token);
-  const threadId = hub.createThread(projectId);
+  const threadId = hub.createThread(projectId, null, null, "plan");
   await hub.send(threadId, "Go.");
   await site.stage.turns(threadId, 1);
+  expect(site.stage.events("ToolEnded").map(({ ok }) => ok)).toEqual([true, false]);
   expect(await local.ask("agents.list")).toMatchObject({ agents: [{ id: "stand-in" }] });
   await local.ask("agents.add", { custom: { label: "Mine", command: "mine" } });
   await local.ask("agents.update", { id: "stand-in", patch: { label: "Stand-in 2" } });

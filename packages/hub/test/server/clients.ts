@@ -28,10 +28,12 @@ export interface Served {
 }
 
 export async function served(scene: Scene = {}, uiDir: string | null = null): Promise<Served> {
-  const made = await stage({ watch: false, ...scene });
-  const server = await startServer(made.hub, { port: 0, uiDir, announce: false });
+  let server: RunningServer;
+  const baseUrl = () => `http://127.0.0.1:${server.port}`;
+  const made = await stage({ watch: false, mcp: true, baseUrl, ...scene });
+  server = await startServer(made.hub, { port: 0, uiDir, announce: false });
   closing.push(() => server.close());
-  return { stage: made, server, local: `http://127.0.0.1:${server.port}`, token: made.hub.auth.uiToken() };
+  return { stage: made, server, local: baseUrl(), token: made.hub.auth.uiToken() };
 }
 
 /** Switches remote access on and answers where the device front is. */
