@@ -6,6 +6,8 @@ import { join } from "node:path";
 import type { DocChange, DocSource } from "@gavrovesk/protocol/events";
 import { entryOf } from "@gavrovesk/protocol/state";
 import { codeOf } from "./design/write/disk.js";
+import { writeNew } from "./design/write/place.js";
+import { Trash, trashOf } from "./design/write/trash.js";
 import { ConflictError, sha256, writeCheck, writeFiles } from "./design/write.js";
 import { DocumentChain } from "./docstore/chain.js";
 import * as turns from "./docstore/turns.js";
@@ -45,7 +47,7 @@ interface Bumped<I> {
   own: I | null;
 }
 
-interface Memory<D, I> {
+interface Memory<I> {
   /** Hashes of what the store last wrote or recorded; another one on disk was changed outside. */
   lastWritten: string | null;
   lastMd: string | null;
@@ -54,8 +56,6 @@ interface Memory<D, I> {
   /** Hashes of an unreadable file already reported, and of an edited Markdown twin already recorded. */
   unreadable: string | null;
   mdRecorded: string | null;
-  source: DocumentOrigin | null;
-  doc: D | null;
 }
 
 /** One revision to be written. */
@@ -74,7 +74,8 @@ export class DocumentStore<D extends Doc, I extends DocItem> {
   readonly host: DocumentStoreHost;
   readonly spec: DocumentSpec<D, I>;
   readonly chain: DocumentChain<D, I>;
-  readonly #memories = new Map<string, Promise<Memory<D, I>>>();
+  readonly #memories = new Map<string, Promise<Memory<I>>>();
+  readonly #known = new Map<string, { source: DocumentOrigin; doc: D }>();
   readonly #queues = new Map<string, Promise<unknown>>();
   readonly #seen = new Map<string, Map<string, number>>();
   readonly #waiting = new Map<string, { timer: NodeJS.Timeout; done: Promise<void>; finish(): void }>();
@@ -93,15 +94,13 @@ export class DocumentStore<D extends Doc, I extends DocItem> {
     const memory = await this.#memory(projectId, disk, head);
     const found = await this.#read(projectId, disk, head, memory);
     found.doc.rev = Math.max(found.doc.rev, this.#knownRev(projectId));
-    memory.source = found.source;
-    memory.doc = found.doc;
+    this.#known.set(projectId, { source: found.source, doc: found.doc });
     return { disk, head, ...found };
   }
 
   /** What the last read found, or nulls before any. */
-  async known(projectId: string): Promise<{ source: DocumentOrigin | null; doc: D | null }> {
-    const memory = await this.#memories.get(projectId)?.catch(() => undefined);
-    return { source: memory?.source ?? null, doc: memory?.doc ?? null };
+  known(projectId: string): { source: DocumentOrigin | null; doc: D | null } {
+    return this.#known.get(projectId) ?? { source: null, doc: null };
   }
 
   at(projectId: string, commit: string): Promise<D | null> {
@@ -326,7 +325,7 @@ export class DocumentStore<D extends Doc, I extends DocItem> {
     return read.ok ? null : read.error;
   }
 
-  async #read(projectId: string, disk: DocumentFiles, head: string | null, memory: Memory<D, I>) {
+  async #read(projectId: string, disk: DocumentFiles, head: string | null, memory: Memory<I>) {
     const { spec } = this;
     const found = {
       source: "json" as DocumentOrigin,
@@ -373,7 +372,7 @@ export class DocumentStore<D extends Doc, I extends DocItem> {
     return this.spec.record(this.host.state(), projectId)?.rev ?? 0;
   }
 
-  #memory(projectId: string, disk: DocumentFiles, head: string | null): Promise<Memory<D, I>> {
+  #memory(projectId: string, disk: DocumentFiles, head: string | null): Promise<Memory<I>> {
     let memory = this.#memories.get(projectId);
     if (!memory) {
       memory = this.#remember(projectId, disk, head);
@@ -384,15 +383,13 @@ export class DocumentStore<D extends Doc, I extends DocItem> {
   }
 
   /** What an earlier run of the hub knew, from the project's record and the chain. */
-  async #remember(projectId: string, disk: DocumentFiles, head: string | null): Promise<Memory<D, I>> {
-    const memory: Memory<D, I> = {
+  async #remember(projectId: string, disk: DocumentFiles, head: string | null): Promise<Memory<I>> {
+    const memory: Memory<I> = {
       lastWritten: null,
       lastMd: null,
       bumped: new Map(),
       unreadable: null,
       mdRecorded: null,
-      source: null,
-      doc: null,
     };
     const record = this.spec.record(this.host.state(), projectId);
     const last = record?.log.at(-1);
@@ -433,7 +430,7 @@ export class DocumentStore<D extends Doc, I extends DocItem> {
   }
 
   /** Tells of an unreadable file once, also across a restart. */
-  #reportUnreadable(projectId: string, hash: string | null, invalid: Invalid, memory: Memory<D, I>): void {
+  #reportUnreadable(projectId: string, hash: string | null, invalid: Invalid, memory: Memory<I>): void {
     if (memory.unreadable === hash) return;
     const told = this.spec.record(this.host.state(), projectId)?.invalid;
     const same = memory.unreadable === null && told?.error === invalid.error && told.line === invalid.line;
@@ -442,7 +439,7 @@ export class DocumentStore<D extends Doc, I extends DocItem> {
   }
 
   /** Somebody changed the file: its bytes become a revision as they are, and the file is left alone. */
-  async #recordOutside(projectId: string, current: Current<D>, memory: Memory<D, I>): Promise<void> {
+  async #recordOutside(projectId: string, current: Current<D>, memory: Memory<I>): Promise<void> {
     const { spec, chain } = this;
     const { disk, doc, head } = current;
     const record = spec.record(this.host.state(), projectId);
@@ -477,7 +474,7 @@ export class DocumentStore<D extends Doc, I extends DocItem> {
   }
 
   /** Somebody edited the generated Markdown: its text is kept, since the next write replaces it. */
-  async #recordMarkdown(projectId: string, current: Current<D>, memory: Memory<D, I>): Promise<void> {
+  async #recordMarkdown(projectId: string, current: Current<D>, memory: Memory<I>): Promise<void> {
     const { spec, chain } = this;
     const { disk, doc, head, invalid } = current;
     const md = disk.md!;
@@ -499,7 +496,7 @@ export class DocumentStore<D extends Doc, I extends DocItem> {
     memory.mdRecorded = disk.mdHash;
   }
 
-  #isOwnExport({ disk, doc }: Current<D>, memory: Memory<D, I>): boolean {
+  #isOwnExport({ disk, doc }: Current<D>, memory: Memory<I>): boolean {
     return !disk.md || disk.mdHash === memory.lastMd || disk.md.toString("utf8") === this.spec.render(doc);
   }
 
@@ -536,6 +533,9 @@ export class DocumentStore<D extends Doc, I extends DocItem> {
       source,
     );
 
+    // What does not read is kept in the trash when there is no history to keep it.
+    if (commit === null && current.invalid && disk.json)
+      await writeNew(await new Trash(trashOf(disk.root)).place(spec.json), disk.json, 0o644);
     await writeFiles(disk.root, [
       { path: spec.json, data: json, expect: disk.jsonHash },
       { path: spec.md, data: md, expect: disk.mdHash },
@@ -547,9 +547,8 @@ export class DocumentStore<D extends Doc, I extends DocItem> {
       bumped: new Map(),
       unreadable: null,
       mdRecorded: null,
-      source: "json",
-      doc: next,
     });
+    this.#known.set(projectId, { source: "json", doc: next });
 
     const complete = commit !== null && (!migration || migrated !== null);
     const moved = complete && (await chain.advance(projectId, commit, head));

@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { random, rounds, scratch, tool } from "../../../../testing/kicad.js";
+import { filesBelow, random, rounds, scratch, tool } from "../../../../testing/kicad.js";
 import { NOTES, type Notes, notesIn, write } from "./notes.js";
 
 const PERSON = { kind: "person" } as const;
@@ -84,7 +84,7 @@ test("an edited Markdown twin is kept once, and hides no edit of the file behind
 });
 
 test("while the file does not read, changes are refused and a restore keeps its bytes", async () => {
-  const { json, last, restart, events, onDisk } = project();
+  const { root, json, last, restart, events, onDisk } = project();
   const store = restart();
   await write(store, null, "", "a", "good");
   writeFileSync(json, "{ broken");
@@ -109,6 +109,15 @@ test("while the file does not read, changes are refused and a restore keeps its 
   expect(await later.current("p")).toMatchObject({ missing: true, doc: { rev: 2 } });
   expect(await later.restore("p", null, () => {}, "")).toEqual({ rev: 3 });
   expect(onDisk().rev).toBe(3);
+
+  // without git the trash keeps them
+  writeFileSync(json, "{ broken again");
+  const bare = restart(() => {
+    throw new Error("no git");
+  });
+  expect(await bare.restore("p", null, () => {}, "")).toEqual({ rev: 4 });
+  const [kept] = filesBelow(join(root, ".gavrovesk/trash"), "brief.json");
+  expect(readFileSync(kept!, "utf8")).toBe("{ broken again");
 });
 
 test("older Markdown becomes a document, and its text stays on the chain", async () => {
