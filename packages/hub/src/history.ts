@@ -172,7 +172,8 @@ export class DesignHistory {
     return this.#queue(async () => {
       const repo = await this.locate();
       if (!isPrivate(repo) || Number.parseInt(await gitIn(repo, ["count-objects"]), 10) < loose) return;
-      await gitIn(repo, ["repack", "-a", "-d", "-k", "-q"]);
+      // versions of a 70 MB board would otherwise take gigabytes to compare
+      await gitIn(repo, ["repack", "-a", "-d", "-k", "-q", "--window-memory=256m"]);
     });
   }
 
