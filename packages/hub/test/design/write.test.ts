@@ -319,6 +319,17 @@ describe("a hub that is killed", () => {
     });
   });
 
+  it("is tidied up after without harm to a write that runs", async () => {
+    const root = scratch("killed");
+    put(root, { "a.kicad_sch": "a", "b.kicad_sch": "b" });
+    const writes = [
+      { path: "a.kicad_sch", data: "A", expect: old("a") },
+      { path: "b.kicad_sch", data: "B" },
+    ];
+    await writeFiles(root, writes, { afterAside: () => recoverWrites(root) });
+    expect(all(root)).toEqual({ files: { "a.kicad_sch": "A", "b.kicad_sch": "B" }, trash: {} });
+  });
+
   it("while git adds the design can record it after its restart", async () => {
     const root = scratch("killed");
     put(root, { "a.kicad_sch": "1", "b.kicad_sch": "2", ".gitattributes": "b.kicad_sch filter=kill\n" });

@@ -15,8 +15,13 @@ export type Tag = "tmp" | "old" | "off" | "lnk";
 
 export const HIDDEN = /^\.(.+)\.vesk-(tmp|old|off|lnk)-[0-9a-f]{8}$/s;
 
+/** The names that this process made: their files belong to a write that runs, or that told of what it left. */
+export const OURS = new Set<string>();
+
 export function beside(path: string, tag: Tag): string {
-  return join(dirname(path), `.${basename(path)}.vesk-${tag}-${randomBytes(4).toString("hex")}`);
+  const name = `.${basename(path)}.vesk-${tag}-${randomBytes(4).toString("hex")}`;
+  OURS.add(name);
+  return join(dirname(path), name);
 }
 
 /** Renames, replacing what is there, only while the condition holds; it is asked again before every retry. */

@@ -3,49 +3,53 @@
 
 import type { Dirent } from "node:fs";
 import { lstat, readdir } from "node:fs/promises";
-import { join } from "node:path";
+import { join, posix } from "node:path";
 import { idAt } from "./disk.js";
-import { HIDDEN, placeAt } from "./place.js";
+import { HIDDEN, OURS, placeAt } from "./place.js";
 import { Trash, trashOf } from "./trash.js";
 
 interface Left {
-  name: string;
+  file: string;
   tag: string;
 }
 
 // Nothing in these is written by a guarded write, and they can be large.
-const SKIPPED = new Set([".git", "node_modules", ".gavrovesk/trash", ".gavrovesk/history.git"]);
+const SKIPPED = /(^|\/)(\.git|node_modules|\.gavrovesk\/(trash|history\.git))$/;
 
 /**
- * Call it before a project is watched, while no write runs in it. A file that was set aside returns to its name when
- * the name is free and the write was still under way, which its staged or taken-off file shows. All other hidden files
- * go to the trash: left where they are, one could later bring back a file that the person has deleted.
+ * Call it before a project is watched. A file that was set aside returns to its name when the name is free and the write
+ * was still under way, which its staged or taken-off file shows. All other hidden files go to the trash: left where they
+ * are, one could later bring back a file that the person has deleted. Writes of this process may run meanwhile, such as
+ * those of another project in a folder of this one.
  */
 export async function recoverWrites(root: string): Promise<{ restored: string[]; trash: string | null }> {
   const trash = new Trash(trashOf(root));
   const restored: string[] = [];
+  const others: { file: string; path: string }[] = [];
   const folders = [""];
   for (let folder = folders.pop(); folder !== undefined; folder = folders.pop()) {
     const left = new Map<string, Left[]>();
     for (const entry of await list(join(root, folder))) {
-      const path = folder === "" ? entry.name : `${folder}/${entry.name}`;
       if (entry.isDirectory()) {
-        if (!SKIPPED.has(entry.name) && !SKIPPED.has(path)) folders.push(path);
+        const path = posix.join(folder, entry.name);
+        if (!SKIPPED.test(path)) folders.push(path);
         continue;
       }
       const [, name, tag] = HIDDEN.exec(entry.name) ?? [];
-      if (name && tag) left.set(name, [...(left.get(name) ?? []), { name: entry.name, tag }]);
+      if (!name || !tag || OURS.has(entry.name)) continue;
+      left.set(name, [...(left.get(name) ?? []), { file: join(root, folder, entry.name), tag }]);
     }
     for (const [name, files] of left) {
-      const path = folder === "" ? name : `${folder}/${name}`;
-      const place = (file: Left) => join(root, folder, file.name);
-      if (files.some((file) => file.tag === "tmp" || file.tag === "off") && !(await idAt(join(root, path)))) {
-        const old = await newest(files.filter((file) => file.tag === "old").map(place));
+      const path = posix.join(folder, name);
+      if (files.some(({ tag }) => tag === "tmp" || tag === "off") && !(await idAt(join(root, path)))) {
+        const old = await newest(files.filter(({ tag }) => tag === "old").map(({ file }) => file));
         if (old && (await placeAt(old, join(root, path)))) restored.push(path);
       }
-      for (const file of files) if (await idAt(place(file))) await trash.keep(place(file), path);
+      others.push(...files.map(({ file }) => ({ file, path })));
     }
   }
+  // only now: on a full disk there may be no room for the trash
+  for (const { file, path } of others) if (await idAt(file)) await trash.keep(file, path);
   return { restored: restored.sort(), trash: trash.folder };
 }
 
