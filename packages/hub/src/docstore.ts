@@ -3,7 +3,7 @@
 // files at any time, so each job first settles what changed outside; its writes are guarded by what it read.
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
-import type { DocChange, DocSource } from "@gavrovesk/protocol/events";
+import type { DocChange, DocRevision, DocSource } from "@gavrovesk/protocol/events";
 import { entryOf } from "@gavrovesk/protocol/state";
 import { codeOf } from "./design/write/disk.js";
 import { writeNew } from "./design/write/place.js";
@@ -22,7 +22,6 @@ import {
   type DocumentStoreHost,
   type Invalid,
   PERSON,
-  type RevisionFields,
   type Stamp,
   UnreadableWrite,
 } from "./docstore/types.js";
@@ -63,7 +62,7 @@ export interface Revision<D> {
   source: DocSource;
   context: ChangeContext;
   changes: DocChange[];
-  undo?: RevisionFields["undo"];
+  undo?: DocRevision["undo"];
   /** The document as made from older Markdown, recorded before the revision. */
   migration?: D | null;
   /** Further files that only the version holds. */
@@ -571,7 +570,7 @@ export class DocumentStore<D extends Doc, I extends DocItem> {
     const { source, context, changes, before, after, undo } = revision;
     const shown = source === "edit" && context.turnId !== null ? changes : changes.slice(0, MAX_CHANGES);
     const more = changes.length - shown.length;
-    const fields: RevisionFields = { projectId, ...context, source, rev: doc.rev, before, after, changes: shown, more };
+    const fields: DocRevision = { projectId, ...context, source, rev: doc.rev, before, after, changes: shown, more };
     if (undo) fields.undo = undo;
     this.host.commit(this.spec.changed(fields, doc));
   }

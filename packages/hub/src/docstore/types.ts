@@ -1,6 +1,6 @@
 // What a kind of project document (the Brief, the layout plan, the simulation setups) gives its store, what the Hub
 // gives it, and what a read finds.
-import type { Author, ChangeOp, DocChange, DocSource, EventBody } from "@gavrovesk/protocol/events";
+import type { Author, ChangeOp, DocChange, DocRevision, EventBody } from "@gavrovesk/protocol/events";
 import type { DocCard, DocTurn, HubState } from "@gavrovesk/protocol/state";
 import type { Chain, DesignHistory } from "../history.js";
 
@@ -35,23 +35,6 @@ export interface ChangeContext {
 
 export const PERSON: ChangeContext = { by: { kind: "person" }, threadId: null, turnId: null };
 
-/** The fields of a changed event, from which the kind makes its own event. */
-export interface RevisionFields {
-  projectId: string;
-  threadId: string | null;
-  turnId: string | null;
-  by: Author;
-  source: DocSource;
-  rev: number;
-  /** The version that the revision follows, and the one that holds it; null when it is not on the chain. */
-  before: string | null;
-  after: string | null;
-  changes: readonly DocChange[];
-  /** How many changes were left out. */
-  more: number;
-  undo?: { threadId: string; turnId: string; redo: boolean };
-}
-
 export interface DocumentSpec<D extends Doc, I extends DocItem> {
   /** The word that begins the messages of its versions. */
   name: string;
@@ -84,7 +67,8 @@ export interface DocumentSpec<D extends Doc, I extends DocItem> {
   turn(state: HubState, threadId: string, turnId: string): DocTurn | null | undefined;
   /** Refuses a turn that did not change the document. */
   noTurn: string;
-  changed(fields: RevisionFields, doc: D): EventBody;
+  /** The changed event, from the fields that all kinds share. */
+  changed(revision: DocRevision, doc: D): EventBody;
   unreadable(projectId: string, invalid: Invalid): EventBody;
   mdEdited(projectId: string, commit: string | null): EventBody;
   /** For a kind that was once Markdown only, written by hand. */
