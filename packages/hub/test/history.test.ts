@@ -119,10 +119,11 @@ describe("capturing", () => {
     expect(state()).toEqual(before);
     expect(existsSync(join(root, ".gavrovesk"))).toBe(false);
 
-    // the person moves the project within the repository; versions from before hold no files of the new folder
+    // the person moves the project to a folder that their sparse checkout leaves out; earlier versions hold none of it
     const moved = new DesignHistory(join(top, "moved"));
     await expect(moved.locate()).rejects.toThrow("ENOENT");
     renameSync(root, moved.root);
+    git(top, "sparse-checkout", "set", "elsewhere");
     const next = await moved.capture("c1", null);
     const files = step!.files.map(({ path }) => ({ status: "A", path }));
     expect([next!.files, await moved.diff(step!.commit, next!.commit)]).toEqual([files, files]);

@@ -54,7 +54,8 @@ async function ask(): Promise<"yes" | "try" | "no"> {
 
 // A project's repository may come from anywhere, and these two settings of it name commands that git runs by itself.
 // No folder can ever be made below this file, so there are no hooks in it. The others: an object that a version needs
-// must be on the disk before the version is, and a file with mixed line ends is recorded rather than refused.
+// must be on the disk before the version is, and a file is recorded rather than refused when it has mixed line ends or
+// lies outside the person's sparse checkout.
 const SETTINGS = [
   "core.fsmonitor=false",
   `core.hooksPath=${fileURLToPath(import.meta.url)}/none`,
@@ -62,6 +63,7 @@ const SETTINGS = [
   // where git knows how to flush many objects at once as safely as one by one
   ...(process.platform === "linux" ? [] : ["core.fsyncMethod=batch"]),
   "core.safecrlf=false",
+  "core.sparseCheckout=false",
 ].flatMap((setting) => ["-c", setting]);
 
 // Set when the hub was started from a git hook or alias; they would name another repository.
