@@ -117,13 +117,15 @@ test("KiCad saves new board items as we wrote them, where we wrote them", () => 
   expect(readFileSync(`${file}.saved`, "utf8")).toBe(board.text);
 });
 
-test("KiCad finds no fault in an outline whose corners take half a side", () => {
+test("KiCad finds no fault in an outline whose corners take half a side or that repeats a point", () => {
   const shapes = [
     { size: [40, 30], radius: 15 },
     { size: [30, 30], radius: 15 },
     { size: [30, 40.000002], radius: 15 },
     { size: [40, 30], radius: 0.3 },
-  ] as const;
+    // Closed by its first point, and with a point given twice.
+    { polygon: [[0, 0], [40, 0], [40, 0], [40, 30], [0, 0]] },
+  ] as const; // biome-ignore format: a table
   for (const shape of shapes) {
     const dir = scratch("outline");
     const board = drawn(resistorBoard(), outlineForms({ shape: "rounded", ...shape }, outlineWidth(), randomUuid));
@@ -131,7 +133,7 @@ test("KiCad finds no fault in an outline whose corners take half a side", () => 
     kicadCli("pcb", "drc", "--format", "json", "-o", join(dir, "drc.json"), join(dir, "board.kicad_pcb"));
     const report = JSON.parse(readFileSync(join(dir, "drc.json"), "utf8"));
     const types = report.violations.map(({ type }: { type: string }) => type);
-    expect(types, `radius ${shape.radius} of ${shape.size}`).not.toContain("invalid_outline");
+    expect(types, JSON.stringify(shape)).not.toContain("invalid_outline");
   }
 });
 

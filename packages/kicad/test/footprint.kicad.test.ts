@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { BoardFile, toIU } from "@gavrovesk/kicad/board";
 import { textOf } from "@gavrovesk/kicad/cst";
@@ -78,11 +78,22 @@ for file in sys.argv[1:]:
     pcbnew.SaveBoard(file + ".saved.kicad_pcb", pcbnew.LoadBoard(file), True)
 `;
 
+/** A library footprint as KiCad 8 wrote it. */
+const asKicad8 = (text: string) =>
+  text
+    .replace("(version 20241229)", "(version 20240108)")
+    .replaceAll("(fill no)", "(fill none)")
+    .replace(/(\(size 1\.27 1\.27\))\s+\(thickness 0\.15\)/g, "$1")
+    .replace(/\s+\(embedded_fonts no\)/, "");
+
 test("KiCad saves library footprints that we placed without changing them", { timeout: 600_000 }, () => {
   const dir = scratch("place");
   const blank = emptyBoard(4, ["GND"]);
   const files = spread(filesBelow(FOOTPRINTS, ".kicad_mod"), rounds(200));
-  const texts = files.map((file) => readFileSync(file, "utf8"));
+  const texts = files.map((file, i) => {
+    const text = readFileSync(file, "utf8");
+    return i % 5 === 0 ? asKicad8(text) : text;
+  });
   const boards: string[] = [];
   for (const side of ["front", "back"] as const) {
     for (const angle of [0, 90, 30, 270]) {
@@ -131,16 +142,42 @@ test("KiCad saves library footprints that we placed without changing them", { ti
   }
 });
 
-/** Makes a board of what the demos' footprints hardly have: rectangles, text boxes and every kind of dimension. */
+/** Copper free of solder mask, outlines of arcs, and pads with another shape on each side. */
+const ODD = `(footprint "odd" (version 20241229) (generator "pcbnew") (generator_version "9.0") (layer "F.Cu") (attr smd)
+  (fp_rect (start 0 20) (end 2 21) (stroke (width 0.1) (type solid)) (fill yes) (layers "F.Cu" "F.Mask")
+    (solder_mask_margin 0.1))
+  (fp_poly (pts (arc (start 3 20) (mid 4 21) (end 3 22))) (stroke (width 0.1) (type solid)) (fill yes) (layer "F.SilkS"))
+  (pad "1" thru_hole roundrect (at 0 6) (size 1.5 1.5) (drill 0.8 (offset 0.3 0.1)) (layers "*.Cu" "*.Mask")
+    (remove_unused_layers no) (roundrect_rratio 0.1) (chamfer_ratio 0.2) (chamfer top_left) (clearance 0.13)
+    (zone_connect 1) (thermal_bridge_width 0.4) (thermal_bridge_angle 30) (thermal_gap 0.41) (tenting front)
+    (padstack (mode front_inner_back)
+      (layer "Inner" (shape circle) (size 1.2 1.2))
+      (layer "B.Cu" (shape trapezoid) (size 2 1.7) (rect_delta 0 0.3) (offset 0.1 0.2) (clearance 0.23))))
+  (pad "2" thru_hole custom (at 3 6 90) (size 1.5 1.5) (drill 0.8) (layers "*.Cu" "*.Mask") (remove_unused_layers no)
+    (options (clearance outline) (anchor circle))
+    (primitives (gr_poly (pts (xy 0 0) (xy 1 0) (xy 1 1)) (width 0.1) (fill yes)))
+    (padstack (mode front_inner_back)
+      (layer "Inner" (shape circle) (size 1.3 1.3))
+      (layer "B.Cu" (shape rect) (size 2 1.7)))))`;
+
+/** Makes a board of what the demos' footprints hardly have: also rectangles, text boxes and every kind of dimension. */
 const RARE = `
 board = pcbnew.BOARD()
+board.SetCopperLayerCount(4)
 mm = 1000000
 at = lambda x, y: pcbnew.VECTOR2I(x * mm, y * mm)
 for n in range(240):
-    f = pcbnew.FOOTPRINT(board)
+    f = pcbnew.FootprintLoad(sys.argv[2], "odd")
+    f.SetParent(board)
     box = pcbnew.PCB_TEXTBOX(f)
     rect = pcbnew.PCB_SHAPE(f, pcbnew.SHAPE_T_RECT)
     items = [box, rect] + [getattr(pcbnew, "PCB_DIM_" + kind)(f) for kind in ("ALIGNED", "ORTHOGONAL", "LEADER", "CENTER", "RADIAL")]
+    if hasattr(pcbnew, "PCB_BARCODE"):
+        code = pcbnew.PCB_BARCODE(f)
+        code.SetText("code")
+        code.SetLayer(pcbnew.F_SilkS)
+        code.SetPosition(at(3, 2))
+        f.Add(code)
     for item in items:
         item.SetStart(at(0, 0))
         item.SetEnd(at(10, 3))
@@ -172,8 +209,13 @@ test("footprints of the demos turn, flip and move as in KiCad", { timeout: 600_0
   const dir = scratch("turn");
   const next = random(7);
   const rare = join(dir, "rare.kicad_pcb");
-  pcbnew(RARE, rare);
-  const boards = [...demoBoards(), rare].map((file, i) => {
+  const library = join(dir, "odd.pretty");
+  mkdirSync(library);
+  writeFileSync(join(library, "odd.kicad_mod"), ODD);
+  pcbnew(RARE, rare, library);
+  // The two largest boards take as long as all the others.
+  const demos = demoBoards().filter((file) => statSync(file).size < 4e6);
+  const boards = [...demos, rare].map((file, i) => {
     const copy = join(dir, String(i), "board.kicad_pcb");
     mkdirSync(dirname(copy));
     writeFileSync(copy, readFileSync(file));

@@ -109,6 +109,15 @@ test("footprints that a board cannot hold are refused", () => {
     "L:F uses jumper pad groups and knocked-out text boxes, which b.kicad_pcb cannot hold: it is in KiCad 8’s format.",
   );
   expect(refusal(beyond, { kicad: 10 })).not.toThrow();
+  // KiCad 9 would not even open a board with one of these.
+  const unreadable = [
+    ['(barcode (at 0 0 0) (layer "F.SilkS"))', "barcodes"],
+    ['(fp_rect (start 0 0) (end 1 1) (radius 0.2) (layer "F.SilkS"))', "rounded rectangles"],
+    ['(fp_rect (start 0 0) (end 1 1) (fill cross_hatch) (layer "F.SilkS"))', "hatched shapes"],
+    ['(pad "1" smd rect (at 0 0) (layers "F.Cu") (tenting (front yes) (back none)))', "pad tenting"],
+  ] as const;
+  for (const [item, what] of unreadable)
+    expect(refusal(library(item, 20260206))).toThrow(`L:F uses ${what}, which the board cannot hold`);
 });
 
 test("kept fields, flags, groups and new uuids follow the library's order", () => {

@@ -101,9 +101,14 @@ export class Frame {
     return this.angle === 0 ? placed : norm360(placed - this.angle);
   }
 
+  /** The last turn: from the old angle, as seen from the new side. */
+  get turnedBy(): number {
+    return this.angle - this.before;
+  }
+
   /** The last turn in whole quarters, which is how KiCad turns what lies along an axis. Halves go towards zero. */
   get quarters(): number {
-    const angle = norm180(this.angle - this.before);
+    const angle = norm180(this.turnedBy);
     return (Math.sign(angle) * Math.ceil(Math.abs(angle) / 90 - 0.5) + 4) % 4;
   }
 

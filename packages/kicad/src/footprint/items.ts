@@ -46,7 +46,7 @@ export interface PlacedDrawing {
   form: KicadExpr;
 }
 
-const TYPE_RANK: Record<string, number> = { image: 1, fp_text: 3, fp_text_box: 4, dimension: 6 };
+const TYPE_RANK: Record<string, number> = { image: 1, fp_text: 3, fp_text_box: 4, barcode: 5, dimension: 6 };
 const SHAPES: Record<string, number> = { fp_line: 0, fp_rect: 1, fp_arc: 2, fp_circle: 3, fp_poly: 4, fp_curve: 5 };
 const DIMENSION_RANK: Record<string, number> = { aligned: 0, leader: 1, center: 2, radial: 3, orthogonal: 4 };
 
@@ -93,7 +93,7 @@ export function placeText(text: KicadExpr, frame: Frame, uuid: string): KicadExp
 /** Places a graphic item; nothing when two corners are left of it, which KiCad does not save. */
 export function placeDrawing(item: KicadExpr, frame: Frame, uuid: string): PlacedDrawing | undefined {
   const type = rankIn(TYPE_RANK, item.name);
-  const layerName = frame.layer(childText(item, "layer") ?? "");
+  const layerName = frame.layer(childText(item, "layer") ?? childText(item, "layers") ?? "");
   const drawn = { type, layer: layerId(layerName), shape: 0, keys: [], width: 0, uuid };
   if (item.name === "fp_text") {
     const form = placeText(item, frame, uuid);
@@ -101,6 +101,7 @@ export function placeDrawing(item: KicadExpr, frame: Frame, uuid: string): Place
       ? { ...drawn, form, keys: textKeys(item, form, frame), text: textsOf(form)[1] }
       : { ...drawn, form };
   }
+  if (item.name === "barcode") return { ...drawn, form: placeBarcode(item, frame, uuid) };
   if (item.name === "dimension") {
     const rank = rankIn(DIMENSION_RANK, childText(item, "type") ?? "") / 10;
     return { ...drawn, type: type + rank, form: placeDimension(item, frame, uuid) };
@@ -108,7 +109,9 @@ export function placeDrawing(item: KicadExpr, frame: Frame, uuid: string): Place
 
   const arc = item.name === "fp_arc" ? placeArc(item, frame) : undefined;
   const corners = isBox(item) && fchild(item, "start") && !frame.cardinal ? boxCorners(item, frame) : undefined;
-  const polygon = item.name === "fp_poly" ? fchild(item, "pts")?.items : item.name === "fp_rect" ? corners : undefined;
+  const pts = item.name === "fp_poly" ? fchild(item, "pts") : undefined;
+  // One arc makes an area of its own.
+  const polygon = pts && !fchild(pts, "arc") ? pts.items : item.name === "fp_rect" ? corners : undefined;
   if (polygon && polygon.length < 3) return undefined;
   const name = corners && item.name === "fp_rect" ? "fp_poly" : item.name;
   const turnedBox = frame.k10 && item.name === "fp_text_box";
@@ -143,9 +146,10 @@ export function placeDrawing(item: KicadExpr, frame: Frame, uuid: string): Place
         return mapPoints(child, (point) => frame.local(...point));
       }
       case "layer":
+      case "layers":
         return [
           ...(boxAngle === 0 ? [] : [L("angle", kw(angleText(boxAngle)))]),
-          withFirst(child, layerName),
+          otherSide(child, frame),
           ...(hasUuid ? [] : [id]),
         ];
       case "uuid":
@@ -162,6 +166,12 @@ export function placeDrawing(item: KicadExpr, frame: Frame, uuid: string): Place
   const width = childLength(stroke && fchild(stroke, "width") ? stroke : item, "width");
   return { ...drawn, shape: rankIn(SHAPES, name), keys, width, form: { name, items: form.items } };
 }
+
+/** A graphic's layer on the frame's side; a shape on copper that is also free of solder mask has two `layers`. */
+export const otherSide = (list: KicadExpr, frame: Frame): KicadExpr =>
+  list.name === "layers"
+    ? L("layers", ...textsOf(list).map((name) => str(frame.layer(name))))
+    : withFirst(list, frame.layer(textsOf(list)[0] ?? ""));
 
 /** What KiCad 10 (seen in 10.0.6) orders a footprint's texts by, before the text itself. KiCad 9 looks at uuids only. */
 function textKeys(item: KicadExpr, placed: KicadExpr, frame: Frame): number[] {
@@ -228,6 +238,18 @@ export function placeArc(arc: KicadExpr, frame: Frame): { start: Point; mid: Poi
     end: frame.turnBack(to),
     keys: [...from, ...to, ...middle],
   };
+}
+
+/** Places one of KiCad 10's barcodes, which lie in board coordinates. Changing sides turns them by half a turn. */
+function placeBarcode(barcode: KicadExpr, frame: Frame, uuid: string): KicadExpr {
+  return mapLists(barcode, (child) => {
+    if (child.name === "at") {
+      const angle = norm360(angleOf(child) + frame.turnedBy + (frame.back ? 180 : 0));
+      return pointForm("at", frame.board(...pointOf(child)), angle);
+    }
+    if (child.name === "layer") return otherSide(child, frame);
+    return child.name === "uuid" ? L("uuid", str(uuid)) : child;
+  });
 }
 
 /** Places a dimension, which KiCad stores in board coordinates with its text worked out anew. */

@@ -3,7 +3,7 @@
  * and with their net in the board's own syntax.
  */
 import { expandLayers, norm360, padLayersText } from "../board.js";
-import { fchild, isFList, type KicadExpr, kw, L, str } from "../format.js";
+import { fchild, isFList, type KicadExpr, type KicadItem, kw, L, str } from "../format.js";
 import {
   angleOf,
   atomText,
@@ -15,7 +15,8 @@ import {
   pointOf,
   textsOf,
 } from "../formvalues.js";
-import { arcCentre, arcMid, type Frame } from "./frame.js";
+import { arcCentre, arcMid, type Frame, setChild } from "./frame.js";
+import { turnStack } from "./padstack.js";
 
 /** What a pad is connected to. */
 export interface PadNetSpec {
@@ -78,7 +79,7 @@ export function placePad(pad: KicadExpr, frame: Frame, uuid: string, padNet?: Pa
   }
   if (padNet && atomText(pad.items[0]) !== "" && atomText(pad.items[1]) !== "np_thru_hole")
     items.splice(after(BEFORE_NET), 0, ...netForms(padNet, frame.k10));
-  items.push(L("uuid", str(uuid)));
+  setChild(placed, L("uuid", str(uuid)), ["padstack"]);
   return placed;
 }
 
@@ -100,7 +101,7 @@ export function unplacePad(pad: KicadExpr, frame: Frame): KicadExpr {
 /** The pad at its new place, without net and uuid; on the back, its layers and shape are turned over. */
 function changeSide(pad: KicadExpr, frame: Frame, at: KicadExpr): KicadExpr {
   const mirror = (point: KicadExpr): KicadExpr => pointForm(point.name, frame.mirrored(pointOf(point)));
-  return mapLists(pad, (child) => {
+  const change = (child: KicadExpr): KicadItem | KicadItem[] => {
     switch (child.name) {
       case "at":
         return at;
@@ -126,10 +127,27 @@ function changeSide(pad: KicadExpr, frame: Frame, at: KicadExpr): KicadExpr {
       }
       case "primitives":
         return frame.back ? mapLists(child, (primitive) => flipPrimitive(mirrorPoints(primitive, mirror))) : child;
+      case "tenting":
+        return frame.back ? { ...child, items: child.items.map(otherFace).reverse() } : child;
+      case "padstack":
+        return mapLists(child, (layer) => mapLists(layer, change));
       default:
         return child;
     }
-  });
+  };
+  const changed = mapLists(pad, change);
+  return frame.back ? turnStack(changed, frame.inner) : changed;
+}
+
+const FLIP_FACE = new Map([
+  ["front", "back"],
+  ["back", "front"],
+]);
+
+/** KiCad 9 tents the faces that it names, KiCad 10 says of each whether it does. */
+function otherFace(face: KicadItem): KicadItem {
+  if (isFList(face)) return { ...face, name: FLIP_FACE.get(face.name) ?? face.name };
+  return kw(FLIP_FACE.get(face.atom) ?? face.atom);
 }
 
 const POINTS = new Set(["start", "end", "center", "mid", "xy"]);

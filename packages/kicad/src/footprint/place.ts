@@ -166,6 +166,7 @@ export const DRAWING_KINDS: ReadonlySet<string> = new Set([
   "fp_curve",
   "dimension",
   "image",
+  "barcode",
 ]);
 
 export function placeFootprint(input: PlaceFootprintInput): KicadExpr {
@@ -286,6 +287,12 @@ const CLOSED = new Map([
   ["poly", "yes"],
 ]);
 
+/** How KiCad 8 wrote whether a shape is filled. */
+const FILLS_8 = new Map([
+  ["none", "no"],
+  ["solid", "yes"],
+]);
+
 /** A library item as KiCad reads it. Some libraries come from scripts, which leave out or add what KiCad never would. */
 function asRead(item: KicadItem): KicadItem | KicadItem[] {
   if (!isFList(item)) return item;
@@ -294,10 +301,12 @@ function asRead(item: KicadItem): KicadItem | KicadItem[] {
     const numbered = atomText(item.items[0]) === '""' ? withFirst(item, "") : item;
     return mapLists(numbered, (child) => (child.name === "primitives" ? mapLists(child, asRead) : child));
   }
-  const fill = CLOSED.get(item.name.replace(/^[fg][pr]_/, ""));
-  if (!fill || fchild(item, "fill")) return item;
+  const usual = CLOSED.get(item.name.replace(/^[fg][pr]_/, ""));
+  const own = childText(item, "fill");
+  const fill = own === undefined ? usual : FILLS_8.get(own);
+  if (!usual || !fill) return item;
   const filled = { ...item, items: [...item.items] };
-  setChild(filled, L("fill", kw(fill)), ["layer", "uuid"]);
+  setChild(filled, L("fill", kw(fill)), ["layer", "layers", "uuid"]);
   return filled;
 }
 
@@ -363,6 +372,26 @@ function placeGroups(
   );
 }
 
+/** Lists of KiCad 10's footprints that keep KiCad 9 from reading a board at all, by what they stand for. */
+const BEYOND_9 = new Map([
+  ["barcode", "barcodes"],
+  ["radius", "rounded rectangles"],
+  ["backdrill", "backdrilled pads"],
+  ["tertiary_drill", "backdrilled pads"],
+  ["front_post_machining", "countersunk pads"],
+  ["back_post_machining", "countersunk pads"],
+  ["die_delay", "pad delays"],
+]);
+const HATCHES = new Set(["hatch", "reverse_hatch", "cross_hatch"]);
+
+function beyond9(item: KicadExpr): string[] {
+  return [item, ...item.items.filter(isFList)].flatMap((list) => {
+    if (list.name === "tenting" && list.items.some(isFList)) return "pad tenting";
+    if (list.name === "fill" && HATCHES.has(textsOf(list)[0] ?? "")) return "hatched shapes";
+    return BEYOND_9.get(list.name) ?? [];
+  });
+}
+
 /** The library's items in the board's syntax; refuses what a KiCad 9 board cannot hold. */
 export function inBoardSyntax(
   items: readonly KicadItem[],
@@ -387,6 +416,7 @@ export function inBoardSyntax(
   const beyond = new Set<string>();
   const changed = items.flatMap((item): KicadItem[] => {
     if (!isFList(item)) return [item];
+    for (const thing of beyond9(item)) beyond.add(thing);
     switch (item.name) {
       case "duplicate_pad_numbers_are_jumpers":
         if (textsOf(item)[0] === "yes") beyond.add("jumper pads");
@@ -396,6 +426,9 @@ export function inBoardSyntax(
         return [];
       case "point":
         return [];
+      case "property":
+      case "fp_text":
+        return [withThickness(item)];
       case "fp_text_box":
         if (childText(item, "knockout") === "yes") beyond.add("knocked-out text boxes");
         return [mapItems(item, (child) => (isFList(child) && child.name === "knockout" ? [] : child))];
@@ -410,6 +443,19 @@ export function inBoardSyntax(
     );
   }
   return changed;
+}
+
+/** A text as KiCad 9 writes it: KiCad 8 and 10 leave out the usual thickness of its strokes. */
+function withThickness(text: KicadExpr): KicadExpr {
+  return mapLists(text, (effects) => {
+    if (effects.name !== "effects") return effects;
+    return mapLists(effects, (font) => {
+      if (font.name !== "font" || fchild(font, "thickness")) return font;
+      const full = { ...font, items: [...font.items] };
+      setChild(full, L("thickness", kw("0.15")), ["bold", "italic", "color"]);
+      return full;
+    });
+  });
 }
 
 /** An `attr` list with its flags set, in KiCad's order. */

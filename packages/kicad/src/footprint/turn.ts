@@ -33,6 +33,7 @@ import {
   distinctCorners,
   isBox,
   moveOutline,
+  otherSide,
   type PlacedDrawing,
   placeDrawing,
   placeText,
@@ -161,6 +162,8 @@ export function moveFootprint(footprint: KicadExpr, [dx, dy]: Point): KicadExpr 
     switch (item.name) {
       case "at":
         return moveAt(item);
+      case "barcode":
+        return mapLists(item, (child) => (child.name === "at" ? moveAt(child) : child));
       case "zone":
         return moveAll(item);
       case "point":
@@ -198,6 +201,7 @@ export function unplaceText(text: KicadExpr, frame: Frame): KicadExpr {
 export function unplaceDrawing(item: KicadExpr, frame: Frame): KicadExpr {
   if (item.name === "fp_text") return unplaceText(item, frame);
   if (item.name === "dimension") return unplaceDimension(item, frame);
+  if (item.name === "barcode") return unplaceBarcode(item, frame);
   const layer = childText(item, "layer") ?? "";
   const swap = item.name === "fp_arc" && frame.back;
   const turnedBox = frame.k10 && item.name === "fp_text_box";
@@ -218,14 +222,23 @@ export function unplaceDrawing(item: KicadExpr, frame: Frame): KicadExpr {
         if (turnedBox) return [];
         return frame.back ? L("angle", kw(angleText(norm360(-angle)))) : child;
       case "layer":
+      case "layers":
         return turnedBox
-          ? [L("angle", kw(angleText(frame.back ? 180 - angle : angle))), withFirst(child, frame.layer(layer))]
-          : withFirst(child, frame.layer(layer));
+          ? [L("angle", kw(angleText(frame.back ? 180 - angle : angle))), otherSide(child, frame)]
+          : otherSide(child, frame);
       case "effects":
         return flipEffects(child, layer, frame);
       default:
         return child;
     }
+  });
+}
+
+function unplaceBarcode(barcode: KicadExpr, frame: Frame): KicadExpr {
+  return mapLists(barcode, (child) => {
+    if (child.name === "at")
+      return pointForm("at", unboard(frame, pointOf(child)), angleOf(child) - (frame.back ? 180 : 0));
+    return child.name === "layer" ? otherSide(child, frame) : child;
   });
 }
 

@@ -5,6 +5,7 @@
 import { type BoardFile, copperLayers, kiRound, layerId, mmText, toIU } from "../board.js";
 import { EditError } from "../errors.js";
 import { arcMidOf } from "../footprint/frame.js";
+import { distinctCorners } from "../footprint/items.js";
 import { type KicadExpr, kw, L, num, str } from "../format.js";
 import { childText, type Point, pointForm, toPoint } from "../formvalues.js";
 import type { Forbidden } from "../geometry.js";
@@ -63,7 +64,8 @@ export function outlineForms(outline: OutlineShape, width: number, uuid: () => s
   const line = (from: Point, to: Point) => edge("gr_line", pointForm("start", from), pointForm("end", to));
 
   if (outline.polygon) {
-    const points = outline.polygon.map(toPoint);
+    // A point given twice, the first one again at the end for instance, would make a side without length.
+    const points = distinctCorners(outline.polygon.map(toPoint), true);
     if (points.length < 3 || !points.flat().every(Number.isFinite))
       throw new EditError("outline: a polygon needs three or more points (mm).");
     return points.map((point, i) => line(point, points[(i + 1) % points.length]!));
@@ -82,7 +84,7 @@ export function outlineForms(outline: OutlineShape, width: number, uuid: () => s
     throw new EditError("outline: a rounded rectangle’s radius must be above 0 and at most half its shorter side.");
   const arc = (from: Point, to: Point, centre: Point) =>
     edge("gr_arc", pointForm("start", from), pointForm("mid", arcMidOf(from, to, centre)), pointForm("end", to));
-  // Where the radius is half a side, no line is left between two arcs: one without length is a malformed outline.
+  // Where the radius is half a side, no line is left between two arcs: KiCad's DRC calls one without length malformed.
   const side = (from: Point, to: Point) => (from[0] === to[0] && from[1] === to[1] ? [] : [line(from, to)]);
   const [right, bottom] = [x + w, y + h];
   return [
