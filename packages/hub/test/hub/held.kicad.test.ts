@@ -103,6 +103,34 @@ it("changes a board on the editor's unsaved copy, shows it there, and takes the 
   expect(sameBoard(kept.toString(), open)).toBe(true);
 });
 
+it("has an agent's board edit judged on the editor's unsaved copy, and stages it for a Staged chat", async () => {
+  const { scene, linked, saved } = await opened();
+  const { hub, projectId } = scene;
+  const threadId = hub.createThread(projectId);
+  await hub.send(threadId, "Go.");
+  await turn(linked, "R4");
+  const turned = part(await linked.api.boardCopy(linked.board), "R4");
+  const at = (ref: string) => new BoardFile(PCB, saved()).footprint(ref)!.at;
+  const [x, y] = at("C2");
+
+  const move = [{ op: "move", ref: "C2", by: [0, 1], tracks: "remove" }];
+  const done = await hub.editPcb(projectId, threadId, move, true);
+  expect(done).toMatchObject({ ok: true, files: [PCB], summary: expect.arrayContaining([RELOADED]) });
+  expect(at("C2")).toEqual([x, y + 1]);
+  expect(part(saved(), "R4")).toEqual(turned);
+  expect(sameBoard(await linked.api.boardCopy(linked.board), saved())).toBe(true);
+  expect(scene.events("PcbEdited")).toMatchObject([{ threadId, readback: true, ops: [{ target: "move C2" }] }]);
+
+  const staged = hub.createThread(projectId, null, null, "review");
+  expect(await hub.editPcb(projectId, staged, [{ op: "lock", refs: ["C2"] }], true)).toMatchObject({ ok: true });
+  const locked = () => new BoardFile(PCB, saved()).footprint("C2")!.locked;
+  expect(locked()).toBe(false);
+  hub.interrupt(threadId);
+  await scene.turns(threadId, 1);
+  expect(await hub.approveDraft(staged)).toMatchObject({ ok: true });
+  expect(locked()).toBe(true);
+});
+
 it("says what happened in KiCad when it did not reload, and refuses the next change until the person chose", async () => {
   const { scene, editor, linked, saved } = await opened();
   const { hub, projectId, root } = scene;
