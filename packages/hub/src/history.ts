@@ -226,6 +226,20 @@ export class DesignHistory {
     return repo && revision(repo, `${chainRef(chainOf(chain))}^{commit}`);
   }
 
+  /**
+   * A chain's newest version. A chain without any begins with a version that has no design, so that the first one can be
+   * taken back as well.
+   */
+  begin(chain: Chain | string): Promise<string | null> {
+    return this.#queue(async () => {
+      const line = chainOf(chain);
+      const head = await this.head(line);
+      if (head !== null) return head;
+      const commit = await this.documentCommit([], null, "no design yet");
+      return (await this.advance(line, commit, null)) ? commit : this.head(line);
+    });
+  }
+
   /** The version recorded on a chain right after this one. */
   async nextOn(chain: Chain | string, commit: string): Promise<string | null> {
     const repo = isCommitId(commit) ? await this.existing() : null;

@@ -255,14 +255,12 @@ export async function start(
 /** Records the version that the turn starts from. */
 async function recordBase(hub: Hub, projectId: string, threadId: string, turnId: string): Promise<void> {
   await hub.snapshot(threadId, null);
-  const head = async () => hub.history(projectId).head(threadChain(threadId));
-  const commit = await head().catch(() => null);
-  const tree =
-    commit &&
-    (await hub
-      .history(projectId)
-      .treeOf(commit)
-      .catch(() => null));
+  // A version that could not be recorded must not pass for a folder without a design.
+  const failed = hub.historyErrors.has(threadId);
+  const history = hub.history(projectId);
+  const base = async () => (failed ? history.head(threadChain(threadId)) : history.begin(threadChain(threadId)));
+  const commit = await base().catch(() => null);
+  const tree = commit && (await history.treeOf(commit).catch(() => null));
   hub.commit({ type: "TurnBaseRecorded", threadId, turnId, commit, tree });
 }
 
