@@ -8,6 +8,8 @@ import { zoneNode } from "@gavrovesk/kicad/pcbops";
 import { outlinePolygon } from "@gavrovesk/kicad/route";
 import { type ZoneInfo, zones } from "@gavrovesk/kicad/zones";
 import { activeStep } from "../design/connectpool.js";
+import { cornersOf } from "../design/copper/zones.js";
+import type { ZoneOp } from "../design/pcbops/types.js";
 import type { PcbOp } from "../design/types.js";
 import type { LayoutRecord, RoutingStep } from "./model.js";
 
@@ -58,24 +60,10 @@ function zoneNamed(board: BoardFile, id: string): ZoneInfo | undefined {
   }
 }
 
-type Area = { rect?: { at: Point; size: Point }; polygon?: Point[] };
-
 export function zoneShape(board: BoardFile, op: PcbOp): ZoneShape | null {
   if (op.op === "zone") {
-    const {
-      name,
-      net,
-      layers,
-      outline,
-      priority = 0,
-    } = op as PcbOp & {
-      name: string;
-      net: string;
-      layers: string[];
-      outline: "board" | Area;
-      priority?: number;
-    };
-    const polygon = outline === "board" ? (outlinePolygon(board) ?? []) : corners(outline);
+    const { name, net, layers, outline, priority = 0 } = op as unknown as ZoneOp;
+    const polygon = outline === "board" ? (outlinePolygon(board) ?? []) : cornersOf(outline);
     return { name, net, layers, polygon, priority, uuid: null };
   }
   const { zone: id, set } = op as PcbOp & { zone: string; set?: { priority?: number } };
@@ -84,18 +72,6 @@ export function zoneShape(board: BoardFile, op: PcbOp): ZoneShape | null {
   if (!zone) return null;
   const { name, net, layers, outline, uuid } = zone;
   return { name: name ?? id, net, layers, polygon: outline[0] ?? [], priority: set.priority, uuid };
-}
-
-function corners({ rect, polygon = [] }: Area): Point[] {
-  if (!rect) return polygon;
-  const [x, y] = rect.at;
-  const [w, h] = rect.size;
-  return [
-    [x, y],
-    [x + w, y],
-    [x + w, y + h],
-    [x, y + h],
-  ];
 }
 
 /** Whether two polygons share an area; those whose edges only touch do not. */

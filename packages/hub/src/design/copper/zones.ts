@@ -59,7 +59,7 @@ export function zoneDelete(run: CopperRun, { zone }: { zone: string }): void {
   run.summary.push(`zone ${zone} deleted`);
 }
 
-function cornersOf({ rect, polygon }: AreaShape): Point[] {
+export function cornersOf({ rect, polygon }: AreaShape): Point[] {
   if (!rect) return polygon!;
   const {
     at: [x, y],
