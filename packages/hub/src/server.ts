@@ -78,6 +78,8 @@ export async function startServer(hub: Hub, opts: ServerOptions): Promise<Runnin
     }
     const owner = front.who(request.headers, sourceOf(request));
     if (owner === null) {
+      // The server's time limits no longer reach this connection, and the other side may keep its half open.
+      socket.once("finish", () => socket.destroy());
       socket.end("HTTP/1.1 401 Unauthorized\r\nConnection: close\r\nContent-Length: 0\r\n\r\n");
       return;
     }

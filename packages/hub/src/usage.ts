@@ -9,7 +9,7 @@ import { type KnownNames, usageCounter } from "@gavrovesk/protocol/usage";
 import { defaultsDir } from "./data.js";
 import { filled, isRecord, isText, listOf, recordOf } from "./drivers/json.js";
 import type { Env } from "./env.js";
-import { choicesLost, readChoices, setUsageConsent, type UsageConsent } from "./setup/choices.js";
+import { consentLost, readChoices, setUsageConsent, type UsageConsent } from "./setup/choices.js";
 import { readObject, replacePrivate } from "./statefile.js";
 
 /** One UTC day's counts, and what they were counted on. */
@@ -78,7 +78,7 @@ export class Usage {
   readonly #listeners = new Set<(state: UsageState) => void>();
   readonly #timer: NodeJS.Timeout;
   readonly #closed = new AbortController();
-  /** The answer while there is no home to keep it in. */
+  /** The answer where there is no home to keep it in, or where it could not be written. */
   #answer: UsageConsent | undefined;
 
   #day: string;
@@ -112,7 +112,7 @@ export class Usage {
 
   choice(): UsageState["choice"] {
     const { dir } = this.#opts;
-    const answer = dir === null ? this.#answer : readChoices(dir).usage;
+    const answer = this.#answer ?? (dir === null ? undefined : readChoices(dir).usage);
     return answer === undefined ? null : answer.share ? "share" : "none";
   }
 
@@ -121,22 +121,29 @@ export class Usage {
     const choice = this.choice();
     if (choice !== null) return choice === "share";
     // An answer that can't be read may have been a no.
-    return this.#opts.dir === null || !choicesLost(this.#opts.dir);
+    return this.#opts.dir === null || !consentLost(this.#opts.dir);
   }
 
-  /** Records the person's answer. A no also drops all that was counted. */
+  /** Records the person's answer. A no also drops all that was counted, and holds even when it can't be written. */
   set(share: boolean): UsageState {
     const { dir } = this.#opts;
-    const shared = this.sharing();
-    if (dir === null) this.#answer = { share, at: new Date(this.#now()).toISOString(), notice: NOTICE };
-    else setUsageConsent(dir, share, NOTICE);
-    if (!share || !shared) {
+    const forget = !share || !this.sharing();
+    if (dir === null || !share) this.#answer = { share, at: new Date(this.#now()).toISOString(), notice: NOTICE };
+    if (forget) {
       this.#counts.clear();
       this.#queue = [];
       this.#last = null;
     }
-    this.#save();
-    return this.#notify();
+    try {
+      if (dir !== null) {
+        setUsageConsent(dir, share, NOTICE);
+        this.#answer = undefined;
+      }
+    } finally {
+      this.#save();
+      this.#notify();
+    }
+    return this.state();
   }
 
   /** Counts one use of a feature; a name that may not be counted is passed over. */
@@ -186,10 +193,9 @@ export class Usage {
     this.#closed.abort();
   }
 
-  #notify(): UsageState {
+  #notify(): void {
     const state = this.state();
     for (const listener of this.#listeners) listener(state);
-    return state;
   }
 
   /** Ends the kept day when it is over, and forgets reports that nobody took for a week. */

@@ -230,11 +230,13 @@ test("what clients do is counted, and only words get into the log", async () => 
     await local.ask("ui.view", { projectId, view: { stage } });
   expect(await local.ask("thread.rename", { threadId, title: 7 })).toBe("A title has to be text.");
   expect(await local.ask("turn.send", { threadId, text: null })).toBe("A message has to be text.");
-  await local.ask("turn.send", { threadId, text: "Go." });
+  expect(await local.ask("thread.rename", { threadId: [threadId], title: "Mine" })).toBe("Chat not found.");
+  await local.ask("turn.send", { threadId, text: "Go.", context: { stage: "Layout", selection: [{}, "U1"], more: 1 } });
+  expect(site.stage.events("MessageAdded")[0]!.context).toEqual({ stage: "Layout", selection: ["U1"] });
   await local.ask("no.method");
   expect(count.mock.calls.flat()).toEqual([
     ...["chats.review", "stage.layout", "stage.parts", "stage.layout"],
-    ...["failed.thread.rename", "failed.turn.send", "turns", "agent.custom"],
+    ...["failed.thread.rename", "failed.turn.send", "failed.thread.rename", "turns", "agent.custom"],
   ]);
   await site.stage.turns(threadId, 1);
 });

@@ -123,19 +123,27 @@ test("the environment forbids it, and so does an answer that can't be read", () 
   const dir = scratch("home");
   const { usage } = begin({ dir });
   expect(usage.sharing()).toBe(true);
-  writeFileSync(join(dir, "system.json"), '{"usage": {"share": fal');
-  expect(usage.sharing()).toBe(false);
+  for (const damaged of ['{"usage": {"share": fal', '{"usage": {"share": false}}']) {
+    writeFileSync(join(dir, "system.json"), damaged);
+    expect(usage.sharing()).toBe(false);
+    // also once another choice has replaced the file
+    writeChoices(dir, { ...readChoices(dir), ngspice: "/lib/ng.so" });
+    expect([usage.sharing(), readChoices(dir).ngspice]).toEqual([false, "/lib/ng.so"]);
+  }
   usage.set(true);
   expect(usage.sharing()).toBe(true);
   usage.close();
 });
 
-test("counting goes on where nothing can be written", () => {
+test("counting goes on where nothing can be written, and a no ends it", () => {
   const dir = scratch("home");
   mkdirSync(join(dir, "usage.json"));
   const { usage } = begin({ dir });
   usage.count("turns");
   expect(usage.state().today!.counts).toEqual({ turns: 1 });
+  mkdirSync(join(dir, `system.json.${process.pid}.tmp`));
+  expect(() => usage.set(false)).toThrow();
+  expect(usage.state()).toEqual({ choice: "none", blocked: false, today: null, last: null });
   usage.close();
 });
 
@@ -148,9 +156,6 @@ test("one choice is changed and the others stay", () => {
   const usage = setUsageConsent(home, false, 1);
   expect(usage).toEqual({ share: false, at: expect.stringMatching(/^\d{4}-.*Z$/), notice: 1 });
   expect(readFileSync(file, "utf8")).toBe(`${JSON.stringify({ ngspice: "/lib/ng.so", usage }, null, 2)}\n`);
-  writeFileSync(file, "damaged");
-  writeChoices(home, { ...readChoices(home), ngspice: "/lib/other.so" });
-  expect(readChoices(home)).toEqual({ ngspice: "/lib/other.so" });
 });
 
 test("reports go only where the defaults say, encrypted or to this computer", () => {

@@ -168,5 +168,7 @@ export function deviceAllowed(method: string, access: DeviceAccess = "device"): 
 /** Whether a request needs the hub computer's own screen although its method is allowed: signing an agent in. */
 export function hostAction(method: string, params: unknown): boolean {
   if (method !== "system.act" || typeof params !== "object" || params === null) return false;
-  return (params as { action?: unknown }).action === "sign-in";
+  // The method takes the action as text, and a list of one word turns into that word.
+  const { action } = params as { action?: unknown };
+  return action === "sign-in" || typeof action === "object";
 }

@@ -477,8 +477,9 @@ const noDocument = (at: number): DocCard => ({
   log: [],
 });
 
+/** The entry of an id that may come from anywhere: a list of one id would pass for that id, but is equal to none. */
 export const entryOf = <T>(map: ById<T> | undefined, id: string): T | undefined =>
-  map && Object.hasOwn(map, id) ? map[id] : undefined;
+  map && typeof id === "string" && Object.hasOwn(map, id) ? map[id] : undefined;
 
 /** Replaces one chat and notes the time; a chat that does not exist is not made. */
 export function updateThread(

@@ -14,7 +14,7 @@ test("paired devices may call what their access allows", () => {
   ];
   expect(methods.filter((method) => deviceAllowed(method))).toEqual(["turn.send", "em.install"]);
   expect(methods.filter((method) => deviceAllowed(method, "everything"))).toEqual(methods.slice(0, 4));
-  expect(hostAction("system.act", { action: "sign-in" })).toBe(true);
+  for (const action of ["sign-in", ["sign-in"]]) expect(hostAction("system.act", { action })).toBe(true);
   expect([hostAction("system.act", null), hostAction("system.act", { action: "install" })]).toEqual([false, false]);
 });
 

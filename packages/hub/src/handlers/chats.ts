@@ -1,10 +1,17 @@
 // Chats and their turns, drafts, comments, and what the person looks at.
 
 import { nextStepsMessage } from "@gavrovesk/protocol/brief";
+import type { MessageContext } from "@gavrovesk/protocol/events";
 import { entryOf } from "@gavrovesk/protocol/state";
-import { isText } from "../drivers/json.js";
+import { isText, listOf, recordOf } from "../drivers/json.js";
 import type { Hub } from "../hub.js";
 import { type Params, PERSON, words } from "./params.js";
+
+/** Where the person was when sending, as far as it is words. */
+function contextOf(value: unknown): MessageContext | undefined {
+  const { stage, selection } = recordOf(value);
+  return isText(stage) ? { stage, selection: listOf(selection).filter(isText) } : undefined;
+}
 
 export function chatHandlers(hub: Hub) {
   return {
@@ -24,7 +31,7 @@ export function chatHandlers(hub: Hub) {
       return {};
     },
     "turn.send": ({ threadId, text, context, starts, mode, label }: Params) =>
-      hub.send(threadId, words(text, "A message"), typeof context === "object" && context ? context : undefined, {
+      hub.send(threadId, words(text, "A message"), contextOf(context), {
         starts: isText(starts) ? starts : undefined,
         mode,
         label: isText(label) && label.trim() !== "" ? label : undefined,
@@ -65,7 +72,7 @@ export function chatHandlers(hub: Hub) {
       commentId: hub.addComment(projectId, anchor, text, PERSON),
     }),
     "comment.resolve": ({ projectId, commentId, resolved, note }: Params) => {
-      hub.resolveComment(projectId, commentId, resolved, PERSON, note ?? null);
+      hub.resolveComment(projectId, commentId, Boolean(resolved), PERSON, note ?? null);
       return {};
     },
     "comment.remove": ({ projectId, commentId }: Params) => {

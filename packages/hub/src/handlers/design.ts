@@ -9,7 +9,7 @@ import { needKicad } from "../hub/services.js";
 import type { Hub } from "../hub.js";
 import { exportBom } from "../kicad/bom.js";
 import { runChecks } from "../kicad/checks.js";
-import type { Params } from "./params.js";
+import { type Params, words } from "./params.js";
 
 /** The design's netlist, empty without a schematic. */
 export async function designNetlist(hub: Hub, projectId: string): Promise<Netlist> {
@@ -68,7 +68,7 @@ export function designHandlers(hub: Hub) {
         after: isText(after) ? after : undefined,
       }),
     "history.checkpoint": ({ projectId, name, commit }: Params) =>
-      hub.createCheckpoint(projectId, name, commit ?? null),
+      hub.createCheckpoint(projectId, words(name, "A name"), commit ?? null),
     "history.removeCheckpoint": async ({ projectId, checkpointId }: Params) => {
       await hub.removeCheckpoint(projectId, checkpointId);
       return null;

@@ -41,9 +41,9 @@ function keptAnchor({ ref, pin, net, via, file, at }: CommentAnchor): CommentAnc
   }
   if (net?.trim()) {
     kept.net = net.trim();
-    if (via) kept.via = via;
+    if (via?.trim()) kept.via = via;
   }
-  if (file) {
+  if (file?.trim()) {
     kept.file = file;
     if (at && Number.isFinite(at.x) && Number.isFinite(at.y)) kept.at = { x: at.x, y: at.y };
   }

@@ -16,6 +16,9 @@ export const TYPES: Readonly<Record<string, string>> = {
   ".md": "text/plain; charset=utf-8",
 };
 
+/** A page on another port of this computer counts as the same site: in a frame there, the UI would be signed in. */
+const UNFRAMED = { "content-security-policy": "frame-ancestors 'none'" };
+
 /** Answers the file of that path, or the UI's own page, which knows what to show for any other path. */
 export async function serveStatic(uiDir: string, path: string, response: ServerResponse): Promise<void> {
   const root = resolve(uiDir);
@@ -28,5 +31,5 @@ export async function serveStatic(uiDir: string, path: string, response: ServerR
     return readFile(page);
   });
   const type = extname(file);
-  answer(response, 200, body, Object.hasOwn(TYPES, type) ? TYPES[type]! : "application/octet-stream");
+  answer(response, 200, body, Object.hasOwn(TYPES, type) ? TYPES[type]! : "application/octet-stream", UNFRAMED);
 }

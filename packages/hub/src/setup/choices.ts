@@ -11,9 +11,11 @@ export interface UsageConsent {
   share: boolean;
   /** ISO 8601 */
   at: string;
-  /** Which notice the person answered. */
+  /** Which notice the person answered; 0 for none. */
   notice: number;
 }
+
+const NO_NOTICE = 0;
 
 export interface SystemChoices {
   kicadCli?: string;
@@ -41,17 +43,24 @@ export function readChoices(home: string): SystemChoices {
 export const chosenKicadCli = (home: string): string | null =>
   process.env.GAVROVESK_KICAD_CLI || (readChoices(home).kicadCli ?? null);
 
-/** Whether there is a file that can't be used: what the person chose is then unknown, not absent. */
-export const choicesLost = (home: string): boolean => readObject(fileOf(home)) === null && existsSync(fileOf(home));
+/** Whether the person may have answered about usage statistics although the answer can't be read: it may be a no. */
+export function consentLost(home: string): boolean {
+  const saved = readObject(fileOf(home));
+  return saved === null ? existsSync(fileOf(home)) : saved.usage !== undefined && readChoices(home).usage === undefined;
+}
 
 export function writeChoices(home: string, choices: SystemChoices): void {
-  replacePrivate(fileOf(home), `${JSON.stringify(choices, null, 2)}\n`);
+  // A lost answer stays a no when the file that held it is replaced, until the person answers anew.
+  const usage = choices.usage ?? (consentLost(home) ? consent(false, NO_NOTICE) : undefined);
+  replacePrivate(fileOf(home), `${JSON.stringify({ ...choices, usage }, null, 2)}\n`);
 }
 
 export function setUsageConsent(home: string, share: boolean, notice: number): UsageConsent {
-  const usage = { share, at: new Date().toISOString(), notice };
+  const usage = consent(share, notice);
   writeChoices(home, { ...readChoices(home), usage });
   return usage;
 }
+
+const consent = (share: boolean, notice: number): UsageConsent => ({ share, at: new Date().toISOString(), notice });
 
 const fileOf = (home: string) => join(home, "system.json");
