@@ -1,7 +1,7 @@
 // The copper of every net inside a rectangle of the board, as closed rings: clipped, thinned and told apart by what it was
 // cut from.
 import { arcThrough, type BoardFile, type CopperShape, onBoard, ptsOf } from "../board.js";
-import { type CstList, child, childrenOf, firstOf, glance } from "../cst.js";
+import { type CstList, child, firstOf, glance } from "../cst.js";
 import { type Box, itemLayer, type Point, xy } from "../geometry.js";
 import {
   boxesMeet,
@@ -107,7 +107,7 @@ export function regionCopper(board: BoardFile, options: RegionOptions): RegionCo
   for (const footprint of board.footprints()) {
     const node = glance(footprint.node);
     const first = next;
-    next += childrenOf(node, "pad").length;
+    next += footprint.pads.length;
     const ref = footprint.reference;
     for (const { number, net, layers: on, shape, type, drill, at } of pads.slice(first, next)) {
       if (options.skipPad?.(ref, number, net)) continue;
