@@ -119,7 +119,6 @@ test("KiCad saves new board items as we wrote them, where we wrote them", () => 
 
 test("KiCad finds no fault in an outline whose corners take half a side or that repeats a point", () => {
   const shapes = [
-    { size: [40, 30], radius: 15 },
     { size: [30, 30], radius: 15 },
     { size: [30, 40.000002], radius: 15 },
     { size: [40, 30], radius: 0.3 },

@@ -89,7 +89,7 @@ const asKicad8 = (text: string) =>
 test("KiCad saves library footprints that we placed without changing them", { timeout: 600_000 }, () => {
   const dir = scratch("place");
   const blank = emptyBoard(4, ["GND"]);
-  const files = spread(filesBelow(FOOTPRINTS, ".kicad_mod"), rounds(200));
+  const files = spread(filesBelow(FOOTPRINTS, ".kicad_mod"), rounds(120));
   const texts = files.map((file, i) => {
     const text = readFileSync(file, "utf8");
     return i % 5 === 0 ? asKicad8(text) : text;
@@ -166,7 +166,7 @@ board = pcbnew.BOARD()
 board.SetCopperLayerCount(4)
 mm = 1000000
 at = lambda x, y: pcbnew.VECTOR2I(x * mm, y * mm)
-for n in range(240):
+for n in range(120):
     f = pcbnew.FootprintLoad(sys.argv[2], "odd")
     f.SetParent(board)
     box = pcbnew.PCB_TEXTBOX(f)

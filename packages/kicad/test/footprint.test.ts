@@ -174,12 +174,20 @@ test("two flips give a footprint back", () => {
   const text = library(`
     (fp_line (start 0 1) (end 1 2) (stroke (width 0.1) (type solid)) (layer "F.SilkS") (uuid "a"))
     (pad "1" smd roundrect (at 1 2 90) (size 1 2) (layers "F.Cu" "F.Mask") (chamfer_ratio 0.2)
-      (chamfer top_left) (uuid "b"))`);
+      (chamfer top_left) (uuid "b"))
+    (pad "2" thru_hole circle (at 0 0) (size 3 3) (drill 1) (layers "*.Cu") (uuid "c") (padstack (mode custom)
+      (layer "In1.Cu" (shape circle) (size 1 1)) (layer "In2.Cu" (shape circle) (size 2 2))
+      (layer "B.Cu" (shape rect) (size 4 5) (offset 0 1) (zone_connect -1))))`);
+  const layers = { copper: 4, enabled: new Set<string>() };
   const padNets = new Map([["1", { net: { code: 3, name: "GND" }, pinfunction: "A" }]]);
   const front = { at: [1, 2], angle: 30, side: "front" } as const;
   const back = { at: [1, 2], angle: -30, side: "back" } as const;
-  const placed = placeFootprint(input(text, { placement: front, padNets }));
-  const flipped = turnFootprint(placed, front, back, { kicad: 9, flip: true });
+  const placed = placeFootprint(input(text, { placement: front, padNets, layers }));
+  const flipped = turnFootprint(placed, front, back, { kicad: 9, layers, flip: true });
   expect(format(flipped)).toMatch(/\(chamfer bottom_left\)\s+\(net 3 "GND"\)\s+\(pinfunction "A"\)/);
-  expect(format(turnFootprint(flipped, back, front, { kicad: 9, flip: true }))).toBe(format(placed));
+  // A pad with a shape of its own on each layer is turned over layer by layer.
+  expect(format(fchildren(flipped, "pad")[1]!).replace(/\s+/g, " ")).toMatch(
+    /thru_hole rect .*\(size 4 5\) .*\(offset 0 -1\).*"In1.Cu" \(shape circle\) \(size 2 2\).*"B.Cu" .*\(size 3 3\)/,
+  );
+  expect(format(turnFootprint(flipped, back, front, { kicad: 9, layers, flip: true }))).toBe(format(placed));
 });
