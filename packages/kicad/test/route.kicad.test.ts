@@ -63,7 +63,7 @@ function cached<T>(make: (name: string) => T): (name: string) => T {
   };
 }
 
-/** How many of each violation, and of missing connections, a board has once KiCad has filled its zones. */
+/** How many of each violation a board has once KiCad has filled its zones. */
 function judged({ file, text }: BoardFile): Map<string, number> {
   writeFileSync(file, text);
   pcbnew(
@@ -76,14 +76,32 @@ pcbnew.SaveBoard(sys.argv[1], board, True)
   );
   const report = join(dirname(file), "drc.json");
   kicadCli("pcb", "drc", "--format", "json", "--severity-all", "-o", report, file);
-  const found = JSON.parse(readFileSync(report, "utf8")) as Record<string, { type: string }[]>;
+  const found = JSON.parse(readFileSync(report, "utf8")) as { violations: { type: string }[] };
   const counts = new Map<string, number>();
-  for (const { type } of [...found.violations!, ...found.unconnected_items!])
-    counts.set(type, (counts.get(type) ?? 0) + 1);
+  for (const { type } of found.violations) counts.set(type, (counts.get(type) ?? 0) + 1);
   return counts;
 }
 
-const missing = (counts: Map<string, number>) => counts.get("unconnected_items") ?? 0;
+/** How many connections each board lacks once KiCad has filled its zones. */
+function missing(...boards: BoardFile[]): number[] {
+  const files = boards.map(({ file, text }, i) => {
+    const copy = `${file}.${i}.kicad_pcb`;
+    writeFileSync(copy, text);
+    return copy;
+  });
+  const said = pcbnew(
+    `
+def missing(file):
+    board = pcbnew.LoadBoard(file)
+    pcbnew.ZONE_FILLER(board).Fill(board.Zones())
+    board.BuildConnectivity()
+    return board.GetConnectivity().GetUnconnectedCount(False)
+print(json.dumps([missing(file) for file in sys.argv[1:]]))
+`,
+    ...files,
+  );
+  return JSON.parse(said.trim().split("\n").at(-1)!);
+}
 
 function expectNoWorse(after: Map<string, number>, before: Map<string, number>): void {
   for (const type of ["clearance", "shorting_items", "tracks_crossing", "copper_edge_clearance"])
@@ -197,9 +215,9 @@ test.each(demos("interf_u"))(
       const { width, via } = asked.get(net)!;
       now = withTrack(now, net, buildTrack(now, { net, path, from, to, width, via }));
     }
-    const after = judged(now);
-    expect(missing(judged(stripped)) - missing(after)).toBe(result.routed.length);
-    expectNoWorse(after, before);
+    const [open, left] = missing(stripped, now) as [number, number];
+    expect(open - left).toBe(result.routed.length);
+    expectNoWorse(judged(now), before);
   },
 );
 
@@ -216,11 +234,11 @@ const cleaned = (board: BoardFile) =>
   });
 
 test.each(demos("stickhub"))("cleaning up %s opens no net, whether its planes are filled or not", (name) => {
-  const { board, before } = demo(name);
+  const { board } = demo(name);
   const unfilled = edited(board, (edit) => {
     for (const zone of childrenOf(board.root, "zone"))
       for (const fill of childrenOf(zone, "filled_polygon")) edit.remove(fill);
   });
-  expect(missing(judged(cleaned(board)))).toBeLessThanOrEqual(missing(before));
-  expect(missing(judged(cleaned(unfilled)))).toBeLessThanOrEqual(missing(before));
+  const [before, ...after] = missing(board, cleaned(board), cleaned(unfilled)) as [number, number, number];
+  expect(Math.max(...after)).toBeLessThanOrEqual(before);
 });
