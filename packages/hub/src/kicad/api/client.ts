@@ -3,6 +3,7 @@
 
 import { readFile } from "node:fs/promises";
 import { basename, join } from "node:path";
+import { offThread } from "../../offthread.js";
 import { inScratchFolder } from "../scratch.js";
 import { PbReader, PbWriter } from "./protobuf.js";
 import { ReqSocket } from "./socket.js";
@@ -73,6 +74,9 @@ const FOOTPRINTS_MS = 15_000;
 /** Saving or loading a large board takes KiCad many seconds. */
 const BOARD_MS = 60_000;
 
+/** From this size on footprints are decoded in a thread of their own. */
+const LARGE = 1 << 20;
+
 export class KicadApi {
   /** Empty until `version` was asked. */
   kicad = "";
@@ -140,10 +144,9 @@ export class KicadApi {
 
   async footprints(board: OpenBoard): Promise<FootprintItem[]> {
     const reply = await this.#common("GetItems", about(board).packed(2, [KOT_FOOTPRINT]), FOOTPRINTS_MS);
-    return reply.messages(3).flatMap((any) => {
-      const item = readItem(any);
-      return item.kind === "footprint" ? [item] : [];
-    });
+    const items = reply.bytesAll(3);
+    const size = items.reduce((sum, { length }) => sum + length, 0);
+    return size > LARGE ? offThread(import.meta.url, "readFootprints", [items]) : readFootprints(items);
   }
 
   async selection(board: OpenBoard): Promise<ApiItem[]> {
@@ -217,6 +220,11 @@ const BOARD_TYPES = "kiapi.board.types.";
 export const KNOWN: ReadonlySet<string> = new Set(
   ["FootprintInstance", ...NETS.keys(), "Zone"].map((name) => BOARD_TYPES + name),
 );
+
+/** The footprints among board items. Threads call it. */
+export function readFootprints(items: readonly Uint8Array[]): FootprintItem[] {
+  return items.map((any) => readItem(new PbReader(any))).filter((item) => item.kind === "footprint");
+}
 
 /** Decodes one board item, given as a protobuf Any. */
 export function readItem(any: PbReader): ApiItem {
