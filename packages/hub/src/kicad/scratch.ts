@@ -76,8 +76,10 @@ export async function onCopy<T>(designFile: string, use: (copy: ScratchCopy) => 
     const below = levels.slice(1).map((level) => basename(level));
     for (const [i, level] of levels.entries()) {
       const next = below[i];
-      await mirror(level, dir, next === undefined ? { design: basename(file) } : { without: next });
+      const copied = dir;
+      // Made first: where the disk ignores letter case, the person's folder may be listed by another spelling.
       if (next !== undefined) await mkdir((dir = join(dir, next)));
+      await mirror(level, copied, next === undefined ? { design: basename(file) } : { without: next });
     }
     const resolved = await realpath(dir).catch(() => dir);
     return await use({ file: join(dir, basename(file)), dir, said: saidAs(base, below, dir, resolved, folder) });
