@@ -3,8 +3,8 @@
 // the hub after a restart, has it at once.
 
 import { createHash } from "node:crypto";
-import { mkdir, readdir, readFile, stat, writeFile } from "node:fs/promises";
-import { dirname, join, posix, sep } from "node:path";
+import { mkdir, readdir, readFile, realpath, stat, writeFile } from "node:fs/promises";
+import { dirname, join, posix, relative, resolve, sep } from "node:path";
 import { type Box, type CompareItem, itemsOf } from "@gavrovesk/protocol/kicad/compare";
 import type { CheckReport, Design, Finding, FindingItem, Severity } from "@gavrovesk/protocol/kicad/reports";
 import { atoms, child, children } from "@gavrovesk/protocol/kicad/sexpr";
@@ -60,7 +60,10 @@ export async function runChecks(
  * next check needs none.
  */
 export async function keepDrcReport(root: string, design: Design, cli: string, report: string): Promise<void> {
-  const findings = drcFindings(JSON.parse(report), design.pcb ?? "");
+  const pcb = design.pcb ?? "";
+  const real = await realpath(root).catch(() => root);
+  const said = (text: string) => text.replaceAll(real, () => root);
+  const findings = inWords(drcFindings(JSON.parse(report), pcb), root, pcb, said);
   const key = await drcKey(root, design, cli);
   remember(key, Promise.resolve({ findings, problems: [] }));
   await saveChecked(key, { findings, problems: [] }).catch(() => {});
@@ -126,35 +129,40 @@ function drcFindings(report: DrcReport, pcb: string): Finding[] {
 }
 
 async function runErc(root: string, sch: string, cli: string): Promise<CheckReport> {
-  const { report, problem, plain } = await runCheck("ERC", ["sch", "erc"], join(root, sch), cli);
+  const { report, problem, said } = await runCheck("ERC", ["sch", "erc"], join(root, sch), cli);
   if (problem !== undefined) return { findings: [], problems: [problem] };
   const files = await sheetFiles(root, sch);
   const findings = ((report as ErcReport).sheets ?? []).flatMap(({ path = "/", violations = [] }) =>
     violations.map((violation) => toFinding(violation, "erc", files.get(path) ?? null)),
   );
   const placed = await offThread<Finding[]>(import.meta.url, "placeErcItems", [root, findings, [...files.values()]]);
-  return { findings: inWords(placed, plain), problems: [] };
+  return { findings: inWords(placed, root, sch, said), problems: [] };
 }
 
 async function runDrc(root: string, design: Design, pcb: string, cli: string): Promise<CheckReport> {
-  const { report, problem, plain } = await runCheck("DRC", ["pcb", "drc"], join(root, pcb), cli, design.sch !== null);
+  const { report, problem, said } = await runCheck("DRC", ["pcb", "drc"], join(root, pcb), cli, design.sch !== null);
   if (problem !== undefined) return { findings: [], problems: [problem] };
-  return { findings: inWords(drcFindings(report as DrcReport, pcb), plain), problems: [] };
+  return { findings: inWords(drcFindings(report as DrcReport, pcb), root, pcb, said), problems: [] };
 }
 
-function inWords(findings: Finding[], plain: (text: string) => string): Finding[] {
-  for (const finding of findings) finding.description = plain(finding.description);
+/**
+ * Names files as seen from the folder of the checked one: KiCad 10.0.6 tells the full path of a missing library, and a
+ * result serves every folder with the same files. `said` turns a copy's paths into those below the root.
+ */
+function inWords(findings: Finding[], root: string, file: string, said: (text: string) => string): Finding[] {
+  const top = resolve(root);
+  const folder = dirname(join(top, file));
+  for (const finding of findings)
+    finding.description = said(finding.description)
+      .replaceAll(folder + sep, "")
+      .replaceAll(top + sep, () => relative(folder, top) + sep);
   return findings;
 }
 
 interface Checked {
   report?: unknown;
   problem?: string;
-  /**
-   * Names files as the design's folder does: KiCad 10.0.6 tells the full path of a missing library, and a result serves
-   * every folder with the same files.
-   */
-  plain: (text: string) => string;
+  said: (text: string) => string;
 }
 
 function runCheck(what: string, command: string[], file: string, cli: string, parity = false) {
@@ -163,11 +171,10 @@ function runCheck(what: string, command: string[], file: string, cli: string, pa
     const args = [...command, "--format", "json", "--severity-all", "--units", "mm"];
     if (parity) args.push("--schematic-parity");
     const { stderr, said } = await kicadOnCopy(cli, [...args, "-o", output], file);
-    const plain = (text: string) => said(text).replaceAll(`${dirname(file)}${sep}`, "");
     try {
-      return { report: JSON.parse(await readFile(output, "utf8")), plain };
+      return { report: JSON.parse(await readFile(output, "utf8")), said };
     } catch {
-      return { problem: await cliFailure(what, stderr, file, cli), plain };
+      return { problem: await cliFailure(what, stderr, file, cli), said };
     }
   });
 }
@@ -245,8 +252,8 @@ function drawnOn(items: CompareItem[]): Drawn {
 
 const CHECKED_KEPT = 200;
 const checked = new Map<string, Promise<CheckReport>>();
-/** Those of them that KiCad has not answered yet. */
-const running = new Set<Promise<CheckReport>>();
+/** The keys of those that KiCad is at work on. */
+const running = new Set<string>();
 let keptIn: string | undefined;
 
 /** Sets the folder in which results outlive the hub. */
@@ -257,22 +264,20 @@ export function keepChecksIn(folder: string): void {
 async function kept(keyNow: () => Promise<string>, fresh: boolean, check: () => Promise<CheckReport>) {
   const key = await keyNow();
   const known = checked.get(key);
-  if (known && (!fresh || running.has(known))) return known;
+  if (known && (!fresh || running.has(key))) return known;
   const forget = () => {
     if (checked.get(key) === job) checked.delete(key);
   };
   const job = (async () => {
     const stored = fresh ? null : await readChecked(key);
     if (stored) return stored;
-    const report = await check();
+    running.add(key);
+    const report = await check().finally(() => running.delete(key));
     // Someone may have saved a file while KiCad was reading: then nobody knows what the report is about.
     if (report.problems.length > 0 || (await keyNow()) !== key) forget();
     else await saveChecked(key, report).catch(() => {});
     return report;
   })();
-  running.add(job);
-  const ended = () => running.delete(job);
-  job.then(ended, ended);
   remember(key, job);
   job.catch(forget);
   return job;

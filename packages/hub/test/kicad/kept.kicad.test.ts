@@ -15,6 +15,8 @@ const home = scratch("hub");
 const config = join(home, "kicad-config");
 beforeAll(() => useKicadConfig(config));
 
+// The tests mostly wait for KiCad, each on folders of its own.
+
 /** A kicad-cli that first runs a line of shell, in which "$n" counts its runs from 1. */
 function cliThat(line: string): { cli: string; runs: () => number } {
   const dir = scratch("cli");
@@ -29,7 +31,7 @@ exec kicad-cli "$@"
   return { cli, runs: () => readFileSync(join(dir, "runs"), "utf8").split("\n").length - 1 };
 }
 
-it("keeps the result of a check for its files, also on a copy and after a restart", async () => {
+it.concurrent("keeps the result of a check for its files, also on a copy and after a restart", async () => {
   const [root, copy] = [copyOf("ecc83"), copyOf("ecc83")];
   const kept = join(home, "checks");
   const { cli, runs } = cliThat(":");
@@ -55,15 +57,24 @@ it("keeps the result of a check for its files, also on a copy and after a restar
   appendFileSync(join(root, design.pcb), "\n");
   await runChecks(root, design, cli);
   expect(runs()).toBe(5);
-  await keepDrcReport(root, design, cli, '{"violations":[{"type":"x","severity":"odd"}]}');
+  const violation = { type: "x", severity: "odd", description: `no ${join(root, "a.pretty")}` };
+  await keepDrcReport(root, design, cli, JSON.stringify({ violations: [violation] }));
   const { findings } = await runChecks(root, design, cli);
   expect(findings.filter(({ source }) => source === "drc")).toEqual([
-    { source: "drc", severity: "warning", type: "x", description: "", excluded: false, file: design.pcb, items: [] },
+    {
+      source: "drc",
+      severity: "warning",
+      type: "x",
+      description: "no a.pretty",
+      excluded: false,
+      file: design.pcb,
+      items: [],
+    },
   ]);
   expect(runs()).toBe(5);
 });
 
-it("answers a check during which a file was saved, but does not keep it", async () => {
+it.concurrent("answers a check during which a file was saved, but does not keep it", async () => {
   const root = copyOf("ecc83");
   const { cli, runs } = cliThat(`echo >> ${join(root, design.pcb)}`);
   const board = { ...design, sch: null };
@@ -76,7 +87,7 @@ it("answers a check during which a file was saved, but does not keep it", async 
   });
 });
 
-it("starts a plot and a model again when the board was saved meanwhile", async () => {
+it.concurrent("starts a plot and a model again when the board was saved meanwhile", async () => {
   const root = copyOf("ecc83");
   const pcb = join(root, design.pcb);
   const once = cliThat(`[ $n -gt 1 ] || echo >> ${pcb}`);
@@ -99,7 +110,7 @@ it("starts a plot and a model again when the board was saved meanwhile", async (
   );
 });
 
-it("tells what lies on each page and view", async () => {
+it.concurrent("tells what lies on each page and view", async () => {
   const plots = new DesignPlots(join(home, "plots"));
   const root = copyOf("complex_hierarchy");
   const stem = "complex_hierarchy.kicad_";
