@@ -99,6 +99,11 @@ export function expandVars(location: string, variables: ReadonlyMap<string, stri
   return defined ? normalize(expanded) : null;
 }
 
+const TABLES = [
+  ["sym-lib-table", "symbol"],
+  ["fp-lib-table", "footprint"],
+] as const;
+
 /**
  * Every library for a design; `folder` is that of its .kicad_pro. Its own tables win over the global ones. A person who
  * has no global table yet has that of KiCad's template, which KiCad copies when it first needs one.
@@ -124,13 +129,9 @@ export async function readLibTables(
     return true;
   };
   const globals = withGlobal ? [(await kicadConfig())?.dir, stockDirs(cli)?.templates] : [];
-  for (const [table, kind] of [
-    ["sym-lib-table", "symbol"],
-    ["fp-lib-table", "footprint"],
-  ] as const) {
+  for (const [table, kind] of TABLES)
     for (const dir of globals) if (dir && (await read(join(dir, table), kind, "global", 0))) break;
-    if (folder) await read(join(folder, table), kind, "project", 0);
-  }
+  if (folder) for (const [table, kind] of TABLES) await read(join(folder, table), kind, "project", 0);
 
   await Promise.all(
     [...kept.values()].map(async (entry) => {
