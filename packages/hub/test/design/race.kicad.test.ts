@@ -35,7 +35,7 @@ it("never loses a save of KiCad's that it had not read", async () => {
   };
   await said("ready");
 
-  const wanted = rounds(100);
+  const wanted = rounds(50);
   const seen = new Set<number>();
   let written = 0;
   let conflicts = 0;

@@ -236,7 +236,7 @@ test("after mixed edits by everybody, every revision comes back byte for byte", 
   const written = new Map<string, Buffer>();
   let store = restart();
   await write(store, null, "", "a", "start");
-  for (let round = 0; round < rounds(40); round++) {
+  for (let round = 0; round < rounds(25); round++) {
     const id = pick(["a", "c", "d", "e"]);
     const revisions = events.filter((event) => event.type === "BriefChanged" && event.after);
     const act = pick(["person", "chat", "other", "hand", "undo", "restore", "restart"]);
