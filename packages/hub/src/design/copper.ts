@@ -13,6 +13,7 @@ import type { CopperOp } from "./pcbops/types.js";
 import type { PcbOp } from "./types.js";
 
 export { connectJob, connectLayer } from "./copper/connect.js";
+export { shortNet } from "./copper/names.js";
 export { type CopperStep, refuseHits, rulesOf } from "./copper/run.js";
 export { settleCopper } from "./copper/settle.js";
 export type { CopperExpectation, CopperPlan, CopperSettings, NetGeometry } from "./copper/types.js";

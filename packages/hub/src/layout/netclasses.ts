@@ -44,7 +44,7 @@ export function netclassWrite(
 interface NetSettings {
   classes?: KicadClass[];
   netclass_assignments?: Record<string, unknown> | null;
-  netclass_patterns?: { pattern?: unknown; netclass?: unknown }[];
+  netclass_patterns?: { pattern?: unknown; netclass?: unknown }[] | null;
 }
 
 function settingsOf(pro: string): NetSettings {
@@ -153,7 +153,7 @@ const patternOf = (net: string): string => net.replace(/[\\^$.*+?()[\]|]/g, "\\$
  * save (KiCad 9.0.2). All other patterns are the person's and stay.
  */
 export function keepClasses(pro: string, layout: Pick<LayoutRecord, "classes">, ids?: readonly string[]): string {
-  const { netclass_patterns: before = [] } = settingsOf(pro);
+  const before = settingsOf(pro).netclass_patterns ?? [];
   const rows = rowsToWrite(layout, ids);
   const held = new Set(rows.flatMap(({ nets }) => nets.map(patternOf)));
   const missing = new Map(

@@ -41,6 +41,7 @@ const board = boardOf(
   track("C", "0 10", "5 10"),
   track("C", "8 10", "12 10"),
   track("D", "20 10", "25 10"),
+  track("/io/E", "-10 18", "-8 18"),
   via("D", "20 10"),
   filled("GND", "B.Cu", "ground", 30, 0, 35, 5),
   `(zone (net "") (layer "B.Cu") (name "quiet") (keepout (tracks not_allowed)) (polygon ${corners(36, 0, 38, 5)}))`,
@@ -91,6 +92,7 @@ describe("Copper operations", () => {
       { op: "extend", net: "C", by: 1 },
       "extend C: the net has 4 open track ends (5, 10; 0, 10; 12, 10; 8, 10); give end.",
     ],
+    [{ op: "remove_copper", net: "E" }, "amp.kicad_pcb has no net E; give its full name (/io/E)."],
     [{ op: "extend", net: "A", by: 1 }, "extend A: the net has no open track end."],
     [
       { op: "extend", net: "D", by: 16 },

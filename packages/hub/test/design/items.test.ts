@@ -26,6 +26,10 @@ it.each<[PcbOp, string]>([
     { op: "flip", ref: "R1" },
     'R1 has copper on its pads (1 end). Give tracks: "remove" (clears it, then moves the part) or "leave" (moves the part and reports the open ends).',
   ],
+  [
+    { op: "flip", ref: "H1", tracks: "remove" },
+    'H1 has copper on its pads that is not its own (1 end), which tracks: "remove" leaves. Clear it by its net or its place (remove_copper), or give tracks: "leave" (moves the part and reports the open ends).',
+  ],
   [{ op: "align", refs: ["R2", "R9"], axis: "x" }, "No footprint R9 on amp.kicad_pcb."],
   [{ op: "mounting_hole", ref: "H1", at: [0, 0], size: "M3" }, "H1 is already on amp.kicad_pcb."],
   [

@@ -89,7 +89,7 @@ test("keeps the classes of nets when the person saves the schematic", { timeout:
 });
 
 test("brings a board back in step with its schematic", { timeout: 300_000 }, async () => {
-  const { root, design, edit, board } = await open("stickhub");
+  const { root, design, edit, read, board } = await open("stickhub");
   const parity = async () =>
     (await runChecks(root, design, "kicad-cli")).findings.filter(({ source }) => source === "parity").length;
   const before = await parity();
@@ -103,6 +103,9 @@ test("brings a board back in step with its schematic", { timeout: 300_000 }, asy
   const without = new TextEdit(swapped.text);
   without.remove(new BoardFile("b", swapped.text).footprint("C20")!.node);
   writeFileSync(join(root, design.pcb!), without.apply());
+  const sheet = read(design.sch!);
+  const flag = sheet.lastIndexOf("(dnp no)", sheet.indexOf('"Reference" "C20"'));
+  writeFileSync(join(root, design.sch!), `${sheet.slice(0, flag)}(dnp yes)${sheet.slice(flag + "(dnp no)".length)}`);
   expect(await parity()).toBeGreaterThan(before);
 
   const result = done(await edit([{ op: "sync" }]));

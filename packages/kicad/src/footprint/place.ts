@@ -245,9 +245,11 @@ export function placeFootprint(input: PlaceFootprintInput): KicadExpr {
       case "model":
         tail.push(item);
         break;
-      case "attr":
-        settings.push(input.flags ? withFlags(item, input.flags) : item);
+      case "attr": {
+        const attr = input.flags ? withFlags(item, input.flags) : item;
+        if (attr.items.length > 0) settings.push(attr);
         break;
+      }
       default:
         settings.push(item);
     }

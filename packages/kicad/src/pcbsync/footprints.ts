@@ -174,6 +174,7 @@ export function addFootprint(sync: Sync, op: AddFootprintOp): void {
     sheetname: op.sheetname,
     sheetfile: op.sheetfile,
     padNets: nets,
+    ...(op.flags && { flags: op.flags }),
   });
   sync.adding.add(ref);
   add(sync, "footprint", footprintKey(side, uuid), form, () => {

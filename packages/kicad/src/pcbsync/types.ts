@@ -59,6 +59,8 @@ export interface AddFootprintOp {
   sheetname?: string;
   sheetfile?: string;
   padNets: ReadonlyMap<string, PadNetRequest>;
+  /** Instead of the library footprint's. */
+  flags?: FootprintFlags;
 }
 
 export interface RemoveFootprintOp {

@@ -1,8 +1,10 @@
 // The copper operations that clear: what a net, a part or an area has, and what routing left over.
 
+import { EditError } from "@gavrovesk/kicad/errors";
 import { type CopperItem, cleanupSet, copperItems, fmt, ripUpSet } from "@gavrovesk/kicad/route";
 import { plural } from "@gavrovesk/protocol/text";
 import type { CleanupOp, RemoveCopperOp } from "../pcbops/types.js";
+import { shortNet } from "./names.js";
 import { apply, type CopperRun, promise, remove } from "./run.js";
 
 /** The nets that an operation clears; null when it names none. */
@@ -23,8 +25,15 @@ export function removeCopper(run: CopperRun, op: RemoveCopperOp): void {
   else if (near !== undefined) scope = ` serving ${near}`;
   else if (at) scope = ` within ${r} mm of ${fmt(at)}`;
   else if (box) scope = ` in the box ${box.join(", ")}`;
-  if (remove(run, items, `remove_copper ${name}${scope}`) === 0)
-    run.summary.push(`remove_copper ${name}: no copper to remove${scope}`);
+  if (remove(run, items, `remove_copper ${name}${scope}`) > 0) return;
+  checkName(run, op);
+  run.summary.push(`remove_copper ${name}: no copper to remove${scope}`);
+}
+
+/** A net that was only named too briefly must not read as if it were clear. */
+function checkName({ board }: CopperRun, { net, groupNets }: CleanupOp | RemoveCopperOp): void {
+  const short = net === undefined || groupNets ? null : shortNet(board, [net]);
+  if (short !== null) throw new EditError(short);
 }
 
 export function cleanup(run: CopperRun, op: CleanupOp): void {
@@ -33,7 +42,10 @@ export function cleanup(run: CopperRun, op: CleanupOp): void {
   const removed = remove(run, merge(run, plan.extend, plan.remove), `cleanup ${name}`);
   const merged = plan.extend.length;
   if (merged > 0) run.summary.push(`cleanup ${name}: ${plural(merged, "pair")} of collinear segments merged`);
-  else if (removed === 0) run.summary.push(`cleanup ${name}: nothing to clean`);
+  else if (removed === 0) {
+    checkName(run, op);
+    run.summary.push(`cleanup ${name}: nothing to clean`);
+  }
   run.warnings.push(...plan.notes);
 }
 

@@ -5,6 +5,7 @@ import { type BoardFile, copperLayers } from "@gavrovesk/kicad/board";
 import type { LayoutRecord, RoutingStep } from "../../layout/model.js";
 import { namedStep, routedOps, routeNotes, stepSpec } from "../../layout/routestep.js";
 import { activeStep, routeOffLoop } from "../connectpool.js";
+import { shortNet } from "../copper.js";
 import type { PcbOp, Refused } from "../types.js";
 import type { EditJob, HubCalls } from "./job.js";
 import { carryOut, Refusal, readStart, refuse } from "./operations.js";
@@ -46,12 +47,15 @@ async function draw(
     refuse(`Not done: ${error.message}`),
   );
   const notes = routeNotes(step, result);
-  if (result.routed.length === 0)
+  if (result.routed.length === 0) {
+    const short = result.failed.length === 0 ? shortNet(board, step.nets) : null;
+    if (short !== null) refuse(`Not done: ${short}`);
     refuse(
       result.failed.length === 0
         ? `Not done: route_step ${step.id} has nothing to draw: every connection of its nets (${step.nets.join(", ")}) is already made on the board. To draw them again, remove their copper first (remove_copper before route_step in the same call).`
         : `Not done: route_step ${step.id} drew nothing. ${notes.slice(1).join(" ")}`.trim(),
     );
+  }
   return { ok: true, ops: routedOps(result, step.id), notes };
 }
 

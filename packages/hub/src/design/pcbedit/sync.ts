@@ -200,7 +200,7 @@ function updates(
   if (placed.value !== value) ops.push({ op: "set_fields", ref, fields: new Map([["Value", value]]) });
 
   const attributes = atomsOf(child(glance(placed.node), "attr"));
-  const [dnp, excludeFromBom] = [Boolean(part.dnp), Boolean(part.excludeFromBom)];
+  const { dnp, excludeFromBom } = flagsOf(part);
   const flags = {
     ...(attributes.includes("dnp") !== dnp && { dnp }),
     ...(attributes.includes("exclude_from_bom") !== excludeFromBom && { excludeFromBom }),
@@ -209,23 +209,27 @@ function updates(
   return ops;
 }
 
-const addition = (
-  { ref, footprint, value, fields, path, sheetName, sheetFile }: NetlistPart,
-  libText: string,
-  at: [number, number],
-  pins: Pins,
-): BoardOp => ({
-  op: "add_footprint",
-  ref,
-  footprint,
-  libText,
-  at,
-  angle: 0,
-  side: "front",
-  value,
-  fields: new Map(Object.entries(fields)),
-  path: path ?? null,
-  ...(sheetName !== undefined && { sheetname: sheetName }),
-  ...(sheetFile !== undefined && { sheetfile: sheetFile }),
-  padNets: pins.get(ref) ?? new Map(),
+const flagsOf = ({ dnp, excludeFromBom }: NetlistPart) => ({
+  dnp: Boolean(dnp),
+  excludeFromBom: Boolean(excludeFromBom),
 });
+
+const addition = (part: NetlistPart, libText: string, at: [number, number], pins: Pins): BoardOp => {
+  const { ref, footprint, value, fields, path, sheetName, sheetFile } = part;
+  return {
+    op: "add_footprint",
+    ref,
+    footprint,
+    libText,
+    at,
+    angle: 0,
+    side: "front",
+    value,
+    fields: new Map(Object.entries(fields)),
+    path: path ?? null,
+    ...(sheetName !== undefined && { sheetname: sheetName }),
+    ...(sheetFile !== undefined && { sheetfile: sheetFile }),
+    padNets: pins.get(ref) ?? new Map(),
+    flags: flagsOf(part),
+  };
+};

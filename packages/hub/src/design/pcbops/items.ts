@@ -60,13 +60,19 @@ function mayMove(board: BoardFile, refs: ReadonlySet<string>, op: ItemOp): void 
     if (!refs.has(ref)) throw new EditError(`No footprint ${ref} on ${board.file}.`);
     if ("tracks" in op && op.tracks === "leave") continue;
     const ends = copperOn(board, ref);
-    if (ends > 0) throw new EditError(hasCopper(ref, ends));
+    if (ends === 0) continue;
+    throw new EditError("tracks" in op && op.tracks === "remove" ? hasForeignCopper(ref, ends) : hasCopper(ref, ends));
   }
 }
 
 export const hasCopper = (ref: string, ends: number): string =>
   `${ref} has copper on its pads (${plural(ends, "end")}). ` +
   'Give tracks: "remove" (clears it, then moves the part) or "leave" (moves the part and reports the open ends).';
+
+/** What is left on the pads once the copper that serves the part is gone belongs to others, and is not the part's to clear. */
+const hasForeignCopper = (ref: string, ends: number): string =>
+  `${ref} has copper on its pads that is not its own (${plural(ends, "end")}), which tracks: "remove" leaves. ` +
+  'Clear it by its net or its place (remove_copper), or give tracks: "leave" (moves the part and reports the open ends).';
 
 /** The searches for a place fail with a sentence of their own. */
 function searched<T>(search: () => T): T {
