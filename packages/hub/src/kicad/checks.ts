@@ -111,7 +111,8 @@ function toFinding(entry: ReportEntry, source: Finding["source"], file: string |
     file,
     items: (entry.items ?? []).map(({ description, uuid, pos }) => ({
       description: description ?? "",
-      uuid: uuid ?? null,
+      // The board itself has another one each time it is loaded; by it, an old finding would pass for a new one.
+      uuid: description === "PCB" ? null : (uuid ?? null),
       x: position(pos?.x),
       y: position(pos?.y),
     })),
