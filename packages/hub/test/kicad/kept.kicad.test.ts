@@ -1,4 +1,5 @@
-// Checks, plots and 3D models are made once for one content of their files, and never kept for another.
+// Checks, plots and 3D models are made once for one content of their files, and never kept for another. The tests mostly
+// wait for KiCad, each on projects of its own, so they run side by side.
 
 import { appendFileSync, chmodSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
@@ -14,8 +15,6 @@ const design = { pro: "ecc83-pp.kicad_pro", pcb: "ecc83-pp.kicad_pcb", sch: "ecc
 const home = scratch("hub");
 const config = join(home, "kicad-config");
 beforeAll(() => useKicadConfig(config));
-
-// The tests mostly wait for KiCad, each on folders of its own.
 
 /** A kicad-cli that first runs a line of shell, in which "$n" counts its runs from 1. */
 function cliThat(line: string): { cli: string; runs: () => number } {

@@ -2,7 +2,7 @@
 // all of them, the 70 MB board included.
 
 import { createHash } from "node:crypto";
-import { cpSync, mkdirSync, readdirSync, readFileSync, readlinkSync } from "node:fs";
+import { cpSync, mkdirSync, readdirSync, readFileSync, readlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import {
   type BoardExpectation,
@@ -24,7 +24,10 @@ import { atoms, children, child as sexprChild } from "@gavrovesk/protocol/kicad/
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { DEMOS, kicadCli, kicadMajor, pcbnew, rounds, scratch } from "../../../../testing/kicad.js";
 
-const usual = ["complex_hierarchy", "kit-dev-coldfire-xilinx_5213"];
+/** Uses one sheet twice. */
+const REPEATED = "complex_hierarchy";
+const FOUR_LAYERS = "kit-dev-coldfire-xilinx_5213";
+const usual = [REPEATED, FOUR_LAYERS];
 const withoutBoard = ["python_scripts_examples", "simulation"];
 const others = readdirSync(DEMOS).filter((demo) => !usual.includes(demo) && !withoutBoard.includes(demo));
 const demos = [...usual, ...others].slice(0, rounds(usual.length));
@@ -41,8 +44,14 @@ beforeAll(() => {
   for (const name of ["XDG_CONFIG_HOME", "XDG_DATA_HOME", "KICAD_CONFIG_HOME"]) delete process.env[name];
   Object.assign(process.env, { HOME: home, TMPDIR: tmp });
   mkdirSync(settings, { recursive: true });
-  for (const table of ["sym-lib-table", "fp-lib-table"])
-    cpSync(`/usr/share/kicad/template/${table}`, join(settings, table));
+  for (const table of ["sym-lib-table", "fp-lib-table"]) {
+    const lines = readFileSync(`/usr/share/kicad/template/${table}`, "utf8").split("\n");
+    // KiCad 10 loads every library that it knows for each check
+    const few = lines.filter(
+      (line) => !line.includes("(lib ") || /\(name "?(?:Device|power|Resistor_\w+)"?\)/.test(line),
+    );
+    writeFileSync(join(settings, table), few.join("\n"));
+  }
   useKicadConfig(join(hub, "kicad-config"));
 });
 afterAll(() => {
@@ -77,6 +86,9 @@ describe.each(demos)("%s", (demo) => {
   const before = contents(root);
   const design = discoverDesigns(root).then(([first]) => first!);
   const file = (path: string) => readFileSync(join(root, path), "utf8");
+
+  /** A test for which one of the usual demos is enough; a long run makes it on every demo. */
+  const enoughOn = (one: string) => it.skipIf(demos.length === usual.length && demo !== one);
 
   /** Uses a tool and sees to it that it leaves nothing behind. */
   async function clean<T>(use: () => Promise<T>): Promise<T> {
@@ -125,7 +137,7 @@ describe.each(demos)("%s", (demo) => {
     expect(astray).toEqual([]);
   });
 
-  it("keeps every promise that its own board makes", { timeout: TIME }, async () => {
+  enoughOn(FOUR_LAYERS)("keeps every promise that its own board makes", { timeout: TIME }, async () => {
     const { pcb } = await design;
     const facts = await clean(() => boardFacts("kicad-cli", root, pcb!));
     const board = new BoardFile(pcb!, file(pcb!));
@@ -135,7 +147,7 @@ describe.each(demos)("%s", (demo) => {
     expect(facts.outline).not.toBeNull();
   });
 
-  it("has one BOM row per part, and each pin on the net of its pad", { timeout: TIME }, async () => {
+  enoughOn(REPEATED)("has one BOM row per part, and each pin on the net of its pad", { timeout: TIME }, async () => {
     const { sch, pcb } = await design;
     if (!sch) return;
     const cache = new NetlistCache("kicad-cli");
@@ -162,7 +174,7 @@ print(json.dumps([[f.GetReference() + "." + p.GetNumber(), p.GetNetname()] for f
     expect(wrong).toEqual([]);
   });
 
-  it("gives a 3D model, made once", { timeout: TIME }, async () => {
+  enoughOn(REPEATED)("gives a 3D model, made once", { timeout: TIME }, async () => {
     const { pcb } = await design;
     const models = new GlbCache(join(hub, "glb"), "kicad-cli");
     const board = join(root, pcb!);
