@@ -60,6 +60,8 @@ export class AcpDriver implements Driver {
   private sessionId: string | null;
   /** The next message carries the standing instructions. */
   private needsContext: boolean;
+  /** The last program ended while it loaded the session, maybe because of it: the next one opens a new session. */
+  private lost = false;
   private turn: Turn | undefined;
   /** A loaded session replays its history, which is no news. */
   private replaying = false;
@@ -91,10 +93,10 @@ export class AcpDriver implements Driver {
     );
   }
 
-  /** Before the program has a session there is nothing to cancel: the turn runs on. */
+  /** Also ends a turn whose message has not gone out yet; it is not sent then. */
   interrupt(): void {
     const { turn, conn, sessionId } = this;
-    if (!turn || sessionId === null || turn.interrupting) return;
+    if (!turn || turn.interrupting) return;
     turn.interrupting = true;
     if (turn.prompting) conn?.rpc.notify("session/cancel", { sessionId });
     const timer = setTimeout(() => {
@@ -213,7 +215,7 @@ export class AcpDriver implements Driver {
     const { sessionId } = this;
     if (conn.ready && sessionId !== null) return sessionId;
     const place = { cwd: this.opts.cwd, mcpServers: this.mcpServers(conn) };
-    if (sessionId !== null && conn.canLoad) {
+    if (sessionId !== null && conn.canLoad && !this.lost) {
       this.replaying = true;
       const load = () =>
         conn.rpc.request("session/load", { sessionId, ...place }, ({ configOptions }) => {
@@ -225,9 +227,10 @@ export class AcpDriver implements Driver {
         await this.unlessSilent(conn, load);
         return sessionId;
       } catch (error) {
-        // The session can't be loaded; a program that is gone can't open a new one either.
-        if (this.conn !== conn) throw error;
         if (!goesOn()) return null;
+        // The session can't be loaded; a program that is gone can't open a new one either.
+        this.lost = this.conn !== conn;
+        if (this.lost) throw error;
       } finally {
         this.replaying = false;
       }
@@ -235,7 +238,10 @@ export class AcpDriver implements Driver {
     return this.unlessSilent(conn, () =>
       conn.rpc.request("session/new", place, ({ sessionId: opened, configOptions }) => {
         if (!isText(opened)) throw new Error(`${this.harness.label} opened no session.`);
+        // A session that never got a message is forgotten: a later driver would think that it has the instructions.
+        if (!goesOn()) return null;
         this.sessionId = opened;
+        this.lost = false;
         conn.ready = true;
         this.needsContext = true;
         this.tell({ type: "session", sessionId: opened });

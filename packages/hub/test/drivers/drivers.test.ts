@@ -204,22 +204,32 @@ test("the standing instructions come until a first message was answered", async 
   expect(toldTo(sessions)).toEqual(["Be exact.\n\nOne", "Be exact.\n\nTwo", "Three"]);
 });
 
-test("an interrupt while the session opens: nothing to stop in a new one, nothing is sent to an earlier one", async () => {
+test("nothing is sent after an interrupt while the session opens, be it a new one or an earlier one", async () => {
   const sessions = scratch("sessions");
   const first = chat("acp", { sessions });
   const end = first.turn("One");
   first.driver.interrupt();
-  expect(await end).toEqual({ type: "turn.end", status: "completed" });
+  expect(await end).toEqual({ type: "turn.end", status: "interrupted" });
+  expect(await first.turn("Two")).toEqual({ type: "turn.end", status: "completed" });
   await first.driver.stop();
 
   const { sessionId } = first.events.find((event) => event.type === "session")!;
   const later = chat("acp", { sessions, sessionId });
-  const stopped = later.turn("Two");
+  const stopped = later.turn("Three");
   later.driver.interrupt();
   expect(await stopped).toEqual({ type: "turn.end", status: "interrupted" });
-  expect(await later.turn("Three")).toEqual({ type: "turn.end", status: "completed" });
+  expect(await later.turn("Four")).toEqual({ type: "turn.end", status: "completed" });
   await later.driver.stop();
-  expect(toldTo(sessions)).toEqual(["Be exact.\n\nOne", "Three"]);
+  expect(toldTo(sessions)).toEqual(["Be exact.\n\nTwo", "Four"]);
+});
+
+test("a session that ends every program which loads it is given up for a new one", async () => {
+  const sessions = scratch("sessions");
+  const { driver, turn } = chat("acp", { script: { turns: [[]], load: [{ die: 3 }] }, sessions, sessionId: "old" });
+  expect(await turn("One")).toMatchObject({ status: "failed", error: expect.stringMatching(/exited \(3\)$/) });
+  expect(await turn("Two")).toEqual({ type: "turn.end", status: "completed" });
+  await driver.stop();
+  expect(toldTo(sessions)).toEqual(["Be exact.\n\nTwo"]);
 });
 
 test("a program that says nothing while it starts is given up", async () => {
