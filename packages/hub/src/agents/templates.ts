@@ -152,9 +152,15 @@ export function templateFor(agent: { id: string; command: string; template?: str
 /** The folders below a home folder where installers put the agent programs, those that exist. */
 export function agentBins(home: string): string[] {
   const folders = AGENT_TEMPLATES.flatMap(({ install, paths }) => [...textsOf(install.bin), ...textsOf(paths)]);
-  return [...new Set(folders)]
-    .map((folder) => join(home, ...folder.split("/")))
-    .filter((folder) => statSync(folder, { throwIfNoEntry: false })?.isDirectory());
+  return [...new Set(folders)].map((folder) => join(home, ...folder.split("/"))).filter(isFolder);
+}
+
+function isFolder(path: string): boolean {
+  try {
+    return statSync(path).isDirectory();
+  } catch {
+    return false;
+  }
 }
 
 const isChoices = (value: unknown): value is Choice[] => isListOf(value, "value", "label");
