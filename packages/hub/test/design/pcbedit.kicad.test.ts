@@ -121,8 +121,8 @@ test("draws removed nets again without a new fault", { timeout: 300_000 }, async
   const { input, edit } = await open("stickhub");
   const links = [
     ["/LED1", "R7.2", "U1.3"],
-    ["/LED7", "R13.2", "U1.46"],
-    ["Net-(U1-REXT)", "R6.1", "U1.27"],
+    ["/LED5", "R11.2", "U1.48"],
+    ["Net-(U2-CAP)", "U2.7", "C28.1"],
   ];
   const remove = (nets: string[]) => nets.map((net) => ({ op: "remove_copper", net }));
   const connected = await edit([
@@ -132,10 +132,10 @@ test("draws removed nets again without a new fault", { timeout: 300_000 }, async
   expect(done(connected).step).toMatchObject({ readback: true, drc: { added: [] } });
   expect(done(connected).step.counts!.open).toEqual([0, 0]);
 
-  const nets = links.map(([net]) => net!);
+  const nets = ["/LED4", "Net-(J1-Pin_1)", "Net-(U1-REXT)"];
   const call = { op: "route_step", nets };
   const routed = await drawRouteStep(await input(remove(nets)), call);
-  expect(routed).toMatchObject({ ok: true, notes: [expect.stringMatching(/3 of 3|3 connections/)] });
+  expect(routed).toMatchObject({ ok: true, notes: [expect.stringMatching(/3 of 3 connections drawn/)] });
   const drawn = done(await edit([...remove(nets), ...(routed as DrawnStep).ops]));
   expect(drawn.step.counts!.open).toEqual([0, 0]);
 

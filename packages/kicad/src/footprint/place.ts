@@ -386,6 +386,13 @@ const BEYOND_9 = new Map([
 ]);
 const HATCHES = new Set(["hatch", "reverse_hatch", "cross_hatch"]);
 
+/** KiCad 10's editor writes on every pad that its tenting is the board's, which KiCad 9 takes for granted. */
+const isBoardTenting = (list: KicadItem): boolean =>
+  isFList(list) &&
+  list.name === "tenting" &&
+  list.items.length > 0 &&
+  list.items.every((face) => isFList(face) && textsOf(face)[0] === "none");
+
 function beyond9(item: KicadExpr): string[] {
   return [item, ...item.items.filter(isFList)].flatMap((list) => {
     if (list.name === "tenting" && list.items.some(isFList)) return "pad tenting";
@@ -416,8 +423,9 @@ export function inBoardSyntax(
   }
 
   const beyond = new Set<string>();
-  const changed = items.flatMap((item): KicadItem[] => {
-    if (!isFList(item)) return [item];
+  const changed = items.flatMap((read): KicadItem[] => {
+    if (!isFList(read)) return [read];
+    const item = { ...read, items: read.items.filter((list) => !isBoardTenting(list)) };
     for (const thing of beyond9(item)) beyond.add(thing);
     switch (item.name) {
       case "duplicate_pad_numbers_are_jumpers":
