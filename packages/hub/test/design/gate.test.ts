@@ -137,6 +137,7 @@ describe("the walk", () => {
     ["pwsh -enc AAAA", "!an encoded PowerShell command ?pwsh -EncodedCommand"],
     ["cmd /c del /q board.kicad_pcb", "+board.kicad_pcb -board.kicad_pcb"],
     ["./build.sh; someprog run build; myprog -o=out/x.txt", "?build.sh ?someprog ?myprog [out/x.txt]"],
+    ["script -c 'rm x' /dev/null", "?script [/dev/null .]"],
     ["ls -la; cat a.txt | grep x; [[ a > b ]] && (( 3 > 2 )) && echo $((1<<4))", ""],
     ["case $x in a|b) ls;; *) cat c;; esac; files=(*.txt)", ""],
     ["case $x in a) rm x;; esac", "+x -x"],
@@ -170,6 +171,7 @@ describe("file utilities", () => {
     ["cp a.txt b.txt; cp a.txt b.txt sub/; cp -t out a b; cp a", "+b.txt +sub/a.txt +sub/b.txt +out/a +out/b ?cp"],
     ["cp /tmp/board.kicad_pcb hw; cp /tmp/board.kicad_pcb /work/amp", "+hw/board.kicad_pcb +/work/amp/board.kicad_pcb"],
     ["cp -r src dst", "+dst +dst/*"],
+    ["install -Dm 644 /tmp/x a.kicad_pcb; cp -S .bak a b.txt; install -m 755 -d out", "+a.kicad_pcb +b.txt +out"],
     ["rsync -a --delete src/ dst/", "+dst/ +dst/src +dst//* -dst/"],
     ["mv a.txt b.txt; mv .gavrovesk old", "+a.txt +b.txt +.gavrovesk +old -a.txt -.gavrovesk"],
     ["rm -rf build; xargs rm < list.txt", "+build -build ?xargs rm"],
@@ -200,6 +202,7 @@ describe("file utilities", () => {
 
 describe("code", () => {
   const wholesale = "!a python3 script that writes design files";
+  const writes = (paths: string) => `?python3 code that writes files [${paths}]`;
   reads([
     ['python3 -c "print(1)"; python3 --version; python3 -m json.tool a.json', ""],
     [`python3 -c "open('out.txt','w').write('x')"`, "?python3 code that writes files [out.txt]"],
@@ -225,6 +228,17 @@ describe("code", () => {
       "§a python3 script that writes in .gavrovesk ?python3 code that writes files [.gav rovesk/x]",
     ],
     [`python3 -c "print(chr(65))"`, ""],
+    [`python3 -c "print(open('a.kicad_pcb').read().replace('a', 'b'))"`, ""],
+    [`python3 -c "import fileinput; fileinput.input('a.kicad_pcb', True)"`, `${wholesale} ${writes("a.kicad_pcb")}`],
+    [
+      `python3 -c "shutil.copy('/tmp/a.kicad_pcb', 'a.kicad_pcb')"`,
+      `${wholesale} ${writes("/tmp/a.kicad_pcb a.kicad_pcb")}`,
+    ],
+    [`python3 -c "shutil.copy('a.kicad_pcb', '/tmp/a.kicad_pcb')"`, writes("a.kicad_pcb /tmp/a.kicad_pcb")],
+    [
+      `awk '/"/ {print > "o"}' f.txt; awk '/x/ {print $1 " > " $2 / 2}' f.txt`,
+      "?awk code that writes files [/ {print >  f.txt o]",
+    ],
   ]);
 });
 
@@ -273,6 +287,7 @@ describe("PowerShell", () => {
       ["[IO.File]::WriteAllText('board.kicad_pcb', '')", "!a .NET file call ?a .NET file call"],
       ["Get-ChildItem 2>$null # it's fine\n<# rm x #> Get-Date", ""],
       ['Write-Output "$(Remove-Item x)"', "+x -x"],
+      ["try { Get-Date } catch { 'none' }; . gone.ps1", "?. gone.ps1"],
     ],
     "powershell",
   );
@@ -301,6 +316,7 @@ describe("decisions", () => {
       ["tar xf a.tar -C .gavrovesk/new", ".gavrovesk"],
       ["rm -rf /work/amp", ".gavrovesk"],
       ["rm -rf /work", ".gavrovesk"],
+      ["cd .. && rm -rf amp", ".gavrovesk"],
     ];
     expect(kept.map(([command]) => [command, hit(command)])).toEqual(kept);
     for (const command of ["touch .gavrovesk/parts.json", "rm -rf *", "rm .gavrovesk/x", "cat .gavrovesk/brief.json"])
@@ -351,6 +367,7 @@ describe("decisions", () => {
       "FP-LIB-TABLE",
       "lib/fp-lib-table",
       "a.kicad_pc{a..c}",
+      "board.kicad_pc?",
     ];
     expect(names.filter((name) => !namesDesignFile(name))).toEqual([]);
     expect(["*.txt", "?", "board?", "*.{sch,txt}", "[z-a]*"].filter(namesDesignFile)).toEqual([]);
@@ -378,12 +395,14 @@ describe("decisions", () => {
 test("a hostile text takes no longer than its length", () => {
   // Twice the text in four times the time would run into the test's own limit.
   const fill = (text: string) => text.repeat((1 << 16) / text.length);
-  const texts = '( ((a_b_ $(( ${ ` {a, {, *a open( print> a= <<E_ find_-exec_rm_ case_x_in_ "$( cd_a;rm_../b;'.split(
-    " ",
-  );
+  const texts =
+    '( ((a_b_ $(( ${ ` {a, {, *a open( print> a= <<E_ find_-exec_rm_ case_x_in_ "$( cd_a;rm_../b; "\\" a=" a=()'.split(
+      " ",
+    );
   for (const text of texts.map((word) => fill(word.replaceAll("_", " ")))) {
     shellWrites(`touch ${text}`);
-    shellWrites("python3 x.py", "sh", { read: () => `${text}\nopen('a', 'w')` });
+    shellWrites(text, "powershell");
+    shellWrites("python3 x.py; awk -f x.awk", "sh", { read: () => `${text}\nopen('a', 'w')` });
     expect(typeof namesDesignFile(text)).toBe("boolean");
   }
 });

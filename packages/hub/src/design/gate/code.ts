@@ -56,11 +56,11 @@ const PYTHON = any(
   /\.(?:write|write_text|write_bytes|writelines|touch|mkdir|unlink|rmdir|rename|symlink_to|hardlink_to|chmod|savefig|tofile|extractall)\s*\(/,
   /\bos\.(?:remove|unlink|rmdir|removedirs|renames?|replace|mkdir|makedirs|system|popen|spawn\w*|exec\w*|truncate|link|symlink|chmod|chown|utime|mkfifo|open)\b/,
   /\bfrom\s+os\s+import\s+(?!path\b|environ\b|getenv\b)/,
-  /\b(?:shutil|subprocess|pty|mkstemp|urlretrieve|sqlite3|ZipFile|TarFile|tarfile|FileHandler|FileIO|shelve|dbm)\b/,
+  /\b(?:shutil|subprocess|pty|mkstemp|urlretrieve|sqlite3|ZipFile|TarFile|tarfile|FileHandler|FileIO|fileinput|shelve|dbm)\b/,
   /\.to_(?:csv|excel|json|parquet|pickle|feather|hdf|html|latex|markdown|sql|xml)\s*\(/,
   /\b(?:np|numpy)\.save\w*\s*\(/,
   /(?<![.\w])(?:exec|eval|__import__)\s*\(/,
-  /\binplace\s*=\s*True\b|\btempfile\.\w+\([^()\n]{0,200}\bdir\s*=/,
+  /\btempfile\.\w+\([^()\n]{0,200}\bdir\s*=/,
   /\bPath\([^()\n]{0,200}\)\s*\.replace\s*\(/,
   KICAD_SAVE,
   // KiCad's plots, drill files, reports and libraries.
@@ -109,7 +109,8 @@ const MAY_WRITE: Readonly<Record<Language, (code: string) => boolean>> = {
 
 /** Whether awk prints into a file. A ">" in brackets compares, and one in a text is none. */
 function awkPrintsToFile(code: string): boolean {
-  let bare = code.replace(/"(?:\\.|[^"\\\n])*"/g, '""');
+  // Texts, and the patterns that stand where no value can be divided.
+  let bare = code.replace(/"(?:\\.|[^"\\\n])*"?|(?<![\w)\]"$]\s{0,9})\/(?:\\.|[^/\\\n])*\/?/g, '""');
   for (let depth = 0; depth < 3; depth++) bare = bare.replace(/\([^()]*\)/g, "");
   return bare.split(/[;|]/).some((statement) => {
     const print = statement.search(/\bprintf?\b/);
@@ -121,6 +122,9 @@ const WRITE_CALLS = any(
   /(?:write|writeFile|write_text|write_bytes|writeFileSync)\s*\(/,
   /\b(?:unlink|remove|rename|replace|rmSync|renameSync|copyFile)\w*\s*\(/,
   />\s*["']?[\w./-]*\.kicad_|\bprint\s*>/,
+  /\bfileinput\b/,
+  // Python's copies onto a design file that lies in no temporary folder.
+  /\bshutil\.(?:copy\w*|move)\s*\([^()\n]{0,200},\s*["'](?!\/(?:tmp|var)\/)[^"'\n]{0,200}\.kicad_/,
   KICAD_SAVE,
 );
 
@@ -262,11 +266,12 @@ export const CODE_RULE: Rule = ({ name, args, input }, steps) => {
 
   const designs = `a ${name} script that writes design files`;
   const given = `${args.join(" ")}\n${input}`;
-  if (DESIGN_NAME.test(given) && holdsWriteCall(given)) steps.wholesale(designs);
   const language = languageOf(name);
   const { code, rest, label } = interpreterCode(name, args, input, (path) => steps.script(path));
+  // Many scripts that only read a board call `replace` on its text.
+  if (language && code !== undefined && !MAY_WRITE[language](code)) return;
+  if (DESIGN_NAME.test(given) && holdsWriteCall(given)) steps.wholesale(designs);
   if (!language || code === undefined) return steps.unlisted(name + label, pathish(rest));
-  if (!MAY_WRITE[language](code)) return;
   if (VESK_NAME.test(code) || namesVeskFolder(code))
     steps.veskDocuments(`a ${name} script that writes in ${VESK_FOLDER}`);
   // What KiCad's Python saves is a board or a library, whatever its name.

@@ -138,27 +138,41 @@ const perl: Rule = ({ args }) => {
 
 // ---- copies, moves, removals ----
 
+/** Options of copies and moves after which a value follows. */
+const COPY_VALUES = /^(?:-[a-zA-Z]*S|--suffix)$/;
+const INSTALL_VALUES = /^(?:-[a-zA-Z]*[mogS]|--(?:mode|owner|group|suffix))$/;
+const RSYNC_VALUES = /^(?:-[a-zA-Z]*[ef]|--(?:rsh|filter|(?:ex|in)clude(?:-from)?|files-from|link-dest|backup-dir))$/;
+
+/** The files and folders that a copy or a move is given. */
+function filesOf({ name, args, plain }: Command): string[] {
+  const takesValue = name === "install" ? INSTALL_VALUES : name === "rsync" ? RSYNC_VALUES : COPY_VALUES;
+  if (!args.some((arg) => takesValue.test(arg))) return plain;
+  return args.filter((arg, i) => !arg.startsWith("-") && !takesValue.test(args[i - 1] ?? ""));
+}
+
 /** Sources and destination of a copy or a move, and whether an option named the destination as a folder. */
-function copied({ name, args, plain }: Command): {
+function copied(command: Command): {
   sources: string[];
   destination: string | undefined;
   named: boolean;
 } {
+  const { name, args } = command;
+  const files = filesOf(command);
   const letters =
     name === "rsync" || name === "ditto" ? /^--target-directory$/ : /^(?:-[a-zA-Z]*t|--target-directory)$/;
   const option = args.findIndex((arg) => letters.test(arg) || arg.startsWith("--target-directory="));
-  if (option < 0) return { sources: plain.slice(0, -1), destination: plain.at(-1), named: false };
+  if (option < 0) return { sources: files.slice(0, -1), destination: files.at(-1), named: false };
   const inline = /^--target-directory=([\s\S]*)$/.exec(args[option]!)?.[1];
   const destination = inline ?? args[option + 1];
-  const at = inline === undefined && destination !== undefined ? plain.indexOf(destination) : -1;
-  return { sources: plain.filter((_, i) => i !== at), destination, named: true };
+  const at = inline === undefined && destination !== undefined ? files.indexOf(destination) : -1;
+  return { sources: files.filter((_, i) => i !== at), destination, named: true };
 }
 
 const copy: Rule = (command, steps) => {
-  const { name, args, plain } = command;
-  if (name === "install" && hasLetter(args, "d")) return plain;
+  const { name, args } = command;
+  if (name === "install" && hasLetter(args, "d")) return filesOf(command);
   const { sources, destination, named } = copied(command);
-  if (destination === undefined || (!named && plain.length < 2)) return [];
+  if (destination === undefined || (!named && sources.length === 0)) return [];
   const recursive = hasLetter(args, "rRa") || hasOption(args, "--recursive", "--archive");
   if (recursive || name === "rsync" || name === "ditto") steps.write([destination], name, { folder: true });
   if (name === "rsync" && args.some((arg) => arg.startsWith("--delete"))) steps.remove([destination], name);

@@ -95,8 +95,10 @@ function patternNamesDesignFile(name: string): boolean {
   const first = name.search(/[*?[]/);
   if (first < 0) return false;
   const start = name.slice(0, first);
+  // "board.kicad_pc?" has a part of the ending before its pattern.
+  const stem = start.replace(/\.[^.]*$/, "");
   const fits = patternOf(name);
-  return DESIGN_SAMPLES.some((s) => [s, `x${s}`, start + s, `${start}x${s}`].some(fits));
+  return DESIGN_SAMPLES.some((s) => [s, `x${s}`, start + s, `${start}x${s}`, stem + s].some(fits));
 }
 
 /** `{a..f}` counts as any text. */

@@ -90,7 +90,7 @@ const READS = set(`ls cat head tail less more grep egrep fgrep rg ag ack wc diff
 
 const PS_READS = set(`resolve-path split-path join-path sort-object where-object group-object compare-object out-string
   out-host out-null write-output write-host write-verbose foreach-object set-location push-location pop-location ls dir gci
-  cat gc type echo sls select where ? % foreach sort measure cd sl pwd gl gi gp write cls clear`);
+  cat gc type echo sls select where ? % foreach sort measure cd sl pwd gl gi gp write cls clear try catch finally elseif`);
 const PS_READ_VERB = /^(?:get|select|measure|test|format|convertto|convertfrom)-/;
 
 const CHANGES_FOLDER = set("cd chdir pushd set-location push-location sl");
@@ -201,12 +201,10 @@ class Reading implements Steps {
       if (!target || this.isTemporary(target)) continue;
       const path = this.named(target);
       if (isHidden(path)) continue;
-      for (const reading of [path, ...this.elsewhere(path)]) {
-        this.writes.removed.push(reading);
-        if (this.holdsProject(reading)) {
-          this.write(["."], by);
-          this.writes.removed.push(".");
-        }
+      this.writes.removed.push(path, ...this.elsewhere(path));
+      if ([path, ...this.everywhere(path)].some((reading) => this.holdsProject(reading))) {
+        this.write(["."], by);
+        this.writes.removed.push(".");
       }
     }
   }
@@ -420,7 +418,9 @@ class Reading implements Steps {
     const stray =
       last !== undefined && args.at(-1) === last && pathish([last]).length === 0 && !/^\d+$|:\/\//.test(last);
     const own = /^(?!\/|~|\$|[A-Za-z]:).*[/\\]/.test(command.word);
-    if (paths.length > 0 && (own || stray || FILLS_HERE.has(name))) paths.push(".");
+    // An argument of several words may be a command.
+    const line = args.some((arg) => /\s/.test(arg));
+    if (paths.length > 0 && (own || stray || line || FILLS_HERE.has(name))) paths.push(".");
     this.unlisted(name, paths);
   }
 
@@ -478,7 +478,7 @@ function commandOf(tokens: readonly Token[]): readonly Token[] {
   let rest = tokens;
   for (;;) {
     const [first, second] = rest;
-    if (!first || first.quoted || /^[\d.]+$|^[[@]|^\.[a-z]\w*$/i.test(first.text)) return [];
+    if (!first || first.quoted || /^\.?\d[\d.]*$|^[[@]|^\.[a-z]\w*$/i.test(first.text)) return [];
     const [, name, right] = /^([$\w:.{}]+?)[-+*/%]?=([\s\S]*)$/.exec(first.text) ?? [];
     if (name !== undefined) {
       // Without a "$" it is an entry of a table.
@@ -595,7 +595,7 @@ function endOfTest(tokens: readonly Token[], from: number): number {
 const source: Rule = ({ name, plain }, steps) => {
   const [script, ...args] = plain;
   const text = script === undefined ? undefined : steps.script(script);
-  if (text !== undefined) steps.nested(withArguments(text, args), "sh");
+  if (text !== undefined) steps.nested(withArguments(text, args), /\.ps1$/i.test(script!) ? "powershell" : "sh");
   else steps.unlisted(script === undefined ? name : `${name} ${script}`);
 };
 

@@ -23,6 +23,10 @@ export interface Token {
 const OPERATORS = ";;& &>> <<< >>> ;; ;& && &> || |& >> >| >& << <> <& ; & | > <".split(" ");
 
 const ARRAY = /^[A-Za-z_]\w*(?:\[\w*\])?\+?=$/;
+/** What names a variable in PowerShell, up to its value. */
+const PS_ASSIGNED = /^\$[\w:.]+[-+*/%]?=$/;
+/** Longer words are no names. They are not even looked at: a word that grows piece by piece would be copied each time. */
+const LONGEST_NAME = 200;
 const PLAIN = /[^\s'"`\\$(){},;|&<>#@]+/y;
 
 interface HereDocument {
@@ -47,6 +51,7 @@ export function words(command: string, dialect: "sh" | "powershell", inner: stri
   let list = false;
   let i = 0;
 
+  const isNow = (pattern: RegExp): boolean => word !== undefined && word.length <= LONGEST_NAME && pattern.test(word);
   const add = (text: string) => {
     word = (word ?? "") + text;
   };
@@ -136,7 +141,7 @@ export function words(command: string, dialect: "sh" | "powershell", inner: stri
     const c = command[i]!;
     const next = command[i + 1];
     // `$x="text"`: the text is a value of its own.
-    if (!sh && (c === "'" || c === '"') && word !== undefined && /^\$[\w:.]+[-+*/%]?=$/.test(word)) endWord();
+    if (!sh && (c === "'" || c === '"') && isNow(PS_ASSIGNED)) endWord();
     if (c === "'") {
       if (word === undefined || awaited) quoted = true;
       const end = command.indexOf("'", i + 1);
@@ -199,7 +204,7 @@ export function words(command: string, dialect: "sh" | "powershell", inner: stri
       endWord();
       list = true;
       i++;
-    } else if (c === "(" && sh && word !== undefined && ARRAY.test(word)) {
+    } else if (c === "(" && sh && isNow(ARRAY)) {
       const end = closing(command, i);
       if (end < 0) return null;
       inner.push(...substitutions(command.slice(i + 1, end)));
@@ -219,8 +224,8 @@ export function words(command: string, dialect: "sh" | "powershell", inner: stri
       const copy =
         operator === ">&" || operator === "<&" ? /^(?:\d+-?|-)(?=[\s;|&<>()]|$)/.exec(command.slice(i, i + 20)) : null;
       let descriptor = "";
-      if ((c === "<" || c === ">") && word !== undefined && /^\d+$/.test(word) && !quoted) {
-        descriptor = word;
+      if ((c === "<" || c === ">") && isNow(/^\d+$/) && !quoted) {
+        descriptor = word!;
         word = undefined;
       }
       if (copy) {
@@ -345,8 +350,10 @@ export function dialectsFor(tool: string | null, system: string = process.platfo
   return name === "cmd" ? ["cmd"] : ["sh", "powershell", "cmd"];
 }
 
-/** A line for Windows' command interpreter, rewritten so that it can be read by PowerShell's rules. */
+/** A line for Windows' command interpreter, rewritten so that it can be read by PowerShell's rules, variables included. */
 export const cmdAsPowerShell = (line: string): string =>
   line
     .replace(/\^([\s\S])/g, "$1")
+    .replace(/%([A-Za-z_]\w*)%/g, "$env:$1")
+    .replace(/%%?([A-Za-z])\b/g, "$$$1")
     .replace(/(?<=^|\s)\/[a-z](?=\s|$)/gi, (option) => (/[ck]/i.test(option) ? option : ""));
