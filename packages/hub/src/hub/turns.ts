@@ -199,7 +199,7 @@ export async function start(
   const { mode, projectId } = thread;
   const turnId = shortId();
   if (thread.items.length === 0 && UNTITLED.includes(thread.title))
-    renameThread(hub, threadId, (label ?? text).trim().split("\n", 1)[0]!.slice(0, 60));
+    renameThread(hub, threadId, (label || text).trim().split(/\r?\n/, 1)[0]!.slice(0, 60));
   const previous = thread.items.findLast((item) => item.kind === "message" && item.role === "user");
   hub.commit({
     type: "MessageAdded",
@@ -254,6 +254,8 @@ export async function start(
 
 /** Records the version that the turn starts from. */
 async function recordBase(hub: Hub, projectId: string, threadId: string, turnId: string): Promise<void> {
+  // Without its project the turn ends at the next step, which says why.
+  if (!entryOf(hub.state.projects, projectId)) return;
   await hub.snapshot(threadId, null);
   // A version that could not be recorded must not pass for a folder without a design.
   const failed = hub.historyErrors.has(threadId);

@@ -164,16 +164,19 @@ describe("a Stop before the agent has the message", () => {
   });
 });
 
-it("a turn that can't start says why, and holds the queue", async () => {
+it.each([
+  ["agent", "Stand-in was removed. Add it again in Settings › Agents."],
+  ["project", "This chat’s project was removed."],
+])("a turn without its %s says why it can't start, and holds the queue", async (missing, error) => {
   const scene = await stage();
   const { hub, projectId } = scene;
   const threadId = hub.createThread(projectId);
   await hub.send(threadId, "Zero.");
   await scene.turns(threadId, 1);
-  hub.removeAgent("stand-in");
+  if (missing === "agent") hub.removeAgent("stand-in");
+  else hub.removeProject(projectId);
   const sent = hub.send(threadId, "One.");
   await hub.send(threadId, "Two.");
-  const error = "Stand-in was removed. Add it again in Settings › Agents.";
   await expect(sent).rejects.toThrow(error);
   expect(scene.events("TurnEnded").slice(1)).toMatchObject([{ status: "failed", error }]);
   expect(scene.thread(threadId).queued).toMatchObject([{ held: true }]);
