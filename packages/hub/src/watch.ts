@@ -2,7 +2,7 @@
 // A file is told once it has been quiet for a moment and reads whole, since KiCad writes large boards in pieces.
 
 import { createHash } from "node:crypto";
-import { type Dirent, type FSWatcher, lstatSync, readdirSync, watch } from "node:fs";
+import { type Dirent, type FSWatcher, lstatSync, watch } from "node:fs";
 import { readdir, readFile, stat } from "node:fs/promises";
 import { join, sep } from "node:path";
 import { offThread } from "./offthread.js";
@@ -51,7 +51,7 @@ const MAX_DEPTH = 8;
 const told = (path: string): boolean => ALWAYS.has(path) || (DESIGN_FILES.test(path) && !IGNORED.test(path));
 
 /** Each watched folder takes one of the system's limited number of watches. */
-const watchable = (folder: string): boolean => folder === ".gavrovesk" || !IGNORED.test(folder);
+const watchable = (folder: string): boolean => folder === ".gavrovesk" || !IGNORED.test(`${folder}/`);
 
 const below = (folder: string, name: string): string => (folder === "" ? name : `${folder}/${name}`);
 
@@ -83,7 +83,7 @@ export class ProjectWatcher {
   start(): void {
     if (this.#whole || this.#folders.size > 0 || this.#poll) return;
     if (this.#system === "linux") {
-      this.#watchFolder("", false);
+      void this.#watchFolder("", false);
       return;
     }
     try {
@@ -112,34 +112,40 @@ export class ProjectWatcher {
 
   // Folder by folder
 
-  /** Watches a folder and those below it. In a folder that has come later, the files are news. */
-  #watchFolder(folder: string, later: boolean): void {
+  /** Watches a folder and those below it, one after the other. In a folder that has come later, the files are news. */
+  async #watchFolder(folder: string, later: boolean): Promise<void> {
     if (this.#poll) return;
     const path = join(this.root, folder);
+    let inode: number;
     let entries: Dirent[];
     try {
-      const inode = lstatSync(path).ino;
-      if (this.#folders.get(folder)?.inode === inode) return;
-      this.#unwatch(folder);
-      const watcher = this.#watch(path, (event, name) => this.#entryChanged(folder, event, name));
-      this.#folders.set(folder, { watcher, inode });
-      watcher.on("error", (error) => {
-        watcher.close();
-        if (this.#folders.get(folder)?.watcher === watcher) this.#folders.delete(folder);
-        if (atLimit(error)) this.#fallBack();
-      });
+      inode = lstatSync(path).ino;
+      if (this.#folders.get(folder)?.inode !== inode) this.#watchOne(folder, path, inode);
+      else if (!later) return;
       // Read after the watch began, so that nothing is missed in between.
-      entries = readdirSync(path, { withFileTypes: true });
+      entries = await readdir(path, { withFileTypes: true });
     } catch (error) {
       if (atLimit(error)) this.#fallBack();
       return; // a folder that is gone again, or that this user may not read
     }
     for (const entry of entries) {
+      if (this.#folders.get(folder)?.inode !== inode) return; // its watch has ended meanwhile
       const inner = below(folder, entry.name);
       if (!entry.isDirectory()) {
         if (later) this.#note(inner);
-      } else if (watchable(inner)) this.#watchFolder(inner, later);
+      } else if (watchable(inner)) await this.#watchFolder(inner, later);
     }
+  }
+
+  #watchOne(folder: string, path: string, inode: number): void {
+    this.#unwatch(folder);
+    const watcher = this.#watch(path, (event, name) => this.#entryChanged(folder, event, name));
+    this.#folders.set(folder, { watcher, inode });
+    watcher.on("error", (error) => {
+      watcher.close();
+      if (this.#folders.get(folder)?.watcher === watcher) this.#folders.delete(folder);
+      if (atLimit(error)) this.#fallBack();
+    });
   }
 
   #entryChanged(folder: string, event: string, name: string | null): void {
@@ -147,9 +153,11 @@ export class ProjectWatcher {
     const path = below(folder, name);
     this.#note(path);
     if (event !== "rename" || !watchable(path)) return;
-    const found = lstatSync(join(this.root, path), { throwIfNoEntry: false });
-    if (found?.isDirectory()) this.#watchFolder(path, true);
-    else if (!found) this.#unwatch(path);
+    try {
+      if (lstatSync(join(this.root, path)).isDirectory()) void this.#watchFolder(path, true);
+    } catch {
+      this.#unwatch(path); // gone, or out of reach
+    }
   }
 
   /** Ends the watches of a folder and of all below it. */

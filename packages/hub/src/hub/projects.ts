@@ -23,7 +23,7 @@ export async function addProject(hub: Hub, folder: string): Promise<string> {
   const open = Object.values(hub.state.projects).find((project) => samePath(project.root, root));
   if (open) return open.id;
   const projectId = shortId();
-  const name = basename(design ? design.pro : root, ".kicad_pro");
+  const name = design ? basename(design.pro, ".kicad_pro") : basename(root);
   hub.commit({ type: "ProjectAdded", projectId, name, root });
   if (hub.opts.watch !== false) hub.watch(projectId);
   return projectId;
