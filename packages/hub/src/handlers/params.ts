@@ -1,7 +1,8 @@
 // How the methods read what clients send.
 
 import { isText } from "../drivers/json.js";
-import type { ChangeContext } from "../hub/interfaces.js";
+
+export { PERSON as IN_PERSON } from "../docstore/types.js";
 
 /**
  * A method's parameters. What they hold is the client's word, so they have the type that fits anywhere: the operations
@@ -14,7 +15,6 @@ export type Handler = (params: Params, client: object) => unknown;
 
 /** What a request changes or starts is the person's own doing. */
 export const PERSON = { kind: "person" } as const;
-export const IN_PERSON: ChangeContext = { by: PERSON, threadId: null, turnId: null };
 
 /** Words that go into the event log, where a wrong value would stay for good and reach every client. */
 export function words(value: unknown, what: string): string {

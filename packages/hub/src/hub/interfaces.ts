@@ -6,33 +6,19 @@ import type { Author, DocChange } from "@gavrovesk/protocol/events";
 import type { Design, Netlist } from "@gavrovesk/protocol/kicad/reports";
 import type { PhaseId } from "@gavrovesk/protocol/layout";
 import type { KeptResults } from "../design/apply.js";
+import type { ChangeContext, Doc, DocItem, DocumentStore } from "../docstore.js";
 import type { LayoutRecord } from "../layout/model.js";
 import type { InstalledLibraries } from "../library/tables.js";
-
-/** Who makes a change to a document or starts a run, and in which chat turn. */
-export interface ChangeContext {
-  by: Author;
-  threadId: string | null;
-  turnId: string | null;
-}
 
 export type DocEdit =
   | { ok: true; rev: number; ids?: string[]; changes: DocChange[]; warnings: string[]; notes: string[] }
   | { ok: false; errors: string[]; conflicts: { id: string; rev: number }[] };
 
-/** What all three kinds of documents offer: the Brief, the layout plan and the simulation setups. */
-export interface DocumentService<Doc> {
+/** What the Brief and the layout plan offer alike; most of it is their store's. */
+export interface DocumentService<D extends Doc>
+  extends Pick<DocumentStore<D, DocItem>, "undoTurn" | "head" | "at" | "bytesAt" | "observed" | "close"> {
   edit(projectId: string, ops: readonly unknown[], context: ChangeContext): Promise<DocEdit>;
-  undoTurn(threadId: string, turnId: string, redo: boolean): Promise<unknown>;
-  /** The newest revision's commit on the document's chain, or null. */
-  head(projectId: string): Promise<string | null>;
-  at(projectId: string, commit: string): Promise<Doc | null>;
-  bytesAt(projectId: string, commit: string): Promise<Uint8Array | null>;
   restore(projectId: string, commit: string | null): Promise<unknown>;
-  /** A document file changed on disk, or watching began. */
-  observed(projectId: string): Promise<void>;
-  /** Drops pending checks of the files. */
-  close(): void;
 }
 
 export interface Brief {
@@ -124,7 +110,7 @@ export interface RunProgress {
 }
 
 export interface SimService {
-  readonly store: { observed(projectId: string): Promise<void>; close(): void };
+  readonly store: Pick<DocumentStore<Doc, DocItem>, "observed" | "close">;
   read(projectId: string): Promise<{ doc: unknown; invalid: unknown; missing: boolean }>;
   edit(projectId: string, ops: readonly unknown[], context: ChangeContext): Promise<DocEdit>;
   undoTurn(threadId: string, turnId: string, redo: boolean): Promise<unknown>;
