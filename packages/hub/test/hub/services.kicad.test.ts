@@ -24,6 +24,19 @@ it("names every part and net of the design", async () => {
   expect(() => hub.netlists()).toThrow("kicad-cli not found.");
 });
 
+it("gives the person every right after a Plan chat's tools used everything first", async () => {
+  const { hub, root, projectId } = await scene();
+  const { design } = await hub.design(projectId);
+  const plan = hub.createThread(projectId, null, null, "plan");
+  await hub.asChat(plan, async () => {
+    expect(await hub.designNames(projectId)).toContain("U1");
+    expect(await hub.walk().facts(projectId)).toMatchObject({ problems: [] });
+    expect(await hub.plots().info(root, design, "schematic")).not.toBeNull();
+    expect(await hub.fits(projectId, { root, file: design.pcb! }, "C2")).toBeDefined();
+  });
+  expect(await hub.editPcb(projectId, null, [{ op: "lock", refs: ["C2"] }], true)).toMatchObject({ applied: true });
+});
+
 it("makes the 3D model of the board as it is, and as a version recorded it", async () => {
   const { hub, root, projectId } = await scene();
   const { design } = await hub.design(projectId);
