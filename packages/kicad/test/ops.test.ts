@@ -178,6 +178,34 @@ test("connect names an unnamed net, once, by a text that no other net has", () =
   ]);
 });
 
+describe("connect by a name that others share", () => {
+  const parts = [1, 2, 3].map((n) => place({ ref: `R${n}`, at: [n * 50, 50] }));
+  const connect = (net: string, ...pins: string[]): SheetOp => ({ op: "connect", net, pins });
+  const nets = { "R1.1": "/SDA", "R9.1": "/SDA", "R9.2": "/VPP{slash}MCLR" };
+
+  test.each([
+    // the net reaches this sheet without a label here: it gets one
+    [connect("SDA", "R2.1"), "connected R1.1, R2.1 to SDA", "R1.1"],
+    [connect("SDA", "R2.1", "R1.1"), "connected R2.1, R1.1 to SDA", "R1.1"],
+    [connect("VPP/MCLR", "R1.2", "R2.1"), "connected R9.2, R1.2, R2.1 to VPP{slash}MCLR", "R9.2"],
+  ])("%j", (op, line, beside) => {
+    const there = [...parts, place({ ref: "R9", at: [250, 50] })];
+    const { summary, expect: promises } = run("root.kicad_sch", [there, [op]], nets);
+    expect(summary).toEqual([line]);
+    expect(promises.find(({ ref }) => ref === "R2")).toMatchObject({ kind: "pin-on-net", beside });
+  });
+
+  test("promises one net to all pins, and takes no slash for a way between sheets", () => {
+    const { expect: promises } = run("root.kicad_sch", [parts, [connect("NEW", "R1.1", "R2.1", "R3.1")]]);
+    expect(promises.map((each) => each.kind === "pin-on-net" && each.beside)).toEqual([undefined, "R1.1", "R1.1"]);
+    expect(() => run("root.kicad_sch", [parts, [connect("CLK/RESET", "R1.1")]])).toThrow(
+      "There is no net CLK/RESET. A slash in a net’s own name is written {slash}.",
+    );
+    // a sheet of this name is there
+    expect(run("root.kicad_sch", [parts, [connect("/a/NEW", "R1.1")]]).summary).toEqual(["connected R1.1 to NEW"]);
+  });
+});
+
 test.each<[string, SheetOp[], string]>([
   ["an unknown symbol", [place({ lib: "T:X" })], "The symbol T:X was not found in the installed libraries."],
   ["a unit that the symbol lacks", [place({ unit: 2 })], "T:R has no unit 2."],

@@ -26,6 +26,8 @@ export { checkExpectations, connectionChanges, netChanges, partChanges, pinNets 
 export { type BoardFollows, boardFollows } from "./schedit/follow.js";
 export { netlistOf } from "./sheets.js";
 
+const MISMATCH = "The KiCad netlist does not match the expected result. Nothing was written.";
+
 const THREAD = new URL("./schedit/thread.js", import.meta.url).href;
 
 export async function editSchematic(input: SchEditInput): Promise<SchEditResult> {
@@ -53,6 +55,7 @@ async function edit(input: SchEditInput, copy: DesignCopy, sheet: string, sch: s
   const job: SheetJob = { copy, sheet, ops, offers, before };
   const edited = await offThread<EditedSheets>(THREAD, "applyOps", [job]);
   if ("refused" in edited) return refused(edited.refused);
+  if ("broken" in edited) return refused(MISMATCH, edited.broken);
   const { summary, placed } = edited;
 
   const writes = await sheetWrites(folder, edited.sheets);
@@ -68,8 +71,7 @@ async function edit(input: SchEditInput, copy: DesignCopy, sheet: string, sch: s
       project: join(folder, design.pro),
     };
     const judged = await offThread<Judged>(THREAD, "judge", [edited.expect, boardJob]);
-    if ("broken" in judged)
-      return refused("The KiCad netlist does not match the expected result. Nothing was written.", judged.broken);
+    if ("broken" in judged) return refused(MISMATCH, judged.broken);
     changes = judged.changes;
     follow = () => followed(input, boardJob, judged.board, writes, summary);
   }

@@ -101,6 +101,22 @@ describe("one edit", { timeout: 120_000 }, () => {
     expect(told(late)).toBe(`${sch} changed on disk during the edit check. Nothing was written; try again.`);
   });
 
+  it("joins no two nets that only share a name", async () => {
+    const { edit } = await open("complex_hierarchy");
+    // the sheet is used twice, and a global label would make one net of both its PIEZO_IN
+    const ops = (global: boolean): SheetOp[] => [
+      { op: "place", lib: "Device:R", at: [25.4, 25.4], as: "new" },
+      { op: "connect", net: "PIEZO_IN", pins: ["new.1"], global },
+    ];
+    expect(await edit("ampli_ht", ops(true))).toEqual({
+      ok: false,
+      error: "The KiCad netlist does not match the expected result. Nothing was written.",
+      failed: ["P301.1 and P201.1 were on different nets, and are joined on PIEZO_IN"],
+    });
+    const { changes } = done(await edit("ampli_ht", ops(false)));
+    expect(changes).toContainEqual(expect.stringMatching(/added on \/ampli_ht_vertical\/PIEZO_IN$/));
+  });
+
   it("adds files beside it, and follows the board that KiCad's editor holds", async () => {
     const { root, design, edit, read } = await open("ecc83");
     const pcb = design.pcb!;

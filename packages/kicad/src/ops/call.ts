@@ -44,8 +44,12 @@ export interface Call {
 export interface Promised {
   expectation: EditExpectation;
   uuid: string;
-  /** For a pin put on a net: the net's full name before the edit. */
-  formerly?: string;
+  joined?: Joined;
+}
+
+/** A net that one operation puts pins on, with its full name before the edit, if it had one. */
+export interface Joined {
+  formerly: string | undefined;
 }
 
 export interface FoundPin {
@@ -59,8 +63,8 @@ export function commit(call: Call, edit: TextEdit): void {
   if (edit.changed) call.sheet = new SheetFile(call.sheet.file, edit.apply());
 }
 
-export function promise(call: Call, sym: CstList, expectation: EditExpectation, formerly?: string): void {
-  call.promises.push({ expectation, uuid: firstAtom(sym, "uuid"), formerly });
+export function promise(call: Call, sym: CstList, expectation: EditExpectation, joined?: Joined): void {
+  call.promises.push({ expectation, uuid: firstAtom(sym, "uuid"), ...(joined && { joined }) });
 }
 
 /** The placed symbol that a handle, a uuid or a reference names; of a part with several units the first in the file. */
@@ -144,15 +148,15 @@ export function hasLeft(call: Call, pin: string): boolean {
  */
 export function expectations(call: Call, numbered: ReadonlyMap<string, string[]>): EditExpectation[] {
   const symbols = new Map(call.sheet.symbols().map((sym) => [firstAtom(sym, "uuid"), sym]));
-  const settled = new Map<string, { expectation: EditExpectation; formerly?: string }>();
-  for (const { expectation, uuid, formerly } of call.promises) {
+  const settled = new Map<string, Omit<Promised, "uuid">>();
+  for (const { expectation, uuid, ...more } of call.promises) {
     const sym = symbols.get(uuid);
     const ref = expectation.ref.endsWith("?") ? (numbered.get(uuid)?.[0] ?? expectation.ref) : expectation.ref;
     const shown = !!sym && !ref.startsWith("#") && atomsOf(child(sym, "on_board"))[0] !== "no";
     if (!shown && (expectation.kind === "part" || expectation.kind === "pin-on-net")) continue;
     const about = "pin" in expectation ? `${ref}.${expectation.pin}` : ref;
     settled.delete(about);
-    settled.set(about, { expectation: { ...expectation, ref }, formerly });
+    settled.set(about, { expectation: { ...expectation, ref }, ...more });
   }
 
   /** A pin that was on the net before and that no operation has taken off it. */
@@ -160,11 +164,21 @@ export function expectations(call: Call, numbered: ReadonlyMap<string, string[]>
     [...(call.context.pinNets ?? [])].find(([pin, its]) => {
       return its === net && pin !== except && !hasLeft(call, pin) && !splitPin(pin)[0].endsWith("?");
     })?.[0];
-  return [...settled].map(([about, { expectation, formerly }]) => {
-    const beside = formerly === undefined ? undefined : pinOn(formerly, about);
-    return beside === undefined ? expectation : { ...expectation, beside };
+  const nets = new Set(call.context.pinNets?.values());
+  const first = new Map<Joined, string>();
+  return [...settled].map(([about, { expectation, joined }]) => {
+    if (!joined || expectation.kind !== "pin-on-net") return expectation;
+    const other = first.get(joined);
+    if (other === undefined) first.set(joined, about);
+    const beside = (joined.formerly === undefined ? undefined : pinOn(joined.formerly, about)) ?? other;
+    const namesakes = other === undefined ? [...nets].filter((net) => lastPart(net) === expectation.net) : [];
+    const apart = namesakes.flatMap((net) => pinOn(net, about) ?? []);
+    return { ...expectation, ...(beside !== undefined && { beside }), ...(apart.length > 1 && { apart }) };
   });
 }
+
+/** What a net is called on its own sheet. */
+export const lastPart = (net: string) => net.slice(net.lastIndexOf("/") + 1);
 
 export const spot = ([x, y]: Spot) => `(${x}, ${y})`;
 

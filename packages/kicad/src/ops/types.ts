@@ -124,8 +124,13 @@ export type EditExpectation =
       pin: string;
       /** The last "/"-separated part of the net's name. */
       net: string;
-      /** A pin (REF.PIN) that was on the net before the edit: KiCad must show both on one net. */
+      /** A pin (REF.PIN) that was on the net before, or joins it too: KiCad must show both on one net. */
       beside?: string;
+      /**
+       * Pins that were on different nets of that name: KiCad must not show two of them on this one. Labels of one text on
+       * a sheet join, a global one with a local one too.
+       */
+      apart?: string[];
     }
   | { kind: "pin-unconnected"; ref: string; pin: string }
   | {

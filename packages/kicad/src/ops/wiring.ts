@@ -30,6 +30,7 @@ import {
   type FoundPin,
   findPin,
   hasLeft,
+  lastPart,
   lookUpPin,
   lookUpSymbol,
   promise,
@@ -251,15 +252,17 @@ const labelName = (item: CstList) => `${item.name} ${textOfLabel(item)}`;
 
 export function connect(call: Call, op: ConnectOp): void {
   const nets = call.context.pinNets ?? new Map<string, string>();
-  const asked = lastPart(op.net.replace(/^\//, ""));
+  const given = netGiven(call, op.net);
+  const asked = lastPart(given.replace(/^\//, ""));
   const unnamed = asked.startsWith("Net-(") || asked.startsWith("unconnected-(");
   const name = unnamed ? (call.named.get(asked) ?? labelForUnnamed(call, asked)) : asked;
   if (name === "" || /[\s()]/.test(name))
     throw new EditError(`“${op.net}” can’t be a net label. Give the net a plain name, e.g. ${plain(op.net)}.`);
-  const global = op.global ?? (!op.net.startsWith("/") && isGlobalNet(nets, name));
+  const global = op.global ?? (!given.startsWith("/") && isGlobalNet(nets, name));
 
+  const isKnown = [...nets.values()].includes(given);
   /** The net by its full name, when the map has it: others may share its last part. */
-  const full = !unnamed && [...nets.values()].includes(op.net) ? op.net : undefined;
+  const full = unnamed ? undefined : isKnown ? given : netMeant(call, name, op.pins, global);
   const sameNet = (net: string) => (full?.startsWith("/") ? net === full : lastPart(net) === name);
 
   const pins = [...op.pins];
@@ -268,10 +271,10 @@ export function connect(call: Call, op: ConnectOp): void {
     anchor = anchorOn(call, op.net, (net) => net === asked || lastPart(net) === asked);
     call.named.set(asked, name);
     call.summary.push(`named the unnamed net ${asked} “${name}” so new pins can join it`);
-  } else if (full?.startsWith("/") && !hasLabel(call.sheet, name, global))
-    anchor = anchorOn(call, op.net, (net) => net === full);
+  } else if (full?.startsWith("/") && !hasLabel(call.sheet, name)) anchor = anchorOn(call, full, (net) => net === full);
   if (anchor !== undefined && !pins.includes(anchor)) pins.unshift(anchor);
 
+  const joined = { formerly: full };
   const done = new Set<string>();
   for (const text of pins) {
     const found = findPin(call, text);
@@ -286,12 +289,44 @@ export function connect(call: Call, op: ConnectOp): void {
     if (isNamed && text !== anchor) call.summary.push(`${id} was already on ${name}`);
     else labelPin(call, found, global ? "global_label" : "label", name);
     if (!isNamed) call.moved.set(id, full ?? name);
-    promise(call, sym, { kind: "pin-on-net", ref, pin: pin.number, net: name }, full);
+    promise(call, sym, { kind: "pin-on-net", ref, pin: pin.number, net: name }, joined);
   }
   call.summary.push(`connected ${pins.join(", ")} to ${name}${global ? " (global label)" : ""}`);
 }
 
-const lastPart = (net: string) => net.slice(net.lastIndexOf("/") + 1);
+/** The net asked for as KiCad's netlist spells it: a slash in a net's own name is not one between sheets. */
+function netGiven(call: Call, net: string): string {
+  const known = new Set(call.context.pinNets?.values());
+  const at = net.lastIndexOf("/");
+  if (at < 1 || known.has(net)) return net;
+  const spelled = [...known].find((its) => [net, `/${net}`].includes(its.replaceAll("{slash}", "/")));
+  if (spelled !== undefined) return spelled;
+  const folder = lastPart(net.slice(0, at));
+  for (const sheet of call.project.sheets.values()) if (sheet.sheets().some(({ name }) => name === folder)) return net;
+  throw new EditError(`There is no net ${net}. A slash in a net’s own name is written {slash}.`);
+}
+
+/**
+ * The full name of the net that a bare name means, unless that is for the sheet's labels to say: the one that a pin to
+ * connect is on already, or the one that reaches this sheet under another name.
+ */
+function netMeant(call: Call, name: string, pins: readonly string[], global: boolean): string | undefined {
+  const isMeant = (net: string | undefined) => !!net?.startsWith("/") && lastPart(net) === name;
+  const current = pins.map((text) => {
+    const found = lookUpPin(call, text);
+    return found && currentNet(call, found);
+  });
+  const own = current.find(isMeant);
+  if (own !== undefined || global || hasLabel(call.sheet, name)) return own;
+  const here = [...(call.context.pinNets ?? [])].filter(
+    ([pin, net]) => isMeant(net) && !hasLeft(call, pin) && lookUpPin(call, pin),
+  );
+  const [net, ...others] = new Set(here.map(([, its]) => its));
+  if (others.length > 0)
+    throw new EditError(`${name} can be ${[net, ...others].join(" or ")} here. Give the full name.`);
+  return net;
+}
+
 const plain = (text: string) => text.replace(/[^A-Za-z0-9_+]/g, "_");
 
 /** The net that a pin is on now: the one it had before the call, unless the call took it off. */
@@ -329,10 +364,9 @@ function anchorOn(call: Call, net: string, isNet: (net: string) => boolean): str
   return anchor;
 }
 
-/** Whether the sheet has a label that a new one of this text would join. */
-function hasLabel(sheet: SheetFile, name: string, global: boolean): boolean {
-  const kinds: LabelKind[] = global ? ["global_label"] : ["label", "hierarchical_label"];
-  return kinds.some((kind) => childrenOf(sheet.root, kind).some((item) => textOfLabel(item) === name));
+/** Whether the sheet has a label that a new one of this text would join: one of any kind, as KiCad reads them. */
+function hasLabel(sheet: SheetFile, name: string): boolean {
+  return LABELS.some((kind) => childrenOf(sheet.root, kind).some((item) => textOfLabel(item) === name));
 }
 
 /** Puts a label at a pin that has a wire, else at the end of a new wire out of the pin. */

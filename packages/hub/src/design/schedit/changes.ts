@@ -27,10 +27,12 @@ export function checkExpectations(expect: readonly EditExpectation[], after: Net
       return net !== undefined && crowded.has(net) ? [`${pin} is still connected (${net})`] : [];
     if (net === undefined || net.slice(net.lastIndexOf("/") + 1) !== promise.net)
       return [`${pin} is on ${net ?? "no net"}, not ${promise.net}`];
-    const { beside } = promise;
     // two nets of different sheets can end in the same name
-    if (beside === undefined || nets.get(beside) === net) return [];
-    return [`${pin} is on ${net}, but ${beside} is on ${nets.get(beside) ?? "no net"}`];
+    const { beside, apart = [] } = promise;
+    if (beside !== undefined && nets.get(beside) !== net)
+      return [`${pin} is on ${net}, but ${beside} is on ${nets.get(beside) ?? "no net"}`];
+    const joined = apart.filter((other) => nets.get(other) === net);
+    return joined.length > 1 ? [`${joined.join(" and ")} were on different nets, and are joined on ${net}`] : [];
   });
 }
 

@@ -29,9 +29,14 @@ export interface SheetJob {
 }
 
 export type EditedSheets =
-  { refused: string } | { sheets: ChangedSheet[]; summary: string[]; placed: PlacedPart[]; expect: EditExpectation[] };
+  | { refused: string }
+  | { broken: string[] }
+  | { sheets: ChangedSheet[]; summary: string[]; placed: PlacedPart[]; expect: EditExpectation[] };
 
-/** Applies the operations, and puts the changed sheets into the scratch copy. */
+/**
+ * Applies the operations, and puts the changed sheets into the scratch copy. When nothing is to be changed, all that the
+ * operations promise must hold already.
+ */
 export async function applyOps({ copy, sheet, ops, offers, before }: SheetJob): Promise<EditedSheets> {
   const read = await readSheets(copy).catch((error: Error) => error);
   if (read instanceof Error) return { refused: read.message };
@@ -48,6 +53,8 @@ export async function applyOps({ copy, sheet, ops, offers, before }: SheetJob): 
   }
   try {
     const { files, summary, placed, expect } = editSheet(project, sheet, ops, { library, pinNets: pinNets(netlist) });
+    const broken = files.size === 0 ? checkExpectations(expect, netlist) : [];
+    if (broken.length > 0) return { broken };
     return { sheets: await putSheets(copy.folder, files, hashes), summary: [...summary, ...notes], placed, expect };
   } catch (error) {
     if (!(error instanceof EditError)) throw error;
