@@ -52,7 +52,9 @@ export async function librariesOf(root: string, { pro }: Design, cli: string): P
     const way = status === "ok" && path !== null ? relativeIn(root, path) : null;
     if (way === null) continue;
     if (kind === "symbol") files.push(way);
-    else for (const name of await readdir(join(root, way))) files.push(posix.join(way, name));
+    else
+      for (const name of await readdir(join(root, way)))
+        if (name.endsWith(".kicad_mod")) files.push(posix.join(way, name));
   }
   return files;
 }
@@ -61,7 +63,10 @@ export async function librariesOf(root: string, { pro }: Design, cli: string): P
 export async function copyFiles(from: string, to: string, files: Iterable<string>): Promise<void> {
   for (const file of files) {
     await mkdir(dirname(join(to, file)), { recursive: true });
-    await copyFile(join(from, file), join(to, file)).catch(() => {});
+    await copyFile(join(from, file), join(to, file)).catch((error: NodeJS.ErrnoException) => {
+      // KiCad would judge a design without the sheets that a full disk left out
+      if (error.code !== "ENOENT") throw error;
+    });
   }
 }
 

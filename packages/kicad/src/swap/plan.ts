@@ -131,11 +131,12 @@ export function placedUnits(project: SchematicProject, ref: string): PlacedUnit[
   return unitsOf(project, ref).map(({ file, uuid, unit }) => ({ file, uuid, unit }));
 }
 
-/** The symbol that a sheet of the project embeds already, else the library's. */
+/** The symbol that a sheet of the design embeds already, else the library's. */
 export function newSymbol(project: SchematicProject, context: SwapContext, libId: string): NewSymbol {
   for (const sheet of project.sheets.values()) {
     const list = sheet.libSymbol(libId);
-    if (list) return { form: toForm(sheet.text, list), list };
+    // another design in the folder can hold an older copy, with other pins
+    if (list && project.instancePaths(sheet.file).length > 0) return { form: toForm(sheet.text, list), list };
   }
   const symbol = context.library.get(libId);
   if (!symbol) throw new EditError(`The symbol ${libId} was not found in the installed libraries.`);

@@ -11,7 +11,7 @@ import { firstAtom, type SchematicProject } from "@gavrovesk/kicad/schematic";
 import { checkCarry, placedUnits, planSwap, type SwapPlan, swapSymbol } from "@gavrovesk/kicad/swap";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import type { BoardExpectation } from "../../kicad/boardfacts.js";
-import { partChanges, pinNets } from "../schedit/changes.js";
+import { checkExpectations, partChanges, pinNets } from "../schedit/changes.js";
 import {
   type ChangedSheet,
   type DesignCopy,
@@ -175,7 +175,8 @@ export type Judged =
 /** Holds KiCad's netlist of the new sheets to the old connections, and carries the swap onto the board. */
 export async function judgeSwap(job: JudgeJob): Promise<Judged> {
   const [before, after] = [await readNetlist(job.before), await readNetlist(job.after)];
-  const broken = checkCarry(job.expect, pinNets(before), pinNets(after));
+  const parts = job.plan.refs.map((ref) => ({ kind: "part", ref }) as const);
+  const broken = [...checkExpectations(parts, after), ...checkCarry(job.expect, pinNets(before), pinNets(after))];
   if (broken.length > 0) return { broken };
   const changes = partChanges(before, after);
   if (job.to === null) return { changes, board: null };
