@@ -162,6 +162,22 @@ describe("a Stop before the agent has the message", () => {
     expect(scene.events("TurnEnded").map(({ status }) => status)).toEqual(["completed", "interrupted", "interrupted"]);
     expect(scene.heard()).toHaveLength(1);
   });
+
+  it("lets the message go that was chosen in its place", async () => {
+    const scene = await stage();
+    const { hub, projectId } = scene;
+    const threadId = hub.createThread(projectId);
+    const section = barrier();
+    void hub.exclusive(projectId, section.wait, "a test");
+    const one = hub.send(threadId, "One.");
+    await hub.send(threadId, "Two.");
+    const three = (await hub.send(threadId, "Three.")) as { queued: string };
+    await hub.sendNow(threadId, three.queued);
+    section.open();
+    await one;
+    await scene.turns(threadId, 3);
+    expect(scene.heard().map((text) => text.split("\n").at(-1))).toEqual(["Three.", "Two."]);
+  });
 });
 
 it.each([
