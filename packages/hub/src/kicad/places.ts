@@ -24,8 +24,8 @@ const boards = new Map<string, { stamp: string; places: Promise<Map<string, Part
 /** Each part's place by its reference; fails when the board can't be read. */
 export async function placesOn(root: string, pcb: string): Promise<Map<string, PartPlace>> {
   const file = join(root, pcb);
-  const { mtimeMs, size } = await stat(file);
-  const stamp = `${mtimeMs}:${size}`;
+  const { ino, size, mtimeMs, ctimeMs } = await stat(file);
+  const stamp = [ino, size, mtimeMs, ctimeMs].join(" ");
   const known = boards.get(file);
   if (known?.stamp === stamp) return known.places;
   const places =

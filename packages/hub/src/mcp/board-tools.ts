@@ -7,6 +7,7 @@ import { fail, lines, text } from "./answers.js";
 import { BOARD_GET, boardGet, boardGetInput } from "./board-tools/get.js";
 import { OFFERED, PCB_EDIT } from "./board-tools/words.js";
 import { editHead, projectOf } from "./design.js";
+import { capped } from "./layout-tools/format.js";
 import { DESTROYS, READS, type Registration, type ToolContext, tool } from "./registry.js";
 
 const operation = z.looseObject({
@@ -45,7 +46,7 @@ const tools: readonly Registration[] = [
         lines([
           files.length === 0 ? "Nothing to change." : did ? `${head} ${did}` : head,
           ...(facts?.length ? [...facts, ...keep] : summary.map((line) => `- ${line}`)),
-          ...warnings.map((warning) => `Warning: ${warning}`),
+          capped(warnings.map((warning) => `Warning: ${warning}`).join("\n"), "board_get findings"),
         ]),
       );
     },

@@ -73,9 +73,13 @@ export async function netlistOrNone(chat: ToolContext): Promise<Netlist> {
 
 /** The net that somebody means, or a sentence that says why it can't be told. */
 export function findNet<Net extends { name: string }>(nets: readonly Net[], name: string): Net | string {
-  const names = aliasesOf(nets).get(name.trim()) ?? [];
-  if (names.length > 1) return `“${name}” names ${names.length} nets: ${names.join(", ")}. Use the full name.`;
-  return nets.find((net) => net.name === names[0]) ?? `No net named “${name}”. Try nets_find.`;
+  const wanted = name.trim();
+  const names = aliasesOf(nets).get(wanted) ?? [];
+  // GND is the net of that full name, also when a sheet has a /Power/GND of its own.
+  const full = names.includes(wanted) ? wanted : names[0];
+  if (names.length > 1 && full !== wanted)
+    return `“${name}” names ${names.length} nets: ${names.join(", ")}. Use the full name.`;
+  return nets.find((net) => net.name === full) ?? `No net named “${name}”. Try nets_find.`;
 }
 
 /** A netlist is kept as long as its design stays, and so are its names. */

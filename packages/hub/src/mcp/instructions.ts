@@ -9,7 +9,7 @@ export const INSTRUCTIONS = [
   "- `project_create` makes the KiCad project in a folder that has none.",
   "- Plan chats propose the work with `next_steps`.",
   "- Comments pinned to parts, pins and nets: `comments_get`, `comment_add`, `comment_resolve`.",
-  "- The board: `board_get` answers one question per call (pads, distances, edges, copper, zones, classes, design rules, what is unrouted, whether the open connections can get out, where a part fits, DRC findings, a picture of any area, what changed since your last turn). `pcb_edit` changes the board and says what KiCad finds. `design_restore` takes the design back to an earlier version of this turn. Parts fixed in place never move.",
+  "- The board: `board_get` answers one question per call (pads, distances, edges, copper, zones, net classes and design rules, what is unrouted, whether the open connections can get out, where a part fits, DRC findings, a picture of any area, what changed since your last turn). `pcb_edit` changes the board and says what KiCad finds. `design_restore` takes the design back to an earlier version of this turn. Parts fixed in place never move.",
   "- In a Staged chat the design tools read and write the chat's draft; `draft_note` tells the person what the pending changes do and why.",
   'An example written like sch_edit {op: "place", …} is one operation of the call\'s `ops` list. Quote reference designators and net names exactly as the tools give them.',
 ].join("\n");

@@ -12,9 +12,9 @@ const point = pair(z.number());
 const rotation = z.literal([0, 90, 180, 270]);
 const unit = z.int().min(1);
 
-/** One operation of `sch_edit`. */
+/** One operation of `sch_edit`. Unknown fields are refused: a label that ignored `global` would stay local unnoticed. */
 export const opSchema = z.discriminatedUnion("op", [
-  z.object({
+  z.strictObject({
     op: z.literal("place"),
     lib: z.string(),
     at: point,
@@ -27,39 +27,43 @@ export const opSchema = z.discriminatedUnion("op", [
     fields: texts.optional(),
     as: z.string().optional(),
   }),
-  z.object({ op: z.literal("move"), target: z.string(), at: point, rotation: rotation.optional() }),
-  z.object({
+  z.strictObject({ op: z.literal("move"), target: z.string(), at: point, rotation: rotation.optional() }),
+  z.strictObject({
     op: z.literal("delete"),
     target: z.string().optional(),
     at: point.optional(),
     only: z.enum(["wire", "label", "junction", "no_connect"]).optional(),
   }),
-  z.object({ op: z.literal("disconnect"), pin: z.string() }),
-  z.object({ op: z.literal("set_fields"), target: z.string(), fields: z.record(z.string(), z.string().nullable()) }),
-  z.object({
+  z.strictObject({ op: z.literal("disconnect"), pin: z.string() }),
+  z.strictObject({
+    op: z.literal("set_fields"),
+    target: z.string(),
+    fields: z.record(z.string(), z.string().nullable()),
+  }),
+  z.strictObject({
     op: z.literal("set_flags"),
     target: z.string(),
     dnp: z.boolean().optional(),
     in_bom: z.boolean().optional(),
     on_board: z.boolean().optional(),
   }),
-  z.object({ op: z.literal("wire"), points: z.array(point).min(2) }),
-  z.object({
+  z.strictObject({ op: z.literal("wire"), points: z.array(point).min(2) }),
+  z.strictObject({
     op: z.literal("label"),
     name: z.string(),
     at: point,
     rotation: rotation.optional(),
     kind: z.enum(["local", "global"]).optional(),
   }),
-  z.object({ op: z.literal("junction"), at: point }),
-  z.object({ op: z.literal("no_connect"), pin: z.string() }),
-  z.object({
+  z.strictObject({ op: z.literal("junction"), at: point }),
+  z.strictObject({ op: z.literal("no_connect"), pin: z.string() }),
+  z.strictObject({
     op: z.literal("connect"),
     net: z.string(),
     pins: z.array(z.string()).min(1),
     global: z.boolean().optional(),
   }),
-  z.object({ op: z.literal("annotate") }),
+  z.strictObject({ op: z.literal("annotate") }),
 ]);
 
 const partName = z.string().regex(/^[\w.+-]+$/, "letters, digits and _ . + - only");

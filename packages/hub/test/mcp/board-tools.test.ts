@@ -54,6 +54,7 @@ it("sets apart what DRC finds between parts that are not placed yet", () => {
     finding("one", ["Footprint C1", 20]),
     finding("half", ["Footprint C1", 20], ["Footprint C2", 5]),
     finding("nowhere", ["Footprint C1", null]),
+    finding("invalid_outline", ["PCB", 20]),
     { ...finding("parity", ["Footprint C1", 20]), source: "parity" as const },
   ];
   const types = (outline: typeof box | null) => notPlaced(findings, outline).map(({ type }) => type);

@@ -1,5 +1,6 @@
 import { connect } from "node:net";
 import { designInstructions } from "@gavrovesk/hub/kicad/instructions";
+import { findNet } from "@gavrovesk/hub/mcp/design";
 import { INSTRUCTIONS } from "@gavrovesk/hub/mcp/instructions";
 import { ON_DEMAND, TOOL_NAMES } from "@gavrovesk/hub/mcp/names";
 import { describeSheet } from "@gavrovesk/hub/mcp/tools/sheet";
@@ -38,6 +39,8 @@ test("agents are told of the tools that they have, and of no others", async () =
   await call("view_get");
   await call("sch_edit", { ops: [{ op: "junction", at: [0, 0] }] });
   expect(await call("sch_edit", { ops: [{ op: "weld", at: [0, 0] }] })).toMatch(/^✗ /);
+  const label = { op: "label", name: "OUT", at: [0, 0], global: true };
+  expect(await call("sch_edit", { ops: [label] })).toMatch(/^✗ .*global/s);
   const counted = JSON.stringify(stage.hub.usage().state());
   expect(counted).toContain("tool.view_get");
   expect(counted).toContain("tool.sch_edit");
@@ -160,4 +163,15 @@ test("a sheet is described with the room that its drawing leaves", () => {
   const [, , , , , named, , flags] = told(`${labels}(label "a" (at 1 2 0))(no_connect (at 3 4))`);
   expect(named).toMatch(/^Labels: a at 1, 2; N0 \(global\) at 0, 5; .*; N78 \(global\) at 78, 5 …\+3$/);
   expect(flags).toBe("No-connect flags at: 3, 4");
+});
+
+test("a net is found by any name that only it has, and by its full name", () => {
+  const nets = ["GND", "/io/GND", "/a/IN", "/b/IN", "/usb/D{slash}N"].map((name) => ({ name }));
+  const found = (name: string) => {
+    const net = findNet(nets, name);
+    return typeof net === "string" ? net : net.name;
+  };
+  expect([" GND ", "/io/GND", "b/IN", "D/N"].map(found)).toEqual(["GND", "/io/GND", "/b/IN", "/usb/D{slash}N"]);
+  expect(found("IN")).toBe("“IN” names 2 nets: /a/IN, /b/IN. Use the full name.");
+  expect(found("OUT")).toBe("No net named “OUT”. Try nets_find.");
 });

@@ -341,8 +341,9 @@ function countsOf(findings: Iterable<Finding>): string {
 
 /** The findings that are there only because parts still wait beside the board; a footprint's own faults are not. */
 export function notPlaced(findings: readonly Finding[], box: Box | null): Finding[] {
-  return findings.filter(({ source, items }) => {
-    if (source !== "drc") return false;
+  return findings.filter(({ source, type, items }) => {
+    // A board without an outline has its one fault at the origin.
+    if (source !== "drc" || type === "invalid_outline") return false;
     const owners = new Set(items.map(({ description }) => ownerOf(description)));
     if (items.length > 1 && owners.size === 1 && !owners.has(undefined)) return false;
     const at = items.flatMap(({ x, y }): Point[] => (x === null ? [] : [[x, y ?? 0]]));

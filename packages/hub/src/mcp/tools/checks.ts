@@ -2,6 +2,7 @@
 
 import type { CheckReport, Finding } from "@gavrovesk/protocol/kicad/reports";
 import { z } from "zod";
+import { within } from "../../hub/edits/questions.js";
 import { needKicad } from "../../hub/services.js";
 import { runChecks } from "../../kicad/checks.js";
 import { lines, text } from "../answers.js";
@@ -26,27 +27,14 @@ export const checksRun = tool(
   async (chat, { limit = 40, refresh = false }) => {
     const { root, design } = await designOf(chat);
     const run = runChecks(root, design, needKicad(chat.hub), { fresh: refresh });
-    const report = await within(PATIENCE_MS, run);
+    const report = await within(run, PATIENCE_MS);
     return text(
       report
         ? checksAnswer(report, limit)
-        : "KiCad is still checking this design. The checks go on: call checks_run again for their result.",
+        : "KiCad is still checking this design. The checks go on: call checks_run again, without refresh, for their result.",
     );
   },
 );
-
-/** The job's result, or null when it takes longer. The job goes on. */
-async function within<T>(ms: number, job: Promise<T>): Promise<T | null> {
-  let timer: NodeJS.Timeout | undefined;
-  const late = new Promise<null>((resolve) => {
-    timer = setTimeout(resolve, ms, null);
-  });
-  try {
-    return await Promise.race([job, late]);
-  } finally {
-    clearTimeout(timer);
-  }
-}
 
 export function checksAnswer({ findings, problems }: CheckReport, limit: number): string {
   const live = findings.filter(({ excluded }) => !excluded);

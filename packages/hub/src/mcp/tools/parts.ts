@@ -1,6 +1,6 @@
 // Parts and nets, as KiCad's netlist of the design has them.
 
-import { netKind } from "@gavrovesk/protocol/kicad/nets";
+import { lastSegment, netKind } from "@gavrovesk/protocol/kicad/nets";
 import type { NetlistNet } from "@gavrovesk/protocol/kicad/reports";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { plural } from "@gavrovesk/protocol/text";
@@ -86,11 +86,15 @@ export const netGet = tool(
     const parts = partsOf(design);
     const { nodes } = net;
     const sheets = sheetNames(nodes.map(({ ref }) => parts.get(ref)));
+    const namesakes = design.nets.filter((other) => other !== net && lastSegment(other.name) === net.name);
     return text(
       lines([
         `# ${net.name}`,
         `Kind: ${netKind(net)} · class ${net.netClass || "Default"} · ${plural(nodes.length, "pin")} · sheets: ${sheets.join(", ") || "—"}`,
         isSingle(net) ? "Only one pin: nothing else is connected (often a missing wire or label)." : "",
+        namesakes.length > 0
+          ? `Separate nets of the same name: ${namesakes.map((other) => other.name).join(", ")}.`
+          : "",
         table(
           ["Part", "Pin", "Function", "Type", "Value"],
           nodes.map(({ ref, pin, fn, type }) => [ref, pin, fn ?? "", type ?? "", parts.get(ref)?.value ?? ""]),
