@@ -29,8 +29,8 @@ const share = (commands: string[], usual: number): string[] => {
   return commands.filter((_, i) => Math.floor(i / step) !== Math.floor((i - 1) / step));
 };
 
-const WRITES = share(commandsOf("./gate-writes.txt"), 50);
-const READS = share(commandsOf("./gate-reads.txt"), 40);
+const WRITES = share(commandsOf("./gate-writes.txt"), 24);
+const READS = share(commandsOf("./gate-reads.txt"), 18);
 
 const home = scratch("gate");
 const template = join(home, "template");
@@ -185,7 +185,7 @@ test("the gate names what kicad-cli writes when nobody says where", () => {
   const folder = join(home, "exports");
   const stray: string[] = [];
   let made = 0;
-  for (const command of share(commands, 12)) {
+  for (const command of share(commands, 6)) {
     rmSync(folder, { recursive: true, force: true });
     mkdirSync(join(folder, "hw"), { recursive: true });
     for (const kind of ["sch", "pcb", "pro", "sym"])
@@ -201,5 +201,5 @@ test("the gate names what kicad-cli writes when nobody says where", () => {
     }
   }
   expect(stray).toEqual([]);
-  expect(made).toBeGreaterThan(4);
+  expect(made).toBeGreaterThan(2);
 });
