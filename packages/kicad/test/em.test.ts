@@ -189,7 +189,13 @@ test("an antenna in tracks has its board, its port down to the plane and an arm 
       { name: "two + three", top: -0.2, bottom: -1.4 },
     ],
     ports: [{ top: 0, bottom: -0.2, width: 1 }],
-    arm: { length: 6, width: 0.5, changed: 1, along: [1, 0], reach: { shorten: 4.75, lengthen: expect.closeTo(9.45, 1) } },
+    arm: {
+      length: 6,
+      width: 0.5,
+      changed: 1,
+      along: [1, 0],
+      reach: { shorten: 4.75, lengthen: expect.closeTo(9.45, 1) },
+    },
     band: { points: 11 },
     stats: { area: expect.closeTo(7.35, 1) },
   });
