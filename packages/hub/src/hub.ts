@@ -75,6 +75,7 @@ import type {
   SendOptions,
   ThroughKicad,
   TurnEnd,
+  Written,
 } from "./hub/types.js";
 import { KicadLink } from "./kicad/api/link.js";
 import { keepChecksIn } from "./kicad/checks.js";
@@ -573,8 +574,8 @@ export class Hub {
   firstStep(threadId: string) {
     return steps.firstStep(this, threadId);
   }
-  ownStep(threadId: string, facts: readonly string[], counts: BoardCheckCounts | null) {
-    return steps.ownStep(this, threadId, facts, counts);
+  ownStep(threadId: string, facts: readonly string[], counts: BoardCheckCounts | null, written?: Written) {
+    return steps.ownStep(this, threadId, facts, counts, written);
   }
   changedOutside(thread: ThreadState) {
     return steps.changedOutside(this, thread);

@@ -15,8 +15,8 @@ import { withoutRegions, withoutRouteSteps } from "./edits/expand.js";
 import { PLAN_REFUSALS } from "./gate.js";
 import * as pipelines from "./pipelines.js";
 import { fabOf, has, layoutRecord, libraryIndex, needKicad } from "./services.js";
-import { boardChecks, keepUnsaved } from "./steps.js";
-import type { Kept, PcbOutcome, SchOutcome } from "./types.js";
+import { boardChecks, changeThroughKicad, keepUnsaved } from "./steps.js";
+import type { Kept, PcbOutcome, SchOutcome, Written } from "./types.js";
 
 export { createProject } from "./edits/project.js";
 export { fits, routable } from "./edits/questions.js";
@@ -75,18 +75,19 @@ export async function schStep(
     return unkept(outcome);
   }
 
-  const writesBoard = (written: readonly string[]) => design.pcb !== null && written.includes(design.pcb);
-  const { result, kicad, kept } = await hub.throughKicad(
+  const { result, kicad, kept, written } = await changeThroughKicad(
+    hub,
     projectId,
     await hub.heldBeforeWriting(projectId),
     (openInKicad, heldNow, board) =>
       pipelines.editSchematic({ ...input, root, openInKicad, heldNow, ...(board && { board }) }),
-    (outcome) => outcome.ok && writesBoard(outcome.files),
+    (outcome) => (outcome.ok ? outcome.files : []),
   );
   if (!result.ok || result.files.length === 0) return { outcome: result, kept };
 
   const summary = kicad === null ? result.summary : [...result.summary, kicad];
-  const counts = writesBoard(result.files) ? await boardChecks(hub, projectId) : null;
+  const { pcb } = design;
+  const counts = pcb !== null && result.files.includes(pcb) ? await boardChecks(hub, projectId) : null;
   hub.commit({
     type: "DesignEdited",
     projectId,
@@ -95,7 +96,7 @@ export async function schStep(
     summary,
     ...(counts && { checked: true, counts }),
   });
-  const saved = await recordEdit(hub, projectId, threadId, { kept, pcb: design.pcb, summary });
+  const saved = await recordEdit(hub, projectId, threadId, { kept, pcb, summary, written });
   return { outcome: { ...result, summary, ...(saved !== undefined && { saved }) }, kept };
 }
 
@@ -184,14 +185,15 @@ export async function pcbStep(
   const notes = [...regions.notes, ...routes.notes];
 
   const { pcb } = facts.design;
-  const { result, kicad, kept } =
+  const { result, kicad, kept, written } =
     draft || !apply
-      ? { result: await pipelines.editPcb({ ...input, ops }), kicad: null, kept: null }
-      : await hub.throughKicad(
+      ? { result: await pipelines.editPcb({ ...input, ops }), kicad: null, kept: null, written: undefined }
+      : await changeThroughKicad(
+          hub,
           projectId,
           held,
           (_held, heldNow, board) => pipelines.editPcb({ ...input, ops, heldNow, ...(board && { board }) }),
-          (outcome) => outcome.ok && outcome.applied && pcb !== null && outcome.files.includes(pcb),
+          (outcome) => (outcome.ok && outcome.applied ? outcome.files : []),
         );
   if (!result.ok) return unkept(result);
   const done = { ...result, summary: [...result.summary, ...notes], keep: notes };
@@ -221,6 +223,7 @@ export async function pcbStep(
     kept,
     pcb,
     summary,
+    written,
     facts: told,
     counts: step.counts ?? null,
   });
@@ -302,14 +305,15 @@ async function recordEdit(
     kept: string | null;
     pcb: string | null;
     summary: readonly string[];
+    written: Written | undefined;
     facts?: readonly string[];
     counts?: BoardCheckCounts | null;
   },
 ): Promise<string | undefined> {
-  const { kept, pcb, summary, facts = [], counts = null } = edit;
+  const { kept, pcb, summary, written, facts = [], counts = null } = edit;
   if (threadId !== null && entryOf(hub.state.threads, threadId)) {
     if (kept !== null && pcb !== null) await keepUnsaved(hub, projectId, threadId, kept, pcb);
-    return hub.ownStep(threadId, facts, counts);
+    return hub.ownStep(threadId, facts, counts, written);
   }
   await hub
     .history(projectId)

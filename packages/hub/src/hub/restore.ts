@@ -14,8 +14,8 @@ import type { Hub } from "../hub.js";
 import { messageOf, requireProject, requireThread, runningChat, shortId } from "./core.js";
 import { PLAN_REFUSALS, PLAN_WRITES } from "./gate.js";
 import { brief, has, layout } from "./services.js";
-import { rememberOwn, someFiles, versionIn } from "./steps.js";
-import type { KicadOutcome, OwnRestoreResult, RestoreRequest, RestoreResult } from "./types.js";
+import { changeThroughKicad, rememberOwn, someFiles, versionIn } from "./steps.js";
+import type { FolderOutcome, OwnRestoreResult, RestoreRequest, RestoreResult } from "./types.js";
 
 // By the person
 
@@ -50,17 +50,17 @@ async function restoreThroughKicad(
   projectId: string,
   to: string,
   request: RestoreRequest,
-): Promise<KicadOutcome<RestoreResult>> {
+): Promise<FolderOutcome<RestoreResult>> {
   const all = await hub.heldBeforeWriting(projectId);
-  const pcb = (await hub.design(projectId).catch(() => null))?.design.pcb;
-  return hub.throughKicad(
+  return changeThroughKicad(
+    hub,
     projectId,
     all,
     (held, _heldNow, board) => {
       const viaKicad = all.filter((file) => !held.includes(file));
       return hub.restoreNow(projectId, to, request, viaKicad, board);
     },
-    (result) => result.ok && result.files.some(({ path }) => path === pcb),
+    (result) => (result.ok ? result.files.map(({ path }) => path) : []),
   );
 }
 
@@ -223,18 +223,18 @@ async function restoreTurn(hub: Hub, thread: ThreadState, to: string): Promise<O
   const last = later.at(-1);
   if (last === undefined) return { ok: true, saved: target.slice(0, 7), facts: ["Already at that version.", ...facts] };
 
-  let outcome: KicadOutcome<RestoreResult>;
+  let outcome: FolderOutcome<RestoreResult>;
   try {
     outcome = await restoreThroughKicad(hub, projectId, target, { after: last, step: true, threadId });
   } catch (error) {
     return refused(messageOf(error));
   }
-  const { result, kicad } = outcome;
+  const { result, kicad, written } = outcome;
   if (!result.ok)
     return refused(`Not done: KiCad holds ${result.openInKicad.join(", ")} and can't reload it. Nothing was written.`);
   if (has("walk")) hub.walk().forget(projectId);
   const step = await hub.snapshot(threadId, null, false, counts);
-  if (step) rememberOwn(hub, threadId, step.commit, facts, counts);
+  if (step) await rememberOwn(hub, threadId, step, { facts, counts }, written);
   return { ok: true, saved: step?.commit.slice(0, 7), facts: kicad === null ? facts : [...facts, kicad] };
 }
 

@@ -10,10 +10,11 @@ import { boardCounts } from "../design/counts.js";
 import { isDesignFile } from "../design/gate.js";
 import { threadChain } from "../history.js";
 import type { Hub } from "../hub.js";
+import { drcProblems } from "../kicad/checks.js";
 import { listSchematics } from "../kicad/designs.js";
-import { messageOf, requireThread } from "./core.js";
+import { messageOf, requireProject, requireThread } from "./core.js";
 import { itemChanges } from "./texts.js";
-import type { DesignChanges } from "./types.js";
+import type { DesignChanges, FolderOutcome, OwnStep, ThroughKicad, Written } from "./types.js";
 
 // Recording
 
@@ -59,23 +60,72 @@ export async function ownStep(
   threadId: string,
   facts: readonly string[],
   counts: BoardCheckCounts | null,
+  written?: Written,
 ): Promise<string | undefined> {
   const step = await hub.snapshot(threadId, null);
   if (!step) return undefined;
-  rememberOwn(hub, threadId, step.commit, facts, counts);
+  await rememberOwn(hub, threadId, step, { facts, counts }, written);
   return step.commit.slice(0, 7);
 }
 
-/** Makes a version one that the agent's own restore may go back over. */
-export function rememberOwn(
+/**
+ * Makes a version one that the agent's own restore may go back over; but not one that also holds what somebody else
+ * saved while the tool was at work, which that restore would lose.
+ */
+export async function rememberOwn(
   hub: Hub,
   threadId: string,
-  commit: string,
-  facts: readonly string[],
-  counts: BoardCheckCounts | null,
-): void {
+  { commit, files }: Step,
+  about: OwnStep,
+  written?: Written,
+): Promise<void> {
+  if (written) {
+    const { root } = requireProject(hub, requireThread(hub, threadId).projectId);
+    const paths = files.map(({ path }) => path);
+    const now = await asWritten(root, paths);
+    if (paths.some((path) => written.get(keyOf(path)) !== now.get(keyOf(path)))) return;
+  }
   const own = hub.ownSteps.get(threadId) ?? new Map();
-  hub.ownSteps.set(threadId, own.set(commit, { facts, counts }));
+  hub.ownSteps.set(threadId, own.set(commit, about));
+}
+
+/** macOS writes names decomposed where git records them composed. */
+const keyOf = (path: string): string => path.normalize("NFC");
+
+/** The times at which these files were last saved. */
+async function asWritten(root: string, paths: readonly string[]): Promise<Written> {
+  const times = paths.map(async (path) => [keyOf(path), await savedAt(join(root, path))] as const);
+  return new Map(await Promise.all(times));
+}
+
+/** In ms since the epoch; 0 for a file that can't be read. */
+const savedAt = (file: string): Promise<number> =>
+  stat(file).then(
+    ({ mtimeMs }) => mtimeMs,
+    () => 0,
+  );
+
+/**
+ * Runs a change of the project folder, through KiCad's board editor if that holds the board. `wrote` names the files that
+ * the change wrote; how it left them is told apart from what is saved since.
+ */
+export async function changeThroughKicad<Result>(
+  hub: Hub,
+  projectId: string,
+  held: readonly string[],
+  run: ThroughKicad<Result>,
+  wrote: (result: Result) => readonly string[],
+): Promise<FolderOutcome<Result>> {
+  const { root } = requireProject(hub, projectId);
+  const pcb = (await hub.design(projectId).catch(() => null))?.design.pcb;
+  let written: Written = new Map();
+  const change: ThroughKicad<Result> = async (...kicad) => {
+    const result = await run(...kicad);
+    written = await asWritten(root, wrote(result));
+    return result;
+  };
+  const wroteBoard = (result: Result) => wrote(result).some((path) => path === pcb);
+  return { ...(await hub.throughKicad(projectId, held, change, wroteBoard)), written };
 }
 
 // The board as KiCad held it
@@ -147,11 +197,7 @@ export async function changedOutside(hub: Hub, thread: ThreadState): Promise<str
   const { root, design } = found;
   const changed: string[] = [];
   for (const file of await filesOf(root, design)) {
-    const at = await stat(join(root, file)).then(
-      ({ mtimeMs }) => mtimeMs,
-      () => 0,
-    );
-    if (at > end.at) changed.push(file);
+    if ((await savedAt(join(root, file))) > end.at) changed.push(file);
   }
   if (changed.length === 0) return null;
   const now = design.pcb !== null && changed.includes(design.pcb) ? await boardChecks(hub, project.id) : null;
@@ -169,7 +215,7 @@ export async function boardChecks(hub: Hub, projectId: string): Promise<BoardChe
   const read = async () => (await hub.walk().facts(projectId)).checks;
   const checks = await read().catch(() => null);
   // A DRC that did not run has found nothing, which says nothing of the board.
-  if (!checks || checks.problems.some((problem) => problem.startsWith("DRC"))) return null;
+  if (!checks || drcProblems(checks).length > 0) return null;
   return boardCounts(checks.findings, checks.findings);
 }
 

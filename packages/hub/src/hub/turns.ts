@@ -257,11 +257,11 @@ async function recordBase(hub: Hub, projectId: string, threadId: string, turnId:
   // Without its project the turn ends at the next step, which says why.
   if (!entryOf(hub.state.projects, projectId)) return;
   await hub.snapshot(threadId, null);
-  // A version that could not be recorded must not pass for a folder without a design.
-  const failed = hub.historyErrors.has(threadId);
   const history = hub.history(projectId);
-  const base = async () => (failed ? history.head(threadChain(threadId)) : history.begin(threadChain(threadId)));
-  const commit = await base().catch(() => null);
+  // When the design could not be recorded, the chat's last version is too old: to undo the turn would also take back
+  // what the person saved since. The first write finds a base then.
+  const failed = hub.historyErrors.has(threadId);
+  const commit = failed ? null : await history.begin(threadChain(threadId)).catch(() => null);
   const tree = commit && (await history.treeOf(commit).catch(() => null));
   hub.commit({ type: "TurnBaseRecorded", threadId, turnId, commit, tree });
 }

@@ -99,6 +99,43 @@ it("records a schematic edit as the chat's own version, the person's on the proj
   expect(editSchematic).toHaveBeenCalledTimes(3);
 });
 
+it("keeps what the person saved during a step out of the agent's own restore", async () => {
+  const scene = await ready();
+  const { hub, projectId, root } = scene;
+  const place = [{ op: "place" }] as unknown as SchEditInput["ops"];
+  const threadId = hub.createThread(projectId);
+  await hub.send(threadId, "Go.");
+  const edit = () => hub.editSchematic(projectId, threadId, null, place);
+  const write = editSchematic.getMockImplementation()!;
+  const through = hub.throughKicad.bind(hub);
+  const save = (name: string) => writeFileSync(join(root, name), `saved ${Date.now()}`);
+
+  await edit();
+  expect(await hub.restoreOwn(threadId, "start")).toMatchObject({ ok: true });
+  for (const saving of [
+    // another file while KiCad checks the edit, and the same one while KiCad reloads the board
+    () =>
+      editSchematic.mockImplementationOnce(async (input) => {
+        save("b.kicad_sch");
+        return write(input);
+      }),
+    () =>
+      vi.spyOn(hub, "throughKicad").mockImplementationOnce(async (...args) => {
+        const outcome = await through(...args);
+        save("amp.kicad_sch");
+        return outcome;
+      }),
+  ]) {
+    const start = (await hub.ownStep(threadId, [], null)) ?? scene.thread(threadId).steps.at(-1)!.commit;
+    saving();
+    expect(await edit()).toMatchObject({ ok: true, saved: expect.any(String) });
+    expect(await hub.restoreOwn(threadId, start)).toMatchObject({
+      ok: false,
+      error: expect.stringContaining("something other than Vesk’s edits (a save in KiCad, say)"),
+    });
+  }
+});
+
 it("makes a staged change in the chat's draft", async () => {
   const scene = await ready();
   const { hub, projectId, root } = scene;
@@ -191,6 +228,7 @@ it("makes a KiCad project where there is none, and a plain step of it", async ()
     files: [{ path: `${name}.kicad_pro`, data: "{}" }],
     checkedWith: [],
   }));
+  await hub.send(threadId, "Go.");
   await create();
   expect(makeNewProject).toHaveBeenCalledWith(expect.objectContaining({ name: "amp", title: "amp" }));
   expect(existsSync(join(root, "amp.kicad_pro"))).toBe(true);
@@ -198,5 +236,10 @@ it("makes a KiCad project where there is none, and a plain step of it", async ()
     { summary: ["new project amp.kicad_pro (KiCad 9 format, 2 copper layers)"] },
   ]);
   expect(scene.thread(threadId).steps).toHaveLength(1);
-  expect(hub.ownSteps.has(threadId)).toBe(false);
+  // The agent must not take the whole project away; the person may.
+  expect(await hub.restoreOwn(threadId, "start")).toMatchObject({
+    ok: false,
+    error: expect.stringContaining("something other than Vesk’s edits"),
+  });
+  expect(existsSync(join(root, "amp.kicad_pro"))).toBe(true);
 });

@@ -144,8 +144,10 @@ it("lets a Plan chat's tools write its documents only, also through services mad
 
 it("lets no design tool write while Undo is not recording or once the run was stopped", async () => {
   const scene = await stage({ watch: false, script: { turns: [[{ hang: "polite" }]] } });
-  const { hub, projectId } = scene;
+  const { hub, projectId, root } = scene;
   const threadId = hub.createThread(projectId);
+  await hub.snapshot(threadId, null);
+  writeFileSync(join(root, "amp.kicad_sch"), "saved since the chat's last version");
   const capture = vi.spyOn(hub.history(projectId), "capture").mockRejectedValue(new Error("disk full"));
   vi.spyOn(console, "error").mockImplementation(() => {});
   await hub.send(threadId, "Go.");
@@ -158,7 +160,7 @@ it("lets no design tool write while Undo is not recording or once the run was st
   capture.mockRestore();
   expect(await may()).toBeNull();
   const { base, steps } = scene.thread(threadId).turns[turn]!;
-  expect([base, steps]).toEqual([scene.events("StepRecorded")[0]!.step.commit, []]);
+  expect([base, steps]).toEqual([scene.events("StepRecorded")[1]!.step.commit, []]);
   expect(await hub.mayWrite(threadId, "another turn")).toBe("Not done: the run was stopped.");
   expect(await hub.mayWrite(null, null)).toBeNull();
 });
