@@ -3,7 +3,6 @@
 
 import { readFile, writeFile } from "node:fs/promises";
 import { dirname, isAbsolute, join, posix } from "node:path";
-import { listSchematics } from "../kicad/designs.js";
 import { inScratchFolder } from "../kicad/scratch.js";
 import { offThread } from "../offthread.js";
 import type { BoardJob, EditedSheets, FollowedBoard, Judged, SheetJob } from "./schedit/thread.js";
@@ -11,6 +10,7 @@ import {
   closeFirst,
   copyFiles,
   type DesignCopy,
+  designSheets,
   exportNetlist,
   NO_SCHEMATIC,
   refused,
@@ -34,7 +34,8 @@ export async function editSchematic(input: SchEditInput): Promise<SchEditResult>
   const { root, design, openInKicad } = input;
   const { sch } = design;
   if (sch === null) return refused(NO_SCHEMATIC);
-  const sheets = await listSchematics(root, design);
+  const sheets = await designSheets(root, design, sch);
+  if ("error" in sheets) return sheets;
   const sheet = input.sheet
     ? sheets.find((file) => file === input.sheet || posix.basename(file, ".kicad_sch") === input.sheet)
     : sch;

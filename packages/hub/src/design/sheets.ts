@@ -4,13 +4,15 @@
 // all of the same bytes.
 
 import { copyFile, mkdir, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
-import { dirname, join, posix } from "node:path";
+import { dirname, isAbsolute, join, posix } from "node:path";
 import { textOf } from "@gavrovesk/kicad/cst";
 import type { LibrarySymbolText } from "@gavrovesk/kicad/ops";
 import { SchematicProject } from "@gavrovesk/kicad/schematic";
 import type { Design, Netlist } from "@gavrovesk/protocol/kicad/reports";
 import type { LibraryIndex } from "../hub/interfaces.js";
+import { listSchematics } from "../kicad/designs.js";
 import { parseNetlist } from "../kicad/netlist.js";
+import { hierarchyFiles } from "../kicad/project.js";
 import { kicadEnv } from "../kicad/settings.js";
 import { installedLibraries, librarySymbol, readLibTables } from "../library/tables.js";
 import { offThread } from "../offthread.js";
@@ -39,6 +41,20 @@ export interface DesignCopy {
   folder: string;
   design: Design;
   sheets: readonly string[];
+}
+
+/**
+ * The schematic files of a design: those in its folder and below, and those that its sheets draw from elsewhere in the
+ * project. Answers a refusal when one lies outside: KiCad says nothing of a sheet that it doesn't find, and gives the nets
+ * that led there other names.
+ */
+export async function designSheets(root: string, design: Design, sch: string): Promise<string[] | Refused> {
+  const listed = await listSchematics(root, design);
+  const sheets = [...new Set([...listed, ...(await hierarchyFiles(root, [sch], design.pro))])];
+  const outside = sheets.find((file) => file.startsWith("../") || isAbsolute(file));
+  return outside === undefined
+    ? sheets
+    : refused(`The sheet ${outside} lies outside the project’s folder, so KiCad can’t check a copy of this design.`);
 }
 
 /** The design's own library tables, where KiCad looks for them. */

@@ -10,7 +10,6 @@ import type { BoardCheckCounts, SwapView } from "@gavrovesk/protocol/events";
 import type { Finding } from "@gavrovesk/protocol/kicad/reports";
 import { brokenOnBoard } from "../kicad/boardfacts.js";
 import { runChecks } from "../kicad/checks.js";
-import { listSchematics } from "../kicad/designs.js";
 import { inScratchFolder } from "../kicad/scratch.js";
 import { findFootprint } from "../library/tables.js";
 import { offThread } from "../offthread.js";
@@ -19,6 +18,7 @@ import {
   closeFirst,
   copyFiles,
   type DesignCopy,
+  designSheets,
   exportNetlist,
   librariesOf,
   NO_SCHEMATIC,
@@ -52,7 +52,8 @@ const THREAD = new URL("./swap/thread.js", import.meta.url).href;
 export async function swapPart(input: SwapInput): Promise<SwapResult> {
   const { root, design } = input;
   if (design.sch === null) return refused(NO_SCHEMATIC);
-  const sheets = await listSchematics(root, design);
+  const sheets = await designSheets(root, design, design.sch);
+  if ("error" in sheets) return sheets;
   return inScratchFolder("gavrovesk-swap-", (scratch) =>
     swap(input, scratch, { folder: join(scratch, "before"), design, sheets }),
   );

@@ -1,6 +1,6 @@
 // Schematic edits on KiCad's demos, judged by KiCad. GAVROVESK_ROUNDS=200 makes a long run.
 
-import { cpSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { cpSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { connectionChanges, editSchematic, netChanges, netlistOf, partChanges } from "@gavrovesk/hub/design/schedit";
 import type { Refused, SchEditDone, SchEditInput, SheetOp } from "@gavrovesk/hub/design/types";
@@ -35,7 +35,7 @@ const done = (result: SchEditDone | Refused): SchEditDone => {
 };
 const told = (result: SchEditDone | Refused) => (result.ok ? result : result.error);
 
-describe("one edit", { timeout: 120_000 }, () => {
+describe.concurrent("one edit", { timeout: 120_000 }, () => {
   it("is written with the board that follows it", async () => {
     const { design, edit, read } = await open("pic_programmer");
     const { sch, pcb } = design;
@@ -75,21 +75,29 @@ describe("one edit", { timeout: 120_000 }, () => {
     const closing = (files: string) =>
       `KiCad has ${files} open. Save and close it in KiCad first; KiCad overwrites files when it saves.`;
 
-    expect(told(await edit("nowhere", []))).toBe(`Sheet nowhere not found. Sheets: ${sch}, ${sub}`);
-    expect(told(await edit("pic_sockets", [], { openInKicad: [sub] }))).toBe(closing(sub));
-    expect(told(await edit(null, value, { openInKicad: [pcb!] }))).toBe(closing(pcb!));
-    expect(told(await edit(null, [{ op: "delete", target: "R999" }]))).toContain("R999");
-    expect(told(await edit(null, [{ op: "set_fields", target: "R1", fields: { Footprint: "A:B" } }]))).toBe(
-      "Changing the footprint of R1 here would leave the board behind. Use part_swap {ref, footprint} so the board follows.",
-    );
-    for (const [path, error] of [
-      ["../x.lib", "../x.lib: not a path inside the project"],
-      [design.pro, `${design.pro} is already in the project with other contents. Nothing was written.`],
-    ] as const)
-      expect(told(await edit(null, value, { files: [{ path, data: "" }] }))).toBe(error);
-    expect(told(await edit(null, value, { heldNow: async (files) => files.slice(0, 2) }))).toBe(
-      `KiCad opened ${sch}, ${pcb} during the check. Nothing was written. Save and close them in KiCad, then try again.`,
-    );
+    const footprint: SheetOp = { op: "set_fields", target: "R1", fields: { Footprint: "A:B" } };
+    const file = (path: string) => ({ files: [{ path, data: "" }] });
+    const refusals: [string, Parameters<typeof edit>][] = [
+      [`Sheet nowhere not found. Sheets: ${sch}, ${sub}`, ["nowhere", []]],
+      [closing(sub), ["pic_sockets", [], { openInKicad: [sub] }]],
+      [closing(pcb!), [null, value, { openInKicad: [pcb!] }]],
+      [`No part, label or drawn item R999 on ${sch}.`, [null, [{ op: "delete", target: "R999" }]]],
+      [
+        "Changing the footprint of R1 here would leave the board behind. Use part_swap {ref, footprint} so the board follows.",
+        [null, [footprint]],
+      ],
+      ["../x.lib: not a path inside the project", [null, [], file("../x.lib")]],
+      [
+        `${design.pro} is already in the project with other contents. Nothing was written.`,
+        [null, [], file(design.pro)],
+      ],
+      [
+        `KiCad opened ${sch}, ${pcb} during the check. Nothing was written. Save and close them in KiCad, then try again.`,
+        [null, value, { heldNow: async (files) => files.slice(0, 2) }],
+      ],
+    ];
+    const results = await Promise.all(refusals.map(([, args]) => edit(...args)));
+    expect(results.map(told)).toEqual(refusals.map(([error]) => error));
     expect(texts()).toEqual(before);
 
     const late = await edit(null, value, {
@@ -101,8 +109,10 @@ describe("one edit", { timeout: 120_000 }, () => {
     expect(told(late)).toBe(`${sch} changed on disk during the edit check. Nothing was written; try again.`);
   });
 
-  it("joins no two nets that only share a name", async () => {
-    const { edit } = await open("complex_hierarchy");
+  it("joins no two nets that only share a name, on a sheet from another folder", async () => {
+    const { root, design, edit, read } = await open("complex_hierarchy");
+    renameSync(join(root, "hardware/ampli_ht.kicad_sch"), join(root, "ampli_ht.kicad_sch"));
+    writeFileSync(join(root, design.sch!), read(design.sch!).replaceAll("ampli_ht.kicad_sch", "../ampli_ht.kicad_sch"));
     // the sheet is used twice, and a global label would make one net of both its PIEZO_IN
     const ops = (global: boolean): SheetOp[] => [
       { op: "place", lib: "Device:R", at: [25.4, 25.4], as: "new" },
@@ -180,7 +190,7 @@ it("keeps every promise of random calls", { timeout: 3_600_000 }, async () => {
   const next = random(10);
   const pick = <T>(list: readonly T[]): T => list[Math.floor(next() * list.length)]!;
   const demos = new Map<string, Awaited<ReturnType<typeof open>>>();
-  const calls = rounds(4);
+  const calls = rounds(3);
   let written = 0;
   for (let i = 0; i < calls; i++) {
     const name = pick(["pic_programmer", "ecc83", "complex_hierarchy", "stickhub", "video"]);

@@ -110,10 +110,8 @@ it("previews a swap, then carries it out on sheet and board", { timeout: 300_000
       { openInKicad: [sch, pcb] },
     ],
   ];
-  for (const [request, error, more] of refusals) {
-    const result = await swap(request, true, more);
-    expect(result).toMatchObject({ ok: false, error });
-  }
+  const results = await Promise.all(refusals.map(([request, , more]) => swap(request, true, more)));
+  expect(results).toMatchObject(refusals.map(([, error]) => ({ ok: false, error })));
   expect([read(sch), read(pcb)]).toEqual(before);
 
   const unsaved = before[1]!.replace('(paper "A4")', '(paper "A3")');
