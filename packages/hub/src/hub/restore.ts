@@ -52,16 +52,38 @@ async function restoreThroughKicad(
   request: RestoreRequest,
 ): Promise<FolderOutcome<RestoreResult>> {
   const all = await hub.heldBeforeWriting(projectId);
-  return changeThroughKicad(
+  let unrecorded: UnrecordedRestore | null = null;
+  const outcome = await changeThroughKicad(
     hub,
     projectId,
     all,
-    (held, _heldNow, board) => {
+    async (held, _heldNow, board): Promise<RestoreResult> => {
       const viaKicad = all.filter((file) => !held.includes(file));
-      return hub.restoreNow(projectId, to, request, viaKicad, board);
+      try {
+        return await hub.restoreNow(projectId, to, request, viaKicad, board);
+      } catch (error) {
+        if (!(error instanceof UnrecordedRestore)) throw error;
+        // The files are written, so KiCad has to reload the board all the same.
+        unrecorded = error;
+        return { ok: true, files: error.files, before: null, after: null };
+      }
     },
     (result) => (result.ok ? result.files.map(({ path }) => path) : []),
   );
+  if (unrecorded) throw unrecorded;
+  return outcome;
+}
+
+/** The files were restored, and only the history failed. */
+class UnrecordedRestore extends Error {
+  readonly files: readonly FileChange[];
+
+  constructor(failure: unknown, files: readonly FileChange[]) {
+    super(
+      `Files were restored, but the result could not be recorded (${messageOf(failure)}). The previous version is listed under Saved versions.`,
+    );
+    this.files = files;
+  }
 }
 
 /** The version that the recorded change starting at `before` made, or null. */
@@ -135,9 +157,7 @@ export async function restoreNow(
     after = (await history.capture(chain, null, `restore to ${to}`))?.commit ?? before;
   } catch (error) {
     await record(null, plan.files);
-    throw new Error(
-      `Files were restored, but the result could not be recorded (${messageOf(error)}). The previous version is listed under Saved versions.`,
-    );
+    throw new UnrecordedRestore(error, plan.files);
   }
   await record(after, plan.files);
   if (plan.files.some(({ path }) => path.endsWith(".kicad_pcb"))) await hub.followBoard(projectId).catch(() => {});

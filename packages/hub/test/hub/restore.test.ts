@@ -131,10 +131,13 @@ it("records what a failed restore left behind", async () => {
     if (args[2]?.startsWith("restore to")) throw new Error("disk full");
     return capture(...args);
   });
+  // KiCad must show a board that was written, whatever comes after.
+  const through = vi.spyOn(hub, "throughKicad");
   await expect(hub.restore(projectId, first)).rejects.toThrow(
     "Files were restored, but the result could not be recorded (disk full). The previous version is listed under Saved versions.",
   );
   expect(scene.events("DesignRestored")[1]).toMatchObject({ before: left, after: null, files: { length: 2 } });
+  expect(await through.mock.results[0]!.value).toMatchObject({ result: { ok: true, files: { length: 2 } } });
 });
 
 it("lets an agent take back its own steps of the running turn, and nothing else", async () => {
