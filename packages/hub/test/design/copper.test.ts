@@ -41,6 +41,7 @@ const board = boardOf(
   track("C", "0 10", "5 10"),
   track("C", "8 10", "12 10"),
   track("D", "20 10", "25 10"),
+  part("U4", "30 -15", ["G", "0 0", 3, THROUGH.replace("circle", "rect")]),
   track("/io/E", "-10 18", "-8 18"),
   via("D", "20 10"),
   filled("GND", "B.Cu", "ground", 30, 0, 35, 5),
@@ -170,8 +171,11 @@ describe("Copper operations", () => {
     expect(run(op).summary).toEqual(summary);
   });
 
-  it("put a stub between a pad and the via beside it", () => {
-    const { expect: promised, vias } = run({ op: "via", net: "A", near: "U1.2", stub: true });
+  it.each([
+    ["beside it", "A", "U1.2"],
+    ["in its own copper", "G", "U4.1"],
+  ])("put a stub between a pad and the via %s", (_, net, near) => {
+    const { expect: promised, vias } = run({ op: "via", net, near, stub: true });
     expect(vias).toBe(1);
     const [at] = promised.flatMap((one) => (one.kind === "via" ? [one.at] : []));
     expect(promised).toContainEqual(expect.objectContaining({ kind: "segment", layer: "F.Cu", width: 0.2, to: at }));

@@ -60,8 +60,8 @@ export function connect(run: CopperRun, op: ConnectOp, searched: ConnectResult |
   const built = buildTrack(run.board, {
     net,
     path: [{ layer, points: found.points }],
-    ...(typeof from === "string" && { from }),
-    ...(typeof to === "string" && { to }),
+    from: typeof from === "string" ? from : "via",
+    to: typeof to === "string" ? to : "via",
     width: spec.width,
     via: run.settings.geometry(net).via,
   });
@@ -90,7 +90,8 @@ function stub({ board, settings }: CopperRun, net: string, pad: string, at: Poin
   const layer = layers.includes("F.Cu") ? "F.Cu" : layers[0]!;
   const bend = knee(start, at);
   const { width, via } = settings.geometry(net);
-  const path = [{ layer, points: bend ? [start, bend, at] : [start, at] }];
+  // With its via the path ends there, also when that lies in the pad's own copper.
+  const path = [{ layer, points: bend ? [start, bend, at] : [start, at] }, { via: at }];
   return buildTrack(board, { net, path, from: pad, width, via });
 }
 
