@@ -87,7 +87,9 @@ export class PartialWriteError extends Error {
 }
 
 /** Asked first by every write made within its context; it throws to refuse. So a Plan chat's tools can't write. */
-export const writeCheck = new AsyncLocalStorage<(root: string, paths: string[]) => void>();
+export const writeCheck = new AsyncLocalStorage<
+  (root: string, paths: string[], writes: readonly FileWrite[]) => void
+>();
 
 interface Planned {
   write: FileWrite;
@@ -111,6 +113,7 @@ export async function writeFiles(
   writeCheck.getStore()?.(
     root,
     writes.map((write) => write.path),
+    writes,
   );
   const trash = new Trash(options.trashRoot ?? trashOf(root));
   const realRoot = await realpath(root);

@@ -164,6 +164,9 @@ it("says what happened in KiCad when it did not reload, and refuses the next cha
     kicad: expect.stringMatching(/^KiCad saved its board over this change before reloading/),
   });
   expect(part(saved(), "R4").value).toBe("47K");
+  expect(await change("41K", () => api.save(board))).toMatchObject({
+    kicad: expect.stringMatching(/^KiCad saved its board over this change before reloading/),
+  });
   expect(await change("42K", () => turn(linked, "R1"))).toMatchObject({
     kicad: expect.stringMatching(/^The board changed in KiCad meanwhile, so KiCad did not reload it/),
   });

@@ -7,7 +7,7 @@ import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import type { EditorBoard } from "../../design/types.js";
-import { sha256 } from "../../design/write.js";
+import { sha256, writeCheck } from "../../design/write.js";
 import { projectChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
 import { isBusy, type LinkedBoard, linkError, sameBoard } from "../../kicad/api/link.js";
@@ -53,10 +53,12 @@ export async function throughKicad<Result>(
   const change = new EditorChange(hub, projectId, pcb, abs, linked);
   let result: Result;
   try {
-    result = await run(
-      held.filter((file) => file !== pcb),
-      (files) => change.heldNow(files),
-      change,
+    result = await change.noting(() =>
+      run(
+        held.filter((file) => file !== pcb),
+        (files) => change.heldNow(files),
+        change,
+      ),
     );
   } catch (error) {
     await change.takeBack();
@@ -78,6 +80,8 @@ class EditorChange implements EditorBoard {
   #keeping: Promise<string | null> | null = null;
   /** The version that this change added to the project's chain. */
   #made: string | null = null;
+  /** The board as the change wrote it: null when it removed it, undefined when that was not seen. */
+  #wrote: string | null | undefined;
 
   constructor(
     readonly hub: Hub,
@@ -86,6 +90,19 @@ class EditorChange implements EditorBoard {
     readonly abs: string,
     readonly linked: LinkedBoard,
   ) {}
+
+  /**
+   * Runs the change and notes what it writes to the board: KiCad may save over that before anybody can read it back,
+   * and the person has to be told.
+   */
+  noting<T>(run: () => Promise<T>): Promise<T> {
+    const check = writeCheck.getStore();
+    return writeCheck.run((root, paths, writes) => {
+      check?.(root, paths, writes);
+      const write = writes.find(({ path }) => join(root, path) === this.abs);
+      if (write) this.#wrote = write.data && Buffer.from(write.data as string).toString();
+    }, run);
+  }
 
   /** Asked of KiCad once: a large board takes it seconds. */
   #look(): Promise<Seen> {
@@ -181,7 +198,7 @@ class EditorChange implements EditorBoard {
       return "The KiCad board editor did not reload the board. File › Revert there shows this change; saving there first would overwrite it.";
     }
     const fileNow = () => readFile(abs, "utf8").catch(() => null);
-    const written = await fileNow();
+    const written = this.#wrote === undefined ? await fileNow() : this.#wrote;
     const savedOver = async () => {
       const now = written === null ? null : await fileNow();
       return now !== null && now !== written;
