@@ -10,6 +10,7 @@ import { requireProject, requireThread } from "./core.js";
 import { PLAN_REFUSALS } from "./gate.js";
 import * as pipelines from "./pipelines.js";
 import { libraryIndex } from "./services.js";
+import { changeThroughKicad } from "./steps.js";
 import type { MadeFiles, SavedPart } from "./types.js";
 
 export { applyDesign } from "./parts/apply.js";
@@ -77,9 +78,10 @@ export async function savePart(
   partId: string,
   { overwrite = false }: { overwrite?: boolean } = {},
 ): Promise<SavedPart> {
-  const { projectId, mode } = requireThread(hub, threadId);
+  const { projectId, mode, runningTurn } = requireThread(hub, threadId);
   if (mode === "plan") throw new Error(PLAN_REFUSALS.save(partId));
-  return hub.exclusive(projectId, () => save(hub, projectId, threadId, partId, overwrite), "the saving of a part");
+  const job = () => save(hub, projectId, threadId, partId, overwrite, runningTurn);
+  return hub.exclusive(projectId, job, "the saving of a part");
 }
 
 async function save(
@@ -88,6 +90,7 @@ async function save(
   threadId: string,
   partId: string,
   overwrite: boolean,
+  running: string | null,
 ): Promise<SavedPart> {
   const part = await pipelines.readMadePart(hub.partsRoot, partId);
   if (!part) throw new Error(`Part ${partId} not found. Make it with part_make first.`);
@@ -95,6 +98,8 @@ async function save(
   if (errors.length > 0)
     throw new Error(`Part ${part.spec.name} has errors: ${errors.join("; ")}. Fix them and run part_make again.`);
 
+  const refusal = await hub.mayWrite(threadId, running);
+  if (refusal !== null) throw new Error(refusal);
   const draft = await hub.draftFolder(threadId, true);
   const root = draft?.root ?? requireProject(hub, projectId).root;
   const { writes, symbol, footprint } = await pipelines.savePlan(root, part, overwrite);
@@ -104,15 +109,22 @@ async function save(
     throw new Error(
       `KiCad has ${held.join(", ")} open. Save and close ${held.length === 1 ? "it" : "them"} in KiCad first; KiCad overwrites files when it saves.`,
     );
-  await writeFiles(root, writes);
 
   const made = typeof part.spec.footprint !== "string";
   const summary = [`saved ${symbol}${made ? ` and ${footprint}` : ""} to the project library`];
-  if (draft) await hub.draftChanged(threadId, draft, { kind: "part", partId, overwrite }, summary);
-  else {
+  const write = async () => {
+    await writeFiles(root, writes);
+    return files;
+  };
+  if (draft) {
+    await write();
+    await hub.draftChanged(threadId, draft, { kind: "part", partId, overwrite }, summary);
+  } else {
+    const { written } = await changeThroughKicad(hub, projectId, [], write, (wrote) => wrote);
     hub.commit({ type: "DesignEdited", projectId, threadId, files, summary });
-    await hub.ownStep(threadId, [], null);
+    await hub.ownStep(threadId, [], null, written);
   }
+
   const inDraft = draft !== null;
   hub.commit({ type: "PartSaved", projectId, threadId, partId, symbol, footprint, inDraft });
   return { symbol, footprint, files, inDraft };

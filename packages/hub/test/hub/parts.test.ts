@@ -75,9 +75,16 @@ it("saves a made part as a step of the chat, or into its draft", async () => {
   });
   expect(readFileSync(library, "utf8")).toBe("symbols");
   expect(scene.events("DesignEdited")).toMatchObject([{ summary: ["saved amp:X1 to the project library"] }]);
-  expect(scene.thread(threadId).steps).toHaveLength(1);
   await expect(hub.savePart(threadId, PART)).rejects.toThrow("Changed on disk");
   expect(scene.events("PartSaved").map(({ inDraft }) => inDraft)).toEqual([true, false]);
+
+  // What the person saved meanwhile is a step apart from the chat's own, which it may take back.
+  appendFileSync(join(root, "amp.kicad_sch"), "\n");
+  savePlan.mockResolvedValueOnce({ writes: [{ path: "amp.kicad_sym", data: "more" }], symbol: "", footprint: "" });
+  await hub.savePart(threadId, PART, { overwrite: true });
+  const steps = scene.thread(threadId).steps.slice(-2);
+  expect(steps.map(({ files }) => files.map(({ path }) => path))).toEqual([["amp.kicad_sch"], ["amp.kicad_sym"]]);
+  expect(steps.map(({ commit }) => hub.ownSteps.get(threadId)!.has(commit))).toEqual([false, true]);
 });
 
 it("replaces a part for a chat, and for the person as a version to go back to", async () => {

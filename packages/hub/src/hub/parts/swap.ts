@@ -9,8 +9,8 @@ import { requireThread, runningChat } from "../core.js";
 import { PLAN_REFUSALS } from "../gate.js";
 import * as pipelines from "../pipelines.js";
 import { libraryIndex } from "../services.js";
-import { keepUnsaved } from "../steps.js";
-import type { DraftFolder, KicadOutcome, SwapOutcome } from "../types.js";
+import { changeThroughKicad, keepUnsaved } from "../steps.js";
+import type { DraftFolder, FolderOutcome, SwapOutcome } from "../types.js";
 import { recordForPerson } from "./record.js";
 
 const refused = (error: string): Refused => ({ ok: false, error });
@@ -61,7 +61,7 @@ async function swapNow(
   if (byPerson) await history.capture(chain, null, `before replacing ${request.ref}`);
   let before = byPerson ? await history.head(chain) : null;
 
-  const { result, kicad, kept } = await run(hub, projectId, threadId, input, draft);
+  const { result, kicad, kept, written } = await run(hub, projectId, threadId, input, draft);
   if (!result.ok) return result;
   const { applied, swap, files, counts } = result;
   const summary = kicad === null ? result.summary : [...result.summary, kicad];
@@ -93,7 +93,7 @@ async function swapNow(
     return { ...answer, ...version };
   }
   if (kept !== null && design.pcb !== null) await keepUnsaved(hub, projectId, threadId, kept, design.pcb);
-  const saved = await hub.ownStep(threadId, [], counts ?? null);
+  const saved = await hub.ownStep(threadId, [], counts ?? null, written);
   tell();
   return { ...answer, ...(saved !== undefined && { saved }) };
 }
@@ -115,20 +115,22 @@ async function run(
   threadId: string | null,
   input: Omit<SwapInput, "openInKicad">,
   draft: DraftFolder | null,
-): Promise<KicadOutcome<SwapResult>> {
-  const { design, apply } = input;
+): Promise<FolderOutcome<SwapResult>> {
+  const { apply } = input;
   const alone = async (openInKicad: readonly string[]) => ({
     result: await pipelines.swapPart({ ...input, openInKicad }),
     kicad: null,
     kept: null,
+    written: new Map(),
   });
   if (draft || (threadId !== null && requireThread(hub, threadId).mode === "review")) return alone([]);
   // A plan says what the person would have to close.
   if (!apply) return alone(await hub.heldBeyondKicad(projectId));
-  return hub.throughKicad(
+  return changeThroughKicad(
+    hub,
     projectId,
     await hub.heldBeforeWriting(projectId),
     (openInKicad, heldNow, board) => pipelines.swapPart({ ...input, openInKicad, heldNow, ...(board && { board }) }),
-    (result) => result.ok && result.applied && design.pcb !== null && result.files.includes(design.pcb),
+    (result) => (result.ok && result.applied ? result.files : []),
   );
 }
