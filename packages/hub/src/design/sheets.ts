@@ -11,8 +11,9 @@ import { SchematicProject } from "@gavrovesk/kicad/schematic";
 import type { Design, Netlist } from "@gavrovesk/protocol/kicad/reports";
 import type { LibraryIndex } from "../hub/interfaces.js";
 import { listSchematics } from "../kicad/designs.js";
+import { topLevelSheets } from "../kicad/held.js";
 import { parseNetlist } from "../kicad/netlist.js";
-import { hierarchyFiles } from "../kicad/project.js";
+import { hierarchyFiles, readProject } from "../kicad/project.js";
 import { kicadEnv } from "../kicad/settings.js";
 import { installedLibraries, librarySymbol, readLibTables } from "../library/tables.js";
 import { offThread } from "../offthread.js";
@@ -49,8 +50,11 @@ export interface DesignCopy {
  * that led there other names.
  */
 export async function designSheets(root: string, design: Design, sch: string): Promise<string[] | Refused> {
-  const listed = await listSchematics(root, design);
-  const sheets = [...new Set([...listed, ...(await hierarchyFiles(root, [sch], design.pro))])];
+  const { pro } = design;
+  const project = await readProject(root, pro);
+  const top = [sch, ...(await topLevelSheets(root, pro, project))];
+  const drawn = await hierarchyFiles(root, top, pro, project);
+  const sheets = [...new Set([...(await listSchematics(root, design)), ...drawn])];
   const outside = sheets.find((file) => file.startsWith("../") || isAbsolute(file));
   return outside === undefined
     ? sheets

@@ -138,12 +138,12 @@ it("tells new findings from known ones in other words", () => {
     file: source === "erc" ? "a.kicad_sch" : null,
     items: items.map((item) => ({ description: item, uuid: `of ${item}`, x: 0, y: 0 })),
   });
-  const short = (nets: string, length: number) =>
+  const short = (nets: string, length: number, track = "Track") =>
     finding(
       "drc",
       "shorting_items",
       `Shorting (nets ${nets})`,
-      `Track [/D[0]] on F.Cu, length ${length} mm`,
+      `${track} [/D[0]] on F.Cu, length ${length} mm`,
       "Via [B] on F.Cu",
     );
   const pin = (text: string) => finding("erc", "pin_to_pin", "Pins", `Symbol U1 ${text}, Line]`);
@@ -151,7 +151,7 @@ it("tells new findings from known ones in other words", () => {
   const stale = finding("drc", "clearance", "Too near", "Zone [GND] on F.Cu", "Pad 1 [A] of U1 on F.Cu");
   const before = [short("A and B", 1), pin("Hidden pin 1 [GND, Power input")];
   const after = [
-    short("B and A", 2),
+    short("B and A", 2, "Track (arc)"),
     short("A and B", 3),
     pin("Pin 7 [GND, Power input"),
     pin("Pin 7 [VCC, Power input"),

@@ -13,8 +13,9 @@ export function findingKey({ source, type, description, items }: Finding, refs: 
     // KiCad 10.0.6 names other items for the same missing connection from run to run
     const net = source === "unconnected" ? /\[(.*?)\](?=[\s,]|$)/.exec(item)?.[1] : undefined;
     if (net !== undefined) return net;
-    const copper = /^(?:Track|Via|Arc) \[.*?\](?=[\s,]|$)/.exec(item)?.[0];
-    if (copper !== undefined) return copper;
+    // "Track (arc) [GND] on F.Cu" is a piece of a track as well
+    const [, kind, copper] = /^(Track|Via|Arc)(?: \(arc\))? (\[.*?\])(?=[\s,]|$)/.exec(item) ?? [];
+    if (kind !== undefined) return `${kind} ${copper}`;
     const [, ref, pin] = /^Symbol (\S+) (?:Hidden )?[Pp]in \S+ (\[.*)$/s.exec(item) ?? [];
     // a replaced pin is known by its name, whatever its number
     if (ref !== undefined && refs.includes(ref)) return `Symbol ${ref} pin ${pin}`;
