@@ -6,8 +6,9 @@
 import { copyFile, mkdir, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
 import { dirname, isAbsolute, join, posix } from "node:path";
 import { textOf } from "@gavrovesk/kicad/cst";
+import { KicadSyntaxError } from "@gavrovesk/kicad/errors";
 import type { LibrarySymbolText } from "@gavrovesk/kicad/ops";
-import { SchematicProject } from "@gavrovesk/kicad/schematic";
+import { SchematicProject, SheetFile } from "@gavrovesk/kicad/schematic";
 import type { Design, Netlist } from "@gavrovesk/protocol/kicad/reports";
 import type { LibraryIndex } from "../hub/interfaces.js";
 import { listSchematics } from "../kicad/designs.js";
@@ -118,7 +119,34 @@ export async function readSheets({
     hashes.set(file, found.hash);
   }
   const name = posix.basename(design.pro, ".kicad_pro");
-  return { project: new SchematicProject(name, design.sch ?? "", texts), hashes };
+  const sch = design.sch ?? "";
+  const project = naming(
+    sch,
+    () => new SchematicProject(name, sch, new Map([...texts].filter(([file]) => file === sch))),
+  );
+  const faults = new Map<string, unknown>();
+  for (const [file, text] of texts)
+    try {
+      if (file !== sch)
+        project.sheets.set(
+          file,
+          naming(file, () => new SheetFile(file, text)),
+        );
+    } catch (error) {
+      faults.set(file, error);
+    }
+  // a broken file that merely lies beside the design is no reason to refuse
+  for (const [file, fault] of faults) if (project.instancePaths(file).length > 0) throw fault;
+  return { project, hashes };
+}
+
+/** Reads a file's text, and names the file when it can't be read. */
+function naming<T>(file: string, read: () => T): T {
+  try {
+    return read();
+  } catch (error) {
+    throw error instanceof KicadSyntaxError ? new Error(`${file} can’t be read: ${error.message}.`) : error;
+  }
 }
 
 /** Puts an edit's sheets into a copy, and answers which the person's folder must hold for them to be written. */

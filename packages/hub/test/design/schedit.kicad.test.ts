@@ -113,6 +113,7 @@ describe.concurrent("one edit", { timeout: 120_000 }, () => {
     const { root, design, edit, read } = await open("complex_hierarchy");
     renameSync(join(root, "hardware/ampli_ht.kicad_sch"), join(root, "ampli_ht.kicad_sch"));
     writeFileSync(join(root, design.sch!), read(design.sch!).replaceAll("ampli_ht.kicad_sch", "../ampli_ht.kicad_sch"));
+    writeFileSync(join(root, "hardware/broken.kicad_sch"), "");
     // the sheet is used twice, and a global label would make one net of both its PIEZO_IN
     const ops = (global: boolean): SheetOp[] => [
       { op: "place", lib: "Device:R", at: [25.4, 25.4], as: "new" },
