@@ -1,0 +1,123 @@
+// Stands in for the person and the UI: opens a folder in the running hub, has a stand-in agent design a small supply in
+// it, and prints every event. `undo` takes the newest such work back, `redo` brings it again.
+//
+//     node testing/demo.mjs FOLDER [undo|redo]
+
+import { mkdirSync, realpathSync } from "node:fs";
+import { homedir } from "node:os";
+import { join, resolve } from "node:path";
+import { fileURLToPath } from "node:url";
+import { Auth, loadSecret, WS_AUTH_PREFIX, WS_PROTOCOL } from "@gavrovesk/hub/auth";
+import { runningHub } from "@gavrovesk/hub/lock";
+import { turnPlace } from "@gavrovesk/protocol/documents";
+import { fold, foldAll } from "@gavrovesk/protocol/fold";
+import { WebSocket } from "ws";
+
+const [folder, what = "design"] = process.argv.slice(2);
+if (!folder || !["design", "undo", "redo"].includes(what)) end("Usage: node testing/demo.mjs FOLDER [undo|redo]");
+mkdirSync(folder, { recursive: true });
+const root = realpathSync(resolve(folder));
+
+const home = process.env.GAVROVESK_HOME || join(homedir(), ".gavrovesk");
+const auth = new Auth(await loadSecret(home));
+const address = (await runningHub(home, auth)) ?? end("No hub is running. Start it with: npm start");
+const socket = new WebSocket(`${address.replace("http", "ws")}/ws`, [WS_PROTOCOL, WS_AUTH_PREFIX + auth.uiToken()]);
+
+/** @type {import("@gavrovesk/protocol/state").HubState} */
+let state;
+/** What to do with the answer to each question, by its id. @type {Map<number, (reply: any) => void>} */
+const asked = new Map();
+let turnEnded = () => {};
+
+/** What the terminal shows of an event. @type {Record<string, (event: any) => string | string[]>} */
+const WORDS = {
+  MessageAdded: ({ text }) => text,
+  ToolStarted: ({ doing, name }) => doing ?? name,
+  ToolEnded: ({ ok, reason }) => (ok ? "" : `failed: ${reason ?? "no reason given"}`),
+  DesignEdited: ({ summary }) => summary,
+  StepRecorded: ({ step }) => `v${step.commit.slice(0, 7)}: ${named(step.files)}`,
+  DesignRestored: ({ files }) => named(files),
+  TurnEnded: ({ status, error }) => error ?? status,
+};
+/** @param {{ status: string, path: string }[]} files */
+const named = (files) => files.map(({ status, path }) => `${status} ${path}`).join(", ");
+
+socket.on("error", (error) => end(`The hub does not answer: ${error.message}`));
+socket.on("message", (data) => {
+  const message = JSON.parse(String(data));
+  if (message.kind === "hello") {
+    state = foldAll(message.events);
+    run().then(
+      () => end(),
+      (error) => end(error.message),
+    );
+  } else if (message.kind === "reply") asked.get(message.id)?.(message);
+  else if (message.kind === "event") {
+    state = fold(state, message.event);
+    const words = [WORDS[message.event.type]?.(message.event) ?? ""].flat();
+    console.log(`${message.event.type.padEnd(16)} ${words.join(`\n${" ".repeat(17)}`)}`);
+    if (message.event.type === "TurnEnded") turnEnded();
+  }
+});
+
+async function run() {
+  const { projectId } = await ask("project.add", { root });
+  if (what !== "design") return takeBack(projectId);
+
+  const agents = fileURLToPath(new URL("agents/", import.meta.url));
+  const args = [join(agents, "acp.mjs"), "--script", join(agents, "supply.json")];
+  /** @param {{ agents: { id: string, args: string[] }[] }} list */
+  const standIn = (list) => list.agents.find((agent) => agent.args.join() === args.join())?.id;
+  const custom = { label: "Stand-in", command: process.execPath, args };
+  const harness = standIn(await ask("agents.list")) ?? standIn(await ask("agents.add", { custom }));
+
+  const { threadId } = await ask("thread.create", { projectId, harness });
+  const ended = new Promise((done) => {
+    turnEnded = () => done(null);
+  });
+  await ask("turn.send", { threadId, text: "Design a 3.3 V supply on a small board." });
+  await ended;
+}
+
+/** @param {string} projectId */
+async function takeBack(projectId) {
+  const project = state.projects[projectId];
+  const turns = Object.values(state.threads)
+    .filter((thread) => thread.projectId === projectId)
+    .flatMap((thread) =>
+      thread.items.flatMap((item) => {
+        const place = project && item.kind === "turn-end" && turnPlace(project, thread, item.turnId, item.at);
+        return place ? [{ threadId: thread.id, at: item.at, turn: thread.turns[item.turnId], ...place }] : [];
+      }),
+    )
+    .filter(({ place }) => place === (what === "undo" ? "in-place" : "undone"))
+    .sort((a, b) => a.at - b.at);
+  const last = turns.at(-1);
+  if (!last) throw new Error(`There is nothing to ${what}.`);
+  const { threadId, turn, redo } = last;
+  const versions = what === "undo" ? { commit: turn?.base, after: turn?.steps.at(-1), undo: true } : redo;
+  const { ok, openInKicad } = await ask("history.restore", { projectId, threadId, ...versions });
+  if (!ok) throw new Error(`Close these in KiCad first: ${openInKicad.join(", ")}`);
+}
+
+/**
+ * @param {string} method
+ * @param {object} [params]
+ * @returns {Promise<any>}
+ */
+function ask(method, params = {}) {
+  const id = asked.size + 1;
+  socket.send(JSON.stringify({ id, method, params }));
+  return new Promise((resolve, reject) =>
+    asked.set(id, ({ ok, result, error }) => (ok ? resolve(result) : reject(new Error(error)))),
+  );
+}
+
+/**
+ * @param {string} [problem]
+ * @returns {never}
+ */
+function end(problem) {
+  if (problem) console.error(problem);
+  process.exit(problem ? 1 : 0);
+}
