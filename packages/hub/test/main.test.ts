@@ -1,56 +1,11 @@
-import { type ChildProcess, fork, spawn } from "node:child_process";
 import { once } from "node:events";
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { createServer } from "node:net";
 import { join } from "node:path";
-import { fileURLToPath } from "node:url";
 import { EventStore } from "@gavrovesk/hub/store";
-import { afterEach, expect, test } from "vitest";
+import { expect, test } from "vitest";
 import { scratch } from "../../../testing/kicad.js";
-
-const MAIN = fileURLToPath(import.meta.resolve("@gavrovesk/hub/main"));
-
-const running: ChildProcess[] = [];
-afterEach(() => {
-  for (const child of running.splice(0)) child.kill("SIGKILL");
-});
-
-interface Started {
-  child: ChildProcess;
-  out: () => string;
-  /** Waits for a line of the standard output and answers its first group. */
-  line(pattern: RegExp): Promise<string>;
-  /** All that was printed, and the exit status. */
-  ended: Promise<{ code: number | null; out: string; err: string }>;
-}
-
-/** A hub's program; no KiCad is looked for, and none of this machine's agents. */
-function start(args: string[], env: Record<string, string> = {}, via: "spawn" | "fork" = "spawn"): Started {
-  const options = { env: { PATH: "/usr/bin:/bin", HOME: scratch("user"), GAVROVESK_KICAD_CLI: "/none", ...env } };
-  const child =
-    via === "fork" ? fork(MAIN, args, { ...options, silent: true }) : spawn(process.execPath, [MAIN, ...args], options);
-  running.push(child);
-  let out = "";
-  let err = "";
-  child.stderr!.on("data", (data) => (err += data));
-  child.stdout!.on("data", (data) => (out += data));
-  const ended = new Promise<{ code: number | null; out: string; err: string }>((resolve) =>
-    child.on("close", (code) => resolve({ code, out, err })),
-  );
-  const line = (pattern: RegExp) =>
-    new Promise<string>((resolve, reject) => {
-      const look = () => {
-        const found = pattern.exec(out);
-        if (found) resolve(found[1]!);
-      };
-      child.stdout!.on("data", look);
-      void ended.then(() => reject(new Error(`It ended: ${out}${err}`)));
-      look();
-    });
-  return { child, out: () => out, line, ended };
-}
-
-const READY = /^Gavro Vesk hub on http:\/\/127\.0\.0\.1:(\d+) .*\n/m;
+import { READY, start } from "./server/program.js";
 
 test("the command line is checked before anything is made", async () => {
   const home = join(scratch("home"), "none");

@@ -1,0 +1,51 @@
+// The hub's program as people start it, in a process of its own.
+
+import { type ChildProcess, fork, spawn } from "node:child_process";
+import { fileURLToPath } from "node:url";
+import { afterEach } from "vitest";
+import { scratch } from "../../../../testing/kicad.js";
+
+const MAIN = fileURLToPath(import.meta.resolve("@gavrovesk/hub/main"));
+
+const running: ChildProcess[] = [];
+afterEach(() => {
+  for (const child of running.splice(0)) child.kill("SIGKILL");
+});
+
+export interface Started {
+  child: ChildProcess;
+  out: () => string;
+  /** Waits for a line of the standard output and answers its first group. */
+  line(pattern: RegExp): Promise<string>;
+  /** All that was printed, and the exit status. */
+  ended: Promise<{ code: number | null; out: string; err: string }>;
+}
+
+/** Starts a hub's program, killed after the test. Unless `env` says more, it finds no KiCad and none of this machine's agents. */
+export function start(args: string[], env: Record<string, string> = {}, via: "spawn" | "fork" = "spawn"): Started {
+  const options = { env: { PATH: "/usr/bin:/bin", HOME: scratch("user"), GAVROVESK_KICAD_CLI: "/none", ...env } };
+  const child =
+    via === "fork" ? fork(MAIN, args, { ...options, silent: true }) : spawn(process.execPath, [MAIN, ...args], options);
+  running.push(child);
+  let out = "";
+  let err = "";
+  child.stderr!.on("data", (data) => (err += data));
+  child.stdout!.on("data", (data) => (out += data));
+  const ended = new Promise<{ code: number | null; out: string; err: string }>((resolve) =>
+    child.on("close", (code) => resolve({ code, out, err })),
+  );
+  const line = (pattern: RegExp) =>
+    new Promise<string>((resolve, reject) => {
+      const look = () => {
+        const found = pattern.exec(out);
+        if (found) resolve(found[1]!);
+      };
+      child.stdout!.on("data", look);
+      void ended.then(() => reject(new Error(`It ended: ${out}${err}`)));
+      look();
+    });
+  return { child, out: () => out, line, ended };
+}
+
+/** What it prints once it serves, with its port. */
+export const READY = /^Gavro Vesk hub on http:\/\/127\.0\.0\.1:(\d+) .*\n/m;
