@@ -43,6 +43,7 @@ const WORDS = {
 const named = (files) => files.map(({ status, path }) => `${status} ${path}`).join(", ");
 
 socket.on("error", (error) => end(`The hub does not answer: ${error.message}`));
+socket.on("close", () => end("The hub ended."));
 socket.on("message", (data) => {
   const message = JSON.parse(String(data));
   if (message.kind === "hello") {
