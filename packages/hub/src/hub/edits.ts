@@ -12,7 +12,7 @@ import { NO_KICAD_CLI } from "../kicad/cli.js";
 import type { LayoutFacts } from "../layout/walk.js";
 import { logFailure, messageOf, requireThread } from "./core.js";
 import { withoutRegions, withoutRouteSteps } from "./edits/expand.js";
-import { PLAN_REFUSALS } from "./gate.js";
+import { PLAN_REFUSALS, runningTurn } from "./gate.js";
 import * as pipelines from "./pipelines.js";
 import { fabOf, has, layoutRecord, libraryIndex, needKicad } from "./services.js";
 import { boardChecks, changeThroughKicad, keepUnsaved } from "./steps.js";
@@ -23,8 +23,6 @@ export { fits, routable } from "./edits/questions.js";
 
 const refused = (error: string): Refused => ({ ok: false, error });
 const unkept = <Outcome>(outcome: Outcome): Kept<Outcome> => ({ outcome, kept: null });
-const runningTurn = (hub: Hub, threadId: string | null): string | null =>
-  (threadId !== null && entryOf(hub.state.threads, threadId)?.runningTurn) || null;
 
 // Schematics
 

@@ -269,6 +269,9 @@ async function repairRequest({ root }: ProjectState, { files }: Step): Promise<H
 
 // Before and during the hub's own design tools
 
+export const runningTurn = (hub: Hub, threadId: string | null): string | null =>
+  (threadId !== null && entryOf(hub.state.threads, threadId)?.runningTurn) || null;
+
 /**
  * Asked within the project's section just before a design tool writes for a chat: the sentence that refuses, or null.
  * `running` is the turn that ran when the call came in.
@@ -286,7 +289,7 @@ export async function mayWrite(hub: Hub, threadId: string | null, running: strin
   if (failure !== undefined) return `Not done: Undo is not recording (${failure}). Nothing was written.`;
   if (!baseless) return null;
   const history = hub.history(projectId);
-  const commit = await history.head(threadChain(id)).catch(() => null);
+  const commit = await history.begin(threadChain(id)).catch(() => null);
   if (commit === null)
     return "Not done: Undo is not recording (no version of the design to return to). Nothing was written.";
   const tree = await history.treeOf(commit).catch(() => null);

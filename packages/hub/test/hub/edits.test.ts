@@ -229,6 +229,9 @@ it("makes a KiCad project where there is none, and a plain step of it", async ()
     checkedWith: [],
   }));
   await hub.send(threadId, "Go.");
+  vi.spyOn(hub, "mayWrite").mockResolvedValueOnce("Not done: the run was stopped.");
+  await expect(create()).rejects.toThrow("Not done: the run was stopped.");
+  expect(existsSync(join(root, "amp.kicad_pro"))).toBe(false);
   await create();
   expect(makeNewProject).toHaveBeenCalledWith(expect.objectContaining({ name: "amp", title: "amp" }));
   expect(existsSync(join(root, "amp.kicad_pro"))).toBe(true);

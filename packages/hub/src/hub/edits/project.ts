@@ -8,7 +8,7 @@ import { projectChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
 import { discoverDesigns } from "../../kicad/designs.js";
 import { logFailure, requireProject } from "../core.js";
-import { PLAN_REFUSALS } from "../gate.js";
+import { PLAN_REFUSALS, runningTurn } from "../gate.js";
 import { makeNewProject } from "../pipelines.js";
 import { brief, has, needKicad } from "../services.js";
 
@@ -19,7 +19,9 @@ export async function createProject(
   input: { name?: string; layers?: number; kicad?: number },
 ): Promise<NewProject> {
   if (hub.inPlan(threadId)) throw new Error(PLAN_REFUSALS.create);
-  return hub.exclusive(projectId, () => create(hub, projectId, threadId, input), "the making of a KiCad project");
+  const running = runningTurn(hub, threadId);
+  const job = () => create(hub, projectId, threadId, input, running);
+  return hub.exclusive(projectId, job, "the making of a KiCad project");
 }
 
 async function create(
@@ -27,6 +29,7 @@ async function create(
   projectId: string,
   threadId: string | null,
   { name: given, layers, kicad }: { name?: string; layers?: number; kicad?: number },
+  running: string | null,
 ): Promise<NewProject> {
   const project = requireProject(hub, projectId);
   const { root } = project;
@@ -34,6 +37,9 @@ async function create(
   const found =
     (await readdir(root)).sort().find((file) => file.endsWith(".kicad_pro")) ?? (await discoverDesigns(root))[0]?.pro;
   if (found !== undefined) throw new Error(`This folder already has a KiCad project (${found}).`);
+
+  const refusal = await hub.mayWrite(threadId, running);
+  if (refusal !== null) throw new Error(refusal);
 
   const name = given?.trim() || project.name;
   const title = (await briefTitle(hub, projectId)) || name;
