@@ -5,11 +5,13 @@ import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { SheetOp } from "@gavrovesk/hub/design/types";
 import { findKicadCli } from "@gavrovesk/hub/kicad/cli";
+import { BoardFile } from "@gavrovesk/kicad/board";
 import { expect, it } from "vitest";
 import { DEMOS } from "../../../../testing/kicad.js";
 import { type Stage, stage } from "./stage.js";
 
 const SHEET = "ecc83-pp.kicad_sch";
+const PCB = "ecc83-pp.kicad_pcb";
 
 const resistor = (value: string, y: number, net: string): SheetOp[] => [
   { op: "place", lib: "ecc83-pp:R", at: [38.1, y], value, as: "new" },
@@ -35,20 +37,29 @@ async function staged() {
 
 const sheet = ({ root }: Stage) => readFileSync(join(root, SHEET), "utf8");
 
-it("makes the reviewed change again on the sheet as saved", async () => {
+it("makes the reviewed changes again on the sheet and the board as saved", async () => {
   const { scene, threadId, change } = await staged();
   const { hub, root, projectId } = scene;
   const swap = await hub.swapPart(projectId, threadId, { ref: "R3", value: "99K" }, true);
   expect(swap).toMatchObject({ ok: true, inDraft: true });
+  expect(await hub.editPcb(projectId, threadId, [{ op: "lock", refs: ["C2"] }], true)).toMatchObject({ ok: true });
   const reviewed = await change();
   expect([...reviewed].filter((line) => line.startsWith("R5"))).toContain("R5 added (10M)");
-  writeFileSync(join(root, SHEET), sheet(scene).replace('"Value" "47K"', '"Value" "48K"'));
+  for (const [file, value] of [
+    [SHEET, "48K"],
+    [PCB, "49K"],
+  ] as const) {
+    const saved = readFileSync(join(root, file), "utf8").replace('"Value" "47K"', `"Value" "${value}"`);
+    writeFileSync(join(root, file), saved);
+  }
   const approved = await hub.approveDraft(threadId);
   if (!approved.ok) throw new Error(JSON.stringify(approved));
   expect(approved.replayed).toBe(true);
   expect((await hub.changeOf(projectId, approved.before, approved.after!))!.lines).toEqual(reviewed);
   const values = new Map((await hub.designParts(projectId))!.map(({ ref, value }) => [ref, value]));
   expect([values.get("R3"), values.get("R4")]).toEqual(["99K", "48K"]);
+  const board = new BoardFile(PCB, readFileSync(join(root, PCB), "utf8"));
+  expect([board.footprint("C2")!.locked, board.footprint("R4")!.value]).toEqual([true, "49K"]);
 });
 
 it("writes nothing when the person took the new part's reference", async () => {

@@ -8,7 +8,7 @@ import type { EditorBoard } from "../../design/types.js";
 import { inside, PartialWriteError, writeFiles } from "../../design/write.js";
 import { projectChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
-import { requireProject, requireThread, runningChat } from "../core.js";
+import { logFailure, requireProject, requireThread, runningChat } from "../core.js";
 import { filesOf } from "../restore.js";
 import type { Approval, NetlistEffect } from "../types.js";
 
@@ -114,7 +114,8 @@ export async function approveNow(
     step: step?.commit ?? null,
     ...(draft?.held && { held: true }),
   });
-  await hub.dropDraft(threadId);
+  // The changes are in: what is left of the draft must not make that look like a failure.
+  await hub.dropDraft(threadId).catch(logFailure("Removing an approved draft"));
   return { ok: true, files: plan.files, before, after: step?.commit ?? null, replayed };
 }
 

@@ -2,12 +2,13 @@
 // That file is written last, so a folder without it was left half made and is made again.
 
 import { existsSync } from "node:fs";
-import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
+import { mkdir, readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { entryOf, type ThreadState } from "@gavrovesk/protocol/state";
 import { scratchRm } from "../../design/write.js";
 import { type DesignHistory, draftChain, threadChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
+import { replaceFile } from "../../statefile.js";
 import { requireProject, requireThread } from "../core.js";
 import type { DraftFolder, DraftMeta } from "../types.js";
 
@@ -35,7 +36,7 @@ const withBytes = (_key: string, value: { type?: unknown; data?: unknown } | nul
   value?.type === "Buffer" && Array.isArray(value.data) ? Buffer.from(value.data) : value;
 
 export async function writeDraftMeta(hub: Hub, threadId: string, meta: DraftMeta): Promise<void> {
-  await writeFile(recordFile(hub, threadId), JSON.stringify(meta));
+  replaceFile(recordFile(hub, threadId), JSON.stringify(meta));
 }
 
 /**

@@ -8,7 +8,7 @@ import type { Refused, SheetOp } from "../../design/types.js";
 import { type FileWrite, writeFiles } from "../../design/write.js";
 import { type DesignHistory, draftChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
-import { runChecks } from "../../kicad/checks.js";
+import { drcProblems, runChecks } from "../../kicad/checks.js";
 import { inScratchFolder } from "../../kicad/scratch.js";
 import { messageOf, requireThread } from "../core.js";
 import { boardInput } from "../edits.js";
@@ -159,7 +159,7 @@ class Replay {
     const input = await boardInput(this.hub, this.projectId, facts);
     this.#checked ??= {
       cli: input.cli,
-      report: facts.checks && !drcFailed(facts.checks) ? facts.checks : await this.#drc(input.cli),
+      report: facts.checks && drcProblems(facts.checks).length === 0 ? facts.checks : await this.#drc(input.cli),
     };
     const outcome = await answered(pipelines.editPcb({ ...input, ops, apply: true, report: true }));
     return outcome.ok ? null : `, and the board step no longer applies: ${outcome.error}`;
@@ -197,7 +197,7 @@ class Replay {
     if (!this.#checked) return null;
     const { cli, report: before } = this.#checked;
     const after = await this.#drc(cli);
-    const problems = [...before.problems.filter(isDrc), ...after.problems];
+    const problems = [...drcProblems(before), ...after.problems];
     if (problems.length > 0) return `, and DRC did not run on them made again (${problems.join(" ")}).`;
     const faults: readonly Finding[] = pipelines.newFaults(before.findings, after.findings);
     if (faults.length === 0) return null;
@@ -214,9 +214,6 @@ function withRefs(ops: readonly SheetOp[], placed: readonly (readonly string[])[
     return ref !== undefined ? ({ ...op, ref } as SheetOp) : op;
   });
 }
-
-const isDrc = (problem: string): boolean => problem.startsWith("DRC");
-const drcFailed = ({ problems }: CheckReport): boolean => problems.some(isDrc);
 
 /** A pipeline's failure is one more reason why an edit can't be made again. */
 const answered = <Result>(edit: Promise<Result>): Promise<Result | Refused> =>
