@@ -43,6 +43,8 @@ const board = boardOf(
   track("D", "20 10", "25 10"),
   part("U4", "30 -15", ["G", "0 0", 3, THROUGH.replace("circle", "rect")]),
   track("/io/E", "-10 18", "-8 18"),
+  via("/io/E", "-10 18"),
+  via("/io/E", "-5 18"),
   via("D", "20 10"),
   filled("GND", "B.Cu", "ground", 30, 0, 35, 5),
   `(zone (net "") (layer "B.Cu") (name "quiet") (keepout (tracks not_allowed)) (polygon ${corners(36, 0, 38, 5)}))`,
@@ -131,6 +133,10 @@ describe("Copper operations", () => {
       ],
     ],
     [{ op: "connect", net: "A", from: "U1.2", to: "U2.2" }, ["connect A on F.Cu: 1 segment, 10 mm, W 0.2, 0 vias"]],
+    [
+      { op: "connect", net: "/io/E", from: { via: [-10, 18] }, to: { via: [-5, 18] }, layer: "B.Cu" },
+      ["connect /io/E on B.Cu: 1 segment, 5 mm, W 0.2, 0 vias"],
+    ],
     [{ op: "via", net: "C", at: [20, 0], stub: true }, ["via C: 0 segments, 0 mm, W —, 1 via"]],
     [
       {
