@@ -5,6 +5,7 @@ import { stat } from "node:fs/promises";
 import { join } from "node:path";
 import type { Netlist, NetlistNet, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { atoms, child, children, parseSexpr, type SexprList } from "@gavrovesk/protocol/kicad/sexpr";
+import { offThread } from "../offthread.js";
 import { MB } from "../run.js";
 import { exportText } from "./export.js";
 import { sheetFiles } from "./project.js";
@@ -57,12 +58,17 @@ export class NetlistCache {
   async export(root: string, sch: string, sheets: ReadonlyMap<string, string>): Promise<Netlist> {
     const args = ["sch", "export", "netlist", "--format", "kicadsexpr"];
     const options = { timeoutMs: 120_000, maxBuffer: 16 * MB };
-    return parseNetlist(
-      await exportText(this.#cli, "Netlist export", "gavrovesk-net-", args, join(root, sch), options),
-      sheets,
-    );
+    const text = await exportText(this.#cli, "Netlist export", "gavrovesk-net-", args, join(root, sch), options);
+    if (text.length < LARGE) return parseNetlist(text, sheets);
+    const netlist = await offThread<Netlist>(import.meta.url, "parseNetlist", [text, sheets]);
+    // Records that come from a thread have a prototype again.
+    for (const { fields } of netlist.parts) Object.setPrototypeOf(fields, null);
+    return netlist;
   }
 }
+
+/** A thread takes longer to start than a netlist of this size takes to read. */
+const LARGE = MB;
 
 /** How far a file's time may lie behind the clock. */
 const CLOCK_MS = 20;
@@ -73,7 +79,7 @@ async function stampOf(root: string, files: readonly string[]): Promise<{ text: 
   return { text: stamps.join("|"), newest: Math.max(...found.map((info) => info?.mtimeMs ?? 0)) };
 }
 
-/** Reads KiCad's S-expression netlist. */
+/** Reads KiCad's S-expression netlist. Threads call it. */
 export function parseNetlist(text: string, sheets: ReadonlyMap<string, string> = new Map()): Netlist {
   const root = parseSexpr(text);
   if (!root) throw new Error("The netlist is not readable.");
