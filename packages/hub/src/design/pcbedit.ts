@@ -6,14 +6,13 @@ import { dirname, join, relative, sep } from "node:path";
 import { Worker } from "node:worker_threads";
 import { exportFacts } from "../kicad/boardfacts.js";
 import { keepDrcReport, runChecks } from "../kicad/checks.js";
-import { listSchematics } from "../kicad/designs.js";
 import { boardClasses } from "../kicad/pcbnew.js";
 import { readLibTables } from "../library/tables.js";
 import type { EditJob, FromThread, HubCalls, ToThread } from "./pcbedit/job.js";
 import type { DrawnStep } from "./pcbedit/routing.js";
 import type { EditJobs } from "./pcbedit/thread.js";
 import { fillZones } from "./refill.js";
-import { copyFiles, refused } from "./sheets.js";
+import { copyFiles, designSheets, refused } from "./sheets.js";
 import type { PcbEditInput, PcbEditResult, PcbOp, Refused } from "./types.js";
 import { ConflictError, writeFiles } from "./write.js";
 
@@ -103,7 +102,8 @@ function hubCalls({ root, design, cli, configHome, footprint, board }: PcbEditIn
       return open?.unsaved ? open.text : null;
     },
     async copyDesign(folder, scratch) {
-      const sheets = sch === null ? [] : await listSchematics(root, design).catch(() => [sch]);
+      const sheets = sch === null ? [] : await designSheets(root, design, sch).catch(() => [sch]);
+      if ("error" in sheets) throw new Error(sheets.error);
       const files = [pro, pro.replace(/\.kicad_pro$/, ".kicad_dru"), ...(pcb === null ? [] : [pcb]), ...sheets];
       await copyFiles(root, folder, files);
       await linkLibraries(root, dirname(join(root, pro)), cli, folder, scratch);
