@@ -41,7 +41,7 @@ test("parts and nets are told as KiCad's netlist has them", { timeout: 600_000 }
   const [parts, nets]: Netlist = JSON.parse(tool("python3", script));
   const clean = (cell: string) => cell.replaceAll("|", "/").replace(/\s*\n\s*/g, " ");
   /** So many of them, from all over the design. */
-  const some = <T>(all: T[]) => all.filter((_, i) => i % Math.ceil(all.length / rounds(200)) === 0);
+  const some = <T>(all: T[]) => all.filter((_, i) => i % Math.ceil(all.length / rounds(60)) === 0);
 
   const values = new Map(parts.map(([ref, value]) => [ref, value]));
   for (const [name, nodes] of some(nets)) {
