@@ -27,6 +27,7 @@ const socket = new WebSocket(`${address.replace("http", "ws")}/ws`, [WS_PROTOCOL
 let state;
 /** What to do with the answer to each question, by its id. @type {Map<number, (reply: any) => void>} */
 const asked = new Map();
+/** @type {(event: { threadId: string, status: string }) => void} */
 let turnEnded = () => {};
 
 /** What the terminal shows of an event. @type {Record<string, (event: any) => string | string[]>} */
@@ -57,7 +58,7 @@ socket.on("message", (data) => {
     state = fold(state, message.event);
     const words = [WORDS[message.event.type]?.(message.event) ?? ""].flat();
     console.log(`${message.event.type.padEnd(16)} ${words.join(`\n${" ".repeat(17)}`)}`);
-    if (message.event.type === "TurnEnded") turnEnded();
+    if (message.event.type === "TurnEnded") turnEnded(message.event);
   }
 });
 
@@ -67,17 +68,20 @@ async function run() {
 
   const agents = fileURLToPath(new URL("agents/", import.meta.url));
   const args = [join(agents, "acp.mjs"), "--script", join(agents, "supply.json")];
-  /** @param {{ agents: { id: string, args: string[] }[] }} list */
-  const standIn = (list) => list.agents.find((agent) => agent.args.join() === args.join())?.id;
-  const custom = { label: "Stand-in", command: process.execPath, args };
+  const custom = { label: "Stand-in", command: "node", args };
+  /** @param {{ agents: { id: string, command: string, args: string[] }[] }} list */
+  const standIn = (list) =>
+    list.agents.find(({ command, args }) => command === custom.command && args.join() === custom.args.join())?.id;
   const harness = standIn(await ask("agents.list")) ?? standIn(await ask("agents.add", { custom }));
 
   const { threadId } = await ask("thread.create", { projectId, harness });
+  /** @type {Promise<{ status: string }>} */
   const ended = new Promise((done) => {
-    turnEnded = () => done(null);
+    turnEnded = (event) => event.threadId === threadId && done(event);
   });
   await ask("turn.send", { threadId, text: "Design a 3.3 V supply on a small board." });
-  await ended;
+  const { status } = await ended;
+  if (status !== "completed") throw new Error("The agent did not come to its end.");
 }
 
 /** @param {string} projectId */
