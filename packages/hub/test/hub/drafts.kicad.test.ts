@@ -1,7 +1,7 @@
-// Approving staged schematic changes after the person saved the same sheet: what KiCad reads then is the design as
+// Approving staged changes after the person saved the same sheet or board: what KiCad reads then is the design as
 // saved plus exactly the reviewed change, or nothing was written.
 
-import { readFileSync, writeFileSync } from "node:fs";
+import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { SheetOp } from "@gavrovesk/hub/design/types";
 import { findKicadCli } from "@gavrovesk/hub/kicad/cli";
@@ -11,7 +11,6 @@ import { DEMOS } from "../../../../testing/kicad.js";
 import { type Stage, stage } from "./stage.js";
 
 const SHEET = "ecc83-pp.kicad_sch";
-const PCB = "ecc83-pp.kicad_pcb";
 
 const resistor = (value: string, y: number, net: string): SheetOp[] => [
   { op: "place", lib: "ecc83-pp:R", at: [38.1, y], value, as: "new" },
@@ -37,29 +36,20 @@ async function staged() {
 
 const sheet = ({ root }: Stage) => readFileSync(join(root, SHEET), "utf8");
 
-it("makes the reviewed changes again on the sheet and the board as saved", async () => {
+it("makes the reviewed change again on the sheet as saved", async () => {
   const { scene, threadId, change } = await staged();
   const { hub, root, projectId } = scene;
   const swap = await hub.swapPart(projectId, threadId, { ref: "R3", value: "99K" }, true);
   expect(swap).toMatchObject({ ok: true, inDraft: true });
-  expect(await hub.editPcb(projectId, threadId, [{ op: "lock", refs: ["C2"] }], true)).toMatchObject({ ok: true });
   const reviewed = await change();
   expect([...reviewed].filter((line) => line.startsWith("R5"))).toContain("R5 added (10M)");
-  for (const [file, value] of [
-    [SHEET, "48K"],
-    [PCB, "49K"],
-  ] as const) {
-    const saved = readFileSync(join(root, file), "utf8").replace('"Value" "47K"', `"Value" "${value}"`);
-    writeFileSync(join(root, file), saved);
-  }
+  writeFileSync(join(root, SHEET), sheet(scene).replace('"Value" "47K"', '"Value" "48K"'));
   const approved = await hub.approveDraft(threadId);
   if (!approved.ok) throw new Error(JSON.stringify(approved));
   expect(approved.replayed).toBe(true);
   expect((await hub.changeOf(projectId, approved.before, approved.after!))!.lines).toEqual(reviewed);
   const values = new Map((await hub.designParts(projectId))!.map(({ ref, value }) => [ref, value]));
   expect([values.get("R3"), values.get("R4")]).toEqual(["99K", "48K"]);
-  const board = new BoardFile(PCB, readFileSync(join(root, PCB), "utf8"));
-  expect([board.footprint("C2")!.locked, board.footprint("R4")!.value]).toEqual([true, "49K"]);
 });
 
 it("writes nothing when the person took the new part's reference", async () => {
@@ -93,4 +83,19 @@ it("has the person review a result whose connections differ from the reviewed on
   const approved = await hub.approveDraft(threadId, { head });
   if (!approved.ok) throw new Error(JSON.stringify(approved));
   expect((await hub.changeOf(projectId, approved.before, approved.after!))!.lines).toEqual(result);
+});
+
+it("makes a staged board edit again on the board as saved", async () => {
+  const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicadCli: await findKicadCli() });
+  const { hub, projectId, root } = scene;
+  rmSync(join(root, SHEET));
+  const pcb = "ecc83-pp.kicad_pcb";
+  const board = () => readFileSync(join(root, pcb), "utf8");
+  const threadId = hub.createThread(projectId, null, null, "review");
+  const lock = [{ op: "lock", refs: ["C2"] }];
+  expect(await hub.editPcb(projectId, threadId, lock, true)).toMatchObject({ ok: true, files: [pcb] });
+  writeFileSync(join(root, pcb), board().replace('"Value" "47K"', '"Value" "48K"'));
+  expect(await hub.approveDraft(threadId)).toMatchObject({ ok: true, replayed: true });
+  const approved = new BoardFile(pcb, board());
+  expect([approved.footprint("C2")!.locked, approved.footprint("R4")!.value]).toEqual([true, "48K"]);
 });
