@@ -38,8 +38,8 @@ const SCRIPTS: Record<string, string> = {
 };
 const options: ShellOptions = {
   read: (path) => SCRIPTS[path],
-  isFolder: (path) => ["hw", "/work/amp", "/work/amp/hw"].includes(path),
-  root: "/work/amp",
+  isFolder: (path) => ["hw", "/jobs/amp", "/jobs/amp/hw"].includes(path),
+  root: "/jobs/amp",
   system: "linux",
 };
 
@@ -169,7 +169,7 @@ describe("file utilities", () => {
     ["sed -i '' -e 's/a/b/' f.txt; sed -i.bak 's/a/b/' g.txt; sed '1e rm x' f", "+f.txt +g.txt +x -x"],
     ["perl -pi -e 's/a/b/' f.txt; perl -0pi -e 's/a/b/' g.txt", "+f.txt +g.txt"],
     ["cp a.txt b.txt; cp a.txt b.txt sub/; cp -t out a b; cp a", "+b.txt +sub/a.txt +sub/b.txt +out/a +out/b ?cp"],
-    ["cp /tmp/board.kicad_pcb hw; cp /tmp/board.kicad_pcb /work/amp", "+hw/board.kicad_pcb +/work/amp/board.kicad_pcb"],
+    ["cp /tmp/board.kicad_pcb hw; cp /tmp/board.kicad_pcb /jobs/amp", "+hw/board.kicad_pcb +/jobs/amp/board.kicad_pcb"],
     ["cp -r src dst", "+dst +dst/*"],
     ["install -Dm 644 /tmp/x a.kicad_pcb; cp -S .bak a b.txt; install -m 755 -d out", "+a.kicad_pcb +b.txt +out"],
     ["rsync -a --delete src/ dst/", "+dst/ +dst/src +dst//* -dst/"],
@@ -295,7 +295,7 @@ describe("PowerShell", () => {
 
 describe("decisions", () => {
   const within: Within = (path) =>
-    path.startsWith("/work/amp")
+    path.startsWith("/jobs/amp")
       ? path.slice(10) || "."
       : /^(?:[/~]|\.\.)/.test(path)
         ? null
@@ -314,8 +314,8 @@ describe("decisions", () => {
       ["cp /tmp/brief.json .gavrovesk", ".gavrovesk/brief.json"],
       ["for f in .gavrovesk/*; do rm $f; done", ".gavrovesk"],
       ["tar xf a.tar -C .gavrovesk/new", ".gavrovesk"],
-      ["rm -rf /work/amp", ".gavrovesk"],
-      ["rm -rf /work", ".gavrovesk"],
+      ["rm -rf /jobs/amp", ".gavrovesk"],
+      ["rm -rf /jobs", ".gavrovesk"],
       ["cd .. && rm -rf amp", ".gavrovesk"],
     ];
     expect(kept.map(([command]) => [command, hit(command)])).toEqual(kept);
@@ -377,18 +377,18 @@ describe("decisions", () => {
   });
 
   test("POSIX names of Windows drives are understood on Windows only", () => {
-    const paths = ["/d/work/board", "/mnt/e/x/y", "/mnt/c", "/c/", "/c", "/usr/x"];
+    const paths = ["/d/jobs/board", "/mnt/e/x/y", "/mnt/c", "/c/", "/c", "/usr/x"];
     expect(paths.map((path) => hostPath(path, "win32"))).toEqual([
-      "D:\\work\\board",
+      "D:\\jobs\\board",
       "E:\\x\\y",
       "C:\\",
       "C:\\",
       "/c",
       "/usr/x",
     ]);
-    expect(hostPath("/d/work", "linux")).toBe("/d/work");
-    const windows = withinHost((path) => /^D:\\work\\amp\\(.*)/.exec(path)?.[1], "win32");
-    expect(reviewHit([], shell("touch /d/work/amp/board.kicad_pcb"), windows)).toBe("writing board.kicad_pcb directly");
+    expect(hostPath("/d/jobs", "linux")).toBe("/d/jobs");
+    const windows = withinHost((path) => /^D:\\jobs\\amp\\(.*)/.exec(path)?.[1], "win32");
+    expect(reviewHit([], shell("touch /d/jobs/amp/board.kicad_pcb"), windows)).toBe("writing board.kicad_pcb directly");
   });
 });
 

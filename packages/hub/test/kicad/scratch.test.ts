@@ -20,7 +20,7 @@ const top = realpathSync(mkdtempSync(join(tmpdir(), "vesk-scratch-test-")));
 afterAll(() => rmSync(top, { recursive: true, force: true }));
 
 it("gives a program a copy of the design's folder that it can write to, and removes only that", async () => {
-  const folder = join(top, "home/work/board");
+  const folder = join(top, "home/jobs/board");
   mkdirSync(join(folder, "lib.pretty"), { recursive: true });
   const own = ["b.kicad_pcb", "b.kicad_pro", "b.kicad_sch", "~b.kicad_pcb.lck", "b.kicad_pcb.kicad-save-12-3"];
   for (const file of [...own, "../shared.kicad_sym", "../../notes"]) writeFileSync(join(folder, file), file);
@@ -48,13 +48,13 @@ it("gives a program a copy of the design's folder that it can write to, and remo
 });
 
 it("reads a copy's path as the person's however a Windows program spells it", () => {
-  const copy = "C:\\Users\\Ann Lee\\Temp\\gvz-ab12cd\\work\\my board";
-  const said = saidAs("C:\\Users\\Ann Lee\\Temp\\gvz-ab12cd", ["work", "my board"], copy, copy, "D:\\b", "win32");
+  const copy = "C:\\Users\\Ann Lee\\Temp\\gvz-ab12cd\\jobs\\my board";
+  const said = saidAs("C:\\Users\\Ann Lee\\Temp\\gvz-ab12cd", ["jobs", "my board"], copy, copy, "D:\\b", "win32");
   for (const path of [
     copy,
     copy.replaceAll("\\", "/"),
     copy.toUpperCase(),
-    "c:/Users/ANNLEE~1/Temp/gvz-ab12cd/work/MYBOAR~1",
+    "c:/Users/ANNLEE~1/Temp/gvz-ab12cd/jobs/MYBOAR~1",
   ])
     expect(said(`Error: '${path}/x.kicad_pcb' C:\\other`)).toBe("Error: 'D:\\b/x.kicad_pcb' C:\\other");
 });
