@@ -43,7 +43,7 @@ const started: ChildProcess[] = [];
 
 // Registered as the module is loaded: what a running test registers is never called.
 afterAll(() => {
-  for (const child of started.splice(0).reverse()) child.kill("SIGKILL");
+  for (const child of started.splice(0).reverse()) if (child.pid !== undefined) child.kill("SIGKILL");
   for (const dir of made.splice(0)) rmSync(dir, { recursive: true, force: true, maxRetries: 5 });
 });
 

@@ -153,11 +153,13 @@ export function killTree(
   group = false,
   system: NodeJS.Platform = process.platform,
 ): void {
+  // A child that never started has no pid, and Node 20's `child.kill` then signals process 0: our own whole group.
+  if (child.pid === undefined) return;
   try {
-    if (system === "win32" && child.pid !== undefined) {
+    if (system === "win32") {
       const killer = spawn("taskkill", ["/T", "/F", "/PID", String(child.pid)], { stdio: "ignore", windowsHide: true });
       killer.on("error", () => child.kill(signal));
-    } else if (group && child.pid !== undefined) process.kill(-child.pid, signal);
+    } else if (group) process.kill(-child.pid, signal);
     else child.kill(signal);
   } catch {
     // it had ended already
