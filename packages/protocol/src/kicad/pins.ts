@@ -1,0 +1,27 @@
+// Since KiCad 10 one pin of a symbol can stand for several pads. Its number is then a list in brackets, "[2,13]" or
+// "[A1-A4,7]", while the netlist and the footprint know only the single numbers.
+
+/** A range beyond this is a slip of the pen, not a package. */
+const LONGEST_RANGE = 10_000;
+
+/** The pad numbers that a pin's number stands for; the number itself unless it is a well-formed list. */
+export function pinNumbers(number: string): string[] {
+  if (!number.startsWith("[") || !number.endsWith("]")) return [number];
+  const numbers: string[] = [];
+  for (const written of number.slice(1, -1).split(",")) {
+    const part = written.trim();
+    if (part === "") continue;
+    const more = part.includes("-") ? range(part) : [part];
+    if (!more) return [number];
+    numbers.push(...more);
+  }
+  return numbers.length > 0 ? numbers : [number];
+}
+
+/** "A1-A3" as A1, A2, A3; absent unless both ends have one prefix and count upward. */
+function range(text: string): string[] | undefined {
+  const [, prefix, from, otherPrefix, to] = /^([^-]*?)(\d+)\s*-\s*(.*?)(\d+)$/.exec(text) ?? [];
+  const length = Number(to) - Number(from) + 1;
+  if (prefix !== otherPrefix || !(length >= 1 && length <= LONGEST_RANGE)) return undefined;
+  return Array.from({ length }, (_, i) => `${prefix}${Number(from) + i}`);
+}
