@@ -1,0 +1,73 @@
+// The steps that the npm commands share. Plain Node without a package, since they run on a fresh clone and on Windows:
+// a package's program is started as `node FILE`, never through a shell.
+
+import { spawnSync } from "node:child_process";
+import { copyFileSync, existsSync, readFileSync, writeFileSync } from "node:fs";
+import { delimiter, join } from "node:path";
+import { fileURLToPath } from "node:url";
+
+export const ROOT = fileURLToPath(new URL("..", import.meta.url));
+export const KICAD_ROOT = join(ROOT, "scripts", "kicad-root");
+
+/** Compiles everything, and notes the revision that it was made from. */
+export function build() {
+  compile();
+  const revision = output("git", ["rev-parse", "HEAD"]) ?? "";
+  writeFileSync(join(ROOT, "packages/hub/dist/build-id"), revision && `${revision.slice(0, 7)}\n`);
+}
+
+export function compile() {
+  install();
+  node("node_modules/typescript/bin/tsc", "-b");
+}
+
+/** Installs what the lock file names, unless that is done already. */
+function install() {
+  const lock = join(ROOT, "package-lock.json");
+  const stamp = join(ROOT, "node_modules", ".ready");
+  if (existsSync(stamp) && readFileSync(stamp).equals(readFileSync(lock))) return;
+  // `npm ci` would throw away what is there, and compile SQLite again.
+  npm(...(existsSync(stamp) ? ["install", "--no-save"] : ["ci"]), "--no-audit", "--no-fund");
+  copyFileSync(lock, stamp);
+}
+
+/** @param {string[]} args */
+export function npm(...args) {
+  // Under `npm run` this names npm's own script; on Windows "npm" is a batch file, which only a shell starts.
+  const script = process.env.npm_execpath;
+  if (script) node(script, ...args);
+  else run("npm", args, { shell: process.platform === "win32" });
+}
+
+/** @param {string[]} args */
+export const node = (...args) => run(process.execPath, args);
+
+/**
+ * Runs a program in the checkout's folder; when it fails, this script ends with its code.
+ * @param {string} program
+ * @param {string[]} args
+ * @param {import("node:child_process").SpawnSyncOptions} [options]
+ */
+export function run(program, args, options) {
+  const { status, signal, error } = spawnSync(program, args, { cwd: ROOT, stdio: "inherit", ...options });
+  if (status === 0) return;
+  if (status === null) console.error(`${program}: ${error?.message ?? `ended by ${signal}`}`);
+  process.exit(status ?? 1);
+}
+
+/**
+ * What a program prints; null when it is missing or fails.
+ * @param {string} program
+ * @param {string[]} args
+ */
+export function output(program, args) {
+  const { status, stdout } = spawnSync(program, args, { cwd: ROOT, encoding: "utf8" });
+  return status === 0 ? stdout.trim() : null;
+}
+
+/** @param {string} program */
+export const onPath = (program) =>
+  (process.env.PATH ?? "").split(delimiter).some((folder) => existsSync(join(folder, program)));
+
+/** Whether scripts/kicad-root can set up what the tests need: as root on Debian or Ubuntu. */
+export const maySetUp = () => process.getuid?.() === 0 && onPath("apt-get");

@@ -1,0 +1,90 @@
+// npm test                     everything: compile, format, lint, types, and all tests with KiCad 9, then those that need
+//                              KiCad again with KiCad 10
+// npm run test:only -- FILE    these test files only, with KiCad 9 (KICAD_MAJOR=10: with KiCad 10)
+// That is for root on Debian or Ubuntu, where scripts/kicad-root sets both up. Anybody else gets the tests that their
+// machine can run, and is told of the others.
+
+import { existsSync, readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { build, compile, KICAD_ROOT, maySetUp, node, onPath, output, ROOT, run } from "./steps.mjs";
+
+const VITEST = ["node_modules/vitest/vitest.mjs", "run"];
+const chosen = process.argv.slice(2);
+
+if (chosen.length > 0) {
+  compile();
+  if (maySetUp()) run(KICAD_ROOT, ["node", ...VITEST, ...chosen]);
+  else node(...VITEST, ...chosen);
+} else if (maySetUp()) {
+  console.log(
+    "What is missing is installed first: the npm packages, and KiCad 9 and 10 with the tests' tools (the list is at the top\n" +
+      "of scripts/kicad-root). A KiCad that this system doesn't offer gets a Debian tree of 3 GB in /var/lib/kicad-root.",
+  );
+  check();
+  withKicad(9);
+  withKicad(10);
+  withKicad(9, "node", ...VITEST);
+  console.log("The tests that need KiCad, again with KiCad 10:");
+  withKicad(10, "node", ...VITEST, ".kicad.test.ts");
+} else {
+  check();
+  withWhatIsHere();
+}
+
+function check() {
+  build();
+  node("node_modules/@biomejs/biome/bin/biome", "ci", "--error-on-warnings", ".");
+}
+
+/**
+ * @param {number} major
+ * @param {string[]} command
+ */
+function withKicad(major, ...command) {
+  run(KICAD_ROOT, command, { env: { ...process.env, KICAD_MAJOR: String(major) } });
+}
+
+function withWhatIsHere() {
+  const major = Number.parseInt(output("kicad-cli", ["version"]) ?? "0", 10);
+  const hasKicad =
+    major >= 9 && existsSync("/usr/share/kicad/demos") && output("python3", ["-c", "import pcbnew"]) !== null;
+  // A test file says by its name that it needs KiCad or a browser, and by what it calls that it needs a further program.
+  const needs = [
+    {
+      what: "KiCad 9 or later with its Python, libraries and demos (kicad, kicad-symbols, kicad-footprints, kicad-demos)",
+      here: hasKicad,
+      named: /\.(kicad|browser)\.test\./,
+    },
+    { what: "Chromium (chromium)", here: onPath("chromium"), named: /\.browser\.test\./ },
+    { what: "a virtual screen (xvfb)", here: onPath("Xvfb"), calls: /\b(openEditor|Xvfb)\b/ },
+    ...["ngspice", "atlc", "xterm"].map((name) => ({ what: name, here: onPath(name), calls: new RegExp(name) })),
+  ].filter(({ here }) => !here);
+
+  /** @type {Map<string, string[]>} */
+  const left = new Map();
+  for (const file of testFiles().filter((name) => /\.(kicad|browser)\.test\./.test(name))) {
+    const text = readFileSync(join(ROOT, file), "utf8");
+    const need = needs.find(({ named, calls }) => named?.test(file) || calls?.test(text));
+    if (need) left.set(need.what, [...(left.get(need.what) ?? []), file]);
+  }
+  process.on("exit", () => {
+    console.log("\nNot run on this machine:");
+    for (const [what, files] of left) console.log(`- ${files.length} test files that need ${what}`);
+    if (hasKicad) console.log(`- the tests that need KiCad, with any other version than ${major}`);
+    console.log("Install what is named, or run `npm test` as root on Debian or Ubuntu, which sets everything up.");
+  });
+  node(...VITEST, ...[...left.values()].flat().flatMap((file) => ["--exclude", file]));
+}
+
+/** Every test file, from the checkout's folder and with forward slashes. */
+function testFiles() {
+  return ["packages", "apps"]
+    .filter((top) => existsSync(join(ROOT, top)))
+    .flatMap((top) => readdirSync(join(ROOT, top)).map((name) => `${top}/${name}/test`))
+    .filter((folder) => existsSync(join(ROOT, folder)))
+    .flatMap((folder) =>
+      readdirSync(join(ROOT, folder), { recursive: true, encoding: "utf8" })
+        .filter((name) => name.endsWith(".test.ts"))
+        .map((name) => `${folder}/${name.replaceAll("\\", "/")}`),
+    );
+}
