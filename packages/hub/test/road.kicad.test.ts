@@ -7,9 +7,10 @@ import { fileURLToPath } from "node:url";
 import { type Redo, turnPlace, undoneBy } from "@gavrovesk/protocol/documents";
 import type { ThreadMode } from "@gavrovesk/protocol/events";
 import type { ThreadState } from "@gavrovesk/protocol/state";
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import type { Script } from "../../../testing/agents/script.mjs";
 import { kicadCli, pcbnew, scratch } from "../../../testing/kicad.js";
+import { eventually } from "../../../testing/wait.js";
 import { client } from "./server/clients.js";
 import { READY, start } from "./server/program.js";
 
@@ -39,7 +40,7 @@ const filesIn = (root: string): Record<string, string> =>
       .map(({ name }) => [name, readFileSync(join(root, name), "utf8")]),
   );
 
-test("an agent designs a supply in an empty folder, and the person takes it back", { timeout: 600_000 }, async () => {
+test("an agent designs a supply in an empty folder, and the person takes it back", async () => {
   const hub = start(["--port", "0", "--home", scratch("home")], { GAVROVESK_KICAD_CLI: "kicad-cli" });
   await hub.line(READY);
   const { origin, hash } = new URL(await hub.line(/^open: (.*)\n/m));
@@ -56,14 +57,11 @@ test("an agent designs a supply in an empty folder, and the person takes it back
     const { threadId } = await ask("thread.create", { projectId, harness: agents[0].id, mode });
     const { turnId } = await ask("turn.send", { threadId, text: "Make me a supply" });
     const chat = () => person.state.threads[threadId]!;
-    const end = await vi.waitFor(
-      () => {
-        const item = chat().items.findLast(({ kind }) => kind === "turn-end");
-        if (item?.kind !== "turn-end") throw new Error("The agent is still at work.");
-        return item;
-      },
-      { timeout: 500_000, interval: 100 },
-    );
+    const end = await eventually(() => {
+      const item = chat().items.findLast(({ kind }) => kind === "turn-end");
+      if (item?.kind !== "turn-end") throw new Error("The agent is still at work.");
+      return item;
+    }, 100);
     expect(end).toMatchObject({ status: "completed" });
     return { threadId, turnId, end, chat };
   };

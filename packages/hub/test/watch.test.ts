@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { type FileChange, isWholeSexpr, ProjectWatcher, type WatchOptions } from "@gavrovesk/hub/watch";
 import { afterEach, describe, expect, it, vi } from "vitest";
 import { scratch } from "../../../testing/kicad.js";
+import { eventually } from "../../../testing/wait.js";
 
 const watchers: ProjectWatcher[] = [];
 afterEach(() => {
@@ -25,7 +26,7 @@ function watched(options: WatchOptions = {}) {
       write(path, `(kicad_sch ${Math.random()})`);
       throw new Error(`${path} is not told.`);
     };
-    await vi.waitFor(again, { timeout: 10_000, interval: 300 });
+    await eventually(again, 300);
     return changes.splice(0).filter((change) => change.path !== path);
   };
   return { root, changes, write, until };
@@ -46,7 +47,7 @@ describe.each([
     await until("first.kicad_sch");
 
     write(".gavrovesk/brief.md", "# Brief");
-    await vi.waitFor(() => expect(changes).toHaveLength(1), 10_000);
+    await eventually(() => expect(changes).toHaveLength(1));
     const [brief] = changes.splice(0);
     expect(brief).toEqual({ path: ".gavrovesk/brief.md", version: expect.stringMatching(/^[0-9a-f]{16}$/) });
 
@@ -58,7 +59,7 @@ describe.each([
     expect(await until("second.kicad_sch")).toEqual([]);
 
     rmSync(join(root, ".gavrovesk/brief.md"));
-    await vi.waitFor(() => expect(changes).toEqual([{ path: ".gavrovesk/brief.md", version: "" }]), 10_000);
+    await eventually(() => expect(changes).toEqual([{ path: ".gavrovesk/brief.md", version: "" }]));
     error.mockRestore();
   });
 
@@ -69,7 +70,7 @@ describe.each([
     write("a.kicad_pcb", '(kicad_pcb (title "a)');
     expect(await until("second.kicad_sch")).toEqual([]);
     appendFileSync(join(root, "a.kicad_pcb"), '"))\n');
-    await vi.waitFor(() => expect(changes.map(({ path }) => path)).toEqual(["a.kicad_pcb"]), 10_000);
+    await eventually(() => expect(changes.map(({ path }) => path)).toEqual(["a.kicad_pcb"]));
     error.mockRestore();
   });
 });
@@ -82,12 +83,12 @@ it("tells the files of a folder that comes with them, also in the place of anoth
     writeFileSync(join(away, name, "sheets", `${name}.kicad_sch`), "(kicad_sch)");
   }
   renameSync(join(away, "one"), join(root, "sub"));
-  await vi.waitFor(() => expect(changes.at(-1)?.path).toBe("sub/sheets/one.kicad_sch"), 10_000);
+  await eventually(() => expect(changes.at(-1)?.path).toBe("sub/sheets/one.kicad_sch"));
   renameSync(join(root, "sub"), join(away, "gone"));
   renameSync(join(away, "two"), join(root, "sub"));
-  await vi.waitFor(() => expect(changes.at(-1)?.path).toBe("sub/sheets/two.kicad_sch"), 10_000);
+  await eventually(() => expect(changes.at(-1)?.path).toBe("sub/sheets/two.kicad_sch"));
   writeFileSync(join(root, "sub/sheets/two.kicad_sch"), "(kicad_sch later)");
-  await vi.waitFor(() => expect(changes.filter(({ path }) => path.endsWith("two.kicad_sch"))).toHaveLength(2), 10_000);
+  await eventually(() => expect(changes.filter(({ path }) => path.endsWith("two.kicad_sch"))).toHaveLength(2));
 });
 
 it.each([

@@ -86,7 +86,7 @@ const asKicad8 = (text: string) =>
     .replace(/(\(size 1\.27 1\.27\))\s+\(thickness 0\.15\)/g, "$1")
     .replace(/\s+\(embedded_fonts no\)/, "");
 
-test("KiCad saves library footprints that we placed without changing them", { timeout: 600_000 }, () => {
+test("KiCad saves library footprints that we placed without changing them", () => {
   const dir = scratch("place");
   const blank = emptyBoard(4, ["GND"]);
   const files = spread(filesBelow(FOOTPRINTS, ".kicad_mod"), rounds(120));
@@ -205,7 +205,7 @@ interface Action {
   turn?: number;
 }
 
-test("footprints of the demos turn, flip and move as in KiCad", { timeout: 600_000 }, () => {
+test("footprints of the demos turn, flip and move as in KiCad", () => {
   const dir = scratch("turn");
   const next = random(7);
   const rare = join(dir, "rare.kicad_pcb");

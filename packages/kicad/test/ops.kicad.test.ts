@@ -242,7 +242,7 @@ test("random edits keep their promises and leave the rest of the netlist alone",
       done += ops.length;
     }
   }
-}, 600_000);
+});
 
 // ibis and smps-com keep the references of the projects that they were copied from, pic_programmer has parts whose first
 // unit in the file is not the lowest.

@@ -26,7 +26,7 @@ function misplaced(file: string): string[] {
   return found;
 }
 
-test("the items of boards that KiCad saved stand in our order", { timeout: 600_000 }, () => {
+test("the items of boards that KiCad saved stand in our order", () => {
   const demos = demoBoards();
   const released = demos.filter((file) => /^\s*\(generator_version "(9|10)\.0"\)/m.test(readFileSync(file, "utf8")));
   expect(released.length).toBeGreaterThan(10);

@@ -120,7 +120,7 @@ const plies = (count: number): StackupPly[] =>
       : { kind: i % 4 === 1 ? "prepreg" : "core", thickness: 0.2, material: "FR4", er: 4.5 },
   ).flatMap((ply, i) => (i === 1 ? [ply, { ...ply, thickness: 0.1, lossTangent: 0.015 }] : ply));
 
-test("KiCad has the copper layers and the thickness that a new stackup asks for", { timeout: 120_000 }, () => {
+test("KiCad has the copper layers and the thickness that a new stackup asks for", () => {
   let board = saved("ecc83/ecc83-pp.kicad_pcb");
   const [net = ""] = board.netNames();
   const square = [[10, 10], [30, 10], [30, 25], [10, 25]] as const; // biome-ignore format: a square

@@ -7,7 +7,7 @@ import { zones } from "@gavrovesk/kicad/zones";
 import { expect, test } from "vitest";
 import { demoBoards, pcbnew, rounds, scratch } from "../../../testing/kicad.js";
 
-test("fills that KiCad has just made lose no copper when their holes are taken out", { timeout: 600_000 }, () => {
+test("fills that KiCad has just made lose no copper when their holes are taken out", () => {
   const dir = scratch("fills");
   const boards = demoBoards()
     .filter((file) => statSync(file).size < 2e6 && /\(filled_polygon/.test(readFileSync(file, "utf8")))

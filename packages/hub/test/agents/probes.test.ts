@@ -6,6 +6,7 @@ import { fromTemplate, harnessOf } from "@gavrovesk/hub/agents/store";
 import { templateById } from "@gavrovesk/hub/agents/templates";
 import { expect, test, vi } from "vitest";
 import { scratch } from "../../../../testing/kicad.js";
+import { eventually } from "../../../../testing/wait.js";
 import { installPrograms } from "./programs.js";
 
 const asked = installPrograms();
@@ -101,7 +102,7 @@ test("a program that hangs is ended with what it started", async () => {
   const process = `/proc/${hung.out.trim()}`;
   // where nobody collects dead processes they stay as "Z"
   const state = () => (existsSync(process) ? readFileSync(join(process, "stat"), "utf8") : ") Z ");
-  await vi.waitFor(() => expect(state()).toContain(") Z "));
+  await eventually(() => expect(state()).toContain(") Z "));
   expect(await runCommand("sh", ["-c", "echo a; echo b >&2; exit 3"], 5000)).toMatchObject({ ok: false });
   expect((await runCommand("no-such-program", [], 5000)).ok).toBe(false);
 });

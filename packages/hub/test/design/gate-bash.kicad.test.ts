@@ -155,7 +155,7 @@ test("no command changes a project that the gate called harmless", () => {
   expect(faults).toEqual([]);
   // A command that changes nothing proves nothing.
   expect(idle).toEqual([]);
-}, 900_000);
+});
 
 test("no plain read is refused, and none changes anything", () => {
   const refused: string[] = [];

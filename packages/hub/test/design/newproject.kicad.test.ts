@@ -10,7 +10,7 @@ it("takes the names that every file system takes", () => {
   expect(refused.map(projectFileName)).toEqual(refused.map(() => null));
 });
 
-it("gives files that KiCad has loaded, in the format of the KiCad in use", { timeout: 120_000 }, async () => {
+it("gives files that KiCad has loaded, in the format of the KiCad in use", async () => {
   const major = kicadMajor();
   const version = /[\d.]+/.exec(kicadCli("version"))![0];
   const project = await makeNewProject({ name: " Amp ", title: "Amplifier", layers: 4, cli: "kicad-cli" });

@@ -60,7 +60,7 @@ const done = (result: PcbEditResult): PcbEditDone => {
   return result;
 };
 
-test("keeps the classes of nets when the person saves the schematic", { timeout: 300_000 }, async () => {
+test("keeps the classes of nets when the person saves the schematic", async () => {
   const { root, design, edit, read } = await open("pic_programmer");
   const row = (id: string, kicad: string, nets: string[], width: number) => ({ id, kicad, nets, pairs: [], width });
   const classes = [
@@ -88,7 +88,7 @@ test("keeps the classes of nets when the person saves the schematic", { timeout:
   expect(kept!.get("VCC")?.[0]).toBe("Supply");
 });
 
-test("brings a board back in step with its schematic", { timeout: 300_000 }, async () => {
+test("brings a board back in step with its schematic", async () => {
   const { root, design, edit, read, board } = await open("stickhub");
   const parity = async () =>
     (await runChecks(root, design, "kicad-cli")).findings.filter(({ source }) => source === "parity").length;
@@ -117,7 +117,7 @@ test("brings a board back in step with its schematic", { timeout: 300_000 }, asy
   expect(done(await edit([{ op: "sync" }])).files).toEqual([]);
 });
 
-test("draws removed nets again without a new fault", { timeout: 300_000 }, async () => {
+test("draws removed nets again without a new fault", async () => {
   const { input, edit } = await open("stickhub");
   const links = [
     ["/LED1", "R7.2", "U1.3"],
@@ -146,9 +146,7 @@ test("draws removed nets again without a new fault", { timeout: 300_000 }, async
   expect(await draw({ signal: AbortSignal.abort() })).toEqual({ ok: false, error: "Not done: the run was stopped." });
 });
 
-test("tells how KiCad fills a new zone, and keeps the person from losing a plane to it", {
-  timeout: 300_000,
-}, async () => {
+test("tells how KiCad fills a new zone, and keeps the person from losing a plane to it", async () => {
   const { edit, board } = await open("ecc83");
   const layout = {
     ...emptyLayout(),
@@ -172,7 +170,7 @@ test("tells how KiCad fills a new zone, and keeps the person from losing a plane
   expect(zones(board()).map(({ name }) => name)).toContain("ISLAND");
 });
 
-test("writes a person's change only when KiCad finds no new fault in it", { timeout: 300_000 }, async () => {
+test("writes a person's change only when KiCad finds no new fault in it", async () => {
   const { root, design, edit, read } = await open("ecc83");
   const pcb = design.pcb!;
   const text = read(pcb);
@@ -209,7 +207,7 @@ test("writes a person's change only when KiCad finds no new fault in it", { time
   );
 });
 
-test("works on KiCad's copy of the board while that holds unsaved work", { timeout: 300_000 }, async () => {
+test("works on KiCad's copy of the board while that holds unsaved work", async () => {
   const { design, edit, read, board } = await open("ecc83");
   const disk = read(design.pcb!);
   const held = editItems(board(), [{ op: "lock", refs: ["P1"] }]).text;
@@ -222,7 +220,7 @@ test("works on KiCad's copy of the board while that holds unsaved work", { timeo
   ).rejects.toThrow("KiCad is busy.");
 });
 
-test("tries an edit in memory, and refuses a call whole", { timeout: 300_000 }, async () => {
+test("tries an edit in memory, and refuses a call whole", async () => {
   const { root, edit, board, design } = await open("ecc83");
   const { text } = board();
   const dry = done(await edit([{ op: "remove_copper", net: "Net-(P2-P1)" }], { apply: false }));

@@ -32,7 +32,7 @@ const areas = (text: string) =>
 
 const boards = filesBelow(DEMOS, ".kicad_pcb").filter((file) => /StickHub|tinytapeout|video|vme-wren/.test(file));
 
-test.each(boards.slice(0, rounds(2)))("fills the zones of %s as KiCad does", { timeout: 900_000 }, async (file) => {
+test.each(boards.slice(0, rounds(2)))("fills the zones of %s as KiCad does", async (file) => {
   const text = readFileSync(file, "utf8");
   const major = boardMajor(new BoardFile(file, text));
   const request = {

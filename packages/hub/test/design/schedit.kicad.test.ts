@@ -35,7 +35,7 @@ const done = (result: SchEditDone | Refused): SchEditDone => {
 };
 const told = (result: SchEditDone | Refused) => (result.ok ? result : result.error);
 
-describe.concurrent("one edit", { timeout: 120_000 }, () => {
+describe.concurrent("one edit", () => {
   it("is written with the board that follows it", async () => {
     const { design, edit, read } = await open("pic_programmer");
     const { sch, pcb } = design;

@@ -38,38 +38,34 @@ const done = (result: SwapResult): SwapDone => {
 const small = ["ecc83/ecc83-pp.kicad_pcb", "pic_programmer/pic_programmer.kicad_pcb"].map((file) => join(DEMOS, file));
 const others = demoBoards().filter((file) => !small.includes(file) && existsSync(file.replace(/pcb$/, "sch")));
 
-it.each([...small, ...others].slice(0, rounds(1)))(
-  "gives a resistor of %s a twin of its footprint",
-  { timeout: 600_000 },
-  async (file) => {
-    const { root, swap } = await open(relative(DEMOS, dirname(file)), basename(file, ".kicad_pcb"));
-    const board = new BoardFile(file, readFileSync(file, "utf8"));
-    let ref = "";
-    let name = "";
-    let twin: string | null = null;
-    for (const { reference, libId } of board.footprints()) {
-      if (!/^R\d/.test(reference)) continue;
-      ref = reference;
-      name = libId.slice(libId.indexOf(":") + 1);
-      twin = await findFootprint(libId, null, join(root, "hardware"), "kicad-cli");
-      if (twin !== null) break;
-    }
-    if (twin === null) return; // no resistor's footprint is in a library here
-    mkdirSync(join(root, "hardware/twins.pretty"));
-    writeFileSync(join(root, `hardware/twins.pretty/${name}.kicad_mod`), twin);
-    const table = join(root, "hardware/fp-lib-table");
-    const row = `(lib (name "Twins")(type "KiCad")(uri "\${KIPRJMOD}/twins.pretty")(options "")(descr ""))`;
-    const old = existsSync(table) ? readFileSync(table, "utf8") : "(fp_lib_table\n)";
-    writeFileSync(table, old.replace(/\)\s*$/, `${row})\n`));
+it.each([...small, ...others].slice(0, rounds(1)))("gives a resistor of %s a twin of its footprint", async (file) => {
+  const { root, swap } = await open(relative(DEMOS, dirname(file)), basename(file, ".kicad_pcb"));
+  const board = new BoardFile(file, readFileSync(file, "utf8"));
+  let ref = "";
+  let name = "";
+  let twin: string | null = null;
+  for (const { reference, libId } of board.footprints()) {
+    if (!/^R\d/.test(reference)) continue;
+    ref = reference;
+    name = libId.slice(libId.indexOf(":") + 1);
+    twin = await findFootprint(libId, null, join(root, "hardware"), "kicad-cli");
+    if (twin !== null) break;
+  }
+  if (twin === null) return; // no resistor's footprint is in a library here
+  mkdirSync(join(root, "hardware/twins.pretty"));
+  writeFileSync(join(root, `hardware/twins.pretty/${name}.kicad_mod`), twin);
+  const table = join(root, "hardware/fp-lib-table");
+  const row = `(lib (name "Twins")(type "KiCad")(uri "\${KIPRJMOD}/twins.pretty")(options "")(descr ""))`;
+  const old = existsSync(table) ? readFileSync(table, "utf8") : "(fp_lib_table\n)";
+  writeFileSync(table, old.replace(/\)\s*$/, `${row})\n`));
 
-    const result = done(await swap({ ref, footprint: `Twins:${name}` }, true));
-    expect(result.changes).toEqual(result.swap.refs.map((each) => expect.stringMatching(`^${each}: .* Twins:`)));
-    expect(result.swap.erc).toEqual([]);
-    expect(result.swap.board).toMatchObject({ drc: [], unconnected: [] });
-  },
-);
+  const result = done(await swap({ ref, footprint: `Twins:${name}` }, true));
+  expect(result.changes).toEqual(result.swap.refs.map((each) => expect.stringMatching(`^${each}: .* Twins:`)));
+  expect(result.swap.erc).toEqual([]);
+  expect(result.swap.board).toMatchObject({ drc: [], unconnected: [] });
+});
 
-it("previews a swap, then carries it out on sheet and board", { timeout: 300_000 }, async () => {
+it("previews a swap, then carries it out on sheet and board", async () => {
   const { design, swap, read } = await open("pic_programmer");
   const [sch, pcb] = [design.sch!, design.pcb!];
   const before = [read(sch), read(pcb)];

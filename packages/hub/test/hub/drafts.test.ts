@@ -8,6 +8,7 @@ import { PartialWriteError, writeFiles } from "@gavrovesk/hub/design/write";
 import { draftChain } from "@gavrovesk/hub/history";
 import { expect, it, vi } from "vitest";
 import { tool } from "../../../../testing/kicad.js";
+import { eventually } from "../../../../testing/wait.js";
 import { type Stage, stage } from "./stage.js";
 
 vi.mock(import("@gavrovesk/hub/design/write"), async (original) => {
@@ -186,7 +187,7 @@ it("holds an Agent chat's changes while KiCad has their file open, and writes th
   await hub.applyHeld();
   expect(text(scene, "amp.kicad_sch")).not.toBe("held");
   open = false;
-  const applied = () => vi.waitFor(() => expect(scene.thread(threadId).draft).toBeNull(), { timeout: 20_000 });
+  const applied = () => eventually(() => expect(scene.thread(threadId).draft).toBeNull());
   await applied();
   expect(text(scene, "amp.kicad_sch")).toBe("held");
   expect(scene.events("DraftClosed").at(-1)).toMatchObject({ outcome: "approved", held: true });

@@ -10,6 +10,7 @@ import { findKicadCli } from "@gavrovesk/hub/kicad/cli";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { expect, it, vi } from "vitest";
 import { DEMOS, openEditor } from "../../../../testing/kicad.js";
+import { eventually } from "../../../../testing/wait.js";
 import { type Scene, stage } from "./stage.js";
 
 const PCB = "ecc83-pp.kicad_pcb";
@@ -35,10 +36,10 @@ async function opened() {
     scene.hub.kicadLink.invalidate(file);
     return scene.hub.kicadLink.find(file);
   };
-  await vi.waitFor(async () => expect(await find()).not.toBeNull(), { timeout: 60_000, interval: 200 });
+  await eventually(async () => expect(await find()).not.toBeNull(), 200);
   const linked = (await find())!;
   const ready = () => linked.api.footprints(linked.board);
-  await vi.waitFor(ready, { timeout: 60_000, interval: 200 });
+  await eventually(ready, 200);
   return { scene, editor, linked, file, saved: () => readFileSync(file, "utf8") };
 }
 
@@ -49,13 +50,10 @@ async function turn({ api, board }: LinkedBoard, ref: string): Promise<void> {
   await api.clearSelection(board);
   await api.select(board, [part.id]);
   await api.runAction("pcbnew.InteractiveEdit.rotateCw");
-  await vi.waitFor(
-    async () => {
-      await api.clearSelection(board);
-      expect(await api.boardCopy(board)).not.toBe(before);
-    },
-    { timeout: 20_000, interval: 200 },
-  );
+  await eventually(async () => {
+    await api.clearSelection(board);
+    expect(await api.boardCopy(board)).not.toBe(before);
+  }, 200);
 }
 
 const part = (text: string, ref: string) => {
@@ -190,7 +188,7 @@ it("says what happened in KiCad when it did not reload, and refuses the next cha
 
   const close = async () => {
     editor.kill("SIGKILL");
-    await vi.waitFor(() => expect(api.open).toBe(false), 20_000);
+    await eventually(() => expect(api.open).toBe(false));
   };
   expect(await change("45K", close)).toMatchObject({
     kicad: "The KiCad board editor closed before reloading the board; the change is in the file.",
@@ -213,7 +211,7 @@ it("writes an agent's change of a sheet once the schematic editor has closed it"
 
   editor.kill("SIGKILL");
   running = false;
-  await vi.waitFor(() => expect(scene.thread(threadId).draft).toBeNull(), { timeout: 60_000 });
+  await eventually(() => expect(scene.thread(threadId).draft).toBeNull());
   expect(scene.events("DraftClosed")).toMatchObject([{ outcome: "approved", held: true }]);
   expect(readFileSync(join(root, SHEET), "utf8")).toContain('"Value" "48K"');
 });

@@ -3,6 +3,7 @@ import { dirname, join } from "node:path";
 import { writeCheck } from "@gavrovesk/hub/design/write";
 import { describe, expect, it, vi } from "vitest";
 import { scratch } from "../../../../testing/kicad.js";
+import { eventually } from "../../../../testing/wait.js";
 import { stage } from "./stage.js";
 
 const SHEET = "(kicad_sch (version 20250114))\n";
@@ -36,19 +37,16 @@ describe("a project", () => {
     const scene = await stage();
     const { hub, root, projectId, messages } = scene;
     const sheet = `${SHEET.slice(0, -2)} (paper "A4"))\n`;
-    await vi.waitFor(
-      () => {
-        writeFileSync(join(root, "amp.kicad_sch"), sheet);
-        expect(messages).toContainEqual({
-          kind: "file",
-          projectId,
-          path: "amp.kicad_sch",
-          version: expect.stringMatching(/^[0-9a-f]{16}$/),
-        });
-      },
-      { timeout: 20_000, interval: 500 },
-    );
-    await vi.waitFor(() => expect(scene.events("DesignObserved")).not.toHaveLength(0), 20_000);
+    await eventually(() => {
+      writeFileSync(join(root, "amp.kicad_sch"), sheet);
+      expect(messages).toContainEqual({
+        kind: "file",
+        projectId,
+        path: "amp.kicad_sch",
+        version: expect.stringMatching(/^[0-9a-f]{16}$/),
+      });
+    }, 500);
+    await eventually(() => expect(scene.events("DesignObserved")).not.toHaveLength(0));
     const commit = await hub.history(projectId).head({ kind: "projects", id: projectId });
     writeFileSync(join(root, "amp.kicad_sch"), SHEET);
     expect(String(await hub.readFile(projectId, "amp.kicad_sch"))).toBe(SHEET);
@@ -63,7 +61,7 @@ describe("a project", () => {
     renameSync(join(root, "amp.kicad_sch"), join(root, ".amp.kicad_sch.vesk-old-0123abcd"));
     writeFileSync(join(root, ".amp.kicad_sch.vesk-tmp-0123abcd"), "half");
     hub.watch(projectId);
-    await vi.waitFor(() => expect(readFileSync(join(root, "amp.kicad_sch"), "utf8")).toBe(SHEET), 20_000);
+    await eventually(() => expect(readFileSync(join(root, "amp.kicad_sch"), "utf8")).toBe(SHEET));
   });
 });
 
@@ -105,7 +103,7 @@ it("starts timers outside the tool call that asked for them", async () => {
     },
     () => hub.observe(projectId, 0),
   );
-  await vi.waitFor(() => expect(rights).toEqual([undefined]), 20_000);
+  await eventually(() => expect(rights).toEqual([undefined]));
 });
 
 it("changes nothing and tells nobody when an event can not be kept", async () => {

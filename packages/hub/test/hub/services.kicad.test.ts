@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { findKicadCli } from "@gavrovesk/hub/kicad/cli";
 import { expect, it, vi } from "vitest";
 import { DEMOS, scratch } from "../../../../testing/kicad.js";
+import { eventually } from "../../../../testing/wait.js";
 import { stage } from "./stage.js";
 
 const scene = async () =>
@@ -54,5 +55,5 @@ it("makes the models ahead once for a burst of saves", async () => {
   const get = vi.spyOn(hub.glb(), "get").mockResolvedValue("");
   hub.prebuild3d(projectId, 0);
   hub.prebuild3d(projectId, 0);
-  await vi.waitFor(() => expect(get.mock.calls.map(([, variant]) => variant)).toEqual(["shell", "full"]), 10_000);
+  await eventually(() => expect(get.mock.calls.map(([, variant]) => variant)).toEqual(["shell", "full"]));
 });

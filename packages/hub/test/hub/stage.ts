@@ -10,9 +10,10 @@ import type { DriverName, Harness } from "@gavrovesk/hub/drivers/types";
 import { Hub, type HubMessage, type HubOptions } from "@gavrovesk/hub/hub";
 import { EventStore } from "@gavrovesk/hub/store";
 import type { EventType, HubEvent } from "@gavrovesk/protocol/events";
-import { afterEach, vi } from "vitest";
+import { afterEach } from "vitest";
 import type { Script } from "../../../../testing/agents/script.mjs";
 import { scratch } from "../../../../testing/kicad.js";
+import { eventually } from "../../../../testing/wait.js";
 
 export interface Scene extends Partial<HubOptions> {
   script?: Script;
@@ -111,13 +112,10 @@ export class Stage {
 
   /** Waits until the chat has ended so many turns and is idle. */
   async turns(threadId: string, count: number): Promise<void> {
-    await vi.waitFor(
-      () => {
-        const ended = this.thread(threadId).items.filter(({ kind }) => kind === "turn-end").length;
-        if (ended < count || this.thread(threadId).runningTurn !== null) throw new Error(`${ended} turns have ended.`);
-      },
-      { timeout: 60_000, interval: 20 },
-    );
+    await eventually(() => {
+      const ended = this.thread(threadId).items.filter(({ kind }) => kind === "turn-end").length;
+      if (ended < count || this.thread(threadId).runningTurn !== null) throw new Error(`${ended} turns have ended.`);
+    }, 20);
   }
 
   /** Every message that the agent was ever sent. */

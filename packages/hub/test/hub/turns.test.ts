@@ -1,5 +1,6 @@
 import { compactInput, withContext } from "@gavrovesk/hub/hub/turns";
 import { describe, expect, it, vi } from "vitest";
+import { eventually } from "../../../../testing/wait.js";
 import { stage } from "./stage.js";
 
 /** A point that somebody waits at until it is opened. */
@@ -107,7 +108,7 @@ describe("a queue", () => {
     await hub.send(threadId, "Two.");
     const chosen = (await hub.send(threadId, "Three.")) as { queued: string };
     await hub.sendNow(threadId, chosen.queued);
-    await vi.waitFor(() => expect(scene.heard()).toHaveLength(2), 60_000);
+    await eventually(() => expect(scene.heard()).toHaveLength(2));
     expect(scene.thread(threadId).queued).toMatchObject([{ text: "Two.", held: false }]);
     hub.interrupt(threadId);
     await scene.turns(threadId, 2);
@@ -120,7 +121,7 @@ describe("a queue", () => {
     const threadId = scene.hub.createThread(scene.projectId);
     await scene.hub.send(threadId, "One.");
     await scene.hub.send(threadId, "Two.");
-    await vi.waitFor(() => expect(scene.thread(threadId).sessionId).not.toBeNull(), 60_000);
+    await eventually(() => expect(scene.thread(threadId).sessionId).not.toBeNull());
     await scene.restart();
     const { hub } = scene;
     expect(scene.events("TurnEnded")).toMatchObject([{ status: "interrupted", error: "hub restarted" }]);

@@ -13,7 +13,7 @@ it("follows a board editor from opening a board to its end", async () => {
   const onDisk = () => readFileSync(pcb, "utf8");
   const editor = await openEditor("pcbnew", pcb, { api: true });
   const link = new KicadLink(apiSockets);
-  await expect.poll(() => link.find(pcb), { timeout: 60_000 }).not.toBeNull();
+  await expect.poll(() => link.find(pcb)).not.toBeNull();
   const linked = (await link.find(pcb))!;
   const { api, board, version } = linked;
   expect(Number.parseInt(version, 10)).toBe(kicadMajor());

@@ -23,7 +23,7 @@ it("finds each KiCad once, with its Python", async () => {
   expect(installOf("C:\\KiCad\\9.0\\bin\\kicad-cli.exe", "win32").python).toBe("C:\\KiCad\\9.0\\bin\\python.exe");
 });
 
-it("reads each net's classes, also those of a project file that isn't written yet", { timeout: 60_000 }, async () => {
+it("reads each net's classes, also those of a project file that isn't written yet", async () => {
   const tmp = scratch("tmp");
   const root = copyOf("stickhub");
   vi.stubEnv("TMPDIR", tmp);

@@ -12,7 +12,7 @@ import { judgedDemo } from "../design/judged.js";
 
 const [name = "pic_programmer", stem = name] = (process.env.GAVROVESK_DEMO ?? "").split("/").filter(Boolean);
 let demo: Awaited<ReturnType<typeof judgedDemo>>;
-beforeAll(async () => void (demo = await judgedDemo(name, stem)), 120_000);
+beforeAll(async () => void (demo = await judgedDemo(name, stem)));
 
 const next = random(10);
 const pick = <T>(list: readonly T[]): T | undefined => list[Math.floor(next() * list.length)];
@@ -23,7 +23,7 @@ const put = async (board: BoardFile, ref: string, spot: { at: unknown; rotation:
   return editItems(board, changes).text;
 };
 
-it("finds places where KiCad has nothing against a part", { timeout: 600_000 }, async () => {
+it("finds places where KiCad has nothing against a part", async () => {
   const { start, settings, before, judge } = demo;
   let placed = 0;
   for (let round = 0; round < rounds(3); round++) {
@@ -42,7 +42,7 @@ it("finds places where KiCad has nothing against a part", { timeout: 600_000 }, 
   expect(placed).toBeGreaterThan(0);
 });
 
-it("finds slots beside pins that keep parts apart", { timeout: 600_000 }, async () => {
+it("finds slots beside pins that keep parts apart", async () => {
   const { start, settings, before, judge } = demo;
   const ics = start.footprints().filter(({ reference }) => /^U\d/.test(reference));
   for (let round = 0; round < rounds(2); round++) {

@@ -19,7 +19,7 @@ async function open(demo: string) {
   return { root, walk };
 }
 
-test("gathers a design's facts once for each state of its files", { timeout: 180_000 }, async () => {
+test("gathers a design's facts once for each state of its files", async () => {
   const { root, walk } = await open("pic_programmer");
   const pcb = join(root, "pic_programmer.kicad_pcb");
   const [facts, same] = await Promise.all([walk.facts("P"), walk.facts("P")]);

@@ -2,8 +2,9 @@
 
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { expect, it, vi } from "vitest";
+import { expect, it } from "vitest";
 import { DEMOS, pcbnew } from "../../../../testing/kicad.js";
+import { eventually } from "../../../../testing/wait.js";
 import { type Chat, chat, chatOf } from "./chat.js";
 
 const kicadCli = "kicad-cli";
@@ -106,14 +107,14 @@ it("tells every part, pad, track and pour of a board as KiCad has them", async (
     }
   }
   expect(attached).toBeGreaterThan(100);
-}, 120_000);
+});
 
 /** A chat whose turn runs, so that it may take its own steps back. */
 async function running(demo: string): Promise<Chat> {
   const made = await chat({ design: join(DEMOS, demo), kicadCli, script: { turns: [[{ hang: "polite" }]] } });
   const { stage, threadId } = made;
   await stage.hub.send(threadId, "Go on");
-  await vi.waitFor(() => expect(stage.events("TurnBaseRecorded")).toHaveLength(1), { timeout: 30_000 });
+  await eventually(() => expect(stage.events("TurnBaseRecorded")).toHaveLength(1));
   return made;
 }
 
@@ -156,7 +157,7 @@ it("changes a board, finds where its parts fit and what can be routed, and takes
     /^Restored\. Saved v[0-9a-f]{7}\.\nBack at the start of this turn\./,
   );
   expect(readFileSync(file).equals(start)).toBe(true);
-}, 240_000);
+});
 
 it("refuses calls that ask for nothing it can answer, and writes only what the chat's mode allows", async () => {
   const direct = await chat({ design: join(DEMOS, "ecc83"), kicadCli });
@@ -189,4 +190,4 @@ it("refuses calls that ask for nothing it can answer, and writes only what the c
 
   writeFileSync(join(root, pcb), "(kicad_pcb");
   expect(await call("board_get", { what: "rules" })).toMatch(new RegExp(`^✗ ${pcb} could not be read: .`));
-}, 120_000);
+});

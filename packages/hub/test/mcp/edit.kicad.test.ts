@@ -6,7 +6,7 @@ import { expect, test } from "vitest";
 import { scratch } from "../../../../testing/kicad.js";
 import { chat } from "./chat.js";
 
-test("an agent makes a project, draws a supply and replaces a part", { timeout: 300_000 }, async () => {
+test("an agent makes a project, draws a supply and replaces a part", async () => {
   const { call, stage, threadId } = await chat({ design: scratch("empty"), kicadCli: "kicad-cli" });
   /** Calls a tool and looks for each of these in its answer. */
   const say = async (name: string, input: object, ...parts: (string | RegExp)[]) => {

@@ -34,7 +34,7 @@ print(json.dumps([parts, nets]))
 type Pin = [ref: string, pin: string, fn: string, type: string];
 type Netlist = [parts: [ref: string, value: string, footprint: string, symbol: string][], nets: [string, Pin[]][]];
 
-test("parts and nets are told as KiCad's netlist has them", { timeout: 600_000 }, async () => {
+test("parts and nets are told as KiCad's netlist has them", async () => {
   const { call, stage } = await chat({ design: join(DEMOS, "vme-wren"), kicadCli: "kicad-cli" });
   const { design, root } = await stage.hub.design(stage.projectId);
   const script = ["-c", NETLIST, join(root, design.sch!), join(scratch(), "out.net")];
