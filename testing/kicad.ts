@@ -95,6 +95,21 @@ export function pcbnew(script: string, ...args: string[]): string {
   return tool("python3", [file, ...args]);
 }
 
+/** What KiCad makes of boards' Edge.Cuts, in mm²: the board without its cut-outs, and its largest outline. */
+export function outlineAreas(files: string[]): { board: number; largest: number }[] {
+  const script = `
+areas = []
+for file in sys.argv[1:]:
+    shape = pcbnew.SHAPE_POLY_SET()
+    infer = [False] if pcbnew.Version().startswith("10") else []
+    pcbnew.LoadBoard(file).GetBoardPolygonOutlines(shape, *infer)
+    outlines = [shape.Outline(i).Area() for i in range(shape.OutlineCount())]
+    areas.append({"board": shape.Area() / 1e12, "largest": max(outlines, default=0) / 1e12})
+print(json.dumps(areas))
+`;
+  return JSON.parse(pcbnew(script, ...files));
+}
+
 /** The text of a new board as this KiCad saves it, with a net table of these nets where it keeps one (KiCad 9). */
 export function emptyBoard(copper = 2, nets: string[] = []): string {
   const file = join(scratch("board"), "empty.kicad_pcb");

@@ -1,0 +1,108 @@
+// Joins what is drawn on Edge.Cuts into closed rings. The drawings of a sound board need not meet exactly: KiCad closes
+// small gaps, and boards rely on it.
+import type { BoardFile, FootprintInfo } from "./board.js";
+import { type Box, boardOutline, boxOf, type Chord, type Point } from "./geometry.js";
+import type { Ring } from "./polyclip.js";
+
+/** The widest gap in an outline that KiCad closes, in mm (9.0 and 10.0). */
+const OUTLINE_GAP = 0.01;
+
+/**
+ * The board's outline and its cut-outs, to be filled by the even-odd rule; null when nothing is drawn on Edge.Cuts. An
+ * outline that does not close stands as its box. Other open chains are strays and change nothing.
+ */
+export function outlineRings(board: BoardFile, footprints?: FootprintInfo[]): Ring[] | null {
+  const { chords, box } = boardOutline(board, footprints);
+  if (!box) return null;
+  const { rings, open } = closedRings(joinLooseEnds(chords));
+  if (rings.length === 0) return [boxRing(box)];
+  const around = boxOf(open.flatMap(({ a, b }) => [a, b]));
+  const within = ([x, y]: Point) => x > around.x1 && x < around.x2 && y > around.y1 && y < around.y2;
+  return rings.every((ring) => ring.every(within)) ? [boxRing(around), ...rings] : rings;
+}
+
+/** The chords, and after them one more across each gap that KiCad closes: from a loose end to the nearest other one. */
+export function joinLooseEnds(chords: readonly Chord[]): Chord[] {
+  const loose = [...meetings(chords).values()]
+    .flatMap(({ at, chords: [chord, second] }) => (second ? [] : { at, chord }))
+    .sort((a, b) => a.at[0] - b.at[0]);
+  const reach = OUTLINE_GAP + 1e-9;
+  const gaps = [];
+  for (const [i, from] of loose.entries()) {
+    for (let j = i + 1; j < loose.length && loose[j]!.at[0] - from.at[0] <= reach; j++) {
+      const to = loose[j]!;
+      const width = Math.hypot(to.at[0] - from.at[0], to.at[1] - from.at[1]);
+      if (width <= reach && from.chord !== to.chord) gaps.push({ from, to, width });
+    }
+  }
+  const joined = [...chords];
+  const taken = new Set<object>();
+  for (const { from, to } of gaps.sort((a, b) => a.width - b.width)) {
+    if (taken.has(from) || taken.has(to)) continue;
+    taken.add(from).add(to);
+    joined.push({ a: from.at, b: to.at, arc: false });
+  }
+  return joined;
+}
+
+/** Walks the chords into rings; `open` are those that belong to none. */
+export function closedRings(chords: readonly Chord[]): { rings: Ring[]; open: Chord[] } {
+  const ends = meetings(chords);
+  const free = new Set([...ends.values()].flatMap((end) => end.chords));
+  const freeAt = (point: Point) => ends.get(keyOf(point))!.chords.filter((chord) => free.has(chord));
+  const across = ({ a, b }: Chord, from: Point) => (keyOf(a) === keyOf(from) ? b : a);
+  const open: Chord[] = [];
+
+  // Open chains go first, or a stray line that starts at a corner would lead the walk off the outline.
+  for (let { at } of ends.values()) {
+    for (let left = freeAt(at); left.length === 1; left = freeAt(at)) {
+      free.delete(left[0]!);
+      open.push(left[0]!);
+      at = across(left[0]!, at);
+    }
+  }
+
+  const rings: Ring[] = [];
+  for (const first of chords) {
+    if (!free.delete(first)) continue;
+    const walked = [first];
+    const ring = [first.a];
+    const start = keyOf(first.a);
+    let at = first.b;
+    while (keyOf(at) !== start) {
+      const [next] = freeAt(at);
+      if (!next) break;
+      free.delete(next);
+      walked.push(next);
+      ring.push(at);
+      at = across(next, at);
+    }
+    if (keyOf(at) !== start) for (const chord of walked) open.push(chord);
+    else if (ring.length >= 3) rings.push(ring);
+  }
+  return { rings, open };
+}
+
+export const boxRing = ({ x1, y1, x2, y2 }: Box): Ring => [
+  [x1, y1],
+  [x2, y1],
+  [x2, y2],
+  [x1, y2],
+];
+
+/** Points are the same when they are equal to 0.0001 mm. */
+const keyOf = ([x, y]: Point) => `${Math.round(x * 1e4)} ${Math.round(y * 1e4)}`;
+
+/** The chords that end at each point. A chord of no length ends nowhere. */
+function meetings(chords: readonly Chord[]): Map<string, { at: Point; chords: Chord[] }> {
+  const ends = new Map<string, { at: Point; chords: Chord[] }>();
+  for (const chord of chords) {
+    if (keyOf(chord.a) === keyOf(chord.b)) continue;
+    for (const at of [chord.a, chord.b]) {
+      const end = ends.get(keyOf(at));
+      if (end) end.chords.push(chord);
+      else ends.set(keyOf(at), { at, chords: [chord] });
+    }
+  }
+  return ends;
+}

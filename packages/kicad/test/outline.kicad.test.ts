@@ -1,0 +1,51 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import { basename, join } from "node:path";
+import { BoardFile, insidePolygon } from "@gavrovesk/kicad/board";
+import { boxOf, type Point, polygonArea } from "@gavrovesk/kicad/geometry";
+import { outlineRings } from "@gavrovesk/kicad/outline";
+import { expect, test } from "vitest";
+import { demoBoards, outlineAreas, scratch } from "../../../testing/kicad.js";
+
+const line = (...[x1, y1, x2, y2]: number[]) => `(gr_line (start ${x1} ${y1}) (end ${x2} ${y2}) (layer "Edge.Cuts"))`;
+const hole = (x: number, y: number) =>
+  `(gr_rect (start ${x - 1} ${y - 1}) (end ${x + 1} ${y + 1}) (stroke (width 0.05) (type solid)) (layer "Edge.Cuts"))`;
+/** A right triangle of 100 mm², its last side ending so far from its first corner. */
+const triangle = (gap: number) => [line(0, 0, 20, 0), line(0, 10, 20, 0), line(0, 10, 0, gap)];
+
+const ringsOf = (text: string) => outlineRings(new BoardFile("board.kicad_pcb", text));
+const depthOf = (point: Point, rings: Point[][]) => rings.filter((ring) => insidePolygon(point, ring)).length;
+
+function areaOf(rings: Point[][]): number {
+  const isHole = (ring: Point[]) => depthOf(ring[0]!, rings.toSpliced(rings.indexOf(ring), 1)) % 2 === 1;
+  return rings.reduce((sum, ring) => sum + (isHole(ring) ? -1 : 1) * polygonArea(ring), 0);
+}
+
+test.each([
+  ["a gap that KiCad closes", [...triangle(0.01), hole(3, 3)], [100, 4]],
+  ["a wider gap leaves the box", triangle(0.02), [200]],
+  ["an open outline keeps its cut-out", [...triangle(0.02), hole(3, 3)], [200, 4]],
+  ["a stray line", [line(30, 30, 40, 45), ...triangle(0)], [100]],
+  ["a stray line from a corner", [line(20, 0, 30, 5), ...triangle(0)], [100]],
+  ["a line shorter than the gaps beside it", [...triangle(0.02), line(0, 0.008, 0, 0.012)], [100]],
+  ["nothing drawn", [], undefined],
+])("the outline's rings: %s", (_, items, areas) => {
+  expect(ringsOf(`(kicad_pcb (version 20241229) ${items.join(" ")})`)?.map(polygonArea)).toEqual(areas);
+});
+
+test("the rings hold the area that KiCad finds on its demos, with a cut-out added", () => {
+  const dir = scratch();
+  const boards = demoBoards().flatMap((file, i) => {
+    const text = readFileSync(file, "utf8");
+    const rings = text.length < 2e6 && ringsOf(text);
+    if (!rings) return [];
+    const { x1, y1, x2, y2 } = boxOf(rings.flat());
+    const cut = text.replace(/\)\s*$/, `${hole((x1 + x2) / 2, (y1 + y2) / 2)})`);
+    const copy = join(dir, `${i}-${basename(file)}`);
+    writeFileSync(copy, cut);
+    return { copy, area: areaOf(ringsOf(cut)!) };
+  });
+  expect(boards.length).toBeGreaterThan(5);
+  const judged = outlineAreas(boards.map(({ copy }) => copy));
+  for (const [i, { copy, area }] of boards.entries())
+    expect(Math.abs(area / judged[i]!.board - 1), copy).toBeLessThan(0.001);
+});
