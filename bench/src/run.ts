@@ -14,6 +14,6 @@ for (const file of files) {
   for (const { what, on, ours, kicad } of await rows())
     table.push([what, on, ms(ours), ms(kicad), kicad ? (ours / kicad).toFixed(3) : ""]);
 }
-const widths = table[0].map((_, column) => Math.max(...table.map((row) => row[column].length)));
+const widths = table[0]!.map((_, column) => Math.max(...table.map((row) => row[column]!.length)));
 for (const row of table)
-  console.log(row.map((cell, i) => (i < 2 ? cell.padEnd(widths[i]) : cell.padStart(widths[i]))).join("  "));
+  console.log(row.map((cell, i) => (i < 2 ? cell.padEnd(widths[i]!) : cell.padStart(widths[i]!))).join("  "));

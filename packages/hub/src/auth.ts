@@ -1,12 +1,11 @@
 // Every credential of the hub derives from one home secret. What the person's browsers and devices present is never
 // stored: only its keyed hash is, so reading the hub's files gives nothing that signs in.
 import { createHmac, randomBytes, timingSafeEqual } from "node:crypto";
-import { readFileSync } from "node:fs";
-import { chmod, link as hardLink, mkdir, open, readFile, rm, writeFile } from "node:fs/promises";
+import { chmod, link as hardLink, mkdir, open, rm, writeFile } from "node:fs/promises";
 import type { IncomingHttpHeaders } from "node:http";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
-import { renameRetry } from "./design/write/files.js";
+import { codeOf, readObject, readTextOrNull, replaceWith } from "./files.js";
 
 /** The WebSocket subprotocol that the server answers with. */
 export const WS_PROTOCOL = "gavrovesk";
@@ -115,14 +114,8 @@ export class Auth {
       .slice(0, MAX_SESSIONS);
     this.#sessions = new Map(kept);
     if (this.#sessionsFile === undefined) return;
-    const temporary = `${this.#sessionsFile}.${randomBytes(4).toString("hex")}`;
-    try {
-      await writeFile(temporary, JSON.stringify(Object.fromEntries(kept)), { mode: 0o600 });
-      await renameRetry(temporary, this.#sessionsFile);
-    } catch (error) {
-      await rm(temporary, { force: true });
-      throw error;
-    }
+    const text = JSON.stringify(Object.fromEntries(kept));
+    await replaceWith(this.#sessionsFile, (temporary) => writeFile(temporary, text, { mode: 0o600 }));
   }
 
   /** Whether a request's headers carry a credential of the UI. */
@@ -181,13 +174,8 @@ export async function loadSecret(home: string, link: typeof hardLink = hardLink)
 /** Reads the secret; undefined when there is no file. An invalid text is read again, since it may still be written. */
 async function readSecret(file: string, reads: number): Promise<string | undefined> {
   for (let read = 1; ; read++) {
-    let text: string;
-    try {
-      text = (await readFile(file, "utf8")).trim();
-    } catch (error) {
-      if (codeOf(error) === "ENOENT") return undefined;
-      throw error;
-    }
+    const text = (await readTextOrNull(file))?.trim();
+    if (text === undefined) return undefined;
     if (HEX_64.test(text)) {
       await chmod(file, 0o600).catch(() => {});
       return text;
@@ -204,14 +192,8 @@ async function otherSecret(file: string, reads: number): Promise<string> {
 }
 
 function readSessions(file: string): Map<string, BrowserSession> {
-  try {
-    const saved: unknown = JSON.parse(readFileSync(file, "utf8"));
-    if (typeof saved !== "object" || saved === null) return new Map();
-    const isSession = (entry: [string, unknown]) => HEX_64.test(entry[0]) && typeof entry[1] === "object" && entry[1];
-    return new Map(Object.entries(saved).filter(isSession) as [string, BrowserSession][]);
-  } catch {
-    return new Map();
-  }
+  const isSession = (entry: [string, unknown]) => HEX_64.test(entry[0]) && typeof entry[1] === "object" && entry[1];
+  return new Map(Object.entries(readObject(file) ?? {}).filter(isSession) as [string, BrowserSession][]);
 }
 
 function sameToken(given: unknown, wanted: string): boolean {
@@ -220,5 +202,3 @@ function sameToken(given: unknown, wanted: string): boolean {
   const b = Buffer.from(wanted);
   return a.length === b.length && timingSafeEqual(a, b);
 }
-
-const codeOf = (error: unknown) => (error as NodeJS.ErrnoException).code;

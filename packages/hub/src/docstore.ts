@@ -1,14 +1,9 @@
-// Keeps one kind of project document (the Brief, the layout plan, the simulation setups) for every project: a JSON file
-// with a generated Markdown twin, whose every revision is also a version in the design history. People may edit both
-// files at any time, so each job first settles what changed outside; its writes are guarded by what it read.
-import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { DocChange, DocRevision, DocSource } from "@gavrovesk/protocol/events";
 import { entryOf } from "@gavrovesk/protocol/state";
-import { codeOf } from "./design/write/disk.js";
 import { writeNew } from "./design/write/place.js";
 import { Trash, trashOf } from "./design/write/trash.js";
-import { ConflictError, sha256, writeCheck, writeFiles } from "./design/write.js";
+import { ConflictError, writeCheck, writeFiles } from "./design/write.js";
 import { DocumentChain } from "./docstore/chain.js";
 import * as turns from "./docstore/turns.js";
 import {
@@ -21,10 +16,11 @@ import {
   type DocumentSpec,
   type DocumentStoreHost,
   type Invalid,
-  PERSON,
+  PERSON_CONTEXT,
   type Stamp,
   UnreadableWrite,
 } from "./docstore/types.js";
+import { readOrNull, sha256 } from "./files.js";
 import type { DocumentFile } from "./history.js";
 
 export { CHAIN_WALK } from "./docstore/chain.js";
@@ -226,7 +222,7 @@ export class DocumentStore<D extends Doc, I extends DocItem> {
         current.invalid && current.disk.json
           ? [{ name: this.chain.jsonName.replace(/\.json$/, ".invalid.json"), data: current.disk.json }]
           : [];
-      await save(next, { source: "restore", context: PERSON, changes, migration, extra });
+      await save(next, { source: "restore", context: PERSON_CONTEXT, changes, migration, extra });
       return { rev };
     });
   }
@@ -255,9 +251,9 @@ export class DocumentStore<D extends Doc, I extends DocItem> {
       const next = structuredClone(start);
       const value = change(next);
       const rev = start.rev + 1;
-      const changes = this.restamp(start, next, { rev, at, by: PERSON.by });
+      const changes = this.restamp(start, next, { rev, at, by: PERSON_CONTEXT.by });
       if (changes.length === 0) return { rev: current.doc.rev, value, changes };
-      await save(next, { source, context: PERSON, changes, migration });
+      await save(next, { source, context: PERSON_CONTEXT, changes, migration });
       return { rev, value, changes };
     });
   }
@@ -580,16 +576,6 @@ async function readFiles(root: string, json: string, md: string): Promise<Docume
   const [jsonBytes, mdBytes] = await Promise.all([readOrNull(join(root, json)), readOrNull(join(root, md))]);
   const hash = (bytes: Buffer | null) => bytes && sha256(bytes);
   return { root, json: jsonBytes, jsonHash: hash(jsonBytes), md: mdBytes, mdHash: hash(mdBytes) };
-}
-
-async function readOrNull(file: string): Promise<Buffer | null> {
-  try {
-    return await readFile(file);
-  } catch (error) {
-    const code = codeOf(error);
-    if (code === "ENOENT" || code === "ENOTDIR") return null;
-    throw error;
-  }
 }
 
 function withResolvers(): { promise: Promise<void>; resolve(): void } {

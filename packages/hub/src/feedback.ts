@@ -2,10 +2,10 @@
 // tried again.
 
 import { join } from "node:path";
-import { defaultsDir } from "./data.js";
-import { filled, isText, recordOf } from "./drivers/json.js";
+import { filled, isText, recordOf } from "@gavrovesk/protocol/json";
 import type { Env } from "./env.js";
-import { readObject } from "./statefile.js";
+import { readObject } from "./files.js";
+import { defaultsDir } from "./shipped/data.js";
 import { isEndpoint, system } from "./usage.js";
 
 export interface FeedbackOptions {

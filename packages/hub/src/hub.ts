@@ -26,7 +26,6 @@ import { AgentSettingsStore } from "./agents/settings.js";
 import { AgentStore } from "./agents/store.js";
 import { AGENT_TEMPLATES } from "./agents/templates.js";
 import { Auth } from "./auth.js";
-import type { BoardPlace } from "./boardthread.js";
 import type { Dialect } from "./design/gate.js";
 import type { DesignPlots } from "./design/plot.js";
 import type { EditorBoard, NewFile, PartSwapRequest, PcbOp, SchEditDone, SheetOp } from "./design/types.js";
@@ -85,8 +84,9 @@ import type { NetlistCache } from "./kicad/netlist.js";
 import type { BoardSide } from "./layout/model.js";
 import type { Walk } from "./layout/walk.js";
 import { TOOL_NAMES } from "./mcp/names.js";
+import { VERSION } from "./shipped/version.js";
+import type { BoardPlace } from "./threads/boardthread.js";
 import { Usage } from "./usage.js";
-import { VERSION } from "./version.js";
 import type { ProjectWatcher } from "./watch.js";
 
 export type { HubListener, HubMessage, HubOptions } from "./hub/types.js";

@@ -5,10 +5,10 @@
 import { randomBytes } from "node:crypto";
 import { mkdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
+import { recordOf } from "@gavrovesk/protocol/json";
 import Database from "better-sqlite3";
 import type { Auth } from "./auth.js";
-import { recordOf } from "./drivers/json.js";
-import { readObject, replacePrivate } from "./statefile.js";
+import { readObject, replacePrivate } from "./files.js";
 
 const ANSWER_MS = 1500;
 

@@ -6,18 +6,18 @@ import { homedir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
-import { reasonOf } from "./agents/files.js";
+import { recordOf } from "@gavrovesk/protocol/json";
+import { reasonOf } from "@gavrovesk/protocol/text";
 import { agentBins } from "./agents/templates.js";
 import { Auth, loadSecret } from "./auth.js";
-import { openSignedIn, signInLink } from "./browser.js";
-import { recordOf } from "./drivers/json.js";
 import { appendPath, homeNeedsWarning, makeHomePrivate } from "./env.js";
 import { gitAvailable, gitMissingMessage } from "./history/git.js";
 import { apiSockets } from "./kicad/api/sockets.js";
 import { findKicadCli, kicadCliVersion, useKicadConfig } from "./kicad/cli.js";
 import { useScratchFor } from "./kicad/scratch.js";
 import { holdHome, removeLock, runningHub, writeLock } from "./lock.js";
-import { options } from "./options.js";
+import { openSignedIn, signInLink } from "./main/browser.js";
+import { options } from "./main/options.js";
 import { chosenKicadCli } from "./setup/choices.js";
 
 /** How long a hub that holds the home without answering gets to answer, or to end. */

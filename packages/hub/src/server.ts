@@ -5,18 +5,19 @@ import { createServer, type IncomingMessage, type Server } from "node:http";
 import { createServer as createTlsServer } from "node:https";
 import type { AddressInfo, Socket } from "node:net";
 import type { Duplex } from "node:stream";
+import { messageOf } from "@gavrovesk/protocol/text";
 import { type WebSocket, WebSocketServer } from "ws";
 import { WS_PROTOCOL } from "./auth.js";
 import { deviceSourceOk } from "./devices/access.js";
 import { announce } from "./devices/announce.js";
 import { handlers } from "./handlers.js";
-import { logFailure, messageOf } from "./hub/core.js";
+import { logFailure } from "./hub/core.js";
 import type { Hub } from "./hub.js";
 import type { VeskMcp } from "./mcp/server.js";
 import { deviceFront, type Front, localFront, sourceOf } from "./server/fronts.js";
 import { type Site, serve, targetOf } from "./server/routes.js";
 import { connect } from "./server/sockets.js";
-import { VERSION } from "./version.js";
+import { VERSION } from "./shipped/version.js";
 
 export interface ServerOptions {
   /** 0 for a free one. */

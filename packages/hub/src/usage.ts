@@ -5,12 +5,12 @@ import { randomUUID } from "node:crypto";
 import { readFileSync } from "node:fs";
 import { release } from "node:os";
 import { join } from "node:path";
+import { filled, isRecord, isText, listOf, recordOf } from "@gavrovesk/protocol/json";
 import { type KnownNames, usageCounter } from "@gavrovesk/protocol/usage";
-import { defaultsDir } from "./data.js";
-import { filled, isRecord, isText, listOf, recordOf } from "./drivers/json.js";
 import type { Env } from "./env.js";
+import { readObject, replacePrivate } from "./files.js";
 import { consentLost, readChoices, setUsageConsent, type UsageConsent } from "./setup/choices.js";
-import { readObject, replacePrivate } from "./statefile.js";
+import { defaultsDir } from "./shipped/data.js";
 
 /** One UTC day's counts, and what they were counted on. */
 export interface UsageReport {

@@ -5,8 +5,8 @@ import { createHash } from "node:crypto";
 import { type Dirent, type FSWatcher, lstatSync, watch } from "node:fs";
 import { readdir, readFile, stat } from "node:fs/promises";
 import { join, sep } from "node:path";
-import { offThread } from "./offthread.js";
 import { MB } from "./run.js";
+import { offThread } from "./threads.js";
 
 export interface FileChange {
   /** Relative to the project's root, with "/" between folders. */

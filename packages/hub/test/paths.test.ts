@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { retryBusy } from "@gavrovesk/hub/design/write/files";
+import { retryBusy } from "@gavrovesk/hub/files";
 import { canonical, canonicalTarget, ignoresCase, relativeIn, samePath } from "@gavrovesk/hub/paths";
 import { afterAll, expect, it } from "vitest";
 

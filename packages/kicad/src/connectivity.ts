@@ -2,12 +2,13 @@
 // ends and vias that meet nothing. Only a track's two ends join it to other copper, and pads join nothing by themselves,
 // so copper that merely overlaps may stay apart here while KiCad joins it.
 import { naturalOrder } from "@gavrovesk/protocol/order";
+import { distance, type Point } from "@gavrovesk/protocol/point";
 import { type BoardFile, type CopperShape, segmentDistance, shapeDistance } from "./board.js";
-import { type Box, boxOf, type Point } from "./geometry.js";
+import { type Box, boxOf } from "./geometry.js";
 import { arcPoints, copperItems } from "./route/copper.js";
 import { grow } from "./route/distance.js";
 import { padsOf } from "./route/pads.js";
-import { distance, round3 } from "./route/points.js";
+import { round3 } from "./route/points.js";
 import { boxesMeet, EVERY_LAYER, fillHolds, SpatialIndex } from "./spatial.js";
 import { once } from "./util.js";
 import { type ZoneInfo, zones } from "./zones.js";

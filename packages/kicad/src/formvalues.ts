@@ -3,14 +3,12 @@
  * nanometres, forms with single children exchanged. Lengths in forms are millimetres; everything here is nanometres.
  */
 import { atomValue } from "@gavrovesk/protocol/kicad/lists";
+import type { NmPoint } from "@gavrovesk/protocol/point";
 import { angleText, mmText, toIU } from "./board.js";
 import { fchild, isFList, type KicadExpr, type KicadItem, kw, L, str } from "./format.js";
 
-/** A point or an offset in whole nanometres; y grows downwards. */
-export type Point = [x: number, y: number];
-
 /** A point of the board, in millimetres, in whole nanometres. */
-export const toPoint = ([x, y]: readonly [x: number, y: number]): Point => [toIU(x), toIU(y)];
+export const toPoint = ([x, y]: readonly [x: number, y: number]): NmPoint => [toIU(x), toIU(y)];
 
 /** An atom's text without quotes and escapes; absent for a list or nothing. */
 export function atomText(item: KicadItem | undefined): string | undefined {
@@ -46,7 +44,7 @@ export function childLength(form: KicadExpr | undefined, name: string): number {
 }
 
 /** The point that a list such as (at x y) or (xy x y) holds. */
-export function pointOf(form: KicadExpr | undefined): Point {
+export function pointOf(form: KicadExpr | undefined): NmPoint {
   const [x = "0", y = "0"] = textsOf(form);
   return [toIU(x), toIU(y)];
 }
@@ -55,7 +53,7 @@ export function pointOf(form: KicadExpr | undefined): Point {
 export const angleOf = (at: KicadExpr | undefined): number => Number(textsOf(at)[2] ?? 0);
 
 /** A list of a point, and of an angle when one is given. */
-export function pointForm(name: string, [x, y]: Point, angle?: number): KicadExpr {
+export function pointForm(name: string, [x, y]: NmPoint, angle?: number): KicadExpr {
   return L(name, kw(mmText(x)), kw(mmText(y)), angle !== undefined && kw(angleText(angle)));
 }
 
@@ -70,7 +68,7 @@ export function mapLists(form: KicadExpr, change: (list: KicadExpr) => KicadItem
 }
 
 /** A `pts` list with its points moved, those of its arcs too. */
-export function mapPoints(pts: KicadExpr, move: (point: Point) => Point): KicadExpr {
+export function mapPoints(pts: KicadExpr, move: (point: NmPoint) => NmPoint): KicadExpr {
   const moved = (point: KicadExpr) => pointForm(point.name, move(pointOf(point)));
   return mapLists(pts, (entry) => (entry.name === "arc" ? mapLists(entry, moved) : moved(entry)));
 }

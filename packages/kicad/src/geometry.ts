@@ -2,6 +2,7 @@
 // What a footprint holds is placed on the board in whole nanometres, as KiCad places it; only its zones already stand in
 // board coordinates. Nothing here fails on a board's content: what is missing reads as zero, empty or null.
 import type { Box } from "@gavrovesk/protocol/kicad/compare";
+import type { Point } from "@gavrovesk/protocol/point";
 import {
   arcThrough,
   type BoardFile,
@@ -18,9 +19,6 @@ import { numberOf } from "./util.js";
 import { FORMATS } from "./versions.js";
 
 export type { Box } from "@gavrovesk/protocol/kicad/compare";
-
-/** In mm. */
-export type Point = [x: number, y: number];
 
 /** One straight piece of a drawing. */
 export interface Chord {

@@ -1,13 +1,15 @@
 // Finds the main path of a net: the tracks, vias and pads that lead from one of its end pads to the other, and what
 // branches off. Places on the copper are nodes of a graph; copper that touches without sharing a place is joined by links
 // of length 0, so lengths are those of the tracks' centre lines, and a via adds none.
+
+import { distance, type Point } from "@gavrovesk/protocol/point";
 import { type BoardFile, type CopperShape, padShape, segmentDistance, shapeDistance } from "./board.js";
 import { childrenOf, glance } from "./cst.js";
-import { boxOf, type Point } from "./geometry.js";
+import { boxOf } from "./geometry.js";
 import { arcPoints, type CopperItem, copperItems } from "./route/copper.js";
 import { boxOfShape, grow } from "./route/distance.js";
 import { copperOn } from "./route/pads.js";
-import { distance, round3 } from "./route/points.js";
+import { round3 } from "./route/points.js";
 import { SpatialIndex } from "./spatial.js";
 
 /** A track, or the part of one between two branches. */

@@ -3,8 +3,7 @@
 // and the whole call yields nothing.
 
 import { EditError } from "./errors.js";
-import type { Call } from "./ops/call.js";
-import { expectations, promise } from "./ops/call.js";
+import { type Call, expectations, promise } from "./ops/call.js";
 import { annotate, checkSheet } from "./ops/numbering.js";
 import { move, place, setFields, setFlags } from "./ops/parts.js";
 import type { SheetEditContext, SheetEditResult, SheetOp } from "./ops/types.js";

@@ -1,7 +1,9 @@
 // Joins what is drawn on Edge.Cuts into closed rings. The drawings of a sound board need not meet exactly: KiCad closes
 // small gaps, and boards rely on it.
+
+import type { Point } from "@gavrovesk/protocol/point";
 import type { BoardFile, FootprintInfo } from "./board.js";
-import { type Box, boardOutline, boxOf, type Chord, type Point } from "./geometry.js";
+import { type Box, boardOutline, boxOf, type Chord } from "./geometry.js";
 import type { Ring } from "./polyclip.js";
 
 /** The widest gap in an outline that KiCad closes, in mm (9.0 and 10.0). */

@@ -1,8 +1,10 @@
 // Closed rings for drawing copper in analysis models: made from strokes, circles and pads, cut out of KiCad's zone fills,
 // clipped to a box and thinned. Points are in mm, y downward, and a ring does not repeat its first point. Coordinates are
 // compared exactly where a fill is taken apart, so never round or shift a fill before that.
+
+import { distance, type Point } from "@gavrovesk/protocol/point";
 import { insidePolygon, segmentDistance } from "./board.js";
-import { type Box, boxOf, type Point } from "./geometry.js";
+import { type Box, boxOf } from "./geometry.js";
 
 export type Ring = Point[];
 
@@ -28,7 +30,6 @@ const STRAIGHT = 1e-12;
 /** A mitre is at most 5 times the half-width long. */
 const LEAST_COSINE = 0.2;
 
-const distance = (a: Point, b: Point) => Math.hypot(b[0] - a[0], b[1] - a[1]);
 const around = (centre: Point, radius: number, angle: number): Point => [
   centre[0] + radius * Math.cos(angle),
   centre[1] + radius * Math.sin(angle),

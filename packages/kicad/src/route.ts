@@ -40,7 +40,7 @@ export {
 } from "./route/obstacles.js";
 export { type PadRef, padByName } from "./route/pads.js";
 export { type BuiltPair, buildPair, offsetLine, type PairSpec } from "./route/pair.js";
-export { angleOf, DIRS, fmt, intersect, iu, knee, mmOf, type NmPoint, octant, round3 } from "./route/points.js";
+export { angleOf, DIRS, fmt, intersect, iu, knee, mmOf, octant, round3 } from "./route/points.js";
 export {
   type CopperGraph,
   type CopperNode,

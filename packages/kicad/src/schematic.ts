@@ -6,7 +6,7 @@ import { atomsOf, type CstList, child, childrenOf, parseCst } from "./cst.js";
 import { EditError } from "./errors.js";
 import { numberOf, round4 } from "./util.js";
 
-export interface Point {
+export interface SheetPoint {
   x: number;
   y: number;
 }
@@ -17,9 +17,9 @@ export interface SymbolPin {
   /** The electrical type: "input", "passive", "power_in" … */
   type: string;
   /** Where the pin connects, in sheet coordinates. */
-  at: Point;
+  at: SheetPoint;
   /** Unit vector from the connection point away from the symbol's body. */
-  out: Point;
+  out: SheetPoint;
 }
 
 export interface SubSheet {
@@ -124,7 +124,7 @@ export class SheetFile {
   /** What connects at each point: wire ends, labels, junctions, no-connect flags, pins and sheet pins. */
   connectionPoints(): Map<string, string[]> {
     const points = new Map<string, string[]>();
-    const add = (at: Point, what: string) => {
+    const add = (at: SheetPoint, what: string) => {
       const k = key(at);
       const there = points.get(k);
       if (there) there.push(what);
@@ -146,7 +146,7 @@ export class SheetFile {
   }
 
   /** Every straight piece of every wire. */
-  segments(): [Point, Point][] {
+  segments(): [SheetPoint, SheetPoint][] {
     return childrenOf(this.root, "wire").flatMap((wire) => pieces(wirePoints(wire)));
   }
 }
@@ -213,11 +213,11 @@ export function childFile(parent: string, file: string): string {
 }
 
 /** A point's identity: both coordinates with four decimals. */
-export function key(point: Point): string {
+export function key(point: SheetPoint): string {
   return `${fixed4(point.x)},${fixed4(point.y)}`;
 }
 
-export function pointOfKey(text: string): Point {
+export function pointOfKey(text: string): SheetPoint {
   const [x = 0, y = 0] = text.split(",").map(Number);
   return { x, y };
 }
@@ -243,7 +243,7 @@ export function properties(item: CstList): Map<string, string> {
 }
 
 /** The transform from library points to sheet points: turned first, mirrored second. */
-export function orientation(at: Point, angle: number, mirror?: string): (point: Point) => Point {
+export function orientation(at: SheetPoint, angle: number, mirror?: string): (point: SheetPoint) => SheetPoint {
   const radians = (angle * Math.PI) / 180;
   const c = round9(Math.cos(radians));
   const s = round9(Math.sin(radians));
@@ -262,7 +262,7 @@ function round9(value: number): number {
 }
 
 /** The `orientation` of a placed symbol. */
-export function placement(sym: CstList): (point: Point) => Point {
+export function placement(sym: CstList): (point: SheetPoint) => SheetPoint {
   const angle = numberOf(atomsOf(child(sym, "at"))[2]);
   return orientation(pointAt(sym), angle, atomsOf(child(sym, "mirror"))[0]);
 }
@@ -341,13 +341,13 @@ export function ownRefs(sym: CstList, paths: readonly string[]): string[] {
 }
 
 /** An item's `at` point; missing coordinates are 0. */
-export function pointAt(item: CstList): Point {
+export function pointAt(item: CstList): SheetPoint {
   const [x, y] = atomsOf(child(item, "at"));
   return { x: numberOf(x), y: numberOf(y) };
 }
 
 /** A wire's points, which stand in its `pts` list or directly in the wire. */
-export function wirePoints(wire: CstList): Point[] {
+export function wirePoints(wire: CstList): SheetPoint[] {
   return childrenOf(child(wire, "pts") ?? wire, "xy").map((xy) => {
     const [x, y] = atomsOf(xy);
     return { x: numberOf(x), y: numberOf(y) };
@@ -355,7 +355,7 @@ export function wirePoints(wire: CstList): Point[] {
 }
 
 /** The straight pieces of a line through these points. */
-export function pieces(points: readonly Point[]): [Point, Point][] {
+export function pieces(points: readonly SheetPoint[]): [SheetPoint, SheetPoint][] {
   return points.slice(1).map((to, i) => [points[i]!, to]);
 }
 

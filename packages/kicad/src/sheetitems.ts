@@ -7,10 +7,10 @@ import { type KicadExpr, kw, L, str } from "./format.js";
 import {
   firstAtom,
   key,
-  type Point,
   pieces,
   pointOfKey,
   type SheetFile,
+  type SheetPoint,
   type SymbolPin,
   TYPE_ORDER,
   wirePoints,
@@ -64,7 +64,7 @@ export function insertLibSymbol(sheet: SheetFile, edit: TextEdit, symbol: KicadE
  * Where a wire from the pin may end to carry a label; absent when all is crowded. A label joins every wire and bus that
  * it lies on, ends or not, and a wire every label and junction that it passes, so the new ones may touch none.
  */
-export function freeStubEnd(sheet: SheetFile, pin: SymbolPin): Point | undefined {
+export function freeStubEnd(sheet: SheetFile, pin: SymbolPin): SheetPoint | undefined {
   const taken = [...sheet.connectionPoints().keys()]
     .filter((there) => there !== key(pin.at))
     .map((there) => pointOfKey(there));
@@ -78,7 +78,7 @@ export function freeStubEnd(sheet: SheetFile, pin: SymbolPin): Point | undefined
 }
 
 /** Whether a point lies on a wire piece, its ends included. */
-export function onSegment(p: Point, a: Point, b: Point): boolean {
+export function onSegment(p: SheetPoint, a: SheetPoint, b: SheetPoint): boolean {
   const near = 1e-6;
   return (
     Math.abs((b.x - a.x) * (p.y - a.y) - (b.y - a.y) * (p.x - a.x)) <= near &&
@@ -90,7 +90,7 @@ export function onSegment(p: Point, a: Point, b: Point): boolean {
 }
 
 /** The angle of a label whose text runs along a pin's outward vector. */
-export function rotationFor(out: Point): number {
+export function rotationFor(out: SheetPoint): number {
   if (Math.abs(out.x) >= Math.abs(out.y)) return out.x >= 0 ? 0 : 180;
   return out.y < 0 ? 90 : 270;
 }
@@ -104,7 +104,7 @@ export function font(): KicadExpr {
   return L("font", L("size", 1.27, 1.27));
 }
 
-export function wireForm(a: Point, b: Point, uuid: string): KicadExpr {
+export function wireForm(a: SheetPoint, b: SheetPoint, uuid: string): KicadExpr {
   return L(
     "wire",
     L("pts", L("xy", a.x, a.y), L("xy", b.x, b.y)),
@@ -116,7 +116,7 @@ export function wireForm(a: Point, b: Point, uuid: string): KicadExpr {
 export function labelForm(
   kind: LabelKind,
   name: string,
-  at: Point,
+  at: SheetPoint,
   angle: number,
   uuid: string,
   shape = "input",
@@ -148,7 +148,7 @@ export function labelForm(
   );
 }
 
-export function hiddenField(name: string, value: string, at: Point, syntax: Syntax = 9): KicadExpr {
+export function hiddenField(name: string, value: string, at: SheetPoint, syntax: Syntax = 9): KicadExpr {
   const effects = L("effects", font(), flag("hide", true));
   return inSyntax(L("property", str(name), str(value), L("at", at.x, at.y, 0), effects), syntax);
 }

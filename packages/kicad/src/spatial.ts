@@ -1,7 +1,9 @@
 // Finds the items near a place on the board: a grid of square cells for each layer, whose cells list the items that
 // reach into them. Items are only ever added.
+
+import type { Point } from "@gavrovesk/protocol/point";
 import { insidePolygon } from "./board.js";
-import { type Box, isEmptyBox, type Point } from "./geometry.js";
+import { type Box, isEmptyBox } from "./geometry.js";
 import { once } from "./util.js";
 
 /** Stands for every layer when an item is added. */

@@ -1,7 +1,9 @@
 // Reads a board's zones: their nets, layers, outlines and the copper that KiCad has filled them with.
+
+import type { Point } from "@gavrovesk/protocol/point";
 import { type BoardFile, copperLayers, netRef, ptsOf } from "./board.js";
 import { atomsOf, type CstList, child, childrenOf, glance } from "./cst.js";
-import { type Forbidden, forbiddenBy, type Point, polygonArea } from "./geometry.js";
+import { type Forbidden, forbiddenBy, polygonArea } from "./geometry.js";
 import { numberOf, once } from "./util.js";
 
 export interface ZoneInfo {

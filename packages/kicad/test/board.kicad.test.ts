@@ -12,6 +12,7 @@ import {
   toIU,
 } from "@gavrovesk/kicad/board";
 import { atomsOf, child, childrenOf, walk } from "@gavrovesk/kicad/cst";
+import type { Point } from "@gavrovesk/protocol/point";
 import { expect, test } from "vitest";
 import { demoBoards, pcbnew, random, rounds, scratch } from "../../../testing/kicad.js";
 
@@ -50,8 +51,6 @@ test("layer ids are KiCad's", () => {
   );
   expect(names.trim().split("\n")).toEqual([...LAYER_IDS.keys()]);
 });
-
-type Point = [x: number, y: number];
 
 const KICAD_PADS = `
 boards = json.load(open(sys.argv[1]))

@@ -2,9 +2,9 @@
 import { readFileSync } from "node:fs";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { type EmModel, EmModelError, emAntennaModel, emFeedModel, type StackPly } from "@gavrovesk/kicad/em";
-import type { Point } from "@gavrovesk/kicad/geometry";
 import type { Ring } from "@gavrovesk/kicad/polyclip";
 import { readStackup } from "@gavrovesk/kicad/stackup";
+import type { Point } from "@gavrovesk/protocol/point";
 import { expect, test } from "vitest";
 import { copyOf, filesBelow, pcbnew } from "../../../testing/kicad.js";
 

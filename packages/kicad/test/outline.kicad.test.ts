@@ -1,8 +1,9 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import { basename, join } from "node:path";
 import { BoardFile, insidePolygon } from "@gavrovesk/kicad/board";
-import { boxOf, type Point, polygonArea } from "@gavrovesk/kicad/geometry";
+import { boxOf, polygonArea } from "@gavrovesk/kicad/geometry";
 import { outlineRings } from "@gavrovesk/kicad/outline";
+import type { Point } from "@gavrovesk/protocol/point";
 import { expect, test } from "vitest";
 import { demoBoards, outlineAreas, scratch } from "../../../testing/kicad.js";
 

@@ -1,5 +1,4 @@
 import { BoardFile } from "@gavrovesk/kicad/board";
-import type { Point } from "@gavrovesk/kicad/geometry";
 import {
   buildPair,
   buildTrack,
@@ -17,6 +16,7 @@ import {
   viaNear,
 } from "@gavrovesk/kicad/route";
 import { fillHolds, SpatialIndex } from "@gavrovesk/kicad/spatial";
+import type { Point } from "@gavrovesk/protocol/point";
 import { expect, test } from "vitest";
 
 const LAYERS =

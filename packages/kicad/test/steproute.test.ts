@@ -1,7 +1,7 @@
 import { BoardFile } from "@gavrovesk/kicad/board";
-import type { Point } from "@gavrovesk/kicad/geometry";
 import type { ClearanceRules } from "@gavrovesk/kicad/route";
 import { type RouteStepSpec, routeStep } from "@gavrovesk/kicad/steproute";
+import type { Point } from "@gavrovesk/protocol/point";
 import { expect, test } from "vitest";
 
 const LAYERS =

@@ -1,6 +1,7 @@
 // Which model and effort each agent program uses: the check of the person's settings, and the choice for one chat turn.
 // Settings are plain JSON, keyed by agent ids that people write, so they are looked up as own properties only.
 
+import { isRecord } from "./json.js";
 import { THREAD_MODES, type ThreadMode } from "./state.js";
 
 export const MODES = THREAD_MODES;
@@ -52,16 +53,13 @@ const isRefId = (value: unknown): value is string =>
 
 /** True, or what is wrong with it. */
 export function isModelRef(value: unknown): true | string {
-  if (!isObject(value)) return "not a model";
+  if (!isRecord(value)) return "not a model";
   if (!isRefId(value.provider)) return '"provider" is not a provider id';
   if (!isRefId(value.agent)) return '"agent" is not an agent id';
   return isChoiceValue(value.model) || '"model" is not a model name';
 }
 
 type Fields = Readonly<Record<string, unknown>>;
-
-const isObject = (value: unknown): value is Fields =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
 
 const isMode = (value: string): value is Mode => (MODES as readonly string[]).includes(value);
 
@@ -78,9 +76,9 @@ export function readAgentSettings(raw: unknown): AgentSettings | string {
 }
 
 function checkedSettings(raw: unknown): AgentSettings {
-  if (!isObject(raw)) throw new Fault("not an object");
+  if (!isRecord(raw)) throw new Fault("not an object");
   const agents = raw.agents ?? {};
-  if (!isObject(agents)) throw new Fault('"agents" is not an object');
+  if (!isRecord(agents)) throw new Fault('"agents" is not an object');
   const entries = Object.entries(agents).map(([id, entry]) => [id, checkedEntry(`agent "${id}"`, entry)] as const);
   const settings: AgentSettings = { agents: Object.fromEntries(entries) };
   if (raw.defaults !== undefined) settings.defaults = checkedDefaults(raw.defaults);
@@ -88,22 +86,22 @@ function checkedSettings(raw: unknown): AgentSettings {
 }
 
 function checkedEntry(agent: string, raw: unknown): AgentEntry {
-  if (!isObject(raw)) throw new Fault(`${agent} is not an object`);
+  if (!isRecord(raw)) throw new Fault(`${agent} is not an object`);
   const { hidden, modes, layout } = raw;
   const entry: AgentEntry = {};
   if (hidden !== undefined && typeof hidden !== "boolean") throw new Fault(`${agent}: "hidden" is not true or false`);
   if (hidden) entry.hidden = true;
   if (modes !== undefined) {
-    if (!isObject(modes)) throw new Fault(`${agent}: "modes" is not an object`);
+    if (!isRecord(modes)) throw new Fault(`${agent}: "modes" is not an object`);
     entry.modes = {};
     for (const [mode, choice] of Object.entries(modes)) {
       if (!isMode(mode)) throw new Fault(`${agent}: no mode "${mode}"`);
-      if (!isObject(choice)) throw new Fault(`${agent}, ${mode}: not an object`);
+      if (!isRecord(choice)) throw new Fault(`${agent}, ${mode}: not an object`);
       entry.modes[mode] = checkedChoice(`${agent}, ${mode}`, choice);
     }
   }
   if (layout !== undefined && layout !== null) {
-    if (!isObject(layout)) throw new Fault(`${agent}: "layout" is not an object`);
+    if (!isRecord(layout)) throw new Fault(`${agent}: "layout" is not an object`);
     entry.layout = checkedChoice(`${agent}, layout`, layout);
   }
   return entry;
@@ -121,7 +119,7 @@ function checkedChoice(place: string, raw: Fields): ModelChoice {
 }
 
 function checkedDefaults(raw: unknown): Partial<Record<Mode, ModelRef>> {
-  if (!isObject(raw)) throw new Fault('"defaults" is not an object');
+  if (!isRecord(raw)) throw new Fault('"defaults" is not an object');
   const defaults: Partial<Record<Mode, ModelRef>> = {};
   for (const [mode, ref] of Object.entries(raw)) {
     if (!isMode(mode)) throw new Fault(`defaults: no mode "${mode}"`);

@@ -1,5 +1,7 @@
 // What the chat shows of an agent at work: its to-do list, and every tool call told in a few words ("Running DRC").
 // Tool inputs come from agents as they are, so each field is looked at before it is read.
+
+import { isRecord } from "./json.js";
 import { isPhaseId, PHASE_LABEL } from "./layout.js";
 import { clip, oneLine, plural } from "./text.js";
 
@@ -106,9 +108,6 @@ export const isLimitText = (text: string): boolean => LIMIT_TEXT.test(text);
 
 type Input = Readonly<Record<string, unknown>>;
 
-const isObject = (value: unknown): value is Input =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
-
 /** A field's text on one line; empty when the field holds no text. */
 const word = (input: Input, field: string): string => {
   const value = Object.hasOwn(input, field) ? input[field] : undefined;
@@ -125,13 +124,13 @@ const netWord = (value: unknown): string =>
 
 /** The design tool's own name when an agent's call is one of ours, however the agent writes it. */
 export function veskToolName(name: string, input: unknown): string | undefined {
-  if (name === "use_tool") return /^vesk__([a-z_]+)$/.exec(isObject(input) ? word(input, "tool_name") : "")?.[1];
+  if (name === "use_tool") return /^vesk__([a-z_]+)$/.exec(isRecord(input) ? word(input, "tool_name") : "")?.[1];
   return /^(?:mcp__vesk__|vesk_)([a-z_]+)$/.exec(name)?.[1];
 }
 
 /** A tool call as a short phrase for the person; never empty. */
 export function activityWords(name: string, given: unknown): string {
-  const input = isObject(given) ? given : {};
+  const input = isRecord(given) ? given : {};
   const tool = veskToolName(name, input);
   if (tool !== undefined) {
     const row = Object.hasOwn(VESK_WORDS, tool) ? VESK_WORDS[tool]! : `Vesk: ${tool.replaceAll("_", " ")}`;
@@ -146,7 +145,7 @@ export function activityWords(name: string, given: unknown): string {
 /** A "use_tool" call carries the tool's own input in one of its fields. */
 function wrappedInput(input: Input): Input {
   const fields = ["arguments", "args", "input", "parameters"].map((field) => input[field]);
-  return fields.find(isObject) ?? input;
+  return fields.find(isRecord) ?? input;
 }
 
 // URL is there in browsers and in Node, but not in the language's own types.
@@ -210,7 +209,7 @@ export function commandWords(command: string): string {
   return `Running ${clip(baseName(program.replace(/^["']/, "").replace(/["']$/, "")), 40)}`.trimEnd();
 }
 
-const operations = (input: Input): Input[] => (Array.isArray(input.ops) ? input.ops.filter(isObject) : []);
+const operations = (input: Input): Input[] => (Array.isArray(input.ops) ? input.ops.filter(isRecord) : []);
 
 const MOVING = new Set(["place", "move", "rotate", "flip", "edge", "place_near"]);
 const ROUTING = new Set(["track", "connect", "pair"]);

@@ -20,3 +20,9 @@ export function clipLine(text: string, n: number): string {
 export function plural(count: number, one: string, many = `${one}s`): string {
   return `${count} ${count === 1 ? one : many}`;
 }
+
+/** What a failure says, whatever was thrown. */
+export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
+
+/** Why something failed, on one line. */
+export const reasonOf = (error: unknown): string => messageOf(error).replace(/\s+/g, " ");

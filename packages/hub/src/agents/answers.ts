@@ -1,7 +1,7 @@
 // What agent programs answer when they are asked about themselves, read by the rules of their templates. The rules are
 // data: a broken pattern matches nothing, and a section of another shape counts as absent.
 
-import { isRecord, isText, type Json, listOf, recordOf } from "../drivers/json.js";
+import { isRecord, isText, type Json, listOf, recordOf } from "@gavrovesk/protocol/json";
 import type { AgentNaming, Choice } from "../drivers/types.js";
 import { type AgentTemplate, isTexts, textValues } from "./templates.js";
 

@@ -5,9 +5,10 @@
 import { copyFileSync, existsSync, mkdirSync, readFileSync, realpathSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import { isAbsolute, join } from "node:path";
-import { filled, isRecord, isText, type Json, recordOf } from "../drivers/json.js";
+import { filled, isRecord, isText, type Json, recordOf } from "@gavrovesk/protocol/json";
+import { reasonOf } from "@gavrovesk/protocol/text";
 import type { Env } from "../env.js";
-import { reasonOf, replaceJson } from "./files.js";
+import { replaceJson } from "../files.js";
 import { isTexts } from "./templates.js";
 
 /** Where an agent program keeps its endpoints, and how it writes them. */

@@ -4,7 +4,8 @@
 import { mkdirSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { filled } from "../drivers/json.js";
+import { filled } from "@gavrovesk/protocol/json";
+import { reasonOf } from "@gavrovesk/protocol/text";
 import type { Choice, Harness } from "../drivers/types.js";
 import { findCommand, killTree, spawnCommand } from "../env.js";
 import { MB } from "../run.js";
@@ -19,7 +20,6 @@ import {
   short,
   statusOf,
 } from "./answers.js";
-import { reasonOf } from "./files.js";
 import { type AgentTemplate, modelVariants, templateFor } from "./templates.js";
 
 /** What one agent's program said of itself. */

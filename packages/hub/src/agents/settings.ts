@@ -4,9 +4,10 @@
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { type AgentSettings, emptySettings, MODES, modeChoice, readAgentSettings } from "@gavrovesk/protocol/agents";
-import { isRecord, isText, listOf, recordOf } from "../drivers/json.js";
+import { isRecord, isText, listOf, recordOf } from "@gavrovesk/protocol/json";
+import { reasonOf } from "@gavrovesk/protocol/text";
 import type { AgentOption, Harness } from "../drivers/types.js";
-import { isMissing, reasonOf, writePrivate } from "./files.js";
+import { isMissing, writePrivate } from "../files.js";
 import { textValues } from "./templates.js";
 
 /** What one agent program offered. */

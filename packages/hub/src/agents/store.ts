@@ -4,10 +4,11 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { isChoiceValue } from "@gavrovesk/protocol/agents";
-import { isRecord, isText, recordOf } from "../drivers/json.js";
+import { isRecord, isText, recordOf } from "@gavrovesk/protocol/json";
+import { reasonOf } from "@gavrovesk/protocol/text";
 import type { AgentNaming, Choice, DriverName, Harness } from "../drivers/types.js";
 import { onPath } from "../env.js";
-import { isMissing, reasonOf, writePrivate } from "./files.js";
+import { isMissing, writePrivate } from "../files.js";
 import {
   AGENT_TEMPLATES,
   type AgentTemplate,

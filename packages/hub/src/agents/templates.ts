@@ -4,11 +4,11 @@
 
 import { readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
-import { defaultsDir } from "../data.js";
-import { filled, isRecord, isText, type Json, listOf, recordOf } from "../drivers/json.js";
+import { filled, isRecord, isText, type Json, listOf, recordOf } from "@gavrovesk/protocol/json";
+import { reasonOf } from "@gavrovesk/protocol/text";
 import type { AgentNaming, Choice, DriverName } from "../drivers/types.js";
 import type { Env } from "../env.js";
-import { reasonOf } from "./files.js";
+import { defaultsDir } from "../shipped/data.js";
 
 export interface AgentTemplate {
   id: string;

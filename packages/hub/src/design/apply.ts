@@ -4,8 +4,8 @@
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { EmModelError } from "@gavrovesk/kicad/em";
 import { EditError } from "@gavrovesk/kicad/errors";
-import type { Point } from "@gavrovesk/kicad/geometry";
 import type { ApplySource } from "@gavrovesk/protocol/events";
+import type { Point } from "@gavrovesk/protocol/point";
 import { plural } from "@gavrovesk/protocol/text";
 import type { Fab } from "../hub/interfaces.js";
 import { parsePcbOps } from "./pcbops.js";

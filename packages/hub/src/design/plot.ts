@@ -16,11 +16,11 @@ import {
 import type { BoardPlot, Design, PlotInfo, PlotPage, PlotView, SchematicPlot } from "@gavrovesk/protocol/kicad/reports";
 import { atoms, child, children, num, parseSexpr, type SexprList } from "@gavrovesk/protocol/kicad/sexpr";
 import { naturalOrder } from "@gavrovesk/protocol/order";
+import { renameRetry } from "../files.js";
 import { hashFile, keepNewest } from "../kicad/keep.js";
 import { onCopy } from "../kicad/scratch.js";
-import { offThread } from "../offthread.js";
 import { MB, run } from "../run.js";
-import { renameRetry } from "./write/files.js";
+import { offThread } from "../threads.js";
 
 export type { PlotInfo };
 

@@ -6,8 +6,9 @@ import { type BigIntStats, constants } from "node:fs";
 import { lstat, readdir, readFile, readlink } from "node:fs/promises";
 import { join } from "node:path";
 import type { FileChange } from "@gavrovesk/protocol/state";
+import { codeOf, digest } from "../files.js";
 import { type BlobHasher, type Chain, type DesignHistory, isLfsPointer, type RawChange } from "../history.js";
-import { codeOf, digest, type Identity, idOf, same } from "./write/disk.js";
+import { type Identity, idOf, same } from "./write/disk.js";
 import { ConflictError, type FileWrite, linkHash } from "./write.js";
 
 export interface RestorePlan {

@@ -4,7 +4,7 @@
 import { readFile, writeFile } from "node:fs/promises";
 import { dirname, isAbsolute, join, posix } from "node:path";
 import { inScratchFolder } from "../kicad/scratch.js";
-import { offThread } from "../offthread.js";
+import { offThread } from "../threads.js";
 import type { BoardJob, EditedSheets, FollowedBoard, Judged, SheetJob } from "./schedit/thread.js";
 import {
   closeFirst,

@@ -10,6 +10,7 @@ import { KicadSyntaxError } from "@gavrovesk/kicad/errors";
 import type { LibrarySymbolText } from "@gavrovesk/kicad/ops";
 import { SchematicProject, SheetFile } from "@gavrovesk/kicad/schematic";
 import type { Design, Netlist } from "@gavrovesk/protocol/kicad/reports";
+import { readHashed } from "../files.js";
 import type { LibraryIndex } from "../hub/interfaces.js";
 import { listSchematics } from "../kicad/designs.js";
 import { topLevelSheets } from "../kicad/held.js";
@@ -17,11 +18,11 @@ import { parseNetlist } from "../kicad/netlist.js";
 import { hierarchyFiles, readProject } from "../kicad/project.js";
 import { kicadEnv } from "../kicad/settings.js";
 import { installedLibraries, librarySymbol, readLibTables } from "../library/tables.js";
-import { offThread } from "../offthread.js";
 import { relativeIn } from "../paths.js";
 import { run } from "../run.js";
+import { offThread } from "../threads.js";
 import type { HeldNow, Refused } from "./types.js";
-import { ConflictError, type FileWrite, sha256, writeFiles } from "./write.js";
+import { ConflictError, type FileWrite, writeFiles } from "./write.js";
 
 export const refused = (error: string, failed?: readonly string[]): Refused => ({
   ok: false,
@@ -96,12 +97,6 @@ export async function replaceFile(file: string, text: string | Uint8Array): Prom
   await mkdir(dirname(file), { recursive: true });
   await rm(file, { force: true });
   await writeFile(file, text);
-}
-
-/** A text and the hash that guards its write. */
-export async function readHashed(file: string): Promise<{ text: string; hash: string }> {
-  const text = await readFile(file, "utf8");
-  return { text, hash: sha256(text) };
 }
 
 /** A design's whole schematic, and the hash of each sheet. Fails with a sentence when the hierarchy can't be read. */

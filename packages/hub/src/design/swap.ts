@@ -12,7 +12,7 @@ import { brokenOnBoard } from "../kicad/boardfacts.js";
 import { runChecks } from "../kicad/checks.js";
 import { inScratchFolder } from "../kicad/scratch.js";
 import { findFootprint } from "../library/tables.js";
-import { offThread } from "../offthread.js";
+import { offThread } from "../threads.js";
 import { boardCounts } from "./counts.js";
 import {
   closeFirst,

@@ -6,18 +6,9 @@
 import { AsyncLocalStorage } from "node:async_hooks";
 import { mkdir, realpath, rm } from "node:fs/promises";
 import { dirname, isAbsolute, join, posix, relative, sep } from "node:path";
-import {
-  codeOf,
-  contentHash,
-  type Disk,
-  type Identity,
-  idAt,
-  look,
-  plain,
-  SETTLE,
-  same,
-  settledDisk,
-} from "./write/disk.js";
+import { messageOf } from "@gavrovesk/protocol/text";
+import { codeOf } from "../files.js";
+import { contentHash, type Disk, type Identity, idAt, look, plain, SETTLE, same, settledDisk } from "./write/disk.js";
 import {
   beside,
   copyOf,
@@ -31,8 +22,7 @@ import {
 } from "./write/place.js";
 import { Trash, trashOf } from "./write/trash.js";
 
-export { contentHash, linkHash, sha256 } from "./write/disk.js";
-export { renameRetry, retryBusy, scratchRm } from "./write/files.js";
+export { contentHash, linkHash } from "./write/disk.js";
 export { renameIf, symlinkExplained } from "./write/place.js";
 export { recoverWrites } from "./write/recover.js";
 
@@ -80,7 +70,7 @@ export class PartialWriteError extends Error {
   readonly paths: string[];
 
   constructor(failure: unknown, paths: string[]) {
-    const message = failure instanceof Error ? failure.message : String(failure);
+    const message = messageOf(failure);
     super(`Write failed (${message}), and these files could not be reverted: ${paths.join(", ")}`, { cause: failure });
     this.paths = paths;
   }

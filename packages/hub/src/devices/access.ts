@@ -6,8 +6,8 @@ import { randomBytes, randomInt, randomUUID, timingSafeEqual } from "node:crypto
 import { join } from "node:path";
 import type { DeviceAccess as AccessLevel } from "@gavrovesk/protocol/access";
 import { pairingLink } from "@gavrovesk/protocol/devices";
-import { isRecord, isText, recordOf } from "../drivers/json.js";
-import { readObject, replacePrivate } from "../statefile.js";
+import { isRecord, isText, recordOf } from "@gavrovesk/protocol/json";
+import { readObject, replacePrivate } from "../files.js";
 import { hubName, localName, networkAddresses, plainAddress } from "./addresses.js";
 import { browserFingerprint, type DeviceCertificate, loadCertificate } from "./certificate.js";
 

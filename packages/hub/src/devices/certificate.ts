@@ -15,7 +15,7 @@ import { readFileSync } from "node:fs";
 import { isIP, isIPv4 } from "node:net";
 import { join } from "node:path";
 import { domainToASCII } from "node:url";
-import { replacePrivate } from "../statefile.js";
+import { replacePrivate } from "../files.js";
 import { bits, element, integer, octets, oid, sequence, set, TRUE, tagged, time, utf8 } from "./der.js";
 
 export { time };

@@ -5,7 +5,7 @@ import { plainOrder } from "@gavrovesk/protocol/order";
 import { type DocTurn, entryOf, type TurnChange } from "@gavrovesk/protocol/state";
 import type { DocumentStore } from "../docstore.js";
 import type { Version } from "./chain.js";
-import { type Doc, type DocItem, PERSON } from "./types.js";
+import { type Doc, type DocItem, PERSON_CONTEXT } from "./types.js";
 
 export interface Skipped {
   id: string;
@@ -86,7 +86,7 @@ export function undoTurn<D extends Doc, I extends DocItem>(
       const rev = current.doc.rev + 1;
       const changes = store.broughtBack(current.doc, next, rev);
       if (changes.length === 0) return { rev: current.doc.rev, reverted, skipped };
-      await save(next, { source: "undo", context: PERSON, changes, undo: { threadId, turnId, redo } });
+      await save(next, { source: "undo", context: PERSON_CONTEXT, changes, undo: { threadId, turnId, redo } });
       return { rev, reverted, skipped };
     }),
   );
@@ -114,9 +114,9 @@ export function accept<D extends Doc, I extends DocItem>(
         (untouched && rules.affirm(next, kind, now) ? accepted : skipped).push(id);
       }
       const rev = current.doc.rev + 1;
-      const changes = store.restamp(current.doc, next, { rev, at: Date.now(), by: PERSON.by });
+      const changes = store.restamp(current.doc, next, { rev, at: Date.now(), by: PERSON_CONTEXT.by });
       if (changes.length === 0) return { rev: current.doc.rev, accepted, skipped };
-      await save(next, { source: "accept", context: { by: PERSON.by, threadId, turnId }, changes });
+      await save(next, { source: "accept", context: { by: PERSON_CONTEXT.by, threadId, turnId }, changes });
       return { rev, accepted, skipped };
     }),
   );
@@ -199,7 +199,7 @@ class Past<D extends Doc, I extends DocItem> {
   #authorOf({ commit, source }: Version, item: I | null): Author | undefined {
     // an edit of the file, and an item put back, leave the name of whoever changed the item before
     if (source === "outside") return { kind: "outside" };
-    if (source === "restore" || source === "undo") return PERSON.by;
+    if (source === "restore" || source === "undo") return PERSON_CONTEXT.by;
     if (item) return item.by;
     const { host, spec } = this.#store;
     return spec.record(host.state(), this.#projectId)?.log.find(({ after }) => after === commit)?.by;

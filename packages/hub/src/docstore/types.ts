@@ -33,7 +33,7 @@ export interface ChangeContext {
   turnId: string | null;
 }
 
-export const PERSON: ChangeContext = { by: { kind: "person" }, threadId: null, turnId: null };
+export const PERSON_CONTEXT: ChangeContext = { by: { kind: "person" }, threadId: null, turnId: null };
 
 export interface DocumentSpec<D extends Doc, I extends DocItem> {
   /** The word that begins the messages of its versions. */

@@ -2,7 +2,7 @@
 // process loads the session again where the program can, and else opens a new one that gets the standing instructions
 // with its first message. The program reads and writes files itself and asks permission, which the hub's gate answers.
 
-import { countOf, filled, isRecord, isText, type Json, listOf, numberOrNull, recordOf } from "./json.js";
+import { countOf, filled, isRecord, isText, type Json, listOf, numberOrNull, recordOf } from "@gavrovesk/protocol/json";
 import { JsonRpc } from "./jsonrpc.js";
 import { AgentProcess } from "./process.js";
 import { notDoneReason } from "./reason.js";

@@ -1,7 +1,7 @@
 // JSON-RPC 2.0 between the hub and one program. Messages are handled strictly in their order: what an answer brings is
 // taken in (`use`) before the next message is looked at, which a promise alone would not ensure.
 
-import { isRecord, type Json, recordOf } from "./json.js";
+import { isRecord, type Json, recordOf } from "@gavrovesk/protocol/json";
 
 interface Waiting {
   answered(result: unknown): void;

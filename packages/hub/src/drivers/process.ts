@@ -6,9 +6,9 @@ import { existsSync, readdirSync, readFileSync } from "node:fs";
 import type { Readable } from "node:stream";
 import { StringDecoder } from "node:string_decoder";
 import { setTimeout as wait } from "node:timers/promises";
+import { isRecord, type Json } from "@gavrovesk/protocol/json";
 import { killTree, spawnCommand } from "../env.js";
 import { directToHub, startError } from "./driver.js";
-import { isRecord, type Json } from "./json.js";
 import type { DriverOptions, Harness } from "./types.js";
 
 /** How long a program that was asked to end, and all that it started, may take before it is killed. */

@@ -1,6 +1,6 @@
 // Why a tool call failed, in one line for the chat, from whatever content the agent program gave with the failure.
 
-import { isRecord } from "./json.js";
+import { isRecord } from "@gavrovesk/protocol/json";
 
 const MAX_REASON = 140;
 

@@ -5,8 +5,8 @@
 import { randomUUID } from "node:crypto";
 import { mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { countOf, isRecord, isText, type Json } from "@gavrovesk/protocol/json";
 import { killTree, spawnCommand } from "../env.js";
-import { countOf, isRecord, isText, type Json } from "./json.js";
 import { AgentProcess } from "./process.js";
 import { isFailure, StreamLines } from "./stream-lines.js";
 import type { Driver, DriverEvent, DriverListener, DriverOptions, Harness, TurnOptions } from "./types.js";

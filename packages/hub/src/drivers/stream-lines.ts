@@ -1,8 +1,8 @@
 // Reads what a stream-json agent program prints, one JSON object a line, and tells it as driver events. What a
 // sub-agent does (`parent_tool_use_id`) is the program's own affair and gives none.
 
+import { countOf, filled, isRecord, isText, type Json, listOf, numberOrNull, recordOf } from "@gavrovesk/protocol/json";
 import { isLimitText, isTodoStatus, type TodoChange } from "@gavrovesk/protocol/progress";
-import { countOf, filled, isRecord, isText, type Json, listOf, numberOrNull, recordOf } from "./json.js";
 import { notDoneReason } from "./reason.js";
 import type { DriverEvent, LimitWindow, TurnLimit, TurnUsage } from "./types.js";
 

@@ -1,7 +1,7 @@
 // The agents, their settings, and the providers of their models.
 
+import { recordOf } from "@gavrovesk/protocol/json";
 import type { AgentRecord, AgentsState } from "../agents/store.js";
-import { recordOf } from "../drivers/json.js";
 import type { Hub } from "../hub.js";
 import { maybeText, type Params, text } from "./params.js";
 

@@ -1,9 +1,10 @@
 // Simulation, thermal analysis, impedance and EM analysis.
 
-import { isText, listOf, recordOf } from "../drivers/json.js";
+import { isText, listOf, recordOf } from "@gavrovesk/protocol/json";
+import { PERSON_CONTEXT } from "../docstore/types.js";
 import { notBuilt } from "../hub/core.js";
 import type { Hub } from "../hub.js";
-import { IN_PERSON, type Params, text } from "./params.js";
+import { type Params, text } from "./params.js";
 
 /** Most nets that one impedance check answers for. */
 const MAX_NETS = 32;
@@ -22,16 +23,16 @@ export function analysisHandlers(hub: Hub) {
     "sim.status": () => hub.sim().status(),
     "sim.health": ({ projectId }: Params) => hub.sim().health(projectId),
     "sim.read": ({ projectId }: Params) => hub.sim().read(projectId),
-    "sim.edit": ({ projectId, ops }: Params) => hub.sim().edit(projectId, listOf(ops), IN_PERSON),
+    "sim.edit": ({ projectId, ops }: Params) => hub.sim().edit(projectId, listOf(ops), PERSON_CONTEXT),
     "sim.undoTurn": ({ threadId, turnId, redo }: Params) => hub.sim().undoTurn(threadId, turnId, redo === true),
-    "sim.run": ({ projectId, benchId }: Params) => hub.sim().start(projectId, text(benchId), IN_PERSON),
+    "sim.run": ({ projectId, benchId }: Params) => hub.sim().start(projectId, text(benchId), PERSON_CONTEXT),
     "sim.runSetup": ({ projectId, setupId, analysis }: Params) =>
       hub
         .sim()
         .runSetup(
           projectId,
           text(setupId),
-          IN_PERSON,
+          PERSON_CONTEXT,
           analysis === "tune" || analysis === "match" ? analysis : undefined,
         ),
     "sim.rfLatest": ({ projectId, setupId }: Params) => hub.sim().rfLatest(projectId, text(setupId)),
@@ -53,7 +54,7 @@ export function analysisHandlers(hub: Hub) {
       hub.sim().overlay(projectId, text(setupId), isText(layer) ? layer : null, view === "field" ? view : null),
     "sim.running": ({ projectId }: Params) => hub.sim().running(text(projectId)),
 
-    "thermal.run": ({ projectId, caseId }: Params) => hub.thermal().run(projectId, text(caseId), IN_PERSON),
+    "thermal.run": ({ projectId, caseId }: Params) => hub.thermal().run(projectId, text(caseId), PERSON_CONTEXT),
     "thermal.result": ({ projectId, caseId }: Params) => hub.thermal().result(projectId, text(caseId)),
     "thermal.latest": ({ projectId }: Params) => hub.thermal().latest(projectId),
     "thermal.cancel": async ({ projectId }: Params) => {

@@ -2,8 +2,8 @@
 
 import { nextStepsMessage } from "@gavrovesk/protocol/brief";
 import type { MessageContext } from "@gavrovesk/protocol/events";
+import { isText, listOf, recordOf } from "@gavrovesk/protocol/json";
 import { entryOf } from "@gavrovesk/protocol/state";
-import { isText, listOf, recordOf } from "../drivers/json.js";
 import type { Hub } from "../hub.js";
 import { type Params, PERSON, words } from "./params.js";
 

@@ -1,8 +1,8 @@
 // The design as it is and as it was: checks, bill of materials, plots, netlist, versions.
 
 import { rm } from "node:fs/promises";
+import { isText } from "@gavrovesk/protocol/json";
 import type { BomRow, Netlist } from "@gavrovesk/protocol/kicad/reports";
-import { isText } from "../drivers/json.js";
 import { isCommitId } from "../history.js";
 import { notBuilt } from "../hub/core.js";
 import { needKicad } from "../hub/services.js";

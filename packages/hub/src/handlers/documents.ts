@@ -1,7 +1,7 @@
 // The project's own documents: the Brief and the layout plan.
 
+import { isText } from "@gavrovesk/protocol/json";
 import { isPhaseId, type PhaseId } from "@gavrovesk/protocol/layout";
-import { isText } from "../drivers/json.js";
 import { notBuilt } from "../hub/core.js";
 import type { Hub } from "../hub.js";
 import { type Params, text } from "./params.js";

@@ -2,7 +2,7 @@
 
 import { aboutFeedback, sendFeedback } from "../feedback.js";
 import type { Hub } from "../hub.js";
-import { VERSION } from "../version.js";
+import { VERSION } from "../shipped/version.js";
 import { maybeText, type Params, text } from "./params.js";
 
 export function machineHandlers(hub: Hub) {

@@ -1,8 +1,6 @@
 // How the methods read what clients send.
 
-import { isText } from "../drivers/json.js";
-
-export { PERSON as IN_PERSON } from "../docstore/types.js";
+import { isText } from "@gavrovesk/protocol/json";
 
 /**
  * A method's parameters. What they hold is the client's word, so they have the type that fits anywhere: the operations

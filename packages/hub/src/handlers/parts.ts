@@ -1,7 +1,7 @@
 // Parts, the library, datasheets and planned connections.
 
 import { readFile } from "node:fs/promises";
-import { isText } from "../drivers/json.js";
+import { isText } from "@gavrovesk/protocol/json";
 import { notBuilt } from "../hub/core.js";
 import type { Hub } from "../hub.js";
 import { designNetlist, sourcing } from "./design.js";

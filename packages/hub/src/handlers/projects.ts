@@ -1,7 +1,7 @@
 // Projects and folders.
 
+import { isText } from "@gavrovesk/protocol/json";
 import { kicadRecentProjects } from "../desktop.js";
-import { isText } from "../drivers/json.js";
 import { listFolders } from "../folders.js";
 import type { Hub } from "../hub.js";
 import { discoverDesigns, listSchematics } from "../kicad/designs.js";

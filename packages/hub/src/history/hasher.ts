@@ -2,7 +2,7 @@
 // are, so their ids can be worked out here; where a filter, an encoding or line ends may change the bytes, git is asked.
 
 import { join } from "node:path";
-import { digest } from "../design/write/disk.js";
+import { digest } from "../files.js";
 import { type Chain, indexName } from "./chains.js";
 import { GitError } from "./git.js";
 import { gitIn, type HistoryRepo } from "./repository.js";

@@ -4,9 +4,9 @@
 
 import { lstat, mkdir, open, readdir, readFile, realpath, rm } from "node:fs/promises";
 import { dirname, join, relative, resolve, sep } from "node:path";
-import { renameRetry } from "../design/write/files.js";
 import { hideFromGit, Trash, trashOf } from "../design/write/trash.js";
 import type { Env } from "../env.js";
+import { renameRetry } from "../files.js";
 import { git, gitBytes, gitMaybe } from "./git.js";
 
 export interface HistoryRepo {

@@ -3,9 +3,9 @@
 import { copyFile, mkdir, readdir, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { FileChange } from "@gavrovesk/protocol/state";
-import { codeOf } from "../design/write/disk.js";
 import { symlinkExplained } from "../design/write/place.js";
 import { inside } from "../design/write.js";
+import { codeOf } from "../files.js";
 import { parseNameStatus } from "./designfiles.js";
 import { GitError } from "./git.js";
 import { emptyTree, gitBytesIn, gitIn, type HistoryRepo } from "./repository.js";

@@ -9,6 +9,7 @@ import type { EventBody, EventType, HubEvent } from "@gavrovesk/protocol/events"
 import { fold } from "@gavrovesk/protocol/fold";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import { entryOf, type ProjectState, type ThreadState } from "@gavrovesk/protocol/state";
+import { messageOf } from "@gavrovesk/protocol/text";
 import type { DriverFactory, Harness } from "../drivers/types.js";
 import { drivers } from "../drivers.js";
 import type { VeskBranchHost } from "../history/veskbranch.js";
@@ -32,8 +33,6 @@ export const USER_TMP = join(tmpdir(), `gavrovesk-${process.getuid?.() ?? "user"
 export const defaultDrivers: Readonly<Record<string, DriverFactory>> = drivers;
 
 export const shortId = (): string => randomUUID().replaceAll("-", "").slice(0, 12);
-
-export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
 
 /** Handles a failure of background work that nobody waits for. */
 export const logFailure =

@@ -4,13 +4,14 @@
 import { dirname, join } from "node:path";
 import type { BoardCheckCounts } from "@gavrovesk/protocol/events";
 import { entryOf } from "@gavrovesk/protocol/state";
+import { messageOf } from "@gavrovesk/protocol/text";
 import type { NewFile, PcbEditDone, PcbEditInput, PcbOp, Refused, SchEditInput, SheetOp } from "../design/types.js";
 import { projectChain } from "../history.js";
 import type { Hub } from "../hub.js";
 import { drcProblems } from "../kicad/checks.js";
 import { NO_KICAD_CLI } from "../kicad/cli.js";
 import type { LayoutFacts } from "../layout/walk.js";
-import { logFailure, messageOf, requireThread } from "./core.js";
+import { logFailure, requireThread } from "./core.js";
 import { withoutRegions, withoutRouteSteps } from "./edits/expand.js";
 import { PLAN_REFUSALS, runningTurn } from "./gate.js";
 import * as pipelines from "./pipelines.js";

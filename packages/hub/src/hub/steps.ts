@@ -6,13 +6,14 @@ import { turnPlace } from "@gavrovesk/protocol/documents";
 import type { BoardCheckCounts } from "@gavrovesk/protocol/events";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import { entryOf, type ProjectState, type Step, type ThreadState } from "@gavrovesk/protocol/state";
+import { messageOf } from "@gavrovesk/protocol/text";
 import { boardCounts } from "../design/counts.js";
 import { isDesignFile } from "../design/gate.js";
 import { threadChain } from "../history.js";
 import type { Hub } from "../hub.js";
 import { drcProblems } from "../kicad/checks.js";
 import { listSchematics } from "../kicad/designs.js";
-import { messageOf, requireProject, requireThread } from "./core.js";
+import { requireProject, requireThread } from "./core.js";
 import { itemChanges } from "./texts.js";
 import type { DesignChanges, FolderOutcome, OwnStep, ThroughKicad, Written } from "./types.js";
 

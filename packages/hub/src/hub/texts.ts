@@ -3,8 +3,8 @@
 import { readFile, stat } from "node:fs/promises";
 import { parseCst } from "@gavrovesk/kicad/cst";
 import { type CompareItem, compareTexts, type TextKind } from "@gavrovesk/protocol/kicad/compare";
-import { offThread } from "../offthread.js";
-import { messageOf } from "./core.js";
+import { messageOf } from "@gavrovesk/protocol/text";
+import { offThread } from "../threads.js";
 import type { ChangedItem, DesignChange } from "./types.js";
 
 /** A thread takes longer to start than a text of this length takes to read. Threads call `compare` and `faultOf`. */

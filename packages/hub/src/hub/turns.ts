@@ -9,13 +9,14 @@ import { isModelRef, type ModelRef, turnChoice } from "@gavrovesk/protocol/agent
 import type { MessageContext, ThreadAnchor, ThreadMode } from "@gavrovesk/protocol/events";
 import { activityWords, applyTodos, sameTodos } from "@gavrovesk/protocol/progress";
 import { entryOf, isThreadAnchor, isThreadMode } from "@gavrovesk/protocol/state";
+import { messageOf } from "@gavrovesk/protocol/text";
 import type { DriverEvent } from "../drivers/types.js";
 import { threadChain } from "../history.js";
 import type { Hub } from "../hub.js";
 import { discoverDesigns } from "../kicad/designs.js";
 import { designInstructions } from "../kicad/instructions.js";
 import { agentKicadConfig } from "../kicad/settings.js";
-import { logFailure, messageOf, push, requireProject, requireThread, shortId } from "./core.js";
+import { logFailure, push, requireProject, requireThread, shortId } from "./core.js";
 import { brief, briefNews, has } from "./services.js";
 import type { LiveDriver, SendOptions, TurnContext, TurnEnd } from "./types.js";
 

@@ -5,10 +5,11 @@ import { readFile } from "node:fs/promises";
 import { resolve } from "node:path";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import type { Box } from "@gavrovesk/protocol/kicad/compare";
-import { offThread } from "../offthread.js";
+import type { Point } from "@gavrovesk/protocol/point";
+import { offThread } from "../threads.js";
 import { parseCsv } from "./bom.js";
 import { exportText } from "./export.js";
-import { angle180, type BoardRoute, type GencadPart, type Point, parseGencad } from "./gencad.js";
+import { angle180, type BoardRoute, type GencadPart, parseGencad } from "./gencad.js";
 
 export type { BoardRoute };
 

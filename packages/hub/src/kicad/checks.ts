@@ -10,7 +10,7 @@ import type { CheckReport, Design, Finding, FindingItem, Severity } from "@gavro
 import { atoms, child, children } from "@gavrovesk/protocol/kicad/sexpr";
 import { naturalOrder, plainOrder } from "@gavrovesk/protocol/order";
 import { findCommand } from "../env.js";
-import { offThread } from "../offthread.js";
+import { offThread } from "../threads.js";
 import { kicadOnCopy } from "./export.js";
 import { hashFile, keepNewest } from "./keep.js";
 import { sheetFiles } from "./project.js";

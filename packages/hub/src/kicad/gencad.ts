@@ -2,8 +2,7 @@
 // copper of each net. GenCAD counts y upwards; everything here is in the board's millimetres, y downwards.
 
 import type { Box } from "@gavrovesk/protocol/kicad/compare";
-
-export type Point = [x: number, y: number];
+import type { Point } from "@gavrovesk/protocol/point";
 
 export interface GencadPart {
   x: number;

@@ -4,7 +4,7 @@
 import { createHash } from "node:crypto";
 import { mkdir, rm, stat, utimes } from "node:fs/promises";
 import { join } from "node:path";
-import { renameRetry } from "../design/write/files.js";
+import { renameRetry } from "../files.js";
 import { MB } from "../run.js";
 import { kicadOnCopy } from "./export.js";
 import { hashFile, keepNewest } from "./keep.js";

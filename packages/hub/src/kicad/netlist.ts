@@ -5,8 +5,8 @@ import { stat } from "node:fs/promises";
 import { join } from "node:path";
 import type { Netlist, NetlistNet, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { atoms, child, children, parseSexpr, type SexprList } from "@gavrovesk/protocol/kicad/sexpr";
-import { offThread } from "../offthread.js";
 import { MB } from "../run.js";
+import { offThread } from "../threads.js";
 import { exportText } from "./export.js";
 import { sheetFiles } from "./project.js";
 

@@ -4,8 +4,8 @@
 import { copyFile, mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { basename, dirname, join } from "node:path";
-import { scratchRm } from "../design/write/files.js";
 import { pathWith } from "../env.js";
+import { scratchRm } from "../files.js";
 import { MB, run } from "../run.js";
 import { type KicadInstall, kicadFor, kicadInstalls } from "./installs.js";
 

@@ -8,10 +8,10 @@ import type { BoardFile } from "@gavrovesk/kicad/board";
 import { listsNamed } from "@gavrovesk/kicad/cst";
 import { TextEdit } from "@gavrovesk/kicad/edit";
 import { round3 } from "@gavrovesk/kicad/route";
-import { type BoardPlace, boardThread } from "../boardthread.js";
 import { inWorker } from "../design/datasheets.js";
 import type { PictureLine, PictureMark } from "../design/pdf.js";
 import { MB, run } from "../run.js";
+import { type BoardPlace, boardThread } from "../threads/boardthread.js";
 import { inScratchFolder } from "./scratch.js";
 import { cliFailure, kicadEnv } from "./settings.js";
 

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { atomsOf, child, childrenOf, glance } from "@gavrovesk/kicad/cst";
 import { firstAtom, properties } from "@gavrovesk/kicad/schematic";
-import { offThread } from "../offthread.js";
+import { offThread } from "../threads.js";
 
 export interface PartPlace {
   side: "top" | "bottom";

@@ -6,7 +6,7 @@ import { constants, type Dirent } from "node:fs";
 import { copyFile, mkdir, mkdtemp, readdir, realpath, rm, rmdir, stat, symlink, unlink } from "node:fs/promises";
 import { homedir, tmpdir } from "node:os";
 import { basename, dirname, join, resolve } from "node:path";
-import { scratchRm } from "../design/write/files.js";
+import { scratchRm } from "../files.js";
 import { flatpakCliWrapper } from "./cli.js";
 
 export interface ScratchCopy {

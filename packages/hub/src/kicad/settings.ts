@@ -6,8 +6,8 @@ import { copyFile, mkdir, open, readdir, readFile, rm, stat, writeFile } from "n
 import { homedir } from "node:os";
 import { basename, join, resolve } from "node:path";
 import { isDeepStrictEqual } from "node:util";
-import { renameRetry } from "../design/write/files.js";
 import type { Env } from "../env.js";
+import { renameRetry } from "../files.js";
 import { kicadCliVersion, kicadConfigHome } from "./cli.js";
 
 const SHARED_SETTINGS = ["kicad_common.json", "sym-lib-table", "fp-lib-table", "design-block-lib-table"] as const;

@@ -3,10 +3,11 @@
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { EditError } from "@gavrovesk/kicad/errors";
-import { type Point, pointInPolygon } from "@gavrovesk/kicad/geometry";
+import { pointInPolygon } from "@gavrovesk/kicad/geometry";
 import { zoneNode } from "@gavrovesk/kicad/pcbops";
 import { outlinePolygon } from "@gavrovesk/kicad/route";
 import { type ZoneInfo, zones } from "@gavrovesk/kicad/zones";
+import type { Point } from "@gavrovesk/protocol/point";
 import { activeStep } from "../design/connectpool.js";
 import { cornersOf } from "../design/copper/zones.js";
 import type { ZoneOp } from "../design/pcbops/types.js";

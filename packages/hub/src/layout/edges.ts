@@ -20,7 +20,6 @@ import {
   holes,
   isEmptyBox,
   itemLayer,
-  type Point,
   type RuleArea,
   ruleAreas,
   xy,
@@ -28,6 +27,7 @@ import {
 import { round3 } from "@gavrovesk/kicad/route";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
 import { naturalOrder } from "@gavrovesk/protocol/order";
+import type { Point } from "@gavrovesk/protocol/point";
 import type { BoardSide } from "./model.js";
 import { padBox, turn } from "./slots.js";
 

@@ -3,6 +3,7 @@
 
 import type { Author } from "@gavrovesk/protocol/events";
 import type { ClassKind, PhaseId, StepKind } from "@gavrovesk/protocol/layout";
+import type { Point } from "@gavrovesk/protocol/point";
 
 export interface LayoutRecord {
   format: 1;
@@ -36,8 +37,6 @@ interface Planned extends ItemMeta {
   status: "proposed" | "accepted";
   reason: string;
 }
-
-export type XY = [x: number, y: number];
 
 /** One KiCad net class and the nets in it. */
 export interface ClassRow extends Planned {
@@ -88,8 +87,8 @@ export interface OutlinePlan extends Planned {
   shape: "rect" | "rounded" | "polygon";
   size: [width: number, height: number] | null;
   radius: number | null;
-  origin: XY;
-  points: XY[] | null;
+  origin: Point;
+  points: Point[] | null;
 }
 
 export interface EdgeItem extends Planned {
@@ -101,9 +100,9 @@ export interface EdgeItem extends Planned {
   inset: number | null;
   rotation: number | null;
   hole: { size: "M2" | "M2.5" | "M3" | "M4"; drill: number; keepout: number } | null;
-  shape: { kind: "circle" | "rect" | "polygon"; points: XY[]; layers: string[] } | null;
+  shape: { kind: "circle" | "rect" | "polygon"; points: Point[]; layers: string[] } | null;
   /** Where the person put the part for fit; it is never moved. */
-  fixed: { at: XY; rotation: number; side: BoardSide } | null;
+  fixed: { at: Point; rotation: number; side: BoardSide } | null;
 }
 
 export type BoardSide = "front" | "back";
@@ -119,7 +118,7 @@ export interface LayoutRegion extends Planned {
 export interface LayoutAnchor extends Planned {
   ref: string;
   region: string | null;
-  position: XY | null;
+  position: Point | null;
   rotation: number | null;
   side: BoardSide;
 }

@@ -11,18 +11,11 @@ import {
   padShape,
 } from "@gavrovesk/kicad/board";
 import { childrenOf, glance } from "@gavrovesk/kicad/cst";
-import {
-  type Box,
-  boardOutline,
-  boxOf,
-  courtyards,
-  footprintChords,
-  type Point,
-  ruleAreas,
-} from "@gavrovesk/kicad/geometry";
+import { type Box, boardOutline, boxOf, courtyards, footprintChords, ruleAreas } from "@gavrovesk/kicad/geometry";
 import { boxOfShape, grow, type Obstacle, obstacles, round3, shapeGap } from "@gavrovesk/kicad/route";
 import { once } from "@gavrovesk/kicad/util";
 import { naturalOrder } from "@gavrovesk/protocol/order";
+import type { Point } from "@gavrovesk/protocol/point";
 import type { BoardSide } from "./model.js";
 
 /** One box that a part takes up. A part without a courtyard takes up its body and its clusters of pads. */

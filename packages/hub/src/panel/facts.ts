@@ -10,11 +10,11 @@ import {
   type Chord,
   courtyards,
   fabAttributes,
-  type Point,
   tracks,
 } from "@gavrovesk/kicad/geometry";
 import { round3 } from "@gavrovesk/kicad/route";
 import { numberOf } from "@gavrovesk/kicad/util";
+import type { Point } from "@gavrovesk/protocol/point";
 import { boardMajor } from "../layout/walk/project.js";
 
 export const EDGES = ["top", "bottom", "left", "right"] as const;

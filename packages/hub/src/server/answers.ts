@@ -1,7 +1,7 @@
 // How the hub reads and answers HTTP requests.
 
 import type { IncomingMessage, OutgoingHttpHeaders, ServerResponse } from "node:http";
-import { type Json, recordOf } from "../drivers/json.js";
+import { type Json, recordOf } from "@gavrovesk/protocol/json";
 
 export const TEXT = "text/plain; charset=utf-8";
 

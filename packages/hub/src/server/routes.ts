@@ -4,12 +4,12 @@
 import { readFile } from "node:fs/promises";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { entryOf } from "@gavrovesk/protocol/state";
+import { messageOf } from "@gavrovesk/protocol/text";
 import { bearer } from "../auth.js";
-import { messageOf } from "../hub/core.js";
 import type { Hub } from "../hub.js";
 import { NO_KICAD_CLI } from "../kicad/cli.js";
 import type { VeskMcp } from "../mcp/server.js";
-import { BUILD, VERSION } from "../version.js";
+import { BUILD, VERSION } from "../shipped/version.js";
 import { answer, answerJson, IMMUTABLE, NO_STORE, readBody, readFields, TEXT } from "./answers.js";
 import { type Front, sourceOf } from "./fronts.js";
 import { serveStatic } from "./static.js";

@@ -3,17 +3,18 @@
 import { setImmediate as nextRound } from "node:timers/promises";
 import { type DeviceAccess, deviceAllowed, hostAction } from "@gavrovesk/protocol/access";
 import type { HubEvent } from "@gavrovesk/protocol/events";
+import { isRecord, isText, recordOf } from "@gavrovesk/protocol/json";
 import { entryOf } from "@gavrovesk/protocol/state";
+import { messageOf } from "@gavrovesk/protocol/text";
 import type { WebSocket } from "ws";
 import type { AgentSettingsState } from "../agents/settings.js";
 import { templateById } from "../agents/templates.js";
-import { isRecord, isText, recordOf } from "../drivers/json.js";
 import type { LimitWindow } from "../drivers/types.js";
 import { type Handlers, withoutEnv } from "../handlers.js";
-import { logFailure, messageOf } from "../hub/core.js";
+import { logFailure } from "../hub/core.js";
 import type { HubMessage } from "../hub/types.js";
 import type { Hub } from "../hub.js";
-import { BUILD, VERSION } from "../version.js";
+import { BUILD, VERSION } from "../shipped/version.js";
 import type { Front } from "./fronts.js";
 
 export interface HubRequest {

@@ -3,8 +3,8 @@
 
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { filled, recordOf } from "../drivers/json.js";
-import { readObject, replacePrivate } from "../statefile.js";
+import { filled, recordOf } from "@gavrovesk/protocol/json";
+import { readObject, replacePrivate } from "../files.js";
 
 /** The answer to the question whether usage statistics may be sent. */
 export interface UsageConsent {

@@ -7,7 +7,7 @@ import type { DrawnStep } from "@gavrovesk/hub/design/pcbedit/routing";
 import { parsePcbOps } from "@gavrovesk/hub/design/pcbops";
 import { findFootprint } from "@gavrovesk/hub/design/swap";
 import type { PcbEditDone, PcbEditInput, PcbEditResult } from "@gavrovesk/hub/design/types";
-import { sha256 } from "@gavrovesk/hub/design/write";
+import { sha256 } from "@gavrovesk/hub/files";
 import { runChecks } from "@gavrovesk/hub/kicad/checks";
 import { discoverDesigns } from "@gavrovesk/hub/kicad/designs";
 import { NetlistCache } from "@gavrovesk/hub/kicad/netlist";

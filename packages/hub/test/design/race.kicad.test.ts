@@ -2,7 +2,8 @@ import { spawn } from "node:child_process";
 import { cpSync, existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
-import { ConflictError, sha256, writeFiles } from "@gavrovesk/hub/design/write";
+import { ConflictError, writeFiles } from "@gavrovesk/hub/design/write";
+import { sha256 } from "@gavrovesk/hub/files";
 import { expect, it } from "vitest";
 import { DEMOS, rounds, scratch } from "../../../../testing/kicad.js";
 

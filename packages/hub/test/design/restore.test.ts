@@ -1,7 +1,8 @@
 import { chmodSync, lstatSync, mkdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { planRestore, type RestoreOptions } from "@gavrovesk/hub/design/restore";
-import { ConflictError, sha256, writeFiles } from "@gavrovesk/hub/design/write";
+import { ConflictError, writeFiles } from "@gavrovesk/hub/design/write";
+import { sha256 } from "@gavrovesk/hub/files";
 import { DesignHistory, projectChain } from "@gavrovesk/hub/history";
 import { expect, it } from "vitest";
 import { scratch, tool } from "../../../../testing/kicad.js";

@@ -4,7 +4,7 @@ import { cpSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync
 import { join } from "node:path";
 import { connectionChanges, editSchematic, netChanges, netlistOf, partChanges } from "@gavrovesk/hub/design/schedit";
 import type { Refused, SchEditDone, SchEditInput, SheetOp } from "@gavrovesk/hub/design/types";
-import { sha256 } from "@gavrovesk/hub/design/write";
+import { sha256 } from "@gavrovesk/hub/files";
 import { discoverDesigns } from "@gavrovesk/hub/kicad/designs";
 import { SheetFile } from "@gavrovesk/kicad/schematic";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";

@@ -4,7 +4,7 @@ import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync
 import { basename, dirname, join, relative } from "node:path";
 import { findFootprint, newBoardFindings, newErcFindings, swapPart } from "@gavrovesk/hub/design/swap";
 import type { PartSwapRequest, SwapDone, SwapInput, SwapResult } from "@gavrovesk/hub/design/types";
-import { sha256 } from "@gavrovesk/hub/design/write";
+import { sha256 } from "@gavrovesk/hub/files";
 import { discoverDesigns } from "@gavrovesk/hub/kicad/designs";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import type { Finding } from "@gavrovesk/protocol/kicad/reports";

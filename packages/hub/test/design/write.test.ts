@@ -20,11 +20,11 @@ import {
   type FileWrite,
   PartialWriteError,
   recoverWrites,
-  sha256,
   symlinkExplained,
   writeCheck,
   writeFiles,
 } from "@gavrovesk/hub/design/write";
+import { sha256 } from "@gavrovesk/hub/files";
 import { DesignHistory } from "@gavrovesk/hub/history";
 import { afterEach, describe, expect, it } from "vitest";
 import { scratch } from "../../../../testing/kicad.js";

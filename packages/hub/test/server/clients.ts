@@ -1,7 +1,6 @@
 // Clients of a served hub: plain requests with any header, and sockets that fold what they are told, as the UI does.
 
-import type { OutgoingHttpHeaders } from "node:http";
-import { request as plain } from "node:http";
+import { type OutgoingHttpHeaders, request as plain } from "node:http";
 import { request as secure } from "node:https";
 import { WS_AUTH_PREFIX, WS_PROTOCOL } from "@gavrovesk/hub/auth";
 import type { HubMessage } from "@gavrovesk/hub/hub";

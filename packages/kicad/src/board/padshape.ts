@@ -1,10 +1,10 @@
 // Where a pad's copper is, as geometry that distances are measured from: points swollen by a radius. One point is a
 // disc, two are a stadium, three or more a filled polygon.
+
+import type { Point } from "@gavrovesk/protocol/point";
 import { atomsOf, type CstList, child, firstOf, glance } from "../cst.js";
 import { numberOf } from "../util.js";
 import { type FootprintInfo, onBoard } from "./model.js";
-
-type Point = readonly [x: number, y: number];
 
 export interface CopperPart {
   /** In mm. */
@@ -29,7 +29,7 @@ export function padShape(footprint: Pick<FootprintInfo, "at" | "angle">, pad: Cs
 }
 
 /** A shape turned about its origin and moved to a point. */
-export function placeShape(shape: CopperShape, at: Point, angle: number): CopperShape {
+export function placeShape(shape: CopperShape, at: Readonly<Point>, angle: number): CopperShape {
   const radians = (angle * Math.PI) / 180;
   const sin = Math.sin(radians);
   const cos = Math.cos(radians);
@@ -86,7 +86,7 @@ export function padShapeLocal(pad: CstList): CopperShape {
   }
 }
 
-function roundRect(pad: CstList, offset: Point, w: number, h: number): CopperPart {
+function roundRect(pad: CstList, offset: Readonly<Point>, w: number, h: number): CopperPart {
   const corners = atomsOf(child(pad, "chamfer"));
   const c = Math.min(w, h) * numberOf(firstOf(pad, "chamfer_ratio"));
   if (corners.length > 0 && c > 0) {
@@ -108,7 +108,7 @@ function roundRect(pad: CstList, offset: Point, w: number, h: number): CopperPar
 }
 
 /** A rectangle whose corners are rounded by the radius. */
-function rectangle([ox, oy]: Point, w: number, h: number, radius: number): CopperPart {
+function rectangle([ox, oy]: Readonly<Point>, w: number, h: number, radius: number): CopperPart {
   const x = w / 2 - radius;
   const y = h / 2 - radius;
   return {
@@ -131,7 +131,7 @@ function customParts(pad: CstList, offset: [number, number], w: number, h: numbe
   return parts;
 }
 
-function primitiveParts(item: CstList, offset: Point): CopperPart[] {
+function primitiveParts(item: CstList, offset: Readonly<Point>): CopperPart[] {
   const radius = numberOf(firstOf(item, "width")) / 2;
   const filled = (firstOf(item, "fill") ?? "no") !== "no";
   const point = (name: string) => pointIn(item, name, offset);
@@ -166,10 +166,10 @@ function primitiveParts(item: CstList, offset: Point): CopperPart[] {
 }
 
 /** Points close along the arc through three points, in increasing angle; nothing when they lie on one line. */
-function fineArc(start: Point, mid: Point, end: Point): [number, number][] | undefined {
+function fineArc(start: Readonly<Point>, mid: Readonly<Point>, end: Readonly<Point>): [number, number][] | undefined {
   const centre = circleCentre(start, mid, end);
   if (centre === undefined) return undefined;
-  const angle = ([x, y]: Point) => Math.atan2(y - centre[1], x - centre[0]);
+  const angle = ([x, y]: Readonly<Point>) => Math.atan2(y - centre[1], x - centre[0]);
   const turn = 2 * Math.PI;
   const from = (a: number, b: number) => (((b - a) % turn) + turn) % turn;
   let a0 = angle(start);
@@ -179,7 +179,7 @@ function fineArc(start: Point, mid: Point, end: Point): [number, number][] | und
   return arc(centre, Math.hypot(start[0] - centre[0], start[1] - centre[1]), a0, a1);
 }
 
-function arc([x, y]: Point, radius: number, from: number, to: number): [number, number][] {
+function arc([x, y]: Readonly<Point>, radius: number, from: number, to: number): [number, number][] {
   const step = radius > ARC_ERROR ? 2 * Math.acos(1 - ARC_ERROR / radius) : Math.PI / 4;
   const count = Math.max(1, Math.ceil((to - from) / Math.min(step, Math.PI / 4)));
   return Array.from({ length: count + 1 }, (_, i) => {
@@ -200,11 +200,11 @@ function strokes(pts: [number, number][], radius: number): CopperPart[] {
   return pts.slice(1).map((point, i) => stroke(pts[i]!, point, radius));
 }
 
-function pointIn(list: CstList, name: string, offset: Point): [x: number, y: number] {
+function pointIn(list: CstList, name: string, offset: Readonly<Point>): [x: number, y: number] {
   return pointAt(child(list, name), offset);
 }
 
-function pointAt(list: CstList | undefined, offset: Point): [x: number, y: number] {
+function pointAt(list: CstList | undefined, offset: Readonly<Point>): [x: number, y: number] {
   const [x, y] = atomsOf(list);
   return [numberOf(x) + offset[0], numberOf(y) + offset[1]];
 }
@@ -212,7 +212,7 @@ function pointAt(list: CstList | undefined, offset: Point): [x: number, y: numbe
 // Measuring
 
 /** How far a point is from the copper, in mm; 0 on or inside it. */
-export function shapeDistance(shape: CopperShape, point: Point): number {
+export function shapeDistance(shape: CopperShape, point: Readonly<Point>): number {
   let nearest = Number.POSITIVE_INFINITY;
   for (const { pts, radius } of shape.parts) {
     nearest = Math.min(nearest, Math.max(outlineDistance(pts, point) - radius, 0));
@@ -220,7 +220,7 @@ export function shapeDistance(shape: CopperShape, point: Point): number {
   return nearest;
 }
 
-function outlineDistance(pts: readonly Point[], point: Point): number {
+function outlineDistance(pts: readonly Readonly<Point>[], point: Readonly<Point>): number {
   const first = pts[0];
   if (first === undefined) return Number.POSITIVE_INFINITY;
   if (pts.length === 1) return Math.hypot(point[0] - first[0], point[1] - first[1]);
@@ -236,7 +236,7 @@ function outlineDistance(pts: readonly Point[], point: Point): number {
 }
 
 /** The distance from a point to the segment from `a` to `b`. */
-export function segmentDistance(point: Point, a: Point, b: Point): number {
+export function segmentDistance(point: Readonly<Point>, a: Readonly<Point>, b: Readonly<Point>): number {
   const dx = b[0] - a[0];
   const dy = b[1] - a[1];
   const length2 = dx * dx + dy * dy;
@@ -246,7 +246,7 @@ export function segmentDistance(point: Point, a: Point, b: Point): number {
 }
 
 /** The even-odd test. A point exactly on an edge may fall either way. */
-export function insidePolygon(point: Point, polygon: readonly Point[]): boolean {
+export function insidePolygon(point: Readonly<Point>, polygon: readonly Readonly<Point>[]): boolean {
   const [x, y] = point;
   let inside = false;
   let previous = polygon[polygon.length - 1];
@@ -260,7 +260,11 @@ export function insidePolygon(point: Point, polygon: readonly Point[]): boolean 
 }
 
 /** The centre of the circle through three points; nothing when they lie on one line. */
-export function circleCentre(a: Point, b: Point, c: Point): [x: number, y: number] | undefined {
+export function circleCentre(
+  a: Readonly<Point>,
+  b: Readonly<Point>,
+  c: Readonly<Point>,
+): [x: number, y: number] | undefined {
   const d = 2 * (a[0] * (b[1] - c[1]) + b[0] * (c[1] - a[1]) + c[0] * (a[1] - b[1]));
   if (Math.abs(d) < 1e-12) return undefined;
   const a2 = a[0] ** 2 + a[1] ** 2;
@@ -291,7 +295,7 @@ export function ptsOf(pts: CstList | undefined): [x: number, y: number][] {
   return points;
 }
 
-const ORIGIN: Point = [0, 0];
+const ORIGIN: Readonly<Point> = [0, 0];
 
 /** The widest turn between two points of `arcThrough`. */
 const ARC_STEP = Math.PI / 36;
@@ -300,13 +304,17 @@ const ARC_STEP = Math.PI / 36;
  * An arc as a polyline, from its start through its middle to its end, whose ends are exactly the ones given. Three points
  * on one line give themselves.
  */
-export function arcThrough(start: Point, mid: Point, end: Point): [x: number, y: number][] {
+export function arcThrough(
+  start: Readonly<Point>,
+  mid: Readonly<Point>,
+  end: Readonly<Point>,
+): [x: number, y: number][] {
   const centre = circleCentre(start, mid, end);
   if (centre === undefined) return [[...start], [...mid], [...end]];
-  const angle = ([x, y]: Point) => Math.atan2(y - centre[1], x - centre[0]);
+  const angle = ([x, y]: Readonly<Point>) => Math.atan2(y - centre[1], x - centre[0]);
   const turn = 2 * Math.PI;
   const first = angle(start);
-  const from = (point: Point) => (angle(point) - first + turn) % turn;
+  const from = (point: Readonly<Point>) => (angle(point) - first + turn) % turn;
   const sweep = from(mid) > from(end) ? from(end) - turn : from(end);
   const radius = Math.hypot(start[0] - centre[0], start[1] - centre[1]);
   const count = Math.max(2, Math.ceil(Math.abs(sweep) / ARC_STEP));

@@ -1,6 +1,8 @@
 // Cuts the model of an antenna out of a board: its copper, the board and its ground round it, the whole stack, one port at
 // its feed pad, and air that absorbs. An antenna is a footprint or the tracks of a net. With the parts of its matching
 // network left out, the model is the antenna as that network sees it.
+
+import { distance, type Point } from "@gavrovesk/protocol/point";
 import {
   type BoardFile,
   type CopperShape,
@@ -11,12 +13,12 @@ import {
   padShape,
 } from "../board.js";
 import { childrenOf, glance } from "../cst.js";
-import { type Box, boxOf, type Point } from "../geometry.js";
+import { type Box, boxOf } from "../geometry.js";
 import { clipPolygon, pointIn, type Ring, ringBox, signedArea, strokeRing } from "../polyclip.js";
 import { arcPoints, type CopperItem, copperItems, openEnds } from "../route/copper.js";
 import { grow } from "../route/distance.js";
 import { type BoardPad, copperOn, padsOf } from "../route/pads.js";
-import { distance, round3 } from "../route/points.js";
+import { round3 } from "../route/points.js";
 import { boxHolds, fillHolds } from "../spatial.js";
 import { type ZoneInfo, zones } from "../zones.js";
 import { ALWAYS_LEFT, nearestFrom, outerEdge, portAt, simplifiedNote } from "./feed.js";

@@ -1,13 +1,14 @@
 // Cuts the model of an RF feed out of a board: the tracks between two pads, the copper round them, the stack down to the
 // ground plane next to them (or all of it), and a port at each pad.
+
+import { distance, type Point } from "@gavrovesk/protocol/point";
 import { type BoardFile, type CopperShape, copperLayers } from "../board.js";
-import { type Box, boxOf, type Point } from "../geometry.js";
+import { type Box, boxOf } from "../geometry.js";
 import { type NetPad, type NetPiece, type NetRoute, netRoute } from "../netpath.js";
 import { pointIn, type Ring } from "../polyclip.js";
 import { copperItems } from "../route/copper.js";
 import { boxOfShape } from "../route/distance.js";
 import { padsOf } from "../route/pads.js";
-import { distance } from "../route/points.js";
 import { boxHolds, fillHolds } from "../spatial.js";
 import { zones } from "../zones.js";
 import {

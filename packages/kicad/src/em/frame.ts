@@ -1,7 +1,9 @@
 // What a feed's and an antenna's model share: the heights of the board's layers, the modelled part of the board, the way
 // into model coordinates, and the barrels. Copper counts as sheets, so only dielectrics have a height.
+
+import type { Point } from "@gavrovesk/protocol/point";
 import type { BoardFile } from "../board.js";
-import type { Box, Point } from "../geometry.js";
+import type { Box } from "../geometry.js";
 import { clipRing, pointIn, type Ring, ringInside, signedArea } from "../polyclip.js";
 import type { CopperItem } from "../route/copper.js";
 import { grow } from "../route/distance.js";

@@ -1,7 +1,9 @@
 // The record of an electromagnetic model cut out of a board, which the solver's process and the drawing over the board
 // both read. It is hashed as JSON: write its fields in the order in which they stand here. Board points have y downward,
 // model points upward, with the origin at the region's centre and z 0 at the copper of the feed or the antenna.
-import type { Box, Point } from "../geometry.js";
+
+import type { Point } from "@gavrovesk/protocol/point";
+import type { Box } from "../geometry.js";
 import type { Ring } from "../polyclip.js";
 import { round3, round6 } from "../route/points.js";
 

@@ -1,8 +1,10 @@
 // The copper of every net inside a rectangle of the board, as closed rings: clipped, thinned and told apart by what it was
 // cut from.
+
+import { distance, type Point } from "@gavrovesk/protocol/point";
 import { arcThrough, type BoardFile, type CopperShape, onBoard, ptsOf } from "../board.js";
 import { type CstList, child, firstOf, glance } from "../cst.js";
-import { type Box, itemLayer, type Point, xy } from "../geometry.js";
+import { type Box, itemLayer, xy } from "../geometry.js";
 import {
   boxesMeet,
   circleRing,
@@ -20,7 +22,6 @@ import {
 } from "../polyclip.js";
 import { arcPoints, type CopperItem } from "../route/copper.js";
 import { padsOf } from "../route/pads.js";
-import { distance } from "../route/points.js";
 import { fillHolds } from "../spatial.js";
 import { numberOf } from "../util.js";
 import type { ZoneInfo } from "../zones.js";

@@ -3,9 +3,11 @@
  * A placed footprint keeps its texts, pads and graphics relative to its anchor and unturned, but its zones, dimensions
  * and reference points in board coordinates; and every turn that is not a quarter turn rounds to whole nanometres.
  */
+
+import type { NmPoint } from "@gavrovesk/protocol/point";
 import { flipLayer, isSideSpecific, norm180, norm360, rotateIU, toIU } from "../board.js";
 import { fchild, isFList, type KicadExpr, kw, L } from "../format.js";
-import { atomText, type Point } from "../formvalues.js";
+import { atomText } from "../formvalues.js";
 
 export interface FootprintPlacement {
   /** The anchor on the board, in millimetres. */
@@ -19,7 +21,7 @@ export class Frame {
   readonly back: boolean;
   /** As given: KiCad treats 360 as a turn and 0 as none, and some results differ by it. */
   readonly angle: number;
-  readonly at: Point;
+  readonly at: NmPoint;
   readonly k10: boolean;
   /** How many inner copper layers the board has. */
   readonly inner: number;
@@ -40,7 +42,7 @@ export class Frame {
     this.inner = Math.max(0, copper - 2);
   }
 
-  mirrored([x, y]: Point): Point {
+  mirrored([x, y]: NmPoint): NmPoint {
     return [x, this.back ? 0 - y : y];
   }
 
@@ -53,25 +55,25 @@ export class Frame {
   }
 
   /** The point's offset from the anchor on the board. */
-  turned(x: number, y: number): Point {
+  turned(x: number, y: number): NmPoint {
     return this.turn(this.mirrored([x, y]));
   }
 
   /** The point as a placed text, pad or graphic stores it: turned and turned back, with both roundings. */
-  local(x: number, y: number): Point {
+  local(x: number, y: number): NmPoint {
     return this.turnBack(this.turned(x, y));
   }
 
-  board(x: number, y: number): Point {
+  board(x: number, y: number): NmPoint {
     const [dx, dy] = this.turned(x, y);
     return [this.at[0] + dx, this.at[1] + dy];
   }
 
-  turn(point: Point): Point {
-    return this.turns.reduce<Point>(([x, y], angle) => rotateIU(x, y, angle), point);
+  turn(point: NmPoint): NmPoint {
+    return this.turns.reduce<NmPoint>(([x, y], angle) => rotateIU(x, y, angle), point);
   }
 
-  turnBack(point: Point): Point {
+  turnBack(point: NmPoint): NmPoint {
     return this.angle === 0 ? point : rotateIU(point[0], point[1], -this.angle);
   }
 
@@ -119,7 +121,7 @@ export class Frame {
 }
 
 /** A point of the board taken back to the library footprint. */
-export function unboard(frame: Frame, [x, y]: Point): Point {
+export function unboard(frame: Frame, [x, y]: NmPoint): NmPoint {
   return frame.mirrored(frame.turnBack([x - frame.at[0], y - frame.at[1]]));
 }
 
@@ -130,7 +132,7 @@ export function libTextAngle(frame: Frame, placed: number): number {
 }
 
 /** The centre of the circle through an arc's three points. The products outgrow a double, hence the big integers. */
-export function arcCentre(start: Point, mid: Point, end: Point): Point {
+export function arcCentre(start: NmPoint, mid: NmPoint, end: NmPoint): NmPoint {
   const [ax, ay] = start.map(BigInt) as [bigint, bigint];
   const [bx, by] = mid.map(BigInt) as [bigint, bigint];
   const [cx, cy] = end.map(BigInt) as [bigint, bigint];
@@ -154,7 +156,7 @@ export function roundDiv(n: bigint, d: bigint): number {
 }
 
 /** An arc's mid point as KiCad works it out when it has forgotten the one it read; the arc runs clockwise on screen. */
-export function arcMid(start: Point, end: Point, centre: Point): Point {
+export function arcMid(start: NmPoint, end: NmPoint, centre: NmPoint): NmPoint {
   const from = vectorAngle(start[0] - centre[0], start[1] - centre[1]);
   let to = vectorAngle(end[0] - centre[0], end[1] - centre[1]);
   if (to === from) to += 360;

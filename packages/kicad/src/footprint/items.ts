@@ -2,6 +2,8 @@
  * Places a footprint's fields, texts, graphics, dimensions and zones as KiCad saves them: a form in the library's frame
  * goes in, a new form at the footprint's place comes out. Pads are in pads.ts.
  */
+
+import type { NmPoint } from "@gavrovesk/protocol/point";
 import {
   angleText,
   type BoardLayers,
@@ -23,7 +25,6 @@ import {
   mapItems,
   mapLists,
   mapPoints,
-  type Point,
   plainOrder,
   pointForm,
   pointOf,
@@ -194,7 +195,7 @@ function textKeys(item: KicadExpr, placed: KicadExpr, frame: Frame): number[] {
 export const isBox = (item: KicadExpr): boolean => item.name === "fp_rect" || item.name === "fp_text_box";
 
 /** The `xy` points of a `pts` list. */
-export function pointsOf(pts: KicadExpr | undefined): Point[] {
+export function pointsOf(pts: KicadExpr | undefined): NmPoint[] {
   return (pts?.items ?? []).filter((item) => isFList(item) && item.name === "xy").map((xy) => pointOf(xy as KicadExpr));
 }
 
@@ -202,7 +203,7 @@ export function pointsOf(pts: KicadExpr | undefined): Point[] {
  * The corners of a rectangle that is turned off the axes, in the library's frame. KiCad 10 begins with the least x and
  * y as the box lies on its side, KiCad 9 where the library does.
  */
-function boxCorners(box: KicadExpr, frame: Frame): Point[] {
+function boxCorners(box: KicadExpr, frame: Frame): NmPoint[] {
   let start = pointOf(fchild(box, "start"));
   let end = pointOf(fchild(box, "end"));
   if (frame.k10) {
@@ -214,16 +215,20 @@ function boxCorners(box: KicadExpr, frame: Frame): Point[] {
 }
 
 /** The corners without those equal to the one before; `closed`: nor a last one equal to the first. */
-export function distinctCorners(all: Point[], closed: boolean): Point[] {
-  const same = (a: Point, b: Point) => a[0] === b[0] && a[1] === b[1];
+export function distinctCorners(all: NmPoint[], closed: boolean): NmPoint[] {
+  const same = (a: NmPoint, b: NmPoint) => a[0] === b[0] && a[1] === b[1];
   const corners = all.filter((corner, i) => i === 0 || !same(corner, all[i - 1]!));
   if (closed && corners.length > 1 && same(corners[0]!, corners.at(-1)!)) corners.pop();
   return corners;
 }
 
 /** An arc's stored points, and its start, end and centre as offsets on the board. On the back it runs the other way. */
-export function placeArc(arc: KicadExpr, frame: Frame): { start: Point; mid: Point; end: Point; keys: number[] } {
-  const [start, mid, end] = ["start", "mid", "end"].map((name) => pointOf(fchild(arc, name))) as [Point, Point, Point];
+export function placeArc(arc: KicadExpr, frame: Frame): { start: NmPoint; mid: NmPoint; end: NmPoint; keys: number[] } {
+  const [start, mid, end] = ["start", "mid", "end"].map((name) => pointOf(fchild(arc, name))) as [
+    NmPoint,
+    NmPoint,
+    NmPoint,
+  ];
   const centre = arcCentre(start, mid, end);
   if (!frame.back) {
     const keys = [start, end, centre].flatMap((point) => frame.turned(...point));
@@ -312,11 +317,16 @@ export function placeDimension(dimension: KicadExpr, frame: Frame, uuid: string)
 }
 
 /** Where an aligned dimension's text goes: on the middle of its crossbar, or `offset` away from it. */
-export function alignedText(start: Point, end: Point, height: number, offset?: number): { at: Point; angle: number } {
-  const d: Point = [end[0] - start[0], end[1] - start[1]];
+export function alignedText(
+  start: NmPoint,
+  end: NmPoint,
+  height: number,
+  offset?: number,
+): { at: NmPoint; angle: number } {
+  const d: NmPoint = [end[0] - start[0], end[1] - start[1]];
   const crossbar = resize(height > 0 ? [-d[1], d[0]] : [d[1], -d[0]], Math.abs(height));
-  const half: Point = [kiRound(d[0] / 2), kiRound(d[1] / 2)];
-  const at: Point = [start[0] + crossbar[0] + half[0], start[1] + crossbar[1] + half[1]];
+  const half: NmPoint = [kiRound(d[0] / 2), kiRound(d[1] / 2)];
+  const at: NmPoint = [start[0] + crossbar[0] + half[0], start[1] + crossbar[1] + half[1]];
   if (offset !== undefined) {
     const up = half[0] === 0 ? half[1] <= 0 : half[0] > 0;
     const [x, y] = resize(rotateIU(half[0], half[1], up ? 90 : -90), offset);
@@ -328,7 +338,7 @@ export function alignedText(start: Point, end: Point, height: number, offset?: n
 }
 
 /** The vector scaled to a length, on whole nanometres. */
-export function resize([x, y]: Point, length: number): Point {
+export function resize([x, y]: NmPoint, length: number): NmPoint {
   const old = Math.hypot(x, y);
   return old === 0 ? [0, 0] : [kiRound((x * length) / old), kiRound((y * length) / old)];
 }
@@ -374,7 +384,7 @@ export function placeZone(zone: KicadExpr, frame: Frame, uuid: string, board: Bo
 /** A zone's outline or fill with its points moved and its layer changed. */
 export function moveOutline(
   outline: KicadExpr,
-  move: (point: Point) => Point,
+  move: (point: NmPoint) => NmPoint,
   layer: (name: string) => string,
 ): KicadExpr {
   return mapLists(outline, (child) => {

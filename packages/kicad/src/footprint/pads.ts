@@ -2,19 +2,11 @@
  * Places a footprint's pads as KiCad saves them: turned by the footprint's angle, mirrored in every detail on the back,
  * and with their net in the board's own syntax.
  */
+
+import type { NmPoint } from "@gavrovesk/protocol/point";
 import { expandLayers, norm360, padLayersText } from "../board.js";
 import { fchild, isFList, type KicadExpr, type KicadItem, kw, L, str } from "../format.js";
-import {
-  angleOf,
-  atomText,
-  childNumber,
-  childText,
-  mapLists,
-  type Point,
-  pointForm,
-  pointOf,
-  textsOf,
-} from "../formvalues.js";
+import { angleOf, atomText, childNumber, childText, mapLists, pointForm, pointOf, textsOf } from "../formvalues.js";
 import { arcCentre, arcMid, type Frame, setChild } from "./frame.js";
 import { turnStack } from "./padstack.js";
 
@@ -66,7 +58,7 @@ export function placePadAt(pad: KicadExpr, frame: Frame): KicadExpr {
 }
 
 /** An angle of zero is not written. */
-const padAt = (point: Point, angle: number): KicadExpr => pointForm("at", point, angle === 0 ? undefined : angle);
+const padAt = (point: NmPoint, angle: number): KicadExpr => pointForm("at", point, angle === 0 ? undefined : angle);
 
 export function placePad(pad: KicadExpr, frame: Frame, uuid: string, padNet?: PadNetSpec): KicadExpr {
   const placed = changeSide(pad, frame, placePadAt(pad, frame));

@@ -2,6 +2,8 @@
  * Makes the footprint that a board holds out of a library footprint's text, as KiCad's update from the schematic would
  * write it: header, fields, instance data, settings, graphics, points, pads, zones, groups and models, in that order.
  */
+
+import type { NmPoint } from "@gavrovesk/protocol/point";
 import {
   type BoardLayers,
   DEFAULT_LAYERS,
@@ -22,7 +24,6 @@ import {
   compareNumbers,
   mapItems,
   mapLists,
-  type Point,
   plainOrder,
   pointForm,
   pointOf,
@@ -555,7 +556,7 @@ export const comparePads = (a: PlacedPad, b: PlacedPad): number =>
 export interface PlacedZone {
   priority: number;
   layers: number[];
-  outline: Point[];
+  outline: NmPoint[];
   uuid: string;
   form: KicadExpr;
 }
@@ -579,7 +580,7 @@ export const compareZones = (a: PlacedZone, b: PlacedZone): number =>
   plainOrder(a.uuid, b.uuid);
 
 export interface PlacedPoint {
-  at: Point;
+  at: NmPoint;
   layer: number;
   uuid: string;
   form: KicadExpr;

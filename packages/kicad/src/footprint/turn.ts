@@ -2,6 +2,8 @@
  * Turns, flips and moves a footprint that is on a board already, as KiCad does. Each item is taken back to the library's
  * frame through the old placement and placed again through the new one, so there is one way of placing only.
  */
+
+import type { NmPoint } from "@gavrovesk/protocol/point";
 import {
   angleText,
   type BoardLayers,
@@ -21,7 +23,6 @@ import {
   mapItems,
   mapLists,
   mapPoints,
-  type Point,
   pointForm,
   pointOf,
   textsOf,
@@ -150,8 +151,8 @@ function netOf(pad: KicadExpr): PadNetSpec | undefined {
 }
 
 /** The footprint moved by an offset: only what it holds in board coordinates changes. */
-export function moveFootprint(footprint: KicadExpr, [dx, dy]: Point): KicadExpr {
-  const move = ([x, y]: Point): Point => [x + dx, y + dy];
+export function moveFootprint(footprint: KicadExpr, [dx, dy]: NmPoint): KicadExpr {
+  const move = ([x, y]: NmPoint): NmPoint => [x + dx, y + dy];
   const moveAt = (at: KicadExpr): KicadExpr => {
     const [x, y] = move(pointOf(at));
     return { ...at, items: [kw(mmText(x)), kw(mmText(y)), ...at.items.slice(2)] };
@@ -311,7 +312,7 @@ export function rectCorners(item: KicadExpr, old: Frame): KicadExpr {
   if (!isBox(item) || !start || !end) return item;
   let [[x1, y1], [x2, y2]] = [old.turned(...pointOf(start)), old.turned(...pointOf(end))];
   if (old.k10) [x1, y1, x2, y2] = [Math.min(x1, x2), Math.min(y1, y2), Math.max(x1, x2), Math.max(y1, y2)];
-  const onBoard: Point[] = [
+  const onBoard: NmPoint[] = [
     [x1, y1],
     [x2, y1],
     [x2, y2],
@@ -335,11 +336,11 @@ export function boxAgain(item: KicadExpr, now: Frame): KicadExpr {
   if (item.name !== "fp_text_box" || points.length !== 4) return item;
   const own = childNumber(item, "angle");
   const angle = now.back ? (now.k10 ? 180 : 0) - own : own;
-  const reach = (point: Point) => {
+  const reach = (point: NmPoint) => {
     const [x, y] = rotateIU(...now.mirrored(point), -angle);
     return x + y;
   };
-  const [start, , , end] = points.toSorted((a, b) => reach(a) - reach(b)) as [Point, Point, Point, Point];
+  const [start, , , end] = points.toSorted((a, b) => reach(a) - reach(b)) as [NmPoint, NmPoint, NmPoint, NmPoint];
   return mapItems(item, (child) => (child === pts ? [pointForm("start", start), pointForm("end", end)] : child));
 }
 

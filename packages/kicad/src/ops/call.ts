@@ -1,6 +1,7 @@
 // The state of one `editSheet` call, and how its operations find parts and pins, commit their steps and make promises.
 // Every step parses the sheet anew, so nodes found before a `commit` are worthless after it.
 
+import type { Point } from "@gavrovesk/protocol/point";
 import { atomsOf, type CstList, child } from "../cst.js";
 import type { TextEdit } from "../edit.js";
 import { EditError } from "../errors.js";
@@ -14,7 +15,7 @@ import {
   symbolPins,
 } from "../schematic.js";
 import type { Syntax } from "../versions.js";
-import type { EditExpectation, PlacedPart, SheetEditContext, Spot } from "./types.js";
+import type { EditExpectation, PlacedPart, SheetEditContext } from "./types.js";
 
 export interface Call {
   readonly project: SchematicProject;
@@ -180,7 +181,7 @@ export function expectations(call: Call, numbered: ReadonlyMap<string, string[]>
 /** What a net is called on its own sheet. */
 export const lastPart = (net: string) => net.slice(net.lastIndexOf("/") + 1);
 
-export const spot = ([x, y]: Spot) => `(${x}, ${y})`;
+export const spot = ([x, y]: Readonly<Point>) => `(${x}, ${y})`;
 
 export function referenceField(sym: CstList): string | undefined {
   return properties(sym).get("Reference");

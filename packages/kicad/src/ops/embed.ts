@@ -2,7 +2,7 @@
 
 import { atomsOf, type CstList, child, childrenOf, parseCst } from "../cst.js";
 import { isFList, type KicadExpr, type KicadItem, L, str, toForm } from "../format.js";
-import { firstAtom, orientation, type Point, pointAt, unitAndStyle, unitItems } from "../schematic.js";
+import { firstAtom, orientation, pointAt, type SheetPoint, unitAndStyle, unitItems } from "../schematic.js";
 import { cstToForm, font, hiddenField, inSyntax, settingOf } from "../sheetitems.js";
 import { numberOf } from "../util.js";
 import { type Syntax, unquoted } from "../versions.js";
@@ -86,7 +86,7 @@ export function allUnitPins(lib: CstList): CstList[] {
 export interface PartToPlace {
   /** "Lib:Name". */
   libId: string;
-  at: Point;
+  at: SheetPoint;
   rotation: number;
   mirror?: "x" | "y";
   unit: number;

@@ -1,13 +1,13 @@
 // What the schematic edit operations take and answer. Points are [x, y] in sheet millimetres, angles 0, 90, 180 or 270.
 // A target names a placed part by a handle, a uuid or a reference; a pin is written REF.PIN, by number or name.
 
-export type Spot = readonly [x: number, y: number];
+import type { Point } from "@gavrovesk/protocol/point";
 
 export interface PlaceOp {
   op: "place";
   /** The library symbol, "Lib:Name". */
   lib: string;
-  at: Spot;
+  at: Readonly<Point>;
   rotation?: number;
   mirror?: "x" | "y";
   unit?: number;
@@ -22,7 +22,7 @@ export interface PlaceOp {
 export interface MoveOp {
   op: "move";
   target: string;
-  at: Spot;
+  at: Readonly<Point>;
   rotation?: number;
 }
 
@@ -44,7 +44,7 @@ export interface SetFlagsOp {
 export interface DeleteOp {
   op: "delete";
   target?: string;
-  at?: Spot;
+  at?: Readonly<Point>;
   only?: "wire" | "label" | "junction" | "no_connect";
 }
 
@@ -55,20 +55,20 @@ export interface DisconnectOp {
 
 export interface WireOp {
   op: "wire";
-  points: readonly Spot[];
+  points: readonly Readonly<Point>[];
 }
 
 export interface LabelOp {
   op: "label";
   name: string;
-  at: Spot;
+  at: Readonly<Point>;
   rotation?: number;
   kind?: "local" | "global";
 }
 
 export interface JunctionOp {
   op: "junction";
-  at: Spot;
+  at: Readonly<Point>;
 }
 
 export interface NoConnectOp {

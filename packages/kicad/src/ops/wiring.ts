@@ -1,5 +1,7 @@
 // The operations that draw, remove and connect. What they promise is held to KiCad's netlist before anything is written.
 
+import type { Point } from "@gavrovesk/protocol/point";
+import { plural } from "@gavrovesk/protocol/text";
 import { atomsOf, type CstList, child, childrenOf } from "../cst.js";
 import { TextEdit } from "../edit.js";
 import { EditError } from "../errors.js";
@@ -8,10 +10,10 @@ import {
   firstAtom,
   key,
   ownRefs,
-  type Point,
   pointAt,
   pointOfKey,
   SheetFile,
+  type SheetPoint,
   type SymbolPin,
   wirePoints,
 } from "../schematic.js";
@@ -38,7 +40,7 @@ import {
   spot,
 } from "./call.js";
 import { moveItem } from "./parts.js";
-import type { ConnectOp, DeleteOp, DisconnectOp, JunctionOp, LabelOp, NoConnectOp, Spot, WireOp } from "./types.js";
+import type { ConnectOp, DeleteOp, DisconnectOp, JunctionOp, LabelOp, NoConnectOp, WireOp } from "./types.js";
 
 export const LABELS: readonly LabelKind[] = ["label", "global_label", "hierarchical_label"];
 export const DRAWN: readonly string[] = [...LABELS, "wire", "junction", "no_connect"];
@@ -48,8 +50,8 @@ const textOfLabel = (label: CstList) => atomsOf(label)[0] ?? "";
 
 interface StraightWire {
   node: CstList;
-  a: Point;
-  b: Point;
+  a: SheetPoint;
+  b: SheetPoint;
 }
 
 /** The wires with exactly two points, which is how KiCad draws them. */
@@ -61,7 +63,7 @@ export function wiresOf(sheet: SheetFile): StraightWire[] {
 }
 
 /** The labels, junctions and no-connect flags at a point, kind by kind. */
-export function drawnAt(sheet: SheetFile, point: Point): CstList[] {
+export function drawnAt(sheet: SheetFile, point: SheetPoint): CstList[] {
   const there = key(point);
   return [...LABELS, "junction", "no_connect"].flatMap((kind) =>
     childrenOf(sheet.root, kind).filter((item) => key(pointAt(item)) === there),
@@ -69,7 +71,7 @@ export function drawnAt(sheet: SheetFile, point: Point): CstList[] {
 }
 
 /** Whether the point of a key lies on a wire piece, ends included; wider than the test for a stub's free end. */
-export function onSegment(pointKey: string, a: Point, b: Point): boolean {
+export function onSegment(pointKey: string, a: SheetPoint, b: SheetPoint): boolean {
   const near = 0.001;
   const { x, y } = pointOfKey(pointKey);
   return (
@@ -88,11 +90,10 @@ function draw(call: Call, kind: string, form: (uuid: string) => KicadExpr): void
   commit(call, edit);
 }
 
-const drawWire = (call: Call, a: Point, b: Point) => draw(call, "wire", (uuid) => wireForm(a, b, uuid));
-const drawLabel = (call: Call, kind: LabelKind, name: string, at: Point, angle: number) =>
+const drawWire = (call: Call, a: SheetPoint, b: SheetPoint) => draw(call, "wire", (uuid) => wireForm(a, b, uuid));
+const drawLabel = (call: Call, kind: LabelKind, name: string, at: SheetPoint, angle: number) =>
   draw(call, kind, (uuid) => labelForm(kind, name, at, angle, uuid, "input", call.syntax));
-const pointOf = ([x, y]: Spot): Point => ({ x, y });
-const plural = (n: number, word: string) => `${n} ${word}${n === 1 ? "" : "s"}`;
+const pointOf = ([x, y]: Readonly<Point>): SheetPoint => ({ x, y });
 
 export function wire(call: Call, op: WireOp): void {
   if (op.points.length < 2) throw new EditError("A wire needs at least two points.");
@@ -126,7 +127,7 @@ export function remove(call: Call, op: DeleteOp): void {
   else throw new EditError("delete needs target or at.");
 }
 
-function removeAt(call: Call, at: Spot, only: DeleteOp["only"]): void {
+function removeAt(call: Call, at: Readonly<Point>, only: DeleteOp["only"]): void {
   const there = key(pointOf(at));
   const wires = wiresOf(call.sheet).filter(({ a, b }) => key(a) === there || key(b) === there);
   const hits = [...drawnAt(call.sheet, pointOf(at)), ...wires.map(({ node }) => node)].filter(

@@ -1,11 +1,13 @@
 // The layout operations that add and remove areas with rules, which KiCad holds as zones without copper: keepouts, rule
 // areas, and mounting holes with the keepout around them. Polygons are in whole nanometres.
+
+import type { NmPoint } from "@gavrovesk/protocol/point";
 import { type BoardFile, copperLayers, rotateIU, toIU } from "../board.js";
 import { type CstList, child, childrenOf, firstOf, glance } from "../cst.js";
 import { TextEdit } from "../edit.js";
 import { EditError } from "../errors.js";
 import { placeFootprint } from "../footprint.js";
-import { atomText, type Point, toPoint } from "../formvalues.js";
+import { atomText, toPoint } from "../formvalues.js";
 import { courtyards, type Forbidden, polygonArea } from "../geometry.js";
 import { kicadOf } from "../versions.js";
 import { circlePoints, HOLE_KEEPOUT, keepoutLayers, ruleAreaForm } from "./forms.js";
@@ -13,7 +15,7 @@ import { footprintKey, zoneKey } from "./order.js";
 import { add, boardNow, commit, footprintOf, type Run, takeOff } from "./run.js";
 import type { KeepoutOp, MountingHoleOp, RuleAreaDeleteOp, RuleAreaOp } from "./types.js";
 
-const corners = (x1: number, y1: number, x2: number, y2: number): Point[] => [
+const corners = (x1: number, y1: number, x2: number, y2: number): NmPoint[] => [
   [x1, y1],
   [x2, y1],
   [x2, y2],
@@ -25,7 +27,7 @@ function addArea(
   name: string,
   layers: string[],
   bars: Forbidden,
-  points: readonly Point[],
+  points: readonly NmPoint[],
   uuid: string,
 ): void {
   add(run, "zone", zoneKey(layers, uuid), ruleAreaForm(run.board, name, layers, bars, points, uuid));
@@ -41,7 +43,7 @@ export function keepout(run: Run, op: KeepoutOp): void {
 }
 
 /** A keepout's polygon. */
-export function keepoutPoints({ id, circle, rect, polygon }: KeepoutOp): Point[] {
+export function keepoutPoints({ id, circle, rect, polygon }: KeepoutOp): NmPoint[] {
   if (circle) {
     if (![...circle.at, circle.r].every(Number.isFinite) || circle.r <= 0)
       throw new EditError(`keepout ${id}: a circle needs at and r above 0 (mm).`);
@@ -88,7 +90,7 @@ export function ruleArea(run: Run, op: RuleAreaOp): void {
 
 export interface RuleAreaGeometry {
   layers: string[];
-  points: Point[];
+  points: NmPoint[];
   /** What the polygon was taken from. */
   said: string;
 }
@@ -145,7 +147,7 @@ function underPad(board: BoardFile, name: string, margin: number): Omit<RuleArea
   }
   const [x, y] = toPoint(pad.at);
   const [hw, hh] = pad.size.map((size) => size / 2 + margin) as [number, number];
-  const points = corners(toIU(-hw), toIU(-hh), toIU(hw), toIU(hh)).map((corner): Point => {
+  const points = corners(toIU(-hw), toIU(-hh), toIU(hw), toIU(hh)).map((corner): NmPoint => {
     const [dx, dy] = rotateIU(...corner, pad.angle);
     return [x + dx, y + dy];
   });
@@ -156,10 +158,10 @@ function underPad(board: BoardFile, name: string, margin: number): Omit<RuleArea
 const LEAST_AREA = 1_000_000;
 
 /** Whether a polygon has three or more points, an area, and sides that do not cross. */
-export function simplePolygon(points: readonly Point[]): boolean {
+export function simplePolygon(points: readonly NmPoint[]): boolean {
   const count = points.length;
   if (count < 3 || !points.flat().every(Number.isFinite) || polygonArea(points) < LEAST_AREA) return false;
-  const side = (a: Point, b: Point, c: Point) =>
+  const side = (a: NmPoint, b: NmPoint, c: NmPoint) =>
     Math.sign((b[0] - a[0]) * (c[1] - a[1]) - (b[1] - a[1]) * (c[0] - a[0]));
   for (let i = 0; i < count; i++) {
     const [a, b] = [points[i]!, points[i + 1 < count ? i + 1 : 0]!];

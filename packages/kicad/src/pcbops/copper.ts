@@ -1,5 +1,7 @@
 // The layout operations on copper: tracks, vias and zones, added, changed and removed. They take what the planning of
 // copper has worked out; clearances are checked there.
+
+import { distance, type Point } from "@gavrovesk/protocol/point";
 import { type BoardFile, mmText, toIU } from "../board.js";
 import { atomsOf, type CstList, child, childrenOf, firstOf, glance } from "../cst.js";
 import { TextEdit } from "../edit.js";
@@ -12,7 +14,7 @@ import { type ZoneInfo, zoneOf } from "../zones.js";
 import { keepoutLayers, polygonForm, segmentForm, viaForm, type ZoneSpec, zoneForm } from "./forms.js";
 import { netCodes, trackKey, zoneKey } from "./order.js";
 import { add, boardNow, commit, counted, type Run, takeOff } from "./run.js";
-import type { ExtendOp, RemoveOp, SegmentOp, Spot, TrackOp, ViaOp, ZoneDeleteOp, ZoneEditOp, ZoneOp } from "./types.js";
+import type { ExtendOp, RemoveOp, SegmentOp, TrackOp, ViaOp, ZoneDeleteOp, ZoneEditOp, ZoneOp } from "./types.js";
 
 const lengthForm = (name: string, mm: number): KicadExpr => L(name, kw(mmText(toIU(mm))));
 
@@ -208,7 +210,7 @@ export function moveSegment(run: Run, { uuid, start, end }: SegmentOp): void {
   moveEnds(run, node, { start, end });
 }
 
-function moveEnds(run: Run, segment: CstList, ends: { start?: Spot; end?: Spot }): void {
+function moveEnds(run: Run, segment: CstList, ends: { start?: Readonly<Point>; end?: Readonly<Point> }): void {
   const edit = new TextEdit(run.board.text);
   for (const [name, to] of Object.entries(ends)) {
     const old = child(segment, name);
@@ -248,13 +250,11 @@ const LONGEST_EXTENSION = 20;
 /** How far, in mm, an end may lie from where the operation says it is. */
 const AT_END = 0.001;
 
-const distance = (a: Spot, b: Spot) => Math.hypot(a[0] - b[0], a[1] - b[1]);
-
 export function extendEnd(board: BoardFile, { net, end, by }: Omit<ExtendOp, "op">): ExtendedEnd {
   if (![by, ...end].every(Number.isFinite) || by === 0 || Math.abs(by) > LONGEST_EXTENSION)
     throw new EditError(`extend ${net}: by is mm, not 0, at most 20 either way.`);
   const at = `${end[0]}, ${end[1]}`;
-  const isHere = (point: Spot) => distance(point, end) <= AT_END;
+  const isHere = (point: Readonly<Point>) => distance(point, end) <= AT_END;
   const items = copperItems(board);
   const open = openEnds(board, net, items).find(({ tip }) => isHere(tip));
   if (!open) {

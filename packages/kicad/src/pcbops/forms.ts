@@ -2,12 +2,14 @@
  * The forms of new board items, child by child as KiCad 9 and KiCad 10 write them: the outline, keepouts and rule areas,
  * tracks, vias and unfilled zones. Lengths come in as millimetres unless a name says otherwise.
  */
+
+import type { NmPoint } from "@gavrovesk/protocol/point";
 import { type BoardFile, copperLayers, kiRound, layerId, mmText, toIU } from "../board.js";
 import { EditError } from "../errors.js";
 import { arcMidOf } from "../footprint/frame.js";
 import { distinctCorners } from "../footprint/items.js";
 import { type KicadExpr, kw, L, num, str } from "../format.js";
-import { childText, type Point, pointForm, toPoint } from "../formvalues.js";
+import { childText, pointForm, toPoint } from "../formvalues.js";
 import type { Forbidden } from "../geometry.js";
 import { netCodes } from "./order.js";
 
@@ -61,7 +63,7 @@ export function outlineForms(outline: OutlineShape, width: number, uuid: () => s
       L("layer", str("Edge.Cuts")),
       L("uuid", str(uuid())),
     );
-  const line = (from: Point, to: Point) => edge("gr_line", pointForm("start", from), pointForm("end", to));
+  const line = (from: NmPoint, to: NmPoint) => edge("gr_line", pointForm("start", from), pointForm("end", to));
 
   if (outline.polygon) {
     // A point given twice, the first one again at the end for instance, would make a side without length.
@@ -82,10 +84,10 @@ export function outlineForms(outline: OutlineShape, width: number, uuid: () => s
   const r = toIU(outline.radius ?? 0);
   if (!(r > 0 && 2 * r <= Math.min(w, h)))
     throw new EditError("outline: a rounded rectangle’s radius must be above 0 and at most half its shorter side.");
-  const arc = (from: Point, to: Point, centre: Point) =>
+  const arc = (from: NmPoint, to: NmPoint, centre: NmPoint) =>
     edge("gr_arc", pointForm("start", from), pointForm("mid", arcMidOf(from, to, centre)), pointForm("end", to));
   // Where the radius is half a side, no line is left between two arcs: KiCad's DRC calls one without length malformed.
-  const side = (from: Point, to: Point) => (from[0] === to[0] && from[1] === to[1] ? [] : [line(from, to)]);
+  const side = (from: NmPoint, to: NmPoint) => (from[0] === to[0] && from[1] === to[1] ? [] : [line(from, to)]);
   const [right, bottom] = [x + w, y + h];
   return [
     ...side([x + r, y], [right - r, y]),
@@ -100,7 +102,7 @@ export function outlineForms(outline: OutlineShape, width: number, uuid: () => s
 }
 
 /** The corners, in nanometres, of a polygon that holds a whole circle. */
-export function circlePoints(centre: Pair, radius: number, corners = KEEPOUT_CORNERS): Point[] {
+export function circlePoints(centre: Pair, radius: number, corners = KEEPOUT_CORNERS): NmPoint[] {
   const [x, y] = toPoint(centre);
   const reach = (radius / Math.cos(Math.PI / corners)) * 1e6;
   return Array.from({ length: corners }, (_, i) => {
@@ -123,7 +125,7 @@ export const layerForm = (layers: readonly string[]): KicadExpr =>
   L(layers.length > 1 ? "layers" : "layer", ...layers.map(str));
 
 /** A polygon of points in nanometres. */
-export const polygonForm = (points: readonly Point[]): KicadExpr =>
+export const polygonForm = (points: readonly NmPoint[]): KicadExpr =>
   L("polygon", L("pts", ...points.map((point) => pointForm("xy", point))));
 
 /** A rule area, which KiCad holds as a zone without copper; its points are in nanometres. */
@@ -132,7 +134,7 @@ export function ruleAreaForm(
   name: string,
   layers: readonly string[],
   bars: Forbidden,
-  points: readonly Point[],
+  points: readonly NmPoint[],
   uuid: string,
 ): KicadExpr {
   const k9 = board.syntax === 9;

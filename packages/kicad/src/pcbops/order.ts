@@ -2,13 +2,15 @@
  * Where KiCad saves a board's top-level items, so that an added one stands where KiCad's next save would put it: by
  * category, and within it by a key that differs between KiCad 9 (mostly uuids) and KiCad 10 (geometry, for graphics).
  */
+
+import type { NmPoint } from "@gavrovesk/protocol/point";
 import { type BoardFile, layerId } from "../board.js";
 import { atomsOf, type CstList, child, firstOf, glance } from "../cst.js";
 import type { TextEdit } from "../edit.js";
 import { EditError } from "../errors.js";
 import { pointsOf } from "../footprint/items.js";
 import { fchild, type KicadExpr, toForm } from "../format.js";
-import { childLength, childText, type Point, plainOrder, pointOf } from "../formvalues.js";
+import { childLength, childText, plainOrder, pointOf } from "../formvalues.js";
 import { numberOf } from "../util.js";
 
 export type Category = "footprint" | "drawing" | "point" | "track" | "zone" | "group" | "generated";
@@ -19,10 +21,10 @@ export const SECTIONS: readonly Category[] = ["footprint", "drawing", "point", "
 /** The geometry by which KiCad 10 orders graphic shapes, in whole nanometres. */
 export interface ShapeRecord {
   shape: number;
-  start: Point;
-  end: Point;
+  start: NmPoint;
+  end: NmPoint;
   extra: number[];
-  poly: Point[];
+  poly: NmPoint[];
   width: number;
 }
 

@@ -1,4 +1,6 @@
 // The layout operations on footprints: moving, turning, flipping, placing and locking them. And the board's outline.
+
+import type { Point } from "@gavrovesk/protocol/point";
 import { angleText, type BoardFile, type FootprintInfo, norm180, toIU } from "../board.js";
 import type { CstList } from "../cst.js";
 import { TextEdit } from "../edit.js";
@@ -9,7 +11,7 @@ import { itemLayer } from "../geometry.js";
 import { outlineForms, outlineWidth } from "./forms.js";
 import { drawingKey } from "./order.js";
 import { add, boardNow, commit, counted, footprintOf, putBack, type Run, takeOff } from "./run.js";
-import type { FlipOp, LockOp, MoveFootprintOp, OutlineOp, PlaceFootprintOp, RotateOp, Spot } from "./types.js";
+import type { FlipOp, LockOp, MoveFootprintOp, OutlineOp, PlaceFootprintOp, RotateOp } from "./types.js";
 
 export function move(run: Run, { ref, by }: MoveFootprintOp): void {
   const board = boardNow(run);
@@ -55,7 +57,10 @@ export function place(run: Run, { ref, at, rotation, side }: PlaceFootprintOp): 
 
 const degrees = (angle: number) => angleText(norm180(angle));
 const placementOf = ({ at, angle, side }: FootprintInfo): FootprintPlacement => ({ at, angle, side });
-const offset = (from: Spot, to: Spot): [number, number] => [toIU(to[0]) - toIU(from[0]), toIU(to[1]) - toIU(from[1])];
+const offset = (from: Readonly<Point>, to: Readonly<Point>): [number, number] => [
+  toIU(to[0]) - toIU(from[0]),
+  toIU(to[1]) - toIU(from[1]),
+];
 
 function turn(run: Run, footprint: FootprintInfo, to: FootprintPlacement, flip = false): void {
   const { board } = run;

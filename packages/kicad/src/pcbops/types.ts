@@ -1,15 +1,15 @@
 // What the layout operations take and answer. Lengths and points are board millimetres, y downward; angles are degrees,
 // counter-clockwise on screen. A zone is named by its name, its uuid, or NET@LAYER (GND@In1.Cu); a track, via or zone
 // without a uuid by "@" and the offset at which its list starts in the board's text.
+
+import type { Point } from "@gavrovesk/protocol/point";
 import type { Box, Forbidden } from "../geometry.js";
 import type { OutlineShape, TrackSegment, ZoneSpec } from "./forms.js";
-
-export type Spot = readonly [x: number, y: number];
 
 export interface MoveFootprintOp {
   op: "move";
   ref: string;
-  by: Spot;
+  by: Readonly<Point>;
 }
 
 export interface RotateOp {
@@ -27,7 +27,7 @@ export interface FlipOp {
 export interface PlaceFootprintOp {
   op: "place";
   ref: string;
-  at?: Spot;
+  at?: Readonly<Point>;
   rotation?: number;
   side?: "front" | "back";
 }
@@ -47,10 +47,10 @@ export interface KeepoutOp {
   op: "keepout";
   /** Its name. */
   id: string;
-  circle?: { at: Spot; r: number };
+  circle?: { at: Readonly<Point>; r: number };
   /** From the top left corner. */
-  rect?: { at: Spot; size: Spot };
-  polygon?: readonly Spot[];
+  rect?: { at: Readonly<Point>; size: Readonly<Point> };
+  polygon?: readonly Readonly<Point>[];
   layers?: readonly string[];
   no?: Partial<Forbidden>;
 }
@@ -62,7 +62,7 @@ export interface RuleAreaOp {
   name?: string;
   layers?: readonly string[];
   rules?: { tracks?: Rule; vias?: Rule; pads?: Rule; copperpour?: Rule; footprints?: Rule };
-  points?: readonly Spot[];
+  points?: readonly Readonly<Point>[];
   /** A footprint's courtyard. */
   around?: { ref: string; margin?: number };
   /** A pad, such as J1.1. */
@@ -78,7 +78,7 @@ export interface RuleAreaDeleteOp {
 export interface MountingHoleOp {
   op: "mounting_hole";
   ref: string;
-  at: Spot;
+  at: Readonly<Point>;
   /** "Library:Name". */
   footprint: string;
   /** The library footprint's text. */
@@ -96,7 +96,7 @@ export interface TrackOp {
 export interface ViaOp {
   op: "via";
   net: string;
-  at: Spot;
+  at: Readonly<Point>;
   size: number;
   drill: number;
 }
@@ -111,7 +111,7 @@ export interface ZoneEditOp {
   zone: string;
   set?: Partial<Pick<ZoneSpec, "priority" | "clearance" | "connect" | "minWidth" | "thermal" | "name">>;
   /** The corners of a hole to cut into it. */
-  cut?: readonly Spot[];
+  cut?: readonly Readonly<Point>[];
 }
 
 export interface ZoneDeleteOp {
@@ -127,15 +127,15 @@ export interface RemoveOp {
 export interface SegmentOp {
   op: "segment";
   uuid: string;
-  start: Spot;
-  end: Spot;
+  start: Readonly<Point>;
+  end: Readonly<Point>;
 }
 
 export interface ExtendOp {
   op: "extend";
   net: string;
   /** Where the open end is now. */
-  end: Spot;
+  end: Readonly<Point>;
   /** Negative shortens. */
   by: number;
 }

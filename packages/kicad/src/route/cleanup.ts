@@ -1,12 +1,14 @@
 // What tidying a net's copper removes, merges and keeps. Two pieces are neighbours when their copper overlaps on a layer,
 // so that nothing goes that KiCad counts as a connection; and what only a plane holds together stays.
+
+import { distance, type Point } from "@gavrovesk/protocol/point";
 import { type BoardFile, type CopperShape, shapeDistance } from "../board.js";
-import { type Point, pointInPolygon } from "../geometry.js";
+import { pointInPolygon } from "../geometry.js";
 import { fillHolds } from "../spatial.js";
 import { zones } from "../zones.js";
 import type { CopperItem } from "./copper.js";
 import { disc, shapeGap } from "./distance.js";
-import { distance, fmt, iu, octant, round3 } from "./points.js";
+import { fmt, iu, octant, round3 } from "./points.js";
 import { adjacency, type CopperNode, lineOf, nodesOf, type PadNode } from "./ripup.js";
 
 export interface CleanupPlan {

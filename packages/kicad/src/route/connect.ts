@@ -1,14 +1,16 @@
 // Finds the way of one connection on one layer, inside a corridor round a guide line: an A* search over a fine grid that
 // starts at one end and joins the other exactly. The same request on the same board always answers the same points.
+
+import { distance, type Point } from "@gavrovesk/protocol/point";
 import { type BoardFile, type CopperShape, shapeDistance } from "../board.js";
 import { EditError } from "../errors.js";
-import { type Box, boxOf, type Point } from "../geometry.js";
+import { type Box, boxOf } from "../geometry.js";
 import { boxHolds } from "../spatial.js";
 import { grow, pointSegment } from "./distance.js";
 import { Heap } from "./heap.js";
 import type { ClearanceRules, Obstacles } from "./obstacles.js";
 import { netText, padByName } from "./pads.js";
-import { DIRS, distance, fmt, iu, octant, roundPoint } from "./points.js";
+import { DIRS, fmt, iu, octant, roundPoint } from "./points.js";
 import {
   Goal,
   Grid,

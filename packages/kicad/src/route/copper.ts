@@ -1,7 +1,9 @@
 // A board's track segments, arcs and vias as routing and copper edits take them, and the track ends that meet nothing.
+
+import type { Point } from "@gavrovesk/protocol/point";
 import { arcThrough, type BoardFile, netName, shapeDistance } from "../board.js";
 import { type CstList, child, firstOf, glance } from "../cst.js";
-import { isTrack, type Point, viaSpan, xy } from "../geometry.js";
+import { isTrack, viaSpan, xy } from "../geometry.js";
 import { numberOf, once } from "../util.js";
 import { pointSegment } from "./distance.js";
 import { padsOf } from "./pads.js";

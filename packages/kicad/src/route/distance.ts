@@ -1,6 +1,8 @@
 // How far pieces of copper are from each other, in mm. Copper is a `CopperShape`: points swollen by a radius.
+
+import type { Point } from "@gavrovesk/protocol/point";
 import { type CopperPart, type CopperShape, insidePolygon, segmentDistance } from "../board.js";
-import { type Box, emptyBox, type Point } from "../geometry.js";
+import { type Box, emptyBox } from "../geometry.js";
 
 /** The distance from a point to a segment. */
 export const pointSegment = segmentDistance;

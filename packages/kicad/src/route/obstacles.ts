@@ -1,7 +1,9 @@
 // What stands in the way of new copper on a board, and whether new copper keeps its distance from it. A track is measured
 // against the pad or via around a hole, never against the hole; a via against the holes of every net, its own included.
+
+import type { Point } from "@gavrovesk/protocol/point";
 import { type BoardFile, type CopperShape, copperLayers, shapeDistance } from "../board.js";
-import { type Box, boardOutline, boxOf, type Point, ruleAreas } from "../geometry.js";
+import { type Box, boardOutline, boxOf, ruleAreas } from "../geometry.js";
 import { EVERY_LAYER, SpatialIndex } from "../spatial.js";
 import { once } from "../util.js";
 import { arcPoints, type CopperItem, copperItems } from "./copper.js";

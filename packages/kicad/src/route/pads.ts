@@ -1,4 +1,6 @@
 // A board's pads as copper, read once for each board.
+
+import { distance, type Point } from "@gavrovesk/protocol/point";
 import {
   type BoardFile,
   type CopperShape,
@@ -9,10 +11,9 @@ import {
 } from "../board.js";
 import { atomsOf, child, childrenOf, glance } from "../cst.js";
 import { EditError } from "../errors.js";
-import type { Box, Point } from "../geometry.js";
+import type { Box } from "../geometry.js";
 import { once } from "../util.js";
 import { boxOfShape } from "./distance.js";
-import { distance } from "./points.js";
 
 export interface BoardPad {
   /** The footprint's reference. */

@@ -1,9 +1,10 @@
 // Builds the two tracks of a differential pair from one centre line.
+
+import { distance, type NmPoint, type Point } from "@gavrovesk/protocol/point";
 import type { BoardFile } from "../board.js";
 import { EditError } from "../errors.js";
-import type { Point } from "../geometry.js";
 import { padByName } from "./pads.js";
-import { distance, fmt, iu, knee, mmOf, type NmPoint, roundPoint } from "./points.js";
+import { fmt, iu, knee, mmOf, roundPoint } from "./points.js";
 import { type BuiltTrack, buildTrack, cleanLeg, nearestDirection, project, type ViaSize } from "./tracks.js";
 
 export interface PairSpec {

@@ -1,11 +1,9 @@
 // Points and directions of copper that runs at multiples of 45°. Whether a step does is decided on whole nanometres, the
 // board's own unit; a `NmPoint` holds those, a `Point` millimetres. Directions count from 0 (east) to 7, counter-clockwise
 // on screen, and y grows downward.
-import { IU_PER_MM, toIU } from "../board.js";
-import type { Point } from "../geometry.js";
 
-/** In whole nanometres. */
-export type NmPoint = [x: number, y: number];
+import type { NmPoint, Point } from "@gavrovesk/protocol/point";
+import { IU_PER_MM, toIU } from "../board.js";
 
 // Numbers
 
@@ -20,8 +18,6 @@ export const fmt = ([x, y]: Point): string => `${round3(x) + 0}, ${round3(y) + 0
 
 export const iu = ([x, y]: Point): NmPoint => [toIU(x), toIU(y)];
 export const mmOf = ([x, y]: NmPoint): Point => [x / IU_PER_MM, y / IU_PER_MM];
-
-export const distance = (a: Point, b: Point): number => Math.hypot(b[0] - a[0], b[1] - a[1]);
 
 // Directions
 

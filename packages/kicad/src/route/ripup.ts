@@ -1,14 +1,15 @@
 // Which copper a removal takes away: all of some nets, what joins two pads, what serves a part, or what lies in an area.
 // Copper belongs to the pads that it reaches without passing another pad.
+
+import { distance, type Point } from "@gavrovesk/protocol/point";
 import { type BoardFile, type CopperShape, shapeDistance } from "../board.js";
 import { EditError } from "../errors.js";
-import { type Box, boxOf, type Point, pointInPolygon } from "../geometry.js";
+import { type Box, boxOf, pointInPolygon } from "../geometry.js";
 import { SpatialIndex } from "../spatial.js";
 import { zones } from "../zones.js";
 import { arcPoints, type CopperItem, copperItems, toItem } from "./copper.js";
 import { boxOfShape, grow, pointSegment } from "./distance.js";
 import { padsOf } from "./pads.js";
-import { distance } from "./points.js";
 
 export interface PadNode {
   kind: "pad";

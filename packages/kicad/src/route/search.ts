@@ -1,7 +1,9 @@
 // What the path searches share: the copper that a path keeps away from, the exact way from the grid into an end, and
 // the costs of the states they reach.
+
+import { distance, type Point } from "@gavrovesk/protocol/point";
 import { type CopperShape, shapeDistance } from "../board.js";
-import { type Box, boxOf, type Point } from "../geometry.js";
+import { type Box, boxOf } from "../geometry.js";
 import { boxHolds, EVERY_LAYER, SpatialIndex } from "../spatial.js";
 import { boxOfShape, grow, segmentShape, shapeGap } from "./distance.js";
 import {
@@ -13,7 +15,7 @@ import {
   type Obstacles,
   ownCopper,
 } from "./obstacles.js";
-import { DIRS, distance, iu, knee, octant, turn } from "./points.js";
+import { DIRS, iu, knee, octant, turn } from "./points.js";
 
 /** The direction of a state that none has led to. */
 export const NO_DIRECTION = 8;

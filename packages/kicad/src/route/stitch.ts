@@ -1,11 +1,13 @@
 // Where single vias near a pad and rows and fields of stitching vias go, and the board's outline as one polygon.
+
+import { distance, type Point } from "@gavrovesk/protocol/point";
 import type { BoardFile } from "../board.js";
 import { EditError } from "../errors.js";
-import { boardOutline, boxOf, type Point, pointInPolygon } from "../geometry.js";
+import { boardOutline, boxOf, pointInPolygon } from "../geometry.js";
 import { copperItems } from "./copper.js";
 import { type ClearanceHit, type ClearanceRules, clearanceHits, type Obstacles } from "./obstacles.js";
 import { netText, padByName } from "./pads.js";
-import { distance, roundPoint } from "./points.js";
+import { roundPoint } from "./points.js";
 import type { ViaSize } from "./tracks.js";
 
 export interface StitchSpots {

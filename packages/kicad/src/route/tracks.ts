@@ -1,24 +1,12 @@
 // Turns a path given in millimetres into tracks and vias exact to the nanometre: every segment runs at a multiple of 45°,
 // ends sit on the pads they are meant for, and legs meet at their vias. Only geometry is judged here, never clearance.
+
+import { distance, type NmPoint, type Point } from "@gavrovesk/protocol/point";
 import { type BoardFile, type CopperShape, copperLayers, shapeDistance } from "../board.js";
 import { EditError } from "../errors.js";
-import type { Point } from "../geometry.js";
 import { copperItems } from "./copper.js";
 import { netText, padByName, padsOf } from "./pads.js";
-import {
-  angleOf,
-  DIRS,
-  distance,
-  fmt,
-  intersect,
-  iu,
-  knee,
-  mmOf,
-  type NmPoint,
-  octant,
-  round3,
-  turn,
-} from "./points.js";
+import { angleOf, DIRS, fmt, intersect, iu, knee, mmOf, octant, round3, turn } from "./points.js";
 
 /** Where a track passes through the board. */
 export interface ViaStep {

@@ -1,8 +1,8 @@
 // What a routing step still has to draw: its open connections, and those of them that run as a pair.
 import { naturalOrder } from "@gavrovesk/protocol/order";
+import type { Point } from "@gavrovesk/protocol/point";
 import { type BoardFile, copperLayers } from "../board.js";
 import { connectivity, fillName, itemsByNet, touch, type UnroutedLink } from "../connectivity.js";
-import type { Point } from "../geometry.js";
 import { padByName } from "../route/pads.js";
 import { zones } from "../zones.js";
 import type { ConnectionEnd, RouteStepSpec, StepConnection } from "./types.js";

@@ -1,12 +1,14 @@
 // Draws an open link of a coupled pair: one search for the centre line, out of the pads of one part and into those of the
 // other, and then the two tracks beside it.
+
+import { distance, type Point } from "@gavrovesk/protocol/point";
 import type { BoardFile } from "../board.js";
-import type { Box, Point } from "../geometry.js";
+import type { Box } from "../geometry.js";
 import { boxOfShape } from "../route/distance.js";
 import { type ClearanceRules, clearanceHits, Obstacles } from "../route/obstacles.js";
 import { type PadRef, padByName } from "../route/pads.js";
 import { type BuiltPair, buildPair } from "../route/pair.js";
-import { DIRS, distance, roundPoint } from "../route/points.js";
+import { DIRS, roundPoint } from "../route/points.js";
 import type { BuiltTrack, RouteLeg } from "../route/tracks.js";
 import { boxHolds } from "../spatial.js";
 import { type PairConnection, refOf } from "./open.js";

@@ -1,8 +1,9 @@
 // Finds the way of one connection over several layers: an A* search whose states are cells of a grid on a layer, with the
 // direction that led into them. It ends exactly on a pad, or with a via inside the net's plane.
 
+import { distance, type Point } from "@gavrovesk/protocol/point";
 import { shapeDistance } from "../board.js";
-import { type Box, boxOf, type Point } from "../geometry.js";
+import { type Box, boxOf } from "../geometry.js";
 import { grow } from "../route/distance.js";
 import { Heap } from "../route/heap.js";
 import {
@@ -19,7 +20,7 @@ import {
   trackObstacles,
   viaObstacles,
 } from "../route/obstacles.js";
-import { DIRS, distance, round6, roundPoint } from "../route/points.js";
+import { DIRS, round6, roundPoint } from "../route/points.js";
 import {
   Goal,
   Grid,

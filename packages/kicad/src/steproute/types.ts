@@ -1,6 +1,7 @@
 // What the step router takes and answers. Everything here crosses into a worker thread and back, so it is plain data.
+
+import type { Point } from "@gavrovesk/protocol/point";
 import type { CopperShape } from "../board.js";
-import type { Point } from "../geometry.js";
 import type { RouteLeg, ViaSize } from "../route/tracks.js";
 
 /** One step of the routing plan. */

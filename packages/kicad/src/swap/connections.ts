@@ -7,9 +7,9 @@ import {
   firstAtom,
   instanceRefs,
   key,
-  type Point,
   properties,
   type SheetFile,
+  type SheetPoint,
   type SymbolPin,
 } from "../schematic.js";
 import type { LabelKind } from "../sheetitems.js";
@@ -60,7 +60,7 @@ export interface NetLabel {
 
 const labelRef = ({ id, kind, name, shape }: Label): LabelRef => ({ id, kind, name, shape });
 
-export function attachedAt(sheet: SheetFile, point: Point, leftOut: ReadonlySet<string>): Attachment {
+export function attachedAt(sheet: SheetFile, point: SheetPoint, leftOut: ReadonlySet<string>): Attachment {
   const index = indexOf(sheet);
   const spot = key(point);
   const pins = (index.pinsAt.get(spot) ?? []).filter(({ owner }) => !leftOut.has(owner));
@@ -82,7 +82,7 @@ export function attachedAt(sheet: SheetFile, point: Point, leftOut: ReadonlySet<
  * Wires join at their ends; a wire end on another wire's middle does not carry the strand on. Labels and junctions hold
  * a wire anywhere.
  */
-export function strandAt(sheet: SheetFile, point: Point, leftOut: ReadonlySet<string>): Strand {
+export function strandAt(sheet: SheetFile, point: SheetPoint, leftOut: ReadonlySet<string>): Strand {
   const { wiresAt, labels, pinsAt, sheetPinsAt, busEntriesAt, junctions } = indexOf(sheet);
   const wires = new Set<Wire>();
   const spots = new Set([key(point)]);
@@ -93,7 +93,7 @@ export function strandAt(sheet: SheetFile, point: Point, leftOut: ReadonlySet<st
       spots.add(key(wire.a)).add(key(wire.b));
     }
   }
-  const onMiddle = (at: Point) => [...wires].some(({ a, b }) => within([a, b], at));
+  const onMiddle = (at: SheetPoint) => [...wires].some(({ a, b }) => within([a, b], at));
   const held = (spot: string) =>
     sheetPinsAt.has(spot) || busEntriesAt.has(spot) || pinsAt.get(spot)?.some(({ owner }) => !leftOut.has(owner));
   return {
@@ -104,7 +104,7 @@ export function strandAt(sheet: SheetFile, point: Point, leftOut: ReadonlySet<st
 }
 
 /** Every spot that the sheet's wires join with the given ones, as KiCad joins them. */
-function joinedWith(sheet: SheetFile, starts: Point[]): Set<string> {
+function joinedWith(sheet: SheetFile, starts: SheetPoint[]): Set<string> {
   const { wires, labels, junctions } = indexOf(sheet);
   const joints = [...junctions, ...labels.map(({ at }) => at)];
   const jointAt = new Set(joints.map(key));

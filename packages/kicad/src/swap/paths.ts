@@ -5,17 +5,17 @@ import { atomsOf, type CstList, child, childrenOf } from "../cst.js";
 import {
   key,
   orientation,
-  type Point,
   placement,
   pointAt,
   type SheetFile,
+  type SheetPoint,
   type SymbolPin,
   unitItems,
 } from "../schematic.js";
 import { numberOf, round4 } from "../util.js";
 import { indexOf } from "./sheetindex.js";
 
-export type Segment = [Point, Point];
+export type Segment = [SheetPoint, SheetPoint];
 
 /** The least and greatest coordinates. */
 export interface Bounds {
@@ -35,7 +35,7 @@ const shareStretch = (a: number, b: number, c: number, d: number) =>
   Math.min(Math.max(a, b), Math.max(c, d)) - Math.max(Math.min(a, b), Math.min(c, d)) > NEAR;
 
 /** Whether a point lies on a segment, its ends left out. */
-export function within([a, b]: Segment, p: Point): boolean {
+export function within([a, b]: Segment, p: SheetPoint): boolean {
   if (equal(a.y, b.y)) return equal(p.y, a.y) && strictlyBetween(p.x, a.x, b.x);
   return equal(p.x, a.x) && strictlyBetween(p.y, a.y, b.y);
 }
@@ -49,8 +49,8 @@ export function touches([a, b]: Segment, [c, d]: Segment): boolean {
 
 /** Whether two segments lie on one line and share a stretch. */
 export function overlaps([a, b]: Segment, [c, d]: Segment): boolean {
-  const flat = (p: Point, q: Point) => equal(p.y, q.y);
-  const upright = (p: Point, q: Point) => equal(p.x, q.x);
+  const flat = (p: SheetPoint, q: SheetPoint) => equal(p.y, q.y);
+  const upright = (p: SheetPoint, q: SheetPoint) => equal(p.x, q.x);
   if (flat(a, b) && flat(c, d) && equal(a.y, c.y)) return shareStretch(a.x, b.x, c.x, d.x);
   return upright(a, b) && upright(c, d) && equal(a.x, c.x) && shareStretch(a.y, b.y, c.y, d.y);
 }
@@ -62,16 +62,16 @@ export function crosses(box: Bounds, [a, b]: Segment): boolean {
 }
 
 /** Whether a point lies in a box and not on its edge. */
-export function inside(box: Bounds, p: Point): boolean {
+export function inside(box: Bounds, p: SheetPoint): boolean {
   return strictlyBetween(p.x, box.x0, box.x1) && strictlyBetween(p.y, box.y0, box.y1);
 }
 
-const xyOf = (list: CstList | undefined): Point => {
+const xyOf = (list: CstList | undefined): SheetPoint => {
   const [x, y] = atomsOf(list);
   return { x: numberOf(x), y: numberOf(y) };
 };
 
-function drawnPoints(item: CstList): Point[] {
+function drawnPoints(item: CstList): SheetPoint[] {
   const named = (...names: string[]) => names.flatMap((name) => childrenOf(item, name)).map(xyOf);
   switch (item.name) {
     case "rectangle":
@@ -107,8 +107,8 @@ export function bodyBox(symbol: CstList, library: CstList): Bounds | undefined {
 }
 
 /** The path without repeated and straight-through points; absent when it runs back over itself or goes nowhere. */
-export function simplify(path: Point[]): Point[] | undefined {
-  const points: Point[] = [];
+export function simplify(path: SheetPoint[]): SheetPoint[] | undefined {
+  const points: SheetPoint[] = [];
   for (const next of path.filter((p, i) => i === 0 || key(p) !== key(path[i - 1]!))) {
     const [a, b] = points.slice(-2);
     const straight = a && b && ((equal(a.x, b.x) && equal(b.x, next.x)) || (equal(a.y, b.y) && equal(b.y, next.y)));
@@ -119,13 +119,13 @@ export function simplify(path: Point[]): Point[] | undefined {
   return points.length < 2 ? undefined : points;
 }
 
-export const pieces = (path: Point[]): Segment[] => path.slice(1).map((to, i) => [path[i]!, to]);
+export const pieces = (path: SheetPoint[]): Segment[] => path.slice(1).map((to, i) => [path[i]!, to]);
 
-const lengthOf = (path: Point[]) =>
+const lengthOf = (path: SheetPoint[]) =>
   pieces(path).reduce((sum, [a, b]) => sum + Math.abs(b.x - a.x) + Math.abs(b.y - a.y), 0);
 
 /** The point that lies a distance out from a pin. */
-export function outFrom({ at, out }: SymbolPin, distance: number): Point {
+export function outFrom({ at, out }: SymbolPin, distance: number): SheetPoint {
   return { x: round4(at.x + out.x * distance), y: round4(at.y + out.y * distance) };
 }
 
@@ -141,7 +141,7 @@ function bodiesOn(sheet: SheetFile): Bounds[] {
 }
 
 /** The best path from a point to a pin that meets nothing on its way and none of the kept segments. */
-export function route(sheet: SheetFile, start: Point, pin: SymbolPin, kept: Segment[]): Point[] | undefined {
+export function route(sheet: SheetFile, start: SheetPoint, pin: SymbolPin, kept: Segment[]): SheetPoint[] | undefined {
   const end = pin.at;
   const candidates = [
     [start, { x: start.x, y: end.y }, end],
@@ -157,7 +157,7 @@ export function route(sheet: SheetFile, start: Point, pin: SymbolPin, kept: Segm
 
   const { points, entriesAt, wires, buses } = indexOf(sheet);
   const lines = [...buses, ...wires.map(({ a, b }): Segment => [a, b])];
-  const clear = (path: Point[]) =>
+  const clear = (path: SheetPoint[]) =>
     pieces(path).every((piece, i) => {
       const [a, b] = piece;
       if (!equal(a.x, b.x) && !equal(a.y, b.y)) return false;
@@ -178,7 +178,7 @@ export function route(sheet: SheetFile, start: Point, pin: SymbolPin, kept: Segm
 }
 
 /** The rotation that turns a power symbol's body toward a direction on the sheet. */
-export function powerRotation(library: CstList, direction: Point): 0 | 90 | 180 | 270 {
+export function powerRotation(library: CstList, direction: SheetPoint): 0 | 90 | 180 | 270 {
   const pin = unitItems(library, 1).find((item) => item.name === "pin");
   if (!pin) return 0;
   const angle = (numberOf(atomsOf(child(pin, "at"))[2]) * Math.PI) / 180;
@@ -192,7 +192,7 @@ export function powerRotation(library: CstList, direction: Point): 0 | 90 | 180 
 }
 
 /** Where a power symbol turned so must stand for its pin to lie on a point. */
-export function powerOrigin(library: CstList, pinAt: Point, rotation: number): Point {
+export function powerOrigin(library: CstList, pinAt: SheetPoint, rotation: number): SheetPoint {
   const pin = unitItems(library, 1).find((item) => item.name === "pin");
   const offset = orientation({ x: 0, y: 0 }, rotation)(pin ? pointAt(pin) : { x: 0, y: 0 });
   return { x: round4(pinAt.x - offset.x), y: round4(pinAt.y - offset.y) };

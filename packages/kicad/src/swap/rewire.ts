@@ -11,10 +11,10 @@ import { type KicadExpr, L, str } from "../format.js";
 import {
   embeddedName,
   key,
-  type Point,
   pointAt,
   properties,
   SheetFile,
+  type SheetPoint,
   type SymbolPin,
   symbolPins,
 } from "../schematic.js";
@@ -65,8 +65,8 @@ export interface PowerToPlace {
 
 /** A spot where the old side of a connection is to carry the net's name; the wire there runs toward a point. */
 interface Anchor {
-  at: Point;
-  toward: Point;
+  at: SheetPoint;
+  toward: SheetPoint;
 }
 
 /** What becomes of the connection at one old pin's spot. */
@@ -89,7 +89,7 @@ interface PinMove {
   powers: string[];
   cut: boolean;
   /** The other end of a rerouted wire. */
-  far?: Point;
+  far?: SheetPoint;
 }
 
 /** An old spot whose connection no new pin takes. */
@@ -124,8 +124,8 @@ interface Job {
   readonly takes: ReadonlyMap<string, string>;
   readonly labels: Map<string, NetLabel>;
   /** Points of new pins that get a no-connect flag. */
-  readonly flags: Point[];
-  readonly powers: { symbol: PowerToPlace; pinAt: Point }[];
+  readonly flags: SheetPoint[];
+  readonly powers: { symbol: PowerToPlace; pinAt: SheetPoint }[];
   readonly moved: MovedPin[];
   /** The lines kept clear out of the new pins that are still to be connected. */
   reserved: { pin: SymbolPin; line: Segment }[];
@@ -254,7 +254,7 @@ function insert(job: Job, kind: string, form: (uuid: string) => KicadExpr): stri
   return uuid;
 }
 
-const drawWire = (job: Job, a: Point, b: Point) => insert(job, "wire", (uuid) => wireForm(a, b, uuid));
+const drawWire = (job: Job, a: SheetPoint, b: SheetPoint) => insert(job, "wire", (uuid) => wireForm(a, b, uuid));
 
 function removeItems(job: Job, kinds: readonly string[], uuids: readonly string[]): void {
   if (!uuids.length) return;
@@ -272,7 +272,7 @@ const removeLabels = (job: Job, uuids: readonly string[]) =>
   removeItems(job, ["label", "global_label", "hierarchical_label"], uuids);
 
 /** Gives a wire new ends and keeps everything else of it. */
-function moveWire(job: Job, wire: Wire, a: Point, b: Point): void {
+function moveWire(job: Job, wire: Wire, a: SheetPoint, b: SheetPoint): void {
   change(job, (edit) => {
     const points = L("pts", L("xy", a.x, a.y), L("xy", b.x, b.y));
     edit.replaceList(child(wire.node, "pts")!, points);
@@ -280,9 +280,9 @@ function moveWire(job: Job, wire: Wire, a: Point, b: Point): void {
 }
 
 const wireOf = (job: Job, uuid: string) => indexOf(job.sheet).wires.find((wire) => wire.uuid === uuid);
-const same = (a: Point, b: Point) => key(a) === key(b);
-const distance = (a: Point, b: Point) => Math.abs(a.x - b.x) + Math.abs(a.y - b.y);
-const onWire = (wire: Wire, at: Point) => same(wire.a, at) || same(wire.b, at) || within([wire.a, wire.b], at);
+const same = (a: SheetPoint, b: SheetPoint) => key(a) === key(b);
+const manhattan = (a: SheetPoint, b: SheetPoint) => Math.abs(a.x - b.x) + Math.abs(a.y - b.y);
+const onWire = (wire: Wire, at: SheetPoint) => same(wire.a, at) || same(wire.b, at) || within([wire.a, wire.b], at);
 
 function onePerSpot(pins: SymbolPin[]): SymbolPin[] {
   const seen = new Set<string>();
@@ -413,14 +413,14 @@ function joinReached(
   stays: boolean,
 ): { to: SymbolPin[]; onStrand: boolean } {
   const wires = () => indexOf(job.sheet).wires.filter(({ uuid }) => reach.wires.has(uuid));
-  const wiresAt = (at: Point) => wires().filter((wire) => onWire(wire, at));
+  const wiresAt = (at: SheetPoint) => wires().filter((wire) => onWire(wire, at));
   const reached = carriers.filter(({ at }) => reach.spots.has(key(at)) || wiresAt(at).length > 0);
   const to = carriers.filter((pin) => !reached.includes(pin));
   const onStrand = reached.some(({ at }) => wiresAt(at).some(({ uuid }) => att.strand.wires.includes(uuid)));
 
   const others = att.labels.length + att.powers.length + touching(att).length + att.junctions.length;
   const alone = !stays && to.length === 0 && att.wires.length === 1 && others === 0;
-  for (const { at } of reached.sort((a, b) => distance(a.at, old.at) - distance(b.at, old.at))) {
+  for (const { at } of reached.sort((a, b) => manhattan(a.at, old.at) - manhattan(b.at, old.at))) {
     const there = wiresAt(at);
     for (const { uuid } of there) hold(job, uuid);
     const wire = there[0];
@@ -438,7 +438,7 @@ function joinPort(move: PinMove, pins: SymbolPin[]): void {
   const { labels, strand } = move.att;
   const port = [...labels, ...(strand.bare ? strand.labels : [])].find(({ kind }) => kind === "hierarchical_label");
   if (!port) return;
-  const byDistance = (a: SymbolPin, b: SymbolPin) => distance(a.at, move.old.at) - distance(b.at, move.old.at);
+  const byDistance = (a: SymbolPin, b: SymbolPin) => manhattan(a.at, move.old.at) - manhattan(b.at, move.old.at);
   move.to = onePerSpot(pins).sort(byDistance).slice(0, 1);
   move.port = true;
   move.label = { kind: port.kind, name: port.name, shape: port.shape, derived: false };
@@ -452,7 +452,7 @@ function hold(job: Job, wire: string): void {
 }
 
 /** Splits a wire at a point on it, such as a new pin: KiCad joins pins with the ends of wires only. */
-function split(job: Job, wire: Wire, at: Point, strandWires?: Set<string>): void {
+function split(job: Job, wire: Wire, at: SheetPoint, strandWires?: Set<string>): void {
   moveWire(job, wire, wire.a, at);
   const piece = drawWire(job, at, wire.b);
   strandWires?.add(piece);
@@ -466,26 +466,26 @@ function split(job: Job, wire: Wire, at: Point, strandWires?: Set<string>): void
  * The wire that ends at a point, up to where something else holds it: a label or junction on its middle must not lose
  * its hold when the wire is shortened or goes.
  */
-function looseEnd(job: Job, uuid: string, point: Point): Wire | undefined {
+function looseEnd(job: Job, uuid: string, point: SheetPoint): Wire | undefined {
   const wire = wireOf(job, uuid);
   if (!wire || !(same(wire.a, point) || same(wire.b, point))) return undefined;
   const joints = jointsOn(job, [wire.a, wire.b]);
-  const nearest = joints.sort((a, b) => distance(a, point) - distance(b, point))[0];
+  const nearest = joints.sort((a, b) => manhattan(a, point) - manhattan(b, point))[0];
   if (!nearest) return wire;
   split(job, wire, nearest);
   return indexOf(job.sheet).wires.find(({ a, b }) => ends(a, b, point, nearest) || ends(b, a, point, nearest));
 }
 
 /** The labels and junctions on the middle of a wire. */
-function jointsOn(job: Job, wire: Segment): Point[] {
+function jointsOn(job: Job, wire: Segment): SheetPoint[] {
   const { labels, junctions } = indexOf(job.sheet);
   return [...labels.map(({ at }) => at), ...junctions].filter((at) => within(wire, at));
 }
 
-const ends = (a: Point, b: Point, c: Point, d: Point) => same(a, c) && same(b, d);
+const ends = (a: SheetPoint, b: SheetPoint, c: SheetPoint, d: SheetPoint) => same(a, c) && same(b, d);
 
 /** Whether a point lies on the line kept clear for a pin other than these. */
-const onReserved = (job: Job, at: Point, except: readonly SymbolPin[] = []) =>
+const onReserved = (job: Job, at: SheetPoint, except: readonly SymbolPin[] = []) =>
   job.reserved.some(({ pin, line }) => !except.includes(pin) && touches(line, [at, at]));
 
 /** Whether a wire runs over the line kept clear for a pin other than these. */
@@ -497,7 +497,7 @@ function keepClear(job: Job, moves: PinMove[], strays: Stray[]): void {
   job.reserved = moves
     .filter(({ port }) => !port)
     .flatMap(({ to }) => to.map((pin) => ({ pin, line: [pin.at, outFrom(pin, STUB)] as Segment })));
-  const isObstacle = (at: Point, att: Attachment, except?: SymbolPin[]) =>
+  const isObstacle = (at: SheetPoint, att: Attachment, except?: SymbolPin[]) =>
     onReserved(job, at, except) ||
     att.wires.some((uuid) => {
       const wire = wireOf(job, uuid);
@@ -552,17 +552,17 @@ function connect(job: Job, moves: PinMove[]): void {
 }
 
 /** The point as far beyond b as b is from a. */
-const beyond = (a: Point, b: Point): Point => ({ x: round4(2 * b.x - a.x), y: round4(2 * b.y - a.y) });
+const beyond = (a: SheetPoint, b: SheetPoint): SheetPoint => ({ x: round4(2 * b.x - a.x), y: round4(2 * b.y - a.y) });
 
 const linesOfOthers = (job: Job, pin: SymbolPin) =>
   job.reserved.filter((one) => one.pin !== pin).map(({ line }) => line);
 
-function draw(job: Job, path: Point[]): void {
+function draw(job: Job, path: SheetPoint[]): void {
   for (const [a, b] of pieces(path)) drawWire(job, a, b);
 }
 
 /** Wires a connection from a point to its first new pin; further pins join from there. */
-function connectBy(job: Job, move: PinMove, start: Point): boolean {
+function connectBy(job: Job, move: PinMove, start: SheetPoint): boolean {
   const [first, ...more] = move.to;
   const path = first && route(job.sheet, start, first, linesOfOthers(job, first));
   if (!path) return false;
@@ -579,13 +579,13 @@ function connectBy(job: Job, move: PinMove, start: Point): boolean {
  * Joins new pins by the net's name. Where the connection stays at a hub, near pins are wired from it and the old side
  * needs the name only if it was made up.
  */
-function byLabels(job: Job, move: PinMove, to: SymbolPin[], hub?: Point): void {
+function byLabels(job: Job, move: PinMove, to: SymbolPin[], hub?: SheetPoint): void {
   const { label, att, old } = move;
   const pins = to.filter((pin) => !joinsItself(job.sheet, pin, label.name));
   let stubs = 0;
   for (const pin of pins) {
     const path = hub && route(job.sheet, hub, pin, linesOfOthers(job, pin));
-    if (path && pieces(path).reduce((sum, [a, b]) => sum + distance(a, b), 0) <= NEAR + 1e-6) {
+    if (path && pieces(path).reduce((sum, [a, b]) => sum + manhattan(a, b), 0) <= NEAR + 1e-6) {
       draw(job, path);
       continue;
     }
@@ -620,7 +620,7 @@ function byLabels(job: Job, move: PinMove, to: SymbolPin[], hub?: Point): void {
 }
 
 /** The end of the shortest free stub out of a pin, if possible off the lines that other new pins need. */
-function stubEnd(job: Job, pin: SymbolPin): Point | undefined {
+function stubEnd(job: Job, pin: SymbolPin): SheetPoint | undefined {
   const { points, entriesAt, wires, buses } = indexOf(job.sheet);
   const lines = [...buses, ...wires.map(({ a, b }): Segment => [a, b])];
   const free = STUBS.map((length) => outFrom(pin, length)).filter((end) => {
@@ -673,13 +673,13 @@ function cut(job: Job, move: PinMove): void {
 }
 
 /** Moves a wire's end off a point, back along the wire to the first free grid point; else the wire goes. */
-function pullBack(job: Job, uuid: string, point: Point, clear: boolean): Anchor | undefined {
+function pullBack(job: Job, uuid: string, point: SheetPoint, clear: boolean): Anchor | undefined {
   const wire = looseEnd(job, uuid, point);
   if (!wire) return undefined;
   const far = same(wire.a, point) ? wire.b : wire.a;
   const length = Math.hypot(far.x - point.x, far.y - point.y);
   const { entriesAt, wires } = indexOf(job.sheet);
-  const free = (at: Point) =>
+  const free = (at: SheetPoint) =>
     !entriesAt.has(key(at)) &&
     !wires.some((other) => other.uuid !== wire.uuid && onWire(other, at)) &&
     !(clear && (onReserved(job, at) || runsOver(job, [at, far])));
@@ -699,7 +699,7 @@ function pullBack(job: Job, uuid: string, point: Point, clear: boolean): Anchor 
 }
 
 /** Takes away what dangles at a spot, wire by wire, up to where it meets something. */
-function tidy(job: Job, spot: Point): void {
+function tidy(job: Job, spot: SheetPoint): void {
   let at = spot;
   for (let step = 0; step < 64; step++) {
     if (job.powers.some(({ pinAt }) => same(pinAt, at))) return;
@@ -725,7 +725,7 @@ function tidy(job: Job, spot: Point): void {
 }
 
 /** Puts the net's name on a point: its power symbol, whose body points one way, or a label, whose text runs another. */
-function addLabel(job: Job, label: NetLabel, at: Point, text: Point, body: Point): void {
+function addLabel(job: Job, label: NetLabel, at: SheetPoint, text: SheetPoint, body: SheetPoint): void {
   const library = label.power === undefined ? undefined : job.sheet.libSymbol(label.power);
   if (label.power !== undefined && library) {
     const rotation = powerRotation(library, body);
@@ -741,7 +741,7 @@ function addLabel(job: Job, label: NetLabel, at: Point, text: Point, body: Point
 }
 
 /** Moves a power symbol so that its first pin lands on a point. */
-function movePowerTo(job: Job, uuid: string, point: Point): void {
+function movePowerTo(job: Job, uuid: string, point: SheetPoint): void {
   change(job, (edit, sheet) => {
     const symbol = symbolOf(sheet, uuid);
     const pin = symbol && symbolPins(symbol, sheet.placedLib(symbol)!)[0];

@@ -6,10 +6,10 @@ import {
   embeddedName,
   firstAtom,
   key,
-  type Point,
   pointAt,
   properties,
   type SheetFile,
+  type SheetPoint,
   type SymbolPin,
   symbolPins,
   wirePoints,
@@ -18,8 +18,8 @@ import type { LabelKind } from "../sheetitems.js";
 
 export interface Wire {
   uuid: string;
-  a: Point;
-  b: Point;
+  a: SheetPoint;
+  b: SheetPoint;
   node: CstList;
 }
 
@@ -28,7 +28,7 @@ export interface Label {
   kind: LabelKind;
   name: string;
   shape: string;
-  at: Point;
+  at: SheetPoint;
   node: CstList;
 }
 
@@ -42,10 +42,10 @@ export interface PlacedPin {
 
 export interface SheetIndex {
   /** Every connection point as a point; both ends of the short strokes that lead wires to buses are among them. */
-  points: { at: Point; entries: string[] }[];
+  points: { at: SheetPoint; entries: string[] }[];
   entriesAt: ReadonlyMap<string, string[]>;
   /** The pieces of buses. */
-  buses: [Point, Point][];
+  buses: [SheetPoint, SheetPoint][];
   wires: Wire[];
   wiresAt: ReadonlyMap<string, Wire[]>;
   labels: Label[];
@@ -56,7 +56,7 @@ export interface SheetIndex {
   busEntriesAt: ReadonlySet<string>;
   /** Names of sheet pins. */
   sheetPinsAt: ReadonlyMap<string, string[]>;
-  junctions: Point[];
+  junctions: SheetPoint[];
   /** Uuids. */
   junctionsAt: ReadonlyMap<string, string[]>;
   noConnectsAt: ReadonlyMap<string, string[]>;
@@ -118,7 +118,7 @@ function build(sheet: SheetFile): SheetIndex {
     entriesAt,
     buses: childrenOf(sheet.root, "bus").flatMap((node) => {
       const points = wirePoints(node);
-      return points.slice(1).map((to, i): [Point, Point] => [points[i]!, to]);
+      return points.slice(1).map((to, i): [SheetPoint, SheetPoint] => [points[i]!, to]);
     }),
     busEntriesAt: new Set(busEntries),
     wires,
@@ -138,9 +138,9 @@ function build(sheet: SheetFile): SheetIndex {
   };
 }
 
-function grouped<T>(items: T[], places: (item: T) => Point[]): Map<string, T[]>;
-function grouped<T, V>(items: T[], places: (item: T) => Point[], value: (item: T) => V): Map<string, V[]>;
-function grouped<T>(items: T[], places: (item: T) => Point[], value: (item: T) => unknown = (item) => item) {
+function grouped<T>(items: T[], places: (item: T) => SheetPoint[]): Map<string, T[]>;
+function grouped<T, V>(items: T[], places: (item: T) => SheetPoint[], value: (item: T) => V): Map<string, V[]>;
+function grouped<T>(items: T[], places: (item: T) => SheetPoint[], value: (item: T) => unknown = (item) => item) {
   const groups = new Map<string, unknown[]>();
   for (const item of items) {
     for (const place of places(item)) {

@@ -1,6 +1,8 @@
 // What changed between two texts of one schematic sheet or board, item by item: which top-level items came, went or
 // differ, where each is drawn, and in a few words how it differs. Coordinates are millimetres as the file writes them,
 // y downwards; a library symbol's own coordinates have y upwards.
+
+import type { Point } from "../point.js";
 import { byteMap } from "./bytes.js";
 import { atoms, child, children, isList, num, parseSexpr, type SexprList } from "./sexpr.js";
 
@@ -293,8 +295,6 @@ export function addPoint(box: Box, x: number, y: number): void {
 /** The box with a margin all round; absent when no point was added. */
 export const finish = ({ x1, y1, x2, y2 }: Box, margin: number): Box | undefined =>
   x1 > x2 ? undefined : { x1: x1 - margin, y1: y1 - margin, x2: x2 + margin, y2: y2 + margin };
-
-type Point = [x: number, y: number];
 
 const corners = ({ x1, y1, x2, y2 }: Box): Point[] =>
   x1 > x2

@@ -1,6 +1,6 @@
 // Which providers an agent program reaches, as its template says.
 
-import { filled, isRecord, isText, recordOf } from "../../drivers/json.js";
+import { filled, isRecord, isText, recordOf } from "@gavrovesk/protocol/json";
 import { type LabelRule, labelRules } from "../answers.js";
 import { type EndpointsConfig, endpointsConfig } from "../endpoints.js";
 import { type AgentTemplate, isTexts } from "../templates.js";

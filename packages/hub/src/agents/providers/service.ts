@@ -4,11 +4,12 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { isChoiceValue, type ModelRef } from "@gavrovesk/protocol/agents";
-import { filled, isRecord, isText, recordOf } from "../../drivers/json.js";
+import { filled, isRecord, isText, recordOf } from "@gavrovesk/protocol/json";
+import { reasonOf } from "@gavrovesk/protocol/text";
 import { type Env, onPath } from "../../env.js";
+import { isMissing, writePrivate } from "../../files.js";
 import { type AgentCredential, statusOf } from "../answers.js";
 import { readEndpoints, removeEndpoint } from "../endpoints.js";
-import { isMissing, reasonOf, writePrivate } from "../files.js";
 import type { AgentConnection, AgentConnections } from "../probes.js";
 import type { AgentOffer } from "../settings.js";
 import type { AgentRecord } from "../store.js";

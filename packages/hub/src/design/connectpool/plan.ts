@@ -38,7 +38,7 @@ const BUDGET: Readonly<Record<StepKind, number | null>> = {
 const unique = (nets: Iterable<string>) => [...new Set(nets)];
 const sorted = (nets: Iterable<string>) => unique(nets).sort(naturalOrder);
 const isIc = (ref: string) => /^U\d/.test(ref);
-const isCrystal = (ref: string) => /^[XY]\d/.test(ref);
+const isCrystal = (ref: string) => /^[Point]\d/.test(ref);
 
 /** The copper layers that a kind of step is routed on. */
 export function layersFor({ layers }: LayoutRecord, kind: StepKind, row: ClassRow | null): string[] {

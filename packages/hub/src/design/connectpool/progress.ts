@@ -2,10 +2,10 @@
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { type ConnectivityReport, connectivity } from "@gavrovesk/kicad/connectivity";
-import type { Point } from "@gavrovesk/kicad/geometry";
 import { copperItems } from "@gavrovesk/kicad/route";
 import { zones } from "@gavrovesk/kicad/zones";
 import { activeStepId } from "@gavrovesk/protocol/layout";
+import type { Point } from "@gavrovesk/protocol/point";
 import type { LayoutRecord, RoutingStep } from "../../layout/model.js";
 
 export interface StepProgress {

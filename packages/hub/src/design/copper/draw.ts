@@ -1,7 +1,6 @@
 // The copper operations that draw: tracks, pairs, searched connections, vias, and longer or shorter track ends.
 
 import { EditError } from "@gavrovesk/kicad/errors";
-import type { Point } from "@gavrovesk/kicad/geometry";
 import { extendEnd } from "@gavrovesk/kicad/pcbops";
 import {
   buildPair,
@@ -17,6 +16,7 @@ import {
   stitchArea,
   viaNear,
 } from "@gavrovesk/kicad/route";
+import type { Point } from "@gavrovesk/protocol/point";
 import { plural } from "@gavrovesk/protocol/text";
 import type { ConnectOp, ExtendOp, PairOp, StitchOp, TrackOp, ViaOp } from "../pcbops/types.js";
 import type { PcbOp } from "../types.js";

@@ -2,9 +2,9 @@
 // one drew, or draw again what an earlier one took away.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
-import type { Point } from "@gavrovesk/kicad/geometry";
 import { type CopperItem, copperItems } from "@gavrovesk/kicad/route";
 import { once } from "@gavrovesk/kicad/util";
+import type { Point } from "@gavrovesk/protocol/point";
 import type { CopperStep } from "./run.js";
 import type { CopperExpectation } from "./types.js";
 

@@ -1,9 +1,9 @@
 // What copper operations work from and answer. Lengths are in mm, in board coordinates.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
-import type { Point } from "@gavrovesk/kicad/geometry";
 import type { ViaSize } from "@gavrovesk/kicad/route";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
+import type { Point } from "@gavrovesk/protocol/point";
 import type { ClassRow } from "../../layout/model.js";
 
 /** How a net's copper is drawn: by its row of the layout plan, else by its KiCad class. */

@@ -2,8 +2,8 @@
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { EditError } from "@gavrovesk/kicad/errors";
-import type { Point } from "@gavrovesk/kicad/geometry";
 import { round3 } from "@gavrovesk/kicad/route";
+import type { Point } from "@gavrovesk/protocol/point";
 import type { TrackOp } from "../pcbops/types.js";
 import type { CopperSettings, NetGeometry } from "./types.js";
 

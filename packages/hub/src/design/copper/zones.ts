@@ -2,10 +2,10 @@
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { EditError } from "@gavrovesk/kicad/errors";
-import type { Point } from "@gavrovesk/kicad/geometry";
 import { type ZoneEditOp as ZoneChange, zoneNode } from "@gavrovesk/kicad/pcbops";
 import { outlinePolygon } from "@gavrovesk/kicad/route";
 import { zones } from "@gavrovesk/kicad/zones";
+import type { Point } from "@gavrovesk/protocol/point";
 import type { AreaShape, ZoneEditOp, ZoneOp } from "../pcbops/types.js";
 import { apply, type CopperRun } from "./run.js";
 

@@ -1,20 +1,19 @@
 // Carries out the operations of one `pcb_edit` call in memory, in their order, each on what those before it left. Any that
 // can't be done refuses the whole call.
 
-import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import type { Box } from "@gavrovesk/kicad/geometry";
 import { type BoardExpectation, editItems, zoneNode } from "@gavrovesk/kicad/pcbops";
 import { editBoard } from "@gavrovesk/kicad/pcbsync";
 import type { ConnectResult } from "@gavrovesk/kicad/route";
+import { type HashedText, nullIfMissing, readHashed } from "../../files.js";
 import { groupNets, zoneFit } from "../../layout/copperfit.js";
 import { IMPEDANCE_JSON, keepClasses, netclassWrite } from "../../layout/netclasses.js";
 import { connectOffLoop } from "../connectpool.js";
 import { type CopperStep, connectJob, connectLayer, copperOps, zoneNet } from "../copper.js";
 import { COPPER_OPS, itemOps } from "../pcbops.js";
 import type { PcbOp } from "../types.js";
-import { sha256 } from "../write.js";
 import type { EditJob, HubCalls } from "./job.js";
 import { copperSettings } from "./settings.js";
 import { syncOps } from "./sync.js";
@@ -27,27 +26,15 @@ export const refuse = (sentence: string): never => {
 };
 
 /** A file as it was read, with the hash that guards its write. */
-interface ReadText {
-  text: string;
-  hash: string;
-}
 
 /** Null when there is no such file. */
-async function readText(root: string, file: string): Promise<ReadText | null> {
-  try {
-    const data = await readFile(join(root, file));
-    return { text: data.toString("utf8"), hash: sha256(data) };
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === "ENOENT") return null;
-    throw error;
-  }
-}
+const readText = (root: string, file: string) => readHashed(join(root, file)).catch(nullIfMissing);
 
 /** The design as a call finds it. */
 export interface Start {
-  project: ReadText | null;
+  project: HashedText | null;
   /** The board's text to work on; its hash is that of the file. */
-  board: ReadText | null;
+  board: HashedText | null;
   /** The text is KiCad's copy, which holds unsaved work. */
   fromEditor: boolean;
 }
@@ -71,7 +58,7 @@ export interface Edited {
   board: BoardFile | null;
   project: string | null;
   /** The impedance targets as they were read and as they are to be. */
-  targets: { before: ReadText | null; after: string } | null;
+  targets: { before: HashedText | null; after: string } | null;
   summary: string[];
   warnings: string[];
   parts: BoardExpectation[];

@@ -2,6 +2,7 @@
 // the whole call with a sentence that an agent can mend it by; the order of the tests decides which sentence that is.
 
 import { EditError } from "@gavrovesk/kicad/errors";
+import { isRecord } from "@gavrovesk/protocol/json";
 import type { Fab } from "../../hub/interfaces.js";
 import { EDGE_SIDES } from "../../layout/edges.js";
 import type { PcbOp } from "../types.js";
@@ -126,8 +127,6 @@ type Check = (asked: Fields, need: Need, context: Context) => Fields | undefined
 
 // Values
 
-const isRecord = (value: unknown): value is Fields =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
 const isNum = (value: unknown): value is number => typeof value === "number" && Number.isFinite(value);
 const above =
   (least: number, most = Number.POSITIVE_INFINITY) =>

@@ -1,9 +1,9 @@
 // The operations of `pcb_edit` as `parsePcbOps` passes them on. Lengths are mm in board coordinates, angles degrees;
 // a pad is named REF.PIN.
 
-import type { Point } from "@gavrovesk/kicad/geometry";
 import type { Rule } from "@gavrovesk/kicad/pcbops";
 import type { ViaSize } from "@gavrovesk/kicad/route";
+import type { Point } from "@gavrovesk/protocol/point";
 import type { EdgeSide } from "../../layout/edges.js";
 import type { BoardSide } from "../../layout/model.js";
 

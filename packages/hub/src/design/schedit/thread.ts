@@ -5,12 +5,12 @@ import { readFile } from "node:fs/promises";
 import { EditError } from "@gavrovesk/kicad/errors";
 import { type EditExpectation, editSheet, type PlacedPart, type SheetOp } from "@gavrovesk/kicad/ops";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
+import { readHashed } from "../../files.js";
 import {
   type ChangedSheet,
   type DesignCopy,
   type NetlistExport,
   putSheets,
-  readHashed,
   readNetlist,
   readSheets,
   replaceFile,

@@ -10,6 +10,7 @@ import type { PadNetRequest } from "@gavrovesk/kicad/pcbsync";
 import { firstAtom, type SchematicProject } from "@gavrovesk/kicad/schematic";
 import { checkCarry, placedUnits, planSwap, type SwapPlan, swapSymbol } from "@gavrovesk/kicad/swap";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
+import { readHashed } from "../../files.js";
 import type { BoardExpectation } from "../../kicad/boardfacts.js";
 import { checkExpectations, partChanges, pinNets } from "../schedit/changes.js";
 import {
@@ -17,7 +18,6 @@ import {
   type DesignCopy,
   type NetlistExport,
   putSheets,
-  readHashed,
   readNetlist,
   readSheets,
   replaceFile,

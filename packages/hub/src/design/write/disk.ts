@@ -1,9 +1,9 @@
 // What is at a path, and whether it is still the same. Most files are proved unchanged by their status alone; within
 // two seconds of a file's last write its status proves nothing, and its bytes are hashed again.
 
-import { createHash } from "node:crypto";
-import { type BigIntStats, constants, createReadStream } from "node:fs";
+import { type BigIntStats, constants } from "node:fs";
 import { lstat, readlink } from "node:fs/promises";
+import { codeOf, hashFile, sha256 } from "../../files.js";
 
 /** A file as its status tells it, links not followed. */
 export interface Identity {
@@ -36,31 +36,8 @@ const TYPE = BigInt(constants.S_IFMT);
 const REGULAR = BigInt(constants.S_IFREG);
 const LINK = BigInt(constants.S_IFLNK);
 
-export function sha256(data: string | Uint8Array): string {
-  return createHash("sha256").update(data).digest("hex");
-}
-
 export function linkHash(target: string): string {
   return sha256(`symlink\0${target}`);
-}
-
-/** Large boards are hashed in pieces, so that the hub goes on with its other work meanwhile. */
-const PIECE = 4 * 1024 * 1024;
-
-/** The digest of these bytes after a header, in hexadecimal digits. */
-export async function digest(algorithm: string, data: Uint8Array, header = ""): Promise<string> {
-  const hash = createHash(algorithm).update(header);
-  for (let at = 0; at < data.length; at += PIECE) {
-    if (at > 0) await new Promise(setImmediate);
-    hash.update(data.subarray(at, at + PIECE));
-  }
-  return hash.digest("hex");
-}
-
-async function hashFile(path: string): Promise<string> {
-  const hash = createHash("sha256");
-  for await (const piece of createReadStream(path, { highWaterMark: PIECE })) hash.update(piece);
-  return hash.digest("hex");
 }
 
 /** The hash that an expectation compares with, for content about to be written. */
@@ -135,8 +112,4 @@ export async function look(path: string, hash: string | null, trusted: Identity 
   if (same(id, trusted)) return id;
   const now = await settledDisk(path);
   return now.hash === hash ? now.id : null;
-}
-
-export function codeOf(error: unknown): string | undefined {
-  return (error as NodeJS.ErrnoException | null)?.code;
 }

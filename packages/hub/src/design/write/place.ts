@@ -3,8 +3,8 @@
 import { randomBytes } from "node:crypto";
 import { link, lstat, open, readFile, readlink, rename, rm, symlink } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
-import { codeOf, idAt } from "./disk.js";
-import { type RetryOptions, renameRetry, retryBusy } from "./files.js";
+import { codeOf, type RetryOptions, renameRetry, retryBusy } from "../../files.js";
+import { idAt } from "./disk.js";
 
 /**
  * What a hidden file beside a project file holds: "tmp" new bytes, "old" the file that was at the name, "off" a file

@@ -3,7 +3,8 @@
 
 import { mkdir, writeFile } from "node:fs/promises";
 import { dirname, join, parse } from "node:path";
-import { codeOf, idAt } from "./disk.js";
+import { codeOf } from "../../files.js";
+import { idAt } from "./disk.js";
 import { moveAcross } from "./place.js";
 
 export function trashOf(root: string): string {

@@ -5,10 +5,9 @@ import { existsSync } from "node:fs";
 import { mkdir, readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { entryOf, type ThreadState } from "@gavrovesk/protocol/state";
-import { scratchRm } from "../../design/write.js";
+import { replaceFile, scratchRm } from "../../files.js";
 import { type DesignHistory, draftChain, threadChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
-import { replaceFile } from "../../statefile.js";
 import { requireProject, requireThread } from "../core.js";
 import type { DraftFolder, DraftMeta } from "../types.js";
 

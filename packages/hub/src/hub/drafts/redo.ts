@@ -3,14 +3,14 @@
 
 import type { CheckReport, Design, Finding } from "@gavrovesk/protocol/kicad/reports";
 import type { Step } from "@gavrovesk/protocol/state";
-import { plural } from "@gavrovesk/protocol/text";
+import { messageOf, plural } from "@gavrovesk/protocol/text";
 import type { Refused, SheetOp } from "../../design/types.js";
 import { type FileWrite, writeFiles } from "../../design/write.js";
 import { type DesignHistory, draftChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
 import { drcProblems, runChecks } from "../../kicad/checks.js";
 import { inScratchFolder } from "../../kicad/scratch.js";
-import { messageOf, requireThread } from "../core.js";
+import { requireThread } from "../core.js";
 import { boardInput } from "../edits.js";
 import * as pipelines from "../pipelines.js";
 import { libraryIndex, needKicad } from "../services.js";

@@ -2,10 +2,10 @@
 
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
-import { type BoardPlace, BoardThread, boardThread } from "../../boardthread.js";
 import type { Hub } from "../../hub.js";
 import type { BoardSide } from "../../layout/model.js";
 import type { FitSpot } from "../../layout/slots.js";
+import { type BoardPlace, BoardThread, boardThread } from "../../threads/boardthread.js";
 import { layoutRecord } from "../services.js";
 import type { Routable, RoutableCheck } from "../types.js";
 import { type CopperRules, fitSpots, SEARCHES, trialOf, tryRouting } from "./searches.js";

@@ -5,7 +5,7 @@ import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import type { ApplySource } from "@gavrovesk/protocol/events";
-import { sha256 } from "../../design/write.js";
+import { sha256 } from "../../files.js";
 import { projectChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
 import { NO_KICAD_CLI } from "../../kicad/cli.js";

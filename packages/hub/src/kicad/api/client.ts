@@ -3,7 +3,7 @@
 
 import { readFile } from "node:fs/promises";
 import { basename, join } from "node:path";
-import { offThread } from "../../offthread.js";
+import { offThread } from "../../threads.js";
 import { inScratchFolder } from "../scratch.js";
 import { PbReader, PbWriter } from "./protobuf.js";
 import { ReqSocket } from "./socket.js";

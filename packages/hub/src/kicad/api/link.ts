@@ -4,8 +4,9 @@
 
 import { join } from "node:path";
 import { BoardFile } from "@gavrovesk/kicad/board";
-import { offThread } from "../../offthread.js";
+import { messageOf } from "@gavrovesk/protocol/text";
 import { samePath } from "../../paths.js";
+import { offThread } from "../../threads.js";
 import { type ApiItem, type FootprintItem, KicadApi, KicadApiError, type OpenBoard } from "./client.js";
 
 /** The waits before a socket that failed is tried again: each is twice the last. */
@@ -362,7 +363,7 @@ export function linkError(error: unknown): string {
       ? `${busy} KiCad 9 is also busy while a single track, pad, zone or shape is selected: press Esc there first.`
       : busy;
   }
-  const message = error instanceof Error ? error.message : String(error);
+  const message = messageOf(error);
   if (error instanceof KicadApiError) return `KiCad refused: ${message}`;
   return /[.!?]$/.test(message) ? message : `${message}.`;
 }

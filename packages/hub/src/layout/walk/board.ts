@@ -6,7 +6,7 @@ import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { BoardFile } from "@gavrovesk/kicad/board";
-import { offThread } from "../../offthread.js";
+import { offThread } from "../../threads.js";
 import { boardMajor } from "./project.js";
 
 /** What is known of a board without parsing it again. */

@@ -5,6 +5,7 @@ import type { BoardFile } from "@gavrovesk/kicad/board";
 import { atomsOf, child } from "@gavrovesk/kicad/cst";
 import { formatMajor } from "@gavrovesk/kicad/geometry";
 import { SchematicProject } from "@gavrovesk/kicad/schematic";
+import { isRecord } from "@gavrovesk/protocol/json";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 
 /** A net class as the project file has it; lengths are mm. */
@@ -20,9 +21,6 @@ export interface NetSettings {
   /** By net name: a class name or, since KiCad 9, a list of them. */
   assignments: ReadonlyMap<string, unknown>;
 }
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
 
 /** The value at a path of keys; undefined where there is none. */
 function at(value: unknown, ...keys: string[]): unknown {

@@ -7,7 +7,7 @@ import { atomsOf, type CstList, childrenOf, parseCst, textOf } from "@gavrovesk/
 import { KicadSyntaxError } from "@gavrovesk/kicad/errors";
 import type { LibrarySymbolText } from "@gavrovesk/kicad/ops";
 import { firstAtom } from "@gavrovesk/kicad/schematic";
-import { offThread } from "../../offthread.js";
+import { offThread } from "../../threads.js";
 import { type LibTableEntry, readLibTables } from "./read.js";
 
 /** A symbol's text as its library has it, and those of the symbols it derives from, nearest first. */

@@ -13,11 +13,12 @@ import {
 } from "@gavrovesk/kicad/board";
 import { connectivity } from "@gavrovesk/kicad/connectivity";
 import { atomsOf, child, childrenOf, glance } from "@gavrovesk/kicad/cst";
-import { type Box, boardOutline, courtyards, type Point, tracks } from "@gavrovesk/kicad/geometry";
+import { type Box, boardOutline, courtyards, tracks } from "@gavrovesk/kicad/geometry";
 import { grow } from "@gavrovesk/kicad/route";
 import { once } from "@gavrovesk/kicad/util";
 import { type ZoneInfo, zones } from "@gavrovesk/kicad/zones";
 import type { Finding } from "@gavrovesk/protocol/kicad/reports";
+import type { Point } from "@gavrovesk/protocol/point";
 import { plural } from "@gavrovesk/protocol/text";
 import type { BoardSide } from "../../layout/model.js";
 import { boardMajor } from "../../layout/walk/project.js";

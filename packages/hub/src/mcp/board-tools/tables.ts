@@ -1,6 +1,6 @@
 // How the board tools write lengths and tables.
 
-import type { Point } from "@gavrovesk/kicad/geometry";
+import type { Point } from "@gavrovesk/protocol/point";
 import { table } from "../design.js";
 
 /** The most characters that one table takes. */

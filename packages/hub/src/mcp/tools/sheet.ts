@@ -6,11 +6,11 @@ import { atomsOf, type CstList, child, childrenOf } from "@gavrovesk/kicad/cst";
 import {
   firstAtom,
   ownRefs,
-  type Point,
   pointAt,
   properties,
   SchematicProject,
   type SheetFile,
+  type SheetPoint,
   symbolPins,
   wirePoints,
 } from "@gavrovesk/kicad/schematic";
@@ -18,7 +18,7 @@ import { round4 } from "@gavrovesk/kicad/util";
 import { addPoint, type Box, emptyBox } from "@gavrovesk/protocol/kicad/compare";
 import { z } from "zod";
 import { listSchematics } from "../../kicad/designs.js";
-import { offThread } from "../../offthread.js";
+import { offThread } from "../../threads.js";
 import { fail, lines, text } from "../answers.js";
 import { designOf, sheetName, table } from "../design.js";
 import { PAPER } from "../paper.js";
@@ -86,7 +86,7 @@ export function describeSheet(sheet: SheetFile, files: readonly string[], paths:
   const [width, height] = paperOf(root);
 
   const extent = emptyBox();
-  const cover = ({ x, y }: Point) => addPoint(extent, x, y);
+  const cover = ({ x, y }: SheetPoint) => addPoint(extent, x, y);
   const parts: string[][] = [];
   for (const symbol of sheet.symbols()) {
     const at = pointAt(symbol);
@@ -129,7 +129,7 @@ const LABELS = [
   ["hierarchical_label", " (hierarchical)"],
 ] as const;
 
-const spot = ({ x, y }: Point): string => `${x}, ${y}`;
+const spot = ({ x, y }: SheetPoint): string => `${x}, ${y}`;
 
 const first80 = (all: readonly string[]): string =>
   all.slice(0, 80).join("; ") + (all.length > 80 ? ` …+${all.length - 80}` : "");
@@ -160,7 +160,7 @@ function freeArea({ x1, x2, y2 }: Box, width: number, height: number): string {
 }
 
 /** The corners of what has its place at one of them. */
-function cornersOf(box: CstList): Point[] {
+function cornersOf(box: CstList): SheetPoint[] {
   const { x, y } = pointAt(box);
   const [width = 0, height = 0] = atomsOf(child(box, "size")).map(Number);
   return [
@@ -170,7 +170,7 @@ function cornersOf(box: CstList): Point[] {
 }
 
 /** The corners of a picture, whose place is its middle. KiCad takes its size from the PNG's own resolution. */
-function imageCorners(image: CstList): Point[] {
+function imageCorners(image: CstList): SheetPoint[] {
   const { x, y } = pointAt(image);
   const scale = Number(firstAtom(image, "scale") || 1);
   const png = Buffer.from(atomsOf(child(image, "data")).slice(0, 8).join(""), "base64");

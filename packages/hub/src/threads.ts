@@ -8,7 +8,7 @@ import { Worker } from "node:worker_threads";
  */
 export function offThread<T>(module: string, name: string, args: readonly unknown[]): Promise<T> {
   return new Promise((resolve, reject) => {
-    const worker = new Worker(new URL("./offthread-worker.js", import.meta.url), {
+    const worker = new Worker(new URL("./threads/offthread-worker.js", import.meta.url), {
       workerData: { module, name, args },
     });
     worker.once("message", resolve);

@@ -4,8 +4,8 @@ import { randomBytes } from "node:crypto";
 import { mkdir, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
-import type { Auth } from "./auth.js";
-import { detach } from "./desktop.js";
+import type { Auth } from "../auth.js";
+import { detach } from "../desktop.js";
 
 const KEEP_MS = 15_000;
 

@@ -2,9 +2,9 @@
 
 import { join, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
-import type { Env } from "./env.js";
+import type { Env } from "../env.js";
 
-const DATA = fileURLToPath(new URL("../data", import.meta.url));
+const DATA = fileURLToPath(new URL("../../data", import.meta.url));
 
 /** Where a data file or folder lies. */
 export const dataPath = (name: string): string => join(DATA, name);

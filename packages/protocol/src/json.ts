@@ -1,4 +1,4 @@
-// Reading what agent programs print: JSON of which nothing is sure.
+// Reading JSON of which nothing is sure: what programs print, what clients send, what people edit.
 
 export type Json = Readonly<Record<string, unknown>>;
 
@@ -15,7 +15,7 @@ export const isText = (value: unknown): value is string => typeof value === "str
 export const filled = (value: unknown): string | undefined =>
   typeof value === "string" && value !== "" ? value : undefined;
 
-/** Tokens: 0 for what is not a finite number. */
+/** A count: 0 for what is not a finite number. */
 export const countOf = (value: unknown): number => (Number.isFinite(value) ? (value as number) : 0);
 
 export const numberOrNull = (value: unknown): number | null => (Number.isFinite(value) ? (value as number) : null);

@@ -3,7 +3,7 @@
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
 import { parseArgs } from "node:util";
-import { VERSION } from "./version.js";
+import { VERSION } from "../shipped/version.js";
 
 export const USAGE = [
   "Usage: gavrovesk [--port N] [--home DIR] [--ui DIR] [--open]",

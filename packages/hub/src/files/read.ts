@@ -1,0 +1,51 @@
+// Reading files that may not be there. Only a missing file is null: one that can't be read, for want of permission for
+// instance, fails, since whoever takes it for missing goes on to make it anew or reports on a design without it.
+
+import { readFileSync, type Stats } from "node:fs";
+import { readFile, stat } from "node:fs/promises";
+import { isRecord, type Json } from "@gavrovesk/protocol/json";
+import { sha256 } from "./hash.js";
+
+/** The system's code of a failure, such as "ENOENT". */
+export function codeOf(error: unknown): string | undefined {
+  return (error as NodeJS.ErrnoException | null)?.code;
+}
+
+/** Whether a failure says that nothing is at the path. */
+export const isMissing = (error: unknown): boolean => codeOf(error) === "ENOENT" || codeOf(error) === "ENOTDIR";
+
+/** For `.catch`: null for what is missing; every other failure goes on. */
+export function nullIfMissing(error: unknown): null {
+  if (isMissing(error)) return null;
+  throw error;
+}
+
+export const readOrNull = (file: string): Promise<Buffer | null> => readFile(file).catch(nullIfMissing);
+
+export const readTextOrNull = (file: string): Promise<string | null> => readFile(file, "utf8").catch(nullIfMissing);
+
+/** Links are followed. */
+export const statOrNull = (path: string): Promise<Stats | null> => stat(path).catch(nullIfMissing);
+
+export const exists = async (path: string): Promise<boolean> => (await statOrNull(path)) !== null;
+
+export interface HashedText {
+  text: string;
+  hash: string;
+}
+
+/** A text and the hash that guards its write. */
+export async function readHashed(file: string): Promise<HashedText> {
+  const data = await readFile(file);
+  return { text: data.toString("utf8"), hash: sha256(data) };
+}
+
+/** The object that a JSON file holds; null when there is none that can be read. For what the hub can do without. */
+export function readObject(file: string): Json | null {
+  try {
+    const value: unknown = JSON.parse(readFileSync(file, "utf8"));
+    return isRecord(value) ? value : null;
+  } catch {
+    return null;
+  }
+}
