@@ -6,16 +6,10 @@ import { readFile, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, dirname, join, win32 } from "node:path";
 import { pathToFileURL } from "node:url";
+import type { RecentProject } from "@gavrovesk/protocol/wire/projects";
 import { findCommand } from "./env.js";
 import { kicadConfig } from "./library/tables.js";
 import { run } from "./run.js";
-
-export interface RecentProject {
-  name: string;
-  /** The project file, as KiCad wrote it down. */
-  pro: string;
-  root: string;
-}
 
 /** Starts a program that outlives the hub; fails only when it can't be started. */
 export function detach(cmd: string, args: readonly string[], options: { verbatim?: boolean } = {}): Promise<void> {

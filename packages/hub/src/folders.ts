@@ -5,22 +5,8 @@ import { readdir, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { dirname, join, resolve } from "node:path";
 import { naturalOrder } from "@gavrovesk/protocol/order";
+import type { FolderListing } from "@gavrovesk/protocol/wire/projects";
 import { canonical, relativeIn } from "./paths.js";
-
-export interface FolderEntry {
-  name: string;
-  path: string;
-  /** Whether it holds a KiCad project. */
-  project: boolean;
-}
-
-export interface FolderListing {
-  path: string;
-  /** The folder above; null for the home itself. */
-  parent: string | null;
-  project: boolean;
-  folders: FolderEntry[];
-}
 
 /** A folder with more subfolders than this is listed without a look into each. */
 const LOOK_INSIDE = 400;

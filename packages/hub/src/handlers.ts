@@ -2,6 +2,7 @@
 // one of its services, and answer what that answers. Who may call which stands in the protocol's access table.
 
 import { METHOD_ACCESS, type Method } from "@gavrovesk/protocol/access";
+import type { Methods } from "@gavrovesk/protocol/wire";
 import { agentHandlers } from "./handlers/agents.js";
 import { analysisHandlers } from "./handlers/analyses.js";
 import { chatHandlers } from "./handlers/chats.js";
@@ -9,7 +10,7 @@ import { designHandlers } from "./handlers/design.js";
 import { documentHandlers } from "./handlers/documents.js";
 import { fabHandlers } from "./handlers/fab.js";
 import { machineHandlers } from "./handlers/machine.js";
-import type { Handler } from "./handlers/params.js";
+import { asSent, type HandlersOf } from "./handlers/params.js";
 import { partHandlers } from "./handlers/parts.js";
 import { projectHandlers } from "./handlers/projects.js";
 import type { Hub } from "./hub.js";
@@ -20,7 +21,7 @@ export { withoutEnv } from "./handlers/agents.js";
 export type Handlers = ReadonlyMap<string, (params: unknown, client: object) => Promise<unknown>>;
 
 export function handlers(hub: Hub): Handlers {
-  const table: Readonly<Record<Method, Handler>> = {
+  const table: HandlersOf<Methods> = {
     ...projectHandlers(hub),
     ...designHandlers(hub),
     ...partHandlers(hub),
@@ -32,5 +33,7 @@ export function handlers(hub: Hub): Handlers {
     ...fabHandlers(hub),
   };
   const methods = Object.keys(METHOD_ACCESS) as Method[];
-  return new Map(methods.map((method) => [method, async (params, client) => table[method](params, client)]));
+  return new Map(
+    methods.map((method) => [method, async (params, client) => table[method](asSent<never>(params), client)]),
+  );
 }

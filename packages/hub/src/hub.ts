@@ -20,7 +20,11 @@ import type {
 } from "@gavrovesk/protocol/events";
 import { foldAll } from "@gavrovesk/protocol/fold";
 import type { HubState, ThreadState } from "@gavrovesk/protocol/state";
-import type { AgentConnection, AgentConnections } from "./agents/probes.js";
+import type { AgentConnection, LimitWindow } from "@gavrovesk/protocol/wire/agents";
+import type { ProjectView } from "@gavrovesk/protocol/wire/chats";
+import type { PartSwapRequest } from "@gavrovesk/protocol/wire/parts";
+import type { RunProgress } from "@gavrovesk/protocol/wire/runs";
+import type { AgentConnections } from "./agents/probes.js";
 import type { ProviderService } from "./agents/providers.js";
 import { AgentSettingsStore } from "./agents/settings.js";
 import { AgentStore } from "./agents/store.js";
@@ -28,9 +32,9 @@ import { AGENT_TEMPLATES } from "./agents/templates.js";
 import { Auth } from "./auth.js";
 import type { Dialect } from "./design/gate.js";
 import type { DesignPlots } from "./design/plot.js";
-import type { EditorBoard, NewFile, PartSwapRequest, PcbOp, SchEditDone, SheetOp } from "./design/types.js";
+import type { EditorBoard, NewFile, PcbOp, SchEditDone, SheetOp } from "./design/types.js";
 import { DeviceAccess } from "./devices/access.js";
-import type { DriverEvent, GateCall, Harness, LimitWindow } from "./drivers/types.js";
+import type { DriverEvent, GateCall, Harness } from "./drivers/types.js";
 import { type DesignHistory, VeskBranch } from "./history.js";
 import * as agents from "./hub/agents.js";
 import * as comments from "./hub/comments.js";
@@ -49,7 +53,6 @@ import type {
   LibraryService,
   PanelService,
   PartInspector,
-  RunProgress,
   SimService,
   SystemService,
   ThermalService,
@@ -68,7 +71,6 @@ import type {
   HubOptions,
   LiveDriver,
   OwnStep,
-  ProjectView,
   RestoreRequest,
   RoutableCheck,
   SendOptions,
@@ -89,7 +91,7 @@ import type { BoardPlace } from "./threads/boardthread.js";
 import { Usage } from "./usage.js";
 import type { ProjectWatcher } from "./watch.js";
 
-export type { HubListener, HubMessage, HubOptions } from "./hub/types.js";
+export type { HubListener, HubOptions } from "./hub/types.js";
 
 type Timer = NodeJS.Timeout;
 

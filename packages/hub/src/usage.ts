@@ -7,43 +7,11 @@ import { release } from "node:os";
 import { join } from "node:path";
 import { filled, isRecord, isText, listOf, recordOf } from "@gavrovesk/protocol/json";
 import { type KnownNames, usageCounter } from "@gavrovesk/protocol/usage";
+import type { SentReport, UsageReport, UsageState } from "@gavrovesk/protocol/wire/usage";
 import type { Env } from "./env.js";
 import { readObject, replacePrivate } from "./files.js";
 import { consentLost, readChoices, setUsageConsent, type UsageConsent } from "./setup/choices.js";
 import { defaultsDir } from "./shipped/data.js";
-
-/** One UTC day's counts, and what they were counted on. */
-export interface UsageReport {
-  v: 1;
-  /** Random, and new for every report, so that nobody can tell which reports come from one computer. */
-  id: string;
-  /** YYYY-MM-DD */
-  day: string;
-  vesk: string;
-  os: string;
-  osVersion: string;
-  arch: string;
-  locale: string;
-  /** KiCad's major version. */
-  kicad: number | null;
-  counts: Record<string, number>;
-}
-
-export interface SentReport {
-  report: UsageReport;
-  /** Milliseconds since the epoch. */
-  sentAt: number;
-}
-
-export interface UsageState {
-  /** The person's answer; null before there is one, which counts as "share". */
-  choice: "share" | "none" | null;
-  /** The hub's environment forbids it. */
-  blocked: boolean;
-  /** What today's report would say so far; null while nothing is shared. */
-  today: UsageReport | null;
-  last: SentReport | null;
-}
 
 /** Where reports go. */
 export interface UsageService {

@@ -30,7 +30,6 @@ export {
   type CarriedPin,
   clash,
   type LibraryPin,
-  type PinMap,
   type PinPlan,
   type PinSide,
   pinName,

@@ -1,4 +1,5 @@
-import { clash, type LibraryPin, type PinMap, pinName, planPins } from "@gavrovesk/kicad/swap";
+import { clash, type LibraryPin, pinName, planPins } from "@gavrovesk/kicad/swap";
+import type { PinMap } from "@gavrovesk/protocol/wire/parts";
 import { expect, test } from "vitest";
 
 /** Pins as "number name type side unit", the rest optional. */

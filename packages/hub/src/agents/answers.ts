@@ -2,8 +2,8 @@
 // data: a broken pattern matches nothing, and a section of another shape counts as absent.
 
 import { isRecord, isText, type Json, listOf, recordOf } from "@gavrovesk/protocol/json";
-import type { AgentNaming, Choice } from "../drivers/types.js";
-import { type AgentTemplate, isTexts, textValues } from "./templates.js";
+import type { AgentNaming, AgentTemplate, Choice } from "@gavrovesk/protocol/wire/agents";
+import { isTexts, textValues } from "./templates.js";
 
 type Variants = NonNullable<AgentNaming["modelVariants"]>;
 

@@ -7,6 +7,7 @@ import { homedir } from "node:os";
 import { isAbsolute, join } from "node:path";
 import { filled, isRecord, isText, type Json, recordOf } from "@gavrovesk/protocol/json";
 import { reasonOf } from "@gavrovesk/protocol/text";
+import type { ProviderEndpoint } from "@gavrovesk/protocol/wire/agents";
 import type { Env } from "../env.js";
 import { replaceJson } from "../files.js";
 import { isTexts } from "./templates.js";
@@ -25,14 +26,6 @@ export interface EndpointsConfig {
   schema?: string;
   /** Providers that count as the person's own endpoints even when the catalog knows them. */
   local?: string[];
-}
-
-/** An endpoint as the person gives it. */
-export interface ProviderEndpoint {
-  id: string;
-  name: string;
-  baseURL: string;
-  models: string[];
 }
 
 /** An endpoint as the configuration file has it. */

@@ -6,7 +6,8 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { filled } from "@gavrovesk/protocol/json";
 import { reasonOf } from "@gavrovesk/protocol/text";
-import type { Choice, Harness } from "../drivers/types.js";
+import type { AgentConnection, AgentTemplate } from "@gavrovesk/protocol/wire/agents";
+import type { Harness } from "../drivers/types.js";
 import { findCommand, killTree, spawnCommand } from "../env.js";
 import { MB } from "../run.js";
 import {
@@ -20,32 +21,7 @@ import {
   short,
   statusOf,
 } from "./answers.js";
-import { type AgentTemplate, modelVariants, templateFor } from "./templates.js";
-
-/** What one agent's program said of itself. */
-export interface AgentConnection {
-  /** The agent's id. */
-  harness: string;
-  installed: boolean;
-  /** The program's full path. */
-  path: string | null;
-  version: string | null;
-  /** Null: not known. */
-  signedIn: boolean | null;
-  /** Through what it is signed in, in words. */
-  via: string | null;
-  /** The command line that signs in when run in a terminal. */
-  signInCommand: string | null;
-  /** The program can sign in by opening the browser itself. */
-  canSignIn: boolean;
-  models: Choice[];
-  /** The full model id of each alias, less the alias's variant. */
-  resolved?: Record<string, string>;
-  /** Milliseconds since 1970. */
-  checkedAt: number;
-  /** The first thing that went wrong. */
-  error: string | null;
-}
+import { modelVariants, templateFor } from "./templates.js";
 
 export interface CommandAnswer {
   ok: boolean;

@@ -3,10 +3,8 @@
 export {
   agentsServing,
   buildProviders,
-  type ProviderEntry,
   type ProviderRouting,
   type ProviderSource,
-  type ProvidersState,
   type ServedModel,
 } from "./providers/build.js";
 export { modelLabel, providerCatalog, providerLabel } from "./providers/labels.js";

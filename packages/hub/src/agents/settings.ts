@@ -6,30 +6,10 @@ import { join } from "node:path";
 import { type AgentSettings, emptySettings, MODES, modeChoice, readAgentSettings } from "@gavrovesk/protocol/agents";
 import { isRecord, isText, listOf, recordOf } from "@gavrovesk/protocol/json";
 import { reasonOf } from "@gavrovesk/protocol/text";
-import type { AgentOption, Harness } from "../drivers/types.js";
+import type { AgentOffer, AgentOption, AgentSettingsState } from "@gavrovesk/protocol/wire/agents";
+import type { Harness } from "../drivers/types.js";
 import { isMissing, writePrivate } from "../files.js";
 import { textValues } from "./templates.js";
-
-/** What one agent program offered. */
-export interface AgentOffer {
-  options: AgentOption[];
-  /** The program's version when it offered them. */
-  version: string | null;
-  /** Milliseconds since 1970. */
-  at: number;
-  /** The full model id that each alias turned out to be. */
-  resolved?: Record<string, string>;
-}
-
-export interface AgentSettingsState {
-  settings: AgentSettings;
-  /** Why `settings.json` is not used. */
-  problem: string | null;
-  /** Why an older version's `harnesses.json` was not taken over. */
-  harnessesProblem: string | null;
-  /** By agent id. */
-  offered: Record<string, AgentOffer>;
-}
 
 export class AgentSettingsStore {
   private settings = emptySettings();

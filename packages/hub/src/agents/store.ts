@@ -6,39 +6,11 @@ import { join } from "node:path";
 import { isChoiceValue } from "@gavrovesk/protocol/agents";
 import { isRecord, isText, recordOf } from "@gavrovesk/protocol/json";
 import { reasonOf } from "@gavrovesk/protocol/text";
-import type { AgentNaming, Choice, DriverName, Harness } from "../drivers/types.js";
+import type { AgentNaming, AgentRecord, AgentsState, AgentTemplate, Choice } from "@gavrovesk/protocol/wire/agents";
+import type { Harness } from "../drivers/types.js";
 import { onPath } from "../env.js";
 import { isMissing, writePrivate } from "../files.js";
-import {
-  AGENT_TEMPLATES,
-  type AgentTemplate,
-  driverOf,
-  isTexts,
-  naming,
-  templateById,
-  textValues,
-} from "./templates.js";
-
-export interface AgentRecord {
-  id: string;
-  /** The template it was made from; null for the person's own command. */
-  template: string | null;
-  label: string;
-  driver: DriverName;
-  command: string;
-  args: string[];
-  env?: Record<string, string>;
-  /** Models that the person added. */
-  models?: Choice[];
-  gate?: "refuses" | "flags";
-}
-
-export interface AgentsState {
-  agents: readonly AgentRecord[];
-  templates: readonly AgentTemplate[];
-  /** Why `agents.json` is not used. */
-  problem: string | null;
-}
+import { AGENT_TEMPLATES, driverOf, isTexts, naming, templateById, textValues } from "./templates.js";
 
 /** As clients send it: a template's id, or the person's own command. */
 export interface NewAgent {

@@ -4,37 +4,11 @@
 
 import { readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
-import { filled, isRecord, isText, type Json, listOf, recordOf } from "@gavrovesk/protocol/json";
+import { filled, isRecord, isText, listOf, recordOf } from "@gavrovesk/protocol/json";
 import { reasonOf } from "@gavrovesk/protocol/text";
-import type { AgentNaming, Choice, DriverName } from "../drivers/types.js";
+import type { AgentNaming, AgentTemplate, CatalogEntry, Choice, DriverName } from "@gavrovesk/protocol/wire/agents";
 import type { Env } from "../env.js";
 import { defaultsDir } from "../shipped/data.js";
-
-export interface AgentTemplate {
-  id: string;
-  /** The name people know the program by. */
-  label: string;
-  driver: DriverName;
-  /** A bare name, looked up on the search path. */
-  command: string;
-  args: string[];
-  install: { url: string } & Json;
-  /** The command line that signs in when run in a terminal. */
-  signIn?: string;
-  [section: string]: unknown;
-}
-
-/** One provider that can be connected. */
-export interface CatalogEntry {
-  id: string;
-  label: string;
-  /** The templates of the programs that reach it, and words that say how. */
-  routes: { agent: string; via: string }[];
-  /** It is connected by adding an endpoint, not by signing in. */
-  endpoint?: true;
-  /** It stands for the person's own endpoint. */
-  custom?: true;
-}
 
 export interface AgentDefaults {
   version: number;

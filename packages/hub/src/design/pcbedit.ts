@@ -4,6 +4,7 @@
 import { mkdir, readdir, stat, symlink } from "node:fs/promises";
 import { dirname, join, relative, sep } from "node:path";
 import { Worker } from "node:worker_threads";
+import type { Refused } from "@gavrovesk/protocol/wire/design";
 import { exportFacts } from "../kicad/boardfacts.js";
 import { keepDrcReport, runChecks } from "../kicad/checks.js";
 import { boardClasses } from "../kicad/pcbnew.js";
@@ -13,7 +14,7 @@ import type { DrawnStep } from "./pcbedit/routing.js";
 import type { EditJobs } from "./pcbedit/thread.js";
 import { fillZones } from "./refill.js";
 import { copyFiles, designSheets, refused } from "./sheets.js";
-import type { PcbEditInput, PcbEditResult, PcbOp, Refused } from "./types.js";
+import type { PcbEditInput, PcbEditResult, PcbOp } from "./types.js";
 import { ConflictError, writeFiles } from "./write.js";
 
 export { freshFindings, newFaults, newOpens } from "./pcbedit/findings.js";

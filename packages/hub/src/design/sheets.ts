@@ -10,6 +10,7 @@ import { KicadSyntaxError } from "@gavrovesk/kicad/errors";
 import type { LibrarySymbolText } from "@gavrovesk/kicad/ops";
 import { SchematicProject, SheetFile } from "@gavrovesk/kicad/schematic";
 import type { Design, Netlist } from "@gavrovesk/protocol/kicad/reports";
+import type { Refused } from "@gavrovesk/protocol/wire/design";
 import { readHashed } from "../files.js";
 import type { LibraryIndex } from "../hub/interfaces.js";
 import { listSchematics } from "../kicad/designs.js";
@@ -21,7 +22,7 @@ import { installedLibraries, librarySymbol, readLibTables } from "../library/tab
 import { relativeIn } from "../paths.js";
 import { run } from "../run.js";
 import { offThread } from "../threads.js";
-import type { HeldNow, Refused } from "./types.js";
+import type { HeldNow } from "./types.js";
 import { ConflictError, type FileWrite, writeFiles } from "./write.js";
 
 export const refused = (error: string, failed?: readonly string[]): Refused => ({

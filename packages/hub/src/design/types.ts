@@ -4,9 +4,10 @@
 
 import type { EditExpectation, PlacedPart, SheetOp } from "@gavrovesk/kicad/ops";
 import type { PartSpec } from "@gavrovesk/kicad/part";
-import type { PinMap } from "@gavrovesk/kicad/swap";
 import type { BoardCheckCounts, PartCheck, PcbStep, RoutingStepFacts, SwapView } from "@gavrovesk/protocol/events";
 import type { Design, Finding, Netlist } from "@gavrovesk/protocol/kicad/reports";
+import type { Refused } from "@gavrovesk/protocol/wire/design";
+import type { PartSwapRequest } from "@gavrovesk/protocol/wire/parts";
 import type { LibraryIndex } from "../hub/interfaces.js";
 import type { LayoutRecord } from "../layout/model.js";
 import type { FileWrite } from "./write.js";
@@ -46,13 +47,6 @@ interface EditBase {
   design: Design;
   /** The kicad-cli to run. */
   cli: string;
-}
-
-export interface Refused {
-  ok: false;
-  error: string;
-  /** What KiCad's reading of the result broke, a line each. */
-  failed?: readonly string[];
 }
 
 // Schematic edits
@@ -133,17 +127,6 @@ export interface PcbEditDone {
 export type PcbEditResult = PcbEditDone | Refused;
 
 // Part swaps
-
-export interface PartSwapRequest {
-  ref: string;
-  /** "Lib:Name"; the part keeps its own without it. */
-  symbol?: string;
-  footprint?: string;
-  value?: string;
-  pins?: PinMap;
-  /** Null removes a field. */
-  fields?: Readonly<Record<string, string | null>>;
-}
 
 export interface SwapInput extends EditBase, KicadHolds {
   index: LibraryIndex | null;

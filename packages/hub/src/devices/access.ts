@@ -7,62 +7,19 @@ import { join } from "node:path";
 import type { DeviceAccess as AccessLevel } from "@gavrovesk/protocol/access";
 import { pairingLink } from "@gavrovesk/protocol/devices";
 import { isRecord, isText, recordOf } from "@gavrovesk/protocol/json";
+import type {
+  ConnectedDevice,
+  DeviceKind,
+  DevicesState,
+  PairedDevice,
+  PairingAsk,
+  PairingView,
+} from "@gavrovesk/protocol/wire/devices";
 import { readObject, replacePrivate } from "../files.js";
 import { hubName, localName, networkAddresses, plainAddress } from "./addresses.js";
 import { browserFingerprint, type DeviceCertificate, loadCertificate } from "./certificate.js";
 
 export { deviceSourceOk, hubName, localName, networkAddresses, plainAddress } from "./addresses.js";
-
-export type DeviceKind = "phone" | "computer" | "browser";
-
-/** Times are in milliseconds since the epoch. */
-export interface PairedDevice {
-  id: string;
-  name: string;
-  kind: DeviceKind;
-  access: AccessLevel;
-  pairedAt: number;
-  lastSeen: number;
-  /** Where its last request came from. */
-  address: string | null;
-}
-
-export type ConnectedDevice = PairedDevice & { connected: boolean };
-
-/** A device that waits for the person's Allow. */
-export interface PairingAsk {
-  id: string;
-  name: string;
-  kind: DeviceKind;
-  address: string | null;
-  at: number;
-}
-
-export interface PairingView {
-  /** For the QR code; null once used, like the other two. */
-  link: string | null;
-  computerLink: string | null;
-  /** To type: XXXX-XXXX. */
-  code: string | null;
-  expiresAt: number;
-}
-
-export interface DevicesState {
-  enabled: boolean;
-  browsers: boolean;
-  port: number;
-  /** The port that the device front listens on. */
-  listening: number | null;
-  /** Why it doesn't listen although it should. */
-  problem: string | null;
-  addresses: string[];
-  /** The certificate's pin, and its fingerprint as browsers show it; null until the certificate was needed. */
-  fingerprint: string | null;
-  certificate: string | null;
-  devices: ConnectedDevice[];
-  pairing: PairingView | null;
-  pending: PairingAsk[];
-}
 
 export interface Refusal {
   ok: false;

@@ -3,19 +3,11 @@
 // with its first message. The program reads and writes files itself and asks permission, which the hub's gate answers.
 
 import { countOf, filled, isRecord, isText, type Json, listOf, numberOrNull, recordOf } from "@gavrovesk/protocol/json";
+import type { AgentOption } from "@gavrovesk/protocol/wire/agents";
 import { JsonRpc } from "./jsonrpc.js";
 import { AgentProcess } from "./process.js";
 import { notDoneReason } from "./reason.js";
-import type {
-  AgentOption,
-  Driver,
-  DriverEvent,
-  DriverListener,
-  DriverOptions,
-  Harness,
-  TurnOptions,
-  TurnStatus,
-} from "./types.js";
+import type { Driver, DriverEvent, DriverListener, DriverOptions, Harness, TurnOptions, TurnStatus } from "./types.js";
 
 const NO_CLIENT_METHODS = { fs: { readTextFile: false, writeTextFile: false }, terminal: false };
 

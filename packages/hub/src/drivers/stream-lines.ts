@@ -3,8 +3,9 @@
 
 import { countOf, filled, isRecord, isText, type Json, listOf, numberOrNull, recordOf } from "@gavrovesk/protocol/json";
 import { isLimitText, isTodoStatus, type TodoChange } from "@gavrovesk/protocol/progress";
+import type { LimitWindow } from "@gavrovesk/protocol/wire/agents";
 import { notDoneReason } from "./reason.js";
-import type { DriverEvent, LimitWindow, TurnLimit, TurnUsage } from "./types.js";
+import type { DriverEvent, TurnLimit, TurnUsage } from "./types.js";
 
 /** A call of the program's task tools. A new task's number is only in the call's result. */
 interface TaskCall {

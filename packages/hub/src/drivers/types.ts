@@ -1,44 +1,15 @@
 // What the hub and the drivers of agent programs tell each other. One driver runs one chat's agent program, whatever
 // protocol the program speaks.
 
-import type { ChoosingAgent } from "@gavrovesk/protocol/agents";
 import type { TurnStatus, TurnUsage, UsageLimitHit } from "@gavrovesk/protocol/events";
 import type { TodoChange } from "@gavrovesk/protocol/progress";
+import type { AgentNaming, AgentOption, DriverName, LimitWindow } from "@gavrovesk/protocol/wire/agents";
 
 export type { TodoChange } from "@gavrovesk/protocol/progress";
 export type { TurnStatus, TurnUsage };
 
 /** The plan's usage limit stopped the turn. */
 export type TurnLimit = UsageLimitHit;
-
-/** The protocols that agent programs speak: JSON lines both ways, or the Agent Client Protocol. */
-export type DriverName = "stream-json" | "acp";
-
-/** A value that an agent program takes, and how people read it. */
-export interface Choice {
-  value: string;
-  label: string;
-}
-
-/** How one agent program names its models, efforts and usage windows, from its template. */
-export interface AgentNaming {
-  models?: Choice[];
-  /** A variant of a model is asked for by appending `suffix` to the model's name. */
-  modelVariants?: { suffix: string; label: string }[];
-  /** How a full model id reads: groups of `regex` put into `label`. */
-  modelIds?: { regex: string; label: string };
-  /** Short names that are never tied to the full model id they turn out to be. */
-  keepAliases?: string[];
-  efforts?: Choice[];
-  defaults?: NonNullable<ChoosingAgent["defaults"]>;
-  usageWindows?: Record<string, string>;
-  /** The provider whose models the program serves by default. */
-  provider?: string;
-  /** From this version on the program refuses an edit when its pre-tool hook gets no answer. */
-  refusesFrom?: string;
-  /** What the design tool server adds to seldom-needed tools so that this program loads them on demand. */
-  onDemand?: Record<string, unknown>;
-}
 
 /** An agent as a driver starts it. */
 export interface Harness extends AgentNaming {
@@ -90,24 +61,6 @@ export interface GateCall {
   input: unknown;
   /** The files it says it touches. */
   paths: string[];
-}
-
-/** How much of one usage window of the agent's plan is used. */
-export interface LimitWindow {
-  name: string;
-  /** As the program reports it. */
-  utilization: number;
-  /** Milliseconds since 1970; 0 when not known. */
-  resetsAt: number;
-}
-
-/** One choice that a program offers for its session. */
-export interface AgentOption {
-  id: string;
-  name: string;
-  category: "model" | "thought_level";
-  current: string;
-  values: { value: string; name: string }[];
 }
 
 export type DriverEvent =

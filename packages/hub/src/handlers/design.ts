@@ -3,13 +3,15 @@
 import { rm } from "node:fs/promises";
 import { isText } from "@gavrovesk/protocol/json";
 import type { BomRow, Netlist } from "@gavrovesk/protocol/kicad/reports";
+import type { DesignMethods } from "@gavrovesk/protocol/wire/design";
+import type { FabMethods } from "@gavrovesk/protocol/wire/fab";
 import { isCommitId } from "../history.js";
 import { notBuilt } from "../hub/core.js";
 import { needKicad } from "../hub/services.js";
 import type { Hub } from "../hub.js";
 import { exportBom } from "../kicad/bom.js";
 import { runChecks } from "../kicad/checks.js";
-import { type Params, words } from "./params.js";
+import { type HandlersOf, maybeText, text, words } from "./params.js";
 
 /** The design's netlist, empty without a schematic. */
 export async function designNetlist(hub: Hub, projectId: string): Promise<Netlist> {
@@ -23,7 +25,7 @@ export const sourcing = (hub: Hub, projectId: string): Promise<string | null> =>
     .then(() => hub.fab().sourcingDistributor(projectId))
     .catch(() => null);
 
-export function designHandlers(hub: Hub) {
+export function designHandlers(hub: Hub): HandlersOf<DesignMethods & Pick<FabMethods, "design.stackup">> {
   /** KiCad's bill of materials, as the design is now or as a version recorded it. */
   const bomRows = async (cli: string, projectId: string, root: string, sch: string, commit: unknown) => {
     if (!commit) return exportBom(cli, root, sch);
@@ -36,43 +38,44 @@ export function designHandlers(hub: Hub) {
     }
   };
   return {
-    "review.checks": async ({ projectId }: Params) => {
-      const { root, design } = await hub.design(projectId);
+    "review.checks": async ({ projectId }) => {
+      const { root, design } = await hub.design(text(projectId));
       const { findings, problems } = await runChecks(root, design, needKicad(hub), { fresh: true });
       return { ranAt: Date.now(), findings, problems };
     },
-    "review.bom": async ({ projectId, commit }: Params) => {
-      const { root, design } = await hub.design(projectId);
+    "review.bom": async ({ projectId, commit }) => {
+      const { root, design } = await hub.design(text(projectId));
       const cli = needKicad(hub);
       if (design.sch === null) return { rows: [] };
-      const distributor = await sourcing(hub, projectId);
+      const distributor = await sourcing(hub, text(projectId));
       const sourced = ({ mpn, suppliers }: BomRow) =>
         mpn !== "" || (distributor !== null && Object.hasOwn(suppliers, distributor));
-      const rows = await bomRows(cli, projectId, root, design.sch, commit);
+      const rows = await bomRows(cli, text(projectId), root, design.sch, commit);
       return { rows: rows.map((row) => ({ ...row, sourced: sourced(row) })) };
     },
-    "design.plot": async ({ projectId, kind }: Params) => {
-      const { root, design } = await hub.design(projectId);
+    "design.plot": async ({ projectId, kind }) => {
+      const { root, design } = await hub.design(text(projectId));
       return hub.plots().info(root, design, kind === "board" ? "board" : "schematic");
     },
-    "design.netlist": ({ projectId }: Params) => designNetlist(hub, projectId),
+    "design.netlist": ({ projectId }) => designNetlist(hub, text(projectId)),
     "design.stackup": () => {
       throw notBuilt("The fab registry");
     },
-    "design.apply": ({ projectId, source }: Params) => hub.applyDesign(projectId, source),
-    "history.restore": ({ projectId, commit, force, threadId, undo, after }: Params) =>
-      hub.restore(projectId, commit, {
+    "design.apply": ({ projectId, source }) => hub.applyDesign(text(projectId), source),
+    "history.restore": ({ projectId, commit, force, threadId, undo, after }) =>
+      hub.restore(text(projectId), text(commit), {
         force: force === true,
-        threadId: threadId ?? null,
+        threadId: maybeText(text(threadId)) ?? null,
         undo: undo === true,
         after: isText(after) ? after : undefined,
       }),
-    "history.checkpoint": ({ projectId, name, commit }: Params) =>
-      hub.createCheckpoint(projectId, words(name, "A name"), commit ?? null),
-    "history.removeCheckpoint": async ({ projectId, checkpointId }: Params) => {
-      await hub.removeCheckpoint(projectId, checkpointId);
+    "history.checkpoint": ({ projectId, name, commit }) =>
+      hub.createCheckpoint(text(projectId), words(name, "A name"), maybeText(commit) ?? null),
+    "history.removeCheckpoint": async ({ projectId, checkpointId }) => {
+      await hub.removeCheckpoint(text(projectId), text(checkpointId));
       return null;
     },
-    "history.fork": ({ projectId, commit, folder }: Params) => hub.forkRevision(projectId, commit, folder),
+    "history.fork": ({ projectId, commit, folder }) =>
+      hub.forkRevision(text(projectId), text(commit), words(folder, "A folder")),
   };
 }

@@ -59,7 +59,7 @@ export function machineHandlers(hub: Hub) {
     "feedback.about": () => aboutFeedback(VERSION),
     "feedback.send": async (message: Params) => {
       await sendFeedback(message, { version: VERSION });
-      return { ok: true };
+      return { ok: true as const };
     },
   };
 }

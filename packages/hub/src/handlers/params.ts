@@ -9,7 +9,18 @@ import { isText } from "@gavrovesk/protocol/json";
 // biome-ignore lint/suspicious/noExplicitAny: see above
 export type Params = any;
 
-export type Handler = (params: Params, client: object) => unknown;
+/** A method's parameters as they arrive: the names are the wire's, the values are still the client's word. */
+export type Sent<Declared> = { readonly [Name in keyof Declared]?: unknown };
+
+/** The handlers of a topic's methods, such as `HandlersOf<SimMethods>`. `client` tells one client from another. */
+export type HandlersOf<Topic> = {
+  readonly [M in keyof Topic]: Topic[M] extends { params: infer Declared; result: infer Result }
+    ? (params: Sent<Declared>, client: object) => Result | Promise<Result>
+    : never;
+};
+
+/** Hands a value on as it was sent, to an operation that checks what it relies on. */
+export const asSent = <Expected>(value: unknown): Expected => value as Expected;
 
 /** What a request changes or starts is the person's own doing. */
 export const PERSON = { kind: "person" } as const;

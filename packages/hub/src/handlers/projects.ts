@@ -1,31 +1,33 @@
 // Projects and folders.
 
 import { isText } from "@gavrovesk/protocol/json";
+import type { ProjectMethods } from "@gavrovesk/protocol/wire/projects";
+import type { SystemMethods } from "@gavrovesk/protocol/wire/system";
 import { kicadRecentProjects } from "../desktop.js";
 import { listFolders } from "../folders.js";
 import type { Hub } from "../hub.js";
 import { discoverDesigns, listSchematics } from "../kicad/designs.js";
 import { pickFolder } from "../pick.js";
-import type { Params } from "./params.js";
+import { type HandlersOf, text, words } from "./params.js";
 
-export function projectHandlers(hub: Hub) {
+export function projectHandlers(hub: Hub): HandlersOf<ProjectMethods & Pick<SystemMethods, "project.info">> {
   const open = async (folder: string) => {
     const projectId = await hub.addProject(folder);
     const { root } = hub.requireProject(projectId);
     return { projectId, root, designs: (await discoverDesigns(root)).length };
   };
   return {
-    "project.add": async ({ root }: Params) => {
-      const { projectId, designs } = await open(root);
+    "project.add": async ({ root }) => {
+      const { projectId, designs } = await open(words(root, "A folder"));
       return { projectId, designs };
     },
     "project.pick": async () => {
       const folder = await pickFolder();
       return folder === null ? null : open(folder);
     },
-    "fs.folders": ({ path }: Params) => listFolders(isText(path) ? path : null),
-    "project.designs": async ({ projectId }: Params) => {
-      const { root } = hub.requireProject(projectId);
+    "fs.folders": ({ path }) => listFolders(isText(path) ? path : null),
+    "project.designs": async ({ projectId }) => {
+      const { root } = hub.requireProject(text(projectId));
       const designs = await discoverDesigns(root);
       const [main] = designs;
       if (!main) return { designs, schematics: [], sheets: 0 };
@@ -36,10 +38,10 @@ export function projectHandlers(hub: Hub) {
         .catch(() => schematics.length);
       return { designs, schematics, sheets };
     },
-    "project.info": ({ projectId }: Params) => hub.projectInfo(projectId),
+    "project.info": ({ projectId }) => hub.projectInfo(text(projectId)),
     "project.recent": async () => ({ kicad: await kicadRecentProjects() }),
-    "project.remove": ({ projectId }: Params) => {
-      hub.removeProject(projectId);
+    "project.remove": ({ projectId }) => {
+      hub.removeProject(text(projectId));
       return null;
     },
   };

@@ -3,13 +3,20 @@
 
 import { isChoiceValue, turnChoice } from "@gavrovesk/protocol/agents";
 import { entryOf } from "@gavrovesk/protocol/state";
+import type {
+  AgentConnection,
+  AgentNaming,
+  AgentOption,
+  AgentSettingsState,
+  HarnessInfo,
+} from "@gavrovesk/protocol/wire/agents";
 import { addEndpoint } from "../agents/endpoints.js";
-import { type AgentConnection, AgentConnections } from "../agents/probes.js";
+import { AgentConnections } from "../agents/probes.js";
 import { ProviderService, reachOf } from "../agents/providers.js";
-import { type AgentSettingsState, withDefaults } from "../agents/settings.js";
+import { withDefaults } from "../agents/settings.js";
 import { templateFor } from "../agents/templates.js";
 import { agentVersion, blocksOnFailure } from "../drivers/stream-json.js";
-import type { AgentNaming, AgentOption, Harness, TurnOptions } from "../drivers/types.js";
+import type { Harness, TurnOptions } from "../drivers/types.js";
 import { onPath } from "../env.js";
 import type { Hub } from "../hub.js";
 import { logFailure, push, requireThread } from "./core.js";
@@ -27,18 +34,6 @@ const NAMING_KEYS = [
 ] as const satisfies readonly (keyof AgentNaming)[];
 
 type Naming = Pick<AgentNaming, (typeof NAMING_KEYS)[number]>;
-
-export interface HarnessInfo extends Naming {
-  id: string;
-  label: string;
-  driver: string;
-  /** The program is there and can be driven. */
-  available: boolean;
-  gate: "refuses" | "flags";
-  gateNote?: string;
-  model?: string;
-  version?: string;
-}
 
 export function namingFields(harness: AgentNaming): Naming {
   return Object.fromEntries(NAMING_KEYS.flatMap((key) => (harness[key] === undefined ? [] : [[key, harness[key]]])));

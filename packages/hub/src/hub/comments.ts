@@ -4,12 +4,13 @@
 import { basename } from "node:path";
 import type { Author, CommentAnchor, PointTarget, ThreadMode } from "@gavrovesk/protocol/events";
 import { entryOf } from "@gavrovesk/protocol/state";
+import type { ProjectView } from "@gavrovesk/protocol/wire/chats";
 import type { Hub } from "../hub.js";
 import { kicadConfig, kicadVariables } from "../library/tables.js";
 import { requireProject, requireThread, shortId } from "./core.js";
 import { partsManifest } from "./parts.js";
 import { brief, has, libraryIndex } from "./services.js";
-import type { CheckEnv, ProjectView } from "./types.js";
+import type { CheckEnv } from "./types.js";
 
 // Comments
 

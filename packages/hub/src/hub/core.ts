@@ -10,6 +10,7 @@ import { fold } from "@gavrovesk/protocol/fold";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import { entryOf, type ProjectState, type ThreadState } from "@gavrovesk/protocol/state";
 import { messageOf } from "@gavrovesk/protocol/text";
+import type { HubMessage } from "@gavrovesk/protocol/wire";
 import type { DriverFactory, Harness } from "../drivers/types.js";
 import { drivers } from "../drivers.js";
 import type { VeskBranchHost } from "../history/veskbranch.js";
@@ -18,7 +19,7 @@ import type { Hub } from "../hub.js";
 import { discoverDesigns } from "../kicad/designs.js";
 import { useScratchFor } from "../kicad/scratch.js";
 import { canonical } from "../paths.js";
-import type { HubListener, HubMessage } from "./types.js";
+import type { HubListener } from "./types.js";
 
 /** "alive" is told at most this often for one chat. */
 export const ALIVE_MS = 5000;

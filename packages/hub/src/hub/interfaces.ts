@@ -5,6 +5,7 @@
 import type { Author, DocChange } from "@gavrovesk/protocol/events";
 import type { Design, Netlist } from "@gavrovesk/protocol/kicad/reports";
 import type { PhaseId } from "@gavrovesk/protocol/layout";
+import type { RunProgress } from "@gavrovesk/protocol/wire/runs";
 import type { KeptResults } from "../design/apply.js";
 import type { ChangeContext, Doc, DocItem, DocumentStore } from "../docstore.js";
 import type { LayoutRecord } from "../layout/model.js";
@@ -101,12 +102,6 @@ export interface ImpedanceService {
   calc(input: unknown, from?: object): Promise<unknown>;
   drop(from: object): void;
   close(): void;
-}
-
-/** How far a run has come. */
-export interface RunProgress {
-  runId: string;
-  [field: string]: unknown;
 }
 
 export interface SimService {

@@ -3,6 +3,7 @@
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { footprintId, type PartSpec } from "@gavrovesk/kicad/part";
+import type { SavedPart } from "@gavrovesk/protocol/wire/parts";
 import type { MadePart } from "../design/types.js";
 import { writeFiles } from "../design/write.js";
 import type { Hub } from "../hub.js";
@@ -11,7 +12,7 @@ import { PLAN_REFUSALS } from "./gate.js";
 import * as pipelines from "./pipelines.js";
 import { libraryIndex } from "./services.js";
 import { changeThroughKicad } from "./steps.js";
-import type { MadeFiles, SavedPart } from "./types.js";
+import type { MadeFiles } from "./types.js";
 
 export { applyDesign } from "./parts/apply.js";
 export { datasheet, PARTS_MANIFEST, partsManifest } from "./parts/datasheets.js";

@@ -6,6 +6,7 @@ import { dirname, join } from "node:path";
 import type { BoardCheckCounts, FileChange } from "@gavrovesk/protocol/events";
 import { entryOf, type ProjectState, type ThreadState } from "@gavrovesk/protocol/state";
 import { messageOf } from "@gavrovesk/protocol/text";
+import type { RestoreResult } from "@gavrovesk/protocol/wire/design";
 import { planRestore, type RestorePlan } from "../design/restore.js";
 import type { EditorBoard } from "../design/types.js";
 import { inside, PartialWriteError, writeFiles } from "../design/write.js";
@@ -16,7 +17,7 @@ import { requireProject, requireThread, runningChat, shortId } from "./core.js";
 import { PLAN_REFUSALS, PLAN_WRITES } from "./gate.js";
 import { brief, has, layout } from "./services.js";
 import { changeThroughKicad, rememberOwn, someFiles, versionIn } from "./steps.js";
-import type { FolderOutcome, OwnRestoreResult, RestoreRequest, RestoreResult } from "./types.js";
+import type { FolderOutcome, OwnRestoreResult, RestoreRequest } from "./types.js";
 
 // By the person
 

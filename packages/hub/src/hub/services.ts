@@ -8,6 +8,7 @@ import type { TurnStatus } from "@gavrovesk/protocol/events";
 import { netAliases } from "@gavrovesk/protocol/kicad/nets";
 import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { entryOf } from "@gavrovesk/protocol/state";
+import type { RunProgress } from "@gavrovesk/protocol/wire/runs";
 import { DesignPlots } from "../design/plot.js";
 import { isCommitId, settingsChain } from "../history.js";
 import type { Hub } from "../hub.js";
@@ -29,7 +30,6 @@ import type {
   LibraryService,
   PanelService,
   PartInspector,
-  RunProgress,
   SimService,
   SystemService,
   ThermalService,

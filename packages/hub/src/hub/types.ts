@@ -1,38 +1,18 @@
 // What the hub's topics hand one another and their callers. A file without code, so that anybody can start against it.
 
 import type { FailedConnection } from "@gavrovesk/kicad/steproute";
-import type {
-  BoardCheckCounts,
-  FileChange,
-  HubEvent,
-  MessageContext,
-  PcbStep,
-  SwapView,
-  ThreadMode,
-  TurnStatus,
-} from "@gavrovesk/protocol/events";
+import type { BoardCheckCounts, MessageContext, ThreadMode, TurnStatus } from "@gavrovesk/protocol/events";
 import type { CompareItem } from "@gavrovesk/protocol/kicad/compare";
-import type { ProvidersState } from "../agents/providers.js";
-import type { AgentSettingsState } from "../agents/settings.js";
-import type { AgentsState } from "../agents/store.js";
+import type { HubMessage } from "@gavrovesk/protocol/wire";
+import type { Refused } from "@gavrovesk/protocol/wire/design";
+import type { PartSwapRequest } from "@gavrovesk/protocol/wire/parts";
 import type { Auth } from "../auth.js";
-import type {
-  EditorBoard,
-  HeldNow,
-  NewFile,
-  PartSwapRequest,
-  PcbEditDone,
-  PcbOp,
-  Refused,
-  SchEditDone,
-  SheetOp,
-} from "../design/types.js";
-import type { DevicesState } from "../devices/access.js";
-import type { Driver, DriverFactory, Harness, LimitWindow } from "../drivers/types.js";
+import type { EditorBoard, HeldNow, NewFile, PcbEditDone, PcbOp, SchEditDone, SheetOp } from "../design/types.js";
+import type { Driver, DriverFactory, Harness } from "../drivers/types.js";
 import type { Env } from "../env.js";
 import type { EventStore } from "../store.js";
-import type { UsageOptions, UsageState } from "../usage.js";
-import type { DatasheetStore, LibraryIndex, RunProgress } from "./interfaces.js";
+import type { UsageOptions } from "../usage.js";
+import type { DatasheetStore, LibraryIndex } from "./interfaces.js";
 
 export interface HubOptions {
   store: EventStore;
@@ -74,27 +54,6 @@ export interface HubOptions {
   /** The environment in which agent programs' own configuration is found. */
   endpointsEnv?: Env;
 }
-
-/** What every client is told. Only events are recorded. */
-export type HubMessage =
-  | { kind: "event"; event: HubEvent }
-  | { kind: "settings"; state: AgentSettingsState }
-  | { kind: "agents"; state: AgentsState }
-  | { kind: "providers"; state: ProvidersState }
-  | { kind: "devices"; state: DevicesState }
-  | { kind: "usage"; state: UsageState }
-  | { kind: "system"; state: unknown }
-  /** The chat's agent is busy. */
-  | { kind: "alive"; threadId: string }
-  /** What a design tool is doing; null once the call is done. */
-  | { kind: "progress"; threadId: string; tool: string; text: string | null }
-  /** How far an analysis has come; null once it has ended. */
-  | { kind: "run"; projectId: string; runId: string; progress: RunProgress | null }
-  /** A project file changed on disk; the version is empty when it is gone. */
-  | { kind: "file"; projectId: string; path: string; version: string }
-  /** A piece of the agent's reply as it streams. */
-  | { kind: "delta"; threadId: string; text: string }
-  | { kind: "limits"; harness: string; windows: readonly LimitWindow[] };
 
 export type HubListener = (message: HubMessage) => void;
 
@@ -141,16 +100,6 @@ export interface TurnContext {
 }
 
 // Comments, views, candidate checks
-
-/** What the person looks at, as the UI reports it. */
-export interface ProjectView {
-  stage: string;
-  file?: string | null;
-  attached?: readonly string[];
-  inspecting?: string | null;
-  brief?: { item?: string | null };
-  at: number;
-}
 
 /** What the checks of the Brief's part candidates read. */
 export interface CheckEnv {
@@ -252,10 +201,6 @@ export interface RestoreRequest {
   step?: boolean | undefined;
 }
 
-export type RestoreResult =
-  | { ok: true; files: readonly FileChange[]; before: string | null; after: string | null; kicad?: string }
-  | { ok: false; openInKicad: readonly string[] };
-
 export type OwnRestoreResult =
   { ok: true; saved: string | undefined; facts: readonly string[] } | { ok: false; error: string };
 
@@ -290,21 +235,6 @@ export interface DraftFolder {
   /** The project's folder in it. */
   root: string;
 }
-
-export type Approval =
-  | {
-      ok: true;
-      files: readonly FileChange[];
-      before: string | null;
-      after: string | null;
-      /** The draft's edits were made again on the current design. */
-      replayed: boolean;
-      kicad?: string;
-    }
-  /** The person has to review the draft again. */
-  | { ok: false; again: string }
-  | { ok: false; conflict: string }
-  | { ok: false; openInKicad: readonly string[] };
 
 /** What going from one version to another does in KiCad's netlist. */
 export interface NetlistEffect {
@@ -349,38 +279,3 @@ export interface MadeFiles {
   symbol: { id: string; text: string } | null;
   footprint: { id: string; text: string | null };
 }
-
-export interface SavedPart {
-  symbol: string;
-  footprint: string;
-  files: readonly string[];
-  inDraft: boolean;
-}
-
-export type SwapOutcome =
-  | {
-      ok: true;
-      applied: boolean;
-      swap: SwapView;
-      files: readonly string[];
-      summary: readonly string[];
-      inDraft: boolean;
-      before?: string | null;
-      after?: string | null;
-      afterTree?: string | null;
-      saved?: string;
-    }
-  | (Refused & { swap?: SwapView });
-
-export type ApplyOutcome =
-  | {
-      ok: true;
-      label: string;
-      files: readonly string[];
-      summary: readonly string[];
-      drc: PcbStep["drc"];
-      before: string | null;
-      after: string | null;
-      afterTree: string | null;
-    }
-  | { ok: false; error: string };

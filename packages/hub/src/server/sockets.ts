@@ -1,47 +1,18 @@
 // Serves one client's WebSocket: the hello with every event so far, then whatever changes, and the answers to requests.
 
 import { setImmediate as nextRound } from "node:timers/promises";
-import { type DeviceAccess, deviceAllowed, hostAction } from "@gavrovesk/protocol/access";
-import type { HubEvent } from "@gavrovesk/protocol/events";
+import { deviceAllowed, hostAction } from "@gavrovesk/protocol/access";
 import { isRecord, isText, recordOf } from "@gavrovesk/protocol/json";
 import { entryOf } from "@gavrovesk/protocol/state";
 import { messageOf } from "@gavrovesk/protocol/text";
+import type { HubHello, HubMessage } from "@gavrovesk/protocol/wire";
 import type { WebSocket } from "ws";
-import type { AgentSettingsState } from "../agents/settings.js";
 import { templateById } from "../agents/templates.js";
-import type { LimitWindow } from "../drivers/types.js";
 import { type Handlers, withoutEnv } from "../handlers.js";
 import { logFailure } from "../hub/core.js";
-import type { HubMessage } from "../hub/types.js";
 import type { Hub } from "../hub.js";
 import { BUILD, VERSION } from "../shipped/version.js";
 import type { Front } from "./fronts.js";
-
-export interface HubRequest {
-  /** Chosen by the client; the reply carries it back. */
-  id: number;
-  method: string;
-  params?: unknown;
-}
-
-export type HubReply =
-  { kind: "reply"; id: number; ok: true; result?: unknown } | { kind: "reply"; id: number; ok: false; error: string };
-
-export interface HubHello {
-  kind: "hello";
-  version: string;
-  build: string;
-  /** The whole log, for the client to fold. */
-  events: HubEvent[];
-  /** How much of each agent's plan is used, by agent id. */
-  limits: Record<string, readonly LimitWindow[]>;
-  agents: AgentSettingsState;
-  // On the device front only
-  device?: true;
-  access?: DeviceAccess;
-  /** The computer's name. */
-  hub?: string;
-}
 
 /** Events read at a time for a hello: some milliseconds' work, so that other requests come in between. */
 const SLICE = 2000;

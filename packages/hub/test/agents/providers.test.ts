@@ -1,9 +1,9 @@
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { AgentConnections } from "@gavrovesk/hub/agents/probes";
-import { modelLabel, ProviderService, type ProvidersState } from "@gavrovesk/hub/agents/providers";
-import type { AgentOffer } from "@gavrovesk/hub/agents/settings";
+import { modelLabel, ProviderService } from "@gavrovesk/hub/agents/providers";
 import { AgentStore } from "@gavrovesk/hub/agents/store";
+import type { AgentOffer, ProvidersState } from "@gavrovesk/protocol/wire/agents";
 import { expect, test } from "vitest";
 import { scratch } from "../../../../testing/kicad.js";
 import { installPrograms } from "./programs.js";

@@ -1,7 +1,8 @@
 import { statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { AgentSettingsStore, offersOf, withDefaults } from "@gavrovesk/hub/agents/settings";
-import type { AgentOption, Harness } from "@gavrovesk/hub/drivers/types";
+import type { Harness } from "@gavrovesk/hub/drivers/types";
+import type { AgentOption } from "@gavrovesk/protocol/wire/agents";
 import { expect, test } from "vitest";
 import { scratch } from "../../../../testing/kicad.js";
 

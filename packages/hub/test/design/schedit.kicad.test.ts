@@ -3,11 +3,12 @@
 import { cpSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { connectionChanges, editSchematic, netChanges, netlistOf, partChanges } from "@gavrovesk/hub/design/schedit";
-import type { Refused, SchEditDone, SchEditInput, SheetOp } from "@gavrovesk/hub/design/types";
+import type { SchEditDone, SchEditInput, SheetOp } from "@gavrovesk/hub/design/types";
 import { sha256 } from "@gavrovesk/hub/files";
 import { discoverDesigns } from "@gavrovesk/hub/kicad/designs";
 import { SheetFile } from "@gavrovesk/kicad/schematic";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
+import type { Refused } from "@gavrovesk/protocol/wire/design";
 import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
 import { copyOf, random, rounds, scratch } from "../../../../testing/kicad.js";
 

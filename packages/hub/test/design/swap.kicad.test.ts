@@ -3,11 +3,12 @@
 import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { basename, dirname, join, relative } from "node:path";
 import { findFootprint, newBoardFindings, newErcFindings, swapPart } from "@gavrovesk/hub/design/swap";
-import type { PartSwapRequest, SwapDone, SwapInput, SwapResult } from "@gavrovesk/hub/design/types";
+import type { SwapDone, SwapInput, SwapResult } from "@gavrovesk/hub/design/types";
 import { sha256 } from "@gavrovesk/hub/files";
 import { discoverDesigns } from "@gavrovesk/hub/kicad/designs";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import type { Finding } from "@gavrovesk/protocol/kicad/reports";
+import type { PartSwapRequest } from "@gavrovesk/protocol/wire/parts";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { copyOf, DEMOS, demoBoards, rounds, scratch } from "../../../../testing/kicad.js";
 

@@ -5,7 +5,6 @@ import { Auth } from "@gavrovesk/hub/auth";
 import {
   ALLOW_MS,
   DeviceAccess,
-  type DevicesState,
   deviceSourceOk,
   hubName,
   localName,
@@ -13,6 +12,7 @@ import {
   type PairResult,
   plainAddress,
 } from "@gavrovesk/hub/devices/access";
+import type { DevicesState } from "@gavrovesk/protocol/wire/devices";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { scratch } from "../../../../testing/kicad.js";
 

@@ -1,7 +1,9 @@
 // Both drivers with programs that really run: the stand-in agents, and a few lines of shell.
+
 import { cpSync, existsSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import type { DriverEvent, DriverName } from "@gavrovesk/hub/drivers/types";
+import type { DriverEvent } from "@gavrovesk/hub/drivers/types";
+import type { DriverName } from "@gavrovesk/protocol/wire/agents";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import type { Script, Step } from "../../../../testing/agents/script.mjs";
 import { scratch } from "../../../../testing/kicad.js";

@@ -1,5 +1,6 @@
 // A stage for the stand-in agents: one chat's driver, the part of a hub that its program talks to, and a look at what is
 // still running.
+
 import { randomUUID } from "node:crypto";
 import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
@@ -7,7 +8,8 @@ import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { drivers } from "@gavrovesk/hub/drivers";
-import type { Driver, DriverEvent, DriverName, DriverOptions, GateCall, Harness } from "@gavrovesk/hub/drivers/types";
+import type { Driver, DriverEvent, DriverOptions, GateCall, Harness } from "@gavrovesk/hub/drivers/types";
+import type { DriverName } from "@gavrovesk/protocol/wire/agents";
 import { createMcpHandler, fromJsonSchema, McpServer } from "@modelcontextprotocol/server";
 import { vi } from "vitest";
 import { HANGING, type Script } from "../../../../testing/agents/script.mjs";

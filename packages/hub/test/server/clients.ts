@@ -3,11 +3,10 @@
 import { type OutgoingHttpHeaders, request as plain } from "node:http";
 import { request as secure } from "node:https";
 import { WS_AUTH_PREFIX, WS_PROTOCOL } from "@gavrovesk/hub/auth";
-import type { HubMessage } from "@gavrovesk/hub/hub";
 import { type RunningServer, startServer } from "@gavrovesk/hub/server";
-import type { HubHello, HubReply } from "@gavrovesk/hub/server/sockets";
 import { fold, foldAll } from "@gavrovesk/protocol/fold";
 import type { HubState } from "@gavrovesk/protocol/state";
+import type { HubHello, HubMessage, HubReply } from "@gavrovesk/protocol/wire";
 import { afterEach } from "vitest";
 import { WebSocket } from "ws";
 import { type Scene, type Stage, stage } from "../hub/stage.js";

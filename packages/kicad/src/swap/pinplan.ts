@@ -2,6 +2,7 @@
 // become errors, which refuse the swap, and notes, which a person should read.
 
 import { naturalOrder } from "@gavrovesk/protocol/order";
+import type { PinMap } from "@gavrovesk/protocol/wire/parts";
 
 export type PinSide = "left" | "right" | "top" | "bottom";
 
@@ -18,9 +19,6 @@ export interface LibraryPin {
   /** An old pin's net. */
   net?: string | undefined;
 }
-
-/** Old pins, by number or name, to the new pins that take their connections; null drops a connection. */
-export type PinMap = Record<string, string | string[] | null>;
 
 export interface CarriedPin {
   to: string;

@@ -1,6 +1,7 @@
 // Forecasts a part swap, and turns one placed unit over to its new symbol. A part is one reference with all its units,
 // on every sheet that draws it; only the design's own sheets count, since a folder can hold several designs.
 
+import type { PinMap } from "@gavrovesk/protocol/wire/parts";
 import { atomsOf, type CstAtom, type CstList, type CstNode, child, childrenOf, parseCst } from "../cst.js";
 import type { TextEdit } from "../edit.js";
 import { EditError } from "../errors.js";
@@ -19,7 +20,7 @@ import {
 } from "../schematic.js";
 import { hiddenField, sheetSyntax } from "../sheetitems.js";
 import { numberOf } from "../util.js";
-import { byNumber, type LibraryPin, type PinMap, type PinPlan, type PinSide, planPins } from "./pinplan.js";
+import { byNumber, type LibraryPin, type PinPlan, type PinSide, planPins } from "./pinplan.js";
 
 export interface SwapRequest {
   ref: string;

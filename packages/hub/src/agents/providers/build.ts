@@ -1,13 +1,18 @@
 // Puts together which providers there are, from what each agent program says of itself: each provider once, with the
 // models of all the programs that reach it, and the program that runs each model.
 
-import type { Choice } from "../../drivers/types.js";
+import type {
+  AgentConnection,
+  AgentOffer,
+  AgentRecord,
+  AgentTemplate,
+  Choice,
+  ProviderEntry,
+  ProvidersState,
+} from "@gavrovesk/protocol/wire/agents";
 import { type AgentCredential, ruleLabel, statusOf, withoutVariant } from "../answers.js";
 import type { EndpointEntry } from "../endpoints.js";
-import type { AgentConnection } from "../probes.js";
-import type { AgentOffer } from "../settings.js";
-import type { AgentRecord } from "../store.js";
-import { type AgentTemplate, type CatalogEntry, modelVariants, templateById, templateFor } from "../templates.js";
+import { modelVariants, templateById, templateFor } from "../templates.js";
 import { isKnownProvider, modelLabel, providerCatalog, providerLabel } from "./labels.js";
 import { type ProviderReach, reachOf } from "./reach.js";
 
@@ -38,27 +43,6 @@ export interface ProviderSource {
   /** The person's own endpoint. */
   endpoint: string | null;
   label: string | null;
-}
-
-/** One provider as people see it. */
-export interface ProviderEntry {
-  id: string;
-  label: string;
-  connected: boolean;
-  via: string | null;
-  agent: string | null;
-  models: { value: string; label: string; custom?: true }[];
-  /** How to connect it: the agent, its command line, and whether the hub can start the sign-in. */
-  connect: { agent: string; command: string; canStart: boolean } | null;
-  removable: boolean;
-}
-
-export interface ProvidersState {
-  providers: ProviderEntry[];
-  /** What else can be connected. */
-  catalog: Omit<CatalogEntry, "endpoint">[];
-  /** Milliseconds since 1970. */
-  checkedAt: number;
 }
 
 export interface ProviderRouting {

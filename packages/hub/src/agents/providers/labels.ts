@@ -1,7 +1,8 @@
 // How providers and models read.
 
+import type { CatalogEntry } from "@gavrovesk/protocol/wire/agents";
 import { capital } from "../answers.js";
-import { type CatalogEntry, loadDefaults } from "../templates.js";
+import { loadDefaults } from "../templates.js";
 
 /** The providers that can be connected. */
 export const providerCatalog = (): readonly CatalogEntry[] => loadDefaults().defaults.providers;

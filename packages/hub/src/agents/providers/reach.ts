@@ -1,9 +1,10 @@
 // Which providers an agent program reaches, as its template says.
 
 import { filled, isRecord, isText, recordOf } from "@gavrovesk/protocol/json";
+import type { AgentTemplate } from "@gavrovesk/protocol/wire/agents";
 import { type LabelRule, labelRules } from "../answers.js";
 import { type EndpointsConfig, endpointsConfig } from "../endpoints.js";
-import { type AgentTemplate, isTexts } from "../templates.js";
+import { isTexts } from "../templates.js";
 
 export interface ProviderReach {
   /** The one provider whose models the program serves. */

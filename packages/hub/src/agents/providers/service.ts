@@ -6,21 +6,20 @@ import { join } from "node:path";
 import { isChoiceValue, type ModelRef } from "@gavrovesk/protocol/agents";
 import { filled, isRecord, isText, recordOf } from "@gavrovesk/protocol/json";
 import { reasonOf } from "@gavrovesk/protocol/text";
+import type {
+  AgentConnection,
+  AgentOffer,
+  AgentRecord,
+  AgentTemplate,
+  ProvidersState,
+} from "@gavrovesk/protocol/wire/agents";
 import { type Env, onPath } from "../../env.js";
 import { isMissing, writePrivate } from "../../files.js";
 import { type AgentCredential, statusOf } from "../answers.js";
 import { readEndpoints, removeEndpoint } from "../endpoints.js";
-import type { AgentConnection, AgentConnections } from "../probes.js";
-import type { AgentOffer } from "../settings.js";
-import type { AgentRecord } from "../store.js";
-import { type AgentTemplate, templateById, templateFor } from "../templates.js";
-import {
-  agentsServing,
-  buildProviders,
-  type ProviderRouting,
-  type ProviderSource,
-  type ProvidersState,
-} from "./build.js";
+import type { AgentConnections } from "../probes.js";
+import { templateById, templateFor } from "../templates.js";
+import { agentsServing, buildProviders, type ProviderRouting, type ProviderSource } from "./build.js";
 import { providerCatalog, providerLabel } from "./labels.js";
 import { reachOf } from "./reach.js";
 

@@ -2,11 +2,12 @@
 // stands for. Runs in the edit's thread, where the operations before it have been made in memory.
 
 import { type BoardFile, copperLayers } from "@gavrovesk/kicad/board";
+import type { Refused } from "@gavrovesk/protocol/wire/design";
 import type { LayoutRecord, RoutingStep } from "../../layout/model.js";
 import { namedStep, routedOps, routeNotes, stepSpec } from "../../layout/routestep.js";
 import { activeStep, routeOffLoop } from "../connectpool.js";
 import { shortNet } from "../copper.js";
-import type { PcbOp, Refused } from "../types.js";
+import type { PcbOp } from "../types.js";
 import type { EditJob, HubCalls } from "./job.js";
 import { carryOut, Refusal, readStart, refuse } from "./operations.js";
 import { copperSettings } from "./settings.js";

@@ -10,6 +10,7 @@ import type { PadNetRequest } from "@gavrovesk/kicad/pcbsync";
 import { firstAtom, type SchematicProject } from "@gavrovesk/kicad/schematic";
 import { checkCarry, placedUnits, planSwap, type SwapPlan, swapSymbol } from "@gavrovesk/kicad/swap";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
+import type { PartSwapRequest } from "@gavrovesk/protocol/wire/parts";
 import { readHashed } from "../../files.js";
 import type { BoardExpectation } from "../../kicad/boardfacts.js";
 import { checkExpectations, partChanges, pinNets } from "../schedit/changes.js";
@@ -24,7 +25,6 @@ import {
   type SymbolOffer,
   takeSymbol,
 } from "../sheets.js";
-import type { PartSwapRequest } from "../types.js";
 import { type BoardView, boardChange, boardView, netRenames } from "./boardchange.js";
 import { flagsOf } from "./view.js";
 

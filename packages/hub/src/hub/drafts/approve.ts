@@ -3,6 +3,7 @@
 // what was reviewed; else the person reviews the result.
 
 import { rename } from "node:fs/promises";
+import type { Approval } from "@gavrovesk/protocol/wire/chats";
 import { planRestore, type RestoreOptions, type RestorePlan } from "../../design/restore.js";
 import type { EditorBoard } from "../../design/types.js";
 import { inside, PartialWriteError, writeFiles } from "../../design/write.js";
@@ -10,7 +11,7 @@ import { projectChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
 import { logFailure, requireProject, requireThread, runningChat } from "../core.js";
 import { filesOf } from "../restore.js";
-import type { Approval, NetlistEffect } from "../types.js";
+import type { NetlistEffect } from "../types.js";
 
 export interface ApprovalOptions {
   /** Write files even while KiCad holds them. */

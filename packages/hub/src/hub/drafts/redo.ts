@@ -4,7 +4,8 @@
 import type { CheckReport, Design, Finding } from "@gavrovesk/protocol/kicad/reports";
 import type { Step } from "@gavrovesk/protocol/state";
 import { messageOf, plural } from "@gavrovesk/protocol/text";
-import type { Refused, SheetOp } from "../../design/types.js";
+import type { Refused } from "@gavrovesk/protocol/wire/design";
+import type { SheetOp } from "../../design/types.js";
 import { type FileWrite, writeFiles } from "../../design/write.js";
 import { type DesignHistory, draftChain } from "../../history.js";
 import type { Hub } from "../../hub.js";

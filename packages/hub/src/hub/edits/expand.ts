@@ -1,7 +1,8 @@
 // Replaces the operations that stand for many: those that place or repeat a whole region, and those that have the router
 // draw a step. A call holds at most one of them; the gate sees to that.
 
-import type { PcbEditInput, PcbOp, Refused } from "../../design/types.js";
+import type { Refused } from "@gavrovesk/protocol/wire/design";
+import type { PcbEditInput, PcbOp } from "../../design/types.js";
 import type { LayoutRecord } from "../../layout/model.js";
 import type { LayoutFacts } from "../../layout/walk.js";
 import * as pipelines from "../pipelines.js";

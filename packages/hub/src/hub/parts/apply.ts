@@ -5,6 +5,7 @@ import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import type { ApplySource } from "@gavrovesk/protocol/events";
+import type { ApplyOutcome } from "@gavrovesk/protocol/wire/design";
 import { sha256 } from "../../files.js";
 import { projectChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
@@ -13,7 +14,7 @@ import { requireProject, runningChat } from "../core.js";
 import { writable } from "../edits.js";
 import * as pipelines from "../pipelines.js";
 import { fabOf } from "../services.js";
-import type { ApplyOutcome, PcbOutcome, SchOutcome } from "../types.js";
+import type { PcbOutcome, SchOutcome } from "../types.js";
 import { recordForPerson } from "./record.js";
 
 const refused = (error: string): ApplyOutcome => ({ ok: false, error });

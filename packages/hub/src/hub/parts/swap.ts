@@ -1,7 +1,9 @@
 // Replaces a part by another and keeps its connections, for a chat's agent or for the person.
 
 import { entryOf } from "@gavrovesk/protocol/state";
-import type { PartSwapRequest, Refused, SwapInput, SwapResult } from "../../design/types.js";
+import type { Refused } from "@gavrovesk/protocol/wire/design";
+import type { PartSwapRequest, SwapOutcome } from "@gavrovesk/protocol/wire/parts";
+import type { SwapInput, SwapResult } from "../../design/types.js";
 import { projectChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
 import { NO_KICAD_CLI } from "../../kicad/cli.js";
@@ -10,7 +12,7 @@ import { PLAN_REFUSALS } from "../gate.js";
 import * as pipelines from "../pipelines.js";
 import { libraryIndex } from "../services.js";
 import { changeThroughKicad, keepUnsaved } from "../steps.js";
-import type { DraftFolder, FolderOutcome, SwapOutcome } from "../types.js";
+import type { DraftFolder, FolderOutcome } from "../types.js";
 import { recordForPerson } from "./record.js";
 
 const refused = (error: string): Refused => ({ ok: false, error });

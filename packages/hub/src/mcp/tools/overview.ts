@@ -1,9 +1,9 @@
 // The project at a glance, also before a KiCad project exists, and what the person has on the screen.
 
 import { netKind } from "@gavrovesk/protocol/kicad/nets";
+import type { ProjectView } from "@gavrovesk/protocol/wire/chats";
 import { z } from "zod";
 import { modeLine } from "../../hub/turns.js";
-import type { ProjectView } from "../../hub/types.js";
 import { lines, text } from "../answers.js";
 import { designOf, netlistOf, projectOf, sheetNames } from "../design.js";
 import { READS, tool } from "../registry.js";

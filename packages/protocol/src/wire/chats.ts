@@ -1,0 +1,76 @@
+// Chats and their turns, drafts, comments, and what the person looks at.
+
+import type { ModelRef } from "../agents.js";
+import type { CommentAnchor, FileChange, MessageContext, ThreadAnchor, ThreadMode } from "../events.js";
+import type { HarnessInfo } from "./agents.js";
+import type { Empty } from "./empty.js";
+
+export interface ChatMethods {
+  "thread.create": {
+    params: {
+      projectId: string;
+      harness?: string | null;
+      title?: string | null;
+      mode?: ThreadMode;
+      model?: ModelRef | null;
+      anchor?: ThreadAnchor | null;
+    };
+    result: { threadId: string };
+  };
+  "thread.rename": { params: { threadId: string; title: string }; result: null };
+  "thread.setMode": { params: { threadId: string; mode: ThreadMode }; result: Empty };
+  /** Null: the model of the chat's mode again. */
+  "thread.setModel": { params: { threadId: string; model: string | null }; result: Empty };
+  /** While the chat runs, the message is queued and the answer is its id. */
+  "turn.send": {
+    params: {
+      threadId: string;
+      text: string;
+      context?: MessageContext;
+      starts?: string;
+      mode?: ThreadMode;
+      label?: string;
+    };
+    result: { turnId: string } | { queued: string };
+  };
+  "turn.unqueue": { params: { threadId: string; messageId: string }; result: null };
+  "turn.sendNow": { params: { threadId: string; messageId: string }; result: null };
+  "turn.interrupt": { params: { threadId: string }; result: null };
+  "nextSteps.start": { params: { threadId: string; card: string }; result: { turnId: string } };
+  "harness.list": { params: Empty; result: { harnesses: HarnessInfo[] } };
+  /** `head`: the version of the draft that the person reviewed. */
+  "draft.approve": { params: { threadId: string; force?: boolean; head?: string }; result: Approval };
+  "draft.discard": { params: { threadId: string }; result: Empty };
+  "comment.add": { params: { projectId: string; anchor: CommentAnchor; text: string }; result: { commentId: string } };
+  "comment.resolve": {
+    params: { projectId: string; commentId: string; resolved: boolean; note?: string | null };
+    result: Empty;
+  };
+  "comment.remove": { params: { projectId: string; commentId: string }; result: Empty };
+  "ui.view": { params: { projectId: string; view: Omit<ProjectView, "at"> }; result: null };
+}
+
+export type Approval =
+  | {
+      ok: true;
+      files: readonly FileChange[];
+      before: string | null;
+      after: string | null;
+      /** The draft's edits were made again on the current design. */
+      replayed: boolean;
+      kicad?: string;
+    }
+  /** The person has to review the draft again. */
+  | { ok: false; again: string }
+  | { ok: false; conflict: string }
+  | { ok: false; openInKicad: readonly string[] };
+
+/** What the person looks at, as the UI reports it. */
+export interface ProjectView {
+  stage: string;
+  file?: string | null;
+  attached?: readonly string[];
+  inspecting?: string | null;
+  brief?: { item?: string | null };
+  at: number;
+}

@@ -1,0 +1,64 @@
+// The design as it is and as it was: checks, bill of materials, plots, netlist, versions.
+
+import type { ApplySource, FileChange, PcbStep } from "../events.js";
+import type { BomRow, Finding, Netlist, PlotInfo } from "../kicad/reports.js";
+
+export interface DesignMethods {
+  "review.checks": {
+    params: { projectId: string };
+    result: { ranAt: number; findings: Finding[]; problems: string[] };
+  };
+  "review.bom": { params: { projectId: string; commit?: string | null }; result: { rows: SourcedBomRow[] } };
+  "design.plot": { params: { projectId: string; kind: "board" | "schematic" }; result: PlotInfo | null };
+  "design.netlist": { params: { projectId: string }; result: Netlist };
+  "design.apply": { params: { projectId: string; source: ApplySource }; result: ApplyOutcome };
+  /** With `after`, only the change that led from `commit` to it is taken out. */
+  "history.restore": {
+    params: {
+      projectId: string;
+      commit: string;
+      force?: boolean;
+      threadId?: string | null;
+      undo?: boolean;
+      after?: string;
+    };
+    result: RestoreResult;
+  };
+  /** Without a commit, the design as it is now. */
+  "history.checkpoint": {
+    params: { projectId: string; name: string; commit?: string | null };
+    result: { checkpointId: string; commit: string };
+  };
+  "history.removeCheckpoint": { params: { projectId: string; checkpointId: string }; result: null };
+  "history.fork": {
+    params: { projectId: string; commit: string; folder: string };
+    result: { projectId: string; root: string };
+  };
+}
+
+export interface Refused {
+  ok: false;
+  error: string;
+  /** What KiCad's reading of the result broke, a line each. */
+  failed?: readonly string[];
+}
+
+export type ApplyOutcome =
+  | {
+      ok: true;
+      label: string;
+      files: readonly string[];
+      summary: readonly string[];
+      drc: PcbStep["drc"];
+      before: string | null;
+      after: string | null;
+      afterTree: string | null;
+    }
+  | { ok: false; error: string };
+
+export type RestoreResult =
+  | { ok: true; files: readonly FileChange[]; before: string | null; after: string | null; kicad?: string }
+  | { ok: false; openInKicad: readonly string[] };
+
+/** `sourced`: it has a manufacturer's part number, or a number of the project's distributor. */
+export type SourcedBomRow = BomRow & { sourced: boolean };

@@ -1,0 +1,41 @@
+// Projects and folders.
+
+import type { Design } from "../kicad/reports.js";
+import type { Empty } from "./empty.js";
+
+export interface ProjectMethods {
+  /** `designs`: how many KiCad designs the folder holds. */
+  "project.add": { params: { root: string }; result: { projectId: string; designs: number } };
+  /** Null when the person cancelled the dialog. */
+  "project.pick": { params: Empty; result: { projectId: string; root: string; designs: number } | null };
+  /** The schematic files and the number of sheets are those of the first design. */
+  "project.designs": {
+    params: { projectId: string };
+    result: { designs: Design[]; schematics: string[]; sheets: number };
+  };
+  "project.recent": { params: Empty; result: { kicad: RecentProject[] } };
+  "project.remove": { params: { projectId: string }; result: null };
+  "fs.folders": { params: { path?: string | null }; result: FolderListing };
+}
+
+export interface FolderEntry {
+  name: string;
+  path: string;
+  /** Whether it holds a KiCad project. */
+  project: boolean;
+}
+
+export interface FolderListing {
+  path: string;
+  /** The folder above; null for the home itself. */
+  parent: string | null;
+  project: boolean;
+  folders: FolderEntry[];
+}
+
+export interface RecentProject {
+  name: string;
+  /** The project file, as KiCad wrote it down. */
+  pro: string;
+  root: string;
+}
