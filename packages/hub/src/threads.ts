@@ -1,18 +1,14 @@
-// Reads what is too large for the hub's event loop, a 70 MB board for instance, in a thread that ends with its answer.
+// The one way to do work in a worker thread: call an exported function of a compiled module there.
+//
+//   offThread(import.meta.url, readPlaces, [file])                  a new thread, which ends with its answer
+//   offThread(SOLVER, solve, [model, tellHub(onProgress)], { signal, limit })
+//   kept.call(MERMAID, named<typeof parse>("parse"), [text])        a `KeptThread`, whose modules keep their state
+//
+// Arguments and results are copied, so they are plain data. Three kinds of argument cross in other ways: what `askHub`
+// and `tellHub` wrap, and an `AbortSignal`, for a job that must clean up before it ends. A failure keeps its message,
+// name, code and stack; its class only when that is one of the language's own.
 
-import { Worker } from "node:worker_threads";
-
-/**
- * Calls an exported function of a module in a thread of its own. Arguments and result are copied, so they are plain
- * data; a failure keeps its message, not its class.
- */
-export function offThread<T>(module: string, name: string, args: readonly unknown[]): Promise<T> {
-  return new Promise((resolve, reject) => {
-    const worker = new Worker(new URL("./threads/offthread-worker.js", import.meta.url), {
-      workerData: { module, name, args },
-    });
-    worker.once("message", resolve);
-    worker.once("error", reject);
-    worker.once("exit", (code) => reject(new Error(`${name} ended without an answer (exit ${code}).`)));
-  });
-}
+export { askHub, handOver, type Job, named, tellHub } from "./threads/crossing.js";
+export { KeptThread } from "./threads/kept.js";
+export { offThread, SpareThread } from "./threads/single.js";
+export { type CallOptions, STOPPED } from "./threads/thread.js";

@@ -260,7 +260,7 @@ async function scan(root: string): Promise<Map<string, string>> {
 /** The version of a file's content; empty while a KiCad file is being written. Fails when it can't be read. */
 async function versionOf(file: string, sexpr: boolean): Promise<string> {
   const { size } = await stat(file);
-  return size > MB ? offThread(import.meta.url, "readVersion", [file, sexpr]) : readVersion(file, sexpr);
+  return size > MB ? offThread(import.meta.url, readVersion, [file, sexpr]) : readVersion(file, sexpr);
 }
 
 export async function readVersion(file: string, sexpr: boolean): Promise<string> {

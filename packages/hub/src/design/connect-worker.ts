@@ -1,7 +1,6 @@
-// The program of the thread that searches the ways of tracks: one job in, one answer out. Searches take up to minutes, so
-// none runs on the hub's event loop. Whoever starts the thread ends it. The text of a large board may come in pieces ahead
-// of its job, since copying it whole would hold up the sender.
-import { parentPort } from "node:worker_threads";
+// What runs in the thread that searches the ways of tracks: one job in, one answer out. Searches take up to minutes, so
+// none runs on the hub's event loop.
+
 import { BoardFile } from "@gavrovesk/kicad/board";
 import {
   type ClearanceRules,
@@ -15,7 +14,6 @@ import { type RouteStepResult, type RouteStepSpec, routeStep } from "@gavrovesk/
 interface JobBoard {
   /** How messages name the board. */
   file: string;
-  text: string;
   /** What each net of the board keeps, in mm. Rules are functions and can't cross into a thread. */
   clearances: ReadonlyMap<string, number>;
   /** What copper without a net keeps, and a net that the table lacks. */
@@ -30,15 +28,12 @@ export type ConnectJob = JobBoard & ({ kind?: undefined; spec: ConnectSpec } | {
 /** A search that finds no way is an answer, too; a job that breaks is none. */
 export type ConnectReply = { ok: true; result: ConnectResult | RouteStepResult } | { ok: false; error: string };
 
-const pieces: string[] = [];
-parentPort?.on("message", (message: string | ConnectJob) => {
-  if (typeof message === "string") pieces.push(message);
-  else parentPort?.postMessage(answer({ ...message, text: pieces.join("") + message.text }));
-});
+export const CONNECT_WORKER = import.meta.url;
 
-function answer(job: ConnectJob): ConnectReply {
+/** The board's text is an argument of its own, so that a large one crosses into the thread in pieces. */
+export function searchBoard(job: ConnectJob, text: string): ConnectReply {
   try {
-    const board = new BoardFile(job.file, job.text);
+    const board = new BoardFile(job.file, text);
     const rules = rulesOf(job);
     const result =
       job.kind === "route" ? routeStep(board, job.spec, rules) : connectPath(board, obstacles(board), job.spec, rules);

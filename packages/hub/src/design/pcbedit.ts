@@ -3,15 +3,15 @@
 
 import { mkdir, readdir, stat, symlink } from "node:fs/promises";
 import { dirname, join, relative, sep } from "node:path";
-import { Worker } from "node:worker_threads";
 import type { Refused } from "@gavrovesk/protocol/wire/design";
 import { exportFacts } from "../kicad/boardfacts.js";
 import { keepDrcReport, runChecks } from "../kicad/checks.js";
 import { boardClasses } from "../kicad/pcbnew.js";
 import { readLibTables } from "../library/tables.js";
-import type { EditJob, FromThread, HubCalls, ToThread } from "./pcbedit/job.js";
+import { askHub, type Job, named, offThread } from "../threads.js";
+import type { EditJob, HubCalls } from "./pcbedit/job.js";
 import type { DrawnStep } from "./pcbedit/routing.js";
-import type { EditJobs } from "./pcbedit/thread.js";
+import type { drawStep, editInThread } from "./pcbedit/thread.js";
 import { fillZones } from "./refill.js";
 import { copyFiles, designSheets, refused } from "./sheets.js";
 import type { PcbEditInput, PcbEditResult, PcbOp } from "./types.js";
@@ -23,7 +23,11 @@ export { stepsOnBoard } from "./pcbedit/steps.js";
 
 export async function editPcb(input: PcbEditInput): Promise<PcbEditResult> {
   const { root, ops, heldNow } = input;
-  const { result, writes, ops: settled } = await inThread("runEdit", input, plainOf(input));
+  const {
+    result,
+    writes,
+    ops: settled,
+  } = await inThread(named<typeof editInThread>("editInThread"), input, plainOf(input));
   // A staged draft makes the operations again later, just as they were made now.
   for (const [i, op] of settled.entries()) Object.assign(ops[i]!, op);
   if (writes.length === 0) return result;
@@ -48,7 +52,7 @@ export async function editPcb(input: PcbEditInput): Promise<PcbEditResult> {
 /** Has the router draw what a `route_step` stands for, on the board as the input's operations leave it in memory. */
 export const drawRouteStep = (input: Omit<PcbEditInput, "apply">, call: PcbOp): Promise<DrawnStep | Refused> => {
   const dry = { ...input, apply: false };
-  return inThread("drawStep", dry, { ...plainOf(dry), call });
+  return inThread(named<typeof drawStep>("drawStep"), dry, { ...plainOf(dry), call });
 };
 
 /** What of an input can be handed to a thread. */
@@ -62,36 +66,14 @@ function plainOf({
   return { ...plain, open: board !== undefined };
 }
 
-function inThread<Name extends keyof EditJobs>(
-  name: Name,
-  input: PcbEditInput,
-  job: Parameters<EditJobs[Name]>[0],
-): ReturnType<EditJobs[Name]> {
-  const { signal } = input;
-  const calls = hubCalls(input);
-  const worker = new Worker(new URL("./pcbedit/thread.js", import.meta.url), { workerData: { name, job } });
-  const tell = (message: ToThread) => worker.postMessage(message);
-  const stop = () => tell({ stop: true });
-  const answer = async (question: Extract<FromThread, { ask: number }>) => {
-    const { ask, call, args } = question;
-    try {
-      tell({ answer: ask, value: await (calls[call] as (...args: unknown[]) => Promise<unknown>)(...args) });
-    } catch (error) {
-      tell({ answer: ask, failed: (error as Error).message });
-    }
-  };
-  const answered = new Promise((resolve, reject) => {
-    worker.on("message", (message: FromThread) => {
-      if ("done" in message) resolve(message.done);
-      else if ("failed" in message) reject(new Error(message.failed));
-      else void answer(message);
-    });
-    worker.once("error", reject);
-    worker.once("exit", (code) => reject(new Error(`The board edit ended without an answer (exit ${code}).`)));
-    if (signal?.aborted) stop();
-    signal?.addEventListener("abort", stop, { once: true });
-  }).finally(() => signal?.removeEventListener("abort", stop));
-  return answered as ReturnType<EditJobs[Name]>;
+const THREAD = new URL("./pcbedit/thread.js", import.meta.url).href;
+
+/** The job is told of a stop and ends of itself, since it has scratch folders to remove. */
+function inThread<Given, Answer>(job: Job<[Given, HubCalls, AbortSignal], Answer>, input: PcbEditInput, given: Given) {
+  const signal = input.signal ?? new AbortController().signal;
+  return offThread(THREAD, job, [given, askHub(hubCalls(input)), signal], {
+    silent: "The board edit ended without an answer",
+  });
 }
 
 function hubCalls({ root, design, cli, configHome, footprint, board }: PcbEditInput): HubCalls {

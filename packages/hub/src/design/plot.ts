@@ -41,12 +41,12 @@ export class DesignPlots {
   /** What a design's pages or views are and what lies on them; null when it has no file of that kind. */
   async info(root: string, design: Design, kind: PlotKind): Promise<PlotInfo | null> {
     if (kind === "schematic")
-      return design.sch === null ? null : offThread(import.meta.url, "schematicPlot", [root, design.sch]);
+      return design.sch === null ? null : offThread(import.meta.url, schematicPlot, [root, design.sch]);
     if (design.pcb === null) return null;
     const file = join(root, design.pcb);
     const known = this.#boards.get(await boardKey(file));
     if (known) return known;
-    const plot = await offThread<BoardPlot | null>(import.meta.url, "boardPlot", [file]);
+    const plot = await offThread(import.meta.url, boardPlot, [file]);
     if (plot) {
       this.#boards.set(plot.key, plot);
       for (const oldest of this.#boards.keys()) {

@@ -4,8 +4,8 @@
 import { readFile, writeFile } from "node:fs/promises";
 import { dirname, isAbsolute, join, posix } from "node:path";
 import { inScratchFolder } from "../kicad/scratch.js";
-import { offThread } from "../threads.js";
-import type { BoardJob, EditedSheets, FollowedBoard, Judged, SheetJob } from "./schedit/thread.js";
+import { named, offThread } from "../threads.js";
+import type { applyOps, BoardJob, FollowedBoard, followBoard, judge, SheetJob } from "./schedit/thread.js";
 import {
   closeFirst,
   copyFiles,
@@ -54,7 +54,7 @@ async function edit(input: SchEditInput, copy: DesignCopy, sheet: string, sch: s
     symbolOffers(placing, input.index, dirname(join(root, design.pro)), cli),
   ]);
   const job: SheetJob = { copy, sheet, ops, offers, before };
-  const edited = await offThread<EditedSheets>(THREAD, "applyOps", [job]);
+  const edited = await offThread(THREAD, named<typeof applyOps>("applyOps"), [job]);
   if ("refused" in edited) return refused(edited.refused);
   if ("broken" in edited) return refused(MISMATCH, edited.broken);
   const { summary, placed } = edited;
@@ -71,7 +71,7 @@ async function edit(input: SchEditInput, copy: DesignCopy, sheet: string, sch: s
       to: join(folder, "vesk-board.kicad_pcb"),
       project: join(folder, design.pro),
     };
-    const judged = await offThread<Judged>(THREAD, "judge", [edited.expect, boardJob]);
+    const judged = await offThread(THREAD, named<typeof judge>("judge"), [edited.expect, boardJob]);
     if ("broken" in judged) return refused(MISMATCH, judged.broken);
     changes = judged.changes;
     follow = () => followed(input, boardJob, judged.board, writes, summary);
@@ -115,7 +115,7 @@ async function followed(
     if (open.unsaved) {
       const from = `${job.to}.unsaved`;
       await writeFile(from, open.text);
-      board = (await offThread<FollowedBoard | null>(THREAD, "followBoard", [{ ...job, from }]))!;
+      board = (await offThread(THREAD, named<typeof followBoard>("followBoard"), [{ ...job, from }]))!;
       expect = open.expect;
     }
   }

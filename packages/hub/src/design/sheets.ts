@@ -202,7 +202,7 @@ export async function netlistOf(cli: string, folder: string, sch: string): Promi
   const exported = await exportNetlist(cli, folder, sch);
   const size = (await stat(exported.file).catch(() => null))?.size ?? 0;
   if (size <= LARGE) return readNetlist(exported);
-  const netlist = await offThread<Netlist>(import.meta.url, "readNetlist", [exported]);
+  const netlist = await offThread(import.meta.url, readNetlist, [exported]);
   // what comes from a thread has a prototype again
   for (const { fields } of netlist.parts) Object.setPrototypeOf(fields, null);
   return netlist;

@@ -12,7 +12,7 @@ import { brokenOnBoard } from "../kicad/boardfacts.js";
 import { runChecks } from "../kicad/checks.js";
 import { inScratchFolder } from "../kicad/scratch.js";
 import { findFootprint } from "../library/tables.js";
-import { offThread } from "../threads.js";
+import { named, offThread } from "../threads.js";
 import { boardCounts } from "./counts.js";
 import {
   closeFirst,
@@ -29,9 +29,18 @@ import {
   tablesOf,
   writeChecked,
 } from "./sheets.js";
-import type { BoardView } from "./swap/boardchange.js";
 import { newBoardFindings, newErcFindings } from "./swap/findings.js";
-import type { BoardJob, BoardLook, Judged, JudgeJob, PlanJob, Planned, SwappedSheets } from "./swap/thread.js";
+import type {
+  BoardJob,
+  BoardLook,
+  JudgeJob,
+  judgeSwap,
+  lookAtBoard,
+  PlanJob,
+  planOnSheets,
+  previewBoard,
+  SwappedSheets,
+} from "./swap/thread.js";
 import { type Problems, padCheck, padNumbers, swapView } from "./swap/view.js";
 import type { SwapInput, SwapResult } from "./types.js";
 
@@ -88,7 +97,7 @@ async function swap(input: SwapInput, scratch: string, copy: DesignCopy): Promis
     before,
     to: join(scratch, "swapped"),
   };
-  const planned = await offThread<Planned>(THREAD, "planOnSheets", [job]);
+  const planned = await offThread(THREAD, named<typeof planOnSheets>("planOnSheets"), [job]);
   if ("refused" in planned) return refused(planned.refused);
 
   const { plan, board, swap: swapped } = planned;
@@ -119,7 +128,7 @@ function checkPads(plan: SwapPlan, id: string, text: string | null): Problems {
 }
 
 async function preview(job: BoardJob, view: SwapView, hasBoard: boolean, held: readonly string[]): Promise<SwapResult> {
-  const board = hasBoard ? await offThread<BoardView | { error: string }>(THREAD, "previewBoard", [job]) : null;
+  const board = hasBoard ? await offThread(THREAD, named<typeof previewBoard>("previewBoard"), [job]) : null;
   if (board && "error" in board) return refuseAs(board.error, view);
   const warnings = [...view.warnings];
   if (held.length > 0)
@@ -149,7 +158,7 @@ async function apply(input: SwapInput, job: BoardJob, ready: Ready): Promise<Swa
     if (open.unsaved) {
       const file = join(copy.folder, pcb);
       await replaceFile(file, open.text);
-      board = (await offThread<BoardLook | null>(THREAD, "lookAtBoard", [file, plan.refs]))!;
+      board = (await offThread(THREAD, named<typeof lookAtBoard>("lookAtBoard"), [file, plan.refs]))!;
       if (board.fault !== null) {
         const fault = `The copy of ${pcb} open in KiCad could not be read (${board.fault}), so the board cannot follow.`;
         return refuseAs(fault, ready.view);
@@ -199,7 +208,7 @@ async function applyChecked(
     expect: swapped.expect,
     to: pcb !== null && board ? join(folder, pcb) : null,
   };
-  const judged = await offThread<Judged>(THREAD, "judgeSwap", [judging]);
+  const judged = await offThread(THREAD, named<typeof judgeSwap>("judgeSwap"), [judging]);
   if ("broken" in judged)
     return refuse(
       "The KiCad netlist of the result does not keep every connection. Nothing was written.",

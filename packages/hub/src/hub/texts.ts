@@ -13,7 +13,7 @@ const LARGE = 1 << 20;
 /** What changed from one text to another, item by item; null when one of them can't be read. */
 export async function itemChanges(kind: TextKind, before: string, after: string): Promise<DesignChange[] | null> {
   const large = before.length + after.length > LARGE;
-  return large ? offThread(import.meta.url, "compare", [kind, before, after]) : compare(kind, before, after);
+  return large ? offThread(import.meta.url, compare, [kind, before, after]) : compare(kind, before, after);
 }
 
 export function compare(kind: TextKind, before: string, after: string): DesignChange[] | null {
@@ -30,7 +30,7 @@ export function compare(kind: TextKind, before: string, after: string): DesignCh
 export async function fileFault(file: string): Promise<string | null> {
   const found = await stat(file).catch(() => null);
   if (!found?.isFile()) return null;
-  return found.size > LARGE ? offThread(import.meta.url, "faultOf", [file]) : faultOf(file);
+  return found.size > LARGE ? offThread(import.meta.url, faultOf, [file]) : faultOf(file);
 }
 
 export async function faultOf(file: string): Promise<string | null> {

@@ -53,7 +53,7 @@ export type RouteExpectation =
 
 /** Reads a board (relative to a folder, or absolute) through KiCad; fails with a sentence when KiCad can't. */
 export async function boardFacts(cli: string, folder: string, pcb: string): Promise<BoardFacts> {
-  return offThread(import.meta.url, "readFacts", await exportFacts(cli, resolve(folder, pcb)));
+  return offThread(import.meta.url, readFacts, await exportFacts(cli, resolve(folder, pcb)));
 }
 
 /**
@@ -68,7 +68,7 @@ export async function brokenOnBoard(
   routes: readonly RouteExpectation[] = [],
 ): Promise<string[]> {
   const exported = await exportFacts(cli, resolve(folder, pcb));
-  return offThread(import.meta.url, "checkFacts", [exported, expectations, routes]);
+  return offThread(import.meta.url, checkFacts, [exported, expectations, routes]);
 }
 
 /** The arguments of `readFacts`. */

@@ -136,7 +136,7 @@ async function runErc(root: string, sch: string, cli: string): Promise<CheckRepo
   const findings = ((report as ErcReport).sheets ?? []).flatMap(({ path = "/", violations = [] }) =>
     violations.map((violation) => toFinding(violation, "erc", files.get(path) ?? null)),
   );
-  const placed = await offThread<Finding[]>(import.meta.url, "placeErcItems", [root, findings, [...files.values()]]);
+  const placed = await offThread(import.meta.url, placeErcItems, [root, findings, [...files.values()]]);
   return { findings: inWords(placed, root, sch, said), problems: [] };
 }
 

@@ -60,7 +60,7 @@ export class NetlistCache {
     const options = { timeoutMs: 120_000, maxBuffer: 16 * MB };
     const text = await exportText(this.#cli, "Netlist export", "gavrovesk-net-", args, join(root, sch), options);
     if (text.length < LARGE) return parseNetlist(text, sheets);
-    const netlist = await offThread<Netlist>(import.meta.url, "parseNetlist", [text, sheets]);
+    const netlist = await offThread(import.meta.url, parseNetlist, [text, sheets]);
     // Records that come from a thread have a prototype again.
     for (const { fields } of netlist.parts) Object.setPrototypeOf(fields, null);
     return netlist;

@@ -28,8 +28,7 @@ export async function placesOn(root: string, pcb: string): Promise<Map<string, P
   const stamp = [ino, size, mtimeMs, ctimeMs].join(" ");
   const known = boards.get(file);
   if (known?.stamp === stamp) return known.places;
-  const places =
-    size > LARGE ? offThread<Map<string, PartPlace>>(import.meta.url, "readPlaces", [file]) : readPlaces(file);
+  const places = size > LARGE ? offThread(import.meta.url, readPlaces, [file]) : readPlaces(file);
   boards.delete(file);
   boards.set(file, { stamp, places });
   places.catch(() => boards.delete(file));

@@ -1,6 +1,5 @@
-import { once } from "node:events";
-import { Worker } from "node:worker_threads";
-import type { ConnectJob, ConnectReply } from "@gavrovesk/hub/design/connect-worker";
+import { CONNECT_WORKER, type ConnectJob, type ConnectReply, searchBoard } from "@gavrovesk/hub/design/connect-worker";
+import { offThread } from "@gavrovesk/hub/threads";
 import { expect, test } from "vitest";
 
 const part = (ref: string, x: number) => `(footprint "L:P" (layer "F.Cu") (at ${x} 0) (property "Reference" "${ref}")
@@ -8,16 +7,12 @@ const part = (ref: string, x: number) => `(footprint "L:P" (layer "F.Cu") (at ${
 const edge = '(gr_rect (start -5 -5) (end 15 5) (layer "Edge.Cuts"))';
 const text = `(kicad_pcb (version 20260206) ${part("U1", 0)} ${part("U2", 10)} ${edge})`;
 
-async function ask(job: Partial<ConnectJob>): Promise<ConnectReply> {
-  const worker = new Worker(new URL(import.meta.resolve("@gavrovesk/hub/design/connect-worker")));
-  try {
-    const rules = { clearances: new Map([["A", 0.2]]), clearance: 0.2, edge: 0.5 };
-    worker.postMessage({ file: "amp.kicad_pcb", text, ...rules, ...job });
-    const [reply] = await once(worker, "message");
-    return reply;
-  } finally {
-    await worker.terminate();
-  }
+type Asked = Partial<ConnectJob> & { text?: string };
+
+function ask(job: Asked): Promise<ConnectReply> {
+  const rules = { clearances: new Map([["A", 0.2]]), clearance: 0.2, edge: 0.5 };
+  const whole = { file: "amp.kicad_pcb", ...rules, ...job } as ConnectJob;
+  return offThread(CONNECT_WORKER, searchBoard, [whole, job.text ?? text]);
 }
 
 const connect = { net: "A", from: "U1.1", to: "U2.1", layer: "F.Cu", width: 0.2, corridor: 1 };
@@ -31,7 +26,7 @@ const step = {
   cost: { bend: 0.2, via: 2, against: 1.5 },
 };
 
-test.each<[string, Partial<ConnectJob>, object]>([
+test.each<[string, Asked, object]>([
   [
     "one connection",
     { spec: connect },

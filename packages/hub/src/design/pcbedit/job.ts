@@ -35,7 +35,3 @@ export interface EditOutcome {
   /** The operations with what was settled for them on the way, such as a connection's layer. */
   ops: readonly PcbOp[];
 }
-
-export type FromThread =
-  { ask: number; call: keyof HubCalls; args: unknown[] } | { done: unknown } | { failed: string };
-export type ToThread = { answer: number; value?: unknown; failed?: string } | { stop: true };

@@ -146,7 +146,7 @@ export class KicadApi {
     const reply = await this.#common("GetItems", about(board).packed(2, [KOT_FOOTPRINT]), FOOTPRINTS_MS);
     const items = reply.bytesAll(3);
     const size = items.reduce((sum, { length }) => sum + length, 0);
-    return size > LARGE ? offThread(import.meta.url, "readFootprints", [items]) : readFootprints(items);
+    return size > LARGE ? offThread(import.meta.url, readFootprints, [items]) : readFootprints(items);
   }
 
   async selection(board: OpenBoard): Promise<ApiItem[]> {

@@ -239,7 +239,7 @@ export class KicadLink {
       shown.set(key, (shown.get(key) ?? 0) + 1);
     }
     const placed: PlacedPart[] =
-      text.length > LARGE ? await offThread(import.meta.url, "placedParts", [text]) : placedParts(text);
+      text.length > LARGE ? await offThread(import.meta.url, placedParts, [text]) : placedParts(text);
     const missing: string[] = [];
     for (const part of placed) {
       const key = JSON.stringify(part);

@@ -50,7 +50,7 @@ export class BoardText {
   look(): Promise<BoardLook> {
     this.#look ??=
       this.data.length > LARGE
-        ? offThread<BoardLook>(import.meta.url, "lookAt", [this.file, this.data])
+        ? offThread(import.meta.url, lookAt, [this.file, this.data])
         : (async () => lookOf(this.board))();
     return this.#look;
   }

@@ -119,7 +119,7 @@ const LARGE = 1 << 20;
 
 async function symbolIn(file: string, name: string): Promise<SymbolText | null> {
   const size = (await stat(file).catch(() => null))?.size ?? 0;
-  return size > LARGE ? offThread(import.meta.url, "readSymbol", [file, name]) : readSymbol(file, name);
+  return size > LARGE ? offThread(import.meta.url, readSymbol, [file, name]) : readSymbol(file, name);
 }
 
 /** KiCad allows a symbol no longer chain of parents; a ring of them ends here, too. */

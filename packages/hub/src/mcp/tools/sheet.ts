@@ -48,7 +48,7 @@ export const sheetGet = tool(
     const sizes = await Promise.all(files.map(async (each) => (await stat(join(root, each))).size));
     const large = sizes.reduce((sum, size) => sum + size, 0) > LARGE;
     const asked: Parameters<typeof readSheet> = [root, files, design.sch, file];
-    return text(await (large ? offThread<string>(import.meta.url, "readSheet", asked) : readSheet(...asked)));
+    return text(await (large ? offThread(import.meta.url, readSheet, asked) : readSheet(...asked)));
   },
 );
 

@@ -1,10 +1,9 @@
-// The program of a `BoardThread`.
+// What runs in a `BoardThread`: it keeps the board that it read last.
 
 import { readFile, stat } from "node:fs/promises";
 import { join } from "node:path";
-import { parentPort } from "node:worker_threads";
 import { BoardFile } from "@gavrovesk/kicad/board";
-import type { BoardJob, BoardPlace, BoardQuestion, BoardReply } from "./boardthread.js";
+import type { BoardPlace, BoardQuestion } from "./boardthread.js";
 
 interface Read {
   path: string;
@@ -18,6 +17,14 @@ let last: Read | null = null;
 
 /** File systems count time in steps: two writes within one leave the same time. */
 const STEP_MS = 2000;
+
+export const LAST_BOARD = import.meta.url;
+
+export async function askBoard(place: BoardPlace, module: string, name: string, args: unknown[]): Promise<unknown> {
+  const board = await read(place);
+  const question: BoardQuestion<unknown[], unknown> = (await import(module))[name];
+  return question(board, ...args);
+}
 
 async function read({ root, file }: BoardPlace): Promise<BoardFile> {
   const path = join(root, file);
@@ -37,15 +44,3 @@ async function read({ root, file }: BoardPlace): Promise<BoardFile> {
     throw new Error(`${file} could not be read: ${(error as Error).message}`);
   }
 }
-
-async function answer(job: BoardJob): Promise<BoardReply> {
-  try {
-    const board = await read(job);
-    const { [job.name]: question } = (await import(job.module)) as Record<string, BoardQuestion<unknown[], unknown>>;
-    return { ok: true, answer: await question!(board, ...job.args) };
-  } catch (error) {
-    return { ok: false, error: (error instanceof Error && error.message) || String(error) };
-  }
-}
-
-parentPort?.on("message", async (job: BoardJob) => parentPort?.postMessage(await answer(job)));

@@ -1,0 +1,57 @@
+// Threads that do one job and end with it, so that whatever memory the job took is free again.
+
+import type { Job } from "./crossing.js";
+import { type CallOptions, outside, STOPPED, type StartOptions, Thread } from "./thread.js";
+
+/** Calls an exported function of a module in a thread of its own. */
+export async function offThread<Args extends unknown[], Answer>(
+  module: string,
+  job: Job<Args, Answer>,
+  args: NoInfer<Args>,
+  options: CallOptions & Pick<StartOptions, "env"> & { spare?: SpareThread } = {},
+): Promise<Awaited<Answer>> {
+  if (options.signal?.aborted) throw new Error(STOPPED);
+  const thread = options.spare?.take() ?? new Thread(options);
+  try {
+    return (await thread.run(module, job.name, args, options)) as Awaited<Answer>;
+  } finally {
+    thread.end();
+  }
+}
+
+const SPARE_MS = 10 * 60_000;
+
+/**
+ * Keeps one thread started, with its modules loaded, for the next `offThread` call that is given it as `spare`: loading
+ * them takes a few tenths of a second. It never keeps the process alive, and ends when nobody has come for it in a while.
+ */
+export class SpareThread {
+  readonly #preload: readonly string[];
+  #thread: Thread | null = null;
+  #idle: NodeJS.Timeout | undefined;
+
+  constructor(...preload: string[]) {
+    this.#preload = preload;
+  }
+
+  /** Has one ready ahead of the first job. */
+  start(): void {
+    if (this.#thread === null || this.#thread.ended) this.#thread = new Thread({ preload: this.#preload });
+    clearTimeout(this.#idle);
+    this.#idle = outside(() => setTimeout(() => this.close(), SPARE_MS).unref());
+  }
+
+  /** Gives the started thread away, if there is one, and starts the next. */
+  take(): Thread | null {
+    const ready = this.#thread;
+    this.#thread = null;
+    this.start();
+    return ready?.ended ? null : ready;
+  }
+
+  close(): void {
+    clearTimeout(this.#idle);
+    this.#thread?.end();
+    this.#thread = null;
+  }
+}
