@@ -9,9 +9,10 @@ import { fileURLToPath } from "node:url";
 export const ROOT = fileURLToPath(new URL("..", import.meta.url));
 export const KICAD_ROOT = join(ROOT, "scripts", "kicad-root");
 
-/** Compiles everything, and notes the revision that it was made from. */
+/** Compiles everything, bundles the UI, and notes the revision that it was made from. */
 export function build() {
   compile();
+  bundleUi();
   const revision = output("git", ["rev-parse", "HEAD"]) ?? "";
   writeFileSync(join(ROOT, "packages/hub/dist/build-id"), revision && `${revision.slice(0, 7)}\n`);
 }
@@ -19,6 +20,11 @@ export function build() {
 export function compile() {
   install();
   node("node_modules/typescript/bin/tsc", "-b");
+}
+
+/** After `compile`: the UI imports the other packages' compiled files. */
+export function bundleUi() {
+  node("node_modules/vite/bin/vite.js", "build", "packages/ui", "--logLevel", "warn");
 }
 
 /** Installs what the lock file names, unless that is done already. */

@@ -6,13 +6,14 @@
 
 import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import { build, compile, KICAD_ROOT, maySetUp, node, onPath, output, ROOT, run } from "./steps.mjs";
+import { build, bundleUi, compile, KICAD_ROOT, maySetUp, node, onPath, output, ROOT, run } from "./steps.mjs";
 
 const VITEST = ["node_modules/vitest/vitest.mjs", "run"];
 const chosen = process.argv.slice(2);
 
 if (chosen.length > 0) {
   compile();
+  if (testFiles().some((file) => file.includes(".browser.") && chosen.some((word) => file.includes(word)))) bundleUi();
   if (maySetUp()) run(KICAD_ROOT, ["node", ...VITEST, ...chosen]);
   else node(...VITEST, ...chosen);
 } else if (maySetUp()) {

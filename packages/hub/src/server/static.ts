@@ -11,6 +11,7 @@ export const TYPES: Readonly<Record<string, string>> = {
   ".css": "text/css; charset=utf-8",
   ".svg": "image/svg+xml",
   ".png": "image/png",
+  ".woff2": "font/woff2",
   ".json": "application/json",
   ".wasm": "application/wasm",
   ".md": "text/plain; charset=utf-8",

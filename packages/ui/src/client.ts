@@ -1,0 +1,8 @@
+// What views use of the connection to the hub.
+
+export { type Asked, useAsk } from "./client/ask.js";
+export { gavroveskDesktop } from "./client/desktop.js";
+export type { HubClient } from "./client/HubClient.js";
+export { type Can, useCan, useClient, useFileKey, useSnapshot } from "./client/hooks.js";
+export { authFetch, downloadFile, saveBlob } from "./client/session.js";
+export type { ClientSnapshot, ToolProgress } from "./client/snapshot.js";

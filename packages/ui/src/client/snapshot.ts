@@ -1,0 +1,171 @@
+// All that the page knows of the hub, and what each of the hub's messages changes of it. Nothing is changed in place, and
+// a field that a message does not touch stays the very same value: views tell by identity whether to draw again.
+
+import type { DeviceAccess } from "@gavrovesk/protocol/access";
+import type { HubEvent } from "@gavrovesk/protocol/events";
+import { fold, foldAll } from "@gavrovesk/protocol/fold";
+import { veskToolName } from "@gavrovesk/protocol/progress";
+import { type ById, emptyState, entryOf, type HubState, type ThreadState } from "@gavrovesk/protocol/state";
+import type { HubHello, HubMessage, ResultOf } from "@gavrovesk/protocol/wire";
+import type { AgentSettingsState, AgentsState, LimitWindow, ProvidersState } from "@gavrovesk/protocol/wire/agents";
+import type { DevicesState } from "@gavrovesk/protocol/wire/devices";
+import type { RunProgress } from "@gavrovesk/protocol/wire/runs";
+import type { UsageState } from "@gavrovesk/protocol/wire/usage";
+
+export interface ClientSnapshot {
+  /** From the current socket's hello until it closes. */
+  connected: boolean;
+  /** There is no usable credential. */
+  locked: boolean;
+  /** How many hellos have come. Files may have changed unseen before each. */
+  hellos: number;
+  state: HubState;
+  /** By chat: the reply that is streaming and not yet recorded. */
+  drafts: ById<string>;
+  /** By project id, a colon and the path: the last version pushed. Read it through `fileKey`. */
+  files: ById<string>;
+  /** By agent. */
+  limits: ById<readonly LimitWindow[]>;
+  /** By chat: when its agent was last heard from, on this page's clock. */
+  heardAt: ById<number>;
+  /** By chat: what the running design tool is doing. */
+  progress: ById<ToolProgress>;
+  /** The page is a paired device; only then are `access` and `hub`, the other computer's name, set. */
+  device: boolean;
+  access: DeviceAccess | null;
+  hub: string | null;
+  /** The agents' settings; the agents themselves are in `agentList`. */
+  agents: AgentSettingsState | null;
+  agentList: AgentsState | null;
+  providers: ProvidersState | null;
+  devices: DevicesState | null;
+  usage: UsageState | null;
+  system: ResultOf<"system.status"> | null;
+  /** By run id: the analyses under way in any project. */
+  runs: ById<RunProgress>;
+}
+
+export interface ToolProgress {
+  tool: string;
+  text: string;
+}
+
+export const firstSnapshot = (): ClientSnapshot => ({
+  connected: false,
+  locked: false,
+  hellos: 0,
+  state: emptyState(),
+  drafts: {},
+  files: {},
+  limits: {},
+  heardAt: {},
+  progress: {},
+  device: false,
+  access: null,
+  hub: null,
+  agents: null,
+  agentList: null,
+  providers: null,
+  devices: null,
+  usage: null,
+  system: null,
+  runs: {},
+});
+
+/** The fields that a message changes; none for a kind that this page does not know. */
+export function changesOf(was: ClientSnapshot, message: HubHello | HubMessage, now: number): Partial<ClientSnapshot> {
+  const heard = (threadId: string) => ({ heardAt: { ...was.heardAt, [threadId]: now } });
+  switch (message.kind) {
+    case "hello":
+      return afterHello(was, message);
+    case "event":
+      return afterEvent(was, message.event);
+    case "settings":
+      return { agents: message.state };
+    case "agents":
+      return { agentList: message.state };
+    case "providers":
+    case "devices":
+    case "usage":
+    case "system":
+      return { [message.kind]: message.state };
+    case "limits":
+      return { limits: { ...was.limits, [message.harness]: message.windows } };
+    case "file":
+      return { files: { ...was.files, [`${message.projectId}:${message.path}`]: message.version } };
+    case "delta": {
+      const { threadId, text } = message;
+      return { drafts: { ...was.drafts, [threadId]: (entryOf(was.drafts, threadId) ?? "") + text }, ...heard(threadId) };
+    }
+    case "alive":
+      return heard(message.threadId);
+    case "progress": {
+      const { threadId, tool, text } = message;
+      const progress = text === null ? dropKey(was.progress, threadId) : { ...was.progress, [threadId]: { tool, text } };
+      return { progress, ...heard(threadId) };
+    }
+    case "run": {
+      const { runId, progress } = message;
+      return { runs: progress === null ? dropKey(was.runs, runId) : { ...was.runs, [runId]: progress } };
+    }
+    default:
+      return {};
+  }
+}
+
+/** A text that changes whenever one of these files may have. */
+export function fileKey(
+  { files, hellos }: Pick<ClientSnapshot, "files" | "hellos">,
+  projectId: string,
+  paths: readonly (string | null | undefined)[],
+): string {
+  return [hellos, ...paths.map((path) => (path && files[`${projectId}:${path}`]) ?? "")].join(":");
+}
+
+export function replaceProjectRuns(runs: ById<RunProgress>, projectId: string, now: readonly RunProgress[]) {
+  const others = Object.values(runs).filter((run) => run.projectId !== projectId);
+  return Object.fromEntries([...others, ...now].map((run) => [run.runId, run]));
+}
+
+function afterHello(was: ClientSnapshot, hello: HubHello): Partial<ClientSnapshot> {
+  const device = hello.device === true;
+  return {
+    connected: true,
+    hellos: was.hellos + 1,
+    state: foldAll(hello.events),
+    drafts: {},
+    progress: {},
+    runs: {},
+    limits: hello.limits ?? {},
+    agents: hello.agents ?? null,
+    device,
+    access: device ? (hello.access ?? "device") : null,
+    hub: device ? (hello.hub ?? null) : null,
+  };
+}
+
+function afterEvent(was: ClientSnapshot, event: HubEvent): Partial<ClientSnapshot> {
+  const state = fold(was.state, event);
+  let { drafts, progress } = was;
+  if (event.type === "MessageAdded" || event.type === "ToolStarted" || event.type === "TurnEnded") {
+    drafts = dropKey(drafts, event.threadId);
+  }
+  if (event.type === "TurnEnded" || event.type === "ToolEnded") {
+    const line = entryOf(progress, event.threadId);
+    const goesOn = line && event.type === "ToolEnded" && toolRunning(entryOf(state.threads, event.threadId), line.tool);
+    if (!goesOn) progress = dropKey(progress, event.threadId);
+  }
+  return { state, drafts, progress };
+}
+
+function toolRunning(thread: ThreadState | undefined, tool: string): boolean {
+  return (thread?.items ?? []).some(
+    (item) => item.kind === "tool" && item.state === "running" && veskToolName(item.name, item.input) === tool,
+  );
+}
+
+function dropKey<Value>(record: ById<Value>, key: string): ById<Value> {
+  if (!Object.hasOwn(record, key)) return record;
+  const { [key]: _dropped, ...rest } = record;
+  return rest;
+}

@@ -1,0 +1,20 @@
+// The controls that every screen is made of. Their styles, and the classes that need no component, are in kit/kit.css.
+
+export { AppIconPicker, hasAppIcons, useAppIcon } from "./kit/appicon.js";
+export { AgentButton, IconButton, keyActivate, ToolButton } from "./kit/buttons.js";
+export { CardLine } from "./kit/CardLine.js";
+export { groupOptions, moveFocus, Segmented, type SegmentedOption, Select, type SelectOption } from "./kit/choices.js";
+export { classes } from "./kit/classes.js";
+export { Dialog } from "./kit/Dialog.js";
+export { useActions, useKeyedState, useOnChange, useStable, useStoredSize, useStoredSwitch } from "./kit/hooks.js";
+export { Chevron, type GlyphKey, ICONS, Icon, type IconKey, SeverityIcon } from "./kit/icons.js";
+export { type Kind, Menu, type MenuItem, MoreMenu, NewMenu, Popover } from "./kit/menus.js";
+export { Boundary, ErrorNotice, Loading, Notice, Spinner, type Tone } from "./kit/notices.js";
+export { Splitter } from "./kit/Splitter.js";
+export { CanvasCorner, type DrawerTab, EmptyState, SideDrawer, StageBar, ZoomButtons } from "./kit/stage.js";
+export { Tooltips } from "./kit/Tooltips.js";
+export { WebLink, webAddress } from "./kit/WebLink.js";
+export { lazyView } from "./kit/lazy.js";
+export { FingerprintReveal } from "./kit/FingerprintReveal.js";
+export { BriefChip, chipFor, DesignContext, NetChip, RefChip, statusWord, useDesign } from "./kit/chips.js";
+export { DRAG_TYPE, type DragPayload, dragProps, readDrop } from "./kit/drag.js";

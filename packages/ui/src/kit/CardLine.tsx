@@ -1,0 +1,30 @@
+import type { ReactNode } from "react";
+import { classes } from "./classes.js";
+import { type MenuItem, MoreMenu } from "./menus.js";
+import type { Tone } from "./notices.js";
+
+export interface CardLineProps {
+  tag: ReactNode;
+  tone?: Tone;
+  what?: ReactNode;
+  title?: string;
+  /** The line that waits for the person: its card gets a copper edge. */
+  accent?: boolean;
+  menu?: readonly MenuItem[];
+  /** The line's buttons. */
+  children?: ReactNode;
+}
+
+/** One line of a `.card`. */
+export function CardLine({ tag, tone, what, title, accent, menu = [], children }: CardLineProps) {
+  return (
+    <div className={classes("card-line", accent && "accented")}>
+      <span className={classes("badge", tone)}>{tag}</span>
+      <span className="what" title={title}>
+        {what}
+      </span>
+      {children}
+      {menu.length > 0 && <MoreMenu items={menu} />}
+    </div>
+  );
+}

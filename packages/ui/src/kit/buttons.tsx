@@ -1,0 +1,76 @@
+// Buttons that show a glyph. One with words alone is plain markup: <button type="button" className="button">.
+
+import type { ComponentProps, KeyboardEvent, MouseEvent } from "react";
+import { classes } from "./classes.js";
+import { ICONS, Icon, type IconKey } from "./icons.js";
+
+type ButtonProps = ComponentProps<"button"> & {
+  label?: string;
+  /** Given, the button is a toggle in that state. */
+  on?: boolean;
+};
+
+/** `children` stand in for the glyph. */
+export function IconButton(props: ButtonProps & { c?: IconKey; size?: number; sm?: boolean }) {
+  const { c, label = c ? ICONS[c].label : "", on, size = 14, sm, className, children, ...rest } = props;
+  return (
+    <button
+      type="button"
+      className={classes("icon-button", sm && "sm", className)}
+      aria-label={label}
+      title={label}
+      aria-pressed={on}
+      {...rest}
+    >
+      {children || (c && <Icon c={c} size={size} />)}
+    </button>
+  );
+}
+
+/** A button of a stage bar. `children` stand in for the glyph. */
+export function ToolButton({ c, label = ICONS[c].label, title, on, children, ...rest }: ButtonProps & { c: IconKey }) {
+  return (
+    <button type="button" className="tool" aria-label={label} title={title ?? label} aria-pressed={on} {...rest}>
+      {children || <Icon c={c} size={14} />}
+      {label}
+    </button>
+  );
+}
+
+export interface AgentButtonProps {
+  label?: string;
+  title?: string;
+  iconOnly?: boolean;
+  sm?: boolean;
+  disabled?: boolean;
+  onClick(): void;
+}
+
+/** Hands something to the agent. Its click never reaches the row that it stands in. */
+export function AgentButton({ label = ICONS.agent.label, title, iconOnly, sm, disabled, onClick }: AgentButtonProps) {
+  const click = (event: MouseEvent) => {
+    event.stopPropagation();
+    onClick();
+  };
+  if (iconOnly) {
+    return <IconButton c="agent" label={label} title={title ?? label} sm={sm} disabled={disabled} onClick={click} />;
+  }
+  return (
+    <button type="button" className={classes("button agent", sm && "sm")} title={title} disabled={disabled} onClick={click}>
+      <Icon c="agent" />
+      {label}
+    </button>
+  );
+}
+
+/** Properties that put an element in the tab order and run `action` on Enter or Space, but not for a control in it. */
+export function keyActivate(action: (event: KeyboardEvent) => void) {
+  return {
+    tabIndex: 0,
+    onKeyDown(event: KeyboardEvent) {
+      if (event.target !== event.currentTarget || (event.key !== "Enter" && event.key !== " ")) return;
+      event.preventDefault();
+      action(event);
+    },
+  };
+}

@@ -1,0 +1,141 @@
+// Chips: the parts, nets and Brief items that a text names, as small buttons. A click opens the thing; Shift-click or a
+// drag attaches it to the chat.
+
+import { netKind, unescapeNet } from "@gavrovesk/protocol/kicad/nets";
+import { plural } from "@gavrovesk/protocol/text";
+import { createContext, type ReactNode, useContext } from "react";
+import { type BriefMap, type DesignIndex, netByAlias, partPin } from "../lib/design-index.js";
+import { classes } from "./classes.js";
+import { type DragPayload, dragProps } from "./drag.js";
+
+export interface Design {
+  index: DesignIndex | null;
+  brief: BriefMap | null;
+  /** With `attach`, these open nothing but toggle the thing among the chat's attachments. */
+  openRef(ref: string, attach: boolean): void;
+  openNet(name: string, attach: boolean): void;
+  openBrief(id: string, attach: boolean): void;
+}
+
+export const DesignContext = createContext<Design>({
+  index: null,
+  brief: null,
+  openRef() {},
+  openNet() {},
+  openBrief() {},
+});
+
+export const useDesign = (): Design => useContext(DesignContext);
+
+const ATTACH_HINT = "Shift-click or drag to attach to chat";
+const INSPECT_HINT = `Click to inspect · ${ATTACH_HINT}`;
+
+/** The reference is `part`, since React keeps the name `ref` for itself. */
+export function RefChip({ part, pin, children }: { part: string; pin?: string; children?: ReactNode }) {
+  const { index, openRef } = useDesign();
+  const known = index?.parts.get(part);
+  const text = pin ? `${part}.${pin}` : part;
+  const net = pin && index?.pinNet.get(text);
+  const facts = [part, known?.value, known?.footprint?.split(":").at(-1), net && `pin ${pin} on ${unescapeNet(net)}`];
+  const lines = [facts.filter(Boolean).join(" · "), INSPECT_HINT];
+  return (
+    <Chip look="part" text={text} lines={lines} payload={{ ref: part }} open={(shift) => openRef(part, shift)}>
+      {children}
+    </Chip>
+  );
+}
+
+/** `name` is the net's full name; `note` a further line of the tooltip. */
+export function NetChip({ name, note, children }: { name: string; note?: string; children?: ReactNode }) {
+  const { index, openNet } = useDesign();
+  const net = index?.nets.get(name);
+  const netClass = net?.netClass && net.netClass !== "Default" && `class ${net.netClass}`;
+  const facts = [unescapeNet(name), net && plural(net.nodes.length, "pin"), netClass];
+  return (
+    <Chip
+      look={`net ${net ? netKind(net) : "signal"}`}
+      text={index?.display.get(name) ?? name}
+      lines={[facts.filter(Boolean).join(" · "), note, INSPECT_HINT]}
+      payload={{ net: name }}
+      open={(shift) => openNet(name, shift)}
+    >
+      {children}
+    </Chip>
+  );
+}
+
+const GONE = new Set(["dropped", "rejected", "superseded"]);
+
+export function BriefChip({ id, children }: { id: string; children?: ReactNode }) {
+  const { brief, openBrief } = useDesign();
+  const entry = brief?.get(id);
+  const label = entry?.label ?? id;
+  const status = entry?.status;
+  return (
+    <Chip
+      look={classes("brief", entry?.kind !== "diagram" && entry?.kind !== "note" && entry?.kind, (!entry || GONE.has(status ?? "")) && "gone")}
+      text={id}
+      lines={[status ? `${label} · ${statusWord(status)}` : label, `Click to open in the Brief · ${ATTACH_HINT}`]}
+      payload={{ brief: { id, label } }}
+      open={(shift) => openBrief(id, shift)}
+    >
+      {children}
+    </Chip>
+  );
+}
+
+/** The chip of the part, pin, net or Brief item that the text names, in this order of preference. */
+export function chipFor(index: DesignIndex | null, text: string, brief: BriefMap | null): ReactNode {
+  const part = index && partPin(index, text);
+  if (part) return <RefChip part={part.ref} pin={part.pin} />;
+  const net = index && netByAlias(index, text);
+  if (net) return <NetChip name={net} />;
+  return brief?.has(text.trim()) ? <BriefChip id={text.trim()} /> : null;
+}
+
+const STATUS_WORDS = new Map(
+  Object.entries({
+    proposed: "Proposed",
+    agreed: "Agreed",
+    dropped: "Dropped",
+    accepted: "Accepted",
+    superseded: "Dismissed",
+    open: "Open",
+    differs: "Differs",
+    answered: "Answered",
+    candidate: "Candidate",
+    recommended: "Recommended",
+    chosen: "Chosen",
+    rejected: "Rejected",
+    placed: "Placed",
+  }),
+);
+
+export const statusWord = (status: string): string => STATUS_WORDS.get(status) ?? status;
+
+interface ChipProps {
+  look: string;
+  text: string;
+  /** Of the tooltip. */
+  lines: (string | undefined)[];
+  payload: DragPayload;
+  open(shift: boolean): void;
+  children?: ReactNode;
+}
+
+function Chip({ look, text, lines, payload, open, children }: ChipProps) {
+  return (
+    <button
+      type="button"
+      className={`chip ${look}`}
+      title={lines.filter(Boolean).join("\n")}
+      {...dragProps(payload, text)}
+      onClick={(event) => {
+        event.stopPropagation();
+        open(event.shiftKey);
+      }}
+    >
+      {children ?? text}
+    </button>
+  );
+}

@@ -1,0 +1,67 @@
+// Small hooks that any view may want.
+
+import { useCallback, useEffect, useInsertionEffect, useRef, useState } from "react";
+import { readStored, writeStored } from "../lib/storage.js";
+
+/** A function that keeps its identity and always runs the latest `action`. Not for use while drawing. */
+export function useStable<Args extends unknown[], Result>(action: (...args: Args) => Result): (...args: Args) => Result {
+  const latest = useRef(action);
+  useInsertionEffect(() => {
+    latest.current = action;
+  });
+  return useCallback((...args) => latest.current(...args), []);
+}
+
+/** `useStable` for a record of functions. The record keeps its identity too, so its keys must never change. */
+export function useActions<Actions extends Record<keyof Actions, (...args: never[]) => unknown>>(actions: Actions): Actions {
+  const run = useStable((name: keyof Actions, args: never[]) => actions[name](...args));
+  const [stable] = useState(() =>
+    Object.fromEntries(Object.keys(actions).map((name) => [name, (...args: never[]) => run(name as keyof Actions, args)])),
+  );
+  return stable as Actions;
+}
+
+/** Runs `effect` after the first drawing and whenever `key` changes, with the values of that moment. */
+export function useOnChange(key: unknown, effect: () => unknown): void {
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the key alone decides
+  useEffect(() => {
+    const cleanUp = effect();
+    return typeof cleanUp === "function" ? () => void cleanUp() : undefined;
+  }, [key]);
+}
+
+/** State that is back at its start value as soon as `key` changes, before anything is drawn with the old one. */
+export function useKeyedState<State>(key: unknown, start: State | (() => State)) {
+  const [state, setState] = useState(start);
+  const [seen, setSeen] = useState(key);
+  if (Object.is(key, seen)) return [state, setState] as const;
+  const fresh = start instanceof Function ? start() : start;
+  setSeen(key);
+  setState(fresh);
+  return [fresh, setState] as const;
+}
+
+/** A size in pixels that the browser remembers. */
+export function useStoredSize(id: string, standard: number, min: number, max: number) {
+  const key = `gavrovesk.size.${id}`;
+  const [size, setSize] = useState(() => {
+    const stored = Number(readStored(key) || Number.NaN);
+    return stored >= min && stored <= max ? stored : standard;
+  });
+  const store = useStable((wanted: number) => {
+    const next = Math.round(Math.min(max, Math.max(min, wanted)));
+    setSize(next);
+    writeStored(key, String(next));
+  });
+  return [size, store] as const;
+}
+
+/** A switch that the browser remembers, on until it is turned off. */
+export function useStoredSwitch(key: string) {
+  const [on, setOn] = useState(() => readStored(key) !== "off");
+  const store = useStable((next: boolean) => {
+    setOn(next);
+    writeStored(key, next ? "on" : "off");
+  });
+  return [on, store] as const;
+}

@@ -1,0 +1,25 @@
+import { type ComponentType, useEffect, useState } from "react";
+import { Loading } from "./notices.js";
+
+/**
+ * A view whose module is fetched when it is first shown; a failure goes to the nearest Boundary. React's own `lazy` is
+ * not used because it holds a view back for 300 ms once its fallback has shown, and the hub answers in 10.
+ */
+export function lazyView<Module, Name extends keyof Module>(load: () => Promise<Module>, name: Name): Module[Name] {
+  let loaded: Module | null = null;
+  return function LazyView(props: object) {
+    const [module, setModule] = useState(loaded);
+    useEffect(() => {
+      load().then(
+        (module) => setModule((loaded = module)),
+        (error) =>
+          setModule(() => {
+            throw error;
+          }),
+      );
+    }, []);
+    if (!module) return <Loading />;
+    const View = module[name] as ComponentType;
+    return <View {...props} />;
+  } as Module[Name];
+}

@@ -1,0 +1,81 @@
+// Waiting and failure.
+
+import { Component, type ReactNode, Suspense } from "react";
+import { errorText } from "../lib/text.js";
+import { classes } from "./classes.js";
+import { type GlyphKey, Icon } from "./icons.js";
+
+export type Tone = "ok" | "warn" | "error" | "info" | "accent";
+
+export function Spinner({ className }: { className?: string }) {
+  return <span className={classes("spinner", className)} />;
+}
+
+/** Fills the room of what has not come yet. It shows only after 200 ms. */
+export function Loading({ text }: { text?: string }) {
+  return (
+    <div className="loading" role="status" aria-label={text ?? "Loading"}>
+      <Spinner />
+      {text}
+    </div>
+  );
+}
+
+export interface NoticeProps {
+  tone?: Tone;
+  c?: GlyphKey;
+  text: ReactNode;
+  title?: string;
+  /** The notice's buttons. */
+  children?: ReactNode;
+}
+
+const TONE_GLYPHS: Partial<Record<Tone, GlyphKey>> = { error: "error", warn: "warning" };
+
+export function Notice({ tone, c = tone && TONE_GLYPHS[tone], text, title, children }: NoticeProps) {
+  return (
+    <div className={classes("notice", tone)} role={tone === "error" ? "alert" : undefined}>
+      {c && <Icon c={c} size={14} />}
+      <p title={title}>{text}</p>
+      {children}
+    </div>
+  );
+}
+
+/** Nothing while there is no error. */
+export function ErrorNotice({ error, children }: { error: string | null | undefined; children?: ReactNode }) {
+  if (!error) return null;
+  return (
+    <Notice tone="error" text={error}>
+      {children}
+    </Notice>
+  );
+}
+
+interface BoundaryProps {
+  children: ReactNode;
+  /** Shown while a lazy view loads. */
+  fallback?: ReactNode;
+}
+
+/** Around a view that loads lazily or may throw: the rest of the page lives on. A new `key` tries again. */
+export class Boundary extends Component<BoundaryProps, { error: string | null }> {
+  override state = { error: null };
+
+  static getDerivedStateFromError(error: unknown) {
+    return { error: errorText(error) };
+  }
+
+  override render() {
+    const { children, fallback = <Loading /> } = this.props;
+    if (this.state.error === null) return <Suspense fallback={fallback}>{children}</Suspense>;
+    // A browser never fetches a module again that once failed, so only a new page helps.
+    return (
+      <Notice tone="error" text={`This view could not be shown: ${this.state.error}`}>
+        <button type="button" className="button sm" onClick={() => location.reload()}>
+          Reload
+        </button>
+      </Notice>
+    );
+  }
+}

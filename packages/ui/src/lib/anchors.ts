@@ -1,0 +1,14 @@
+// A side chat is anchored to a part or a net.
+
+import type { ThreadAnchor, ThreadState } from "@gavrovesk/protocol/state";
+
+export const anchorKey = (anchor: ThreadAnchor): string => ("ref" in anchor ? anchor.ref : anchor.net);
+
+export function anchorMatches(anchor: ThreadAnchor | null | undefined, target: ThreadAnchor): boolean {
+  return !!anchor && "ref" in anchor === "ref" in target && anchorKey(anchor) === anchorKey(target);
+}
+
+export function latestAnchoredChat(threads: readonly ThreadState[], target: ThreadAnchor): ThreadState | null {
+  const anchored = threads.filter((thread) => anchorMatches(thread.anchor, target));
+  return anchored.sort((a, b) => b.updatedAt - a.updatedAt)[0] ?? null;
+}

@@ -1,0 +1,86 @@
+// The netlist and the Brief as chips look names up in them. An index is replaced whole, never edited.
+
+import { lastSegment, netAliases, netKind, unescapeNet } from "@gavrovesk/protocol/kicad/nets";
+import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
+import { naturalOrder } from "@gavrovesk/protocol/order";
+
+type Net = Netlist["nets"][number];
+
+export type PartPin = Net["nodes"][number] & { net: string };
+
+export interface DesignIndex {
+  parts: ReadonlyMap<string, Netlist["parts"][number]>;
+  /** By full name, with the sheet's path. */
+  nets: ReadonlyMap<string, Net>;
+  /** Every spelling of a net, with the full names that it can stand for, the preferred one first. */
+  aliases: ReadonlyMap<string, readonly string[]>;
+  /** By full name: what the net's chip shows. */
+  display: ReadonlyMap<string, string>;
+  /** By "U1.3": the full name of that pin's net. */
+  pinNet: ReadonlyMap<string, string>;
+  /** By reference, in the pins' natural order. */
+  pinsOf: ReadonlyMap<string, readonly PartPin[]>;
+}
+
+export interface BriefIndexEntry {
+  id: string;
+  kind: string;
+  label: string;
+  status?: string | null;
+}
+
+export type BriefMap = ReadonlyMap<string, BriefIndexEntry>;
+
+export function designIndex({ parts, nets }: Netlist): DesignIndex {
+  const aliases = netAliases(nets);
+  const display = new Map<string, string>();
+  const pinNet = new Map<string, string>();
+  const pinsOf = new Map<string, PartPin[]>();
+  for (const { name, nodes } of nets) {
+    const shared = (aliases.get(lastSegment(name))?.length ?? 0) > 1;
+    display.set(name, unescapeNet(shared ? name.replace(/^\//, "") : lastSegment(name)));
+    for (const node of nodes) {
+      const pin = { ...node, net: name };
+      pinNet.set(`${node.ref}.${node.pin}`, name);
+      if (!pinsOf.get(node.ref)?.push(pin)) pinsOf.set(node.ref, [pin]);
+    }
+  }
+  for (const pins of pinsOf.values()) pins.sort((a, b) => naturalOrder(a.pin, b.pin));
+  return {
+    parts: new Map(parts.map((part) => [part.ref, part])),
+    nets: new Map(nets.map((net) => [net.name, net])),
+    aliases,
+    display,
+    pinNet,
+    pinsOf,
+  };
+}
+
+export const netByAlias = (index: DesignIndex, text: string): string | null =>
+  index.aliases.get(text.trim())?.[0] ?? null;
+
+/** Reads "U1", "U1.3", "U1:3" or "U1 pin 3". The part must exist; the pin is not looked up. */
+export function partPin(index: DesignIndex, text: string): { ref: string; pin?: string } | null {
+  const name = text.trim();
+  if (index.parts.has(name)) return { ref: name };
+  const [, ref, pin] = /^([A-Za-z#]+\d+[A-Za-z]?)(?:[.:]| pin )([A-Za-z0-9]+)$/.exec(name) ?? [];
+  return ref && index.parts.has(ref) ? { ref, pin } : null;
+}
+
+/** "R5 (10k)", or the reference alone where the value is not known. */
+export function partLabel(index: DesignIndex | null, ref: string): string {
+  const value = index?.parts.get(ref)?.value;
+  return value ? `${ref} (${value})` : ref;
+}
+
+export const isSinglePinNet = (net: Net): boolean => net.nodes.length === 1 && netKind(net) !== "unconnected";
+
+/** The net that a simulation takes as its ground, of these full names. */
+export function groundNet(names: Iterable<string>): string | null {
+  const all = [...names];
+  const named = (pattern: RegExp) => all.find((name) => pattern.test(lastSegment(name)));
+  return named(/^GND$/i) ?? named(/^(?:[ADPS]GND\d*|VSS|0V)$/i) ?? null;
+}
+
+export const byId = <Item extends { id: string }>(items: readonly Item[]): Map<string, Item> =>
+  new Map(items.map((item) => [item.id, item]));

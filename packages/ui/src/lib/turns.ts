@@ -1,0 +1,141 @@
+// What only the UI needs to know of a chat's turns: how one ended, how to resume it, and whether it has stalled.
+
+import { turnPlace } from "@gavrovesk/protocol/documents";
+import { isLimitText, type TodoItem } from "@gavrovesk/protocol/progress";
+import { entryOf, type ProjectState, type ThreadItemOf, type ThreadMode, type ThreadState } from "@gavrovesk/protocol/state";
+import { clip, oneLine, plural } from "@gavrovesk/protocol/text";
+
+export const MODE_LABELS: Record<ThreadMode, string> = { plan: "Plan", review: "Staged", direct: "Agent" };
+
+export type TurnEnding =
+  /** `resets` is the agent's own wording of the time, where `resetsAt` is not known. */
+  | { kind: "limit"; resetsAt: number | null; resets: string | null; window: string | null }
+  | { kind: "completed" | "restart" | "stopped" }
+  | { kind: "failed"; error: string };
+
+export function turnEnding({ status, error, limit }: ThreadItemOf<"turn-end">): TurnEnding {
+  const limited = (resetsAt: number | null, window: string | null): TurnEnding => ({
+    kind: "limit",
+    resetsAt,
+    resets: resetsAt === null ? resetText(error) : null,
+    window,
+  });
+  if (limit) return limited(limit.resetsAt, limit.window);
+  if (status === "completed") return { kind: "completed" };
+  if (status === "interrupted") return { kind: error === "hub restarted" ? "restart" : "stopped" };
+  if (!error || !isLimitText(error)) return { kind: "failed", error: error || "failed" };
+  const seconds = /usage limit reached\|(\d{9,})/i.exec(error)?.[1];
+  return limited(seconds ? Number(seconds) * 1000 : null, null);
+}
+
+/** The time that a limit message quotes: "5pm" of "… · resets at 5pm." */
+export function resetText(text: string | null | undefined): string | null {
+  const quoted = /\bresets?\s+(?:at\s+)?([^·|\n]*)/i.exec(text ?? "")?.[1] ?? "";
+  return oneLine(quoted).replace(/[. ]+$/, "") || null;
+}
+
+export interface ResumeState {
+  /** The chat's last turn. */
+  turnId: string;
+  ending: TurnEnding;
+  at: number;
+  /** The person's message that the work answers. */
+  request: string | null;
+  done: TodoItem[];
+  /** In progress, then pending. */
+  open: TodoItem[];
+  /** The design steps of that turn and their files; none once it is undone. */
+  steps: number;
+  files: string[];
+  undone: boolean;
+  /** The files of the chat's pending changes. */
+  draft: string[];
+  /** How many Brief items the turn changed. */
+  brief: number;
+}
+
+const RESUME_HEAD = "Resume the work";
+
+/** Null while a turn runs, and before the first has ended. */
+export function resumeState(thread: ThreadState, project?: ProjectState | null): ResumeState | null {
+  const { items, todos } = thread;
+  const end = thread.runningTurn ? undefined : items.findLast((item) => item.kind === "turn-end");
+  if (!end) return null;
+  const { turnId, at } = end;
+
+  const counts = todos && (todos.turnId === turnId || todos.items.some((todo) => todo.status !== "completed"));
+  const having = (status: string) => (counts ? todos.items.filter((todo) => todo.status === status) : []);
+  // A list that is left from an earlier turn belongs to that turn's request.
+  const listEnd = counts ? items.findLast((item) => item.kind === "turn-end" && item.turnId === todos.turnId) : null;
+  const request = items
+    .slice(0, items.lastIndexOf(listEnd ?? end))
+    .filter((item) => item.kind === "message")
+    .findLast((item) => item.role === "user" && !item.text.startsWith(RESUME_HEAD));
+
+  const undone = !!project && turnPlace(project, thread, turnId, at)?.place === "undone";
+  const commits = new Set(undone ? [] : entryOf(thread.turns, turnId)?.steps);
+  const files = thread.steps.filter((step) => commits.has(step.commit)).flatMap((step) => step.files);
+  return {
+    turnId,
+    ending: turnEnding(end),
+    at,
+    request: request?.text ?? null,
+    done: having("completed"),
+    open: [...having("in_progress"), ...having("pending")],
+    steps: commits.size,
+    files: [...new Set(files.map((file) => file.path))],
+    undone,
+    draft: thread.draft?.files.map((file) => file.path) ?? [],
+    brief: Object.keys(entryOf(thread.briefTurns, turnId)?.items ?? {}).length,
+  };
+}
+
+const ENDING_WORDS = { limit: "the usage limit was reached", stopped: "it was stopped", restart: "Vesk restarted" };
+
+/** The message with which the agent takes the work up again. */
+export function resumePrompt({ ending, request, done, open, steps, files, undone, draft }: ResumeState): string {
+  const list = (head: string, todos: TodoItem[]) =>
+    todos.length > 0 && `${head}: ${joinList(todos.map((todo) => todo.text))}.`;
+  const having = (status: string) => open.filter((todo) => todo.status === status);
+  const touched = files.length > 0 ? ` (${files.join(", ")})` : "";
+  const lines = [
+    RESUME_HEAD + whyText(ending),
+    request && `Request: ${clip(oneLine(request), 500)}`,
+    list(undone ? "Done before the undo" : "Done", done),
+    list("In progress", having("in_progress")),
+    list("Open", having("pending")),
+    steps > 0 && `Recorded in that turn: ${plural(steps, "design step")}${touched}.`,
+    undone && "That turn’s design changes were undone: the design is as it was before it.",
+    draft.length > 0 && `Pending changes: ${draft.join(", ")}.`,
+    `Check the design as it is now, then continue${open.length > 0 ? " with the open tasks" : ""}.`,
+  ];
+  return lines.filter(Boolean).join("\n");
+}
+
+function whyText(ending: TurnEnding): string {
+  if (ending.kind === "completed") return ": the open tasks.";
+  const why = ending.kind === "failed" ? `it failed (${clip(oneLine(ending.error), 200)})` : ENDING_WORDS[ending.kind];
+  return ` that stopped: ${why}.`;
+}
+
+export function joinList(texts: readonly string[], limit = 20): string {
+  const rest = texts.length - limit;
+  return [...texts.slice(0, limit), ...(rest > 0 ? [`and ${rest} more`] : [])].join("; ");
+}
+
+const STALLED_MS = 120_000;
+
+/** `heardAt` is 0 for a chat that was never heard from. A tool that runs may be silent as long as it likes. */
+export function stallState(thread: ThreadState, heardAt: number, now: number): { quiet: number; stalled: boolean } {
+  const quiet = Math.max(0, now - Math.max(thread.updatedAt, heardAt));
+  const stalled = quiet >= STALLED_MS && !thread.items.some((item) => item.kind === "tool" && item.state === "running");
+  return { quiet, stalled };
+}
+
+export function todoCounts(todos: readonly TodoItem[]): { done: number; total: number; current: TodoItem | null } {
+  return {
+    done: todos.filter((todo) => todo.status === "completed").length,
+    total: todos.length,
+    current: todos.find((todo) => todo.status === "in_progress") ?? null,
+  };
+}

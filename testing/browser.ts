@@ -1,0 +1,171 @@
+// The workbench as a person gets it: the hub's own program, KiCad, a stand-in agent, and the built UI in Chromium. For
+// files named *.browser.test.ts; the test commands build the UI first. An uncaught error or a console error on any page
+// fails the test.
+//
+// GAVROVESK_SHOTS=FOLDER keeps the screenshots that tests take, and one of every page whose test failed.
+// GAVROVESK_WAIT_S shortens how long a locator waits, while a test is being written.
+
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { basename, join } from "node:path";
+import { fileURLToPath } from "node:url";
+import { WS_AUTH_PREFIX, WS_PROTOCOL } from "@gavrovesk/hub/auth";
+import type { Method } from "@gavrovesk/protocol/access";
+import type { HubReply, ParamsOf, ResultOf } from "@gavrovesk/protocol/wire";
+import type axe from "axe-core";
+import { type Browser, type BrowserContextOptions, chromium, type Page } from "playwright-core";
+import { afterAll, expect, onTestFinished } from "vitest";
+import { WebSocket } from "ws";
+import { READY, type Started, start } from "../packages/hub/test/server/program.js";
+import { copyOf, scratch } from "./kicad.js";
+
+const AGENTS = fileURLToPath(new URL("agents/", import.meta.url));
+const SHOTS = process.env.GAVROVESK_SHOTS;
+const WAIT_MS = Number(process.env.GAVROVESK_WAIT_S ?? 300) * 1000;
+
+export interface Scene {
+  /** A copy of this KiCad demo is the open project. */
+  demo?: string;
+  /** This folder is the open project. */
+  root?: string;
+  stage?: string;
+  /** What the one agent, "Stand-in", plays: a script, or the name of one in testing/agents. Without it there is none. */
+  script?: object | string;
+  /** Of the hub. */
+  env?: Record<string, string>;
+  /** Of the browser; the window is 1440 by 900. */
+  browser?: BrowserContextOptions;
+  /** Runs in every page before the page's own scripts. */
+  initScript?: () => void;
+}
+
+export interface Workbench {
+  /** Signed in and connected. */
+  page: Page;
+  /** The hub's address, and the sign-in link that it printed. */
+  base: string;
+  link: string;
+  /** The person's home folder. */
+  home: string;
+  /** The open project and its folder, and the stand-in's id; empty where the scene has none. */
+  projectId: string;
+  root: string;
+  harness: string;
+  /** Asks the hub as another client would. */
+  ask<M extends Method>(method: M, params: ParamsOf<M>): Promise<ResultOf<M>>;
+  /** A page of another browser, which is signed in nowhere. */
+  stranger(options?: BrowserContextOptions): Promise<Page>;
+  killHub(): Promise<void>;
+  /** At the same address. */
+  startHub(): Promise<void>;
+}
+
+let browser: Promise<Browser> | undefined;
+afterAll(async () => (await browser)?.close());
+
+/** Call it inside a test: everything ends with that test. */
+export async function openWorkbench(scene: Scene = {}): Promise<Workbench> {
+  const home = scratch("user");
+  const env = { PATH: process.env.PATH ?? "", HOME: home, GAVROVESK_KICAD_CLI: "", ...scene.env };
+  let hub: Started;
+  let port = "0";
+  const startHub = async () => {
+    hub = start(["--port", port], env);
+    port = await hub.line(READY);
+  };
+  browser ??= chromium.launch({ executablePath: "/usr/bin/chromium" });
+  await startHub();
+  const base = `http://127.0.0.1:${port}`;
+  const token = await hub!.line(/#token=(\w{64})/);
+  const ask: Workbench["ask"] = (method, params) => askOnce(base, token, method, params);
+
+  const root = scene.demo ? copyOf(scene.demo) : (scene.root ?? "");
+  const projectId = root && (await ask("project.add", { root })).projectId;
+  const harness = scene.script ? await addStandIn(ask, scene.script) : "";
+  const link = `${base}/#token=${token}`;
+  const page = await watchedPage(scene.browser);
+  if (scene.initScript) await page.context().addInitScript(scene.initScript);
+  await page.goto(scene.stage ? `${link}&s=${scene.stage}` : link);
+  await page.locator('.workspace[aria-busy="false"]').waitFor();
+
+  const killHub = async () => {
+    hub.child.kill("SIGKILL");
+    await hub.ended;
+  };
+  return { page, base, link, home, projectId, root, harness, ask, stranger: watchedPage, killHub, startHub };
+}
+
+/** Checks the page with axe-core in both themes, and keeps NAME-light.png and NAME-dark.png when asked to. */
+export async function look(page: Page, name: string): Promise<void> {
+  // Not a script element, which the page's policy may refuse.
+  await page.evaluate(readFileSync(fileURLToPath(import.meta.resolve("axe-core/axe.min.js")), "utf8"));
+  for (const colorScheme of ["dark", "light"] as const) {
+    // Without motion no colour is measured halfway through a transition.
+    await page.emulateMedia({ colorScheme, reducedMotion: "reduce" });
+    await screenshot(page, `${name}-${colorScheme}`);
+    expect(await seriousFindings(page), `axe-core on ${name}, ${colorScheme}`).toEqual([]);
+  }
+}
+
+async function seriousFindings(page: Page): Promise<string[]> {
+  const { violations } = await page.evaluate(() =>
+    (globalThis as unknown as { axe: typeof axe }).axe.run({ resultTypes: ["violations"] }),
+  );
+  return violations
+    .filter(({ impact }) => impact === "serious" || impact === "critical")
+    .flatMap(({ id, nodes }) => nodes.map(({ html, failureSummary }) => `${id}: ${html} ${failureSummary}`));
+}
+
+async function screenshot(page: Page, name: string): Promise<void> {
+  if (!SHOTS) return;
+  mkdirSync(SHOTS, { recursive: true });
+  await page.screenshot({ path: join(SHOTS, `${name}.png`) });
+}
+
+async function watchedPage(options?: BrowserContextOptions): Promise<Page> {
+  const context = await (await browser!).newContext({
+    viewport: { width: 1440, height: 900 },
+    locale: "en-US",
+    ignoreHTTPSErrors: true,
+    ...options,
+  });
+  context.setDefaultTimeout(WAIT_MS);
+  const errors: string[] = [];
+  context.on("weberror", (failure) => errors.push(failure.error().stack ?? failure.error().message));
+  context.on("console", (message) => {
+    // Chromium logs these itself: for each 401 and 404, which signing in relies on, and while the hub is down.
+    const expected = /^(?:Failed to load resource|WebSocket connection to)/.test(message.text());
+    if (message.type() === "error" && !expected) errors.push(message.text());
+  });
+  const page = await context.newPage();
+  onTestFinished(async ({ task }) => {
+    if (task.result?.state === "fail") await screenshot(page, `failed-${basename(task.file.name)}-${task.id}`);
+    await context.close();
+    expect(errors, "errors on the page").toEqual([]);
+  });
+  return page;
+}
+
+async function addStandIn(ask: Workbench["ask"], script: object | string): Promise<string> {
+  const folder = scratch("agent");
+  const file = typeof script === "string" ? join(AGENTS, script) : join(folder, "script.json");
+  if (typeof script !== "string") writeFileSync(file, JSON.stringify(script));
+  const args = [join(AGENTS, "acp.mjs"), "--script", file, "--sessions", folder];
+  const { agents } = await ask("agents.add", { custom: { label: "Stand-in", command: process.execPath, args } });
+  return agents.find(({ label }) => label === "Stand-in")!.id;
+}
+
+/** Over a socket of its own, so that it does not matter whether the hub was restarted. */
+function askOnce<M extends Method>(base: string, token: string, method: M, params: ParamsOf<M>): Promise<ResultOf<M>> {
+  const ws = new WebSocket(`${base.replace("http", "ws")}/ws`, [WS_PROTOCOL, WS_AUTH_PREFIX + token]);
+  return new Promise<ResultOf<M>>((resolve, reject) => {
+    ws.on("error", reject);
+    ws.on("close", () => reject(new Error(`The hub did not answer ${method}.`)));
+    ws.on("open", () => ws.send(JSON.stringify({ id: 1, method, params })));
+    ws.on("message", (data) => {
+      const reply: HubReply = JSON.parse(String(data));
+      if (reply.kind !== "reply") return;
+      if (reply.ok) resolve(reply.result as ResultOf<M>);
+      else reject(new Error(reply.error));
+    });
+  }).finally(() => ws.close());
+}
