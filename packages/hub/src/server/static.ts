@@ -18,7 +18,10 @@ export const TYPES: Readonly<Record<string, string>> = {
 };
 
 /** A page on another port of this computer counts as the same site: in a frame there, the UI would be signed in. */
-const UNFRAMED = { "content-security-policy": "frame-ancestors 'none'" };
+const UNFRAMED = "frame-ancestors 'none'";
+/** Agents repeat text from the web, and a picture from elsewhere would send data out without a click. */
+const OWN_PICTURES = "img-src 'self' data: blob:";
+const POLICY = { "content-security-policy": `${UNFRAMED}; ${OWN_PICTURES}` };
 
 /** Answers the file of that path, or the UI's own page, which knows what to show for any other path. */
 export async function serveStatic(uiDir: string, path: string, response: ServerResponse): Promise<void> {
@@ -32,5 +35,5 @@ export async function serveStatic(uiDir: string, path: string, response: ServerR
     return readFile(page);
   });
   const type = extname(file);
-  answer(response, 200, body, Object.hasOwn(TYPES, type) ? TYPES[type]! : "application/octet-stream", UNFRAMED);
+  answer(response, 200, body, Object.hasOwn(TYPES, type) ? TYPES[type]! : "application/octet-stream", POLICY);
 }

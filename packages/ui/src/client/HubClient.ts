@@ -28,7 +28,9 @@ export class HubClient {
     return new Promise((resolve, reject) => {
       if (this.#ws?.readyState !== WebSocket.OPEN) throw new Error("Not connected to the hub.");
       const id = this.#nextId++;
-      this.#pending.set(id, (reply) => (reply.ok ? resolve(reply.result as ResultOf<M>) : reject(new Error(reply.error))));
+      this.#pending.set(id, (reply) =>
+        reply.ok ? resolve(reply.result as ResultOf<M>) : reject(new Error(reply.error)),
+      );
       this.#ws.send(JSON.stringify({ id, method, params }));
     });
   }
@@ -116,7 +118,8 @@ export class HubClient {
     if (!ws) return;
     this.#ws = ws.onmessage = ws.onclose = null;
     ws.close();
-    for (const [id, settle] of this.#pending) settle({ kind: "reply", id, ok: false, error: "Disconnected from the hub." });
+    for (const [id, settle] of this.#pending)
+      settle({ kind: "reply", id, ok: false, error: "Disconnected from the hub." });
     this.#pending.clear();
     this.set({ connected: false });
     if (!this.snapshot.locked) this.#retry();

@@ -1,9 +1,9 @@
 // The hook with which a view asks the hub for what it shows.
 
 import type { Method } from "@gavrovesk/protocol/access";
+import { messageOf } from "@gavrovesk/protocol/text";
 import type { ParamsOf, ResultOf } from "@gavrovesk/protocol/wire";
 import { useCallback, useEffect, useRef, useState } from "react";
-import { errorText } from "../lib/text.js";
 import { useClient, useSnapshot } from "./hooks.js";
 
 export interface AskOptions {
@@ -63,7 +63,7 @@ export function useAsk<M extends Method>(
       lastAsked.current = subject;
       const news = await client.request(method, params).then(
         (answer) => ({ answer, error: null }),
-        (error) => ({ error: errorText(error) }),
+        (error) => ({ error: messageOf(error) }),
       );
       // A lost connection is no failure of the question, which is asked again when it is back.
       if (!current || !client.snapshot.connected) return;
@@ -85,7 +85,10 @@ export function useAsk<M extends Method>(
     loading: subject !== "" && known?.round !== round,
     refresh: useCallback(() => setRefreshes((count) => count + 1), []),
     setAnswer: useCallback(
-      (answer) => setOutcome((was) => (was && was.subject !== subject ? was : { subject, round: was?.round ?? "", answer, error: null })),
+      (answer) =>
+        setOutcome((was) =>
+          was && was.subject !== subject ? was : { subject, round: was?.round ?? "", answer, error: null },
+        ),
       [subject],
     ),
   };

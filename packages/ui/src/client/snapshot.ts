@@ -95,13 +95,17 @@ export function changesOf(was: ClientSnapshot, message: HubHello | HubMessage, n
       return { files: { ...was.files, [`${message.projectId}:${message.path}`]: message.version } };
     case "delta": {
       const { threadId, text } = message;
-      return { drafts: { ...was.drafts, [threadId]: (entryOf(was.drafts, threadId) ?? "") + text }, ...heard(threadId) };
+      return {
+        drafts: { ...was.drafts, [threadId]: (entryOf(was.drafts, threadId) ?? "") + text },
+        ...heard(threadId),
+      };
     }
     case "alive":
       return heard(message.threadId);
     case "progress": {
       const { threadId, tool, text } = message;
-      const progress = text === null ? dropKey(was.progress, threadId) : { ...was.progress, [threadId]: { tool, text } };
+      const progress =
+        text === null ? dropKey(was.progress, threadId) : { ...was.progress, [threadId]: { tool, text } };
       return { progress, ...heard(threadId) };
     }
     case "run": {

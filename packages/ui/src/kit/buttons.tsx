@@ -56,7 +56,13 @@ export function AgentButton({ label = ICONS.agent.label, title, iconOnly, sm, di
     return <IconButton c="agent" label={label} title={title ?? label} sm={sm} disabled={disabled} onClick={click} />;
   }
   return (
-    <button type="button" className={classes("button agent", sm && "sm")} title={title} disabled={disabled} onClick={click}>
+    <button
+      type="button"
+      className={classes("button agent", sm && "sm")}
+      title={title}
+      disabled={disabled}
+      onClick={click}
+    >
       <Icon c="agent" />
       {label}
     </button>

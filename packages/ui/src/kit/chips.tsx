@@ -73,7 +73,11 @@ export function BriefChip({ id, children }: { id: string; children?: ReactNode }
   const status = entry?.status;
   return (
     <Chip
-      look={classes("brief", entry?.kind !== "diagram" && entry?.kind !== "note" && entry?.kind, (!entry || GONE.has(status ?? "")) && "gone")}
+      look={classes(
+        "brief",
+        entry?.kind !== "diagram" && entry?.kind !== "note" && entry?.kind,
+        (!entry || GONE.has(status ?? "")) && "gone",
+      )}
       text={id}
       lines={[status ? `${label} · ${statusWord(status)}` : label, `Click to open in the Brief · ${ATTACH_HINT}`]}
       payload={{ brief: { id, label } }}

@@ -4,7 +4,9 @@ import { useCallback, useEffect, useInsertionEffect, useRef, useState } from "re
 import { readStored, writeStored } from "../lib/storage.js";
 
 /** A function that keeps its identity and always runs the latest `action`. Not for use while drawing. */
-export function useStable<Args extends unknown[], Result>(action: (...args: Args) => Result): (...args: Args) => Result {
+export function useStable<Args extends unknown[], Result>(
+  action: (...args: Args) => Result,
+): (...args: Args) => Result {
   const latest = useRef(action);
   useInsertionEffect(() => {
     latest.current = action;
@@ -13,10 +15,14 @@ export function useStable<Args extends unknown[], Result>(action: (...args: Args
 }
 
 /** `useStable` for a record of functions. The record keeps its identity too, so its keys must never change. */
-export function useActions<Actions extends Record<keyof Actions, (...args: never[]) => unknown>>(actions: Actions): Actions {
+export function useActions<Actions extends Record<keyof Actions, (...args: never[]) => unknown>>(
+  actions: Actions,
+): Actions {
   const run = useStable((name: keyof Actions, args: never[]) => actions[name](...args));
   const [stable] = useState(() =>
-    Object.fromEntries(Object.keys(actions).map((name) => [name, (...args: never[]) => run(name as keyof Actions, args)])),
+    Object.fromEntries(
+      Object.keys(actions).map((name) => [name, (...args: never[]) => run(name as keyof Actions, args)]),
+    ),
   );
   return stable as Actions;
 }

@@ -17,7 +17,15 @@ export interface MenuItem {
 }
 
 /** `children` is the button that opens it. `left` aligns the menu with the button's left edge instead of its right. */
-export function Menu({ items, left, children }: { items: readonly MenuItem[]; left?: boolean; children: ReactElement }) {
+export function Menu({
+  items,
+  left,
+  children,
+}: {
+  items: readonly MenuItem[];
+  left?: boolean;
+  children: ReactElement;
+}) {
   const [open, setOpen] = useState(false);
   return (
     <BaseMenu.Root open={open} onOpenChange={setOpen} modal={false}>

@@ -1,7 +1,7 @@
 // Waiting and failure.
 
+import { messageOf } from "@gavrovesk/protocol/text";
 import { Component, type ReactNode, Suspense } from "react";
-import { errorText } from "../lib/text.js";
 import { classes } from "./classes.js";
 import { type GlyphKey, Icon } from "./icons.js";
 
@@ -63,7 +63,7 @@ export class Boundary extends Component<BoundaryProps, { error: string | null }>
   override state = { error: null };
 
   static getDerivedStateFromError(error: unknown) {
-    return { error: errorText(error) };
+    return { error: messageOf(error) };
   }
 
   override render() {

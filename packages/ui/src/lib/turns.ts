@@ -2,7 +2,13 @@
 
 import { turnPlace } from "@gavrovesk/protocol/documents";
 import { isLimitText, type TodoItem } from "@gavrovesk/protocol/progress";
-import { entryOf, type ProjectState, type ThreadItemOf, type ThreadMode, type ThreadState } from "@gavrovesk/protocol/state";
+import {
+  entryOf,
+  type ProjectState,
+  type ThreadItemOf,
+  type ThreadMode,
+  type ThreadState,
+} from "@gavrovesk/protocol/state";
 import { clip, oneLine, plural } from "@gavrovesk/protocol/text";
 
 export const MODE_LABELS: Record<ThreadMode, string> = { plan: "Plan", review: "Staged", direct: "Agent" };
