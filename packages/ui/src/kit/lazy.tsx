@@ -7,6 +7,7 @@ import { Loading } from "./notices.js";
  */
 export function lazyView<Module, Name extends keyof Module>(load: () => Promise<Module>, name: Name): Module[Name] {
   let loaded: Module | null = null;
+  // biome-ignore lint/correctness/noComponentHookFactories: called once per view, at the top of a module
   return function LazyView(props: object) {
     const [module, setModule] = useState(loaded);
     useEffect(() => {
