@@ -4,15 +4,13 @@
 import { METHOD_ACCESS, type Method } from "@gavrovesk/protocol/access";
 import type { Methods } from "@gavrovesk/protocol/wire";
 import { agentHandlers } from "./handlers/agents.js";
-import { analysisHandlers } from "./handlers/analyses.js";
 import { chatHandlers } from "./handlers/chats.js";
 import { designHandlers } from "./handlers/design.js";
-import { documentHandlers } from "./handlers/documents.js";
-import { fabHandlers } from "./handlers/fab.js";
 import { machineHandlers } from "./handlers/machine.js";
 import { asSent, type HandlersOf } from "./handlers/params.js";
 import { partHandlers } from "./handlers/parts.js";
 import { projectHandlers } from "./handlers/projects.js";
+import { serviceHandlers } from "./hub/wirings.js";
 import type { Hub } from "./hub.js";
 
 export { withoutEnv } from "./handlers/agents.js";
@@ -28,9 +26,7 @@ export function handlers(hub: Hub): Handlers {
     ...chatHandlers(hub),
     ...agentHandlers(hub),
     ...machineHandlers(hub),
-    ...documentHandlers(hub),
-    ...analysisHandlers(hub),
-    ...fabHandlers(hub),
+    ...serviceHandlers(hub),
   };
   const methods = Object.keys(METHOD_ACCESS) as Method[];
   return new Map(

@@ -43,20 +43,6 @@ import * as drafts from "./hub/drafts.js";
 import * as edits from "./hub/edits.js";
 import * as gate from "./hub/gate.js";
 import * as held from "./hub/held.js";
-import type {
-  BriefService,
-  DatasheetStore,
-  EmService,
-  FabOutputs,
-  ImpedanceService,
-  LayoutService,
-  LibraryService,
-  PanelService,
-  PartInspector,
-  SimService,
-  SystemService,
-  ThermalService,
-} from "./hub/interfaces.js";
 import * as parts from "./hub/parts.js";
 import * as projects from "./hub/projects.js";
 import * as restore from "./hub/restore.js";
@@ -78,6 +64,7 @@ import type {
   TurnEnd,
   Written,
 } from "./hub/types.js";
+import { type Services, servicesOf } from "./hub/wirings.js";
 import { KicadLink } from "./kicad/api/link.js";
 import { keepChecksIn } from "./kicad/checks.js";
 import { kicadCliVersion } from "./kicad/cli.js";
@@ -85,6 +72,7 @@ import type { GlbCache, GlbVariant } from "./kicad/glb.js";
 import type { NetlistCache } from "./kicad/netlist.js";
 import type { BoardSide } from "./layout/model.js";
 import type { Walk } from "./layout/walk.js";
+import { makeWalk } from "./layout/wiring.js";
 import { TOOL_NAMES } from "./mcp/names.js";
 import { VERSION } from "./shipped/version.js";
 import type { BoardPlace } from "./threads/boardthread.js";
@@ -120,26 +108,12 @@ export class Hub {
   readonly privateDir: string;
   readonly draftsRoot: string;
   readonly partsRoot: string;
-  /** The kept datasheets; null until there is a store for them. */
-  readonly datasheets: DatasheetStore | null = null;
-  libraryTimer: Timer | null = null;
-  emPruneTimer: Timer | null = null;
 
-  // Made at their first use: see hub/services.ts
-  libraryService: LibraryService | null = null;
-  briefService: BriefService | null = null;
-  layoutService: LayoutService | null = null;
+  // Made at their first use
+  readonly services: Services = servicesOf(this);
   walkFacts: Walk | null = null;
-  simService: SimService | null = null;
-  thermalService: ThermalService | null = null;
-  systemService: SystemService | null = null;
   glbCache: GlbCache | null = null;
-  partInspector: PartInspector | null = null;
   netlistCache: NetlistCache | null = null;
-  impedanceService: ImpedanceService | null = null;
-  emService: EmService | null = null;
-  panelService: PanelService | null = null;
-  fabOutputs: FabOutputs | null = null;
   designPlots: DesignPlots | null = null;
   /** By project: the timer that makes its 3D models. */
   readonly prebuilds = new Map<string, Timer>();
@@ -226,16 +200,7 @@ export class Hub {
     core.recover(this);
     if (opts.watch !== false) for (const id of Object.keys(this.state.projects)) this.watch(id);
     this.watchHeld();
-    if (opts.kicadCli && dataDir && opts.library !== false && services.has("library"))
-      this.libraryTimer = setTimeout(
-        () => this.library().refresh().catch(core.logFailure("Indexing the KiCad libraries")),
-        4000,
-      );
-    if (dataDir && services.has("em"))
-      this.emPruneTimer = setTimeout(
-        () => this.em().prune().catch(core.logFailure("Pruning the EM runs")),
-        10_000,
-      ).unref();
+    for (const service of Object.values(this.services)) service.start();
   }
 
   /** Runs something apart from the tool call under way. */
@@ -294,44 +259,50 @@ export class Hub {
     return core.close(this);
   }
 
-  // hub/services.ts
+  // The services: hub/wirings.ts
 
   brief() {
-    return services.brief(this);
+    return this.services.brief.get();
   }
   layout() {
-    return services.layout(this);
+    return this.services.layout.get();
   }
   sim() {
-    return services.sim(this);
+    return this.services.sim.get();
   }
   thermal() {
-    return services.thermal(this);
+    return this.services.thermal.get();
   }
   em() {
-    return services.em(this);
-  }
-  walk() {
-    return services.walk(this);
+    return this.services.em.get();
   }
   library() {
-    return services.library(this);
+    return this.services.library.get();
   }
   system() {
-    return services.system(this);
+    return this.services.system.get();
   }
   panels() {
-    return services.panels(this);
+    return this.services.panels.get();
   }
   fab() {
-    return services.fab(this);
+    return this.services.fab.get();
   }
   impedance() {
-    return services.impedance(this);
+    return this.services.impedance.get();
   }
   inspector() {
-    return services.inspector(this);
+    return this.services.inspector.get();
   }
+  datasheets() {
+    return this.services.datasheets.get();
+  }
+  walk(): Walk {
+    return (this.walkFacts ??= this.outside(() => makeWalk(this)));
+  }
+
+  // hub/services.ts
+
   netlists() {
     return services.netlists(this);
   }
@@ -346,15 +317,6 @@ export class Hub {
   }
   tellRun(projectId: string, runId: string, progress: RunProgress | null) {
     services.tellRun(this, projectId, runId, progress);
-  }
-  emRan(projectId: string, threadId: string, request: unknown, result: unknown) {
-    return services.emRan(this, projectId, threadId, request, result);
-  }
-  impedanceBoard(projectId: string, nets?: readonly string[]) {
-    return services.impedanceBoard(this, projectId, nets);
-  }
-  installKikit(projectId: string) {
-    return services.installKikit(this, projectId);
   }
   prebuild3d(projectId: string, delayMs?: number) {
     services.prebuild3d(this, projectId, delayMs);
@@ -376,9 +338,6 @@ export class Hub {
   }
   status() {
     return services.status(this);
-  }
-  projectInfo(projectId: string) {
-    return services.projectInfo(this, projectId);
   }
 
   // hub/projects.ts

@@ -199,10 +199,10 @@ test("no request waits for another, and no client for one that doesn't read", as
 
   let release = () => {};
   const held = new Promise<object>((resolve) => {
-    release = () => resolve({});
+    release = () => resolve({ design: { sch: null } });
   });
-  const slow = vi.spyOn(hub, "projectInfo").mockReturnValue(held as Promise<never>);
-  const waiting = clients.map((each) => each.call("project.info", { projectId: "slow" }));
+  const slow = vi.spyOn(hub, "design").mockReturnValue(held as Promise<never>);
+  const waiting = clients.map((each) => each.call("design.netlist", { projectId: "slow" }));
   const asked = clients.flatMap((each) => Array.from({ length: 19 }, () => each.call("usage.status")));
   expect((await Promise.all(asked)).every(({ ok }) => ok)).toBe(true);
   release();

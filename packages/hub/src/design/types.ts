@@ -8,8 +8,8 @@ import type { BoardCheckCounts, PartCheck, PcbStep, RoutingStepFacts, SwapView }
 import type { Design, Finding, Netlist } from "@gavrovesk/protocol/kicad/reports";
 import type { Refused } from "@gavrovesk/protocol/wire/design";
 import type { PartSwapRequest } from "@gavrovesk/protocol/wire/parts";
-import type { LibraryIndex } from "../hub/interfaces.js";
 import type { LayoutRecord } from "../layout/model.js";
+import type { LibraryIndex } from "../library/service.js";
 import type { FileWrite } from "./write.js";
 
 export type { EditExpectation, PlacedPart, SheetOp };

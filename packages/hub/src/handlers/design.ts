@@ -2,30 +2,16 @@
 
 import { rm } from "node:fs/promises";
 import { isText } from "@gavrovesk/protocol/json";
-import type { BomRow, Netlist } from "@gavrovesk/protocol/kicad/reports";
+import type { BomRow } from "@gavrovesk/protocol/kicad/reports";
 import type { DesignMethods } from "@gavrovesk/protocol/wire/design";
-import type { FabMethods } from "@gavrovesk/protocol/wire/fab";
 import { isCommitId } from "../history.js";
-import { notBuilt } from "../hub/core.js";
-import { needKicad } from "../hub/services.js";
+import { designNetlist, needKicad, sourcing } from "../hub/services.js";
 import type { Hub } from "../hub.js";
 import { exportBom } from "../kicad/bom.js";
 import { runChecks } from "../kicad/checks.js";
 import { type HandlersOf, maybeText, text, words } from "./params.js";
 
-/** The design's netlist, empty without a schematic. */
-export async function designNetlist(hub: Hub, projectId: string): Promise<Netlist> {
-  const { root, design } = await hub.design(projectId);
-  return design.sch === null ? { parts: [], nets: [] } : hub.netlists().get(root, design.sch);
-}
-
-/** The distributor whose part numbers count as a source; null where none is chosen. */
-export const sourcing = (hub: Hub, projectId: string): Promise<string | null> =>
-  Promise.resolve()
-    .then(() => hub.fab().sourcingDistributor(projectId))
-    .catch(() => null);
-
-export function designHandlers(hub: Hub): HandlersOf<DesignMethods & Pick<FabMethods, "design.stackup">> {
+export function designHandlers(hub: Hub): HandlersOf<DesignMethods> {
   /** KiCad's bill of materials, as the design is now or as a version recorded it. */
   const bomRows = async (cli: string, projectId: string, root: string, sch: string, commit: unknown) => {
     if (!commit) return exportBom(cli, root, sch);
@@ -58,14 +44,11 @@ export function designHandlers(hub: Hub): HandlersOf<DesignMethods & Pick<FabMet
       return hub.plots().info(root, design, kind === "board" ? "board" : "schematic");
     },
     "design.netlist": ({ projectId }) => designNetlist(hub, text(projectId)),
-    "design.stackup": () => {
-      throw notBuilt("The fab registry");
-    },
     "design.apply": ({ projectId, source }) => hub.applyDesign(text(projectId), source),
     "history.restore": ({ projectId, commit, force, threadId, undo, after }) =>
       hub.restore(text(projectId), text(commit), {
         force: force === true,
-        threadId: maybeText(text(threadId)) ?? null,
+        threadId: maybeText(threadId) ?? null,
         undo: undo === true,
         after: isText(after) ? after : undefined,
       }),

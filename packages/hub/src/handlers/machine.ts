@@ -1,18 +1,13 @@
-// This computer: its setup, KiCad on its screen, who reaches it over the network, usage statistics and feedback.
+// This computer: KiCad on its screen, who reaches it over the network, usage statistics and feedback.
 
 import { aboutFeedback, sendFeedback } from "../feedback.js";
 import type { Hub } from "../hub.js";
 import { VERSION } from "../shipped/version.js";
-import { maybeText, type Params, text } from "./params.js";
+import { type Params, text } from "./params.js";
 
 export function machineHandlers(hub: Hub) {
   const devices = hub.devices();
   return {
-    "system.status": ({ refresh }: Params) => hub.system().status(Boolean(refresh)),
-    "system.act": ({ item, action, value }: Params) => hub.system().act(text(item), text(action), maybeText(value)),
-    "system.installs": async () => ({ installs: await hub.system().installs() }),
-    "kikit.install": ({ projectId }: Params) => hub.installKikit(projectId),
-
     "kicad.openFiles": async ({ projectId }: Params) => ({
       files: await hub.openInKicad(projectId),
       live: await hub.kicadLive(projectId).catch(() => null),

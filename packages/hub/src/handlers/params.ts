@@ -36,3 +36,9 @@ export const text = (value: unknown): string => String(value);
 /** Text, or undefined where there is none. */
 export const maybeText = (value: unknown): string | undefined =>
   value === undefined || value === null ? undefined : String(value);
+
+/** The commit of a document's revision. */
+export function revision(commit: unknown): string {
+  if (!isText(commit) || !/^(?:[0-9a-f]{40}|[0-9a-f]{64})$/.test(commit)) throw new Error("Not a Brief revision.");
+  return commit;
+}

@@ -2,7 +2,6 @@
 
 import { isText } from "@gavrovesk/protocol/json";
 import type { ProjectMethods } from "@gavrovesk/protocol/wire/projects";
-import type { SystemMethods } from "@gavrovesk/protocol/wire/system";
 import { kicadRecentProjects } from "../desktop.js";
 import { listFolders } from "../folders.js";
 import type { Hub } from "../hub.js";
@@ -10,7 +9,7 @@ import { discoverDesigns, listSchematics } from "../kicad/designs.js";
 import { pickFolder } from "../pick.js";
 import { type HandlersOf, text, words } from "./params.js";
 
-export function projectHandlers(hub: Hub): HandlersOf<ProjectMethods & Pick<SystemMethods, "project.info">> {
+export function projectHandlers(hub: Hub): HandlersOf<ProjectMethods> {
   const open = async (folder: string) => {
     const projectId = await hub.addProject(folder);
     const { root } = hub.requireProject(projectId);
@@ -38,7 +37,6 @@ export function projectHandlers(hub: Hub): HandlersOf<ProjectMethods & Pick<Syst
         .catch(() => schematics.length);
       return { designs, schematics, sheets };
     },
-    "project.info": ({ projectId }) => hub.projectInfo(text(projectId)),
     "project.recent": async () => ({ kicad: await kicadRecentProjects() }),
     "project.remove": ({ projectId }) => {
       hub.removeProject(text(projectId));

@@ -9,7 +9,7 @@ import type { Hub } from "../hub.js";
 import { kicadConfig, kicadVariables } from "../library/tables.js";
 import { requireProject, requireThread, shortId } from "./core.js";
 import { partsManifest } from "./parts.js";
-import { brief, has, libraryIndex } from "./services.js";
+import { libraryIndex } from "./services.js";
 import type { CheckEnv } from "./types.js";
 
 // Comments
@@ -130,9 +130,10 @@ export async function proposeSteps(
 const worded = (lines: readonly string[] = []): string[] => lines.map((line) => line.trim()).filter(Boolean);
 
 async function openPoints(hub: Hub, projectId: string): Promise<string[]> {
-  if (!has("brief")) return [];
-  const found = await brief(hub).read(projectId);
-  return brief(hub).blockersOf(found.brief, found.status).slice(0, 30);
+  const brief = await hub.services.brief.ifBuilt();
+  if (!brief) return [];
+  const found = await brief.read(projectId);
+  return brief.blockersOf(found.brief, found.status).slice(0, 30);
 }
 
 // The Brief's candidate checks
@@ -141,7 +142,7 @@ export async function checkEnv(hub: Hub, projectId: string): Promise<CheckEnv | 
   const project = entryOf(hub.state.projects, projectId);
   if (!project) return null;
   const { root } = project;
-  const index = libraryIndex(hub);
+  const index = await libraryIndex(hub);
   const [{ datasheets }, config] = await Promise.all([partsManifest(root), kicadConfig()]);
   let vars: ReturnType<typeof kicadVariables> | undefined;
   return {
@@ -152,7 +153,7 @@ export async function checkEnv(hub: Hub, projectId: string): Promise<CheckEnv | 
       datasheets,
       made: (partId) => hub.madeFiles(partId),
       vars: () => (vars ??= kicadVariables(hub.kicadCli, root)),
-      sheets: hub.datasheets,
+      sheets: await hub.services.datasheets.ifBuilt(),
     },
     kicad: config ? basename(config.dir) : null,
     pending: index?.progress.state === "indexing",

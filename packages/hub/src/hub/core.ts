@@ -207,10 +207,9 @@ export function setKicadCli(hub: Hub, cli: string | null): void {
   if (cli === (hub.opts.kicadCli ?? null)) return;
   hub.opts.kicadCli = cli;
   useScratchFor(cli);
-  hub.partInspector = null;
   hub.netlistCache = null;
   hub.glbCache = null;
-  hub.simService?.resetEngine();
+  for (const service of Object.values(hub.services)) service.kicadChanged();
 }
 
 /** Everything is closed when this returns; the promise settles when the agents' programs have ended, too. */
@@ -219,15 +218,8 @@ export async function close(hub: Hub): Promise<void> {
   for (const { stop } of hub.routableChecks.values()) stop.abort();
   hub.usageStats.close();
   hub.veskBranch.close();
-  for (const timer of [hub.libraryTimer, hub.emPruneTimer, hub.heldTimer]) if (timer) clearTimeout(timer);
-  hub.libraryService?.close();
-  hub.libraryService = null;
-  hub.impedanceService?.close();
-  hub.impedanceService = null;
-  hub.briefService?.close();
-  hub.layoutService?.close();
-  hub.simService?.store.close();
-  hub.systemService?.close();
+  if (hub.heldTimer) clearTimeout(hub.heldTimer);
+  for (const service of Object.values(hub.services)) service.close();
   for (const watcher of hub.watchers.values()) watcher.stop();
   hub.watchers.clear();
   for (const timers of [hub.prebuilds, hub.observing]) {

@@ -14,7 +14,6 @@ import { requireThread } from "./core.js";
 import { tellDraft } from "./drafts/folder.js";
 import { PLAN_REFUSALS } from "./gate.js";
 import * as pipelines from "./pipelines.js";
-import { has, layout } from "./services.js";
 import type { DraftEdit, DraftFolder } from "./types.js";
 
 export { approveDraft, approveNow } from "./drafts/approve.js";
@@ -109,15 +108,16 @@ export function pendingDraftOf(hub: Hub, author: Author): string | null {
 
 /** Moves the layout plan's routing steps to what the board on disk holds; answers the steps moved. */
 export async function followBoard(hub: Hub, projectId: string): Promise<string[]> {
-  const found = has("layout") ? await hub.design(projectId).catch(() => null) : null;
+  const found = hub.services.layout.built ? await hub.design(projectId).catch(() => null) : null;
   const pcb = found?.design.pcb;
   if (!pcb) return [];
-  const plan = (await layout(hub).peek(projectId)).layout;
+  const layout = await hub.layout();
+  const plan = (await layout.peek(projectId)).layout;
   if (!plan.steps.some(({ state }) => state === "done" || state === "active")) return [];
   const text = await readFile(join(found.root, pcb), "utf8").catch(() => null);
   if (text === null) return [];
   const moves = pipelines.stepsOnBoard(plan, new BoardFile(pcb, text));
   if (moves.length > 0)
-    await layout(hub).boardSteps(projectId, moves, { by: { kind: "person" }, threadId: null, turnId: null });
+    await layout.boardSteps(projectId, moves, { by: { kind: "person" }, threadId: null, turnId: null });
   return moves.map(({ id }) => id);
 }

@@ -16,7 +16,7 @@ import { logFailure, requireThread } from "./core.js";
 import { withoutRegions, withoutRouteSteps } from "./edits/expand.js";
 import { PLAN_REFUSALS, runningTurn } from "./gate.js";
 import * as pipelines from "./pipelines.js";
-import { fabOf, has, layoutRecord, libraryIndex, needKicad } from "./services.js";
+import { fabOf, layoutRecord, libraryIndex, needKicad } from "./services.js";
 import { boardChecks, changeThroughKicad, keepUnsaved } from "./steps.js";
 import type { Kept, PcbOutcome, SchOutcome, Written } from "./types.js";
 
@@ -63,7 +63,7 @@ export async function schStep(
     cli,
     sheet,
     ops,
-    index: libraryIndex(hub),
+    index: await libraryIndex(hub),
     files,
   };
 
@@ -177,7 +177,7 @@ export async function pcbStep(
     ...(signal && { signal }),
   };
   const { layout } = input;
-  const regions = withoutRegions(asked, facts, layout);
+  const regions = await withoutRegions(asked, facts, layout);
   if ("error" in regions) return unkept(regions);
   const routes = await withoutRouteSteps(regions.ops, input);
   if ("error" in routes) return unkept(routes);
@@ -237,7 +237,7 @@ export async function boardInput(
   { root, design, cli, netlist, checks }: LayoutFacts,
 ): Promise<Omit<PcbEditInput, "ops" | "apply">> {
   const own = needKicad(hub);
-  const index = libraryIndex(hub);
+  const index = await libraryIndex(hub);
   return {
     root,
     design,
@@ -285,11 +285,11 @@ async function moveRoutingSteps(
 ): Promise<void> {
   const served = [...(routing ? [routing] : []), ...also].map(({ id, state }) => ({ id, state }));
   const all = [...served, ...moves];
-  if (all.length === 0 || !has("layout")) return;
+  if (all.length === 0 || !hub.services.layout.built) return;
   const by = threadId === null ? ({ kind: "person" } as const) : ({ kind: "agent", threadId } as const);
   await hub
     .layout()
-    .boardSteps(projectId, all, { by, threadId: null, turnId: null })
+    .then((layout) => layout.boardSteps(projectId, all, { by, threadId: null, turnId: null }))
     .catch(logFailure("Following an edit in the board's routing steps"));
 }
 

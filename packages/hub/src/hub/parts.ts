@@ -28,7 +28,7 @@ export async function makePart(hub: Hub, threadId: string, spec: unknown): Promi
     library,
     cli: hub.kicadCli,
     dir: hub.partsRoot,
-    index: libraryIndex(hub),
+    index: await libraryIndex(hub),
     kicad: await pipelines.projectSyntax(root, library),
   });
   const { partId, checks, summary } = part;

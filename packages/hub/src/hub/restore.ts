@@ -15,7 +15,6 @@ import { briefChain, type DesignHistory, isCommitId, layoutChain, projectChain }
 import type { Hub } from "../hub.js";
 import { requireProject, requireThread, runningChat, shortId } from "./core.js";
 import { PLAN_REFUSALS, PLAN_WRITES } from "./gate.js";
-import { brief, has, layout } from "./services.js";
 import { changeThroughKicad, rememberOwn, someFiles, versionIn } from "./steps.js";
 import type { FolderOutcome, OwnRestoreResult, RestoreRequest } from "./types.js";
 
@@ -254,7 +253,7 @@ async function restoreTurn(hub: Hub, thread: ThreadState, to: string): Promise<O
   const { result, kicad, written } = outcome;
   if (!result.ok)
     return refused(`Not done: KiCad holds ${result.openInKicad.join(", ")} and can't reload it. Nothing was written.`);
-  if (has("walk")) hub.walk().forget(projectId);
+  hub.walk().forget(projectId);
   const step = await hub.snapshot(threadId, null, false, counts);
   if (step) await rememberOwn(hub, threadId, step, { facts, counts }, written);
   return { ok: true, saved: step?.commit.slice(0, 7), facts: kicad === null ? facts : [...facts, kicad] };
@@ -367,13 +366,13 @@ async function documentsOf(
   const checkpoints = project.checkpoints.filter((checkpoint) => checkpoint.commit === commit).reverse();
   const briefAt = checkpoints.find((checkpoint) => checkpoint.brief)?.brief;
   const layoutAt = checkpoints.find((checkpoint) => checkpoint.layout)?.layout;
-  if (briefAt && has("brief")) {
-    const service = brief(hub);
+  if (briefAt && hub.services.brief.built) {
+    const service = await hub.brief();
     const [data, read] = await Promise.all([service.bytesAt(id, briefAt), service.at(id, briefAt)]);
     if (data && read) kept.set(".gavrovesk/brief.json", data).set(".gavrovesk/brief.md", service.render(read));
   }
-  if (layoutAt && has("layout")) {
-    const service = layout(hub);
+  if (layoutAt && hub.services.layout.built) {
+    const service = await hub.layout();
     const [data, read] = await Promise.all([service.bytesAt(id, layoutAt), service.at(id, layoutAt)]);
     if (data && read) kept.set(".gavrovesk/layout.json", data).set(".gavrovesk/layout.md", service.render(read));
   }

@@ -17,7 +17,6 @@ import { discoverDesigns } from "../kicad/designs.js";
 import { designInstructions } from "../kicad/instructions.js";
 import { agentKicadConfig } from "../kicad/settings.js";
 import { logFailure, push, requireProject, requireThread, shortId } from "./core.js";
-import { brief, briefNews, has } from "./services.js";
 import type { LiveDriver, SendOptions, TurnContext, TurnEnd } from "./types.js";
 
 export const MODE_NAMES: Readonly<Record<ThreadMode, string>> = { direct: "Agent", review: "Staged", plan: "Plan" };
@@ -224,14 +223,15 @@ export async function start(
     if (stopped(hub, threadId, turnId)) return turnId;
 
     live = await driverFor(hub, threadId);
-    if (has("brief")) await brief(hub).probe(projectId);
+    const brief = await hub.services.brief.ifBuilt();
+    await brief?.probe(projectId);
     const outside = previous ? await hub.changedOutside(thread) : null;
     const options = hub.turnOptions(threadId, context?.stage);
     const message = withContext(text, {
       mode,
       previous: previous?.kind === "message" ? previous.mode : undefined,
       context,
-      news: previous ? briefNews(hub, projectId, threadId, previous.at) : [],
+      news: previous && brief ? brief.news(projectId, threadId, previous.at) : [],
       outside,
     });
     // Nothing waits from this check to the sending, or a Stop in between would be lost.

@@ -10,9 +10,9 @@ import type { Auth } from "../auth.js";
 import type { EditorBoard, HeldNow, NewFile, PcbEditDone, PcbOp, SchEditDone, SheetOp } from "../design/types.js";
 import type { Driver, DriverFactory, Harness } from "../drivers/types.js";
 import type { Env } from "../env.js";
+import type { DatasheetStore, LibraryIndex } from "../library/service.js";
 import type { EventStore } from "../store.js";
 import type { UsageOptions } from "../usage.js";
-import type { DatasheetStore, LibraryIndex } from "./interfaces.js";
 
 export interface HubOptions {
   store: EventStore;

@@ -1,6 +1,8 @@
 // The standing instructions that every chat's agent gets beside the chat's messages. They name only tools that the
-// agent has: whoever adds a tool adds its words here and in the tool server's own map of the tools.
+// agent has: a service's tools bring their own sentences (mcp/words.ts).
+
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
+import { said, sentences } from "../mcp/said.js";
 
 /** The whole text, one paragraph a line; the project's main design comes first in the list. */
 export function designInstructions(designs: readonly Design[], kicadCli: string | null | undefined): string {
@@ -8,16 +10,21 @@ export function designInstructions(designs: readonly Design[], kicadCli: string 
     "<gavro_vesk>",
     IDENTITY,
     ...designLines(designs),
-    MODES,
+    sentences(MODES, said("context")),
     tools(kicadCli),
-    LAYOUT,
-    SOURCING,
-    QUESTIONS,
-    REPLIES,
+    said("brief"),
+    sentences(LAYOUT, said("layout")),
+    said("sim"),
+    said("em"),
+    sentences(SOURCING, said("sourcing"), "Never invent part numbers or distributor numbers."),
+    sentences(QUESTIONS, said("questions")),
+    sentences(REPLIES, said("replies")),
     TASKS,
     JUDGEMENT,
     "</gavro_vesk>",
-  ].join("\n");
+  ]
+    .filter(Boolean)
+    .join("\n");
 }
 
 /** The path of kicad-cli as an agent's shell takes it: on Windows that shell may be a POSIX one. */
@@ -29,7 +36,11 @@ function designLines(designs: readonly Design[]): string[] {
   const [main, ...others] = designs;
   if (main === undefined)
     return [
-      "No KiCad project was found in this folder yet. Talk with the person about what they want to build; `project_create` makes the project (in an Agent chat).",
+      sentences(
+        "No KiCad project was found in this folder yet.",
+        said("noDesign"),
+        "`project_create` makes the project (in an Agent chat).",
+      ),
     ];
   const files = [`project ${main.pro}`];
   if (main.pcb) files.push(`board ${main.pcb}`);
@@ -50,16 +61,17 @@ const MODES =
 
 function tools(kicadCli: string | null | undefined): string {
   const cli = kicadCli
-    ? ` kicad-cli is at ${cliForAgents(kicadCli)} to export something; in a Plan chat, give its outputs an absolute path outside the project folder.`
+    ? `kicad-cli is at ${cliForAgents(kicadCli)} to export something; in a Plan chat, give its outputs an absolute path outside the project folder.`
     : "";
-  return `Change the design only with Vesk's tools (the "vesk" MCP server), and read it with them rather than as file text: they answer from the KiCad netlist, board and checks. KiCad measures each change, its result says what it did, and it becomes a step that \`design_restore\` can take back during this turn and that the person can undo. Never write KiCad files as text (.kicad_sch, .kicad_pcb, .kicad_sym, .kicad_mod), and never change a board with pcbnew scripts. Only one agent should write a given board or schematic at a time. Call \`show\` to light up the parts and nets you talk about on the person's screen. The tools already cover the design, so write no scripts of your own for it and do not read KiCad files by hand: \`board_get\` answers about the board (parts, pads, what is near a point, edges, copper, zones, net classes and design rules, what is unrouted, what can be routed, where a part fits, DRC findings, a picture of any area, what changed since your last turn); \`sheet_get\`, \`net_get\`, \`nets_find\` and \`part_get\` answer about the schematic; \`checks_run\` runs ERC and DRC. When no tool answers what you need, say what you were looking for.${cli}`;
+  const rules = `Change the design only with Vesk's tools (the "vesk" MCP server), and read it with them rather than as file text: they answer from the KiCad netlist, board and checks. KiCad measures each change, its result says what it did, and it becomes a step that \`design_restore\` can take back during this turn and that the person can undo. Never write KiCad files as text (.kicad_sch, .kicad_pcb, .kicad_sym, .kicad_mod), and never change a board with pcbnew scripts. Only one agent should write a given board or schematic at a time. Call \`show\` to light up the parts and nets you talk about on the person's screen. The tools already cover the design, so write no scripts of your own for it and do not read KiCad files by hand: \`board_get\` answers about the board (parts, pads, what is near a point, edges, copper, zones, net classes and design rules, what is unrouted, what can be routed, where a part fits, DRC findings, a picture of any area, what changed since your last turn); \`sheet_get\`, \`net_get\`, \`nets_find\` and \`part_get\` answer about the schematic; \`checks_run\` runs ERC and DRC. When no tool answers what you need, say what you were looking for.`;
+  return sentences(rules, said("loading"), cli, said("exports"));
 }
 
 const LAYOUT =
   "Never autoroute or one-shot a layout: never run, write or install an outside autorouter or placement optimizer, and never route or place a whole board in one go. Your part of a layout is the design: the floorplan, layers and planes, net classes, and parts placed so that the net lines can be routed, moving or flipping a part when that opens the routing. Stop when the design is finished: run `board_get` with `what` “routable”, then say so in plain words (what changed, how many connections are left and where routing looks tight, with the list under Details), and tell the person that this is a good time to review it and work in KiCad, and to save and come back when ready. Do not route unless the person's own words in this chat say so (asking to finish or rework something, or a plan that mentions routing, does not count); then RF and high speed come first. Lay out sheets that are drawn more than once alike. Make the change itself: a layer's plane is a zone on the board, a placement is parts on the board.";
 
 const SOURCING =
-  "Vesk has no distributor data: research parts with your own web tools and the makers' datasheets, and prefer parts that KiCad has symbols and footprints for. A part is identified by its MPN and manufacturer; a distributor number (LCSC, DigiKey, Mouser) is one more field. Say where and when you found price, stock and part numbers. Never invent part numbers or distributor numbers.";
+  "Vesk has no distributor data: research parts with your own web tools and the makers' datasheets, and prefer parts that KiCad has symbols and footprints for. A part is identified by its MPN and manufacturer; a distributor number (LCSC, DigiKey, Mouser) is one more field. Say where and when you found price, stock and part numbers.";
 
 const QUESTIONS =
   "When the person asks a question, asks for a check, or is in Plan, they are waiting: answer from what a few reads show, and change nothing unless asked. In Plan, say what you would do about what was asked; mention anything else and let the person choose. Do not work out exact positions or paths: that is the work after Start, and the board will correct the plan. When something needs a longer look, say what and let the person choose.";

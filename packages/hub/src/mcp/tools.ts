@@ -1,9 +1,16 @@
-// The design tools of a chat's server, in the order in which an agent sees them. What has no service yet is not listed.
+// The design tools of a chat's server, in the order in which an agent sees them. A service that is not built yet has none.
 
 import type { McpServer } from "@modelcontextprotocol/server";
 import { registerBoardTools } from "./board-tools.js";
 import { registerBriefTools } from "./brief-tools.js";
+import { registerEmTools } from "./em-tools.js";
+import { registerImpedanceTools } from "./impedance-tools.js";
+import { registerLayoutTools } from "./layout-tools.js";
+import { connectionTools, makingTools, searchTools } from "./library-tools.js";
+import { registerPanelTools } from "./panel-tools.js";
 import { asChat, type Registration, type ToolContext } from "./registry.js";
+import { registerSimTools } from "./sim-tools.js";
+import { registerThermalTools } from "./thermal-tools.js";
 import { checksRun } from "./tools/checks.js";
 import { partSwap, projectCreate, schEdit } from "./tools/edit.js";
 import { designOverview, viewGet } from "./tools/overview.js";
@@ -18,11 +25,14 @@ const DESIGN_TOOLS: readonly Registration[] = [
   partsFind,
   netsFind,
   checksRun,
+  ...searchTools,
   sheetGet,
   projectCreate,
   schEdit,
+  ...makingTools,
   partSwap,
   draftNote,
+  ...connectionTools,
   viewGet,
   show,
   commentsGet,
@@ -33,6 +43,12 @@ const DESIGN_TOOLS: readonly Registration[] = [
 export function registerTools(server: McpServer, chat: ToolContext): void {
   const tools = asChat(server, chat);
   for (const register of DESIGN_TOOLS) register(tools, chat);
+  registerImpedanceTools(tools, chat);
+  registerPanelTools(tools, chat);
   registerBriefTools(tools, chat);
+  registerLayoutTools(tools, chat);
   registerBoardTools(tools, chat);
+  registerSimTools(tools, chat);
+  registerEmTools(tools, chat);
+  registerThermalTools(tools, chat);
 }

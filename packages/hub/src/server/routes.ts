@@ -6,11 +6,13 @@ import type { IncomingMessage, ServerResponse } from "node:http";
 import { entryOf } from "@gavrovesk/protocol/state";
 import { messageOf } from "@gavrovesk/protocol/text";
 import { bearer } from "../auth.js";
+import { SERVICE_ROUTES } from "../hub/wirings.js";
 import type { Hub } from "../hub.js";
 import { NO_KICAD_CLI } from "../kicad/cli.js";
 import type { VeskMcp } from "../mcp/server.js";
 import { BUILD, VERSION } from "../shipped/version.js";
 import { answer, answerJson, IMMUTABLE, NO_STORE, readBody, readFields, TEXT } from "./answers.js";
+import { field, type Get, type Route } from "./files.js";
 import { type Front, sourceOf } from "./fronts.js";
 import { serveStatic } from "./static.js";
 
@@ -56,7 +58,7 @@ async function route(site: Site, front: Front, request: IncomingMessage, respons
   if (path.startsWith("/api/") && front.who(headers, sourceOf(request)) === null)
     return answer(response, 401, "Unauthorized");
   const credentialRoute = method === "GET" && CREDENTIAL_ROUTES.get(path);
-  if (credentialRoute) return credentialRoute(visit);
+  if (credentialRoute) return credentialRoute({ hub: site.hub, response, query: visit.query });
   if (method === "GET" && site.uiDir !== null) return serveStatic(site.uiDir, path, response);
   notFound(response);
 }
@@ -160,29 +162,21 @@ async function deviceSession({ site, front, request, response }: Visit): Promise
 
 // What needs a credential; all are GET
 
-type Route = (visit: Visit) => Promise<void> | void;
-
 const CREDENTIAL_ROUTES: ReadonlyMap<string, Route> = new Map<string, Route>([
   ["/api/status", status],
   ["/api/file", file],
   ["/api/plot", plot],
-  ["/api/datasheet", datasheet],
   ["/api/glb", glb],
-  ["/api/thermal/raster", thermalRaster],
-  ["/api/em/touchstone", emTouchstone],
-  ["/api/em/field", emField],
-  ["/api/panel-file", panelFile],
+  ...SERVICE_ROUTES,
 ]);
 
-const field = (query: URLSearchParams, name: string): string => query.get(name) ?? "";
-
-function status({ site: { hub }, response }: Visit): void {
+function status({ hub, response }: Get): void {
   const { enabled, devices } = hub.devices().state();
   const connected = devices.filter((device) => device.connected).length;
   answerJson(response, { ...hub.status(), remote: { on: enabled, connected } });
 }
 
-async function file({ site: { hub }, response, query }: Visit): Promise<void> {
+async function file({ hub, response, query }: Get): Promise<void> {
   const commit = query.get("commit") || null;
   try {
     const data = await hub.readFile(field(query, "project"), field(query, "path"), commit);
@@ -192,7 +186,7 @@ async function file({ site: { hub }, response, query }: Visit): Promise<void> {
   }
 }
 
-async function plot({ site: { hub }, response, query }: Visit): Promise<void> {
+async function plot({ hub, response, query }: Get): Promise<void> {
   if (!hub.kicadCli) return answer(response, 503, NO_KICAD_CLI);
   const kind = query.get("kind") === "board" ? "board" : "schematic";
   try {
@@ -205,13 +199,7 @@ async function plot({ site: { hub }, response, query }: Visit): Promise<void> {
   }
 }
 
-async function datasheet({ site: { hub }, response, query }: Visit): Promise<void> {
-  const kept = await found(async () => hub.datasheets?.get(field(query, "id")));
-  const data = kept && (await found(() => readFile(kept.file)));
-  sendFixed(response, data, "application/pdf");
-}
-
-async function glb({ site: { hub }, response, query }: Visit): Promise<void> {
+async function glb({ hub, response, query }: Get): Promise<void> {
   const project = field(query, "project");
   const variant = query.get("variant") === "shell" ? "shell" : "full";
   const build = query.get("build");
@@ -223,61 +211,4 @@ async function glb({ site: { hub }, response, query }: Visit): Promise<void> {
   } catch (error) {
     answer(response, 500, messageOf(error) || "3D export failed.");
   }
-}
-
-async function thermalRaster(visit: Visit): Promise<void> {
-  const { hub, project, run } = runOf(visit);
-  const picture = await found(async () => project && hub.thermal().raster(project, run, field(visit.query, "layer")));
-  sendFixed(visit.response, picture, "image/png");
-}
-
-async function emTouchstone(visit: Visit): Promise<void> {
-  const { hub, project, run } = runOf(visit);
-  const kept = await found(async () => (project ? hub.em().touchstone(project, run) : null));
-  const name = kept?.name.replace(/[^A-Za-z0-9._-]/g, "_");
-  sendFixed(visit.response, kept?.data, "application/octet-stream", {
-    "content-disposition": `attachment; filename="${name}"`,
-  });
-}
-
-async function emField(visit: Visit): Promise<void> {
-  const { hub, project, run } = runOf(visit);
-  sendFixed(visit.response, await found(async () => project && hub.em().field(project, run)), "image/png");
-}
-
-const PANEL_FILES: ReadonlyMap<string, string> = new Map([
-  ["preview", "image/png"],
-  ["pcb", TEXT],
-  ["drc", "application/json"],
-]);
-
-async function panelFile(visit: Visit): Promise<void> {
-  const { hub, project } = runOf(visit);
-  const role = visit.query.get("role") ?? "preview";
-  const type = PANEL_FILES.get(role);
-  const data = await found(async () => {
-    const path = type && project ? await hub.panels().file(project, field(visit.query, "build"), role) : null;
-    return path === null ? null : readFile(path);
-  });
-  sendFixed(visit.response, data, type ?? TEXT);
-}
-
-/** The project and the run that a request names; no project when the hub has none of that id. */
-function runOf({ site: { hub }, query }: Visit): { hub: Hub; project: string | null; run: string } {
-  const id = field(query, "project");
-  return { hub, project: entryOf(hub.state.projects, id) ? id : null, run: field(query, "run") };
-}
-
-/** What was looked for, or null: here a failure means that it isn't there. */
-const found = <T>(look: () => Promise<T>): Promise<T | null> => look().catch(() => null);
-
-/** Answers what can never change under the same address. */
-function sendFixed(
-  response: ServerResponse,
-  data: Uint8Array | string | null | undefined,
-  type: string,
-  headers: Readonly<Record<string, string>> = {},
-): void {
-  if (data) answer(response, 200, data, type, { ...IMMUTABLE, ...headers });
-  else notFound(response);
 }

@@ -92,7 +92,7 @@ export function connect(
   });
   ws.on("close", () => {
     unsubscribe();
-    hub.impedanceService?.drop(ws);
+    for (const service of Object.values(hub.services)) service.clientLeft(ws);
   });
 }
 

@@ -1,8 +1,8 @@
 import { createHash } from "node:crypto";
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import type { Datasheet } from "@gavrovesk/hub/hub/interfaces";
 import { findKicadCli } from "@gavrovesk/hub/kicad/cli";
+import type { Datasheet } from "@gavrovesk/hub/library/service";
 import { expect, it } from "vitest";
 import { DEMOS } from "../../../../testing/kicad.js";
 import { stage } from "./stage.js";
@@ -31,7 +31,7 @@ it("remembers a part's datasheet by what the part is, not by its reference", asy
   const { hub, root, projectId } = scene;
   await expect(hub.datasheet(projectId, { mpn: "x" })).rejects.toThrow("Keeping datasheets is not built yet.");
   const sheets = store();
-  Object.assign(hub, { datasheets: sheets });
+  Object.assign(hub, { datasheets: async () => sheets });
   const title = async (query: Parameters<typeof hub.datasheet>[1]) => (await hub.datasheet(projectId, query)).title;
   const manifest = join(root, ".gavrovesk/parts.json");
 

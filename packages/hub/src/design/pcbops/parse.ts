@@ -3,7 +3,7 @@
 
 import { EditError } from "@gavrovesk/kicad/errors";
 import { isRecord } from "@gavrovesk/protocol/json";
-import type { Fab } from "../../hub/interfaces.js";
+import type { Fab } from "../../fab/service.js";
 import { EDGE_SIDES } from "../../layout/edges.js";
 import type { PcbOp } from "../types.js";
 import { type FabStackups, NO_STACKUPS, sameTemplate } from "./stackup.js";

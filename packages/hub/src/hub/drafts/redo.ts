@@ -167,13 +167,13 @@ class Replay {
   }
 
   async #swap({ request }: Extract<DraftEdit, { kind: "swap" }>): Promise<string | null> {
-    const outcome = await answered(pipelines.swapPart({ ...this.#input(), request, apply: true }));
+    const outcome = await answered(pipelines.swapPart({ ...(await this.#input()), request, apply: true }));
     return outcome.ok ? null : `, and replacing ${request.ref} no longer applies: ${reason(outcome)}`;
   }
 
   async #sheet({ sheet, ops, files = [], placed }: Extract<DraftEdit, { kind: "sch" }>): Promise<string | null> {
-    const make = (again: readonly SheetOp[]) =>
-      answered(pipelines.editSchematic({ ...this.#input(), sheet, ops: again, files }));
+    const make = async (again: readonly SheetOp[]) =>
+      answered(pipelines.editSchematic({ ...(await this.#input()), sheet, ops: again, files }));
     // Where a number is taken by now, the edit as it was asked for tells what the part would be called instead.
     const staged = await make(withRefs(ops, placed));
     const outcome = staged.ok ? staged : await make(ops);
@@ -184,9 +184,9 @@ class Replay {
     return `. If reapplied, the new parts would be numbered ${now.join(", ") || "differently"} instead of ${then.join(", ")}. The changes must be redone on the current design.`;
   }
 
-  #input() {
+  async #input() {
     const { hub, root, design } = this;
-    return { root, design, cli: needKicad(hub), index: libraryIndex(hub), openInKicad: [] };
+    return { root, design, cli: needKicad(hub), index: await libraryIndex(hub), openInKicad: [] };
   }
 
   /** Without the schematic, whose parity with the board may rightly change. */

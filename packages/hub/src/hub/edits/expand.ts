@@ -14,9 +14,14 @@ const notDone = (why: string): Refused => ({ ok: false, error: `Not done: ${why}
 
 const REGIONS: ReadonlySet<string> = new Set(["place_block", "replicate", "replicate_copper"]);
 
-export function withoutRegions(asked: readonly PcbOp[], facts: LayoutFacts, layout: LayoutRecord): Expanded {
+export async function withoutRegions(
+  asked: readonly PcbOp[],
+  facts: LayoutFacts,
+  layout: LayoutRecord,
+): Promise<Expanded> {
   if (!asked.some(({ op }) => REGIONS.has(op))) return { ops: [...asked], notes: [] };
-  const proposal = pipelines.classProposal(facts, layout);
+  const place = await import("../../layout/place.js");
+  const proposal = place.classProposal(facts, layout);
   const ops: PcbOp[] = [];
   const notes: string[] = [];
   for (const call of asked) {
@@ -27,10 +32,10 @@ export function withoutRegions(asked: readonly PcbOp[], facts: LayoutFacts, layo
     const { op, region, from, to, tracks } = call as PcbOp & Record<"region" | "from", string> & { to?: string[] };
     const expansion =
       op === "place_block"
-        ? pipelines.blockOps(facts, layout, proposal, region)
+        ? place.blockOps(facts, layout, proposal, region)
         : op === "replicate"
-          ? pipelines.replicateOps(facts, layout, proposal, from, to)
-          : pipelines.replicateCopperOps(facts, layout, proposal, from, to);
+          ? place.replicateOps(facts, layout, proposal, from, to)
+          : place.replicateCopperOps(facts, layout, proposal, from, to);
     if (typeof expansion === "string") return { ok: false, error: expansion };
     for (const made of expansion.ops)
       ops.push(tracks !== undefined && pipelines.PLACING.has(made.op) ? { ...made, tracks } : made);

@@ -10,7 +10,7 @@ import { discoverDesigns } from "../../kicad/designs.js";
 import { logFailure, requireProject } from "../core.js";
 import { PLAN_REFUSALS, runningTurn } from "../gate.js";
 import { makeNewProject } from "../pipelines.js";
-import { brief, has, needKicad } from "../services.js";
+import { needKicad } from "../services.js";
 
 export async function createProject(
   hub: Hub,
@@ -62,12 +62,11 @@ async function create(
   return made;
 }
 
-const briefTitle = async (hub: Hub, projectId: string): Promise<string> =>
-  has("brief")
-    ? brief(hub)
-        .peek(projectId)
-        .then(
-          (found) => found.brief.summary.title.trim(),
-          () => "",
-        )
-    : "";
+const briefTitle = (hub: Hub, projectId: string): Promise<string> =>
+  hub
+    .brief()
+    .then((brief) => brief.peek(projectId))
+    .then(
+      (found) => found.brief.summary.title.trim(),
+      () => "",
+    );

@@ -50,13 +50,13 @@ async function apply(hub: Hub, projectId: string, source: ApplySource): Promise<
     return parts.find((part) => part.ref === ref)?.sheet ?? null;
   };
   const plan = await pipelines.applyPlan(source, {
-    em: hub.em(),
+    em: await hub.em(),
     projectId,
     board: new BoardFile(pcb, text),
     sha: sha256(text),
     sheetOf,
     fab: await fabOf(hub, projectId),
-    setupKept: (setupId, kind) => hub.sim().rfKept(projectId, setupId, kind),
+    setupKept: async (setupId, kind) => (await hub.sim()).rfKept(projectId, setupId, kind),
   });
   const { label } = plan;
 

@@ -7,8 +7,8 @@ import { normMpn } from "@gavrovesk/protocol/brief";
 import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { writeFiles } from "../../design/write.js";
 import type { Hub } from "../../hub.js";
-import { notBuilt, requireProject } from "../core.js";
-import type { Datasheet } from "../interfaces.js";
+import type { Datasheet } from "../../library/service.js";
+import { requireProject } from "../core.js";
 
 export const PARTS_MANIFEST = ".gavrovesk/parts.json";
 
@@ -19,8 +19,7 @@ export async function datasheet(
   query: { source?: string; mpn?: string; part?: string },
 ): Promise<Datasheet> {
   const { root } = requireProject(hub, projectId);
-  const store = hub.datasheets;
-  if (!store) throw notBuilt("Keeping datasheets");
+  const store = await hub.datasheets();
   const { datasheets } = await partsManifest(root);
   const given = query.source?.trim() || null;
   const mpn = query.mpn?.trim() || null;

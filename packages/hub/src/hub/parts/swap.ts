@@ -53,7 +53,7 @@ async function swapNow(
     root: draft?.root ?? (threadId === null ? root : await hub.workingRoot(threadId)),
     design,
     cli,
-    index: libraryIndex(hub),
+    index: await libraryIndex(hub),
     request,
     apply,
   };

@@ -8,7 +8,7 @@ import { messageOf, plural } from "@gavrovesk/protocol/text";
 import type { CallToolResult } from "@modelcontextprotocol/server";
 import { z } from "zod";
 import { within } from "../../hub/edits/questions.js";
-import { has, layoutRecord } from "../../hub/services.js";
+import { layoutRecord } from "../../hub/services.js";
 import type { DesignChange, Routable } from "../../hub/types.js";
 import { boardPicture } from "../../kicad/picture.js";
 import { readProject } from "../../kicad/project.js";
@@ -20,6 +20,7 @@ import { type ChatProject, projectOf, table } from "../design.js";
 import type { ToolContext } from "../registry.js";
 import * as answers from "./answers.js";
 import { capped, mm, place } from "./tables.js";
+import { withPlan } from "./words.js";
 
 const QUESTIONS = [
   "summary",
@@ -30,7 +31,7 @@ const QUESTIONS = [
   "copper",
   "zones",
   // Compares KiCad's classes with those of the layout plan.
-  ...(has("layout") ? (["classes"] as const) : []),
+  ...(withPlan ? (["classes"] as const) : []),
   "rules",
   "unrouted",
   "routable",
@@ -73,7 +74,7 @@ type Input = z.output<typeof boardGetInput>;
 export const BOARD_GET = [
   "Questions about the board, one per call, answered from Vesk's reading of it (from KiCad itself for net classes and DRC). Coordinates are board millimeters, y down, as KiCad shows them.",
   "- summary; part {ref}; pads {refs?, net?}; near {at, r?}; edges; copper {net}; zones; rules: the design rules and net classes; unrouted {net?}: where KiCad's count is lower, KiCad's holds, since Vesk's reading misses copper that joins by overlapping alone.",
-  ...(has("layout") ? ["- classes: each net's KiCad classes beside the layout's class table."] : []),
+  ...(withPlan ? ["- classes: each net's KiCad classes beside the layout's class table."] : []),
   "- findings {types?}: the DRC of the last board reading; checks_run runs ERC and DRC again.",
   "- routable {net?}: runs Vesk's router over the connections that are open in Vesk's reading, or one net's, writing nothing, on the layers that no plane holds, in under a minute. It says which connections it can't draw and what is in the way: a measure of how tight the design is.",
   "- fits {ref, side?, near?}: where a part could go, writing nothing: up to 5 clear spots on a side, nearest what it connects to first, or nearest a pin you name.",

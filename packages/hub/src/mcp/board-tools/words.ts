@@ -1,13 +1,15 @@
 // What an agent is told of `pcb_edit`: the one place where it learns the board's operations. Those that need a service
 // which is not built yet are left out.
 
-import { has } from "../../hub/services.js";
+import { emWiring } from "../../em/wiring.js";
+import { fabWiring } from "../../fab/wiring.js";
 import { PCB_OPS } from "../../layout/gate.js";
+import { layoutWiring } from "../../layout/wiring.js";
 
 /** Operations on whole regions of the layout plan, and on its class table. */
 const PLANNED = ["netclasses", "place_block", "replicate", "replicate_copper"];
-const withPlan = has("layout");
-const withStackups = has("panels");
+export const withPlan = layoutWiring.make !== undefined;
+const withStackups = fabWiring.make !== undefined;
 
 /** The operations that agents are offered. */
 export const OFFERED: readonly string[] = PCB_OPS.filter(
@@ -54,5 +56,5 @@ export const PCB_EDIT = [
   `- route_step ${withPlan ? "{step?} for a recorded step (the active one when none is named), or, when no step is recorded, " : ""}{nets: up to 16, layers?, viaBudget?}: Vesk's router draws every open connection of the step on the board as the operations before it in the call leave it (remove_copper first to draw a routed step again), shortest first, on the step's layers, within its via budget (vias only where one fits on every layer, never in a small SMD pad), at 45° with no corner under 90°, at the class width and clearance, a layer's planned direction preferred. A connection with no path removes the step's own routes in its way, is drawn first, and they are drawn again. Draw by hand (track, pair, connect) only what it could not draw. It is written as one step with the KiCad readback and DRC, and what it could not draw is named with why and what is in the way.`,
   '- via {net, at: [x, y]|near: "U9.6", within?: up to 2, stub?, size?: {size, drill}}; stitch {net, along: {net, offset, pitch}|area: [[x, y], …] with pitch, size?}: stitching vias along a net or over an area, at most 200; illegal spots are skipped.',
   "- remove_copper {net?|group?, between?: [pad, pad], near?: ref, at?: [x, y] with r, box?: [x1, y1, x2, y2]}: copper by net or group, between two pads, or near a footprint (near alone: all copper that serves the part), or every track and via touching a circle or a box, on one net or all (zones stay). cleanup {net?|group?}.",
-  `- extend {net, end?: [x, y], by}: an open track end (by default the net's one open end) moved along its segment by a length in mm, negative to shorten it${has("em") ? ", as em_tune proposes for an antenna's arm" : ""}. A longer end clears other copper and the edge.`,
+  `- extend {net, end?: [x, y], by}: an open track end (by default the net's one open end) moved along its segment by a length in mm, negative to shorten it${emWiring.make ? ", as em_tune proposes for an antenna's arm" : ""}. A longer end clears other copper and the edge.`,
 ].join("\n");

@@ -5,6 +5,7 @@ import type { ProjectView } from "@gavrovesk/protocol/wire/chats";
 import { z } from "zod";
 import { modeLine } from "../../hub/turns.js";
 import { lines, text } from "../answers.js";
+import { briefLine } from "../brief-tools/overview.js";
 import { designOf, netlistOf, projectOf, sheetNames } from "../design.js";
 import { READS, tool } from "../registry.js";
 
@@ -21,9 +22,10 @@ export const designOverview = tool(
     const { hub } = chat;
     const { projectId, name, liveRoot, mode, drafting } = projectOf(chat);
     const head = [`# ${name}`, `Folder: ${liveRoot}`];
+    const brief = await briefLine(chat);
     const view = viewLine(hub.views.get(projectId));
     if (!(await hub.design(projectId).catch(() => null)))
-      return answer([...head, "No KiCad project in this folder yet.", modeLine(mode), view]);
+      return answer([...head, "No KiCad project in this folder yet.", modeLine(mode), brief, view]);
 
     const found = await designOf(chat);
     const [{ parts, nets }, open] = await Promise.all([
@@ -43,6 +45,7 @@ export const designOverview = tool(
       `Parts: ${parts.length}. Nets: ${nets.length} (${[...kinds].map(([kind, count]) => `${count} ${kind}`).join(", ")})`,
       `Open in KiCad now: ${open.join(", ") || "nothing"}`,
       view,
+      brief,
     ]);
   },
 );

@@ -1,0 +1,33 @@
+// The Brief in the hub.
+
+import type { BriefMethods } from "@gavrovesk/protocol/wire/brief";
+import { revision, text } from "../handlers/params.js";
+import { notBuilt } from "../hub/core.js";
+import type { Wiring } from "../hub/wiring.js";
+import type { BriefService } from "./service.js";
+
+export const briefWiring: Wiring<BriefService, BriefMethods> = {
+  title: "The Brief",
+  handlers: (hub) => ({
+    "brief.read": async ({ projectId }) => (await hub.brief()).read(text(projectId)),
+    "brief.edit": () => {
+      throw notBuilt("The Brief");
+    },
+    "brief.undoTurn": async ({ threadId, turnId, redo }) =>
+      (await hub.brief()).undoTurn(text(threadId), text(turnId), redo === true),
+    "brief.accept": async ({ threadId, turnId }) => (await hub.brief()).accept(text(threadId), text(turnId)),
+    "brief.markdown": async ({ projectId }) => ({ text: await (await hub.brief()).markdown(text(projectId)) }),
+    "brief.index": async ({ projectId }) => ({ items: await (await hub.brief()).index(text(projectId)) }),
+    "brief.at": async ({ projectId, commit }) => {
+      const at = revision(commit);
+      return (await hub.brief()).at(text(projectId), at);
+    },
+    "brief.restore": async ({ projectId, commit }) => {
+      const to = commit === null ? null : revision(commit);
+      return (await hub.brief()).restore(text(projectId), to);
+    },
+    "brief.importEdited": async ({ projectId }) => (await hub.brief()).importEdited(text(projectId)),
+  }),
+  document: { name: "brief", what: "Brief", observed: (brief, projectId) => brief.observed(projectId) },
+  close: (brief) => brief.close(),
+};

@@ -1,0 +1,85 @@
+// EM analysis in the hub.
+
+import { isText, recordOf } from "@gavrovesk/protocol/json";
+import type { EmMethods } from "@gavrovesk/protocol/wire/em";
+import { text } from "../handlers/params.js";
+import { notBuilt } from "../hub/core.js";
+import type { Wiring } from "../hub/wiring.js";
+import type { Hub } from "../hub.js";
+import { field, foundInProject, type Get, sendFixed } from "../server/files.js";
+import type { EmService } from "./service.js";
+
+export const emWiring: Wiring<EmService, EmMethods> = {
+  title: "EM analysis",
+  handlers: (hub) => ({
+    "em.status": async ({ projectId }) => (await hub.em()).status(text(projectId)),
+    "em.install": async () => (await hub.em()).install(),
+    "em.plan": async ({ projectId, request, cached }) =>
+      (await hub.em()).plan(text(projectId), request, { cached: cached === true }),
+    "em.run": async ({ projectId, request }) => (await hub.em()).run(text(projectId), request),
+    "em.antennaPlan": async ({ projectId, setupId, antenna, request, quick, cached }) => {
+      const options = { quick: quick === true, cached: cached === true };
+      if (isText(setupId)) return (await hub.sim()).antennaPlan(text(projectId), setupId, options);
+      const { footprint, net } = recordOf(antenna);
+      if (isText(footprint)) return (await hub.em()).planAlone(text(projectId), { footprint }, options);
+      if (net) return (await hub.em()).planAlone(text(projectId), { net: text(net) }, options);
+      return (await hub.em()).planAntenna(text(projectId), request, options);
+    },
+    "em.antennaRun": async ({ projectId, request }) => (await hub.em()).runAntenna(text(projectId), request),
+    "em.tune": async ({ projectId, request }) => (await hub.em()).tuneAntenna(text(projectId), request),
+    "em.match": async ({ projectId, request }) => (await hub.em()).match(text(projectId), request),
+    "em.plots": async ({ projectId, antenna, band }) =>
+      (await hub.em()).plots(text(projectId), text(antenna ?? ""), bandOf(band)),
+    "em.cancel": async ({ projectId }) => {
+      await (await hub.em()).cancel(text(projectId));
+      return {};
+    },
+    "em.model": async ({ projectId, id, setupId }) => {
+      if (isText(id)) return (await hub.em()).model(text(projectId), { id });
+      return isText(setupId) ? (await hub.sim()).emModel(text(projectId), setupId) : null;
+    },
+  }),
+  routes: { "/api/em/touchstone": touchstone, "/api/em/field": fieldPicture },
+  start: {
+    afterMs: 10_000,
+    what: "Pruning the EM runs",
+    when: ({ opts }) => Boolean(opts.dataDir),
+    run: (em) => em.prune(),
+  },
+};
+
+/** A chat's EM check has ended. */
+export async function emRan(
+  _hub: Hub,
+  _projectId: string,
+  _threadId: string,
+  _request: unknown,
+  _result: unknown,
+): Promise<void> {
+  throw notBuilt(emWiring.title);
+}
+
+function bandOf(value: unknown): { start: number; stop: number } | null {
+  const { start, stop } = recordOf(value);
+  const valid = Number.isFinite(start) && Number.isFinite(stop) && Number(stop) > Number(start);
+  return valid ? { start: Number(start), stop: Number(stop) } : null;
+}
+
+async function touchstone(get: Get): Promise<void> {
+  const { hub, query, response } = get;
+  const kept = await foundInProject(get, async (projectId) =>
+    (await hub.em()).touchstone(projectId, field(query, "run")),
+  );
+  const name = kept?.name.replace(/[^A-Za-z0-9._-]/g, "_");
+  sendFixed(response, kept?.data, "application/octet-stream", {
+    "content-disposition": `attachment; filename="${name}"`,
+  });
+}
+
+async function fieldPicture(get: Get): Promise<void> {
+  const { hub, query, response } = get;
+  const picture = await foundInProject(get, async (projectId) =>
+    (await hub.em()).field(projectId, field(query, "run")),
+  );
+  sendFixed(response, picture, "image/png");
+}

@@ -1,0 +1,59 @@
+// Panels in the hub.
+
+import { readFile } from "node:fs/promises";
+import type { PanelMethods } from "@gavrovesk/protocol/wire/panel";
+import { PERSON, text } from "../handlers/params.js";
+import type { Wiring } from "../hub/wiring.js";
+import type { Hub } from "../hub.js";
+import { TEXT } from "../server/answers.js";
+import { field, foundInProject, type Get, sendFixed } from "../server/files.js";
+import type { KikitState, PanelService } from "./service.js";
+
+export const panelWiring: Wiring<PanelService, PanelMethods> = {
+  title: "Building panels",
+  handlers: (hub) => ({
+    "panel.get": async ({ projectId }) => (await hub.panels()).status(text(projectId)),
+    "panel.set": async ({ projectId, patch, replace }) =>
+      (await hub.panels()).set(text(projectId), patch, { replace: replace === true }),
+    "panel.build": async ({ projectId }) => (await hub.panels()).buildForPerson(text(projectId)),
+    "panel.save": async ({ projectId, buildId, force, overwrite }) =>
+      (await hub.panels()).save(text(projectId), PERSON, {
+        ...(buildId ? { buildId: text(buildId) } : {}),
+        force: force === true,
+        overwrite: overwrite === true,
+      }),
+    "kikit.install": ({ projectId }) => installKikit(hub, text(projectId)),
+  }),
+  routes: { "/api/panel-file": panelFile },
+};
+
+/** Installs KiKit for the KiCad of the project's board where it is missing. */
+export async function installKikit(hub: Hub, projectId: string): Promise<KikitState["status"]> {
+  const panels = await hub.panels();
+  const before = await panels.kikit(projectId);
+  if (before.status.state === "ready") return before.status;
+  if (!before.kicad) throw new Error(before.status.error ?? "No KiCad found.");
+  const row = `kikit:${before.kicad.major}`;
+  const system = await hub.system();
+  await system.act(row, "install");
+  const { status } = await panels.kikit(projectId);
+  if (status.state !== "ready") throw new Error(system.failure(row) ?? "Canceled");
+  return status;
+}
+
+const PANEL_FILES: ReadonlyMap<string, string> = new Map([
+  ["preview", "image/png"],
+  ["pcb", TEXT],
+  ["drc", "application/json"],
+]);
+
+async function panelFile(get: Get): Promise<void> {
+  const { hub, query, response } = get;
+  const role = query.get("role") ?? "preview";
+  const type = PANEL_FILES.get(role);
+  const data = await foundInProject(get, async (projectId) => {
+    const path = type ? await (await hub.panels()).file(projectId, field(query, "build"), role) : null;
+    return path === null ? null : readFile(path);
+  });
+  sendFixed(response, data, type ?? TEXT);
+}
