@@ -71,3 +71,6 @@ export function mpnOf(fields: PartFields): string {
   }
   return "";
 }
+
+export const isMpnField = (field: string): boolean =>
+  MPN_FIELD_NAMES.some((name) => sameName(name) === sameName(field));

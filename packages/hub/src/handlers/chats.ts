@@ -18,7 +18,7 @@ export function chatHandlers(hub: Hub): HandlersOf<ChatMethods> {
   return {
     "thread.create": ({ projectId, harness, title, mode, model, anchor }) => ({
       threadId: hub.createThread(
-        text(projectId),
+        asSent(projectId),
         asSent(harness),
         asSent(title),
         asSent(mode),
@@ -27,68 +27,68 @@ export function chatHandlers(hub: Hub): HandlersOf<ChatMethods> {
       ),
     }),
     "thread.rename": ({ threadId, title }) => {
-      hub.renameThread(text(threadId), words(title, "A title"));
+      hub.renameThread(asSent(threadId), words(title, "A title"));
       return null;
     },
     "thread.setMode": ({ threadId, mode }) => {
-      hub.setMode(text(threadId), asSent(mode));
+      hub.setMode(asSent(threadId), asSent(mode));
       return {};
     },
     "thread.setModel": ({ threadId, model }) => {
-      hub.setThreadModel(text(threadId), model ?? null);
+      hub.setThreadModel(asSent(threadId), model ?? null);
       return {};
     },
     "turn.send": ({ threadId, text: message, context, starts, mode, label }) =>
-      hub.send(text(threadId), words(message, "A message"), contextOf(context), {
+      hub.send(asSent(threadId), words(message, "A message"), contextOf(context), {
         starts: isText(starts) ? starts : undefined,
         mode: asSent(mode),
         label: isText(label) && label.trim() !== "" ? label : undefined,
       }),
     "turn.unqueue": ({ threadId, messageId }) => {
-      hub.unqueue(text(threadId), text(messageId));
+      hub.unqueue(asSent(threadId), asSent(messageId));
       return null;
     },
     "turn.sendNow": async ({ threadId, messageId }) => {
-      await hub.sendNow(text(threadId), text(messageId));
+      await hub.sendNow(asSent(threadId), asSent(messageId));
       return null;
     },
     "turn.interrupt": ({ threadId }) => {
-      hub.interrupt(text(threadId));
+      hub.interrupt(asSent(threadId));
       return null;
     },
     "nextSteps.start": async ({ threadId, card }) => {
-      const items = entryOf(hub.state.threads, text(threadId))?.items ?? [];
+      const items = entryOf(hub.state.threads, asSent(threadId))?.items ?? [];
       const steps = items.find((item) => item.kind === "next-steps" && item.id === card);
       if (steps?.kind !== "next-steps") throw new Error("No such Next steps card.");
       if (steps.started !== null) throw new Error("Those steps were started already.");
-      hub.setMode(text(threadId), "direct");
+      hub.setMode(asSent(threadId), "direct");
       const message = nextStepsMessage(steps.steps, steps.assumptions, steps.summary);
-      const sent = await hub.send(text(threadId), message, undefined, { starts: steps.id, label: "Start" });
+      const sent = await hub.send(asSent(threadId), message, undefined, { starts: steps.id, label: "Start" });
       if ("queued" in sent) throw new Error("This chat is running.");
       return { turnId: sent.turnId };
     },
     "harness.list": async () => ({ harnesses: await hub.listHarnesses() }),
 
     "draft.approve": ({ threadId, force, head }) =>
-      hub.approveDraft(text(threadId), { force: force === true, ...(Boolean(head) && { head: text(head) }) }),
+      hub.approveDraft(asSent(threadId), { force: force === true, ...(Boolean(head) && { head: text(head) }) }),
     "draft.discard": async ({ threadId }) => {
-      await hub.discardDraft(text(threadId));
+      await hub.discardDraft(asSent(threadId));
       return {};
     },
 
     "comment.add": ({ projectId, anchor, text: comment }) => ({
-      commentId: hub.addComment(text(projectId), asSent(anchor), words(comment, "A comment"), PERSON),
+      commentId: hub.addComment(asSent(projectId), asSent(anchor), words(comment, "A comment"), PERSON),
     }),
     "comment.resolve": ({ projectId, commentId, resolved, note }) => {
-      hub.resolveComment(text(projectId), text(commentId), Boolean(resolved), PERSON, asSent(note ?? null));
+      hub.resolveComment(asSent(projectId), asSent(commentId), Boolean(resolved), PERSON, asSent(note ?? null));
       return {};
     },
     "comment.remove": ({ projectId, commentId }) => {
-      hub.removeComment(text(projectId), text(commentId));
+      hub.removeComment(asSent(projectId), asSent(commentId));
       return {};
     },
     "ui.view": ({ projectId, view }) => {
-      hub.setView(text(projectId), asSent(view));
+      hub.setView(asSent(projectId), asSent(view));
       return null;
     },
   };

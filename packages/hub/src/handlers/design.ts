@@ -9,7 +9,7 @@ import { designNetlist, needKicad, sourcing } from "../hub/services.js";
 import type { Hub } from "../hub.js";
 import { exportBom } from "../kicad/bom.js";
 import { runChecks } from "../kicad/checks.js";
-import { type HandlersOf, maybeText, text, words } from "./params.js";
+import { asSent, type HandlersOf, words } from "./params.js";
 
 export function designHandlers(hub: Hub): HandlersOf<DesignMethods> {
   /** KiCad's bill of materials, as the design is now or as a version recorded it. */
@@ -25,40 +25,40 @@ export function designHandlers(hub: Hub): HandlersOf<DesignMethods> {
   };
   return {
     "review.checks": async ({ projectId }) => {
-      const { root, design } = await hub.design(text(projectId));
+      const { root, design } = await hub.design(asSent(projectId));
       const { findings, problems } = await runChecks(root, design, needKicad(hub), { fresh: true });
       return { ranAt: Date.now(), findings, problems };
     },
     "review.bom": async ({ projectId, commit }) => {
-      const { root, design } = await hub.design(text(projectId));
+      const { root, design } = await hub.design(asSent(projectId));
       const cli = needKicad(hub);
       if (design.sch === null) return { rows: [] };
-      const distributor = await sourcing(hub, text(projectId));
+      const distributor = await sourcing(hub, asSent(projectId));
       const sourced = ({ mpn, suppliers }: BomRow) =>
         mpn !== "" || (distributor !== null && Object.hasOwn(suppliers, distributor));
-      const rows = await bomRows(cli, text(projectId), root, design.sch, commit);
+      const rows = await bomRows(cli, asSent(projectId), root, design.sch, commit);
       return { rows: rows.map((row) => ({ ...row, sourced: sourced(row) })) };
     },
     "design.plot": async ({ projectId, kind }) => {
-      const { root, design } = await hub.design(text(projectId));
+      const { root, design } = await hub.design(asSent(projectId));
       return hub.plots().info(root, design, kind === "board" ? "board" : "schematic");
     },
-    "design.netlist": ({ projectId }) => designNetlist(hub, text(projectId)),
-    "design.apply": ({ projectId, source }) => hub.applyDesign(text(projectId), source),
+    "design.netlist": ({ projectId }) => designNetlist(hub, asSent(projectId)),
+    "design.apply": ({ projectId, source }) => hub.applyDesign(asSent(projectId), source),
     "history.restore": ({ projectId, commit, force, threadId, undo, after }) =>
-      hub.restore(text(projectId), text(commit), {
+      hub.restore(asSent(projectId), asSent(commit), {
         force: force === true,
-        threadId: maybeText(threadId) ?? null,
+        threadId: asSent(threadId ?? null),
         undo: undo === true,
         after: isText(after) ? after : undefined,
       }),
     "history.checkpoint": ({ projectId, name, commit }) =>
-      hub.createCheckpoint(text(projectId), words(name, "A name"), maybeText(commit) ?? null),
+      hub.createCheckpoint(asSent(projectId), words(name, "A name"), asSent(commit ?? null)),
     "history.removeCheckpoint": async ({ projectId, checkpointId }) => {
-      await hub.removeCheckpoint(text(projectId), text(checkpointId));
+      await hub.removeCheckpoint(asSent(projectId), asSent(checkpointId));
       return null;
     },
     "history.fork": ({ projectId, commit, folder }) =>
-      hub.forkRevision(text(projectId), text(commit), words(folder, "A folder")),
+      hub.forkRevision(asSent(projectId), asSent(commit), words(folder, "A folder")),
   };
 }

@@ -7,7 +7,7 @@ import { listFolders } from "../folders.js";
 import type { Hub } from "../hub.js";
 import { discoverDesigns, listSchematics } from "../kicad/designs.js";
 import { pickFolder } from "../pick.js";
-import { type HandlersOf, text, words } from "./params.js";
+import { asSent, type HandlersOf, words } from "./params.js";
 
 export function projectHandlers(hub: Hub): HandlersOf<ProjectMethods> {
   const open = async (folder: string) => {
@@ -26,7 +26,7 @@ export function projectHandlers(hub: Hub): HandlersOf<ProjectMethods> {
     },
     "fs.folders": ({ path }) => listFolders(isText(path) ? path : null),
     "project.designs": async ({ projectId }) => {
-      const { root } = hub.requireProject(text(projectId));
+      const { root } = hub.requireProject(asSent(projectId));
       const designs = await discoverDesigns(root);
       const [main] = designs;
       if (!main) return { designs, schematics: [], sheets: 0 };
@@ -39,7 +39,7 @@ export function projectHandlers(hub: Hub): HandlersOf<ProjectMethods> {
     },
     "project.recent": async () => ({ kicad: await kicadRecentProjects() }),
     "project.remove": ({ projectId }) => {
-      hub.removeProject(text(projectId));
+      hub.removeProject(asSent(projectId));
       return null;
     },
   };

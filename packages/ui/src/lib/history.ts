@@ -1,0 +1,44 @@
+// The words of the design's history and its versions.
+
+import type { ThreadState } from "@gavrovesk/protocol/state";
+import { plural } from "@gavrovesk/protocol/text";
+
+export type HistoryGroup = "design" | "brief" | "layout";
+
+const SHOWN_LABELS = 3;
+
+export const chatLabel = ({ title }: Pick<ThreadState, "title">): string => `Chat “${title}”`;
+
+/** By turn: the request that started it. */
+export function turnRequests({ items }: Pick<ThreadState, "items">): Map<string, string> {
+  const requests = new Map<string, string>();
+  let request: string | null = null;
+  for (const item of items) {
+    if (item.kind === "message" && item.role === "user") request = item.label ?? item.text;
+    else if (item.kind === "turn-end" && request !== null) requests.set(item.turnId, request);
+  }
+  return requests;
+}
+
+/** What a document's revision changed. */
+export function revisionLabel({ rev, labels }: { rev: number; labels: readonly string[] }): string {
+  if (labels.length === 0) return `Rev ${rev}`;
+  const more = labels.length - SHOWN_LABELS;
+  return [...labels.slice(0, SHOWN_LABELS), ...(more > 0 ? [`+${more}`] : [])].join(" · ");
+}
+
+export function filterHistory<Entry extends { group: HistoryGroup }>(
+  entries: readonly Entry[],
+  group: HistoryGroup | "all",
+): readonly Entry[] {
+  return group === "all" ? entries : entries.filter((entry) => entry.group === group);
+}
+
+/** The name with its last number one higher: "v09" gives "v10", "draft" gives "draft-2". */
+export function nextVersionName(name: string): string {
+  if (!/\d/.test(name)) return `${name}-2`;
+  return name.replace(/\d+(?=\D*$)/, (digits) => String(BigInt(digits) + 1n).padStart(digits.length, "0"));
+}
+
+export const restoreToast = (undo: boolean, files: number): string =>
+  `${undo ? "Undone" : "Restored"} · ${plural(files, "file")}`;

@@ -1,0 +1,102 @@
+// What is drawn over a sheet or a board. Places are the design's, in millimetres; widths are CSS pixels.
+
+import type { Box, CompareItem, ItemChange } from "@gavrovesk/protocol/kicad/compare";
+import { distance, type Point } from "@gavrovesk/protocol/point";
+
+type Spot = Readonly<Point>;
+
+export type Mark =
+  | { kind: "image"; box: Box; url: string; range?: { min: number; max: number } }
+  | {
+      kind: "polygon";
+      points: readonly Spot[];
+      holes?: readonly (readonly Spot[])[];
+      color: string;
+      /** The fill's opacity. */
+      fill?: number;
+      dashed?: boolean;
+    }
+  | { kind: "box"; box: Box; color: string; dashed?: boolean; strong?: boolean }
+  | { kind: "line"; points: readonly Spot[]; color: string; width?: number; dashed?: boolean; arrow?: boolean }
+  | { kind: "circle"; at: Spot; r: number; color: string }
+  | { kind: "label"; at: Spot; text: string; color: string };
+
+/** Lowest first. */
+export const MARK_ORDER: Readonly<Record<Mark["kind"], number>> = {
+  image: -1,
+  polygon: 0,
+  box: 1,
+  line: 2,
+  circle: 3,
+  label: 4,
+};
+
+// Not the theme's: they lie on KiCad's colours.
+export const CHANGE_COLORS = { added: "#3fb37f", changed: "#e0a63a", removed: "#e5534b" } as const;
+export const PICK_COLOR = "#3fb37f";
+const PIN_COLOR = "#e5534b";
+const PIN_MARGIN = 1.5;
+
+/** As much of a change as says where it is. */
+interface PlacedChange {
+  type: ItemChange["type"];
+  before?: Pick<CompareItem, "box">;
+  after?: Pick<CompareItem, "box">;
+}
+
+export function changeMarks(changes: readonly PlacedChange[], current: number | null): Mark[] {
+  return changes.flatMap((change, index): Mark[] => {
+    const box = changeBox(change);
+    const color = CHANGE_COLORS[change.type];
+    return box ? [{ kind: "box", box, color, dashed: change.type === "removed", strong: index === current }] : [];
+  });
+}
+
+/** Where the item was and where it is. */
+export const changeBox = ({ before, after }: PlacedChange): Box | undefined =>
+  unionBox([before?.box, after?.box].filter((box) => box !== undefined));
+
+export const pinMark = ({ x, y }: { x: number; y: number }): Mark => ({
+  kind: "box",
+  box: { x1: x - PIN_MARGIN, y1: y - PIN_MARGIN, x2: x + PIN_MARGIN, y2: y + PIN_MARGIN },
+  color: PIN_COLOR,
+  strong: true,
+});
+
+export const hasRef = (item: Pick<CompareItem, "ref" | "refs">, ref: string): boolean =>
+  item.ref === ref || (item.refs?.includes(ref) ?? false);
+
+export function unionBox(boxes: readonly Box[]): Box | undefined {
+  if (boxes.length === 0) return undefined;
+  return boxes.reduce((a, b) => ({
+    x1: Math.min(a.x1, b.x1),
+    y1: Math.min(a.y1, b.y1),
+    x2: Math.max(a.x2, b.x2),
+    y2: Math.max(a.y2, b.y2),
+  }));
+}
+
+/** Strokes the current path dark, so that a mark drawn on it shows on any background. Leaves the line width set. */
+export function strokeHalo(context: CanvasRenderingContext2D, width: number): void {
+  const color = context.strokeStyle;
+  context.strokeStyle = "rgba(0, 0, 0, 0.6)";
+  context.lineWidth = width;
+  context.stroke();
+  context.strokeStyle = color;
+}
+
+/** Fills an arrow head in the middle of a segment that has room for one. All in pixels. */
+export function arrowHead(context: CanvasRenderingContext2D, from: Spot, to: Spot, size: number): void {
+  const length = distance(from, to);
+  if (length < 2 * size) return;
+  const dx = ((to[0] - from[0]) / length) * size;
+  const dy = ((to[1] - from[1]) / length) * size;
+  const x = (from[0] + to[0] + dx) / 2;
+  const y = (from[1] + to[1] + dy) / 2;
+  context.beginPath();
+  context.moveTo(x, y);
+  context.lineTo(x - dx - 0.6 * dy, y - dy + 0.6 * dx);
+  context.lineTo(x - dx + 0.6 * dy, y - dy - 0.6 * dx);
+  context.closePath();
+  context.fill();
+}

@@ -1,0 +1,72 @@
+// What the Schematic and the Layout stage each remember while a project is open.
+
+export type DrawerTab = "inspector" | "layers" | "rf" | "impedance" | "stackup" | "compare" | "history";
+
+export interface LayerView {
+  /** By KiCad's layer names. */
+  hidden: ReadonlySet<string>;
+  zones: boolean;
+  /** The thermal overlay. */
+  heat: boolean;
+}
+
+export interface DesignViewState {
+  /** The schematic file shown; null for the root sheet. */
+  sheet: string | null;
+  mode: "2d" | "3d";
+  /** Null while the drawer is closed. */
+  tool: DrawerTab | null;
+  rfPane: string;
+  impPane: "board" | "calc";
+  layers: LayerView;
+  comparing: boolean;
+  /** What to compare with: the chat's first step, its last, or a named version. */
+  base: "start" | "previous" | `cp:${string}`;
+  /** The step of the history that is shown; null for the design as it is now. */
+  pos: number | null;
+  /** The named version that is shown. */
+  checkpoint: string | null;
+  /** The 3D camera is orthographic. */
+  ortho: boolean;
+}
+
+export const newViewState = (): DesignViewState => ({
+  sheet: null,
+  mode: "2d",
+  tool: null,
+  rfPane: "tune",
+  impPane: "board",
+  layers: { hidden: new Set(), zones: true, heat: false },
+  comparing: false,
+  base: "start",
+  pos: null,
+  checkpoint: null,
+  ortho: false,
+});
+
+/** These stand in the drawer's row of tabs only once the person has opened them. */
+export const DRAWER_TABS_WIDE: ReadonlySet<DrawerTab> = new Set(["stackup", "history"]);
+
+export const VIEW_DIRECTIONS = [
+  { id: "top", label: "Top" },
+  { id: "bottom", label: "Bottom" },
+  { id: "front", label: "Front" },
+  { id: "back", label: "Back" },
+  { id: "left", label: "Left" },
+  { id: "right", label: "Right" },
+  { id: "iso", label: "Iso" },
+] as const;
+
+export const LAYER_PRESETS: readonly { label: string; shows: (layer: string) => boolean }[] = [
+  { label: "All", shows: () => true },
+  { label: "Front", shows: (layer) => layer.startsWith("F.") || layer === "Edge.Cuts" },
+  { label: "Back", shows: (layer) => layer.startsWith("B.") || layer === "Edge.Cuts" },
+  { label: "Copper", shows: (layer) => layer.endsWith(".Cu") || layer === "Edge.Cuts" },
+];
+
+/** A layer as KiCad's own layer list calls it. */
+export const layerDisplayName = (layer: string): string =>
+  layer
+    .replace(/\.SilkS$/, ".Silkscreen")
+    .replace(/^Dwgs\.User$/, "User.Drawings")
+    .replace(/^Cmts\.User$/, "User.Comments");
