@@ -1,33 +1,36 @@
 // This computer: KiCad on its screen, who reaches it over the network, usage statistics and feedback.
 
+import type { DeviceMethods } from "@gavrovesk/protocol/wire/devices";
+import type { KicadMethods } from "@gavrovesk/protocol/wire/kicad";
+import type { UsageMethods } from "@gavrovesk/protocol/wire/usage";
 import { aboutFeedback, sendFeedback } from "../feedback.js";
 import type { Hub } from "../hub.js";
 import { VERSION } from "../shipped/version.js";
-import { type Params, text } from "./params.js";
+import { asSent, type HandlersOf, text } from "./params.js";
 
-export function machineHandlers(hub: Hub) {
+export function machineHandlers(hub: Hub): HandlersOf<KicadMethods & DeviceMethods & UsageMethods> {
   const devices = hub.devices();
   return {
-    "kicad.openFiles": async ({ projectId }: Params) => ({
-      files: await hub.openInKicad(projectId),
-      live: await hub.kicadLive(projectId).catch(() => null),
+    "kicad.openFiles": async ({ projectId }) => ({
+      files: await hub.openInKicad(asSent(projectId)),
+      live: await hub.kicadLive(asSent(projectId)).catch(() => null),
     }),
-    "kicad.show": ({ projectId, refs, net }: Params) =>
-      hub.kicadShow(projectId, { ...(refs !== undefined && { refs }), ...(net !== undefined && { net }) }),
-    "kicad.selection": ({ projectId }: Params) => hub.kicadSelection(projectId),
+    "kicad.show": ({ projectId, refs, net }) =>
+      hub.kicadShow(asSent(projectId), { refs: asSent(refs), net: asSent(net) }),
+    "kicad.selection": ({ projectId }) => hub.kicadSelection(asSent(projectId)),
     "kicad.plugin": () => hub.kicadPlugin(),
     "kicad.installPlugin": async () => ({ dir: await hub.installKicadPlugin() }),
-    "kicad.launch": async ({ projectId, file }: Params) => {
-      await hub.launchKicad(projectId, file);
+    "kicad.launch": async ({ projectId, file }) => {
+      await hub.launchKicad(asSent(projectId), asSent(file));
       return null;
     },
-    "os.reveal": async ({ projectId, file }: Params) => {
-      await hub.reveal(projectId, file);
+    "os.reveal": async ({ projectId, file }) => {
+      await hub.reveal(asSent(projectId), asSent(file));
       return null;
     },
 
     "devices.status": () => devices.state(),
-    "devices.enable": async ({ enabled, port }: Params) => {
+    "devices.enable": async ({ enabled, port }) => {
       await devices.setEnabled(enabled === true, typeof port === "number" ? port : undefined);
       return devices.state();
     },
@@ -36,25 +39,25 @@ export function machineHandlers(hub: Hub) {
       devices.cancelPairing();
       return null;
     },
-    "devices.revoke": ({ deviceId }: Params) => {
+    "devices.revoke": ({ deviceId }) => {
       devices.revoke(text(deviceId));
       return devices.state();
     },
-    "devices.browsers": ({ enabled }: Params) => {
+    "devices.browsers": ({ enabled }) => {
       devices.setBrowsers(enabled === true);
       return devices.state();
     },
-    "devices.decide": ({ id, allow }: Params) => {
+    "devices.decide": ({ id, allow }) => {
       devices.decide(text(id), allow === true);
       return devices.state();
     },
 
     "usage.status": () => hub.usage().state(),
-    "usage.set": ({ share }: Params) => hub.usage().set(share === true),
+    "usage.set": ({ share }) => hub.usage().set(share === true),
     "feedback.about": () => aboutFeedback(VERSION),
-    "feedback.send": async (message: Params) => {
+    "feedback.send": async (message) => {
       await sendFeedback(message, { version: VERSION });
-      return { ok: true as const };
+      return { ok: true };
     },
   };
 }

@@ -2,13 +2,6 @@
 
 import { isText } from "@gavrovesk/protocol/json";
 
-/**
- * A method's parameters. What they hold is the client's word, so they have the type that fits anywhere: the operations
- * that get them check what they rely on.
- */
-// biome-ignore lint/suspicious/noExplicitAny: see above
-export type Params = any;
-
 /** A method's parameters as they arrive: the names are the wire's, the values are still the client's word. */
 export type Sent<Declared> = { readonly [Name in keyof Declared]?: unknown };
 
