@@ -16,14 +16,16 @@ export interface StackupPlies {
   unset?: { thickness: readonly string[]; er: readonly string[] } | undefined;
 }
 
+/** Thickness in mm. A copper layer without a name is called L1, L2 … by its place from the top. */
 export type CalcLayer =
-  | { kind: "copper"; thickness: number; name: string }
+  | { kind: "copper"; thickness: number; name?: string }
   | {
       kind: "dielectric";
       thickness: number;
       er: number;
-      type: "core" | "prepreg";
-      name: string;
+      /** A prepreg flows into the etched copper layer beside it; a core does not. */
+      type?: "core" | "prepreg";
+      name?: string;
       /** The value that stood in where the stackup gave no permittivity. */
       erAssumed?: number;
     };
