@@ -59,10 +59,10 @@ export function conductances(xs: readonly number[], ys: readonly number[], er: F
     for (let i = 0, k = j * nx; i < nx - 1; i++, k++) {
       const aspect = height / (xs[i + 1]! - xs[i]!);
       const half = (er ? er[k]! : 1) / 2;
-      gx[k] += half * aspect;
-      gx[k + nx] += half * aspect;
-      gy[k] += half / aspect;
-      gy[k + 1] += half / aspect;
+      gx[k]! += half * aspect;
+      gx[k + nx]! += half * aspect;
+      gy[k]! += half / aspect;
+      gy[k + 1]! += half / aspect;
     }
   }
   return { gx, gy };

@@ -120,8 +120,8 @@ function multiply({ nx, east, north, diagonal }: System, d: Float64Array, q: Flo
 function step({ weight }: System, alpha: number, d: Float64Array, q: Float64Array, phi: Float64Array, r: Float64Array) {
   let residual = 0;
   for (let k = 0; k < d.length; k++) {
-    phi[k] += alpha * d[k]!;
-    r[k] -= alpha * q[k]!;
+    phi[k]! += alpha * d[k]!;
+    r[k]! -= alpha * q[k]!;
     residual += r[k]! * r[k]! * weight[k]!;
   }
   return residual;
