@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import type { DocChange, DocRevision, DocSource } from "@gavrovesk/protocol/events";
 import { entryOf } from "@gavrovesk/protocol/state";
+import type { TurnAccepted, TurnUndone } from "@gavrovesk/protocol/wire/documents";
 import { writeNew } from "./design/write/place.js";
 import { Trash, trashOf } from "./design/write/trash.js";
 import { ConflictError, writeCheck, writeFiles } from "./design/write.js";
@@ -24,7 +25,7 @@ import { readOrNull, sha256 } from "./files.js";
 import type { DocumentFile } from "./history.js";
 
 export { CHAIN_WALK } from "./docstore/chain.js";
-export type { AcceptRules, TurnAccepted, TurnHook, TurnUndone } from "./docstore/turns.js";
+export type { AcceptRules, TurnHook } from "./docstore/turns.js";
 export * from "./docstore/types.js";
 
 /** Events carry no more changes than this, except for a chat's own edit, which its undo goes by. */
@@ -228,12 +229,12 @@ export class DocumentStore<D extends Doc, I extends DocItem> {
   }
 
   /** Undoes what a chat's turn did to the document, item by item, or does it again. */
-  undoTurn(threadId: string, turnId: string, redo = false, hook?: turns.TurnHook<D>): Promise<turns.TurnUndone> {
+  undoTurn(threadId: string, turnId: string, redo = false, hook?: turns.TurnHook<D>): Promise<TurnUndone> {
     return turns.undoTurn(this, threadId, turnId, redo, hook);
   }
 
   /** Affirms every proposal that a chat's turn left and that is still as the turn left it. */
-  accept(threadId: string, turnId: string, rules: turns.AcceptRules<D, I>): Promise<turns.TurnAccepted> {
+  accept(threadId: string, turnId: string, rules: turns.AcceptRules<D, I>): Promise<TurnAccepted> {
     return turns.accept(this, threadId, turnId, rules);
   }
 

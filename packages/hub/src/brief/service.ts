@@ -1,20 +1,16 @@
 // The Brief, as its callers see it. It is not built yet: the service itself takes this file's place.
 
+import type { Brief } from "@gavrovesk/protocol/brief/document";
+import type { BriefIndexEntry, BriefReading } from "@gavrovesk/protocol/wire/brief";
+import type { TurnAccepted } from "@gavrovesk/protocol/wire/documents";
 import type { DocumentService } from "../docstore/service.js";
 
-export interface Brief {
-  rev: number;
-  summary: { title: string };
-}
-
 export interface BriefService extends DocumentService<Brief> {
-  read(
-    projectId: string,
-  ): Promise<{ brief: Brief; source: string; missing: boolean; invalid: unknown; status: object }>;
+  read(projectId: string): Promise<BriefReading>;
   peek(projectId: string): Promise<{ brief: Brief; source: string; missing: boolean; invalid: unknown }>;
-  accept(threadId: string, turnId: string): Promise<unknown>;
+  accept(threadId: string, turnId: string): Promise<TurnAccepted>;
   markdown(projectId: string): Promise<string>;
-  index(projectId: string): Promise<{ id: string; kind: string; label: string; status: string }[]>;
+  index(projectId: string): Promise<BriefIndexEntry[]>;
   importEdited(projectId: string): Promise<{ rev: number }>;
   /** Reads the Brief once when nothing is known of it; never fails. */
   probe(projectId: string): Promise<void>;

@@ -3,27 +3,10 @@
 import type { Author } from "@gavrovesk/protocol/events";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import { type DocTurn, entryOf, type TurnChange } from "@gavrovesk/protocol/state";
+import type { Skipped, TurnAccepted, TurnUndone } from "@gavrovesk/protocol/wire/documents";
 import type { DocumentStore } from "../docstore.js";
 import type { Version } from "./chain.js";
 import { type Doc, type DocItem, PERSON_CONTEXT } from "./types.js";
-
-export interface Skipped {
-  id: string;
-  why: string;
-}
-
-export interface TurnUndone {
-  rev: number;
-  /** Items put back. */
-  reverted: string[];
-  skipped: Skipped[];
-}
-
-export interface TurnAccepted {
-  rev: number;
-  accepted: string[];
-  skipped: string[];
-}
 
 /** Lets a kind keep items back: it may change the next document and move ids from `reverted` to `skipped`. */
 export type TurnHook<D> = (

@@ -2,6 +2,7 @@
 // gives it, and what a read finds.
 import type { Author, ChangeOp, DocChange, DocRevision, EventBody } from "@gavrovesk/protocol/events";
 import type { DocCard, DocTurn, HubState } from "@gavrovesk/protocol/state";
+import type { ItemMeta } from "@gavrovesk/protocol/wire/documents";
 import type { Chain, DesignHistory } from "../history.js";
 
 export type { ChangeOp, DocChange };
@@ -12,11 +13,7 @@ export interface Doc {
 }
 
 /** What the store knows of a document's items: who last changed them, in which revision, and when. */
-export interface DocItem {
-  rev: number;
-  at: number;
-  by: Author;
-}
+export type DocItem = ItemMeta;
 
 export interface Invalid {
   error: string;

@@ -1,13 +1,13 @@
 // Simulation, as its callers see it. It is not built yet: the service itself takes this file's place.
 
+import type { DocEditResult } from "@gavrovesk/protocol/wire/documents";
 import type { RunProgress } from "@gavrovesk/protocol/wire/runs";
-import type { DocEdit } from "../docstore/service.js";
 import type { ChangeContext, Doc, DocItem, DocumentStore } from "../docstore.js";
 
 export interface SimService {
   readonly store: Pick<DocumentStore<Doc, DocItem>, "observed" | "close">;
   read(projectId: string): Promise<{ doc: unknown; invalid: unknown; missing: boolean }>;
-  edit(projectId: string, ops: readonly unknown[], context: ChangeContext): Promise<DocEdit>;
+  edit(projectId: string, ops: readonly unknown[], context: ChangeContext): Promise<DocEditResult>;
   undoTurn(threadId: string, turnId: string, redo: boolean): Promise<unknown>;
   status(): Promise<{ version: string | null }>;
   health(projectId: string): Promise<unknown>;

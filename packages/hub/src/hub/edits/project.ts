@@ -67,6 +67,6 @@ const briefTitle = (hub: Hub, projectId: string): Promise<string> =>
     .brief()
     .then((brief) => brief.peek(projectId))
     .then(
-      (found) => found.brief.summary.title.trim(),
+      (found) => found.brief.summary.title?.trim() ?? "",
       () => "",
     );
