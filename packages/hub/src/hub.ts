@@ -1,5 +1,6 @@
 // The hub's centre: it holds what the process knows and has running of every project and chat. Each method is one line
-// into the module of its topic in the folder `hub`; its comment is there. State changes by `commit` alone.
+// into the module of its topic in the folder `hub`; its comment is there. Only what outsiders call is a method: the
+// topics call each other's functions. State changes by `commit` alone.
 
 import { AsyncResource } from "node:async_hooks";
 import { randomUUID } from "node:crypto";
@@ -9,7 +10,6 @@ import { METHOD_ACCESS } from "@gavrovesk/protocol/access";
 import type { ModelRef } from "@gavrovesk/protocol/agents";
 import type {
   Author,
-  BoardCheckCounts,
   CommentAnchor,
   EventBody,
   EventType,
@@ -19,7 +19,7 @@ import type {
   ThreadMode,
 } from "@gavrovesk/protocol/events";
 import { foldAll } from "@gavrovesk/protocol/fold";
-import type { HubState, ThreadState } from "@gavrovesk/protocol/state";
+import type { HubState } from "@gavrovesk/protocol/state";
 import type { AgentConnection, LimitWindow } from "@gavrovesk/protocol/wire/agents";
 import type { ProjectView } from "@gavrovesk/protocol/wire/chats";
 import type { PartSwapRequest } from "@gavrovesk/protocol/wire/parts";
@@ -30,11 +30,9 @@ import { AgentSettingsStore } from "./agents/settings.js";
 import { AgentStore } from "./agents/store.js";
 import { AGENT_TEMPLATES } from "./agents/templates.js";
 import { Auth } from "./auth.js";
-import type { Dialect } from "./design/gate.js";
 import type { DesignPlots } from "./design/plot.js";
-import type { EditorBoard, NewFile, PcbOp, SchEditDone, SheetOp } from "./design/types.js";
+import type { NewFile, SheetOp } from "./design/types.js";
 import { DeviceAccess } from "./devices/access.js";
-import type { DriverEvent, GateCall, Harness } from "./drivers/types.js";
 import { type DesignHistory, VeskBranch } from "./history.js";
 import * as agents from "./hub/agents.js";
 import * as comments from "./hub/comments.js";
@@ -50,9 +48,6 @@ import * as services from "./hub/services.js";
 import * as steps from "./hub/steps.js";
 import * as turns from "./hub/turns.js";
 import type {
-  DraftEdit,
-  DraftFolder,
-  DraftMeta,
   HubListener,
   HubOptions,
   LiveDriver,
@@ -60,9 +55,6 @@ import type {
   RestoreRequest,
   RoutableCheck,
   SendOptions,
-  ThroughKicad,
-  TurnEnd,
-  Written,
 } from "./hub/types.js";
 import { type Services, servicesOf } from "./hub/wirings.js";
 import { KicadLink } from "./kicad/api/link.js";
@@ -198,8 +190,8 @@ export class Hub {
 
     this.state = foldAll(opts.store.all());
     core.recover(this);
-    if (opts.watch !== false) for (const id of Object.keys(this.state.projects)) this.watch(id);
-    this.watchHeld();
+    if (opts.watch !== false) for (const id of Object.keys(this.state.projects)) projects.watch(this, id);
+    held.watchHeld(this);
     for (const service of Object.values(this.services)) service.start();
   }
 
@@ -230,15 +222,6 @@ export class Hub {
   }
   exclusive<T>(projectId: string, job: () => Promise<T>, what?: string) {
     return core.exclusive(this, projectId, job, what);
-  }
-  quiet(thread: ThreadState) {
-    return core.quiet(this, thread);
-  }
-  factory(harness: Harness) {
-    return core.factory(this, harness);
-  }
-  alive(threadId: string) {
-    core.alive(this, threadId);
   }
   toolProgress(threadId: string, tool: string, text: string | null) {
     core.push(this, { kind: "progress", threadId, tool, text });
@@ -318,9 +301,6 @@ export class Hub {
   tellRun(projectId: string, runId: string, progress: RunProgress | null) {
     services.tellRun(this, projectId, runId, progress);
   }
-  prebuild3d(projectId: string, delayMs?: number) {
-    services.prebuild3d(this, projectId, delayMs);
-  }
   boardGlb(projectId: string, commit?: string | null, variant?: GlbVariant) {
     return services.boardGlb(this, projectId, commit, variant);
   }
@@ -347,12 +327,6 @@ export class Hub {
   }
   removeProject(projectId: string) {
     projects.removeProject(this, projectId);
-  }
-  watch(projectId: string) {
-    projects.watch(this, projectId);
-  }
-  observe(projectId: string, delayMs?: number) {
-    projects.observe(this, projectId, delayMs);
   }
   readFile(projectId: string, relPath: string, commit?: string | null) {
     return projects.readFile(this, projectId, relPath, commit);
@@ -388,26 +362,8 @@ export class Hub {
   interrupt(threadId: string) {
     turns.interrupt(this, threadId);
   }
-  stopTurn(threadId: string) {
-    turns.stopTurn(this, threadId);
-  }
   liveTurn(threadId: string) {
     return turns.liveTurn(this, threadId);
-  }
-  start(threadId: string, text: string, context?: MessageContext, options?: SendOptions) {
-    return turns.start(this, threadId, text, context, options);
-  }
-  dequeue(threadId: string, messageId: string) {
-    return turns.dequeue(this, threadId, messageId);
-  }
-  afterTurn(threadId: string, end: TurnEnd) {
-    return turns.afterTurn(this, threadId, end);
-  }
-  driverFor(threadId: string) {
-    return turns.driverFor(this, threadId);
-  }
-  onDriverEvent(threadId: string, live: LiveDriver, event: DriverEvent) {
-    return turns.onDriverEvent(this, threadId, live, event);
   }
 
   // hub/agents.ts
@@ -418,26 +374,14 @@ export class Hub {
   listHarnesses() {
     return agents.listHarnesses(this);
   }
-  refusesUnanswered(harnessId: string) {
-    return agents.refusesUnanswered(this, harnessId);
-  }
-  effectiveSettings() {
-    return agents.effectiveSettings(this);
-  }
   writeAgentSettings(settings: unknown) {
     return this.agentStore.write(settings, this.harnesses());
   }
   agentSettings() {
     return agents.agentSettings(this);
   }
-  turnOptions(threadId: string, stage?: string) {
-    return agents.turnOptions(this, threadId, stage);
-  }
   setThreadModel(threadId: string, model: unknown) {
     agents.setThreadModel(this, threadId, model);
-  }
-  noteResolved(threadId: string, sent: string | null, real: string | null | undefined) {
-    agents.noteResolved(this, threadId, sent, real);
   }
   noteAgentModels(connections: readonly AgentConnection[]) {
     agents.noteAgentModels(this, connections);
@@ -505,15 +449,6 @@ export class Hub {
   toolHook(threadId: string, payload: unknown) {
     return gate.toolHook(this, threadId, payload);
   }
-  gateAcp(threadId: string, call: GateCall) {
-    return gate.gateAcp(this, threadId, call);
-  }
-  gateDecision(threadId: string, writes: readonly string[], command: string | null, dialects?: readonly Dialect[]) {
-    return gate.gateDecision(this, threadId, writes, command, dialects);
-  }
-  mayWrite(threadId: string | null, running: string | null) {
-    return gate.mayWrite(this, threadId, running);
-  }
   inPlan(threadId: string | null) {
     return gate.inPlan(this, threadId);
   }
@@ -523,24 +458,6 @@ export class Hub {
 
   // hub/steps.ts
 
-  snapshot(threadId: string, toolId: string | null, byTool?: boolean, counts?: BoardCheckCounts | null) {
-    return steps.snapshot(this, threadId, toolId, byTool, counts);
-  }
-  keptStep(projectId: string, threadId: string, kept: string, pcb: string) {
-    return steps.keptStep(this, projectId, threadId, kept, pcb);
-  }
-  turnStartsAt(projectId: string, threadId: string, kept: string) {
-    return steps.turnStartsAt(this, projectId, threadId, kept);
-  }
-  firstStep(threadId: string) {
-    return steps.firstStep(this, threadId);
-  }
-  ownStep(threadId: string, facts: readonly string[], counts: BoardCheckCounts | null, written?: Written) {
-    return steps.ownStep(this, threadId, facts, counts, written);
-  }
-  changedOutside(thread: ThreadState) {
-    return steps.changedOutside(this, thread);
-  }
   designChanges(threadId: string, since?: string) {
     return steps.designChanges(this, threadId, since);
   }
@@ -556,27 +473,8 @@ export class Hub {
   ) {
     return edits.editSchematic(this, projectId, threadId, sheet, ops, files);
   }
-  schStep(
-    projectId: string,
-    threadId: string | null,
-    sheet: string | null,
-    ops: readonly SheetOp[],
-    files?: readonly NewFile[],
-  ) {
-    return edits.schStep(this, projectId, threadId, sheet, ops, files);
-  }
   editPcb(projectId: string, threadId: string | null, ops: readonly unknown[], apply: boolean) {
     return edits.editPcb(this, projectId, threadId, ops, apply);
-  }
-  pcbStep(
-    projectId: string,
-    threadId: string | null,
-    ops: readonly PcbOp[],
-    apply: boolean,
-    gate: () => Promise<string | null>,
-    signal?: AbortSignal,
-  ) {
-    return edits.pcbStep(this, projectId, threadId, ops, apply, gate, signal);
   }
   createProject(projectId: string, threadId: string | null, input: { name?: string; layers?: number; kicad?: number }) {
     return edits.createProject(this, projectId, threadId, input);
@@ -593,18 +491,6 @@ export class Hub {
   restore(projectId: string, to: string, request?: RestoreRequest) {
     return restore.restore(this, projectId, to, request);
   }
-  changeFrom(projectId: string, before: string) {
-    return restore.changeFrom(this, projectId, before);
-  }
-  restoreNow(
-    projectId: string,
-    to: string,
-    request: RestoreRequest,
-    viaKicad: readonly string[],
-    board: EditorBoard | null,
-  ) {
-    return restore.restoreNow(this, projectId, to, request, viaKicad, board);
-  }
   restoreOwn(threadId: string, to: string) {
     return restore.restoreOwn(this, threadId, to);
   }
@@ -620,31 +506,6 @@ export class Hub {
 
   // hub/drafts.ts
 
-  draftDir(threadId: string) {
-    return drafts.draftDir(this, threadId);
-  }
-  readDraftMeta(threadId: string) {
-    return drafts.readDraftMeta(this, threadId);
-  }
-  writeDraftMeta(threadId: string, meta: DraftMeta) {
-    return drafts.writeDraftMeta(this, threadId, meta);
-  }
-  draftFolder(threadId: string | null, open: boolean, held?: readonly string[]) {
-    return drafts.draftFolder(this, threadId, open, held);
-  }
-  draftChanged(threadId: string, draft: DraftFolder, edit: DraftEdit, summary: readonly string[]) {
-    return drafts.draftChanged(this, threadId, draft, edit, summary);
-  }
-  draftEdited(
-    threadId: string,
-    draft: DraftFolder,
-    sheet: string | null,
-    ops: readonly SheetOp[],
-    outcome: SchEditDone,
-    files?: readonly NewFile[],
-  ) {
-    return drafts.draftEdited(this, threadId, draft, sheet, ops, outcome, files);
-  }
   workingRoot(threadId: string) {
     return drafts.workingRoot(this, threadId);
   }
@@ -654,40 +515,8 @@ export class Hub {
   approveDraft(threadId: string, options?: { force?: boolean; head?: string }) {
     return drafts.approveDraft(this, threadId, options);
   }
-  approveNow(
-    threadId: string,
-    options: { force?: boolean; head?: string },
-    viaKicad: readonly string[],
-    board?: EditorBoard | null,
-  ) {
-    return drafts.approveNow(this, threadId, options, viaKicad, board);
-  }
-  netlistAt(projectId: string, commit: string | null, sch: string) {
-    return drafts.netlistAt(this, projectId, commit, sch);
-  }
-  changeOf(projectId: string, from: string | null, to: string) {
-    return drafts.changeOf(this, projectId, from, to);
-  }
-  overlayDraft(projectId: string, threadId: string, before: string | null, head: string, files: readonly string[]) {
-    return drafts.overlayDraft(this, projectId, threadId, before, head, files);
-  }
-  rebaseDraft(threadId: string, base: string | null, version: string) {
-    return drafts.rebaseDraft(this, threadId, base, version);
-  }
-  replayDraft(threadId: string, before: string | null) {
-    return drafts.replayDraft(this, threadId, before);
-  }
   discardDraft(threadId: string) {
     return drafts.discardDraft(this, threadId);
-  }
-  dropDraft(threadId: string) {
-    return drafts.dropDraft(this, threadId);
-  }
-  pendingDraftOf(author: Author) {
-    return drafts.pendingDraftOf(this, author);
-  }
-  followBoard(projectId: string) {
-    return drafts.followBoard(this, projectId);
   }
 
   // hub/held.ts
@@ -695,46 +524,8 @@ export class Hub {
   openInKicad(projectId: string) {
     return held.openInKicad(this, projectId);
   }
-  kicadHolds(projectId: string, files: readonly string[]) {
-    return held.kicadHolds(this, projectId, files);
-  }
-  heldBeforeWriting(projectId: string) {
-    return held.heldBeforeWriting(this, projectId);
-  }
-  heldBeyondKicad(projectId: string) {
-    return held.heldBeyondKicad(this, projectId);
-  }
-  waitsForKicad(threadId: string | null, writes: RegExp) {
-    return held.waitsForKicad(this, threadId, writes);
-  }
-  heldChats() {
-    return held.heldChats(this);
-  }
-  watchHeld() {
-    held.watchHeld(this);
-  }
-  applyHeld() {
-    return held.applyHeld(this);
-  }
-  throughKicad<Result>(
-    projectId: string,
-    files: readonly string[],
-    run: ThroughKicad<Result>,
-    wroteBoard: (result: Result) => boolean,
-  ) {
-    return held.throughKicad(this, projectId, files, run, wroteBoard);
-  }
-  kicadBoardState(abs: string, copy: string, disk: string) {
-    return held.kicadBoardState(this, abs, copy, disk);
-  }
-  kicadBoard(projectId: string) {
-    return held.kicadBoard(this, projectId);
-  }
   unsavedNow(projectId: string) {
     return held.unsavedNow(this, projectId);
-  }
-  kicadUnsaved(projectId: string) {
-    return held.kicadUnsaved(this, projectId);
   }
   kicadLive(projectId: string) {
     return held.kicadLive(this, projectId);

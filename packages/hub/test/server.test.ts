@@ -268,3 +268,17 @@ test("a chat's agent works through the server, and no client hears its secrets",
   const all = heard.join("\n");
   for (const secret of [key, site.token, hub.auth.threadToken(threadId)]) expect(all.includes(secret)).toBe(false);
 });
+
+test("a bug of ours leaves its stack in the log, a refusal nothing", async () => {
+  const site = await served();
+  const local = await client(site.local, site.token);
+  const logged = vi.spyOn(console, "error").mockImplementation(() => {});
+  expect(await local.ask("design.netlist", { projectId: "x" })).toBe("Project not found.");
+  expect(logged).not.toHaveBeenCalled();
+  vi.spyOn(site.stage.hub, "design").mockRejectedValue(new TypeError("x is undefined"));
+  expect(await local.ask("design.netlist", { projectId: "x" })).toBe("x is undefined");
+  expect(logged).toHaveBeenCalledWith(
+    expect.stringMatching(/^design.netlist failed: TypeError: x is undefined\n +at /),
+  );
+  logged.mockRestore();
+});

@@ -19,7 +19,7 @@ import { agentVersion, blocksOnFailure } from "../drivers/stream-json.js";
 import type { Harness, TurnOptions } from "../drivers/types.js";
 import { onPath } from "../env.js";
 import type { Hub } from "../hub.js";
-import { logFailure, push, requireThread } from "./core.js";
+import { factory, logFailure, push, requireThread } from "./core.js";
 
 /** How models, efforts and usage windows are called, passed on to the UI as it is. */
 const NAMING_KEYS = [
@@ -51,7 +51,7 @@ export const listHarnesses = (hub: Hub): Promise<HarnessInfo[]> =>
   Promise.all(
     hub.harnesses().map(async (harness) => {
       const { id, label, driver, refusesFrom, model } = harness;
-      const available = hub.factory(harness) !== undefined && onPath(harness.command);
+      const available = factory(hub, harness) !== undefined && onPath(harness.command);
       const version = available && driver === "stream-json" ? await agentVersion(harness.command, harness.env) : null;
       const refuses = version === null || blocksOnFailure(version, refusesFrom);
       if (version !== null) hub.refusing.set(id, refuses);
@@ -101,7 +101,7 @@ export function turnOptions(hub: Hub, threadId: string, stage?: string): TurnOpt
     mode: thread.mode,
     layout,
     harness,
-    settings: hub.effectiveSettings(),
+    settings: effectiveSettings(hub),
   });
   return { model: model ?? null, effort: effort ?? null };
 }
@@ -184,7 +184,7 @@ export function agentSettings(hub: Hub): AgentSettingsState {
       ],
     };
   }
-  return { ...state, settings: hub.effectiveSettings(), harnessesProblem: hub.agents.harnessesProblem, offered };
+  return { ...state, settings: effectiveSettings(hub), harnessesProblem: hub.agents.harnessesProblem, offered };
 }
 
 /** Tells clients of changed agents or settings, and has the providers built from them. */

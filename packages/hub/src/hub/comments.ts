@@ -8,6 +8,7 @@ import type { ProjectView } from "@gavrovesk/protocol/wire/chats";
 import type { Hub } from "../hub.js";
 import { kicadConfig, kicadVariables } from "../library/tables.js";
 import { requireProject, requireThread, shortId } from "./core.js";
+import { pendingDraftOf } from "./drafts.js";
 import { partsManifest } from "./parts.js";
 import { libraryIndex } from "./services.js";
 import type { CheckEnv } from "./types.js";
@@ -28,7 +29,7 @@ export function addComment(hub: Hub, projectId: string, anchor: CommentAnchor, t
     anchor: kept,
     text: words.slice(0, 8000),
     author,
-    draft: hub.pendingDraftOf(author),
+    draft: pendingDraftOf(hub, author),
   });
   return commentId;
 }
@@ -68,7 +69,7 @@ export function resolveComment(
     resolved,
     by,
     note: note?.trim().slice(0, 4000) || null,
-    draft: resolved ? hub.pendingDraftOf(by) : null,
+    draft: resolved ? pendingDraftOf(hub, by) : null,
   });
 }
 

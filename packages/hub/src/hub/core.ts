@@ -39,7 +39,17 @@ export const shortId = (): string => randomUUID().replaceAll("-", "").slice(0, 1
 export const logFailure =
   (what: string) =>
   (error: unknown): void =>
-    console.error(`${what} failed: ${messageOf(error)}`);
+    console.error(`${what} failed: ${isBug(error) ? error.stack : messageOf(error)}`);
+
+/** The sentence that answers a failed request. A bug of ours also leaves its stack in the log. */
+export function refusalOf(what: string, error: unknown): string {
+  if (isBug(error)) logFailure(what)(error);
+  return messageOf(error);
+}
+
+/** Our own refusals are plain errors; these come from the language. */
+const isBug = (error: unknown): error is Error =>
+  error instanceof TypeError || error instanceof RangeError || error instanceof ReferenceError;
 
 /** The refusal of something that this version lacks. */
 export const notBuilt = (what: string): Error => new Error(`${what} is not built yet.`);

@@ -2,67 +2,17 @@
 // carries the changes of a chat that writes directly while KiCad keeps one of their files open.
 
 import { existsSync } from "node:fs";
-import { readFile } from "node:fs/promises";
-import { join } from "node:path";
-import { BoardFile } from "@gavrovesk/kicad/board";
 import type { Author } from "@gavrovesk/protocol/events";
 import { entryOf } from "@gavrovesk/protocol/state";
-import type { NewFile, SchEditDone, SheetOp } from "../design/types.js";
-import { draftChain } from "../history.js";
 import type { Hub } from "../hub.js";
 import { requireThread } from "./core.js";
-import { tellDraft } from "./drafts/folder.js";
+import { draftDir, dropDraft } from "./drafts/folder.js";
 import { PLAN_REFUSALS } from "./gate.js";
-import * as pipelines from "./pipelines.js";
-import type { DraftEdit, DraftFolder } from "./types.js";
 
-export { approveDraft, approveNow } from "./drafts/approve.js";
-export { changeOf, netlistAt } from "./drafts/effect.js";
-export { draftDir, draftFolder, dropDraft, readDraftMeta, workingRoot, writeDraftMeta } from "./drafts/folder.js";
-export { overlayDraft, rebaseDraft, replayDraft } from "./drafts/redo.js";
+export { approveDraft } from "./drafts/approve.js";
+export { workingRoot } from "./drafts/folder.js";
 
 // Changing a draft
-
-/** Records a change that was made in the draft folder. */
-export async function draftChanged(
-  hub: Hub,
-  threadId: string,
-  { dir }: DraftFolder,
-  edit: DraftEdit,
-  summary: readonly string[],
-): Promise<void> {
-  const meta = await hub.readDraftMeta(threadId);
-  await hub.writeDraftMeta(threadId, { ...meta, edits: [...meta.edits, edit] });
-  const history = hub.history(requireThread(hub, threadId).projectId);
-  const chain = draftChain(threadId);
-  await history.capture(chain, null, `draft: ${summary.join("; ").slice(0, 200)}`, dir);
-  const head = await history.head(chain);
-  if (head === null) return;
-  await tellDraft(hub, threadId, meta, head, summary);
-  hub.watchHeld();
-}
-
-/** The same for a schematic edit. */
-export async function draftEdited(
-  hub: Hub,
-  threadId: string,
-  draft: DraftFolder,
-  sheet: string | null,
-  ops: readonly SheetOp[],
-  { placed, summary }: SchEditDone,
-  files: readonly NewFile[] = [],
-): Promise<void> {
-  // Other bytes than a Buffer's don't come back from JSON.
-  const kept = files.map(({ path, data }) => ({ path, data: typeof data === "string" ? data : Buffer.from(data) }));
-  const edit: DraftEdit = {
-    kind: "sch",
-    sheet,
-    ops,
-    placed: placed.map(({ refs }) => refs),
-    ...(kept.length > 0 && { files: kept }),
-  };
-  await hub.draftChanged(threadId, draft, edit, summary);
-}
 
 /** The agent's own account of its pending changes. */
 export function noteDraft(hub: Hub, threadId: string, note: string): void {
@@ -81,7 +31,7 @@ export async function discardDraft(hub: Hub, threadId: string): Promise<void> {
     const { draft, runningTurn } = requireThread(hub, threadId);
     if (runningTurn !== null)
       throw new Error("This chat is running. Stop it or wait for it to finish before discarding.");
-    if (!draft && !existsSync(hub.draftDir(threadId))) return;
+    if (!draft && !existsSync(draftDir(hub, threadId))) return;
     if (draft)
       hub.commit({
         type: "DraftClosed",
@@ -92,7 +42,7 @@ export async function discardDraft(hub: Hub, threadId: string): Promise<void> {
         step: null,
         ...(draft.held && { held: true }),
       });
-    await hub.dropDraft(threadId);
+    await dropDraft(hub, threadId);
   };
   await hub.exclusive(projectId, discard, "the discarding of staged changes");
 }
@@ -104,20 +54,4 @@ export function pendingDraftOf(hub: Hub, author: Author): string | null {
   if (author.kind !== "agent") return null;
   const thread = entryOf(hub.state.threads, author.threadId);
   return thread?.mode === "review" && thread.draft ? thread.id : null;
-}
-
-/** Moves the layout plan's routing steps to what the board on disk holds; answers the steps moved. */
-export async function followBoard(hub: Hub, projectId: string): Promise<string[]> {
-  const found = hub.services.layout.built ? await hub.design(projectId).catch(() => null) : null;
-  const pcb = found?.design.pcb;
-  if (!pcb) return [];
-  const layout = await hub.layout();
-  const plan = (await layout.peek(projectId)).layout;
-  if (!plan.steps.some(({ state }) => state === "done" || state === "active")) return [];
-  const text = await readFile(join(found.root, pcb), "utf8").catch(() => null);
-  if (text === null) return [];
-  const moves = pipelines.stepsOnBoard(plan, new BoardFile(pcb, text));
-  if (moves.length > 0)
-    await layout.boardSteps(projectId, moves, { by: { kind: "person" }, threadId: null, turnId: null });
-  return moves.map(({ id }) => id);
 }

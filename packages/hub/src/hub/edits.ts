@@ -13,11 +13,14 @@ import { drcProblems } from "../kicad/checks.js";
 import { NO_KICAD_CLI } from "../kicad/cli.js";
 import type { LayoutFacts } from "../layout/walk.js";
 import { logFailure, requireThread } from "./core.js";
+import { draftFolder } from "./drafts/folder.js";
+import { draftChanged, draftEdited } from "./drafts/record.js";
 import { withoutRegions, withoutRouteSteps } from "./edits/expand.js";
-import { PLAN_REFUSALS, runningTurn } from "./gate.js";
+import { mayWrite, PLAN_REFUSALS, runningTurn } from "./gate.js";
+import { heldBeforeWriting, waitsForKicad } from "./held.js";
 import * as pipelines from "./pipelines.js";
 import { fabOf, layoutRecord, libraryIndex, needKicad } from "./services.js";
-import { boardChecks, changeThroughKicad, keepUnsaved } from "./steps.js";
+import { boardChecks, changeThroughKicad, keepUnsaved, ownStep } from "./steps.js";
 import type { Kept, PcbOutcome, SchOutcome, Written } from "./types.js";
 
 export { createProject } from "./edits/project.js";
@@ -39,9 +42,9 @@ export async function editSchematic(
   if (hub.inPlan(threadId)) return refused(PLAN_REFUSALS.edit);
   const running = runningTurn(hub, threadId);
   const step = async () => {
-    const refusal = await hub.mayWrite(threadId, running);
+    const refusal = await mayWrite(hub, threadId, running);
     if (refusal !== null) return refused(refusal);
-    return (await hub.schStep(projectId, threadId, sheet, ops, files)).outcome;
+    return (await schStep(hub, projectId, threadId, sheet, ops, files)).outcome;
   };
   return hub.exclusive(projectId, step, "a schematic edit");
 }
@@ -67,18 +70,18 @@ export async function schStep(
     files,
   };
 
-  const waits = await hub.waitsForKicad(threadId, /\.kicad_(?:sch|pcb)$/);
-  const draft = await hub.draftFolder(threadId, true, waits);
+  const waits = await waitsForKicad(hub, threadId, /\.kicad_(?:sch|pcb)$/);
+  const draft = await draftFolder(hub, threadId, true, waits);
   if (draft && threadId !== null) {
     const outcome = await pipelines.editSchematic({ ...input, root: draft.root, openInKicad: [] });
-    if (outcome.ok && outcome.files.length > 0) await hub.draftEdited(threadId, draft, sheet, ops, outcome, files);
+    if (outcome.ok && outcome.files.length > 0) await draftEdited(hub, threadId, draft, sheet, ops, outcome, files);
     return unkept(outcome);
   }
 
   const { result, kicad, kept, written } = await changeThroughKicad(
     hub,
     projectId,
-    await hub.heldBeforeWriting(projectId),
+    await heldBeforeWriting(hub, projectId),
     (openInKicad, heldNow, board) =>
       pipelines.editSchematic({ ...input, root, openInKicad, heldNow, ...(board && { board }) }),
     (outcome) => (outcome.ok ? outcome.files : []),
@@ -128,12 +131,12 @@ export async function editPcb(
 
   const running = runningTurn(hub, threadId);
   const step = async () => {
-    const refusal = apply ? await hub.mayWrite(threadId, running) : null;
+    const refusal = apply ? await mayWrite(hub, threadId, running) : null;
     if (refusal !== null) return refused(refusal);
     const search = new AbortController();
     if (threadId !== null) hub.searches.set(threadId, search);
     try {
-      return (await hub.pcbStep(projectId, threadId, ops, apply, gate, search.signal)).outcome;
+      return (await pcbStep(hub, projectId, threadId, ops, apply, gate, search.signal)).outcome;
     } finally {
       if (threadId !== null && hub.searches.get(threadId) === search) hub.searches.delete(threadId);
     }
@@ -163,9 +166,9 @@ export async function pcbStep(
 
   const classes = asked.some(({ op }) => op === "netclasses");
   const writes = classes ? /\.kicad_(?:pcb|pro)$/ : /\.kicad_pcb$/;
-  const draft = apply ? await hub.draftFolder(threadId, true, await hub.waitsForKicad(threadId, writes)) : null;
+  const draft = apply ? await draftFolder(hub, threadId, true, await waitsForKicad(hub, threadId, writes)) : null;
   const root = draft?.root ?? (threadId === null ? undefined : await hub.workingRoot(threadId));
-  const held = draft || !apply ? [] : await hub.heldBeforeWriting(projectId);
+  const held = draft || !apply ? [] : await heldBeforeWriting(hub, projectId);
   if (classes && held.length > 0)
     return unkept(refused("Not done: KiCad has the project open. Close it in KiCad, then apply net classes."));
 
@@ -206,7 +209,7 @@ export async function pcbStep(
   hub.walk().forget(projectId);
   tellBoardEdit(hub, projectId, threadId, done, draft !== null, kicad);
   if (draft && threadId !== null) {
-    await hub.draftChanged(threadId, draft, { kind: "pcb", ops }, done.summary);
+    await draftChanged(hub, threadId, draft, { kind: "pcb", ops }, done.summary);
     return { outcome: done, kept };
   }
   await moveRoutingSteps(hub, projectId, threadId, done);
@@ -313,7 +316,7 @@ async function recordEdit(
   const { kept, pcb, summary, written, facts = [], counts = null } = edit;
   if (threadId !== null && entryOf(hub.state.threads, threadId)) {
     if (kept !== null && pcb !== null) await keepUnsaved(hub, projectId, threadId, kept, pcb);
-    return hub.ownStep(threadId, facts, counts, written);
+    return ownStep(hub, threadId, facts, counts, written);
   }
   await hub
     .history(projectId)

@@ -21,6 +21,8 @@ import type { GateCall } from "../drivers/types.js";
 import { threadChain } from "../history.js";
 import type { Hub } from "../hub.js";
 import { canonical, canonicalTarget, relativeIn } from "../paths.js";
+import { alive, quiet } from "./core.js";
+import { snapshot } from "./steps.js";
 import { fileFault } from "./texts.js";
 import type { GateRefusal, HookAnswer } from "./types.js";
 
@@ -113,7 +115,7 @@ export function toolWrites(tool: string, input: Input): { writes: string[]; comm
 
 /** Answers an agent program before it uses a tool; null lets it. Waits for nothing. */
 export function preToolHook(hub: Hub, threadId: string, payload: unknown): HookAnswer | null {
-  hub.alive(threadId);
+  alive(hub, threadId);
   const { tool_name, tool_input } = recordOf(payload);
   const tool = isText(tool_name) ? tool_name : "";
   const input = recordOf(tool_input);
@@ -122,7 +124,7 @@ export function preToolHook(hub: Hub, threadId: string, payload: unknown): HookA
   if (SHELL_TOOLS.includes(tool)) command = commandText(input.command);
   else if (EDIT_TOOLS.includes(tool)) writes = [input.file_path, input.notebook_path].filter(isText);
   else if (!READ_TOOLS.test(tool)) ({ writes, command } = toolWrites(tool, input));
-  const refusal = hub.gateDecision(threadId, writes, command, [tool === "PowerShell" ? "powershell" : "sh"]);
+  const refusal = gateDecision(hub, threadId, writes, command, [tool === "PowerShell" ? "powershell" : "sh"]);
   return (
     refusal && {
       hookSpecificOutput: {
@@ -144,7 +146,7 @@ export function gateAcp(hub: Hub, threadId: string, call: GateCall): string | nu
   const command = kind === "execute" ? (given ?? tool) : other ? given : null;
   // a list of words is quoted for sh, whichever shell the program would use
   const dialects: Dialect[] = Array.isArray(input.command) ? ["sh"] : dialectsFor(tool);
-  const refusal = hub.gateDecision(threadId, changes ? [...paths, ...namedPaths(input)] : [], command, dialects);
+  const refusal = gateDecision(hub, threadId, changes ? [...paths, ...namedPaths(input)] : [], command, dialects);
   if (!refusal) return null;
   hub.commit({
     type: "GateNotice",
@@ -241,11 +243,11 @@ const PARSED = /\.kicad_(?:sch|pcb|sym|mod)$/;
 
 /** Records the design after a tool of an agent program, and has the agent repair a file that KiCad can't read. */
 export async function toolHook(hub: Hub, threadId: string, payload: unknown): Promise<HookAnswer | null> {
-  hub.alive(threadId);
+  alive(hub, threadId);
   const { tool_use_id } = recordOf(payload);
   const toolId = isText(tool_use_id) ? tool_use_id : null;
   if (toolId !== null) hub.live.get(threadId)?.hooked.add(toolId);
-  const step = await hub.snapshot(threadId, toolId, true);
+  const step = await snapshot(hub, threadId, toolId, true);
   const project = entryOf(hub.state.projects, entryOf(hub.state.threads, threadId)?.projectId ?? "");
   return step && project ? repairRequest(project, step) : null;
 }
@@ -281,10 +283,10 @@ export async function mayWrite(hub: Hub, threadId: string | null, running: strin
   if (!thread) return null;
   const { id, projectId, runningTurn } = thread;
   if (running !== null && runningTurn !== running) return "Not done: the run was stopped.";
-  if (hub.quiet(thread)) return null;
+  if (quiet(hub, thread)) return null;
   const baseless = runningTurn !== null && entryOf(thread.turns, runningTurn)?.base === null;
   // What happened before this write is a step of its own.
-  await hub.snapshot(id, null);
+  await snapshot(hub, id, null);
   const failure = hub.historyErrors.get(id);
   if (failure !== undefined) return `Not done: Undo is not recording (${failure}). Nothing was written.`;
   if (!baseless) return null;

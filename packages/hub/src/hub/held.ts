@@ -13,8 +13,7 @@ import { listSchematics } from "../kicad/designs.js";
 import { openInKicad as heldOf } from "../kicad/held.js";
 import { defaultPluginsDir, installPlugin, pluginInstalled } from "../kicad/plugin.js";
 import { logFailure, requireProject, runningChat } from "./core.js";
-
-export { kicadBoardState, throughKicad } from "./held/editor.js";
+import { kicadBoardState } from "./held/editor.js";
 
 // What KiCad holds
 
@@ -26,21 +25,13 @@ export async function openInKicad(hub: Hub, projectId: string): Promise<string[]
   return heldOf(root, [...new Set(files)], hub.opts.kicadRunning, design);
 }
 
-/** Those of the given files that KiCad holds now. */
-export async function kicadHolds(hub: Hub, projectId: string, files: readonly string[]): Promise<string[]> {
-  const project = entryOf(hub.state.projects, projectId);
-  if (!project || files.length === 0) return [];
-  const found = await hub.design(projectId).catch(() => null);
-  return heldOf(project.root, files, hub.opts.kicadRunning, found?.design);
-}
-
 /** What KiCad has open as a change starts; none when that can't be told, since the change asks again before it writes. */
 export const heldBeforeWriting = (hub: Hub, projectId: string): Promise<string[]> =>
   hub.openInKicad(projectId).catch(() => []);
 
 /** The same without a board that KiCad can be made to reload. */
 export async function heldBeyondKicad(hub: Hub, projectId: string): Promise<string[]> {
-  const held = await hub.heldBeforeWriting(projectId);
+  const held = await heldBeforeWriting(hub, projectId);
   const board = await boardFile(hub, projectId).catch(() => null);
   if (!board || !held.includes(board.pcb) || !(await editorOf(hub, board.abs))) return held;
   return held.filter((file) => file !== board.pcb);
@@ -50,7 +41,7 @@ export async function heldBeyondKicad(hub: Hub, projectId: string): Promise<stri
 export async function waitsForKicad(hub: Hub, threadId: string | null, writes: RegExp): Promise<string[]> {
   const thread = threadId === null ? undefined : entryOf(hub.state.threads, threadId);
   if (thread?.mode !== "direct" || thread.draft) return [];
-  return (await hub.heldBeyondKicad(thread.projectId)).filter((file) => writes.test(file));
+  return (await heldBeyondKicad(hub, thread.projectId)).filter((file) => writes.test(file));
 }
 
 // Changes that wait
@@ -77,7 +68,7 @@ export async function applyHeld(hub: Hub): Promise<void> {
   for (const { id: threadId, projectId, draft } of heldChats(hub)) {
     // A running chat's next version would take these changes for its own.
     if (hub.closed || runningChat(hub, projectId)) continue;
-    const held = await hub.heldBeyondKicad(projectId);
+    const held = await heldBeyondKicad(hub, projectId);
     if (draft?.files.some(({ path }) => held.includes(path))) continue;
     const answer = await hub.approveDraft(threadId).catch(() => null);
     if (!answer || answer.ok || "openInKicad" in answer) continue;
@@ -109,7 +100,7 @@ export async function kicadBoard(hub: Hub, projectId: string): Promise<{ open: b
   try {
     const copy = await linked.api.boardCopy(linked.board);
     const disk = await readFile(board.abs, "utf8");
-    return { open: true, unsaved: hub.kicadBoardState(board.abs, copy, disk) !== "nothing" };
+    return { open: true, unsaved: kicadBoardState(hub, board.abs, copy, disk) !== "nothing" };
   } catch {
     return { open: true, unsaved: null };
   }
@@ -117,7 +108,7 @@ export async function kicadBoard(hub: Hub, projectId: string): Promise<{ open: b
 
 /** Whether KiCad holds unsaved work on the board, for a caller that holds the project's section. */
 export const unsavedNow = async (hub: Hub, projectId: string): Promise<boolean | null> =>
-  (await hub.kicadBoard(projectId)).unsaved;
+  (await kicadBoard(hub, projectId)).unsaved;
 
 /** The same, asked between changes. */
 export const kicadUnsaved = (hub: Hub, projectId: string): Promise<boolean | null> =>

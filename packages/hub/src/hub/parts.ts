@@ -8,10 +8,13 @@ import type { MadePart } from "../design/types.js";
 import { writeFiles } from "../design/write.js";
 import type { Hub } from "../hub.js";
 import { requireProject, requireThread } from "./core.js";
-import { PLAN_REFUSALS } from "./gate.js";
+import { draftFolder } from "./drafts/folder.js";
+import { draftChanged } from "./drafts/record.js";
+import { mayWrite, PLAN_REFUSALS } from "./gate.js";
+import { kicadHolds } from "./held/files.js";
 import * as pipelines from "./pipelines.js";
 import { libraryIndex } from "./services.js";
-import { changeThroughKicad } from "./steps.js";
+import { changeThroughKicad, ownStep } from "./steps.js";
 import type { MadeFiles } from "./types.js";
 
 export { applyDesign } from "./parts/apply.js";
@@ -99,13 +102,13 @@ async function save(
   if (errors.length > 0)
     throw new Error(`Part ${part.spec.name} has errors: ${errors.join("; ")}. Fix them and run part_make again.`);
 
-  const refusal = await hub.mayWrite(threadId, running);
+  const refusal = await mayWrite(hub, threadId, running);
   if (refusal !== null) throw new Error(refusal);
-  const draft = await hub.draftFolder(threadId, true);
+  const draft = await draftFolder(hub, threadId, true);
   const root = draft?.root ?? requireProject(hub, projectId).root;
   const { writes, symbol, footprint } = await pipelines.savePlan(root, part, overwrite);
   const files = writes.map(({ path }) => path);
-  const held = draft ? [] : await hub.kicadHolds(projectId, files);
+  const held = draft ? [] : await kicadHolds(hub, projectId, files);
   if (held.length > 0)
     throw new Error(
       `KiCad has ${held.join(", ")} open. Save and close ${held.length === 1 ? "it" : "them"} in KiCad first; KiCad overwrites files when it saves.`,
@@ -119,11 +122,11 @@ async function save(
   };
   if (draft) {
     await write();
-    await hub.draftChanged(threadId, draft, { kind: "part", partId, overwrite }, summary);
+    await draftChanged(hub, threadId, draft, { kind: "part", partId, overwrite }, summary);
   } else {
     const { written } = await changeThroughKicad(hub, projectId, [], write, (wrote) => wrote);
     hub.commit({ type: "DesignEdited", projectId, threadId, files, summary });
-    await hub.ownStep(threadId, [], null, written);
+    await ownStep(hub, threadId, [], null, written);
   }
 
   const inDraft = draft !== null;

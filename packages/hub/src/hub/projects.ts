@@ -11,7 +11,8 @@ import { discoverDesigns } from "../kicad/designs.js";
 import { canonical, samePath } from "../paths.js";
 import { type FileChange, ProjectWatcher } from "../watch.js";
 import { logFailure, projectName, push, requireProject, shortId, treeAsFound } from "./core.js";
-import { documentsChanged } from "./services.js";
+import { followBoard } from "./edits/follow.js";
+import { documentsChanged, prebuild3d } from "./services.js";
 
 /** Opens a folder as a project. One that is open already keeps its id. */
 export async function addProject(hub: Hub, folder: string): Promise<string> {
@@ -25,7 +26,7 @@ export async function addProject(hub: Hub, folder: string): Promise<string> {
   const projectId = shortId();
   const name = design ? basename(design.pro, ".kicad_pro") : basename(root);
   hub.commit({ type: "ProjectAdded", projectId, name, root });
-  if (hub.opts.watch !== false) hub.watch(projectId);
+  if (hub.opts.watch !== false) watch(hub, projectId);
   return projectId;
 }
 
@@ -47,7 +48,7 @@ export function watch(hub: Hub, projectId: string): void {
     if (hub.watchers.get(projectId) !== watcher) return;
     watcher.start();
     documentsChanged(hub, projectId);
-    hub.prebuild3d(projectId, 8000);
+    prebuild3d(hub, projectId, 8000);
   };
   hub.outside(() =>
     hub
@@ -60,12 +61,12 @@ export function watch(hub: Hub, projectId: string): void {
 function changed(hub: Hub, projectId: string, root: string, { path, version }: FileChange): void {
   push(hub, { kind: "file", projectId, path, version });
   if (path.endsWith(".kicad_pcb")) {
-    if (version) hub.prebuild3d(projectId);
+    if (version) prebuild3d(hub, projectId);
     hub.kicadLink.invalidate(join(root, path));
     hub.boardTouched.add(projectId);
   }
   documentsChanged(hub, projectId, path);
-  if (!path.startsWith(".gavrovesk/")) hub.observe(projectId);
+  if (!path.startsWith(".gavrovesk/")) observe(hub, projectId);
 }
 
 /** Records the design as found on disk, once it has been left alone for a while. */
@@ -92,9 +93,9 @@ async function recordFound(hub: Hub, projectId: string): Promise<void> {
   if (tree && tree !== entryOf(hub.state.projects, projectId)?.tree)
     hub.commit({ type: "DesignObserved", projectId, tree });
   if (hub.boardTouched.delete(projectId))
-    await hub
-      .followBoard(projectId)
-      .catch(logFailure(`Following ${projectName(hub, projectId)}'s board in its routing steps`));
+    await followBoard(hub, projectId).catch(
+      logFailure(`Following ${projectName(hub, projectId)}'s board in its routing steps`),
+    );
 }
 
 /** A project file's bytes, from disk or as a version recorded it. */

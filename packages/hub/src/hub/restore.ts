@@ -14,8 +14,11 @@ import { codeOf } from "../files.js";
 import { briefChain, type DesignHistory, isCommitId, layoutChain, projectChain } from "../history.js";
 import type { Hub } from "../hub.js";
 import { requireProject, requireThread, runningChat, shortId } from "./core.js";
-import { PLAN_REFUSALS, PLAN_WRITES } from "./gate.js";
-import { changeThroughKicad, rememberOwn, someFiles, versionIn } from "./steps.js";
+import { followBoard } from "./edits/follow.js";
+import { mayWrite, PLAN_REFUSALS, PLAN_WRITES } from "./gate.js";
+import { kicadHolds } from "./held/files.js";
+import { heldBeforeWriting } from "./held.js";
+import { changeThroughKicad, rememberOwn, snapshot, someFiles, versionIn } from "./steps.js";
 import type { FolderOutcome, OwnRestoreResult, RestoreRequest } from "./types.js";
 
 // By the person
@@ -38,7 +41,7 @@ export async function restore(
       const history = hub.history(projectId);
       for (const version of named)
         if (!(await history.has(version))) throw new Error("Version not found in this project’s history.");
-      const after = request.after ?? (request.undo ? await hub.changeFrom(projectId, to) : null) ?? undefined;
+      const after = request.after ?? (request.undo ? await changeFrom(hub, projectId, to) : null) ?? undefined;
       const { result, kicad } = await restoreThroughKicad(hub, projectId, to, { ...request, after });
       return result.ok && kicad !== null ? { ...result, kicad } : result;
     },
@@ -52,7 +55,7 @@ async function restoreThroughKicad(
   to: string,
   request: RestoreRequest,
 ): Promise<FolderOutcome<RestoreResult>> {
-  const all = await hub.heldBeforeWriting(projectId);
+  const all = await heldBeforeWriting(hub, projectId);
   let unrecorded: UnrecordedRestore | null = null;
   const outcome = await changeThroughKicad(
     hub,
@@ -61,7 +64,7 @@ async function restoreThroughKicad(
     async (held, _heldNow, board): Promise<RestoreResult> => {
       const viaKicad = all.filter((file) => !held.includes(file));
       try {
-        return await hub.restoreNow(projectId, to, request, viaKicad, board);
+        return await restoreNow(hub, projectId, to, request, viaKicad, board);
       } catch (error) {
         if (!(error instanceof UnrecordedRestore)) throw error;
         // The files are written, so KiCad has to reload the board all the same.
@@ -120,7 +123,7 @@ export async function restoreNow(
   if (plan.writes.length === 0 && plan.renames.length === 0) return { ok: true, files: [], before, after: before };
 
   const touched = [...plan.writes.map(({ path }) => path), ...plan.renames.map((renamed) => renamed.to)];
-  const held = (await hub.kicadHolds(projectId, touched)).filter((file) => !viaKicad.includes(file));
+  const held = (await kicadHolds(hub, projectId, touched)).filter((file) => !viaKicad.includes(file));
   if (held.length > 0 && !request.force) return { ok: false, openInKicad: held };
   if (board && plan.files.some(({ path }) => viaKicad.includes(path))) before = (await board.keep()) ?? before;
 
@@ -161,7 +164,7 @@ export async function restoreNow(
     throw new UnrecordedRestore(error, plan.files);
   }
   await record(after, plan.files);
-  if (plan.files.some(({ path }) => path.endsWith(".kicad_pcb"))) await hub.followBoard(projectId).catch(() => {});
+  if (plan.files.some(({ path }) => path.endsWith(".kicad_pcb"))) await followBoard(hub, projectId).catch(() => {});
   return { ok: true, files: plan.files, before, after };
 }
 
@@ -208,7 +211,7 @@ export async function restoreOwn(hub: Hub, threadId: string, to: string): Promis
   return hub.exclusive(
     projectId,
     async () => {
-      const refusal = await hub.mayWrite(threadId, runningTurn);
+      const refusal = await mayWrite(hub, threadId, runningTurn);
       return refusal === null ? restoreTurn(hub, requireThread(hub, threadId), to) : refused(refusal);
     },
     "a chat's own restore",
@@ -254,7 +257,7 @@ async function restoreTurn(hub: Hub, thread: ThreadState, to: string): Promise<O
   if (!result.ok)
     return refused(`Not done: KiCad holds ${result.openInKicad.join(", ")} and can't reload it. Nothing was written.`);
   hub.walk().forget(projectId);
-  const step = await hub.snapshot(threadId, null, false, counts);
+  const step = await snapshot(hub, threadId, null, false, counts);
   if (step) await rememberOwn(hub, threadId, step, { facts, counts }, written);
   return { ok: true, saved: step?.commit.slice(0, 7), facts: kicad === null ? facts : [...facts, kicad] };
 }

@@ -13,7 +13,8 @@ import { threadChain } from "../history.js";
 import type { Hub } from "../hub.js";
 import { drcProblems } from "../kicad/checks.js";
 import { listSchematics } from "../kicad/designs.js";
-import { requireProject, requireThread } from "./core.js";
+import { quiet, requireProject, requireThread } from "./core.js";
+import { AS_HELD, throughKicad } from "./held/editor.js";
 import { itemChanges } from "./texts.js";
 import type { DesignChanges, FolderOutcome, OwnStep, ThroughKicad, Written } from "./types.js";
 
@@ -30,7 +31,7 @@ export async function snapshot(
   const thread = entryOf(hub.state.threads, threadId);
   if (!thread || !entryOf(hub.state.projects, thread.projectId)) return null;
   const { projectId, mode } = thread;
-  if (byTool && hub.quiet(thread)) return null;
+  if (byTool && quiet(hub, thread)) return null;
   let step: Step | null;
   try {
     step = await hub.history(projectId).capture(threadChain(threadId), toolId);
@@ -63,7 +64,7 @@ export async function ownStep(
   counts: BoardCheckCounts | null,
   written?: Written,
 ): Promise<string | undefined> {
-  const step = await hub.snapshot(threadId, null);
+  const step = await snapshot(hub, threadId, null);
   if (!step) return undefined;
   await rememberOwn(hub, threadId, step, { facts, counts }, written);
   return step.commit.slice(0, 7);
@@ -126,13 +127,10 @@ export async function changeThroughKicad<Result>(
     return result;
   };
   const wroteBoard = (result: Result) => wrote(result).some((path) => path === pcb);
-  return { ...(await hub.throughKicad(projectId, held, change, wroteBoard)), written };
+  return { ...(await throughKicad(hub, projectId, held, change, wroteBoard)), written };
 }
 
 // The board as KiCad held it
-
-/** The message of a version that keeps it. */
-export const AS_HELD = "board as KiCad held it, unsaved changes included";
 
 /**
  * Puts the board that KiCad's editor held before a change, as the version `kept` has it, into the chat's history. A
@@ -145,9 +143,9 @@ export async function keepUnsaved(
   kept: string,
   pcb: string,
 ): Promise<void> {
-  const first = hub.firstStep(threadId);
-  await hub.keptStep(projectId, threadId, kept, pcb);
-  if (first) await hub.turnStartsAt(projectId, threadId, kept);
+  const first = firstStep(hub, threadId);
+  await keptStep(hub, projectId, threadId, kept, pcb);
+  if (first) await turnStartsAt(hub, projectId, threadId, kept);
 }
 
 /** Records the board as KiCad's editor held it, taken from the version `kept`, as a version of the chat. Never fails. */

@@ -16,7 +16,10 @@ import type { Hub } from "../hub.js";
 import { discoverDesigns } from "../kicad/designs.js";
 import { designInstructions } from "../kicad/instructions.js";
 import { agentKicadConfig } from "../kicad/settings.js";
-import { logFailure, push, requireProject, requireThread, shortId } from "./core.js";
+import { effectiveSettings, noteResolved, refusesUnanswered, turnOptions } from "./agents.js";
+import { alive, factory, logFailure, push, quiet, requireProject, requireThread, shortId } from "./core.js";
+import { gateAcp } from "./gate.js";
+import { changedOutside, snapshot } from "./steps.js";
 import type { LiveDriver, SendOptions, TurnContext, TurnEnd } from "./types.js";
 
 export const MODE_NAMES: Readonly<Record<ThreadMode, string>> = { direct: "Agent", review: "Staged", plan: "Plan" };
@@ -70,7 +73,7 @@ function agentOf(
   model: ModelRef | null | undefined,
 ): { agent: string; pinned: string | null } {
   const harnesses = hub.harnesses();
-  const settings = hub.effectiveSettings();
+  const settings = effectiveSettings(hub);
   const known = (id: string | null | undefined) => harnesses.find((harness) => harness.id === id);
   if (!model) {
     const usual = settings.defaults?.[mode];
@@ -217,16 +220,16 @@ export async function start(
 
   let live: LiveDriver | undefined;
   try {
-    if (mode === "plan") await hub.refusesUnanswered(thread.harness);
-    if (!hub.quiet(thread))
+    if (mode === "plan") await refusesUnanswered(hub, thread.harness);
+    if (!quiet(hub, thread))
       await hub.exclusive(projectId, () => recordBase(hub, projectId, threadId, turnId), "the start of a chat's turn");
     if (stopped(hub, threadId, turnId)) return turnId;
 
     live = await driverFor(hub, threadId);
     const brief = await hub.services.brief.ifBuilt();
     await brief?.probe(projectId);
-    const outside = previous ? await hub.changedOutside(thread) : null;
-    const options = hub.turnOptions(threadId, context?.stage);
+    const outside = previous ? await changedOutside(hub, thread) : null;
+    const options = turnOptions(hub, threadId, context?.stage);
     const message = withContext(text, {
       mode,
       previous: previous?.kind === "message" ? previous.mode : undefined,
@@ -257,7 +260,7 @@ export async function start(
 async function recordBase(hub: Hub, projectId: string, threadId: string, turnId: string): Promise<void> {
   // Without its project the turn ends at the next step, which says why.
   if (!entryOf(hub.state.projects, projectId)) return;
-  await hub.snapshot(threadId, null);
+  await snapshot(hub, threadId, null);
   const history = hub.history(projectId);
   // When the design could not be recorded, the chat's last version is too old: to undo the turn would also take back
   // what the person saved since. The first write finds a base then.
@@ -317,9 +320,9 @@ export async function driverFor(hub: Hub, threadId: string): Promise<LiveDriver>
     throw new Error(`${hub.agents.labelOf(thread.harness)} was removed. Add it again in Settings › Agents.`);
   const known = hub.live.get(threadId);
   if (known) return known;
-  const make = hub.factory(harness);
+  const make = factory(hub, harness);
   if (!make) throw new Error(`Unsupported agent driver: ${harness.driver}`);
-  await hub.refusesUnanswered(harness.id);
+  await refusesUnanswered(hub, harness.id);
   const instructions = designInstructions(await discoverDesigns(project.root), hub.kicadCli);
   // The hub may have begun to close meanwhile, and would never stop this program.
   if (hub.closed) throw new Error("Vesk is shutting down.");
@@ -332,7 +335,7 @@ export async function driverFor(hub: Hub, threadId: string): Promise<LiveDriver>
     instructions,
     hookUrl: `${base}/hooks/tool/${threadId}?key=${token}`,
     preHookUrl: `${base}/hooks/pre/${threadId}?key=${token}`,
-    gate: (call) => hub.gateAcp(threadId, call),
+    gate: (call) => gateAcp(hub, threadId, call),
     ...(hub.opts.mcp !== false && { mcp: { url: `${base}/mcp/${threadId}`, token } }),
     privateDir: hub.privateDir,
     env: config === null ? {} : { KICAD_CONFIG_HOME: config },
@@ -357,7 +360,7 @@ export async function onDriverEvent(hub: Hub, threadId: string, live: LiveDriver
     case "text.delta":
       return push(hub, { kind: "delta", threadId, text: event.text });
     case "alive":
-      return hub.alive(threadId);
+      return alive(hub, threadId);
     case "options":
       if (thread) hub.agentStore.offer(thread.harness, event.options, event.version);
       return;
@@ -373,13 +376,13 @@ export async function onDriverEvent(hub: Hub, threadId: string, live: LiveDriver
     case "tool.end": {
       const { toolId, ok, reason } = event;
       hub.commit({ type: "ToolEnded", threadId, toolId, ok, ...(reason !== undefined && { reason }) });
-      if (!live.hooked.delete(toolId)) await hub.snapshot(threadId, toolId, true);
+      if (!live.hooked.delete(toolId)) await snapshot(hub, threadId, toolId, true);
       return;
     }
     case "usage":
       if (live.turnId !== null)
         hub.commit({ type: "UsageRecorded", threadId, turnId: live.turnId, usage: event.usage });
-      return hub.noteResolved(threadId, live.model, event.usage.model);
+      return noteResolved(hub, threadId, live.model, event.usage.model);
     case "limits":
       if (!thread) return;
       hub.limits.set(thread.harness, event.windows);
@@ -405,7 +408,7 @@ async function turnEnded(
   live.turnId = null;
   const thread = entryOf(hub.state.threads, threadId);
   const close = async () => {
-    await hub.snapshot(threadId, null, true);
+    await snapshot(hub, threadId, null, true);
     if (turnId === null) return;
     hub.commit({
       type: "TurnEnded",
@@ -416,7 +419,7 @@ async function turnEnded(
       ...(limit && { limit }),
     });
   };
-  await (thread && !hub.quiet(thread) ? hub.exclusive(thread.projectId, close, "the end of a chat's turn") : close());
+  await (thread && !quiet(hub, thread) ? hub.exclusive(thread.projectId, close, "the end of a chat's turn") : close());
   hub.ownSteps.delete(threadId);
   if (turnId !== null) afterTurn(hub, threadId, { status, limit: limit !== undefined });
   if (thread && entryOf(hub.state.projects, thread.projectId))

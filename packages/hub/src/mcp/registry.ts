@@ -2,7 +2,9 @@
 
 import type { CallToolResult, McpServer, ServerContext } from "@modelcontextprotocol/server";
 import type { z } from "zod";
+import { refusalOf } from "../hub/core.js";
 import type { Hub } from "../hub.js";
+import { fail } from "./answers.js";
 import { ON_DEMAND, TOOL_NAMES } from "./names.js";
 
 /** Whose tools these are. What may change (project, mode, draft) is looked up at each call, never at registration. */
@@ -49,9 +51,13 @@ export function asChat(server: McpServer, { hub, threadId }: ToolContext): McpSe
   const registerTool: Register = (name, config, run) => {
     TOOL_NAMES.add(name);
     const meta = ON_DEMAND.has(name) ? hub.onDemand(threadId) : null;
-    return register(name, meta ? { ...config, _meta: meta } : config, (input, request) => {
+    return register(name, meta ? { ...config, _meta: meta } : config, async (input, request) => {
       hub.usage().count(`tool.${name}`);
-      return hub.asChat(threadId, () => run(input, request));
+      try {
+        return await hub.asChat(threadId, () => run(input, request));
+      } catch (error) {
+        return fail(refusalOf(name, error));
+      }
     });
   };
   return Object.create(server, { registerTool: { value: registerTool } });

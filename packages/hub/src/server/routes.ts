@@ -4,8 +4,8 @@
 import { readFile } from "node:fs/promises";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { entryOf } from "@gavrovesk/protocol/state";
-import { messageOf } from "@gavrovesk/protocol/text";
 import { bearer } from "../auth.js";
+import { refusalOf } from "../hub/core.js";
 import { SERVICE_ROUTES } from "../hub/wirings.js";
 import type { Hub } from "../hub.js";
 import { NO_KICAD_CLI } from "../kicad/cli.js";
@@ -41,7 +41,7 @@ export async function serve(site: Site, front: Front, request: IncomingMessage, 
     await route(site, front, request, response);
   } catch (error) {
     if (response.headersSent) response.destroy();
-    else answer(response, 500, messageOf(error) || "Internal error");
+    else answer(response, 500, refusalOf("Answering a request", error) || "Internal error");
   }
 }
 
@@ -182,7 +182,7 @@ async function file({ hub, response, query }: Get): Promise<void> {
     const data = await hub.readFile(field(query, "project"), field(query, "path"), commit);
     answer(response, 200, data, TEXT, commit === null ? NO_STORE : IMMUTABLE);
   } catch (error) {
-    answer(response, 404, messageOf(error));
+    answer(response, 404, refusalOf("Reading a file", error));
   }
 }
 
@@ -195,7 +195,7 @@ async function plot({ hub, response, query }: Get): Promise<void> {
     const caching = query.get("key") === made.key ? IMMUTABLE : NO_STORE;
     answer(response, 200, await readFile(made.file), "application/pdf", caching);
   } catch (error) {
-    answer(response, 500, messageOf(error) || "Plot failed.");
+    answer(response, 500, refusalOf("Plotting", error) || "Plot failed.");
   }
 }
 
@@ -209,6 +209,6 @@ async function glb({ hub, response, query }: Get): Promise<void> {
       : hub.boardGlb(project, query.get("commit"), variant));
     answer(response, 200, await readFile(model), "model/gltf-binary", NO_STORE);
   } catch (error) {
-    answer(response, 500, messageOf(error) || "3D export failed.");
+    answer(response, 500, refusalOf("The 3D export", error) || "3D export failed.");
   }
 }

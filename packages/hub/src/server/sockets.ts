@@ -4,12 +4,11 @@ import { setImmediate as nextRound } from "node:timers/promises";
 import { deviceAllowed, hostAction } from "@gavrovesk/protocol/access";
 import { isRecord, isText, recordOf } from "@gavrovesk/protocol/json";
 import { entryOf } from "@gavrovesk/protocol/state";
-import { messageOf } from "@gavrovesk/protocol/text";
 import type { HubHello, HubMessage } from "@gavrovesk/protocol/wire";
 import type { WebSocket } from "ws";
 import { templateById } from "../agents/templates.js";
 import { type Handlers, withoutEnv } from "../handlers.js";
-import { logFailure } from "../hub/core.js";
+import { logFailure, refusalOf } from "../hub/core.js";
 import type { Hub } from "../hub.js";
 import { BUILD, VERSION } from "../shipped/version.js";
 import type { Front } from "./fronts.js";
@@ -77,7 +76,7 @@ export function connect(
       client.send(reply);
     } catch (error) {
       hub.usage().count(`failed.${method}`);
-      refuse(messageOf(error));
+      refuse(refusalOf(method, error));
     }
   };
 

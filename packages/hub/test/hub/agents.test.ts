@@ -1,3 +1,4 @@
+import { noteResolved, refusesUnanswered, turnOptions } from "@gavrovesk/hub/hub/agents";
 import { describe, expect, it } from "vitest";
 import { stage } from "./stage.js";
 
@@ -20,7 +21,7 @@ it("lists an agent that an unreachable hub can't hold back, and says so", async 
       version: "1.0.0",
     },
   ]);
-  expect(await hub.refusesUnanswered("stand-in")).toBe(false);
+  expect(await refusesUnanswered(hub, "stand-in")).toBe(false);
 });
 
 describe("a chat's model", () => {
@@ -30,10 +31,10 @@ describe("a chat's model", () => {
     hub.writeAgentSettings({
       agents: { "stand-in": { modes: { direct: { model: "usual" } }, layout: { model: "careful" } } },
     });
-    expect(hub.turnOptions(threadId, "Schematic")).toEqual({ model: "usual", effort: null });
-    expect(hub.turnOptions(threadId, " Layout")).toEqual({ model: "careful", effort: null });
+    expect(turnOptions(hub, threadId, "Schematic")).toEqual({ model: "usual", effort: null });
+    expect(turnOptions(hub, threadId, " Layout")).toEqual({ model: "careful", effort: null });
     hub.setThreadModel(threadId, " swift ");
-    expect(hub.turnOptions(threadId, "Layout")).toEqual({ model: "swift", effort: null });
+    expect(turnOptions(hub, threadId, "Layout")).toEqual({ model: "swift", effort: null });
     const { seq } = hub.state;
     hub.setThreadModel(threadId, "swift");
     expect(hub.state.seq).toBe(seq);
@@ -63,7 +64,7 @@ it("keeps what an alias turned out to be", async () => {
     agent: { modelVariants: [{ suffix: "[1m]", label: "1M" }], keepAliases: ["best"] },
   });
   const threadId = hub.createThread(projectId);
-  for (const sent of ["swift[1M]", "swift-2", "best", null]) hub.noteResolved(threadId, sent, "swift-2-20261201");
+  for (const sent of ["swift[1M]", "swift-2", "best", null]) noteResolved(hub, threadId, sent, "swift-2-20261201");
   expect(hub.agentSettings().offered["stand-in"]?.resolved).toEqual({ swift: "swift-2-20261201" });
 });
 

@@ -4,6 +4,7 @@
 import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { SheetOp } from "@gavrovesk/hub/design/types";
+import { changeOf } from "@gavrovesk/hub/hub/drafts/effect";
 import { findKicadCli } from "@gavrovesk/hub/kicad/cli";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { expect, it } from "vitest";
@@ -29,7 +30,7 @@ async function staged() {
   });
   const change = async () => {
     const { base, head } = scene.thread(threadId).draft!;
-    return (await hub.changeOf(projectId, base, head))!.lines;
+    return (await changeOf(hub, projectId, base, head))!.lines;
   };
   return { scene, threadId, change };
 }
@@ -47,7 +48,7 @@ it("makes the reviewed change again on the sheet as saved", async () => {
   const approved = await hub.approveDraft(threadId);
   if (!approved.ok) throw new Error(JSON.stringify(approved));
   expect(approved.replayed).toBe(true);
-  expect((await hub.changeOf(projectId, approved.before, approved.after!))!.lines).toEqual(reviewed);
+  expect((await changeOf(hub, projectId, approved.before, approved.after!))!.lines).toEqual(reviewed);
   const values = new Map((await hub.designParts(projectId))!.map(({ ref, value }) => [ref, value]));
   expect([values.get("R3"), values.get("R4")]).toEqual(["99K", "48K"]);
 });
@@ -82,7 +83,7 @@ it("has the person review a result whose connections differ from the reviewed on
   expect([...result].join()).not.toContain("R4");
   const approved = await hub.approveDraft(threadId, { head });
   if (!approved.ok) throw new Error(JSON.stringify(approved));
-  expect((await hub.changeOf(projectId, approved.before, approved.after!))!.lines).toEqual(result);
+  expect((await changeOf(hub, projectId, approved.before, approved.after!))!.lines).toEqual(result);
 });
 
 it("makes a staged board edit again on the board as saved", async () => {

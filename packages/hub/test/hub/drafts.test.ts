@@ -6,6 +6,9 @@ import { join } from "node:path";
 import type { SchEditDone } from "@gavrovesk/hub/design/types";
 import { PartialWriteError, writeFiles } from "@gavrovesk/hub/design/write";
 import { draftChain } from "@gavrovesk/hub/history";
+import { draftDir, draftFolder } from "@gavrovesk/hub/hub/drafts/folder";
+import { draftEdited } from "@gavrovesk/hub/hub/drafts/record";
+import { applyHeld, heldChats, waitsForKicad } from "@gavrovesk/hub/hub/held";
 import { expect, it, vi } from "vitest";
 import { tool } from "../../../../testing/kicad.js";
 import { eventually } from "../../../../testing/wait.js";
@@ -31,12 +34,12 @@ async function edit(
   files: Record<string, string | null>,
   held: readonly string[] = [],
 ): Promise<void> {
-  const draft = await hub.draftFolder(threadId, true, held);
+  const draft = await draftFolder(hub, threadId, true, held);
   if (!draft) throw new Error("No draft.");
   for (const [path, text] of Object.entries(files))
     if (text === null) rmSync(join(draft.root, path));
     else writeFileSync(join(draft.root, path), text);
-  await hub.draftEdited(threadId, draft, null, [], done(`${Object.keys(files)} changed`));
+  await draftEdited(hub, threadId, draft, null, [], done(`${Object.keys(files)} changed`));
 }
 
 const text = (scene: Stage, path: string) => readFileSync(join(scene.root, path), "utf8");
@@ -84,7 +87,7 @@ it("keeps a Staged chat's changes apart until the person approves exactly those"
   ]);
   expect(existsSync(join(root, "b.kicad_sch"))).toBe(false);
   expect(scene.thread(threadId).draft).toBeNull();
-  expect(existsSync(hub.draftDir(threadId))).toBe(false);
+  expect(existsSync(draftDir(hub, threadId))).toBe(false);
   expect(await hub.history(projectId).head(draftChain(threadId))).toBeNull();
 
   // Undo: the design is again what it was.
@@ -114,7 +117,7 @@ it("lays a draft over a design that moved elsewhere, and refuses one whose own f
     ok: false,
     conflict: `${start}; reapplying the edits requires kicad-cli.`,
   });
-  rmSync(hub.draftDir(threadId), { recursive: true });
+  rmSync(draftDir(hub, threadId), { recursive: true });
   const roots = await Promise.all([1, 2].map(() => hub.workingRoot(threadId)));
   expect(roots.map((root) => readFileSync(join(root, "amp.kicad_sch"), "utf8"))).toEqual([
     "staged again",
@@ -128,7 +131,7 @@ it("lays a draft over a design that moved elsewhere, and refuses one whose own f
 
   await hub.discardDraft(threadId);
   expect(scene.events("DraftClosed").at(-1)).toMatchObject({ outcome: "discarded", before: null, step: null });
-  expect(existsSync(hub.draftDir(threadId))).toBe(false);
+  expect(existsSync(draftDir(hub, threadId))).toBe(false);
   await hub.discardDraft(threadId);
   expect(scene.events("DraftClosed")).toHaveLength(2);
 });
@@ -140,7 +143,7 @@ it("stages a project that lies deep in the person's own repository", async () =>
   const { hub, projectId } = scene;
   const threadId = hub.createThread(projectId, null, null, "review");
   await edit(scene, threadId, { "amp.kicad_sch": "staged" });
-  expect(await hub.workingRoot(threadId)).toBe(`${join(hub.draftDir(threadId), "amp")}/`);
+  expect(await hub.workingRoot(threadId)).toBe(`${join(draftDir(hub, threadId), "amp")}/`);
   expect(await hub.approveDraft(threadId)).toMatchObject({ ok: true, files: [{ path: "amp.kicad_sch" }] });
   expect(text(scene, "amp.kicad_sch")).toBe("staged");
 });
@@ -171,9 +174,9 @@ it("holds an Agent chat's changes while KiCad has their file open, and writes th
   writeFileSync(lock, "{}");
   const threadId = hub.createThread(projectId);
   expect(await hub.openInKicad(projectId)).toEqual(["amp.kicad_sch", "amp.kicad_pro"]);
-  const waits = await hub.waitsForKicad(threadId, /\.kicad_sch$/);
+  const waits = await waitsForKicad(hub, threadId, /\.kicad_sch$/);
   expect(waits).toEqual(["amp.kicad_sch"]);
-  expect(await hub.draftFolder(threadId, true)).toBeNull();
+  expect(await draftFolder(hub, threadId, true)).toBeNull();
 
   // The first one's tool call starts the timer, which must not keep that chat's rights to write.
   const first = hub.createThread(projectId);
@@ -184,7 +187,7 @@ it("holds an Agent chat's changes while KiCad has their file open, and writes th
   expect(scene.thread(threadId).draft?.held).toEqual({ files: waits, blocked: null });
   expect(() => hub.noteDraft(threadId, "Mine.")).toThrow("draft_note is for Staged chats");
   expect(await hub.approveDraft(threadId)).toEqual({ ok: false, openInKicad: ["amp.kicad_sch"] });
-  await hub.applyHeld();
+  await applyHeld(hub);
   expect(text(scene, "amp.kicad_sch")).not.toBe("held");
   open = false;
   const applied = () => eventually(() => expect(scene.thread(threadId).draft).toBeNull());
@@ -210,14 +213,14 @@ it("leaves held changes that no longer go in to the person", async () => {
   save(scene, { "amp.kicad_sch": "saved in KiCad" });
   const busy = hub.createThread(projectId);
   await hub.send(busy, "Go.");
-  await hub.applyHeld();
+  await applyHeld(hub);
   expect(scene.thread(threadId).draft?.held?.blocked).toBeNull();
 
   hub.interrupt(busy);
   await scene.turns(busy, 1);
-  await hub.applyHeld();
+  await applyHeld(hub);
   expect(scene.thread(threadId).draft?.held?.blocked).toContain("also changed after staging");
-  expect(hub.heldChats()).toEqual([]);
+  expect(heldChats(hub)).toEqual([]);
   hub.setMode(threadId, "review");
   await hub.discardDraft(threadId);
   expect(scene.events("DraftClosed")[0]).not.toHaveProperty("held");

@@ -5,7 +5,11 @@ import { appendFileSync, existsSync, readFileSync, rmSync, writeFileSync } from 
 import { join } from "node:path";
 import type { PcbEditInput, PcbOp, SchEditInput } from "@gavrovesk/hub/design/types";
 import { projectChain } from "@gavrovesk/hub/history";
+import { readDraftMeta } from "@gavrovesk/hub/hub/drafts/folder";
+import * as gate from "@gavrovesk/hub/hub/gate";
+import * as editor from "@gavrovesk/hub/hub/held/editor";
 import * as pipelines from "@gavrovesk/hub/hub/pipelines";
+import { ownStep } from "@gavrovesk/hub/hub/steps";
 import type { Walk } from "@gavrovesk/hub/layout/walk";
 import { beforeEach, expect, it, vi } from "vitest";
 import { type Scene, type Stage, stage } from "./stage.js";
@@ -107,7 +111,7 @@ it("keeps what the person saved during a step out of the agent's own restore", a
   await hub.send(threadId, "Go.");
   const edit = () => hub.editSchematic(projectId, threadId, null, place);
   const write = editSchematic.getMockImplementation()!;
-  const through = hub.throughKicad.bind(hub);
+  const through = editor.throughKicad;
   const save = (name: string) => writeFileSync(join(root, name), `saved ${Date.now()}`);
 
   await edit();
@@ -120,13 +124,13 @@ it("keeps what the person saved during a step out of the agent's own restore", a
         return write(input);
       }),
     () =>
-      vi.spyOn(hub, "throughKicad").mockImplementationOnce(async (...args) => {
+      vi.spyOn(editor, "throughKicad").mockImplementationOnce(async (...args) => {
         const outcome = await through(...args);
         save("amp.kicad_sch");
         return outcome;
       }),
   ]) {
-    const start = (await hub.ownStep(threadId, [], null)) ?? scene.thread(threadId).steps.at(-1)!.commit;
+    const start = (await ownStep(hub, threadId, [], null)) ?? scene.thread(threadId).steps.at(-1)!.commit;
     saving();
     expect(await edit()).toMatchObject({ ok: true, saved: expect.any(String) });
     expect(await hub.restoreOwn(threadId, start)).toMatchObject({
@@ -147,7 +151,7 @@ it("makes a staged change in the chat's draft", async () => {
   const classes = [{ op: "netclasses" }];
   expect(await hub.editPcb(projectId, threadId, classes, true)).toMatchObject({ ok: true });
   expect(files.map((file) => readFileSync(file, "utf8"))).toEqual(before);
-  expect((await hub.readDraftMeta(threadId)).edits).toEqual([
+  expect((await readDraftMeta(hub, threadId)).edits).toEqual([
     { kind: "sch", sheet: "amp", ops: place, placed: [] },
     { kind: "pcb", ops: classes },
   ]);
@@ -161,7 +165,7 @@ it("records a board edit with what KiCad found, and starts the turn from the boa
   const threadId = hub.createThread(projectId);
   await hub.send(threadId, "Go.");
   const base = scene.thread(threadId).steps[0]!.commit;
-  vi.spyOn(hub, "throughKicad").mockImplementation(async (_, held, run) => ({
+  vi.spyOn(editor, "throughKicad").mockImplementation(async (_hub, _projectId, held, run) => ({
     result: await run(held, async () => [], null),
     kicad: "Reloaded.",
     kept: base,
@@ -229,7 +233,7 @@ it("makes a KiCad project where there is none, and a plain step of it", async ()
     checkedWith: [],
   }));
   await hub.send(threadId, "Go.");
-  vi.spyOn(hub, "mayWrite").mockResolvedValueOnce("Not done: the run was stopped.");
+  vi.spyOn(gate, "mayWrite").mockResolvedValueOnce("Not done: the run was stopped.");
   await expect(create()).rejects.toThrow("Not done: the run was stopped.");
   expect(existsSync(join(root, "amp.kicad_pro"))).toBe(false);
   await create();

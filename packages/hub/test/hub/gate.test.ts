@@ -2,7 +2,8 @@ import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { writeFiles } from "@gavrovesk/hub/design/write";
 import type { GateCall } from "@gavrovesk/hub/drivers/types";
-import { toolWrites } from "@gavrovesk/hub/hub/gate";
+import { gateAcp, mayWrite, toolWrites } from "@gavrovesk/hub/hub/gate";
+import { snapshot } from "@gavrovesk/hub/hub/steps";
 import type { ThreadMode } from "@gavrovesk/protocol/events";
 import { expect, it, vi } from "vitest";
 import { scratch } from "../../../../testing/kicad.js";
@@ -67,7 +68,7 @@ it("answers a program that asks permission, and tells the person what it refused
   const scene = await stage({ watch: false });
   const threads = await chats(scene);
   const ask = (call: Partial<GateCall>) =>
-    scene.hub.gateAcp(threads.review, { tool: "Edit board", kind: null, input: null, paths: [], ...call });
+    gateAcp(scene.hub, threads.review, { tool: "Edit board", kind: null, input: null, paths: [], ...call });
   const board = ["amp.kicad_pcb"];
   expect(ask({ kind: "read", paths: board, input: { content: "x" } })).toBeNull();
   expect(ask({ kind: "other", paths: board })).toBeNull();
@@ -146,14 +147,14 @@ it("lets no design tool write while Undo is not recording or once the run was st
   const scene = await stage({ watch: false, script: { turns: [[{ hang: "polite" }]] } });
   const { hub, projectId, root } = scene;
   const threadId = hub.createThread(projectId);
-  await hub.snapshot(threadId, null);
+  await snapshot(hub, threadId, null);
   writeFileSync(join(root, "amp.kicad_sch"), "saved since the chat's last version");
   const capture = vi.spyOn(hub.history(projectId), "capture").mockRejectedValue(new Error("disk full"));
   vi.spyOn(console, "error").mockImplementation(() => {});
   await hub.send(threadId, "Go.");
   const turn = scene.thread(threadId).runningTurn!;
   expect(scene.thread(threadId).turns[turn]).toMatchObject({ base: null });
-  const may = () => hub.mayWrite(threadId, turn);
+  const may = () => mayWrite(hub, threadId, turn);
   expect(await may()).toBe("Not done: Undo is not recording (disk full). Nothing was written.");
   expect(scene.events("HistoryFailed")).toHaveLength(1);
 
@@ -161,6 +162,6 @@ it("lets no design tool write while Undo is not recording or once the run was st
   expect(await may()).toBeNull();
   const { base, steps } = scene.thread(threadId).turns[turn]!;
   expect([base, steps]).toEqual([scene.events("StepRecorded")[1]!.step.commit, []]);
-  expect(await hub.mayWrite(threadId, "another turn")).toBe("Not done: the run was stopped.");
-  expect(await hub.mayWrite(null, null)).toBeNull();
+  expect(await mayWrite(hub, threadId, "another turn")).toBe("Not done: the run was stopped.");
+  expect(await mayWrite(hub, null, null)).toBeNull();
 });

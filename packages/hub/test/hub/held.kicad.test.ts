@@ -3,6 +3,8 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { writeFiles } from "@gavrovesk/hub/design/write";
+import { applyHeld, heldBeforeWriting, kicadBoard, kicadUnsaved } from "@gavrovesk/hub/hub/held";
+import { throughKicad } from "@gavrovesk/hub/hub/held/editor";
 import { apiSockets } from "@gavrovesk/hub/kicad/api/client";
 import { type LinkedBoard, sameBoard } from "@gavrovesk/hub/kicad/api/link";
 import { findKicadCli } from "@gavrovesk/hub/kicad/cli";
@@ -67,7 +69,7 @@ it("changes a board on the editor's unsaved copy, shows it there, and takes the 
   await turn(linked, "R4");
   const threadId = hub.createThread(projectId);
   await hub.send(threadId, "Go.");
-  expect(await hub.kicadBoard(projectId)).toEqual({ open: true, unsaved: true });
+  expect(await kicadBoard(hub, projectId)).toEqual({ open: true, unsaved: true });
   const unsaved = await linked.api.boardCopy(linked.board);
   const turned = part(unsaved, "R4");
   expect(turned).not.toEqual(before);
@@ -78,7 +80,7 @@ it("changes a board on the editor's unsaved copy, shows it there, and takes the 
   expect(done).toMatchObject({ ok: true, files: [SHEET, PCB], summary: expect.arrayContaining([RELOADED]) });
   expect(part(saved(), "R4")).toEqual({ ...turned, value: "48K" });
   expect(sameBoard(await linked.api.boardCopy(linked.board), saved())).toBe(true);
-  expect(await hub.kicadUnsaved(projectId)).toBe(false);
+  expect(await kicadUnsaved(hub, projectId)).toBe(false);
 
   hub.interrupt(threadId);
   await scene.turns(threadId, 1);
@@ -135,9 +137,10 @@ it("says what happened in KiCad when it did not reload, and refuses the next cha
   /** Gives R4 another value, while something happens in KiCad right after the write. */
   const change = (value: string, meanwhile: () => Promise<unknown> = async () => {}) =>
     hub.exclusive(projectId, async () =>
-      hub.throughKicad(
+      throughKicad(
+        hub,
         projectId,
-        await hub.heldBeforeWriting(projectId),
+        await heldBeforeWriting(hub, projectId),
         async (_held, heldNow, open) => {
           const { text, expect: hash } = await open!.read();
           const next = text.replace(/("Value" )"4\d+K"/, `$1"${value}"`);
@@ -176,7 +179,8 @@ it("says what happened in KiCad when it did not reload, and refuses the next cha
   // A change that writes nothing in the end leaves no version behind.
   await turn(linked, "R1");
   const head = await hub.history(projectId).head({ kind: "projects", id: projectId });
-  const nothing = hub.throughKicad(
+  const nothing = throughKicad(
+    hub,
     projectId,
     [PCB],
     async (_held, _heldNow, open) => open!.keep(),
@@ -205,7 +209,7 @@ it("writes an agent's change of a sheet once the schematic editor has closed it"
   const edit = { op: "set_fields", target: "R4", fields: { Value: "48K" } } as const;
   expect(await hub.editSchematic(projectId, threadId, null, [edit])).toMatchObject({ ok: true });
   expect(scene.thread(threadId).draft?.held).toMatchObject({ blocked: null });
-  await hub.applyHeld();
+  await applyHeld(hub);
   expect(readFileSync(join(root, SHEET), "utf8")).toBe(before);
 
   editor.kill("SIGKILL");

@@ -4,7 +4,10 @@
 import { appendFileSync, existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { MadePart, SwapInput } from "@gavrovesk/hub/design/types";
+import { readDraftMeta } from "@gavrovesk/hub/hub/drafts/folder";
+import * as held from "@gavrovesk/hub/hub/held";
 import * as pipelines from "@gavrovesk/hub/hub/pipelines";
+import { changeFrom } from "@gavrovesk/hub/hub/restore";
 import type { PartCheck, SwapView } from "@gavrovesk/protocol/events";
 import { beforeEach, expect, it, vi } from "vitest";
 import { type Scene, type Stage, stage } from "./stage.js";
@@ -65,7 +68,7 @@ it("saves a made part as a step of the chat, or into its draft", async () => {
   const staged = hub.createThread(projectId, null, null, "review");
   expect(await hub.savePart(staged, PART)).toMatchObject({ inDraft: true });
   expect(existsSync(library)).toBe(false);
-  expect((await hub.readDraftMeta(staged)).edits).toEqual([{ kind: "part", partId: PART, overwrite: false }]);
+  expect((await readDraftMeta(hub, staged)).edits).toEqual([{ kind: "part", partId: PART, overwrite: false }]);
 
   expect(await hub.savePart(threadId, PART)).toEqual({
     symbol: "amp:X1",
@@ -126,7 +129,7 @@ it("replaces a part for a chat, and for the person as a version to go back to", 
 
   const staged = hub.createThread(projectId, null, null, "review");
   expect(await hub.swapPart(projectId, staged, request, true)).toMatchObject({ ok: true, inDraft: true });
-  expect((await hub.readDraftMeta(staged)).edits).toEqual([{ kind: "swap", request }]);
+  expect((await readDraftMeta(hub, staged)).edits).toEqual([{ kind: "swap", request }]);
 
   const other = await hub.addProject(join(root, ".."));
   await expect(hub.swapPart(other, threadId, request, false)).rejects.toThrow("This chat belongs to another project.");
@@ -144,7 +147,7 @@ it("writes what an analysis result proposed, on the board as it was saved", asyn
   const apply = () => hub.applyDesign(projectId, source);
   expect(await apply()).toEqual({ ok: false, error: "The project has no board." });
   writeFileSync(join(root, "amp.kicad_pcb"), "(kicad_pcb (version 20241229))\n");
-  const board = vi.spyOn(hub, "kicadBoard");
+  const board = vi.spyOn(held, "kicadBoard");
   board.mockResolvedValueOnce({ open: true, unsaved: true });
   expect(await apply()).toMatchObject({ error: expect.stringContaining("KiCad has unsaved changes to the board.") });
   board.mockResolvedValueOnce({ open: true, unsaved: null });
@@ -162,7 +165,7 @@ it("writes what an analysis result proposed, on the board as it was saved", asyn
   expect(scene.events("DesignApplied")).toMatchObject([
     { source, label: "matching AE1", before: done.before, after: done.after, files: ["amp.kicad_sch"] },
   ]);
-  expect(await hub.changeFrom(projectId, done.before!)).toBe(done.after);
+  expect(await changeFrom(hub, projectId, done.before!)).toBe(done.after);
   editSchematic.mockResolvedValue({ ok: false, error: "Not kept.", failed: ["C1.1", "C1.2"] });
   expect(await apply()).toEqual({ ok: false, error: "Not kept. C1.1 C1.2" });
 });

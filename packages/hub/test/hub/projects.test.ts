@@ -1,6 +1,8 @@
 import { readFileSync, realpathSync, renameSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { writeCheck } from "@gavrovesk/hub/design/write";
+import * as follow from "@gavrovesk/hub/hub/edits/follow";
+import { observe, watch } from "@gavrovesk/hub/hub/projects";
 import { describe, expect, it, vi } from "vitest";
 import { scratch } from "../../../../testing/kicad.js";
 import { eventually } from "../../../../testing/wait.js";
@@ -60,7 +62,7 @@ describe("a project", () => {
     const { hub, root, projectId } = scene;
     renameSync(join(root, "amp.kicad_sch"), join(root, ".amp.kicad_sch.vesk-old-0123abcd"));
     writeFileSync(join(root, ".amp.kicad_sch.vesk-tmp-0123abcd"), "half");
-    hub.watch(projectId);
+    watch(hub, projectId);
     await eventually(() => expect(readFileSync(join(root, "amp.kicad_sch"), "utf8")).toBe(SHEET));
   });
 });
@@ -92,7 +94,7 @@ describe("the project's section", () => {
 it("starts timers outside the tool call that asked for them", async () => {
   const { hub, projectId } = await stage({ watch: false, heldPollMs: 1 });
   const rights: unknown[] = [];
-  vi.spyOn(hub, "followBoard").mockImplementation(async () => {
+  vi.spyOn(follow, "followBoard").mockImplementation(async () => {
     rights.push(writeCheck.getStore());
     return [];
   });
@@ -101,7 +103,7 @@ it("starts timers outside the tool call that asked for them", async () => {
     () => {
       throw new Error("Plan chat");
     },
-    () => hub.observe(projectId, 0),
+    () => observe(hub, projectId, 0),
   );
   await eventually(() => expect(rights).toEqual([undefined]));
 });

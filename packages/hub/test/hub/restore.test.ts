@@ -1,6 +1,9 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { PartialWriteError, writeFiles } from "@gavrovesk/hub/design/write";
+import * as editor from "@gavrovesk/hub/hub/held/editor";
+import { changeFrom } from "@gavrovesk/hub/hub/restore";
+import { ownStep } from "@gavrovesk/hub/hub/steps";
 import { expect, it, vi } from "vitest";
 import { type Scene, type Stage, stage } from "./stage.js";
 
@@ -59,7 +62,7 @@ it("restores a version to the byte, and takes the restore back", async () => {
 
   // What else changed since stays; a file of the restore that changed since is not lost.
   put(scene, { "amp.kicad_sch": "later" });
-  expect(await hub.changeFrom(projectId, second)).toBe(restored.after);
+  expect(await changeFrom(hub, projectId, second)).toBe(restored.after);
   expect(await hub.restore(projectId, second, { undo: true })).toMatchObject({ ok: true });
   expect(design(root)).toEqual({ ...after, "amp.kicad_sch": "later" });
   expect(scene.events("DesignRestored").at(-1)).toMatchObject({ undo: true, undid: restored.after });
@@ -91,7 +94,7 @@ it("keeps the board of KiCad's editor when it restores through it", async () => 
   const { first, second, before } = await changedOnce(scene);
   put(scene, { "~amp.kicad_pcb.lck": "{}" });
   const board = { read: async () => ({ text: "moved", expect: "", unsaved: true }), keep: async () => first };
-  vi.spyOn(hub, "throughKicad").mockImplementation(async (_, held, run) => ({
+  vi.spyOn(editor, "throughKicad").mockImplementation(async (_hub, _projectId, held, run) => ({
     result: await run(
       held.filter((file) => file !== "amp.kicad_pcb"),
       async () => [],
@@ -132,7 +135,7 @@ it("records what a failed restore left behind", async () => {
     return capture(...args);
   });
   // KiCad must show a board that was written, whatever comes after.
-  const through = vi.spyOn(hub, "throughKicad");
+  const through = vi.spyOn(editor, "throughKicad");
   await expect(hub.restore(projectId, first)).rejects.toThrow(
     "Files were restored, but the result could not be recorded (disk full). The previous version is listed under Saved versions.",
   );
@@ -154,7 +157,7 @@ it("lets an agent take back its own steps of the running turn, and nothing else"
   await hub.send(threadId, "Go.");
   const write = async (text: string, open: number) => {
     put(scene, { "amp.kicad_pcb": text });
-    return (await hub.ownStep(threadId, [`opens ${open}`], { drc: [0, 0], open: [9, open] }))!;
+    return (await ownStep(hub, threadId, [`opens ${open}`], { drc: [0, 0], open: [9, open] }))!;
   };
   const one = await write("1", 5);
   const there = design(root);

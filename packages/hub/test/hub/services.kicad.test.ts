@@ -1,5 +1,6 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { prebuild3d } from "@gavrovesk/hub/hub/services";
 import { findKicadCli } from "@gavrovesk/hub/kicad/cli";
 import { expect, it, vi } from "vitest";
 import { DEMOS, scratch } from "../../../../testing/kicad.js";
@@ -53,7 +54,7 @@ it("makes the 3D model of the board as it is, and as a version recorded it", asy
 it("makes the models ahead once for a burst of saves", async () => {
   const { hub, projectId } = await scene();
   const get = vi.spyOn(hub.glb(), "get").mockResolvedValue("");
-  hub.prebuild3d(projectId, 0);
-  hub.prebuild3d(projectId, 0);
+  prebuild3d(hub, projectId, 0);
+  prebuild3d(hub, projectId, 0);
   await eventually(() => expect(get.mock.calls.map(([, variant]) => variant)).toEqual(["shell", "full"]));
 });

@@ -1,5 +1,6 @@
 import { readFileSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { changedOutside, firstStep, keptStep, ownStep, snapshot, turnStartsAt } from "@gavrovesk/hub/hub/steps";
 import type { Walk } from "@gavrovesk/hub/layout/walk";
 import type { Finding } from "@gavrovesk/protocol/kicad/reports";
 import { expect, it, vi } from "vitest";
@@ -27,7 +28,7 @@ it("reports a failing history once in a row, and flags design files that a Stage
   const capture = vi.spyOn(hub.history(projectId), "capture");
   for (const failure of ["full", "full", null, "full"]) {
     if (failure) capture.mockRejectedValueOnce(new Error(failure));
-    expect((await hub.snapshot(threadId, null)) === null).toBe(failure !== null);
+    expect((await snapshot(hub, threadId, null)) === null).toBe(failure !== null);
   }
   expect(said).toHaveBeenCalledTimes(3);
   expect(scene.events("HistoryFailed")).toMatchObject([
@@ -37,9 +38,9 @@ it("reports a failing history once in a row, and flags design files that a Stage
 
   writeFileSync(join(root, "amp.kicad_sch"), "(kicad_sch)");
   const counts = { drc: [0, 1], open: [2, 3] } as const;
-  const step = await hub.snapshot(threadId, "tool-1", true, counts);
+  const step = await snapshot(hub, threadId, "tool-1", true, counts);
   expect(scene.events("StepRecorded").at(-1)).toMatchObject({ step, counts });
-  expect(await hub.snapshot(threadId, "tool-2", true)).toBeNull();
+  expect(await snapshot(hub, threadId, "tool-2", true)).toBeNull();
   expect(scene.events("GateNotice")).toMatchObject([
     { kind: "outside", text: "Design files changed outside staged changes:", files: ["amp.kicad_sch"] },
   ]);
@@ -56,11 +57,11 @@ it("starts a turn from the board as KiCad held it when the turn's first change w
     .history(projectId)
     .capture(chain, null, "KiCad", undefined, [{ path: "amp.kicad_pcb", data: board("R1", "R2") }]))!.commit;
 
-  expect(hub.firstStep(threadId)).toBe(true);
-  await hub.keptStep(projectId, threadId, kept, "amp.kicad_pcb");
-  await hub.turnStartsAt(projectId, threadId, kept);
+  expect(firstStep(hub, threadId)).toBe(true);
+  await keptStep(hub, projectId, threadId, kept, "amp.kicad_pcb");
+  await turnStartsAt(hub, projectId, threadId, kept);
   writeFileSync(pcb, board("R1", "R2", "R3"));
-  const saved = await hub.ownStep(threadId, ["R3 placed"], null);
+  const saved = await ownStep(hub, threadId, ["R3 placed"], null);
   const { runningTurn, turns, steps } = scene.thread(threadId);
   expect(turns[runningTurn!]).toMatchObject({ base: kept, steps: [expect.stringMatching(`^${saved}`)] });
   expect(steps.at(-1)).toMatchObject({ parent: steps.at(-2)!.commit, files: [{ status: "M", path: "amp.kicad_pcb" }] });
@@ -84,7 +85,7 @@ it("tells the agent what changed since its last turn, with what KiCad's checks f
     counts: { drc: [5, 4], open: [9, 7] },
   });
   await scene.turns(threadId, 1);
-  const told = () => hub.changedOutside(scene.thread(threadId));
+  const told = () => changedOutside(hub, scene.thread(threadId));
   const past = new Date(Date.now() - 60_000);
   for (const name of ["amp.kicad_pcb", "amp.kicad_sch"]) utimesSync(join(root, name), past, past);
   expect(await told()).toBeNull();
@@ -123,7 +124,7 @@ it("compares the design with a version of the chat, item by item", async () => {
   const threadId = await working(scene);
   const { base } = Object.values(scene.thread(threadId).turns)[0]!;
   writeFileSync(pcb, board("R1", "R2"));
-  const saved = await hub.ownStep(threadId, [], null);
+  const saved = await ownStep(hub, threadId, [], null);
   writeFileSync(join(root, "new.kicad_sch"), "(kicad_sch)");
   expect(await hub.designChanges(threadId)).toEqual({
     from: base,

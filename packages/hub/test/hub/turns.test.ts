@@ -1,3 +1,4 @@
+import * as steps from "@gavrovesk/hub/hub/steps";
 import { compactInput, withContext } from "@gavrovesk/hub/hub/turns";
 import { describe, expect, it, vi } from "vitest";
 import { eventually } from "../../../../testing/wait.js";
@@ -152,7 +153,7 @@ describe("a Stop before the agent has the message", () => {
 
     // The comparison with the last turn may run KiCad's checks, which takes long on a large board.
     const check = barrier();
-    vi.spyOn(hub, "changedOutside").mockImplementation(() => check.wait().then(() => null));
+    vi.spyOn(steps, "changedOutside").mockImplementation(() => check.wait().then(() => null));
     const three = hub.send(threadId, "Three.");
     await check.reached;
     hub.interrupt(threadId);

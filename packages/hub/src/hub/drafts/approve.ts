@@ -10,8 +10,15 @@ import { inside, PartialWriteError, writeFiles } from "../../design/write.js";
 import { projectChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
 import { logFailure, requireProject, requireThread, runningChat } from "../core.js";
+import { throughKicad } from "../held/editor.js";
+import { kicadHolds } from "../held/files.js";
+import { heldBeforeWriting } from "../held.js";
 import { filesOf } from "../restore.js";
+import { snapshot } from "../steps.js";
 import type { NetlistEffect } from "../types.js";
+import { changeOf } from "./effect.js";
+import { dropDraft } from "./folder.js";
+import { overlayDraft, rebaseDraft, replayDraft } from "./redo.js";
 
 export interface ApprovalOptions {
   /** Write files even while KiCad holds them. */
@@ -38,13 +45,14 @@ async function approve(hub: Hub, threadId: string, options: ApprovalOptions): Pr
   if (busy) throw new Error(`Chat “${busy.title}” is running. Stop it or wait for it to finish before approving.`);
 
   const pcb = (await hub.design(projectId).catch(() => null))?.design.pcb;
-  const held = await hub.heldBeforeWriting(projectId);
-  const { result, kicad } = await hub.throughKicad<Approval>(
+  const held = await heldBeforeWriting(hub, projectId);
+  const { result, kicad } = await throughKicad<Approval>(
+    hub,
     projectId,
     held,
     (beyond, _heldNow, board) => {
       const viaKicad = held.filter((file) => !beyond.includes(file));
-      return hub.approveNow(threadId, options, viaKicad, board);
+      return approveNow(hub, threadId, options, viaKicad, board);
     },
     (answer) => answer.ok && answer.files.some(({ path }) => path === pcb),
   );
@@ -82,7 +90,7 @@ export async function approveNow(
 
   const { plan, target, replayed } = prepared;
   const touched = [...plan.writes.map(({ path }) => path), ...plan.renames.map((renamed) => renamed.to)];
-  const held = (await hub.kicadHolds(projectId, touched)).filter((file) => !viaKicad.includes(file));
+  const held = (await kicadHolds(hub, projectId, touched)).filter((file) => !viaKicad.includes(file));
   if (held.length > 0 && !options.force) return { ok: false, openInKicad: held };
 
   try {
@@ -105,7 +113,7 @@ export async function approveNow(
   }
   for (const { from, to } of plan.renames) await rename(inside(root, from), inside(root, to)).catch(() => {});
 
-  const step = await hub.snapshot(threadId, null);
+  const step = await snapshot(hub, threadId, null);
   hub.commit({
     type: "DraftClosed",
     threadId,
@@ -116,7 +124,7 @@ export async function approveNow(
     ...(draft?.held && { held: true }),
   });
   // The changes are in: what is left of the draft must not make that look like a failure.
-  await hub.dropDraft(threadId).catch(logFailure("Removing an approved draft"));
+  await dropDraft(hub, threadId).catch(logFailure("Removing an approved draft"));
   return { ok: true, files: plan.files, before, after: step?.commit ?? null, replayed };
 }
 
@@ -145,15 +153,15 @@ async function prepare(
   const replayed = theirs.some(({ path }) => mine.has(path));
   let target = head;
   if (replayed) {
-    const again = await hub.replayDraft(threadId, version);
+    const again = await replayDraft(hub, threadId, version);
     if (!again.ok) return { ok: false, conflict: again.error };
     target = again.head;
-  } else if (theirs.length > 0) target = await hub.overlayDraft(projectId, threadId, version, head, [...mine]);
+  } else if (theirs.length > 0) target = await overlayDraft(hub, projectId, threadId, version, head, [...mine]);
 
   if (theirs.length > 0) {
     const [reviewed, result] = await Promise.all([
-      hub.changeOf(projectId, base, head),
-      hub.changeOf(projectId, version, target),
+      changeOf(hub, projectId, base, head),
+      changeOf(hub, projectId, version, target),
     ]);
     const differing = reviewed && result ? differences(reviewed, result) : [];
     if (differing.length > 0 && held)
@@ -163,7 +171,7 @@ async function prepare(
           "The KiCad board editor has unsaved changes to the board, and on them these changes differ from what was reviewed. Nothing was written. Save the board in KiCad, then approve again.",
       };
     if (differing.length > 0) {
-      await hub.rebaseDraft(threadId, version, target);
+      await rebaseDraft(hub, threadId, version, target);
       return {
         ok: false,
         again: `The design changed after these changes were staged, and the result now differs from what was reviewed: ${differing.join("; ")}. Nothing was written. Staged changes were reapplied to the current design. Review them again before approving.`,

@@ -29,7 +29,7 @@ export async function changeOf(
   const found = hub.kicadCli ? await hub.design(projectId).catch(() => null) : null;
   const sch = found?.design.sch;
   if (!sch) return null;
-  const [before, after] = await Promise.all([from, to].map((version) => hub.netlistAt(projectId, version, sch)));
+  const [before, after] = await Promise.all([from, to].map((version) => netlistAt(hub, projectId, version, sch)));
   const seen = new Set<string>();
   const twice = new Set<string>();
   for (const { ref } of after!.parts) (seen.has(ref) ? twice : seen).add(ref);

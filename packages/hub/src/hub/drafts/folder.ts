@@ -9,11 +9,12 @@ import { replaceFile, scratchRm } from "../../files.js";
 import { type DesignHistory, draftChain, threadChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
 import { requireProject, requireThread } from "../core.js";
+import { snapshot } from "../steps.js";
 import type { DraftFolder, DraftMeta } from "../types.js";
 
 export const draftDir = (hub: Hub, threadId: string): string => join(hub.draftsRoot, threadId);
 
-const recordFile = (hub: Hub, threadId: string): string => join(hub.draftDir(threadId), "draft.json");
+const recordFile = (hub: Hub, threadId: string): string => join(draftDir(hub, threadId), "draft.json");
 
 /** The record as far as it can be told: without a readable one, from the state, which keeps no edits. */
 export async function readDraftMeta(hub: Hub, threadId: string): Promise<DraftMeta> {
@@ -67,14 +68,14 @@ export async function workingRoot(hub: Hub, threadId: string): Promise<string> {
 const remaking = new Map<string, Promise<DraftFolder>>();
 
 async function presentFolder(hub: Hub, { id, projectId, draft }: ThreadState): Promise<DraftFolder> {
-  const dir = hub.draftDir(id);
+  const dir = draftDir(hub, id);
   if (existsSync(recordFile(hub, id))) return { dir, root: await hub.history(projectId).rootIn(dir) };
   let job = remaking.get(dir);
   if (!job) {
     const remake = async () => {
       const { base, head, held } = draft!;
       const folder = await freshFolder(hub, projectId, id, head);
-      await hub.writeDraftMeta(id, { base, edits: [], replayable: false, ...(held && { held: held.files }) });
+      await writeDraftMeta(hub, id, { base, edits: [], replayable: false, ...(held && { held: held.files }) });
       return folder;
     };
     job = remake().finally(() => remaking.delete(dir));
@@ -88,7 +89,7 @@ async function openFolder(
   { id, projectId, mode }: ThreadState,
   held: readonly string[],
 ): Promise<DraftFolder> {
-  await hub.snapshot(id, null);
+  await snapshot(hub, id, null);
   const failure = hub.historyErrors.get(id);
   if (failure !== undefined)
     throw new Error(`History could not be recorded, so changes cannot be staged for review: ${failure}`);
@@ -97,7 +98,7 @@ async function openFolder(
   const folder = await freshFolder(hub, projectId, id, base);
   // The steps of an earlier draft must not carry over.
   await history.dropChain(draftChain(id));
-  await hub.writeDraftMeta(id, { base, edits: [], replayable: true, ...(mode === "direct" && { held }) });
+  await writeDraftMeta(hub, id, { base, edits: [], replayable: true, ...(mode === "direct" && { held }) });
   return folder;
 }
 
@@ -108,7 +109,7 @@ export async function freshFolder(
   threadId: string,
   version: string | null,
 ): Promise<DraftFolder> {
-  const dir = hub.draftDir(threadId);
+  const dir = draftDir(hub, threadId);
   await rm(dir, scratchRm());
   await mkdir(dir, { recursive: true, mode: 0o700 });
   return { dir, root: await layOut(hub.history(projectId), version, dir) };
@@ -145,7 +146,7 @@ export async function tellDraft(
 
 /** Removes the draft's folder and its chain. */
 export async function dropDraft(hub: Hub, threadId: string): Promise<void> {
-  await rm(hub.draftDir(threadId), scratchRm());
+  await rm(draftDir(hub, threadId), scratchRm());
   const thread = entryOf(hub.state.threads, threadId);
   if (thread && entryOf(hub.state.projects, thread.projectId))
     await hub

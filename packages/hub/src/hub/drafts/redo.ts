@@ -16,7 +16,7 @@ import { boardInput } from "../edits.js";
 import * as pipelines from "../pipelines.js";
 import { libraryIndex, needKicad } from "../services.js";
 import type { DraftEdit } from "../types.js";
-import { freshFolder, layOut, tellDraft } from "./folder.js";
+import { freshFolder, layOut, readDraftMeta, tellDraft, writeDraftMeta } from "./folder.js";
 
 /**
  * Works on a version in a scratch folder; `record` answers the changed folder as a version. Its chain is gone
@@ -74,9 +74,9 @@ export async function overlayDraft(
 export async function rebaseDraft(hub: Hub, threadId: string, base: string | null, version: string): Promise<void> {
   const { projectId } = requireThread(hub, threadId);
   const history = hub.history(projectId);
-  const meta = { ...(await hub.readDraftMeta(threadId)), base };
+  const meta = { ...(await readDraftMeta(hub, threadId)), base };
   const { dir } = await freshFolder(hub, projectId, threadId, version);
-  await hub.writeDraftMeta(threadId, meta);
+  await writeDraftMeta(hub, threadId, meta);
   const chain = draftChain(threadId);
   await history.dropChain(chain);
   await history.capture(chain, null, "draft remade on the current design", dir);
@@ -91,7 +91,7 @@ export async function replayDraft(
   before: string | null,
 ): Promise<{ ok: true; head: string } | { ok: false; error: string }> {
   const { projectId } = requireThread(hub, threadId);
-  const { edits, replayable } = await hub.readDraftMeta(threadId);
+  const { edits, replayable } = await readDraftMeta(hub, threadId);
   const refused = (why: string) => ({
     ok: false as const,
     error: `Design files in these staged changes also changed after staging${why}`,

@@ -8,9 +8,10 @@ import { projectChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
 import { discoverDesigns } from "../../kicad/designs.js";
 import { logFailure, requireProject } from "../core.js";
-import { PLAN_REFUSALS, runningTurn } from "../gate.js";
+import { mayWrite, PLAN_REFUSALS, runningTurn } from "../gate.js";
 import { makeNewProject } from "../pipelines.js";
 import { needKicad } from "../services.js";
+import { snapshot } from "../steps.js";
 
 export async function createProject(
   hub: Hub,
@@ -38,7 +39,7 @@ async function create(
     (await readdir(root)).sort().find((file) => file.endsWith(".kicad_pro")) ?? (await discoverDesigns(root))[0]?.pro;
   if (found !== undefined) throw new Error(`This folder already has a KiCad project (${found}).`);
 
-  const refusal = await hub.mayWrite(threadId, running);
+  const refusal = await mayWrite(hub, threadId, running);
   if (refusal !== null) throw new Error(refusal);
 
   const name = given?.trim() || project.name;
@@ -53,7 +54,7 @@ async function create(
   const summary = `new project ${files.join(", ")} (KiCad ${made.format} format, ${made.layers} copper layers)`;
   hub.commit({ type: "DesignEdited", projectId, threadId, files, summary: [summary] });
   // Not one of the chat's own versions: the agent's own restore must not take the whole project away.
-  if (threadId !== null && entryOf(hub.state.threads, threadId)) await hub.snapshot(threadId, null);
+  if (threadId !== null && entryOf(hub.state.threads, threadId)) await snapshot(hub, threadId, null);
   else
     await hub
       .history(projectId)

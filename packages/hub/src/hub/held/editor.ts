@@ -13,8 +13,11 @@ import { projectChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
 import { isBusy, type LinkedBoard, linkError, sameBoard } from "../../kicad/api/link.js";
 import { TimeoutError } from "../../kicad/api/socket.js";
-import { AS_HELD } from "../steps.js";
 import type { KicadBoardState, KicadOutcome, ThroughKicad } from "../types.js";
+import { kicadHolds } from "./files.js";
+
+/** The message of a version that keeps the editor's board. */
+export const AS_HELD = "board as KiCad held it, unsaved changes included";
 
 /** Between two tries with an editor that has a dialog open or a tool in use. */
 const BUSY_PAUSE_MS = 400;
@@ -47,7 +50,7 @@ export async function throughKicad<Result>(
   const abs = found && pcb && held.includes(pcb) ? join(found.root, pcb) : null;
   const linked = abs === null ? null : await hub.kicadLink.find(abs).catch(() => null);
   if (abs === null || !pcb || !linked) {
-    const result = await run(held, (files) => hub.kicadHolds(projectId, files), null);
+    const result = await run(held, (files) => kicadHolds(hub, projectId, files), null);
     return { result, kicad: null, kept: null };
   }
 
@@ -112,7 +115,7 @@ class EditorChange implements EditorBoard {
         const copy = await whileBusy(() => this.#copy(), 10);
         const data = await readFile(this.abs);
         const disk = data.toString("utf8");
-        return { copy, disk, hash: sha256(data), state: this.hub.kicadBoardState(this.abs, copy, disk) };
+        return { copy, disk, hash: sha256(data), state: kicadBoardState(this.hub, this.abs, copy, disk) };
       } catch (error) {
         throw new Error(`${linkError(error)} Nothing was written.`);
       }
@@ -167,7 +170,8 @@ class EditorChange implements EditorBoard {
 
   /** Of the files about to be written, those that KiCad would write over. */
   async heldNow(files: readonly string[]): Promise<string[]> {
-    const others = await this.hub.kicadHolds(
+    const others = await kicadHolds(
+      this.hub,
       this.projectId,
       files.filter((file) => file !== this.pcb),
     );

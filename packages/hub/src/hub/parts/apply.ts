@@ -11,7 +11,8 @@ import { projectChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
 import { NO_KICAD_CLI } from "../../kicad/cli.js";
 import { requireProject, runningChat } from "../core.js";
-import { writable } from "../edits.js";
+import { pcbStep, schStep, writable } from "../edits.js";
+import { kicadBoard } from "../held.js";
 import * as pipelines from "../pipelines.js";
 import { fabOf } from "../services.js";
 import type { PcbOutcome, SchOutcome } from "../types.js";
@@ -38,7 +39,7 @@ async function apply(hub: Hub, projectId: string, source: ApplySource): Promise<
   const { pcb, sch } = design;
   if (pcb === null) return refused("The project has no board.");
   const text = await readFile(join(root, pcb), "utf8");
-  const { open, unsaved } = await hub.kicadBoard(projectId).catch(() => ({ open: false, unsaved: null }));
+  const { open, unsaved } = await kicadBoard(hub, projectId).catch(() => ({ open: false, unsaved: null }));
   if (unsaved) return refused("KiCad has unsaved changes to the board. Save them in KiCad, then apply.");
   if (open && unsaved === null)
     return refused(
@@ -67,8 +68,8 @@ async function apply(hub: Hub, projectId: string, source: ApplySource): Promise<
   const gate = async () => ((await writable(hub, projectId)) ? null : pipelines.NEWER_PCB);
   const { outcome, kept }: { outcome: PcbOutcome | SchOutcome; kept: string | null } =
     plan.kind === "pcb"
-      ? await hub.pcbStep(projectId, null, plan.ops, true, gate)
-      : await hub.schStep(projectId, null, plan.sheet, plan.ops, []);
+      ? await pcbStep(hub, projectId, null, plan.ops, true, gate)
+      : await schStep(hub, projectId, null, plan.sheet, plan.ops, []);
   if (!outcome.ok) return refused([outcome.error, ...(outcome.failed ?? [])].join(" "));
   const { files, summary } = outcome;
   if (files.length === 0)

@@ -8,10 +8,13 @@ import { projectChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
 import { NO_KICAD_CLI } from "../../kicad/cli.js";
 import { requireThread, runningChat } from "../core.js";
-import { PLAN_REFUSALS } from "../gate.js";
+import { draftFolder } from "../drafts/folder.js";
+import { draftChanged } from "../drafts/record.js";
+import { mayWrite, PLAN_REFUSALS } from "../gate.js";
+import { heldBeforeWriting, heldBeyondKicad, waitsForKicad } from "../held.js";
 import * as pipelines from "../pipelines.js";
 import { libraryIndex } from "../services.js";
-import { changeThroughKicad, keepUnsaved } from "../steps.js";
+import { changeThroughKicad, keepUnsaved, ownStep } from "../steps.js";
 import type { DraftFolder, FolderOutcome } from "../types.js";
 import { recordForPerson } from "./record.js";
 
@@ -47,8 +50,8 @@ async function swapNow(
   const refusal = apply ? await mayApply(hub, projectId, threadId, running) : null;
   if (refusal !== null) return refused(refusal);
 
-  const waits = apply ? await hub.waitsForKicad(threadId, /\.kicad_(?:sch|pcb)$/) : [];
-  const draft = apply ? await hub.draftFolder(threadId, true, waits) : null;
+  const waits = apply ? await waitsForKicad(hub, threadId, /\.kicad_(?:sch|pcb)$/) : [];
+  const draft = apply ? await draftFolder(hub, threadId, true, waits) : null;
   const input: Omit<SwapInput, "openInKicad"> = {
     root: draft?.root ?? (threadId === null ? root : await hub.workingRoot(threadId)),
     design,
@@ -84,7 +87,7 @@ async function swapNow(
       ...(before !== null && { before, ...(after && { after }) }),
     });
   if (draft && threadId !== null) {
-    await hub.draftChanged(threadId, draft, { kind: "swap", request }, summary);
+    await draftChanged(hub, threadId, draft, { kind: "swap", request }, summary);
     tell();
     return answer;
   }
@@ -95,7 +98,7 @@ async function swapNow(
     return { ...answer, ...version };
   }
   if (kept !== null && design.pcb !== null) await keepUnsaved(hub, projectId, threadId, kept, design.pcb);
-  const saved = await hub.ownStep(threadId, [], counts ?? null, written);
+  const saved = await ownStep(hub, threadId, [], counts ?? null, written);
   tell();
   return { ...answer, ...(saved !== undefined && { saved }) };
 }
@@ -106,7 +109,7 @@ async function mayApply(
   threadId: string | null,
   running: string | null,
 ): Promise<string | null> {
-  if (threadId !== null) return hub.mayWrite(threadId, running);
+  if (threadId !== null) return mayWrite(hub, threadId, running);
   const busy = runningChat(hub, projectId);
   return busy ? `Chat “${busy.title}” is running. Wait for it to finish, or stop it, before replacing a part.` : null;
 }
@@ -127,11 +130,11 @@ async function run(
   });
   if (draft || (threadId !== null && requireThread(hub, threadId).mode === "review")) return alone([]);
   // A plan says what the person would have to close.
-  if (!apply) return alone(await hub.heldBeyondKicad(projectId));
+  if (!apply) return alone(await heldBeyondKicad(hub, projectId));
   return changeThroughKicad(
     hub,
     projectId,
-    await hub.heldBeforeWriting(projectId),
+    await heldBeforeWriting(hub, projectId),
     (openInKicad, heldNow, board) => pipelines.swapPart({ ...input, openInKicad, heldNow, ...(board && { board }) }),
     (result) => (result.ok && result.applied ? result.files : []),
   );

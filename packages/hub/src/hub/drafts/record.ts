@@ -1,0 +1,48 @@
+import type { NewFile, SchEditDone, SheetOp } from "../../design/types.js";
+import { draftChain } from "../../history.js";
+import type { Hub } from "../../hub.js";
+import { requireThread } from "../core.js";
+import { watchHeld } from "../held.js";
+import type { DraftEdit, DraftFolder } from "../types.js";
+import { readDraftMeta, tellDraft, writeDraftMeta } from "./folder.js";
+
+/** Records a change that was made in the draft folder. */
+export async function draftChanged(
+  hub: Hub,
+  threadId: string,
+  { dir }: DraftFolder,
+  edit: DraftEdit,
+  summary: readonly string[],
+): Promise<void> {
+  const meta = await readDraftMeta(hub, threadId);
+  await writeDraftMeta(hub, threadId, { ...meta, edits: [...meta.edits, edit] });
+  const history = hub.history(requireThread(hub, threadId).projectId);
+  const chain = draftChain(threadId);
+  await history.capture(chain, null, `draft: ${summary.join("; ").slice(0, 200)}`, dir);
+  const head = await history.head(chain);
+  if (head === null) return;
+  await tellDraft(hub, threadId, meta, head, summary);
+  watchHeld(hub);
+}
+
+/** The same for a schematic edit. */
+export async function draftEdited(
+  hub: Hub,
+  threadId: string,
+  draft: DraftFolder,
+  sheet: string | null,
+  ops: readonly SheetOp[],
+  { placed, summary }: SchEditDone,
+  files: readonly NewFile[] = [],
+): Promise<void> {
+  // Other bytes than a Buffer's don't come back from JSON.
+  const kept = files.map(({ path, data }) => ({ path, data: typeof data === "string" ? data : Buffer.from(data) }));
+  const edit: DraftEdit = {
+    kind: "sch",
+    sheet,
+    ops,
+    placed: placed.map(({ refs }) => refs),
+    ...(kept.length > 0 && { files: kept }),
+  };
+  await draftChanged(hub, threadId, draft, edit, summary);
+}

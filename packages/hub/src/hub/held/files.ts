@@ -1,0 +1,13 @@
+// Asks which files KiCad holds.
+
+import { entryOf } from "@gavrovesk/protocol/state";
+import type { Hub } from "../../hub.js";
+import { openInKicad as heldOf } from "../../kicad/held.js";
+
+/** Those of the given files that KiCad holds now. */
+export async function kicadHolds(hub: Hub, projectId: string, files: readonly string[]): Promise<string[]> {
+  const project = entryOf(hub.state.projects, projectId);
+  if (!project || files.length === 0) return [];
+  const found = await hub.design(projectId).catch(() => null);
+  return heldOf(project.root, files, hub.opts.kicadRunning, found?.design);
+}
