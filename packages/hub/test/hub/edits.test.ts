@@ -11,8 +11,10 @@ import * as editor from "@gavrovesk/hub/hub/held/editor";
 import * as pipelines from "@gavrovesk/hub/hub/pipelines";
 import { ownStep } from "@gavrovesk/hub/hub/steps";
 import type { Walk } from "@gavrovesk/hub/layout/walk";
-import { beforeEach, expect, it, vi } from "vitest";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { type Scene, type Stage, stage } from "./stage.js";
+
+afterEach(() => vi.restoreAllMocks());
 
 vi.mock(import("@gavrovesk/hub/hub/pipelines"), async (original) => {
   const real = await original();

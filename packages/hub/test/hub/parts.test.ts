@@ -9,8 +9,10 @@ import * as held from "@gavrovesk/hub/hub/held";
 import * as pipelines from "@gavrovesk/hub/hub/pipelines";
 import { changeFrom } from "@gavrovesk/hub/hub/restore";
 import type { PartCheck, SwapView } from "@gavrovesk/protocol/events";
-import { beforeEach, expect, it, vi } from "vitest";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { type Scene, type Stage, stage } from "./stage.js";
+
+afterEach(() => vi.restoreAllMocks());
 
 vi.mock(import("@gavrovesk/hub/hub/pipelines"), async (original) => ({
   ...(await original()),

@@ -3,10 +3,12 @@ import { dirname, join } from "node:path";
 import { writeCheck } from "@gavrovesk/hub/design/write";
 import * as follow from "@gavrovesk/hub/hub/edits/follow";
 import { observe, watch } from "@gavrovesk/hub/hub/projects";
-import { describe, expect, it, vi } from "vitest";
+import { afterEach, describe, expect, it, vi } from "vitest";
 import { scratch } from "../../../../testing/kicad.js";
 import { eventually } from "../../../../testing/wait.js";
 import { stage } from "./stage.js";
+
+afterEach(() => vi.restoreAllMocks());
 
 const SHEET = "(kicad_sch (version 20250114))\n";
 

@@ -4,8 +4,10 @@ import { PartialWriteError, writeFiles } from "@gavrovesk/hub/design/write";
 import * as editor from "@gavrovesk/hub/hub/held/editor";
 import { changeFrom } from "@gavrovesk/hub/hub/restore";
 import { ownStep } from "@gavrovesk/hub/hub/steps";
-import { expect, it, vi } from "vitest";
+import { afterEach, expect, it, vi } from "vitest";
 import { type Scene, type Stage, stage } from "./stage.js";
+
+afterEach(() => vi.restoreAllMocks());
 
 vi.mock(import("@gavrovesk/hub/design/write"), async (original) => {
   const real = await original();

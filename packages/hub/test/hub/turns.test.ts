@@ -1,8 +1,10 @@
 import * as steps from "@gavrovesk/hub/hub/steps";
 import { compactInput, withContext } from "@gavrovesk/hub/hub/turns";
-import { describe, expect, it, vi } from "vitest";
+import { afterEach, describe, expect, it, vi } from "vitest";
 import { eventually } from "../../../../testing/wait.js";
 import { stage } from "./stage.js";
+
+afterEach(() => vi.restoreAllMocks());
 
 /** A point that somebody waits at until it is opened. */
 function barrier() {
