@@ -23,9 +23,13 @@ export function outlineRings(board: BoardFile, footprints?: FootprintInfo[]): Ri
   return rings.every((ring) => ring.every(within)) ? [boxRing(around), ...rings] : rings;
 }
 
-/** The chords, and after them one more across each gap that KiCad closes: from a loose end to the nearest other one. */
+/**
+ * The chords, those that meet now ending on the very same point, and after them one more across each gap that KiCad
+ * closes: from a loose end to the nearest other one.
+ */
 export function joinLooseEnds(chords: readonly Chord[]): Chord[] {
-  const loose = [...meetings(chords).values()]
+  const ends = meetings(chords);
+  const loose = [...ends.values()]
     .flatMap(({ at, chords: [chord, second] }) => (second ? [] : { at, chord }))
     .sort((a, b) => a.at[0] - b.at[0]);
   const reach = OUTLINE_GAP + 1e-9;
@@ -37,7 +41,8 @@ export function joinLooseEnds(chords: readonly Chord[]): Chord[] {
       if (width <= reach && from.chord !== to.chord) gaps.push({ from, to, width });
     }
   }
-  const joined = [...chords];
+  const met = (point: Point) => ends.get(keyOf(point))?.at ?? point;
+  const joined = chords.map(({ a, b, arc }) => ({ a: met(a), b: met(b), arc }));
   const taken = new Set<object>();
   for (const { from, to } of gaps.sort((a, b) => a.width - b.width)) {
     if (taken.has(from) || taken.has(to)) continue;

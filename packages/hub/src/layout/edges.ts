@@ -15,6 +15,7 @@ import {
   type Box,
   boardOutline,
   boxOf,
+  type Chord,
   courtyards,
   footprintChords,
   holes,
@@ -24,6 +25,7 @@ import {
   ruleAreas,
   xy,
 } from "@gavrovesk/kicad/geometry";
+import { joinLooseEnds } from "@gavrovesk/kicad/outline";
 import { round3 } from "@gavrovesk/kicad/route";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
 import { naturalOrder } from "@gavrovesk/protocol/order";
@@ -142,8 +144,8 @@ export function edgeKind(
 
 // The outline
 
-export function outlineLoops(board: BoardFile, footprints?: FootprintInfo[]): OutlineLoops {
-  const { chords, box } = boardOutline(board, footprints);
+/** The points where the outline's chords end, to 0.001 mm, each with the keys of those that it is joined to. */
+export function outlineJoints(chords: readonly Chord[]): Map<string, { at: Point; to: string[] }> {
   const joined = new Map<string, { at: Point; to: string[] }>();
   const keyOf = ([x, y]: Point) => `${round3(x)} ${round3(y)}`;
   const join = (from: Point, to: string) => {
@@ -152,12 +154,17 @@ export function outlineLoops(board: BoardFile, footprints?: FootprintInfo[]): Ou
     if (end) end.to.push(to);
     else joined.set(key, { at: [round3(from[0]), round3(from[1])], to: [to] });
   };
-  for (const { a, b } of chords) {
+  for (const { a, b } of joinLooseEnds(chords)) {
     if (keyOf(a) === keyOf(b)) continue;
     join(a, keyOf(b));
     join(b, keyOf(a));
   }
+  return joined;
+}
 
+export function outlineLoops(board: BoardFile, footprints?: FootprintInfo[]): OutlineLoops {
+  const { chords, box } = boardOutline(board, footprints);
+  const joined = outlineJoints(chords);
   const closed: Box[] = [];
   let open = 0;
   const seen = new Set<string>();

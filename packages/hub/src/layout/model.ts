@@ -3,6 +3,7 @@
 
 import type { Author } from "@gavrovesk/protocol/events";
 import type { ClassKind, PhaseId, StepKind } from "@gavrovesk/protocol/layout";
+import { RULES_CHECKED } from "./rules.js";
 import type { Point } from "@gavrovesk/protocol/point";
 
 export interface LayoutRecord {
@@ -173,9 +174,6 @@ export interface LayoutDecision extends ItemMeta {
   /** The person's own words settled it. */
   agreed?: true;
 }
-
-/** The date of the layout rules that new plans are made against. */
-export const RULES_CHECKED = "2026-10-22";
 
 export const emptyLayout = (): LayoutRecord => ({
   format: 1,

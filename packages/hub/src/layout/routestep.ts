@@ -12,9 +12,10 @@ import { stepParts } from "../design/connectpool/progress.js";
 import type { CopperSettings } from "../design/copper/types.js";
 import type { PcbOp } from "../design/types.js";
 import type { LayoutRecord, RoutingStep } from "./model.js";
+import { rule } from "./rules.js";
 
 /** In mm: what a bend and a via add to a way; and what running against a layer's direction multiplies it by. */
-const COST: RouteStepSpec["cost"] = { bend: 0.2, via: 2, against: 1.5 };
+const COST: RouteStepSpec["cost"] = { ...rule("LW-605").params.cost, ...rule("LW-604").params.cost, ...rule("LW-612").params.cost };
 
 /** The copper layers that no plane holds; all of them when planes hold every one. */
 export function signalLayers(board: BoardFile, { layers }: LayoutRecord): string[] {

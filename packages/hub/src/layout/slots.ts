@@ -9,6 +9,7 @@ import {
   expandLayers,
   type FootprintInfo,
   padShape,
+  writtenLayers,
 } from "@gavrovesk/kicad/board";
 import { childrenOf, glance } from "@gavrovesk/kicad/cst";
 import { type Box, boardOutline, boxOf, courtyards, footprintChords, ruleAreas } from "@gavrovesk/kicad/geometry";
@@ -16,6 +17,8 @@ import { boxOfShape, grow, type Obstacle, obstacles, round3, shapeGap } from "@g
 import { once } from "@gavrovesk/kicad/util";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { Point } from "@gavrovesk/protocol/point";
+import { closedRings, joinLooseEnds } from "@gavrovesk/kicad/outline";
+import { fits, overlaps } from "./floorplan/boxes.js";
 import type { BoardSide } from "./model.js";
 
 /** One box that a part takes up. A part without a courtyard takes up its body and its clusters of pads. */
@@ -54,6 +57,8 @@ export interface SlotOptions {
 export interface SpotOptions extends Pick<SlotOptions, "gap" | "ignore"> {
   /** The gap to parts that are not the block's `own`. */
   channel?: { gap: number; own: ReadonlySet<string> };
+  /** Keeps the part out of the outline's notches and cut-outs too, which a region alone does not. */
+  onBoard?: boolean;
 }
 
 export interface FitOptions {
@@ -95,9 +100,6 @@ export function turn([u, v]: Point, degrees: number): Point {
   const s = Math.round(Math.sin(angle) * 1e12) / 1e12;
   return [u * c + v * s, v * c - u * s];
 }
-
-const overlaps = (a: Box, b: Box, gap = 0) =>
-  a.x1 < b.x2 + gap && a.x2 + gap > b.x1 && a.y1 < b.y2 + gap && a.y2 + gap > b.y1;
 
 const holds = (outer: Box, box: Box) =>
   box.x1 >= outer.x1 && box.y1 >= outer.y1 && box.x2 <= outer.x2 && box.y2 <= outer.y2;
@@ -189,6 +191,14 @@ function roomFor(board: BoardFile, ref: string, noRoom: string) {
   };
 }
 
+/** Tells whether a box lies on the board. An outline that does not close can't tell, and lets every box pass. */
+function boardTest(board: BoardFile, part: FootprintInfo): (box: Box) => boolean {
+  const others = board.footprintsWith(writtenLayers(board, new Set(["Edge.Cuts"]))).filter(({ node }) => node !== part.node);
+  const chords = joinLooseEnds(boardOutline(board, others).chords);
+  const { rings, open } = closedRings(chords);
+  return rings.length > 0 && open.length === 0 ? (box) => fits(box, chords, 0) : () => true;
+}
+
 const PLACE_ANYWAY = "; place it with place {at} instead.";
 
 function keepoutsFor(board: BoardFile, footprints: FootprintInfo[], own: string): Box[] {
@@ -273,7 +283,7 @@ export function placeNear(board: BoardFile, ref: string, anchor: string, options
       return slotNear(board, ref, anchor, anywhere);
     } catch {
       const outline = boardOutline(board).box;
-      const last = pull && outline && spotFor(board, ref, grow(outline, -EDGE), [pull], kept);
+      const last = pull && outline && spotFor(board, ref, grow(outline, -EDGE), [pull], { ...kept, onBoard: true });
       if (last) return last;
       throw failure;
     }
@@ -326,6 +336,7 @@ export function slotNear(board: BoardFile, ref: string, anchor: string, options:
     w: ([x]: Point) => x < pin.at[0],
   }[side];
 
+  const isOnBoard = boardTest(board, part);
   const ties = tiesOf(parts, part, own, pin.at, outline);
   let slot: (PartSpot & { score: number }) | undefined;
   for (const rotation of ROTATIONS) {
@@ -344,7 +355,7 @@ export function slotNear(board: BoardFile, ref: string, anchor: string, options:
       if (!isBeside([(here.x1 + here.x2) / 2, (here.y1 + here.y2) / 2])) continue;
       if (blocker && overlaps(here, blocker.box, blocker.gap)) continue;
       blocker = blockers.find((other) => overlaps(here, other.box, other.gap));
-      if (blocker) continue;
+      if (blocker || !isOnBoard(here)) continue;
       const lines = tied.reduce((sum, { from: [x, y], to }) => sum + between([at[0] + x, at[1] + y], to), 0);
       const score = distance + TIE_WEIGHT * lines;
       if (!slot || score < slot.score - SLACK) slot = { at, rotation, distance: round3(distance), score };
@@ -403,6 +414,7 @@ export function spotFor(
 
   const pads = new Map(part.pads.map(({ number, at }) => [number, offset(part.at, at)]));
   const centre: Point = [(region.x1 + region.x2) / 2, (region.y1 + region.y2) / 2];
+  const isOnBoard = options.onBoard ? boardTest(board, part) : () => true;
   let best: (PartSpot & { cost: number }) | undefined;
   for (const rotation of ROTATIONS) {
     const angle = rotation - part.angle;
@@ -415,7 +427,7 @@ export function spotFor(
     if (pulls.length === 0) drawn.push({ from: middle, to: centre, w: 1 });
     for (const [x, y] of clearPlaces(ownBox, region, SPOT_GRID, blockers)) {
       const cost = drawn.reduce((sum, { from, to, w }) => sum + w * between([x + from[0], y + from[1]], to), 0);
-      if (!best || cost < best.cost - SLACK)
+      if ((!best || cost < best.cost - SLACK) && isOnBoard(movedBox(ownBox, [x, y])))
         best = { at: [round3(x), round3(y)], rotation, distance: round3(cost), cost };
     }
   }
@@ -500,11 +512,13 @@ export function fitsFor(board: BoardFile, ref: string, options: FitOptions): Fit
 
   // The copper is looked at last, and only where a place could still be offered.
   const isClear = padTest(options, standing.near.bind(standing), isOwn, others);
+  const isOnBoard = boardTest(board, part);
   const offered: FitSpot[] = [];
   for (const i of order) {
     const at: Point = [xs[i]!, ys[i]!];
-    const { rotation, pads } = turns[turnOf[i]!]!;
-    if (offered.some((spot) => between(spot.at, at) < FIT_APART) || !pads.every((pad) => isClear(pad, at))) continue;
+    const { rotation, box, pads } = turns[turnOf[i]!]!;
+    if (offered.some((spot) => between(spot.at, at) < FIT_APART)) continue;
+    if (!isOnBoard(movedBox(box, at)) || !pads.every((pad) => isClear(pad, at))) continue;
     offered.push({ at, rotation, side, netLines: netLines[i]!, ...(near && { fromPin: fromPin[i]! }) });
     if (offered.length >= max) break;
   }

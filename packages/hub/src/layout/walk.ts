@@ -17,6 +17,9 @@ import { hashFile } from "../kicad/keep.js";
 import { NetlistCache } from "../kicad/netlist.js";
 import { boardClasses, pcbnewFor } from "../kicad/pcbnew.js";
 import { readProject } from "../kicad/project.js";
+import { type ProposedClass, proposeClasses } from "./classify.js";
+import type { LayoutRecord } from "./model.js";
+import { rule } from "./rules.js";
 import { BoardText } from "./walk/board.js";
 import { boardRules, copperEdgeRule, type NetSettings, netSettings, readSchematic } from "./walk/project.js";
 
@@ -79,6 +82,8 @@ export interface WalkFacts {
   kicad: string | null;
   /** Whether the board's format can be written. */
   writable: boolean;
+  /** Worked out when first asked for. */
+  readonly proposal: ProposedClass[];
   kicadClasses: Record<string, string>;
   defaultWidth: number;
   /** What the netlist and the board name; null without a netlist. */
@@ -86,7 +91,7 @@ export interface WalkFacts {
 }
 
 /** The KiCad versions whose boards are written. */
-const WRITES: readonly number[] = [9, 10];
+const WRITES = rule("LW-004").params.writes;
 
 /** A parsed board takes several times the size of its file. */
 const BOARDS_KEPT = 4;
@@ -136,15 +141,20 @@ export class Walk {
     return entry.facts;
   }
 
-  async walkFacts(projectId: string, root?: string): Promise<WalkFacts> {
+  async walkFacts(projectId: string, root?: string, deltaT = 20): Promise<WalkFacts> {
     const facts = await this.facts(projectId, root);
     const { design, major, kicadClasses, defaults } = facts;
+    let proposal: ProposedClass[] | undefined;
     return {
       board: design.pcb,
       kicad: major === null ? null : String(major),
       writable: major === null || WRITES.includes(major),
       kicadClasses: Object.fromEntries([...(kicadClasses ?? [])].map(([net, names]) => [net, names.join(",")])),
       defaultWidth: defaults.width,
+      get proposal() {
+        proposal ??= classProposal(facts, { settings: { deltaT } });
+        return proposal;
+      },
       get names() {
         const { netlist, board } = facts;
         if (!netlist) return null;
@@ -267,6 +277,14 @@ export class Walk {
     }
     return text;
   }
+}
+
+/** The class rows that the design asks for, at the plan's temperature rise; none without a netlist. */
+export function classProposal(
+  { netlist, kicadClasses, brief, defaults }: LayoutFacts,
+  { settings: { deltaT } }: { settings: Pick<LayoutRecord["settings"], "deltaT"> },
+): ProposedClass[] {
+  return netlist ? proposeClasses({ netlist, kicadClasses, brief, deltaT, defaultWidth: defaults.width }).classes : [];
 }
 
 const unreadable = (pcb: string, error: unknown) => `${pcb} could not be read: ${(error as Error).message}`;

@@ -13,18 +13,14 @@ import type { Point } from "@gavrovesk/protocol/point";
 import { plural } from "@gavrovesk/protocol/text";
 import { edgePlacement } from "../../layout/edges.js";
 import { alignMoves, distributeMoves, type Move, placeNear, spotFor } from "../../layout/slots.js";
+import { rule } from "../../layout/rules.js";
 import type { PcbOp } from "../types.js";
 import { PLACING } from "./parse.js";
 import { type FabStackups, NO_STACKUPS, stackupFor, templatePlies } from "./stackup.js";
-import type { HoleSize, ItemOp, MountingHoleOp, PlaceInOp, PlaceNearOp } from "./types.js";
+import type { ItemOp, MountingHoleOp, PlaceInOp, PlaceNearOp } from "./types.js";
 
 /** By screw size: the library's hole, and how far copper keeps off its centre for the largest common head. */
-const MOUNTING_HOLES: Readonly<Record<HoleSize, { footprint: string; keepout: number }>> = {
-  M2: { footprint: "MountingHole:MountingHole_2.2mm_M2", keepout: 2.5 },
-  "M2.5": { footprint: "MountingHole:MountingHole_2.7mm_M2.5", keepout: 3 },
-  M3: { footprint: "MountingHole:MountingHole_3.2mm_M3", keepout: 3.5 },
-  M4: { footprint: "MountingHole:MountingHole_4.3mm_M4", keepout: 4.5 },
-};
+const MOUNTING_HOLES = rule("LW-304").params.holes;
 
 /** How far inside the outline a part keeps that finds no room in its own region, in mm. */
 const EDGE_MARGIN = 1;
@@ -184,7 +180,7 @@ function spotIn(board: BoardFile, { ref, within, pulls, ignore: ignored, channel
     x2: box.x2 - EDGE_MARGIN,
     y2: box.y2 - EDGE_MARGIN,
   };
-  const anywhere = inside && spotFor(board, ref, inside, pulls, { ignore });
+  const anywhere = inside && spotFor(board, ref, inside, pulls, { ignore, onBoard: true });
   if (!anywhere) throw new EditError(`No room on the board for ${ref}.`);
   return anywhere;
 }

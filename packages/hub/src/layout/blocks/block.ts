@@ -1,0 +1,82 @@
+// What there is to say about each block: its kind, its anchor, its size and its nets.
+
+import type { ClassKind } from "@gavrovesk/protocol/layout";
+import { plainOrder } from "@gavrovesk/protocol/order";
+import { isIc, railVolts } from "../classify/names.js";
+import { greatest, sortedNames, sum } from "../lists.js";
+import { powerChain } from "../powerchain.js";
+import { isSupply } from "../roles/topology.js";
+import { anchorCandidates, netsOf, type PassiveRole } from "../roles.js";
+import type { Seed } from "./seeds.js";
+import type { Wiring } from "./wiring.js";
+
+export interface BoardBlock extends Seed {
+  kind: "rf" | "converter" | "mcu" | "power-entry" | "interface" | "circuit";
+  /** The part that it is built round. */
+  anchor: string | null;
+  /** Its nets that stay inside it and those that leave it; grounds are neither. */
+  inner: string[];
+  outer: string[];
+  /** The room that it takes, in mm². */
+  area: number | null;
+  amps: number | null;
+  volts: number[];
+  rates: string[];
+  noisy: string[];
+  sensitive: string[];
+  /** The id of the sheet's copies that it is one of. */
+  copies: string | null;
+}
+
+/** A part takes so many times its courtyard, which leaves room for copper. */
+export const FILL = 1.6;
+const MCU_PINS = 32;
+const CARRYING: readonly ClassKind[] = ["power", "high-current", "switching"];
+
+export function blocksOf(seeds: readonly Seed[], wiring: Wiring): BoardBlock[] {
+  const { t, roles, brief, kindOf, pinCount, isConnector } = wiring;
+  const candidates = new Set(anchorCandidates(t, roles).map(({ ref }) => ref));
+  const [entry] = powerChain(t);
+
+  return seeds.map((seed) => {
+    const { refs } = seed;
+    const own = new Set(refs);
+    const nets = sortedNames(refs.flatMap((ref) => netsOf(t, ref))).filter((net) => !t.isGround(net));
+    const held = new Set(nets);
+    const rows = wiring.rows.filter((row) => row.nets.some((net) => held.has(net)));
+    const playing = (...played: PassiveRole["role"][]) => roles.filter(({ ref, role }) => own.has(ref) && played.includes(role));
+    const loops = playing("bootstrap", "hot-loop");
+    const loopNets = loops.flatMap(({ ref }) => netsOf(t, ref)).filter((net) => !t.rails.has(net));
+    const quietNets = playing("feedback", "crystal-load").map(({ net }) => net);
+    const ics = refs.filter(isIc);
+    const anchor =
+      greatest(ics, pinCount) ?? refs.find((ref) => candidates.has(ref)) ?? refs.find(isConnector) ?? greatest(refs, pinCount)!;
+
+    const kind = (): BoardBlock["kind"] => {
+      if (nets.some((net) => kindOf(net) === "rf")) return "rf";
+      if (loops.length > 0 || nets.some((net) => kindOf(net) === "switching")) return "converter";
+      if (playing("crystal-load").length > 0 || ics.some((ref) => pinCount(ref) >= MCU_PINS)) return "mcu";
+      if (entry !== undefined && own.has(entry)) return "power-entry";
+      return refs.some(isConnector) ? "interface" : "circuit";
+    };
+    const isInner = (net: string) => wiring.partsOn(net).every((ref) => own.has(ref));
+    const areas = refs.flatMap((ref) => wiring.area?.(ref) ?? []);
+    const currents = rows.flatMap((row) => (CARRYING.includes(row.kind) ? (row.current ?? []) : []));
+    const volts = nets.flatMap((net) => (isSupply(t, net) ? (railVolts(net) ?? []) : []));
+    return {
+      ...seed,
+      kind: kind(),
+      fn: seed.fn ?? brief?.functions.find((fn) => fn.refs.includes(anchor))?.id ?? null,
+      anchor,
+      inner: nets.filter(isInner),
+      outer: nets.filter((net) => !isInner(net)),
+      area: areas.length > 0 ? Math.round(sum(areas) * FILL) : null,
+      amps: currents.length > 0 ? Math.max(...currents) : null,
+      volts: [...new Set(volts)].sort((a, b) => a - b),
+      rates: [...new Set(rows.flatMap(({ rate }) => rate ?? []))].sort(plainOrder),
+      noisy: nets.filter((net) => ["switching", "clock"].includes(kindOf(net)) || loopNets.includes(net)),
+      sensitive: nets.filter((net) => ["analog", "rf"].includes(kindOf(net)) || quietNets.includes(net)),
+      copies: null,
+    };
+  });
+}

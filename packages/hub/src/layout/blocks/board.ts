@@ -1,0 +1,35 @@
+// The design as blocks: the steps of making it, in their order.
+
+import { sortedNames } from "../lists.js";
+import { type BoardBlock, blocksOf } from "./block.js";
+import { type SheetCopies, sheetCopies } from "./copies.js";
+import { type BlockApart, type BlockLink, keptApart, linksOf, tiesOf } from "./links.js";
+import { seedsOf } from "./seeds.js";
+import { type BlockInput, wiringOf } from "./wiring.js";
+
+export interface BoardModel {
+  /** Each fitted part that is on a net is in exactly one. */
+  blocks: BoardBlock[];
+  copies: SheetCopies[];
+  links: BlockLink[];
+  apart: BlockApart[];
+  /** The fitted parts that are on no net. */
+  loose: string[];
+  /** How strongly each part is tied to the others of its block. */
+  ties: Map<string, number>;
+}
+
+export function boardModel(input: BlockInput): BoardModel {
+  const { t } = input;
+  const wiring = wiringOf(input);
+  const blocks = blocksOf(seedsOf(wiring), wiring);
+  const copies = sheetCopies(blocks, t);
+  return {
+    blocks: blocks.map((block) => ({ ...block, copies: copies.find((of) => of.blocks.includes(block.id))?.id ?? null })),
+    copies,
+    links: linksOf(blocks, wiring),
+    apart: keptApart(blocks),
+    loose: sortedNames(t.parts.keys()).filter((ref) => !t.pinsOf.has(ref)),
+    ties: tiesOf(blocks, wiring),
+  };
+}

@@ -1,0 +1,71 @@
+// Deals the wired parts out to blocks. A sub-sheet is one as it stands; the root sheet's parts gather round the Brief's
+// functions, the ICs and the connectors.
+
+import { isIc } from "../classify/names.js";
+import { greatest, groupBy, sortedNames } from "../lists.js";
+import { netsOf } from "../roles.js";
+import { freeSlug, sheetLabel } from "./names.js";
+import { WIDE, type Wiring } from "./wiring.js";
+
+export interface Seed {
+  id: string;
+  name: string;
+  /** The path of the sheet that it is. */
+  sheet: string | null;
+  /** The id of its function in the Brief. */
+  fn: string | null;
+  refs: string[];
+  why: string;
+}
+
+export function seedsOf(wiring: Wiring): Seed[] {
+  const { t, wired, roles, decoupling = [], brief, pinCount } = wiring;
+  const bySheet = groupBy(wired, (ref) => t.parts.get(ref)!.sheetName || "/");
+  const root = new Set(bySheet.get("/"));
+  const free = new Set(root);
+  const seeds: Seed[] = [];
+  const seedOf = new Map<string, Seed>();
+  const ids = new Set<string>();
+  const join = (ref: string, seed: Seed | undefined) => {
+    if (!seed) return;
+    free.delete(ref);
+    seedOf.set(ref, seed);
+    seed.refs.push(ref);
+  };
+  const sow = (refs: readonly string[], id: string, name: string, why: string, from: Partial<Seed> = {}) => {
+    if (refs.length === 0) return;
+    const seed: Seed = { id: freeSlug(id, ids), name, sheet: null, fn: null, refs: [], why, ...from };
+    seeds.push(seed);
+    for (const ref of refs) join(ref, seed);
+  };
+  const sowPart = (ref: string, why: string) => sow([ref], ref, `${ref} ${t.parts.get(ref)!.value}`.trim(), why);
+
+  for (const sheet of sortedNames(bySheet.keys()).filter((path) => path !== "/")) {
+    const refs = bySheet.get(sheet)!;
+    const label = sheetLabel(sheet);
+    const file = t.parts.get(refs[0]!)!.sheetFile;
+    sow(refs, label, label, `sheet ${label}${file ? ` (${file})` : ""}`, { sheet });
+  }
+  for (const { id, name, refs } of brief?.functions ?? [])
+    sow(sortedNames(refs.filter((ref) => free.has(ref))), id, name, `Brief function ${id}`, { fn: id });
+  for (const ref of [...free].filter(isIc).sort((a, b) => pinCount(b) - pinCount(a)))
+    sowPart(ref, `${ref} and the parts that serve it`);
+  for (const { ref, anchor } of roles) if (anchor && free.has(ref)) join(ref, seedOf.get(anchor.ref));
+  for (const { pin, caps } of decoupling) for (const cap of caps) if (free.has(cap)) join(cap, seedOf.get(pin.ref));
+  for (const ref of [...free].filter(wiring.isConnector)) sowPart(ref, `${ref} and the parts at it`);
+
+  const mostSharedWith = (ref: string) => {
+    const neighbours = netsOf(t, ref)
+      .filter((net) => !t.isGround(net) && wiring.partsOn(net).length <= WIDE)
+      .flatMap(wiring.partsOn)
+      .flatMap((other) => (root.has(other) && seedOf.get(other)) || []);
+    const met = seeds.filter((seed) => neighbours.includes(seed));
+    return greatest(met, (seed) => neighbours.filter((each) => each === seed).length);
+  };
+  for (let before = Number.POSITIVE_INFINITY; free.size < before; ) {
+    before = free.size;
+    for (const ref of free) join(ref, mostSharedWith(ref));
+  }
+  sow([...free], "other", "other", "root-sheet parts that share no net with a block");
+  return seeds.map((seed) => ({ ...seed, refs: sortedNames(seed.refs) }));
+}

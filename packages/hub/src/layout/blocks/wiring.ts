@@ -1,0 +1,48 @@
+// What every step of making blocks looks up about a design, indexed once.
+
+import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
+import type { ClassKind } from "@gavrovesk/protocol/layout";
+import type { Brief } from "../../hub/interfaces.js";
+import { prefixOf } from "../classify/names.js";
+import { sortedNames } from "../lists.js";
+import type { ClassRow } from "../model.js";
+import type { DecouplingAssignment, NetTopology, PassiveRole } from "../roles.js";
+
+export interface BlockInput {
+  netlist: Netlist;
+  t: NetTopology;
+  roles: readonly PassiveRole[];
+  rows: readonly Pick<ClassRow, "kind" | "nets" | "current" | "rate">[];
+  decoupling?: readonly DecouplingAssignment[];
+  brief?: Pick<Brief, "functions"> | null;
+  /** A part's courtyard, in mm². */
+  area?: (ref: string) => number | null;
+}
+
+export interface Wiring extends BlockInput {
+  /** The fitted parts that are on a net, by reference. */
+  wired: string[];
+  /** The fitted parts on a net, by reference. */
+  partsOn(net: string): readonly string[];
+  kindOf(net: string): ClassKind;
+  pinCount(ref: string): number;
+  /** Unlike the test for passive roles, this takes in USB1 and does not look at the footprint. */
+  isConnector(ref: string): boolean;
+}
+
+/** A net on more parts than this does not tell which block a part belongs to. */
+export const WIDE = 6;
+
+export function wiringOf(input: BlockInput): Wiring {
+  const { netlist, t, rows } = input;
+  const parts = new Map(netlist.nets.map(({ name }) => [name, sortedNames(t.on(name).map(({ ref }) => ref))]));
+  const kinds = new Map(rows.flatMap(({ nets, kind }) => nets.map((net) => [net, kind] as const)));
+  return {
+    ...input,
+    wired: sortedNames(t.pinsOf.keys()),
+    partsOn: (net) => parts.get(net) ?? [],
+    kindOf: (net) => kinds.get(net) ?? "signal",
+    pinCount: (ref) => t.pinsOf.get(ref)?.size ?? 0,
+    isConnector: (ref) => ["J", "P", "CN", "USB"].includes(prefixOf(ref)) || /Connector/.test(t.parts.get(ref)?.lib ?? ""),
+  };
+}

@@ -1,0 +1,161 @@
+// Tells each net's kind. The passes run in a fixed order and a net belongs to the first that claims it, so a KiCad class
+// of the design's own claims even a ground. Some patterns are tested on a pin's whole function and some on each of its
+// uses (`fnMatches`): VCC/NC is no supply, while RF/GPIO is an RF pin.
+
+import type { NetlistNet, NetlistNode, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
+import type { ClassKind } from "@gavrovesk/protocol/layout";
+import { greatest } from "../lists.js";
+import { interfaceOfNets } from "./interfaces.js";
+import {
+  fnMatches, GROUND, isIc, isUnnamed, kicadName, ownName, PLAIN_GROUND, pinFn, pinWord, prefixOf, rowId, SWITCH_PIN,
+} from "./names.js";
+import { findPairs, type NetPair } from "./pairs.js";
+
+export interface Claim {
+  kind: ClassKind;
+  /** The id of the row that the net joins, and that row's KiCad class. */
+  row: string;
+  kicad: string;
+  confidence: "high" | "medium" | "low";
+  why: string;
+  isolated?: boolean;
+}
+
+type Parts = ReadonlyMap<string, NetlistPart>;
+
+const RF_CLASS = /50ohm|(?<![a-z])RF/i;
+const RF_PIN = /^(?:RF|RFIO|RF_?IN|RF_?OUT|ANT\d?)$/i;
+const RF_FOOTPRINT = /^(?:Connector_Coaxial|RF_Antenna)$/;
+const NOT_POWER_NAME = /_(?:SENSE|FB|EN)$|(?:^|_)PG(?:_|$)/i;
+const RAIL_NAME = /^\+?\d+V|^(?:VCC|VDD|VIN|VBAT)|VBUS|_BUS$|PWR|POWER|BATT/i;
+const SUPPLY_FN = /^(?:VBUS|VIN|VCC|VDD|VBAT|VSYS|V\+)\d*$/i;
+const CLOCK_NAME = /CLK|SCK|XIN|XOUT|MCO/i;
+const DEBUG_CLOCK = /SWCLK|SWCK|TCK/i;
+const ANALOG_PIN = /^(?:FB|COMP|V?REF|AIN\d*|ADC\d*|I?SENSE|ILIM|SS|RT|NTC|TS)$/i;
+const ANALOG_NAME = /_(?:SENSE|FB)$/i;
+const USB_PIN = /^(?:USB_)?D[-+]$/i;
+
+/** `nets` are in name order; each of them gets a claim. */
+export function claimNets(
+  nets: readonly NetlistNet[],
+  parts: Parts,
+  kicadClasses: ReadonlyMap<string, readonly string[]> | null | undefined,
+): { claims: Map<string, Claim>; pairs: NetPair[] } {
+  const claims = new Map<string, Claim>();
+  const mainGround = greatest(nets.filter(isGround), ({ nodes }) => nodes.length);
+  for (const net of nets) {
+    const claim =
+      byKicadClass(kicadClasses?.get(net.name)?.[0] ?? net.netClass?.split(",")[0]!.trim()) ??
+      asGround(net, mainGround) ??
+      asSwitchNode(net, parts) ??
+      asRf(net, parts) ??
+      asCrystal(net, parts);
+    if (claim) claims.set(net.name, claim);
+  }
+  const pairs = claimPairs(nets, claims);
+  for (const net of nets) {
+    if (claims.has(net.name)) continue;
+    claims.set(net.name, asPower(net) ?? asClock(net) ?? asAnalog(net) ?? plain("signal", "high", "no other evidence"));
+  }
+  return { claims, pairs };
+}
+
+/** A claim for a row that stays in KiCad's Default class. */
+const plain = (kind: ClassKind, confidence: Claim["confidence"], why: string, row: string = kind): Claim => ({
+  kind, row, kicad: "Default", confidence, why });
+
+const isGround = ({ name }: NetlistNet) => !isUnnamed(name) && GROUND.test(ownName(name));
+const libraryOf = (parts: Parts, { ref }: NetlistNode) => parts.get(ref)?.footprint.split(":")[0] ?? "";
+const icPin = ({ nodes }: NetlistNet, pattern: RegExp) => nodes.find((node) => isIc(node.ref) && fnMatches(node, pattern));
+
+function byKicadClass(name: string | undefined): Claim | null {
+  if (!name || name === "Default") return null;
+  const kind = RF_CLASS.test(name) ? "rf" : "signal";
+  return { kind, row: rowId("", name), kicad: name, confidence: "high", why: `KiCad class ${name}` };
+}
+
+function asGround(net: NetlistNet, main: NetlistNet | undefined): Claim | null {
+  if (!isGround(net)) return null;
+  const name = ownName(net.name);
+  if (net === main || PLAIN_GROUND.test(name)) return plain("ground", "high", `named ${name}`, "gnd");
+  const row = rowId("gnd_", name.replace(/^GND_?|_?GND$/i, "") || name);
+  return { ...plain("ground", "high", `named ${name}; isolated ground`, row), isolated: true };
+}
+
+function asSwitchNode(net: NetlistNet, parts: Parts): Claim | null {
+  const pin = icPin(net, SWITCH_PIN);
+  const coil = net.nodes.find((node) => prefixOf(node.ref) === "L" || libraryOf(parts, node).startsWith("Inductor"));
+  if (!pin || !coil) return null;
+  const why = `${pinWord(pin)} with ${coil.ref}`;
+  return { kind: "switching", row: rowId("sw_", pin.ref), kicad: `SW_${kicadName(pin.ref)}`, confidence: "high", why };
+}
+
+function asRf({ nodes }: NetlistNet, parts: Parts): Claim | null {
+  const pin = nodes.find((node) => fnMatches(node, RF_PIN));
+  const end = nodes.find((node) => RF_FOOTPRINT.test(libraryOf(parts, node)));
+  if (!pin && !end) return null;
+  const why = [pin && pinWord(pin), end && `${end.ref} ${parts.get(end.ref)!.footprint}`].filter(Boolean).join("; ");
+  return { kind: "rf", row: "rf", kicad: "RF_50", confidence: "high", why };
+}
+
+function asCrystal({ nodes }: NetlistNet, parts: Parts): Claim | null {
+  const pin = nodes.find((node) => {
+    const library = libraryOf(parts, node);
+    if (/^[YX]\d/i.test(node.ref) || library === "Crystal") return true;
+    return library === "Oscillator" && (node.type === "output" || fnMatches(node, /OUT|CLK/i));
+  });
+  return pin ? plain("clock", "high", `${pinWord(pin)} (${parts.get(pin.ref)?.value ?? "crystal"})`) : null;
+}
+
+function claimPairs(nets: readonly NetlistNet[], claims: Map<string, Claim>): NetPair[] {
+  const isExcluded = ({ name, nodes }: NetlistNet) =>
+    ["ground", "clock", "switching"].includes(claims.get(name)?.kind ?? "") ||
+    (nodes.some(({ type }) => type === "power_in" || type === "power_out") &&
+      !nodes.some((node) => fnMatches(node, USB_PIN)));
+  const pairs = findPairs(nets, new Set(nets.filter(isExcluded).map(({ name }) => name)));
+  const byName = new Map(nets.map((net) => [net.name, net]));
+  for (const [p, n] of pairs) {
+    const known = interfaceOfNets([byName.get(p)!, byName.get(n)!], "diff");
+    const row = known?.id === "usb2" ? "usb" : (known?.id ?? "diff");
+    const why = `pair ${ownName(p)} / ${ownName(n)}${known ? ` (${known.name})` : ""}`;
+    for (const net of [p, n]) {
+      const claim = claims.get(net);
+      if (!claim) claims.set(net, { kind: "diff", row, kicad: row.toUpperCase(), confidence: "high", why });
+      else if (claim.kind === "signal") claim.kind = "diff";
+    }
+  }
+  return pairs;
+}
+
+function asPower({ name, nodes }: NetlistNet): Claim | null {
+  const own = ownName(name);
+  const key = own.replace(/^Net-\((.*)\)$/, "$1");
+  const power = (why: string, confidence: Claim["confidence"] = "high"): Claim => ({
+    kind: "power", row: rowId("pwr_", key), kicad: `PWR_${kicadName(key)}`, confidence, why });
+
+  const source = nodes.find(({ type }) => type === "power_out");
+  if (source) return power(`${pinWord(source)} power out`);
+  const loads = nodes.filter(({ type }) => type === "power_in");
+  if (loads.length > 0)
+    return power(`supply pins ${loads.slice(0, 3).map(pinWord).join(", ")}${loads.length > 3 ? ` +${loads.length - 3}` : ""}`);
+  const named = nodes.find((node) => SUPPLY_FN.test(pinFn(node)));
+  if (named) return power(`${pinWord(named)} (a supply pin by its name)`);
+  if (isUnnamed(name) || NOT_POWER_NAME.test(own) || !RAIL_NAME.test(own)) return null;
+  return power(`named like a rail (${own}); confirm from the datasheets`, "low");
+}
+
+function asClock({ name, nodes }: NetlistNet): Claim | null {
+  const own = ownName(name);
+  const pin = nodes.find((node) => fnMatches(node, CLOCK_NAME) && !fnMatches(node, ANALOG_PIN));
+  if (!pin && (isUnnamed(name) || !CLOCK_NAME.test(own))) return null;
+  const why = pin ? pinWord(pin) : own;
+  const isDebug = DEBUG_CLOCK.test(own) || nodes.some((node) => fnMatches(node, DEBUG_CLOCK));
+  return isDebug ? plain("clock", "medium", `${why} (debug clock)`, "clock_debug") : plain("clock", "medium", why);
+}
+
+function asAnalog(net: NetlistNet): Claim | null {
+  const pin = icPin(net, ANALOG_PIN);
+  if (pin) return plain("analog", "medium", pinWord(pin));
+  const own = ownName(net.name);
+  return !isUnnamed(own) && ANALOG_NAME.test(own) ? plain("analog", "medium", `named ${own}`) : null;
+}

@@ -1,0 +1,46 @@
+// The impedance that common interfaces ask for, from data/interfaces.json.
+
+import { readFileSync } from "node:fs";
+import type { NetlistNet } from "@gavrovesk/protocol/kicad/reports";
+import { dataPath } from "../../shipped/data.js";
+import { ownName, pinFn } from "./names.js";
+
+export interface InterfaceRow {
+  id: string;
+  name: string;
+  /** A regular expression, searched for in any case. */
+  match: string;
+  mode: "single" | "diff";
+  ohms: number;
+  /** 0.1 for ±10 %. */
+  tolerance: number;
+  /** Whether the board must hold the target; else it is only reported. */
+  controlled: boolean;
+  rate: string | null;
+  sources: string[];
+}
+
+export const INTERFACES: readonly InterfaceRow[] = JSON.parse(
+  readFileSync(dataPath("interfaces.json"), "utf8"),
+).interfaces;
+
+/** The interface that nets' names and their pins' functions point to. */
+export function interfaceOf(
+  nets: readonly string[],
+  functions: readonly string[],
+  mode: InterfaceRow["mode"],
+): InterfaceRow | undefined {
+  if (mode === "diff" && functions.some((fn) => /^(?:USB_)?D[-+PM]$/i.test(fn)))
+    return INTERFACES.find(({ id }) => id === "usb2");
+  const text = [...nets.map(ownName), ...functions].join(" ");
+  return INTERFACES.find((row) => row.mode === mode && new RegExp(row.match, "i").test(text));
+}
+
+export function interfaceOfNets(nets: readonly NetlistNet[], mode: InterfaceRow["mode"]): InterfaceRow | undefined {
+  const functions = nets.flatMap(({ nodes }) => nodes.map(pinFn)).filter((fn) => fn !== "");
+  return interfaceOf(
+    nets.map(({ name }) => name),
+    functions,
+    mode,
+  );
+}

@@ -1,0 +1,71 @@
+// What the names of nets, parts and pins tell.
+
+import type { NetlistNode } from "@gavrovesk/protocol/kicad/reports";
+
+/** The grounds that are never taken for isolated ones. */
+export const PLAIN_GROUND = /^[ADPSC]?GND\d*$/i;
+/** For a net's own name. */
+export const GROUND = /^[ADPSC]?GND\d*$|^VSS|^0V$|^GND_|_GND$/i;
+export const SWITCH_PIN = /^(?:V?SW\d*|LX\d*|PH|SW_\w+)$/i;
+
+/** Whether KiCad named the net, since nobody else did. */
+export const isUnnamed = (net: string): boolean => /^(?:Net|unconnected)-\(/.test(net);
+
+/** A net's name without its sheet: SDA of /SENSORS/SDA. */
+export const ownName = (net: string): string => (isUnnamed(net) ? net : net.slice(net.lastIndexOf("/") + 1));
+
+/** "/SENSORS/" of /SENSORS/SDA. */
+export const sheetOf = (net: string): string => (net.startsWith("/") ? net.slice(0, net.lastIndexOf("/") + 1) : "/");
+
+/** U of U12, #PWR of #PWR01. */
+export const prefixOf = (ref: string): string => /^[a-z#]*/i.exec(ref)![0].toUpperCase();
+
+const IC: ReadonlySet<string> = new Set(["U", "IC", "MOD", "M"]);
+
+export const isIc = (ref: string): boolean => IC.has(prefixOf(ref));
+
+/** A pin's function, without the pin's number that KiCad 10 appends to it: FB of FB_3. */
+export function pinFn({ fn, pin }: Pick<NetlistNode, "fn" | "pin">): string {
+  return fn?.endsWith(`_${pin}`) ? fn.slice(0, -pin.length - 1) : (fn ?? "");
+}
+
+/** Whether one of the uses of a pin matches; EN/UVLO has two. */
+export const fnMatches = (node: NetlistNode, pattern: RegExp): boolean =>
+  pinFn(node)
+    .split("/")
+    .some((use) => use !== "" && pattern.test(use));
+
+/** "U3.5 SW". */
+export const pinWord = (node: NetlistNode): string => `${node.ref}.${node.pin}${node.fn ? ` ${pinFn(node)}` : ""}`;
+
+/** One key for the ways to write a rail: 1.8V, +1V8 and 1V8 give 1V8. */
+export const railKey = (text: string): string =>
+  text
+    .toUpperCase()
+    .replace(/(\d+)\.(\d+)\s*V/, "$1V$2")
+    .replace(/[^A-Z0-9]/g, "");
+
+/** The voltage that a net's name tells: 24 of 24V_IN, 1.2 of VDD_1V2. */
+export function railVolts(net: string): number | null {
+  const name = ownName(net).toUpperCase().replace(/^\+/, "");
+  const found = /(?:^|_)(\d+)V(\d*)(?:_|$)/.exec(name);
+  if (found) return Number(`${found[1]}.${found[2]}`);
+  return name.includes("VBUS") ? 5 : null;
+}
+
+/** A name as a part of a KiCad class's name. */
+export const kicadName = (text: string): string => words(text.toUpperCase());
+
+export const slug = (text: string): string => words(text.toLowerCase()) || "net";
+
+const words = (text: string) =>
+  text
+    .replace(/^net-\(/i, "")
+    .replace(/[^a-zA-Z0-9]+/g, "_")
+    .replace(/^_|_$/g, "")
+    .slice(0, 30);
+
+export function rowId(prefix: string, text: string): string {
+  const id = prefix + slug(text);
+  return (/^[a-z]/.test(id) ? id : `class_${id}`).slice(0, 40);
+}

@@ -1,0 +1,54 @@
+// Finds differential pairs: by the nets' names within a sheet, then by the USB pins of one part.
+
+import type { NetlistNet } from "@gavrovesk/protocol/kicad/reports";
+import { naturalOrder } from "@gavrovesk/protocol/order";
+import { ownName, pinFn } from "./names.js";
+
+export type NetPair = [p: string, n: string];
+
+const NEGATIVE_PIN: ReadonlyMap<string, string> = new Map([
+  ["D+", "D-"],
+  ["DP", "DM"],
+  ["USB_DP", "USB_DM"],
+  ["USB_D+", "USB_D-"],
+]);
+
+export function findPairs(nets: readonly NetlistNet[], excluded: ReadonlySet<string>): NetPair[] {
+  const sorted = nets.toSorted((a, b) => naturalOrder(a.name, b.name));
+  const free = new Set(sorted.map(({ name }) => name).filter((name) => !excluded.has(name)));
+  const pairs: NetPair[] = [];
+  const take = (p: string, n: string | undefined) => {
+    if (n === undefined || p === n || !free.has(p) || !free.has(n)) return;
+    free.delete(p);
+    free.delete(n);
+    pairs.push([p, n]);
+  };
+
+  for (const { name } of sorted) {
+    const ending = partnerEnding(ownName(name));
+    if (ending) take(name, name.slice(0, -1) + ending);
+  }
+
+  const pins = new Map<string, { ref: string; fn: string; net: string }>();
+  for (const { name, nodes } of sorted) {
+    for (const node of nodes) {
+      const fn = pinFn(node).toUpperCase();
+      if (fn !== "") pins.set(`${node.ref} ${fn}`, { ref: node.ref, fn, net: name });
+    }
+  }
+  for (const { ref, fn, net } of pins.values()) {
+    const negative = NEGATIVE_PIN.get(fn);
+    if (negative) take(net, pins.get(`${ref} ${negative}`)?.net);
+  }
+  return pairs;
+}
+
+/** The last character of the negative net's name, where this is a positive net's name. */
+function partnerEnding(name: string): string | null {
+  if (name.endsWith("+")) return "-";
+  if (name.endsWith("_p")) return "n";
+  if (name.endsWith("_P")) return "N";
+  if (name.endsWith("DP")) return "M";
+  if (/(?:CAN|NMEA|485).*H$/i.test(name)) return name.endsWith("h") ? "l" : "L";
+  return null;
+}

@@ -1,0 +1,115 @@
+// Gathers the claimed nets into class rows, and gives each row its target, current, width and voltage.
+
+import type { Netlist, NetlistNet } from "@gavrovesk/protocol/kicad/reports";
+import type { ClassKind } from "@gavrovesk/protocol/layout";
+import { naturalOrder } from "@gavrovesk/protocol/order";
+import type { Brief } from "../../hub/interfaces.js";
+import { classWidth } from "../ipc.js";
+import { greatest, groupBy } from "../lists.js";
+import type { ClassRow } from "../model.js";
+import { type Claim, claimNets } from "./claims.js";
+import { briefCurrents } from "./currents.js";
+import { type ProposedGroup, proposeGroups } from "./groups.js";
+import { interfaceOfNets } from "./interfaces.js";
+import { ownName, railKey, railVolts } from "./names.js";
+import type { NetPair } from "./pairs.js";
+
+export interface ClassInput {
+  netlist: Netlist;
+  /** Each net's KiCad classes; the first counts. */
+  kicadClasses?: ReadonlyMap<string, readonly string[]> | null;
+  brief?: Brief | null;
+  /** The rise that widths are sized for, in °C. */
+  deltaT?: number;
+  /** No class gets narrower tracks than this, in mm. */
+  defaultWidth?: number;
+}
+
+export interface ProposedClass
+  extends Pick<ClassRow, "id" | "kind" | "kicad" | "nets" | "pairs" | "current" | "voltage" | "target" | "rate" | "width"> {
+  /** Whether it is a ground apart from the main one. */
+  isolated: boolean;
+  confidence: "high" | "medium" | "low";
+  evidence: string[];
+}
+
+export interface ClassProposal {
+  classes: ProposedClass[];
+  groups: ProposedGroup[];
+  /** The nets that join at least two fitted pins; each is in one row. */
+  nets: string[];
+}
+
+const KIND_ORDER: readonly ClassKind[] = [
+  "ground", "power", "high-current", "high-voltage", "switching", "rf", "diff", "clock", "analog", "signal",
+];
+const MOST_EVIDENCE = 12;
+
+export function proposeClasses(input: ClassInput): ClassProposal {
+  const { netlist, kicadClasses, brief = null, deltaT = 20, defaultWidth = 0.2 } = input;
+  const parts = new Map(netlist.parts.map((part) => [part.ref, part]));
+  const nets = netlist.nets
+    .filter(({ nodes }) => nodes.filter(({ ref }) => !parts.get(ref)?.dnp).length >= 2)
+    .sort((a, b) => naturalOrder(a.name, b.name));
+  const { claims, pairs } = claimNets(nets, parts, kicadClasses);
+  const currents = briefCurrents(brief, netlist);
+
+  const classes = [...groupBy(nets, ({ name }) => claims.get(name)!.row).values()].map((own) => {
+    const row = rowOf(own, claims, pairs);
+    if (row.kind === "rf" || row.kind === "diff") addTarget(row, own);
+    if (row.kind === "power" || row.kind === "switching") {
+      const given = row.nets.flatMap((net) => currents.get(railKey(ownName(net))) ?? []);
+      const most = greatest(given, ({ amps }) => amps);
+      if (most) {
+        row.current = most.amps;
+        row.width = classWidth(most.amps, deltaT, defaultWidth);
+        row.evidence.push(
+          `Current ${most.amps} A from ${most.from}; IPC-2221 width at ${deltaT} °C, 1 oz outer: ${row.width} mm`,
+        );
+      }
+      const volts = row.nets.flatMap((net) => railVolts(net) ?? []);
+      if (volts.length > 0) row.voltage = Math.max(...volts);
+    }
+    const dropped = row.evidence.splice(MOST_EVIDENCE).length;
+    if (dropped > 0) row.evidence.push(`+${dropped} more`);
+    return row;
+  });
+  classes.sort((a, b) => KIND_ORDER.indexOf(a.kind) - KIND_ORDER.indexOf(b.kind) || naturalOrder(a.id, b.id));
+
+  const signals = classes.filter(({ kind }) => ["signal", "clock", "analog"].includes(kind)).flatMap((row) => row.nets);
+  return { classes, groups: proposeGroups(nets, parts, new Set(signals)), nets: nets.map(({ name }) => name) };
+}
+
+/** A row is of its first net's kind, and as sure as its least sure net. */
+function rowOf(own: readonly NetlistNet[], claims: ReadonlyMap<string, Claim>, pairs: readonly NetPair[]): ProposedClass {
+  const nets = own.map(({ name }) => name);
+  const told = nets.map((net) => claims.get(net)!);
+  const { row, kind, kicad, isolated = false } = told[0]!;
+  const holds = new Set(nets);
+  return {
+    // Only a KiCad class whose name starts with no letter has this prefix.
+    id: kind === "rf" || kind === "diff" ? row.replace(/^class_/, `${kind}_`) : row,
+    kind,
+    kicad,
+    nets,
+    pairs: pairs.filter((pair) => pair.every((net) => holds.has(net))),
+    current: null,
+    voltage: null,
+    target: null,
+    rate: null,
+    width: null,
+    isolated,
+    confidence: (["low", "medium"] as const).find((level) => told.some((claim) => claim.confidence === level)) ?? "high",
+    evidence: nets.map((net, i) => `${net}: ${told[i]!.why}`),
+  };
+}
+
+function addTarget(row: ProposedClass, nets: readonly NetlistNet[]): void {
+  const known = interfaceOfNets(nets, row.kind === "rf" ? "single" : "diff");
+  if (!known) return;
+  const { name, mode, ohms, tolerance, controlled, rate } = known;
+  row.target = { mode, ohms, tolerance };
+  row.rate = rate;
+  const only = controlled ? "" : " (not controlled on the board; reported only)";
+  row.evidence.push(`Target: ${name} ${ohms} Ω ±${Math.round(tolerance * 100)}%${only}`);
+}

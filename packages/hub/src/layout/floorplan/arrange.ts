@@ -1,0 +1,138 @@
+// Searches the board's 1 mm grid for the cheapest box of one section, or the cheapest row or column of a sheet's copies.
+// The answer is that of trying every position in order, the first of equal ones winning. It is quick because a line is
+// tested only against the obstacles that reach into it, and the dear tests are left to a box that could still win.
+
+import type { Box } from "@gavrovesk/kicad/geometry";
+import { distance, type Point } from "@gavrovesk/protocol/point";
+import { centreOf, type Edge, fits, overlaps, rectGap } from "./boxes.js";
+
+export interface Floor {
+  /** The outline's box less the edge distance. */
+  usable: Box;
+  chords: readonly Edge[];
+  edge: number;
+}
+
+/** Another section that has its place, as the one being placed sees it. */
+export interface Neighbour {
+  name: string;
+  centre: Point;
+  /** Its region, or the parts of one that stands on the board. */
+  boxes: Box[];
+  weight: number;
+  apart: number;
+}
+
+/** What a section sees while it is placed. */
+export interface Site {
+  need: number;
+  obstacles: Box[];
+  /** In block order. */
+  neighbours: Neighbour[];
+  pins: { ref: string; yard: Box; pull: number }[];
+}
+
+/** Whether a box too near a section that it must keep from is refused, or only dear. */
+export type Mode = "strict" | "loose";
+
+/** The least gap between two regions, in mm. */
+export const GAP = 0.5;
+const STEP = 1;
+const ASPECTS = [1, 1.5, 2, 3];
+/** The cost of each mm that a box is too near. */
+const SHORT = 100;
+/** The pull of a copy towards the one before it. */
+const NEXT = 2;
+const SLACK = 1e-9;
+
+type Size = [width: number, height: number];
+interface Priced {
+  box: Box;
+  cost: number;
+}
+
+/** One box for each site, all of one size; null when there is no room. */
+export function arrange(sites: readonly Site[], floor: Floor, mode: Mode): Box[] | null {
+  let best: Box[] | null = null;
+  let least = Number.POSITIVE_INFINITY;
+  for (const size of shapes(Math.max(...sites.map(({ need }) => need)))) {
+    for (const line of lines(floor.usable, size, sites.length > 1)) {
+      const found =
+        sites.length > 1 ? lineUp(sites, line, floor, mode) : cheapest(sites[0]!, line, floor, mode, least);
+      if (!found || found.cost >= least - SLACK) continue;
+      best = "box" in found ? [found.box] : found.boxes;
+      least = found.cost;
+    }
+  }
+  return best;
+}
+
+export const gapTo = (box: Box, { boxes }: Neighbour): number =>
+  boxes.reduce((least, other) => Math.min(least, rectGap(box, other)), Number.POSITIVE_INFINITY);
+
+function shapes(need: number): Size[] {
+  const up = (length: number) => Math.ceil(length * 2) / 2;
+  const sizes = ASPECTS.flatMap((aspect): Size[] => {
+    const [long, short] = [up(Math.sqrt(need * aspect)), up(Math.sqrt(need / aspect))];
+    return [[long, short], [short, long]];
+  });
+  return [...new Map(sizes.map((size) => [size.join(), size])).values()];
+}
+
+/** The boxes of a size on the grid: row by row, and then column by column when asked. */
+function* lines({ x1, y1, x2, y2 }: Box, [width, height]: Size, columns: boolean): Generator<Box[]> {
+  const steps = (low: number, high: number, length: number) =>
+    Array.from({ length: Math.floor((high - low - length + SLACK) / STEP) + 1 }, (_, i) => low + i * STEP);
+  const [xs, ys] = [steps(x1, x2, width), steps(y1, y2, height)];
+  if (xs.length === 0 || ys.length === 0) return;
+  const at = (x: number, y: number) => ({ x1: x, y1: y, x2: x + width, y2: y + height });
+  for (const y of ys) yield xs.map((x) => at(x, y));
+  if (columns) for (const x of xs) yield ys.map((y) => at(x, y));
+}
+
+/** Copies take their places on a line one after another, those with pinned parts first. */
+function lineUp(sites: readonly Site[], line: Box[], floor: Floor, mode: Mode): { boxes: Box[]; cost: number } | null {
+  const order = [...sites.entries()].sort(([, a], [, b]) => Number(a.pins.length === 0) - Number(b.pins.length === 0));
+  const boxes: Box[] = [];
+  let [free, cost] = [line, 0];
+  for (const [i, site] of order) {
+    const found = cheapest(site, free, floor, mode, Number.POSITIVE_INFINITY, boxes[i - 1]);
+    if (!found) return null;
+    boxes[i] = found.box;
+    cost += found.cost;
+    free = free.filter((box) => !overlaps(box, found.box, GAP));
+  }
+  return { boxes, cost };
+}
+
+/** The cheapest box of a line, if it costs less than the bound. */
+function cheapest(site: Site, line: Box[], floor: Floor, mode: Mode, bound: number, before?: Box): Priced | null {
+  if (line.length === 0) return null;
+  const strip = { ...line[0]!, x2: line.at(-1)!.x2, y2: line.at(-1)!.y2 };
+  const obstacles = site.obstacles.filter((obstacle) => overlaps(obstacle, strip));
+  const linked = site.neighbours.filter(({ weight }) => weight > 0);
+  const kept = site.neighbours
+    .filter(({ apart }) => apart > 0)
+    .map((other) => ({ ...other, boxes: other.boxes.filter((box) => overlaps(box, strip, other.apart)) }));
+
+  let best: Priced | null = null;
+  // Neighbouring boxes are mostly blocked by the same obstacle.
+  let blocker: Box | undefined;
+  for (const box of line) {
+    if (blocker && overlaps(box, blocker)) continue;
+    blocker = obstacles.find((obstacle) => overlaps(box, obstacle));
+    if (blocker) continue;
+    const limit: number = (best?.cost ?? bound) - SLACK;
+    const centre = centreOf(box);
+    let cost = before ? NEXT * distance(centre, centreOf(before)) : 0;
+    for (const other of linked) cost += other.weight * distance(centre, other.centre);
+    for (const { yard, pull } of site.pins) cost += pull * rectGap(box, yard);
+    for (const other of kept) {
+      if (cost >= limit) break;
+      const short = other.apart - gapTo(box, other);
+      if (short > 0) cost += mode === "strict" ? Number.POSITIVE_INFINITY : SHORT * short;
+    }
+    if (cost < limit && fits(box, floor.chords, floor.edge)) best = { box, cost };
+  }
+  return best;
+}

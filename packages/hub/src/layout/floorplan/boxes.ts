@@ -1,0 +1,56 @@
+// Boxes against each other and against the board's outline. In mm, y downwards.
+
+import type { Box, Chord } from "@gavrovesk/kicad/geometry";
+import { grow, round3 } from "@gavrovesk/kicad/route";
+import type { Point } from "@gavrovesk/protocol/point";
+
+export type Corners = [x1: number, y1: number, x2: number, y2: number];
+export type Edge = Pick<Chord, "a" | "b">;
+
+export const areaOf = ({ x1, y1, x2, y2 }: Box): number => (x2 - x1) * (y2 - y1);
+
+export const centreOf = ({ x1, y1, x2, y2 }: Box): Point => [(x1 + x2) / 2, (y1 + y2) / 2];
+
+/** Whether two boxes are closer than the gap on both axes; those that only touch are not. */
+export const overlaps = (a: Box, b: Box, gap = 0): boolean =>
+  a.x1 < b.x2 + gap && a.x2 + gap > b.x1 && a.y1 < b.y2 + gap && a.y2 + gap > b.y1;
+
+/** 0 when they touch or overlap. */
+export function rectGap(a: Box, b: Box): number {
+  const dx = Math.max(0, a.x1 - b.x2, b.x1 - a.x2);
+  const dy = Math.max(0, a.y1 - b.y2, b.y1 - a.y2);
+  return Math.sqrt(dx * dx + dy * dy);
+}
+
+export const toBox = ({ x1, y1, x2, y2 }: Box): Corners => [round3(x1), round3(y1), round3(x2), round3(y2)];
+
+/** Puts the corners in order. */
+export const fromBox = ([x1, y1, x2, y2]: Readonly<Corners>): Box => ({
+  x1: Math.min(x1, x2), y1: Math.min(y1, y2), x2: Math.max(x1, x2), y2: Math.max(y1, y2) });
+
+/** Whether a box lies on the board, `edge` clear of the outline and its cut-outs. */
+export function fits(box: Box, chords: readonly Edge[], edge: number): boolean {
+  const grown = grow(box, edge);
+  return onBoard(centreOf(box), chords) && !chords.some((chord) => cuts(chord, grown));
+}
+
+/** By the even-odd rule, so the chords must close (`joinLooseEnds`). */
+export function onBoard([x, y]: Readonly<Point>, chords: readonly Edge[]): boolean {
+  let inside = false;
+  for (const { a, b } of chords)
+    if (a[1] > y !== b[1] > y && x < a[0] + ((b[0] - a[0]) * (y - a[1])) / (b[1] - a[1])) inside = !inside;
+  return inside;
+}
+
+/** Whether a chord passes through a box's inside, not just along it (Liang and Barsky's clipping). */
+function cuts({ a, b }: Edge, box: Box): boolean {
+  let entry = 0;
+  let exit = 1;
+  const clip = (from: number, run: number, low: number, high: number) => {
+    if (run === 0) return from > low && from < high;
+    entry = Math.max(entry, ((run > 0 ? low : high) - from) / run);
+    exit = Math.min(exit, ((run > 0 ? high : low) - from) / run);
+    return entry < exit;
+  };
+  return clip(a[0], b[0] - a[0], box.x1, box.x2) && clip(a[1], b[1] - a[1], box.y1, box.y2);
+}

@@ -1,0 +1,134 @@
+// Places the sections one after another, the most constrained first, and never takes one back.
+
+import type { Box } from "@gavrovesk/kicad/geometry";
+import { grow } from "@gavrovesk/kicad/route";
+import type { Point } from "@gavrovesk/protocol/point";
+import { greatest, sum } from "../lists.js";
+import { arrange, GAP, gapTo, type Site } from "./arrange.js";
+import { areaOf, type Corners, centreOf, toBox } from "./boxes.js";
+import { type FloorInput, type Section, sectionsOf, yardOf } from "./sections.js";
+
+/** Each list is in block order. */
+export interface Floorplan {
+  regions: { id: string; name: string; blocks: string[]; box: Corners; why: string }[];
+  /** What stands on the board already, with the count of its parts that do. */
+  placed: { id: string; blocks: string[]; parts: number }[];
+  unplaced: { id: string; blocks: string[]; why: string }[];
+}
+
+const KIND_RANK = { rf: 0, mcu: 1, converter: 2, "power-entry": 3, interface: 4, circuit: 5 };
+/** The pull of a pinned part on its block, for each unit of its tie. */
+const PIN = 20;
+
+type Regions = ReadonlyMap<Section, Box>;
+
+export function proposeFloorplan(input: FloorInput): Floorplan {
+  const { model, outline, chords, taken, edge = 1 } = input;
+  if (!outline || chords.length === 0) {
+    const unplaced = model.blocks.map(({ id }) => ({ id, blocks: [id], why: "No outline yet." }));
+    return { regions: [], placed: [], unplaced };
+  }
+  const floor = { usable: grow(outline, -edge), chords, edge };
+  const sections = sectionsOf(input);
+  const standing = sections.filter(({ stands }) => stands);
+  const regions = new Map<Section, Box>();
+  const whys = new Map<Section, string>();
+
+  for (let left = sections.filter(({ stands }) => !stands); left.length > 0; ) {
+    const group = nextGroup(left, [...regions.keys(), ...standing]);
+    left = left.filter((section) => !group.includes(section));
+    const sites = group.map((section) => siteOf(section, sections, regions, input));
+    const strict = arrange(sites, floor, "strict");
+    const boxes = strict ?? arrange(sites, floor, "loose");
+    const used = [...regions.values(), ...standing.flatMap(({ yards }) => [...yards.values()])];
+    for (const [i, section] of group.entries()) {
+      const box = boxes?.[i];
+      if (!box) {
+        whys.set(section, whyNot(section, group, areaOf(floor.usable) - sum(used.map(areaOf))));
+        continue;
+      }
+      const site = siteOf(section, sections, regions, input);
+      const reason = reasonFor(site, i > 0 ? group[0] : undefined);
+      whys.set(section, strict ? reason : reason + tooNear(site, box));
+      regions.set(section, box);
+    }
+  }
+
+  const plan: Floorplan = { regions: [], placed: [], unplaced: [] };
+  for (const section of sections) {
+    const { id, name, blocks, yards } = section;
+    const [box, why] = [regions.get(section), whys.get(section)];
+    if (why === undefined) plan.placed.push({ id, blocks, parts: yards.size });
+    else if (!box) plan.unplaced.push({ id, blocks, why });
+    else plan.regions.push({ id: taken?.has(id) ? `${id.slice(0, 34)}_area` : id, name, blocks, box: toBox(box), why });
+  }
+  return plan;
+}
+
+/** The section to place next, with its copies. */
+function nextGroup(left: readonly Section[], settled: readonly Section[]): Section[] {
+  const urgency = ({ pinned, copies, apart }: Section) =>
+    [pinned.length > 0, copies !== null, apart.some((mm) => mm > 0), true].indexOf(true);
+  const pull = ({ weight }: Section) => sum(settled.map(({ index }) => weight[index]!));
+  const first = left.toSorted(
+    (a, b) => urgency(a) - urgency(b) || pull(b) - pull(a) || KIND_RANK[a.kind] - KIND_RANK[b.kind] || b.need - a.need,
+  )[0]!;
+  return first.copies === null ? [first] : left.filter(({ copies }) => copies === first.copies);
+}
+
+function siteOf(section: Section, sections: readonly Section[], regions: Regions, input: FloorInput): Site {
+  const others = [...input.parts].filter(([ref, { onBoard }]) => onBoard && !section.yards.has(ref));
+  return {
+    need: section.need,
+    obstacles: [
+      ...[...regions.values()].map((region) => grow(region, GAP)),
+      ...input.keepouts,
+      ...others.map(([, part]) => yardOf(part)),
+    ],
+    neighbours: sections.flatMap((other) => {
+      const region = regions.get(other);
+      if (!region && !other.stands) return [];
+      const boxes = region ? [region] : [...other.yards.values()];
+      const [weight, apart] = [section.weight[other.index]!, section.apart[other.index]!];
+      return { name: other.name, centre: meanOf(boxes.map(centreOf)), boxes, weight, apart };
+    }),
+    pins: section.pinned.map((ref) => ({
+      ref,
+      yard: section.yards.get(ref)!,
+      pull: PIN * Math.max(input.model.ties.get(ref) ?? 0, 1),
+    })),
+  };
+}
+
+const meanOf = (points: Point[]): Point => [
+  sum(points.map(([x]) => x)) / points.length,
+  sum(points.map(([, y]) => y)) / points.length,
+];
+
+function reasonFor({ neighbours, pins }: Site, copyOf: Section | undefined): string {
+  const linked = neighbours.filter(({ weight }) => weight > 0);
+  const heaviest = greatest(linked, ({ weight }) => weight);
+  const pin = greatest(pins, ({ pull }) => pull);
+  if (pin && pin.pull >= (heaviest?.weight ?? 0)) {
+    const more = pins.length > 1 ? ` (with ${pins.length - 1} more of its parts there)` : "";
+    return `beside ${pin.ref}, fixed or at its edge${more}`;
+  }
+  if (copyOf) return `a copy of ${copyOf.name}: the same size, in line with it`;
+  return heaviest ? `next to ${heaviest.name}, which it connects to most` : "where the board has room";
+}
+
+function tooNear({ neighbours }: Site, box: Box): string {
+  const names = neighbours.filter((other) => gapTo(box, other) < other.apart).map(({ name }) => name);
+  return names.length > 0 ? `; closer to ${names.join(", ")} than LW-402 or LW-405 asks, for want of room` : "";
+}
+
+/** `free` is in mm². */
+function whyNot(section: Section, group: readonly Section[], free: number): string {
+  const need = sum(group.map((each) => each.need));
+  if (need > free) {
+    const who = group.length > 1 ? `its ${group.length} copies need` : "it needs";
+    return `No room: ${who} ${Math.round(need)} mm² and ${Math.round(Math.max(free, 0))} mm² of the board is free.`;
+  }
+  const copies = group.length > 1 ? ", with its copies in a row or a column" : "";
+  return `No spot of ${Math.round(section.need)} mm² clear of the parts and regions already there${copies}.`;
+}

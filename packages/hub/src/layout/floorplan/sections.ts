@@ -1,0 +1,110 @@
+// The units of a floorplan. A section is a block together with the small blocks that share its region.
+
+import { type Box, boxOf } from "@gavrovesk/kicad/geometry";
+import { grow } from "@gavrovesk/kicad/route";
+import type { Point } from "@gavrovesk/protocol/point";
+import { type BoardBlock, FILL } from "../blocks/block.js";
+import type { BlockLink, BoardModel } from "../blocks.js";
+import { sortedNames, sum } from "../lists.js";
+import { areaOf, type Edge } from "./boxes.js";
+
+export interface FloorInput {
+  model: BoardModel;
+  outline: Box | null;
+  /** The outline with its cut-outs, its gaps closed (`joinLooseEnds`). */
+  chords: readonly Edge[];
+  keepouts: readonly Box[];
+  /** The board's footprints; `box` is the courtyard. */
+  parts: ReadonlyMap<string, { at: Point; box: Box | null; onBoard: boolean }>;
+  /** The edge items that are fixed or have a side. */
+  pinned: ReadonlySet<string>;
+  edgeParts?: ReadonlySet<string>;
+  /** Ids that a region may not have. */
+  taken?: ReadonlySet<string>;
+  /** How far regions keep from the outline, in mm. */
+  edge?: number;
+}
+
+export interface Section extends Pick<BoardBlock, "id" | "name" | "kind" | "copies"> {
+  /** Its place in the order of the blocks. */
+  index: number;
+  blocks: string[];
+  /** The room for its parts that are not on the board, in mm². */
+  need: number;
+  /** What its parts on the board take up, by reference. */
+  yards: Map<string, Box>;
+  pinned: string[];
+  /** Whether enough of it is on the board to leave it where it is. */
+  stands: boolean;
+  /** By the other section's index: how strongly it is drawn to it, and how far it must keep from it in mm. */
+  weight: number[];
+  apart: number[];
+}
+
+/** A block of so many parts or fewer shares a region. */
+const SMALL = 3;
+/** The room for a part without a courtyard, in mm². */
+const PART_AREA = 20;
+/** What a power link counts beside a signal link. */
+const POWER = 0.5;
+const STANDING = 0.8;
+
+export const yardOf = ({ at, box }: { at: Point; box: Box | null }): Box => box ?? grow(boxOf([at]), 0.5);
+
+export function sectionsOf(input: FloorInput): Section[] {
+  const { model, parts, pinned } = input;
+  const hostOf = mergeSmall(input);
+  const hosts = model.blocks.filter(({ id }) => hostOf(id) === id);
+  const sections = hosts.map((host, index): Section => {
+    const members = [host, ...model.blocks.filter(({ id }) => id !== host.id && hostOf(id) === host.id)];
+    const refs = sortedNames(members.flatMap((block) => block.refs));
+    const yards = new Map(refs.filter((ref) => parts.get(ref)?.onBoard).map((ref) => [ref, yardOf(parts.get(ref)!)]));
+    const courtyards = refs.filter((ref) => !yards.has(ref)).map((ref) => parts.get(ref)?.box);
+    return {
+      id: host.id,
+      name: host.name,
+      kind: host.kind,
+      copies: host.copies,
+      index,
+      blocks: members.map(({ id }) => id),
+      need: sum(courtyards.map((box) => (box ? areaOf(box) * FILL : PART_AREA))),
+      yards,
+      pinned: [...yards.keys()].filter((ref) => pinned.has(ref)),
+      stands: yards.size > 0 && yards.size / refs.length >= STANDING,
+      weight: hosts.map(() => 0),
+      apart: hosts.map(() => 0),
+    };
+  });
+
+  const sectionOf = new Map(sections.flatMap((section) => section.blocks.map((id) => [id, section] as const)));
+  const bothWays = ({ a, b }: { a: string; b: string }): [Section, Section][] => {
+    const [one, other] = [sectionOf.get(a)!, sectionOf.get(b)!];
+    return one === other ? [] : [[one, other], [other, one]];
+  };
+  for (const link of model.links)
+    for (const [from, to] of bothWays(link)) from.weight[to.index]! += link.weight * (link.kind === "power" ? POWER : 1);
+  for (const entry of model.apart)
+    for (const [from, to] of bothWays(entry)) from.apart[to.index] = Math.max(from.apart[to.index]!, entry.mm);
+  return sections;
+}
+
+/** Tells for each block the one whose region it shares, which may be itself. */
+function mergeSmall({ model, parts, pinned, edgeParts }: FloorInput): (id: string) => string {
+  const merged = new Map<string, string>();
+  const hostOf = (id: string): string => (merged.has(id) ? hostOf(merged.get(id)!) : id);
+  const single = model.blocks.filter(({ copies }) => copies === null);
+  const isHeld = (ref: string) => edgeParts?.has(ref) || (pinned.has(ref) && parts.get(ref)?.onBoard);
+  const small = single.filter(({ refs }) => refs.length <= SMALL && !refs.some(isHeld));
+  for (const { id } of small.sort((a, b) => a.refs.length - b.refs.length)) {
+    const links = model.links.filter(({ a, b }) => a === id || b === id);
+    const weight = (other: string, kind: BlockLink["kind"]) =>
+      sum(links.filter((link) => link.kind === kind && (link.a === other || link.b === other)).map((link) => link.weight));
+    const [best] = single
+      .filter((other) => hostOf(other.id) !== id)
+      .map((other) => ({ id: other.id, signal: weight(other.id, "signal"), power: weight(other.id, "power") }))
+      .filter(({ signal, power }) => signal > 0 || power > 0)
+      .sort((a, b) => b.signal - a.signal || b.power - a.power);
+    if (best) merged.set(id, best.id);
+  }
+  return hostOf;
+}

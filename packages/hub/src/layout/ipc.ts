@@ -1,0 +1,62 @@
+// The design tables that copper is sized by: IPC-2221's width for a current, what a via carries, and IPC-2221B's spacing
+// for a voltage. Lengths are mm, currents A, rises °C, copper weights ounces per square foot.
+
+import { round3 } from "@gavrovesk/kicad/route";
+
+export type LayerModel = "outer" | "inner";
+
+/** Of IPC-2221B's Table 6-1: internal conductors, external ones uncoated up to 3050 m, and external ones coated. */
+export type SpacingColumn = "B1" | "B2" | "B4";
+
+const MILS_PER_MM = 1000 / 25.4;
+const OUNCE = 0.035;
+
+/** At a rise of 10 °C on 1 oz copper, by finished drill (TI SLVA959B, Table 3-1). */
+const VIA_CURRENT = [
+  { drill: 0.15, amps: 0.2 },
+  { drill: 0.2, amps: 0.55 },
+  { drill: 0.25, amps: 0.81 },
+  { drill: 0.3, amps: 0.84 },
+  { drill: 0.4, amps: 1.1 },
+];
+
+const TABLE_6_1 = [
+  { upTo: 15, B1: 0.05, B2: 0.1, B4: 0.05 },
+  { upTo: 30, B1: 0.05, B2: 0.1, B4: 0.05 },
+  { upTo: 50, B1: 0.1, B2: 0.6, B4: 0.13 },
+  { upTo: 100, B1: 0.1, B2: 0.6, B4: 0.13 },
+  { upTo: 150, B1: 0.2, B2: 0.6, B4: 0.4 },
+  { upTo: 170, B1: 0.2, B2: 1.25, B4: 0.4 },
+  { upTo: 250, B1: 0.2, B2: 1.25, B4: 0.4 },
+  { upTo: 300, B1: 0.2, B2: 1.25, B4: 0.4 },
+  { upTo: 500, B1: 0.25, B2: 2.5, B4: 0.8 },
+];
+
+/** Added for every volt beyond the table's last row. */
+const PER_VOLT = { B1: 0.0025, B2: 0.005, B4: 0.00305 };
+
+/** By the chart's formula I = k · ΔT^0.44 · A^0.725, with A in square mils. */
+export function ipcWidth(current: number, deltaT: number, layer: LayerModel = "outer", ounces = 1): number {
+  if (!(current > 0)) return 0;
+  const k = layer === "outer" ? 0.048 : 0.024;
+  const section = (current / (k * deltaT ** 0.44)) ** (1 / 0.725);
+  return section / (ounces * OUNCE * MILS_PER_MM) / MILS_PER_MM;
+}
+
+/** The width rounded up to 0.05 mm, and no less than the floor. */
+export function classWidth(current: number, deltaT: number, floor: number, layer: LayerModel = "outer", ounces = 1): number {
+  return round3(Math.max(floor, Math.ceil(ipcWidth(current, deltaT, layer, ounces) / 0.05 - 1e-9) * 0.05));
+}
+
+export function viaCurrent(drill: number): number {
+  return VIA_CURRENT.findLast((row) => row.drill <= drill + 1e-9)?.amps ?? 0;
+}
+
+/** The least spacing for a voltage, DC or peak. */
+export function ipcSpacing(voltage: number, column: SpacingColumn): number {
+  const volts = Math.abs(voltage);
+  const row = TABLE_6_1.find(({ upTo }) => upTo >= volts);
+  if (row) return row[column];
+  const last = TABLE_6_1.at(-1)!;
+  return Math.round((last[column] + (volts - last.upTo) * PER_VOLT[column]) * 1e6) / 1e6;
+}

@@ -1,0 +1,33 @@
+// What the layout's models do with lists of names and figures.
+
+import { naturalOrder } from "@gavrovesk/protocol/order";
+
+/** Each name once, in natural order. */
+export const sortedNames = (names: Iterable<string>): string[] => [...new Set(names)].sort(naturalOrder);
+
+/** The items by their keys, both in the order met. */
+export function groupBy<T, Key>(items: Iterable<T>, keyOf: (item: T) => Key): Map<Key, T[]> {
+  const groups = new Map<Key, T[]>();
+  for (const item of items) {
+    const key = keyOf(item);
+    const group = groups.get(key);
+    if (group) group.push(item);
+    else groups.set(key, [item]);
+  }
+  return groups;
+}
+
+/** The first item of the greatest measure. */
+export function greatest<T>(items: Iterable<T>, measure: (item: T) => number): T | undefined {
+  let best: { item: T; value: number } | undefined;
+  for (const item of items) {
+    const value = measure(item);
+    if (!best || value > best.value) best = { item, value };
+  }
+  return best?.item;
+}
+
+export const sum = (values: readonly number[]): number => values.reduce((total, value) => total + value, 0);
+
+/** To 0.01, halves up. */
+export const round2 = (value: number): number => Math.round(value * 100) / 100;

@@ -1,0 +1,34 @@
+// The parts that a floorplan can be built round.
+
+import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
+import { isIc, SWITCH_PIN } from "../classify/names.js";
+import { sortedNames } from "../lists.js";
+import { farads, isCap, isCrystal, isFuse, isInductor, isRelay, libraryText } from "./parts.js";
+import type { PassiveRole } from "./passives.js";
+import { type NetTopology, netsOf } from "./topology.js";
+
+export interface AnchorCandidate {
+  ref: string;
+  why: string;
+}
+
+/** 47 µF, less what 47 × 10⁻⁶ may lose in rounding. */
+const LARGE_CAP = 47e-6 - 1e-12;
+
+/** In reference order. */
+export function anchorCandidates(t: NetTopology, roles: readonly PassiveRole[]): AnchorCandidate[] {
+  const hasHotLoop = roles.some(({ role }) => role === "hot-loop");
+  const isSwitched = (ref: string) => netsOf(t, ref).some((net) => t.on(net).some(({ fn }) => SWITCH_PIN.test(fn)));
+  const whyOf = (part: NetlistPart) => {
+    if (isIc(part.ref)) return libraryText(part).includes("Module") ? "module" : "IC";
+    if (isCrystal(part)) return "crystal or oscillator";
+    if (isRelay(part)) return "relay";
+    if (isFuse(part)) return "fuse";
+    if (isInductor(part) && hasHotLoop) return isSwitched(part.ref) ? "a converter’s inductor" : null;
+    return isCap(part) && (farads(part.value) ?? 0) >= LARGE_CAP ? "bulk capacitor of 47 µF or more" : null;
+  };
+  return sortedNames(t.parts.keys()).flatMap((ref) => {
+    const why = whyOf(t.parts.get(ref)!);
+    return why ? { ref, why } : [];
+  });
+}

@@ -1,0 +1,41 @@
+// What a part is, told from its reference, its symbol, its footprint and its value.
+
+import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
+import { prefixOf } from "../classify/names.js";
+
+export const libraryText = ({ lib = "", footprint }: NetlistPart): string => `${lib} ${footprint}`;
+
+const described = (part: NetlistPart) => `${libraryText(part)} ${part.value}`;
+
+const told = (prefixes: readonly string[], library: RegExp) => (part: NetlistPart) =>
+  prefixes.includes(prefixOf(part.ref)) || library.test(libraryText(part));
+
+export const isCap = told(["C"], /\bDevice:C\b|:C_/);
+export const isRes = told(["R"], /\bDevice:R\b|:R_/);
+export const isInductor = told(["L"], /Inductor|:L_/);
+export const isCrystal = told(["Y", "X"], /Crystal|Oscillator/);
+export const isConnector = told(["J", "P", "CN"], /Connector/);
+export const isRelay = told(["K"], /Relay/);
+export const isFuse = told(["F"], /Fuse|Polyfuse/);
+
+export const isFerrite = (part: NetlistPart): boolean =>
+  prefixOf(part.ref) === "FB" || /Ferrite_?Bead|\bBLM\d|\bBead\b/i.test(described(part));
+
+export const isLed = (part: NetlistPart): boolean =>
+  prefixOf(part.ref).startsWith("LED") || (prefixOf(part.ref) === "D" && /\bLED\b|LED_|:LED/i.test(described(part)));
+
+export const isTvs = (part: NetlistPart): boolean =>
+  ["D", "U"].includes(prefixOf(part.ref)) && /TVS|ESD|SP05|USBLC6|SM[AB]J|PRTR|TPD\d/i.test(described(part));
+
+const MULTIPLIERS: Readonly<Record<string, number>> = { p: 1e-12, n: 1e-9, u: 1e-6, "\u00b5": 1e-6, "\u03bc": 1e-6, m: 1e-3 };
+
+/** A capacitor's value as people write it: 100nF, 4u7, 0,1u. Unlike in SPICE, a comma is a point and M is milli. */
+export function farads(value: string): number | null {
+  const [, number, letter = "", tail] = /^\s*(\d+(?:[.,]\d+)?)\s*([pnum\u00b5\u03bc])(\d*)/i.exec(value) ?? [];
+  if (number === undefined) {
+    const whole = /^\s*(\d+(?:\.\d+)?)\s*F\b/.exec(value);
+    return whole && Number(whole[1]);
+  }
+  const read = Number(tail && !number.includes(".") ? `${number}.${tail}` : number.replace(",", "."));
+  return Number.isFinite(read) ? read * MULTIPLIERS[letter.toLowerCase()]! : null;
+}

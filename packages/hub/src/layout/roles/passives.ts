@@ -1,0 +1,131 @@
+// What each passive part is for, by the nets that it joins. The first rule that fits a part decides.
+
+import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
+import { naturalOrder } from "@gavrovesk/protocol/order";
+import { isIc, prefixOf, SWITCH_PIN } from "../classify/names.js";
+import { groupBy, sortedNames } from "../lists.js";
+import type { PassiveOverride } from "../model.js";
+import { farads, isCap, isConnector, isCrystal, isFerrite, isInductor, isLed, isRes, isTvs } from "./parts.js";
+import {
+  apart, isSupply, type NetPin, type NetTopology, nearerFirst, netsOf, type PadLookup, type PinRef, pinRef, pinsOfPart,
+} from "./topology.js";
+
+export interface PassiveRole {
+  ref: string;
+  role: NonNullable<PassiveOverride["role"]>;
+  /** The pin that it serves. */
+  anchor: PinRef | null;
+  net: string | null;
+  why: string;
+}
+
+type Role = Omit<PassiveRole, "ref">;
+type Circuit = ReturnType<typeof circuitOf>;
+
+const BULK_ABOVE = 1e-6 + 1e-12;
+
+/** In reference order. `pad` helps to tell which of several converters an input capacitor belongs to. */
+export function passiveRoles(t: NetTopology, pad: PadLookup = () => null): PassiveRole[] {
+  const circuit = circuitOf(t, pad);
+  return sortedNames(t.pinsOf.keys()).flatMap((ref) => {
+    const role = roleOf(circuit, t.parts.get(ref)!, netsOf(t, ref));
+    return role ? { ref, ...role } : [];
+  });
+}
+
+function circuitOf(t: NetTopology, pad: PadLookup) {
+  const pinsWhere = (is: (part: NetlistPart) => boolean) => {
+    const pins = [...t.pinsOf.keys()].filter((ref) => is(t.parts.get(ref)!)).flatMap((ref) => pinsOfPart(t, ref));
+    const byNet = groupBy(pins, ({ net }) => net);
+    return (net: string) => byNet.get(net) ?? [];
+  };
+  const ics = pinsWhere(({ ref }) => isIc(ref));
+  const coils = pinsWhere(isInductor);
+  /** The first IC pin of that function, net by net. */
+  const icPin = (nets: readonly string[], name: RegExp) => nets.flatMap(ics).find(({ fn }) => name.test(fn));
+  const isSwitchNet = (net: string) => coils(net).length > 0 && icPin([net], SWITCH_PIN) !== undefined;
+  return { t, pad, ics, icPin, isSwitchNet, crystals: pinsWhere(isCrystal), connectors: pinsWhere(isConnector), leds: pinsWhere(isLed) };
+}
+
+const serving = (role: Role["role"], pin: NetPin, why: string): Role => ({ role, anchor: pinRef(pin), net: pin.net, why });
+const onNet = (role: Role["role"], net: string | undefined, why: string): Role => ({ role, anchor: null, net: net ?? null, why });
+const named = ({ ref, pin, fn }: PinRef) => `${ref}.${pin} ${fn}`;
+
+function roleOf(circuit: Circuit, part: NetlistPart, nets: string[]): Role | null {
+  const { t, connectors, icPin, isSwitchNet } = circuit;
+  if (isCap(part)) return capacitorRole(circuit, part, nets);
+  if (isInductor(part) && !isFerrite(part)) return null;
+  if (isRes(part) || isFerrite(part)) return resistorRole(circuit, part, nets);
+  if (isTvs(part)) {
+    const [pin] = nets.filter((net) => !t.isGround(net) && !isSupply(t, net)).flatMap(connectors);
+    return pin && nets.some(t.isGround) ? serving("esd", pin, `protects ${pin.ref}`) : null;
+  }
+  const pin = prefixOf(part.ref) === "D" && !isLed(part) && icPin(nets.filter(isSwitchNet), SWITCH_PIN);
+  return pin ? serving("hot-loop", pin, "the catch diode") : null;
+}
+
+function capacitorRole(circuit: Circuit, part: NetlistPart, nets: string[]): Role {
+  const { t, ics, icPin, isSwitchNet, crystals } = circuit;
+  const live = nets.filter((net) => !t.isGround(net));
+  const [other] = live;
+  const toGround = other !== undefined && live.length < nets.length;
+
+  const boot = nets.some(isSwitchNet) && icPin(nets, /^(?:BST|BOOT|CB|BOOTSTRAP)$/i);
+  if (boot) return serving("bootstrap", boot, `between ${named(boot)} and the switch node`);
+  const crystal = toGround && crystals(other)[0];
+  if (crystal) return serving("crystal-load", crystal, `between ${crystal.ref} pin ${crystal.pin} and ground`);
+  const signals = live.filter((net) => !isSupply(t, net));
+  const feedback = icPin(signals, /^(?:FB|ADJ|COMP|VFB)$/i);
+  if (feedback) return serving("feedback", feedback, `on ${named(feedback)}`);
+  if (toGround && t.rails.has(other)) {
+    const input = converterInput(circuit, part, other);
+    if (input) return serving("hot-loop", input, `${input.ref}'s input cap`);
+    return onNet((farads(part.value) ?? 0) > BULK_ABOVE ? "bulk" : "decoupling", other, `between ${other} and ground`);
+  }
+  if (isInLine(t, nets)) return onNet("filter", other, "between two signals");
+  if (!toGround) return onNet("other", other, "no rule fits");
+  const input = ics(other).find(({ node }) => node.type === "input");
+  const why = `from ${other} to ground`;
+  return input ? serving("filter", input, why) : onNet("filter", other, why);
+}
+
+const isInLine = (t: NetTopology, nets: string[]) => nets.length >= 2 && !nets.slice(0, 2).some(t.isGround);
+
+/** The converter's input pin on a rail: one on the capacitor's sheet, then the nearest on the board. */
+function converterInput({ t, pad, ics, isSwitchNet }: Circuit, cap: NetlistPart, rail: string): NetPin | undefined {
+  const sheetOf = (part: NetlistPart) => part.sheetName ?? part.sheet;
+  const isElsewhere = ({ ref }: NetPin) => Number(!sheetOf(cap) || sheetOf(t.parts.get(ref)!) !== sheetOf(cap));
+  const own = pinsOfPart(t, cap.ref).find(({ net }) => net === rail)!;
+  const away = ({ ref, pin }: NetPin) => apart(pad(own.ref, own.pin), pad(ref, pin));
+  return ics(rail)
+    .filter(({ ref, fn }) => /^(?:VIN|PVIN|IN)$/i.test(fn) && netsOf(t, ref).some(isSwitchNet))
+    .sort((a, b) => isElsewhere(a) - isElsewhere(b) || nearerFirst(away(a), away(b)) || naturalOrder(a.ref, b.ref))[0];
+}
+
+/** Ferrites too. */
+function resistorRole({ t, ics, icPin, connectors, leds }: Circuit, part: NetlistPart, nets: string[]): Role {
+  const isOthers = ({ ref }: NetPin) => ref !== part.ref;
+  const isFixed = (net: string) => t.isGround(net) || t.rails.has(net);
+  const signals = nets.filter((net) => !isFixed(net));
+
+  const led = isRes(part) && !isFerrite(part) && signals.flatMap(leds).find(isOthers);
+  if (led) return serving("led", led, `in series with ${led.ref}`);
+  const notRails = nets.filter((net) => !t.rails.has(net));
+  const feedback = icPin(notRails, /^(?:FB|ADJ|VFB)$/i);
+  if (feedback) return serving("feedback", feedback, `on ${named(feedback)}`);
+  const [signal] = signals;
+  const fixed = nets.find(isFixed);
+  if (signal !== undefined && fixed !== undefined) {
+    const pin = connectors(signal)[0] ?? ics(signal).find(isOthers);
+    const why = `between ${signal} and ${t.isGround(fixed) ? "ground" : fixed}`;
+    return pin ? serving("pull", pin, why) : onNet("pull", signal, why);
+  }
+  const other = nets.find((net) => !t.isGround(net));
+  if (!isInLine(t, nets)) return onNet("other", other, "no rule fits");
+  const ends = nets
+    .slice(0, 2)
+    .flatMap(t.on)
+    .filter((pin) => isOthers(pin) && !["C", "R"].includes(prefixOf(pin.ref)));
+  const driver = ends.find(({ node }) => node.type === "output" || node.type === "bidirectional") ?? ends[0];
+  return driver ? serving("series", driver, "between two signals") : onNet("series", undefined, "between two signals");
+}

@@ -1,0 +1,87 @@
+// A netlist's fitted parts with their pins, indexed by part and by net, and its rails.
+
+import { distance, type Point } from "@gavrovesk/protocol/point";
+import type { Netlist, NetlistNode, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
+import { naturalOrder } from "@gavrovesk/protocol/order";
+import { GROUND, isIc, ownName, pinFn } from "../classify/names.js";
+import { groupBy } from "../lists.js";
+
+export interface PinRef {
+  ref: string;
+  pin: string;
+  /** Its function, as `pinFn` gives it. */
+  fn: string;
+}
+
+export interface NetPin extends PinRef {
+  net: string;
+  node: NetlistNode;
+}
+
+export interface NetTopology {
+  /** The fitted parts. */
+  parts: ReadonlyMap<string, NetlistPart>;
+  /** By reference and pin number, both in the order in which the netlist's nets name them. */
+  pinsOf: ReadonlyMap<string, ReadonlyMap<string, NetPin>>;
+  /** The pins on a net, in the order of `pinsOf`. */
+  on(net: string): readonly NetPin[];
+  isGround(net: string): boolean;
+  /** The nets that feed an IC. */
+  rails: ReadonlySet<string>;
+  /** The nets that the class rows call power. */
+  power: ReadonlySet<string>;
+  supplyPins: readonly PinRef[];
+}
+
+/** Where a pin's pad lies on the board. */
+export type PadLookup = (ref: string, pin: string) => Point | null;
+
+const SUPPLY = /^(?:[AD]?VDD|IOVDD|VCC|P?VIN|VIO|VBAT|VREG|VBUS|V_?REF|VPP|V\+)|^IN(?:\d*|_\w+)$|^VS(?:\d*|[-+_]\w*)$/i;
+const NOT_SUPPLY = /^(?:EN|ENABLE|FB|ADJ|SHDN|UVLO|PG|PGOOD|NC)$/i;
+
+export function topology(
+  netlist: Netlist,
+  ground: ReadonlySet<string> = new Set(),
+  power: ReadonlySet<string> = new Set(),
+): NetTopology {
+  const parts = new Map(netlist.parts.filter(({ dnp }) => !dnp).map((part) => [part.ref, part]));
+  const pinsOf = new Map<string, Map<string, NetPin>>();
+  for (const { name: net, nodes } of netlist.nets) {
+    for (const node of nodes) {
+      const { ref, pin } = node;
+      if (parts.has(ref)) pinsOf.set(ref, (pinsOf.get(ref) ?? new Map()).set(pin, { ref, pin, fn: pinFn(node), net, node }));
+    }
+  }
+  const pins = [...pinsOf.values()].flatMap((own) => [...own.values()]);
+  const byNet = groupBy(pins, ({ net }) => net);
+  const isGround = (net: string) => ground.has(net) || GROUND.test(ownName(net));
+  const supplies = pins.filter(
+    ({ ref, fn, net, node }) =>
+      isIc(ref) && !isGround(net) && !NOT_SUPPLY.test(fn) && (node.type === "power_in" || SUPPLY.test(fn)),
+  );
+  return {
+    parts,
+    pinsOf,
+    on: (net) => byNet.get(net) ?? [],
+    isGround,
+    rails: new Set(supplies.map(({ net }) => net)),
+    power,
+    supplyPins: supplies.map(pinRef).sort((a, b) => naturalOrder(a.ref, b.ref) || naturalOrder(a.pin, b.pin)),
+  };
+}
+
+export const pinRef = ({ ref, pin, fn }: PinRef): PinRef => ({ ref, pin, fn });
+
+export const pinsOfPart = (t: NetTopology, ref: string): NetPin[] => [...(t.pinsOf.get(ref)?.values() ?? [])];
+
+/** The net of each of a part's pins, so a net may repeat. */
+export const netsOf = (t: NetTopology, ref: string): string[] => pinsOfPart(t, ref).map(({ net }) => net);
+
+export const isSupply = (t: NetTopology, net: string): boolean => t.rails.has(net) || t.power.has(net);
+
+/** The distance; infinite when a point is missing. */
+export const apart = (a: Point | null | undefined, b: Point | null | undefined): number =>
+  a && b ? distance(a, b) : Number.POSITIVE_INFINITY;
+
+/** Orders distances; two infinite ones tie. */
+export const nearerFirst = (a: number, b: number): number => (a === b ? 0 : a - b);

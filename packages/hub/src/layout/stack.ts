@@ -1,0 +1,176 @@
+// What a board says about its layers, and how many copper layers its design should have. Lengths are mm, areas mm².
+
+import { type BoardFile, copperLayers, type FootprintInfo, type PadInfo } from "@gavrovesk/kicad/board";
+import { boardOutline, polygonArea } from "@gavrovesk/kicad/geometry";
+import { copperItems } from "@gavrovesk/kicad/route";
+import { readStackup } from "@gavrovesk/kicad/stackup";
+import { allZones } from "@gavrovesk/kicad/zones";
+import { distance, type Point } from "@gavrovesk/protocol/point";
+import { outlineJoints } from "./edges.js";
+import { round2, sum } from "./lists.js";
+import type { ClassRow, LayerPlan } from "./model.js";
+import { rule } from "./rules.js";
+
+export interface BoardStack {
+  copper: number;
+  /** The copper layers, front to back. */
+  layers: string[];
+  /** Without the solder masks; empty for a board without a stackup. */
+  plies: {
+    name: string;
+    type: "copper" | "core" | "prepreg";
+    thickness: number;
+    er: number | null;
+    material: string | null;
+    tand: number | null;
+  }[];
+  thickness: number | null;
+}
+
+export interface LayerUse {
+  layer: string;
+  /** The filled area by net; copper without a net is under the empty name. */
+  fills: Map<string, number>;
+  /** Their length, an arc counting by its chord. */
+  tracks: number;
+}
+
+export interface PadDensity {
+  pads: number;
+  areaCm2: number | null;
+  perCm2: number | null;
+  /** Such as "U1 (0.5 mm, 48 pads)". */
+  finePitch: string[];
+  /** Of the deepest ball-grid array, from its edge to its centre. */
+  bgaRows: number;
+}
+
+export interface LayerAdvice {
+  count: 2 | 4 | 6;
+  reasons: string[];
+}
+
+export type DefaultRole = Omit<LayerPlan["roles"][number], "net">;
+
+export function boardStack(board: BoardFile): BoardStack {
+  const { copper, plies, thickness } = readStackup(board);
+  return {
+    copper,
+    layers: copperLayers(copper),
+    plies: plies.flatMap(({ name, kind, thickness, er, material, tand }) =>
+      kind === "mask" ? [] : { name, type: kind, thickness, er, material, tand },
+    ),
+    thickness,
+  };
+}
+
+/** The area inside the largest chain of Edge.Cuts, closed or not; cut-outs are not taken off. */
+export function outlineArea(board: BoardFile): number | null {
+  const joints = outlineJoints(boardOutline(board).chords);
+  const seen = new Set<string>();
+  let largest: number | null = null;
+  for (const start of joints.keys()) {
+    const points: Point[] = [];
+    for (let key: string | undefined = start; key !== undefined && !seen.has(key); ) {
+      seen.add(key);
+      points.push(joints.get(key)!.at);
+      key = joints.get(key)!.to.find((next) => !seen.has(next));
+    }
+    if (points.length >= 3) largest = Math.max(largest ?? 0, polygonArea(points));
+  }
+  return largest;
+}
+
+/** Every copper layer, front to back. */
+export function layerUse(board: BoardFile): LayerUse[] {
+  const use = new Map(
+    copperLayers(board.layers.copper).map((layer) => [layer, { layer, fills: new Map<string, number>(), tracks: 0 }]),
+  );
+  for (const zone of allZones(board).filter(({ keepout }) => !keepout)) {
+    for (const [layer, area] of zone.area) {
+      const fills = use.get(layer)?.fills;
+      fills?.set(zone.net ?? "", (fills.get(zone.net ?? "") ?? 0) + area);
+    }
+  }
+  for (const { kind, layers, points } of copperItems(board)) {
+    const layer = kind !== "via" && use.get(layers[0]!);
+    if (layer) layer.tracks += distance(points[0]!, points.at(-1)!);
+  }
+  return [...use.values()].map(({ layer, fills, tracks }) => ({
+    layer,
+    fills: new Map([...fills].map(([net, area]) => [net, round2(area)])),
+    tracks: round2(tracks),
+  }));
+}
+
+const FINE_PADS = 24;
+const FINE_PITCH = 0.500001;
+
+export function density(board: BoardFile): PadDensity {
+  const footprints = board.footprints();
+  const numbered = ({ pads }: FootprintInfo) => pads.filter(({ type, number }) => type !== "np_thru_hole" && number !== "");
+  const pads = sum(footprints.map((footprint) => numbered(footprint).length));
+  const finePitch: string[] = [];
+  let bgaRows = 0;
+  for (const footprint of footprints) {
+    const smd = numbered(footprint).filter(({ type }) => type === "smd");
+    const pitch = smd.length >= FINE_PADS ? pitchOf(smd) : Number.POSITIVE_INFINITY;
+    if (pitch <= FINE_PITCH) finePitch.push(`${footprint.reference} (${round2(pitch)} mm, ${smd.length} pads)`);
+    if (/BGA/i.test(footprint.libId))
+      bgaRows = Math.max(bgaRows, Math.floor(new Set(smd.map(({ at }) => round2(at[1]))).size / 2));
+  }
+  const area = outlineArea(board);
+  const areaCm2 = area === null ? null : round2(area / 100);
+  return { pads, areaCm2, perCm2: areaCm2 ? round2(pads / areaCm2) : null, finePitch, bgaRows };
+}
+
+function pitchOf(pads: readonly PadInfo[]): number {
+  let least = Number.POSITIVE_INFINITY;
+  for (const [i, { at }] of pads.entries()) for (let j = 0; j < i; j++) least = Math.min(least, distance(at, pads[j]!.at));
+  return least;
+}
+
+export function recommendLayers(
+  { perCm2, finePitch, bgaRows }: PadDensity,
+  rows: readonly Pick<ClassRow, "id" | "kind" | "target" | "pairs">[],
+): LayerAdvice {
+  const { two, six } = rule("LW-205").params;
+  const controlled = rows.filter(({ kind, target }) => (kind === "rf" || kind === "diff") && target);
+  const power = rows.filter(({ kind }) => kind === "switching" || kind === "high-current");
+  const ids = (some: typeof rows) => some.map(({ id }) => id).join(", ");
+  const reasons: string[] = [];
+  if (controlled.length > 0)
+    reasons.push(
+      `controlled impedance (${ids(controlled)}): JLCPCB controls impedance on 4 layers and more, and a controlled line needs a plane next to it`,
+    );
+  if (power.length > 0)
+    reasons.push(`switching or high-current nets (${ids(power)}): an unbroken ground plane under the hot loops`);
+  if (finePitch.length > 0)
+    reasons.push(`packages at 0.5 mm pitch or finer with 24+ pins (${finePitch.join(", ")}): escape room and a plane`);
+
+  const fast = controlled.filter(({ kind, target }) => kind === "diff" && target!.ohms <= 100);
+  const pairs = sum(fast.map((row) => row.pairs.length || 1));
+  const dense = `${perCm2} pads per cm²`;
+  const advice = (count: LayerAdvice["count"], reason: string) => ({ count, reasons: [...reasons, reason] });
+  if ((perCm2 ?? 0) > six) return advice(6, `${dense} (above ${six})`);
+  if (bgaRows >= 3) return advice(6, `a BGA with ${bgaRows} rows`);
+  if (pairs >= 4) return advice(6, `${pairs} high-speed controlled pairs`);
+  if (perCm2 === null)
+    return reasons.length > 0 ? { count: 4, reasons } : advice(4, "four layers: the standard, and JLCPCB’s default stackup");
+  if (perCm2 > two) return advice(4, `${dense} (${two} to ${six}: four layers)`);
+  if (reasons.length > 0) return advice(4, dense);
+  return advice(2, `${dense} with no controlled, switching or fine-pitch parts: two layers are enough`);
+}
+
+/** What each layer is for, front to back. Any count but 2 and 4 gets the plan for six. */
+export function defaultRoles(count: number, use: readonly LayerUse[] = []): DefaultRole[] {
+  const row = (layer: string, role: DefaultRole["role"], direction: DefaultRole["direction"] = null) => ({ layer, role, direction });
+  const front = row("F.Cu", "signal", "h");
+  if (count === 2) return [front, row("B.Cu", "ground", "v")];
+  const isRouted = use.some(({ layer, tracks }) => layer === "In2.Cu" && tracks > 0);
+  const inner =
+    count === 4
+      ? [row("In2.Cu", isRouted ? "mixed" : "power")]
+      : [row("In2.Cu", "signal", "h"), row("In3.Cu", "power"), row("In4.Cu", "ground")];
+  return [front, row("In1.Cu", "ground"), ...inner, row("B.Cu", "signal", "v")];
+}
