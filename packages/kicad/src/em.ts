@@ -27,11 +27,8 @@ export {
   type EmRole,
   type EmShape,
   emToBoard,
-  KELVIN,
   leftText,
-  PLATING,
   quarterWave,
-  SIGMA,
 } from "./em/model.js";
 export {
   type CopperSource,

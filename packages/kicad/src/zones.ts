@@ -44,7 +44,10 @@ export const zones: (board: BoardFile) => readonly ZoneInfo[] = once((board) => 
 export function allZones(board: BoardFile): ZoneInfo[] {
   const nets = board.netTable();
   const inside = childrenOf(board.root, "footprint").flatMap((footprint) => childrenOf(glance(footprint), "zone"));
-  return [...zones(board), ...inside.map((zone) => zoneOf(zone, nets, (name) => board.layer(name), board.layers.copper))];
+  return [
+    ...zones(board),
+    ...inside.map((zone) => zoneOf(zone, nets, (name) => board.layer(name), board.layers.copper)),
+  ];
 }
 
 /** Reads one zone. `layer` gives a layer's canonical name, `copper` is how many copper layers the board has. */

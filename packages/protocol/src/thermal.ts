@@ -25,3 +25,36 @@ export function thermalTone(result: {
   const hottest = result.parts.reduce((t, part) => Math.max(t, part.tj ?? t), result.max.t);
   return hottest >= THERMAL_LIMITS.fail ? "fail" : hottest >= THERMAL_LIMITS.warn ? "warn" : "ok";
 }
+
+/** Square cells over the board, in mm. Cell (ix, iy) has the index iy·nx + ix; row 0 is at `y0`, the board's top. */
+export interface ThermalGrid {
+  x0: number;
+  y0: number;
+  cell: number;
+  nx: number;
+  ny: number;
+}
+
+/** A temperature in °C at a cell's centre, on the copper layer of that index. */
+export interface ThermalSpot {
+  t: number;
+  x: number;
+  y: number;
+  layer: number;
+}
+
+export interface ThermalStats {
+  /** A cell's edge in mm, and how many cells are on the board. */
+  cell: number;
+  cells: number;
+  unknowns: number;
+  /** Of all linear solves together, and how many of these there were. */
+  iterations: number;
+  outer: number;
+  residual: number;
+  ms: number;
+  /** The heat put in and the heat that leaves, in W, and their difference as a share of the first. */
+  balance: { in: number; out: number; error: number };
+  /** Each face's convection and its mean radiation, in W/(m²·K). */
+  h: { top: number; bottom: number; radTop: number; radBottom: number };
+}

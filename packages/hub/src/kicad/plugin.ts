@@ -3,7 +3,7 @@
 
 import { chmod, mkdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { crc32, deflateSync } from "node:zlib";
+import { png } from "../png.js";
 import { findKicadCli, kicadCliVersion } from "./cli.js";
 import { kicadDataHome } from "./folders.js";
 
@@ -131,29 +131,4 @@ function inRounded(x: number, y: number, from: number, to: number, radius: numbe
 function inLetter(x: number, y: number): boolean {
   const centre = 9.3 + ((y - 6.5) / 11) * 2.95;
   return y >= 6.5 && y <= 17.5 && Math.abs(Math.min(x, 24.5 - x) - centre) <= 1.3;
-}
-
-const PNG_SIGNATURE = Uint8Array.of(137, 80, 78, 71, 13, 10, 26, 10);
-
-/** Encodes pixels of 4 bytes each, the rows from the top down. */
-export function png(width: number, height: number, rgba: Uint8Array): Uint8Array {
-  const header = Buffer.alloc(13);
-  header.writeUInt32BE(width, 0);
-  header.writeUInt32BE(height, 4);
-  // 8 bits a channel, RGBA
-  header.set([8, 6], 8);
-  const row = width * 4;
-  // each row after a byte that says "not filtered"
-  const rows = Buffer.alloc((row + 1) * height);
-  for (let y = 0; y < height; y++) rows.set(rgba.subarray(y * row, (y + 1) * row), y * (row + 1) + 1);
-  return Buffer.concat([PNG_SIGNATURE, chunk("IHDR", header), chunk("IDAT", deflateSync(rows)), chunk("IEND")]);
-}
-
-function chunk(type: string, data: Uint8Array = new Uint8Array()): Uint8Array {
-  const bytes = Buffer.alloc(data.length + 12);
-  bytes.writeUInt32BE(data.length, 0);
-  bytes.write(type, 4, "latin1");
-  bytes.set(data, 8);
-  bytes.writeUInt32BE(crc32(bytes.subarray(4, -4)), data.length + 8);
-  return bytes;
 }

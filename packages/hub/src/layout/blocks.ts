@@ -1,7 +1,7 @@
 // Divides a design's fitted parts into functional blocks, and tells how the blocks hang together.
 
-export { type BoardModel, boardModel } from "./blocks/board.js";
 export type { BoardBlock } from "./blocks/block.js";
+export { type BoardModel, boardModel } from "./blocks/board.js";
 export type { SheetCopies } from "./blocks/copies.js";
 export { type BlockApart, type BlockLink, WEIGHT } from "./blocks/links.js";
 export { blockSlug, sheetLabel } from "./blocks/names.js";

@@ -44,7 +44,13 @@ export function ipcWidth(current: number, deltaT: number, layer: LayerModel = "o
 }
 
 /** The width rounded up to 0.05 mm, and no less than the floor. */
-export function classWidth(current: number, deltaT: number, floor: number, layer: LayerModel = "outer", ounces = 1): number {
+export function classWidth(
+  current: number,
+  deltaT: number,
+  floor: number,
+  layer: LayerModel = "outer",
+  ounces = 1,
+): number {
   return round3(Math.max(floor, Math.ceil(ipcWidth(current, deltaT, layer, ounces) / 0.05 - 1e-9) * 0.05));
 }
 

@@ -3,8 +3,8 @@
 
 import type { Author } from "@gavrovesk/protocol/events";
 import type { ClassKind, PhaseId, StepKind } from "@gavrovesk/protocol/layout";
-import { RULES_CHECKED } from "./rules.js";
 import type { Point } from "@gavrovesk/protocol/point";
+import { RULES_CHECKED } from "./rules.js";
 
 export interface LayoutRecord {
   format: 1;

@@ -2,20 +2,17 @@
 
 import type { PcbOp } from "../design/types.js";
 import { notBuilt } from "../hub/core.js";
-import type { ClassRow, LayoutRecord } from "./model.js";
+import type { ProposedClass } from "./classify.js";
+import type { LayoutRecord } from "./model.js";
 import type { LayoutFacts } from "./walk.js";
 
 /** The operations that another stands for, or the sentence that refuses it. */
 export type Expansion = { ops: PcbOp[]; notes: string[] } | string;
 
-export function classProposal(_facts: LayoutFacts, _layout: LayoutRecord): ClassRow[] {
-  throw notBuilt("The layout plan");
-}
-
 export function blockOps(
   _facts: LayoutFacts,
   _layout: LayoutRecord,
-  _proposal: readonly ClassRow[],
+  _proposal: readonly ProposedClass[],
   _region: string,
 ): Expansion {
   throw notBuilt("Placing whole regions");
@@ -24,7 +21,7 @@ export function blockOps(
 export function replicateOps(
   _facts: LayoutFacts,
   _layout: LayoutRecord,
-  _proposal: readonly ClassRow[],
+  _proposal: readonly ProposedClass[],
   _from: string,
   _to?: readonly string[],
 ): Expansion {
@@ -34,7 +31,7 @@ export function replicateOps(
 export function replicateCopperOps(
   _facts: LayoutFacts,
   _layout: LayoutRecord,
-  _proposal: readonly ClassRow[],
+  _proposal: readonly ProposedClass[],
   _from: string,
   _to?: readonly string[],
 ): Expansion {

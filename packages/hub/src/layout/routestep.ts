@@ -15,7 +15,11 @@ import type { LayoutRecord, RoutingStep } from "./model.js";
 import { rule } from "./rules.js";
 
 /** In mm: what a bend and a via add to a way; and what running against a layer's direction multiplies it by. */
-const COST: RouteStepSpec["cost"] = { ...rule("LW-605").params.cost, ...rule("LW-604").params.cost, ...rule("LW-612").params.cost };
+const COST: RouteStepSpec["cost"] = {
+  ...rule("LW-605").params.cost,
+  ...rule("LW-604").params.cost,
+  ...rule("LW-612").params.cost,
+};
 
 /** The copper layers that no plane holds; all of them when planes hold every one. */
 export function signalLayers(board: BoardFile, { layers }: LayoutRecord): string[] {

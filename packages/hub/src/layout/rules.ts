@@ -34,7 +34,9 @@ interface RuleParams {
   "LW-203": { coverage: number };
   "LW-205": { two: number; six: number };
   "LW-302": { inset: number };
-  "LW-304": { holes: Record<"M2" | "M2.5" | "M3" | "M4", { drill: number; keepout: number; inset: number; footprint: string }> };
+  "LW-304": {
+    holes: Record<"M2" | "M2.5" | "M3" | "M4", { drill: number; keepout: number; inset: number; footprint: string }>;
+  };
   "LW-308": { tolerance: number };
   "LW-401": { fraction: number };
   "LW-402": { min: number };

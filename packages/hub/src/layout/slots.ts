@@ -13,11 +13,11 @@ import {
 } from "@gavrovesk/kicad/board";
 import { childrenOf, glance } from "@gavrovesk/kicad/cst";
 import { type Box, boardOutline, boxOf, courtyards, footprintChords, ruleAreas } from "@gavrovesk/kicad/geometry";
+import { closedRings, joinLooseEnds } from "@gavrovesk/kicad/outline";
 import { boxOfShape, grow, type Obstacle, obstacles, round3, shapeGap } from "@gavrovesk/kicad/route";
 import { once } from "@gavrovesk/kicad/util";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { Point } from "@gavrovesk/protocol/point";
-import { closedRings, joinLooseEnds } from "@gavrovesk/kicad/outline";
 import { fits, overlaps } from "./floorplan/boxes.js";
 import type { BoardSide } from "./model.js";
 
@@ -193,7 +193,9 @@ function roomFor(board: BoardFile, ref: string, noRoom: string) {
 
 /** Tells whether a box lies on the board. An outline that does not close can't tell, and lets every box pass. */
 function boardTest(board: BoardFile, part: FootprintInfo): (box: Box) => boolean {
-  const others = board.footprintsWith(writtenLayers(board, new Set(["Edge.Cuts"]))).filter(({ node }) => node !== part.node);
+  const others = board
+    .footprintsWith(writtenLayers(board, new Set(["Edge.Cuts"])))
+    .filter(({ node }) => node !== part.node);
   const chords = joinLooseEnds(boardOutline(board, others).chords);
   const { rings, open } = closedRings(chords);
   return rings.length > 0 && open.length === 0 ? (box) => fits(box, chords, 0) : () => true;

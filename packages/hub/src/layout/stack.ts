@@ -108,7 +108,8 @@ const FINE_PITCH = 0.500001;
 
 export function density(board: BoardFile): PadDensity {
   const footprints = board.footprints();
-  const numbered = ({ pads }: FootprintInfo) => pads.filter(({ type, number }) => type !== "np_thru_hole" && number !== "");
+  const numbered = ({ pads }: FootprintInfo) =>
+    pads.filter(({ type, number }) => type !== "np_thru_hole" && number !== "");
   const pads = sum(footprints.map((footprint) => numbered(footprint).length));
   const finePitch: string[] = [];
   let bgaRows = 0;
@@ -126,7 +127,8 @@ export function density(board: BoardFile): PadDensity {
 
 function pitchOf(pads: readonly PadInfo[]): number {
   let least = Number.POSITIVE_INFINITY;
-  for (const [i, { at }] of pads.entries()) for (let j = 0; j < i; j++) least = Math.min(least, distance(at, pads[j]!.at));
+  for (const [i, { at }] of pads.entries())
+    for (let j = 0; j < i; j++) least = Math.min(least, distance(at, pads[j]!.at));
   return least;
 }
 
@@ -156,7 +158,9 @@ export function recommendLayers(
   if (bgaRows >= 3) return advice(6, `a BGA with ${bgaRows} rows`);
   if (pairs >= 4) return advice(6, `${pairs} high-speed controlled pairs`);
   if (perCm2 === null)
-    return reasons.length > 0 ? { count: 4, reasons } : advice(4, "four layers: the standard, and JLCPCB’s default stackup");
+    return reasons.length > 0
+      ? { count: 4, reasons }
+      : advice(4, "four layers: the standard, and JLCPCB’s default stackup");
   if (perCm2 > two) return advice(4, `${dense} (${two} to ${six}: four layers)`);
   if (reasons.length > 0) return advice(4, dense);
   return advice(2, `${dense} with no controlled, switching or fine-pitch parts: two layers are enough`);
@@ -164,7 +168,11 @@ export function recommendLayers(
 
 /** What each layer is for, front to back. Any count but 2 and 4 gets the plan for six. */
 export function defaultRoles(count: number, use: readonly LayerUse[] = []): DefaultRole[] {
-  const row = (layer: string, role: DefaultRole["role"], direction: DefaultRole["direction"] = null) => ({ layer, role, direction });
+  const row = (layer: string, role: DefaultRole["role"], direction: DefaultRole["direction"] = null) => ({
+    layer,
+    role,
+    direction,
+  });
   const front = row("F.Cu", "signal", "h");
   if (count === 2) return [front, row("B.Cu", "ground", "v")];
   const isRouted = use.some(({ layer, tracks }) => layer === "In2.Cu" && tracks > 0);

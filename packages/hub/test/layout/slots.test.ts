@@ -29,6 +29,23 @@ const board = boardOf(
 );
 
 describe("Places for one part", () => {
+  it("never in a cut-out, unless the part makes it itself", () => {
+    const hole = '(gr_rect (start 21 10) (end 40 30) (layer "Edge.Cuts"))';
+    const fit = { clearance: () => 0, holeClearance: 0, skip: new Set<string>(), planeNets: new Set<string>() };
+    const xs = (...items: string[]) => {
+      const cut = boardOf(edge, part("U1", "20 20", ["A", "0 0"]), ...items);
+      const spots = [
+        placeNear(cut, "R1", "U1.1", { gap: 1 }),
+        ...fitsFor(cut, "R1", { ...fit, near: [28, 20], max: 1 }),
+        spotFor(cut, "R1", { x1: 15, y1: 15, x2: 35, y2: 25 }, [], { onBoard: true })!,
+      ];
+      return spots.map(({ at: [x] }) => x);
+    };
+    const resistor = chip("R1", "50 20", "A", "B");
+    expect(Math.max(...xs(hole, resistor))).toBeLessThan(21);
+    expect(xs(resistor.replace(/\)$/, '(fp_rect (start -29 -10) (end -10 10) (layer "Edge.Cuts")))'))[2]).toBe(25);
+  });
+
   it("beside the pin that it serves, turned to where its other pad goes", () => {
     const slot = placeNear(board, "R1", "U1.2");
     expect(slot.distance).toBeLessThan(2.5);

@@ -202,15 +202,6 @@ export function antennaFineMesh(mesh: Readonly<EmMesh>, factor = EM_ANTENNA_REFI
   return fine;
 }
 
-// The board's thermal model
-
-/** A via's plating, in mm. */
-export const PLATING = 0.025;
-/** The Stefan-Boltzmann constant, in W/(m²·K⁴). */
-export const SIGMA = 5.670374419e-8;
-/** 0 °C in kelvin. */
-export const KELVIN = 273.15;
-
 // Numbers and texts
 
 /** To a nanometre, halves up, without a negative zero. */

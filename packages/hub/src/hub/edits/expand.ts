@@ -4,7 +4,7 @@
 import type { Refused } from "@gavrovesk/protocol/wire/design";
 import type { PcbEditInput, PcbOp } from "../../design/types.js";
 import type { LayoutRecord } from "../../layout/model.js";
-import type { LayoutFacts } from "../../layout/walk.js";
+import { classProposal, type LayoutFacts } from "../../layout/walk.js";
 import * as pipelines from "../pipelines.js";
 
 /** The operations to run instead, and what there is to say of them. */
@@ -21,7 +21,7 @@ export async function withoutRegions(
 ): Promise<Expanded> {
   if (!asked.some(({ op }) => REGIONS.has(op))) return { ops: [...asked], notes: [] };
   const place = await import("../../layout/place.js");
-  const proposal = place.classProposal(facts, layout);
+  const proposal = classProposal(facts, layout);
   const ops: PcbOp[] = [];
   const notes: string[] = [];
   for (const call of asked) {

@@ -44,13 +44,17 @@ export function blocksOf(seeds: readonly Seed[], wiring: Wiring): BoardBlock[] {
     const nets = sortedNames(refs.flatMap((ref) => netsOf(t, ref))).filter((net) => !t.isGround(net));
     const held = new Set(nets);
     const rows = wiring.rows.filter((row) => row.nets.some((net) => held.has(net)));
-    const playing = (...played: PassiveRole["role"][]) => roles.filter(({ ref, role }) => own.has(ref) && played.includes(role));
+    const playing = (...played: PassiveRole["role"][]) =>
+      roles.filter(({ ref, role }) => own.has(ref) && played.includes(role));
     const loops = playing("bootstrap", "hot-loop");
     const loopNets = loops.flatMap(({ ref }) => netsOf(t, ref)).filter((net) => !t.rails.has(net));
     const quietNets = playing("feedback", "crystal-load").map(({ net }) => net);
     const ics = refs.filter(isIc);
     const anchor =
-      greatest(ics, pinCount) ?? refs.find((ref) => candidates.has(ref)) ?? refs.find(isConnector) ?? greatest(refs, pinCount)!;
+      greatest(ics, pinCount) ??
+      refs.find((ref) => candidates.has(ref)) ??
+      refs.find(isConnector) ??
+      greatest(refs, pinCount)!;
 
     const kind = (): BoardBlock["kind"] => {
       if (nets.some((net) => kindOf(net) === "rf")) return "rf";

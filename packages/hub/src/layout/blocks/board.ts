@@ -25,7 +25,10 @@ export function boardModel(input: BlockInput): BoardModel {
   const blocks = blocksOf(seedsOf(wiring), wiring);
   const copies = sheetCopies(blocks, t);
   return {
-    blocks: blocks.map((block) => ({ ...block, copies: copies.find((of) => of.blocks.includes(block.id))?.id ?? null })),
+    blocks: blocks.map((block) => ({
+      ...block,
+      copies: copies.find((of) => of.blocks.includes(block.id))?.id ?? null,
+    })),
     copies,
     links: linksOf(blocks, wiring),
     apart: keptApart(blocks),

@@ -27,7 +27,8 @@ export function sheetCopies(blocks: readonly BoardBlock[], { parts }: NetTopolog
         const { path = "", unitPaths = [] } = parts.get(ref)!;
         // KiCad names the units of one part in no fixed order, so the least of their ids stands for it.
         const [key] = [path, ...unitPaths].flatMap((each) => each.split("/").findLast(Boolean) ?? []).sort();
-        if (key !== undefined) bySymbol.set(key, (bySymbol.get(key) ?? copies.map((): string | null => null)).with(i, ref));
+        if (key !== undefined)
+          bySymbol.set(key, (bySymbol.get(key) ?? copies.map((): string | null => null)).with(i, ref));
       }
     }
     const rows = [...bySymbol.values()].sort((a, b) => naturalOrder(a.find(Boolean)!, b.find(Boolean)!));

@@ -27,7 +27,16 @@ export interface BlockApart {
 
 /** How much it matters that a net of a kind is short. */
 export const WEIGHT: Readonly<Record<ClassKind, number>> = {
-  rf: 8, switching: 6, diff: 4, "high-current": 3, clock: 3, analog: 2, signal: 1, power: 1, ground: 1, "high-voltage": 1,
+  rf: 8,
+  switching: 6,
+  diff: 4,
+  "high-current": 3,
+  clock: 3,
+  analog: 2,
+  signal: 1,
+  power: 1,
+  ground: 1,
+  "high-voltage": 1,
 };
 
 const weightOf = ({ t, kindOf }: Wiring, net: string) => (isSupply(t, net) ? 1 : WEIGHT[kindOf(net)]);
@@ -61,7 +70,12 @@ export function keptApart(blocks: readonly BoardBlock[]): BlockApart[] {
   return converters.flatMap((a) =>
     blocks.flatMap(({ id, name, kind, sensitive }) => {
       const by = (ruleId: BlockApart["rule"], what: string): BlockApart => ({
-        a: a.id, b: id, mm: rule(ruleId).params.min, rule: ruleId, why: `${a.name}'s switch nodes and ${name}'s ${what}` });
+        a: a.id,
+        b: id,
+        mm: rule(ruleId).params.min,
+        rule: ruleId,
+        why: `${a.name}'s switch nodes and ${name}'s ${what}`,
+      });
       if (kind === "rf") return by("LW-402", "RF");
       if (kind === "converter" || sensitive.length === 0) return [];
       return by("LW-405", sensitive.length === 1 ? sensitive[0]! : `${sensitive.length} sensitive nets`);

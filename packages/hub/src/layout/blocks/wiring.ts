@@ -1,8 +1,8 @@
 // What every step of making blocks looks up about a design, indexed once.
 
+import type { Brief } from "@gavrovesk/protocol/brief/document";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
-import type { Brief } from "../../hub/interfaces.js";
 import { prefixOf } from "../classify/names.js";
 import { sortedNames } from "../lists.js";
 import type { ClassRow } from "../model.js";
@@ -43,6 +43,7 @@ export function wiringOf(input: BlockInput): Wiring {
     partsOn: (net) => parts.get(net) ?? [],
     kindOf: (net) => kinds.get(net) ?? "signal",
     pinCount: (ref) => t.pinsOf.get(ref)?.size ?? 0,
-    isConnector: (ref) => ["J", "P", "CN", "USB"].includes(prefixOf(ref)) || /Connector/.test(t.parts.get(ref)?.lib ?? ""),
+    isConnector: (ref) =>
+      ["J", "P", "CN", "USB"].includes(prefixOf(ref)) || /Connector/.test(t.parts.get(ref)?.lib ?? ""),
   };
 }

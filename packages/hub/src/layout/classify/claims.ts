@@ -7,7 +7,18 @@ import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { greatest } from "../lists.js";
 import { interfaceOfNets } from "./interfaces.js";
 import {
-  fnMatches, GROUND, isIc, isUnnamed, kicadName, ownName, PLAIN_GROUND, pinFn, pinWord, prefixOf, rowId, SWITCH_PIN,
+  fnMatches,
+  GROUND,
+  isIc,
+  isUnnamed,
+  kicadName,
+  ownName,
+  PLAIN_GROUND,
+  pinFn,
+  pinWord,
+  prefixOf,
+  rowId,
+  SWITCH_PIN,
 } from "./names.js";
 import { findPairs, type NetPair } from "./pairs.js";
 
@@ -45,7 +56,7 @@ export function claimNets(
   const mainGround = greatest(nets.filter(isGround), ({ nodes }) => nodes.length);
   for (const net of nets) {
     const claim =
-      byKicadClass(kicadClasses?.get(net.name)?.[0] ?? net.netClass?.split(",")[0]!.trim()) ??
+      byKicadClass(kicadClasses?.get(net.name)?.[0] ?? net.netClass?.split(",")[0]?.trim()) ??
       asGround(net, mainGround) ??
       asSwitchNode(net, parts) ??
       asRf(net, parts) ??
@@ -62,11 +73,17 @@ export function claimNets(
 
 /** A claim for a row that stays in KiCad's Default class. */
 const plain = (kind: ClassKind, confidence: Claim["confidence"], why: string, row: string = kind): Claim => ({
-  kind, row, kicad: "Default", confidence, why });
+  kind,
+  row,
+  kicad: "Default",
+  confidence,
+  why,
+});
 
 const isGround = ({ name }: NetlistNet) => !isUnnamed(name) && GROUND.test(ownName(name));
 const libraryOf = (parts: Parts, { ref }: NetlistNode) => parts.get(ref)?.footprint.split(":")[0] ?? "";
-const icPin = ({ nodes }: NetlistNet, pattern: RegExp) => nodes.find((node) => isIc(node.ref) && fnMatches(node, pattern));
+const icPin = ({ nodes }: NetlistNet, pattern: RegExp) =>
+  nodes.find((node) => isIc(node.ref) && fnMatches(node, pattern));
 
 function byKicadClass(name: string | undefined): Claim | null {
   if (!name || name === "Default") return null;
@@ -131,13 +148,20 @@ function asPower({ name, nodes }: NetlistNet): Claim | null {
   const own = ownName(name);
   const key = own.replace(/^Net-\((.*)\)$/, "$1");
   const power = (why: string, confidence: Claim["confidence"] = "high"): Claim => ({
-    kind: "power", row: rowId("pwr_", key), kicad: `PWR_${kicadName(key)}`, confidence, why });
+    kind: "power",
+    row: rowId("pwr_", key),
+    kicad: `PWR_${kicadName(key)}`,
+    confidence,
+    why,
+  });
 
   const source = nodes.find(({ type }) => type === "power_out");
   if (source) return power(`${pinWord(source)} power out`);
   const loads = nodes.filter(({ type }) => type === "power_in");
   if (loads.length > 0)
-    return power(`supply pins ${loads.slice(0, 3).map(pinWord).join(", ")}${loads.length > 3 ? ` +${loads.length - 3}` : ""}`);
+    return power(
+      `supply pins ${loads.slice(0, 3).map(pinWord).join(", ")}${loads.length > 3 ? ` +${loads.length - 3}` : ""}`,
+    );
   const named = nodes.find((node) => SUPPLY_FN.test(pinFn(node)));
   if (named) return power(`${pinWord(named)} (a supply pin by its name)`);
   if (isUnnamed(name) || NOT_POWER_NAME.test(own) || !RAIL_NAME.test(own)) return null;

@@ -1,7 +1,7 @@
 // The currents that the Brief gives for rails: on the edges of its power tree, and as the outputs of its functions.
 
+import type { Brief } from "@gavrovesk/protocol/brief/document";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
-import type { Brief } from "../../hub/interfaces.js";
 import { fnMatches, ownName, railKey } from "./names.js";
 
 export interface RailCurrent {

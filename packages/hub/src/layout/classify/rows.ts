@@ -1,9 +1,9 @@
 // Gathers the claimed nets into class rows, and gives each row its target, current, width and voltage.
 
+import type { Brief } from "@gavrovesk/protocol/brief/document";
 import type { Netlist, NetlistNet } from "@gavrovesk/protocol/kicad/reports";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { naturalOrder } from "@gavrovesk/protocol/order";
-import type { Brief } from "../../hub/interfaces.js";
 import { classWidth } from "../ipc.js";
 import { greatest, groupBy } from "../lists.js";
 import type { ClassRow } from "../model.js";
@@ -18,7 +18,7 @@ export interface ClassInput {
   netlist: Netlist;
   /** Each net's KiCad classes; the first counts. */
   kicadClasses?: ReadonlyMap<string, readonly string[]> | null;
-  brief?: Brief | null;
+  brief?: Pick<Brief, "diagrams" | "functions"> | null;
   /** The rise that widths are sized for, in °C. */
   deltaT?: number;
   /** No class gets narrower tracks than this, in mm. */
@@ -26,7 +26,10 @@ export interface ClassInput {
 }
 
 export interface ProposedClass
-  extends Pick<ClassRow, "id" | "kind" | "kicad" | "nets" | "pairs" | "current" | "voltage" | "target" | "rate" | "width"> {
+  extends Pick<
+    ClassRow,
+    "id" | "kind" | "kicad" | "nets" | "pairs" | "current" | "voltage" | "target" | "rate" | "width"
+  > {
   /** Whether it is a ground apart from the main one. */
   isolated: boolean;
   confidence: "high" | "medium" | "low";
@@ -41,7 +44,16 @@ export interface ClassProposal {
 }
 
 const KIND_ORDER: readonly ClassKind[] = [
-  "ground", "power", "high-current", "high-voltage", "switching", "rf", "diff", "clock", "analog", "signal",
+  "ground",
+  "power",
+  "high-current",
+  "high-voltage",
+  "switching",
+  "rf",
+  "diff",
+  "clock",
+  "analog",
+  "signal",
 ];
 const MOST_EVIDENCE = 12;
 
@@ -81,7 +93,11 @@ export function proposeClasses(input: ClassInput): ClassProposal {
 }
 
 /** A row is of its first net's kind, and as sure as its least sure net. */
-function rowOf(own: readonly NetlistNet[], claims: ReadonlyMap<string, Claim>, pairs: readonly NetPair[]): ProposedClass {
+function rowOf(
+  own: readonly NetlistNet[],
+  claims: ReadonlyMap<string, Claim>,
+  pairs: readonly NetPair[],
+): ProposedClass {
   const nets = own.map(({ name }) => name);
   const told = nets.map((net) => claims.get(net)!);
   const { row, kind, kicad, isolated = false } = told[0]!;
@@ -99,7 +115,8 @@ function rowOf(own: readonly NetlistNet[], claims: ReadonlyMap<string, Claim>, p
     rate: null,
     width: null,
     isolated,
-    confidence: (["low", "medium"] as const).find((level) => told.some((claim) => claim.confidence === level)) ?? "high",
+    confidence:
+      (["low", "medium"] as const).find((level) => told.some((claim) => claim.confidence === level)) ?? "high",
     evidence: nets.map((net, i) => `${net}: ${told[i]!.why}`),
   };
 }

@@ -57,8 +57,7 @@ export function arrange(sites: readonly Site[], floor: Floor, mode: Mode): Box[]
   let least = Number.POSITIVE_INFINITY;
   for (const size of shapes(Math.max(...sites.map(({ need }) => need)))) {
     for (const line of lines(floor.usable, size, sites.length > 1)) {
-      const found =
-        sites.length > 1 ? lineUp(sites, line, floor, mode) : cheapest(sites[0]!, line, floor, mode, least);
+      const found = sites.length > 1 ? lineUp(sites, line, floor, mode) : cheapest(sites[0]!, line, floor, mode, least);
       if (!found || found.cost >= least - SLACK) continue;
       best = "box" in found ? [found.box] : found.boxes;
       least = found.cost;
@@ -74,7 +73,10 @@ function shapes(need: number): Size[] {
   const up = (length: number) => Math.ceil(length * 2) / 2;
   const sizes = ASPECTS.flatMap((aspect): Size[] => {
     const [long, short] = [up(Math.sqrt(need * aspect)), up(Math.sqrt(need / aspect))];
-    return [[long, short], [short, long]];
+    return [
+      [long, short],
+      [short, long],
+    ];
   });
   return [...new Map(sizes.map((size) => [size.join(), size])).values()];
 }

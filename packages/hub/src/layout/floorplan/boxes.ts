@@ -26,7 +26,11 @@ export const toBox = ({ x1, y1, x2, y2 }: Box): Corners => [round3(x1), round3(y
 
 /** Puts the corners in order. */
 export const fromBox = ([x1, y1, x2, y2]: Readonly<Corners>): Box => ({
-  x1: Math.min(x1, x2), y1: Math.min(y1, y2), x2: Math.max(x1, x2), y2: Math.max(y1, y2) });
+  x1: Math.min(x1, x2),
+  y1: Math.min(y1, y2),
+  x2: Math.max(x1, x2),
+  y2: Math.max(y1, y2),
+});
 
 /** Whether a box lies on the board, `edge` clear of the outline and its cut-outs. */
 export function fits(box: Box, chords: readonly Edge[], edge: number): boolean {

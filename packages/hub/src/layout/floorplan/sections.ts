@@ -79,10 +79,16 @@ export function sectionsOf(input: FloorInput): Section[] {
   const sectionOf = new Map(sections.flatMap((section) => section.blocks.map((id) => [id, section] as const)));
   const bothWays = ({ a, b }: { a: string; b: string }): [Section, Section][] => {
     const [one, other] = [sectionOf.get(a)!, sectionOf.get(b)!];
-    return one === other ? [] : [[one, other], [other, one]];
+    return one === other
+      ? []
+      : [
+          [one, other],
+          [other, one],
+        ];
   };
   for (const link of model.links)
-    for (const [from, to] of bothWays(link)) from.weight[to.index]! += link.weight * (link.kind === "power" ? POWER : 1);
+    for (const [from, to] of bothWays(link))
+      from.weight[to.index]! += link.weight * (link.kind === "power" ? POWER : 1);
   for (const entry of model.apart)
     for (const [from, to] of bothWays(entry)) from.apart[to.index] = Math.max(from.apart[to.index]!, entry.mm);
   return sections;
@@ -98,7 +104,9 @@ function mergeSmall({ model, parts, pinned, edgeParts }: FloorInput): (id: strin
   for (const { id } of small.sort((a, b) => a.refs.length - b.refs.length)) {
     const links = model.links.filter(({ a, b }) => a === id || b === id);
     const weight = (other: string, kind: BlockLink["kind"]) =>
-      sum(links.filter((link) => link.kind === kind && (link.a === other || link.b === other)).map((link) => link.weight));
+      sum(
+        links.filter((link) => link.kind === kind && (link.a === other || link.b === other)).map((link) => link.weight),
+      );
     const [best] = single
       .filter((other) => hostOf(other.id) !== id)
       .map((other) => ({ id: other.id, signal: weight(other.id, "signal"), power: weight(other.id, "power") }))

@@ -29,10 +29,13 @@ export function schematicPlaces(project: SchematicProject | null): Map<string, S
     for (const symbol of sheet.symbols()) {
       const { x, y } = pointAt(symbol);
       const lib = sheet.placedLib(symbol);
-      const pins = new Map((lib ? symbolPins(symbol, lib) : []).map(({ number, at }): [string, Point] => [number, [at.x, at.y]]));
+      const pins = new Map(
+        (lib ? symbolPins(symbol, lib) : []).map(({ number, at }): [string, Point] => [number, [at.x, at.y]]),
+      );
       const uses = [...instanceRefs(symbol), { reference: properties(symbol).get("Reference") ?? "", path: "" }];
       for (const { reference, path } of uses)
-        if (reference !== "" && !places.has(reference)) places.set(reference, { sheet: `${file}#${path}`, at: [x, y], pins });
+        if (reference !== "" && !places.has(reference))
+          places.set(reference, { sheet: `${file}#${path}`, at: [x, y], pins });
     }
   }
   return places;

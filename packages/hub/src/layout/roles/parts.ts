@@ -27,7 +27,14 @@ export const isLed = (part: NetlistPart): boolean =>
 export const isTvs = (part: NetlistPart): boolean =>
   ["D", "U"].includes(prefixOf(part.ref)) && /TVS|ESD|SP05|USBLC6|SM[AB]J|PRTR|TPD\d/i.test(described(part));
 
-const MULTIPLIERS: Readonly<Record<string, number>> = { p: 1e-12, n: 1e-9, u: 1e-6, "\u00b5": 1e-6, "\u03bc": 1e-6, m: 1e-3 };
+const MULTIPLIERS: Readonly<Record<string, number>> = {
+  p: 1e-12,
+  n: 1e-9,
+  u: 1e-6,
+  "\u00b5": 1e-6,
+  "\u03bc": 1e-6,
+  m: 1e-3,
+};
 
 /** A capacitor's value as people write it: 100nF, 4u7, 0,1u. Unlike in SPICE, a comma is a point and M is milli. */
 export function farads(value: string): number | null {

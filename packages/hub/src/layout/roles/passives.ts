@@ -7,7 +7,16 @@ import { groupBy, sortedNames } from "../lists.js";
 import type { PassiveOverride } from "../model.js";
 import { farads, isCap, isConnector, isCrystal, isFerrite, isInductor, isLed, isRes, isTvs } from "./parts.js";
 import {
-  apart, isSupply, type NetPin, type NetTopology, nearerFirst, netsOf, type PadLookup, type PinRef, pinRef, pinsOfPart,
+  apart,
+  isSupply,
+  type NetPin,
+  type NetTopology,
+  nearerFirst,
+  netsOf,
+  type PadLookup,
+  type PinRef,
+  pinRef,
+  pinsOfPart,
 } from "./topology.js";
 
 export interface PassiveRole {
@@ -44,11 +53,30 @@ function circuitOf(t: NetTopology, pad: PadLookup) {
   /** The first IC pin of that function, net by net. */
   const icPin = (nets: readonly string[], name: RegExp) => nets.flatMap(ics).find(({ fn }) => name.test(fn));
   const isSwitchNet = (net: string) => coils(net).length > 0 && icPin([net], SWITCH_PIN) !== undefined;
-  return { t, pad, ics, icPin, isSwitchNet, crystals: pinsWhere(isCrystal), connectors: pinsWhere(isConnector), leds: pinsWhere(isLed) };
+  return {
+    t,
+    pad,
+    ics,
+    icPin,
+    isSwitchNet,
+    crystals: pinsWhere(isCrystal),
+    connectors: pinsWhere(isConnector),
+    leds: pinsWhere(isLed),
+  };
 }
 
-const serving = (role: Role["role"], pin: NetPin, why: string): Role => ({ role, anchor: pinRef(pin), net: pin.net, why });
-const onNet = (role: Role["role"], net: string | undefined, why: string): Role => ({ role, anchor: null, net: net ?? null, why });
+const serving = (role: Role["role"], pin: NetPin, why: string): Role => ({
+  role,
+  anchor: pinRef(pin),
+  net: pin.net,
+  why,
+});
+const onNet = (role: Role["role"], net: string | undefined, why: string): Role => ({
+  role,
+  anchor: null,
+  net: net ?? null,
+  why,
+});
 const named = ({ ref, pin, fn }: PinRef) => `${ref}.${pin} ${fn}`;
 
 function roleOf(circuit: Circuit, part: NetlistPart, nets: string[]): Role | null {

@@ -1,8 +1,8 @@
 // A netlist's fitted parts with their pins, indexed by part and by net, and its rails.
 
-import { distance, type Point } from "@gavrovesk/protocol/point";
 import type { Netlist, NetlistNode, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { naturalOrder } from "@gavrovesk/protocol/order";
+import { distance, type Point } from "@gavrovesk/protocol/point";
 import { GROUND, isIc, ownName, pinFn } from "../classify/names.js";
 import { groupBy } from "../lists.js";
 
@@ -49,7 +49,8 @@ export function topology(
   for (const { name: net, nodes } of netlist.nets) {
     for (const node of nodes) {
       const { ref, pin } = node;
-      if (parts.has(ref)) pinsOf.set(ref, (pinsOf.get(ref) ?? new Map()).set(pin, { ref, pin, fn: pinFn(node), net, node }));
+      if (parts.has(ref))
+        pinsOf.set(ref, (pinsOf.get(ref) ?? new Map()).set(pin, { ref, pin, fn: pinFn(node), net, node }));
     }
   }
   const pins = [...pinsOf.values()].flatMap((own) => [...own.values()]);

@@ -1,0 +1,42 @@
+// A board's stackup as the thermal model takes it. A thickness is never guessed: a stackup that lacks one is refused.
+
+import type { BoardStackup } from "@gavrovesk/kicad/stackup";
+
+/** Thicknesses in mm, top to bottom. */
+export interface ThermalStack {
+  copper: number[];
+  dielectrics: { thickness: number; er?: number }[];
+}
+
+const FR4_LIKE = /^(?:fr-?4|prepreg|core|standard|default)/i;
+
+/** `left` names the materials that are taken for FR-4 although they are not. */
+export function thermalStack(
+  stackup: BoardStackup,
+  layers: readonly string[],
+): { stack: ThermalStack; left: string[] } {
+  const { source, plies, gaps, unset } = stackup;
+  if (source === "none") throw new Error("No stackup");
+  const indexOf = (layer: string) => plies.findIndex(({ name, kind }) => kind === "copper" && name === layer);
+  const copper = layers.map((layer) => {
+    const ply = plies[indexOf(layer)];
+    if (!ply) throw new Error(`The stackup has no ${layer}`);
+    if (!(ply.thickness > 0) || unset.thickness.includes(layer))
+      throw new Error(`${layer} has no thickness in the stackup`);
+    return ply.thickness;
+  });
+
+  const others = new Set<string>();
+  const dielectrics = layers.slice(1).map((to, i) => {
+    const from = layers[i]!;
+    const gap = gaps.find((each) => each.from === from && each.to === to);
+    if (!gap) throw new Error(`The stackup has no dielectric between ${from} and ${to}`);
+    const between = plies.slice(indexOf(from) + 1, indexOf(to));
+    if (!(gap.thickness > 0) || between.some(({ name }) => unset.thickness.includes(name)))
+      throw new Error(`The dielectric between ${from} and ${to} has no thickness`);
+    const material = gap.material?.trim();
+    if (material && !FR4_LIKE.test(material)) others.add(material);
+    return { thickness: gap.thickness, ...(gap.er !== null && { er: gap.er }) };
+  });
+  return { stack: { copper, dielectrics }, left: others.size > 0 ? [`${[...others].join(", ")} as FR-4`] : [] };
+}

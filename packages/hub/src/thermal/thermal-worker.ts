@@ -1,0 +1,119 @@
+// What a thermal solve's thread does: reads the board, solves it, and adds each part's junction temperature.
+
+import { BoardFile, type FootprintInfo, onBoard } from "@gavrovesk/kicad/board";
+import { boxOf, footprintChords } from "@gavrovesk/kicad/geometry";
+import { boxRing } from "@gavrovesk/kicad/outline";
+import { grow } from "@gavrovesk/kicad/route";
+import type { Box } from "@gavrovesk/protocol/kicad/compare";
+import { distance, type Point } from "@gavrovesk/protocol/point";
+import type { ThermalGrid } from "@gavrovesk/protocol/thermal";
+import { cellAt, gridOver } from "@gavrovesk/thermal/grid";
+import { solveThermal, type ThermalSolve } from "@gavrovesk/thermal/solve";
+import { handOver } from "../threads/crossing.js";
+import { copperPads, type HeatedPart, type ModelOptions, thermalInput } from "./model.js";
+import type { ThermalStack } from "./stack.js";
+
+export interface ThermalJob extends ModelOptions {
+  /** The file's bytes, since decoding a large board would hold up the hub. */
+  board: { name: string; bytes: Uint8Array<ArrayBuffer> };
+  stack: ThermalStack;
+  parts: readonly HeatedPart[];
+}
+
+/** Temperatures are °C. */
+export interface PartHeat {
+  ref: string;
+  /** What reached the board. */
+  watts: number;
+  layer: number;
+  at: Point;
+  /** Under its pads. */
+  mean: number;
+  max: number;
+  /** The board 1 mm outside it. */
+  edge: number;
+  tj: number | null;
+}
+
+export interface BoardSolve extends Pick<ThermalSolve, "grid" | "layers" | "max" | "stats" | "left"> {
+  parts: PartHeat[];
+}
+
+/** Where JESD51-8 reads the board's temperature, in mm outside the part. */
+const EDGE_RING = 1;
+const EVERY_MS = 200;
+
+/** `stop` is a word of shared memory. `onSolve` hears the iterations of all passes so far, and the pass. */
+export function solveBoard(
+  job: ThermalJob,
+  stop: Int32Array,
+  onModel: (grid: ThermalGrid, layers: number) => void,
+  onSolve: (iterations: number, outer: number) => void,
+): BoardSolve {
+  const board = new BoardFile(job.board.name, new TextDecoder().decode(job.board.bytes));
+  const input = thermalInput(board, job.stack, job.parts, job);
+  onModel(gridOver(input.outline, input.layers.length, job.cell, job.maxUnknowns), input.layers.length);
+
+  const passes = new Map<number, number>();
+  let told = 0;
+  const { grid, layers, max, sources, stats, left } = solveThermal(input, {
+    stop,
+    onProgress({ stage, outer, iteration }) {
+      passes.set(outer, iteration);
+      if (stage !== "solve" || Date.now() - told < EVERY_MS) return;
+      told = Date.now();
+      onSolve(
+        [...passes.values()].reduce((sum, each) => sum + each),
+        outer,
+      );
+    },
+  });
+
+  const parts = sources.map(({ id: ref, watts, layer, mean, max }, i): PartHeat => {
+    const footprint = board.footprint(ref)!;
+    const ring = boxRing(grow(ownBox(board, footprint), EDGE_RING)).map((corner) =>
+      onBoard(footprint.at, footprint.angle, corner),
+    );
+    const edge = ringMean(grid, layers[layer]!.t, ring) ?? mean;
+    const { thetaJB } = job.parts[i]!;
+    return {
+      ref,
+      watts,
+      layer,
+      at: footprint.at,
+      mean,
+      max,
+      edge,
+      tj: thetaJB === undefined ? null : edge + watts * thetaJB,
+    };
+  });
+  const maps = layers.map(({ t }) => t.buffer);
+  return handOver({ grid, layers, max, parts, stats, left }, maps);
+}
+
+/** The box of a part's courtyard, else of its pads, in the footprint's own coordinates. */
+function ownBox(board: BoardFile, footprint: FootprintInfo): Box {
+  const { node, side, at, angle } = footprint;
+  const yard = new Set([side === "back" ? "B.CrtYd" : "F.CrtYd"]);
+  const drawn = footprintChords({ node, at: [0, 0], angle: 0 }, yard, (name) => board.layer(name));
+  if (drawn.length > 0) return boxOf(drawn.flatMap(({ a, b }) => [a, b]));
+  const points = copperPads(footprint).flatMap(({ rings }) => rings.flat());
+  return boxOf(points.map(([x, y]) => onBoard([0, 0], -angle, [x - at[0], y - at[1]])));
+}
+
+/** The mean of a map along a ring, where that is on the board; null when it nowhere is. */
+function ringMean(grid: ThermalGrid, map: Float32Array, ring: readonly Point[]): number | null {
+  let [sum, length] = [0, 0];
+  for (const [i, b] of ring.entries()) {
+    const a = ring.at(i - 1)!;
+    const steps = Math.ceil((2 * distance(a, b)) / grid.cell);
+    const step = distance(a, b) / steps;
+    for (let k = 0.5; k < steps; k++) {
+      const cell = cellAt(grid, [a[0] + ((b[0] - a[0]) * k) / steps, a[1] + ((b[1] - a[1]) * k) / steps]);
+      if (cell === null || Number.isNaN(map[cell])) continue;
+      sum += map[cell]! * step;
+      length += step;
+    }
+  }
+  return length > 0 ? sum / length : null;
+}

@@ -1,0 +1,109 @@
+import { type ClassInput, proposeClasses, railVolts } from "@gavrovesk/hub/layout/classify";
+import { classWidth, ipcSpacing, ipcWidth, viaCurrent } from "@gavrovesk/hub/layout/ipc";
+import { describe, expect, it } from "vitest";
+import { GADGET, netlistOf } from "./circuit.js";
+
+const wires = (...names: string[]) => netlistOf(Object.fromEntries(names.map((name, i) => [name, `U1.${i} U2.${i}`])));
+const rowsOf = (input: ClassInput) =>
+  proposeClasses(input).classes.map(({ id, kind, kicad, nets, target }) =>
+    [id, kind, kicad, target?.ohms ?? "-", ...nets].join(" "),
+  );
+
+describe("proposed classes", () => {
+  it("tell each net's kind, and the evidence for it", () => {
+    const { classes, nets } = proposeClasses({ netlist: GADGET });
+    expect(nets).not.toContain("SPARE");
+    expect(classes.map(({ id, confidence, evidence }) => [id, confidence, ...evidence.slice(0, 3)])).toEqual([
+      ["gnd", "high", "GND: named GND"],
+      ["pwr_3v3", "high", "+3V3: supply pins U1.1 VDD, U1.2 VDDA, U3.1 VCC"],
+      ["pwr_12v", "low", "+12V: named like a rail (+12V); confirm from the datasheets"],
+      ["pwr_vin", "high", "VIN: supply pins U2.1 VIN"],
+      ["sw_u2", "high", "SW: U2.2 SW with L1"],
+      ["rf", "high", "FEED: U3.4 ANT", "Target: RF feed 50 Ω ±10%"],
+      [
+        "usb",
+        "high",
+        "/USB_D-: pair USB_D+ / USB_D- (USB 2.0)",
+        "/USB_D+: pair USB_D+ / USB_D- (USB 2.0)",
+        "Target: USB 2.0 90 Ω ±15%",
+      ],
+      ["clock", "high", "Net-(U1-XIN): Y1.1 ()"],
+      ["analog", "medium", "Net-(U2-FB): U2.4 FB"],
+      ["signal", "high", "/SCL: no other evidence", "/SDA: no other evidence", "Net-(D3-A): no other evidence"],
+    ]);
+  });
+
+  it.each([
+    [
+      ["AGND", "GND_ISO", "VSS"],
+      ["gnd ground Default - AGND", "gnd_iso ground Default - GND_ISO", "gnd_vss ground Default - VSS"],
+    ],
+    [
+      ["CAN_H", "CAN_L", "/a/X_p", "/a/X_n"],
+      ["can diff CAN 120 CAN_H CAN_L", "diff diff DIFF - /a/X_n /a/X_p"],
+    ],
+    [["/a/X_P", "/b/X_N", "PG_3V3", "3V3_EN"], ["signal signal Default - /a/X_P /b/X_N 3V3_EN PG_3V3"]],
+    [
+      ["SWCLK", "SCK", "I_SENSE"],
+      ["clock clock Default - SCK", "clock_debug clock Default - SWCLK", "analog analog Default - I_SENSE"],
+    ],
+  ])("go by names: %j", (names, rows) => {
+    expect(rowsOf({ netlist: wires(...names) })).toEqual(rows);
+  });
+
+  it("keep the design's own KiCad classes", () => {
+    const given = { GND: "HighSpeed", RF_OUT: "50ohm", A: "Interface", B: "my_RF", LVDS_P: "100R", LVDS_N: "100R" };
+    const kicadClasses = new Map(Object.entries(given).map(([net, name]) => [net, [name, "Default"]]));
+    expect(rowsOf({ netlist: wires(...kicadClasses.keys()), kicadClasses })).toEqual([
+      "my_rf rf my_RF - B",
+      "rf_50ohm rf 50ohm 50 RF_OUT",
+      "diff_100r diff 100R 100 LVDS_N LVDS_P",
+      "highspeed signal HighSpeed - GND",
+      "interface signal Interface - A",
+    ]);
+  });
+
+  it("pair a part's USB pins whatever their nets are called", () => {
+    const netlist = netlistOf({ "/a/ONE": "U1.1:DP J1.1", "/b/TWO": "U1.2:DM J1.2" });
+    expect(proposeClasses({ netlist }).classes).toMatchObject([
+      { id: "usb", pairs: [["/a/ONE", "/b/TWO"]], rate: "USB 2.0" },
+    ]);
+  });
+
+  it("size rails by the Brief's currents", () => {
+    const netlist = netlistOf({ "+5V": "J1.1 U1.1", "+1V8": "U1.2:VOUT U2.1" });
+    const needs = [{ param: "I_out", op: null, min: 2500, max: null, unit: "mA", text: null }];
+    const brief = {
+      diagrams: [{ id: "tree", mermaid: 'a -->|"5V · 1.2 A"| b -->|1.8V · 300 mA| c' }],
+      functions: [{ id: "ldo", name: "LDO", refs: ["U1"], needs }],
+    };
+    const [low, high] = proposeClasses({ netlist, brief }).classes;
+    expect(low).toMatchObject({ current: 2.5, width: 0.7, voltage: 1.8 });
+    expect(high!.evidence[1]).toBe(
+      "Current 1.2 A from Brief tree: 5V · 1.2 A; IPC-2221 width at 20 °C, 1 oz outer: 0.3 mm",
+    );
+    expect(["24V_IN", "/x/VDD_1V2", "USB_VBUS", "A5V"].map(railVolts)).toEqual([24, 1.2, 5, null]);
+  });
+
+  it("group buses, connectors and sheets, 16 nets at a time", () => {
+    const many = Array.from({ length: 20 }, (_, i) => `SDA${i + 1}`);
+    const { groups, classes } = proposeClasses({ netlist: wires(...many, "/io/GPS_TX", "/io/GPS_RX", "MOSI") });
+    expect(groups.map(({ id, name, nets }) => [id, name, nets.length])).toEqual([
+      ["i2c_1", "I2C", 16],
+      ["i2c_2", "I2C", 4],
+      ["txrx_gps", "TX/RX GPS", 2],
+      ["fn_io", "io", 2],
+    ]);
+    expect(classes[0]!.evidence.slice(12)).toEqual(["+11 more"]);
+    const plug = proposeClasses({ netlist: netlistOf({ A: "J1.1 U1.1", B: "J1.2 U2.1" }) });
+    expect(plug.groups).toMatchObject([{ id: "if_j1", kind: "interface", refs: ["J1", "U1", "U2"] }]);
+  });
+});
+
+it("sizes copper by IPC-2221", () => {
+  expect(ipcWidth(1, 20)).toBeCloseTo(0.197, 3);
+  expect(ipcWidth(1, 20, "inner", 2) / ipcWidth(1, 20)).toBeCloseTo(1.3, 2);
+  expect([0, 2, 3, 5].map((amps) => classWidth(amps, 20, 0.2))).toEqual([0.2, 0.55, 0.9, 1.85]);
+  expect([0.1, 0.15, 0.35, 0.6].map(viaCurrent)).toEqual([0, 0.2, 0.84, 1.1]);
+  expect([30, -48, 500, 600].map((volts) => ipcSpacing(volts, "B2"))).toEqual([0.1, 0.6, 2.5, 3]);
+});

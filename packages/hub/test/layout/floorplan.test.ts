@@ -1,0 +1,168 @@
+import type { BoardBlock, BoardModel } from "@gavrovesk/hub/layout/blocks";
+import { type FloorInput, fits, fromBox, proposeFloorplan, rectGap } from "@gavrovesk/hub/layout/floorplan";
+import { arrange, type Floor, type Mode, type Site } from "@gavrovesk/hub/layout/floorplan/arrange";
+import { centreOf, overlaps } from "@gavrovesk/hub/layout/floorplan/boxes";
+import { type Box, chain } from "@gavrovesk/kicad/geometry";
+import { boxRing } from "@gavrovesk/kicad/outline";
+import { distance } from "@gavrovesk/protocol/point";
+import { describe, expect, it } from "vitest";
+import { random, rounds } from "../../../../testing/kicad.js";
+
+const box = (x: number, y: number, width: number, height: number): Box => ({
+  x1: x,
+  y1: y,
+  x2: x + width,
+  y2: y + height,
+});
+const edgesOf = (...boxes: Box[]) => boxes.flatMap((each) => chain(boxRing(each), false, true));
+
+/** A block of parts named after it, each of which needs 20 mm². */
+const block = (id: string, parts: number, more: Partial<BoardBlock> = {}) =>
+  ({
+    id,
+    name: id,
+    kind: "circuit",
+    copies: null,
+    refs: Array.from({ length: parts }, (_, i) => `${id}${i + 1}`),
+    ...more,
+  }) as BoardBlock;
+const link = (a: string, b: string, weight: number, kind: "signal" | "power" = "signal") => ({
+  a,
+  b,
+  kind,
+  nets: [],
+  weight,
+});
+const standing = (x: number, y: number) => ({ at: [x, y] as [number, number], box: null, onBoard: true });
+
+function plan(width: number, height: number, model: Partial<BoardModel>, more: Partial<FloorInput> = {}) {
+  const outline = box(0, 0, width, height);
+  return proposeFloorplan({
+    model: { blocks: [], copies: [], links: [], apart: [], loose: [], ties: new Map(), ...model },
+    outline,
+    chords: edgesOf(outline),
+    keepouts: [],
+    parts: new Map(),
+    pinned: new Set(),
+    ...more,
+  });
+}
+
+describe("a floorplan", () => {
+  it("leaves what stands, merges small blocks, and follows pinned parts and links", () => {
+    const blocks = [block("mcu", 5), block("led", 2), block("usb", 4), block("jack", 1)];
+    const links = [
+      link("led", "usb", 9, "power"),
+      link("led", "mcu", 1),
+      link("mcu", "usb", 4),
+      link("jack", "mcu", 1),
+    ];
+    const parts = new Map([
+      ["usb1", standing(58, 20)],
+      ["jack1", standing(2, 2)],
+    ]);
+    const more = { parts, pinned: new Set(["usb1"]), edgeParts: new Set(["jack1"]), taken: new Set(["usb"]) };
+    const { regions, placed } = plan(60, 40, { blocks, links }, more);
+    expect(placed).toEqual([{ id: "jack", blocks: ["jack"], parts: 1 }]);
+    expect(regions.map(({ id, blocks, why }) => [id, blocks, why])).toEqual([
+      ["mcu", ["mcu", "led"], "next to usb, which it connects to most"],
+      ["usb_area", ["usb"], "beside usb1, fixed or at its edge"],
+    ]);
+    expect(rectGap(fromBox(regions[1]!.box), box(57.5, 19.5, 1, 1))).toBe(0);
+  });
+
+  it("keeps a converter from a radio where there is room, and else says so", () => {
+    const model = {
+      blocks: [block("buck", 4, { kind: "converter" }), block("radio", 4, { kind: "rf" })],
+      links: [link("buck", "radio", 1)],
+      apart: [{ a: "buck", b: "radio", mm: 10, rule: "LW-402" as const, why: "" }],
+    };
+    const [buck, radio] = plan(60, 40, model).regions;
+    expect(rectGap(fromBox(buck!.box), fromBox(radio!.box))).toBeGreaterThanOrEqual(10);
+    expect(plan(25, 12, model).regions[0]!.why).toMatch(
+      /; closer to radio than LW-402 or LW-405 asks, for want of room$/,
+    );
+  });
+
+  it("lines up copies, or tells why there is no room", () => {
+    const blocks = ["a", "b", "c"].map((id) => block(id, 2, { copies: "io" }));
+    const { regions } = plan(12, 60, { blocks });
+    expect(new Set(regions.map(({ box: [x1, y1, x2, y2] }) => [x1, x2, y2 - y1].join())).size).toBe(1);
+    expect(regions[2]!.why).toBe("a copy of a: the same size, in line with it");
+    const whyNot = (...given: Parameters<typeof plan>) => plan(...given).unplaced[0]!.why;
+    expect(whyNot(12, 12, { blocks })).toBe("No room: its 3 copies need 120 mm² and 100 mm² of the board is free.");
+    expect(whyNot(20, 20, { blocks: [block("a", 4)] }, { keepouts: [box(5, 5, 10, 10)] })).toBe(
+      "No spot of 80 mm² clear of the parts and regions already there.",
+    );
+    expect(whyNot(20, 20, { blocks }, { outline: null })).toBe("No outline yet.");
+  });
+});
+
+/** Every size at every position against everything. */
+function plainScan(sites: Site[], { usable, chords, edge }: Floor, mode: Mode): Box[] | null {
+  const costOf = ({ neighbours, obstacles, pins }: Site, at: Box) => {
+    if (obstacles.some((each) => overlaps(at, each)) || !fits(at, chords, edge)) return Infinity;
+    let cost = pins.reduce((sum, { yard, pull }) => sum + pull * rectGap(at, yard), 0);
+    for (const { boxes, apart, weight, centre } of neighbours) {
+      const short = apart - Math.min(...boxes.map((each) => rectGap(at, each)));
+      cost += weight * distance(centreOf(at), centre) + (short <= 0 ? 0 : mode === "strict" ? Infinity : 100 * short);
+    }
+    return cost;
+  };
+  const need = Math.max(...sites.map((site) => site.need));
+  let best = { boxes: null as Box[] | null, cost: Infinity };
+  for (const aspect of [1, 1.5, 1 / 1.5, 2, 1 / 2, 3, 1 / 3]) {
+    const [width, height] = [need * aspect, need / aspect].map((square) => Math.ceil(Math.sqrt(square) * 2) / 2);
+    const rows: Box[][] = [];
+    for (let y = usable.y1; y + height! <= usable.y2; y++) {
+      rows.push([]);
+      for (let x = usable.x1; x + width! <= usable.x2; x++) rows.at(-1)!.push(box(x, y, width!, height!));
+    }
+    const columns = sites.length > 1 ? (rows[0] ?? []).map((_, i) => rows.map((row) => row[i]!)) : [];
+    for (const line of [...rows, ...columns]) {
+      const boxes: Box[] = [];
+      let total = 0;
+      for (const site of [...sites.filter(({ pins }) => pins.length), ...sites.filter(({ pins }) => !pins.length)]) {
+        const before = boxes[sites.indexOf(site) - 1];
+        let own = { at: undefined as Box | undefined, cost: Infinity };
+        for (const at of line.filter((each) => !boxes.some((other) => other && overlaps(each, other, 0.5)))) {
+          const cost = costOf(site, at) + (before ? 2 * distance(centreOf(at), centreOf(before)) : 0);
+          if (cost < own.cost - 1e-9) own = { at, cost };
+        }
+        boxes[sites.indexOf(site)] = own.at!;
+        total += own.cost;
+      }
+      if (total < best.cost - 1e-9) best = { boxes, cost: total };
+    }
+  }
+  return best.boxes;
+}
+
+it("the search answers as a plain scan of the grid does, ties included", () => {
+  const next = random(23);
+  const upTo = (most: number) => Math.floor(next() * (most + 1));
+  const some = <T>(most: number, make: () => T) => Array.from({ length: upTo(most) }, make);
+  const spot = () => box(upTo(56) / 2, upTo(44) / 2, 1 + upTo(3), 1 + upTo(3));
+  const floor = { usable: box(1, 1, 28, 22), chords: edgesOf(box(0, 0, 30, 24), box(18, 8, 3, 3)), edge: 1 };
+  const outcomes = new Set<boolean>();
+  for (let round = 0; round < rounds(40); round++) {
+    const neighbours = some(3, () => {
+      const boxes = [spot(), ...some(2, spot)];
+      return { name: "", centre: centreOf(boxes[0]!), boxes, weight: upTo(2), apart: 5 * upTo(2) };
+    });
+    const obstacles = some(10, spot);
+    const site = () => ({
+      need: 10 + upTo(40),
+      obstacles,
+      neighbours,
+      pins: some(1, () => ({ ref: "", yard: spot(), pull: 20 })),
+    });
+    const sites = [site(), ...some(2, site)];
+    for (const mode of ["strict", "loose"] as const) {
+      const found = arrange(sites, floor, mode);
+      expect(found, `round ${round}`).toEqual(plainScan(sites, floor, mode));
+      outcomes.add(found === null);
+    }
+  }
+  expect(outcomes.size).toBe(2);
+});

@@ -1,0 +1,109 @@
+import { boardModel } from "@gavrovesk/hub/layout/blocks";
+import { powerChain } from "@gavrovesk/hub/layout/powerchain";
+import { anchorCandidates, assignDecoupling, farads, type SchematicPlace } from "@gavrovesk/hub/layout/roles";
+import { describe, expect, it } from "vitest";
+import { GADGET, modelsOf, netlistOf } from "./circuit.js";
+
+const { t, roles, rows, model } = modelsOf(GADGET);
+
+describe("what parts are for", () => {
+  it("gives each passive its role and the pin that it serves", () => {
+    expect(
+      roles.map(
+        ({ ref, role, anchor, why }) => `${ref} ${role} ${anchor ? `${anchor.ref}.${anchor.pin}` : "-"}: ${why}`,
+      ),
+    ).toEqual([
+      "C1 hot-loop U2.1: U2's input cap",
+      "C2 bootstrap U2.3: between U2.3 BST and the switch node",
+      "C3 bulk -: between +3V3 and ground",
+      "C4 decoupling -: between +3V3 and ground",
+      "C5 decoupling -: between +3V3 and ground",
+      "C6 crystal-load Y1.1: between Y1 pin 1 and ground",
+      "C7 filter U3.2: from /SDA to ground",
+      "D1 hot-loop U2.2: the catch diode",
+      "D2 esd J2.3: protects J2",
+      "R1 feedback U2.4: on U2.4 FB",
+      "R2 feedback U2.4: on U2.4 FB",
+      "R3 pull U1.7: between /SDA and +3V3",
+      "R4 series U1.8: between two signals",
+      "R5 led D3.1: in series with D3",
+    ]);
+  });
+
+  it("finds the power chain and the anchors", () => {
+    expect(powerChain(t)).toEqual(["J1", "F1", "U2", "L1", "U1", "U3"]);
+    expect(anchorCandidates(t, roles).map(({ ref }) => ref)).toEqual(["F1", "L1", "U1", "U2", "U3", "Y1"]);
+  });
+
+  it.each([
+    ["100nF", 1e-7],
+    ["4u7", 4.7e-6],
+    ["10 µF 16V", 1e-5],
+    ["1,5u", 1.5e-6],
+    ["1M", 1e-3],
+    ["0.47 F", 0.47],
+    ["4,7u5", null],
+    ["100", null],
+  ])("reads %s", (text, value) => {
+    expect(farads(text)).toEqual(value && expect.closeTo(value, 15));
+  });
+
+  it("gives a capacitor to the pin that it is drawn beside, else to the nearest on the board", () => {
+    const at = (x: number, sheet = "a#"): SchematicPlace => ({ sheet, at: [x, 0], pins: new Map([["2", [x + 5, 0]]]) });
+    const served = (places: Record<string, SchematicPlace>, xs: Record<string, number> = {}) =>
+      assignDecoupling(t, roles, new Map(Object.entries(places)), (ref) => [xs[ref] ?? 0, 0]).map(({ caps }) =>
+        caps.join(),
+      );
+    expect(served({ U1: at(0), U3: at(50), C4: at(6), C5: at(-1) })).toEqual(["C5", "C4", ""]);
+    expect(served({ U1: at(0), U3: at(50), C4: at(6), C5: at(50, "b#") })).toEqual(["C4", "C4", ""]);
+    expect(served({}, { U3: 20, C4: 19 })).toEqual(["C5", "C5", "C4"]);
+  });
+});
+
+describe("blocks", () => {
+  it("gather round the ICs and connectors", () => {
+    expect(model.blocks.map(({ id, kind, refs }) => `${id} ${kind} ${refs.join(" ")}`)).toEqual([
+      "u1 mcu C6 D2 D3 R3 R4 R5 U1 Y1",
+      "u2 converter C1 C2 D1 F1 L1 R1 R2 U2",
+      "u3 rf AE1 C7 U3",
+      "j1 power-entry J1",
+      "j2 interface J2",
+      "other circuit C3 C4 C5",
+    ]);
+    expect(model.loose).toEqual(["H1"]);
+    expect(model.links[0]).toEqual({ a: "j2", b: "u1", kind: "signal", nets: ["/USB_D-", "/USB_D+"], weight: 8 });
+    expect(model.apart.map(({ mm, why }) => [mm, why])).toEqual([
+      [5, "U2's switch nodes and U1's Net-(U1-XIN)"],
+      [10, "U2's switch nodes and U3's RF"],
+    ]);
+    expect(model.ties.get("Y1")).toBe(3);
+  });
+
+  it("never share an id", () => {
+    const functions = ["u1", "other"].map((id, i) => ({ id, name: id, needs: [], refs: [`J${i + 1}`] }));
+    const { blocks } = boardModel({ netlist: GADGET, t, roles, rows, brief: { functions } });
+    expect(blocks.map(({ id }) => id)).toEqual(["u1", "other", "u1_2", "u2", "u3", "other_2"]);
+  });
+
+  it("match the copies of a sheet by their symbols", () => {
+    const on = (sheet: string, symbol: string) => ({
+      sheetName: `/${sheet}/`,
+      sheetFile: "io.kicad_sch",
+      path: `/${sheet}/${symbol}`,
+    });
+    const parts = { U1: on("A", "u"), R1: on("A", "r"), R2: on("A", "s"), U2: on("B", "u"), R3: on("B", "s") };
+    expect(modelsOf(netlistOf({ N: "U1.1 U2.1 R1.1 R2.1 R3.1" }, parts)).model.copies).toEqual([
+      {
+        id: "io",
+        file: "io.kicad_sch",
+        blocks: ["a", "b"],
+        rows: [
+          ["R1", null],
+          ["R2", "R3"],
+          ["U1", "U2"],
+        ],
+        anchors: ["U1", "U2"],
+      },
+    ]);
+  });
+});

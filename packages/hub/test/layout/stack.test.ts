@@ -1,0 +1,73 @@
+import { outlineLoops } from "@gavrovesk/hub/layout/edges";
+import { allRules, rule } from "@gavrovesk/hub/layout/rules";
+import {
+  defaultRoles,
+  density,
+  layerUse,
+  outlineArea,
+  type PadDensity,
+  recommendLayers,
+} from "@gavrovesk/hub/layout/stack";
+import { PHASES } from "@gavrovesk/protocol/layout";
+import { expect, it } from "vitest";
+import { boardOf } from "../../../kicad/test/copper.js";
+
+const line = (start: string, end: string) => `(gr_line (start ${start}) (end ${end}) (layer "Edge.Cuts"))`;
+
+it("measures the outline across the gaps that KiCad closes, whatever is cut out of it", () => {
+  const sides = [line("0 0", "20 0"), line("20 10", "20 0.004"), line("20 10", "0 10"), line("0 9.996", "0 0")];
+  const board = boardOf(...sides, '(gr_circle (center 5 5) (end 6 5) (layer "Edge.Cuts"))');
+  expect(outlineArea(board)).toBeCloseTo(200, 6);
+  expect(outlineLoops(board)).toMatchObject({ loops: 2, open: 0, cutouts: 1 });
+  expect(outlineArea(boardOf(sides[0]!))).toBeNull();
+});
+
+it("counts pads, fills and tracks", () => {
+  const balls = Array.from(
+    { length: 36 },
+    (_, i) => `(pad "${i}" smd circle (at ${(i % 6) / 2} ${Math.floor(i / 6) / 2}))`,
+  );
+  const fill =
+    '(zone (net_name "GND") (layer "B.Cu") (filled_polygon (layer "B.Cu") (pts (xy 0 0) (xy 4 0) (xy 4 4))))';
+  const board = boardOf(
+    '(gr_rect (start 0 0) (end 20 10) (layer "Edge.Cuts"))',
+    `(footprint "x:ubga" (property "Reference" "U1") ${balls.join(" ")} (pad "" smd rect) ${fill})`,
+    fill,
+    '(arc (start 0 0) (mid 1 3) (end 3 4) (layer "F.Cu"))',
+  );
+  expect(density(board)).toEqual({ pads: 36, areaCm2: 2, perCm2: 18, finePitch: ["U1 (0.5 mm, 36 pads)"], bgaRows: 3 });
+  expect(layerUse(board).filter(({ layer }) => !layer.startsWith("In"))).toEqual([
+    { layer: "F.Cu", fills: new Map(), tracks: 5 },
+    { layer: "B.Cu", fills: new Map([["GND", 16]]), tracks: 0 },
+  ]);
+  const use = [{ layer: "In2.Cu", fills: new Map(), tracks: 0.5 }];
+  expect(defaultRoles(4, use).map(({ role }) => role)).toEqual(["signal", "ground", "mixed", "signal"]);
+});
+
+it.each<[Partial<PadDensity>, number[], number, string]>([
+  [{}, [], 4, "four layers: the standard, and JLCPCB’s default stackup"],
+  [{ perCm2: 6 }, [], 2, "6 pads per cm² with no controlled, switching or fine-pitch parts: two layers are enough"],
+  [{ perCm2: 30 }, [], 4, "30 pads per cm² (6 to 30: four layers)"],
+  [{ perCm2: 30.5, bgaRows: 3 }, [], 6, "30.5 pads per cm² (above 30)"],
+  [{ bgaRows: 3 }, [], 6, "a BGA with 3 rows"],
+  [{ perCm2: 2 }, [90, 90, 100, 120], 4, "2 pads per cm²"],
+  [{ perCm2: 2 }, [90, 90, 100, 100], 6, "4 high-speed controlled pairs"],
+])("advises on the layer count (%#)", (given, pairs, count, reason) => {
+  const rows = pairs.map((ohms) => ({
+    id: "usb",
+    kind: "diff" as const,
+    pairs: [],
+    target: { mode: "diff" as const, ohms, tolerance: 0.1 },
+  }));
+  const advice = recommendLayers({ pads: 0, areaCm2: null, perCm2: null, finePitch: [], bgaRows: 0, ...given }, rows);
+  expect([advice.count, advice.reasons.at(-1)]).toEqual([count, reason]);
+});
+
+it("has a rule table whose rows are in their phases, cite sources, and never block on practice alone", () => {
+  for (const { id, phase, confidence, severity, sources } of allRules()) {
+    expect(phase, id).toBe(PHASES[Number(id[3])]);
+    expect([confidence, severity], id).not.toEqual(["practice", "error"]);
+    expect(sources.length, id).toBeGreaterThan(0);
+  }
+  expect(() => rule("LW-999")).toThrow("No layout rule LW-999");
+});

@@ -1,0 +1,126 @@
+import { thermalInput } from "@gavrovesk/hub/thermal/model";
+import { StoppedError, solveInWorker } from "@gavrovesk/hub/thermal/run";
+import { thermalStack } from "@gavrovesk/hub/thermal/stack";
+import { BoardFile, copperLayers } from "@gavrovesk/kicad/board";
+import { readStackup } from "@gavrovesk/kicad/stackup";
+import { buildModel } from "@gavrovesk/thermal/model";
+import { describe, expect, it } from "vitest";
+
+const LAYERS = '(layers (0 "F.Cu" signal) (4 "In1.Cu" signal) (6 "In2.Cu" signal) (2 "B.Cu" signal))';
+const EDGE = '(gr_rect (start 0 0) (end 30 20) (layer "Edge.Cuts"))';
+const boardOf = (...items: string[]) =>
+  new BoardFile("b.kicad_pcb", `(kicad_pcb (version 20241229) ${LAYERS} ${items.join(" ")})`);
+const pad = (number: string, x: number, side: number, more = '(layers "F.Cu")') =>
+  `(pad "${number}" smd rect (at ${x} 0) (size ${side} ${side}) ${more})`;
+const u1 = (...items: string[]) =>
+  `(footprint "a:b" (layer "F.Cu") (at 15 10) (property "Reference" "U1") ${items.join(" ")})`;
+const stack = { copper: [0.035, 0.018, 0.018, 0.035], dielectrics: [0.2, 1, 0.2].map((thickness) => ({ thickness })) };
+const parts = [{ ref: "U1", watts: 0.5, thetaJB: 20 }];
+
+describe("a board as the thermal model takes it", () => {
+  it.each([
+    ["a pad twice the next one's area is the exposed one", [pad("1", -4, 1), pad("2", 4, 2)], 0.1],
+    [
+      "so is a smaller one marked as a heat sink",
+      [pad("1", -4, 1, '(layers "F.Cu") (property pad_prop_heatsink)'), pad("2", 4, 2)],
+      0.9,
+    ],
+    ["pads of one number count together", [pad("1", -4, 1), pad("1", -6, 1), pad("2", 4, 1)], 0.9],
+    [
+      "without an exposed pad the heat goes by area",
+      [pad("1", -4, 1), pad("2", 4, 1), pad("3", 6, 1), pad("", 8, 1)],
+      0.25,
+    ],
+    ["a pad on the other side takes none", [pad("1", -4, 1), pad("2", 4, 3, '(layers "B.Cu")')], 1],
+  ])("%s", (_, pads, leftShare) => {
+    const { sources, grid } = buildModel(thermalInput(boardOf(EDGE, u1(...pads)), stack, parts));
+    const { nodes, watts } = sources[0]!;
+    const left = watts.reduce((sum, each, i) => sum + (nodes[i]! % grid.nx < grid.nx / 2 ? each : 0), 0);
+    expect(left / 0.5).toBeCloseTo(leftShare, 9);
+  });
+
+  it("has barrels for vias and plated holes, and the fills of zones inside footprints", () => {
+    const fill = '(zone (layer "In2.Cu") (filled_polygon (layer "In2.Cu") (pts (xy 0 0) (xy 5 0) (xy 5 5))))';
+    const hole = (type: string) => `(pad "1" ${type} circle (at 0 0) (size 2 2) (drill oval 1.2 1) (layers "*.Cu"))`;
+    const via = '(via blind (at 3 3) (size 0.6) (drill 0.3) (layers "In1.Cu" "F.Cu"))';
+    const { vias, layers } = thermalInput(
+      boardOf(EDGE, via, u1(hole("thru_hole"), hole("np_thru_hole"), fill)),
+      stack,
+      parts,
+    );
+    expect(vias).toEqual([
+      { at: [3, 3], drill: 0.3, from: 0, to: 1 },
+      { at: [15, 10], drill: 1, from: 0, to: 3 },
+    ]);
+    expect(layers.map(({ copper }) => copper.length)).toEqual([2, 2, 2, 1]);
+  });
+
+  it.each([
+    [[u1(pad("1", 0, 1))], "The board has no outline"],
+    [[EDGE], "No footprint U1 on the board"],
+    [[EDGE, u1()], "U1 has no copper pads on F.Cu"],
+  ])("is refused (%#)", (items, message) => {
+    expect(() => thermalInput(boardOf(...items), stack, parts)).toThrow(message);
+  });
+});
+
+describe("the thermal stack", () => {
+  const copper = (name: string, thickness = "(thickness 0.035)") => `(layer "${name}" (type "copper") ${thickness})`;
+  const core = (more: string) => `(layer "dielectric 1" (type "core") ${more})`;
+  const stackOf = (...plies: string[]) =>
+    thermalStack(readStackup(boardOf(plies.length > 0 ? `(setup (stackup ${plies.join(" ")}))` : "")), copperLayers(2));
+
+  it("names what it takes for FR-4", () => {
+    const of = (material: string) =>
+      stackOf(copper("F.Cu"), core(`(thickness 1.5) (material "${material}")`), copper("B.Cu"));
+    expect(of("PTFE")).toMatchObject({
+      stack: { copper: [0.035, 0.035], dielectrics: [{ thickness: 1.5 }] },
+      left: ["PTFE as FR-4"],
+    });
+    expect(of("FR4-TG155").left).toEqual([]);
+  });
+
+  it.each([
+    [[], "No stackup"],
+    [[copper("F.Cu")], "The stackup has no B.Cu"],
+    [[copper("F.Cu", ""), copper("B.Cu")], "F.Cu has no thickness in the stackup"],
+    [[copper("F.Cu"), copper("In1.Cu"), copper("B.Cu")], "The stackup has no dielectric between F.Cu and B.Cu"],
+    [[copper("F.Cu"), core(""), copper("B.Cu")], "The dielectric between F.Cu and B.Cu has no thickness"],
+  ])("guesses no thickness (%#)", (plies, message) => {
+    expect(() => stackOf(...plies)).toThrow(message);
+  });
+});
+
+describe("a solve in its thread", () => {
+  const job = (...items: string[]) => ({
+    board: { name: "b.kicad_pcb", bytes: new TextEncoder().encode(boardOf(EDGE, ...items).text) },
+    stack,
+    parts,
+    cell: 0.5,
+  });
+
+  it("reads the board 1 mm outside the turned courtyard, and adds the junction's rise to that", async () => {
+    const yard = '(fp_rect (start -8.25 -1.25) (end 8.25 1.25) (layer "F.CrtYd"))';
+    const { layers, parts, grid } = await solveInWorker(
+      job(u1(pad("1", 0, 2), yard).replace("(at 15 10)", "(at 15 10 90)")),
+    );
+    const ring = [...layers[0]!.t].filter((_, c) => {
+      const [dx, dy] = [Math.abs((c % grid.nx) - 29.5), Math.abs(Math.floor(c / grid.nx) - 19.5)];
+      return Math.max(dx - 4.5, dy - 18.5) === 0;
+    });
+    const { edge, tj, max } = parts[0]!;
+    expect(edge).toBeCloseTo(ring.reduce((sum, t) => sum + t) / ring.length, 1);
+    expect(edge).toBeLessThan(max);
+    expect(tj).toBeCloseTo(edge + 10, 6);
+  });
+
+  it("fails with the board's refusal, or as stopped", async () => {
+    await expect(solveInWorker(job())).rejects.toThrow("No footprint U1 on the board");
+    const stop = new AbortController();
+    const long = { ...job(u1(pad("1", 0, 2))), cell: 0.03 };
+    await expect(solveInWorker(long, { signal: stop.signal, onModel: () => stop.abort() })).rejects.toThrow(
+      StoppedError,
+    );
+    await expect(solveInWorker(job(), { signal: stop.signal })).rejects.toThrow(StoppedError);
+  });
+});

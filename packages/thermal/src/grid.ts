@@ -1,0 +1,143 @@
+// The square grid over a board, and how much of each cell polygons cover. In board millimetres, y downwards.
+
+import type { Box } from "@gavrovesk/protocol/kicad/compare";
+import { distance, type Point } from "@gavrovesk/protocol/point";
+import type { ThermalGrid } from "@gavrovesk/protocol/thermal";
+
+/** Rings that fill by the even-odd rule, so an inner one is a hole. A ring does not repeat its first point. */
+export type Polygon = readonly (readonly Readonly<Point>[])[];
+
+/** Some of a grid's cells: the first column and row, and how many of each. */
+export interface GridWindow {
+  ix0: number;
+  iy0: number;
+  nx: number;
+  ny: number;
+}
+
+/** Cells times layers. */
+export const MAX_UNKNOWNS = 4e5;
+const MIN_CELL = 0.25;
+
+/** The finest grid, in steps of 0.01 mm, that the budget allows for the outline's box; a given cell is taken as it is. */
+export function gridOver(
+  outline: readonly Polygon[],
+  layers: number,
+  cell?: number,
+  budget = MAX_UNKNOWNS,
+): ThermalGrid {
+  const { x1, y1, x2, y2 } = boxOfPolygons(outline);
+  const [width, height] = [x2 - x1, y2 - y1];
+  if (!(width > 0 && height > 0)) throw new Error("The outline has no area");
+  const count = (length: number, size: number) => Math.max(1, Math.ceil(length / size - 1e-9));
+  const gridOf = (size: number) => ({ x0: x1, y0: y1, cell: size, nx: count(width, size), ny: count(height, size) });
+  if (cell !== undefined) {
+    if (!(cell > 0)) throw new Error("The cell size must be positive");
+    return gridOf(cell);
+  }
+  const least = Math.max(MIN_CELL, Math.sqrt((width * height * layers) / budget));
+  for (let hundredths = Math.ceil(least * 100); ; hundredths++) {
+    const grid = gridOf(hundredths / 100);
+    if (!(grid.nx * grid.ny > Math.max(1, budget / layers))) return grid;
+  }
+}
+
+export const wholeGrid = ({ nx, ny }: ThermalGrid): GridWindow => ({ ix0: 0, iy0: 0, nx, ny });
+
+/** The cells that a box touches; null when it misses the grid. */
+export function windowOf({ x0, y0, cell, nx, ny }: ThermalGrid, box: Box): GridWindow | null {
+  const ix0 = Math.max(0, Math.floor((box.x1 - x0) / cell));
+  const iy0 = Math.max(0, Math.floor((box.y1 - y0) / cell));
+  const ix1 = Math.min(nx - 1, Math.floor((box.x2 - x0) / cell));
+  const iy1 = Math.min(ny - 1, Math.floor((box.y2 - y0) / cell));
+  return ix1 >= ix0 && iy1 >= iy0 ? { ix0, iy0, nx: ix1 - ix0 + 1, ny: iy1 - iy0 + 1 } : null;
+}
+
+/** The index of the cell that holds a point; null outside the grid. */
+export function cellAt({ x0, y0, cell, nx, ny }: ThermalGrid, [x, y]: Readonly<Point>): number | null {
+  const ix = Math.floor((x - x0) / cell);
+  const iy = Math.floor((y - y0) / cell);
+  return ix >= 0 && ix < nx && iy >= 0 && iy < ny ? iy * nx + ix : null;
+}
+
+/**
+ * The share of each of the window's cells that the polygons cover together, row by row. It is exact along x, and
+ * sampled on `strips` scan lines in each row of cells.
+ */
+export function coverage(
+  polygons: readonly Polygon[],
+  grid: ThermalGrid,
+  window = wholeGrid(grid),
+  strips = 16,
+): Float64Array {
+  const { cell } = grid;
+  const { nx, ny } = window;
+  const left = grid.x0 + window.ix0 * cell;
+  const top = grid.y0 + window.iy0 * cell;
+  const pitch = cell / strips;
+  const lines = ny * strips;
+  const lineFrom = (y: number) => Math.min(lines, Math.max(0, Math.ceil((y - top) / pitch - 0.5)));
+
+  // The spans inside each polygon, in cells from the window's left side.
+  const lists = () => Array.from({ length: lines }, (): number[] => []);
+  const [starts, ends, crossings] = [lists(), lists(), lists()];
+  for (const polygon of polygons) {
+    let [first, last] = [lines, 0];
+    for (const ring of polygon) {
+      for (let i = 0; i < ring.length; i++) {
+        const [p, q] = [ring[i]!, ring[(i + 1) % ring.length]!];
+        const [a, b] = p[1] < q[1] ? [p, q] : [q, p];
+        const [from, to] = [lineFrom(a[1]), lineFrom(b[1])];
+        const slope = (b[0] - a[0]) / (b[1] - a[1]);
+        for (let k = from; k < to; k++)
+          crossings[k]!.push((a[0] + (top + (k + 0.5) * pitch - a[1]) * slope - left) / cell);
+        first = Math.min(first, from);
+        last = Math.max(last, to);
+      }
+    }
+    for (let k = first; k < last; k++) {
+      const xs = crossings[k]!.sort((a, b) => a - b);
+      for (let i = 0; i + 1 < xs.length; i += 2) {
+        const [start, end] = [Math.max(0, xs[i]!), Math.min(nx, xs[i + 1]!)];
+        if (end <= start) continue;
+        starts[k]!.push(start);
+        ends[k]!.push(end);
+      }
+      xs.length = 0;
+    }
+  }
+
+  const covered = new Float64Array(nx * ny);
+  for (let k = 0; k < lines; k++) {
+    const row = Math.floor(k / strips) * nx;
+    const [from, to] = [Float64Array.from(starts[k]!).sort(), Float64Array.from(ends[k]!).sort()];
+    // With both sorted by themselves, the union has a gap exactly where an end comes before the next start.
+    for (let i = 0; i < from.length; i++) {
+      const start = from[i]!;
+      while (i + 1 < from.length && from[i + 1]! <= to[i]!) i++;
+      const end = to[i]!;
+      for (let ix = Math.floor(start); ix < end; ix++)
+        covered[row + ix]! += (Math.min(end, ix + 1) - Math.max(start, ix)) / strips;
+    }
+  }
+  return covered.map((share) => Math.min(share, 1));
+}
+
+export function perimeter(polygons: readonly Polygon[]): number {
+  let length = 0;
+  for (const ring of polygons.flat())
+    for (const [i, point] of ring.entries()) length += distance(point, ring.at(i - 1)!);
+  return length;
+}
+
+/** Without points its low corner is infinite, and its high one minus infinite. */
+export function boxOfPolygons(polygons: readonly Polygon[]): Box {
+  const box = { x1: Infinity, y1: Infinity, x2: -Infinity, y2: -Infinity };
+  for (const [x, y] of polygons.flat(2)) {
+    box.x1 = Math.min(box.x1, x);
+    box.y1 = Math.min(box.y1, y);
+    box.x2 = Math.max(box.x2, x);
+    box.y2 = Math.max(box.y2, y);
+  }
+  return box;
+}
