@@ -1,5 +1,6 @@
 import { type ClassInput, proposeClasses, railVolts } from "@gavrovesk/hub/layout/classify";
 import { classWidth, ipcSpacing, ipcWidth, viaCurrent } from "@gavrovesk/hub/layout/ipc";
+import type { Brief } from "@gavrovesk/protocol/brief/document";
 import { describe, expect, it } from "vitest";
 import { GADGET, netlistOf } from "./circuit.js";
 
@@ -77,7 +78,7 @@ describe("proposed classes", () => {
       diagrams: [{ id: "tree", mermaid: 'a -->|"5V · 1.2 A"| b -->|1.8V · 300 mA| c' }],
       functions: [{ id: "ldo", name: "LDO", refs: ["U1"], needs }],
     };
-    const [low, high] = proposeClasses({ netlist, brief }).classes;
+    const [low, high] = proposeClasses({ netlist, brief: brief as Brief }).classes;
     expect(low).toMatchObject({ current: 2.5, width: 0.7, voltage: 1.8 });
     expect(high!.evidence[1]).toBe(
       "Current 1.2 A from Brief tree: 5V · 1.2 A; IPC-2221 width at 20 °C, 1 oz outer: 0.3 mm",

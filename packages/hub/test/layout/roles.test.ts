@@ -1,6 +1,7 @@
 import { boardModel } from "@gavrovesk/hub/layout/blocks";
 import { powerChain } from "@gavrovesk/hub/layout/powerchain";
 import { anchorCandidates, assignDecoupling, farads, type SchematicPlace } from "@gavrovesk/hub/layout/roles";
+import type { Brief } from "@gavrovesk/protocol/brief/document";
 import { describe, expect, it } from "vitest";
 import { GADGET, modelsOf, netlistOf } from "./circuit.js";
 
@@ -80,8 +81,8 @@ describe("blocks", () => {
   });
 
   it("never share an id", () => {
-    const functions = ["u1", "other"].map((id, i) => ({ id, name: id, needs: [], refs: [`J${i + 1}`] }));
-    const { blocks } = boardModel({ netlist: GADGET, t, roles, rows, brief: { functions } });
+    const functions = ["u1", "other"].map((id, i) => ({ id, name: id, refs: [`J${i + 1}`] }));
+    const { blocks } = boardModel({ netlist: GADGET, t, roles, rows, brief: { functions } as Brief });
     expect(blocks.map(({ id }) => id)).toEqual(["u1", "other", "u1_2", "u2", "u3", "other_2"]);
   });
 
