@@ -1,62 +1,16 @@
 // Reads a board's physical stackup as one plain record. Never trust a ply's numbers alone: a ply named in `unset` has
 // defaults where the board gives nothing. Each of a dielectric's sublayers counts in series.
+import { type BoardStackup, emptyStackup } from "@gavrovesk/protocol/stackup";
 import { type BoardFile, kiRound } from "./board.js";
 import { atomsOf, type CstList, child, childrenOf, firstOf } from "./cst.js";
 import { numberOf } from "./util.js";
+
+export type { BoardStackup, SolderMask, StackupGap, StackupPly } from "@gavrovesk/protocol/stackup";
 
 /** The εr of FR-4, taken for a dielectric that gives none. */
 export const ER_FALLBACK = 4.5;
 /** In mm (1 oz), taken for a copper layer that gives no thickness. */
 export const COPPER_DEFAULT = 0.035;
-
-/** Lengths are in mm. The record crosses to the web UI as JSON. */
-export interface BoardStackup {
-  /** "none" for a board without a stackup section. */
-  source: "board" | "none";
-  /** From top to bottom. */
-  plies: StackupPly[];
-  /** The solder masks. */
-  top: SolderMask | null;
-  bottom: SolderMask | null;
-  finish: string | null;
-  /** Whether the board asks for controlled impedance. */
-  impedance: boolean;
-  /** The whole board's, as its general settings give it. */
-  thickness: number | null;
-  /** How many copper layers the board's layer table has, whatever the stackup lists. */
-  copper: number;
-  /** What lies between each copper layer and the next. */
-  gaps: StackupGap[];
-  /** The plies named anywhere in `unset`. */
-  missing: string[];
-  /** The plies that lack a value, or of which a sublayer does. */
-  unset: { er: string[]; tand: string[]; thickness: string[] };
-}
-
-export interface StackupPly {
-  name: string;
-  kind: "copper" | "core" | "prepreg" | "mask";
-  thickness: number;
-  er: number | null;
-  /** The loss tangent. */
-  tand: number | null;
-  material: string | null;
-  sublayers: number;
-}
-
-export interface SolderMask {
-  thickness: number;
-  er: number | null;
-}
-
-export interface StackupGap {
-  from: string;
-  to: string;
-  thickness: number;
-  er: number | null;
-  tand: number | null;
-  material: string | null;
-}
 
 export interface Sublayer {
   thickness: number | undefined;
@@ -70,17 +24,10 @@ export function readStackup(board: BoardFile): BoardStackup {
   const general = child(board.root, "general") ?? board.root;
   const stackup = child(setup, "stackup");
   const read: BoardStackup = {
+    ...emptyStackup(),
     source: stackup ? "board" : "none",
-    plies: [],
-    top: null,
-    bottom: null,
-    finish: null,
-    impedance: false,
     thickness: numberIn(general, "thickness") ?? null,
     copper: board.layers.copper,
-    gaps: [],
-    missing: [],
-    unset: { er: [], tand: [], thickness: [] },
   };
   if (stackup === undefined) return read;
 

@@ -1,4 +1,5 @@
-// Where a symbol's fields hold its part numbers: the maker's own (MPN) and those of distributors.
+// The words of ordering: where a symbol's fields hold its part numbers, the maker's own (MPN) and those of
+// distributors, and the surface finishes.
 
 /** In order of preference. */
 export const MPN_FIELD_NAMES = [
@@ -74,3 +75,25 @@ export function mpnOf(fields: PartFields): string {
 
 export const isMpnField = (field: string): boolean =>
   MPN_FIELD_NAMES.some((name) => sameName(name) === sameName(field));
+
+export const FINISHES = [
+  "hasl",
+  "hasl-lead-free",
+  "enig",
+  "osp",
+  "immersion-silver",
+  "immersion-tin",
+  "enepig",
+] as const;
+
+export type Finish = (typeof FINISHES)[number];
+
+export const FINISH_LABEL: Readonly<Record<Finish, string>> = {
+  hasl: "HASL (with lead)",
+  "hasl-lead-free": "Lead-free HASL",
+  enig: "ENIG",
+  osp: "OSP",
+  "immersion-silver": "Immersion silver",
+  "immersion-tin": "Immersion tin",
+  enepig: "ENEPIG",
+};

@@ -1,7 +1,72 @@
-// A board's stackup as the impedance calculator takes it: a list of copper and dielectric layers, top to bottom.
+// A board's stackup as its file gives it, and as the impedance calculator takes it:
+// a list of copper and dielectric layers, top to bottom.
 
 /** Relative permittivity taken for a dielectric whose stackup gives none: FR-4's. */
 export const ER_FALLBACK = 4.5;
+
+/** A board's physical stackup. Lengths are in mm. */
+export interface BoardStackup {
+  /** "none" for a board without a stackup section. */
+  source: "board" | "none";
+  /** From top to bottom. */
+  plies: StackupPly[];
+  /** The solder masks. */
+  top: SolderMask | null;
+  bottom: SolderMask | null;
+  finish: string | null;
+  /** Whether the board asks for controlled impedance. */
+  impedance: boolean;
+  /** The whole board's, as its general settings give it. */
+  thickness: number | null;
+  /** How many copper layers the board's layer table has, whatever the stackup lists. */
+  copper: number;
+  /** What lies between each copper layer and the next. */
+  gaps: StackupGap[];
+  /** The plies named anywhere in `unset`. */
+  missing: string[];
+  /** The plies that lack a value, or of which a sublayer does. */
+  unset: { er: string[]; tand: string[]; thickness: string[] };
+}
+
+export interface StackupPly {
+  name: string;
+  kind: "copper" | "core" | "prepreg" | "mask";
+  thickness: number;
+  er: number | null;
+  /** The loss tangent. */
+  tand: number | null;
+  material: string | null;
+  sublayers: number;
+}
+
+export interface SolderMask {
+  thickness: number;
+  er: number | null;
+}
+
+export interface StackupGap {
+  from: string;
+  to: string;
+  thickness: number;
+  er: number | null;
+  tand: number | null;
+  material: string | null;
+}
+
+/** Of a design without a board. */
+export const emptyStackup = (): BoardStackup => ({
+  source: "none",
+  plies: [],
+  top: null,
+  bottom: null,
+  finish: null,
+  impedance: false,
+  thickness: null,
+  copper: 0,
+  gaps: [],
+  missing: [],
+  unset: { er: [], tand: [], thickness: [] },
+});
 
 /** What is read here of a board's stackup. */
 export interface StackupPlies {
@@ -10,7 +75,7 @@ export interface StackupPlies {
     name: string;
     kind: "copper" | "core" | "prepreg" | "mask";
     thickness: number;
-    er?: number | undefined;
+    er?: number | null | undefined;
   }[];
   /** Names of plies whose thickness or permittivity the board file leaves out, wholly or for a sublayer. */
   unset?: { thickness: readonly string[]; er: readonly string[] } | undefined;
@@ -41,7 +106,7 @@ export function calcLayers(stackup: StackupPlies): CalcLayer[] | undefined {
       continue;
     }
     if (!(thickness > 0) || stackup.unset?.thickness.includes(name)) return undefined;
-    const assumed = er === undefined || stackup.unset?.er.includes(name);
+    const assumed = er === undefined || er === null || stackup.unset?.er.includes(name);
     layers.push({
       kind: "dielectric",
       thickness,

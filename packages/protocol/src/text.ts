@@ -26,3 +26,7 @@ export const messageOf = (error: unknown): string => (error instanceof Error ? e
 
 /** Why something failed, on one line. */
 export const reasonOf = (error: unknown): string => messageOf(error).replace(/\s+/g, " ");
+
+export const capitalize = (text: string): string => text.charAt(0).toUpperCase() + text.slice(1);
+
+export const lowerFirst = (text: string): string => text.charAt(0).toLowerCase() + text.slice(1);

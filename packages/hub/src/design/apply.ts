@@ -7,7 +7,7 @@ import { EditError } from "@gavrovesk/kicad/errors";
 import type { ApplySource } from "@gavrovesk/protocol/events";
 import type { Point } from "@gavrovesk/protocol/point";
 import { plural } from "@gavrovesk/protocol/text";
-import type { Fab } from "../fab/service.js";
+import type { Fab } from "../fab/registry.js";
 import { parsePcbOps } from "./pcbops.js";
 import type { PcbOp, SheetOp } from "./types.js";
 

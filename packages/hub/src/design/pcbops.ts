@@ -4,12 +4,5 @@
 export { copperOn, hasCopper, itemOps } from "./pcbops/items.js";
 export { opTarget } from "./pcbops/label.js";
 export { COPPER_OPS, HOLE_SIZES, ITEM_OPS, PLACING, parsePcbOps } from "./pcbops/parse.js";
-export {
-  type FabStackups,
-  NO_STACKUPS,
-  type StackupTemplate,
-  stackupFor,
-  type TemplatePly,
-  templatePlies,
-} from "./pcbops/stackup.js";
+export { type FabStackups, stackupFor, templatePlies } from "./pcbops/stackup.js";
 export type * from "./pcbops/types.js";

@@ -1,20 +1,15 @@
 // Writing order files, as its callers see it. It is not built yet: the service itself takes this file's place.
 
 import type { Author } from "@gavrovesk/protocol/events";
-
-/** A board manufacturer, as the registry describes it. */
-export interface Fab {
-  id: string;
-  name: string;
-}
+import type { Fab } from "./registry.js";
 
 export interface FabOutputs {
   fab(projectId: string): Promise<Fab>;
   sourcingDistributor(projectId: string): Promise<string | null>;
-  settings(projectId: string): Promise<unknown>;
-  setSettings(projectId: string, patch: unknown): Promise<unknown>;
-  write(projectId: string, request: unknown, by: Author): Promise<unknown>;
-  profile(projectId: string): Promise<unknown>;
-  setProfile(projectId: string, patch: unknown, options: { reset: boolean }): Promise<unknown>;
-  notes(projectId: string, target: "board" | "panel"): Promise<unknown>;
+  settings(projectId: string): Promise<never>;
+  setSettings(projectId: string, patch: unknown): Promise<never>;
+  write(projectId: string, request: unknown, by: Author): Promise<never>;
+  profile(projectId: string): Promise<never>;
+  setProfile(projectId: string, patch: unknown, options: { reset: boolean }): Promise<never>;
+  notes(projectId: string, target: "board" | "panel"): Promise<never>;
 }

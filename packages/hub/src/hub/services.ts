@@ -10,7 +10,7 @@ import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { entryOf } from "@gavrovesk/protocol/state";
 import type { RunProgress } from "@gavrovesk/protocol/wire/runs";
 import { DesignPlots } from "../design/plot.js";
-import type { Fab } from "../fab/service.js";
+import type { Fab } from "../fab/registry.js";
 import { isCommitId, settingsChain } from "../history.js";
 import type { Hub } from "../hub.js";
 import { NO_KICAD_CLI } from "../kicad/cli.js";

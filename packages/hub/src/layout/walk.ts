@@ -10,7 +10,7 @@ import type { SchematicProject } from "@gavrovesk/kicad/schematic";
 import type { Brief } from "@gavrovesk/protocol/brief/document";
 import type { CheckReport, Design, Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { plainOrder } from "@gavrovesk/protocol/order";
-import type { Fab } from "../fab/service.js";
+import type { Fab } from "../fab/registry.js";
 import { runChecks } from "../kicad/checks.js";
 import { listSchematics } from "../kicad/designs.js";
 import { hashFile } from "../kicad/keep.js";

@@ -16,6 +16,7 @@ import { round3 } from "@gavrovesk/kicad/route";
 import { numberOf } from "@gavrovesk/kicad/util";
 import type { Point } from "@gavrovesk/protocol/point";
 import { boardMajor } from "../layout/walk/project.js";
+import { isKikitFeature } from "./copies.js";
 
 export const EDGES = ["top", "bottom", "left", "right"] as const;
 export type Edge = (typeof EDGES)[number];
@@ -194,7 +195,8 @@ const depthAt = (outline: Box, box: Box, edge: Edge): number =>
     right: outline.x2 - box.x2,
   })[edge];
 
-function isFitted(footprint: FootprintInfo): boolean {
+/** Whether a fab places it. */
+export function isFitted(footprint: FootprintInfo): boolean {
   const { type, dnp, excludeFromPos, boardOnly } = fabAttributes(footprint);
   return type !== "other" && !dnp && !excludeFromPos && !boardOnly;
 }
@@ -231,7 +233,7 @@ function anchorOf(footprints: readonly FootprintInfo[], box: Box, [cx, cy]: Poin
   let farthest = ANCHOR_OFF;
   for (const { reference: ref, at, pads } of footprints) {
     const [x, y] = at;
-    if (ref === "" || count.get(ref) !== 1 || ref.startsWith("KiKit_") || pads.length === 0) continue;
+    if (ref === "" || count.get(ref) !== 1 || isKikitFeature({ reference: ref }) || pads.length === 0) continue;
     if (x < box.x1 || x > box.x2 || y < box.y1 || y > box.y2) continue;
     const off = Math.hypot(x - cx, y - cy);
     if (off <= farthest) continue;

@@ -1,7 +1,7 @@
 // Building panels, as its callers see it. It is not built yet: the service itself takes this file's place.
 
 import type { Author } from "@gavrovesk/protocol/events";
-import type { Fab } from "../fab/service.js";
+import type { Fab } from "../fab/registry.js";
 
 export interface PanelService {
   /** The fab that the project's board follows. */

@@ -80,13 +80,12 @@ it("writes the stackups that a fab publishes", async () => {
     ],
   };
   const stackups: FabStackups = {
-    of: (fab) => (fab === "acme" ? [template] : []),
+    of: (fab) => (fab?.id === "acme" ? [template] : []),
     held: () => [template],
     standard: (_, layers) => (layers === 4 ? template : undefined),
     er: (ply) => ("prepreg" in ply ? (ply.prepreg === "7628" ? 4.4 : null) : 4.6),
-    nominalThickness: () => 1.6,
   };
-  const acme = { id: "acme", name: "Acme" };
+  const acme = { id: "acme", stackups: "acme" };
   const parse = (op: object, fab?: typeof acme) => parsePcbOps([{ op: "stackup", ...op }], fab, stackups);
   expect(parse({ count: 4, template: " four " }, acme)).toEqual([
     { op: "stackup", count: 4, template: "FOUR", fab: "acme" },

@@ -34,7 +34,10 @@ describe("Board operations as agents send them", () => {
       "op 1 (rule_area): layers lists copper layers (F.Cu, In1.Cu…).",
     ],
     [{ op: "stackup", count: 8 }, "op 1 (stackup): count is 2, 4 or 6 copper layers."],
-    [{ op: "stackup", count: 4 }, "op 1 (stackup): no 4-layer stackup in Vesk’s data."],
+    [
+      { op: "stackup", count: 2, template: "X" },
+      "op 1 (stackup): template is one of the fab’s 2-layer stackups with its plies (JLC0220, JLC0216, JLC0212, JLC0210, JLC0208, JLC0206…).",
+    ],
     [{ op: "route_step", step: "RS-1", nets: ["A"] }, "op 1 (route_step): give step or nets."],
     [{ op: "route_step", layers: ["F.Cu"] }, "op 1 (route_step): layers lists copper layers, with nets."],
     [

@@ -1,16 +1,223 @@
-// Fabs, their rules and stackups, and order files.
+// Fabs, their rules and stackups, and order files. Lengths are mm and copper weights oz.
+
+import type { Finish } from "../fabs.js";
+import type { BoardStackup, CalcLayer } from "../stackup.js";
 
 export interface FabMethods {
-  "fab.get": { params: { projectId: string }; result: unknown };
-  "fab.set": { params: { projectId: string; patch: unknown }; result: unknown };
-  "fab.outputs": {
-    params: { projectId: string; request: { target: "board" | "panel"; folder?: string } };
-    result: unknown;
-  };
+  "fab.get": { params: { projectId: string }; result: FabSettings };
+  "fab.set": { params: { projectId: string; patch: OutputsPatch }; result: FabSettings };
+  "fab.outputs": { params: { projectId: string; request: OrderFilesRequest }; result: OrderFilesResult };
   /** The rules of the project's fab, or without a project those of `fab`. */
-  "fab.rules": { params: { projectId?: string; fab?: string }; result: unknown };
-  "fab.profile": { params: { projectId: string }; result: unknown };
-  "fab.setProfile": { params: { projectId: string; patch?: unknown; reset?: boolean }; result: unknown };
-  "fab.notes": { params: { projectId: string; target?: "board" | "panel" }; result: unknown };
-  "design.stackup": { params: { projectId: string }; result: unknown };
+  "fab.rules": { params: { projectId?: string; fab?: string }; result: FabRule[] };
+  "fab.profile": { params: { projectId: string }; result: ProfileStatus };
+  /** With `reset` the patch goes over a fresh seed from the board. */
+  "fab.setProfile": { params: { projectId: string; patch?: ProfilePatch; reset?: boolean }; result: ProfileStatus };
+  "fab.notes": { params: { projectId: string; target?: OrderTarget }; result: OrderNotesResult };
+  "design.stackup": { params: { projectId: string }; result: DesignStackup };
+}
+
+// Rules and findings
+
+export type FabSeverity = "error" | "warning" | "info";
+
+/** Of any check of the profile, a panel or the order files. */
+export interface FabFinding {
+  severity: FabSeverity;
+  stage: "settings" | "plan" | "built" | "drc" | "outputs";
+  text: string;
+  /** A few words for the screen. */
+  short?: string;
+  /** "P-…" is a rule of the fab, "F-…" a check of our own. */
+  rule: string | null;
+}
+
+export interface FabRule {
+  id: string;
+  text: string;
+  severity: FabSeverity;
+  /** An official page states it; the fab's pages disagree; or none states it. */
+  confidence: "verified" | "conflict" | "unverified";
+  checked: string;
+  sources: string[];
+}
+
+// What a board says
+
+export interface DesignStackup {
+  stackup: BoardStackup;
+  /** The template of the project's fab that it follows. */
+  preset: string | null;
+  layers: CalcLayer[] | null;
+}
+
+export interface BoardFab {
+  copperLayers: number;
+  thickness: number;
+  stackup: StackupSummary | null;
+  /** Among the templates of all fabs. */
+  match: TemplateMatch | null;
+  /** The footprints that a fab places. */
+  parts: { top: number; bottom: number; smd: number; tht: number };
+  /** The major version of the KiCad that wrote the board. */
+  kicad: number;
+}
+
+/** A stackup as it is compared with templates. */
+export interface StackupSummary {
+  /** From each copper layer to the next. */
+  gaps: { thickness: number; er: number | null; material: string | null }[];
+  copper: number[];
+  /** In KiCad's words. */
+  finish: string | null;
+  impedance: boolean;
+}
+
+export interface TemplateMatch {
+  template: string;
+  /** Every gap is the template's; the copper may differ. */
+  exact: boolean;
+  differences: string[];
+}
+
+// The profile
+
+/** "none" orders bare boards. */
+export type AssemblyType = "standard" | "economic" | "none";
+export type AssemblySides = "top" | "bottom" | "both";
+
+/** What will be ordered, and from whom. Null is not chosen. */
+export interface FabProfile {
+  /** An id that the registry does not hold counts as the generic fab. */
+  fab: string;
+  layers: number;
+  thickness: number;
+  /** A template's name. */
+  stackup: string | null;
+  outerOz: number;
+  /** Null for one or two layers. */
+  innerOz: number | null;
+  finish: Finish | null;
+  impedance: boolean;
+  assembly: { type: AssemblyType; sides: AssemblySides };
+  quantity: number | null;
+}
+
+export type ProfilePatch = Partial<Omit<FabProfile, "assembly">> & { assembly?: Partial<FabProfile["assembly"]> };
+
+/** Why the seed has a value. "project" is the panel settings. */
+export interface ProfileSource {
+  field: Exclude<keyof FabProfile, "assembly"> | "assembly.type" | "assembly.sides";
+  from: "board" | "profile" | "project" | "default";
+  text: string;
+}
+
+export interface ProfileStatus {
+  profile: FabProfile;
+  /** None is saved: this one is read from the board. */
+  seeded: boolean;
+  sources: ProfileSource[];
+  board: BoardFab | null;
+  /** Why the board, or only its outline, could not be read. */
+  boardError: string | null;
+  findings: FabFinding[];
+  /** `call` is how a sentence names it. */
+  fab: FabSummary & { call: string };
+  options: ProfileOptions;
+}
+
+export interface FabSummary {
+  id: string;
+  name: string;
+  country: string | null;
+}
+
+/** What the profile's fab offers. */
+export interface ProfileOptions {
+  thickness: number[];
+  stackups: { name: string; layers: number; thickness: number; default: boolean }[];
+  fabs: FabSummary[];
+  finishes: { id: Finish; label: string }[];
+  assembly: { id: AssemblyType; label: string }[];
+  layers: number[];
+  copper: { outer: number[]; inner: number[] };
+  /** The layer counts on which it controls impedance. */
+  impedance: { min: number; max: number } | null;
+}
+
+// Order files
+
+export type OrderTarget = "board" | "panel";
+
+/** `.gavrovesk/fab.json` as it reads. */
+export interface FabSettings {
+  version: 1;
+  profile?: FabProfile;
+  outputs: OutputSettings;
+}
+
+export interface OutputSettings {
+  /** References that are not to be assembled. */
+  leaveOff: string[];
+  /** Degrees to add, by a footprint's name or a /pattern/. */
+  rotations: Record<string, number>;
+  /** From the board's folder. */
+  folder: Record<OrderTarget, string>;
+}
+
+export type OutputsPatch = Partial<Omit<OutputSettings, "folder">> & { folder?: Partial<OutputSettings["folder"]> };
+
+/** The folder and the leave-offs replace the saved ones; the rotations go before them. */
+export interface OrderFilesRequest {
+  target: OrderTarget;
+  folder?: string;
+  leaveOff?: string[];
+  rotations?: Record<string, number>;
+}
+
+export interface OrderFilesResult {
+  /** In the project ("." for its root); a preview's is absolute. */
+  folder: string;
+  /** The zip, the BOM and the placements, then "gerber/" for all plotted files. */
+  files: { path: string; bytes: number }[];
+  bomLines: number;
+  placements: number;
+  boards: number;
+  leftOff: { ref: string; why: string }[];
+  rotated: RotationUse[];
+  findings: FabFinding[];
+  preview: boolean;
+}
+
+export interface RotationUse {
+  footprint: string;
+  degrees: number;
+  from: string;
+  /** The placements that it turned. */
+  count: number;
+}
+
+/** What to enter on the fab's order form. */
+export interface OrderNotesResult {
+  target: OrderTarget;
+  /** Its name. */
+  fab: string;
+  lines: NoteLine[];
+  /** Rules to confirm with the fab. */
+  confirm: NoteLine[];
+  /** All of it as plain text. */
+  text: string;
+  /** What to do before ordering. */
+  missing: NoteAction[];
+}
+
+export interface NoteLine {
+  label: string;
+  value: string;
+  source: string;
+  short?: string;
+}
+
+export interface NoteAction {
+  text: string;
+  short?: string;
 }

@@ -1,6 +1,7 @@
 // Short texts that many views share. `plural` is the protocol's.
 
 import type { FileChange } from "@gavrovesk/protocol/events";
+import { capitalize } from "@gavrovesk/protocol/text";
 
 export { messageOf as errorText } from "@gavrovesk/protocol/text";
 
@@ -32,7 +33,7 @@ export function dateTimeText(at: number, seconds = true): string {
   return `${date.toLocaleDateString(undefined, { dateStyle: "medium" })} ${time}`;
 }
 
-export const capitalize = (text: string): string => text.charAt(0).toUpperCase() + text.slice(1);
+export { capitalize };
 
 export const fileName = (path: string): string => path.slice(path.lastIndexOf("/") + 1);
 

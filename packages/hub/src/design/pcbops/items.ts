@@ -16,8 +16,8 @@ import { rule } from "../../layout/rules.js";
 import { alignMoves, distributeMoves, type Move, placeNear, spotFor } from "../../layout/slots.js";
 import type { PcbOp } from "../types.js";
 import { PLACING } from "./parse.js";
-import { type FabStackups, NO_STACKUPS, stackupFor, templatePlies } from "./stackup.js";
-import type { ItemOp, MountingHoleOp, PlaceInOp, PlaceNearOp } from "./types.js";
+import { FAB_STACKUPS, type FabStackups, stackupFor, templatePlies } from "./stackup.js";
+import type { ItemOp, MountingHoleOp, PlaceInOp, PlaceNearOp, StackupOp } from "./types.js";
 
 /** By screw size: the library's hole, and how far copper keeps off its centre for the largest common head. */
 const MOUNTING_HOLES = rule("LW-304").params.holes;
@@ -35,7 +35,7 @@ export async function itemOps(
   board: BoardFile,
   ops: readonly PcbOp[],
   footprint: FootprintReader,
-  stackups: FabStackups = NO_STACKUPS,
+  stackups: FabStackups = FAB_STACKUPS,
 ): Promise<BoardItemOp[]> {
   const refs = new Set(board.footprints().map(({ reference }) => reference));
   const changes: BoardItemOp[] = [];
@@ -45,7 +45,8 @@ export async function itemOps(
     const op = asked as unknown as ItemOp;
     if (PLACING.has(op.op) || "axis" in op) mayMove(board, refs, op);
     if (op.op === "mounting_hole") changes.push(await mountingHole(board, refs, op, footprint));
-    else changes.push(...searched(() => changesOf(board, op, stackups)));
+    else if (op.op === "stackup") changes.push(await stackupChange(board, op, stackups));
+    else changes.push(...searched(() => changesOf(board, op)));
   }
   return changes;
 }
@@ -81,13 +82,14 @@ function searched<T>(search: () => T): T {
   }
 }
 
-function changesOf(board: BoardFile, op: ItemOp, stackups: FabStackups): BoardItemOp[] {
+async function stackupChange(board: BoardFile, op: StackupOp, stackups: FabStackups): Promise<BoardItemOp> {
+  const { count, onRemoved } = op;
+  const plies = templatePlies(await stackupFor(board, op, stackups), stackups);
+  return { op: "stackup", count, plies, ...(onRemoved !== undefined && { onRemoved }) };
+}
+
+function changesOf(board: BoardFile, op: Exclude<ItemOp, StackupOp>): BoardItemOp[] {
   switch (op.op) {
-    case "stackup": {
-      const { count, onRemoved } = op;
-      const plies = templatePlies(stackupFor(board, op, stackups), stackups);
-      return [{ op: "stackup", count, plies, ...(onRemoved !== undefined && { onRemoved }) }];
-    }
     case "outline":
     case "keepout":
     case "rule_area":

@@ -3,10 +3,10 @@
 
 import { EditError } from "@gavrovesk/kicad/errors";
 import { isRecord } from "@gavrovesk/protocol/json";
-import type { Fab } from "../../fab/service.js";
+import { sameTemplate } from "@gavrovesk/tline/fab/template";
 import { EDGE_SIDES } from "../../layout/edges.js";
 import type { PcbOp } from "../types.js";
-import { type FabStackups, NO_STACKUPS, sameTemplate } from "./stackup.js";
+import { FAB_STACKUPS, type FabStackups, type StackupMaker } from "./stackup.js";
 import type { HoleSize } from "./types.js";
 
 const PLACING_FIELDS = ["ref", "tracks", "reason"];
@@ -96,7 +96,11 @@ export const HOLE_SIZES: readonly HoleSize[] = ["M2", "M2.5", "M3", "M4"];
 const STEP_NETS = 16;
 
 /** `fab` is the board's maker, whose stackup templates `stackup` may name. Throws `EditError`. */
-export function parsePcbOps(raw: readonly unknown[], fab?: Fab, stackups: FabStackups = NO_STACKUPS): PcbOp[] {
+export function parsePcbOps(
+  raw: readonly unknown[],
+  fab?: StackupMaker,
+  stackups: FabStackups = FAB_STACKUPS,
+): PcbOp[] {
   return raw.map((item, i) => {
     const asked: Fields = isRecord(item) ? item : {};
     const { op } = asked;
@@ -119,7 +123,7 @@ export function parsePcbOps(raw: readonly unknown[], fab?: Fab, stackups: FabSta
 type Fields = Readonly<Record<string, unknown>>;
 type Need = (ok: boolean, what: string) => void;
 interface Context {
-  fab: Fab | undefined;
+  fab: StackupMaker | undefined;
   stackups: FabStackups;
 }
 /** Answers the fields that the operation gets instead of those asked; undefined drops one. */
@@ -515,16 +519,16 @@ const isBox = ([x1, y1, x2, y2]: number[]) => x1! < x2! && y1! < y2!;
 function stackupTemplate(
   { count, template }: Fields,
   need: Need,
-  fab: Fab | undefined,
+  fab: StackupMaker | undefined,
   stackups: FabStackups,
 ): string | undefined {
   const layers = count as number;
   if (template === undefined) {
-    const standard = stackups.standard(fab?.id, layers);
+    const standard = stackups.standard(fab, layers);
     need(standard !== undefined, `no ${layers}-layer stackup in Vesk’s data`);
     return layers > 2 ? standard!.name : undefined;
   }
-  const offered = stackups.of(fab?.id).filter((one) => one.layers === layers && one.plies !== null);
+  const offered = stackups.of(fab).filter((one) => one.layers === layers && one.plies !== null);
   need(
     offered.length > 0,
     `template: the fab publishes no ${layers}-layer stackups; leave template out for Vesk’s default`,

@@ -3,58 +3,43 @@
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { EditError } from "@gavrovesk/kicad/errors";
 import type { StackupPly } from "@gavrovesk/kicad/pcbops";
-import { type BoardStackup, readStackup } from "@gavrovesk/kicad/stackup";
+import { readStackup } from "@gavrovesk/kicad/stackup";
+import { type StackupTemplate, sameTemplate, type TemplatePly } from "@gavrovesk/tline/fab/template";
+import { nominalThickness } from "../../fab/matching.js";
+import type { Fab } from "../../fab/registry.js";
+import { defaultFabTemplate, heldTemplates, plyEr, templatesOf } from "../../fab/stackups.js";
 import type { StackupOp } from "./types.js";
 
-/** A layer build that a fab sells. Lengths in mm. */
-export interface StackupTemplate {
-  name: string;
-  /** Copper layers. */
-  layers: number;
-  /** What the board is sold as, not the sum of its plies. */
-  thickness: number;
-  /** Top to bottom; null where the fab publishes only the total. */
-  plies: readonly TemplatePly[] | null;
-}
+/** A fab as far as its stackups go. */
+export type StackupMaker = Pick<Fab, "id" | "stackups">;
 
-export type TemplatePly =
-  | { copper: number }
-  /** A glass style such as "7628", and the thickness. */
-  | { prepreg: string; t: number }
-  | { core: number; er?: number };
-
-/** The stackup data of all fabs. A fab is named by its id; none stands for any maker. */
+/** The stackup data of all fabs. No fab stands for any maker. */
 export interface FabStackups {
   /** What a fab publishes. */
-  of(fab: string | undefined): readonly StackupTemplate[];
+  of(fab: StackupMaker | undefined): readonly StackupTemplate[];
   /** What all fabs publish. */
   held(): readonly StackupTemplate[];
   /** The template with plies to take when none is named: the fab's, else any. Two layers go by the thickness. */
-  standard(fab: string | undefined, layers: number, thickness?: number): StackupTemplate | undefined;
+  standard(fab: StackupMaker | undefined, layers: number, thickness?: number): StackupTemplate | undefined;
   /** Null where the data gives none. */
   er(ply: TemplatePly): number | null;
-  /** What the board is sold as. */
-  nominalThickness(stackup: BoardStackup): number;
 }
 
-/** For a hub that holds no stackup data: every `stackup` operation is refused. */
-export const NO_STACKUPS: FabStackups = {
-  of: () => [],
-  held: () => [],
-  standard: () => undefined,
-  er: () => null,
-  nominalThickness: ({ thickness }) => thickness ?? 1.6,
+export const FAB_STACKUPS: FabStackups = {
+  of: templatesOf,
+  held: heldTemplates,
+  standard: defaultFabTemplate,
+  er: plyEr,
 };
 
-export const sameTemplate = ({ name }: StackupTemplate, asked: string): boolean =>
-  name.toLowerCase() === asked.trim().toLowerCase();
-
 /** Throws `EditError` when there is none with its plies. */
-export function stackupFor(board: BoardFile, op: StackupOp, stackups: FabStackups): StackupTemplate {
-  const { count, template: asked, fab } = op;
+export async function stackupFor(board: BoardFile, op: StackupOp, stackups: FabStackups): Promise<StackupTemplate> {
+  const { count, template: asked } = op;
+  // Every edit's thread loads this module, and few of them need the registry with its schemas.
+  const fab = op.fab === undefined ? undefined : (await import("../../fab/registry.js")).fabOf(op.fab);
   const found =
     asked === undefined
-      ? stackups.standard(fab, count, stackups.nominalThickness(readStackup(board)))
+      ? stackups.standard(fab, count, nominalThickness(readStackup(board)))
       : (stackups.of(fab).find((one) => sameTemplate(one, asked)) ??
         stackups.held().find(({ name }) => name === asked));
   if (!found?.plies || found.layers !== count) {

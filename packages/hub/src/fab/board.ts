@@ -1,0 +1,50 @@
+// What a board says about its manufacture: its stackup, and the parts that a fab would place.
+
+import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
+import { fabAttributes } from "@gavrovesk/kicad/geometry";
+import { readStackup } from "@gavrovesk/kicad/stackup";
+import type { Design } from "@gavrovesk/protocol/kicad/reports";
+import { calcLayers, emptyStackup } from "@gavrovesk/protocol/stackup";
+import type { BoardFab, DesignStackup } from "@gavrovesk/protocol/wire/fab";
+import { boardMajor } from "../layout/walk/project.js";
+import { isKikitFeature } from "../panel/copies.js";
+import { isFitted } from "../panel/facts.js";
+import { boardThread } from "../threads/boardthread.js";
+import { fabStackup, matchTemplate, presetOf } from "./matching.js";
+import { type StackupOwner, templatesOf, USUAL_THICKNESS } from "./stackups.js";
+
+export function boardFab(board: BoardFile): BoardFab {
+  const read = readStackup(board);
+  const stackup = fabStackup(read);
+  const thickness = read.thickness ?? USUAL_THICKNESS;
+  const match = matchTemplate(stackup, read.copper, thickness);
+  return {
+    copperLayers: read.copper,
+    thickness,
+    stackup,
+    match,
+    parts: assembledParts(board),
+    kicad: boardMajor(board),
+  };
+}
+
+/** The preset is one of the fab's templates, or without a fab one of any. */
+export async function designStackup(root: string, { pcb }: Design, fab: StackupOwner | null): Promise<DesignStackup> {
+  const stackup =
+    pcb === null
+      ? emptyStackup()
+      : await boardThread.ask({ root, file: pcb }, import.meta.resolve("@gavrovesk/kicad/stackup"), readStackup, []);
+  return { stackup, preset: presetOf(stackup, templatesOf(fab))?.name ?? null, layers: calcLayers(stackup) ?? null };
+}
+
+export const assembled = (footprints: readonly FootprintInfo[]): FootprintInfo[] =>
+  footprints.filter((footprint) => !isKikitFeature(footprint) && isFitted(footprint));
+
+export function assembledParts(board: BoardFile): BoardFab["parts"] {
+  const counts = { top: 0, bottom: 0, smd: 0, tht: 0 };
+  for (const footprint of assembled(board.footprints())) {
+    counts[footprint.side === "back" ? "bottom" : "top"]++;
+    counts[fabAttributes(footprint).type === "smd" ? "smd" : "tht"]++;
+  }
+  return counts;
+}

@@ -1,0 +1,134 @@
+// The fabs that the hub knows, from data/fabs.json. A fault in the data fails the loading of this module; after that no
+// lookup fails, and an unknown fab is the generic one. Records are shared: never change one.
+
+import { readFileSync } from "node:fs";
+import { DISTRIBUTORS, distributorPart, type PartFields } from "@gavrovesk/protocol/fabs";
+import type { ImpedanceFab } from "@gavrovesk/protocol/impedance";
+import { plural } from "@gavrovesk/protocol/text";
+import type { BoardFab, FabSummary } from "@gavrovesk/protocol/wire/fab";
+import { dataPath } from "../shipped/data.js";
+import { checked, entrySchema, type FabEntry, type PanelRules, rulesSchema } from "./entry.js";
+import { writtenAs } from "./matching.js";
+import {
+  defaultFabTemplate,
+  heldTemplates,
+  type SolderMask,
+  type StackupValues,
+  stackupData,
+  stackupTemplate,
+} from "./stackups.js";
+
+/** An entry with what it takes from its stackup data and its rules file filled in. */
+export interface Fab extends Omit<FabEntry, "capabilities" | "solderMask" | "panel"> {
+  capabilities: Omit<FabEntry["capabilities"], "trace" | "thickness" | "impedance"> &
+    Pick<StackupValues, "trace" | "thickness"> & { impedance: StackupValues["impedance"] | null };
+  solderMask?: SolderMask;
+  panel: Omit<FabEntry["panel"], "rules"> & { rules: PanelRules | null };
+}
+
+/** A part that a fab places. */
+export interface FittedPart {
+  fields: PartFields;
+}
+
+export const GENERIC = "generic";
+
+export const RULE_FILES: readonly string[] = ["jlc-panel-rules.json"];
+
+/** For a fab that states no mask. */
+export const TYPICAL_MASK: SolderMask = {
+  onCopper: 0.015,
+  onLaminate: 0.025,
+  er: 3.5,
+  typical: true,
+  source:
+    "Typical liquid photoimageable mask (IPC-SM-840 material class): εr about 3.5, about 0.025 mm over laminate and 0.015 mm over copper; not one fab’s figures",
+};
+
+const readData = (name: string) => JSON.parse(readFileSync(dataPath(name), "utf8"));
+
+const data: { legacy: string; fabs: unknown[] } = readData("fabs.json");
+const registry = new Map(data.fabs.map(fabFromEntry).map((fab) => [fab.id, fab]));
+if (!registry.has(GENERIC)) throw new Error("The fab registry has no generic fab.");
+
+/** The fab of a record that names none, such as an early panel build. */
+export const LEGACY_FAB = data.legacy;
+
+/** The generic one first. */
+export const fabs = (): Fab[] => [...registry.values()];
+
+export const fabOf = (id?: string | null): Fab => registry.get(id ?? GENERIC) ?? registry.get(GENERIC)!;
+
+export const knownFab = (id: string): boolean => registry.has(id);
+
+export const fabSummary = ({ id, name, country }: Fab): FabSummary => ({ id, name, country });
+
+export const tierLabel = (fab: Fab, tier: string): string =>
+  tier === "none" ? "Bare boards" : (fab.services.assembly.find(({ id }) => id === tier)?.label ?? tier);
+
+/** The number by which it buys parts. */
+export const sourcingLabel = ({ sourcing }: Fab): string =>
+  sourcing.by === "distributor" ? sourcing.distributor : "MPN";
+
+/** None for a template of another fab: the calculation then takes that one's mask and rules. */
+export function impedanceFab(fab: Fab, template?: string): ImpedanceFab | undefined {
+  if (template !== undefined && !stackupTemplate(fab, template)) return undefined;
+  const { onCopper, onLaminate, er } = fab.solderMask ?? TYPICAL_MASK;
+  return { call: fab.call, mask: { onCopper, onLaminate, er }, rules: structuredClone(fab.capabilities.trace) };
+}
+
+/** The fab that a board clearly names, by its stackup or else by its part numbers. */
+export function inferFab(board: BoardFab | null, parts: readonly FittedPart[] = []): { fab: Fab; why: string | null } {
+  if (board?.match?.exact && !veskDefault(board)) {
+    const { template } = board.match;
+    const fab = fabs().find((one) => stackupTemplate(one, template));
+    if (fab) return { fab, why: `The board’s dielectrics match ${template}` };
+  }
+  for (const fab of fabs()) {
+    const { sourcing, services } = fab;
+    if (sourcing.by !== "distributor" || services.assembly.length === 0) continue;
+    const count = parts.filter(({ fields }) => distributorPart(fields, sourcing.distributor) !== "").length;
+    if (count > 0) return { fab, why: `${sourcing.distributor} numbers on ${plural(count, "part")}` };
+  }
+  return { fab: fabOf(GENERIC), why: null };
+}
+
+/** Whether the stackup is the one that we write where no fab is chosen: it is a fab's template, but nobody chose that. */
+export function veskDefault({ match, stackup }: BoardFab): boolean {
+  const template = match?.exact ? heldTemplates().find(({ name }) => name === match.template) : undefined;
+  const generic = fabOf(GENERIC);
+  if (!template || stackupTemplate(generic, template.name)) return false;
+  return defaultFabTemplate(generic, template.layers, template.thickness) === template && writtenAs(stackup, template);
+}
+
+export function fabFromEntry(raw: unknown): Fab {
+  const { solderMask, ...entry } = checked(entrySchema, raw);
+  const { id, stackups, capabilities, panel, sourcing } = entry;
+  const set = stackupData(stackups);
+  if (stackups !== null && !set) throw new Error(`${id}: no stackup data "${stackups}".`);
+  const filled = <Key extends keyof StackupValues, Own>(key: Key, own: Own | "stackups"): Own | StackupValues[Key] => {
+    if (own !== "stackups") return own;
+    if (set?.values) return set.values()[key];
+    throw new Error(`${id}: takes values from stackup data but ${set ? `"${stackups}" gives none` : "names none"}.`);
+  };
+  const fab: Fab = {
+    ...entry,
+    capabilities: {
+      ...capabilities,
+      trace: filled("trace", capabilities.trace),
+      thickness: filled("thickness", capabilities.thickness),
+      impedance: filled("impedance", capabilities.impedance),
+    },
+    ...(solderMask && { solderMask: filled("mask", solderMask) }),
+    panel: { ...panel, rules: typeof panel.rules === "string" ? rulesFile(id, panel.rules) : panel.rules },
+  };
+  if (sourcing.by === "distributor" && !DISTRIBUTORS.some((known) => known.id === sourcing.distributor)) {
+    throw new Error(`${id}: no distributor ${sourcing.distributor}.`);
+  }
+  return fab;
+}
+
+function rulesFile(fab: string, name: string): PanelRules {
+  if (!RULE_FILES.includes(name)) throw new Error(`${fab}: no rules file ${name}.`);
+  return checked(rulesSchema, readData(name));
+}
