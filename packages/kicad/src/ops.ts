@@ -3,15 +3,17 @@
 // and the whole call yields nothing.
 
 import { EditError } from "./errors.js";
-import { type Call, expectations, promise } from "./ops/call.js";
+import type { Call } from "./ops/call.js";
+import { expectations, promise, refuseFormat } from "./ops/call.js";
+import { connect } from "./ops/connect.js";
+import { disconnect } from "./ops/disconnect.js";
 import { annotate, checkSheet } from "./ops/numbering.js";
 import { move, place, setFields, setFlags } from "./ops/parts.js";
 import type { SheetEditContext, SheetEditResult, SheetOp } from "./ops/types.js";
-import { connect, disconnect, junction, label, noConnect, remove, wire } from "./ops/wiring.js";
+import { junction, label, noConnect, remove, wire } from "./ops/wiring.js";
 import { firstAtom, type SchematicProject, SheetFile } from "./schematic.js";
 import { sheetSyntax } from "./sheetitems.js";
 import { randomUuid } from "./util.js";
-import { refuseNewer, refuseOlder } from "./versions.js";
 
 export {
   allUnitPins,
@@ -32,8 +34,7 @@ export function editSheet(
   context: SheetEditContext,
 ): SheetEditResult {
   const sheet = project.sheet(file);
-  refuseOlder("schematic", file, sheet.version);
-  refuseNewer("schematic", file, sheet.version);
+  refuseFormat(sheet);
   const paths = project.instancePaths(file);
   if (paths.length === 0) throw new EditError(`${file} is not part of the project’s sheet hierarchy.`);
   const call: Call = {
@@ -51,6 +52,8 @@ export function editSheet(
     placed: [],
     promises: [],
     sheet,
+    elsewhere: new Map(),
+    deleted: new Set(),
   };
   for (const op of ops) (OPERATIONS[op.op] as (call: Call, op: SheetOp) => void)(call, op);
 
@@ -66,8 +69,9 @@ export function editSheet(
     if (sym) for (const ref of part.refs) promise(call, sym, { kind: "part", ref });
   }
   checkSheet(call.sheet);
+  const changed = [call.sheet, ...call.elsewhere.values()].filter((now) => now.text !== project.sheet(now.file).text);
   return {
-    files: call.sheet.text === sheet.text ? new Map() : new Map([[file, call.sheet.text]]),
+    files: new Map(changed.map((now) => [now.file, now.text])),
     summary: call.summary,
     placed: call.placed,
     expect: expectations(call, numbering.refs),

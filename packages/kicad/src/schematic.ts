@@ -2,7 +2,8 @@
 // library drawing onto the sheet. Library coordinates have y upward, sheet coordinates y downward. Two points are the
 // same point when their keys are equal; never compare raw numbers.
 
-import { atomsOf, type CstList, child, childrenOf, parseCst } from "./cst.js";
+import { pinNumbers } from "@gavrovesk/protocol/kicad/pins";
+import { atomsOf, type CstAtom, type CstList, child, childrenOf, parseCst } from "./cst.js";
 import { EditError } from "./errors.js";
 import { numberOf, round4 } from "./util.js";
 
@@ -236,10 +237,22 @@ export function embeddedName(sym: CstList): string {
 export function properties(item: CstList): Map<string, string> {
   const fields = new Map<string, string>();
   for (const property of childrenOf(item, "property")) {
-    const [name, value] = atomsOf(property);
+    const [name, value] = fieldAtoms(property).map((atom) => atom.value);
     if (name !== undefined) fields.set(name, value ?? "");
   }
   return fields;
+}
+
+/** A field's name and value. KiCad 10 writes the bare word `private` before those that netlist and board leave out. */
+export function fieldAtoms(field: CstList): CstAtom[] {
+  const atoms = field.items.filter((item) => item.kind === "atom");
+  return isPrivate(field) ? atoms.slice(1) : atoms;
+}
+
+export const fieldName = (field: CstList): string => fieldAtoms(field)[0]?.value ?? "";
+
+export function isPrivate({ items: [first] }: CstList): boolean {
+  return first?.kind === "atom" && !first.quoted && first.value === "private";
 }
 
 /** The transform from library points to sheet points: turned first, mirrored second. */
@@ -338,6 +351,16 @@ export function ownRefs(sym: CstList, paths: readonly string[]): string[] {
     .filter((use) => paths.includes(use.path))
     .map((use) => use.reference);
   return refs.length > 0 ? refs : [properties(sym).get("Reference") ?? ""];
+}
+
+/** The reference of a placed symbol in one use of its sheet. */
+export function refAt(sym: CstList, path: string | undefined): string {
+  return instanceRefs(sym).find((use) => use.path === path)?.reference ?? properties(sym).get("Reference") ?? "?";
+}
+
+/** The net of a drawn pin, which the netlist knows by each of its numbers. `pinNets` has the nets by REF.PIN. */
+export function netOfPin(pinNets: ReadonlyMap<string, string>, ref: string, number: string): string | undefined {
+  return pinNets.get(`${ref}.${pinNumbers(number)[0]}`);
 }
 
 /** An item's `at` point; missing coordinates are 0. */

@@ -28,6 +28,7 @@ export {
   blank,
   byNumber,
   type CarriedPin,
+  carriedPads,
   clash,
   type LibraryPin,
   type PinPlan,

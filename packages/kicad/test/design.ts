@@ -70,8 +70,9 @@ export function broken(expect: readonly EditExpectation[], netlist: Netlist): Ed
     if (promise.kind === "no-part") return netlist.parts.has(promise.ref);
     if (promise.kind === "carry") return false;
     const net = netlist.pins.get(`${promise.ref}.${promise.pin}`);
-    if (promise.kind === "pin-unconnected") return net !== undefined && netlist.nets.get(net)!.length > 1;
-    if (net?.slice(net.lastIndexOf("/") + 1) !== promise.net) return true;
+    if (promise.kind === "pin-unconnected")
+      return net !== undefined && netlist.nets.get(net)!.length > (promise.stack?.length ?? 1);
+    if (!promise.anyName && net?.slice(net.lastIndexOf("/") + 1) !== promise.net) return true;
     return promise.beside !== undefined && netlist.pins.get(promise.beside) !== net;
   });
 }

@@ -58,6 +58,8 @@ async function edit(input: SchEditInput, copy: DesignCopy, sheet: string, sch: s
   if ("refused" in edited) return refused(edited.refused);
   if ("broken" in edited) return refused(MISMATCH, edited.broken);
   const { summary, placed } = edited;
+  const open = edited.sheets.map(({ path }) => path).filter((path) => input.openInKicad.includes(path));
+  if (open.length > 0) return refused(closeFirst(open));
 
   const writes = await sheetWrites(folder, edited.sheets);
   let changes: string[] = [];

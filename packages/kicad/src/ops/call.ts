@@ -1,12 +1,14 @@
 // The state of one `editSheet` call, and how its operations find parts and pins, commit their steps and make promises.
 // Every step parses the sheet anew, so nodes found before a `commit` are worthless after it.
 
+import { pinNumbers } from "@gavrovesk/protocol/kicad/pins";
 import type { Point } from "@gavrovesk/protocol/point";
 import { atomsOf, type CstList, child } from "../cst.js";
 import type { TextEdit } from "../edit.js";
 import { EditError } from "../errors.js";
 import {
   firstAtom,
+  key,
   ownRefs,
   properties,
   type SchematicProject,
@@ -14,7 +16,7 @@ import {
   type SymbolPin,
   symbolPins,
 } from "../schematic.js";
-import type { Syntax } from "../versions.js";
+import { refuseNewer, refuseOlder, type Syntax } from "../versions.js";
 import type { EditExpectation, PlacedPart, SheetEditContext } from "./types.js";
 
 export interface Call {
@@ -39,6 +41,10 @@ export interface Call {
   readonly promises: Promised[];
   /** The sheet as the operations so far have made it. */
   sheet: SheetFile;
+  /** The other sheets that this call has changed, for the units that a part has there. */
+  readonly elsewhere: Map<string, SheetFile>;
+  /** The references and uuids of the parts that this call deleted. */
+  readonly deleted: Set<string>;
 }
 
 /** A promise about a symbol. Whether KiCad's netlist can show it is known only once all operations are done. */
@@ -51,6 +57,8 @@ export interface Promised {
 /** A net that one operation puts pins on, with its full name before the edit, if it had one. */
 export interface Joined {
   formerly: string | undefined;
+  /** The label's text need not be what KiCad calls the net. */
+  anyName?: boolean;
 }
 
 export interface FoundPin {
@@ -60,8 +68,60 @@ export interface FoundPin {
   ref: string;
 }
 
-export function commit(call: Call, edit: TextEdit): void {
-  if (edit.changed) call.sheet = new SheetFile(call.sheet.file, edit.apply());
+export const sheetNow = (call: Call, file: string): SheetFile =>
+  file === call.sheet.file ? call.sheet : (call.elsewhere.get(file) ?? call.project.sheet(file));
+
+export function commit(call: Call, edit: TextEdit, file = call.sheet.file): void {
+  if (!edit.changed) return;
+  const sheet = new SheetFile(file, edit.apply());
+  if (file === call.sheet.file) call.sheet = sheet;
+  else {
+    refuseFormat(sheet);
+    call.elsewhere.set(file, sheet);
+  }
+}
+
+export function refuseFormat({ file, version }: SheetFile): void {
+  refuseOlder("schematic", file, version);
+  refuseNewer("schematic", file, version);
+}
+
+/** Some placed symbols of one sheet. */
+export interface Units {
+  sheet: SheetFile;
+  paths: readonly string[];
+  symbols: CstList[];
+}
+
+/**
+ * Every unit of a symbol's part, sheet by sheet. On a sheet that is used twice a symbol belongs to two parts, and what
+ * is done to it is done to both: so the units of both are answered.
+ */
+export function unitsEverywhere(call: Call, sym: CstList): Units[] {
+  const isPart = (ref: string) => /^[^#].*[^?]$/.test(ref);
+  const refs = new Set(ownRefs(sym, call.paths).filter(isPart));
+  const placed = [...call.project.sheets.keys()].flatMap((file) => {
+    const paths = call.project.instancePaths(file);
+    const sheet = sheetNow(call, file);
+    return paths.length === 0 ? [] : { sheet, paths, refs: sheet.symbols().map((one) => ownRefs(one, paths)) };
+  });
+  const everyUnit = placed.flatMap((on) => on.refs);
+  // A set that grows while it is walked hands out its new members too.
+  for (const ref of refs)
+    for (const its of everyUnit) if (its.includes(ref)) for (const other of its.filter(isPart)) refs.add(other);
+  return placed
+    .map(({ sheet, paths, refs: its }) => ({
+      sheet,
+      paths,
+      symbols: sheet.symbols().filter((one, i) => one === sym || its[i]!.some((ref) => refs.has(ref))),
+    }))
+    .filter(({ symbols }) => symbols.length > 0);
+}
+
+/** The end of a summary line that tells which other sheets an operation reached. */
+export function alsoOn(call: Call, units: readonly Units[]): string {
+  const files = units.map(({ sheet }) => sheet.file).filter((file) => file !== call.sheet.file);
+  return files.length === 0 ? "" : ` (with its units on ${files.join(", ")})`;
 }
 
 export function promise(call: Call, sym: CstList, expectation: EditExpectation, joined?: Joined): void {
@@ -118,7 +178,10 @@ function unitsOf(call: Call, target: string): CstList[] {
 
 function pinOf(call: Call, units: readonly CstList[], target: string, wanted: string): FoundPin | undefined {
   const byName = plainName(wanted);
-  const tests = [(pin: SymbolPin) => pin.number === wanted, (pin: SymbolPin) => plainName(pin.name) === byName];
+  const tests = [
+    (pin: SymbolPin) => pin.number === wanted || pinNumbers(pin.number).includes(wanted),
+    (pin: SymbolPin) => plainName(pin.name) === byName,
+  ];
   for (const test of tests)
     for (const sym of units) {
       const lib = call.sheet.placedLib(sym);
@@ -128,6 +191,54 @@ function pinOf(call: Call, units: readonly CstList[], target: string, wanted: st
       return { sym, pin, ref: refs.includes(target) ? target : (refs[0] ?? target) };
     }
   return undefined;
+}
+
+/** What the netlist calls a drawn pin, as REF.PIN: one of several numbers goes by each, except in KiCad 9. */
+export function pinIds(call: Call, ref: string, { number }: SymbolPin): string[] {
+  const whole = `${ref}.${number}`;
+  return call.context.pinNets?.has(whole) ? [whole] : pinNumbers(number).map((one) => `${ref}.${one}`);
+}
+
+/** A pin and those of its symbol that are drawn on top of it. They are one connection. */
+export function stackOf(call: Call, { sym, pin }: FoundPin): SymbolPin[] {
+  const pins = symbolPins(sym, call.sheet.placedLib(sym)!).filter((other) => key(other.at) === key(pin.at));
+  // KiCad never joins a pin of this type to a net
+  return [pin, ...pins.filter(({ number, type }) => number !== pin.number && type !== "no_connect")];
+}
+
+/** How the sheet's connection points name the pins that a symbol has at a pin's point. */
+export function ownEntries(call: Call, { sym, pin }: FoundPin): string[] {
+  return symbolPins(sym, call.sheet.placedLib(sym)!)
+    .filter((other) => key(other.at) === key(pin.at))
+    .map(({ number }) => `pin ${referenceField(sym) ?? "?"}.${number}`);
+}
+
+/** The net that a pin is on now: the one it had before the call, unless the call took it off. */
+export function currentNet(call: Call, found: FoundPin): string | undefined {
+  const [id = ""] = pinIds(call, found.ref, found.pin);
+  if (call.moved.has(id)) return call.moved.get(id);
+  const isAlone = () => {
+    const own = ownEntries(call, found);
+    return call.sheet
+      .connectionPoints()
+      .get(key(found.pin.at))
+      ?.every((what) => own.includes(what));
+  };
+  return call.loose.has(found.ref) && isAlone() ? undefined : call.context.pinNets?.get(id);
+}
+
+/** Notes that a pin is on another net from now on, or on none; in every use of the sheet, as they share the drawing. */
+export function noteMoved(call: Call, found: FoundPin, net: string | undefined): void {
+  for (const ref of new Set([found.ref, ...ownRefs(found.sym, call.paths)]))
+    for (const pin of stackOf(call, found)) for (const id of pinIds(call, ref, pin)) call.moved.set(id, net);
+}
+
+/** Promises that a pin is joined with nothing but the pins drawn on top of it. */
+export function promiseOpen(call: Call, found: FoundPin): void {
+  const { sym, ref } = found;
+  const stack = stackOf(call, found).flatMap((pin) => pinIds(call, ref, pin).map((id) => splitPin(id)[1]));
+  for (const pin of new Set(stack))
+    promise(call, sym, { kind: "pin-unconnected", ref, pin, ...(stack.length > 1 && { stack }) });
 }
 
 /** A pin name without its overbars and case, so that ~{CS} is found as cs. */
@@ -171,10 +282,17 @@ export function expectations(call: Call, numbered: ReadonlyMap<string, string[]>
     if (!joined || expectation.kind !== "pin-on-net") return expectation;
     const other = first.get(joined);
     if (other === undefined) first.set(joined, about);
-    const beside = (joined.formerly === undefined ? undefined : pinOn(joined.formerly, about)) ?? other;
+    const old = joined.formerly === undefined ? undefined : pinOn(joined.formerly, about);
+    const beside = old ?? other;
+    const anyName = joined.anyName && old !== undefined;
     const namesakes = other === undefined ? [...nets].filter((net) => lastPart(net) === expectation.net) : [];
     const apart = namesakes.flatMap((net) => pinOn(net, about) ?? []);
-    return { ...expectation, ...(beside !== undefined && { beside }), ...(apart.length > 1 && { apart }) };
+    return {
+      ...expectation,
+      ...(anyName && { anyName }),
+      ...(beside !== undefined && { beside }),
+      ...(apart.length > 1 && { apart }),
+    };
   });
 }
 

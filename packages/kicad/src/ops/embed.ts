@@ -2,10 +2,20 @@
 
 import { atomsOf, type CstList, child, childrenOf, parseCst } from "../cst.js";
 import { isFList, type KicadExpr, type KicadItem, L, str, toForm } from "../format.js";
-import { firstAtom, orientation, pointAt, type SheetPoint, unitAndStyle, unitItems } from "../schematic.js";
+import {
+  fieldAtoms,
+  fieldName,
+  firstAtom,
+  isPrivate,
+  orientation,
+  pointAt,
+  type SheetPoint,
+  unitAndStyle,
+  unitItems,
+} from "../schematic.js";
 import { cstToForm, font, hiddenField, inSyntax, settingOf } from "../sheetitems.js";
 import { numberOf } from "../util.js";
-import { type Syntax, unquoted } from "../versions.js";
+import { type Syntax, unquoted, word } from "../versions.js";
 import type { LibrarySymbolText } from "./types.js";
 
 /** A library symbol ready to be embedded: a derived one is written out in full onto the symbol it derives from. */
@@ -32,11 +42,12 @@ export function derive(
   childName: string,
 ): KicadExpr {
   const fields = new Map(
-    childrenOf(childList, "property").map((field) => [atomsOf(field)[0] ?? "", toForm(childText, field)]),
+    childrenOf(childList, "property").map((field) => [fieldName(field), toForm(childText, field)]),
   );
   const items = base.items.map((item, i): KicadItem => {
     if (!isFList(item)) return i === 0 ? str(childName) : item;
-    const name = unquoted(item.items[0]);
+    // a private field has a bare word before its name
+    const name = unquoted(item.items[word(item.items[0]) === "private" ? 1 : 0]);
     if (item.name === "property") {
       const own = fields.get(name);
       fields.delete(name);
@@ -164,7 +175,7 @@ function placedFields(lib: CstList, part: PartToPlace): KicadExpr[] {
 
   const fields: KicadExpr[] = [];
   for (const field of childrenOf(lib, "property")) {
-    const [name = "", libValue = ""] = atomsOf(field);
+    const [name = "", libValue = ""] = fieldAtoms(field).map((atom) => atom.value);
     if (name.startsWith("ki_")) continue;
     const value = name === "Reference" ? (part.instances[0]?.reference ?? "") : (wanted.get(name) ?? libValue);
     wanted.delete(name);
@@ -175,6 +186,7 @@ function placedFields(lib: CstList, part: PartToPlace): KicadExpr[] {
     const effects = child(field, "effects");
     const form = L(
       "property",
+      isPrivate(field) && "private",
       str(name),
       str(value),
       L("at", point.x, point.y, angle),

@@ -4,7 +4,7 @@ import { atomsOf, type CstList, child, childrenOf } from "../cst.js";
 import { TextEdit } from "../edit.js";
 import { EditError } from "../errors.js";
 import { L, quote, str } from "../format.js";
-import { embeddedName, firstAtom, type SheetFile } from "../schematic.js";
+import { embeddedName, fieldAtoms, fieldName, firstAtom, type SheetFile } from "../schematic.js";
 
 export interface Numbering {
   text: string;
@@ -56,8 +56,8 @@ export function nextRef(prefix: string, used: Set<string>): string {
 
 /** The value atom of a symbol's field; of a repeated name the last. */
 export function fieldValue(sym: CstList, name: string) {
-  const field = childrenOf(sym, "property").findLast((property) => atomsOf(property)[0] === name);
-  return field?.items.filter((item) => item.kind === "atom")[1];
+  const field = childrenOf(sym, "property").findLast((property) => fieldName(property) === name);
+  return field && fieldAtoms(field)[1];
 }
 
 /** Refuses a sheet that KiCad would misread: two items with one uuid, or a symbol whose library copy is missing. */

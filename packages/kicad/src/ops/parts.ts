@@ -4,10 +4,20 @@ import { atomsOf, type CstList, child, childrenOf } from "../cst.js";
 import { TextEdit } from "../edit.js";
 import { EditError } from "../errors.js";
 import { L, quote } from "../format.js";
-import { firstAtom, instanceRefs, ownRefs, pointAt, properties, unitAndStyle } from "../schematic.js";
-import { hiddenField, insertLibSymbol, insertTopLevel } from "../sheetitems.js";
+import { fieldName, firstAtom, instanceRefs, ownRefs, pointAt, properties, unitAndStyle } from "../schematic.js";
+import { hiddenField, insertLibSymbol, insertTopLevel, sheetSyntax } from "../sheetitems.js";
 import { numberOf } from "../util.js";
-import { type Call, commit, findSymbol, referenceField, spot } from "./call.js";
+import {
+  alsoOn,
+  type Call,
+  commit,
+  findSymbol,
+  referenceField,
+  sheetNow,
+  spot,
+  type Units,
+  unitsEverywhere,
+} from "./call.js";
 import { embeddable, placedSymbol, savedTurn } from "./embed.js";
 import { fieldValue, nextRef } from "./numbering.js";
 import type { MoveOp, PlaceOp, SetFieldsOp, SetFlagsOp } from "./types.js";
@@ -86,7 +96,7 @@ function unitsLacking(call: Call, ref: string, libId: string, unit: number): Sib
   const found: (Sibling & { unit: number })[] = [];
   for (const file of call.project.sheets.keys()) {
     const onSheet = file === call.sheet.file;
-    const sheet = onSheet ? call.sheet : call.project.sheet(file);
+    const sheet = sheetNow(call, file);
     const carriers = sheet.symbols().filter((sym) => firstAtom(sym, "lib_id") !== "" && mentions(sym, ref));
     if (carriers.length === 0) continue;
     const paths = onSheet ? call.paths : call.project.instancePaths(file);
@@ -143,20 +153,26 @@ export function moveItem(edit: TextEdit, item: CstList, x: number, y: number, ro
   }
 }
 
-/** KiCad's netlist takes a part's fields and flags from its lowest unit, so every unit on the sheet gets them. */
-function allUnits(call: Call, sym: CstList): CstList[] {
-  const ref = ownRefs(sym, call.paths)[0] ?? "";
-  if (ref === "" || ref.endsWith("?")) return [sym];
-  return call.sheet.symbols().filter((other) => other === sym || ownRefs(other, call.paths).includes(ref));
+/**
+ * Changes every unit of a part, since KiCad's netlist takes fields and flags from the lowest one, wherever that is drawn.
+ * Answers the end of the summary line.
+ */
+function changeUnits(call: Call, target: string, change: (edit: TextEdit, sym: CstList, on: Units) => void): string {
+  const units = unitsEverywhere(call, findSymbol(call, target));
+  for (const on of units) {
+    const edit = new TextEdit(on.sheet.text);
+    for (const sym of on.symbols) change(edit, sym, on);
+    commit(call, edit, on.sheet.file);
+  }
+  return `on ${target}${alsoOn(call, units)}`;
 }
 
 /** Fields that every symbol has; they can be changed, not removed. */
 const STANDARD = ["Value", "Footprint", "Datasheet", "Description"];
 
 export function setFields(call: Call, op: SetFieldsOp): void {
-  const edit = new TextEdit(call.sheet.text);
-  for (const sym of allUnits(call, findSymbol(call, op.target))) {
-    const fields = new Map(childrenOf(sym, "property").map((field) => [atomsOf(field)[0] ?? "", field]));
+  const where = changeUnits(call, op.target, (edit, sym, { sheet }) => {
+    const fields = new Map(childrenOf(sym, "property").map((field) => [fieldName(field), field]));
     const last = childrenOf(sym, "property").at(-1);
     for (const [name, value] of Object.entries(op.fields)) {
       if (name === "Reference") throw new EditError(NO_REFERENCE_FIELD);
@@ -166,28 +182,25 @@ export function setFields(call: Call, op: SetFieldsOp): void {
       } else if (field) {
         const atom = fieldValue(sym, name);
         if (atom) edit.replace(atom, quote(value));
-      } else if (last) edit.insertAfter(last, hiddenField(name, value, pointAt(sym), call.syntax));
+      } else if (last) edit.insertAfter(last, hiddenField(name, value, pointAt(sym), sheetSyntax(sheet)));
     }
-  }
-  commit(call, edit);
-  call.summary.push(`set ${Object.keys(op.fields).join(", ")} on ${op.target}`);
+  });
+  call.summary.push(`set ${Object.keys(op.fields).join(", ")} ${where}`);
 }
 
 export function setFlags(call: Call, op: SetFlagsOp): void {
-  const edit = new TextEdit(call.sheet.text);
-  const found = findSymbol(call, op.target);
   const wanted = (["dnp", "in_bom", "on_board"] as const).flatMap((name) =>
     op[name] === undefined ? [] : [{ name, word: op[name] ? "yes" : "no" }],
   );
-  for (const sym of allUnits(call, found))
+  const where = changeUnits(call, op.target, (edit, sym, { paths }) => {
     for (const { name, word } of wanted) {
       const list = child(sym, name);
       if (!list) throw new EditError(`${op.target} has no ${name} setting to change.`);
       const atom = list.items.find((item) => item.kind === "atom");
       if (atom) edit.replace(atom, word);
     }
+    if (op.on_board === false) for (const ref of ownRefs(sym, paths)) call.loose.add(ref);
+  });
   if (wanted.length === 0) throw new EditError("set_flags needs dnp, in_bom or on_board.");
-  if (op.on_board === false) for (const ref of ownRefs(found, call.paths)) call.loose.add(ref);
-  commit(call, edit);
-  call.summary.push(`set ${wanted.map(({ name, word }) => `${name} ${word}`).join(", ")} on ${op.target}`);
+  call.summary.push(`set ${wanted.map(({ name, word }) => `${name} ${word}`).join(", ")} ${where}`);
 }

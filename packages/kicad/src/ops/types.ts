@@ -126,13 +126,23 @@ export type EditExpectation =
       net: string;
       /** A pin (REF.PIN) that was on the net before, or joins it too: KiCad must show both on one net. */
       beside?: string;
+      /** The sheet has a name of its own for the net: `beside` alone tells whether the pin is on it. */
+      anyName?: true;
+      /** Another net has that name, and no pin of this one is known: the pin must not end up alone. */
+      notAlone?: true;
       /**
        * Pins that were on different nets of that name: KiCad must not show two of them on this one. Labels of one text on
        * a sheet join, a global one with a local one too.
        */
       apart?: string[];
     }
-  | { kind: "pin-unconnected"; ref: string; pin: string }
+  | {
+      kind: "pin-unconnected";
+      ref: string;
+      pin: string;
+      /** The numbers of the part's pins at that point, when there are several: they stay joined with each other. */
+      stack?: string[];
+    }
   | {
       /** A part swap: the new pins hold the old pins' connections. */
       kind: "carry";
@@ -149,7 +159,7 @@ export interface PlacedPart {
 }
 
 export interface SheetEditResult {
-  /** The sheet's new text, when it changed. */
+  /** The new text of each sheet that changed. */
   files: Map<string, string>;
   summary: string[];
   placed: PlacedPart[];

@@ -1,4 +1,4 @@
-// The operations that draw, remove and connect. What they promise is held to KiCad's netlist before anything is written.
+// The operations that draw and remove. What they promise is held to KiCad's netlist before anything is written.
 
 import type { Point } from "@gavrovesk/protocol/point";
 import { plural } from "@gavrovesk/protocol/text";
@@ -12,43 +12,31 @@ import {
   ownRefs,
   pointAt,
   pointOfKey,
-  SheetFile,
+  type SheetFile,
   type SheetPoint,
-  type SymbolPin,
   wirePoints,
 } from "../schematic.js";
+import { insertTopLevel, type LabelKind, labelForm, wireForm } from "../sheetitems.js";
 import {
-  freeStubEnd,
-  insertTopLevel,
-  isGlobalNet,
-  type LabelKind,
-  labelForm,
-  rotationFor,
-  wireForm,
-} from "../sheetitems.js";
-import {
+  alsoOn,
   type Call,
   commit,
-  type FoundPin,
   findPin,
-  hasLeft,
-  lastPart,
-  lookUpPin,
   lookUpSymbol,
   promise,
-  referenceField,
+  promiseOpen,
   spot,
+  unitsEverywhere,
 } from "./call.js";
-import { moveItem } from "./parts.js";
-import type { ConnectOp, DeleteOp, DisconnectOp, JunctionOp, LabelOp, NoConnectOp, WireOp } from "./types.js";
+import type { DeleteOp, JunctionOp, LabelOp, NoConnectOp, WireOp } from "./types.js";
 
 export const LABELS: readonly LabelKind[] = ["label", "global_label", "hierarchical_label"];
 export const DRAWN: readonly string[] = [...LABELS, "wire", "junction", "no_connect"];
 
 const isLabel = (item: CstList) => (LABELS as readonly string[]).includes(item.name);
-const textOfLabel = (label: CstList) => atomsOf(label)[0] ?? "";
+export const textOfLabel = (label: CstList) => atomsOf(label)[0] ?? "";
 
-interface StraightWire {
+export interface StraightWire {
   node: CstList;
   a: SheetPoint;
   b: SheetPoint;
@@ -90,8 +78,9 @@ function draw(call: Call, kind: string, form: (uuid: string) => KicadExpr): void
   commit(call, edit);
 }
 
-const drawWire = (call: Call, a: SheetPoint, b: SheetPoint) => draw(call, "wire", (uuid) => wireForm(a, b, uuid));
-const drawLabel = (call: Call, kind: LabelKind, name: string, at: SheetPoint, angle: number) =>
+export const drawWire = (call: Call, a: SheetPoint, b: SheetPoint) =>
+  draw(call, "wire", (uuid) => wireForm(a, b, uuid));
+export const drawLabel = (call: Call, kind: LabelKind, name: string, at: SheetPoint, angle: number) =>
   draw(call, kind, (uuid) => labelForm(kind, name, at, angle, uuid, "input", call.syntax));
 const pointOf = ([x, y]: Readonly<Point>): SheetPoint => ({ x, y });
 
@@ -115,9 +104,10 @@ export function junction(call: Call, op: JunctionOp): void {
 }
 
 export function noConnect(call: Call, op: NoConnectOp): void {
-  const { sym, pin, ref } = findPin(call, op.pin);
+  const found = findPin(call, op.pin);
+  const { pin, ref } = found;
   draw(call, "no_connect", (uuid) => L("no_connect", L("at", pin.at.x, pin.at.y), L("uuid", str(uuid))));
-  promise(call, sym, { kind: "pin-unconnected", ref, pin: pin.number });
+  promiseOpen(call, found);
   call.summary.push(`marked ${ref}.${pin.number} not connected`);
 }
 
@@ -138,7 +128,7 @@ function removeAt(call: Call, at: Readonly<Point>, only: DeleteOp["only"]): void
   call.summary.push(`deleted ${plural(hits.length, "item")} at ${spot(at)}`);
 }
 
-function removeItems(call: Call, items: readonly CstList[]): void {
+export function removeItems(call: Call, items: readonly CstList[]): void {
   const edit = new TextEdit(call.sheet.text);
   for (const item of items) edit.remove(item);
   commit(call, edit);
@@ -148,235 +138,41 @@ function removeTarget(call: Call, target: string): void {
   const { sheet } = call;
   const sym = lookUpSymbol(call, target);
   if (sym) {
-    for (const own of ownRefs(sym, call.paths)) {
-      const ref = own || target;
-      call.loose.add(ref);
-      promise(call, sym, { kind: "no-part", ref });
-    }
-    removeItems(call, [sym]);
-  } else {
-    const drawn = DRAWN.flatMap((kind) => childrenOf(sheet.root, kind));
-    const byUuid = drawn.find((item) => firstAtom(item, "uuid") === target);
-    const named = drawn.filter((item) => isLabel(item) && textOfLabel(item) === target);
-    if (!byUuid && named.length > 1) {
-      const places = named.map((item) => `(${atomsOf(child(item, "at")).slice(0, 2).join(", ")})`).join(", ");
-      throw new EditError(`${named.length} labels ${target} on ${sheet.file}, at ${places}. Give at.`);
-    }
-    const item = byUuid ?? named[0];
-    if (!item) throw new EditError(`No part, label or drawn item ${target} on ${sheet.file}.`);
-    removeItems(call, [item]);
+    removePart(call, target, sym);
+    return;
   }
+  // one `delete` for each unit of a part finds them all gone after the first
+  if (call.deleted.has(call.handles.get(target) ?? target)) return;
+  const drawn = DRAWN.flatMap((kind) => childrenOf(sheet.root, kind));
+  const byUuid = drawn.find((item) => firstAtom(item, "uuid") === target);
+  const named = drawn.filter((item) => isLabel(item) && textOfLabel(item) === target);
+  if (!byUuid && named.length > 1) {
+    const places = named.map((item) => `(${atomsOf(child(item, "at")).slice(0, 2).join(", ")})`).join(", ");
+    throw new EditError(`${named.length} labels ${target} on ${sheet.file}, at ${places}. Give at.`);
+  }
+  const item = byUuid ?? named[0];
+  if (!item) throw new EditError(`No part, label or drawn item ${target} on ${sheet.file}.`);
+  removeItems(call, [item]);
   call.summary.push(`deleted ${target}`);
 }
 
-/**
- * Takes a pin off its net: the wire from the pin goes, back to the next pin, sheet pin, junction, branch or dead end.
- * Where something else stays connected there, it keeps its net: the labels of the wire move to that point. A hierarchical
- * label is the sheet's port and stays too, since the sheets above would lose their connection with it.
- */
-export function disconnect(call: Call, op: DisconnectOp): void {
-  const { sheet } = call;
-  const { sym, pin, ref } = findPin(call, op.pin);
-  const own = ownEntry(sym, pin);
-  const points = sheet.connectionPoints();
-  const isOther = (what: string) =>
-    what !== own && (what.startsWith("pin ") || what.startsWith("sheet pin ") || what === "junction");
-  const othersAt = (at: string) => !!points.get(at)?.some(isOther);
-
-  const left = new Set(wiresOf(sheet));
-  const taken: StraightWire[] = [];
-  const endingAt = (at: string) => [...left].filter(({ a, b }) => key(a) === at || key(b) === at);
-  const start = key(pin.at);
-  const free = new Set([start]);
-  let at = start;
-  while (taken.length === 0 || !othersAt(at)) {
-    const [next, ...branches] = endingAt(at);
-    if (!next || branches.length > 0) break;
-    left.delete(next);
-    taken.push(next);
-    at = key(next.a) === at ? key(next.b) : key(next.a);
-    if (!othersAt(at) && endingAt(at).length <= 1) free.add(at);
-  }
-
-  for (const { a, b } of taken)
-    for (const [there, entries] of points)
-      if (there !== key(a) && there !== key(b) && onSegment(there, a, b) && entries.some(isOther))
-        throw new EditError(`${ref}.${pin.number}'s wire runs through ${entries.join(", ")}; split it there first.`);
-
-  const labels = LABELS.flatMap((kind) => childrenOf(sheet.root, kind)).filter((item) => {
-    const there = key(pointAt(item));
-    return free.has(there) || taken.some(({ a, b }) => onSegment(there, a, b));
-  });
-  const flags = childrenOf(sheet.root, "no_connect").filter((item) => key(pointAt(item)) === start);
-
-  const gone = [...taken.map(({ node }) => node), ...flags];
-  const rest = free.has(at) ? placeOfPort() : at;
-  const edit = new TextEdit(sheet.text);
-  const staying = new Set(labels.filter((item) => key(pointAt(item)) === rest).map(labelName));
-  let removed = 0;
-  for (const item of labels) {
-    if (key(pointAt(item)) === rest) continue;
-    if (rest !== undefined && !staying.has(labelName(item))) {
-      const { x, y } = pointOfKey(rest);
-      moveItem(edit, item, x, y);
-      staying.add(labelName(item));
-    } else {
-      edit.remove(item);
-      removed++;
+/** A reference names the whole part, a uuid or a handle one unit. Either way the part is promised gone. */
+function removePart(call: Call, target: string, sym: CstList): void {
+  const units = ownRefs(sym, call.paths).includes(target)
+    ? unitsEverywhere(call, sym)
+    : [{ sheet: call.sheet, paths: call.paths, symbols: [sym] }];
+  for (const { sheet, paths, symbols } of units) {
+    const edit = new TextEdit(sheet.text);
+    for (const unit of symbols) {
+      for (const ref of ownRefs(unit, paths).map((own) => own || target)) {
+        call.loose.add(ref);
+        call.deleted.add(ref);
+        promise(call, unit, { kind: "no-part", ref });
+      }
+      call.deleted.add(firstAtom(unit, "uuid"));
+      edit.remove(unit);
     }
+    commit(call, edit, sheet.file);
   }
-  for (const item of gone) edit.remove(item);
-  commit(call, edit);
-  call.moved.set(`${ref}.${pin.number}`, undefined);
-  promise(call, sym, { kind: "pin-unconnected", ref, pin: pin.number });
-  call.summary.push(
-    `took ${ref}.${pin.number} off its net: ${plural(taken.length, "wire")}, ${plural(removed, "label")}, ` +
-      `${flags.length} no-connect ${flags.length === 1 ? "flag" : "flags"}`,
-  );
-
-  /** Where the port of a wire that leads nowhere else goes on: where it is or, when that is at the pin, beside it. */
-  function placeOfPort(): string | undefined {
-    const ports = labels.filter((item) => item.name === "hierarchical_label");
-    const place = ports.map((item) => key(pointAt(item))).find((there) => there !== start);
-    if (!ports[0] || place) return place;
-    const cleared = new TextEdit(sheet.text);
-    for (const item of [...gone, ...labels]) cleared.remove(item);
-    const beside = freeStubEnd(new SheetFile(sheet.file, cleared.apply()), pin);
-    if (beside) return key(beside);
-    throw new EditError(
-      `No free spot to move ${textOfLabel(ports[0])} away from ${ref}.${pin.number}: something is drawn right next to it.`,
-    );
-  }
-}
-
-const labelName = (item: CstList) => `${item.name} ${textOfLabel(item)}`;
-
-export function connect(call: Call, op: ConnectOp): void {
-  const nets = call.context.pinNets ?? new Map<string, string>();
-  const given = netGiven(call, op.net);
-  const asked = lastPart(given.replace(/^\//, ""));
-  const unnamed = asked.startsWith("Net-(") || asked.startsWith("unconnected-(");
-  const name = unnamed ? (call.named.get(asked) ?? labelForUnnamed(call, asked)) : asked;
-  if (name === "" || /[\s()]/.test(name))
-    throw new EditError(`“${op.net}” can’t be a net label. Give the net a plain name, e.g. ${plain(op.net)}.`);
-  const global = op.global ?? (!given.startsWith("/") && isGlobalNet(nets, name));
-
-  const isKnown = [...nets.values()].includes(given);
-  /** The net by its full name, when the map has it: others may share its last part. */
-  const full = unnamed ? undefined : isKnown ? given : netMeant(call, name, op.pins, global);
-  const sameNet = (net: string) => (full?.startsWith("/") ? net === full : lastPart(net) === name);
-
-  const pins = [...op.pins];
-  let anchor: string | undefined;
-  if (unnamed && !call.named.has(asked)) {
-    anchor = anchorOn(call, op.net, (net) => net === asked || lastPart(net) === asked);
-    call.named.set(asked, name);
-    call.summary.push(`named the unnamed net ${asked} “${name}” so new pins can join it`);
-  } else if (full?.startsWith("/") && !hasLabel(call.sheet, name)) anchor = anchorOn(call, full, (net) => net === full);
-  if (anchor !== undefined && !pins.includes(anchor)) pins.unshift(anchor);
-
-  const joined = { formerly: full };
-  const done = new Set<string>();
-  for (const text of pins) {
-    const found = findPin(call, text);
-    const { sym, pin, ref } = found;
-    const id = `${ref}.${pin.number}`;
-    if (done.has(id)) continue;
-    done.add(id);
-    const current = currentNet(call, found);
-    const isNamed = current !== undefined && !current.startsWith("unconnected-") && !current.startsWith("Net-(");
-    if (isNamed && !sameNet(current))
-      throw new EditError(`${id} is already on ${current}. Disconnect it first, or connect to ${current} instead.`);
-    if (isNamed && text !== anchor) call.summary.push(`${id} was already on ${name}`);
-    else labelPin(call, found, global ? "global_label" : "label", name);
-    if (!isNamed) call.moved.set(id, full ?? name);
-    promise(call, sym, { kind: "pin-on-net", ref, pin: pin.number, net: name }, joined);
-  }
-  call.summary.push(`connected ${pins.join(", ")} to ${name}${global ? " (global label)" : ""}`);
-}
-
-/** The net asked for as KiCad's netlist spells it: a slash in a net's own name is not one between sheets. */
-function netGiven(call: Call, net: string): string {
-  const known = new Set(call.context.pinNets?.values());
-  const at = net.lastIndexOf("/");
-  if (at < 1 || known.has(net)) return net;
-  const spelled = [...known].find((its) => [net, `/${net}`].includes(its.replaceAll("{slash}", "/")));
-  if (spelled !== undefined) return spelled;
-  const folder = lastPart(net.slice(0, at));
-  for (const sheet of call.project.sheets.values()) if (sheet.sheets().some(({ name }) => name === folder)) return net;
-  throw new EditError(`There is no net ${net}. A slash in a net’s own name is written {slash}.`);
-}
-
-/**
- * The full name of the net that a bare name means, unless that is for the sheet's labels to say: the one that a pin to
- * connect is on already, or the one that reaches this sheet under another name.
- */
-function netMeant(call: Call, name: string, pins: readonly string[], global: boolean): string | undefined {
-  const isMeant = (net: string | undefined) => !!net?.startsWith("/") && lastPart(net) === name;
-  const current = pins.map((text) => {
-    const found = lookUpPin(call, text);
-    return found && currentNet(call, found);
-  });
-  const own = current.find(isMeant);
-  if (own !== undefined || global || hasLabel(call.sheet, name)) return own;
-  const here = [...(call.context.pinNets ?? [])].filter(
-    ([pin, net]) => isMeant(net) && !hasLeft(call, pin) && lookUpPin(call, pin),
-  );
-  const [net, ...others] = new Set(here.map(([, its]) => its));
-  if (others.length > 0)
-    throw new EditError(`${name} can be ${[net, ...others].join(" or ")} here. Give the full name.`);
-  return net;
-}
-
-const plain = (text: string) => text.replace(/[^A-Za-z0-9_+]/g, "_");
-
-/** The net that a pin is on now: the one it had before the call, unless the call took it off. */
-function currentNet(call: Call, { sym, pin, ref }: FoundPin): string | undefined {
-  const id = `${ref}.${pin.number}`;
-  if (call.moved.has(id)) return call.moved.get(id);
-  const isAlone = () =>
-    call.sheet
-      .connectionPoints()
-      .get(key(pin.at))
-      ?.every((what) => what === ownEntry(sym, pin));
-  return call.loose.has(ref) && isAlone() ? undefined : call.context.pinNets?.get(id);
-}
-
-/** How the sheet's connection points name a placed symbol's pin. */
-const ownEntry = (sym: CstList, pin: SymbolPin) => `pin ${referenceField(sym) ?? "?"}.${pin.number}`;
-
-/** A label's text for an unnamed net, Net-(U9-VDD) becoming U9_VDD; never one that names another net already. */
-function labelForUnnamed(call: Call, net: string): string {
-  const inner = net.replace(/^(Net-|unconnected-)\(/, "").replace(/\)$/, "");
-  const text = plain(inner.replaceAll("-Pad", "_"));
-  const taken = new Set([...(call.context.pinNets?.values() ?? [])].map(lastPart));
-  for (const kind of LABELS) for (const item of childrenOf(call.sheet.root, kind)) taken.add(textOfLabel(item));
-  let unique = text;
-  for (let n = 2; taken.has(unique); n++) unique = `${text}_${n}`;
-  return unique;
-}
-
-/** The first pin of a net that this sheet draws, as REF.PIN. */
-function anchorOn(call: Call, net: string, isNet: (net: string) => boolean): string {
-  const members = [...(call.context.pinNets ?? [])].filter(([, its]) => isNet(its)).map(([pin]) => pin);
-  if (members.length === 0) throw new EditError(`There is no net ${net}.`);
-  const anchor = members.find((pin) => !hasLeft(call, pin) && lookUpPin(call, pin));
-  if (!anchor) throw new EditError(`${net} has no pin on ${call.sheet.file}; connect on the sheet where it is drawn.`);
-  return anchor;
-}
-
-/** Whether the sheet has a label that a new one of this text would join: one of any kind, as KiCad reads them. */
-function hasLabel(sheet: SheetFile, name: string): boolean {
-  return LABELS.some((kind) => childrenOf(sheet.root, kind).some((item) => textOfLabel(item) === name));
-}
-
-/** Puts a label at a pin that has a wire, else at the end of a new wire out of the pin. */
-function labelPin(call: Call, { pin, ref }: FoundPin, kind: LabelKind, name: string): void {
-  const wired = childrenOf(call.sheet.root, "wire").some((item) =>
-    wirePoints(item).some((point) => key(point) === key(pin.at)),
-  );
-  const at = wired ? pin.at : freeStubEnd(call.sheet, pin);
-  if (!at) throw new EditError(`No free spot to label ${ref}.${pin.number}: something is drawn right next to it.`);
-  if (!wired) drawWire(call, pin.at, at);
-  drawLabel(call, kind, name, at, rotationFor(pin.out));
+  call.summary.push(`deleted ${target}${alsoOn(call, units)}`);
 }

@@ -20,11 +20,11 @@ export function checkCarry(expect: readonly EditExpectation[], before: PinNets, 
       renamed.set(old, [...(renamed.get(old) ?? []), `${promise.ref}.${to}`]);
     }
   }
-  const carried = (pin: string) =>
-    swapped.has(pin.slice(0, Math.max(0, pin.lastIndexOf(".")))) ? (renamed.get(pin) ?? []) : [pin];
+  const isSwapped = (pin: string) => swapped.has(pin.slice(0, Math.max(0, pin.lastIndexOf("."))));
+  const carried = (pin: string) => (isSwapped(pin) ? (renamed.get(pin) ?? []) : [pin]);
 
-  const matesBefore = matesOf(before, carried);
-  const matesAfter = matesOf(after, (pin) => [pin]);
+  const matesBefore = matesOf(before, carried, isSwapped);
+  const matesAfter = matesOf(after, (pin) => [pin], isSwapped);
   const failures: string[] = [];
   for (const pin of [...new Set([...matesBefore.keys(), ...matesAfter.keys()])].sort(byNumber)) {
     const [was, is] = [matesBefore.get(pin), matesAfter.get(pin)];
@@ -42,9 +42,15 @@ interface Joined {
 }
 
 /** What each pin is joined with; pins alone on their nets are left out. */
-function matesOf(nets: PinNets, carried: (pin: string) => string[]): Map<string, Joined> {
+function matesOf(
+  nets: PinNets,
+  carried: (pin: string) => string[],
+  isSwapped: (pin: string) => boolean,
+): Map<string, Joined> {
   const byNet = new Map<string, Set<string>>();
   for (const [pin, net] of nets) {
+    // the numbers of one open pin share such a net
+    if (net.startsWith("unconnected-") && isSwapped(pin)) continue;
     const pins = byNet.get(net) ?? new Set();
     for (const key of carried(pin)) pins.add(key);
     byNet.set(net, pins);

@@ -7,7 +7,9 @@ import {
   firstAtom,
   instanceRefs,
   key,
+  netOfPin,
   properties,
+  refAt,
   type SheetFile,
   type SheetPoint,
   type SymbolPin,
@@ -104,7 +106,7 @@ export function strandAt(sheet: SheetFile, point: SheetPoint, leftOut: ReadonlyS
 }
 
 /** Every spot that the sheet's wires join with the given ones, as KiCad joins them. */
-function joinedWith(sheet: SheetFile, starts: SheetPoint[]): Set<string> {
+export function joinedWith(sheet: SheetFile, starts: SheetPoint[]): Set<string> {
   const { wires, labels, junctions } = indexOf(sheet);
   const joints = [...junctions, ...labels.map(({ at }) => at)];
   const jointAt = new Set(joints.map(key));
@@ -186,7 +188,7 @@ function carries(
     (pinsAt.get(spot) ?? []).flatMap(({ symbol, pin }) => {
       const other = refAt(symbol, path);
       // The part itself may show its new pins by now, which the nets know nothing of.
-      return other === ref ? [] : (pinNets.get(`${other}.${pin.number}`) ?? []);
+      return other === ref ? [] : (netOfPin(pinNets, other, pin.number) ?? []);
     }),
   );
   return nets.length > 0 && nets.every((found) => found === net);
@@ -199,11 +201,6 @@ function pathOf(sheet: SheetFile, ref: string): string | undefined {
     if (use) return use.path;
   }
   return undefined;
-}
-
-function refAt(symbol: CstList, path: string | undefined): string {
-  const use = instanceRefs(symbol).find((one) => one.path === path);
-  return use?.reference ?? properties(symbol).get("Reference") ?? "?";
 }
 
 /** The placed symbol of a uuid. */

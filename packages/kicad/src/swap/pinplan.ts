@@ -1,6 +1,7 @@
 // Which pin of a new symbol takes which connection of the old one, decided from the two pin lists alone. Problems
 // become errors, which refuse the swap, and notes, which a person should read.
 
+import { pinNumbers } from "@gavrovesk/protocol/kicad/pins";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { PinMap } from "@gavrovesk/protocol/wire/parts";
 
@@ -74,6 +75,11 @@ export function clash(a: string, b: string): boolean {
   return (DIRECTION.get(a) ?? a) !== (DIRECTION.get(b) ?? b);
 }
 
+/** What is carried as the netlist and the board know it: pins of several numbers are taken apart. */
+export function carriedPads({ carry }: PinPlan): { to: string; from: string }[] {
+  return carry.flatMap(({ to, from }) => pinNumbers(to).map((pad) => ({ to: pad, from: pinNumbers(from)[0]! })));
+}
+
 const numbers = (pins: LibraryPin[]) => pins.map((pin) => pin.number).join(", ");
 
 function sameSymbol(olds: LibraryPin[], news: LibraryPin[]): boolean {
@@ -114,7 +120,7 @@ export function planPins(
   const onOneNet = (pins: LibraryPin[]) => pins.every((pin) => sameNet(pins[0]!.number, pin.number));
 
   const find = (pins: LibraryPin[], spec: string, side: "old" | "new"): LibraryPin | undefined => {
-    const exact = pins.find((pin) => pin.number === spec);
+    const exact = pins.find((pin) => pin.number === spec || pinNumbers(pin.number).includes(spec));
     if (exact) return exact;
     const matches = named(pins, pinName(spec));
     if (matches.length === 1) return matches[0];
@@ -138,6 +144,9 @@ export function planPins(
     for (const spec of [value].flat()) {
       const to = find(news, spec, "new");
       if (!to) continue;
+      // A pin of several numbers may be mapped number by number, from pins that are one connection.
+      const earlier = carries.find((carried) => carried.to === to)?.from;
+      if (earlier && pinNumbers(to.number).length > 1 && (earlier === from || onOneNet([earlier, from]))) continue;
       if (taken.has(to)) errors.push(`New pin ${to.number} is given two old pins; map each new pin once.`);
       else carry(from, to, "given");
     }

@@ -2,14 +2,18 @@
 // on every sheet that draws it; only the design's own sheets count, since a folder can hold several designs.
 
 import type { PinMap } from "@gavrovesk/protocol/wire/parts";
-import { atomsOf, type CstAtom, type CstList, type CstNode, child, childrenOf, parseCst } from "../cst.js";
+import { atomsOf, type CstList, child, childrenOf, parseCst } from "../cst.js";
 import type { TextEdit } from "../edit.js";
 import { EditError } from "../errors.js";
 import { format, type KicadExpr, L, quote, str, toForm } from "../format.js";
 import { allUnitPins, embeddable, type LibrarySymbolText } from "../ops.js";
 import {
   embeddedName,
+  fieldAtoms,
+  fieldName,
   firstAtom,
+  isPrivate,
+  netOfPin,
   ownRefs,
   pointAt,
   properties,
@@ -182,7 +186,7 @@ export function planSwap(project: SchematicProject, request: SwapRequest, contex
   const newLib = lib === from ? oldLib : newSymbol(project, context, lib).list;
 
   const refs = [...new Set(units.flatMap((unit) => unit.refs.map((own) => own || ref)))].sort(byNumber);
-  const netOf = (use: string, pin: string) => context.pinNets.get(`${use}.${pin}`);
+  const netOf = (use: string, pin: string) => netOfPin(context.pinNets, use, pin);
   const oldPins = libraryPins(oldLib).map((pin) => {
     const net = netOf(ref, pin.number);
     return net === undefined ? pin : { ...pin, net };
@@ -316,8 +320,11 @@ export function fieldChanges(symbol: CstList, oldLib: CstList, newLib: CstList, 
   if (changing && offer && (footprint === "" || footprint === (old.get("Footprint") ?? ""))) {
     wanted.set("Footprint", offer);
   }
+  // A private field is a note of the library's makers; as a plain field it would reach the board and the BOM.
+  const notes = childrenOf(newLib, "property").filter(isPrivate).map(fieldName);
   for (const [name, value] of offered) {
-    if (!name.startsWith("ki_") && !own.has(name) && !wanted.has(name)) wanted.set(name, value);
+    if (!name.startsWith("ki_") && !notes.includes(name) && !own.has(name) && !wanted.has(name))
+      wanted.set(name, value);
   }
 
   if (request.value !== undefined) wanted.set("Value", request.value);
@@ -375,15 +382,13 @@ function resetBodyStyle(edit: TextEdit, symbol: CstList, embedded: CstList): voi
   if (!known) edit.replace(atom, "1");
 }
 
-const isAtom = (node: CstNode): node is CstAtom => node.kind === "atom";
-
 /** Carries out the plan's field changes on one placed unit. */
 export function setFields(edit: TextEdit, symbol: CstList, plan: SwapPlan, sheet: SheetFile): void {
   const fields = childrenOf(symbol, "property");
   const last = fields.at(-1);
   for (const { name, to } of plan.fields) {
-    const field = fields.findLast((one) => atomsOf(one)[0] === name);
-    const value = field?.items.filter(isAtom)[1];
+    const field = fields.findLast((one) => fieldName(one) === name);
+    const value = field && fieldAtoms(field)[1];
     if (to === null) {
       if (field) edit.remove(field);
     } else if (value) edit.replace(value, quote(to));

@@ -1,6 +1,7 @@
 // Carries out a part swap on every sheet that draws the part, in memory. The caller proves the answered texts against
 // KiCad's netlist before it writes them.
 
+import { pinNumbers } from "@gavrovesk/protocol/kicad/pins";
 import { TextEdit } from "../edit.js";
 import { EditError } from "../errors.js";
 import { checkSheet, type EditExpectation, editSheet, type PlaceOp } from "../ops.js";
@@ -8,6 +9,7 @@ import { SchematicProject, SheetFile } from "../schematic.js";
 import { randomUuid } from "../util.js";
 import { refuseNewer, refuseOlder } from "../versions.js";
 import { symbolOf } from "./connections.js";
+import { carriedPads } from "./pinplan.js";
 import {
   newSymbol,
   placedUnits,
@@ -52,8 +54,8 @@ export function swapSymbol(project: SchematicProject, request: SwapRequest, cont
     if (sheet.text !== before.text) files.set(file, sheet.text);
   }
 
-  const carry = plan.pins.carry.map(({ to, from }) => ({ to, from }));
-  const added = plan.pins.added.map((pin) => pin.number);
+  const carry = carriedPads(plan.pins);
+  const added = plan.pins.added.flatMap((pin) => pinNumbers(pin.number));
   return {
     files,
     summary: summaryOf(plan, moved),

@@ -11,6 +11,7 @@ import { type KicadExpr, L, str } from "../format.js";
 import {
   embeddedName,
   key,
+  netOfPin,
   pointAt,
   properties,
   SheetFile,
@@ -150,7 +151,7 @@ export function swapOnSheet(
   const turned = replaceSymbol(sheet, uuids, plan, symbol, uuid);
   const takes = new Map<string, string>();
   for (const { from, to } of plan.pins.carry) {
-    const net = context.pinNets.get(`${plan.ref}.${from}`);
+    const net = netOfPin(context.pinNets, plan.ref, from);
     if (isConnected(net)) takes.set(to, net);
   }
   const job: Job = {
@@ -315,7 +316,7 @@ interface Reach {
 /** Decides for every old spot of a unit what becomes of its connection, and joins new pins that lie on its wires. */
 function planUnit(job: Job, unit: Unit, moves: PinMove[], strays: Stray[]): void {
   const { plan, takes } = job;
-  const netOf = (pin: SymbolPin) => job.context.pinNets.get(`${plan.ref}.${pin.number}`);
+  const netOf = (pin: SymbolPin) => netOfPin(job.context.pinNets, plan.ref, pin.number);
   const taken = new Set(takes.values());
   const nets = new Map<string, Reach>();
   for (const { pin, att } of unit.olds) {

@@ -15,7 +15,7 @@ const isUnconnected = (net: string) => net.startsWith("unconnected-");
 export function checkExpectations(expect: readonly EditExpectation[], after: Netlist): string[] {
   const refs = new Set(after.parts.map(({ ref }) => ref));
   const nets = pinNets(after);
-  const crowded = new Set(after.nets.filter(({ nodes }) => nodes.length > 1).map(({ name }) => name));
+  const nodesOf = new Map(after.nets.map(({ name, nodes }) => [name, nodes]));
   return expect.flatMap((promise) => {
     const { ref } = promise;
     if (promise.kind === "part") return refs.has(ref) ? [] : [`${ref} is not in the KiCad netlist`];
@@ -23,10 +23,17 @@ export function checkExpectations(expect: readonly EditExpectation[], after: Net
     if (promise.kind === "carry") return [];
     const pin = `${ref}.${promise.pin}`;
     const net = nets.get(pin);
-    if (promise.kind === "pin-unconnected")
-      return net !== undefined && crowded.has(net) ? [`${pin} is still connected (${net})`] : [];
-    if (net === undefined || net.slice(net.lastIndexOf("/") + 1) !== promise.net)
+    const nodes = (net !== undefined && nodesOf.get(net)) || [];
+    if (promise.kind === "pin-unconnected") {
+      const own = promise.stack ?? [promise.pin];
+      return nodes.every((node) => node.ref === ref && own.includes(node.pin))
+        ? []
+        : [`${pin} is still connected (${net})`];
+    }
+    if (net === undefined || (!promise.anyName && net.slice(net.lastIndexOf("/") + 1) !== promise.net))
       return [`${pin} is on ${net ?? "no net"}, not ${promise.net}`];
+    if (promise.notAlone && nodes.length < 2)
+      return [`${pin} is alone on ${net}: the label ${promise.net} of this sheet leads to no other pin`];
     // two nets of different sheets can end in the same name
     const { beside, apart = [] } = promise;
     if (beside !== undefined && nets.get(beside) !== net)

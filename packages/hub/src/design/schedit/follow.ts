@@ -13,6 +13,8 @@ export interface BoardFollows {
   notes: string[];
 }
 
+const IN_KICAD = "update the PCB from the schematic in KiCad";
+
 export function boardFollows(before: Netlist, after: Netlist, board: BoardFile): BoardFollows {
   const was = new Map(before.parts.map((part) => [part.ref, part]));
   const gone = new Set(was.keys());
@@ -37,14 +39,14 @@ export function boardFollows(before: Netlist, after: Netlist, board: BoardFile):
   }
 
   const notes: string[] = [];
-  const tell = (refs: readonly string[], where: string, what: string) => {
+  const tell = (refs: readonly string[], where: string, how: (them: string) => string) => {
     if (refs.length === 0) return;
     const [are, them] = refs.length === 1 ? ["is", "it"] : ["are", "them"];
-    notes.push(`${refs.join(", ")} ${are} ${where}; update the PCB from the schematic in KiCad to ${what} ${them}.`);
+    notes.push(`${refs.join(", ")} ${are} ${where}; ${how(them)}.`);
   };
-  tell(added, "not on the board yet", "place");
+  tell(added, "not on the board yet", (them) => `bring ${them} there with pcb_edit sync, or ${IN_KICAD}`);
   const left = [...gone].filter((ref) => onBoard.has(ref));
-  tell(left, "still on the board", "remove");
+  tell(left, "still on the board", (them) => `${IN_KICAD} to remove ${them}`);
   return { ops, footprints, notes };
 }
 

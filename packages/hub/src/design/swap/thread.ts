@@ -8,7 +8,7 @@ import { EditError } from "@gavrovesk/kicad/errors";
 import type { EditExpectation } from "@gavrovesk/kicad/ops";
 import type { PadNetRequest } from "@gavrovesk/kicad/pcbsync";
 import { firstAtom, type SchematicProject } from "@gavrovesk/kicad/schematic";
-import { checkCarry, placedUnits, planSwap, type SwapPlan, swapSymbol } from "@gavrovesk/kicad/swap";
+import { carriedPads, checkCarry, placedUnits, planSwap, type SwapPlan, swapSymbol } from "@gavrovesk/kicad/swap";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import type { PartSwapRequest } from "@gavrovesk/protocol/wire/parts";
 import { readHashed } from "../../files.js";
@@ -137,7 +137,7 @@ export interface BoardJob {
 export async function previewBoard(job: BoardJob): Promise<BoardView | { error: string }> {
   const netlist = await readNetlist(job.before);
   const nets = pinNets(netlist);
-  const { carry } = job.plan.pins;
+  const carry = carriedPads(job.plan.pins);
   const value = job.plan.fields.find(({ name }) => name === "Value")?.to;
   const change = await changeBoard(job, {
     pins: (ref) =>

@@ -3,6 +3,7 @@
 import { atomsOf, childrenOf, parseCst } from "@gavrovesk/kicad/cst";
 import { blank, pinLabel, type SwapPlan, uniqueByNumber } from "@gavrovesk/kicad/swap";
 import type { SwapView } from "@gavrovesk/protocol/events";
+import { pinNumbers } from "@gavrovesk/protocol/kicad/pins";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 
 export interface Problems {
@@ -80,7 +81,7 @@ export function padCheck({ newPins, pins }: SwapPlan, footprint: string, pads: r
     };
   const news = firstOfEach(newPins);
   const carried = new Set(pins.carry.map(({ to }) => to));
-  const homeless = news.filter(({ number }) => !pads.includes(number));
+  const homeless = news.filter(({ number }) => !pinNumbers(number).every((pad) => pads.includes(pad)));
   const errors = homeless
     .filter(({ number }) => carried.has(number))
     .map((pin) => `Pin ${pinLabel(pin)} has no pad on ${footprint}; its net would not reach the board.`);
@@ -88,7 +89,7 @@ export function padCheck({ newPins, pins }: SwapPlan, footprint: string, pads: r
   const open = homeless.filter(({ number, type }) => !carried.has(number) && type !== "no_connect");
   if (open.length > 0)
     warnings.push(`Pins with no pad on ${footprint}: ${open.map(({ number }) => number).join(", ")}.`);
-  const spare = pads.filter((pad) => !news.some(({ number }) => number === pad));
+  const spare = pads.filter((pad) => !news.some(({ number }) => pinNumbers(number).includes(pad)));
   if (spare.length > 0) warnings.push(`Pads of ${footprint} with no pin, left unconnected: ${spare.join(", ")}.`);
   return { errors, warnings };
 }

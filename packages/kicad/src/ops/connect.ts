@@ -1,0 +1,81 @@
+// The operation that puts pins on a net, by labels. Which text joins that net on this sheet is for `way.ts` to find.
+
+import { childrenOf } from "../cst.js";
+import { EditError } from "../errors.js";
+import { key, pieces, pointAt, refAt, type SheetPoint, wirePoints } from "../schematic.js";
+import { freeStubEnd, type LabelKind, rotationFor } from "../sheetitems.js";
+import { joinedWith } from "../swap/connections.js";
+import {
+  type Call,
+  currentNet,
+  type FoundPin,
+  findPin,
+  lastPart,
+  noteMoved,
+  pinIds,
+  promise,
+  splitPin,
+  stackOf,
+} from "./call.js";
+import type { ConnectOp } from "./types.js";
+import { isUnnamed, wayTo } from "./way.js";
+import { drawLabel, drawWire, onSegment, removeItems } from "./wiring.js";
+
+export function connect(call: Call, op: ConnectOp): void {
+  const way = wayTo(call, op);
+  const { name, global, formerly, anchor } = way;
+  const kind = global ? "global_label" : "label";
+  const isTheNet = (net: string) =>
+    net === formerly || net === name || (!formerly?.startsWith("/") && lastPart(net) === name);
+
+  const pins = [...op.pins];
+  if (typeof anchor === "object") drawLabel(call, kind, name, anchor, 0);
+  else if (anchor !== undefined && !pins.includes(anchor)) pins.unshift(anchor);
+
+  const done = new Set<string>();
+  for (const text of pins) {
+    const found = findPin(call, text);
+    if (call.handles.has(splitPin(text)[0])) found.ref = refAt(found.sym, way.path);
+    const { sym, pin, ref } = found;
+    const id = `${ref}.${pin.number}`;
+    if (done.has(id)) continue;
+    done.add(id);
+    const current = currentNet(call, found);
+    const isNamed = current !== undefined && !isUnnamed(current);
+    if (isNamed && !isTheNet(current))
+      throw new EditError(`${id} is already on ${current}. Disconnect it first, or connect to ${current} instead.`);
+    for (const stacked of stackOf(call, found))
+      for (const its of pinIds(call, ref, stacked)) {
+        const notAlone = way.unsure && { notAlone: true as const };
+        promise(call, sym, { kind: "pin-on-net", ref, pin: splitPin(its)[1], net: name, ...notAlone }, way);
+      }
+    if (!isNamed) noteMoved(call, found, formerly ?? name);
+    if (isNamed && text !== anchor) call.summary.push(`${id} was already on ${name}`);
+    else labelPin(call, found, kind, name);
+  }
+  call.summary.push(`connected ${pins.join(", ")} to ${name}${global ? " (global label)" : ""}`);
+}
+
+/** Puts a label at a pin that has a wire, else at the end of a new wire out of the pin, else on the pin itself. */
+function labelPin(call: Call, { pin, ref }: FoundPin, kind: LabelKind, name: string): void {
+  const joined = joinedWith(call.sheet, [pin.at]);
+  const flags = childrenOf(call.sheet.root, "no_connect").filter((flag) => joined.has(key(pointAt(flag))));
+  removeItems(call, flags);
+  if (flags.length > 0) call.summary.push(`took the no-connect flag off ${ref}.${pin.number}`);
+
+  const wired = call.sheet.segments().some((ends) => ends.some((end) => key(end) === key(pin.at)));
+  const stub = wired ? undefined : freeStubEnd(call.sheet, pin);
+  if (!stub && isCrossed(call, pin.at))
+    throw new EditError(`No free spot to label ${ref}.${pin.number}: something is drawn right next to it.`);
+  if (stub) drawWire(call, pin.at, stub);
+  drawLabel(call, kind, name, stub ?? pin.at, rotationFor(pin.out));
+}
+
+/** Whether a wire or bus passes over a point without being joined there. A label would join it. */
+function isCrossed({ sheet }: Call, at: SheetPoint): boolean {
+  const there = key(at);
+  if (childrenOf(sheet.root, "junction").some((junction) => key(pointAt(junction)) === there)) return false;
+  const buses = childrenOf(sheet.root, "bus").flatMap((bus) => pieces(wirePoints(bus)));
+  const wires = sheet.segments().filter((ends) => ends.every((end) => key(end) !== there));
+  return [...wires, ...buses].some(([a, b]) => onSegment(there, a, b));
+}

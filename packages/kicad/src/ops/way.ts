@@ -1,0 +1,178 @@
+// Finds how a sheet reaches the net that `connect` is asked for. A net has one name in KiCad's netlist, but each sheet may
+// call it otherwise, and one text on two sheets means two nets. A pin on a new net of the old name looks connected and
+// is not: that is refused here.
+
+import { type CstList, childrenOf } from "../cst.js";
+import { EditError } from "../errors.js";
+import { instanceRefs, pointAt, type SheetPoint } from "../schematic.js";
+import { isGlobalNet } from "../sheetitems.js";
+import { indexOf, powerNamed } from "../swap/sheetindex.js";
+import { type Call, currentNet, hasLeft, type Joined, lastPart, lookUpPin, splitPin } from "./call.js";
+import { labelsNamed, netAt, netText } from "./trace.js";
+import type { ConnectOp } from "./types.js";
+import { LABELS, textOfLabel } from "./wiring.js";
+
+export interface Way extends Joined {
+  /** The text of the labels to draw. */
+  name: string;
+  global: boolean;
+  /** The use of the sheet that the net runs through. */
+  path: string;
+  /** What must get the label too, since the net has none on this sheet: a pin (REF.PIN) or a sheet pin's point. */
+  anchor?: string | SheetPoint;
+  /** Other nets end in the name, and no pin is known of the one that the labels join. */
+  unsure?: boolean;
+}
+
+/** Supplies, which are one net throughout a design. Not `netKind`: it takes AUDIO_IN too, and would short sheets' uses. */
+const SUPPLY = /^(?:[ADP]?GND|VCC|VDD|VSS|VEE|VBUS|[+-]?\d+(?:\.\d+)?V\d*)$/;
+
+export const isUnnamed = (net: string): boolean => net.startsWith("Net-(") || net.startsWith("unconnected-(");
+
+export function wayTo(call: Call, op: ConnectOp): Way {
+  const given = netGiven(call, op.net);
+  const name = lastPart(given.replace(/^\//, ""));
+  const paths = usesMeant(call, op.pins);
+  const path = paths[0]!;
+  if (isUnnamed(name)) return { ...naming(call, name, op.net), global: op.global ?? false, path, formerly: undefined };
+  const labels = labelsNamed(call, name);
+  const isBare = !given.startsWith("/");
+  const isGlobal = isBare && isGlobalNet(call.context.pinNets, name);
+  const namesakes = [...new Set(call.context.pinNets?.values())].filter((net) => lastPart(net) === name);
+  if (!isBare && namesakes.includes(given)) return wayToKnown(call, given, paths, op.global ?? false);
+  if (labels.length === 0 && (name === "" || /[\s()]/.test(name))) throw notALabel(op.net);
+  const isSupply =
+    isBare && namesakes.length === 0 && SUPPLY.test(name) && labels.every(({ kind }) => kind === "global_label");
+  const global = op.global ?? (isGlobal || isSupply);
+  if (isGlobal && (global || labels.length > 0 || powerNamed(call.sheet, name)))
+    return { name, global, path, formerly: name };
+
+  const own = op.pins
+    .map((text) => lookUpPin(call, text))
+    .map((found) => found && currentNet(call, found))
+    .find((net) => net?.startsWith("/") && namesakes.includes(net));
+  if (own !== undefined) return wayToKnown(call, own, paths, global);
+  if (labels[0]) {
+    const formerly = netAt(call, path, labels[0].at);
+    if (formerly === undefined) return { name, global, path, formerly, unsure: isBare && namesakes.length > 0 };
+    return { name, global, path, formerly, anyName: lastPart(formerly) !== name };
+  }
+
+  const reached = namesakes.filter((net) => net.startsWith("/") && holdOn(call, net, [path]));
+  if (reached.length > 1) throw new EditError(`${name} can be ${reached.join(" or ")} here. Give the full name.`);
+  if (reached[0] !== undefined) return wayToKnown(call, reached[0], [path], global);
+  if (isBare && namesakes.length > 0) {
+    if (global || new Set(op.pins).size < 2) throw outOfReach(call, name, namesakes, path);
+    call.summary.push(`${name} is a new net on this sheet, not joined with ${namesakes.join(" or ")}`);
+  }
+  return { name, global, path, formerly: undefined };
+}
+
+/** The uses of the sheet that the pins may be in: a reference names one, a handle stands for all. */
+function usesMeant(call: Call, pins: readonly string[]): readonly string[] {
+  for (const text of pins) {
+    const found = call.handles.has(splitPin(text)[0]) ? undefined : lookUpPin(call, text);
+    const paths = found ? call.paths.filter((path) => hasRefAt(found.sym, path, found.ref)) : [];
+    if (paths.length > 0) return paths;
+  }
+  return call.paths;
+}
+
+const hasRefAt = (sym: CstList, path: string, ref: string) =>
+  instanceRefs(sym).some((use) => use.path === path && use.reference === ref);
+
+/** The way to a net that is named by a sheet's path. */
+function wayToKnown(call: Call, net: string, paths: readonly string[], global: boolean): Way {
+  const way = holdOn(call, net, paths);
+  if (way) {
+    if (way.anchor !== undefined && /[\s()]/.test(way.name)) throw notALabel(net);
+    return { ...way, global };
+  }
+  const name = lastPart(net);
+  // The label may reach the net through a bus, or be all that is left of it. KiCad's netlist will tell.
+  if (labelsNamed(call, name).length > 0) return { name, global, path: paths[0]!, formerly: net };
+  throw new EditError(`${net} has no pin on ${call.sheet.file}; connect on the sheet where it is drawn.`);
+}
+
+/** What the sheet has of a net: a label, best one that reads as the net does; else a pin; else a sheet pin. */
+function holdOn(call: Call, net: string, paths: readonly string[]): Omit<Way, "global"> | undefined {
+  const name = lastPart(net);
+  const firsts = new Map(indexOf(call.sheet).labels.map((label) => [netText(label.name), label.at]));
+  const twin = firsts.get(name);
+  const use = twin && paths.find((path) => netAt(call, path, twin) === net);
+  if (use) return { name, path: use, formerly: net };
+  for (const path of paths) {
+    const way = { name, path, formerly: net, anyName: true };
+    for (const [text, at] of firsts) if (text !== name && netAt(call, path, at) === net) return { ...way, name: text };
+    // a label of that text here is another net's, and a second one would join the two
+    if (twin) continue;
+    const pin = pinsHere(call, (its) => its === net).find((text) => usesMeant(call, [text]).includes(path));
+    if (pin !== undefined) return { ...way, anyName: false, anchor: pin };
+    const ports = call.sheet.sheets().flatMap(({ node }) => childrenOf(node, "pin").map(pointAt));
+    const port = ports.find((at) => netAt(call, path, at) === net);
+    if (port) return { ...way, anchor: port };
+  }
+  return undefined;
+}
+
+/** The pins of a net that this sheet draws and that are still on it, as REF.PIN. */
+function pinsHere(call: Call, isNet: (net: string) => boolean): string[] {
+  return [...(call.context.pinNets ?? [])].flatMap(([pin, net]) =>
+    isNet(net) && !hasLeft(call, pin) && lookUpPin(call, pin) ? pin : [],
+  );
+}
+
+/** Gives an unnamed net a name, once in a call. */
+function naming(call: Call, net: string, asked: string): Pick<Way, "name" | "anchor"> {
+  const known = call.named.get(net);
+  if (known !== undefined) return { name: known };
+  const isNet = (its: string) => its === net || lastPart(its) === net;
+  if (![...(call.context.pinNets?.values() ?? [])].some(isNet)) throw new EditError(`There is no net ${asked}.`);
+  const [anchor] = pinsHere(call, isNet);
+  if (!anchor)
+    throw new EditError(`${asked} has no pin on ${call.sheet.file}; connect on the sheet where it is drawn.`);
+  const name = labelForUnnamed(call, net);
+  call.named.set(net, name);
+  call.summary.push(`named the unnamed net ${net} “${name}” so new pins can join it`);
+  return { name, anchor };
+}
+
+/** A label's text for an unnamed net, Net-(U9-VDD) becoming U9_VDD; never one that names another net already. */
+function labelForUnnamed(call: Call, net: string): string {
+  const inner = net.replace(/^(Net-|unconnected-)\(/, "").replace(/\)$/, "");
+  const text = plain(inner.replaceAll("-Pad", "_"));
+  const taken = new Set([...(call.context.pinNets?.values() ?? [])].map(lastPart));
+  for (const kind of LABELS) for (const item of childrenOf(call.sheet.root, kind)) taken.add(textOfLabel(item));
+  let unique = text;
+  for (let n = 2; taken.has(unique); n++) unique = `${text}_${n}`;
+  return unique;
+}
+
+/** The net asked for as KiCad's netlist spells it: a slash in a net's own name is not one between sheets. */
+function netGiven(call: Call, net: string): string {
+  const known = new Set(call.context.pinNets?.values());
+  const at = net.lastIndexOf("/");
+  if (at < 1 || known.has(net)) return net;
+  const spelled = [...known].find((its) => [net, `/${net}`].includes(its.replaceAll("{slash}", "/")));
+  if (spelled !== undefined) return spelled;
+  const folder = lastPart(net.slice(0, at));
+  for (const sheet of call.project.sheets.values()) if (sheet.sheets().some(({ name }) => name === folder)) return net;
+  throw new EditError(`There is no net ${net}. A slash in a net’s own name is written {slash}.`);
+}
+
+const plain = (text: string) => text.replace(/[^A-Za-z0-9_+]/g, "_");
+
+const notALabel = (net: string) =>
+  new EditError(`“${net}” can’t be a net label. Give the net a plain name, e.g. ${plain(net)}.`);
+
+function outOfReach(call: Call, name: string, namesakes: readonly string[], path: string): EditError {
+  const sheets = [...call.project.sheets.values()].flatMap((sheet) => sheet.sheets());
+  const folders = path.split("/").flatMap((uuid) => sheets.find((sub) => sub.uuid === uuid)?.name ?? []);
+  const join = namesakes.includes(name)
+    ? "To join it, connect with global true."
+    : `To join it, first put a global label ${name} on that net (label with kind global, on its own sheet).`;
+  return new EditError(
+    `${name} is the net ${namesakes.join(" or ")}, which does not reach ${call.sheet.file}. ${join} ` +
+      `For a new net of that name, give its full name, ${["", ...folders, name].join("/")}.`,
+  );
+}
