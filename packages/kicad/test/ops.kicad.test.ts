@@ -279,7 +279,7 @@ test("a pin joins a net that its sheet draws under another name", () => {
     { library: LIBRARY, pinNets: pins },
   );
   const promise = result.expect.find(({ kind }) => kind === "pin-on-net");
-  expect(promise).toMatchObject({ net: "BLUE_OUT", beside: expect.stringMatching(/^[A-Z]+\d+\.\w+$/) });
+  expect(promise).toMatchObject({ anyName: true, beside: expect.stringMatching(/^[A-Z]+\d+\.\w+$/) });
   const after = netlistOf(writeSheets(design, result.files));
   expect(broken(result.expect, after)).toEqual([]);
 });

@@ -163,7 +163,10 @@ test("connect draws its label where it touches nothing else", () => {
   expect(labelled(wire([90, 56.35], [110, 56.35]))).toBe("100.0000,58.8900");
   expect(labelled(wire([90, 56.35], [110, 56.35]).replace("wire", "bus"))).toBe("100.0000,58.8900");
   // A label off the grid would be joined by the wire out of the pin.
-  expect(() => labelled(`(label "A" (at 100 54.5 0) (uuid "a"))`)).toThrow("No free spot to label R1.2");
+  const offGrid = `(label "A" (at 100 54.5 0) (uuid "off"))`;
+  expect(labelled(offGrid)).toBe("100.0000,53.8100");
+  // And one on the pin would join a wire that passes over it.
+  expect(() => labelled(offGrid + wire([90, 53.81], [110, 53.81]))).toThrow("No free spot to label R1.2");
 });
 
 test("connect names an unnamed net, once, by a text that no other net has", () => {

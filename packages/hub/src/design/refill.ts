@@ -6,7 +6,7 @@ import { atomsOf, type CstList, child, childrenOf, listsNamed, parseCst, textOf 
 import { depthAt, TextEdit } from "@gavrovesk/kicad/edit";
 import { pcbnewFor, runPcbnew } from "../kicad/pcbnew.js";
 import { inScratchFolder } from "../kicad/scratch.js";
-import { kicadEnv } from "../kicad/settings.js";
+import { withLibrariesOf } from "../kicad/trimmed.js";
 import { MB, run } from "../run.js";
 import { replaceFile } from "./sheets.js";
 
@@ -103,8 +103,10 @@ export async function fillZones(job: FillJob): Promise<string | null> {
   // as the hub's own checks, whose report this one stands for
   if (job.report !== undefined) args.push("--severity-all", "--units", "mm");
   if (parity) args.push("--schematic-parity");
-  const options = { cwd: folder, env: await kicadEnv(cli), timeoutMs: REFILL_MS, maxBuffer: 64 * MB };
-  const { stderr } = await run(cli, [...args, "-o", report, pcb], options);
+  const options = { cwd: folder, timeoutMs: REFILL_MS, maxBuffer: 64 * MB };
+  const { stderr } = await withLibrariesOf(cli, [join(folder, pcb)], (env) =>
+    run(cli, [...args, "-o", report, pcb], { ...options, env }),
+  );
   return (await stat(report).catch(() => null)) ? null : (lastLine(stderr) ?? "kicad-cli failed");
 }
 

@@ -16,6 +16,7 @@ import { hashFile, keepNewest } from "./keep.js";
 import { sheetFiles } from "./project.js";
 import { inScratchFolder } from "./scratch.js";
 import { cliFailure } from "./settings.js";
+import { withLibrariesOf } from "./trimmed.js";
 
 export type { CheckReport, Finding, FindingItem };
 
@@ -130,9 +131,9 @@ function drcFindings(report: DrcReport, pcb: string): Finding[] {
 }
 
 async function runErc(root: string, sch: string, cli: string): Promise<CheckReport> {
-  const { report, problem, said } = await runCheck("ERC", ["sch", "erc"], join(root, sch), cli);
-  if (problem !== undefined) return { findings: [], problems: [problem] };
   const files = await sheetFiles(root, sch);
+  const { report, problem, said } = await runCheck("ERC", ["sch", "erc"], root, [sch, ...files.values()], cli);
+  if (problem !== undefined) return { findings: [], problems: [problem] };
   const findings = ((report as ErcReport).sheets ?? []).flatMap(({ path = "/", violations = [] }) =>
     violations.map((violation) => toFinding(violation, "erc", files.get(path) ?? null)),
   );
@@ -141,7 +142,8 @@ async function runErc(root: string, sch: string, cli: string): Promise<CheckRepo
 }
 
 async function runDrc(root: string, design: Design, pcb: string, cli: string): Promise<CheckReport> {
-  const { report, problem, said } = await runCheck("DRC", ["pcb", "drc"], join(root, pcb), cli, design.sch !== null);
+  const command = ["pcb", "drc", ...(design.sch === null ? [] : ["--schematic-parity"])];
+  const { report, problem, said } = await runCheck("DRC", command, root, [pcb], cli);
   if (problem !== undefined) return { findings: [], problems: [problem] };
   return { findings: inWords(drcFindings(report as DrcReport, pcb), root, pcb, said), problems: [] };
 }
@@ -166,12 +168,16 @@ interface Checked {
   said: (text: string) => string;
 }
 
-function runCheck(what: string, command: string[], file: string, cli: string, parity = false) {
+/** Checks the first of the files. The libraries that they name are all that KiCad gets: parity compares with none. */
+function runCheck(what: string, command: string[], root: string, files: readonly string[], cli: string) {
+  const paths = files.map((each) => resolve(root, each));
+  const file = paths[0]!;
   return inScratchFolder("gavrovesk-checks-", async (folder): Promise<Checked> => {
     const output = join(folder, "report.json");
     const args = [...command, "--format", "json", "--severity-all", "--units", "mm"];
-    if (parity) args.push("--schematic-parity");
-    const { stderr, said } = await kicadOnCopy(cli, [...args, "-o", output], file);
+    const { stderr, said } = await withLibrariesOf(cli, paths, (env) =>
+      kicadOnCopy(cli, [...args, "-o", output], file, { env }),
+    );
     try {
       return { report: JSON.parse(await readFile(output, "utf8")), said };
     } catch {

@@ -3,6 +3,7 @@
 
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
+import type { Env } from "../env.js";
 import { MB, type RunResult, run } from "../run.js";
 import { inScratchFolder, onCopy } from "./scratch.js";
 import { cliFailure, kicadEnv } from "./settings.js";
@@ -10,6 +11,8 @@ import { cliFailure, kicadEnv } from "./settings.js";
 export interface ExportOptions {
   timeoutMs?: number;
   maxBuffer?: number;
+  /** In place of `kicadEnv`'s. */
+  env?: Env;
 }
 
 /**
@@ -20,9 +23,9 @@ export async function kicadOnCopy(
   cli: string,
   args: readonly string[],
   file: string,
-  { timeoutMs = 180_000, maxBuffer = 32 * MB }: ExportOptions = {},
+  { timeoutMs = 180_000, maxBuffer = 32 * MB, env: given }: ExportOptions = {},
 ): Promise<RunResult & { said: (text: string) => string }> {
-  const env = await kicadEnv(cli);
+  const env = given ?? (await kicadEnv(cli));
   return onCopy(file, async (copy) => {
     const result = await run(cli, [...args, copy.file], { cwd: copy.dir, env, timeoutMs, maxBuffer });
     return { ...result, stdout: copy.said(result.stdout), stderr: copy.said(result.stderr), said: copy.said };

@@ -76,7 +76,7 @@ export async function cliFailure(what: string, stderr: string, file: string | un
   return `${what} failed: ${lines.at(-1)?.trim() || "no output"}`;
 }
 
-const settingsVersion = (version: string) => version.split(".").slice(0, 2).join(".");
+export const settingsVersion = (version: string) => version.split(".").slice(0, 2).join(".");
 
 /** Orders settings versions: "9.0" before "10.0". */
 export function byVersion(a: string, b: string): number {

@@ -53,7 +53,7 @@ describe.concurrent("one edit", () => {
     expect(result.placed).toMatchObject([{ handle: "new" }]);
     expect(result.changes).toContain(`${ref}.1 added on VPP`);
     expect(result.summary).toContain(
-      `${ref} is not on the board yet; update the PCB from the schematic in KiCad to place it.`,
+      `${ref} is not on the board yet; bring it there with pcb_edit sync, or update the PCB from the schematic in KiCad.`,
     );
     expect(result.summary.filter((line) => line.startsWith("board: "))).toEqual([
       "board: set Value, Note on R1",

@@ -1,6 +1,6 @@
 // KiCad's electrical and design rules checks.
 
-import type { CheckReport, Finding } from "@gavrovesk/protocol/kicad/reports";
+import type { CheckReport, Design, Finding } from "@gavrovesk/protocol/kicad/reports";
 import { z } from "zod";
 import { within } from "../../hub/edits/questions.js";
 import { needKicad } from "../../hub/services.js";
@@ -30,13 +30,17 @@ export const checksRun = tool(
     const report = await within(run, PATIENCE_MS);
     return text(
       report
-        ? checksAnswer(report, limit)
+        ? checksAnswer(report, limit, design)
         : "KiCad is still checking this design. The checks go on: call checks_run again, without refresh, for their result.",
     );
   },
 );
 
-export function checksAnswer({ findings, problems }: CheckReport, limit: number): string {
+export function checksAnswer(
+  { findings, problems }: CheckReport,
+  limit: number,
+  { sch, pcb }: Pick<Design, "sch" | "pcb">,
+): string {
   const live = findings.filter(({ excluded }) => !excluded);
   const counted = (of: (finding: Finding) => boolean) => {
     const count = (severity: Finding["severity"]) =>
@@ -49,8 +53,15 @@ export function checksAnswer({ findings, problems }: CheckReport, limit: number)
   const isError = ({ severity }: Finding) => severity === "error";
   const rows = [...live.filter(isError), ...live.filter((finding) => !isError(finding))].slice(0, limit);
   const more = live.length - rows.length;
+  /** No errors is not what a check says that did not run. */
+  const outcome = (check: string, file: string | null, lacking: string, of: (finding: Finding) => boolean) => {
+    if (file === null) return `No ${check} ran: the design has no ${lacking}.`;
+    return problems.some((problem) => problem.startsWith(check))
+      ? `${check} did not run.`
+      : `${check}: ${counted(of)}.`;
+  };
   return lines([
-    `ERC: ${counted(isErc)}. DRC: ${counted((finding) => !isErc(finding))}. Excluded in the project: ${findings.length - live.length}.`,
+    `${outcome("ERC", sch, "schematic", isErc)} ${outcome("DRC", pcb, "board", (finding) => !isErc(finding))} Excluded in the project: ${findings.length - live.length}.`,
     problems.length > 0 ? `Problems running the checks: ${problems.join("; ")}` : "",
     `By type: ${byCount.join(", ") || "none"}`,
     rows.length > 0

@@ -47,16 +47,16 @@ export const schEdit = tool(
   "sch_edit",
   {
     title: "Change a schematic",
-    description: `Changes one schematic sheet with operations that are applied in order as one step. KiCad checks the result before anything is saved: its netlist must show every connection promised, else nothing is written. Points are [x, y] in mm with y growing downward; a pin is written REF.NUMBER or REF.NAME, and a handle given by place can stand for the new part. Refused in Plan chats. Parts placed or deleted here reach the board with pcb_edit sync, or when the person updates it from the schematic in KiCad.
+    description: `Changes one schematic sheet with operations that are applied in order as one step. KiCad checks the result before anything is saved: its netlist must show every connection promised, else nothing is written. Points are [x, y] in mm with y growing downward; a pin is written REF.NUMBER or REF.NAME, and a handle given by place can stand for the new part. Refused in Plan chats. Parts placed or deleted here reach the board when the person updates it from the schematic in KiCad; pcb_edit sync brings the placed ones too, but removes none.
 Operations:
 place {lib: "Lib:Name", at, rotation, mirror: "x" or "y", unit, ref, value, footprint, fields, as}: a part from the installed libraries; all but lib and at are optional. It gets the next free reference; "as" is its handle.
-connect {net, pins, global}: a short wire and a label on each pin, joining them to the net by name; global labels reach every sheet. The net may be new or an existing one. An unnamed net such as Net-(U9-VDD) is given a name (U9_VDD) so that new pins can join it. Power nets such as GND are joined with global labels.
+connect {net, pins, global}: a short wire and a label on each pin, joining them to the net by name; global labels reach every sheet. The net may be new or an existing one. An unnamed net such as Net-(U9-VDD) is given a name (U9_VDD) so that new pins can join it. Power nets such as GND or +3V3 are joined with global labels. A net of another sheet is joined by the name that this sheet has for it; where it does not reach this sheet, put a global label on it first. A no-connect flag on the pin is taken off.
 no_connect {pin}: a no-connect flag on the pin.
-set_fields {target, fields}: the part's fields, null to remove one; the board's footprint takes the same values. Footprints change only with part_swap.
+set_fields {target, fields}: the fields of all the part's units, on every sheet, null to remove one; the board's footprint takes the same values. Footprints change only with part_swap.
 set_flags {target, dnp, in_bom, on_board}: do not populate, include in the BOM, include on the board; the board's footprint follows the first two.
-move {target, at, rotation}: moves a part.
-delete {target} or {at, only: "wire", "label", "junction" or "no_connect"}: a part by reference, a label by name or any drawn item by its uuid; or what is drawn at that point, only of that kind when given.
-disconnect {pin}: takes the pin off its net, with its wire back to the next pin or branch, the labels on that wire and its no-connect flag.
+move {target, at, rotation}: moves a part; its wires and labels stay where they are, so its pins leave their nets.
+delete {target} or {at, only: "wire", "label", "junction" or "no_connect"}: a part by reference with all its units on every sheet, a label by name or any drawn item by its uuid; or what is drawn at that point, only of that kind when given.
+disconnect {pin}: takes the pin off its net, with its wire back to the next pin or branch, the labels on that wire and its no-connect flag; pins drawn on top of each other go as one.
 wire {points}; label {name, at, rotation, kind: "local" or "global"}; junction {at}: drawn as given.
 annotate {}: numbers the parts still named like R?; every call does this after its operations.`,
     inputSchema: z.object({

@@ -1,0 +1,106 @@
+// Settings for one check of KiCad, whose global library tables hold only what the design names. KiCad 10 loads every
+// library of its tables before it checks anything: with the stock ones that is five times the work of the check itself.
+
+import { createReadStream } from "node:fs";
+import { copyFile, mkdir, readdir, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { atomsOf, type CstList, child, childrenOf, parseCst, textOf } from "@gavrovesk/kicad/cst";
+import { KicadSyntaxError } from "@gavrovesk/kicad/errors";
+import type { Env } from "../env.js";
+import { codeOf, readTextOrNull } from "../files.js";
+import { expandVars, kicadVariables, stockDirs } from "../library/tables/read.js";
+import { kicadCliVersion, kicadConfigHome } from "./cli.js";
+import { inScratchFolder } from "./scratch.js";
+import { kicadEnv, settingsVersion } from "./settings.js";
+
+/** Gives the environment for a KiCad that checks these sheets and boards (absolute paths), and removes it afterwards. */
+export async function withLibrariesOf<T>(
+  cli: string,
+  files: readonly string[],
+  use: (env: Env) => Promise<T>,
+): Promise<T> {
+  const [env, version, named] = await Promise.all([kicadEnv(cli), kicadCliVersion(cli), librariesNamed(files)]);
+  if (version === null) return use(env);
+  return inScratchFolder("gavrovesk-settings-", async (home) => {
+    const from = join(kicadConfigHome(), settingsVersion(version));
+    const to = join(home, settingsVersion(version));
+    await mkdir(to);
+    const settings = (await readdir(from)).filter((name) => name.endsWith(".json"));
+    await Promise.all(settings.map((name) => copyFile(join(from, name), join(to, name))));
+
+    const variables = await kicadVariables(cli);
+    const template = stockDirs(cli)?.templates;
+    for (const kind of ["sym", "fp"] as const) {
+      const name = `${kind}-lib-table`;
+      // KiCad itself takes its template when it first needs a table, but kicad-cli goes without
+      const text =
+        (await readTextOrNull(join(from, name))) ?? (template && (await readTextOrNull(join(template, name))));
+      if (!text) continue;
+      const rows = await rowsOf(text, named[kind], variables);
+      await writeFile(join(to, name), rows ? `(${kind}_lib_table\n\t(version 7)\n${rows.join("")})\n` : text);
+    }
+    return use({ ...env, KICAD_CONFIG_HOME: home });
+  });
+}
+
+/** Tables inside tables are followed this deep. */
+const DEEPEST = 4;
+
+/** The rows of the named libraries as they are written, those of nested tables in their place; null for no table. */
+async function rowsOf(
+  text: string,
+  named: ReadonlySet<string>,
+  variables: ReadonlyMap<string, string>,
+  depth = 0,
+): Promise<string[] | null> {
+  let table: CstList;
+  try {
+    table = parseCst(text);
+  } catch (error) {
+    if (error instanceof KicadSyntaxError) return null;
+    throw error;
+  }
+  const rows: string[] = [];
+  for (const row of childrenOf(table, "lib")) {
+    const value = (name: string) => atomsOf(child(row, name))[0] ?? "";
+    const asWritten = `\t${textOf(text, row)}\n`;
+    if (value("type") !== "Table") {
+      if (named.has(value("name")) || named.has(ANY)) rows.push(asWritten);
+      continue;
+    }
+    const path = child(row, "disabled") || depth >= DEEPEST ? null : expandVars(value("uri"), variables);
+    const nested = path === null ? null : await readTextOrNull(path);
+    // one that we can't read, such as that inside a Flatpak, is left to KiCad
+    rows.push(...((nested !== null && (await rowsOf(nested, named, variables, depth + 1))) || [asWritten]));
+  }
+  return rows;
+}
+
+/** Stands for every library: a name is made of a text variable. */
+const ANY = "*";
+
+const LIBRARY_ID = /\((lib_id|footprint|module|property\s+"Footprint")\s+(?:"((?:[^"\\]|\\.)*)"|([^\s()"]+)\s)/g;
+
+/** More than any match of it is long, in characters. */
+const OVERLAP = 1024;
+
+/** The nicknames in the files' symbols, Footprint fields and footprints. Read in pieces, since a board can have 70 MB. */
+async function librariesNamed(files: readonly string[]): Promise<Record<"sym" | "fp", Set<string>>> {
+  const named = { sym: new Set<string>(), fp: new Set<string>() };
+  for (const file of new Set(files)) {
+    let text = "";
+    try {
+      for await (const piece of createReadStream(file, { encoding: "utf8", highWaterMark: 1 << 20 })) {
+        text = text.slice(-OVERLAP) + piece;
+        for (const [, kind, quoted, bare = ""] of text.matchAll(LIBRARY_ID)) {
+          const [nickname = ""] = (quoted?.replace(/\\(.)/g, "$1") ?? bare).split(":");
+          named[kind === "lib_id" ? "sym" : "fp"].add(nickname.includes("${") ? ANY : nickname);
+        }
+      }
+    } catch (error) {
+      // KiCad tells of a missing sheet
+      if (codeOf(error) !== "ENOENT") throw error;
+    }
+  }
+  return named;
+}
