@@ -317,7 +317,7 @@ export function* randomEvents(count: number, seed = 1): Generator<EventBody> {
       projectId: projectId(),
       threadId: threadId(),
       turnId: orNull(id),
-      run: { caseId: "TH-1", caseName: "Summer", result: { max: { t: 81.25 }, parts: [] }, error: null },
+      run: { caseId: "TH-1", caseName: "Summer", result: null, error: "No stackup" },
     }),
     EmRan: () => ({
       projectId: projectId(),

@@ -6,6 +6,7 @@ import type { BriefCounts } from "./brief.js";
 import type { LayoutSummary } from "./layout.js";
 import type { TodoItem } from "./progress.js";
 import type { RfStatus } from "./sim.js";
+import type { ThermalResult } from "./wire/thermal.js";
 
 /** One record of the log. */
 export type HubEvent<Type extends EventType = EventType> = EventBody<Type> & {
@@ -534,8 +535,8 @@ export interface BenchRun {
 export interface ThermalRun {
   caseId: string;
   caseName: string;
-  /** °C: the board's hottest point, and the parts with their junctions where known. */
-  result: { max: { t: number }; parts: readonly { ref: string; max: number; tj: number | null }[] } | null;
+  /** With its hottest parts only; null when it failed. */
+  result: ThermalResult | null;
   error: string | null;
 }
 

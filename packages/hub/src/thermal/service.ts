@@ -1,12 +1,233 @@
-// Thermal analysis, as its callers see it. It is not built yet: the service itself takes this file's place.
+// Solves a project's thermal cases on its board as saved, and answers their latest results. One solve runs at a time on
+// the machine; a project has one at most, which a second request for the same case joins.
 
+import { join } from "node:path";
+import type { Box } from "@gavrovesk/protocol/kicad/compare";
+import type { BoardOverlay } from "@gavrovesk/protocol/overlay";
+import { messageOf } from "@gavrovesk/protocol/text";
+import type { JudgedThermal, LatestThermal, ThermalResult } from "@gavrovesk/protocol/wire/thermal";
 import type { ChangeContext } from "../docstore.js";
+import { hashFile } from "../files.js";
+import { named, offThread } from "../threads.js";
+import type { readBoard, SavedBoard } from "./board.js";
+import type { ThermalCase, ThermalProgress, ThermalServiceHost } from "./host.js";
+import { casePower } from "./power.js";
+import { capped, resultOf, thermalOverlay, thermalStale } from "./result.js";
+import { StoppedError, solveInWorker, thermalEta } from "./run.js";
+import { thermalStack } from "./stack.js";
+import * as store from "./store.js";
 
-export interface ThermalService {
-  run(projectId: string, caseId: string, context: ChangeContext): Promise<unknown>;
-  result(projectId: string, caseId: string): Promise<unknown>;
-  latest(projectId: string): Promise<unknown>;
-  cancel(projectId: string): Promise<void>;
+/** With the hashes of the files now; the schematic's only where a result took power from a bench. */
+export interface ThermalResults {
+  results: Map<string, ThermalResult>;
+  boardSha: string | null;
+  schematicSha: string | null;
+}
+
+const STEPS: [id: string, label: string][] = [
+  ["model", "Model"],
+  ["solve", "Solve"],
+  ["done", "Done"],
+];
+const BOARD_READER = new URL("./board.js", import.meta.url).href;
+const FRAMES_KEPT = 8;
+
+export class ThermalService {
+  readonly #host: ThermalServiceHost;
+  /** Settles when every solve started so far has. */
+  #chain: Promise<unknown> = Promise.resolve();
+  /** By project. */
+  readonly #running = new Map<string, { caseId: string; stop: AbortController; solve: Promise<ThermalResult> }>();
+  /** The outlines' boxes, by the board's hash. */
+  readonly #frames = new Map<string, Box | null>();
+
+  constructor(host: ThermalServiceHost) {
+    this.#host = host;
+  }
+
+  /** Nothing is awaited before the solve is registered, or two requests at once would both start one. */
+  run(projectId: string, caseId: string, context: ChangeContext): Promise<ThermalResult> {
+    const running = this.#running.get(projectId);
+    if (running?.caseId === caseId) return running.solve;
+    if (running) return Promise.reject(new Error(`${running.caseId} is solving for this project; stop it first.`));
+    const stop = new AbortController();
+    const before = this.#chain;
+    const solve = this.#told(projectId, caseId, context, before, stop.signal).finally(() =>
+      this.#running.delete(projectId),
+    );
+    this.#running.set(projectId, { caseId, stop, solve });
+    // This also handles the failure of a solve that nobody waits for any more.
+    this.#chain = Promise.allSettled([before, solve]).then(() => {});
+    return solve;
+  }
+
+  async case(projectId: string, caseId: string): Promise<ThermalCase> {
+    const { doc, invalid } = await this.#host.read(projectId);
+    if (invalid) throw new Error(`sim.json can’t be read (${invalid.error}).`);
+    const found = doc.thermal.find(({ id }) => id === caseId);
+    if (found) return found;
+    const cases = doc.thermal.map(({ id, name }) => `${id} ${name}`).join(", ");
+    throw new Error(`No thermal case ${caseId}.${cases && ` Cases: ${cases}.`}`);
+  }
+
+  /** Null for a case that was never solved, or is gone. */
+  async result(projectId: string, caseId: string): Promise<JudgedThermal | null> {
+    const result = await store.stored(this.#dir(projectId), caseId);
+    if (!result) return null;
+    const { doc } = await this.#host.read(projectId);
+    const setup = doc.thermal.find(({ id }) => id === caseId);
+    if (!setup) return null;
+    const { boardSha, schematicSha } = await this.#hashes(projectId, [result]);
+    return { result, stale: thermalStale(setup, result, boardSha, doc.benches, schematicSha) };
+  }
+
+  async latest(projectId: string): Promise<LatestThermal | null> {
+    const results = await store.allStored(this.#dir(projectId));
+    const { doc } = await this.#host.read(projectId);
+    const [last] = doc.thermal
+      .filter(({ id }) => results.has(id))
+      .sort((a, b) => results.get(b.id)!.at - results.get(a.id)!.at);
+    const judged = last && (await this.result(projectId, last.id));
+    return last && judged ? { caseId: last.id, name: last.name, ...judged } : null;
+  }
+
+  async results(projectId: string): Promise<ThermalResults> {
+    const results = await store.allStored(this.#dir(projectId));
+    return { results, ...(await this.#hashes(projectId, [...results.values()])) };
+  }
+
+  /** Null without a board or an outline. */
+  async overlay(projectId: string, caseId: string, layer: string | null): Promise<BoardOverlay | null> {
+    const sha = await this.#boardSha(projectId);
+    if (sha === null) return null;
+    const frame = this.#frames.has(sha) ? this.#frames.get(sha) : (await this.#board(projectId)).frame;
+    return frame ? thermalOverlay(projectId, await store.stored(this.#dir(projectId), caseId), layer, frame) : null;
+  }
+
   /** One layer's heat map as a PNG. */
-  raster(projectId: string, runId: string, layer: string): Promise<Uint8Array | null>;
+  async raster(projectId: string, runId: string, layer: string): Promise<Uint8Array | null> {
+    return store.raster(this.#dir(projectId), runId, layer);
+  }
+
+  cancel(projectId: string): void {
+    this.#running.get(projectId)?.stop.abort();
+  }
+
+  cancelCase(projectId: string, caseId: string): void {
+    if (this.#running.get(projectId)?.caseId === caseId) this.cancel(projectId);
+  }
+
+  /** Waits for the case's solve to end: one that is stopped too late still keeps its result. */
+  async forget(projectId: string, caseId: string): Promise<void> {
+    const running = this.#running.get(projectId);
+    this.cancelCase(projectId, caseId);
+    if (running?.caseId === caseId) await Promise.allSettled([running.solve]);
+    await store.remove(this.#dir(projectId), caseId);
+  }
+
+  close(): void {
+    for (const { stop } of this.#running.values()) stop.abort();
+  }
+
+  /** A solve in its turn, told to the clients as it goes and to its chat once it has ended. */
+  async #told(
+    projectId: string,
+    caseId: string,
+    { threadId, turnId }: ChangeContext,
+    before: Promise<unknown>,
+    signal: AbortSignal,
+  ): Promise<ThermalResult> {
+    const setup = await this.case(projectId, caseId);
+    const progress = this.#host.runs.start(projectId, "thermal", caseId, STEPS);
+    let result: ThermalResult | null = null;
+    let error: string | null = null;
+    try {
+      await before;
+      result = await this.#solve(projectId, setup, progress, signal);
+      return result;
+    } catch (thrown) {
+      const failure = signal.aborted ? new StoppedError() : thrown;
+      error = messageOf(failure);
+      throw failure;
+    } finally {
+      progress.end(result !== null);
+      const run = { caseId, caseName: setup.name, result: result && capped(result), error };
+      if (threadId !== null) this.#host.commit({ type: "ThermalRan", projectId, threadId, turnId, run });
+    }
+  }
+
+  async #solve(
+    projectId: string,
+    setup: ThermalCase,
+    progress: ThermalProgress,
+    signal: AbortSignal,
+  ): Promise<ThermalResult> {
+    const dir = this.#dir(projectId);
+    const board = await this.#board(projectId, signal);
+    const { stack, left } = thermalStack(board.stackup, board.layers);
+    const power = await casePower(this.#host, projectId, setup, board.refs, signal);
+    if (power.parts.length === 0) throw new Error("No power: give a part its watts.");
+
+    let isSolving = false;
+    const onSolve = (iterations: number) => {
+      if (isSolving) progress.detail(`${iterations} it`);
+      else progress.step("solve", `${iterations} it`);
+      isSolving = true;
+    };
+    const solve = await solveInWorker(
+      {
+        board: { name: board.name, bytes: board.bytes },
+        stack,
+        parts: power.parts,
+        boundary: { ambient: setup.ambient, air: setup.air },
+        left: [...left, ...power.left],
+      },
+      {
+        signal,
+        onSolve,
+        onModel({ nx, ny }, layers) {
+          progress.detail(`${nx} × ${ny}`);
+          progress.meter({ eta: thermalEta(nx * ny, layers) }, true);
+        },
+      },
+    );
+    if (!isSolving) onSolve(solve.stats.iterations);
+    progress.step("done");
+    const result = resultOf(setup, board, power, solve);
+    await store.keep(dir, result, solve);
+    return result;
+  }
+
+  #dir(projectId: string): string {
+    return store.projectDir(this.#host.dataDir, projectId);
+  }
+
+  async #boardFile(projectId: string): Promise<string> {
+    const { root, design } = await this.#host.design(projectId);
+    if (design.pcb === null) throw new Error("The project has no board.");
+    return join(root, design.pcb);
+  }
+
+  async #board(projectId: string, signal?: AbortSignal): Promise<SavedBoard> {
+    const file = await this.#boardFile(projectId);
+    const board = await offThread(BOARD_READER, named<typeof readBoard>("readBoard"), [file], { signal });
+    this.#frames.set(board.sha, board.frame);
+    for (const oldest of [...this.#frames.keys()].slice(0, -FRAMES_KEPT)) this.#frames.delete(oldest);
+    return board;
+  }
+
+  /** Null when there is no board that can be read. */
+  #boardSha(projectId: string): Promise<string | null> {
+    return this.#boardFile(projectId)
+      .then(hashFile)
+      .catch(() => null);
+  }
+
+  async #hashes(projectId: string, results: readonly ThermalResult[]): Promise<Omit<ThermalResults, "results">> {
+    const hasBench = results.some(({ bench }) => bench !== null);
+    return {
+      boardSha: await this.#boardSha(projectId),
+      schematicSha: hasBench ? await this.#host.schematicNow(projectId) : null,
+    };
+  }
 }

@@ -15,11 +15,12 @@ export const thermalWiring: Wiring<ThermalService, ThermalMethods> = {
     "thermal.result": async ({ projectId, caseId }) => (await hub.thermal()).result(text(projectId), text(caseId)),
     "thermal.latest": async ({ projectId }) => (await hub.thermal()).latest(text(projectId)),
     "thermal.cancel": async ({ projectId }) => {
-      await (await hub.thermal()).cancel(text(projectId));
+      (await hub.thermal()).cancel(text(projectId));
       return {};
     },
   }),
   routes: { "/api/thermal/raster": raster },
+  close: (thermal) => thermal.close(),
 };
 
 async function raster(get: Get): Promise<void> {

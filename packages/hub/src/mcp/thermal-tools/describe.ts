@@ -1,0 +1,44 @@
+// A thermal solve as an agent reads it.
+
+import type { StackupPly } from "@gavrovesk/protocol/stackup";
+import type { ThermalResult } from "@gavrovesk/protocol/wire/thermal";
+import { hottestFirst } from "../../thermal/result.js";
+import { table } from "../design.js";
+
+const c = (t: number) => `${t.toFixed(1)} °C`;
+
+export function describeThermal(result: ThermalResult, name: string, stale: boolean): string {
+  const { caseId, max, ambient, air, layers, stack, stats, left } = result;
+  const spot = `${c(max.t)} on ${max.layer} at (${max.x.toFixed(1)}, ${max.y.toFixed(1)}) mm`;
+  const plies = stack.plies.filter(({ kind }) => kind !== "mask");
+  const grid = `Grid ${stats.cell} mm, ${stats.cells.toLocaleString("en")} cells per layer, ${stats.iterations} iterations`;
+  return [
+    `# ${caseId} ${name}: hottest ${spot} · ${ambient} °C ambient, ${air === "fan" ? "fan" : "still air"}`,
+    ...(stale ? ["The board or the case has changed since this solve: run thermal_run again."] : []),
+    partsTable(result),
+    `Layers: ${layers.map((layer) => `${layer.name} ${layer.min.toFixed(1)}–${c(layer.max)}`).join(", ")}.`,
+    `Stack (from KiCad): ${plies.map(plyText).join(" · ")}.`,
+    `${grid}, ${(stats.ms / 1000).toFixed(1)} s; energy balance within ${(stats.balance * 100).toPrecision(2)} %.`,
+    "Tj is the board 1 mm outside the part (JESD51-8’s point) plus P·θJB; without θJB, quote the board temperatures only.",
+    `Left out of the model: ${left.join("; ")}.`,
+  ].join("\n\n");
+}
+
+const partsTable = ({ parts, bench }: ThermalResult) =>
+  table(
+    ["Part", "W", "Board under pads (mean / max)", "Board 1 mm out", "θJB", "Tj", "Power"],
+    hottestFirst(parts).map(({ ref, watts, mean, max, edge, thetaJB, tj, from }) => [
+      ref,
+      String(watts),
+      `${c(mean)} / ${c(max)}`,
+      c(edge),
+      thetaJB === null ? "—" : `${thetaJB} K/W`,
+      tj === null ? "—" : c(tj),
+      from === "bench" ? (bench ?? "bench") : "typed",
+    ]),
+  );
+
+function plyText({ name, kind, thickness, er }: StackupPly): string {
+  if (kind === "copper") return `${name} ${Math.round(thickness * 1000)} µm`;
+  return `${thickness} mm${er === null ? "" : ` εr ${er}`}`;
+}

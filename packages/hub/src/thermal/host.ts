@@ -1,0 +1,49 @@
+// What the thermal service needs of the hub and of the simulation service, whose document holds the thermal cases.
+
+import type { EventBody } from "@gavrovesk/protocol/events";
+import type { Design } from "@gavrovesk/protocol/kicad/reports";
+
+export interface ThermalCase {
+  id: string;
+  name: string;
+  rev: number;
+  ambient: number;
+  air: "still" | "fan";
+  power: readonly { ref: string; watts: number; thetaJB: number | null }[];
+  /** It gives the power of the parts that `power` leaves out or lists at 0 W. */
+  bench: string | null;
+}
+
+export interface ThermalSetups {
+  thermal: readonly ThermalCase[];
+  benches: readonly { id: string; rev: number }[];
+}
+
+export interface ThermalProgress {
+  step(id: string, detail?: string): void;
+  detail(text: string): void;
+  meter(reading: { eta: number }, tell: boolean): void;
+  end(ok: boolean): void;
+}
+
+export interface ThermalServiceHost {
+  dataDir: string;
+  design(projectId: string): Promise<{ root: string; design: Design }>;
+  read(projectId: string): Promise<{ doc: ThermalSetups; invalid: { error: string } | null }>;
+  /** Null without a schematic, or when it can't be read. */
+  schematicNow(projectId: string): Promise<string | null>;
+  runs: {
+    start(projectId: string, kind: "thermal", setupId: string, steps: [id: string, label: string][]): ThermalProgress;
+  };
+  commit(body: EventBody): unknown;
+  benchPower?(
+    projectId: string,
+    benchId: string,
+    options: { signal: AbortSignal },
+  ): Promise<{
+    parts: { ref: string; watts: number }[];
+    left: string[];
+    benchRev: number;
+    schematicSha: string | null;
+  }>;
+}

@@ -1,0 +1,36 @@
+// Which parts a thermal case heats, and with how much: what is typed goes before what its bench says.
+
+import type { ThermalPart, ThermalResult } from "@gavrovesk/protocol/wire/thermal";
+import type { ThermalCase, ThermalServiceHost } from "./host.js";
+import type { HeatedPart } from "./model.js";
+
+export interface CasePower extends Pick<ThermalResult, "left" | "benchRev" | "schematicSha"> {
+  parts: (HeatedPart & Pick<ThermalPart, "from">)[];
+}
+
+/** `onBoard` holds the references of the board's footprints. */
+export async function casePower(
+  host: Pick<ThermalServiceHost, "benchPower">,
+  projectId: string,
+  { power, bench }: ThermalCase,
+  onBoard: ReadonlySet<string>,
+  signal: AbortSignal,
+): Promise<CasePower> {
+  const heated = ({ ref, watts }: HeatedPart | ThermalCase["power"][number], from: ThermalPart["from"]) => {
+    const thetaJB = power.find((entry) => entry.ref === ref)?.thetaJB ?? null;
+    return { ref, watts, ...(thetaJB !== null && { thetaJB }), from };
+  };
+  const typed = power.filter(({ watts }) => watts > 0).map((entry) => heated(entry, "case"));
+  if (bench === null) return { parts: typed, left: [], benchRev: null, schematicSha: null };
+  if (!host.benchPower) throw new Error(`Power from ${bench} is not available: type each part’s power.`);
+
+  const { parts, left, benchRev, schematicSha } = await host.benchPower(projectId, bench, { signal });
+  const others = parts.filter(({ ref }) => !typed.some((part) => part.ref === ref));
+  const missing = others.map(({ ref }) => ref).filter((ref) => !onBoard.has(ref));
+  return {
+    parts: [...typed, ...others.filter(({ ref }) => onBoard.has(ref)).map((part) => heated(part, "bench"))],
+    left: missing.length > 0 ? [...left, `Not on the board: ${missing.join(", ")}`] : left,
+    benchRev,
+    schematicSha,
+  };
+}

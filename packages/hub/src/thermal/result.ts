@@ -1,0 +1,116 @@
+// A solve as it is kept and shown, and whether it still holds.
+
+import { randomBytes } from "node:crypto";
+import type { Box } from "@gavrovesk/protocol/kicad/compare";
+import type { BoardOverlay, OverlayMark } from "@gavrovesk/protocol/overlay";
+import type { ThermalPart, ThermalResult } from "@gavrovesk/protocol/wire/thermal";
+import { sharedRange } from "../heatmap.js";
+import type { SavedBoard } from "./board.js";
+import type { ThermalCase, ThermalSetups } from "./host.js";
+import type { CasePower } from "./power.js";
+import type { BoardSolve } from "./thermal-worker.js";
+
+const round = (value: number, decimals = 2) => Number(value.toFixed(decimals));
+
+export function resultOf(setup: ThermalCase, board: SavedBoard, power: CasePower, solve: BoardSolve): ThermalResult {
+  const { layers, max, stats } = solve;
+  const range = sharedRange(layers);
+  return {
+    id: randomBytes(6).toString("hex"),
+    caseId: setup.id,
+    caseRev: setup.rev,
+    boardSha: board.sha,
+    at: Date.now(),
+    stack: board.stackup,
+    ambient: setup.ambient,
+    air: setup.air,
+    max: { t: round(max.t), x: round(max.x, 3), y: round(max.y, 3), layer: layers[max.layer]!.name },
+    layers: layers.map(({ name, min, max }) => ({
+      name,
+      min: round(min.t),
+      max: round(max.t),
+      hot: [round(max.x, 3), round(max.y, 3)],
+    })),
+    parts: solve.parts.map((part, i) => ({
+      ref: part.ref,
+      watts: round(part.watts, 4),
+      mean: round(part.mean),
+      max: round(part.max),
+      edge: round(part.edge),
+      tj: part.tj === null ? null : round(part.tj),
+      thetaJB: power.parts[i]!.thetaJB ?? null,
+      from: power.parts[i]!.from,
+      layer: layers[part.layer]!.name,
+      at: part.at,
+    })),
+    stats: {
+      ms: round(stats.ms, 0),
+      cells: stats.cells,
+      unknowns: stats.unknowns,
+      iterations: stats.iterations,
+      cell: stats.cell,
+      balance: stats.balance.error,
+    },
+    left: solve.left,
+    grid: solve.grid,
+    range: { min: round(range.min), max: round(range.max) },
+    bench: setup.bench,
+    benchRev: power.benchRev,
+    schematicSha: power.schematicSha,
+  };
+}
+
+/** The hashes are those of the files now; one that is not known makes nothing stale. */
+export function thermalStale(
+  setup: Pick<ThermalCase, "rev">,
+  result: ThermalResult,
+  boardSha: string | null,
+  benches: ThermalSetups["benches"],
+  schematicSha: string | null,
+): boolean {
+  const differ = (now: string | null, then: string | null) => now !== null && then !== null && now !== then;
+  if (setup.rev !== result.caseRev || differ(boardSha, result.boardSha)) return true;
+  if (result.bench === null) return false;
+  const benchRev = benches.find(({ id }) => id === result.bench)?.rev ?? null;
+  return benchRev !== result.benchRev || differ(schematicSha, result.schematicSha);
+}
+
+/** By the junction where it is known, else by the board under the pads. */
+export const hottestFirst = (parts: readonly ThermalPart[]): ThermalPart[] =>
+  parts.toSorted((a, b) => (b.tj ?? b.max) - (a.tj ?? a.max));
+
+/** As much of a result as a chat's card holds. */
+export const capped = (result: ThermalResult): ThermalResult => ({
+  ...result,
+  parts: hottestFirst(result.parts).slice(0, 40),
+  left: result.left.slice(0, 20),
+});
+
+/** A layer's heat map with its parts and its hottest spot; the top layer's when the result has no such layer. */
+export function thermalOverlay(
+  projectId: string,
+  result: ThermalResult | null,
+  layer: string | null,
+  focus: Box,
+): BoardOverlay {
+  if (!result) return { marks: [], focus };
+  const { name, hot } = result.layers.find((each) => each.name === layer) ?? result.layers[0]!;
+  const { x0, y0, cell, nx, ny } = result.grid;
+  const box = { x1: x0, y1: y0, x2: x0 + nx * cell, y2: y0 + ny * cell };
+  const labels = result.parts
+    .filter((part) => part.layer === name)
+    .map(({ ref, at, max }): OverlayMark => ({ kind: "label", at, text: `${ref} ${max.toFixed(1)} °C`, tone: "info" }));
+  return {
+    marks: [
+      { kind: "image", box, url: rasterUrl(projectId, result.id, name), range: { ...result.range, unit: "°C" } },
+      ...labels,
+      { kind: "circle", at: hot, r: Math.max(cell, 0.5), tone: "bad" },
+    ],
+    focus,
+  };
+}
+
+function rasterUrl(...values: [projectId: string, runId: string, layer: string]): string {
+  const [project, run, layer] = values.map(encodeURIComponent);
+  return `/api/thermal/raster?project=${project}&run=${run}&layer=${layer}`;
+}

@@ -1,0 +1,184 @@
+// The thermal service on KiCad's USB hub, with its cases and its bench's power given by hand.
+
+import { readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { PERSON_CONTEXT } from "@gavrovesk/hub/docstore/types";
+import { rampAt } from "@gavrovesk/hub/heatmap";
+import { describeThermal } from "@gavrovesk/hub/mcp/thermal-tools/describe";
+import type { ThermalCase, ThermalServiceHost } from "@gavrovesk/hub/thermal/host";
+import { ThermalService } from "@gavrovesk/hub/thermal/service";
+import { BoardFile } from "@gavrovesk/kicad/board";
+import { childrenOf } from "@gavrovesk/kicad/cst";
+import { TextEdit } from "@gavrovesk/kicad/edit";
+import type { EventBody } from "@gavrovesk/protocol/events";
+import { distance } from "@gavrovesk/protocol/point";
+import { createCanvas, loadImage } from "@napi-rs/canvas";
+import { expect, it } from "vitest";
+import { copyOf, scratch } from "../../../../testing/kicad.js";
+
+const CHAT = { ...PERSON_CONTEXT, threadId: "chat", turnId: "turn" };
+const ONE_WATT = { ref: "U1", watts: 1, thetaJB: 20 };
+
+function stage(...cases: Partial<ThermalCase>[]) {
+  const root = copyOf("stickhub");
+  const usual = { name: "Busy", rev: 1, ambient: 25, air: "still" as const, power: [ONE_WATT], bench: null };
+  const doc = {
+    thermal: cases.map((own, i) => ({ id: `TH-${i + 1}`, ...usual, ...own })),
+    benches: [{ id: "SB-1", rev: 3 }],
+  };
+  const events: EventBody[] = [];
+  const told: string[] = [];
+  const hooks = { onDetail() {} };
+  const host: ThermalServiceHost = {
+    dataDir: scratch("home"),
+    design: async () => ({ root, design: { pro: "StickHub.kicad_pro", sch: null, pcb: "StickHub.kicad_pcb" } }),
+    read: async () => ({ doc, invalid: null }),
+    schematicNow: async () => "sheets",
+    commit: (event) => events.push(event),
+    runs: {
+      start: (project) => ({
+        step: (id) => told.push(`${project} ${id}`),
+        detail: () => hooks.onDetail(),
+        meter() {},
+        end: (ok) => told.push(`${project} ${ok ? "ok" : "failed"}`),
+      }),
+    },
+  };
+  const runs = () => readdirSync(join(host.dataDir, "thermal/p/runs"));
+  return {
+    thermal: new ThermalService(host),
+    host,
+    doc,
+    events,
+    told,
+    hooks,
+    runs,
+    pcb: join(root, "StickHub.kicad_pcb"),
+  };
+}
+
+it("finds the part that is heated, cooler with a fan and hotter without the zones' copper", async () => {
+  const { thermal, pcb, runs } = stage({}, { air: "fan" });
+  const still = await thermal.run("p", "TH-1", PERSON_CONTEXT);
+  const board = new BoardFile(pcb, readFileSync(pcb, "utf8"));
+  const { at, pads } = board.footprint("U1")!;
+  expect(distance([still.max.x, still.max.y], at)).toBeLessThan(
+    Math.max(...pads.map((pad) => distance(pad.at, at))) + 1,
+  );
+  expect(still.stats.balance).toBeLessThanOrEqual(1e-5);
+  expect(describeThermal(still, "Busy", false)).toMatch(
+    /^# TH-1 Busy: hottest [\d.]+ °C on [FB]\.Cu at .* · 25 °C ambient, still air\n.*U1 \| 1 \|.*20 K\/W.*typed.*F\.Cu 35 µm · /s,
+  );
+  expect((await thermal.run("p", "TH-2", PERSON_CONTEXT)).max.t).toBeLessThan(still.max.t - 5);
+  expect(await thermal.latest("p")).toMatchObject({ caseId: "TH-2", stale: false });
+
+  const edit = new TextEdit(board.text);
+  for (const zone of childrenOf(board.root, "zone"))
+    for (const fill of childrenOf(zone, "filled_polygon")) edit.remove(fill);
+  writeFileSync(pcb, edit.apply());
+  expect(await thermal.result("p", "TH-1")).toEqual({ result: still, stale: true });
+  const bare = await thermal.run("p", "TH-1", PERSON_CONTEXT);
+  expect(bare.max.t).toBeGreaterThan(still.max.t + 5);
+  await thermal.forget("p", "TH-2");
+  expect(runs()).toEqual([bare.id]);
+  expect([...(await thermal.results("p")).results.keys()]).toEqual(["TH-1"]);
+});
+
+it("keeps a heat map of each layer, whose hottest pixel lies where the result says", async () => {
+  const { thermal } = stage({});
+  expect(await thermal.overlay("p", "TH-1", null)).toMatchObject({ marks: [] });
+  const { id, grid, layers, range, max } = await thermal.run("p", "TH-1", PERSON_CONTEXT);
+  for (const { name, hot, max } of layers) {
+    const image = await loadImage(Buffer.from((await thermal.raster("p", id, name))!));
+    expect([image.width, image.height]).toEqual([grid.nx, grid.ny]);
+    const canvas = createCanvas(grid.nx, grid.ny).getContext("2d");
+    canvas.drawImage(image, 0, 0);
+    const { data } = canvas.getImageData(
+      Math.floor((hot[0] - grid.x0) / grid.cell),
+      Math.floor((hot[1] - grid.y0) / grid.cell),
+      1,
+      1,
+    );
+    const colour = [...rampAt((max - range.min) / (range.max - range.min)), 225];
+    // A canvas keeps its colours multiplied by their alpha, which costs a step.
+    for (const [i, value] of colour.entries()) expect(Math.abs(data[i]! - value)).toBeLessThanOrEqual(2);
+  }
+  expect(await Promise.all([thermal.raster("p", id, "../F.Cu"), thermal.raster("p", id.slice(1), "F.Cu")])).toEqual([
+    null,
+    null,
+  ]);
+  await expect(thermal.raster("..", id, "F.Cu")).rejects.toThrow("Invalid project.");
+  expect((await thermal.overlay("p", "TH-1", max.layer))!.marks).toMatchObject([
+    { kind: "image", url: `/api/thermal/raster?project=p&run=${id}&layer=${max.layer}` },
+    { kind: "label", text: `U1 ${max.t.toFixed(1)} °C` },
+    { kind: "circle", at: [max.x, max.y] },
+  ]);
+});
+
+it("takes from a bench the power that the case leaves open", async () => {
+  const { thermal, host, doc } = stage(
+    { bench: "SB-1", power: [ONE_WATT, { ref: "U2", watts: 0, thetaJB: 22.1 }] },
+    { power: [] },
+  );
+  await expect(thermal.run("p", "TH-2", CHAT)).rejects.toThrow("No power: give a part its watts.");
+  await expect(thermal.run("p", "TH-1", CHAT)).rejects.toThrow("Power from SB-1 is not available");
+  const parts = ["U1", "U2", "U99"].map((ref) => ({ ref, watts: 0.1 }));
+  host.benchPower = async () => ({ parts, left: [], benchRev: 3, schematicSha: "sheets" });
+  const result = await thermal.run("p", "TH-1", CHAT);
+  expect(result.parts).toMatchObject([
+    { ref: "U1", watts: 1, from: "case" },
+    { ref: "U2", watts: 0.1, from: "bench", thetaJB: 22.1 },
+  ]);
+  expect(result.left.at(-1)).toBe("Not on the board: U99");
+  expect((await thermal.result("p", "TH-1"))!.stale).toBe(false);
+  doc.benches = [];
+  expect((await thermal.result("p", "TH-1"))!.stale).toBe(true);
+});
+
+it("runs one solve at a time: the same case joins, another is refused, another project waits", async () => {
+  const { thermal, events, told } = stage({}, {});
+  const [first, joined, other, unknown, waiting] = await Promise.allSettled([
+    thermal.run("p", "TH-1", CHAT),
+    thermal.run("p", "TH-1", { ...CHAT, threadId: "late" }),
+    thermal.run("p", "TH-2", CHAT),
+    thermal.run("q", "TH-9", CHAT),
+    thermal.run("r", "TH-1", PERSON_CONTEXT),
+  ]);
+  expect([first.status, waiting.status]).toEqual(["fulfilled", "fulfilled"]);
+  expect(joined).toEqual(first);
+  expect([other, unknown]).toMatchObject([
+    { reason: { message: "TH-1 is solving for this project; stop it first." } },
+    { reason: { message: "No thermal case TH-9. Cases: TH-1 Busy, TH-2 Busy." } },
+  ]);
+  expect(told).toEqual(["p solve", "p done", "p ok", "r solve", "r done", "r ok"]);
+  expect(events).toMatchObject([{ type: "ThermalRan", threadId: "chat", run: { caseName: "Busy", error: null } }]);
+});
+
+it("leaves the earlier result as it was when stopped while waiting, reading or solving", async () => {
+  const { thermal, host, hooks, events, runs, pcb } = stage({});
+  const result = await thermal.run("p", "TH-1", PERSON_CONTEXT);
+  const stopped = () => expect(thermal.run("p", "TH-1", CHAT)).rejects.toThrow(/^Stopped$/);
+
+  const waiting = stopped();
+  thermal.cancelCase("p", "TH-1");
+  await waiting;
+
+  const { design } = host;
+  host.design = (projectId) => {
+    setImmediate(() => thermal.cancel("p"));
+    return design(projectId);
+  };
+  await stopped();
+  host.design = design;
+
+  // A frame far round the board makes the solve as large as one can be.
+  const wide =
+    '(gr_rect (start 50 20) (end 250 170) (layer "Edge.Cuts")) (gr_rect (start 49 19) (end 251 171) (layer "Edge.Cuts"))';
+  writeFileSync(pcb, readFileSync(pcb, "utf8").replace(/\)\s*$/, `${wide})`));
+  hooks.onDetail = () => thermal.cancel("p");
+  await stopped();
+
+  expect(events).toMatchObject(Array(3).fill({ run: { result: null, error: "Stopped" } }));
+  expect((await thermal.result("p", "TH-1"))!.result).toEqual(result);
+  expect(runs()).toEqual([result.id]);
+});
