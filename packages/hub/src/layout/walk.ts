@@ -10,7 +10,7 @@ import type { SchematicProject } from "@gavrovesk/kicad/schematic";
 import type { Brief } from "@gavrovesk/protocol/brief/document";
 import type { CheckReport, Design, Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { plainOrder } from "@gavrovesk/protocol/order";
-import type { Fab } from "../fab/registry.js";
+import { type Fab, fabOf, LEGACY_FAB } from "../fab/registry.js";
 import { runChecks } from "../kicad/checks.js";
 import { listSchematics } from "../kicad/designs.js";
 import { hashFile } from "../kicad/keep.js";
@@ -286,6 +286,9 @@ export function classProposal(
 ): ProposedClass[] {
   return netlist ? proposeClasses({ netlist, kicadClasses, brief, deltaT, defaultWidth: defaults.width }).classes : [];
 }
+
+/** The fab to check against: the project's, else the one that older projects were checked against. */
+export const fabOfFacts = ({ fab }: Pick<LayoutFacts, "fab">): Fab => fab ?? fabOf(LEGACY_FAB);
 
 const unreadable = (pcb: string, error: unknown) => `${pcb} could not be read: ${(error as Error).message}`;
 
