@@ -18,3 +18,4 @@ export { Splitter } from "./kit/Splitter.js";
 export { CanvasCorner, type DrawerTab, EmptyState, SideDrawer, StageBar, ZoomButtons } from "./kit/stage.js";
 export { Tooltips } from "./kit/Tooltips.js";
 export { WebLink, webAddress } from "./kit/WebLink.js";
+export { useAttempt } from "./kit/attempt.js";

@@ -22,6 +22,8 @@ import {
   Code,
   Copy,
   Cpu,
+  CornerLeftUp,
+  Folder,
   Crosshair,
   Download,
   Ellipsis,
@@ -169,6 +171,8 @@ const MARKS = {
   verbWeb: Globe,
   verbAgent: Bot,
   verbTool: Wrench,
+  folder: Folder,
+  up: CornerLeftUp,
 } as const;
 
 export type IconKey = keyof typeof ICONS;

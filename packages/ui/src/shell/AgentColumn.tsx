@@ -1,0 +1,71 @@
+// The agent pane with its inputs.
+
+import type { ProjectState, ThreadMode } from "@gavrovesk/protocol/state";
+import { messageOf } from "@gavrovesk/protocol/text";
+import type { NewChat } from "../chat/inputs.js";
+import { useCan, useClient } from "../client.js";
+import { useActions } from "../kit.js";
+import { useChatActions, useSend } from "./actions.js";
+import { PIECES } from "./pieces.js";
+import { QUICK_PROMPTS } from "./prompts.js";
+import type { Shell } from "./state.js";
+
+export function AgentColumn({ shell, project }: { shell: Shell; project: ProjectState }) {
+  const { place, pane, selection, toasts } = shell;
+  const { thread, navigate } = place;
+  const { context } = selection;
+  const client = useClient();
+  const can = useCan();
+  const send = useSend(shell);
+  const actions = useChatActions(shell, thread?.id ?? null);
+
+  const callbacks = useActions({
+    onSelectThread: (thread: string | null) => navigate({ thread }),
+    onRename: (threadId: string, title: string) => send("thread.rename", { threadId, title }),
+    onModel: (model: string | null) => thread && send("thread.setModel", { threadId: thread.id, model }),
+    onSend: async (text: string, mode?: ThreadMode, label?: string) =>
+      thread !== null && send("turn.send", { threadId: thread.id, text, context, mode, label }),
+    onStart: ({ text, label, mode, title, harness, model, providerModel }: NewChat) =>
+      toasts.runToasted(async () => {
+        const fresh = { projectId: project.id, mode, harness, model: providerModel, title };
+        const { threadId } = await client.request("thread.create", fresh);
+        if (model) await client.request("thread.setModel", { threadId, model });
+        navigate({ thread: threadId });
+        await client.request("turn.send", { threadId, text, context, label });
+      }),
+    async onMode(threadId: string, mode: ThreadMode) {
+      try {
+        await client.request("thread.setMode", { threadId, mode });
+      } catch (error) {
+        if (messageOf(error).startsWith("This chat is running.")) return false;
+        toasts.show({ text: messageOf(error), error: true });
+      }
+      return true;
+    },
+  });
+
+  if (!PIECES.AgentPane) return null;
+  return (
+    <PIECES.AgentPane
+      project={project}
+      threads={place.threads}
+      thread={thread}
+      harnesses={shell.harnesses}
+      actions={actions}
+      stage={context.stage}
+      suggestions={QUICK_PROMPTS[place.stage]}
+      context={selection.attachments.map(({ key, label }) => ({ key, label, onRemove: () => selection.remove(key) }))}
+      onDrop={selection.add}
+      ask={pane.ask}
+      showChats={pane.showChats}
+      startMode={pane.startMode}
+      onStartMode={pane.setStartMode}
+      folded={pane.folded}
+      onFold={pane.fold}
+      follow={pane.follow}
+      onFollow={pane.setFollow}
+      onFeedback={can("feedback.send") ? () => shell.openDialog({ kind: "feedback" }) : undefined}
+      {...callbacks}
+    />
+  );
+}

@@ -1,0 +1,37 @@
+// The shell's dialogs: the one that the person opened, and above it the question whether to let a device in.
+
+import { gavroveskDesktop, useSnapshot } from "../client.js";
+import { Boundary } from "../kit.js";
+import { AllowDevicePrompt } from "./dialogs/AllowDevicePrompt.js";
+import { ConnectComputerDialog } from "./dialogs/ConnectComputerDialog.js";
+import { FeedbackDialog } from "./dialogs/FeedbackDialog.js";
+import { OpenFolderDialog } from "./dialogs/OpenFolderDialog.js";
+import { ProjectInfoDialog } from "./dialogs/ProjectInfoDialog.js";
+import { PIECES } from "./pieces.js";
+import type { Shell } from "./state.js";
+
+export function Dialogs({ shell }: { shell: Shell }) {
+  const { dialog, place } = shell;
+  const waiting = useSnapshot((snapshot) => (snapshot.device ? undefined : snapshot.devices?.pending[0]));
+  const close = () => shell.openDialog(null);
+  const openPath = (root: string) => {
+    close();
+    void shell.folders.openPath(root);
+  };
+  return (
+    <div className="dialogs">
+      <Boundary key={dialog?.kind}>
+        {dialog?.kind === "folder" && <OpenFolderDialog onOpen={openPath} onClose={close} />}
+        {dialog?.kind === "feedback" && <FeedbackDialog onClose={close} />}
+        {dialog?.kind === "connect" && gavroveskDesktop?.connectComputer && (
+          <ConnectComputerDialog desktop={gavroveskDesktop} onClose={close} />
+        )}
+        {dialog?.kind === "project" && place.project && <ProjectInfoDialog shell={shell} project={place.project} onClose={close} />}
+        {dialog?.kind === "settings" && PIECES.SettingsDialog && (
+          <PIECES.SettingsDialog harnesses={shell.harnesses} pane={dialog.pane} onClose={close} />
+        )}
+      </Boundary>
+      {waiting && <AllowDevicePrompt key={waiting.id} request={waiting} />}
+    </div>
+  );
+}

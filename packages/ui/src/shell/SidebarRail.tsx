@@ -1,0 +1,130 @@
+// The left column: the project, its stages with their badges, and the settings.
+
+import type { Design } from "@gavrovesk/protocol/kicad/reports";
+import type { ProjectState } from "@gavrovesk/protocol/state";
+import { gavroveskDesktop, useAsk, useCan, useClient, useSnapshot } from "../client.js";
+import { classes, Icon, IconButton, Select, Spinner, useAppIcon } from "../kit.js";
+import { STAGE_LIST, type StageId } from "../stages/list.js";
+import { stageBadges } from "./badges.js";
+import { PIECES } from "./pieces.js";
+import type { Shell } from "./state.js";
+
+export function SidebarRail({ shell }: { shell: Shell }) {
+  const { place, folders, openDialog } = shell;
+  const { project } = place;
+  const { design } = shell.design;
+  const client = useClient();
+  const can = useCan();
+  const hub = useSnapshot((snapshot) => (snapshot.access === "everything" ? snapshot.hub : null));
+  const projects = Object.values(place.state.projects);
+
+  return (
+    <aside className="rail" aria-label="Project and stages">
+      <header>
+        <div className="wordmark">
+          <img src={useAppIcon()} alt="" />
+          <span className="cut">
+            Gavro Vesk
+            {hub && (
+              <small className="cut" title={`Gavro Vesk on ${hub}`}>
+                On {hub}
+              </small>
+            )}
+          </span>
+        </div>
+        {folders.offered && (
+          <IconButton c="openFolder" label="Open folder…" disabled={folders.picking} onClick={folders.openFolder}>
+            {folders.picking && <Spinner />}
+          </IconButton>
+        )}
+        {design && can("kicad.launch") && (
+          <IconButton c="kicad" onClick={() => shell.kicad.openFile(kicadButtonFile(design, place.stage))} />
+        )}
+      </header>
+      {project && (
+        <div className="project" title={project.root}>
+          {projects.length > 1 ? (
+            <Select
+              quiet
+              label="Project"
+              title={project.root}
+              value={project.id}
+              options={projects.map(({ id, name }) => ({ value: id, label: name }))}
+              onChange={(id) => place.navigate({ project: id, thread: null })}
+            />
+          ) : (
+            <span className="cut">{project.name}</span>
+          )}
+          <IconButton c="info" label="Project info" onClick={() => openDialog({ kind: "project" })} />
+        </div>
+      )}
+      {project && <StageRows shell={shell} project={project} />}
+      <footer>
+        {can("settings.write") && PIECES.SettingsDialog && (
+          <button type="button" className="item" title="Models and agents" onClick={() => openDialog({ kind: "settings", pane: null })}>
+            <Icon c="settings" size={15} />
+            Settings
+          </button>
+        )}
+        {!gavroveskDesktop && <IconButton c="signOut" onClick={() => client.signOut()} />}
+      </footer>
+    </aside>
+  );
+}
+
+function StageRows({ shell, project }: { shell: Shell; project: ProjectState }) {
+  const { stage, navigate } = shell.place;
+  const badges = useBadges(shell, project);
+  return (
+    <nav className="list" aria-label="Stages">
+      {STAGE_LIST.map(({ id, label, hint, ready }) => {
+        const note = ready ? badges[id] : { text: "planned", tone: "progress" };
+        return (
+          <button
+            key={id}
+            ref={id === stage ? keepInSight : undefined}
+            type="button"
+            className="item"
+            title={hint}
+            aria-current={id === stage ? "page" : undefined}
+            onClick={() => navigate({ stage: id })}
+          >
+            <Icon c={id} size={15} />
+            {label}
+            {note && <span className={classes("note", note.tone !== "progress" && note.tone)}>{note.text}</span>}
+          </button>
+        );
+      })}
+    </nav>
+  );
+}
+
+function useBadges({ design: known, gaps }: Shell, project: ProjectState) {
+  const { info, design, index, panelStale, versions } = known;
+  // The state keeps a bench's last run for ever, also once the bench is removed.
+  const allRuns = Object.values(project.sim?.runs ?? {});
+  const asked = useAsk("sim.read", allRuns.length > 0 && { projectId: project.id }, { version: versions.sim });
+  const benches = (asked.answer as { doc: { benches: readonly { id: string }[] } } | null)?.doc.benches;
+  const runs = allRuns.filter((run) => benches?.some(({ id }) => id === run.benchId) ?? true);
+
+  return stageBadges({
+    design: info && (design ? { sheets: info.sheets } : "none"),
+    openQuestions: project.brief?.counts.questions ?? 0,
+    gaps,
+    nets: index?.nets ?? null,
+    runs,
+    review: null,
+    panelStale,
+  });
+}
+
+function kicadButtonFile({ pro, sch, pcb }: Design, stage: StageId): string {
+  if (stage === "layout" || stage === "fab") return pcb ?? pro;
+  return (["schematic", "parts", "nets", "simulate"].includes(stage) ? sch : null) ?? pro;
+}
+
+/** In a narrow window the stages are one row that scrolls. */
+function keepInSight(row: HTMLElement | null): void {
+  const list = row?.parentElement;
+  if (row && list) list.scrollLeft = row.offsetLeft - (list.clientWidth - row.offsetWidth) / 2;
+}

@@ -1,0 +1,185 @@
+// The current stage with its inputs, or the notice of what it lacks.
+
+import type { ProjectState, ThreadMode } from "@gavrovesk/protocol/state";
+import { useCan } from "../client.js";
+import { EmptyState, useActions } from "../kit.js";
+import { anchorKey } from "../lib/anchors.js";
+import type { InspectorProps, StageProps } from "../stages/inputs.js";
+import { STAGE_VIEWS as VIEWS } from "../stages/table.js";
+import { useHistoryActions } from "./actions.js";
+import { useHeatApi, useImpedanceApi, useRfApi } from "./analysis.js";
+import { Inspector } from "./Inspector.js";
+import { PIECES } from "./pieces.js";
+import { selectionAnchor } from "./selection.js";
+import type { Shell } from "./state.js";
+
+export function StageArea({ shell, project }: { shell: Shell; project: ProjectState }) {
+  const { place, pane, selection, views, kicad } = shell;
+  const { info, design, board, versions } = shell.design;
+  const { stage, state } = place;
+  const can = useCan();
+  const history = useHistoryActions(shell);
+  const analyses = { impedance: useImpedanceApi(project.id), rf: useRfApi(shell, project.id) };
+  const heat = useHeatApi(project.id);
+  const { onInspect, onBuildStarted } = useActions({
+    onInspect: (ref: string) => selection.inspectHere({ kind: "part", ref }),
+    onBuildStarted: () => shell.setBuildNow(false),
+  });
+
+  const common: StageProps = {
+    project,
+    onAsk: pane.onAsk,
+    historyPanel: (extra) =>
+      PIECES.HistoryPanel && <PIECES.HistoryPanel project={project} threads={state.threads} actions={history} {...extra} />,
+  };
+  const { inspected } = selection;
+  const inspector: InspectorProps = {
+    aside: inspected && <Inspector shell={shell} project={project} target={inspected} />,
+    asideKey: inspected && `${inspected.kind} ${anchorKey(selectionAnchor(inspected))} ${selection.focus?.n ?? 0}`,
+    onCloseAside: selection.closeInspector,
+  };
+  const onOpenInKicad = can("kicad.launch") ? kicad.openFile : undefined;
+  const stackup = () =>
+    PIECES.StackupPanel && (
+      <PIECES.StackupPanel projectId={project.id} version={versions.board} onOpenKicad={onOpenInKicad && (() => onOpenInKicad(board))} />
+    );
+  const running = (mode: ThreadMode) => place.threads.some((thread) => thread.mode === mode && thread.runningTurn);
+
+  if (stage === "enclosure") return null;
+  if (stage === "brief") {
+    return (
+      VIEWS.brief && (
+        <VIEWS.brief
+          {...common}
+          {...inspector}
+          threads={state.threads}
+          version={versions.brief}
+          focus={selection.briefFocus}
+          marked={selection.briefMarks}
+          planRunning={running("plan")}
+          canReveal={can("os.reveal")}
+          onNewPlanChat={pane.newPlanChat}
+          onItem={selection.setBriefItem}
+        />
+      )
+    );
+  }
+  if (info && (!design || (stage === "nets" && !design.sch))) {
+    const action = { label: "Open Brief", run: () => place.navigate({ stage: "brief" }) };
+    return <EmptyState c={stage} text="No design" action={stage === "parts" ? action : undefined} />;
+  }
+  if (stage === "parts") {
+    return (
+      VIEWS.parts && (
+        <VIEWS.parts
+          {...common}
+          {...inspector}
+          version={versions.sheets}
+          briefVersion={versions.briefData}
+          selected={selection.lines}
+          onSelect={selection.selectLines}
+          onInspect={onInspect}
+          onGaps={shell.setGaps}
+        />
+      )
+    );
+  }
+  if (stage === "nets") {
+    return (
+      VIEWS.nets && (
+        <VIEWS.nets
+          {...common}
+          {...inspector}
+          version={versions.nets}
+          selected={selection.inspectedNet}
+          attached={selection.nets}
+          error={shell.design.netlistError}
+          onOpen={selection.openNet}
+        />
+      )
+    );
+  }
+  if (!info || !design) return null;
+
+  switch (stage) {
+    case "schematic":
+    case "layout": {
+      const own =
+        stage === "layout"
+          ? { kind: "pcb" as const, view: views.pcb, setView: views.setPcb, heat, stackup: board ? stackup : undefined, pickNet: views.pickNet }
+          : { kind: "sch" as const, view: views.sch, setView: views.setSch };
+      return (
+        VIEWS.design && (
+          <VIEWS.design
+            {...common}
+            {...inspector}
+            {...analyses}
+            {...own}
+            info={info}
+            thread={views.thread}
+            threads={place.threads}
+            pin={views.pin}
+            focus={selection.focus}
+            picked={selection.picked}
+            nets={selection.nets}
+            onPick={selection.pick}
+            openInKicad={kicad.openFiles}
+            onOpenInKicad={onOpenInKicad}
+            kicadLive={kicad.live}
+            followKicad={kicad.follow}
+            onFollowKicad={kicad.setFollow}
+          />
+        )
+      );
+    }
+    case "simulate":
+      if (!design.sch) return null;
+      return (
+        VIEWS.simulate && (
+          <VIEWS.simulate
+            {...common}
+            {...inspector}
+            version={versions.sim}
+            focus={selection.benchFocus}
+            onPick={selection.setPickedBench}
+            pcb={board}
+            pcbVersion={versions.board}
+            stackup={board ? stackup : undefined}
+          />
+        )
+      );
+    case "fab":
+      if (!board) return <EmptyState c="fab" text="No board" />;
+      return (
+        VIEWS.fab && (
+          <VIEWS.fab
+            {...common}
+            version={versions.fab}
+            pcbVersion={versions.board}
+            chatRunning={running("direct")}
+            canInstall={can("kikit.install")}
+            stackup={stackup}
+            buildNow={shell.buildNow}
+            onBuildStarted={onBuildStarted}
+          />
+        )
+      );
+    case "review":
+      return (
+        VIEWS.review && (
+          <VIEWS.review
+            {...common}
+            threads={state.threads}
+            baseCommit={place.thread?.steps[0]?.commit ?? null}
+            state={shell.review}
+            setState={shell.setReview}
+            layout={shell.design.layout}
+            panel={shell.design.panel}
+            board={board}
+            boardVersion={versions.board}
+            onOpen={views.openTarget}
+          />
+        )
+      );
+  }
+}

@@ -1,0 +1,152 @@
+// The records of actions that the shell hands a chat's timeline and the History panel.
+
+import { nextStepsMessage } from "@gavrovesk/protocol/brief";
+import type { Method } from "@gavrovesk/protocol/access";
+import type { ThreadMode } from "@gavrovesk/protocol/state";
+import { messageOf } from "@gavrovesk/protocol/text";
+import type { ParamsOf } from "@gavrovesk/protocol/wire";
+import { useMemo } from "react";
+import type { DiagramSaver } from "../chat/diagram-saver.js";
+import { useCan, useClient } from "../client.js";
+import { useActions, useStable } from "../kit.js";
+import { baseName } from "../lib/os.js";
+import type { Shell } from "./state.js";
+
+export type ChatActions = ReturnType<typeof useChatActions>;
+
+/** Until the chat exists nothing shows that could call one of them. */
+export function useChatActions(shell: Shell, chat: string | null) {
+  const { place, design, selection, views, kicad, restores, toasts } = shell;
+  const { navigate } = place;
+  const client = useClient();
+  const send = useSend(shell);
+  const threadId = chat ?? "";
+  const projectId = place.projectId ?? "";
+  const { context } = selection;
+
+  /** For a card that shows the answer itself; null after a failure, which is a toast. */
+  const undoTurn = <M extends `${"brief" | "layout" | "sim"}.undoTurn`>(method: M, turnId: string, redo: boolean) =>
+    client.request(method, { threadId, turnId, redo } as ParamsOf<M>).catch((error) => {
+      toasts.show({ text: messageOf(error), error: true });
+      return null;
+    });
+
+  const turn = useActions({
+    onStop: () => send("turn.interrupt", { threadId }),
+    onUnqueue: (messageId: string) => send("turn.unqueue", { threadId, messageId }),
+    onSendNow: (messageId: string) => send("turn.sendNow", { threadId, messageId }),
+    onRestore: (commit: string, undo = false, after?: string | null) =>
+      restores.runRestore({ projectId, commit, threadId, undo, after }),
+  });
+  const drafts = useActions({
+    approve: () => restores.runDraftApproval(threadId),
+    discard: () => send("draft.discard", { threadId }),
+    show: () => views.showDraft(threadId),
+    revise(label: string) {
+      const text = `Changes requested: ${label}\n\nThe pending changes are still in the draft. Revise them, then update draft_note.`;
+      return send("turn.send", { threadId, text, label, context });
+    },
+    compare: views.compare,
+    route: () => navigate({ stage: "layout" }),
+  });
+  const parts = useActions({
+    preview: (partId: string) => client.request("part.preview", { partId }),
+    save: (partId: string) => send("part.save", { threadId, partId }),
+    open: () => navigate({ stage: "parts" }),
+  });
+  const fab = useActions({
+    save: (buildId: string, force: boolean) => client.request("panel.save", { projectId, buildId, force }),
+    view: () => navigate({ stage: "fab" }),
+    rebuild() {
+      shell.setBuildNow(true);
+      navigate({ stage: "fab" });
+    },
+  });
+  const sim = useActions({
+    open: (benchId?: string | null) => selection.openBench(benchId),
+    undo: (turnId: string, redo: boolean) => undoTurn("sim.undoTurn", turnId, redo),
+  });
+  const brief = useActions({
+    view: selection.markBriefItems,
+    undo: (turnId: string, redo: boolean) => undoTurn("brief.undoTurn", turnId, redo),
+    start: (card: string, mode: ThreadMode, steps: readonly string[], assumptions: readonly string[], summary: string) =>
+      toasts.runToasted(async () => {
+        await client.request("thread.setMode", { threadId, mode });
+        const text = nextStepsMessage(steps, assumptions, summary);
+        await client.request("turn.send", { threadId, text, context, starts: card, label: "Start" });
+      }),
+  });
+  const layout = useActions({
+    view: () => navigate({ stage: "layout" }),
+    schematic: () => navigate({ stage: "schematic" }),
+    undo: (turnId: string, redo: boolean) => undoTurn("layout.undoTurn", turnId, redo),
+    show(ref: string) {
+      selection.inspectHere({ kind: "part", ref });
+      navigate({ stage: "layout" });
+    },
+    kicad: () => kicad.openFile(design.board),
+  });
+
+  const { restoring, approving: busy } = restores;
+  const stale = design.panelStale;
+  const opensKicad = useCan()("kicad.launch") && design.board !== null;
+  return useMemo(
+    () => ({
+      ...turn,
+      restoring,
+      drafts: { ...drafts, busy, parts, sim, fab: { ...fab, stale } },
+      brief,
+      layout: { ...layout, kicad: opensKicad ? layout.kicad : undefined },
+    }),
+    [turn, restoring, drafts, busy, parts, sim, fab, stale, brief, layout, opensKicad],
+  );
+}
+
+export type HistoryActions = ReturnType<typeof useHistoryActions>;
+
+export function useHistoryActions(shell: Shell) {
+  const { place, restores, toasts } = shell;
+  const client = useClient();
+  const send = useSend(shell);
+  const projectId = place.projectId ?? "";
+  const actions = useActions({
+    restore: (commit: string, threadId: string | null = null, undo = false, after?: string | null) =>
+      restores.runRestore({ projectId, commit, threadId, undo, after }),
+    restoreBrief: (commit: string | null) => send("brief.restore", { projectId, commit }),
+    restoreLayout: (commit: string | null) => send("layout.restore", { projectId, commit }),
+    checkpoint: (name: string, commit?: string | null) => send("history.checkpoint", { projectId, name, commit }),
+    removeCheckpoint: (checkpointId: string) => send("history.removeCheckpoint", { projectId, checkpointId }),
+    fork: (commit: string, folder: string) =>
+      toasts.runToasted(async () => {
+        const made = await client.request("history.fork", { projectId, commit, folder });
+        const action = { label: "Open project", run: () => place.navigate({ project: made.projectId, thread: null }) };
+        toasts.show({ text: `Created · ${baseName(made.root)}`, title: made.root, action });
+      }),
+  });
+  return { ...actions, restoring: restores.restoring, canFork: useCan()("history.fork") };
+}
+
+/** Saves a diagram of a chat into the Brief. A failure is answered, not toasted: the diagram's save box shows it. */
+export function useDiagramSaver({ place: { projectId }, selection, toasts }: Shell): DiagramSaver | null {
+  const client = useClient();
+  const save: DiagramSaver = useStable(async (diagram) => {
+    if (!projectId) return { ok: false, error: "No project open." };
+    try {
+      const edit = client.request("brief.edit", { projectId, ops: [{ op: "diagram", ...diagram }] });
+      const answer = (await edit) as { ok: boolean; errors?: readonly string[] };
+      if (!answer.ok) return { ok: false, error: answer.errors?.join(" ") || "Not saved." };
+    } catch (error) {
+      return { ok: false, error: messageOf(error) };
+    }
+    const action = { label: "Open Brief", run: () => selection.openBrief(diagram.id, false) };
+    toasts.show({ text: `Saved · ${diagram.id}`, action });
+    return { ok: true };
+  });
+  return projectId ? save : null;
+}
+
+/** Sends one request whose answer nobody needs. Answers whether it went through; a failure is a toast. */
+export function useSend({ toasts }: Pick<Shell, "toasts">) {
+  const client = useClient();
+  return <M extends Method>(method: M, params: ParamsOf<M>) => toasts.runToasted(() => client.request(method, params));
+}

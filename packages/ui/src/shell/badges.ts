@@ -1,0 +1,46 @@
+// The short notes beside the stages in the rail.
+
+import type { BenchRun } from "@gavrovesk/protocol/events";
+import { plural } from "@gavrovesk/protocol/text";
+import { type DesignIndex, isSinglePinNet } from "../lib/design-index.js";
+import type { StageId } from "../stages/list.js";
+
+export interface Badge {
+  text: string;
+  tone: "warn" | "error" | "progress";
+}
+
+export interface BadgeFacts {
+  /** Null until it is known. */
+  design: { sheets: number } | "none" | null;
+  openQuestions: number;
+  /** Lines of the bill of materials that the libraries do not cover. */
+  gaps: number | null;
+  nets: DesignIndex["nets"] | null;
+  runs: readonly BenchRun[];
+  /** Null before the checks have run; `failed` when ERC or DRC could not. */
+  review: { errors: number; warnings: number; failed: boolean } | null;
+  panelStale: boolean;
+}
+
+export function stageBadges(facts: BadgeFacts): Partial<Record<StageId, Badge>> {
+  const { design, openQuestions, gaps, nets, runs, review, panelStale } = facts;
+  const singlePin = [...(nets?.values() ?? [])].filter(isSinglePinNet).length;
+  const failing = runs.flatMap((run) => run.checks).filter((check) => check.pass === false).length;
+
+  const badges: Partial<Record<StageId, Badge>> = {};
+  if (openQuestions > 0) badges.brief = { text: `${openQuestions} open`, tone: "warn" };
+  if (gaps) badges.parts = { text: plural(gaps, "gap"), tone: "warn" };
+  if (singlePin > 0) badges.nets = { text: `${singlePin} single-pin`, tone: "warn" };
+  if (failing > 0) badges.simulate = { text: `${failing} fail`, tone: "error" };
+  if (panelStale) badges.fab = { text: "Out of date", tone: "warn" };
+
+  if (design === "none") badges.schematic = badges.layout = { text: "None", tone: "progress" };
+  else if (design) {
+    if (design.sheets > 1) badges.schematic = { text: `${design.sheets} sheets`, tone: "progress" };
+    if (review?.errors) badges.review = { text: plural(review.errors, "error"), tone: "error" };
+    else if (review?.warnings) badges.review = { text: plural(review.warnings, "warning"), tone: "warn" };
+    else if (!review || review.failed) badges.review = { text: "Not run", tone: "progress" };
+  }
+  return badges;
+}

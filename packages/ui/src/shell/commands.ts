@@ -1,0 +1,45 @@
+// What the desktop application's menus, notifications and links ask of the page.
+
+import { useEffect } from "react";
+import { gavroveskDesktop, useCan } from "../client.js";
+import { useStable } from "../kit.js";
+import { isStageId } from "../stages/list.js";
+import { useSend } from "./actions.js";
+import { readRoute } from "./route.js";
+import type { Shell } from "./state.js";
+
+export function useDesktopCommands(shell: Shell): void {
+  const { place, pane, folders, kicad, views, openDialog } = shell;
+  const { project, thread, navigate } = place;
+  const can = useCan();
+  const send = useSend(shell);
+
+  const commands: Record<string, (argument: string | null) => unknown> = {
+    stage: (stage) => isStageId(stage) && navigate({ stage }),
+    "new-chat"() {
+      pane.fold(false);
+      navigate({ thread: null });
+    },
+    chats: () => pane.toggleChats(),
+    "open-folder": () => folders.openFolder(),
+    "connect-computer": () => openDialog({ kind: "connect" }),
+    "project-info": () => project && openDialog({ kind: "project" }),
+    settings: () => openDialog({ kind: "settings", pane: null }),
+    licences: () => can("system.installs") && openDialog({ kind: "settings", pane: "licences" }),
+    feedback: () => openDialog({ kind: "feedback" }),
+    stop: () => thread?.runningTurn && send("turn.interrupt", { threadId: thread.id }),
+    "open-in-kicad": () => kicad.openFile(views.stageFile),
+    "kicad-show": () => kicad.takeSelection(),
+    reveal: () => project && kicad.reveal(views.stageFile),
+    "open-thread"(query) {
+      if (!query) return;
+      pane.fold(false);
+      navigate({ ...readRoute(query), stage: place.stage });
+    },
+  };
+
+  const run = useStable((command: string, argument: string | null) => {
+    if (Object.hasOwn(commands, command)) commands[command]!(argument);
+  });
+  useEffect(() => gavroveskDesktop?.onCommand(run), [run]);
+}

@@ -1,0 +1,83 @@
+// What the shell knows of the open project's design, and the change keys with which the stages read it.
+
+import { useMemo } from "react";
+import { useAsk, useFileKey, useSnapshot } from "../client.js";
+import { type BriefIndexEntry, byId, designIndex } from "../lib/design-index.js";
+import type { DesignInfo } from "../stages/inputs.js";
+import type { Place } from "./route.js";
+
+/** An agent's step writes several files; one question follows them all. */
+const SETTLE_MS = 300;
+
+const NO_DESIGNS: DesignInfo = { designs: [], schematics: [], sheets: 0 };
+
+export type ProjectDesign = ReturnType<typeof useProjectDesign>;
+
+export function useProjectDesign({ project }: Place) {
+  const projectId = project?.id ?? "";
+  const params = project && { projectId };
+
+  const kicadFiles = useSnapshot((snapshot) => snapshot.files);
+  const anyKicadFile = useMemo(() => kicadVersions(kicadFiles, projectId), [kicadFiles, projectId]);
+  const designs = useAsk("project.designs", params, { version: key(project?.tree, anyKicadFile), delayMs: SETTLE_MS });
+  const info = designs.answer ?? (designs.error === null ? null : NO_DESIGNS);
+  const design = info?.designs[0] ?? null;
+  const board = design?.pcb ?? null;
+
+  const sheets = useFileKey(projectId, ...(info?.schematics ?? []));
+  const boardFile = useFileKey(projectId, board);
+  const briefData = key(project?.brief?.rev ?? 0, useFileKey(projectId, ".gavrovesk/brief.json"));
+  const panelFile = useFileKey(projectId, ".gavrovesk/panel.json");
+  const versions = {
+    /** The count of sheets is in it because a new one has no version until it changes. */
+    sheets: key(info?.schematics.length, sheets),
+    part: key(sheets, boardFile),
+    nets: key(sheets, useFileKey(projectId, ".gavrovesk/plan.json")),
+    board: key(project?.tree, boardFile),
+    briefData,
+    brief: key(briefData, useFileKey(projectId, ".gavrovesk/brief.md")),
+    sim: key(project?.tree, project?.sim?.rev ?? 0, useFileKey(projectId, ".gavrovesk/sim.json")),
+    fab: key(boardFile, panelFile, useFileKey(projectId, ".gavrovesk/fab.json"), project?.panel?.build),
+  };
+  const layoutFiles = useFileKey(projectId, ".gavrovesk/layout.json", board, design?.pro);
+
+  const netlist = useAsk("design.netlist", design?.sch ? params : null, { version: versions.sheets });
+  const briefIndex = useAsk("brief.index", params, { version: briefData, delayMs: SETTLE_MS });
+  const layout = useAsk("layout.read", params, {
+    version: key(project?.layout?.rev, project?.layout?.head, layoutFiles, sheets),
+    delayMs: SETTLE_MS,
+  });
+  const panelAsked = useAsk("panel.get", board ? params : null, {
+    version: key(boardFile, panelFile, project?.panel?.saved, project?.panel?.build),
+  });
+  const panel = panelAsked.loading ? null : panelAsked.answer;
+  const panelStatus = panel as { saved: unknown; stale: boolean } | null;
+
+  return {
+    /** Null until the hub has answered. */
+    info,
+    /** The folder's first design: the one that the stages show. */
+    design,
+    board,
+    versions,
+    index: useMemo(() => netlist.answer && designIndex(netlist.answer), [netlist.answer]),
+    netlistError: netlist.error,
+    briefIndex: useMemo(() => {
+      const answer = briefIndex.answer as { items: BriefIndexEntry[] } | null;
+      return answer && byId(answer.items);
+    }, [briefIndex.answer]),
+    layout: layout.answer,
+    panel,
+    panelStale: Boolean(panelStatus?.saved && panelStatus.stale),
+  };
+}
+
+const key = (...parts: (string | number | null | undefined)[]): string => parts.join("|");
+
+/** Changes with every KiCad file of the project, also with one that no known design names yet. */
+function kicadVersions(files: Readonly<Record<string, string>>, projectId: string): string {
+  const own = (name: string) => name.startsWith(`${projectId}:`) && /\.kicad_(?:pro|sch|pcb)$/.test(name);
+  return Object.entries(files)
+    .filter(([name]) => own(name))
+    .join();
+}

@@ -1,0 +1,62 @@
+// Chooses a folder on the hub's computer, where no folder dialog of the system can.
+
+import type { FolderListing } from "@gavrovesk/protocol/wire/projects";
+import { useRef, useState } from "react";
+import { useAsk, useClient } from "../../client.js";
+import { Dialog, ErrorNotice, Icon, useAttempt, useOnChange } from "../../kit.js";
+import { homeRelative } from "../../lib/os.js";
+import { RecentProjects } from "../Welcome.js";
+
+export function OpenFolderDialog({ onOpen, onClose }: { onOpen(path: string): void; onClose(): void }) {
+  const client = useClient();
+  const recent = useAsk("project.recent", {}).answer?.kicad ?? [];
+  const [listing, setListing] = useState<FolderListing | null>(null);
+  const { busy, error, run } = useAttempt();
+  const list = (path?: string) => busy || run(async () => setListing(await client.request("fs.folders", { path })));
+
+  // The button that was pressed is gone with the old view.
+  const rows = useRef<HTMLDivElement>(null);
+  useOnChange(listing?.path, () => rows.current?.focus());
+
+  return (
+    <Dialog title="Open folder" width={520} className="open-folder" onClose={onClose}>
+      <div className="stack">
+        <ErrorNotice error={error} />
+        {listing ? (
+          <>
+            <p className="mono cut muted" title={listing.path}>
+              {homeRelative(listing.path)}
+            </p>
+            <div key={listing.path} ref={rows} className="list scroll folders" tabIndex={-1}>
+              {listing.parent !== null && (
+                <button type="button" className="item" onClick={() => list(listing.parent!)}>
+                  <Icon c="up" className="faint" />
+                  Up
+                </button>
+              )}
+              {listing.folders.map(({ name, path, project }) => (
+                <button key={path} type="button" className="item" title={path} onClick={() => list(path)}>
+                  <Icon c="folder" className="faint" />
+                  <span className="cut">{name}</span>
+                  {project && <span className="badge end">KiCad</span>}
+                </button>
+              ))}
+            </div>
+          </>
+        ) : (
+          <RecentProjects recent={recent} onOpen={onOpen} />
+        )}
+      </div>
+      <footer>
+        <button type="button" className="button" data-autofocus onClick={() => (listing ? setListing(null) : list())}>
+          {listing ? "Back" : "Browse…"}
+        </button>
+        {listing && (
+          <button type="button" className="button primary end" onClick={() => onOpen(listing.path)}>
+            Open
+          </button>
+        )}
+      </footer>
+    </Dialog>
+  );
+}

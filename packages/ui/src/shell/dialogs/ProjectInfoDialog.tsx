@@ -1,0 +1,101 @@
+// The project on disk, and the chats that are at work in it.
+
+import type { ProjectState } from "@gavrovesk/protocol/state";
+import { plural } from "@gavrovesk/protocol/text";
+import { useAsk, useCan } from "../../client.js";
+import { Dialog, ErrorNotice, Icon, IconButton, Spinner } from "../../kit.js";
+import { homeRelative, revealLabel } from "../../lib/os.js";
+import { MODE_LABELS } from "../../lib/turns.js";
+import type { Shell } from "../state.js";
+
+const FILE_ICONS = { project: "kicad", schematic: "schematic", board: "layout" } as const;
+
+export function ProjectInfoDialog({ shell, project, onClose }: { shell: Shell; project: ProjectState; onClose(): void }) {
+  const { place, kicad } = shell;
+  const can = useCan();
+  const { answer: info, error } = useAsk("project.info", { projectId: project.id }, { version: project.tree });
+  const releases = new Set(info?.files.flatMap((file) => file.kicad ?? []));
+  const running = place.threads.filter((thread) => thread.runningTurn);
+  const staged = place.threads.filter((thread) => thread.draft);
+  const openThread = (thread: string) => {
+    onClose();
+    place.navigate({ thread });
+  };
+
+  const head = (
+    <>
+      {releases.size > 0 && <span className="badge">{[...releases].join(", ")}</span>}
+      {!info && !error && <Spinner />}
+      <span className="end">
+        {can("os.reveal") && <IconButton c="reveal" label={revealLabel} onClick={() => kicad.reveal()} />}
+      </span>
+    </>
+  );
+  return (
+    <Dialog title={project.name} label="Project" head={head} width={560} className="project-info" onClose={onClose}>
+      <div className="stack">
+        <p className="mono cut muted" title={project.root}>
+          {homeRelative(project.root)}
+        </p>
+        <ErrorNotice error={error} />
+        {running.length + staged.length > 0 && (
+          <div className="list">
+            {running.map(({ id, title, mode }) => (
+              <button key={id} type="button" className="item" onClick={() => openThread(id)}>
+                <Spinner className="accent" />
+                <span className="cut">{title}</span>
+                <span className="end small faint">{MODE_LABELS[mode]}</span>
+              </button>
+            ))}
+            {staged.map(({ id, title, draft }) => (
+              <button key={id} type="button" className="item" onClick={() => openThread(id)}>
+                <Icon c="chats" className="accent" />
+                <span className="cut">{title}</span>
+                <span className="end small faint">{plural(draft!.files.length, "file")} staged</span>
+              </button>
+            ))}
+          </div>
+        )}
+        {info?.files.length === 0 && <p className="faint">No KiCad project.</p>}
+        {info && info.files.length > 0 && (
+          <div className="list">
+            {info.files.map(({ path, kind, modified }) => (
+              <button
+                key={path}
+                type="button"
+                className="item"
+                disabled={!can(kind === "project" ? "os.reveal" : "kicad.launch")}
+                onClick={() => (kind === "project" ? kicad.reveal(path) : kicad.openFile(path))}
+              >
+                <Icon c={FILE_ICONS[kind]} className="faint" />
+                <span className="mono cut">{path}</span>
+                {kicad.live?.board === path ? (
+                  <span className="badge ok">In KiCad · linked</span>
+                ) : (
+                  kicad.openFiles.includes(path) && <span className="badge">In KiCad</span>
+                )}
+                <span className="end small faint">{shortDateTime(modified)}</span>
+              </button>
+            ))}
+          </div>
+        )}
+        {info && info.outputs.length > 0 && (
+          <div className="list">
+            {info.outputs.map(({ path, files }) => (
+              <button key={path} type="button" className="item" disabled={!can("os.reveal")} onClick={() => kicad.reveal(path)}>
+                <Icon c="folder" className="faint" />
+                <span className="mono cut">{path}/</span>
+                <span className="end small faint">{plural(files, "file")}</span>
+              </button>
+            ))}
+          </div>
+        )}
+      </div>
+    </Dialog>
+  );
+}
+
+function shortDateTime(at: number | null): string {
+  if (at === null) return "—";
+  return new Date(at).toLocaleString(undefined, { month: "short", day: "numeric", hour: "numeric", minute: "2-digit" });
+}

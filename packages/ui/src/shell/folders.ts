@@ -1,0 +1,47 @@
+// Opening a folder as a project: with the desktop's dialog, the hub's, or our own where there is neither.
+
+import { messageOf } from "@gavrovesk/protocol/text";
+import { useState } from "react";
+import { gavroveskDesktop, useCan, useClient } from "../client.js";
+import type { Pane } from "./pane.js";
+import type { Place } from "./route.js";
+import type { Toasts } from "./toast.js";
+
+export function useFolders({ navigate }: Place, pane: Pane, toasts: Toasts, browse: () => void) {
+  const client = useClient();
+  const can = useCan();
+  const [picking, setPicking] = useState(false);
+
+  const showOpenedProject = ({ projectId, designs }: { projectId: string; designs: number }) => {
+    navigate({ project: projectId, stage: designs === 0 ? "brief" : "layout", thread: null });
+    if (designs === 0) toasts.show({ text: "", action: { label: "New Plan chat", run: pane.newPlanChat } });
+  };
+  const add = async (root: string) => showOpenedProject(await client.request("project.add", { root }));
+
+  const pick = async () => {
+    if (gavroveskDesktop?.pickFolder) {
+      const root = await gavroveskDesktop.pickFolder();
+      return root && add(root);
+    }
+    if (!can("project.pick")) return browse();
+    try {
+      const picked = await client.request("project.pick", {});
+      if (picked) showOpenedProject(picked);
+    } catch (error) {
+      if (!messageOf(error).startsWith("No folder dialog")) throw error;
+      browse();
+    }
+  };
+
+  return {
+    offered: Boolean(gavroveskDesktop?.pickFolder) || can("project.pick") || can("fs.folders"),
+    picking,
+    async openFolder() {
+      if (picking) return;
+      setPicking(true);
+      await toasts.runToasted(pick);
+      setPicking(false);
+    },
+    openPath: (root: string) => toasts.runToasted(() => add(root)),
+  };
+}

@@ -1,0 +1,54 @@
+// The shell follows the agent, and tells the hub what the person looks at.
+
+import { useRef } from "react";
+import { useClient, useSnapshot } from "../client.js";
+import { useOnChange } from "../kit.js";
+import type { Shell } from "./state.js";
+
+/** A chat that is opened later than this after its last pointer does not move the view. */
+const FRESH_POINTER_MS = 5000;
+const VIEW_SETTLE_MS = 400;
+
+export function useAgentPointer({ place: { thread }, pane, selection }: Shell): void {
+  const pointer = thread?.items.findLast((item) => item.kind === "pointer");
+  const seen = useRef({ threadId: undefined as string | undefined, at: 0 });
+  useOnChange(`${thread?.id} ${pointer?.at}`, () => {
+    const last = seen.current;
+    seen.current = { threadId: thread?.id, at: pointer?.at ?? 0 };
+    const target = pointer?.targets[0];
+    if (!pointer || !target || !pane.follow) return;
+    const isNew = last.threadId === thread?.id ? pointer.at > last.at : Date.now() - pointer.at < FRESH_POINTER_MS;
+    if (isNew) selection.inspectTarget(target);
+  });
+}
+
+/** Staged changes wait for the person, so a folded pane opens for them. The side chat shows its own. */
+export function useUnfoldForDrafts({ place: { projectId, threads }, pane, sideChat }: Shell): void {
+  const staged = threads.filter((thread) => thread.draft).map((thread) => thread.id);
+  const seen = useRef({ projectId, staged });
+  useOnChange(`${projectId} ${staged}`, () => {
+    const last = seen.current;
+    seen.current = { projectId, staged };
+    const isNew = (id: string) => !last.staged.includes(id) && id !== sideChat.current?.threadId;
+    if (last.projectId === projectId && staged.some(isNew)) pane.fold(false);
+  });
+}
+
+export function useReportedView({ place: { projectId, stage }, selection, views }: Shell): void {
+  const client = useClient();
+  const connected = useSnapshot((snapshot) => snapshot.connected);
+  const { context, target, briefItem } = selection;
+  const view = {
+    stage: context.stage,
+    file: views.stageFile,
+    attached: context.selection,
+    inspecting: target && (target.kind === "part" ? target.ref : `net ${target.name}`),
+    ...(stage === "brief" && { brief: { item: briefItem } }),
+  };
+  useOnChange(JSON.stringify([connected, projectId, view]), () => {
+    if (!connected || !projectId) return;
+    // Only a closed socket fails it, and the view is told again when the next one opens.
+    const timer = setTimeout(() => client.request("ui.view", { projectId, view }).catch(() => {}), VIEW_SETTLE_MS);
+    return () => clearTimeout(timer);
+  });
+}

@@ -1,0 +1,92 @@
+// The KiCad that runs beside the workbench: what it holds open, and its selection, which the inspector follows.
+
+import type { KicadSelection } from "@gavrovesk/protocol/wire/kicad";
+import { useRef } from "react";
+import { useAsk, useCan, useClient, useSnapshot } from "../client.js";
+import { useActions, useOnChange, useStoredSwitch } from "../kit.js";
+import type { ProjectDesign } from "./design.js";
+import type { Place } from "./route.js";
+import type { Selection } from "./selection.js";
+import type { Toasts } from "./toast.js";
+
+const OPEN_FILES_MS = 4000;
+const SELECTION_MS = 700;
+
+const NO_FILES: readonly string[] = [];
+
+export type Kicad = ReturnType<typeof useKicad>;
+
+export function useKicad({ projectId, stage }: Place, { design }: ProjectDesign, selection: Selection, toasts: Toasts) {
+  const client = useClient();
+  const can = useCan();
+  const connected = useSnapshot((snapshot) => snapshot.connected);
+  const [follow, setFollow] = useStoredSwitch("gavrovesk.followKicad");
+  const watched = projectId && design && connected && can("kicad.openFiles") ? { projectId } : null;
+  const { answer } = useAsk("kicad.openFiles", watched, { version: design?.pro, everyMs: OPEN_FILES_MS });
+  const live = answer?.live ?? null;
+
+  const inspectFirst = ({ parts: [ref], nets: [name] }: KicadSelection) => {
+    if (ref) selection.inspectTarget({ kind: "part", ref }, "layout");
+    else if (name) selection.inspectTarget({ kind: "net", name });
+  };
+
+  // A selection that we made in KiCad must not come back as the person's: `generation` rises when a show begins and when
+  // it ends, and an answer that was asked under another one is dropped.
+  const seen = useRef({ key: null as string | null, shows: 0, generation: 0 }).current;
+  const following = follow && watched && live?.board ? watched : null;
+  useOnChange(following && `${projectId} ${live?.board} ${stage}`, () => {
+    if (!following) return;
+    seen.key = null;
+    let stopped = false;
+    let timer: number | undefined;
+    const poll = async () => {
+      const { generation } = seen;
+      // KiCad does not answer while it is busy or shows a dialog.
+      const now = await client.request("kicad.selection", following).catch(() => null);
+      if (stopped) return;
+      timer = window.setTimeout(poll, SELECTION_MS);
+      if (!now || seen.shows > 0 || seen.generation !== generation) return;
+      if (seen.key !== null && seen.key !== selectionKey(now)) inspectFirst(now);
+      seen.key = selectionKey(now);
+    };
+    void poll();
+    return () => {
+      stopped = true;
+      clearTimeout(timer);
+    };
+  });
+
+  const actions = useActions({
+    openFile: (file: string | null) =>
+      toasts.runToasted(() => {
+        if (!projectId || !file) throw new Error("No file");
+        return client.request("kicad.launch", { projectId, file });
+      }),
+    reveal: (file?: string | null) =>
+      toasts.runToasted(() => projectId && client.request("os.reveal", { projectId, ...(file && { file }) })),
+    async show(what: { refs: string[] } | { net: string }) {
+      if (!projectId) return;
+      seen.shows++;
+      seen.generation++;
+      await toasts.runToasted(async () => {
+        seen.key = selectionKey((await client.request("kicad.show", { projectId, ...what })).selection);
+      });
+      seen.shows--;
+      seen.generation++;
+    },
+    /** For the button in KiCad's toolbar. */
+    takeSelection: () =>
+      toasts.runToasted(async () => {
+        const now = projectId && (await client.request("kicad.selection", { projectId }));
+        if (!now) throw new Error("Board not open in KiCad");
+        const things = now.parts.length > 0 ? now.parts.map((ref) => ({ ref })) : now.nets.map((net) => ({ net }));
+        if (things.length === 0) toasts.show({ text: "Nothing selected" });
+        for (const thing of things) selection.add(thing);
+        inspectFirst(now);
+      }),
+  });
+
+  return { openFiles: answer?.files ?? NO_FILES, live, follow, setFollow, ...actions };
+}
+
+const selectionKey = ({ parts, nets }: KicadSelection): string => `${parts.join(",")}|${nets.join(",")}`;

@@ -1,0 +1,52 @@
+// The agent pane as the shell sees it: whether it is folded, and what it has been asked.
+
+import type { ThreadMode } from "@gavrovesk/protocol/state";
+import { useState, useSyncExternalStore } from "react";
+import type { AskRequest } from "../chat/inputs.js";
+import { useActions, useKeyedState, useOnChange, useStoredSize, useStoredSwitch } from "../kit.js";
+import type { Place } from "./route.js";
+
+export type Pane = ReturnType<typeof usePane>;
+
+export function usePane({ projectId, stage, thread, navigate }: Place) {
+  const [ask, setAsk] = useKeyedState<AskRequest | null>(projectId, null);
+  const [startMode, setStartMode] = useKeyedState<ThreadMode>(thread?.id, "plan");
+  const [showChats, setShowChats] = useState(0);
+  const [follow, setFollow] = useStoredSwitch("gavrovesk.follow");
+
+  // In a narrow window the open pane covers all else. It starts folded there, and what it does there is not remembered.
+  const narrow = useNarrowWindow();
+  const [storedFolded, storeFolded] = useStoredSize("agentFolded", 0, 0, 1);
+  const [narrowFolded, setNarrowFolded] = useState(true);
+  useOnChange(stage, () => setNarrowFolded(true));
+  const fold = (folded: boolean) => (narrow ? setNarrowFolded(folded) : storeFolded(Number(folded)));
+
+  const askAgent = (text: string, extras: Omit<AskRequest, "text" | "n"> = {}) => {
+    fold(false);
+    setAsk({ text, n: Date.now(), ...extras });
+  };
+  const actions = useActions({
+    fold,
+    onAsk: (text: string, label?: string) => askAgent(text, label ? { label } : {}),
+    newPlanChat() {
+      navigate({ thread: null });
+      askAgent("", { mode: "plan" });
+    },
+    toggleChats() {
+      fold(false);
+      setShowChats(showChats + 1);
+    },
+  });
+
+  const folded = narrow ? narrowFolded : storedFolded === 1;
+  return { folded, ask, startMode, setStartMode, showChats, follow, setFollow, ...actions };
+}
+
+function useNarrowWindow(): boolean {
+  return useSyncExternalStore(onResize, () => matchMedia("(width < 900px)").matches);
+}
+
+function onResize(listener: () => void): () => void {
+  addEventListener("resize", listener);
+  return () => removeEventListener("resize", listener);
+}

@@ -1,0 +1,75 @@
+// The views that the shell places but that belong to other folders. One that is not listed is left out. All but the agent
+// pane, which the first screen shows, are fetched when first shown:
+//
+//     HistoryPanel: lazyView(() => import("../history/HistoryPanel.js"), "HistoryPanel"),
+
+import type { ById, ProjectState, ThreadState } from "@gavrovesk/protocol/state";
+import type { SetupRow } from "@gavrovesk/protocol/wire/system";
+import type { ComponentType, ReactNode } from "react";
+import type { AgentPaneProps, SideChatProps } from "../chat/inputs.js";
+import type { SettingsDialogProps } from "../settings/panes.js";
+import type { HistoryActions } from "./actions.js";
+
+interface Pieces {
+  AgentPane?: ComponentType<AgentPaneProps>;
+  SideChat?: ComponentType<SideChatProps>;
+  PartInspectorView?: ComponentType<PartInspectorProps>;
+  NetInspectorView?: ComponentType<NetInspectorProps>;
+  HistoryPanel?: ComponentType<HistoryPanelProps>;
+  StackupPanel?: ComponentType<StackupPanelProps>;
+  SettingsDialog?: ComponentType<SettingsDialogProps>;
+  SetupRowView?: ComponentType<SetupRowProps>;
+}
+
+export const PIECES: Pieces = {};
+
+interface InspectorViewProps {
+  project: ProjectState;
+  threads: ById<ThreadState>;
+  /** The side chat about this item, once the person has asked about it. */
+  chat: ReactNode;
+  onClose(): void;
+  onAskAbout(label: string, text: string): void;
+  /** `probe` is "V(net)" or "I(ref)". */
+  onPlot(probe: string): void;
+  onShowInKicad?(): void;
+}
+
+export interface PartInspectorProps extends InspectorViewProps {
+  partRef: string;
+  /** Of all sheets and the board. */
+  version: string;
+  /** `before` is the version to which Undo goes back. */
+  onReplaced(text: string, before?: string | null): void;
+}
+
+export interface NetInspectorProps extends InspectorViewProps {
+  name: string;
+}
+
+/** What a stage adds to the History panel's inputs. */
+export interface HistoryExtra {
+  /** The group shown first. */
+  group?: "all" | "design" | "brief" | "layout";
+}
+
+export interface HistoryPanelProps extends HistoryExtra {
+  project: ProjectState;
+  threads: ById<ThreadState>;
+  actions: HistoryActions;
+}
+
+export interface StackupPanelProps {
+  projectId: string;
+  version: string;
+  onOpenKicad?(): void;
+}
+
+export interface SetupRowProps {
+  row: SetupRow;
+  /** The id of the row whose install runs. */
+  busy: string | null;
+  onAct(action: string, value?: string): void;
+  /** A further control, after the row's own. */
+  children?: ReactNode;
+}

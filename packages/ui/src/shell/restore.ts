@@ -1,0 +1,123 @@
+// Approving staged changes and putting the design back to a version, with the toasts that tell how it went and offer the
+// way back.
+
+import { entryOf } from "@gavrovesk/protocol/state";
+import { plural } from "@gavrovesk/protocol/text";
+import { useRef, useState } from "react";
+import { useClient } from "../client.js";
+import { useActions } from "../kit.js";
+import { restoreToast } from "../lib/history.js";
+import { draftConflictLabel, reloadLabel } from "../lib/text.js";
+import type { Place } from "./route.js";
+import type { ToastNote, Toasts } from "./toast.js";
+import type { DesignViews } from "./views.js";
+
+export interface Restore {
+  /** A toast outlives a change of project, so its action names the project that it is about. */
+  projectId: string;
+  commit: string;
+  threadId?: string | null;
+  undo?: boolean;
+  /** Takes out, or puts back, only the change between `commit` and this version. */
+  after?: string | null;
+  /** Writes also what KiCad holds open. */
+  force?: boolean;
+}
+
+const GERUNDS = { Approve: "approving", Apply: "applying", Undo: "undoing", Redo: "redoing", Restore: "restoring" };
+
+export type Restores = ReturnType<typeof useRestores>;
+
+export function useRestores({ state }: Place, views: DesignViews, toasts: Toasts) {
+  const client = useClient();
+  const [restoring, setRestoring] = useState(false);
+  const [approvals, setApprovals] = useState(0);
+  const underWay = useRef(false);
+
+  async function restore(wish: Restore): Promise<void> {
+    const { projectId, commit, threadId = null, undo = false, after, force = false } = wish;
+    const answer = await client.request("history.restore", { projectId, commit, force, threadId, undo, ...(after && { after }) });
+    if (!answer.ok) {
+      const verb = undo ? "Undo" : after ? "Redo" : "Restore";
+      return toasts.show(heldInKicad(answer.openInKicad, verb, () => actions.runRestore({ ...wish, force: true })));
+    }
+    views.showNow();
+    const { files, before } = answer;
+    const back = before && files.length > 0 && { projectId, commit: before, threadId, undo: !undo, after: answer.after };
+    toasts.show({
+      ...outcome(files.length > 0 ? restoreToast(undo, files.length) : "No changes", answer.kicad),
+      action: back ? { label: undo ? "Redo" : "Undo", run: () => actions.runRestore(back) } : undefined,
+    });
+  }
+
+  async function approve(threadId: string, force: boolean, head: string | undefined): Promise<void> {
+    const thread = entryOf(state.threads, threadId);
+    const verb = thread?.draft?.held ? "Apply" : "Approve";
+    const answer = await client.request("draft.approve", { threadId, force, head });
+    // A repeat names the same head: it approves what the person saw, not what the agent has staged since.
+    const again = (force: boolean) => () => actions.runDraftApproval(threadId, force, head);
+    if (answer.ok) {
+      views.showNow();
+      const text = `${verb === "Apply" ? "Applied" : "Approved"} · ${plural(answer.files.length, "file")}`;
+      const replayed = answer.replayed ? "Edits were reapplied to the current design and re-verified." : "";
+      const action = thread && undoAction(thread.projectId, answer, threadId);
+      toasts.show({ ...outcome(text, answer.kicad, replayed), action });
+    } else if ("openInKicad" in answer) toasts.show(heldInKicad(answer.openInKicad, verb, again(true)));
+    else if ("again" in answer) {
+      const action = { label: "View changes", run: () => views.showDraft(threadId) };
+      toasts.show({ text: "Changed since review", title: answer.again, error: true, action });
+    } else {
+      const text = draftConflictLabel(answer.conflict);
+      // Saving in KiCad is all that an unsaved board needs; discarding would destroy the staged work for nothing.
+      const action =
+        text === "Unsaved board in KiCad"
+          ? { label: `${verb} again`, run: again(false) }
+          : { label: "Discard and redo", run: () => toasts.runToasted(() => discardAndRedo(threadId, answer.conflict)) };
+      toasts.show({ text, title: answer.conflict, error: true, action });
+    }
+  }
+
+  async function discardAndRedo(threadId: string, conflict: string): Promise<void> {
+    await client.request("draft.discard", { threadId });
+    const text = `Approval failed: ${conflict}\n\nThe draft was discarded. Reapply the same changes to the current design.`;
+    await client.request("turn.send", { threadId, text, label: "Redo" });
+  }
+
+  /** The action of a toast about a change; none where the version before it is not known. */
+  function undoAction(projectId: string, change: { before?: string | null; after?: string | null }, threadId?: string): ToastNote["action"] {
+    const { before: commit, after } = change;
+    if (!commit) return undefined;
+    return { label: "Undo", run: () => actions.runRestore({ projectId, commit, threadId, undo: true, after }) };
+  }
+
+  const actions = useActions({
+    undoAction,
+    /** One at a time: another that is asked for meanwhile does nothing. */
+    async runRestore(wish: Restore): Promise<void> {
+      if (underWay.current) return;
+      setRestoring((underWay.current = true));
+      await toasts.runToasted(() => restore(wish));
+      setRestoring((underWay.current = false));
+    },
+    async runDraftApproval(threadId: string, force = false, head = entryOf(state.threads, threadId)?.draft?.head): Promise<void> {
+      setApprovals((count) => count + 1);
+      await toasts.runToasted(() => approve(threadId, force, head));
+      setApprovals((count) => count - 1);
+    },
+  });
+
+  return { restoring, approving: approvals > 0, ...actions };
+}
+
+function heldInKicad(files: readonly string[], verb: keyof typeof GERUNDS, anyway: () => void): ToastNote {
+  const them = files.length > 1 ? "them" : "it";
+  const title = `Save and close ${them} in KiCad before ${GERUNDS[verb]}; KiCad overwrites files when it saves.`;
+  return { text: `Open in KiCad: ${files.join(", ")}`, error: true, action: { label: `${verb} anyway`, title, run: anyway } };
+}
+
+/** The text, and what the hub's line about KiCad's board editor adds to it, unless that went well. */
+function outcome(text: string, kicad: string | undefined, detail = ""): ToastNote {
+  const label = kicad && reloadLabel(kicad);
+  const title = [detail, label && kicad].filter(Boolean).join("\n");
+  return { text: label ? `${text} · ${label}` : text, title: title || undefined };
+}

@@ -1,0 +1,53 @@
+// Where the person is: project, stage and chat. It is kept in the address's fragment, so that a reload comes back to it.
+
+import { entryOf, type HubState } from "@gavrovesk/protocol/state";
+import { useMemo, useState } from "react";
+import { useSnapshot } from "../client.js";
+import { useStable } from "../kit.js";
+import { isStageId, type StageId } from "../stages/list.js";
+
+export interface HashRoute {
+  project: string | null;
+  stage: StageId;
+  thread: string | null;
+}
+
+export type Place = ReturnType<typeof usePlace>;
+
+/** The fragment is read once: a change by hand takes effect at the next load. */
+export function usePlace() {
+  const state = useSnapshot((snapshot) => snapshot.state);
+  const [route, setRoute] = useState(() => readRoute(location.hash));
+  const { project, thread } = resolveRoute(state, route);
+  const projectId = project?.id ?? null;
+  const threads = useMemo(
+    () => Object.values(state.threads).filter((thread) => thread.projectId === projectId),
+    [state.threads, projectId],
+  );
+
+  const navigate = useStable((change: Partial<HashRoute>) => {
+    const next = { ...route, project: projectId ?? route.project, ...change };
+    setRoute(next);
+    history.replaceState(null, "", routeHash(next));
+  });
+
+  return { state, project, projectId, stage: route.stage, thread, threads, navigate };
+}
+
+export function readRoute(hash: string): HashRoute {
+  const fields = new URLSearchParams(hash.replace(/^#/, ""));
+  const stage = fields.get("s");
+  return { project: fields.get("p"), stage: isStageId(stage) ? stage : "layout", thread: fields.get("t") };
+}
+
+/** A chat brings its own project; without either, the first project is shown. */
+export function resolveRoute({ projects, threads }: HubState, route: HashRoute) {
+  const thread = entryOf(threads, route.thread ?? "") ?? null;
+  const projectId = thread?.projectId ?? route.project;
+  const project = (projectId === null ? Object.values(projects)[0] : entryOf(projects, projectId)) ?? null;
+  return { project, thread };
+}
+
+function routeHash({ project, stage, thread }: HashRoute): string {
+  return `#${new URLSearchParams({ ...(project && { p: project }), s: stage, ...(thread && { t: thread }) })}`;
+}

@@ -1,0 +1,88 @@
+// The shell's one toast: what happened out of sight, and why an action failed. Each replaces the last.
+
+import { messageOf } from "@gavrovesk/protocol/text";
+import { useLayoutEffect, useState } from "react";
+import { Icon, IconButton, useActions, useOnChange } from "../kit.js";
+
+export interface ToastNote {
+  text: string;
+  /** Its tooltip. */
+  title?: string;
+  error?: boolean;
+  action?: { label: string; title?: string; run(): void };
+}
+
+export interface Toasts {
+  show(note: ToastNote | null): void;
+  /** Clears the toast, runs the action and shows what it throws. Answers whether it went through. */
+  runToasted(action: () => unknown): Promise<boolean>;
+}
+
+export function useToast(): [ToastNote | null, Toasts] {
+  const [note, show] = useState<ToastNote | null>(null);
+  const runToasted = async (action: () => unknown) => {
+    show(null);
+    try {
+      await action();
+      return true;
+    } catch (error) {
+      show({ text: messageOf(error), error: true });
+      return false;
+    }
+  };
+  return [note, useActions<Toasts>({ show, runToasted })];
+}
+
+const SHOWN_MS = 5000;
+const MEASURE_MS = 200;
+const ABOVE_EDGE_PX = 56;
+
+/** An error, or a note with something to do, stays until it is dismissed. */
+export function Toast({ note, onDismiss }: { note: ToastNote; onDismiss(): void }) {
+  const { text, title, error, action } = note;
+  const [left, setLeft] = useState<number>();
+  const [bottom, setBottom] = useState<number>();
+
+  useOnChange(note, () => {
+    if (error || action) return;
+    const timer = setTimeout(onDismiss, SHOWN_MS);
+    return () => clearTimeout(timer);
+  });
+
+  // The canvas moves with drawers and splitters, and is replaced with the stage: no one observer would see it all.
+  useLayoutEffect(() => {
+    const measure = () => {
+      const box = toastAnchor();
+      setLeft(box && box.left + box.width / 2);
+      setBottom(box && innerHeight - box.bottom + ABOVE_EDGE_PX);
+    };
+    measure();
+    const timer = setInterval(measure, MEASURE_MS);
+    return () => clearInterval(timer);
+  }, []);
+
+  const act = () => {
+    onDismiss();
+    action?.run();
+  };
+  return (
+    <div className="toast-place" style={{ left, bottom }}>
+      <div className="toast" role={error ? "alert" : "status"}>
+        {error && <Icon c="error" size={14} className="error" />}
+        {text && <span title={title}>{text}</span>}
+        {action && (
+          <button type="button" className="button sm" title={action.title} onClick={act}>
+            {action.label}
+          </button>
+        )}
+        <IconButton c="close" label="Dismiss" sm onClick={onDismiss} />
+      </div>
+    </div>
+  );
+}
+
+/** The stage's canvas where one shows, else the stage. */
+function toastAnchor(): DOMRect | undefined {
+  const stage = document.querySelector("main.stage");
+  return (stage?.querySelector(".corner")?.parentElement ?? stage)?.getBoundingClientRect();
+}

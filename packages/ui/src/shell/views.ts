@@ -1,0 +1,101 @@
+// The Schematic and the Layout stage's views, which outlive a visit to another stage, and which chat's staged changes
+// they show.
+
+import { entryOf, type ThreadState } from "@gavrovesk/protocol/state";
+import { useRef } from "react";
+import { useActions, useKeyedState, useOnChange } from "../kit.js";
+import { type DesignViewState, newViewState } from "../lib/view-state.js";
+import type { FocusRequest, Pin } from "../stages/inputs.js";
+import type { ReviewTarget } from "../stages/review/state.js";
+import type { ProjectDesign } from "./design.js";
+import type { Place } from "./route.js";
+import type { Selection } from "./selection.js";
+
+type Change = Partial<DesignViewState>;
+
+/** The design as it is now, not a step or a named version. */
+const NOW: Change = { pos: null, checkpoint: null };
+
+export type DesignViews = ReturnType<typeof useDesignViews>;
+
+export function useDesignViews(place: Place, { design, board }: ProjectDesign, selection: Selection) {
+  const { state, projectId, stage, thread, navigate } = place;
+  const [sch, setSch] = useKeyedState(projectId, newViewState);
+  const [pcb, setPcb] = useKeyedState(projectId, newViewState);
+  const [pin, setPin] = useKeyedState<Pin | null>(projectId, null);
+  const [pickNet, setPickNet] = useKeyedState<FocusRequest<{ net: string }> | null>(projectId, null);
+  const [shownDraft, setShownDraft] = useKeyedState<string | null>(`${projectId} ${thread?.id}`, null);
+  useOnChange(stage, () => stage !== "layout" && setPickNet(null));
+
+  const changeBoth = (change: (view: DesignViewState) => Change | false) => {
+    for (const set of [setSch, setPcb]) set((view) => ({ ...view, ...change(view) }));
+  };
+  const go = (onBoard: boolean, change: Change) => {
+    (onBoard ? setPcb : setSch)((view) => ({ ...view, ...change }));
+    navigate({ stage: onBoard ? "layout" : "schematic" });
+  };
+
+  // The views take up the current chat's draft once, follow it while they still show it, and let go when it is gone.
+  const tracked = useRef<string | null>(null);
+  useOnChange(`${thread?.id} ${thread?.draft?.head}`, () => {
+    const last = tracked.current;
+    tracked.current = thread?.draft ? thread.id : null;
+    if (thread?.draft) changeBoth((view) => (last !== thread.id || showsDraft(view, last)) && draftCompareView(thread));
+    else if (last) changeBoth((view) => showsDraft(view, last) && { checkpoint: null, comparing: false });
+  });
+
+  const actions = useActions({
+    showNow: () => changeBoth(() => NOW),
+    showDraft(threadId: string) {
+      const chat = entryOf(state.threads, threadId);
+      if (!chat?.draft) return;
+      setShownDraft(chat.id === thread?.id ? null : chat.id);
+      changeBoth(() => draftCompareView(chat));
+      if (stage === "schematic" || stage === "layout") return;
+      navigate({ stage: chat.draft.files.some(({ path }) => path.endsWith(".kicad_pcb")) ? "layout" : "schematic" });
+    },
+    compare: (base: DesignViewState["base"], onBoard: boolean) =>
+      go(onBoard, { ...NOW, comparing: true, base, mode: "2d" }),
+    /** Goes to where a check's finding is. */
+    openTarget(target: ReviewTarget) {
+      const n = Date.now();
+      if (target.kind === "panel") navigate({ stage: "fab" });
+      else if (target.kind === "bench") selection.openBench(target.benchId);
+      else if (target.kind === "locate") {
+        const { file, x, y } = target;
+        setPin({ file, x, y, n });
+        if (file.endsWith(".kicad_pcb")) go(true, { pos: null, mode: "2d" });
+        else go(false, { pos: null, sheet: file });
+      } else if (target.kind === "impedance") {
+        setPickNet({ net: target.net, n });
+        selection.setFocus({ net: target.net, n });
+        go(true, { ...NOW, mode: "2d", tool: "impedance", impPane: "board" });
+      } else if (target.at && board) {
+        setPin({ file: board, x: target.at[0], y: target.at[1], n });
+        go(true, { ...NOW, mode: "2d" });
+      } else navigate({ stage: "layout" });
+    },
+  });
+
+  const draftChat = entryOf(state.threads, shownDraft ?? "");
+  const onSheet = stage === "schematic" || stage === "nets";
+  return {
+    sch,
+    setSch,
+    pcb,
+    setPcb,
+    pin,
+    pickNet,
+    thread: draftChat?.draft ? draftChat : thread,
+    /** The file that the stage shows. */
+    stageFile: design && (stage === "layout" ? design.pcb : onSheet ? (sch.sheet ?? design.sch) : design.pro),
+    ...actions,
+  };
+}
+
+function draftCompareView({ id, draft }: ThreadState): Change {
+  return { pos: null, checkpoint: `draft-${id}`, comparing: Boolean(draft?.base), base: `cp:draftbase-${id}` };
+}
+
+const showsDraft = (view: DesignViewState, threadId: string): boolean =>
+  view.checkpoint === `draft-${threadId}` || view.base === `cp:draftbase-${threadId}`;

@@ -1,0 +1,152 @@
+// What the shell hands each stage (shell/StageArea.tsx). The client, the snapshot's fields, file versions and the design
+// index are not among it: a stage takes those from `useClient`, `useSnapshot`, `useFileKey` and `useDesign`. A stage is
+// made anew for each project. A `version` is a change key for `useAsk`.
+
+import type { ById, ProjectState, ThreadState } from "@gavrovesk/protocol/state";
+import type { ResultOf } from "@gavrovesk/protocol/wire";
+import type { Dispatch, ReactNode, SetStateAction } from "react";
+import type { DesignViewState } from "../lib/view-state.js";
+import type { HeatApi, ImpedanceApi, RfApi } from "../shell/analysis.js";
+import type { HistoryExtra } from "../shell/pieces.js";
+import type { Attachment } from "../shell/selection.js";
+import type { ReviewState, ReviewTarget } from "./review/state.js";
+
+/** Something to bring into view. `n` is the time of the request, which makes each one new. */
+export type FocusRequest<What> = What & { n: number };
+
+export type ItemFocus = FocusRequest<{ ref?: string; net?: string }>;
+export type BenchFocus = FocusRequest<{ benchId: string; tab?: string }>;
+/** A place on a design file, in millimetres. */
+export type Pin = FocusRequest<{ file: string; x: number; y: number }>;
+
+export type DesignInfo = ResultOf<"project.designs">;
+export type KicadLive = ResultOf<"kicad.openFiles">["live"];
+
+export interface StageProps {
+  project: ProjectState;
+  /** Makes the body of the drawer's History tab. */
+  historyPanel(extra?: HistoryExtra): ReactNode;
+  /** Hands a text to the agent pane; with a `label`, as instructions behind that label. */
+  onAsk(text: string, label?: string): void;
+}
+
+/** Of the stages whose drawer shows the inspector of a part or net. */
+export interface InspectorProps {
+  /** The inspector; null while nothing is inspected. */
+  aside: ReactNode;
+  /** New for each inspection, which opens the inspector's tab. */
+  asideKey: string | null;
+  onCloseAside(): void;
+}
+
+export interface BriefStageProps extends StageProps, InspectorProps {
+  threads: ById<ThreadState>;
+  version: string;
+  focus: FocusRequest<{ id: string }> | null;
+  marked: readonly string[];
+  /** A Plan chat of the project is running. */
+  planRunning: boolean;
+  canReveal: boolean;
+  onNewPlanChat(): void;
+  /** Tells which item is open. */
+  onItem(id: string | null): void;
+}
+
+export interface PartsStageProps extends StageProps, InspectorProps {
+  /** Of all sheets. */
+  version: string;
+  briefVersion: string;
+  /** The keys of the lines that are attached to the chat. */
+  selected: readonly string[];
+  onSelect(keys: readonly string[], labels: readonly string[]): void;
+  onInspect(ref: string): void;
+  /** Tells how many lines have gaps in the libraries. */
+  onGaps(count: number): void;
+}
+
+export interface NetsStageProps extends StageProps, InspectorProps {
+  /** Of all sheets and the planned connections. */
+  version: string;
+  /** The inspected net. */
+  selected: string | null;
+  /** The attached nets, and the inspected one. */
+  attached: readonly string[];
+  /** Why the netlist could not be read. */
+  error: string | null;
+  onOpen(name: string, shift: boolean): void;
+}
+
+export interface PickedItem {
+  label: string;
+  ref?: string;
+  uuid?: string;
+  file?: string;
+}
+
+export interface DesignStageProps extends StageProps, InspectorProps {
+  kind: "sch" | "pcb";
+  /** It has at least one design. */
+  info: DesignInfo;
+  /** The chat whose steps and staged changes the view may show. */
+  thread: ThreadState | null;
+  /** The project's chats. */
+  threads: readonly ThreadState[];
+  view: DesignViewState;
+  setView: Dispatch<SetStateAction<DesignViewState>>;
+  pin: Pin | null;
+  focus: ItemFocus | null;
+  /** The attachments that have a `ref` or a `uuid`. */
+  picked: readonly Attachment[];
+  /** To highlight. */
+  nets: readonly string[];
+  onPick(item: PickedItem, shift: boolean): void;
+  /** The files that KiCad holds open. */
+  openInKicad: readonly string[];
+  onOpenInKicad?(file: string): void;
+  kicadLive: KicadLive;
+  followKicad: boolean;
+  onFollowKicad(on: boolean): void;
+  impedance: ImpedanceApi;
+  rf: RfApi;
+  // On Layout only
+  heat?: HeatApi;
+  stackup?(): ReactNode;
+  /** For the impedance pane. */
+  pickNet?: FocusRequest<{ net: string }> | null;
+}
+
+export interface SimulateStageProps extends StageProps, InspectorProps {
+  version: string;
+  focus: BenchFocus | null;
+  /** Tells which circuit bench is picked. */
+  onPick(benchId: string | null): void;
+  pcb: string | null;
+  pcbVersion: string;
+  /** With a board. */
+  stackup?(): ReactNode;
+}
+
+export interface FabStageProps extends StageProps {
+  version: string;
+  pcbVersion: string;
+  /** An Agent chat of the project is running. */
+  chatRunning: boolean;
+  canInstall: boolean;
+  stackup(): ReactNode;
+  /** When it turns true, the stage calls `onBuildStarted` and builds a panel. */
+  buildNow: boolean;
+  onBuildStarted(): void;
+}
+
+export interface ReviewStageProps extends StageProps {
+  threads: ById<ThreadState>;
+  /** The current chat's first step. */
+  baseCommit: string | null;
+  state: ReviewState;
+  setState: Dispatch<SetStateAction<ReviewState>>;
+  layout: ResultOf<"layout.read"> | null;
+  panel: ResultOf<"panel.get"> | null;
+  board: string | null;
+  boardVersion: string;
+  onOpen(target: ReviewTarget): void;
+}

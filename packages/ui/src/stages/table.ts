@@ -1,0 +1,27 @@
+// The view of each stage, fetched when it is first shown. A stage that is not listed stays empty. A row reads:
+//
+//     review: lazyView(() => import("./review/ReviewStage.js"), "ReviewStage"),
+
+import type { ComponentType } from "react";
+import type {
+  BriefStageProps,
+  DesignStageProps,
+  FabStageProps,
+  NetsStageProps,
+  PartsStageProps,
+  ReviewStageProps,
+  SimulateStageProps,
+} from "./inputs.js";
+
+interface StageViews {
+  brief?: ComponentType<BriefStageProps>;
+  parts?: ComponentType<PartsStageProps>;
+  nets?: ComponentType<NetsStageProps>;
+  /** Schematic and Layout. */
+  design?: ComponentType<DesignStageProps>;
+  simulate?: ComponentType<SimulateStageProps>;
+  review?: ComponentType<ReviewStageProps>;
+  fab?: ComponentType<FabStageProps>;
+}
+
+export const STAGE_VIEWS: StageViews = {};
