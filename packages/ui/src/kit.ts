@@ -1,9 +1,19 @@
 // The controls that every screen is made of. Their styles, and the classes that need no component, are in kit/kit.css.
 
 export { AppIconPicker, hasAppIcons, useAppIcon } from "./kit/appicon.js";
+export { useAttempt } from "./kit/attempt.js";
 export { AgentButton, IconButton, keyActivate, ToolButton } from "./kit/buttons.js";
 export { CardLine } from "./kit/CardLine.js";
-export { BriefChip, chipFor, DesignContext, NetChip, RefChip, statusWord, useDesign } from "./kit/chips.js";
+export {
+  BriefChip,
+  chipFor,
+  type Design,
+  DesignContext,
+  NetChip,
+  RefChip,
+  statusWord,
+  useDesign,
+} from "./kit/chips.js";
 export { groupOptions, moveFocus, Segmented, type SegmentedOption, Select, type SelectOption } from "./kit/choices.js";
 export { classes } from "./kit/classes.js";
 export { Dialog } from "./kit/Dialog.js";
@@ -18,4 +28,3 @@ export { Splitter } from "./kit/Splitter.js";
 export { CanvasCorner, type DrawerTab, EmptyState, SideDrawer, StageBar, ZoomButtons } from "./kit/stage.js";
 export { Tooltips } from "./kit/Tooltips.js";
 export { WebLink, webAddress } from "./kit/WebLink.js";
-export { useAttempt } from "./kit/attempt.js";

@@ -1,6 +1,6 @@
 // The machine's setup in the hub, and what it tells of a project.
 
-import type { SystemMethods } from "@gavrovesk/protocol/wire/system";
+import type { ProjectInfo, SystemMethods } from "@gavrovesk/protocol/wire/system";
 import { maybeText, text } from "../handlers/params.js";
 import { notBuilt, requireProject } from "../hub/core.js";
 import type { Wiring } from "../hub/wiring.js";
@@ -20,7 +20,7 @@ export const systemWiring: Wiring<SystemService, SystemMethods> = {
 };
 
 /** What the Project dialog shows. */
-export async function projectInfo(hub: Hub, projectId: string): Promise<object> {
+export async function projectInfo(hub: Hub, projectId: string): Promise<ProjectInfo> {
   requireProject(hub, projectId);
   throw notBuilt("The project's information");
 }

@@ -4,13 +4,13 @@
 import type { DeviceAccess } from "@gavrovesk/protocol/access";
 import type { HubEvent } from "@gavrovesk/protocol/events";
 import { fold, foldAll } from "@gavrovesk/protocol/fold";
-import { veskToolName } from "@gavrovesk/protocol/progress";
-import { type ById, emptyState, entryOf, type HubState, type ThreadState } from "@gavrovesk/protocol/state";
+import { type ById, emptyState, entryOf, type HubState } from "@gavrovesk/protocol/state";
 import type { HubHello, HubMessage, ResultOf } from "@gavrovesk/protocol/wire";
 import type { AgentSettingsState, AgentsState, LimitWindow, ProvidersState } from "@gavrovesk/protocol/wire/agents";
 import type { DevicesState } from "@gavrovesk/protocol/wire/devices";
 import type { RunProgress } from "@gavrovesk/protocol/wire/runs";
 import type { UsageState } from "@gavrovesk/protocol/wire/usage";
+import { toolRunning } from "../lib/tool-words.js";
 
 export interface ClientSnapshot {
   /** From the current socket's hello until it closes. */
@@ -156,16 +156,11 @@ function afterEvent(was: ClientSnapshot, event: HubEvent): Partial<ClientSnapsho
   }
   if (event.type === "TurnEnded" || event.type === "ToolEnded") {
     const line = entryOf(progress, event.threadId);
-    const goesOn = line && event.type === "ToolEnded" && toolRunning(entryOf(state.threads, event.threadId), line.tool);
+    const thread = entryOf(state.threads, event.threadId);
+    const goesOn = line && thread && event.type === "ToolEnded" && toolRunning(thread, line.tool);
     if (!goesOn) progress = dropKey(progress, event.threadId);
   }
   return { state, drafts, progress };
-}
-
-function toolRunning(thread: ThreadState | undefined, tool: string): boolean {
-  return (thread?.items ?? []).some(
-    (item) => item.kind === "tool" && item.state === "running" && veskToolName(item.name, item.input) === tool,
-  );
 }
 
 function dropKey<Value>(record: ById<Value>, key: string): ById<Value> {

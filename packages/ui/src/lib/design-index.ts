@@ -3,6 +3,7 @@
 import { lastSegment, netAliases, netKind, unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { naturalOrder } from "@gavrovesk/protocol/order";
+import type { BriefIndexEntry } from "@gavrovesk/protocol/wire/brief";
 
 type Net = Netlist["nets"][number];
 
@@ -20,13 +21,6 @@ export interface DesignIndex {
   pinNet: ReadonlyMap<string, string>;
   /** By reference, in the pins' natural order. */
   pinsOf: ReadonlyMap<string, readonly PartPin[]>;
-}
-
-export interface BriefIndexEntry {
-  id: string;
-  kind: string;
-  label: string;
-  status?: string | null;
 }
 
 export type BriefMap = ReadonlyMap<string, BriefIndexEntry>;

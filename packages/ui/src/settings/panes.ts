@@ -6,7 +6,8 @@ import type { AgentSettings } from "@gavrovesk/protocol/agents";
 import type { HarnessInfo } from "@gavrovesk/protocol/wire/agents";
 import type { ComponentType } from "react";
 
-export type SettingsPane = "general" | "setup" | "providers" | "agents" | "appearance" | "remote" | "licences" | "about";
+export type SettingsPane =
+  "general" | "setup" | "providers" | "agents" | "appearance" | "remote" | "licences" | "about";
 
 export const SETTINGS_PANES: Partial<Record<SettingsPane, ComponentType<SettingsPaneProps>>> = {};
 

@@ -26,7 +26,9 @@ export function Dialogs({ shell }: { shell: Shell }) {
         {dialog?.kind === "connect" && gavroveskDesktop?.connectComputer && (
           <ConnectComputerDialog desktop={gavroveskDesktop} onClose={close} />
         )}
-        {dialog?.kind === "project" && place.project && <ProjectInfoDialog shell={shell} project={place.project} onClose={close} />}
+        {dialog?.kind === "project" && place.project && (
+          <ProjectInfoDialog shell={shell} project={place.project} onClose={close} />
+        )}
         {dialog?.kind === "settings" && PIECES.SettingsDialog && (
           <PIECES.SettingsDialog harnesses={shell.harnesses} pane={dialog.pane} onClose={close} />
         )}

@@ -48,7 +48,8 @@ export function Inspector({ shell, project, target }: { shell: Shell; project: P
     onShowInKicad: kicad.live?.board && can("kicad.show") ? showInKicad : undefined,
   };
 
-  if (target.kind === "net") return PIECES.NetInspectorView && <PIECES.NetInspectorView key={name} {...common} name={name} />;
+  if (target.kind === "net")
+    return PIECES.NetInspectorView && <PIECES.NetInspectorView key={name} {...common} name={name} />;
   return (
     PIECES.PartInspectorView && (
       <PIECES.PartInspectorView

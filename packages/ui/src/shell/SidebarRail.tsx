@@ -61,7 +61,12 @@ export function SidebarRail({ shell }: { shell: Shell }) {
       {project && <StageRows shell={shell} project={project} />}
       <footer>
         {can("settings.write") && PIECES.SettingsDialog && (
-          <button type="button" className="item" title="Models and agents" onClick={() => openDialog({ kind: "settings", pane: null })}>
+          <button
+            type="button"
+            className="item"
+            title="Models and agents"
+            onClick={() => openDialog({ kind: "settings", pane: null })}
+          >
             <Icon c="settings" size={15} />
             Settings
           </button>

@@ -30,7 +30,9 @@ export function StageArea({ shell, project }: { shell: Shell; project: ProjectSt
     project,
     onAsk: pane.onAsk,
     historyPanel: (extra) =>
-      PIECES.HistoryPanel && <PIECES.HistoryPanel project={project} threads={state.threads} actions={history} {...extra} />,
+      PIECES.HistoryPanel && (
+        <PIECES.HistoryPanel project={project} threads={state.threads} actions={history} {...extra} />
+      ),
   };
   const { inspected } = selection;
   const inspector: InspectorProps = {
@@ -41,7 +43,11 @@ export function StageArea({ shell, project }: { shell: Shell; project: ProjectSt
   const onOpenInKicad = can("kicad.launch") ? kicad.openFile : undefined;
   const stackup = () =>
     PIECES.StackupPanel && (
-      <PIECES.StackupPanel projectId={project.id} version={versions.board} onOpenKicad={onOpenInKicad && (() => onOpenInKicad(board))} />
+      <PIECES.StackupPanel
+        projectId={project.id}
+        version={versions.board}
+        onOpenKicad={onOpenInKicad && (() => onOpenInKicad(board))}
+      />
     );
   const running = (mode: ThreadMode) => place.threads.some((thread) => thread.mode === mode && thread.runningTurn);
 
@@ -106,7 +112,14 @@ export function StageArea({ shell, project }: { shell: Shell; project: ProjectSt
     case "layout": {
       const own =
         stage === "layout"
-          ? { kind: "pcb" as const, view: views.pcb, setView: views.setPcb, heat, stackup: board ? stackup : undefined, pickNet: views.pickNet }
+          ? {
+              kind: "pcb" as const,
+              view: views.pcb,
+              setView: views.setPcb,
+              heat,
+              stackup: board ? stackup : undefined,
+              pickNet: views.pickNet,
+            }
           : { kind: "sch" as const, view: views.sch, setView: views.setSch };
       return (
         VIEWS.design && (

@@ -35,7 +35,9 @@ function WelcomeSetup({ shell, rows, busy }: { shell: Shell; rows: SetupRow[]; b
   const { SetupRowView } = PIECES;
   if (!SetupRowView) return null;
   const act = (item: string, action: string, value?: string) =>
-    shell.toasts.runToasted(async () => client.set({ system: await client.request("system.act", { item, action, value }) }));
+    shell.toasts.runToasted(async () =>
+      client.set({ system: await client.request("system.act", { item, action, value }) }),
+    );
   const choose = () => shell.openDialog({ kind: "settings", pane: "setup" });
   return (
     <div className="card">
@@ -84,7 +86,14 @@ export function welcomeRows(all: readonly SetupRow[]): SetupRow[] | null {
 
   const agentThat = (dot: string) => all.find((row) => row.group === "agents" && row.dot === dot);
   const pending = agentThat("running") ?? agentThat("missing");
-  const none: SetupRow = { id: WELCOME_AGENT_ROW, group: "agents", name: "Agent", dot: "missing", state: "None", menu: [] };
+  const none: SetupRow = {
+    id: WELCOME_AGENT_ROW,
+    group: "agents",
+    name: "Agent",
+    dot: "missing",
+    state: "None",
+    menu: [],
+  };
   if (pending) {
     const state = pending.dot === "running" ? pending.state : pending.name;
     return [...required, { ...plain(pending), name: "Agent", detail: undefined, state }];

@@ -1,7 +1,7 @@
 // The records of actions that the shell hands a chat's timeline and the History panel.
 
-import { nextStepsMessage } from "@gavrovesk/protocol/brief";
 import type { Method } from "@gavrovesk/protocol/access";
+import { nextStepsMessage } from "@gavrovesk/protocol/brief";
 import type { ThreadMode } from "@gavrovesk/protocol/state";
 import { messageOf } from "@gavrovesk/protocol/text";
 import type { ParamsOf } from "@gavrovesk/protocol/wire";
@@ -69,7 +69,13 @@ export function useChatActions(shell: Shell, chat: string | null) {
   const brief = useActions({
     view: selection.markBriefItems,
     undo: (turnId: string, redo: boolean) => undoTurn("brief.undoTurn", turnId, redo),
-    start: (card: string, mode: ThreadMode, steps: readonly string[], assumptions: readonly string[], summary: string) =>
+    start: (
+      card: string,
+      mode: ThreadMode,
+      steps: readonly string[],
+      assumptions: readonly string[],
+      summary: string,
+    ) =>
       toasts.runToasted(async () => {
         await client.request("thread.setMode", { threadId, mode });
         const text = nextStepsMessage(steps, assumptions, summary);
@@ -129,12 +135,11 @@ export function useHistoryActions(shell: Shell) {
 /** Saves a diagram of a chat into the Brief. A failure is answered, not toasted: the diagram's save box shows it. */
 export function useDiagramSaver({ place: { projectId }, selection, toasts }: Shell): DiagramSaver | null {
   const client = useClient();
-  const save: DiagramSaver = useStable(async (diagram) => {
+  const save = useStable(async (diagram: Parameters<DiagramSaver>[0]): ReturnType<DiagramSaver> => {
     if (!projectId) return { ok: false, error: "No project open." };
     try {
-      const edit = client.request("brief.edit", { projectId, ops: [{ op: "diagram", ...diagram }] });
-      const answer = (await edit) as { ok: boolean; errors?: readonly string[] };
-      if (!answer.ok) return { ok: false, error: answer.errors?.join(" ") || "Not saved." };
+      const answer = await client.request("brief.edit", { projectId, ops: [{ op: "diagram", ...diagram }] });
+      if (!answer.ok) return { ok: false, error: answer.errors.join(" ") || "Not saved." };
     } catch (error) {
       return { ok: false, error: messageOf(error) };
     }

@@ -4,7 +4,7 @@ import type { ParamsOf } from "@gavrovesk/protocol/wire";
 import { type HubClient, useClient } from "../client.js";
 import { useActions } from "../kit.js";
 import { groundNet } from "../lib/design-index.js";
-import { probeBenchOps, type ProbedBench } from "../lib/probe.js";
+import { type ProbedBench, probeBenchOps } from "../lib/probe.js";
 import { capitalize } from "../lib/text.js";
 import type { Shell } from "./state.js";
 

@@ -2,7 +2,7 @@
 
 import { useMemo } from "react";
 import { useAsk, useFileKey, useSnapshot } from "../client.js";
-import { type BriefIndexEntry, byId, designIndex } from "../lib/design-index.js";
+import { byId, designIndex } from "../lib/design-index.js";
 import type { DesignInfo } from "../stages/inputs.js";
 import type { Place } from "./route.js";
 
@@ -62,10 +62,7 @@ export function useProjectDesign({ project }: Place) {
     versions,
     index: useMemo(() => netlist.answer && designIndex(netlist.answer), [netlist.answer]),
     netlistError: netlist.error,
-    briefIndex: useMemo(() => {
-      const answer = briefIndex.answer as { items: BriefIndexEntry[] } | null;
-      return answer && byId(answer.items);
-    }, [briefIndex.answer]),
+    briefIndex: useMemo(() => briefIndex.answer && byId(briefIndex.answer.items), [briefIndex.answer]),
     layout: layout.answer,
     panel,
     panelStale: Boolean(panelStatus?.saved && panelStatus.stale),

@@ -36,14 +36,22 @@ export function useRestores({ state }: Place, views: DesignViews, toasts: Toasts
 
   async function restore(wish: Restore): Promise<void> {
     const { projectId, commit, threadId = null, undo = false, after, force = false } = wish;
-    const answer = await client.request("history.restore", { projectId, commit, force, threadId, undo, ...(after && { after }) });
+    const answer = await client.request("history.restore", {
+      projectId,
+      commit,
+      force,
+      threadId,
+      undo,
+      ...(after && { after }),
+    });
     if (!answer.ok) {
       const verb = undo ? "Undo" : after ? "Redo" : "Restore";
       return toasts.show(heldInKicad(answer.openInKicad, verb, () => actions.runRestore({ ...wish, force: true })));
     }
     views.showNow();
     const { files, before } = answer;
-    const back = before && files.length > 0 && { projectId, commit: before, threadId, undo: !undo, after: answer.after };
+    const back = before &&
+      files.length > 0 && { projectId, commit: before, threadId, undo: !undo, after: answer.after };
     toasts.show({
       ...outcome(files.length > 0 ? restoreToast(undo, files.length) : "No changes", answer.kicad),
       action: back ? { label: undo ? "Redo" : "Undo", run: () => actions.runRestore(back) } : undefined,
@@ -72,7 +80,10 @@ export function useRestores({ state }: Place, views: DesignViews, toasts: Toasts
       const action =
         text === "Unsaved board in KiCad"
           ? { label: `${verb} again`, run: again(false) }
-          : { label: "Discard and redo", run: () => toasts.runToasted(() => discardAndRedo(threadId, answer.conflict)) };
+          : {
+              label: "Discard and redo",
+              run: () => toasts.runToasted(() => discardAndRedo(threadId, answer.conflict)),
+            };
       toasts.show({ text, title: answer.conflict, error: true, action });
     }
   }
@@ -84,7 +95,11 @@ export function useRestores({ state }: Place, views: DesignViews, toasts: Toasts
   }
 
   /** The action of a toast about a change; none where the version before it is not known. */
-  function undoAction(projectId: string, change: { before?: string | null; after?: string | null }, threadId?: string): ToastNote["action"] {
+  function undoAction(
+    projectId: string,
+    change: { before?: string | null; after?: string | null },
+    threadId?: string,
+  ): ToastNote["action"] {
     const { before: commit, after } = change;
     if (!commit) return undefined;
     return { label: "Undo", run: () => actions.runRestore({ projectId, commit, threadId, undo: true, after }) };
@@ -99,7 +114,11 @@ export function useRestores({ state }: Place, views: DesignViews, toasts: Toasts
       await toasts.runToasted(() => restore(wish));
       setRestoring((underWay.current = false));
     },
-    async runDraftApproval(threadId: string, force = false, head = entryOf(state.threads, threadId)?.draft?.head): Promise<void> {
+    async runDraftApproval(
+      threadId: string,
+      force = false,
+      head = entryOf(state.threads, threadId)?.draft?.head,
+    ): Promise<void> {
       setApprovals((count) => count + 1);
       await toasts.runToasted(() => approve(threadId, force, head));
       setApprovals((count) => count - 1);
@@ -112,7 +131,11 @@ export function useRestores({ state }: Place, views: DesignViews, toasts: Toasts
 function heldInKicad(files: readonly string[], verb: keyof typeof GERUNDS, anyway: () => void): ToastNote {
   const them = files.length > 1 ? "them" : "it";
   const title = `Save and close ${them} in KiCad before ${GERUNDS[verb]}; KiCad overwrites files when it saves.`;
-  return { text: `Open in KiCad: ${files.join(", ")}`, error: true, action: { label: `${verb} anyway`, title, run: anyway } };
+  return {
+    text: `Open in KiCad: ${files.join(", ")}`,
+    error: true,
+    action: { label: `${verb} anyway`, title, run: anyway },
+  };
 }
 
 /** The text, and what the hub's line about KiCad's board editor adds to it, unless that went well. */

@@ -49,7 +49,8 @@ export function useSelection({ projectId, stage, navigate }: Place, { index, bri
     if ("ref" in payload) return { key: `ref:${payload.ref}`, label: payload.ref, ref: payload.ref };
     if ("net" in payload) return { key: `net:${payload.net}`, label: `net ${payload.net}`, net: payload.net };
     if ("note" in payload) return { key: `note:${payload.note}`, label: payload.note };
-    if ("line" in payload) return { key: `line:${payload.line.key}`, label: payload.line.label, line: payload.line.key };
+    if ("line" in payload)
+      return { key: `line:${payload.line.key}`, label: payload.line.label, line: payload.line.key };
     return { key: `brief:${payload.brief.id}`, label: briefChipLabel(payload.brief.id, payload.brief.label) };
   };
   /** With Shift the thing is toggled; without, it becomes the only one. */

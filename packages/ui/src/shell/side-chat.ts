@@ -12,14 +12,19 @@ import type { Pane } from "./pane.js";
 import type { Place } from "./route.js";
 import type { Toasts } from "./toast.js";
 
-interface SideChatState {
+export interface SideChatState {
   anchor: ThreadAnchor;
   /** Null until its first message has made it. */
   threadId: string | null;
   ask: SideChatProps["ask"];
 }
 
-export function useSideChat({ projectId, stage, thread, threads }: Place, { index }: ProjectDesign, pane: Pane, toasts: Toasts) {
+export function useSideChat(
+  { projectId, stage, thread, threads }: Place,
+  { index }: ProjectDesign,
+  pane: Pane,
+  toasts: Toasts,
+) {
   const client = useClient();
   const [current, setCurrent] = useKeyedState<SideChatState | null>(projectId, null);
 

@@ -16,7 +16,8 @@ import { useSideChat } from "./side-chat.js";
 import { useToast } from "./toast.js";
 import { useDesignViews } from "./views.js";
 
-type ShellDialog = { kind: "folder" | "connect" | "feedback" | "project" } | { kind: "settings"; pane: SettingsPane | null };
+type ShellDialog =
+  { kind: "folder" | "connect" | "feedback" | "project" } | { kind: "settings"; pane: SettingsPane | null };
 
 export type Shell = ReturnType<typeof useShell>;
 

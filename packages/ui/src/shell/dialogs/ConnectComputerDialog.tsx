@@ -47,7 +47,10 @@ export function ConnectComputerDialog({ desktop, onClose }: { desktop: DesktopBr
 
   const complete = chosen ? chosen.certificate && chosen.code?.replace(/[\s-]/g, "").length === 8 : link.trim();
   const ready = !waiting && Boolean(complete);
-  const connect = () => (chosen ? pair(desktop.connectByCode!(chosen.name, chosen.code ?? "")) : pair(desktop.connectComputer!(link.trim()), false));
+  const connect = () =>
+    chosen
+      ? pair(desktop.connectByCode!(chosen.name, chosen.code ?? ""))
+      : pair(desktop.connectComputer!(link.trim()), false);
   const connectByKey = (event: KeyboardEvent) => event.key === "Enter" && ready && connect();
 
   return (
@@ -82,7 +85,12 @@ export function ConnectComputerDialog({ desktop, onClose }: { desktop: DesktopBr
           </label>
         )}
         {chosen && chosen.code !== null && (
-          <CodeField value={chosen.code} disabled={waiting} onCode={(code) => setChosen({ ...chosen, code })} onKeyDown={connectByKey} />
+          <CodeField
+            value={chosen.code}
+            disabled={waiting}
+            onCode={(code) => setChosen({ ...chosen, code })}
+            onKeyDown={connectByKey}
+          />
         )}
         {chosen && (chosen.certificate || !error) && <Fingerprint certificate={chosen.certificate} of={chosen.name} />}
         {waiting && <WaitingForAllow on={chosen?.name ?? pairingLinkName(link) ?? "the other computer"} />}

@@ -10,7 +10,15 @@ import type { Shell } from "../state.js";
 
 const FILE_ICONS = { project: "kicad", schematic: "schematic", board: "layout" } as const;
 
-export function ProjectInfoDialog({ shell, project, onClose }: { shell: Shell; project: ProjectState; onClose(): void }) {
+export function ProjectInfoDialog({
+  shell,
+  project,
+  onClose,
+}: {
+  shell: Shell;
+  project: ProjectState;
+  onClose(): void;
+}) {
   const { place, kicad } = shell;
   const can = useCan();
   const { answer: info, error } = useAsk("project.info", { projectId: project.id }, { version: project.tree });
@@ -82,7 +90,13 @@ export function ProjectInfoDialog({ shell, project, onClose }: { shell: Shell; p
         {info && info.outputs.length > 0 && (
           <div className="list">
             {info.outputs.map(({ path, files }) => (
-              <button key={path} type="button" className="item" disabled={!can("os.reveal")} onClick={() => kicad.reveal(path)}>
+              <button
+                key={path}
+                type="button"
+                className="item"
+                disabled={!can("os.reveal")}
+                onClick={() => kicad.reveal(path)}
+              >
                 <Icon c="folder" className="faint" />
                 <span className="mono cut">{path}/</span>
                 <span className="end small faint">{plural(files, "file")}</span>

@@ -37,7 +37,11 @@ export function Fingerprint({ certificate, of }: { certificate: string | null; o
   return (
     <div className="field">
       <span>Fingerprint</span>
-      {certificate ? <FingerprintReveal fingerprint={certificate} note={`Matches Settings › Remote on ${of}.`} /> : <Spinner />}
+      {certificate ? (
+        <FingerprintReveal fingerprint={certificate} note={`Matches Settings › Remote on ${of}.`} />
+      ) : (
+        <Spinner />
+      )}
     </div>
   );
 }

@@ -1,14 +1,15 @@
-// What the shell keeps for the Review stage while other stages show.
+// What the shell keeps of the Review stage while a project is open, so that a look at another stage loses no results.
 
+import type { BomRow } from "@gavrovesk/protocol/kicad/reports";
+import type { Point } from "@gavrovesk/protocol/point";
 import type { ResultOf } from "@gavrovesk/protocol/wire";
-import type { SourcedBomRow } from "@gavrovesk/protocol/wire/design";
 
 export interface ReviewState {
   section: "checks" | "bom" | "comments";
   checks: ResultOf<"review.checks"> | null;
-  bom: SourcedBomRow[] | null;
-  /** At the chat's start. */
-  baseBom: SourcedBomRow[] | null;
+  bom: readonly BomRow[] | null;
+  /** As the open chat found it. */
+  baseBom: readonly BomRow[] | null;
 }
 
 export const newReviewState = (): ReviewState => ({ section: "checks", checks: null, bom: null, baseBom: null });
@@ -16,7 +17,7 @@ export const newReviewState = (): ReviewState => ({ section: "checks", checks: n
 /** Where a problem is. Places are in millimetres. */
 export type ReviewTarget =
   | { kind: "locate"; file: string; x: number; y: number }
-  | { kind: "layout"; at: readonly [x: number, y: number] | null }
+  | { kind: "layout"; at: Readonly<Point> | null }
   | { kind: "impedance"; net: string }
   | { kind: "panel" }
   | { kind: "bench"; benchId: string };
