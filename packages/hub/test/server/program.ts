@@ -48,4 +48,4 @@ export function start(args: string[], env: Record<string, string> = {}, via: "sp
 }
 
 /** What it prints once it serves, with its port. */
-export const READY = /^Gavro Vesk hub on http:\/\/127\.0\.0\.1:(\d+) .*\n/m;
+export const READY = /^Gavro Vesk hub on http:\/\/127\.0\.0\.1:(\d+).*\n/m;
