@@ -4,7 +4,7 @@
 
 import type { Point } from "../point.js";
 import { byteMap } from "./bytes.js";
-import { atoms, child, children, isList, num, parseSexpr, type SexprList } from "./sexpr.js";
+import { atoms, child, children, isList, num, parseSexpr, plainPoints, type SexprList, unread } from "./sexpr.js";
 
 /** "sch" for a sheet, "pcb" for a board. */
 export type TextKind = "sch" | "pcb";
@@ -178,14 +178,15 @@ function itemsIn(kind: TextKind, forms: Forms): CompareItem[] {
     return `${form.name}#${count}`;
   };
   const items: CompareItem[] = [];
-  for (const { form, text } of forms.items) {
+  for (const { form: kept, text } of forms.items) {
+    const form = unread(kept);
     const item: CompareItem = {
       key: keyOf(form),
       kind: form.name,
       label: label(kind, form),
       box: itemBox(kind, form, symbols),
       hash: hashText(text),
-      form,
+      form: kept,
     };
     if (form.name === "footprint" || form.name === "symbol") {
       const ref = propertyValue(form, "Reference");
@@ -326,7 +327,9 @@ export function collectPoints(form: SexprList, box: Box, skip?: ReadonlySet<stri
         const [x, y] = atoms(item);
         if (y !== undefined) addPoint(box, num(x), num(y));
       }
-      open.push(item);
+      const points = item.name === "pts" ? plainPoints(item) : undefined;
+      if (points) for (let i = 0; i < points.length; i += 2) addPoint(box, points[i]!, points[i + 1]!);
+      else open.push(item);
     }
   }
 }
@@ -462,7 +465,8 @@ export interface NetPad {
 /** Every footprint pad that is on a net, in file order; none when the text cannot be read. */
 export function boardPads(text: string): NetPad[] {
   const root = parseSexpr(text);
-  return (root ? children(root, "footprint") : []).flatMap((footprint) => {
+  return (root ? children(root, "footprint") : []).flatMap((kept) => {
+    const footprint = unread(kept);
     const ref = propertyValue(footprint, "Reference") ?? "";
     const place = footprintPlacement(footprint);
     return children(footprint, "pad").flatMap((pad) => {

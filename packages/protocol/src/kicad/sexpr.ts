@@ -55,13 +55,33 @@ export function num(atom: string | undefined, fallback = 0): number {
   return Number.isFinite(value) ? value : fallback;
 }
 
+/**
+ * The same list, as yet unread. A list keeps what was read of it, so whoever goes through all of a large board reads each
+ * item from such a copy, and holds one item's tree at a time and not gigabytes.
+ */
+export function unread(list: SexprList): SexprList {
+  return list instanceof LazyList ? list.copy() : list;
+}
+
+/**
+ * The coordinates of a `pts` list as x, y, x, y …, read without a list being made for each point: a zone has a million.
+ * Absent when it holds more than plain `xy` lists, such as an arc.
+ */
+export function plainPoints(pts: SexprList): number[] | undefined {
+  return pts instanceof LazyList ? pts.points() : undefined;
+}
+
+const XY = /\s*\(xy (-?[\d.]+) (-?[\d.]+)\)/y;
+
 class LazyList implements SexprList {
   readonly name: string;
   readonly start: number;
   readonly end: number;
   readonly #source: CheckedText;
   readonly #number: number;
+  readonly #from: number;
   readonly #afterName: number;
+  readonly #to: number;
   #items: SexprItem[] | undefined;
 
   constructor(source: CheckedText, number: number, from: number, to: number) {
@@ -73,6 +93,23 @@ class LazyList implements SexprList {
     this.end = bytes.byteOf(to);
     this.#source = source;
     this.#number = number;
+    this.#from = from;
+    this.#to = to;
+  }
+
+  copy(): LazyList {
+    return new LazyList(this.#source, this.#number, this.#from, this.#to);
+  }
+
+  points(): number[] | undefined {
+    const { text } = this.#source;
+    const points: number[] = [];
+    let read = (XY.lastIndex = this.#afterName);
+    for (let found = XY.exec(text); found; found = XY.exec(text)) {
+      points.push(Number(found[1]) || 0, Number(found[2]) || 0);
+      read = XY.lastIndex;
+    }
+    return skipBlank(text, read) === this.#to - 1 ? points : undefined;
   }
 
   get items(): readonly SexprItem[] {

@@ -1,0 +1,54 @@
+// Mouse, pen and fingers on the canvas: a drag with any button or one finger pans, two fingers zoom, a tap picks.
+import type { Spot } from "./camera.js";
+
+/** How far the primary button or a finger may stray, in CSS pixels, and still have clicked. */
+const SLIP = 4;
+
+export interface Gestures {
+  /** What lay at one point of the screen is to lie at another, larger by a factor. */
+  drag(from: Spot, to: Spot, factor: number): void;
+  click(at: Spot): void;
+}
+
+export function watchGestures(canvas: HTMLCanvasElement, gestures: Gestures, signal: AbortSignal): void {
+  const pointers = new Map<number, Spot>();
+  let mayClick = false;
+  const spotOf = (event: PointerEvent): Spot => {
+    const { left, top } = canvas.getBoundingClientRect();
+    return { x: event.clientX - left, y: event.clientY - top };
+  };
+  const grip = () => {
+    const [a, b = a] = pointers.values();
+    return { middle: { x: (a.x + b.x) / 2, y: (a.y + b.y) / 2 }, span: Math.hypot(a.x - b.x, a.y - b.y) };
+  };
+
+  const down = (event: PointerEvent) => {
+    canvas.setPointerCapture(event.pointerId);
+    pointers.set(event.pointerId, spotOf(event));
+    mayClick = event.button === 0 && pointers.size === 1;
+    // Else the middle button starts the browser's own scrolling.
+    if (event.button === 1) event.preventDefault();
+  };
+  const move = (event: PointerEvent) => {
+    const [last, now] = [pointers.get(event.pointerId), spotOf(event)];
+    if (!last || (mayClick && Math.hypot(now.x - last.x, now.y - last.y) <= SLIP)) return;
+    mayClick = false;
+    const before = grip();
+    pointers.set(event.pointerId, now);
+    const after = grip();
+    gestures.drag(before.middle, after.middle, before.span && after.span ? after.span / before.span : 1);
+  };
+  const up = (event: PointerEvent) => {
+    const at = pointers.get(event.pointerId);
+    pointers.delete(event.pointerId);
+    if (at && mayClick && event.type === "pointerup") gestures.click(at);
+    mayClick = false;
+  };
+
+  canvas.style.touchAction = "none";
+  canvas.addEventListener("pointerdown", down, { signal });
+  canvas.addEventListener("pointermove", move, { signal });
+  canvas.addEventListener("pointerup", up, { signal });
+  canvas.addEventListener("pointercancel", up, { signal });
+  canvas.addEventListener("contextmenu", (event) => event.preventDefault(), { signal });
+}

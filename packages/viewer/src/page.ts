@@ -1,0 +1,110 @@
+// The paper, and KiCad's standard drawing sheet on it: the frame with its grid references, and the title block.
+import type { Box } from "@gavrovesk/protocol/kicad/compare";
+import { children } from "@gavrovesk/protocol/kicad/sexpr";
+import { type Form, numberAt, part, wordAt, wordOf } from "./forms.js";
+import { closed, rectangle } from "./geometry.js";
+import { colored, line, type Pen, write } from "./layer.js";
+import { shownText, type Variables } from "./text/markup.js";
+
+const PAPERS = new Map(
+  Object.entries({
+    A5: [210, 148],
+    A4: [297, 210],
+    A3: [420, 297],
+    A2: [594, 420],
+    A1: [841, 594],
+    A0: [1189, 841],
+    A: [279.4, 215.9],
+    B: [431.8, 279.4],
+    C: [558.8, 431.8],
+    D: [863.6, 558.8],
+    E: [1117.6, 863.6],
+    USLetter: [279.4, 215.9],
+    USLegal: [355.6, 215.9],
+    USLedger: [431.8, 279.4],
+  }),
+);
+
+/** No paper is larger, in mm. */
+const LARGEST = 3048;
+
+export function pageOf(root: Form): Box {
+  const paper = part(root, "paper");
+  const own = (index: number, usual: number) => Math.max(25, Math.min(LARGEST, numberAt(paper, index, usual)));
+  const [long, short] = PAPERS.get(wordAt(paper, 0)) ?? [own(1, 297), own(2, 210)];
+  const [x2, y2] = paper?.items.includes("portrait") ? [short, long] : [long, short];
+  return { x1: 0, y1: 0, x2, y2 };
+}
+
+/** The variables that a file itself knows: its title block's, and on a board the project's as KiCad last copied them. */
+export function fileVariables(root: Form, fileName: string): Variables {
+  const block = part(root, "title_block");
+  const values = new Map([
+    ["TITLE", wordOf(block, "title")],
+    ["ISSUE_DATE", wordOf(block, "date")],
+    ["REVISION", wordOf(block, "rev")],
+    ["COMPANY", wordOf(block, "company")],
+    ["PAPER", wordOf(root, "paper")],
+    ["FILENAME", fileName],
+  ]);
+  for (let i = 1; i <= 9; i++) values.set(`COMMENT${i}`, "");
+  for (const comment of block ? children(block, "comment") : [])
+    values.set(`COMMENT${wordAt(comment, 0)}`, wordAt(comment, 1));
+  for (const property of children(root, "property")) values.set(wordAt(property, 0), wordAt(property, 1));
+  return (name) => values.get(name);
+}
+
+const MARGIN = 10;
+const PEN = 0.15;
+const GRID = 50;
+
+// The title block is measured from the frame's lower right corner, leftwards and upwards.
+const RULES = [
+  closed(rectangle(110, 34, 2, 2)),
+  ...[5.5, 8.5, 12.5, 18.5].map((y) => [110, y, 2, y]),
+  [90, 8.5, 90, 5.5],
+  [26, 8.5, 26, 2],
+];
+
+const ENTRIES: [label: string, variable: string, x: number, y: number, style?: "bold" | "title"][] = [
+  ["KiCad E.D.A.", "", 109, 4.1],
+  ["Id: ", "", 24, 4.1],
+  ["Size: ", "PAPER", 109, 6.9],
+  ["Date: ", "ISSUE_DATE", 87, 6.9],
+  ["Rev: ", "REVISION", 24, 6.9, "bold"],
+  ["Title: ", "TITLE", 109, 10.7, "title"],
+  ["File: ", "FILENAME", 109, 14.3],
+  ["Sheet: ", "", 109, 17],
+  ["", "COMPANY", 109, 20, "bold"],
+  ["", "COMMENT1", 109, 23],
+  ["", "COMMENT2", 109, 26],
+  ["", "COMMENT3", 109, 29],
+  ["", "COMMENT4", 109, 32],
+];
+
+export function paintDrawingSheet(pen: Pen, page: Box, variables: Variables, edgeColor: string): void {
+  const [right, bottom] = [page.x2 - MARGIN, page.y2 - MARGIN];
+  const put = (text: string, x: number, y: number, size: number, alignX: number, style?: string) => {
+    const thickness = style ? size / 5 : PEN;
+    const italic = style === "title";
+    write(pen, { text, x, y, angle: 0, width: size, height: size, thickness, alignX, alignY: 0.5, italic });
+  };
+  line(colored(pen, edgeColor), closed(rectangle(0, 0, page.x2, page.y2)), 0);
+  for (const inset of [0, 2])
+    line(pen, closed(rectangle(MARGIN + inset, MARGIN + inset, right - inset, bottom - inset)), PEN);
+  for (let i = 0, x = MARGIN; x < right; i++, x += GRID)
+    for (const y of [MARGIN, bottom - 2]) {
+      if (i > 0) line(pen, [x, y, x, y + 2], PEN);
+      if (x + GRID / 2 < right) put(String(i + 1), x + GRID / 2, y + 1, 1.3, 0);
+    }
+  for (let i = 0, y = MARGIN; y < bottom; i++, y += GRID)
+    for (const x of [MARGIN, right - 2]) {
+      if (i > 0) line(pen, [x, y, x + 2, y], PEN);
+      if (y + GRID / 2 < bottom) put(String.fromCharCode(65 + (i % 26)), x + 1, y + GRID / 2, 1.3, 0.5);
+    }
+  for (const rule of RULES) line({ ...pen, at: [-1, 0, 0, -1, right, bottom] }, rule, PEN);
+  for (const [label, variable, x, y, style] of ENTRIES) {
+    const text = label + shownText(variables(variable) ?? "", variables);
+    put(text, right - x, bottom - y, style === "title" ? 2 : 1.5, 0, style);
+  }
+}
