@@ -29,8 +29,9 @@ for (const [first, letters] of [
 for (const [sign, letter] of ["\u00b5μ", "\u2126Ω", "\u2212-", "\u2018'", "\u2019'"])
   glyphs.set(sign, glyphs.get(letter));
 
-// Hershey's 1, l and I are hard to tell apart in a net's name: a foot and a hook.
+// Hershey's 1, l and I are hard to tell apart in a net's name: a foot and a hook. KiCad's 4 is open.
 glyphs.set("1", strokesOf("M5,6 L7,5 9,3 11,1 11,22 M5,22 L17,22"));
+glyphs.set("4", strokesOf("M10,0 L5,15 18,15 M15,8 L15,22"));
 glyphs.set("l", strokesOf("M4,1 L4,19 5,21 7,22"));
 
 // In units of 1/21 of the text's size, Hershey's own: the advance, and the ink's box from the pen's place on the line.

@@ -100,7 +100,7 @@ function paintFootprint(board: Site, form: Form, usual: Margins): Box {
   const origin = emptyBox();
   addPoint(origin, x, y);
   const box =
-    union(layers.map((layer, i) => (layer.count > before[i] ? layer.bounds(before[i]) : undefined))) ?? origin;
+    union(layers.map((layer, i) => (layer.count > before[i]! ? layer.bounds(before[i]!) : undefined))) ?? origin;
   for (const item of items) FOOTPRINT_PAINTERS.get(item.name)?.(site, item);
   board.targets.push({ id: idOf(form), box });
   return box;

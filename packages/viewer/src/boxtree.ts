@@ -14,7 +14,7 @@ export class BoxTree {
   constructor(boxes: Float32Array) {
     this.order = curveOrder(boxes);
     let level: Float32Array = new Float32Array(boxes.length);
-    for (let i = 0; i < boxes.length; i++) level[i] = boxes[this.order[i >> 2] * 4 + (i & 3)];
+    for (let i = 0; i < boxes.length; i++) level[i] = boxes[this.order[i >> 2]! * 4 + (i & 3)]!;
     this.levels = [level];
     while (level.length > 4) this.levels.push((level = above(level)));
   }
@@ -24,10 +24,10 @@ export class BoxTree {
     const found = new Uint32Array(this.order.length);
     let count = 0;
     const visit = (depth: number, first: number) => {
-      const level = this.levels[depth];
+      const level = this.levels[depth]!;
       for (let i = first, end = Math.min(first + FAN, level.length / 4); i < end; i++) {
-        if (level[i * 4] > x2 || level[i * 4 + 1] > y2 || level[i * 4 + 2] < x1 || level[i * 4 + 3] < y1) continue;
-        if (depth === 0) found[count++] = this.order[i];
+        if (level[i * 4]! > x2 || level[i * 4 + 1]! > y2 || level[i * 4 + 2]! < x1 || level[i * 4 + 3]! < y1) continue;
+        if (depth === 0) found[count++] = this.order[i]!;
         else visit(depth - 1, i * FAN);
       }
     };
@@ -40,8 +40,8 @@ function above(level: Float32Array): Float32Array {
   const upper = new Float32Array(Math.ceil(level.length / 4 / FAN) * 4);
   for (let i = 0; i < level.length; i++) {
     const to = Math.floor(i / 4 / FAN) * 4 + (i & 3);
-    if (i % (4 * FAN) < 4) upper[to] = level[i];
-    else upper[to] = i & 2 ? Math.max(upper[to], level[i]) : Math.min(upper[to], level[i]);
+    if (i % (4 * FAN) < 4) upper[to] = level[i]!;
+    else upper[to] = i & 2 ? Math.max(upper[to]!, level[i]!) : Math.min(upper[to]!, level[i]!);
   }
   return upper;
 }
@@ -52,7 +52,7 @@ function curveOrder(boxes: Float32Array): Uint32Array {
   // The cell and the box's number in one number, since typed arrays sort quickest without a comparing function.
   const keys = new Float64Array(count);
   for (let i = 0; i < count; i++) {
-    const cell = spread(boxes[i * 4] + boxes[i * 4 + 2]) | (spread(boxes[i * 4 + 1] + boxes[i * 4 + 3]) << 1);
+    const cell = spread(boxes[i * 4]! + boxes[i * 4 + 2]!) | (spread(boxes[i * 4 + 1]! + boxes[i * 4 + 3]!) << 1);
     keys[i] = cell * count + i;
   }
   return Uint32Array.from(keys.sort(), (key) => key % count);

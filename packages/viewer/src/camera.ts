@@ -1,7 +1,7 @@
 // Where the person looks. Points on the screen are CSS pixels from the canvas's top left corner.
 import type { Box } from "@gavrovesk/protocol/kicad/compare";
 
-export interface Spot {
+export interface XY {
   x: number;
   y: number;
 }
@@ -12,20 +12,20 @@ const MOST_ZOOM = 190;
 
 export class Camera {
   /** In mm. */
-  center: Spot = { x: 0, y: 0 };
+  center: XY = { x: 0, y: 0 };
   /** CSS pixels a millimetre. */
   zoom = 1;
   width = 0;
   height = 0;
 
-  toScreen({ x, y }: Spot): Spot {
+  toScreen({ x, y }: XY): XY {
     return {
       x: (x - this.center.x) * this.zoom + this.width / 2,
       y: (y - this.center.y) * this.zoom + this.height / 2,
     };
   }
 
-  toBoard({ x, y }: Spot): Spot {
+  toBoard({ x, y }: XY): XY {
     return {
       x: (x - this.width / 2) / this.zoom + this.center.x,
       y: (y - this.height / 2) / this.zoom + this.center.y,
@@ -38,7 +38,7 @@ export class Camera {
   }
 
   /** What lies under the screen point stays there. */
-  zoomAt(factor: number, point: Spot): void {
+  zoomAt(factor: number, point: XY): void {
     const held = this.toBoard(point);
     this.zoom = Math.min(MOST_ZOOM, Math.max(LEAST_ZOOM, this.zoom * factor));
     const now = this.toBoard(point);

@@ -1,6 +1,8 @@
 // Reading the values that items of boards and sheets have in common. Whatever is absent or no number reads as a default.
+
 import { atoms, child, isList, plainPoints, type SexprList } from "@gavrovesk/protocol/kicad/sexpr";
-import { arcThrough, type Path, type Point } from "./geometry.js";
+import type { Point } from "@gavrovesk/protocol/point";
+import { arcThrough, type Path } from "./geometry.js";
 
 export type Form = SexprList;
 

@@ -1,8 +1,7 @@
 // Points, placements and curves. Everything is in millimetres with y downwards, and angles are degrees counter-clockwise
 // as seen on the screen, which is how KiCad writes them.
 import { addPoint, type Box, emptyBox } from "@gavrovesk/protocol/kicad/compare";
-
-export type Point = readonly [x: number, y: number];
+import type { Point } from "@gavrovesk/protocol/point";
 
 /** x, y, x, y … */
 export type Path = number[];
@@ -41,7 +40,7 @@ export const placed = (at: Place, x: number, y: number): Point => [
 
 export function placedPath(at: Place, path: Path): Path {
   const moved: Path = [];
-  for (let i = 0; i < path.length; i += 2) moved.push(...placed(at, path[i], path[i + 1]));
+  for (let i = 0; i < path.length; i += 2) moved.push(...placed(at, path[i]!, path[i + 1]!));
   return moved;
 }
 
@@ -83,7 +82,9 @@ export function bezier(control: Path): Path {
   for (let i = 0; i <= 32; i++) {
     const [t, u] = [i / 32, 1 - i / 32];
     for (const k of [0, 1])
-      path.push(u ** 3 * control[k] + 3 * u * t * (u * control[k + 2] + t * control[k + 4]) + t ** 3 * control[k + 6]);
+      path.push(
+        u ** 3 * control[k]! + 3 * u * t * (u * control[k + 2]! + t * control[k + 4]!) + t ** 3 * control[k + 6]!,
+      );
   }
   return path;
 }
@@ -120,7 +121,7 @@ export function roundedRectangle(
 
 export function boxOf(path: Path, margin = 0): Box {
   const box = emptyBox();
-  for (let i = 0; i < path.length; i += 2) addPoint(box, path[i], path[i + 1]);
+  for (let i = 0; i < path.length; i += 2) addPoint(box, path[i]!, path[i + 1]!);
   return grown(box, margin);
 }
 
@@ -145,8 +146,8 @@ export function union(boxes: Iterable<Box | undefined>): Box | undefined {
 export function distanceToPath(path: Path, x: number, y: number): number {
   let least = Number.POSITIVE_INFINITY;
   for (let i = 2; i < path.length; i += 2) {
-    const [dx, dy] = [path[i] - path[i - 2], path[i + 1] - path[i - 1]];
-    const [px, py] = [x - path[i - 2], y - path[i - 1]];
+    const [dx, dy] = [path[i]! - path[i - 2]!, path[i + 1]! - path[i - 1]!];
+    const [px, py] = [x - path[i - 2]!, y - path[i - 1]!];
     const along = Math.max(0, Math.min(1, (px * dx + py * dy) / (dx * dx + dy * dy) || 0));
     least = Math.min(least, Math.hypot(px - along * dx, py - along * dy));
   }

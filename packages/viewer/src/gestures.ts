@@ -1,24 +1,24 @@
 // Mouse, pen and fingers on the canvas: a drag with any button or one finger pans, two fingers zoom, a tap picks.
-import type { Spot } from "./camera.js";
+import type { XY } from "./camera.js";
 
 /** How far the primary button or a finger may stray, in CSS pixels, and still have clicked. */
 const SLIP = 4;
 
 export interface Gestures {
   /** What lay at one point of the screen is to lie at another, larger by a factor. */
-  drag(from: Spot, to: Spot, factor: number): void;
-  click(at: Spot): void;
+  drag(from: XY, to: XY, factor: number): void;
+  click(at: XY): void;
 }
 
 export function watchGestures(canvas: HTMLCanvasElement, gestures: Gestures, signal: AbortSignal): void {
-  const pointers = new Map<number, Spot>();
+  const pointers = new Map<number, XY>();
   let mayClick = false;
-  const spotOf = (event: PointerEvent): Spot => {
+  const spotOf = (event: PointerEvent): XY => {
     const { left, top } = canvas.getBoundingClientRect();
     return { x: event.clientX - left, y: event.clientY - top };
   };
   const grip = () => {
-    const [a, b = a] = pointers.values();
+    const [a, b = a] = [...pointers.values()] as [XY, XY?];
     return { middle: { x: (a.x + b.x) / 2, y: (a.y + b.y) / 2 }, span: Math.hypot(a.x - b.x, a.y - b.y) };
   };
 

@@ -132,8 +132,8 @@ export class Layer {
         points[first + i] = NEXT_RING;
         continue;
       }
-      const x = (points[first + i] = at[0] * path[i] + at[2] * path[i + 1] + at[4]);
-      const y = (points[first + i + 1] = at[1] * path[i] + at[3] * path[i + 1] + at[5]);
+      const x = (points[first + i] = at[0] * path[i]! + at[2] * path[i + 1]! + at[4]);
+      const y = (points[first + i + 1] = at[1] * path[i]! + at[3] * path[i + 1]! + at[5]);
       if (x < x1) x1 = x;
       if (x > x2) x2 = x;
       if (y < y1) y1 = y;

@@ -15,7 +15,7 @@ export function numberNets(text: string): string {
     if (error instanceof ListFault) return text;
     throw error;
   }
-  const root = listAt(text, 0, source.starts[0], source.ends[0]);
+  const root = listAt(text, 0, source.starts[0]!, source.ends[0]!);
   const top = inside(source, root).lists;
   const anchor = top.find(({ name }) => name === "setup") ?? top.find(({ name }) => name === "layers");
   if (!anchor || top.some(({ name }) => name === "net")) return text;
@@ -75,7 +75,7 @@ function references(source: CheckedText, top: List[]): { from: number; to: numbe
     if (nextNet >= list.to) continue;
     const { lists, atoms } = inside(source, list);
     if (list.name !== "net") for (const inner of lists.reverse()) open.push({ list: inner, holder: list.name });
-    else if (atoms.length === 1) found.push({ from: list.from, to: list.to, net: atoms[0], holder });
+    else if (atoms.length === 1) found.push({ from: list.from, to: list.to, net: atoms[0]!, holder });
   }
   return found;
 }

@@ -31,7 +31,7 @@ const LARGEST = 3048;
 export function pageOf(root: Form): Box {
   const paper = part(root, "paper");
   const own = (index: number, usual: number) => Math.max(25, Math.min(LARGEST, numberAt(paper, index, usual)));
-  const [long, short] = PAPERS.get(wordAt(paper, 0)) ?? [own(1, 297), own(2, 210)];
+  const [long = own(1, 297), short = own(2, 210)] = PAPERS.get(wordAt(paper, 0)) ?? [];
   const [x2, y2] = paper?.items.includes("portrait") ? [short, long] : [long, short];
   return { x1: 0, y1: 0, x2, y2 };
 }

@@ -111,34 +111,34 @@ class Brush {
     let color = -1;
     for (const i of layer.inside(this.window)) {
       const shape = i * STRIDE;
-      if (nets && !nets.has(shapes[shape + NET])) continue;
-      if (shapes[shape + COPPER] !== 0 && (shapes[shape + COPPER] & this.copper) === 0) continue;
-      const x = boxes[i * 4] * scale + this.left;
-      const y = boxes[i * 4 + 1] * scale + this.top;
-      const width = (boxes[i * 4 + 2] - boxes[i * 4]) * scale;
-      const height = (boxes[i * 4 + 3] - boxes[i * 4 + 1]) * scale;
+      if (nets && !nets.has(shapes[shape + NET]!)) continue;
+      if (shapes[shape + COPPER] !== 0 && (shapes[shape + COPPER]! & this.copper) === 0) continue;
+      const x = boxes[i * 4]! * scale + this.left;
+      const y = boxes[i * 4 + 1]! * scale + this.top;
+      const width = (boxes[i * 4 + 2]! - boxes[i * 4]!) * scale;
+      const height = (boxes[i * 4 + 3]! - boxes[i * 4 + 1]!) * scale;
       if (width < SMALLEST_SHAPE && height < SMALLEST_SHAPE) continue;
       if (shapes[shape + COLOR] !== color) {
-        color = shapes[shape + COLOR];
+        color = shapes[shape + COLOR]!;
         surface.fillStyle = surface.strokeStyle =
-          nets && layer.follows ? brighter(layer.colors[color]) : layer.colors[color];
+          nets && layer.follows ? brighter(layer.colors[color]!) : layer.colors[color]!;
       }
       const kind = shapes[shape + KIND];
-      const first = shapes[shape + FIRST];
+      const first = shapes[shape + FIRST]!;
       if (kind === LINE) {
-        this.trace(points, first, shapes[shape + END], widths[i] * scale);
-        this.stroke(widths[i] * scale || 1);
+        this.trace(points, first, shapes[shape + END]!, widths[i]! * scale);
+        this.stroke(widths[i]! * scale || 1);
       } else if (kind === AREA) {
-        this.trace(points, first, shapes[shape + END], 0);
+        this.trace(points, first, shapes[shape + END]!, 0);
         surface.fill("evenodd");
       } else if (kind === DISC) {
         surface.beginPath();
         surface.arc(x + width / 2, y + width / 2, width / 2, 0, 2 * Math.PI);
         surface.fill();
       } else if (kind === TEXT) {
-        if (layer.texts[first].height * scale >= smallestText) this.write(layer.texts[first]);
+        if (layer.texts[first]!.height * scale >= smallestText) this.write(layer.texts[first]!);
       } else {
-        const { decoded } = layer.pictures[first];
+        const { decoded } = layer.pictures[first]!;
         if (decoded) surface.drawImage(decoded, x, y, width, height);
       }
     }
@@ -169,13 +169,13 @@ class Brush {
     let lastY = 0;
     for (let i = first; i < end; i += 2) {
       if (points[i] === NEXT_RING) continue;
-      const x = points[i] * scale + left;
-      const y = points[i + 1] * scale + top;
+      const x = points[i]! * scale + left;
+      const y = points[i + 1]! * scale + top;
       if (i === first || points[i - 2] === NEXT_RING) surface.moveTo(x, y);
       else {
         if (i + 2 < end && points[i + 2] !== NEXT_RING) {
-          const nextX = points[i + 2] * scale + left;
-          const nextY = points[i + 3] * scale + top;
+          const nextX = points[i + 2]! * scale + left;
+          const nextY = points[i + 3]! * scale + top;
           if (beyond(x, y) & beyond(lastX, lastY) & beyond(nextX, nextY)) continue;
           if (Math.abs(x - lastX) + Math.abs(y - lastY) + Math.abs(nextX - x) + Math.abs(nextY - y) < 3 * FINEST)
             continue;
@@ -194,8 +194,8 @@ class Brush {
     surface.beginPath();
     for (const stroke of strokes) {
       const path = placedPath(toPixels, stroke);
-      surface.moveTo(path[0], path[1]);
-      for (let i = 2; i < path.length; i += 2) surface.lineTo(path[i], path[i + 1]);
+      surface.moveTo(path[0]!, path[1]!);
+      for (let i = 2; i < path.length; i += 2) surface.lineTo(path[i]!, path[i + 1]!);
     }
     this.stroke(text.thickness * scale);
     for (const { character, x, y, size } of foreign) {

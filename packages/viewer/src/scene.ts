@@ -62,7 +62,7 @@ export function candidatesAt(scene: Scene, x: number, y: number, hidden: readonl
     trees.set(scene, tree);
   }
   const shown = shownCopper(scene, hidden);
-  return Array.from(tree.search({ x1: x, y1: y, x2: x, y2: y }), (i) => scene.targets[i])
+  return Array.from(tree.search({ x1: x, y1: y, x2: x, y2: y }), (i) => scene.targets[i]!)
     .filter(({ track }) => !track || (track.copper & shown && distanceToPath(track.path, x, y) <= track.width / 2))
     .map(({ id, box }) => ({ id, box }));
 }

@@ -36,7 +36,8 @@ const PAINTERS = new Map<string, Painter>([
 ]);
 
 export function sheetScene(root: Form, fileName: string): Scene {
-  const [back, bodies, front, top] = [0, 1, 2, 3].map(() => new Layer(COLORS.body));
+  const layer = () => new Layer(COLORS.body);
+  const [back, bodies, front, top] = [layer(), layer(), layer(), layer()];
   const items = root.items.filter(isList);
   const variables = fileVariables(root, fileName);
   const buses = items.filter((item) => item.name === "bus").map(pathOf);

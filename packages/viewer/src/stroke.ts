@@ -26,18 +26,18 @@ export function styledLine(pen: Pen, path: Path, width: number, style: string, c
 
 function dashes(pen: Pen, path: Path, width: number, pattern: number[]): void {
   let step = 0;
-  let left = pattern[0] * width;
+  let left = pattern[0]! * width;
   let piece = path.slice(0, 2);
   for (let i = 2; i < path.length; i += 2) {
-    const [dx, dy] = [path[i] - path[i - 2], path[i + 1] - path[i - 1]];
+    const [dx, dy] = [path[i]! - path[i - 2]!, path[i + 1]! - path[i - 1]!];
     const length = Math.hypot(dx, dy);
-    for (; left < length && step < MOST_PIECES; left += pattern[++step % pattern.length] * width) {
-      const cut = [path[i - 2] + (dx * left) / length, path[i - 1] + (dy * left) / length];
+    for (; left < length && step < MOST_PIECES; left += pattern[++step % pattern.length]! * width) {
+      const cut = [path[i - 2]! + (dx * left) / length, path[i - 1]! + (dy * left) / length];
       if (step % 2 === 0) line(pen, piece.concat(cut), width);
       piece = cut;
     }
     left -= length;
-    piece.push(path[i], path[i + 1]);
+    piece.push(path[i]!, path[i + 1]!);
   }
   if (step % 2 === 0) line(pen, piece, width);
 }
@@ -61,17 +61,17 @@ export function hatch(pen: Pen, ring: Path, slope: number, pitch: number, width:
     const offset = low + (count + 0.5) * step;
     const cuts: number[] = [];
     for (let i = 0, j = ring.length - 2; i < ring.length; j = i, i += 2) {
-      const [a, b] = [ring[j + 1] - slope * ring[j] - offset, ring[i + 1] - slope * ring[i] - offset];
-      if (a < 0 !== b < 0) cuts.push(ring[j] + ((ring[i] - ring[j]) * a) / (a - b));
+      const [a, b] = [ring[j + 1]! - slope * ring[j]! - offset, ring[i + 1]! - slope * ring[i]! - offset];
+      if (a < 0 !== b < 0) cuts.push(ring[j]! + ((ring[i]! - ring[j]!) * a) / (a - b));
     }
     cuts.sort((a, b) => a - b);
     const piece = (from: number, to: number) =>
       line(pen, [from, offset + slope * from, to, offset + slope * to], width);
     for (let i = 1; i < cuts.length; i += 2) {
-      if (cuts[i] - cuts[i - 1] <= 2 * reach) piece(cuts[i - 1], cuts[i]);
+      if (cuts[i]! - cuts[i - 1]! <= 2 * reach) piece(cuts[i - 1]!, cuts[i]!);
       else {
-        piece(cuts[i - 1], cuts[i - 1] + reach);
-        piece(cuts[i] - reach, cuts[i]);
+        piece(cuts[i - 1]!, cuts[i - 1]! + reach);
+        piece(cuts[i]! - reach, cuts[i]!);
       }
     }
   }

@@ -19,7 +19,7 @@ export function paintTable(
   const outer = flag(border, "external") ? border : undefined;
   const between = (name: string) => (flag(separators, name) ? separators : undefined);
   cells.forEach((cell, i) => {
-    const [across, down] = [0, 1].map((index) => numberAt(part(cell, "span"), index, 1));
+    const [across = 1, down = 1] = [0, 1].map((index) => numberAt(part(cell, "span"), index, 1));
     // A cell that another has swallowed.
     if (across === 0 || down === 0) return;
     const [row, column] = [Math.floor(i / columns), i % columns];
@@ -35,7 +35,7 @@ export function paintTable(
       if (style)
         paintLine(
           style,
-          [0, 1, 2, 3].map((k) => corners[(side * 2 + k) % 8]),
+          [0, 1, 2, 3].map((k) => corners[(side * 2 + k) % 8]!),
         );
     });
   });

@@ -15,7 +15,7 @@ export function serve(jobs: Jobs): void {
   self.onmessage = ({ data: { id, job, args } }) => {
     queue = queue.then(async () => {
       try {
-        const value = await jobs[job](...args);
+        const value = await jobs[job]!(...args);
         self.postMessage({ id, value }, { transfer: movable([value]) });
       } catch (error) {
         self.postMessage({ id, error: error instanceof Error ? error.message : String(error) });

@@ -1,7 +1,7 @@
 // A KiCad board or sheet on a canvas. The page's thread only keeps the camera and moves the last picture to where the
 // camera is now; a worker reads the text and paints the next sharp picture. Nothing here ever moves the camera by itself.
 import type { Box, TextKind } from "@gavrovesk/protocol/kicad/compare";
-import { Camera, type Spot } from "./camera.js";
+import { Camera, type XY } from "./camera.js";
 import { watchGestures } from "./gestures.js";
 import { type Look, type View, windowOf } from "./paint.js";
 import type { Candidate, Outline } from "./scene.js";
@@ -52,7 +52,7 @@ export class Viewer {
     private readonly kind: TextKind,
     private readonly options: ViewerOptions,
   ) {
-    const drag = (from: Spot, to: Spot, factor: number) => {
+    const drag = (from: XY, to: XY, factor: number) => {
       this.camera.move((from.x - to.x) / this.camera.zoom, (from.y - to.y) / this.camera.zoom);
       if (factor !== 1) this.camera.zoomAt(factor, to);
       options.onMove();
@@ -171,7 +171,7 @@ export class Viewer {
     if (this.selected) surface.fillRect(...onCanvas(this.selected));
   }
 
-  private async pick(at: Spot): Promise<void> {
+  private async pick(at: XY): Promise<void> {
     if (!this.outline) return;
     const { x, y } = this.camera.toBoard(at);
     const candidates = await this.thread.ask("candidates", x, y, this.look.hidden);

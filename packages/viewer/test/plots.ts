@@ -10,6 +10,8 @@ const WIDTH = 2000;
 /** How far ink may lie from the other picture's, in pixels. */
 const NEAR = 2;
 
+type Window = [left: number, top: number, width: number, height: number];
+
 export interface Likeness {
   what: string;
   /** The smaller of the two shares. */
@@ -27,9 +29,10 @@ export async function* boardLikeness(name: string, text: string, folder: string)
   for (const layer of layers) {
     const out = join(folder, "plot.svg");
     const options = ["--mode-single", "--exclude-drawing-sheet", "--page-size-mode", "1", "--layers", layer];
+    if (!layer.endsWith(".Cu")) options.push("--drill-shape-opt", "0");
     execFileSync("kicad-cli", ["pcb", "export", "svg", ...options, "-o", out, file], { stdio: "pipe" });
     const { x1, y1, x2, y2 } = scene.outline.board ?? scene.outline.page;
-    const window = [x1 - 5, y1 - 5, x2 - x1 + 10, y2 - y1 + 10];
+    const window: Window = [x1 - 5, y1 - 5, x2 - x1 + 10, y2 - y1 + 10];
     const hidden = all.filter((other) => other !== layer);
     yield await likeness(`${name} ${layer}`, scene, hidden, readFileSync(out, "utf8"), window);
   }
@@ -43,7 +46,7 @@ export async function sheetLikeness(name: string, text: string, folder: string):
   execFileSync("kicad-cli", ["sch", "export", "svg", ...options, "-o", out, written(folder, name, text)], {
     stdio: "pipe",
   });
-  const plot = readdirSync(out).sort((a, b) => a.length - b.length)[0];
+  const plot = readdirSync(out).sort((a, b) => a.length - b.length)[0]!;
   const { x2, y2 } = scene.outline.page;
   return likeness(name, scene, [], readFileSync(join(out, plot), "utf8"), [0, 0, x2, y2]);
 }
@@ -54,19 +57,16 @@ function written(folder: string, name: string, text: string): string {
   return join(folder, basename(name));
 }
 
-async function likeness(
-  what: string,
-  scene: Scene,
-  hidden: string[],
-  svg: string,
-  window: number[],
-): Promise<Likeness> {
+async function likeness(what: string, scene: Scene, hidden: string[], svg: string, window: Window): Promise<Likeness> {
   const [left, top, width, height] = window;
   const scale = WIDTH / width;
-  const [ours, theirs] = [0, 1].map(() => createCanvas(WIDTH, Math.round(height * scale)));
+  const blank = () => createCanvas(WIDTH, Math.round(height * scale));
+  const [ours, theirs] = [blank(), blank()];
   const layers = scene.layers.filter(({ role }) => role !== "labels" && role !== "guides");
   for (const picture of layers.flatMap((layer) => layer.pictures))
     picture.decoded = (await loadImage(Buffer.from(picture.bytes))) as never;
+  // On a plot a hole without plating is as empty as any other.
+  for (const { colors } of layers) if (colors[0] === scene.outline.background) colors.fill(colors[0]);
   const view = { x: left + width / 2, y: top + ours.height / scale / 2, scale, width: WIDTH, height: ours.height };
   paint(ours.getContext("2d") as unknown as Surface, { ...scene, layers }, view, {
     hidden,
@@ -87,7 +87,7 @@ async function likeness(
   surface.fillRect(0, 0, WIDTH, ours.height);
   surface.drawImage(await loadImage(Buffer.from(plain)), 0, 0);
   // The SVG reader at hand passes over embedded pictures.
-  for (const [, x, y, data, w, h] of svg.matchAll(
+  for (const [, x = "", y = "", data = "", w = "", h = ""] of svg.matchAll(
     /<image x="(.*?)" y="(.*?)"[^>]*?base64,([^"]*)"[^>]*?width="(.*?)" height="(.*?)"/g,
   ))
     surface.drawImage(
@@ -98,17 +98,17 @@ async function likeness(
       +h * scale,
     );
 
-  const [a, b] = [ours, theirs].map((canvas) => contrast(canvas, background));
+  const [a, b] = [contrast(ours, background), contrast(theirs, background)];
   return { what, share: Math.min(shareNear(a, b), shareNear(b, a)), ours, theirs };
 }
 
 /** How far each pixel is from the background's colour. */
 function contrast(canvas: Canvas, background: string): Uint8Array {
-  const [r, g, b] = [1, 3, 5].map((i) => Number.parseInt(background.slice(i, i + 2), 16));
+  const [r = 0, g = 0, b = 0] = [1, 3, 5].map((i) => Number.parseInt(background.slice(i, i + 2), 16));
   const { data } = canvas.getContext("2d").getImageData(0, 0, canvas.width, canvas.height);
   const pixels = new Uint8Array(data.length / 4);
   for (let i = 0; i < pixels.length; i++)
-    pixels[i] = Math.max(Math.abs(data[i * 4] - r), Math.abs(data[i * 4 + 1] - g), Math.abs(data[i * 4 + 2] - b));
+    pixels[i] = Math.max(Math.abs(data[i * 4]! - r), Math.abs(data[i * 4 + 1]! - g), Math.abs(data[i * 4 + 2]! - b));
   return pixels;
 }
 
@@ -121,9 +121,9 @@ function shareNear(ink: Uint8Array, other: Uint8Array): number {
     for (let dx = -NEAR; dx <= NEAR; dx++) if (Math.hypot(dx, dy) <= NEAR) around.push(dy * WIDTH + dx);
   let [all, near] = [0, 0];
   for (let i = 0; i < ink.length; i++) {
-    if (ink[i] < INK) continue;
+    if (ink[i]! < INK) continue;
     all++;
-    if (around.some((step) => other[i + step] >= INK)) near++;
+    if (around.some((step) => other[i + step]! >= INK)) near++;
   }
   return all === 0 ? 1 : near / all;
 }
@@ -137,9 +137,12 @@ export function withoutTexts(text: string): string {
         String.raw`\((gr_text|gr_text_box|fp_text user|text|text_box|table_cell|label|global_label|hierarchical_label|name|number) ${quoted}(?=\s*\(|\s+locked)`,
         "g",
       ),
-      '($1 " "',
+      '($1 ""',
     )
-    .replace(new RegExp(String.raw`\(pin ${quoted} (?=input|output|bidirectional|tri_state|passive)`, "g"), '(pin " " ')
+    .replace(
+      new RegExp(String.raw`\(pin ${quoted} (?=input|output|bidirectional|tri_state|passive)`, "g"),
+      '(pin "~{}" ',
+    )
     .replace(
       new RegExp(
         String.raw`(\((?:property ${quoted}|fp_text (?:reference|value)) ${quoted}(?:(?!\(property|\(pad)[\s\S]){0,400}?\(effects)`,

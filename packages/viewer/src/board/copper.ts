@@ -1,7 +1,9 @@
 // Tracks, vias and zones, and what vias share with pads.
+
 import { atoms, children } from "@gavrovesk/protocol/kicad/sexpr";
+import type { Point } from "@gavrovesk/protocol/point";
 import { arcOf, type Form, flag, idOf, numberOf, part, pathOf, pointOf, wordAt, wordOf } from "../forms.js";
-import { boxOf, closed, type Path, type Point, UNMOVED } from "../geometry.js";
+import { boxOf, closed, type Path, UNMOVED } from "../geometry.js";
 import { area, colored, disc, line, type Pen, penOn, write } from "../layer.js";
 import { hatch } from "../stroke.js";
 import { advanceOf } from "../text/layout.js";
@@ -82,10 +84,10 @@ export function flashedLayers(site: Site, form: Form, layers: string[], [x, y]: 
   const all = stack.bits(layers);
   if (!flag(form, "remove_unused_layers")) return all;
   let bits = stack.bits(atoms(part(form, "zone_layer_connections")));
-  if (flag(form, "keep_end_layers")) bits |= stack.bits([layers[0], layers.at(-1)!]);
+  if (flag(form, "keep_end_layers")) bits |= stack.bits([layers[0]!, layers.at(-1)!]);
   const ends = site.trackEnds.get(numberOf(form, "net")) ?? [];
   for (let i = 0; i < ends.length; i += 3)
-    if ((ends[i] - x) ** 2 + (ends[i + 1] - y) ** 2 <= reach * reach) bits |= ends[i + 2];
+    if ((ends[i]! - x) ** 2 + (ends[i + 1]! - y) ** 2 <= reach * reach) bits |= ends[i + 2]!;
   return bits & all;
 }
 

@@ -1,6 +1,7 @@
 // Dimensions. The file has the measured points and the finished text; the lines and arrows follow from them.
+import type { Point } from "@gavrovesk/protocol/point";
 import { type Form, numberOf, part, pathOf, wordAt, wordOf } from "../forms.js";
-import { circle, closed, grown, type Point, placeAt, placed, placedPath, rectangle, UNMOVED } from "../geometry.js";
+import { circle, closed, grown, placeAt, placed, placedPath, rectangle, UNMOVED } from "../geometry.js";
 import { line } from "../layer.js";
 import { type Text, textBox } from "../text/layout.js";
 import { penFor, type Site } from "./site.js";
@@ -29,7 +30,7 @@ export function paintDimension(footprintSite: Site, form: Form): void {
   // A footprint's dimension is written in the board's coordinates.
   const site = { ...footprintSite, at: UNMOVED };
   const pen = penFor(site, form);
-  const [x1, y1, x2, y2] = pathOf(form);
+  const [x1 = 0, y1 = 0, x2 = 0, y2] = pathOf(form);
   if (!pen || y2 === undefined) return;
   const [style, label] = [part(form, "style"), part(form, "gr_text")];
   if (label) paintText(site, label);
@@ -52,7 +53,8 @@ function aligned(dimension: Dimension): void {
 
 function orthogonal(dimension: Dimension): void {
   const { form, start, end } = dimension;
-  const [x, y] = start.map((value) => value + numberOf(form, "height"));
+  const height = numberOf(form, "height");
+  const [x, y] = [start[0] + height, start[1] + height];
   if (numberOf(form, "orientation") === 0) crossbar(dimension, [start[0], y], [end[0], y]);
   else crossbar(dimension, [x, start[1]], [x, end[1]]);
 }
@@ -63,7 +65,7 @@ function crossbar(dimension: Dimension, from: Point, to: Point): void {
   for (const [measured, tip, other] of [
     [start, from, to],
     [end, to, from],
-  ]) {
+  ] as [Point, Point, Point][]) {
     draw(
       toward(measured, tip, numberOf(style, "extension_offset")),
       toward(tip, measured, -numberOf(style, "extension_height")),
@@ -90,7 +92,7 @@ function leader(dimension: Dimension): void {
   const { x1, y1, x2, y2 } = grown(textBox(text), text.thickness * 2);
   const frames = [[], closed(rectangle(x1, y1, x2, y2)), circle((x1 + x2) / 2, (y1 + y2) / 2, (x2 - x1) / 2)];
   const frame = placedPath(placeAt(text.x, text.y, text.angle), frames[numberOf(style, "text_frame")] ?? []);
-  draw(...frame.flatMap((x, i): Point[] => (i % 2 ? [] : [[x, frame[i + 1]]])));
+  draw(...frame.flatMap((x, i): Point[] => (i % 2 ? [] : [[x, frame[i + 1]!]])));
 }
 
 function radial(dimension: Dimension): void {
@@ -112,7 +114,8 @@ function aroundText({ text, draw, form }: Dimension, from: Point, to: Point): vo
   if (!text) return draw(from, to);
   const box = textBox(text);
   const back = placeAt(0, 0, -text.angle);
-  const [a, b] = [from, to].map(([x, y]) => placed(back, x - text.x, y - text.y));
+  const own = ([x, y]: Point) => placed(back, x - text.x, y - text.y);
+  const [a, b] = [own(from), own(to)];
   const above = wordOf(form, "type") === "leader" ? 2 * text.thickness : -text.thickness;
   const bounds = [
     [box.x1 - text.width / 2, box.x2 + text.width / 2],
@@ -120,7 +123,7 @@ function aroundText({ text, draw, form }: Dimension, from: Point, to: Point): vo
   ];
   let [enter, leave] = [0, 1];
   bounds.forEach((limits, axis) => {
-    const shares = limits.map((limit) => (limit - a[axis]) / (b[axis] - a[axis]));
+    const shares = limits.map((limit) => (limit - a[axis]!) / (b[axis]! - a[axis]!));
     enter = Math.max(enter, Math.min(...shares));
     leave = Math.min(leave, Math.max(...shares));
   });

@@ -47,7 +47,7 @@ export function paintPad(site: Site, form: Form, margins: Margins): void {
     oval(colored(penOn(stack.holes, at, net, all), plated ? undefined : BARE_HOLE), holeWidth, holeHeight);
   }
   if (!copper || type === "np_thru_hole") return;
-  const labels = plated ? stack.throughLabels : stack.plies.get(copperLayers[0])!.labels;
+  const labels = plated ? stack.throughLabels : stack.plies.get(copperLayers[0]!)!.labels;
   namePad(penOn(labels, undefined, net, copper), form, netLabel(site, net), shapePlace(at, form));
 }
 
@@ -63,7 +63,7 @@ const shapePlace = (at: Place, form: Form): Place =>
 /** @param form the pad, or one layer of its stack */
 function paintShape(holePen: Pen, form: Form, margin = 0): void {
   const pen = { ...holePen, at: shapePlace(holePen.at, form) };
-  const [width, height] = pointOf(form, "size").map((side) => side + 2 * margin);
+  const [width = 0, height = 0] = pointOf(form, "size").map((side) => side + 2 * margin);
   if (width <= 0 || height <= 0) return;
   let shape = wordOf(form, "shape") || wordAt(form, 2);
   if (shape === "custom") {
@@ -73,7 +73,7 @@ function paintShape(holePen: Pen, form: Form, margin = 0): void {
   if (shape === "circle") disc(pen, 0, 0, width / 2);
   else if (shape === "oval") oval(pen, width, height);
   else if (shape === "trapezoid") {
-    const [dx, dy] = pointOf(form, "rect_delta").map((delta) => delta / 2);
+    const [dx = 0, dy = 0] = pointOf(form, "rect_delta").map((delta) => delta / 2);
     const [w, h] = [width / 2, height / 2];
     area(pen, [-w - dy, h + dx, w + dy, h - dx, w - dy, -h + dx, -w + dy, -h - dx]);
   } else {

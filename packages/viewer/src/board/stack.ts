@@ -44,8 +44,8 @@ function layerColor(name: string): string {
   if (name === "F.Cu") return "#c83434";
   if (name === "B.Cu") return "#4d7fc4";
   const index = Math.max(0, numberIn(name) - 1);
-  if (name.endsWith(".Cu")) return FIRST_INNER[index] ?? FURTHER_INNER[(index - 4) % FURTHER_INNER.length];
-  return COLORS.get(name) ?? USER[index % USER.length];
+  if (name.endsWith(".Cu")) return FIRST_INNER[index] ?? FURTHER_INNER[(index - 4) % FURTHER_INNER.length]!;
+  return COLORS.get(name) ?? USER[index % USER.length]!;
 }
 
 /** What is drawn on one of the board's layers. */

@@ -1,6 +1,6 @@
 // What every painter of a sheet's items is given, and KiCad's default colours and widths.
 import { colorOf, type Form, part } from "../forms.js";
-import { type Path, type Place, placed, UNMOVED } from "../geometry.js";
+import { boxOf, type Path, type Place, placed, UNMOVED } from "../geometry.js";
 import { colored, type Layer, type Pen, penOn, write } from "../layer.js";
 import type { Target } from "../scene.js";
 import { type Text, textCorners } from "../text/layout.js";
@@ -76,7 +76,7 @@ export function sheetText(site: Site, form: Form, written: string): Text {
  * @param turn the symbol's turning and mirroring about the text's anchor
  */
 export function writeTurned(pen: Pen, text: Text, [a, b, c, d]: Place): void {
-  const [x1, y1, , , x2, y2] = textCorners({ ...text, x: 0, y: 0 });
+  const { x1, y1, x2, y2 } = boxOf(textCorners({ ...text, x: 0, y: 0 }));
   const [x, y] = placed([a, b, c, d, text.x, text.y], (x1 + x2) / 2, (y1 + y2) / 2);
   const angle = Math.abs(b) > 0.5 ? 90 - text.angle : text.angle;
   write(pen, { ...text, x, y, angle, alignX: 0.5, alignY: 0.5 });

@@ -18,7 +18,7 @@ const UNITS = 21;
 const GLYPHS = new Map<string, Glyph>(
   Object.entries(font.glyphs).map(([character, data]) => {
     const [advance, ...strokes] = data.split(",").map((stroke) => stroke.split(" ").map((n) => Number(n) / UNITS));
-    return [character, { advance: advance[0], strokes }];
+    return [character, { advance: advance![0]!, strokes }];
   }),
 );
 

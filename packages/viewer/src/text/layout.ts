@@ -84,7 +84,7 @@ export function textBox(text: Text): Box {
   const width = (longest - LAST_GAP) * text.width + 3 * text.thickness;
   const line = text.height + 3 * text.thickness;
   const spare = line * (FIRST_LINE - 1);
-  const height = line + spare + (lines.length - 1) * pitchOf(text) + (lines[0].includes("~{") ? line / 6 : 0);
+  const height = line + spare + (lines.length - 1) * pitchOf(text) + (lines[0]!.includes("~{") ? line / 6 : 0);
   const [x1, y1] = [-text.alignX * width, -text.alignY * height + (2 * text.alignY - 1) * spare];
   return { x1, y1, x2: x1 + width, y2: y1 + height };
 }

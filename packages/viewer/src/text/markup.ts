@@ -46,7 +46,7 @@ export function runsOf(line: string): Run[] {
   const runs: Run[] = [];
   const open: string[] = [];
   for (const [token] of line.matchAll(/[~^_]?\{|\}|[^~^_{}]+|[~^_]/g)) {
-    if (token.length === 2 && token[1] === "{") open.push(token[0]);
+    if (token.length === 2 && token[1] === "{") open.push(token[0]!);
     else if (token === "}" && open.length > 0 && open.at(-1) !== "{") open.pop();
     else {
       if (token === "{") open.push(token);

@@ -42,7 +42,7 @@ export const isHidden = (form: Form): boolean => flag(form, "hide", 2) || flag(p
  */
 export function boxedText(form: Form, text: Text, corners: number[]): Text {
   const back = placeAt(0, 0, -text.angle);
-  const turned = [0, 2, 4, 6].map((i) => placed(back, corners[i], corners[i + 1]));
+  const turned = [0, 2, 4, 6].map((i) => placed(back, corners[i]!, corners[i + 1]!));
   const [xs, ys] = [turned.map(([x]) => x), turned.map(([, y]) => y)];
   const margin = (i: number) => numberAt(part(form, "margins"), i, text.height * 0.75);
   const room: Box = {
