@@ -19,9 +19,9 @@ const MOST_PIECES = 5000;
  */
 export function styledLine(pen: Pen, path: Path, width: number, style: string, curved = false): void {
   const pattern = PATTERNS.get(style);
-  if (!pattern || width <= 0) return line(pen, path, width);
-  if (curved) return dashes(pen, path, width, pattern);
-  for (let i = 0; i + 4 <= path.length; i += 2) dashes(pen, path.slice(i, i + 4), width, pattern);
+  if (!pattern || width <= 0) line(pen, path, width);
+  else if (curved) dashes(pen, path, width, pattern);
+  else for (let i = 0; i + 4 <= path.length; i += 2) dashes(pen, path.slice(i, i + 4), width, pattern);
 }
 
 function dashes(pen: Pen, path: Path, width: number, pattern: number[]): void {

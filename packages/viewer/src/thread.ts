@@ -5,10 +5,6 @@ type Jobs = Record<string, (...args: any[]) => unknown>;
 
 type Answer = { id: number; value?: unknown; error?: string };
 
-/** Bytes and pictures are handed over, not copied: the sender no longer has them. */
-const movable = (values: unknown[]): Transferable[] =>
-  values.filter((value) => value instanceof ArrayBuffer || value instanceof ImageBitmap);
-
 /** In the worker: does the jobs one after the other, in the order in which they were asked for. */
 export function serve(jobs: Jobs): void {
   let queue = Promise.resolve();
@@ -16,7 +12,8 @@ export function serve(jobs: Jobs): void {
     queue = queue.then(async () => {
       try {
         const value = await jobs[job]!(...args);
-        self.postMessage({ id, value }, { transfer: movable([value]) });
+        // A picture is handed over, not copied.
+        self.postMessage({ id, value }, { transfer: value instanceof ImageBitmap ? [value] : [] });
       } catch (error) {
         self.postMessage({ id, error: error instanceof Error ? error.message : String(error) });
       }
@@ -45,7 +42,7 @@ export class Thread<T extends Jobs> {
       this.waiting.set(id, ({ value, error }) =>
         error === undefined ? resolve(value as never) : reject(new Error(error)),
       );
-      this.worker.postMessage({ id, job, args }, movable(args));
+      this.worker.postMessage({ id, job, args });
     });
   }
 

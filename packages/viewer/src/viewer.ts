@@ -65,14 +65,14 @@ export class Viewer {
   }
 
   /**
-   * Reads a file, whose bytes it takes away. The old picture stays until the new one is painted. Answers false for a text
-   * that was passed over because a newer one came while it waited.
+   * Reads a file: a Blob, whose bytes never pass through the page's thread. The old picture stays until the new one
+   * is painted. Answers false for a text that was passed over because a newer one came while it waited.
    */
-  load(fileName: string, bytes: ArrayBuffer): Promise<boolean> {
+  load(fileName: string, file: Blob): Promise<boolean> {
     const number = ++this.lastLoad;
     const loaded = this.loading.then(async () => {
       if (number !== this.lastLoad) return false;
-      this.outline = await this.thread.ask("load", this.kind, fileName, bytes);
+      this.outline = await this.thread.ask("load", this.kind, fileName, file);
       this.selected = undefined;
       this.edition++;
       this.redraw();

@@ -11,8 +11,8 @@ const surface = canvas.getContext("2d", { alpha: false, willReadFrequently: true
 
 const jobs = {
   /** A text that cannot be read leaves the last scene in place. */
-  async load(kind: TextKind, fileName: string, bytes: ArrayBuffer) {
-    scene = readScene(kind, fileName, new TextDecoder().decode(bytes));
+  async load(kind: TextKind, fileName: string, file: Blob) {
+    scene = readScene(kind, fileName, await file.text());
     // A damaged picture is left out.
     for (const picture of scene.layers.flatMap((layer) => layer.pictures))
       picture.decoded = await createImageBitmap(new Blob([picture.bytes])).catch(() => undefined);

@@ -111,7 +111,16 @@ function center({ start, end, draw }: Dimension): void {
 
 /** A line without the stretch that runs through the text. */
 function aroundText({ text, draw, form }: Dimension, from: Point, to: Point): void {
-  if (!text) return draw(from, to);
+  const [enter, leave] = text ? stretchInText(form, text, from, to) : [0, 0];
+  const at = (share: number): Point => [from[0] + (to[0] - from[0]) * share, from[1] + (to[1] - from[1]) * share];
+  if (enter < leave) {
+    if (enter > 0) draw(from, at(enter));
+    if (leave < 1) draw(at(leave), to);
+  } else draw(from, to);
+}
+
+/** At which shares of its length a line enters and leaves the room round a text. */
+function stretchInText(form: Form, text: Text, from: Point, to: Point): [enter: number, leave: number] {
   const box = textBox(text);
   const back = placeAt(0, 0, -text.angle);
   const own = ([x, y]: Point) => placed(back, x - text.x, y - text.y);
@@ -127,8 +136,5 @@ function aroundText({ text, draw, form }: Dimension, from: Point, to: Point): vo
     enter = Math.max(enter, Math.min(...shares));
     leave = Math.min(leave, Math.max(...shares));
   });
-  if (!(enter < leave)) return draw(from, to);
-  const at = (share: number): Point => [from[0] + (to[0] - from[0]) * share, from[1] + (to[1] - from[1]) * share];
-  if (enter > 0) draw(from, at(enter));
-  if (leave < 1) draw(at(leave), to);
+  return [enter, leave];
 }

@@ -24,13 +24,17 @@ export function paintGraphic(pen: Pen, form: Form): void {
   const figure = FIGURES.get(form.name.slice(3));
   if (!figure) return;
   const path = figure.path(form);
-  if (!figure.ring) return paintStroke(pen, form, path, figure.curved);
+  if (figure.ring) paintRing(pen, form, path, figure.curved);
+  else paintStroke(pen, form, path, figure.curved);
+}
+
+function paintRing(pen: Pen, form: Form, path: Path, curved?: boolean): void {
   // Old files say nothing of a polygon's fill, nor of that of a shape without a line: both are filled.
   const fill = wordOf(form, "fill") || (form.name.endsWith("poly") || widthOf(form) === 0 ? "yes" : "no");
   const solid = fill === "yes" || fill === "solid";
   if (solid) area(pen, path);
   for (const slope of HATCHES.get(fill) ?? []) hatch(pen, path, slope, widthOf(form) * 14, widthOf(form));
-  if (!solid || widthOf(form) > 0) paintStroke(pen, form, closed(path), figure.curved);
+  if (!solid || widthOf(form) > 0) paintStroke(pen, form, closed(path), curved);
 }
 
 /** A line as a form's `stroke` says. */

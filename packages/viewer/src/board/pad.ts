@@ -99,7 +99,6 @@ function namePad(pen: Pen, form: Form, net: string, at: Place): void {
   const [long, short] = [Math.max(width, height), Math.min(width, height, 4)];
   const frame = placeAt(at[4], at[5], angle);
   const number = shownText(wordAt(form, 0));
-  if (!net) return writeLabel(pen, number, placed(frame, 0, 0), angle, short * 0.5, long * 0.8);
-  writeLabel(pen, number, placed(frame, 0, -short * 0.19), angle, short * 0.33, long * 0.7);
+  writeLabel(pen, number, placed(frame, 0, net ? -short * 0.19 : 0), angle, short * (net ? 0.33 : 0.5), long * 0.7);
   writeLabel(pen, net, placed(frame, 0, short * 0.22), angle, short * 0.24, long * 0.8);
 }

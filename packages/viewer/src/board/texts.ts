@@ -18,9 +18,9 @@ export function paintText(site: Site, form: Form): void {
   const text = boardText(site, form, wordAt(form, form.name === "gr_text" ? 0 : 1));
   const unlocked = flag(form, "unlocked", 2) || flag(part(form, "at"), "unlocked");
   if (site.angle !== undefined && !unlocked && form.name !== "gr_text") text.angle = upright(text.angle);
-  if (!flag(part(form, "layer"), "knockout")) return paintLetters(pen, form, text);
-  paintPlate(pen, form, text);
-  paintLetters(colored(pen, BACKGROUND), form, text);
+  const knockout = flag(part(form, "layer"), "knockout");
+  if (knockout) paintPlate(pen, form, text);
+  paintLetters(knockout ? colored(pen, BACKGROUND) : pen, form, text);
 }
 
 export function boardText(site: Site, form: Form, written: string): Text {

@@ -1,0 +1,78 @@
+// What only the UI asks of KiCad's texts: where a sheet's pins are, and which track a click meant.
+
+import {
+  type CompareItem,
+  drawnFrom,
+  libSymbols,
+  pinEnds,
+  placement,
+  propertyValue,
+  symbolUnit,
+  unitDrawings,
+} from "@gavrovesk/protocol/kicad/compare";
+import { pinNumbers } from "@gavrovesk/protocol/kicad/pins";
+import { atoms, child, children, num, parseSexpr, type SexprList } from "@gavrovesk/protocol/kicad/sexpr";
+import { distanceToPath } from "@gavrovesk/viewer/geometry";
+
+export interface SchematicPin {
+  ref: string;
+  /** Its number. */
+  pin: string;
+  /** Where a wire connects, in the sheet's mm. */
+  x: number;
+  y: number;
+}
+
+const word = (form: SexprList, name: string): string | undefined => atoms(child(form, name))[0];
+
+/** Every pin of every placed symbol, once for each use of the sheet. */
+export function schematicPins(text: string): SchematicPin[] {
+  const root = parseSexpr(text);
+  if (!root) return [];
+  const libraries = libSymbols(root);
+  return children(root, "symbol").flatMap((symbol) => {
+    const library = libraries.get(drawnFrom(symbol));
+    if (!library) return [];
+    const place = placement(symbol);
+    const style = num(word(symbol, "convert") ?? word(symbol, "body_style"), 1);
+    return usesOf(symbol).flatMap(({ ref, unit }) =>
+      unitDrawings(library, unit, style)
+        .filter((drawing) => drawing.name === "pin")
+        .flatMap((pin) => {
+          const [x, y] = place(...pinEnds(pin)[0]);
+          return pinNumbers(word(pin, "number") ?? "").map((number) => ({ ref, pin: number, x, y }));
+        }),
+    );
+  });
+}
+
+function usesOf(symbol: SexprList): { ref: string; unit: number }[] {
+  const paths = children(child(symbol, "instances") ?? symbol, "project").flatMap((project) =>
+    children(project, "path"),
+  );
+  const uses = paths.map((path) => ({
+    ref: word(path, "reference") ?? "",
+    unit: num(word(path, "unit"), symbolUnit(symbol)),
+  }));
+  const all = uses.length > 0 ? uses : [{ ref: propertyValue(symbol, "Reference") ?? "", unit: symbolUnit(symbol) }];
+  return [...new Map(all.filter(({ ref }) => ref).map((use) => [`${use.ref} ${use.unit}`, use])).values()];
+}
+
+const USUAL_TRACK_WIDTH = 0.2;
+
+/** The track whose edge is nearest to a point, when that is within the tolerance. All in mm. */
+export function nearestTrack(items: readonly CompareItem[], { x, y }: { x: number; y: number }, tolerance: number) {
+  let nearest: CompareItem | null = null;
+  let least = Number.POSITIVE_INFINITY;
+  for (const item of items) {
+    const { kind, form, box } = item;
+    if (kind !== "segment" && kind !== "arc") continue;
+    // The box spares the reading of all the tracks far away.
+    if (box && Math.max(box.x1 - x, x - box.x2, box.y1 - y, y - box.y2) > tolerance) continue;
+    if (!child(form, "start") || !child(form, "end")) continue;
+    const path = ["start", "mid", "end"].flatMap((name) => atoms(child(form, name)).map((value) => num(value)));
+    const distance = distanceToPath(path, x, y) - num(word(form, "width"), USUAL_TRACK_WIDTH) / 2;
+    if (distance <= tolerance && distance < least) [nearest, least] = [item, distance];
+  }
+  return nearest;
+}

@@ -1,0 +1,136 @@
+// How each kind of mark is drawn. All sizes are CSS pixels.
+
+import type { Box } from "@gavrovesk/protocol/kicad/compare";
+import type { Point } from "@gavrovesk/protocol/point";
+import { arrowHead, type Mark, strokeHalo } from "../lib/marks.js";
+import type { ImageCache } from "./ImageCache.js";
+
+export interface Overlay {
+  context: CanvasRenderingContext2D;
+  width: number;
+  height: number;
+  images: ImageCache;
+  toScreen(x: number, y: number): { x: number; y: number };
+}
+
+type MarkOf<Kind> = Extract<Mark, { kind: Kind }>;
+type Rectangle = [x: number, y: number, width: number, height: number];
+
+/** From this many marks on, of the boxes that cover nearly the same pixels only one is drawn. */
+const CROWD = 500;
+const CROWD_CELL = 24;
+
+/** @param marks the lowest first */
+export function drawMarks(overlay: Overlay, marks: readonly Mark[], dim: boolean): void {
+  const { context } = overlay;
+  const shown = marks.length < CROWD ? marks : thinned(overlay, marks);
+  if (dim) {
+    context.fillStyle = "rgba(0, 0, 0, 0.38)";
+    context.fillRect(0, 0, overlay.width, overlay.height);
+    for (const mark of shown) if (mark.kind === "box") context.clearRect(...frameOf(overlay, mark.box));
+  }
+  let style = "";
+  for (const mark of shown) {
+    const dashed = "dashed" in mark && mark.dashed;
+    if ("color" in mark && style !== `${mark.color} ${dashed}`) {
+      context.strokeStyle = context.fillStyle = mark.color;
+      context.setLineDash(dashed ? [5, 3] : []);
+      style = `${mark.color} ${dashed}`;
+    }
+    DRAW[mark.kind](overlay, mark as never);
+  }
+}
+
+/** A comparison may have tens of thousands of boxes, and a frame has no time for them all. */
+function thinned(overlay: Overlay, marks: readonly Mark[]): Mark[] {
+  const taken = new Map<string, Set<number>>();
+  return marks.filter((mark) => {
+    if (mark.kind !== "box" || mark.strong) return true;
+    const [x, y, width, height] = frameOf(overlay, mark.box);
+    if (x > overlay.width || y > overlay.height || x + width < 0 || y + height < 0) return false;
+    const cell = (pixels: number) => Math.floor(pixels / CROWD_CELL) & 0xff;
+    const place = (cell(x) << 24) | (cell(y) << 16) | (cell(width) << 8) | cell(height);
+    if (!taken.has(mark.color)) taken.set(mark.color, new Set());
+    const places = taken.get(mark.color)!;
+    return !places.has(place) && places.add(place);
+  });
+}
+
+function rectangleOf({ toScreen }: Overlay, { x1, y1, x2, y2 }: Box): Rectangle {
+  const a = toScreen(x1, y1);
+  const b = toScreen(x2, y2);
+  return [Math.min(a.x, b.x), Math.min(a.y, b.y), Math.abs(b.x - a.x), Math.abs(b.y - a.y)];
+}
+
+function frameOf(overlay: Overlay, box: Box): Rectangle {
+  const [x, y, width, height] = rectangleOf(overlay, box);
+  return [x - 3, y - 3, Math.max(6, width) + 6, Math.max(6, height) + 6];
+}
+
+function trace({ context, toScreen }: Overlay, points: readonly Readonly<Point>[]): Point[] {
+  return points.map((point, i) => {
+    const { x, y } = toScreen(...point);
+    if (i === 0) context.moveTo(x, y);
+    else context.lineTo(x, y);
+    return [x, y];
+  });
+}
+
+const DRAW: { [Kind in Mark["kind"]]: (overlay: Overlay, mark: MarkOf<Kind>) => void } = {
+  image(overlay, { url, box }) {
+    const picture = overlay.images.get(url);
+    if (picture) overlay.context.drawImage(picture, ...rectangleOf(overlay, box));
+  },
+
+  polygon(overlay, { points, holes = [], fill = 0.12 }) {
+    const { context } = overlay;
+    if (points.length < 3) return;
+    context.beginPath();
+    for (const ring of [points, ...holes].filter((ring) => ring.length >= 3)) {
+      trace(overlay, ring);
+      context.closePath();
+    }
+    context.globalAlpha = fill;
+    context.fill("evenodd");
+    context.globalAlpha = 1;
+    context.lineWidth = 1.5;
+    context.stroke();
+  },
+
+  box(overlay, { box, strong }) {
+    overlay.context.lineWidth = strong ? 3 : 1.5;
+    overlay.context.strokeRect(...frameOf(overlay, box));
+  },
+
+  line(overlay, { points, width = 1.5, dashed, arrow }) {
+    const { context } = overlay;
+    if (points.length < 2) return;
+    context.lineCap = "round";
+    context.beginPath();
+    const corners = trace(overlay, points);
+    strokeHalo(context, width + 2.5);
+    context.lineWidth = width;
+    context.stroke();
+    if (arrow && !dashed)
+      for (let i = 1; i < corners.length; i++) arrowHead(context, corners[i - 1]!, corners[i]!, 4 + 2 * width);
+  },
+
+  circle({ context, toScreen }, { at, r }) {
+    const { x, y } = toScreen(...at);
+    context.beginPath();
+    context.arc(x, y, Math.max(7, toScreen(at[0] + r, at[1]).x - x), 0, 2 * Math.PI);
+    strokeHalo(context, 4.5);
+    context.lineWidth = 2;
+    context.stroke();
+  },
+
+  label({ context, toScreen }, { at, text, color }) {
+    const { x, y } = toScreen(...at);
+    context.font = "11px sans-serif";
+    context.textBaseline = "top";
+    context.fillStyle = "rgba(0, 0, 0, 0.7)";
+    context.fillRect(x + 2, y + 2, context.measureText(text).width + 8, 16);
+    context.fillStyle = color;
+    context.fillText(text, x + 6, y + 4);
+  },
+};

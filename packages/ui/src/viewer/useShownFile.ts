@@ -1,0 +1,59 @@
+import { messageOf } from "@gavrovesk/protocol/text";
+import { useEffect, useRef, useState } from "react";
+import { authFetch } from "../client.js";
+import { fileName } from "../lib/text.js";
+import type { LayerRow, ViewerHost } from "./ViewerHost.js";
+import type { Status } from "./ViewStatus.js";
+
+/** A file that the viewer has read. Each load makes a new record. */
+export interface Shown {
+  path: string;
+  file: Blob;
+  layers: LayerRow[];
+}
+
+export interface FileSource {
+  /** The hub's route that serves it. */
+  url: string;
+  path: string;
+  /** Fetches again whenever this changes. */
+  version?: string;
+  /** The status when the hub does not have it. */
+  missing: string;
+}
+
+/** Fetches a file and has a host show it. The last picture stays while the next is on its way, and when that fails. */
+export function useShownFile(host: ViewerHost | null, { url, path, version, missing }: FileSource) {
+  const [state, setState] = useState<{ shown: Shown | null; status: Status | null }>({
+    shown: null,
+    status: { text: "Loading…", busy: true },
+  });
+  const lastPath = useRef(path);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new version lies at the same address
+  useEffect(() => {
+    if (!host) return;
+    const leaving = new AbortController();
+    const { signal } = leaving;
+    const load = async (): Promise<typeof state> => {
+      // A hub that is away reads as a file that is; the version changes when it is back.
+      const file = await authFetch(url, { signal })
+        .then((answer) => (answer.ok ? answer.blob() : null))
+        .catch(() => null);
+      if (!file || signal.aborted) return { shown: null, status: { text: missing, title: path } };
+      try {
+        await host.show(fileName(path), file);
+      } catch (error) {
+        return { shown: null, status: { text: "Can’t render", title: `${path}: ${messageOf(error)}` } };
+      }
+      // The place where the person was on another sheet means nothing on this one.
+      if (lastPath.current !== path) host.fit();
+      lastPath.current = path;
+      return { shown: { path, file, layers: host.layers() }, status: null };
+    };
+    void load().then((next) => signal.aborted || setState(next));
+    return () => leaving.abort();
+  }, [host, url, path, version, missing]);
+
+  return state;
+}
