@@ -177,10 +177,17 @@ export class DesignHistory {
     });
   }
 
-  /** A file at a version, as a checkout would write it. */
+  /** A file at a version, as a checkout would write it. A `GitError` means that the version could not be read at all. */
   async read(commit: string, path: string): Promise<Buffer> {
     const repo = await this.locate();
-    return gitBytesIn(repo, ["cat-file", "--filters", `${commit}:${repo.prefix}${path.split(sep).join("/")}`]);
+    const name = `${repo.prefix}${path.split(sep).join("/")}`;
+    try {
+      return await gitBytesIn(repo, ["cat-file", "--filters", `${commit}:${name}`]);
+    } catch (error) {
+      // git says that the path does not exist also when it is the commit that does not.
+      const listed = await gitBytesIn(repo, ["--literal-pathspecs", "ls-tree", "--full-tree", commit, "--", name]);
+      throw listed.length > 0 ? error : new Error(`${path} is not in that version.`);
+    }
   }
 
   async readBlobs(items: readonly { blob: string; path: string }[]): Promise<Buffer[]> {

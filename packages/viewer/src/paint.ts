@@ -49,7 +49,7 @@ const VEIL = 0.62;
 
 // In pixels.
 const SMALLEST_SHAPE = 0.4;
-const SMALLEST_TEXT = 1;
+const SMALLEST_TEXT = 0.5;
 const SMALLEST_LABEL = 5;
 /** Points nearer to each other than this are drawn as one. */
 const FINEST = 0.4;
@@ -198,12 +198,12 @@ class Brush {
       for (let i = 2; i < path.length; i += 2) surface.lineTo(path[i]!, path[i + 1]!);
     }
     this.stroke(text.thickness * scale);
-    for (const { character, x, y, size } of foreign) {
-      // Set at a fixed size and scaled, since browsers round and limit the sizes of fonts.
+    for (const { text: letters, x, y, size, alignX } of foreign) {
+      // Set at a fixed size and scaled, since browsers round and limit the sizes of fonts. KiCad's em is 1.4 sizes.
       surface.setTransform(...within(toPixels, [size / 30, 0, 0, size / 30, x, y]));
-      surface.font = "40px sans-serif";
-      surface.textAlign = "center";
-      surface.fillText(character, 0, 0);
+      const face = text.face ? `${JSON.stringify(text.face)}, ` : "";
+      surface.font = `${text.italic ? "italic " : ""}${text.bold ? "bold " : ""}42px ${face}sans-serif`;
+      surface.fillText(letters, -alignX * surface.measureText(letters).width, 0);
       surface.resetTransform();
     }
   }

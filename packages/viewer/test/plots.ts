@@ -130,6 +130,8 @@ function shareNear(ink: Uint8Array, other: Uint8Array): number {
 
 /** The file with nothing left to be lettered: every text is emptied, or hidden where KiCad needs it. */
 export function withoutTexts(text: string): string {
+  // A sheet's pins of one name would get one shape.
+  let pins = 0;
   const quoted = String.raw`"(?:[^"\\]|\\.)*"`;
   return text
     .replace(
@@ -141,7 +143,7 @@ export function withoutTexts(text: string): string {
     )
     .replace(
       new RegExp(String.raw`\(pin ${quoted} (?=input|output|bidirectional|tri_state|passive)`, "g"),
-      '(pin "~{}" ',
+      () => `(pin "${" ".repeat(++pins)}" `,
     )
     .replace(
       new RegExp(

@@ -5,6 +5,7 @@ import { readFile } from "node:fs/promises";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { entryOf } from "@gavrovesk/protocol/state";
 import { bearer } from "../auth.js";
+import { GitError, GitMissingError } from "../history/git.js";
 import { refusalOf } from "../hub/core.js";
 import { SERVICE_ROUTES } from "../hub/wirings.js";
 import type { Hub } from "../hub.js";

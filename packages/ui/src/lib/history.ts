@@ -1,7 +1,8 @@
 // The words of the design's history and its versions.
 
-import type { ThreadState } from "@gavrovesk/protocol/state";
+import { type Author, type ById, type DocLogEntry, entryOf, type ThreadState } from "@gavrovesk/protocol/state";
 import { plural } from "@gavrovesk/protocol/text";
+import { dateTimeText } from "./text.js";
 
 export type HistoryGroup = "design" | "brief" | "layout";
 
@@ -42,3 +43,35 @@ export function nextVersionName(name: string): string {
 
 export const restoreToast = (undo: boolean, files: number): string =>
   `${undo ? "Undone" : "Restored"} · ${plural(files, "file")}`;
+
+/** Who made a change. */
+export function authorText(by: Author | null | undefined, threads: ById<ThreadState>): string {
+  if (!by) return "—";
+  if (by.kind !== "agent") return by.kind === "person" ? "Person" : OUTSIDE;
+  const thread = entryOf(threads, by.threadId);
+  return thread ? chatLabel(thread) : "Chat";
+}
+
+const OUTSIDE = "Outside Gavro Vesk";
+
+const SOURCE_WORDS: Partial<Record<DocLogEntry["source"], string>> = {
+  undo: "Undo",
+  accept: "Accept",
+  restore: "Restore",
+  outside: OUTSIDE,
+};
+
+/** Who made a document's revision, and how. */
+export function revisionSourceText({ by, source }: DocLogEntry, threads: ById<ThreadState>): string {
+  if (source === "migrate") return "Imported from brief.md";
+  const [author, how] = [authorText(by, threads), SOURCE_WORDS[source]];
+  return how && how !== author ? `${author} · ${how}` : author;
+}
+
+/** The time of day when it is today, else the month and day. */
+export function shortDate(at: number): string {
+  const date = new Date(at);
+  if (date.toDateString() !== new Date().toDateString())
+    return date.toLocaleDateString(undefined, { month: "short", day: "numeric" });
+  return dateTimeText(at, false);
+}

@@ -43,7 +43,7 @@ function cachedOutlines(form: Form): Path[][] {
 }
 
 function paintLetters(pen: Pen, form: Form, text: Text): void {
-  const outlines = cachedOutlines(form);
+  const outlines = text.text === "" ? [] : cachedOutlines(form);
   if (outlines.length === 0) write(pen, text);
   for (const [ring = [], ...holes] of outlines) area({ ...pen, at: UNMOVED }, ring, ...holes);
 }

@@ -1,7 +1,18 @@
 // A sheet's and a symbol's drawings, and a sheet's notes: texts, text boxes and tables.
 import { rectangleOf } from "../board/graphics.js";
 import { arcOf, colorOf, type Form, numberOf, part, pathOf, pointOf, wordAt, wordOf } from "../forms.js";
-import { bezier, circle, closed, type Path, type Place, placedPath, rectangle, UNMOVED } from "../geometry.js";
+import {
+  bezier,
+  circle,
+  closed,
+  type Path,
+  type Place,
+  placeAt,
+  placed,
+  placedPath,
+  rectangle,
+  UNMOVED,
+} from "../geometry.js";
 import { area, write } from "../layer.js";
 import { HATCHES, hatch, styledLine } from "../stroke.js";
 import { paintTable } from "../table.js";
@@ -46,8 +57,9 @@ function paintFill(site: Site, form: Form, path: Path, lineColor: string, at?: P
 export function paintNote(site: Site, form: Form): void {
   if (isHidden(form)) return;
   const text = sheetText(site, form, wordAt(form, 0));
-  // KiCad lifts every note by a quarter of a millimetre, whichever way it runs.
-  write(textPen(site, form, COLORS.note), { ...text, y: text.y - 0.25 });
+  // KiCad lifts every note by a quarter of a millimetre, whichever way it runs, and one in an outline font further.
+  const [x, y] = placed(placeAt(text.x, text.y - 0.25, text.angle), 0, text.face ? -0.25 * text.height : 0);
+  write(textPen(site, form, COLORS.note), { ...text, x, y });
 }
 
 export function paintTextBox(site: Site, form: Form, color = COLORS.note, at?: Place): void {

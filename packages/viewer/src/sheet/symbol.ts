@@ -1,8 +1,8 @@
 // A placed symbol: its library symbol's drawings and pins, and its own fields. A library symbol has y upwards.
-import { drawnFrom, placement, symbolBox, symbolUnit, unitDrawings } from "@gavrovesk/protocol/kicad/compare";
+import { type Box, drawnFrom, placement, symbolBox, symbolUnit, unitDrawings } from "@gavrovesk/protocol/kicad/compare";
 import { children } from "@gavrovesk/protocol/kicad/sexpr";
 import { type Form, flag, idOf, numberOf, part, positionOf, wordAt, wordOf } from "../forms.js";
-import { type Place, placed, within } from "../geometry.js";
+import { boxOf, grown, type Path, type Place, placed, placedPath, within } from "../geometry.js";
 import { isHidden } from "../text/read.js";
 import { crossOut, paintFields } from "./labels.js";
 import { paintPin } from "./pin.js";
@@ -37,8 +37,18 @@ export function paintSymbol(sheet: Site, form: Form): void {
 
   const box = symbolBox(form, sheet.library);
   if (!box) return;
-  if (site.faded) crossOut(site, [box.x1 + 0.5, box.y1 + 0.5, box.x2 - 0.5, box.y2 - 0.5]);
+  if (site.faded) crossOut(site, crossedBox(drawings, at, grown(box, -0.5)));
   sheet.targets.push({ id: idOf(form), box });
+}
+
+/** The cross of a part that is not fitted reaches over its body, a good half of the way to its pins' ends. */
+function crossedBox(drawings: Form[], at: Place, whole: Box): Path {
+  const outlines = drawings.flatMap((drawing) => SHAPES.get(drawing.name)?.(drawing) ?? []);
+  const { x1, y1, x2, y2 } = outlines.length > 0 ? boxOf(placedPath(at, outlines)) : whole;
+  const [across, down] = [Math.max(x1 - whole.x1, whole.x2 - x2), Math.max(y1 - whole.y1, whole.y2 - y2)];
+  const dx = Math.max(across * 0.6, down * 0.3);
+  const dy = Math.max(down * 0.6, dx * 0.3);
+  return [x1 - dx, y1 - dy, x2 + dx, y2 + dy];
 }
 
 function placeOf(symbol: Form): Place {

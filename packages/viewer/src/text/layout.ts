@@ -20,6 +20,9 @@ export interface Text {
   mirrored?: boolean;
   italic?: boolean;
   lineSpacing?: number;
+  /** An outline font in place of the stroke font. The browser draws it, in another font where it lacks this one. */
+  face?: string;
+  bold?: boolean;
 }
 
 // In text sizes.
@@ -35,8 +38,8 @@ export interface Lettering {
   /** From the text's own frame, in which the rest is given, to the file's. */
   at: Place;
   strokes: Path[];
-  /** The characters that the stroke font lacks, each with the middle of its place on the line. */
-  foreign: { character: string; x: number; y: number; size: number }[];
+  /** What the browser's font has to draw, each with its anchor on the line. */
+  foreign: { text: string; x: number; y: number; size: number; alignX: number }[];
 }
 
 export function lettering(text: Text): Lettering {
@@ -48,7 +51,9 @@ export function lettering(text: Text): Lettering {
   for (const line of lines) {
     const left = (1 - 2 * alignX) * (thickness / 1.52) - alignX * advanceOf(line) * width;
     let x = 0;
-    for (const run of runsOf(line)) {
+    const runs = runsOf(line);
+    if (text.face) out.foreign.push({ text: runs.map((run) => run.text).join(""), x: 0, y, size: height, alignX });
+    for (const run of text.face ? [] : runs) {
       const size = run.script ? SCRIPT_SIZE : 1;
       const base = y + (run.script === "^" ? -0.35 : run.script ? 0.15 : 0) * size * height;
       const from = x;
@@ -58,7 +63,13 @@ export function lettering(text: Text): Lettering {
         const at: Place = [size * width, 0, -slant * size * height, size * height, left + x * width, base];
         if (strokes) for (const stroke of strokes) out.strokes.push(placedPath(at, stroke));
         else if (character > " ")
-          out.foreign.push({ character, x: left + ((x + next) / 2) * width, y: base, size: size * height });
+          out.foreign.push({
+            text: character,
+            x: left + ((x + next) / 2) * width,
+            y: base,
+            size: size * height,
+            alignX: 0.5,
+          });
         x = next;
       }
       const bar = y - OVERBAR_HEIGHT * height;

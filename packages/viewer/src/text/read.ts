@@ -1,7 +1,7 @@
 // A text's place and looks from its form, and texts in boxes.
 import type { Box } from "@gavrovesk/protocol/kicad/compare";
 import { atoms } from "@gavrovesk/protocol/kicad/sexpr";
-import { type Form, flag, numberAt, numberOf, part, positionOf } from "../forms.js";
+import { type Form, flag, numberAt, numberOf, part, positionOf, wordOf } from "../forms.js";
 import { placeAt, placed } from "../geometry.js";
 import { type Text, wrapped } from "./layout.js";
 
@@ -29,6 +29,8 @@ export function readText(form: Form, text: string, usualThickness?: number): Tex
     alignY: share("top", "bottom"),
     mirrored: justify.includes("mirror"),
     italic: flag(font, "italic"),
+    bold: flag(font, "bold"),
+    face: wordOf(font, "face").replace("KiCad Font", ""),
     lineSpacing: numberOf(font, "line_spacing", 1),
   };
 }

@@ -1,0 +1,117 @@
+// The History tab of every stage's drawer: what changed the project, and the ways back.
+
+import { type FormEvent, useMemo, useState } from "react";
+import { IconButton, Notice, Segmented, Spinner } from "../kit.js";
+import { filterHistory, type HistoryGroup, nextVersionName } from "../lib/history.js";
+import type { HistoryPanelProps } from "../shell/pieces.js";
+import { projectHistoryEntries } from "./entries.js";
+import { HistoryRow } from "./HistoryRow.js";
+import "./history.css";
+
+const FILTERS = [
+  { value: "all", label: "All" },
+  { value: "design", label: "Design" },
+  { value: "brief", label: "Brief" },
+  { value: "layout", label: "Layout" },
+] as const;
+
+/** A name is asked for: of a version (a null commit is the design as it is now), or of a new revision's folder. */
+export type Naming = { mode: "name"; commit: string | null } | { mode: "fork"; commit: string };
+
+export function HistoryPanel(props: HistoryPanelProps) {
+  const { project, threads, actions } = props;
+  const [filter, setFilter] = useState<HistoryGroup | "all">(props.group ?? "all");
+  const [naming, setNaming] = useState<Naming | null>(null);
+  const [confirming, setConfirming] = useState<string | null>(null);
+  const [unfolded, setUnfolded] = useState<string | null>(null);
+  const all = useMemo(() => projectHistoryEntries(project, threads), [project, threads]);
+  const entries = filterHistory(all, filter);
+
+  const folder = project.root.split(/[/\\]/).findLast(Boolean) ?? project.name;
+  const submit = (name: string) => {
+    if (naming?.mode === "fork") void actions.fork(naming.commit, name);
+    else void actions.checkpoint(name, naming?.commit ?? null);
+    setNaming(null);
+  };
+
+  return (
+    <>
+      <div className="history-head row">
+        <Segmented label="Show" options={FILTERS} value={filter} onChange={setFilter} />
+        <div className="end">
+          {actions.restoring && <Spinner />}
+          <IconButton
+            c="checkpoint"
+            label="Name current version"
+            onClick={() => setNaming({ mode: "name", commit: null })}
+          />
+        </div>
+      </div>
+      {project.historyError && <Notice tone="warn" text="Undo unavailable" title={project.historyError.error} />}
+      {naming && (
+        <NameForm
+          key={`${naming.mode} ${naming.commit}`}
+          fork={naming.mode === "fork"}
+          start={naming.mode === "fork" ? nextVersionName(folder) : ""}
+          onSubmit={submit}
+          onCancel={() => setNaming(null)}
+        />
+      )}
+      {entries.length === 0 ? (
+        <p className="group faint">No versions</p>
+      ) : (
+        <ul className="history list scroll">
+          {entries.map((entry) => (
+            <HistoryRow
+              key={entry.id}
+              entry={entry}
+              panel={props}
+              confirming={confirming === entry.id}
+              onConfirming={(on) => setConfirming(on ? entry.id : null)}
+              unfolded={unfolded === entry.id}
+              onUnfolded={(on) => setUnfolded(on ? entry.id : null)}
+              onNaming={setNaming}
+            />
+          ))}
+        </ul>
+      )}
+    </>
+  );
+}
+
+function NameForm(props: { fork: boolean; start: string; onSubmit(name: string): void; onCancel(): void }) {
+  const { fork, start, onSubmit, onCancel } = props;
+  const [text, setText] = useState(start);
+  const name = text.trim();
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    if (name) onSubmit(name);
+  };
+  return (
+    <form
+      className="history-head row"
+      onSubmit={submit}
+      onKeyDown={(event) => {
+        if (event.key !== "Escape") return;
+        event.stopPropagation();
+        onCancel();
+      }}
+    >
+      <input
+        className="input"
+        // biome-ignore lint/a11y/noAutofocus: the person has just asked for this field
+        autoFocus
+        aria-label={fork ? "New revision folder" : "Version name"}
+        placeholder={fork ? "Folder name" : "Name"}
+        value={text}
+        onChange={(event) => setText(event.target.value)}
+      />
+      <button type="submit" className="button primary sm" disabled={!name}>
+        {fork ? "Create" : "Save"}
+      </button>
+      <button type="button" className="button ghost sm" onClick={onCancel}>
+        Cancel
+      </button>
+    </form>
+  );
+}

@@ -1,0 +1,147 @@
+import type { ReactNode } from "react";
+import { Chevron, type MenuItem, MoreMenu } from "../kit.js";
+import { shortDate } from "../lib/history.js";
+import type { HistoryPanelProps } from "../shell/pieces.js";
+import type { DesignVersion, HistoryEntry } from "./entries.js";
+import type { Naming } from "./HistoryPanel.js";
+
+interface HistoryRowProps {
+  entry: HistoryEntry;
+  panel: HistoryPanelProps;
+  /** Its Restore waits for a second click. */
+  confirming: boolean;
+  onConfirming(on: boolean): void;
+  /** Its steps show. */
+  unfolded: boolean;
+  onUnfolded(on: boolean): void;
+  onNaming(naming: Naming): void;
+}
+
+export function HistoryRow(props: HistoryRowProps) {
+  const { entry, panel, unfolded, onUnfolded } = props;
+  const { title, source, at, tip, steps, brief } = entry;
+  const menu = menuOf(props);
+  const opening =
+    brief?.after && panel.onBrief
+      ? { current: panel.briefShown === brief.after, onOpen: () => panel.onBrief?.(brief) }
+      : showing(panel, entry.version);
+  return (
+    <li>
+      <Line
+        tip={tip}
+        {...opening}
+        end={
+          <>
+            {steps && (
+              <button
+                type="button"
+                className="fold"
+                title="Steps"
+                aria-expanded={unfolded}
+                onClick={() => onUnfolded(!unfolded)}
+              >
+                {steps.length}
+                <Chevron />
+              </button>
+            )}
+            <Action {...props} />
+            {menu.length > 0 && !props.confirming && <MoreMenu items={menu} />}
+          </>
+        }
+      >
+        <span className="cut">{title}</span>
+        <span className="detail small">
+          {source && <span className="cut">{source}</span>}
+          <span title={new Date(at).toLocaleString()}>
+            {source && " · "}
+            {shortDate(at)}
+          </span>
+        </span>
+      </Line>
+      {unfolded && steps && (
+        <div className="steps">
+          {steps.map((step) => (
+            <Line key={step.id} tip={step.tip} {...showing(panel, step.version)}>
+              <span className="cut small">{step.title}</span>
+            </Line>
+          ))}
+        </div>
+      )}
+    </li>
+  );
+}
+
+/** A click shows the version, and a click on the one that shows goes back to the person's files. */
+function showing({ shown, onShow }: HistoryPanelProps, version: DesignVersion | undefined) {
+  if (!version || !onShow) return {};
+  const current = shown === version.id;
+  return { current, onOpen: () => onShow(current ? null : version) };
+}
+
+function Line(props: { tip: string; current?: boolean; onOpen?(): void; end?: ReactNode; children: ReactNode }) {
+  const { tip, current, onOpen, end, children } = props;
+  return (
+    <div className="item" title={tip || undefined} aria-current={current || undefined}>
+      {onOpen ? (
+        <button type="button" className="what" aria-pressed={current} onClick={onOpen}>
+          {children}
+        </button>
+      ) : (
+        <div className="what">{children}</div>
+      )}
+      {end && <div className="end">{end}</div>}
+    </div>
+  );
+}
+
+function Action({ entry: { act }, panel, confirming, onConfirming }: HistoryRowProps) {
+  const { actions, restoreBrief = actions.restoreBrief } = panel;
+  if (!act) return null;
+  if (act.on !== "design") {
+    const restore = act.on === "brief" ? restoreBrief : actions.restoreLayout;
+    return (
+      <button type="button" className="button sm" onClick={() => restore(act.commit)}>
+        {act.label}
+      </button>
+    );
+  }
+  const asks = act.label === "Restore" && !confirming;
+  const run = () => {
+    onConfirming(asks);
+    if (!asks) void actions.restore(act.commit, act.threadId, act.undo, act.after);
+  };
+  return (
+    <>
+      <button
+        type="button"
+        className={confirming ? "button primary sm" : "button sm"}
+        title={confirming ? "Your files are saved first" : act.tip}
+        disabled={actions.restoring}
+        onClick={run}
+      >
+        {act.label}
+      </button>
+      {confirming && (
+        <button type="button" className="button ghost sm" onClick={() => onConfirming(false)}>
+          Cancel
+        </button>
+      )}
+    </>
+  );
+}
+
+function menuOf({ entry: { version, checkpoint }, panel, onNaming }: HistoryRowProps): MenuItem[] {
+  const { actions, shown, onShow } = panel;
+  if (!version) return [];
+  const { commit } = version;
+  const items: MenuItem[] = [{ label: "Name version", c: "checkpoint", run: () => onNaming({ mode: "name", commit }) }];
+  if (actions.canFork) items.push({ label: "New revision", c: "fork", run: () => onNaming({ mode: "fork", commit }) });
+  if (checkpoint) {
+    const run = () => {
+      void actions.removeCheckpoint(checkpoint);
+      if (shown === version.id) onShow?.(null);
+    };
+    items.push({ label: "Remove", c: "remove", danger: true, run });
+  }
+  return items;
+}

@@ -1,0 +1,260 @@
+// The rows of the History panel: everything that changed a project, worked out from the folded state alone.
+
+import { turnPlace, undoneBy } from "@gavrovesk/protocol/documents";
+import type { FileChange } from "@gavrovesk/protocol/events";
+import { activityWords } from "@gavrovesk/protocol/progress";
+import {
+  type ById,
+  type DocCard,
+  type DocLogEntry,
+  entryOf,
+  type ProjectState,
+  type Step,
+  type ThreadItemOf,
+  type ThreadState,
+} from "@gavrovesk/protocol/state";
+import { clipLine, plural } from "@gavrovesk/protocol/text";
+import {
+  chatLabel,
+  type HistoryGroup,
+  restoreToast,
+  revisionLabel,
+  revisionSourceText,
+  turnRequests,
+} from "../lib/history.js";
+import { capitalize } from "../lib/text.js";
+import { toolTitle } from "../lib/tool-words.js";
+
+/** A state of the design that the design stage can show. */
+export interface DesignVersion {
+  id: string;
+  name: string;
+  commit: string;
+  at: number;
+  /** The workbench made it, not the person. */
+  auto?: boolean;
+  restorable?: boolean;
+}
+
+export type HistoryAction =
+  | { on: "brief" | "layout"; label: "Restore"; commit: string }
+  | {
+      on: "design";
+      label: "Undo" | "Redo" | "Restore";
+      commit: string;
+      after: string | null;
+      threadId: string | null;
+      undo: boolean;
+      tip?: string;
+    };
+
+export interface StepEntry {
+  id: string;
+  title: string;
+  tip: string;
+  version: DesignVersion;
+}
+
+export interface HistoryEntry {
+  id: string;
+  at: number;
+  group: HistoryGroup;
+  title: string;
+  /** Who or what made it; may be empty. */
+  source: string;
+  tip: string;
+  version?: DesignVersion;
+  act?: HistoryAction;
+  /** Of a reply that has more than one. */
+  steps?: StepEntry[];
+  /** The id of a saved version. */
+  checkpoint?: string;
+  brief?: DocLogEntry;
+}
+
+const TITLE_LENGTH = 80;
+const NAME_LENGTH = 40;
+
+/** The newest first. */
+export function projectHistoryEntries(project: ProjectState, threads: ById<ThreadState>): HistoryEntry[] {
+  const chats = Object.values(threads).filter((thread) => thread.projectId === project.id);
+  return [
+    ...chats.flatMap((chat) => chatHistoryEntries(project, chat)),
+    ...savedEntries(project),
+    ...undoEntries(project, threads),
+    ...briefEntries(project.brief, threads),
+    ...layoutEntries(project.layout, threads),
+  ].sort((a, b) => b.at - a.at);
+}
+
+/** The versions of the chats' replies, of their steps and of approvals. */
+export const historyVersions = (project: ProjectState, chats: readonly ThreadState[]): DesignVersion[] =>
+  chats
+    .flatMap((chat) => chatHistoryEntries(project, chat))
+    .flatMap((entry) => [entry, ...(entry.steps ?? [])])
+    .flatMap(({ version }) => (version ? { ...version, auto: true } : []));
+
+export function chatHistoryEntries(project: ProjectState, chat: ThreadState): HistoryEntry[] {
+  const requests = turnRequests(chat);
+  const steps = new Map(chat.steps.map((step) => [step.commit, step]));
+  const calls = new Map(chat.items.filter((item) => item.kind === "tool").map((call) => [call.id, call]));
+  return chat.items.flatMap((item) => {
+    if (item.kind === "draft") return approvalEntry(project, chat, item) ?? [];
+    if (item.kind !== "turn-end") return [];
+    return replyEntry(project, chat, item, { request: requests.get(item.turnId), steps, calls }) ?? [];
+  });
+}
+
+interface Reply {
+  request: string | undefined;
+  /** All of the chat's, by commit and by id. */
+  steps: ReadonlyMap<string, Step>;
+  calls: ReadonlyMap<string, ThreadItemOf<"tool">>;
+}
+
+const pathsOf = (files: readonly FileChange[]): string[] => [...new Set(files.map(({ path }) => path))];
+
+function replyEntry(
+  project: ProjectState,
+  chat: ThreadState,
+  end: ThreadItemOf<"turn-end">,
+  reply: Reply,
+): HistoryEntry | null {
+  const { turnId, at } = end;
+  const turn = entryOf(chat.turns, turnId);
+  const last = turn?.steps.at(-1);
+  if (!turn?.base || !last) return null;
+  const steps = turn.steps.flatMap((commit) => reply.steps.get(commit) ?? []);
+  const paths = pathsOf(steps.flatMap((step) => step.files));
+  const id = `turn-${chat.id}-${turnId}`;
+  const title = reply.request ? clipLine(reply.request, TITLE_LENGTH) : plural(paths.length, "file");
+  const redo = turnPlace(project, chat, turnId, at)?.redo;
+  return {
+    id,
+    at,
+    group: "design",
+    title,
+    source: chatLabel(chat),
+    tip: paths.join("\n"),
+    version: { id, name: clipLine(title, NAME_LENGTH), commit: last, at },
+    steps: turn.steps.length > 1 ? steps.map((step, i) => stepEntry(step, i + 1, reply, title, at)) : undefined,
+    act: takeBack(chat, { commit: turn.base, after: last }, redo, "this reply’s changes"),
+  };
+}
+
+function stepEntry(
+  { commit, toolId, files }: Step,
+  number: number,
+  { calls }: Reply,
+  reply: string,
+  at: number,
+): StepEntry {
+  const call = calls.get(toolId ?? "");
+  const id = `step-${commit}`;
+  return {
+    id,
+    title: `${number} · ${call ? toolTitle(call.name, call.input) : "End of reply"}`,
+    tip: [...(call ? [activityWords(call.name, call.input)] : []), ...pathsOf(files)].join("\n"),
+    version: { id, name: clipLine(`${reply} · step ${number}`, NAME_LENGTH), commit, at },
+  };
+}
+
+function approvalEntry(project: ProjectState, chat: ThreadState, closed: ThreadItemOf<"draft">): HistoryEntry | null {
+  const { outcome, before, step, held, files, at } = closed;
+  if (outcome !== "approved" || !before) return null;
+  const id = `approved-${chat.id}-${at}`;
+  const title = `${held ? "Applied" : "Approved"} · ${plural(files.length, "file")}`;
+  const redo = step ? undoneBy(project, before, step)?.redo : null;
+  return {
+    id,
+    at,
+    group: "design",
+    title,
+    source: chatLabel(chat),
+    tip: pathsOf(files).join("\n"),
+    version: step ? { id, name: `${chatLabel(chat)} · ${title}`, commit: step, at } : undefined,
+    act: takeBack(chat, { commit: before, after: step }, redo, "the approved changes"),
+  };
+}
+
+type Way = { commit: string; after: string | null };
+
+function takeBack({ id: threadId }: ThreadState, undo: Way, redo: Way | null | undefined, what: string): HistoryAction {
+  if (redo) return { on: "design", label: "Redo", ...redo, threadId, undo: false, tip: `Reapply ${what}` };
+  return { on: "design", label: "Undo", ...undo, threadId, undo: true, tip: `Revert ${what}` };
+}
+
+function savedEntries({ checkpoints }: ProjectState): HistoryEntry[] {
+  const tip = "Replace your files with this version";
+  return checkpoints.map(({ id, name, commit, at }) => ({
+    id: `cp-${id}`,
+    at,
+    group: "design",
+    title: `“${name}”`,
+    source: "Saved version",
+    tip: `Commit ${commit.slice(0, 7)}`,
+    version: { id, name, commit, at },
+    checkpoint: id,
+    act: { on: "design", label: "Restore", commit, after: null, threadId: null, undo: false, tip },
+  }));
+}
+
+/** What was applied, replaced or restored outside a chat's reply. */
+function undoEntries({ applies = [], swaps = [], restores }: ProjectState, threads: ById<ThreadState>): HistoryEntry[] {
+  type Change = { at: number; before: string | null; after?: string | null; undo?: boolean; threadId?: string | null };
+  const entry = (kind: string, title: string, change: Change): HistoryEntry => {
+    const { at, before: commit, after = null, undo: wasUndo = false, threadId = null } = change;
+    const chat = entryOf(threads, threadId ?? "");
+    const label = wasUndo ? "Redo" : "Undo";
+    return {
+      id: `${kind}-${at}`,
+      at,
+      group: "design",
+      title,
+      source: chat ? chatLabel(chat) : "",
+      tip: "",
+      act: commit ? { on: "design", label, commit, after: after || null, threadId, undo: !wasUndo } : undefined,
+    };
+  };
+  return [
+    ...applies.map((apply) => entry("apply", `${capitalize(apply.label)} applied`, apply)),
+    ...swaps.map((swap) => entry("swap", `${swap.ref} replaced with ${swap.to}`, swap)),
+    ...restores
+      .filter(({ files }) => files.length > 0)
+      .map((restore) => entry("restore", restoreToast(restore.undo, restore.files.length), restore)),
+  ];
+}
+
+function revisionEntry(on: "brief" | "layout", card: DocCard, { rev, at, labels, after }: DocLogEntry) {
+  return {
+    id: `${on}-${rev}`,
+    at,
+    group: on,
+    tip: [`Rev ${rev}`, ...labels].join("\n"),
+    act: after && after !== card.head ? ({ on, label: "Restore", commit: after } as const) : undefined,
+  };
+}
+
+function briefEntries(card: DocCard | undefined, threads: ById<ThreadState>): HistoryEntry[] {
+  return (card?.log ?? []).map((revision) => ({
+    ...revisionEntry("brief", card!, revision),
+    title: revisionLabel(revision),
+    source: `Brief · ${revisionSourceText(revision, threads)}`,
+    brief: revision,
+  }));
+}
+
+function layoutEntries(card: DocCard | undefined, threads: ById<ThreadState>): HistoryEntry[] {
+  // Revisions from the board only note how far the routing steps have come.
+  return (card?.log ?? [])
+    .filter(({ source }) => source !== "board")
+    .map((revision) => {
+      const { rev, labels } = revision;
+      const shown = labels.length > 3 ? [...labels.slice(0, 3), `+${labels.length - 3}`] : labels;
+      return {
+        ...revisionEntry("layout", card!, revision),
+        title: labels.length > 0 ? `Layout: ${shown.join(", ")}` : `Layout rev ${rev}`,
+        source: revisionSourceText(revision, threads),
+      };
+    });
+}

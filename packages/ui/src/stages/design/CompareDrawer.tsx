@@ -1,0 +1,89 @@
+// The list of what a comparison found. A new board may have tens of thousands of rows, so only those in view exist.
+
+import { type ReactNode, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { Loading, Notice } from "../../kit.js";
+import { CHANGE_COLORS } from "../../lib/marks.js";
+import type { Comparison } from "./file-items.js";
+import type { ChangeRow } from "./items.js";
+
+export interface CompareDrawerProps {
+  title: ReactNode;
+  /** Null until the first result has come. */
+  comparison: Comparison | null;
+  focus: number | null;
+  onFocus(row: number): void;
+}
+
+/** The theme's readable forms of the marks' colours. */
+const TONES = [
+  ["changed", "warn"],
+  ["added", "ok"],
+  ["removed", "error"],
+] as const;
+
+export function CompareDrawer({ title, comparison, focus, onFocus }: CompareDrawerProps) {
+  const rows = comparison && "rows" in comparison ? comparison.rows : null;
+  const counts = useMemo(
+    () => TONES.map(([type, tone]) => ({ type, tone, count: rows?.filter((row) => row.type === type).length })),
+    [rows],
+  );
+  return (
+    <>
+      <div className="compare-head wrap">
+        {title}
+        <div className="row small">
+          {counts.map(({ type, tone, count }) =>
+            count ? <span key={type} className={tone}>{`${count} ${type}`}</span> : null,
+          )}
+        </div>
+      </div>
+      {!comparison && <Loading text="Comparing…" />}
+      {comparison && "failure" in comparison && <Notice tone="error" text="Can’t compare" title={comparison.failure} />}
+      {rows?.length === 0 && <p className="group faint">No changes</p>}
+      {rows && rows.length > 0 && <ChangeList rows={rows} focus={focus} onFocus={onFocus} />}
+    </>
+  );
+}
+
+/** In pixels. */
+const ROW_HEIGHT = 36;
+/** Rows beyond each edge, so that the keyboard and a quick scroll find some. */
+const SPARE = 20;
+
+function ChangeList({
+  rows,
+  focus,
+  onFocus,
+}: { rows: readonly ChangeRow[] } & Pick<CompareDrawerProps, "focus" | "onFocus">) {
+  const list = useRef<HTMLDivElement>(null);
+  const [top, setTop] = useState(0);
+  const follow = () => setTop(Math.floor(list.current!.scrollTop / ROW_HEIGHT));
+  // A shorter list scrolls back by itself.
+  useLayoutEffect(follow);
+  const first = Math.max(0, top - SPARE);
+  const inView = rows.slice(first, top + Math.ceil(screen.height / ROW_HEIGHT) + SPARE);
+  return (
+    <div ref={list} className="changes scroll" onScroll={follow}>
+      <div style={{ height: rows.length * ROW_HEIGHT, paddingTop: first * ROW_HEIGHT }}>
+        {inView.map(({ type, label, detail }, i) => {
+          const row = first + i;
+          return (
+            <button
+              key={row}
+              type="button"
+              className="item"
+              style={{ height: ROW_HEIGHT }}
+              title={`${label}\n${detail}`}
+              aria-current={row === focus || undefined}
+              onClick={() => onFocus(row)}
+            >
+              <span className="swatch" style={{ color: CHANGE_COLORS[type] }} />
+              <span className="cut">{label}</span>
+              <span className="cut small">{detail}</span>
+            </button>
+          );
+        })}
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,78 @@
+// The design stage's bar: which sheet and version shows, whether KiCad holds it, and the drawer's buttons.
+
+import type { ReactNode } from "react";
+import type { DesignVersion } from "../../history/entries.js";
+import { Icon, Select, StageBar, ToolButton } from "../../kit.js";
+import { sheetLabel } from "../../lib/text.js";
+import type { DesignViewState } from "../../lib/view-state.js";
+import type { DesignStageProps } from "../inputs.js";
+import { versionLabel } from "./versions.js";
+
+interface DesignBarProps {
+  stage: DesignStageProps;
+  file: string;
+  /** Absent for the files on disk. */
+  version: DesignVersion | undefined;
+  change(patch: Partial<DesignViewState>): void;
+  /** The drawer's buttons. */
+  children: ReactNode;
+}
+
+export function DesignBar({ stage, file, version, change, children }: DesignBarProps) {
+  const { kind, project, info, openInKicad, kicadLive, followKicad, onFollowKicad } = stage;
+  const linked = kicadLive?.board === file;
+  const sheets = info.schematics.map((value) => ({ value, label: sheetLabel(value) }));
+  const end = (
+    <>
+      {openInKicad.includes(file) && (
+        <span
+          className={linked ? "badge" : "badge warn"}
+          title={
+            linked
+              ? "Linked: KiCad reloads the board after each change"
+              : "Changes wait until it is closed in KiCad; KiCad overwrites files when it saves"
+          }
+        >
+          In KiCad
+        </span>
+      )}
+      {version ? (
+        <button
+          type="button"
+          className="badge accent shown-version"
+          title="Show your files"
+          onClick={() => change({ checkpoint: null })}
+        >
+          <span className="cut">{versionLabel(version)}</span>
+          <Icon c="close" size={12} />
+        </button>
+      ) : (
+        <span className="badge" title={`Live: ${project.root}/${file}`}>
+          <span className="dot ok" />
+          Your files
+        </span>
+      )}
+      {children}
+      {kicadLive?.board && (
+        <ToolButton
+          c="follow"
+          on={followKicad}
+          title={`${followKicad ? "Following" : "Follow"} KiCad ${kicadLive.version}`}
+          onClick={() => onFollowKicad(!followKicad)}
+        />
+      )}
+    </>
+  );
+  return (
+    <StageBar
+      title={kind === "sch" ? "Schematic" : "Layout"}
+      end={end}
+      primary={
+        kind === "sch" &&
+        sheets.length > 1 && (
+          <Select quiet label="Sheet" value={file} options={sheets} onChange={(sheet) => change({ sheet })} />
+        )
+      }
+    />
+  );
+}

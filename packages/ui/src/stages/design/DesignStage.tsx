@@ -1,0 +1,158 @@
+// The Schematic and the Layout stage: the design as it is or was, what changed in it, and the drawer beside it.
+
+import { type ReactNode, useMemo, useRef } from "react";
+import { useFileKey } from "../../client.js";
+import { historyVersions } from "../../history/entries.js";
+import { CanvasCorner, EmptyState, Segmented, Select, ToolButton, useDesign, useOnChange } from "../../kit.js";
+import type { DesignIndex } from "../../lib/design-index.js";
+import type { DesignViewState, DrawerTab } from "../../lib/view-state.js";
+import { Board3DLazy, CameraChoices, type LayerRow, type SceneControls, ZoomButtons3D } from "../../viewer.js";
+import type { DesignStageProps, ItemFocus } from "../inputs.js";
+import { DesignBar } from "./DesignBar.js";
+import { useDrawer } from "./drawer.js";
+import { FileView } from "./FileView.js";
+import { LayersPanel } from "./LayersPanel.js";
+import { baseInEffect, compareBases, compareVersions } from "./versions.js";
+import "./design.css";
+
+const MODES = [
+  { value: "2d", label: "2D" },
+  { value: "3d", label: "3D" },
+] as const;
+
+export function DesignStage(props: DesignStageProps) {
+  const { kind, info, view } = props;
+  const design = info.designs[0];
+  const file = kind === "pcb" ? design?.pcb : (view.sheet ?? design?.sch);
+  if (file) return <Stage key={kind} {...props} file={file} />;
+  return kind === "pcb" ? <EmptyState c="layout" text="No board" /> : <EmptyState c="schematic" text="No schematic" />;
+}
+
+function Stage(props: DesignStageProps & { file: string }) {
+  const { kind, file, project, thread, threads, view, setView, aside, focus, pin } = props;
+  const change = (patch: Partial<DesignViewState>) => setView((view) => ({ ...view, ...patch }));
+  const fileVersion = useFileKey(project.id, file);
+  const controls = useRef<SceneControls>(null);
+  const board = kind === "pcb";
+  const solid = board && view.mode === "3d";
+
+  const versions = useMemo(() => compareVersions(project, thread), [project, thread]);
+  const version = useMemo(() => {
+    const isShown = ({ id }: { id: string }) => id === view.checkpoint;
+    if (view.checkpoint === null) return undefined;
+    return versions.find(isShown) ?? historyVersions(project, threads).find(isShown);
+  }, [view.checkpoint, versions, project, threads]);
+  const commit = version?.commit ?? null;
+
+  const bases = compareBases(versions, thread);
+  const base = baseInEffect(view.base, bases, versions);
+  const comparable = bases.length > 0 && !solid;
+  const comparing = view.comparing && comparable;
+  const compare = comparing && {
+    commit: base && base.commit !== commit ? base.commit : null,
+    head: (
+      <Select
+        quiet
+        label="Compare with"
+        value={base?.value ?? "start"}
+        options={bases}
+        onChange={(base) => change({ base })}
+      />
+    ),
+  };
+  const toggleCompare = () =>
+    change(
+      comparing
+        ? { comparing: false, tool: view.tool === "compare" ? null : view.tool }
+        : { comparing: true, tool: "compare" },
+    );
+
+  const { index } = useDesign();
+  useOnChange(`${focus?.n} ${!board && index === null}`, () => {
+    if (!focus) return;
+    const sheet = !board && index ? sheetOf(focus, index, file) : undefined;
+    if (solid) change({ mode: "2d" });
+    if (sheet && sheet !== file && props.info.schematics.includes(sheet)) change({ sheet });
+  });
+
+  const offered: (DrawerTab | false)[] = [
+    Boolean(aside) && "inspector",
+    board && !solid && "layers",
+    comparing && "compare",
+    "history",
+  ];
+  const drawer = useDrawer(
+    props,
+    offered.filter((tab) => tab !== false),
+  );
+  const renderDrawer = (changes: ReactNode, layers: readonly LayerRow[]) =>
+    drawer.render({
+      inspector: () => aside,
+      layers: () => <LayersPanel layers={layers} view={view.layers} onChange={(layers) => change({ layers })} />,
+      compare: () => changes,
+      history: () =>
+        props.historyPanel({ shown: version?.id, onShow: (next) => change({ checkpoint: next?.id ?? null }) }),
+    });
+
+  const corners = board && (
+    <CanvasCorner at="tl">
+      <Segmented label="Picture" options={MODES} value={view.mode} onChange={(mode) => change({ mode })} />
+      {solid && <CameraChoices controls={controls} ortho={view.ortho} onOrtho={(ortho) => change({ ortho })} />}
+    </CanvasCorner>
+  );
+
+  return (
+    <>
+      <DesignBar stage={props} file={file} version={version} change={change}>
+        {drawer.button("layers")}
+        {comparable && <ToolButton c="compare" on={comparing} onClick={toggleCompare} />}
+        {drawer.button("history")}
+      </DesignBar>
+      {solid ? (
+        <div className="stage-body">
+          <div className="stage-main">
+            <Board3DLazy
+              projectId={project.id}
+              commit={commit}
+              version={fileVersion}
+              controls={controls}
+              ortho={view.ortho}
+            >
+              {corners}
+              <ZoomButtons3D controls={controls} />
+            </Board3DLazy>
+          </div>
+          {renderDrawer(null, [])}
+        </div>
+      ) : (
+        <FileView
+          kind={kind}
+          projectId={project.id}
+          file={file}
+          commit={commit}
+          version={fileVersion}
+          compare={compare || null}
+          pin={pin?.file === file ? pin : null}
+          layers={board ? view.layers : null}
+          picked={props.picked.filter((pick) => pick.ref || pick.file === file)}
+          onPick={props.onPick}
+          focus={focus}
+          nets={props.nets}
+          corners={corners}
+          drawer={renderDrawer}
+        />
+      )}
+    </>
+  );
+}
+
+/** A part's sheet; of a net the shown one when it has any of its pins, else the one that has most. */
+function sheetOf({ ref, net }: ItemFocus, index: DesignIndex, shown: string): string | undefined {
+  const refs = ref ? [ref] : (index.nets.get(net ?? "")?.nodes ?? []).map((node) => node.ref);
+  const counts = new Map<string, number>();
+  for (const part of refs) {
+    const sheet = index.parts.get(part)?.sheet;
+    if (sheet) counts.set(sheet, (counts.get(sheet) ?? 0) + 1);
+  }
+  return counts.has(shown) ? shown : [...counts].sort((a, b) => b[1] - a[1])[0]?.[0];
+}

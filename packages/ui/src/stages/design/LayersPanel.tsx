@@ -1,0 +1,61 @@
+import { classes, IconButton } from "../../kit.js";
+import { LAYER_PRESETS, type LayerView, layerDisplayName } from "../../lib/view-state.js";
+import type { LayerRow } from "../../viewer.js";
+
+export interface LayersPanelProps {
+  layers: readonly LayerRow[];
+  view: LayerView;
+  onChange(view: LayerView): void;
+}
+
+export function LayersPanel({ layers, view, onChange }: LayersPanelProps) {
+  const showOnly = (shows: (layer: string) => boolean) =>
+    onChange({ ...view, hidden: new Set(layers.map(({ name }) => name).filter((name) => !shows(name))) });
+  const toggle = (name: string) => {
+    const hidden = new Set(view.hidden);
+    if (!hidden.delete(name)) hidden.add(name);
+    onChange({ ...view, hidden });
+  };
+  return (
+    <div className="scroll">
+      <div className="group">
+        <div className="wrap">
+          {LAYER_PRESETS.map(({ label, shows }) => (
+            <button key={label} type="button" className="button sm" onClick={() => showOnly(shows)}>
+              {label}
+            </button>
+          ))}
+        </div>
+        <label className="check">
+          <input type="checkbox" checked={view.zones} onChange={() => onChange({ ...view, zones: !view.zones })} />
+          Filled zones
+        </label>
+      </div>
+      <div className="group list layers">
+        {layers.map(({ name, color }) => {
+          const off = view.hidden.has(name);
+          const shown = layerDisplayName(name);
+          return (
+            <div key={name} className={classes("item layer", off && "off")}>
+              <span className="swatch" style={{ color }} />
+              <button
+                type="button"
+                className="cut"
+                title="Show only this layer"
+                onClick={() => showOnly((layer) => layer === name || layer === "Edge.Cuts")}
+              >
+                {shown}
+              </button>
+              <IconButton
+                sm
+                c={off ? "hidden" : "shown"}
+                label={`${off ? "Show" : "Hide"} ${shown}`}
+                onClick={() => toggle(name)}
+              />
+            </div>
+          );
+        })}
+      </div>
+    </div>
+  );
+}

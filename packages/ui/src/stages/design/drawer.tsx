@@ -1,0 +1,46 @@
+// Which tab of the design stage's drawer is open, and the bar's buttons that open them.
+
+import { type ReactNode, useState } from "react";
+import { ICONS, SideDrawer, ToolButton, useOnChange } from "../../kit.js";
+import { DRAWER_TABS_WIDE, type DrawerTab } from "../../lib/view-state.js";
+import type { DesignStageProps } from "../inputs.js";
+
+/** The person is at work in these, so a new subject of the inspector does not take their place. */
+const KEPT: readonly (DrawerTab | null)[] = ["rf", "impedance", "compare"];
+
+/** @param offered the tabs that exist now, in their order */
+export function useDrawer({ view, setView, asideKey, onCloseAside }: DesignStageProps, offered: readonly DrawerTab[]) {
+  const [joined, setJoined] = useState<readonly DrawerTab[]>([]);
+  const active = offered.find((tab) => tab === view.tool) ?? null;
+  const open = (tool: DrawerTab | null) => setView((view) => ({ ...view, tool }));
+  useOnChange(asideKey, () => asideKey !== null && !KEPT.includes(active) && open("inspector"));
+  useOnChange(active, () => active && !joined.includes(active) && setJoined([...joined, active]));
+
+  const close = () => {
+    if (active === "inspector") onCloseAside();
+    setJoined(joined.filter((tab) => tab !== active));
+    open(null);
+  };
+  const listed = offered.filter((tab) => !DRAWER_TABS_WIDE.has(tab) || tab === active || joined.includes(tab));
+  return {
+    button: (tab: Exclude<DrawerTab, "inspector">) =>
+      offered.includes(tab) && (
+        <ToolButton c={tab} on={tab === active} onClick={() => (tab === active ? close() : open(tab))} />
+      ),
+    /** Only the open tab's body is made. */
+    render: (bodies: Partial<Record<DrawerTab, () => ReactNode>>) =>
+      active && (
+        <SideDrawer
+          tabs={listed.map((id) => ({
+            id,
+            label: id === "inspector" ? "Inspector" : ICONS[id].label,
+            body: id === active && bodies[id]?.(),
+          }))}
+          active={active}
+          onTab={open}
+          onClose={close}
+          wide={active === "rf"}
+        />
+      ),
+  };
+}

@@ -1,0 +1,86 @@
+// The file view's side of its worker: hooks that ask about the shown file.
+
+import type { TextKind } from "@gavrovesk/protocol/kicad/compare";
+import { messageOf } from "@gavrovesk/protocol/text";
+import { Thread } from "@gavrovesk/viewer/thread";
+import { useEffect, useRef, useState } from "react";
+import { authFetch } from "../../client.js";
+import { useOnChange, useStable } from "../../kit.js";
+import type { Shown } from "../../viewer.js";
+import type { ChangeRow } from "./items.js";
+import type { ItemJobs } from "./items-worker.js";
+
+/** The worker, told to open a file. It answers in order, so whatever is asked of it now is about that file. */
+export interface OpenFile {
+  path: string;
+  thread: Thread<ItemJobs>;
+}
+
+/** A new record for each load; null while nothing is shown. */
+export function useOpenFile(kind: TextKind, shown: Shown | null): OpenFile | null {
+  const thread = useRef<Thread<ItemJobs>>(null);
+  const [open, setOpen] = useState<OpenFile | null>(null);
+  useEffect(
+    () => () => {
+      thread.current?.end();
+      thread.current = null;
+    },
+    [],
+  );
+  useOnChange(shown, () => {
+    if (!shown) return setOpen(null);
+    thread.current ??= new Thread(new Worker(new URL("./items-worker.ts", import.meta.url), { type: "module" }));
+    void thread.current.ask("open", kind, shown.file);
+    setOpen({ path: shown.path, thread: thread.current });
+  });
+  return open;
+}
+
+/**
+ * Asks again for each load and each new `key`. The last answer stays until the next one comes, unless it is about another
+ * file; null without a key.
+ */
+export function useAnswer<Answer>(
+  open: OpenFile | null,
+  key: string | null,
+  ask: (thread: OpenFile["thread"], signal: AbortSignal) => Promise<Answer>,
+): Answer | null {
+  const [last, setLast] = useState<{ path: string; answer: Answer } | null>(null);
+  const askNow = useStable(ask);
+  useEffect(() => {
+    if (!open || key === null) return setLast(null);
+    const leaving = new AbortController();
+    void askNow(open.thread, leaving.signal).then(
+      (answer) => leaving.signal.aborted || setLast({ path: open.path, answer }),
+    );
+    return () => leaving.abort();
+  }, [open, key, askNow]);
+  return key !== null && last && last.path === open?.path ? last.answer : null;
+}
+
+/** The rows, or why there are none. A failure must never read as "no changes", nor as everything added. */
+export type Comparison = { rows: readonly ChangeRow[] } | { failure: string };
+
+/** @param baseUrl null when the base is the shown version itself */
+export async function compareWith(
+  baseUrl: string | null,
+  thread: OpenFile["thread"],
+  signal: AbortSignal,
+): Promise<Comparison> {
+  const rows: ChangeRow[] = [];
+  if (baseUrl === null) return { rows };
+  try {
+    const answer = await authFetch(baseUrl, { signal });
+    if (!answer.ok && answer.status !== 404) return { failure: await answer.text() };
+    const base = answer.ok ? await answer.blob() : null;
+    signal.throwIfAborted();
+    if (!(await thread.ask("compare", base))) return { failure: "The brackets of one of the two files do not match." };
+    for (;;) {
+      const portion = await thread.ask("changes", rows.length);
+      if (portion.length === 0 || signal.aborted) return { rows };
+      rows.push(...portion);
+    }
+  } catch (error) {
+    return { failure: messageOf(error) };
+  }
+}

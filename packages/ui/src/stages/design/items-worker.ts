@@ -1,0 +1,35 @@
+// The file view's worker. It holds the items of the file that was opened last.
+
+import type { TextKind } from "@gavrovesk/protocol/kicad/compare";
+import { serve } from "@gavrovesk/viewer/thread";
+import { type ChangeRow, FileItems } from "./items.js";
+
+/** How many rows go to the page in one message, which it takes in without a pause. */
+const PORTION = 3000;
+
+let items = new FileItems("sch", "");
+let changes: ChangeRow[] = [];
+
+const jobs = {
+  async open(kind: TextKind, file: Blob) {
+    // Let go of the last board before the next is read.
+    items = new FileItems(kind, "");
+    items = new FileItems(kind, await file.text());
+  },
+  pick: (...args: Parameters<FileItems["pick"]>) => items.pick(...args),
+  boxesOf: (...args: Parameters<FileItems["boxesOf"]>) => items.boxesOf(...args),
+  netBoxes: (...args: Parameters<FileItems["netBoxes"]>) => items.netBoxes(...args),
+  focusBox: (...args: Parameters<FileItems["focusBox"]>) => items.focusBox(...args),
+
+  /** Answers whether the comparison could be made; `changes` then gives its rows. */
+  async compare(base: Blob | null) {
+    const found = items.changesSince(base && (await base.text()));
+    changes = found ?? [];
+    return found !== undefined;
+  },
+  changes: (from: number) => changes.slice(from, from + PORTION),
+};
+
+export type ItemJobs = typeof jobs;
+
+serve(jobs);

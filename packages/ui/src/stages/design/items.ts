@@ -1,0 +1,91 @@
+// A shown file's items, and what the file view asks about them. It runs in a worker (items-worker.ts), since a large
+// board takes seconds; only small plain records go back to the page.
+
+import {
+  type Box,
+  boardPads,
+  type CompareItem,
+  compareTexts,
+  type ItemChange,
+  itemsOf,
+  type TextKind,
+} from "@gavrovesk/protocol/kicad/compare";
+import { nearestTrack, schematicPins } from "../../lib/kicad-text.js";
+import { changeBox, hasRef, unionBox } from "../../lib/marks.js";
+import type { PickPoint } from "../../viewer/ViewerHost.js";
+
+export type Found = Pick<CompareItem, "key" | "label" | "ref" | "net">;
+
+/** A row of a comparison. Its box, where the item was and is, stands as `after`, which is where marks look for it. */
+export interface ChangeRow {
+  type: ItemChange["type"];
+  label: string;
+  detail: string;
+  after: { box: Box | undefined };
+}
+
+/** A net, with the pins that the netlist has on it. */
+export interface NetPins {
+  name: string;
+  nodes: readonly { ref: string; pin: string }[];
+}
+
+/** Half the side of the square round a lit pin, in mm. */
+const PIN_REACH = 0.9;
+
+export class FileItems {
+  private readonly items: CompareItem[];
+  private pads: ReturnType<typeof boardPads> | undefined;
+  private pins: ReturnType<typeof schematicPins> | undefined;
+
+  constructor(
+    private readonly kind: TextKind,
+    private readonly text: string,
+  ) {
+    this.items = itemsOf(kind, text) ?? [];
+  }
+
+  /** What a click meant. Tracks are thin, so one near the click wins over a footprint under it. */
+  pick(id: string | null, point: PickPoint | null): Found | null {
+    const hit = this.items.find(({ key }) => key === id);
+    const track = this.kind === "pcb" && point && (!hit || hit.kind === "footprint");
+    const item = (track && nearestTrack(this.items, point, point.tol)) || hit;
+    return item ? { key: item.key, label: item.label, ref: item.ref, net: item.net } : null;
+  }
+
+  boxesOf(picks: readonly { ref?: string; uuid?: string }[]): Box[] {
+    return this.items
+      .filter((item) => picks.some(({ ref, uuid }) => (ref ? hasRef(item, ref) : item.key === uuid)))
+      .flatMap(({ box }) => box ?? []);
+  }
+
+  /** Round the nets' pads or pins. */
+  netBoxes(nets: readonly NetPins[]): Box[] {
+    if (nets.length === 0) return [];
+    if (this.kind === "pcb") {
+      this.pads ??= boardPads(this.text);
+      return this.pads.filter((pad) => nets.some(({ name }) => name === pad.net)).map(({ box }) => box);
+    }
+    this.pins ??= schematicPins(this.text);
+    const wanted = new Set(nets.flatMap(({ nodes }) => nodes.map(({ ref, pin }) => `${ref} ${pin}`)));
+    return this.pins
+      .filter(({ ref, pin }) => wanted.has(`${ref} ${pin}`))
+      .map(({ x, y }) => ({ x1: x - PIN_REACH, y1: y - PIN_REACH, x2: x + PIN_REACH, y2: y + PIN_REACH }));
+  }
+
+  /** What to frame for a part's reference or a net; absent when this file has nothing of it. */
+  focusBox(target: string | NetPins): Box | undefined {
+    if (typeof target === "string") return this.boxesOf([{ ref: target }])[0];
+    return unionBox(this.netBoxes([target])) ?? unionBox(this.boxesOf(target.nodes));
+  }
+
+  /** @param base null for a version that lacks the file. Absent when a text cannot be read. */
+  changesSince(base: string | null): ChangeRow[] | undefined {
+    return compareTexts(this.kind, base ?? `(kicad_${this.kind})`, this.text)?.map((change) => ({
+      type: change.type,
+      label: (change.type === "removed" ? change.before : change.after).label,
+      detail: change.type === "changed" ? change.detail : change.type,
+      after: { box: changeBox(change) },
+    }));
+  }
+}

@@ -1,0 +1,78 @@
+// Which versions the design stage can show and compare with, and which one a comparison starts from.
+
+import type { ProjectState, ThreadState } from "@gavrovesk/protocol/state";
+import type { DesignVersion } from "../../history/entries.js";
+import { dateTimeText } from "../../lib/text.js";
+import type { DesignViewState } from "../../lib/view-state.js";
+
+/** How many of each kind of the workbench's own versions are offered. */
+const RECENT = 10;
+
+export function compareVersions(project: ProjectState, thread: ThreadState | null): DesignVersion[] {
+  const { checkpoints, restores, swaps = [], applies = [] } = project;
+  const saved = new Set(checkpoints.map(({ commit }) => commit));
+  const before = (kind: string, what: string, { before: commit, at }: { before: string | null; at: number }) =>
+    commit && !saved.has(commit)
+      ? [{ id: `${kind}-${at}`, name: `Before ${what} · ${dateTimeText(at, false)}`, commit, at, auto: true }]
+      : [];
+  const trees = new Set<string | null>();
+  const restored = restores.toReversed().filter(({ before, beforeTree, files }) => {
+    const tree = beforeTree ?? before;
+    return before && files.length > 0 && !saved.has(before) && !trees.has(tree) && trees.add(tree);
+  });
+  return [
+    ...checkpoints.map(({ id, name, commit, at }) => ({ id, name, commit, at })),
+    ...restored
+      .slice(0, RECENT)
+      .reverse()
+      .flatMap((restore) => before("before", "restore", restore)),
+    ...swaps.slice(-RECENT).flatMap((swap) => before("swap", `${swap.ref} swap`, swap)),
+    ...applies.slice(-RECENT).flatMap((apply) => before("apply", apply.label, apply)),
+    ...(thread ? stagedVersions(thread) : []),
+  ];
+}
+
+function stagedVersions({ id, draft }: ThreadState): DesignVersion[] {
+  if (!draft) return [];
+  const { base, head, at } = draft;
+  const staged = { id: `draft-${id}`, name: "Staged changes", commit: head, at, auto: true, restorable: false };
+  return base ? [{ id: `draftbase-${id}`, name: "Staged start", commit: base, at, auto: true }, staged] : [staged];
+}
+
+export const versionLabel = ({ name, auto }: DesignVersion): string => (auto ? name : `“${name}”`);
+
+export interface CompareBase {
+  value: DesignViewState["base"];
+  label: string;
+  commit: string;
+}
+
+/** What "Compare with" offers; nothing where no comparison is possible. */
+export function compareBases(versions: readonly DesignVersion[], thread: ThreadState | null): CompareBase[] {
+  const [first, last] = [thread?.steps[0], thread?.steps.at(-1)];
+  const ofChat: CompareBase[] =
+    first && last
+      ? [
+          { value: "start", label: "Chat start", commit: first.commit },
+          { value: "previous", label: "Previous step", commit: last.commit },
+        ]
+      : [];
+  const named = versions.map(
+    (version): CompareBase => ({ value: `cp:${version.id}`, label: versionLabel(version), commit: version.commit }),
+  );
+  return [...ofChat, ...named];
+}
+
+/** The base that the person chose while it exists, else the chat's start, else the newest version to go back to. */
+export function baseInEffect(
+  chosen: DesignViewState["base"],
+  bases: readonly CompareBase[],
+  versions: readonly DesignVersion[],
+): CompareBase | undefined {
+  const find = (value: string) => bases.find((base) => base.value === value);
+  const newest = versions
+    .filter(({ id, restorable }) => restorable !== false && !id.startsWith("draftbase-"))
+    .sort((a, b) => a.at - b.at)
+    .at(-1);
+  return find(chosen) ?? find("start") ?? find(`cp:${newest?.id}`);
+}
