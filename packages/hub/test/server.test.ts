@@ -79,6 +79,7 @@ test("requests are let in by their front, their credential and their size", asyn
     [device, "GET", "/api/remote", {}, "", 200, '"certificate"'],
     [site.local, "GET", "/api/remote", {}, "", 401],
     [site.local, "GET", file, own, "", 200, readFileSync(join(root, "amp.kicad_sch"), "utf8")],
+    [site.local, "GET", `${file}&commit=${"1".repeat(40)}`, own, "", 500],
     [site.local, "GET", `${file}/../../../secret`, own, "", 404],
     [site.local, "GET", `/api/plot?project=${projectId}`, own, "", 503, /^kicad-cli not found/],
     [site.local, "GET", `/api/em/field?project=${projectId}&run=1`, own, "", 404, "Not found"],

@@ -10,3 +10,4 @@ export type { LayerRow, PickPoint, ViewerHost } from "./viewer/ViewerHost.js";
 export type { Status } from "./viewer/ViewStatus.js";
 
 export const Board3DLazy = lazyView(() => import("./viewer/Board3D.js"), "Board3D");
+export const EmModel3DLazy = lazyView(() => import("./viewer/EmModel3D.js"), "EmModel3D");

@@ -77,11 +77,11 @@ async function likeness(what: string, scene: Scene, hidden: string[], svg: strin
 
   const { background } = scene.outline;
   const head = `width="${WIDTH}" height="${ours.height}" viewBox="${left} ${top} ${width} ${ours.height / scale}"`;
-  // The plot has each text once more, unseen, for searching; and it paints holes white, the colour of its paper.
+  // The plot has each text once more, unseen, for searching; and it paints a board's holes white or black.
   const plain = svg
     .replace(/width="[^"]*" height="[^"]*" viewBox="[^"]*"/, head)
     .replace(/<text[\s\S]*?<\/text>/g, "")
-    .replaceAll("#FFFFFF", hidden.length > 0 ? background : "#FFFFFF");
+    .replace(/#FFFFFF|#000000/g, (color) => (hidden.length > 0 ? background : color));
   const surface = theirs.getContext("2d");
   surface.fillStyle = background;
   surface.fillRect(0, 0, WIDTH, ours.height);

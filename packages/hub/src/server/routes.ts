@@ -183,7 +183,9 @@ async function file({ hub, response, query }: Get): Promise<void> {
     const data = await hub.readFile(field(query, "project"), field(query, "path"), commit);
     answer(response, 200, data, TEXT, commit === null ? NO_STORE : IMMUTABLE);
   } catch (error) {
-    answer(response, 404, refusalOf("Reading a file", error));
+    // A comparison takes a missing file for an empty one, so git's failure must not look like one.
+    const failed = error instanceof GitError || error instanceof GitMissingError;
+    answer(response, failed ? 500 : 404, refusalOf("Reading a file", error));
   }
 }
 

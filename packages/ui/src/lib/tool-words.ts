@@ -1,7 +1,10 @@
 // What the chat and the history call the agents' tools.
 
-import { activityWords, veskToolName } from "@gavrovesk/protocol/progress";
+import { recordOf } from "@gavrovesk/protocol/json";
+import { activityWords, commandWords, isTodoTool, veskToolName } from "@gavrovesk/protocol/progress";
 import type { ThreadItem, ThreadItemOf, ThreadState } from "@gavrovesk/protocol/state";
+import { clipLine } from "@gavrovesk/protocol/text";
+import { capitalize } from "./text.js";
 
 /** Our own tools; one that is not here is titled from its name. */
 export const TOOL_TITLES: ReadonlyMap<string, string> = new Map([
@@ -67,6 +70,18 @@ export const AGENT_TOOL_WORDS: ReadonlyMap<string, string> = new Map([
   ["ToolSearch", "Tools"],
   ["list_dir", "Listing"],
 ]);
+
+const SHELLS = new Set(["Bash", "PowerShell", "run_terminal_command"]);
+
+/** A tool call's short title, for lists of steps. */
+export function toolTitle(name: string, input: unknown): string {
+  const own = veskToolName(name, input);
+  if (own) return TOOL_TITLES.get(own) ?? capitalize(own.replaceAll("_", " "));
+  if (isTodoTool(name)) return "Tasks";
+  if (SHELLS.has(name))
+    return /^Running (DRC|ERC)$/.exec(commandWords(String(recordOf(input).command)))?.[1] ?? "Command";
+  return AGENT_TOOL_WORDS.get(name) ?? (clipLine(capitalize(name.trim().split(/\s+/, 2).join(" ")), 24) || "Working");
+}
 
 type Items = Pick<ThreadState, "items">;
 

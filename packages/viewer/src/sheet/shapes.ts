@@ -49,7 +49,7 @@ function paintFill(site: Site, form: Form, path: Path, lineColor: string, at?: P
   const own = colorOf(fill);
   if (type === "outline") area(inkPen(site, colorOf(part(form, "stroke")) ?? lineColor, at), path);
   else if (type === "background") area(inkPen(site, COLORS.bodyFill, at, behind), path);
-  else if (type === "color" && own) area(inkPen(site, own, at, behind), path);
+  else if (type === "color") area(inkPen(site, own ?? lineColor, at, behind), path);
   for (const slope of HATCHES.get(type) ?? [])
     hatch(inkPen(site, own ?? lineColor, at, behind), path, slope, USUAL_WIDTH * 14, USUAL_WIDTH / 2);
 }
