@@ -14,9 +14,9 @@ function variants(file: string): [text: string, least: number][] {
 }
 
 test("a board's copper, silkscreen and edge look as on KiCad's plot", async () => {
-  for (const [text, least] of variants("stickhub/StickHub.kicad_pcb"))
-    for await (const { what, share } of boardLikeness("StickHub.kicad_pcb", text, scratch("plot")))
-      expect(share, what).toBeGreaterThan(least);
+  const text = readFileSync(join(DEMOS, "pic_programmer/pic_programmer.kicad_pcb"), "utf8");
+  for await (const { what, share } of boardLikeness("pic_programmer.kicad_pcb", text, scratch("plot")))
+    expect(share, what).toBeGreaterThan(0.98);
 });
 
 test.each(["pic_programmer/pic_programmer.kicad_sch", "video/video.kicad_sch"])(

@@ -3,7 +3,6 @@ import { BoxTree } from "@gavrovesk/viewer/boxtree";
 import { numberNets } from "@gavrovesk/viewer/numbernets";
 import { paint, type Surface } from "@gavrovesk/viewer/paint";
 import { candidatesAt, readScene } from "@gavrovesk/viewer/scene";
-import { createCanvas } from "@napi-rs/canvas";
 import { expect, test } from "vitest";
 import { random } from "../../../testing/kicad.js";
 
@@ -58,7 +57,7 @@ test("a click finds footprints, symbols and sheets, and tracks and vias on the l
 
 test("nothing but broken brackets makes it throw or hang", () => {
   const next = random(20);
-  const surface = createCanvas(60, 60).getContext("2d") as unknown as Surface;
+  const surface = new Proxy({} as Surface, { get: () => () => ({ width: 1 }) });
   const odd = ["", "0", "-1", "1e308", "1e9", "1e-300", "x", "(y)"];
   for (const [kind, text] of [
     ["pcb", BOARD],

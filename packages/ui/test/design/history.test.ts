@@ -1,0 +1,125 @@
+import {
+  noBrief,
+  noLayout,
+  noUsage,
+  type ProjectState,
+  type RestoreRecord,
+  type ThreadState,
+} from "@gavrovesk/protocol/state";
+import { expect, test } from "vitest";
+import { historyVersions, projectHistoryEntries } from "../../src/history/entries.js";
+import { baseInEffect, compareBases, compareVersions } from "../../src/stages/design/versions.js";
+
+const files = [{ path: "a.kicad_pcb", status: "M" as const }];
+const step = (commit: string, toolId: string | null = null) => ({
+  commit,
+  parent: null,
+  toolId,
+  files,
+  tree: `${commit}-tree`,
+});
+
+const CHAT: ThreadState = {
+  ...{ id: "t", projectId: "p", title: "Route", harness: "h", sessionId: null, runningTurn: null, mode: "direct" },
+  ...{ usage: noUsage(), createdAt: 0, updatedAt: 0, draft: null },
+  steps: [step("c0"), step("c1", "call"), step("c2")],
+  turns: { one: { base: "c0", steps: ["c1", "c2"] }, idle: { base: "c2", steps: [] } },
+  items: [
+    { kind: "message", id: "m", role: "user", text: "Move R1", at: 1 },
+    { kind: "tool", id: "call", name: "Bash", input: { command: "kicad-cli pcb drc a" }, state: "ok", at: 2 },
+    { kind: "turn-end", turnId: "one", status: "completed", at: 3 },
+    { kind: "turn-end", turnId: "idle", status: "completed", at: 4 },
+    { kind: "draft", outcome: "approved", files, before: "c2", step: "c3", held: true, at: 5 },
+  ],
+};
+
+const project = (more: Partial<ProjectState> = {}): ProjectState => ({
+  ...{ id: "p", name: "p", root: "/p", checkpoints: [], restores: [], comments: [], tree: null, historyError: null },
+  ...more,
+});
+
+const restore = (at: number, more: Partial<RestoreRecord>): RestoreRecord => ({
+  ...{
+    to: "x",
+    before: `b${at}`,
+    after: `a${at}`,
+    files,
+    threadId: null,
+    at,
+    beforeTree: null,
+    afterTree: null,
+    undo: false,
+  },
+  ...more,
+});
+
+const rows = (state: ProjectState) =>
+  projectHistoryEntries(state, { t: CHAT }).map(
+    ({ title, source, act }) => `${title} | ${source} | ${act?.label} ${act?.commit}`,
+  );
+
+test("everything that changed the project has a row with its way back, the newest first", () => {
+  const revision = (rev: number, source: "edit" | "board" | "undo", labels: string[] = []) =>
+    ({ rev, at: 10 + rev, by: { kind: "person" }, threadId: null, source, after: `r${rev}`, labels }) as const;
+  const state = project({
+    checkpoints: [{ id: "k", name: "v1", commit: "c9", at: 6 }],
+    applies: [{ label: "tune", before: "c4", after: "c5", at: 7 }],
+    swaps: [{ ref: "U1", to: "LM358", before: "", at: 8 }],
+    restores: [restore(9, { files: [] })],
+    brief: { ...noBrief(0), head: "r2", log: [revision(1, "edit", ["REQ-1"]), revision(2, "undo")] },
+    layout: { ...noLayout(0), log: [revision(3, "edit", ["a", "b", "c", "d"]), revision(4, "board")] },
+  });
+  expect(rows(state)).toEqual([
+    "Layout: a, b, c, +1 | Person | Restore r3",
+    "Rev 2 | Brief · Person · Undo | undefined undefined",
+    "REQ-1 | Brief · Person | Restore r1",
+    "U1 replaced with LM358 |  | undefined undefined",
+    "Tune applied |  | Undo c4",
+    "“v1” | Saved version | Restore c9",
+    "Applied · 1 file | Chat “Route” | Undo c2",
+    "Move R1 | Chat “Route” | Undo c0",
+  ]);
+  expect(
+    projectHistoryEntries(state, { t: CHAT })
+      .at(-1)
+      ?.steps?.map(({ title }) => title),
+  ).toEqual(["1 · DRC", "2 · End of reply"]);
+  expect(historyVersions(state, [CHAT]).map(({ commit }) => commit)).toEqual(["c2", "c1", "c2", "c3"]);
+});
+
+test("an undone reply offers Redo, and Undo again once it is redone", () => {
+  const undo = restore(6, { to: "c0", undid: "c2", undo: true, threadId: "t" });
+  expect(rows(project({ restores: [undo] }))).toEqual([
+    "Undone · 1 file | Chat “Route” | Redo b6",
+    expect.anything(),
+    "Move R1 | Chat “Route” | Redo b6",
+  ]);
+  expect(rows(project({ restores: [undo, restore(7, { to: "b6", undid: "a6" })] })).at(-1)).toMatch(/Undo c0$/);
+});
+
+test("a comparison starts from the chosen base, else the chat's start, else the newest version to go back to", () => {
+  const state = project({
+    checkpoints: [{ id: "k", name: "v1", commit: "b1", at: 50 }],
+    restores: [restore(1, {}), restore(2, { beforeTree: "same" }), restore(3, { beforeTree: "same" }), restore(4, {})],
+  });
+  const draft = { base: "d0", head: "d1", files, summary: [], note: null, at: 99 };
+  const staging = { ...CHAT, steps: [], draft };
+  expect(compareVersions(state, staging).map(({ id }) => id)).toEqual([
+    "k",
+    "before-3",
+    "before-4",
+    "draftbase-t",
+    "draft-t",
+  ]);
+  const base = (chosen: Parameters<typeof baseInEffect>[0], thread: ThreadState | null) => {
+    const versions = compareVersions(state, thread);
+    return baseInEffect(chosen, compareBases(versions, thread), versions)?.commit;
+  };
+  expect([base("previous", CHAT), base("cp:gone", CHAT), base("cp:before-3", CHAT), base("start", staging)]).toEqual([
+    "c2",
+    "c0",
+    "b3",
+    "b1",
+  ]);
+  expect(compareBases(compareVersions(project(), null), null)).toEqual([]);
+});

@@ -1,0 +1,78 @@
+import { readFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { parseNetlist } from "@gavrovesk/hub/kicad/netlist";
+import { children, parseSexpr } from "@gavrovesk/protocol/kicad/sexpr";
+import { pathOf, pointOf } from "@gavrovesk/viewer/forms";
+import { distanceToPath } from "@gavrovesk/viewer/geometry";
+import { expect, test } from "vitest";
+import { DEMOS, filesBelow, netlistText, rounds } from "../../../../testing/kicad.js";
+import { schematicPins } from "../../src/lib/kicad-text.js";
+import { FileItems } from "../../src/stages/design/items.js";
+
+const roots =
+  rounds(1) > 1
+    ? filesBelow(DEMOS, ".kicad_pro")
+        .map((file) => file.replace(/pro$/, "sch"))
+        .filter((file) => filesBelow(dirname(file), ".kicad_sch").includes(file))
+    : ["pic_programmer/pic_programmer.kicad_sch", "complex_hierarchy/complex_hierarchy.kicad_sch"].map((file) =>
+        join(DEMOS, file),
+      );
+
+test.each(roots)("each pin that the netlist of %s connects lies on a wire, a label or another pin", (root) => {
+  const attached = new Set<string>();
+  for (const file of filesBelow(dirname(root), ".kicad_sch")) {
+    const text = readFileSync(file, "utf8");
+    const sheet = parseSexpr(text)!;
+    const pins = schematicPins(text);
+    const labels = ["label", "global_label", "hierarchical_label"].flatMap((name) => children(sheet, name));
+    const paths = [
+      ...children(sheet, "wire").map(pathOf),
+      ...labels.map((label) => [...pointOf(label, "at"), ...pointOf(label, "at")]),
+    ];
+    for (const { ref, pin, x, y } of pins) {
+      const meets = pins.some(
+        (other) => (other.ref !== ref || other.pin !== pin) && Math.hypot(other.x - x, other.y - y) < 0.001,
+      );
+      if (meets || paths.some((path) => distanceToPath(path, x, y) < 0.001)) attached.add(`${ref}.${pin}`);
+    }
+  }
+  // A hidden power pin is connected by its name.
+  const nodes = parseNetlist(netlistText(root))
+    .nets.filter((net) => net.nodes.length > 1)
+    .flatMap((net) => net.nodes);
+  const loose = nodes.filter((node) => !attached.has(`${node.ref}.${node.pin}`) && !node.type?.startsWith("power_in"));
+  expect(loose).toEqual([]);
+});
+
+const PART =
+  '(footprint "a" (at 10 10) (uuid "part") (property "Reference" "R1") (pad "1" smd rect (at 1 0) (size 4 4) (net 1 "A")))';
+const TRACK = '(segment (start 0 10) (end 9 10) (width 0.4) (layer "F.Cu") (net 1) (uuid "track"))';
+const board = (...items: string[]) => `(kicad_pcb (net 1 "A") ${items.join(" ")})`;
+
+test("a track near a click wins over a footprint and over nothing, but not over a via", () => {
+  const items = new FileItems("pcb", board(PART, TRACK, '(via (at 9 10) (uuid "via"))'));
+  const picked = (id: string | null, y: number) => items.pick(id, { x: 8.5, y, tol: 0.1 })?.key;
+  expect([
+    picked("part", 10.29),
+    picked(null, 10.29),
+    picked("part", 10.31),
+    picked(null, 10.31),
+    picked("via", 10),
+  ]).toEqual(["track", "track", "part", undefined, "via"]);
+  expect(items.pick("track", null)).toEqual({ key: "track", label: "Track on F.Cu", net: "A" });
+});
+
+test("a net is framed by its pads, else by its parts", () => {
+  const items = new FileItems("pcb", board(PART));
+  expect(items.focusBox({ name: "A", nodes: [] })).toEqual({ x1: 9, y1: 8, x2: 13, y2: 12 });
+  expect(items.focusBox({ name: "B", nodes: [{ ref: "R1", pin: "2" }] })).toEqual(items.focusBox("R1"));
+  expect(items.focusBox("R2")).toBeUndefined();
+});
+
+test("only a base that lacks the file makes everything new; one that is broken makes no comparison", () => {
+  const items = new FileItems("pcb", board(PART, TRACK));
+  const rows = (base: string | null) => items.changesSince(base)?.map(({ label, detail }) => `${label}: ${detail}`);
+  expect(rows(null)).toEqual(["R1: added", "Track on F.Cu: added"]);
+  expect(rows(board(PART.replace("10 10", "9 9"), TRACK, "(via (uuid v))"))).toEqual(["R1: moved", "Via: removed"]);
+  expect(rows("(kicad_pcb")).toBeUndefined();
+});

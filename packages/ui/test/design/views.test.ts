@@ -1,0 +1,43 @@
+import { Sphere, Vector3 } from "three";
+import { expect, test } from "vitest";
+import { exaggeratedZ, stackExaggeration } from "../../src/lib/em-stack.js";
+import { ImageCache } from "../../src/viewer/ImageCache.js";
+import { Orbit } from "../../src/viewer/three/orbit.js";
+
+test("a picture is fetched once, closed when no mark shows it, and asked for again after a failure", async () => {
+  const log: string[] = [];
+  const load = async (url: string) => {
+    log.push(`load ${url}`);
+    if (url === "bad") throw new Error("404");
+    return { close: () => void log.push(`close ${url}`) };
+  };
+  const cache = new ImageCache(load, () => log.push("arrived"));
+  cache.keep(["a", "late", "bad"]);
+  cache.keep(["a", "bad"]);
+  await new Promise(setImmediate);
+  expect([cache.get("a") !== null, cache.get("late")]).toEqual([true, null]);
+  cache.keep(["bad"]);
+  expect(log).toEqual(["load a", "load late", "load bad", "arrived", "close late", "close a", "load bad"]);
+});
+
+test("the 3D camera snaps and turns at its distance, and keeps its place without perspective", () => {
+  const orbit = new Orbit(null, () => {});
+  orbit.surround(new Sphere(new Vector3(), 2));
+  orbit.view("front");
+  const far = orbit.camera.position.z;
+  const near = (x: number, y: number, z: number) =>
+    expect(orbit.camera.position.distanceTo(new Vector3(x, y, z))).toBeLessThan(0.01);
+  orbit.rotate(20);
+  orbit.snap();
+  near(0, 0, far);
+  orbit.setOrtho(true);
+  orbit.rotate(90);
+  orbit.setOrtho(false);
+  orbit.zoomBy(2);
+  near(far / 2, 0, 0);
+});
+
+test("a thin stack is drawn thicker, and the air round it is not", () => {
+  expect([stackExaggeration(20, 1.6), stackExaggeration(40, 0.2), stackExaggeration(40, 0)]).toEqual([1, 6, 1]);
+  expect([-3, -1, 0, 2].map(exaggeratedZ(0, -1, 6))).toEqual([-8, -6, 0, 2]);
+});
