@@ -37,7 +37,7 @@ export function HistoryPanel(props: HistoryPanelProps) {
   return (
     <>
       <div className="history-head row">
-        <Segmented label="Show" options={FILTERS} value={filter} onChange={setFilter} />
+        <Segmented label="Show" options={FILTERS} value={filter} onChange={(group) => setFilter(group)} />
         <div className="end">
           {actions.restoring && <Spinner />}
           <IconButton

@@ -1,12 +1,12 @@
 // The views that the shell places but that belong to other folders. One that is not listed is left out. All but the agent
-// pane, which the first screen shows, are fetched when first shown:
-//
-//     HistoryPanel: lazyView(() => import("../history/HistoryPanel.js"), "HistoryPanel"),
+// pane, which the first screen shows, are fetched when first shown.
 
-import type { ById, ProjectState, ThreadState } from "@gavrovesk/protocol/state";
+import type { ById, DocLogEntry, ProjectState, ThreadState } from "@gavrovesk/protocol/state";
 import type { SetupRow } from "@gavrovesk/protocol/wire/system";
 import type { ComponentType, ReactNode } from "react";
 import type { AgentPaneProps, SideChatProps } from "../chat/inputs.js";
+import type { DesignVersion } from "../history/entries.js";
+import { lazyView } from "../kit.js";
 import type { SettingsDialogProps } from "../settings/panes.js";
 import type { HistoryActions } from "./actions.js";
 
@@ -21,7 +21,9 @@ interface Pieces {
   SetupRowView?: ComponentType<SetupRowProps>;
 }
 
-export const PIECES: Pieces = {};
+export const PIECES: Pieces = {
+  HistoryPanel: lazyView(() => import("../history/HistoryPanel.js"), "HistoryPanel"),
+};
 
 interface InspectorViewProps {
   project: ProjectState;
@@ -51,6 +53,13 @@ export interface NetInspectorProps extends InspectorViewProps {
 export interface HistoryExtra {
   /** The group shown first. */
   group?: "all" | "design" | "brief" | "layout";
+  /** On the design stage: the id of the version that shows, and how to show another (null: the files on disk). */
+  shown?: string;
+  onShow?(version: DesignVersion | null): void;
+  /** On the Brief stage: the commit of the revision that shows, how to show another, and its own way to restore one. */
+  briefShown?: string | null;
+  onBrief?(revision: DocLogEntry): void;
+  restoreBrief?(commit: string): void;
 }
 
 export interface HistoryPanelProps extends HistoryExtra {

@@ -13,7 +13,6 @@ import type { Place } from "./route.js";
 /** Two with one key are the same. */
 export interface Attachment extends PickedItem {
   key: string;
-  net?: string;
   /** The key of a line of the bill of materials. */
   line?: string;
 }

@@ -81,6 +81,8 @@ export interface PickedItem {
   ref?: string;
   uuid?: string;
   file?: string;
+  /** Of a track or a via. */
+  net?: string;
 }
 
 export interface DesignStageProps extends StageProps, InspectorProps {

@@ -3,6 +3,7 @@
 //     review: lazyView(() => import("./review/ReviewStage.js"), "ReviewStage"),
 
 import type { ComponentType } from "react";
+import { lazyView } from "../kit.js";
 import type {
   BriefStageProps,
   DesignStageProps,
@@ -24,4 +25,6 @@ interface StageViews {
   fab?: ComponentType<FabStageProps>;
 }
 
-export const STAGE_VIEWS: StageViews = {};
+export const STAGE_VIEWS: StageViews = {
+  design: lazyView(() => import("./design/DesignStage.js"), "DesignStage"),
+};

@@ -25,7 +25,7 @@ export interface FileViewProps {
   /** Of a board. */
   layers: LayerView | null;
   picked: readonly PickedItem[];
-  onPick(pick: PickedItem & { net?: string }, shift: boolean): void;
+  onPick(pick: PickedItem, shift: boolean): void;
   focus: ItemFocus | null;
   frame?: FocusRequest<{ box: Box }> | null;
   /** To highlight. */

@@ -30,7 +30,7 @@ export function useDrawer({ view, setView, asideKey, onCloseAside }: DesignStage
     /** Only the open tab's body is made. */
     render: (bodies: Partial<Record<DrawerTab, () => ReactNode>>) =>
       active && (
-        <SideDrawer
+        <SideDrawer<DrawerTab>
           tabs={listed.map((id) => ({
             id,
             label: id === "inspector" ? "Inspector" : ICONS[id].label,

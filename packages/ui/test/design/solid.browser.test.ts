@@ -1,0 +1,66 @@
+import { appendFileSync } from "node:fs";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { look } from "../../../../testing/browser.js";
+import { rounds } from "../../../../testing/kicad.js";
+import { openDesign } from "./page.js";
+
+/** How many pixels in the middle of the 3D view, clear of its controls, are not its background. */
+async function ink(page: Page): Promise<number> {
+  const box = (await page.getByRole("img", { name: "Board in 3D" }).boundingBox())!;
+  const png = await page.screenshot({
+    clip: { x: box.x + 20, y: box.y + 80, width: box.width - 40, height: box.height - 160 },
+  });
+  return page.evaluate(async (base64) => {
+    const picture = await createImageBitmap(new Blob([Uint8Array.from(atob(base64), (byte) => byte.charCodeAt(0))]));
+    const context = new OffscreenCanvas(picture.width, picture.height).getContext("2d")!;
+    context.drawImage(picture, 0, 0);
+    const pixels = new Uint32Array(context.getImageData(0, 0, picture.width, picture.height).data.buffer);
+    return pixels.filter((pixel) => pixel !== 0xff1a1817).length;
+  }, png.toString("base64"));
+}
+
+const BOARDS = {
+  ecc83: "ecc83-pp.kicad_pcb",
+  ...(rounds(1) > 1 && { stickhub: "StickHub.kicad_pcb", video: "video.kicad_pcb" }),
+};
+
+test.each(Object.entries(BOARDS))(
+  "%s shows in 3D from each side, and offers a rebuild when it changed",
+  async (demo, file) => {
+    const { page, root } = await openDesign("layout", { demo });
+    await page.getByRole("tab", { name: "3D" }).click();
+    await page.getByRole("img", { name: "Board in 3D" }).waitFor();
+    await page.locator(".viewer").getByRole("status").waitFor({ state: "detached" });
+    await look(page, `3d-${demo}`);
+    const seen = new Set<number>();
+    for (const label of ["Top", "Bottom", "Front", "Back", "Left", "Right", "Iso"]) {
+      if (label === "Iso") await page.getByRole("tab", { name: "Ortho" }).click();
+      await page.getByLabel("View", { exact: true }).selectOption({ label });
+      const pixels = await ink(page);
+      expect(pixels, label).toBeGreaterThan(500);
+      expect(pixels, label).toBeLessThan(400_000);
+      seen.add(pixels);
+    }
+    expect(seen.size).toBeGreaterThan(4);
+
+    appendFileSync(join(root, file), "\n");
+    await page.getByRole("button", { name: "Rebuild 3D" }).waitFor();
+    await page.route("**/api/glb*", (route) => route.fulfill({ status: 500, body: "No board outline." }));
+    await page.getByRole("button", { name: "Rebuild 3D" }).click();
+    await page.getByTitle("No board outline.").getByText("3D export failed").waitFor();
+  },
+);
+
+test("a browser without WebGL gets a sentence", async () => {
+  const initScript = () => {
+    const { getContext } = HTMLCanvasElement.prototype;
+    HTMLCanvasElement.prototype.getContext = function (this: HTMLCanvasElement, kind: string) {
+      return kind === "2d" ? getContext.call(this, kind) : null;
+    } as typeof getContext;
+  };
+  const { page } = await openDesign("layout", { demo: "ecc83", initScript });
+  await page.getByRole("tab", { name: "3D" }).click();
+  await page.getByText("This browser can’t show 3D: it has no WebGL.").waitFor();
+});

@@ -1,0 +1,147 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { BoardFile } from "@gavrovesk/kicad/board";
+import { itemsOf } from "@gavrovesk/protocol/kicad/compare";
+import { distance } from "@gavrovesk/protocol/point";
+import { pointOf } from "@gavrovesk/viewer/forms";
+import { expect, test } from "vitest";
+import { look } from "../../../../testing/browser.js";
+import { camera, colorAt, markedAt, near, onScreen, openDesign, sharp } from "./page.js";
+
+const DEMO = "pic_programmer";
+const BOARD = "pic_programmer.kicad_pcb";
+const PICKED: [number, number, number] = [0xe0, 0x8a, 0x4c];
+const CHANGED: [number, number, number] = [0xe0, 0xa6, 0x3a];
+const HOLE = "26,196,210,255";
+
+function itemsIn(root: string, file: string) {
+  const items = itemsOf(file.endsWith("pcb") ? "pcb" : "sch", readFileSync(join(root, file), "utf8"))!;
+  const middleOf = (ref: string) => {
+    const { x1, y1, x2, y2 } = items.find((item) => item.ref === ref)!.box!;
+    return [(x1 + x2) / 2, (y1 + y2) / 2] as const;
+  };
+  return { items, middleOf };
+}
+
+test("a click picks a footprint, a track and a symbol; wheel, drag and Layers change the picture", async () => {
+  const { page, root } = await openDesign("layout", { demo: DEMO, browser: { deviceScaleFactor: 1.5 } });
+  const click = async (x: number, y: number) => page.mouse.click(...(await onScreen(page, x, y)));
+  const { items, middleOf } = itemsIn(root, BOARD);
+  const length = ({ form }: (typeof items)[number]) => distance(pointOf(form, "start"), pointOf(form, "end"));
+  const [track] = items.filter(({ label }) => label === "Track on F.Cu").sort((a, b) => length(b) - length(a));
+  const [[x1, y1], [x2, y2]] = [pointOf(track!.form, "start"), pointOf(track!.form, "end")];
+  const onTrack = [(x1 + x2) / 2, (y1 + y2) / 2] as const;
+  await click(...onTrack);
+  await expect.poll(() => markedAt(page, PICKED)).toEqual(near(...onTrack, 1));
+  await click(...middleOf("P101"));
+  await expect.poll(() => markedAt(page, PICKED)).toEqual(near(...middleOf("P101"), 1));
+
+  await page.getByRole("button", { name: "Layers" }).click();
+  await look(page, "layout");
+  const before = await camera(page);
+  const pointer = (await onScreen(page, ...onTrack)).map(Math.round) as [number, number];
+  await page.mouse.move(...pointer);
+  await page.mouse.wheel(0, -1200);
+  await expect.poll(async () => (await camera(page)).zoom / before.zoom).toBeGreaterThan(2);
+  await page.mouse.down({ button: "middle" });
+  await page.mouse.move(pointer[0] - 60, pointer[1] + 40);
+  await page.mouse.up({ button: "middle" });
+  expect(distance(await onScreen(page, ...onTrack), [pointer[0] - 60, pointer[1] + 40])).toBeLessThan(12);
+  await page.getByRole("button", { name: "F.Cu", exact: true }).click();
+  const onCopper = [onTrack[0] + (x2 - x1) / 8, onTrack[1] + (y2 - y1) / 8] as const;
+  await expect.poll(() => colorAt(page, ...onCopper)).toBe("200,52,52,255");
+  await page.getByRole("button", { name: "Hide F.Cu" }).click();
+  await expect.poll(() => colorAt(page, ...onCopper)).toBe("0,16,35,255");
+  await page.getByRole("button", { name: "Fit" }).click();
+  expect(await camera(page)).toEqual(before);
+
+  await page.getByRole("button", { name: /^Schematic/ }).click();
+  await page.getByRole("img", { name: "Schematic" }).waitFor();
+  await sharp(page);
+  const symbol = itemsIn(root, "pic_programmer.kicad_sch").middleOf("J1");
+  await click(...symbol);
+  await expect.poll(() => markedAt(page, PICKED)).toEqual(near(...symbol, 1));
+  await look(page, "schematic");
+});
+
+test("one finger pans and two zoom", async () => {
+  const { page } = await openDesign("layout", { demo: DEMO, browser: { hasTouch: true } });
+  const devtools = await page.context().newCDPSession(page);
+  const touch = async (...steps: number[][]) => {
+    for (const [i, xs] of [...steps, []].entries()) {
+      const type = i === 0 ? "touchStart" : xs.length > 0 ? "touchMove" : "touchEnd";
+      await devtools.send("Input.dispatchTouchEvent", { type, touchPoints: xs.map((x, id) => ({ x, y: 400, id })) });
+    }
+  };
+  const { x, zoom } = await camera(page);
+  await touch([500], [600]);
+  await expect.poll(async () => (await camera(page)).x).toBeCloseTo(x - 100 / zoom);
+  await touch([500, 600], [450, 650]);
+  await expect.poll(async () => (await camera(page)).zoom).toBeCloseTo(2 * zoom);
+});
+
+test("an agent's edit shows in Compare where the person was looking, and History shows and restores what was", async () => {
+  const move = { tool: "pcb_edit", input: { ops: [{ op: "move", ref: "P101", by: [0, -6], tracks: "leave" }] } };
+  const { page, root, projectId, harness, ask } = await openDesign("layout", {
+    demo: DEMO,
+    script: { turns: [[move]] },
+  });
+  const button = (name: string | RegExp) => page.getByRole("button", { name, exact: true });
+  const original = readFileSync(join(root, BOARD), "utf8");
+  const [x, y] = new BoardFile(BOARD, original).footprint("P101")!.at;
+  expect(await button("Compare").count()).toBe(0);
+  await button("History").click();
+  await page.getByText("No versions").waitFor();
+  await button("Name current version").click();
+  await page.getByLabel("Version name").fill(" First ");
+  await page.keyboard.press("Enter");
+  await button("Compare").click();
+  await page.getByText("No changes").waitFor();
+  await page.mouse.move(...(await onScreen(page, x, y)));
+  await page.mouse.wheel(0, -400);
+  await expect.poll(async () => (await camera(page)).zoom).toBeGreaterThan(4);
+  const zoomed = await camera(page);
+
+  const { threadId } = await ask("thread.create", { projectId, harness, mode: "direct" });
+  await ask("turn.send", { threadId, text: "Move the hole" });
+  await page.getByText("1 changed").waitFor();
+  await expect.poll(() => markedAt(page, CHANGED)).toEqual(near(x, y - 3, 1));
+  await expect.poll(() => colorAt(page, x, y - 6)).toBe(HOLE);
+  expect(await camera(page)).toEqual(zoomed);
+  await button(/^P101.* moved$/).click();
+  expect(await camera(page)).toEqual(near(x, y - 3, 1));
+  await look(page, "compare");
+
+  await page.route("**/api/file?*commit=*", (route) => route.fulfill({ status: 500, body: "git failed" }), {
+    times: 1,
+  });
+  await button("Compare").click();
+  await button("Compare").click();
+  await page.getByText("Can’t compare").waitFor();
+  await button("Compare").click();
+
+  await button("History").click();
+  await button(/^Move the hole/).waitFor();
+  await button(/^“First” Saved version/).click();
+  await expect.poll(() => colorAt(page, x, y)).toBe(HOLE);
+  await look(page, "history");
+  await button("Restore").click();
+  await page.getByTitle("Your files are saved first").click();
+  await page.getByText("Your files", { exact: true }).waitFor();
+  expect(readFileSync(join(root, BOARD), "utf8")).toBe(original);
+});
+
+test("what changed while the hub was stopped shows by itself, and a broken file says so", async () => {
+  const { page, root, killHub, startHub } = await openDesign("layout", { demo: DEMO });
+  const file = join(root, BOARD);
+  const text = readFileSync(file, "utf8");
+  const [x, y] = new BoardFile(BOARD, text).footprint("P101")!.at;
+  await killHub();
+  writeFileSync(file, text.replace(`(at ${x} ${y})`, `(at ${x} ${y - 8})`));
+  await startHub();
+  await expect.poll(() => colorAt(page, x, y - 8)).toBe(HOLE);
+
+  writeFileSync(file, text.slice(0, 5000));
+  await page.getByText("Can’t render").waitFor();
+  expect(await colorAt(page, x, y - 8)).toBe(HOLE);
+});
