@@ -33,17 +33,18 @@ export const onScreen = (page: Page, x: number, y: number) =>
     { x, y },
   );
 
-/** Red, green, blue and alpha at a point of the design, in the picture or in the marks over it. */
-export const colorAt = (page: Page, x: number, y: number, where: "picture" | "marks" = "picture") =>
+/** The picture's red, green, blue and alpha at a point of the design. */
+export const colorAt = (page: Page, x: number, y: number) =>
   page.evaluate(
-    ({ point, where }) => {
+    (point) => {
       const { camera, canvas } = __veskViewers.at(-1)!;
-      const spot = camera.toScreen(point);
-      const source = where === "picture" ? canvas : document.querySelector<HTMLCanvasElement>("canvas.marks");
-      const pixel = source?.getContext("2d")!.getImageData(spot.x * devicePixelRatio, spot.y * devicePixelRatio, 1, 1);
-      return [...(pixel?.data ?? [])].join();
+      const { x, y } = camera.toScreen(point);
+      return canvas
+        .getContext("2d")!
+        .getImageData(x * devicePixelRatio, y * devicePixelRatio, 1, 1)
+        .data.join();
     },
-    { point: { x, y }, where },
+    { x, y },
   );
 
 /** The middle of the marks in one colour, as a point of the design; null when there are none. */
