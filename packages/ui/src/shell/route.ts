@@ -49,5 +49,7 @@ export function resolveRoute({ projects, threads }: HubState, route: HashRoute) 
 }
 
 function routeHash({ project, stage, thread }: HashRoute): string {
-  return `#${new URLSearchParams({ ...(project && { p: project }), s: stage, ...(thread && { t: thread }) })}`;
+  // The viewers look for this word whenever one is made.
+  const debug = new URLSearchParams(location.hash.slice(1)).has("debug") ? "&debug" : "";
+  return `#${new URLSearchParams({ ...(project && { p: project }), s: stage, ...(thread && { t: thread }) })}${debug}`;
 }

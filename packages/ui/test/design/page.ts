@@ -14,7 +14,9 @@ export async function openDesign(stage: "schematic" | "layout" | "review", scene
 
 /** Waits until the picture is the sharp one of where the camera is. */
 export const sharp = (page: Page) =>
-  page.waitForFunction(() => "__veskViewers" in globalThis && __veskViewers.at(-1)?.sharp);
+  page.waitForFunction(
+    () => "__veskViewers" in globalThis && __veskViewers.at(-1)?.canvas.isConnected && __veskViewers.at(-1)?.sharp,
+  );
 
 export const camera = (page: Page) =>
   page.evaluate(() => {
