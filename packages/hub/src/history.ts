@@ -7,6 +7,7 @@ import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join, sep } from "node:path";
 import type { FileChange, Step } from "@gavrovesk/protocol/state";
+import { whyUnwritable } from "./design/write/unwritable.js";
 import { capture, type GivenFile } from "./history/capture.js";
 import {
   type Chain,
@@ -28,6 +29,8 @@ import {
   filesToRecord,
   retract,
 } from "./history/documents.js";
+import { diffAcross, Holders } from "./history/former.js";
+import { GitError } from "./history/git.js";
 import { type BlobHasher, blobHasher } from "./history/hasher.js";
 import { ignored, type MirrorOutcome, mirror } from "./history/mirror.js";
 import {
@@ -103,11 +106,13 @@ export interface Whereabouts {
 export class DesignHistory {
   readonly root: string;
   #repo: Promise<HistoryRepo> | null = null;
+  readonly #holders: Holders;
   /** The end of the queue of writes; it never fails. */
   #writes: Promise<unknown> = Promise.resolve();
 
   constructor(root: string) {
     this.root = root;
+    this.#holders = new Holders(root);
   }
 
   /** Where the history lives; a private repository is made when the project has none. */
@@ -130,6 +135,17 @@ export class DesignHistory {
     if (found && existsSync(found.gitDir)) return found;
     if (this.#repo === repo) this.#repo = null;
     return null;
+  }
+
+  /** The repository that has a version or a blob. */
+  async #holder(id: string): Promise<HistoryRepo> {
+    return this.#holders.of(await this.locate(), id);
+  }
+
+  /** The same, but null rather than a new repository. */
+  async #existingHolder(id: string): Promise<HistoryRepo | null> {
+    const repo = await this.existing();
+    return repo && this.#holders.of(repo, id);
   }
 
   /** Where the history lives and when it was last written, or null. */
@@ -161,7 +177,13 @@ export class DesignHistory {
   ): Promise<Step | null> {
     const line = chainOf(chain);
     checkChain(line);
-    return this.#queue(async () => capture(await this.locate(), this.root, line, { toolId, message, workTree, given }));
+    return this.#queue(async () => {
+      try {
+        return await capture(await this.locate(), this.root, line, { toolId, message, workTree, given });
+      } catch (error) {
+        throw existsSync(this.root) ? await whyUnwritable(this.root, error) : error;
+      }
+    });
   }
 
   /**
@@ -179,7 +201,7 @@ export class DesignHistory {
 
   /** A file at a version, as a checkout would write it. A `GitError` means that the version could not be read at all. */
   async read(commit: string, path: string): Promise<Buffer> {
-    const repo = await this.locate();
+    const repo = await this.#holder(commit);
     const name = `${repo.prefix}${path.split(sep).join("/")}`;
     try {
       return await gitBytesIn(repo, ["cat-file", "--filters", `${commit}:${name}`]);
@@ -191,15 +213,24 @@ export class DesignHistory {
   }
 
   async readBlobs(items: readonly { blob: string; path: string }[]): Promise<Buffer[]> {
-    return readBlobs(await this.locate(), items);
+    const repo = await this.locate();
+    try {
+      return await readBlobs(repo, items);
+    } catch (error) {
+      if (!(error instanceof GitError) || isPrivate(repo)) throw error;
+    }
+    // Some may be from before the project came to lie in this repository.
+    const contents: Buffer[] = [];
+    for (const item of items) contents.push(...(await readBlobs(await this.#holder(item.blob), [item])));
+    return contents;
   }
 
   async readRaw(blob: string): Promise<Buffer> {
-    return readRaw(await this.locate(), blob);
+    return readRaw(await this.#holder(blob), blob);
   }
 
   async tree(commit: string): Promise<Map<string, TreeEntry>> {
-    return readTree(await this.locate(), commit);
+    return readTree(await this.#holder(commit), commit);
   }
 
   /** Writes a version into a new temporary folder `dir`, which the caller removes; `root` is the project in it. */
@@ -215,11 +246,12 @@ export class DesignHistory {
 
   /** Writes a version into a folder, laid out like the work tree, and answers the project folder in it. */
   async materialize(commit: string, dir: string): Promise<string> {
-    return materialize(await this.locate(), this.root, commit, dir);
+    const [repo, holder] = [await this.locate(), await this.#holder(commit)];
+    return materialize(holder, this.root, commit, holder === repo ? dir : join(dir, repo.prefix));
   }
 
   async treeOf(commit: string | null): Promise<string | null> {
-    return commit ? revision(await this.locate(), `${commit}^{tree}`) : null;
+    return commit ? revision(await this.#holder(commit), `${commit}^{tree}`) : null;
   }
 
   /** Where the project lies in a folder laid out like the work tree. */
@@ -249,7 +281,7 @@ export class DesignHistory {
 
   /** The version recorded on a chain right after this one. */
   async nextOn(chain: Chain | string, commit: string): Promise<string | null> {
-    const repo = isCommitId(commit) ? await this.existing() : null;
+    const repo = isCommitId(commit) ? await this.#existingHolder(commit) : null;
     if (!repo) return null;
     const range = `${commit}..${chainRef(chainOf(chain))}`;
     return (await gitMaybeIn(repo, ["rev-list", "--reverse", "--ancestry-path", range]))?.split("\n")[0] || null;
@@ -257,7 +289,7 @@ export class DesignHistory {
 
   async has(commit: string): Promise<boolean> {
     if (!isCommitId(commit)) return false;
-    return (await gitMaybeIn(await this.locate(), ["cat-file", "-e", `${commit}^{commit}`])) !== null;
+    return (await gitMaybeIn(await this.#holder(commit), ["cat-file", "-e", `${commit}^{commit}`])) !== null;
   }
 
   /** Whether two paths that differ only in letter case name one file. */
@@ -279,11 +311,16 @@ export class DesignHistory {
 
   /** The design files that differ between two versions; without `from`, all of `to`. */
   async diff(from: string | null, to: string): Promise<FileChange[]> {
-    return diff(await this.locate(), from, to);
+    const repo = await this.#holder(to);
+    if (from === null || (await this.#holder(from)) === repo) return diff(repo, from, to);
+    return (await this.diffRaw(from, to)).flatMap(({ status, path }) => (status === "T" ? [] : { status, path }));
   }
 
   async diffRaw(from: string | null, to: string): Promise<RawChange[]> {
-    return diffRaw(await this.locate(), from, to);
+    const repo = await this.#holder(to);
+    if (from === null) return diffRaw(repo, from, to);
+    const other = await this.#holder(from);
+    return other === repo ? diffRaw(repo, from, to) : diffAcross({ repo: other, commit: from }, { repo, commit: to });
   }
 
   async blobHasher(paths: readonly string[], chain: Chain | string | null = null): Promise<BlobHasher> {
@@ -304,12 +341,12 @@ export class DesignHistory {
   }
 
   async documentFile(commit: string, name: string): Promise<Buffer | null> {
-    const repo = await this.existing();
+    const repo = await this.#existingHolder(commit);
     return repo && documentFile(repo, commit, name);
   }
 
   async commitInfo(commit: string): Promise<CommitInfo | null> {
-    const repo = await this.existing();
+    const repo = await this.#existingHolder(commit);
     return repo && commitInfo(repo, commit);
   }
 
@@ -330,7 +367,8 @@ export class DesignHistory {
   async setCheckpoint(id: string, commit: string | null): Promise<void> {
     if (!SAFE_ID.test(id)) throw new Error(`Not a checkpoint id: ${id}.`);
     const ref = checkpointRef(id);
-    await gitIn(await this.locate(), ["update-ref", ...(commit ? [ref, commit] : ["-d", ref])], IDENTITY);
+    const repo = await (commit ? this.#holder(commit) : this.locate());
+    await gitIn(repo, ["update-ref", ...(commit ? [ref, commit] : ["-d", ref])], IDENTITY);
   }
 
   ignored(repo: HistoryRepo, paths: readonly string[]): Promise<string[]> {

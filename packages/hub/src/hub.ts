@@ -121,6 +121,8 @@ export class Hub {
   readonly live = new Map<string, LiveDriver>();
   readonly nextUp = new Map<string, string>();
   readonly stopping = new Set<string>();
+  /** By chat: its steps and its turn's end that a full disk kept out of the log. */
+  readonly unstored = new Map<string, EventBody<"StepRecorded" | "TurnEnded">[]>();
   /** By chat: when clients were last told that its agent is busy. */
   readonly heard = new Map<string, number>();
 
@@ -328,8 +330,8 @@ export class Hub {
   removeProject(projectId: string) {
     projects.removeProject(this, projectId);
   }
-  readFile(projectId: string, relPath: string, commit?: string | null) {
-    return projects.readFile(this, projectId, relPath, commit);
+  readFile(projectId: string, relPath: string, commit?: string | null, options?: { confined?: boolean }) {
+    return projects.readFile(this, projectId, relPath, commit, options);
   }
 
   // hub/turns.ts

@@ -1,7 +1,7 @@
 // The hub's program: prepares the home, makes sure that no other hub serves it, starts the hub and its server, and ends
 // them when told to. The desktop shell reads what it prints, so nothing else may go to the standard output.
 
-import { chmodSync, existsSync, mkdirSync, readdirSync, rmSync } from "node:fs";
+import { chmodSync, existsSync, mkdirSync, readdirSync, rmSync, statfsSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
@@ -11,6 +11,7 @@ import { reasonOf } from "@gavrovesk/protocol/text";
 import { agentBins } from "./agents/templates.js";
 import { Auth, loadSecret } from "./auth.js";
 import { appendPath, homeNeedsWarning, makeHomePrivate } from "./env.js";
+import { codeOf } from "./files.js";
 import { gitAvailable, gitMissingMessage } from "./history/git.js";
 import { apiSockets } from "./kicad/api/sockets.js";
 import { findKicadCli, kicadCliVersion, useKicadConfig } from "./kicad/cli.js";
@@ -28,6 +29,7 @@ const LEFTOVERS = /^(?:agent|open-vesk)-/;
 
 const { home, ui, open, ...wanted } = options();
 const privateDir = join(home, "run");
+process.on("uncaughtException", failedToStart);
 await prepareHome();
 const auth = new Auth(await loadSecret(home), join(home, "sessions.json"));
 await takeHome();
@@ -72,6 +74,7 @@ const server = await startServer(hub, { port, uiDir: hasUi ? uiDir : null, annou
 });
 port = server.port;
 writeLock(home, port);
+process.off("uncaughtException", failedToStart);
 endWhenTold();
 
 const noUi = ui
@@ -112,6 +115,15 @@ async function takeHome(): Promise<void> {
     if (holdHome(home)) return;
     if (Date.now() > until) fail(`Another hub serves ${home}, and it does not answer. End it first.`);
   }
+}
+
+/** SQLite has several codes for a disk without room, so the disk itself is asked too. */
+function failedToStart(error: unknown): never {
+  const room = existsSync(home) ? statfsSync(home).bavail : null;
+  if (room === 0 || ["ENOSPC", "EDQUOT", "SQLITE_FULL"].includes(codeOf(error) ?? ""))
+    fail(`The disk that holds ${home} is full. Make room on it and start Vesk again.`);
+  console.error(error);
+  process.exit(1);
 }
 
 function fail(problem: string): never {

@@ -2,7 +2,7 @@
 // A file is told once it has been quiet for a moment and reads whole, since KiCad writes large boards in pieces.
 
 import { createHash } from "node:crypto";
-import { type Dirent, type FSWatcher, lstatSync, watch } from "node:fs";
+import { type Dirent, type FSWatcher, lstatSync, type Stats, statSync, watch } from "node:fs";
 import { readdir, readFile, stat } from "node:fs/promises";
 import { join, sep } from "node:path";
 import { MB } from "./run.js";
@@ -18,7 +18,7 @@ export interface FileChange {
 export interface WatchOptions {
   /** How long a file is quiet before it is read. */
   settleMs?: number;
-  /** How often the files are looked at once the system's limit of watches is reached. */
+  /** How often the root is looked at, and the files once the system's limit of watches is reached. */
   pollMs?: number;
   watch?: typeof watch;
   system?: NodeJS.Platform;
@@ -64,8 +64,10 @@ export class ProjectWatcher {
   readonly #system: NodeJS.Platform;
   /** The one recursive watch of systems that have such. */
   #whole: FSWatcher | null = null;
-  /** On Linux one watch for each folder; the inode tells a folder from its successor of the same name. */
-  readonly #folders = new Map<string, { watcher: FSWatcher; inode: number }>();
+  /** On Linux one watch for each folder; `id` tells a folder from its successor of the same name. */
+  readonly #folders = new Map<string, { watcher: FSWatcher; id: string }>();
+  /** No watch tells of a root that is made anew, so it is looked at from time to time. */
+  #rootCheck: NodeJS.Timeout | null = null;
   #poll: NodeJS.Timeout | null = null;
   #seen: Map<string, string> | null = null;
   readonly #timers = new Map<string, NodeJS.Timeout>();
@@ -81,11 +83,31 @@ export class ProjectWatcher {
   }
 
   start(): void {
-    if (this.#whole || this.#folders.size > 0 || this.#poll) return;
-    if (this.#system === "linux") {
-      void this.#watchFolder("", false);
-      return;
+    if (this.#rootCheck) return;
+    let watched = this.#watchRoot(false);
+    const check = setInterval(async () => {
+      const now = await stat(this.root).then(idOf, () => null);
+      if (this.#rootCheck === check && now !== watched) watched = this.#watchRoot(true);
+    }, this.#pollMs).unref();
+    this.#rootCheck = check;
+  }
+
+  /** Answers which folder it is; null while there is none. In a root that has come later, all files are news. */
+  #watchRoot(later: boolean): string | null {
+    this.#unwatchAll();
+    for (const path of this.#versions.keys()) this.#note(path);
+    let id: string;
+    try {
+      id = idOf(statSync(this.root));
+    } catch {
+      return null; // gone, or out of reach
     }
+    if (this.#system === "linux") void this.#watchFolder("", later);
+    else this.#watchWhole(later);
+    return id;
+  }
+
+  #watchWhole(later: boolean): void {
     try {
       this.#whole = this.#watch(this.root, { recursive: true }, (_event, name) => {
         if (name) this.#note(name.split(sep).join("/"));
@@ -95,14 +117,25 @@ export class ProjectWatcher {
     }
     this.#whole.on("error", (error) => {
       console.error(`Watching ${this.root} stopped: ${error.message}`);
-      this.stop();
+      this.#unwatchAll();
     });
+    const whole = this.#whole;
+    if (later)
+      void scan(this.root).then((files) => {
+        if (this.#whole === whole) for (const path of files.keys()) this.#note(path);
+      });
   }
 
-  stop(): void {
+  #unwatchAll(): void {
     this.#whole?.close();
     this.#whole = null;
     this.#unwatch("");
+  }
+
+  stop(): void {
+    if (this.#rootCheck) clearInterval(this.#rootCheck);
+    this.#rootCheck = null;
+    this.#unwatchAll();
     if (this.#poll) clearInterval(this.#poll);
     this.#poll = null;
     this.#seen = null;
@@ -116,11 +149,11 @@ export class ProjectWatcher {
   async #watchFolder(folder: string, later: boolean): Promise<void> {
     if (this.#poll) return;
     const path = join(this.root, folder);
-    let inode: number;
+    let id: string;
     let entries: Dirent[];
     try {
-      inode = lstatSync(path).ino;
-      if (this.#folders.get(folder)?.inode !== inode) this.#watchOne(folder, path, inode);
+      id = idOf(lstatSync(path));
+      if (this.#folders.get(folder)?.id !== id) this.#watchOne(folder, path, id);
       else if (!later) return;
       // Read after the watch began, so that nothing is missed in between.
       entries = await readdir(path, { withFileTypes: true });
@@ -129,7 +162,7 @@ export class ProjectWatcher {
       return; // a folder that is gone again, or that this user may not read
     }
     for (const entry of entries) {
-      if (this.#folders.get(folder)?.inode !== inode) return; // its watch has ended meanwhile
+      if (this.#folders.get(folder)?.id !== id) return; // its watch has ended meanwhile
       const inner = below(folder, entry.name);
       if (!entry.isDirectory()) {
         if (later) this.#note(inner);
@@ -137,10 +170,10 @@ export class ProjectWatcher {
     }
   }
 
-  #watchOne(folder: string, path: string, inode: number): void {
+  #watchOne(folder: string, path: string, id: string): void {
     this.#unwatch(folder);
     const watcher = this.#watch(path, (event, name) => this.#entryChanged(folder, event, name));
-    this.#folders.set(folder, { watcher, inode });
+    this.#folders.set(folder, { watcher, id });
     watcher.on("error", (error) => {
       watcher.close();
       if (this.#folders.get(folder)?.watcher === watcher) this.#folders.delete(folder);
@@ -233,6 +266,9 @@ export class ProjectWatcher {
     }
   }
 }
+
+/** A new folder often gets the inode of one that was just deleted. */
+const idOf = ({ dev, ino, birthtimeMs }: Stats): string => `${dev}:${ino}:${birthtimeMs}`;
 
 const atLimit = (error: unknown): boolean => (error as NodeJS.ErrnoException).code === "ENOSPC";
 

@@ -2,7 +2,7 @@
 // tools do not pass it; their own pipelines check them.
 export { interpreterCode, languageOf, namesVeskFolder, pathLiterals } from "./gate/code.js";
 export { copyTargets, optionValue, pathish, type ShellOptions } from "./gate/command.js";
-export { planHit, reviewHit, veskDocumentHit } from "./gate/decisions.js";
+export { historyHit, planHit, reviewHit, veskDocumentHit } from "./gate/decisions.js";
 export { tarWrites } from "./gate/files.js";
 export {
   braces,

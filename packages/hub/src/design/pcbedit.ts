@@ -15,7 +15,7 @@ import type { drawStep, editInThread } from "./pcbedit/thread.js";
 import { fillZones } from "./refill.js";
 import { copyFiles, designSheets, refused } from "./sheets.js";
 import type { PcbEditInput, PcbEditResult, PcbOp } from "./types.js";
-import { ConflictError, writeFiles } from "./write.js";
+import { ConflictError, UnwritableError, writeFiles } from "./write.js";
 
 export { freshFindings, newFaults, newOpens } from "./pcbedit/findings.js";
 export { copperSettings } from "./pcbedit/settings.js";
@@ -42,6 +42,7 @@ export async function editPcb(input: PcbEditInput): Promise<PcbEditResult> {
     await writeFiles(root, writes);
     return result;
   } catch (error) {
+    if (error instanceof UnwritableError) return refused(`${error.message}. Nothing was written.`);
     if (!(error instanceof ConflictError)) throw error;
     return refused(
       "Not done: the files changed while the step was checked. Nothing was written; read the board again and repeat the call.",

@@ -23,7 +23,7 @@ import { relativeIn } from "../paths.js";
 import { run } from "../run.js";
 import { offThread } from "../threads.js";
 import type { HeldNow } from "./types.js";
-import { ConflictError, type FileWrite, writeFiles } from "./write.js";
+import { ConflictError, type FileWrite, UnwritableError, writeFiles } from "./write.js";
 
 export const refused = (error: string, failed?: readonly string[]): Refused => ({
   ok: false,
@@ -268,6 +268,7 @@ export async function writeChecked(
     await writeFiles(root, writes);
     return null;
   } catch (error) {
+    if (error instanceof UnwritableError) return `${error.message}. Nothing was written.`;
     if (!(error instanceof ConflictError)) throw error;
     return `${error.paths.join(", ")} changed on disk during ${check}. Nothing was written; try again.`;
   }

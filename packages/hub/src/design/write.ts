@@ -4,7 +4,7 @@
 // steps is the guard, so change it only with the killed and the racing writes in the tests at hand.
 
 import { AsyncLocalStorage } from "node:async_hooks";
-import { mkdir, realpath, rm } from "node:fs/promises";
+import { mkdir, readFile, realpath, rm } from "node:fs/promises";
 import { dirname, isAbsolute, join, posix, relative, sep } from "node:path";
 import { messageOf } from "@gavrovesk/protocol/text";
 import { codeOf } from "../files.js";
@@ -21,10 +21,12 @@ import {
   writeNew,
 } from "./write/place.js";
 import { Trash, trashOf } from "./write/trash.js";
+import { UnwritableError, whyUnwritable } from "./write/unwritable.js";
 
 export { contentHash, linkHash } from "./write/disk.js";
 export { renameIf, symlinkExplained } from "./write/place.js";
 export { recoverWrites } from "./write/recover.js";
+export { UnwritableError } from "./write/unwritable.js";
 
 export interface FileWrite {
   /** Relative to the root. */
@@ -110,6 +112,7 @@ export async function writeFiles(
 
   const files: Planned[] = [];
   for (const write of writes) files.push(await plan(root, realRoot, write));
+  for (const file of files) await refuseLink(file);
   refuse(
     files.filter(({ write, found }) => write.expect !== undefined && write.expect !== found.hash),
     undefined,
@@ -172,6 +175,15 @@ async function plan(root: string, realRoot: string, write: FileWrite): Promise<P
   return { write, path, found, trusted: found.id && found.id.mtime + SETTLE < begun ? found.id : null };
 }
 
+/** A file that was read through a link has not changed, as its hash would have it: trying again is of no use. */
+async function refuseLink({ write, path, found }: Planned): Promise<void> {
+  if (found.kind !== "link" || !write.expect || write.expect === found.hash) return;
+  // where the link leads nowhere, it is a conflict after all
+  const behind = await readFile(path).catch(() => null);
+  if (behind && contentHash(behind) === write.expect)
+    throw new UnwritableError(`${write.path} is a link to ${found.target}, and Vesk does not write through links`);
+}
+
 function refuse(files: Planned[], reason: string | undefined): void {
   if (files.length > 0)
     throw new ConflictError(
@@ -183,19 +195,19 @@ function refuse(files: Planned[], reason: string | undefined): void {
 /** Writes the new bytes to hidden files beside their targets, flushed to the disk before any old file is touched. */
 async function stage(files: Planned[]): Promise<Map<Planned, string>> {
   const staged = new Map<Planned, string>();
-  try {
-    for (const file of files) {
-      const { write, found } = file;
-      if (write.data === null) continue;
+  for (const file of files) {
+    const { write, found } = file;
+    if (write.data === null) continue;
+    try {
       await mkdir(dirname(file.path), { recursive: true });
       const hidden = beside(file.path, "tmp");
       if (write.link) await symlinkExplained(textOf(write.data), hidden);
       else await writeNew(hidden, write.data, found.mode ?? write.mode ?? 0o644);
       staged.set(file, hidden);
+    } catch (error) {
+      await unstage(staged);
+      throw await whyUnwritable(dirname(file.path), error);
     }
-  } catch (error) {
-    await unstage(staged);
-    throw error;
   }
   return staged;
 }

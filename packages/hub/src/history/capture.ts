@@ -1,12 +1,14 @@
 // Records the design in its present state as the next version of a chain.
 
-import { rm } from "node:fs/promises";
+import { isUtf8 } from "node:buffer";
+import { rm, writeFile } from "node:fs/promises";
 import { join, sep } from "node:path";
 import type { Step } from "@gavrovesk/protocol/state";
 import type { Env } from "../env.js";
+import { renameRetry } from "../files.js";
 import { type Chain, chainRef, indexName } from "./chains.js";
 import { beyondLinks, caseRenames, globspecs, pathspecs, userExcludes } from "./designfiles.js";
-import { GitError, git } from "./git.js";
+import { GitError, git, gitBytes } from "./git.js";
 import { commitTree, emptyTree, gitIn, type HistoryRepo, IDENTITY, revision } from "./repository.js";
 import { diff } from "./versions.js";
 
@@ -25,7 +27,6 @@ export interface CaptureOptions {
 }
 
 const LITERAL: Env = { GIT_LITERAL_PATHSPECS: "1" };
-const FROM_INPUT = ["--pathspec-from-file=-", "--pathspec-file-nul"];
 
 /** Null when nothing changed since the chain's newest version. */
 export async function capture(
@@ -81,13 +82,25 @@ async function stage(
   const unstageExcluded = async () => {
     if (excludes.length > 0) await call([...unstage, "-r", "--", ...globspecs(repo.prefix, excludes)]);
   };
-  const unstagePaths = async (paths: readonly string[]) => {
-    if (paths.length > 0) await call([...unstage, ...FROM_INPUT], LITERAL, paths.join("\0"));
+  // git outlives a hub that is killed, and would take a list that ends early in a pipe for the whole one. Cut after a
+  // folder's name, that names every file in the folder. So it reads a file, which gets its name only once it is whole.
+  const withPaths = async (args: readonly string[], paths: readonly string[]) => {
+    if (paths.length === 0) return;
+    const list = `${index}.paths`;
+    await rm(`${list}.new`, { force: true });
+    await writeFile(`${list}.new`, paths.join("\0"), { flag: "wx" });
+    await renameRetry(`${list}.new`, list);
+    try {
+      await call([...args, `--pathspec-from-file=${list}`, "--pathspec-file-nul"], LITERAL);
+    } finally {
+      await rm(list, { force: true });
+    }
   };
+  const unstagePaths = (paths: readonly string[]) => withPaths(unstage, paths);
 
   await unstageExcluded();
-  const listed = await call(["ls-files", "-z", "--cached", "--others", "--", ...pathspecs(repo.prefix, excludes)]);
-  const paths = new Set(listed.split("\0").filter((path) => path !== ""));
+  const listing = ["ls-files", "-z", "--cached", "--others", "--", ...pathspecs(repo.prefix, excludes)];
+  const paths = new Set(namesIn(await gitBytes(folder, listing, env)));
 
   const beyond = await beyondLinks(folder, [...paths]);
   await unstagePaths(beyond);
@@ -100,7 +113,8 @@ async function stage(
     paths.add(to);
   }
 
-  if (paths.size > 0) await call(["add", "--all", "--force", ...FROM_INPUT], LITERAL, [...paths].join("\0"));
+  // Named files that are gone leave the index without `--all`, which with no names would add every file there is.
+  await withPaths(["add", "--force"], [...paths]);
   if (renames.length > 0) await unstageExcluded();
 
   for (const { path, data } of given) {
@@ -112,4 +126,14 @@ async function stage(
     await call(["update-index", "--cacheinfo", `${mode},${blob},${name}`]);
   }
   return (await call(["write-tree"])).trim();
+}
+
+/** The names in git's `-z` output. One that is not UTF-8, as from an old zip file, is left out: no text can name it. */
+function namesIn(listed: Buffer): string[] {
+  return listed
+    .toString("latin1")
+    .split("\0")
+    .map((name) => Buffer.from(name, "latin1"))
+    .filter((name) => name.length > 0 && isUtf8(name))
+    .map(String);
 }

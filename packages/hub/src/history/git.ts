@@ -53,17 +53,20 @@ async function ask(): Promise<"yes" | "try" | "no"> {
 }
 
 // A project's repository may come from anywhere, and these two settings of it name commands that git runs by itself.
-// No folder can ever be made below this file, so there are no hooks in it. The others: an object that a version needs
-// must be on the disk before the version is, and a file is recorded rather than refused when it has mixed line ends or
-// lies outside the person's sparse checkout.
+// No folder can ever be made below this file, so there are no hooks in it. The others: a project folder that is laid out
+// like a git folder, as a clone can be, is no repository (git 2.38 and later); an object that a version needs must be on
+// the disk before the version is; and a file is recorded also when it has mixed line ends, lies outside the person's
+// sparse checkout, or their git takes files for unchanged without looking.
 const SETTINGS = [
   "core.fsmonitor=false",
   `core.hooksPath=${fileURLToPath(import.meta.url)}/none`,
+  "safe.bareRepository=explicit",
   "core.fsync=loose-object,reference",
   // where git knows how to flush many objects at once as safely as one by one
   ...(process.platform === "linux" ? [] : ["core.fsyncMethod=batch"]),
   "core.safecrlf=false",
   "core.sparseCheckout=false",
+  "core.ignoreStat=false",
 ].flatMap((setting) => ["-c", setting]);
 
 // Set when the hub was started from a git hook or alias; they would name another repository.

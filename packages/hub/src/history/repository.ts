@@ -2,11 +2,12 @@
 // one in the project's .gavrovesk folder. The private one travels with the project, so what it says about itself may
 // come from a stranger: a repository's configuration can name commands that git runs.
 
+import type { Dirent } from "node:fs";
 import { lstat, mkdir, open, readdir, readFile, realpath, rm } from "node:fs/promises";
 import { dirname, join, relative, resolve, sep } from "node:path";
 import { hideFromGit, Trash, trashOf } from "../design/write/trash.js";
 import type { Env } from "../env.js";
-import { renameRetry } from "../files.js";
+import { codeOf, renameRetry } from "../files.js";
 import { git, gitBytes, gitMaybe } from "./git.js";
 
 export interface HistoryRepo {
@@ -77,8 +78,14 @@ export async function hasRepository(root: string): Promise<boolean> {
     return false;
   }
   if ((await gitMaybe(project, ["rev-parse", "--show-toplevel"])) !== null) return true;
-  return (await lstat(join(project, FOLDER, PRIVATE)).catch(() => null))?.isDirectory() ?? false;
+  return hasPrivateFolder(project);
 }
+
+export const hasPrivateFolder = async (root: string): Promise<boolean> =>
+  (await lstat(join(root, FOLDER, PRIVATE)).catch(() => null))?.isDirectory() ?? false;
+
+/** The private repository of a project that lies in one of the person's by now. */
+export const formerRepository = async (root: string): Promise<HistoryRepo> => privateRepository(await realpath(root));
 
 async function personsRepository(project: string): Promise<HistoryRepo | null> {
   const top = await gitMaybe(project, ["rev-parse", "--show-toplevel"]);
@@ -94,9 +101,13 @@ async function privateRepository(project: string): Promise<HistoryRepo> {
   const repo = { gitDir, workTree: project, env: { GIT_DIR: gitDir, GIT_WORK_TREE: project }, prefix: "" };
   await mkdir(dirname(gitDir), { recursive: true });
   const there = await lstat(gitDir).catch(() => null);
+  const trash = new Trash(trashOf(project));
   // a link, or a file that names another folder
-  if (there && !there.isDirectory()) await new Trash(trashOf(project)).keep(gitDir, `${FOLDER}/${PRIVATE}`);
+  if (there && !there.isDirectory()) await trash.keep(gitDir, `${FOLDER}/${PRIVATE}`);
   await mkdir(gitDir, { recursive: true });
+  // git would write wherever a link in it leads
+  for (const { path, entry } of await entriesBelow(gitDir))
+    if (entry.isSymbolicLink()) await trash.keep(path, relative(project, path));
   // the person may make the project a repository later
   await hideFromGit(gitDir);
   // names another folder whose configuration git would read
@@ -171,11 +182,26 @@ function dropRefLocks(repo: HistoryRepo): Promise<void> {
 
 async function removeRefLocks(repo: HistoryRepo): Promise<void> {
   const common = await readFile(join(repo.gitDir, "commondir"), "utf8").catch(() => ".");
-  const refs = join(resolve(repo.gitDir, withoutLineEnd(common)), "refs", "gavrovesk");
-  const entries = await readdir(refs, { recursive: true, withFileTypes: true }).catch(() => []);
-  for (const entry of entries)
-    if (entry.isFile() && entry.name.endsWith(".lock")) await rm(join(entry.parentPath, entry.name), { force: true });
+  const refs = join(await realpath(resolve(repo.gitDir, withoutLineEnd(common))), "refs", "gavrovesk");
+  // behind a link they would be anybody's files, such as a yarn.lock
+  if ((await realpath(refs).catch(() => null)) === refs)
+    for (const { path, entry } of await entriesBelow(refs))
+      if (entry.isFile() && entry.name.endsWith(".lock")) await rm(path, { force: true });
   if (isPrivate(repo)) await rm(join(repo.gitDir, "packed-refs.lock"), { force: true });
+}
+
+/** All in a folder and in the folders below it; no link is followed. */
+async function entriesBelow(folder: string): Promise<{ path: string; entry: Dirent }[]> {
+  const entries = await readdir(folder, { withFileTypes: true }).catch((error) => {
+    // git removes folders that have become empty
+    if (codeOf(error) === "ENOENT") return [];
+    throw error;
+  });
+  const found = entries.map((entry) => ({ path: join(folder, entry.name), entry }));
+  const below = await Promise.all(
+    found.filter(({ entry }) => entry.isDirectory()).map(({ path }) => entriesBelow(path)),
+  );
+  return [...found, ...below.flat()];
 }
 
 /** A folder's name may end in blanks. */

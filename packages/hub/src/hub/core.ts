@@ -69,6 +69,19 @@ export function commit<Type extends EventType>(hub: Hub, body: EventBody<Type>):
   return stored;
 }
 
+/** Commits what has happened whether the log takes it or not. It fails like `commit`, but is kept for `commitKept`. */
+export function commitOrKeep(hub: Hub, body: EventBody<"StepRecorded" | "TurnEnded">): void {
+  hub.unstored.set(body.threadId, [...(hub.unstored.get(body.threadId) ?? []), body]);
+  commitKept(hub, body.threadId);
+}
+
+/** Commits what is kept of a chat, in its order. */
+export function commitKept(hub: Hub, threadId: string): void {
+  const kept = hub.unstored.get(threadId) ?? [];
+  for (; kept[0]; kept.shift()) hub.commit(kept[0]);
+  hub.unstored.delete(threadId);
+}
+
 export function push(hub: Hub, message: HubMessage): void {
   for (const listener of hub.listeners) listener(message);
 }

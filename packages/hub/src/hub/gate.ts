@@ -8,6 +8,7 @@ import { quoteWords } from "../design/gate/command.js";
 import {
   type Dialect,
   dialectsFor,
+  historyHit,
   planHit,
   projectFiles,
   reviewHit,
@@ -172,6 +173,7 @@ export function gateDecision(
   const inProject = withinHost(within(hub, project.root));
   const shell = command === null ? null : shellWritesIn(command, dialects, projectFiles(project.root));
 
+  if (historyHit(writes, shell, inProject)) return HISTORY_REFUSAL;
   const document = veskDocumentHit(writes, shell, inProject);
   if (document) return documentRefusal(document);
   if (thread.mode === "plan") {
@@ -189,6 +191,12 @@ export function gateDecision(
     notice: "In Staged mode, design files can only be changed with Vesk tools.",
   };
 }
+
+const HISTORY_REFUSAL: GateRefusal = {
+  reason:
+    ".gavrovesk/history.git holds every earlier version of the design, which the person's Undo needs, and only Vesk writes it. Leave it as it is; design_restore takes back your own steps.",
+  notice: "The design’s history is written only by Vesk.",
+};
 
 function documentRefusal(name: string): GateRefusal {
   if (/^\.gavrovesk\/layout\./i.test(name.replaceAll("\\", "/")))

@@ -1,18 +1,19 @@
 // Projects: folders that the person opened. Each is watched, and what changes in it goes to those who need to know.
 
 import { statSync } from "node:fs";
-import { readFile as read } from "node:fs/promises";
+import { readFile as read, realpath } from "node:fs/promises";
 import { basename, join, relative, resolve, sep } from "node:path";
 import { entryOf } from "@gavrovesk/protocol/state";
 import { inside, recoverWrites } from "../design/write.js";
 import { isCommitId, projectChain } from "../history.js";
 import type { Hub } from "../hub.js";
 import { discoverDesigns } from "../kicad/designs.js";
-import { canonical, samePath } from "../paths.js";
+import { canonical, relativeIn, samePath } from "../paths.js";
 import { type FileChange, ProjectWatcher } from "../watch.js";
 import { logFailure, projectName, push, requireProject, shortId, treeAsFound } from "./core.js";
 import { followBoard } from "./edits/follow.js";
 import { documentsChanged, prebuild3d } from "./services.js";
+import { dismiss } from "./turns.js";
 
 /** Opens a folder as a project. One that is open already keeps its id. */
 export async function addProject(hub: Hub, folder: string): Promise<string> {
@@ -30,11 +31,13 @@ export async function addProject(hub: Hub, folder: string): Promise<string> {
   return projectId;
 }
 
+/** Takes a project out of the hub. Its files and its chats stay; their agent programs end. */
 export function removeProject(hub: Hub, projectId: string): void {
   requireProject(hub, projectId);
   hub.commit({ type: "ProjectRemoved", projectId });
   hub.watchers.get(projectId)?.stop();
   hub.watchers.delete(projectId);
+  for (const thread of Object.values(hub.state.threads)) if (thread.projectId === projectId) dismiss(hub, thread.id);
 }
 
 /** Watches a project's folder, once writes that a killed hub left half done are put right. */
@@ -98,11 +101,25 @@ async function recordFound(hub: Hub, projectId: string): Promise<void> {
     );
 }
 
-/** A project file's bytes, from disk or as a version recorded it. */
-export async function readFile(hub: Hub, projectId: string, relPath: string, commit?: string | null): Promise<Buffer> {
+/**
+ * A project file's bytes, from disk or as a version recorded it. `confined` is for another device, which must not read
+ * this computer's other files through a link in the project.
+ */
+export async function readFile(
+  hub: Hub,
+  projectId: string,
+  relPath: string,
+  commit?: string | null,
+  { confined = false } = {},
+): Promise<Buffer> {
   const { root } = requireProject(hub, projectId);
   const file = inside(root, relPath);
-  if (!commit) return read(file);
+  if (!commit) {
+    const real = confined ? await realpath(file) : file;
+    if (confined && relativeIn(canonical(root), real) === null)
+      throw new Error(`Not a file in the project: ${relPath}`);
+    return read(real);
+  }
   if (!isCommitId(commit)) throw new Error("Invalid version ID.");
   return hub.history(projectId).read(commit, relative(root, file).split(sep).join("/"));
 }

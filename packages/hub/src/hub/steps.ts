@@ -13,7 +13,7 @@ import { threadChain } from "../history.js";
 import type { Hub } from "../hub.js";
 import { drcProblems } from "../kicad/checks.js";
 import { listSchematics } from "../kicad/designs.js";
-import { quiet, requireProject, requireThread } from "./core.js";
+import { commitOrKeep, quiet, requireProject, requireThread } from "./core.js";
 import { AS_HELD, throughKicad } from "./held/editor.js";
 import { itemChanges } from "./texts.js";
 import type { DesignChanges, FolderOutcome, OwnStep, ThroughKicad, Written } from "./types.js";
@@ -46,7 +46,7 @@ export async function snapshot(
   }
   hub.historyErrors.delete(threadId);
   if (!step) return null;
-  hub.commit({ type: "StepRecorded", threadId, step, ...(counts && { counts }) });
+  commitOrKeep(hub, { type: "StepRecorded", threadId, step, ...(counts && { counts }) });
   const files = step.files.map(({ path }) => path).filter(isDesignFile);
   if (byTool && mode !== "direct" && files.length > 0) {
     const text =

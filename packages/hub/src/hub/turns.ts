@@ -17,7 +17,18 @@ import { discoverDesigns } from "../kicad/designs.js";
 import { designInstructions } from "../kicad/instructions.js";
 import { agentKicadConfig } from "../kicad/settings.js";
 import { effectiveSettings, noteResolved, refusesUnanswered, turnOptions } from "./agents.js";
-import { alive, factory, logFailure, push, quiet, requireProject, requireThread, shortId } from "./core.js";
+import {
+  alive,
+  commitKept,
+  commitOrKeep,
+  factory,
+  logFailure,
+  push,
+  quiet,
+  requireProject,
+  requireThread,
+  shortId,
+} from "./core.js";
 import { gateAcp } from "./gate.js";
 import { changedOutside, snapshot } from "./steps.js";
 import type { LiveDriver, SendOptions, TurnContext, TurnEnd } from "./types.js";
@@ -122,6 +133,7 @@ export async function send(
   context?: MessageContext,
   options: SendOptions = {},
 ): Promise<{ turnId: string } | { queued: string }> {
+  storeKeptEnd(hub, threadId);
   const thread = requireThread(hub, threadId);
   const { mode, starts, label } = options;
   if (mode !== undefined) checkMode(mode);
@@ -169,11 +181,34 @@ export function interrupt(hub: Hub, threadId: string): void {
 }
 
 export function stopTurn(hub: Hub, threadId: string): void {
+  if (storeKeptEnd(hub, threadId)) return;
   hub.searches.get(threadId)?.abort();
   for (const check of hub.routableChecks.values()) if (check.threadId === threadId) check.stop.abort();
   const live = hub.live.get(threadId);
   if (live && live.turnId !== null) live.driver.interrupt();
   else if (entryOf(hub.state.threads, threadId)?.runningTurn) hub.stopping.add(threadId);
+}
+
+/** Ends the turn whose end the log could not take when it came, if there is one. Fails while the disk is still full. */
+function storeKeptEnd(hub: Hub, threadId: string): boolean {
+  const end = hub.unstored.get(threadId)?.find((body) => body.type === "TurnEnded");
+  if (!end) return false;
+  commitKept(hub, threadId);
+  afterTurn(hub, threadId, { status: end.status, limit: end.limit !== undefined });
+  return true;
+}
+
+/** Ends a chat's agent program for good: a running turn as Stop does, and the program after that turn's end. */
+export function dismiss(hub: Hub, threadId: string): void {
+  interrupt(hub, threadId);
+  const live = hub.live.get(threadId);
+  if (live?.turnId === null) dropDriver(hub, threadId, live);
+}
+
+function dropDriver(hub: Hub, threadId: string, live: LiveDriver): void {
+  live.turnId = null;
+  if (hub.live.get(threadId) === live) hub.live.delete(threadId);
+  live.driver.stop().catch(() => {});
 }
 
 function holdQueue(hub: Hub, threadId: string): void {
@@ -245,12 +280,8 @@ export async function start(
     live.driver.send(message, options);
     return turnId;
   } catch (error) {
-    if (live) {
-      live.turnId = null;
-      if (hub.live.get(threadId) === live) hub.live.delete(threadId);
-      live.driver.stop().catch(() => {});
-    }
-    hub.commit({ type: "TurnEnded", threadId, turnId, status: "failed", error: messageOf(error) });
+    if (live) dropDriver(hub, threadId, live);
+    commitOrKeep(hub, { type: "TurnEnded", threadId, turnId, status: "failed", error: messageOf(error) });
     afterTurn(hub, threadId, { status: "failed", unstarted: true });
     throw error;
   }
@@ -407,10 +438,12 @@ async function turnEnded(
   const { turnId } = live;
   live.turnId = null;
   const thread = entryOf(hub.state.threads, threadId);
+  if (thread && !entryOf(hub.state.projects, thread.projectId)) dropDriver(hub, threadId, live);
   const close = async () => {
-    await snapshot(hub, threadId, null, true);
+    await snapshot(hub, threadId, null, true).catch(logFailure(`Recording the last step of chat ${threadId}`));
+    hub.ownSteps.delete(threadId);
     if (turnId === null) return;
-    hub.commit({
+    commitOrKeep(hub, {
       type: "TurnEnded",
       threadId,
       turnId,
@@ -420,7 +453,6 @@ async function turnEnded(
     });
   };
   await (thread && !quiet(hub, thread) ? hub.exclusive(thread.projectId, close, "the end of a chat's turn") : close());
-  hub.ownSteps.delete(threadId);
   if (turnId !== null) afterTurn(hub, threadId, { status, limit: limit !== undefined });
   if (thread && entryOf(hub.state.projects, thread.projectId))
     hub.history(thread.projectId).pack().catch(logFailure("Packing the design history"));

@@ -10,6 +10,8 @@ export interface Get {
   hub: Hub;
   response: ServerResponse;
   query: URLSearchParams;
+  /** Whether it came from another device. */
+  remote: boolean;
 }
 
 export type Route = (get: Get) => Promise<void> | void;

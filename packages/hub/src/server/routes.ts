@@ -59,7 +59,8 @@ async function route(site: Site, front: Front, request: IncomingMessage, respons
   if (path.startsWith("/api/") && front.who(headers, sourceOf(request)) === null)
     return answer(response, 401, "Unauthorized");
   const credentialRoute = method === "GET" && CREDENTIAL_ROUTES.get(path);
-  if (credentialRoute) return credentialRoute({ hub: site.hub, response, query: visit.query });
+  if (credentialRoute)
+    return credentialRoute({ hub: site.hub, response, query: visit.query, remote: front.kind === "device" });
   if (method === "GET" && site.uiDir !== null) return serveStatic(site.uiDir, path, response);
   notFound(response);
 }
@@ -177,10 +178,10 @@ function status({ hub, response }: Get): void {
   answerJson(response, { ...hub.status(), remote: { on: enabled, connected } });
 }
 
-async function file({ hub, response, query }: Get): Promise<void> {
+async function file({ hub, response, query, remote }: Get): Promise<void> {
   const commit = query.get("commit") || null;
   try {
-    const data = await hub.readFile(field(query, "project"), field(query, "path"), commit);
+    const data = await hub.readFile(field(query, "project"), field(query, "path"), commit, { confined: remote });
     answer(response, 200, data, TEXT, commit === null ? NO_STORE : IMMUTABLE);
   } catch (error) {
     // A comparison takes a missing file for an empty one, so git's failure must not look like one.

@@ -266,7 +266,8 @@ describe("a hub that is killed", () => {
     for (const name of ["writeFile", "chmod", "sync", "close"]) wrap(Object.getPrototypeOf(handle), name);
     for (const name of ["rename", "link", "rm", "mkdir", "open", "symlink"]) wrap(fsp, name);
     syncBuiltinESMExports();
-    const { writeFiles, sha256 } = await import("@gavrovesk/hub/design/write");
+    const { writeFiles } = await import("@gavrovesk/hub/design/write");
+    const { sha256 } = await import("@gavrovesk/hub/files");
     const changed = async (path) => {
       if (conflict === "true" && path === "d.kicad_sch") await fsp.appendFile(root + "/" + path, "!");
     };
@@ -290,6 +291,8 @@ describe("a hub that is killed", () => {
       const args = ["--input-type=module", "-e", WRITER, root, String(step), String(conflict), String(links)];
       const child = spawn(process.execPath, args, { cwd: import.meta.dirname, stdio: ["ignore", "ignore", "inherit"] });
       const [code] = await once(child, "close");
+      // A writer that fails by itself would be tried for ever.
+      expect([0, null]).toContain(code);
 
       await recoverWrites(root);
       const { files, trash } = all(root);

@@ -34,10 +34,34 @@ it("refuses an agent's own edits by its chat's mode, whatever names the file", a
   const documents = "is kept by Vesk and changes only through its tools";
   const layout = "is the layout record; it changes only through layout_edit";
   const folder = ".gavrovesk holds Vesk’s documents, which change only through its tools";
+  const history = ".gavrovesk/history.git holds every earlier version";
+  const script = join(elsewhere, "look.py");
+  writeFileSync(script, "print(1)");
+  const rewritten = "a script that the same command writes";
   const cases: [tool: string, input: object, direct: string | null, review: string | null, plan: string | null][] = [
     ["Write", { file_path: ".gavrovesk/brief.json" }, documents, documents, documents],
     ["Edit", { file_path: join(root, ".gavrovesk/layout.md") }, layout, layout, layout],
     ["Bash", { command: "rm -rf .gavrovesk" }, folder, folder, folder],
+    ["Write", { file_path: ".gavrovesk/history.git/HEAD" }, history, history, history],
+    ...[
+      "rm -rf .gavrovesk/history.git",
+      `mv ${root}/.gavrovesk/history.git/ /tmp/x`,
+      "cd .gavrovesk && rm -r hist*",
+      "rm -r .gavrovesk/{trash,history.git}/objects",
+      "find .gavrovesk/history.git -type f -delete",
+      "tar xf a.tar -C .gavrovesk/history.git",
+      "git --git-dir=.gavrovesk/history.git gc --prune=now",
+      "git -C .gavrovesk/history.git update-ref -d refs/x",
+      "GIT_DIR=.gavrovesk/history.git git prune",
+    ].map((command): (typeof cases)[0] => ["Bash", { command }, history, history, history]),
+    ["Bash", { command: "du -s .gavrovesk/history.git; git --git-dir=.gavrovesk/history.git log" }, null, null, null],
+    ["Bash", { command: `python3 ${script} > ${elsewhere}/out.txt` }, null, null, null],
+    ...[
+      `echo 'open("x","w")' > ${script}; python3 ${script}`,
+      `for i in 1 2; do python3 ${script}; cp /tmp/other.py $TMPDIR/look.py; done`,
+      `tar xf /tmp/a.tar -C ${elsewhere} && sh -c 'python3 ${script}'`,
+    ].map((command): (typeof cases)[0] => ["Bash", { command }, null, null, rewritten]),
+    ["Bash", { command: "echo >> make.sh; sh make.sh" }, null, "Use sch_edit", "writing make.sh"],
     ["Write", { file_path: "amp.kicad_pcb" }, null, "Use pcb_edit instead of writing amp.kicad_pcb", "writing amp"],
     ["Write", { file_path: join(elsewhere, "folder/amp.kicad_sch") }, null, "Use sch_edit", "writing amp.kicad_sch"],
     ["Write", { file_path: join(elsewhere, "board") }, null, "Use pcb_edit", "writing amp.kicad_pcb was refused"],

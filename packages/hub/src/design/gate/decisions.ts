@@ -1,8 +1,9 @@
 // What each chat mode refuses of an agent's own file edits and shell commands. Whatever the mode, the project's documents
-// change only through the design tools; a Plan chat writes nothing in the project, a Staged chat no design file. Each
-// decision answers words that the hub's refusal quotes, or null.
+// change only through the design tools and its history not at all; a Plan chat writes nothing in the project, a Staged
+// chat no design file. A decision that has words answers those that the hub's refusal quotes, or null.
 import {
   documentNamed,
+  inHistory,
   inVeskFolder,
   isDesignFile,
   namesDesignFile,
@@ -47,6 +48,12 @@ export function veskDocumentHit(writes: readonly string[], shell: ShellWrites | 
     entries(shell.folders, within).some(({ path }) => inVeskFolder(path)) ||
     shell.veskDocuments !== null;
   return taken ? VESK_FOLDER : null;
+}
+
+/** Whether the project's private history would be written or removed: nothing could take that back. */
+export function historyHit(writes: readonly string[], shell: ShellWrites | null, within: Within): boolean {
+  const named = shell ? [shell.files, shell.folders, shell.removed, ...shell.unlisted.map(({ paths }) => paths)] : [];
+  return entries([writes, ...named].flat(), within).some(({ path }) => inHistory(path));
 }
 
 const placeOf = (path: string): string => (path === "." ? "the project folder" : path);

@@ -62,6 +62,25 @@ export function documentNamed(path: string): string | undefined {
   return undefined;
 }
 
+const HISTORY = "history.git";
+
+/** The project's private history named anywhere in a text. */
+export const HISTORY_NAME = /\.gavrovesk[/\\]+history\.git\b/i;
+
+/** Whether a path can name the project's private history or something in it. */
+export const inHistory = (path: string): boolean =>
+  braces(withoutRanges(slashed(path))).some((word) => {
+    const [folder = "", name = ""] = word.split(/\/+/);
+    return namesVeskFolder(folder) && matches(name, HISTORY);
+  });
+
+/** Whether the last name of a path, or a pattern in it, can be one of these names. */
+export const endsInOneOf = (path: string, names: readonly string[]): boolean =>
+  braces(withoutRanges(path)).some((word) => {
+    const last = lastName(word.replace(/(?:[/\\]\.?)+$/, ""));
+    return names.includes(last) || names.some(patternOf(last));
+  });
+
 /** Whether one name is the documents' folder or a pattern for it. A shell's patterns leave dot folders out without a dot. */
 const namesVeskFolder = (name: string): boolean =>
   name.toLowerCase() === VESK_FOLDER || (name.startsWith(".") && /[*?[]/.test(name) && matches(name, VESK_FOLDER));

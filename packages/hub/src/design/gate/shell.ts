@@ -18,6 +18,8 @@ import { FILE_RULES } from "./files.js";
 import {
   DESIGN_NAME,
   documentNamed,
+  endsInOneOf,
+  HISTORY_NAME,
   holds,
   isDesignFile,
   isVeskDocument,
@@ -33,12 +35,22 @@ import { cmdAsPowerShell, type Dialect, type Token, words } from "./words.js";
 import { mergeWrites, noWrites, type ShellWrites, writesAnything } from "./writes.js";
 
 /** What one command text would write. */
-export const shellWrites = (
+export function shellWrites(
   command: string,
   dialect: "sh" | "powershell" = "sh",
   options: ShellOptions = {},
   depth = 0,
-): ShellWrites => new Reading(command, dialect, options, depth, new Set()).writes;
+): ShellWrites {
+  const whole: Whole = { places: new Set(), written: new Set(), scripts: new Map() };
+  const { writes } = new Reading(command, dialect, options, depth, whole);
+  // The text that was read of such a script need not be the one that runs. Names are compared, not paths, since a link
+  // or a variable may spell the same folder in another way.
+  const written = [...whole.written, ...writes.unlisted.flatMap(({ paths }) => paths)];
+  for (const [script, names] of whole.scripts)
+    if (written.some((path) => endsInOneOf(path, names)))
+      writes.unlisted.push({ what: `${script}, a script that the same command writes`, paths: [] });
+  return writes;
+}
 
 /** What a command would write in any of the dialects that its shell may speak. */
 export function shellWritesIn(command: string, dialects: readonly Dialect[], options: ShellOptions = {}): ShellWrites {
@@ -139,6 +151,16 @@ const MAKES_TEMPORARY = /^(?:\$\(|`)\s*mktemp\b/;
 const UNKNOWN_PLACE = "?";
 const MAX_PLACES = 8;
 
+/** What is known of the whole command, with all that is nested in it. */
+interface Whole {
+  /** Folders that some `cd` leads to. A command may fail, so the project's root always counts too. */
+  places: Set<string>;
+  /** Every path that it writes, temporary ones too; a variable in one stands as a pattern. */
+  written: Set<string>;
+  /** The scripts that were read, each with its name and the names of the folders on the way to it. */
+  scripts: Map<string, string[]>;
+}
+
 /** One command text, read once. */
 class Reading implements Steps {
   readonly writes = noWrites();
@@ -154,8 +176,7 @@ class Reading implements Steps {
     readonly dialect: "sh" | "powershell",
     readonly options: ShellOptions,
     private readonly depth: number,
-    /** Folders that some `cd` of the whole command leads to. A command may fail, so the project's root always counts too. */
-    private readonly places: Set<string>,
+    private readonly whole: Whole,
   ) {
     this.namesDesign = DESIGN_NAME.test(text);
     this.namesVesk = VESK_NAME.test(text);
@@ -182,8 +203,11 @@ class Reading implements Steps {
 
   write(targets: readonly (string | null | undefined)[], by: string, options: WriteOptions = {}): undefined {
     for (const target of targets) {
-      if (!target || this.isTemporary(target)) continue;
+      if (!target) continue;
       const path = this.named(target);
+      if (by !== "mkdir" && !ONE_VARIABLE.test(path))
+        for (const reading of [path, ...this.everywhere(path)]) this.whole.written.add(reading.replace(VARIABLES, "*"));
+      if (this.isTemporary(target)) continue;
       if (path.startsWith("@") || isHidden(path)) {
         this.hidden(path, options.what?.(target) ?? `${by} on ${target}`, options);
         continue;
@@ -222,7 +246,7 @@ class Reading implements Steps {
   }
 
   read(text: string, dialect: "sh" | "powershell"): ShellWrites {
-    if (this.depth < MAX_DEPTH) return new Reading(text, dialect, this.options, this.depth + 1, this.places).writes;
+    if (this.depth < MAX_DEPTH) return new Reading(text, dialect, this.options, this.depth + 1, this.whole).writes;
     return { ...noWrites(), unlisted: [{ what: "commands nested too deep", paths: [] }] };
   }
 
@@ -251,10 +275,10 @@ class Reading implements Steps {
 
   private enter(folder: string): undefined {
     const path = this.named(folder);
-    if (leadsToVeskFolder(path)) this.places.add(path);
-    for (const place of [".", ...this.places]) {
-      if (this.places.size >= MAX_PLACES || isHidden(path)) this.places.add(UNKNOWN_PLACE);
-      else this.places.add(joined(place, path));
+    if (leadsToVeskFolder(path)) this.whole.places.add(path);
+    for (const place of [".", ...this.whole.places]) {
+      if (this.whole.places.size >= MAX_PLACES || isHidden(path)) this.whole.places.add(UNKNOWN_PLACE);
+      else this.whole.places.add(joined(place, path));
     }
   }
 
@@ -273,14 +297,14 @@ class Reading implements Steps {
   /** What a relative path names after each `cd` so far. */
   private everywhere(path: string): string[] {
     if (isRooted(path)) return [];
-    return [...this.places].map((place) =>
+    return [...this.whole.places].map((place) =>
       place === UNKNOWN_PLACE ? path.replace(/^(?:\.\.?[/\\])+|^\.\.$/, "") || "." : joined(place, path),
     );
   }
 
   /** Those of them that tell more than the path itself: a way up and out of a folder, or into the documents' folder. */
   private elsewhere(path: string): string[] {
-    if (this.places.size === 0) return [];
+    if (this.whole.places.size === 0) return [];
     const up = /(?:^|[/\\])\.\.(?:[/\\]|$)/.test(path);
     return [...new Set(this.everywhere(path))].filter((reading) => up || leadsToVeskFolder(reading));
   }
@@ -298,7 +322,8 @@ class Reading implements Steps {
     const whole = ONE_VARIABLE.test(path);
     if (isDesignFile(rest) || (whole && !options.exports && this.namesDesign)) this.wholesale(what);
     const document = isVeskDocument(`${VESK_FOLDER}/${lastName(rest)}`) && this.namesVesk;
-    if (document || documentNamed(path.replace(VARIABLES, "*")) || this.holdsVeskPath(path)) this.veskDocuments(what);
+    if (document || HISTORY_NAME.test(path) || documentNamed(path.replace(VARIABLES, "*")) || this.holdsVeskPath(path))
+      this.veskDocuments(what);
     this.unlisted(what);
   }
 
@@ -467,9 +492,15 @@ class Reading implements Steps {
   /** A script's text. After a `cd` it may be one of several; what any of them writes counts. */
   script(path: string): string | undefined {
     const named = this.named(path);
-    const texts = [named, ...this.everywhere(named)].map((reading) => this.options.read?.(reading));
+    const readings = [named, ...this.everywhere(named)];
+    const texts = readings.map((reading) => this.options.read?.(reading));
     const found = [...new Set(texts.filter((text) => text !== null && text !== undefined))];
-    return found.length > 0 ? found.join("\n") : undefined;
+    if (found.length === 0) return undefined;
+    this.whole.scripts.set(
+      path,
+      readings.flatMap((reading) => reading.split(/[/\\]/).filter((name) => name !== "" && name !== ".")),
+    );
+    return found.join("\n");
   }
 }
 

@@ -1,6 +1,6 @@
 // What git, KiCad's command-line tool, KiKit and the downloaders write.
 import { type Command, hasLetter, hasOption, optionValue, type Rule, type Steps } from "./command.js";
-import { lastName } from "./paths.js";
+import { HISTORY_NAME, lastName } from "./paths.js";
 
 const set = (names: string): ReadonlySet<string> => new Set(names.split(/\s+/));
 
@@ -54,6 +54,13 @@ const git: Rule = ({ args }, steps) => {
   const by = `git ${subcommand}`;
   steps.write([optionValue(rest, null, "--output")], by);
   if (GIT_READS.has(subcommand) || GIT_LISTS.get(subcommand)?.(rest)) return;
+  // The project's private history may be named as the repository, by the option or by the variable.
+  const repositories = [...steps.text.matchAll(/\bGIT_DIR=["']?([^\s;"']+)/g)].map(([, path]) => path);
+  repositories.push(optionValue(args.slice(0, i), null, "--git-dir") ?? undefined);
+  steps.write(
+    repositories.filter((path) => path && HISTORY_NAME.test(path)),
+    by,
+  );
   const action = rest.find((arg) => !arg.startsWith("-"));
   if (GIT_REWRITES.has(subcommand) && (subcommand !== "stash" || !action || STASH_REWRITES.has(action)))
     steps.wholesale(by);

@@ -1,7 +1,7 @@
 // The folder that keeps what a write takes out of a project. Each write has a folder of its own in it, named by the
 // time of its first use. Nothing in the trash is ever overwritten or pruned.
 
-import { mkdir, writeFile } from "node:fs/promises";
+import { lstat, mkdir, unlink, writeFile } from "node:fs/promises";
 import { dirname, join, parse } from "node:path";
 import { codeOf } from "../../files.js";
 import { idAt } from "./disk.js";
@@ -43,6 +43,12 @@ export class Trash {
 }
 
 async function newFolder(root: string): Promise<string> {
+  // A project from elsewhere may bring a link of this name, which would have the files land anywhere.
+  if (await isLink(root))
+    await unlink(root).catch(async (error) => {
+      // unless another write has replaced it meanwhile
+      if (await isLink(root)) throw error;
+    });
   await mkdir(root, { recursive: true });
   await hideFromGit(root);
   // another write may have begun in the same millisecond
@@ -56,6 +62,8 @@ async function newFolder(root: string): Promise<string> {
     }
   }
 }
+
+const isLink = async (path: string) => (await lstat(path).catch(() => null))?.isSymbolicLink();
 
 /** Keeps a folder of the product's own out of the person's `git status` and `git add`. */
 export async function hideFromGit(folder: string): Promise<void> {

@@ -1,0 +1,46 @@
+// An edit that can't be written says why.
+
+import { readFileSync, renameSync, symlinkSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { SheetOp } from "@gavrovesk/hub/design/types";
+import { findKicadCli } from "@gavrovesk/hub/kicad/cli";
+import { expect, it, vi } from "vitest";
+import { canMount, whileReadOnly } from "../../../../testing/disks.js";
+import { DEMOS } from "../../../../testing/kicad.js";
+import { stage } from "./stage.js";
+
+const SHEET = "ecc83-pp.kicad_sch";
+const OPS: SheetOp[] = [{ op: "place", lib: "ecc83-pp:R", at: [38.1, 152.4], value: "1K" }];
+
+async function amplifier() {
+  const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicadCli: await findKicadCli() });
+  const { hub, projectId, root } = scene;
+  const threadId = hub.createThread(projectId);
+  return { root, edit: (chat = true) => hub.editSchematic(projectId, chat ? threadId : null, null, OPS) };
+}
+
+it("refuses to edit a sheet that is a link, but not beside a file whose name is not UTF-8", async () => {
+  const { root, edit } = await amplifier();
+  writeFileSync(Buffer.concat([Buffer.from(`${root}/`), Buffer.from("Geh\xe4use.step", "latin1")]), "solid");
+  expect(await edit()).toMatchObject({ ok: true });
+
+  renameSync(join(root, SHEET), join(root, "../shared.kicad_sch"));
+  symlinkSync("../shared.kicad_sch", join(root, SHEET));
+  const before = readFileSync(join(root, SHEET));
+  expect(await edit()).toMatchObject({
+    ok: false,
+    error: `${SHEET} is a link to ../shared.kicad_sch, and Vesk does not write through links. Nothing was written.`,
+  });
+  expect(readFileSync(join(root, SHEET))).toEqual(before);
+});
+
+it.runIf(canMount)("refuses to edit a read-only project, for a chat and for the person", async () => {
+  const { root, edit } = await amplifier();
+  const logged = vi.spyOn(console, "error").mockImplementation(() => {});
+  await whileReadOnly(root, async () => {
+    for (const chat of [true, false])
+      expect(await edit(chat)).toMatchObject({ ok: false, error: expect.stringContaining(`${root} is read-only`) });
+  });
+  logged.mockRestore();
+  expect(await edit()).toMatchObject({ ok: true });
+});
