@@ -30,6 +30,7 @@ import { AgentSettingsStore } from "./agents/settings.js";
 import { AgentStore } from "./agents/store.js";
 import { AGENT_TEMPLATES } from "./agents/templates.js";
 import { Auth } from "./auth.js";
+import { checkEnv } from "./brief/checkenv.js";
 import type { DesignPlots } from "./design/plot.js";
 import type { NewFile, SheetOp } from "./design/types.js";
 import { DeviceAccess } from "./devices/access.js";
@@ -440,7 +441,7 @@ export class Hub {
     return comments.proposeSteps(this, threadId, proposal);
   }
   checkEnv(projectId: string) {
-    return comments.checkEnv(this, projectId);
+    return checkEnv(this, projectId);
   }
 
   // hub/gate.ts

@@ -97,3 +97,7 @@ export const FINISH_LABEL: Readonly<Record<Finish, string>> = {
   "immersion-tin": "Immersion tin",
   enepig: "ENEPIG",
 };
+
+/** The field names by which a part is recognised on other boards and in the Brief: its maker's number, and LCSC's. */
+export const MPN_FIELDS = /^(?:mpn|(?:manufacturer |mfr )?part number|mfr\.? ?pn)$/i;
+export const LCSC_FIELDS = /^(?:lcsc(?: part(?: number)?)?|jlcpcb part ?#?)$/i;

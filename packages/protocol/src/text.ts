@@ -30,3 +30,26 @@ export const reasonOf = (error: unknown): string => messageOf(error).replace(/\s
 export const capitalize = (text: string): string => text.charAt(0).toUpperCase() + text.slice(1);
 
 export const lowerFirst = (text: string): string => text.charAt(0).toLowerCase() + text.slice(1);
+
+/** A piece of a text, or nothing to say. */
+export type Piece = string | false | null | undefined;
+
+/** The pieces that say something. */
+export const joined = (pieces: readonly Piece[], between: string): string => pieces.filter(Boolean).join(between);
+
+/** A text behind its label; nothing without a text. */
+export const labelled = (label: string, text: Piece): string => (text ? `${label}${text}` : "");
+
+/** A list behind its label; nothing for an empty one. */
+export const listed = (label: string, entries: readonly string[], between = ", "): string =>
+  labelled(label, entries.join(between));
+
+/** " (text)", to follow other words; nothing without a text. */
+export const bracketed = (text: Piece): string => (text ? ` (${text})` : "");
+
+/** The first entries, and how many more there are: "a, b +3". */
+export const firstFew = (entries: readonly string[], most: number, between: string, beforeRest = " "): string =>
+  `${entries.slice(0, most).join(between)}${entries.length > most ? `${beforeRest}+${entries.length - most}` : ""}`;
+
+/** A pattern that matches just this text. */
+export const escapeRegExp = (text: string): string => text.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&");

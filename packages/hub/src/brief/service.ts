@@ -1,23 +1,306 @@
-// The Brief, as its callers see it. It is not built yet: the service itself takes this file's place.
+// Keeps the Briefs of all projects. Files, revisions and what was changed outside are the document store's business; here
+// is what only a Brief has.
 
-import type { Brief } from "@gavrovesk/protocol/brief/document";
+import { briefLabel, countsOf } from "@gavrovesk/protocol/brief";
+import {
+  type Brief,
+  type BriefDecision,
+  type BriefItem,
+  type Candidate,
+  candidateStatus,
+  candidatesOf,
+  findItem,
+  itemsOf,
+  LIMITS,
+  type Requirement,
+  statusOf,
+} from "@gavrovesk/protocol/brief/document";
+import type { BriefOp } from "@gavrovesk/protocol/brief/ops";
+import type { BriefStatus } from "@gavrovesk/protocol/brief/status";
+import { entryOf } from "@gavrovesk/protocol/state";
 import type { BriefIndexEntry, BriefReading } from "@gavrovesk/protocol/wire/brief";
-import type { TurnAccepted } from "@gavrovesk/protocol/wire/documents";
-import type { DocumentService } from "../docstore/service.js";
+import type { DocEditResult, TurnAccepted, TurnUndone } from "@gavrovesk/protocol/wire/documents";
+import {
+  type AcceptRules,
+  type ChangeContext,
+  DocumentStore,
+  type DocumentStoreHost,
+  PERSON_CONTEXT,
+  type TurnHook,
+} from "../docstore.js";
+import { blockersOf, type CheckEnv, type PlacedPart } from "./checks.js";
+import { checkMermaid, diagramErrorText } from "./diagram.js";
+import { authorPhrase, briefLine, briefMarkdown, renderBrief } from "./markdown.js";
+import { put, todayOf } from "./model.js";
+import { applyOps } from "./ops.js";
+import { BRIEF_SPEC } from "./spec.js";
+import { briefStatus } from "./status.js";
 
-export interface BriefService extends DocumentService<Brief> {
-  read(projectId: string): Promise<BriefReading>;
-  peek(projectId: string): Promise<{ brief: Brief; source: string; missing: boolean; invalid: unknown }>;
-  accept(threadId: string, turnId: string): Promise<TurnAccepted>;
-  markdown(projectId: string): Promise<string>;
-  index(projectId: string): Promise<BriefIndexEntry[]>;
-  importEdited(projectId: string): Promise<{ rev: number }>;
-  /** Reads the Brief once when nothing is known of it; never fails. */
-  probe(projectId: string): Promise<void>;
-  /** What others than this chat changed since then, at most six labels and a count. */
-  news(projectId: string, threadId: string, since: number): string[];
+/** What fails of the questions about the design counts as not known. */
+export interface BriefServiceHost extends DocumentStoreHost {
+  hasDesign(projectId: string): Promise<boolean>;
+  /** The design's part references and net names. */
+  names?(projectId: string): Promise<ReadonlySet<string> | null>;
+  checks?(projectId: string): Promise<CheckEnv | null>;
+  parts?(projectId: string): Promise<readonly PlacedPart[] | null>;
+}
+
+export interface BriefChangeContext extends ChangeContext {
+  /** For an agent: the design tools, which its questions and decisions may not name. */
+  tools?: ReadonlySet<string>;
+}
+
+export type BriefEditResult = DocEditResult<BriefItem>;
+
+const MOST_NEWS = 6;
+
+export class BriefService {
+  readonly #host: BriefServiceHost;
+  readonly #store: DocumentStore<Brief, BriefItem>;
+
+  constructor(host: BriefServiceHost) {
+    this.#host = host;
+    this.#store = new DocumentStore(host, BRIEF_SPEC);
+  }
+
+  /** Never writes. */
+  async read(projectId: string): Promise<BriefReading> {
+    const found = await this.peek(projectId);
+    return { ...found, status: await this.status(projectId, found.brief) };
+  }
+
+  /** The Brief without its checks. */
+  async peek(projectId: string): Promise<Omit<BriefReading, "status">> {
+    const { doc, source, missing, invalid } = await this.#store.current(projectId);
+    return { brief: doc, source, missing, invalid };
+  }
+
+  async markdown(projectId: string): Promise<string> {
+    return briefMarkdown((await this.peek(projectId)).brief);
+  }
+
+  async index(projectId: string): Promise<BriefIndexEntry[]> {
+    return itemsOf((await this.peek(projectId)).brief).flatMap(({ kind, id, item }) =>
+      kind === "summary" ? [] : { id, kind, label: briefLabel(kind, item), status: statusOf(kind, item) },
+    );
+  }
+
+  at(projectId: string, commit: string): Promise<Brief | null> {
+    return this.#store.at(projectId, commit);
+  }
+
+  /** brief.json and brief.md of a revision, by their paths in the project; null when the commit holds no Brief. */
+  async filesAt(projectId: string, commit: string): Promise<Map<string, Buffer | string> | null> {
+    const [data, brief] = await Promise.all([this.bytesAt(projectId, commit), this.at(projectId, commit)]);
+    return (
+      data &&
+      brief &&
+      new Map<string, Buffer | string>().set(BRIEF_SPEC.json, data).set(BRIEF_SPEC.md, renderBrief(brief))
+    );
+  }
+
+  bytesAt(projectId: string, commit: string): Promise<Buffer | null> {
+    return this.#store.bytesAt(projectId, commit);
+  }
+
+  head(projectId: string): Promise<string | null> {
+    return this.#store.head(projectId);
+  }
+
+  async status(projectId: string, brief: Brief): Promise<BriefStatus> {
+    const host = this.#host;
+    const [design, checks, parts] = await Promise.all([
+      ifKnown(() => host.hasDesign(projectId)),
+      ifKnown(() => host.checks?.(projectId)),
+      // Only candidates are compared with the design, whose netlist may take KiCad seconds.
+      brief.candidates.length > 0 ? ifKnown(() => host.parts?.(projectId)) : null,
+    ]);
+    return briefStatus(brief, { design: design ?? false, checks, parts });
+  }
+
   /** What the Brief leaves open before work starts. */
-  blockersOf(brief: Brief, status: object): string[];
-  /** The text of brief.md. */
-  render(brief: Brief): string;
+  async blockers(projectId: string): Promise<string[]> {
+    const { brief, status } = await this.read(projectId);
+    return blockersOf(brief, status);
+  }
+
+  /** The Brief on one line, without reading a file. */
+  line(projectId: string): string {
+    const card = this.#card(projectId);
+    const known = this.#store.known(projectId).doc;
+    return briefLine(card && card.rev > 0 ? card.counts : known && countsOf(known));
+  }
+
+  /** Reads the Brief when nothing is known of it yet, so that `line` has its counts. Never fails. */
+  async probe(projectId: string): Promise<void> {
+    if (!this.#card(projectId)?.rev && this.#store.known(projectId).doc === null)
+      await ifKnown(() => this.peek(projectId));
+  }
+
+  /** What others than this chat have changed since a time. */
+  news(projectId: string, threadId: string, since: number): string[] {
+    const { threads } = this.#host.state();
+    const titleOf = (id: string) => entryOf(threads, id)?.title;
+    const told = (this.#card(projectId)?.log ?? [])
+      .filter(
+        ({ at, by, source }) =>
+          at > since && source !== "migrate" && !(by.kind === "agent" && by.threadId === threadId),
+      )
+      .flatMap(({ labels, by }) => labels.map((label) => `${label} ${authorPhrase(by, titleOf)}`));
+    const lines = [...new Set(told)];
+    return lines.length > MOST_NEWS ? [...lines.slice(0, MOST_NEWS), `+${lines.length - MOST_NEWS} more`] : lines;
+  }
+
+  /** Notes that a chat has read these items: its changes to them are no conflicts until somebody else changes them. */
+  saw(threadId: string, items: Iterable<{ id: string; rev: number }>): void {
+    this.#store.saw(threadId, items);
+  }
+
+  observed(projectId: string, delay?: number): Promise<void> {
+    return this.#store.observed(projectId, delay);
+  }
+
+  sync(projectId: string): Promise<void> {
+    return this.#store.sync(projectId);
+  }
+
+  close(): void {
+    this.#store.close();
+  }
+
+  /** All operations as one revision, or none. */
+  async edit(
+    projectId: string,
+    ops: readonly BriefOp[],
+    { tools, ...context }: BriefChangeContext,
+  ): Promise<BriefEditResult> {
+    const refused = (...errors: string[]): BriefEditResult => ({ ok: false, errors, conflicts: [] });
+    const unparsed = await diagramErrors(ops);
+    if (unparsed.length > 0) return refused(...unparsed);
+
+    const { by } = context;
+    const seen = by.kind === "agent" ? this.#store.seenOf(by.threadId) : undefined;
+    // The store may run the step twice, so the chat's read marks change only afterwards.
+    const outcome = await this.#store.change<BriefEditResult, BriefEditResult>(
+      projectId,
+      context,
+      refused,
+      async (start, rev, at) => {
+        const names = ops.some(hasLinks) ? await ifKnown(() => this.#host.names?.(projectId)) : null;
+        const { brief, errors, conflicts, ...done } = applyOps(start, ops, {
+          by,
+          rev,
+          at,
+          today: todayOf(at),
+          seen,
+          names,
+          tools,
+        });
+        if (errors.length > 0 || conflicts.length > 0) return { ok: false, refusal: { ok: false, errors, conflicts } };
+        return { ok: true, doc: brief, changes: done.changes, result: (saved) => ({ ok: true, rev: saved, ...done }) };
+      },
+    );
+    if (by.kind === "agent") this.#markRead(by.threadId, outcome);
+    return outcome;
+  }
+
+  /** A refusal quotes the items of its conflicts, so the agent has read them and may send its change again. */
+  #markRead(threadId: string, outcome: BriefEditResult): void {
+    const seen = this.#store.seenOf(threadId);
+    if (!outcome.ok) this.saw(threadId, outcome.conflicts);
+    else
+      for (const { id, op } of outcome.changes)
+        if (op === "removed") seen.delete(id);
+        else seen.set(id, outcome.rev);
+  }
+
+  undoTurn(threadId: string, turnId: string, redo = false): Promise<TurnUndone> {
+    return this.#store.undoTurn(threadId, turnId, redo, keepNamedFunctions);
+  }
+
+  /** Agrees, accepts and chooses what a turn proposed and recommended. */
+  accept(threadId: string, turnId: string): Promise<TurnAccepted> {
+    return this.#store.accept(threadId, turnId, ACCEPTING);
+  }
+
+  /** Without a commit, the last valid revision. */
+  restore(projectId: string, commit: string | null = null): Promise<{ rev: number }> {
+    return this.#store.restore(projectId, commit, keepCounters, "No Brief at that version.");
+  }
+
+  /** Makes a note of a brief.md that was edited by hand. */
+  async importEdited(projectId: string): Promise<{ rev: number }> {
+    const edited = await this.#store.editedExport(projectId);
+    if (edited === null) throw new Error("brief.md was not edited outside Vesk.");
+    const text = edited
+      .replace(/^\uFEFF?<!--.*?-->/, "")
+      .trim()
+      .slice(0, LIMITS.prose);
+    const { brief } = await this.peek(projectId);
+    let id = "brief_md";
+    for (let n = 2; findItem(brief, id); n++) id = `brief_md_${n}`;
+    const outcome = await this.edit(
+      projectId,
+      [{ op: "note", id, title: "Imported from brief.md", text }],
+      PERSON_CONTEXT,
+    );
+    if (!outcome.ok) throw new Error(outcome.errors[0] ?? "brief.md could not be imported.");
+    return { rev: outcome.rev };
+  }
+
+  #card(projectId: string) {
+    return entryOf(this.#host.state().projects, projectId)?.brief;
+  }
+}
+
+async function ifKnown<T>(ask: () => Promise<T> | undefined): Promise<T | null> {
+  try {
+    return (await ask()) ?? null;
+  } catch {
+    // No design, no KiCad, or a schematic that it can't read: the Brief works without.
+    return null;
+  }
+}
+
+const hasLinks = (op: BriefOp): boolean =>
+  Boolean(("links" in op && op.links?.length) || ("requirements" in op && op.requirements?.length));
+
+async function diagramErrors(ops: readonly BriefOp[]): Promise<string[]> {
+  const errors: string[] = [];
+  for (const [i, op] of ops.entries()) {
+    if (op.op !== "diagram" || !op.mermaid?.trim()) continue;
+    const check = await checkMermaid(op.mermaid);
+    if (!check.ok)
+      errors.push(`ops[${i}] (diagram ${op.id}): Mermaid does not parse: ${diagramErrorText(op.mermaid, check)}`);
+  }
+  return errors;
+}
+
+/** An undo leaves a function that candidates still name. */
+const keepNamedFunctions: TurnHook<Brief> = (next, now, _items, reverted, skipped) => {
+  for (const item of now.functions) {
+    const { id } = item;
+    if (!reverted.includes(id) || findItem(next, id) || candidatesOf(next, id).length === 0) continue;
+    put(next, "function", id, item);
+    reverted.splice(reverted.indexOf(id), 1);
+    skipped.push({ id, why: "candidates name it" });
+  }
+};
+
+const ACCEPTING: AcceptRules<Brief, BriefItem> = {
+  affirmable: (kind, item) => statusOf(kind, item) === (kind === "candidate" ? "recommended" : "proposed"),
+  affirm(next, kind, item) {
+    if (kind === "requirement") (item as Requirement).status = "agreed";
+    else if (kind === "decision") (item as BriefDecision).status = "accepted";
+    else {
+      const candidate = item as Candidate;
+      if (candidatesOf(next, candidate.function).map(candidateStatus).includes("chosen")) return false;
+      Object.assign(candidate, { status: "chosen", decidedBy: PERSON_CONTEXT.by });
+    }
+    return true;
+  },
+};
+
+function keepCounters({ next }: Brief, now: Brief): void {
+  for (const prefix of ["REQ", "Q", "DEC", "CAND"] as const) next[prefix] = Math.max(next[prefix], now.next[prefix]);
 }

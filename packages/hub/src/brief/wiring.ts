@@ -1,17 +1,21 @@
 // The Brief in the hub.
 
 import type { BriefMethods } from "@gavrovesk/protocol/wire/brief";
+import { PERSON_CONTEXT } from "../docstore/types.js";
 import { revision, text } from "../handlers/params.js";
-import { notBuilt } from "../hub/core.js";
+import { designNames, designParts } from "../hub/services.js";
 import type { Wiring } from "../hub/wiring.js";
-import type { BriefService } from "./service.js";
+import type { Hub } from "../hub.js";
+import type { BriefService, BriefServiceHost } from "./service.js";
 
 export const briefWiring: Wiring<BriefService, BriefMethods> = {
   title: "The Brief",
+  make: async (hub) => new (await import("./service.js")).BriefService(hostOf(hub)),
   handlers: (hub) => ({
     "brief.read": async ({ projectId }) => (await hub.brief()).read(text(projectId)),
-    "brief.edit": () => {
-      throw notBuilt("The Brief");
+    "brief.edit": async ({ projectId, ops }) => {
+      const [brief, { parseOps }] = await Promise.all([hub.brief(), import("./model.js")]);
+      return brief.edit(text(projectId), parseOps(ops), PERSON_CONTEXT);
     },
     "brief.undoTurn": async ({ threadId, turnId, redo }) =>
       (await hub.brief()).undoTurn(text(threadId), text(turnId), redo === true),
@@ -31,3 +35,14 @@ export const briefWiring: Wiring<BriefService, BriefMethods> = {
   document: { name: "brief", what: "Brief", observed: (brief, projectId) => brief.observed(projectId) },
   close: (brief) => brief.close(),
 };
+
+const hostOf = (hub: Hub): BriefServiceHost => ({
+  state: () => hub.state,
+  root: (projectId) => hub.requireProject(projectId).root,
+  history: (projectId) => hub.history(projectId),
+  commit: (body) => hub.commit(body),
+  hasDesign: (projectId) => hub.design(projectId).then(() => true),
+  names: (projectId) => designNames(hub, projectId),
+  checks: (projectId) => hub.checkEnv(projectId),
+  parts: (projectId) => designParts(hub, projectId),
+});

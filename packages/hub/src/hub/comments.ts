@@ -1,17 +1,12 @@
 // How the person and the agents point each other at the design: comments, what the person looks at, what an agent shows,
 // and the work that a Plan chat proposes.
 
-import { basename } from "node:path";
 import type { Author, CommentAnchor, PointTarget, ThreadMode } from "@gavrovesk/protocol/events";
 import { entryOf } from "@gavrovesk/protocol/state";
 import type { ProjectView } from "@gavrovesk/protocol/wire/chats";
 import type { Hub } from "../hub.js";
-import { kicadConfig, kicadVariables } from "../library/tables.js";
 import { requireProject, requireThread, shortId } from "./core.js";
 import { pendingDraftOf } from "./drafts.js";
-import { partsManifest } from "./parts.js";
-import { libraryIndex } from "./services.js";
-import type { CheckEnv } from "./types.js";
 
 // Comments
 
@@ -114,7 +109,7 @@ export async function proposeSteps(
 ): Promise<{ blockers: string[] }> {
   const thread = requireThread(hub, threadId);
   if (thread.mode !== "plan") throw new Error("next_steps is for Plan chats; carry out the steps in this chat.");
-  const blockers = await openPoints(hub, thread.projectId);
+  const blockers = (await (await hub.brief()).blockers(thread.projectId)).slice(0, 30);
   hub.commit({
     type: "NextStepsProposed",
     threadId,
@@ -129,34 +124,3 @@ export async function proposeSteps(
 }
 
 const worded = (lines: readonly string[] = []): string[] => lines.map((line) => line.trim()).filter(Boolean);
-
-async function openPoints(hub: Hub, projectId: string): Promise<string[]> {
-  const brief = await hub.services.brief.ifBuilt();
-  if (!brief) return [];
-  const found = await brief.read(projectId);
-  return brief.blockersOf(found.brief, found.status).slice(0, 30);
-}
-
-// The Brief's candidate checks
-
-export async function checkEnv(hub: Hub, projectId: string): Promise<CheckEnv | null> {
-  const project = entryOf(hub.state.projects, projectId);
-  if (!project) return null;
-  const { root } = project;
-  const index = await libraryIndex(hub);
-  const [{ datasheets }, config] = await Promise.all([partsManifest(root), kicadConfig()]);
-  let vars: ReturnType<typeof kicadVariables> | undefined;
-  return {
-    env: {
-      root,
-      cli: hub.kicadCli,
-      index,
-      datasheets,
-      made: (partId) => hub.madeFiles(partId),
-      vars: () => (vars ??= kicadVariables(hub.kicadCli, root)),
-      sheets: await hub.services.datasheets.ifBuilt(),
-    },
-    kicad: config ? basename(config.dir) : null,
-    pending: index?.progress.state === "indexing",
-  };
-}

@@ -369,11 +369,8 @@ async function documentsOf(
   const checkpoints = project.checkpoints.filter((checkpoint) => checkpoint.commit === commit).reverse();
   const briefAt = checkpoints.find((checkpoint) => checkpoint.brief)?.brief;
   const layoutAt = checkpoints.find((checkpoint) => checkpoint.layout)?.layout;
-  if (briefAt && hub.services.brief.built) {
-    const service = await hub.brief();
-    const [data, read] = await Promise.all([service.bytesAt(id, briefAt), service.at(id, briefAt)]);
-    if (data && read) kept.set(".gavrovesk/brief.json", data).set(".gavrovesk/brief.md", service.render(read));
-  }
+  const briefFiles = briefAt && (await (await hub.brief()).filesAt(id, briefAt));
+  for (const [path, data] of briefFiles || []) kept.set(path, data);
   if (layoutAt && hub.services.layout.built) {
     const service = await hub.layout();
     const [data, read] = await Promise.all([service.bytesAt(id, layoutAt), service.at(id, layoutAt)]);

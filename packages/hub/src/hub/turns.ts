@@ -261,15 +261,15 @@ export async function start(
     if (stopped(hub, threadId, turnId)) return turnId;
 
     live = await driverFor(hub, threadId);
-    const brief = await hub.services.brief.ifBuilt();
-    await brief?.probe(projectId);
+    const brief = await hub.brief();
+    await brief.probe(projectId);
     const outside = previous ? await changedOutside(hub, thread) : null;
     const options = turnOptions(hub, threadId, context?.stage);
     const message = withContext(text, {
       mode,
       previous: previous?.kind === "message" ? previous.mode : undefined,
       context,
-      news: previous && brief ? brief.news(projectId, threadId, previous.at) : [],
+      news: previous ? brief.news(projectId, threadId, previous.at) : [],
       outside,
     });
     // Nothing waits from this check to the sending, or a Stop in between would be lost.

@@ -10,7 +10,6 @@ import type { Auth } from "../auth.js";
 import type { EditorBoard, HeldNow, NewFile, PcbEditDone, PcbOp, SchEditDone, SheetOp } from "../design/types.js";
 import type { Driver, DriverFactory, Harness } from "../drivers/types.js";
 import type { Env } from "../env.js";
-import type { DatasheetStore, LibraryIndex } from "../library/service.js";
 import type { EventStore } from "../store.js";
 import type { UsageOptions } from "../usage.js";
 
@@ -97,26 +96,6 @@ export interface TurnContext {
   news: readonly string[];
   /** What changed in the design outside the chat. */
   outside?: string | null | undefined;
-}
-
-// Comments, views, candidate checks
-
-/** What the checks of the Brief's part candidates read. */
-export interface CheckEnv {
-  env: {
-    root: string;
-    cli: string | null;
-    index: LibraryIndex | null;
-    /** The project's datasheets by reference, value, part number or link. */
-    datasheets: Readonly<Record<string, string>>;
-    made(partId: string): Promise<MadeFiles | null>;
-    vars(): Promise<ReadonlyMap<string, string>>;
-    sheets: DatasheetStore | null;
-  };
-  /** The version folder of the person's newest KiCad settings. */
-  kicad: string | null;
-  /** The library is still being indexed. */
-  pending: boolean;
 }
 
 // The gate

@@ -6,6 +6,7 @@ import { constants, type Dirent } from "node:fs";
 import { copyFile, mkdir, mkdtemp, readdir, realpath, rm, rmdir, stat, symlink, unlink } from "node:fs/promises";
 import { homedir, tmpdir } from "node:os";
 import { basename, dirname, join, resolve } from "node:path";
+import { escapeRegExp } from "@gavrovesk/protocol/text";
 import { scratchRm } from "../files.js";
 import { flatpakCliWrapper } from "./cli.js";
 
@@ -128,10 +129,9 @@ export function saidAs(
 ): (text: string) => string {
   let windows: RegExp | undefined;
   if (platform === "win32") {
-    const literal = (name: string) => name.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&");
     const short = "[^\\\\/\\s\"'<>|*?]*~\\d+[^\\\\/\\s\"'<>|*?]*";
-    const names = below.map((name) => `[\\\\/](?:${literal(name)}|${short})`).join("");
-    const baseName = literal(base.split(/[\\/]/).at(-1)!);
+    const names = below.map((name) => `[\\\\/](?:${escapeRegExp(name)}|${short})`).join("");
+    const baseName = escapeRegExp(base.split(/[\\/]/).at(-1)!);
     windows = new RegExp(`[a-z]:[\\\\/](?:[^\\\\/\\n"'<>|*?]+[\\\\/])*?${baseName}${names}`, "gi");
   }
   return (text) => {

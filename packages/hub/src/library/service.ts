@@ -1,10 +1,11 @@
 // The parts library, as its callers see it. It is not built yet: the service itself takes this file's place.
 
 import type { Design, Netlist } from "@gavrovesk/protocol/kicad/reports";
+import type { CheckIndex, CheckSheets } from "../brief/checks/env.js";
 import type { InstalledLibraries } from "./tables.js";
 
 /** The full-text index of symbols, footprints and parts used before. */
-export interface LibraryIndex extends InstalledLibraries {
+export interface LibraryIndex extends InstalledLibraries, CheckIndex {
   readonly progress: { state: string };
   /** The copy of a symbol ("Lib:Name") in the schematic of the newest earlier board that has one. */
   usedSymbolFor(libId: string): { libId: string; text: string; folder: string | null } | null;
@@ -33,7 +34,7 @@ export interface Datasheet {
   title: string;
 }
 
-export interface DatasheetStore {
+export interface DatasheetStore extends CheckSheets {
   /** Keeps the PDF of a link or a file, each PDF once. */
   add(source: string): Promise<Datasheet>;
   get(id: string): Promise<Datasheet | null>;

@@ -8,7 +8,8 @@ import type { Design, Netlist, NetlistNet, NetlistPart } from "@gavrovesk/protoc
 import { entryOf } from "@gavrovesk/protocol/state";
 import type { ToolContext } from "./registry.js";
 
-export const NO_DESIGN = "No KiCad project in this folder yet.";
+export const NO_DESIGN =
+  "No KiCad project in this folder yet. The Brief tools (brief_get, brief_edit, brief_diagram, brief_candidates) work without one.";
 
 export interface ChatProject {
   projectId: string;

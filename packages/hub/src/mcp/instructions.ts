@@ -8,7 +8,7 @@ const area = (words: string, heading?: string): string[] => (words ? [sentences(
 
 export const INSTRUCTIONS = [
   "Vesk is the app in which the person looks at this KiCad design. Its tools answer from KiCad's netlist, board and checks as small tables, and change the design as checked steps that the person can undo. The map:",
-  `- Start with \`design_overview\` (files, counts, the chat's mode${said("brief") && ", the Brief"}). \`view_get\` says what the person has open; \`show\` lights up parts, pins and nets on their screen.`,
+  `- Start with \`design_overview\` (files, counts, the chat's mode, the Brief). \`view_get\` says what the person has open; \`show\` lights up parts, pins and nets on their screen.`,
   "- Schematic: `part_get` and `parts_find` for parts, `net_get` and `nets_find` for nets. `sheet_get` gives a sheet's parts, labels, coordinates and free space before `sch_edit` changes it. `checks_run` runs ERC and DRC.",
   sentences("- Parts:", said("partsMap"), "`part_swap` replaces a part and carries its connections over."),
   ...area(said("datasheetsMap"), "Datasheets:"),

@@ -22,7 +22,7 @@ export interface ToolConfig<Input extends z.ZodObject> {
   title: string;
   description: string;
   inputSchema: Input;
-  annotations: typeof READS | typeof WRITES | typeof DESTROYS;
+  annotations: { readOnlyHint: boolean; destructiveHint?: boolean; openWorldHint: boolean };
 }
 
 /** Registers one tool on a chat's server. */

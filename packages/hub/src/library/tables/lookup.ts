@@ -7,6 +7,7 @@ import { atomsOf, type CstList, childrenOf, parseCst, textOf } from "@gavrovesk/
 import { KicadSyntaxError } from "@gavrovesk/kicad/errors";
 import type { LibrarySymbolText } from "@gavrovesk/kicad/ops";
 import { firstAtom } from "@gavrovesk/kicad/schematic";
+import { splitId } from "@gavrovesk/protocol/kicad/libid";
 import { offThread } from "../../threads.js";
 import { type LibTableEntry, readLibTables } from "./read.js";
 
@@ -108,11 +109,6 @@ const footprintIn = (folder: string | null | undefined, name: string): string | 
   folder && name !== "" && basename(name) === name ? join(folder, `${name}.kicad_mod`) : null;
 
 const readText = (file: string): Promise<string | null> => readFile(file, "utf8").catch(() => null);
-
-function splitId(id: string): [library: string, name: string] {
-  const colon = Math.max(0, id.indexOf(":"));
-  return [id.slice(0, colon), id.slice(colon + 1)];
-}
 
 /** A thread takes longer to start than a library of this size takes to read. */
 const LARGE = 1 << 20;

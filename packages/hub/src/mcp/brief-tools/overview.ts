@@ -1,8 +1,22 @@
-// What the design's overview says of the Brief.
+// What other tools say of the Brief.
 
+import { normMpn } from "@gavrovesk/protocol/brief";
+import { projectOf } from "../design.js";
 import type { ToolContext } from "../registry.js";
 
-/** Its last line; empty while there is no Brief service. */
-export async function briefLine(_chat: ToolContext): Promise<string> {
-  return "";
+/** For the design's overview. */
+export async function briefLine(chat: ToolContext): Promise<string> {
+  const { projectId } = projectOf(chat);
+  const service = await chat.hub.brief();
+  await service.probe(projectId);
+  return `${service.line(projectId)} Read it with brief_get.`;
+}
+
+/** Names the candidates that a datasheet, asked for by this part number or link, belongs to; empty when there are none. */
+export async function briefMatches(chat: ToolContext, mpn = "", source = ""): Promise<string> {
+  const { brief } = await (await chat.hub.brief()).peek(projectOf(chat).projectId);
+  const matches = brief.candidates
+    .filter((part) => normMpn(part.mpn) === normMpn(mpn) || part.datasheet === source.trim())
+    .map((part) => `${part.id} (${part.mpn})`);
+  return matches.length > 0 ? `Matches ${matches.join(", ")}.` : "";
 }

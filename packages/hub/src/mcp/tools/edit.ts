@@ -12,7 +12,7 @@ export const projectCreate = tool(
   {
     title: "Create the KiCad project",
     description:
-      "Makes the KiCad project in this folder when it has none: <name>.kicad_pro, an empty root schematic and an empty board. It is written in the format of the newest installed KiCad (9 for KiCad 9's, which KiCad 10 opens too), and KiCad loads it before anything is saved. Saved at once as a step the person can undo, in Staged chats too; later changes there go to the draft. Refused in Plan chats and when the folder has a project.",
+      "Makes the KiCad project in this folder when it has none: <name>.kicad_pro, an empty root schematic titled from the Brief, and an empty board. It is written in the format of the newest installed KiCad (9 for KiCad 9's, which KiCad 10 opens too), and KiCad loads it before anything is saved. Saved at once as a step the person can undo, in Staged chats too; later changes there go to the draft. Refused in Plan chats and when the folder has a project.",
     inputSchema: z.object({
       name: z
         .string()
@@ -37,7 +37,7 @@ export const projectCreate = tool(
       lines([
         `Created ${project}, ${schematic} and ${board}: KiCad ${format} format, ${layers} copper layers, titled “${title}”. ${checked} kicad-cli loaded the schematic and the board. A step the person can undo.`,
         review ? "Later changes in this chat go to its draft." : "",
-        "Next: sheet_get for free space, then sch_edit place.",
+        'Next: sheet_get for free space, then sch_edit place; brief_get {id: "CAND-n"} gives each chosen part’s place operation.',
       ]),
     );
   },

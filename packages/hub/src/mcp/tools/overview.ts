@@ -14,7 +14,7 @@ export const designOverview = tool(
   {
     title: "Design overview",
     description:
-      "The project at a glance: its KiCad files, sheets, part and net counts, what KiCad has open, what the person is looking at and the chat's mode. Also works before there is a KiCad project.",
+      "The project at a glance: its KiCad files, sheets, part and net counts, what KiCad has open, what the person is looking at, the chat's mode and the state of the Brief. Also works before there is a KiCad project.",
     inputSchema: z.object({}),
     annotations: READS,
   },
@@ -55,7 +55,7 @@ export const viewGet = tool(
   {
     title: "What the person sees",
     description:
-      "What the person has open in Vesk now: the stage and file on screen, what is attached to the chat, and the part or net they are inspecting. Also works before there is a KiCad project.",
+      "What the person has open in Vesk now: the stage and file on screen, what is attached to the chat, the part or net they are inspecting, and the Brief item they have open. Also works before there is a KiCad project.",
     inputSchema: z.object({}),
     annotations: READS,
   },

@@ -1,0 +1,34 @@
+// Gathers from the hub what the checks of a Brief's candidates read.
+
+import { basename, dirname, join } from "node:path";
+import { entryOf } from "@gavrovesk/protocol/state";
+import { partsManifest } from "../hub/parts/datasheets.js";
+import { libraryIndex } from "../hub/services.js";
+import type { Hub } from "../hub.js";
+import { kicadConfig, kicadVariables } from "../library/tables.js";
+import type { CheckEnv } from "./checks/env.js";
+
+export async function checkEnv(hub: Hub, projectId: string): Promise<CheckEnv | null> {
+  const project = entryOf(hub.state.projects, projectId);
+  if (!project) return null;
+  const { root } = project;
+  const main = await hub.design(projectId).catch(() => null);
+  const folder = main ? dirname(join(root, main.design.pro)) : root;
+  const index = await libraryIndex(hub);
+  const [{ datasheets }, config] = await Promise.all([partsManifest(root), kicadConfig()]);
+  let vars: ReturnType<typeof kicadVariables> | undefined;
+  return {
+    env: {
+      root,
+      folder,
+      cli: hub.kicadCli,
+      index,
+      datasheets,
+      made: (partId) => hub.madeFiles(partId),
+      vars: () => (vars ??= kicadVariables(hub.kicadCli, folder)),
+      sheets: await hub.services.datasheets.ifBuilt(),
+    },
+    kicad: config ? basename(config.dir) : null,
+    pending: index?.progress.state === "indexing",
+  };
+}

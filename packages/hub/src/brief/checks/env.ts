@@ -1,0 +1,75 @@
+// What the checks of one read of a Brief may ask.
+
+import type { MadeFiles } from "../../hub/types.js";
+
+export interface CheckEnv {
+  env: CandidateCheckEnv;
+  /** The version folder of the person's newest KiCad settings. */
+  kicad: string | null;
+  /** The library is still being indexed. */
+  pending: boolean;
+}
+
+/** Made anew for every read: the checks remember by it what they have looked up. */
+export interface CandidateCheckEnv {
+  root: string;
+  /** Where the main design's .kicad_pro lies, and with it the project's library tables; the root without a design. */
+  folder: string;
+  cli: string | null;
+  index: CheckIndex | null;
+  /** The project's datasheets by reference, value, part number or link. */
+  datasheets: Readonly<Record<string, string>>;
+  made(partId: string): Promise<MadeFiles | null>;
+  vars(): Promise<ReadonlyMap<string, string>>;
+  sheets: CheckSheets | null;
+}
+
+interface Named {
+  lib: string;
+  name: string;
+}
+
+/** What they ask of the library's index. It also holds other projects' libraries, so it never says what is installed. */
+export interface CheckIndex {
+  searchSymbols(query: string, limit: number): Named[];
+  searchFootprints(query: string, limit: number): Named[];
+  symbolsStartingWith(prefix: string): Named[];
+  usedByPart(terms: string[], lcsc: string | null): UsedRow[];
+  usedSymbolFor(libId: string): { text: string } | null;
+  /** Newest first. */
+  usedFootprints(fpid: string): { text: string }[];
+}
+
+/** One part of an earlier board's schematic. */
+export interface UsedRow {
+  path: string;
+  folder: string;
+  libId: string;
+  value: string;
+  footprint: string;
+  lcsc: string;
+  mpn: string;
+  refs: string[];
+  at: number;
+}
+
+export interface CheckSheets {
+  index(id: string): Promise<SheetIndex | null>;
+}
+
+export interface SheetIndex {
+  /** Whether the PDF's text could be read. */
+  text: boolean;
+  pageText: readonly string[];
+  sections: readonly { section: string; pages: readonly number[] }[];
+}
+
+const answers = new WeakMap<CandidateCheckEnv, Map<string, unknown>>();
+
+/** Asks once in a read, however many candidates want to know. */
+export function oncePerRead<T>(env: CandidateCheckEnv, question: string, ask: () => T): T {
+  let known = answers.get(env);
+  if (!known) answers.set(env, (known = new Map()));
+  if (!known.has(question)) known.set(question, ask());
+  return known.get(question) as T;
+}

@@ -1,0 +1,112 @@
+// Finds a candidate's symbol and footprint as KiCad would for this design: by its library tables, never by the index. What
+// no library has may still be known from an earlier board, or have been made here.
+
+import { basename, join } from "node:path";
+import type { Availability } from "@gavrovesk/protocol/brief/status";
+import { splitId } from "@gavrovesk/protocol/kicad/libid";
+import { statOrNull } from "../../files.js";
+import type { MadeFiles } from "../../hub/types.js";
+import { type LibTableEntry, readLibTables } from "../../library/tables.js";
+import { KeptThread } from "../../threads.js";
+import { type CandidateCheckEnv, oncePerRead } from "./env.js";
+import {
+  type FootprintShape,
+  footprintShape,
+  NO_SHAPE,
+  readFootprintShape,
+  readSymbolShape,
+  SHAPES,
+  symbolPinNumbers,
+} from "./shapes.js";
+
+export interface FoundSymbol {
+  state: Availability;
+  id: string | null;
+  numbers: string[] | null;
+  /** The default footprint of an installed symbol. */
+  footprint?: string;
+}
+
+export interface FoundFootprint extends FootprintShape {
+  state: Availability;
+  id: string | null;
+}
+
+export async function symbolOf(
+  env: CandidateCheckEnv,
+  id: string | null,
+  made: MadeFiles | null = null,
+): Promise<FoundSymbol> {
+  if (id !== null) {
+    const [nickname, name] = splitId(id);
+    const library = await libraryOf(env, "symbol", nickname);
+    const shape = library?.path ? await shapeIn(env, library.path, name, readSymbolShape) : null;
+    if (library?.state === "project")
+      return { state: shape ? "project" : "missing", id, numbers: shape?.numbers ?? null };
+    if (shape) return { state: "installed", id, ...shape };
+    const copy = env.index?.usedSymbolFor(id);
+    if (copy) return { state: "past-board", id, numbers: symbolPinNumbers([copy.text]) };
+  }
+  if (made?.symbol) return { state: "made", id: made.symbol.id, numbers: symbolPinNumbers([made.symbol.text]) };
+  return { state: id === null ? "unset" : "missing", id, numbers: null };
+}
+
+export async function footprintOf(
+  env: CandidateCheckEnv,
+  given: string | null,
+  made: MadeFiles | null = null,
+): Promise<FoundFootprint> {
+  const fromText = (state: Availability, id: string, text: string) => ({
+    state,
+    id,
+    ...footprintShape(text, splitId(id)[1]),
+  });
+  // A made part without a footprint of its own names one of a library.
+  const id = given ?? (made?.footprint.text === null ? made.footprint.id : null);
+  if (id !== null) {
+    const [nickname, name] = splitId(id);
+    const library = await libraryOf(env, "footprint", nickname);
+    const file = library?.path && basename(name) === name && join(library.path, `${name}.kicad_mod`);
+    const shape = file ? await shapeIn(env, file, name, readFootprintShape) : null;
+    if (library && shape) return { state: library.state, id, ...shape };
+    if (library?.state === "project") return { state: "missing", id, ...NO_SHAPE };
+    const [copy] = env.index?.usedFootprints(id) ?? [];
+    if (copy) return fromText("past-board", id, copy.text);
+  }
+  if (made?.footprint.text) return fromText("made", made.footprint.id, made.footprint.text);
+  return { state: id === null ? "unset" : "missing", id, ...NO_SHAPE };
+}
+
+/** A nickname of the project's own table hides an installed one. The path is null for a library that can't be used. */
+export async function libraryOf(env: CandidateCheckEnv, kind: LibTableEntry["kind"], nickname: string) {
+  for (const state of ["project", "installed"] as const) {
+    const read = () => (state === "project" ? readLibTables(env.cli, env.folder, false) : readLibTables(env.cli));
+    const entry = (await oncePerRead(env, `tables ${state}`, read)).find(
+      (each) => each.kind === kind && each.nickname === nickname,
+    );
+    if (entry) return { state, path: entry.status === "ok" ? entry.path : null };
+  }
+  return null;
+}
+
+/** A library of symbols may have ten megabytes, and a Brief is read after every change. */
+const thread = new KeptThread({ idleMs: 30_000 });
+const shapes = new Map<string, unknown>();
+const MOST_SHAPES = 5000;
+
+/** Reads a shape again only when its file has changed. Null also for a file that can't be read: nor can KiCad read it. */
+async function shapeIn<Shape>(
+  env: CandidateCheckEnv,
+  file: string,
+  name: string,
+  read: (file: string, name: string) => Promise<Shape | null>,
+): Promise<Shape | null> {
+  const found = await oncePerRead(env, `file ${file}`, () => statOrNull(file).catch(() => null));
+  if (!found) return null;
+  const key = [file, name, found.size, found.mtimeMs, found.ctimeMs].join("\0");
+  if (shapes.has(key)) return shapes.get(key) as Shape | null;
+  const shape = await thread.call(SHAPES, read, [file, name]).catch(() => undefined);
+  if (shapes.size >= MOST_SHAPES) shapes.clear();
+  if (shape !== undefined) shapes.set(key, shape);
+  return shape ?? null;
+}

@@ -1,0 +1,98 @@
+// Schematics write one part in many ways: with a packaging suffix, behind its maker's name, as a distributor's number, or
+// as a bare value. This is how such texts are matched with a candidate.
+
+import { once } from "@gavrovesk/kicad/util";
+import { distributorNumber, mpnBase, normMpn } from "@gavrovesk/protocol/brief";
+import type { Candidate } from "@gavrovesk/protocol/brief/document";
+import type { MatchGrade } from "@gavrovesk/protocol/brief/status";
+import { LCSC_FIELDS, MPN_FIELDS } from "@gavrovesk/protocol/fabs";
+import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
+import { naturalOrder } from "@gavrovesk/protocol/order";
+import { PREFIXES } from "../units.js";
+
+export const LCSC_NUMBER = /^C\d{3,9}$/;
+
+export type PlacedPart = Pick<NetlistPart, "ref" | "value" | "fields">;
+
+/** The references of the design's parts that are this candidate. An LCSC number alone names only a part placed by value. */
+export function placedRefs(candidate: Candidate, parts: readonly PlacedPart[]): string[] {
+  const base = mpnBase(candidate.mpn);
+  const { value } = candidate;
+  const normValue = value ? normMpn(value) : null;
+  const lcsc = candidate.lcsc?.toUpperCase();
+  const byValue = placedByValue(candidate);
+  const isIt = (part: PlacedPart) => {
+    const its = namesOf(part);
+    if (its.bases.has(base)) return true;
+    if (byValue && lcsc && its.lcsc === lcsc && (!value || sameValue(part.value, value))) return true;
+    return its.value === normValue && !its.hasMpn && (!its.lcsc || !lcsc || its.lcsc === lcsc);
+  };
+  return parts
+    .filter(isIt)
+    .map(({ ref }) => ref)
+    .sort(naturalOrder);
+}
+
+/** Worked out once for each part of a netlist, since every candidate is compared with every part. */
+const namesOf = once((part: PlacedPart) => {
+  const mpn = fieldOf(part, MPN_FIELDS);
+  const bases = new Set([...spellings(mpn), ...spellings(part.value)].map(mpnBase));
+  return { bases, hasMpn: mpn !== "", value: normMpn(part.value), lcsc: fieldOf(part, LCSC_FIELDS).toUpperCase() };
+});
+
+/** The first field of such a name that says something; empty when there is none. */
+export const fieldOf = ({ fields }: Pick<PlacedPart, "fields">, names: RegExp): string =>
+  Object.entries(fields).find(([name, value]) => names.test(name) && value !== "" && value !== "~")?.[1] ?? "";
+
+export const partMpn = (part: PlacedPart): string => fieldOf(part, MPN_FIELDS) || part.value;
+
+// Part numbers. `norm` and `base` are the candidate's, from `normMpn` and `mpnBase`.
+
+/** The maker's part number inside one of Mouser's. */
+export const mouserPart = (text: string): string | null =>
+  distributorNumber(text) === "mouser" ? text.trim().replace(/^\d{2,3}-/, "") : null;
+
+export function sameMpn(text: string, norm: string, base: string): MatchGrade | null {
+  if (text.trim() === "") return null;
+  if (normMpn(text) === norm) return "exact";
+  return mpnBase(text) === base ? "base" : sameMpn(mouserPart(text) ?? "", norm, base);
+}
+
+/** Like `sameMpn`, and also by any one word of the text, since people write the maker first. */
+export function namesMpn(text: string, norm: string, base: string): MatchGrade | null {
+  const whole = sameMpn(text, norm, base);
+  if (whole) return whole;
+  const grades = wordsOf(text).map((word) => sameMpn(word, norm, base));
+  return grades.includes("exact") ? "exact" : grades.includes("base") ? "base" : null;
+}
+
+const wordsOf = (text: string) => text.trim().split(/\s+/);
+
+/** Everything in a text that `namesMpn` compares. */
+function spellings(text: string): string[] {
+  const withMakers = (word: string | null): string[] => (word ? [word, ...withMakers(mouserPart(word))] : []);
+  return [text.trim(), ...wordsOf(text)].flatMap(withMakers);
+}
+
+// Values
+
+/** "100nF", "4k7", "10 uF", "1%". */
+const VALUE_LIKE = /^(\d+)(?:[.,](\d+))?\s*(?:([pnu\u00b5\u03bcmkKMGR])(\d*))?\s*(?:[FH\u03a9VWA%]|ohms?|Hz)?$/;
+
+/** Null for a text that is no component value. */
+export function valueNumber(text: string): number | null {
+  const [, whole, fraction, prefix = "R", decimals] = VALUE_LIKE.exec(text.trim()) ?? [];
+  return whole === undefined ? null : Number(`${whole}.${fraction ?? (decimals || "0")}`) * (PREFIXES.get(prefix) ?? 1);
+}
+
+export function sameValue(a: string, b: string): boolean {
+  const [x, y] = [valueNumber(a), valueNumber(b)];
+  return x === null || y === null ? normMpn(a) === normMpn(b) : Math.abs(x - y) <= 1e-9 * Math.max(x, y);
+}
+
+const PASSIVE = /^Device:(?:R|C|L|CP|C_Polarized|FerriteBead)(?:_\w+)?$/;
+const CHIP_SIZE = /^(?:0201|0402|0603|0805|1206|1210|1812|2010|2512)\b/;
+
+/** Resistors, capacitors and the like, which an LCSC number names as well as a part number does. */
+export const placedByValue = ({ value, symbol, package: size }: Candidate): boolean =>
+  valueNumber(value ?? "") !== null || PASSIVE.test(symbol ?? "") || CHIP_SIZE.test(size?.trim() ?? "");

@@ -1,0 +1,60 @@
+// What a package's name, as a datasheet writes it, says of its pins, pitch and mounting.
+
+/** Packages whose name does not count their pins. */
+const FIXED = new Map(
+  Object.entries({
+    "SOT-23": 3,
+    "SOT-323": 3,
+    "SOT-523": 3,
+    "SOT-89": 3,
+    "SOT-143": 4,
+    "SOT-223": 4,
+    "SOT-353": 5,
+    "SOT-363": 6,
+    "SOT-563": 6,
+    "SOD-123": 2,
+    "SOD-323": 2,
+    "SOD-523": 2,
+    "SOD-923": 2,
+  }),
+);
+
+/** Families whose number is the pin count, whatever letters go before: TSSOP20. */
+const COUNTED = /(?:QFN|DFN|SON|QFP|SOIC|SOP|DIP|SIP|BGA|LGA|PLCC|CSP|MLF|MLP|SO)$/;
+
+const PITCHES = [/(?:^|[ _,;(-])P ?(\d+(?:\.\d+)?)(?![\d.])/, /pitch *(\d+(?:\.\d+)?)/i, /(\d+(?:\.\d+)?) *mm *pitch/i];
+
+export interface NamedSize {
+  pins: number | null;
+  /** In mm. */
+  pitch: number | null;
+}
+
+export function packageSize(name: string): NamedSize {
+  const pitch = PITCHES.map((form) => form.exec(name)?.[1]).find((found) => found !== undefined);
+  return { pins: pinCount(name), pitch: pitch === undefined ? null : Number(pitch) };
+}
+
+function pinCount(name: string): number | null {
+  // An exposed pad is "-1EP", "-EP" or "EP". In "QFN-24EP" the number is the package's own.
+  const bare = name.toUpperCase().replace(/(?:(?<=\d)-\d|-)?EP(?![A-Z0-9])/g, " ");
+  for (const [, family = "", first, second] of bare.matchAll(/\b([A-Z]+)-?(\d{1,3})(?:-(\d{1,3}))?\b/g)) {
+    const small = family === "SOT" || family === "SC" || family === "SOD";
+    const count = small ? (second ?? FIXED.get(`${family}-${first}`)) : COUNTED.test(family) ? first : undefined;
+    if (count !== undefined) return Number(count);
+  }
+  return null;
+}
+
+const THT = /\b(?:P?DIP|SIP|TO-?(?:92|126|220|247|251|262)|THT|through[- ]hole|radial|axial)\b/i;
+const SMD =
+  /\b(?:SO|SOP|SOIC|T?SSOP|MSOP|VSSOP|QSOP|SOT|SOD|SC|[VW]?QFN|DFN|(?:V|W|X2)?SON|[LT]?QFP|BGA|LGA|(?:WL)?CSP|MLF|MLP|PLCC|D2?PAK|TO-?(?:252|263|277)|SMD|SMT|0201|0402|0603|0805|1206|1210|2010|2512|LCC)\b/i;
+
+export const packageMount = (name: string): "smd" | "tht" | null =>
+  THT.test(name) ? "tht" : SMD.test(name) ? "smd" : null;
+
+/** One pad more than pins is an exposed pad. */
+export const padsFit = (pins: number, pads: number): boolean => pads === pins || pads === pins + 1;
+
+/** To 0.005 mm, and a little for the rounding of the difference. */
+export const pitchFits = (a: number, b: number): boolean => Math.abs(a - b) <= 0.005 + 1e-9;

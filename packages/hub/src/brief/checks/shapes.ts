@@ -1,0 +1,72 @@
+// What the checks compare of a symbol and of a footprint.
+
+import type { Mount } from "@gavrovesk/protocol/brief/status";
+import { pinNumbers } from "@gavrovesk/protocol/kicad/pins";
+import { atoms, child, children, parseSexpr, type SexprList } from "@gavrovesk/protocol/kicad/sexpr";
+import { padNumbers } from "../../design/swap/view.js";
+import { readTextOrNull } from "../../files.js";
+import { scanFootprint } from "../../library/scan.js";
+import { readSymbol } from "../../library/tables/lookup.js";
+
+export const SHAPES = import.meta.url;
+
+export interface SymbolShape {
+  numbers: string[];
+  /** Its default footprint; empty when it names none. */
+  footprint: string;
+}
+
+/** Null for what is not known. */
+export interface FootprintShape {
+  numbers: string[] | null;
+  pads: number | null;
+  pitch: number | null;
+  mount: Mount | null;
+  models: string[] | null;
+}
+
+export const NO_SHAPE: FootprintShape = { numbers: null, pads: null, pitch: null, mount: null, models: null };
+
+export async function readSymbolShape(file: string, name: string): Promise<SymbolShape | null> {
+  const symbol = await readSymbol(file, name);
+  if (!symbol) return null;
+  const fields = children(parseSexpr(symbol.text)!, "property").map(atoms);
+  const footprint = fields.find(([field]) => field === "Footprint")?.[1] ?? "";
+  return {
+    numbers: symbolPinNumbers([symbol.text, ...symbol.ancestors]),
+    footprint: footprint === "~" ? "" : footprint,
+  };
+}
+
+/** The pads that a symbol's pins stand for. The texts are its own and those it derives from: the first with pins counts. */
+export function symbolPinNumbers(texts: readonly string[]): string[] {
+  const pinsOf = (list: SexprList): string[] => [
+    ...children(list, "pin").flatMap((pin) => atoms(child(pin, "number"))[0] || []),
+    ...children(list, "symbol").flatMap(pinsOf),
+  ];
+  for (const text of texts) {
+    const symbol = parseSexpr(text);
+    const pins = symbol ? pinsOf(symbol) : [];
+    if (pins.length > 0) return [...new Set(pins.flatMap(pinNumbers))];
+  }
+  return [];
+}
+
+export async function readFootprintShape(file: string, name: string): Promise<FootprintShape | null> {
+  const text = await readTextOrNull(file);
+  return text === null ? null : footprintShape(text, name);
+}
+
+export function footprintShape(text: string, name: string): FootprintShape {
+  const scan = scanFootprint(text, name);
+  if (!scan) return NO_SHAPE;
+  const { smd, tht, pitch, models } = scan;
+  const mount = smd && tht ? "mixed" : smd ? "smd" : tht ? "tht" : null;
+  try {
+    const numbers = padNumbers(text);
+    return { numbers, pads: numbers.length, pitch, mount, models };
+  } catch {
+    // The scan forgives a broken text where the strict reader does not.
+    return { numbers: null, pads: scan.pads, pitch, mount, models };
+  }
+}

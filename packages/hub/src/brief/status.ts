@@ -1,0 +1,97 @@
+// What is worked out about a Brief at every read: its candidates' checks, how far each function has come, its diagrams,
+// and what does not add up.
+
+import { setImmediate } from "node:timers/promises";
+import { countsOf, isBriefId } from "@gavrovesk/protocol/brief";
+import {
+  type Brief,
+  type BriefFunction,
+  candidateStatus,
+  candidatesOf,
+  itemsOf,
+} from "@gavrovesk/protocol/brief/document";
+import type { BriefStatus, CandidateCheck, DiagramCheck, FunctionStatus } from "@gavrovesk/protocol/brief/status";
+import { bracketed } from "@gavrovesk/protocol/text";
+import { logFailure } from "../hub/core.js";
+import { type CheckEnv, checkCandidate, type PlacedPart, partMpn, placedRefs } from "./checks.js";
+import { checkMermaid, diagramFault, undrawn } from "./diagram.js";
+import { linksOf } from "./ops/step.js";
+
+/** What is known of the project; null for what is not. */
+export interface Surroundings {
+  design: boolean;
+  checks: CheckEnv | null;
+  parts: readonly PlacedPart[] | null;
+}
+
+export async function briefStatus(brief: Brief, { design, checks, parts }: Surroundings): Promise<BriefStatus> {
+  const [candidates, diagrams] = await Promise.all([candidateChecks(brief, checks, parts ?? []), diagramChecks(brief)]);
+  return {
+    rev: brief.rev,
+    design,
+    kicad: checks?.kicad ?? null,
+    pending: checks?.pending ?? false,
+    counts: countsOf(brief),
+    candidates: Object.fromEntries(candidates),
+    functions: Object.fromEntries(brief.functions.map((item) => [item.id, functionStatus(brief, item, parts ?? [])])),
+    diagrams: Object.fromEntries(diagrams),
+    warnings: warningsOf(brief, diagrams),
+  };
+}
+
+/** One after another, giving way between them: the index answers without waiting, and there may be 600. */
+async function candidateChecks(brief: Brief, checks: CheckEnv | null, parts: readonly PlacedPart[]) {
+  const checked = new Map<string, CandidateCheck>();
+  if (!checks) return checked;
+  for (const candidate of brief.candidates) {
+    await setImmediate();
+    const needs = brief.functions.find(({ id }) => id === candidate.function)?.needs;
+    // A candidate whose check breaks is shown without one.
+    const check = await checkCandidate(candidate, checks.env, needs).catch(logFailure(`Checking ${candidate.id}`));
+    if (check) checked.set(candidate.id, { ...check, placed: placedRefs(candidate, parts) });
+  }
+  return checked;
+}
+
+async function diagramChecks(brief: Brief): Promise<Map<string, DiagramCheck>> {
+  const functions = new Set(brief.functions.map(({ id }) => id));
+  const checked = new Map<string, DiagramCheck>();
+  for (const { id, mermaid } of brief.diagrams) {
+    const check = await checkMermaid(mermaid);
+    checked.set(id, check.ok ? { ...check, functions: check.nodes.filter((node) => functions.has(node)) } : check);
+  }
+  return checked;
+}
+
+function functionStatus(brief: Brief, { id, refs, qty }: BriefFunction, parts: readonly PlacedPart[]): FunctionStatus {
+  const candidates = candidatesOf(brief, id);
+  const chosen = candidates.find(({ status }) => status === "chosen");
+  const plain = { chosen: chosen?.id ?? null, placed: [], detail: "" };
+  if (!chosen)
+    return { state: candidates.map(candidateStatus).includes("recommended") ? "recommended" : "open", ...plain };
+
+  const placed = placedRefs(chosen, parts);
+  const others = refs.flatMap((ref) => (placed.includes(ref) ? [] : (parts.find((part) => part.ref === ref) ?? [])));
+  if (others.length > 0) {
+    const instead = others.map((part) => `${part.ref} has ${partMpn(part) || "no part number"}`);
+    return { state: "differs", ...plain, detail: `${instead.join("; ")}; chosen: ${chosen.mpn}` };
+  }
+  if (placed.length === 0) return { state: "chosen", ...plain };
+  const detail = `Placed: ${placed.join(", ")}${bracketed(placed.length < qty && `${placed.length} of ${qty}`)}`;
+  return { state: "placed", ...plain, placed, detail };
+}
+
+function warningsOf(brief: Brief, diagrams: ReadonlyMap<string, DiagramCheck>): BriefStatus["warnings"] {
+  const items = itemsOf(brief);
+  const ids = new Set(items.map(({ id }) => id));
+  const warnings: BriefStatus["warnings"] = [];
+  for (const { id, item } of items)
+    for (const link of linksOf(item))
+      if (isBriefId(link) && !ids.has(link))
+        warnings.push({ id, text: `${id} links to ${link}, which is not in the Brief.` });
+  for (const [id, check] of diagrams)
+    if (!check.ok) warnings.push({ id, text: `${id} does not parse: ${diagramFault(check)}` });
+  if (diagrams.size > 0)
+    for (const id of undrawn(brief, diagrams.values())) warnings.push({ id, text: `${id} is in no diagram.` });
+  return warnings;
+}

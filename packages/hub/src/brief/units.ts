@@ -1,0 +1,117 @@
+// Whether a part's datasheet figures meet what its function needs. A typical value promises nothing, and a maximum is what
+// the part can do only when it is a rating: a quiescent current "up to 1 mA" meets no need of "at least 0.5 mA".
+
+import { needText, specValue } from "@gavrovesk/protocol/brief";
+import type { CandidateSpec, FunctionNeed } from "@gavrovesk/protocol/brief/document";
+import type { NeedResult } from "@gavrovesk/protocol/brief/status";
+import { bracketed, labelled } from "@gavrovesk/protocol/text";
+
+export const checkNeeds = (needs: readonly FunctionNeed[], specs: readonly CandidateSpec[]): NeedResult[] =>
+  needs.flatMap((need) => checkNeed(need, specs) ?? []);
+
+/** Null for a need that is only shown: one without an operator or a bound. */
+export function checkNeed(need: FunctionNeed, specs: readonly CandidateSpec[]): NeedResult | null {
+  const { param } = need;
+  if (need.op === null || (need.min === null && need.max === null)) return null;
+  const undecided = (why: string): NeedResult => ({ param, ok: null, text: `${param}: ${why}` });
+  const said = needText({ ...need, min: need.op === ">=" ? (need.min ?? need.max) : need.min, text: null });
+  const spec = specs.find((other) => keyOf(other.param) === keyOf(param));
+  if (!spec || (spec.min === null && spec.typ === null && spec.max === null)) return undecided("not stated");
+
+  const page = spec.page === null ? "" : `p. ${spec.page}`;
+  const onPage = labelled(", ", page);
+  const scales = scalesOf(spec.unit, need.unit);
+  if (!scales) return undecided(`${specValue(spec)}${onPage}; not comparable with ${said}`);
+  if (spec.min === null && spec.max === null)
+    return undecided(`${specValue(spec)} typical only${onPage}; not checked against ${said}`);
+
+  const scaled = (value: number | null) => (value === null ? null : (value * scales.from) / scales.to);
+  const ok = verdict(need, scaled(spec.min), scaled(spec.max), rating(spec));
+  const oneSided = oneSidedForm(spec);
+  const value = `${oneSided ?? specValue(spec)}${onPage}`;
+  if (ok === null) return undecided(`${value}; not enough to check ${said}`);
+  if (!ok)
+    return { param, ok, text: `${param} ${value}; needs ${said.slice(param.length).replace(/^ (?:covers )?/, "")}` };
+  return { param, ok, text: oneSided ? `${said}: ${oneSided}${bracketed(page)}` : `${said} (${value})` };
+}
+
+/** `min` and `max` are the part's, in the need's unit. */
+function verdict(need: FunctionNeed, min: number | null, max: number | null, isRating: boolean): boolean | null {
+  if (need.op === "<=") return atMost(max, need.max ?? need.min);
+  if (need.op === ">=") return atMost(need.min ?? need.max, isRating && (min === null || min === 0) ? max : min);
+  const ends = [need.min === null || atMost(min, need.min), need.max === null || atMost(need.max, max)];
+  return ends.includes(false) ? false : ends.includes(null) ? null : true;
+}
+
+const EPS = 1e-9;
+
+const atMost = (a: number | null, b: number | null): boolean | null =>
+  a === null || b === null ? null : a <= b + EPS * Math.max(1, Math.abs(a), Math.abs(b));
+
+function oneSidedForm({ min, typ, max, unit, text }: CandidateSpec): string | null {
+  if (typ !== null || (min === null) === (max === null)) return null;
+  return `rated ${min === null ? `up to ${max}` : `from ${min}`}${labelled(" ", unit)}${labelled(", ", text)}`;
+}
+
+const keyOf = (param: string) => param.toLowerCase().replace(/[\s_()-]/g, "");
+
+const RATING_WORDS = /\b(?:rated|rating|abs max|absolute max|breakdown|withstand|continuous|capab)/i;
+const RATING_KEYS = /^(?:vds|vce|vceo|vcbo|vgs|vr|vrrm|vbr|viso)$|^(?:bv|isol)/;
+
+/** Whether a figure's maximum is what the part can do, rather than the worst that it does. */
+export function rating({ param, min, typ, max, unit, text }: CandidateSpec): boolean {
+  if (max === null || typ !== null) return false;
+  if (RATING_WORDS.test(`${param} ${text ?? ""}`) || RATING_KEYS.test(keyOf(param))) return true;
+  const base = parseUnit(unit)?.base;
+  return (base === "A" || base === "W") && !min;
+}
+
+// Units
+
+export interface ParsedUnit {
+  /** Empty for a plain number. */
+  base: string;
+  scale: number;
+}
+
+const OHM = "\u03a9";
+
+/** Each way of writing a base unit. U+2126 is the ohm sign, which looks like the Greek letter. */
+const BASES = new Map([
+  ...["V", "A", "W", "Hz", OHM, "F", "H", "°C", "s", "m", "%", "bps"].map((base) => [base, base] as const),
+  ...["ohm", "ohms", "Ohm", "Ohms", "R", "\u2126"].map((written) => [written, OHM] as const),
+  ...Object.entries({ degC: "°C", "℃": "°C", VDC: "V", Vdc: "V", "b/s": "bps" }),
+]);
+
+/** Micro has three spellings: u, the micro sign and the Greek letter. */
+export const PREFIXES: ReadonlyMap<string, number> = new Map(
+  Object.entries({
+    p: 1e-12,
+    n: 1e-9,
+    u: 1e-6,
+    "\u00b5": 1e-6,
+    "\u03bc": 1e-6,
+    m: 1e-3,
+    k: 1e3,
+    K: 1e3,
+    M: 1e6,
+    G: 1e9,
+  }),
+);
+
+/** Null for a unit that is not known here. "m" alone is the metre. */
+export function parseUnit(written: string | null): ParsedUnit | null {
+  const unit = written?.trim() ?? "";
+  const whole = unit === "" ? "" : BASES.get(unit);
+  if (whole !== undefined) return { base: whole, scale: 1 };
+  const scale = PREFIXES.get(unit[0]!);
+  const base = BASES.get(unit.slice(1));
+  return scale && base && base !== "%" && base !== "°C" ? { base, scale } : null;
+}
+
+/** Null when the units do not compare. Two that are written alike do, known or not. */
+function scalesOf(from: string | null, to: string | null): { from: number; to: number } | null {
+  if (from?.trim() && from.trim() === to?.trim()) return { from: 1, to: 1 };
+  const [a, b] = [parseUnit(from), parseUnit(to)];
+  return a && b && a.base === b.base ? { from: a.scale, to: b.scale } : null;
+}
