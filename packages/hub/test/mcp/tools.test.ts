@@ -68,9 +68,14 @@ test("a request body is taken up to its limit, and a client may go away", async 
 
 test("each tool says what it can't do without a KiCad project", async () => {
   const { call, stage, threadId } = await chat({ design: scratch("empty") }, "plan");
-  const none = "✗ No KiCad project in this folder yet.";
+  const none =
+    "✗ No KiCad project in this folder yet. The Brief tools (brief_get, brief_edit, brief_diagram, brief_candidates) work without one.";
   const cases: [string, object, string | RegExp][] = [
-    ["design_overview", {}, /^# amp\nFolder: .*\/amp\nNo KiCad project in this folder yet\.\nMode: Plan\. [^\n]*$/],
+    [
+      "design_overview",
+      {},
+      /^# amp\nFolder: .*\/amp\nNo KiCad project in this folder yet\.\nMode: Plan\. .*\nBrief: empty\. Read it with brief_get\.$/,
+    ],
     ["part_get", { ref: "R1" }, none],
     ["net_get", { name: "GND" }, none],
     ["parts_find", {}, none],
@@ -86,7 +91,11 @@ test("each tool says what it can't do without a KiCad project", async () => {
     ["comments_get", {}, "No open comments."],
     ["comments_get", { all: true }, "No comments on this design."],
     ["comment_resolve", { id: "x" }, "✗ Comment not found."],
-    ["next_steps", { summary: "Make it.", steps: [" Draw it. "] }, "Proposed. The person starts it with Start."],
+    [
+      "next_steps",
+      { summary: "Make it.", steps: [" Draw it. "] },
+      "Proposed. The person starts it with Start. Nothing is left open in the Brief.",
+    ],
   ];
   for (const [name, input, answer] of cases)
     expect(await call(name, input), name).toEqual(answer instanceof RegExp ? expect.stringMatching(answer) : answer);

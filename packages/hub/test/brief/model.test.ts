@@ -1,0 +1,142 @@
+import { isExport, legacyBrief } from "@gavrovesk/hub/brief/legacy";
+import { briefLine, briefMarkdown, renderBrief } from "@gavrovesk/hub/brief/markdown";
+import { emptyBrief, parseBrief, parseOps, serializeBrief } from "@gavrovesk/hub/brief/model";
+import { countsOf } from "@gavrovesk/protocol/brief";
+import { expect, test } from "vitest";
+import { briefOf, DECIDED } from "./briefs.js";
+
+const file = (fields: object) => JSON.stringify({ format: 1, ...fields });
+const led = { id: "led", name: "Lamp" };
+const candidate = { id: "CAND-1", function: "led", mpn: "X1" };
+
+test.each<[string, string, number?]>([
+  ["", "not valid JSON", 1],
+  ["\uFEFF{}", "not valid JSON", 1],
+  ['{\n"a": [1,\n2,\n]\n}', "not valid JSON", 4],
+  ['{\n"a": {},\n"b": tru\n}', "not valid JSON", 3],
+  ['{\n"a": "open\n}', "not valid JSON", 2],
+  ['{\n"a": 1\n"b": 2}', "not valid JSON", 3],
+  ['{\n"a": []\n', "not valid JSON", 2],
+  ["{}\n\n}", "not valid JSON", 3],
+  ['{"format": 1.5, "notes": 3}', "newer format"],
+  ["{}", "format: expected 1"],
+  ["[]", "expected object"],
+  [file({ next: { REQ: 1, Q: 1, DEC: 1 } }), "next.CAND: missing"],
+  [file({ requirements: [{ id: "REQ-1", text: null }] }), "requirements[0].text: expected string"],
+  [
+    file({ requirements: [{ id: "REQ-1", text: "", status: "done" }] }),
+    "requirements[0].status: expected one of proposed, agreed, dropped",
+  ],
+  [file({ requirements: [{ id: "REQ-01", text: "" }] }), "requirements[0].id: expected REQ-n"],
+  [file({ functions: [{ ...led, qty: 0 }] }), "functions[0].qty: at least 1"],
+  [file({ functions: [led], notes: [{ id: "led", title: "" }] }), "notes[0].id: led appears twice"],
+  [file({ candidates: [{ ...candidate, found: { via: "web" } }] }), "candidates[0].found.date: missing"],
+  [
+    file({ candidates: [{ ...candidate, found: { via: "web", date: "" } }] }),
+    "candidates[0].function: no function led",
+  ],
+])("the file %j does not read: %s", (text, error, line) => {
+  expect(parseBrief(text)).toEqual({ ok: false, error, line: line ?? null });
+});
+
+test("a file is read with defaults, in order and with its counters above its ids, and written back alike", () => {
+  const requirements = [
+    { id: "REQ-10", text: "b", colour: "red" },
+    { id: "REQ-2", text: "a" },
+  ];
+  const read = parseBrief(file({ requirements, next: { REQ: 1, Q: 50, DEC: 1, CAND: 1 } }));
+  expect(read).toMatchObject({
+    brief: {
+      next: { REQ: 11, Q: 50 },
+      requirements: [{ id: "REQ-2", by: { kind: "outside" } }, { priority: "should" }],
+    },
+  });
+  expect(JSON.stringify(read)).not.toContain("colour");
+
+  const brief = briefOf(...DECIDED);
+  const text = serializeBrief(brief);
+  expect(parseBrief(text)).toEqual({ ok: true, brief });
+  // The shape and the writer keep the fields in one order.
+  expect(`${JSON.stringify((parseBrief(text) as { brief: object }).brief, null, 2)}\n`).toBe(text);
+});
+
+test("the person's operations are checked for their shape", () => {
+  const ops = [{ op: "note", colour: 1 }, { op: "summary", title: "😀".repeat(61) }, { op: "remove" }];
+  expect(() => parseOps(ops)).toThrow(
+    "Invalid operations: ops[0].id: missing; ops[0]: unknown field colour; ops[1].title: at most 120 characters.",
+  );
+  expect(() => parseOps([])).toThrow("Invalid operations: ops: at least 1 items.");
+  expect(parseOps(DECIDED)).toEqual(DECIDED);
+});
+
+test("the export, and the Brief on one line", () => {
+  const brief = briefOf(
+    ...DECIDED,
+    { op: "question", id: "Q-1", answer: "Top" },
+    { op: "diagram", id: "blocks", mermaid: "a ```" },
+  );
+  expect(briefMarkdown(brief)).toBe(`# Supply
+1 requirement · 1 diagram · 2 functions (1 chosen) · 1 decision
+
+A small supply.
+
+## Requirements
+| ID | Requirement | Category | Priority | Verification | Status |
+| --- | --- | --- | --- | --- | --- |
+| REQ-1 | Runs from USB | other | should |  | agreed |
+| REQ-2 | Has a \\| fan too | other | should |  | dropped |
+- REQ-1: links ldo
+- REQ-2: Noisy
+
+## Architecture
+### Blocks
+\`\`\`\`mermaid
+a \`\`\`
+\`\`\`\`
+
+## Part selection
+### ldo · Regulator ×1
+Needs: Iout ≥ 0.5 A
+Serves REQ-1
+| ID | Status | MPN | Maker | Package | Symbol | Footprint | LCSC (reported) | Rationale |
+| --- | --- | --- | --- | --- | --- | --- | --- | --- |
+| CAND-1 | chosen | AMS1117-3.3 |  |  |  |  |  |  |
+| CAND-2 | rejected | LM317 |  |  |  |  |  |  |
+| CAND-3 | recommended | AP2112K |  |  |  |  |  |  |
+### led · Lamp ×2
+No candidates.
+
+## Decisions
+### DEC-1 · Linear · accepted
+Use an LDO.
+Steps:
+1. Place it
+
+## Questions
+### Q-1 · for the person · answered
+Which side?
+Options: b) Top (picked) · a) Bottom
+Answer: Top
+
+## Notes
+### Heat
+`);
+  expect(briefMarkdown(emptyBrief())).toBe("# Brief\n");
+  expect(isExport(`\uFEFF${renderBrief(brief)}`)).toBe(true);
+  expect([brief, briefOf(DECIDED[0]!, DECIDED.at(-1)!), emptyBrief()].map((each) => briefLine(countsOf(each)))).toEqual(
+    [
+      "Brief: 1 requirement, 1 diagram, 2 functions (1 chosen, 1 open).",
+      "Brief: only a summary and 1 note (brief_get reads it).",
+      "Brief: empty.",
+    ],
+  );
+});
+
+test("a Brief written by hand becomes a summary and notes", () => {
+  const headings = ["Purpose", "Power ##", "Power", "Summary", "Ünïcode Rails!", "2nd stage"];
+  const sections = headings.map((heading) => `## ${heading}\r\nOn ${heading[0]}\r\n`).join("");
+  const text = `\n# Brief\nOpening\n${sections}## Size\n board outline and size, mounting holes, height limits, connector positions.`;
+  const { summary, notes } = legacyBrief(text, { rev: 1, at: 2 });
+  expect(summary).toEqual({ title: null, text: "Opening\n\nOn P", rev: 1, at: 2, by: { kind: "outside" } });
+  expect(notes.map(({ id }) => id)).toEqual(["power", "power_2", "summary_2", "unicode_rails", "n_2nd_stage"]);
+});
