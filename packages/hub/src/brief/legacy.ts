@@ -30,7 +30,7 @@ export function legacyBrief(
   markdown: string,
   { rev, at, by = OUTSIDE }: { rev: number; at: number; by?: Author },
 ): Brief {
-  const brief = emptyBrief();
+  const brief = { ...emptyBrief(), rev };
   const lines = withoutMark(markdown).split(/\r\n?|\n/);
   lines.splice(
     0,

@@ -135,14 +135,12 @@ test("pins are compared with pads as KiCad has them", async () => {
   const agent = await chatOf(stage, hub.createThread(projectId, null, null, "direct"));
   await agent.call("project_create", { name: "all" });
   for (let first = 0; first < pairs.length; first += 25) {
-    const place = pairs
-      .slice(first, first + 25)
-      .map(([lib], i) => ({
-        op: "place",
-        lib,
-        ref: `U${first + i + 1}`,
-        at: [254 * (1 + i), 254 * (1 + first / 12.5)],
-      }));
+    const place = pairs.slice(first, first + 25).map(([lib], i) => ({
+      op: "place",
+      lib,
+      ref: `U${first + i + 1}`,
+      at: [254 * (1 + i), 254 * (1 + first / 12.5)],
+    }));
     expect(await agent.call("sch_edit", { ops: place })).not.toMatch(/^✗/);
   }
   // The pins of all units, placed or not.

@@ -1,0 +1,98 @@
+// Reading a Brief whose candidates are all checked against KiCad's libraries, and changing one that is full.
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { monitorEventLoopDelay } from "node:perf_hooks";
+import { PERSON_CONTEXT } from "@gavrovesk/hub/docstore";
+import { Hub } from "@gavrovesk/hub/hub";
+import { EventStore } from "@gavrovesk/hub/store";
+import type { BriefOp } from "@gavrovesk/protocol/brief/ops";
+import type { Row } from "./bench.js";
+
+const SYMBOLS = "/usr/share/kicad/symbols";
+
+const times = (count: number, op: (i: number) => BriefOp) => Array.from({ length: count }, (_, i) => op(i));
+
+/** Symbols from all over KiCad's libraries, each with the footprint that it names. */
+function candidates(count: number): BriefOp[] {
+  const all = readdirSync(SYMBOLS)
+    .filter((file) => file.endsWith(".kicad_sym"))
+    .flatMap((file) => {
+      const text = readFileSync(join(SYMBOLS, file), "utf8");
+      const named = text.matchAll(
+        /^\t\(symbol "([^"]{2,80})"(?:\n\t\t.*)*?\n\t\t\(property "Footprint" "([^":]+:[^"]+)"/gm,
+      );
+      return [...named].map(([, mpn, footprint]) => ({ mpn, symbol: `${file.slice(0, -10)}:${mpn}`, footprint }));
+    });
+  return times(count, (i) => ({
+    op: "candidate",
+    function: `f${i % 150}`,
+    found: { via: "library" },
+    ...all[Math.floor((i * all.length) / count)],
+  }));
+}
+
+export async function rows(): Promise<Row[]> {
+  const home = mkdtempSync(join(tmpdir(), "vesk-bench-"));
+  const store = new EventStore(join(home, "events.sqlite"));
+  const hub = new Hub({ store, harnesses: [], kicadCli: "kicad-cli", dataDir: home, watch: false, prebuild3d: false });
+  try {
+    mkdirSync(join(home, "project"));
+    const projectId = await hub.addProject(join(home, "project"));
+    const service = await hub.brief();
+    await (await hub.services.library.ifBuilt())?.refresh();
+    const edit = async (ops: BriefOp[]) => {
+      for (let at = 0; at < ops.length; at += 100) {
+        const outcome = await service.edit(projectId, ops.slice(at, at + 100), PERSON_CONTEXT);
+        if (!outcome.ok) throw new Error(outcome.errors.join("\n"));
+      }
+    };
+    const rows: Row[] = [];
+    const measure = async (what: string, on: string, job: () => Promise<unknown>) => {
+      const delay = monitorEventLoopDelay({ resolution: 1 });
+      delay.enable();
+      const start = performance.now();
+      await job();
+      rows.push(
+        { what, on, ours: performance.now() - start },
+        { what: "  longest hold of the event loop", on, ours: delay.max / 1e6 },
+      );
+      delay.disable();
+    };
+    const reads = async (on: string) => {
+      for (const what of ["brief.read, first", "brief.read, again"])
+        await measure(what, on, () => service.read(projectId));
+    };
+
+    const parts = candidates(600);
+    await edit([
+      ...times(150, (i) => ({ op: "function", id: `f${i}`, name: "Function" })),
+      ...times(10, (i) => ({
+        op: "diagram",
+        id: `d${i}`,
+        title: "Blocks",
+        kind: "block",
+        mermaid: `flowchart LR\n f${i} --> out`,
+      })),
+      ...parts.filter((_, i) => i % 6 === 0),
+    ]);
+    await reads("100 candidates");
+    await edit(parts.filter((_, i) => i % 6 !== 0));
+    await reads("600 candidates");
+
+    const text = "Keeps working from 9 to 36 V at the input, also while the motor starts";
+    await edit([
+      ...times(300, () => ({ op: "requirement", text })),
+      ...times(200, () => ({ op: "question", text })),
+      ...times(200, () => ({ op: "decision", title: "Input", decision: text })),
+      ...times(100, (i) => ({ op: "note", id: `n${i}`, title: "Input", text })),
+    ]);
+    await measure("an edit of ten operations, with git", "a full Brief", () =>
+      edit(times(10, (i) => ({ op: "requirement", id: `REQ-${i + 1}`, note: "Seen" }))),
+    );
+    return rows;
+  } finally {
+    await hub.close();
+    rmSync(home, { recursive: true, force: true });
+  }
+}
