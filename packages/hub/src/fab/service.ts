@@ -1,15 +1,130 @@
-// Writing order files, as its callers see it. It is not built yet: the service itself takes this file's place.
+// The fab's side of a project: its profile, the settings of its order files, the files themselves, and the notes for the
+// order form. It keeps nothing between calls. What clients and agents send is checked here.
 
-import type { Author } from "@gavrovesk/protocol/events";
-import type { Fab } from "./registry.js";
+import { messageOf } from "@gavrovesk/protocol/text";
+import type { FabSettings, OrderFilesResult, OrderNotesResult, OrderTarget, ProfileStatus } from "@gavrovesk/protocol/wire/fab";
+import { z } from "zod";
+import type { BoardReading } from "../panel/reading.js";
+import { readPanelFile } from "../panel/settings.js";
+import { checked } from "./entry.js";
+import { orderNotes } from "./notes.js";
+import type { Actor, FabOutputsOptions } from "./outputs/host.js";
+import { foundOrderFiles, savedPanel } from "./outputs/places.js";
+import { tidyRefs, writeOrderFiles } from "./outputs/write.js";
+import { over } from "./profile/patch.js";
+import { profileFindings, profileOptions, type SeedBasis } from "./profile.js";
+import { type Fab, fabOf, fabSummary } from "./registry.js";
+import { changeProfile, currentProfile, readFabSettings, readProfile, settingsWrite, writeFabSettings } from "./settings.js";
 
-export interface FabOutputs {
-  fab(projectId: string): Promise<Fab>;
-  sourcingDistributor(projectId: string): Promise<string | null>;
-  settings(projectId: string): Promise<never>;
-  setSettings(projectId: string, patch: unknown): Promise<never>;
-  write(projectId: string, request: unknown, by: Author): Promise<never>;
-  profile(projectId: string): Promise<never>;
-  setProfile(projectId: string, patch: unknown, options: { reset: boolean }): Promise<never>;
-  notes(projectId: string, target: "board" | "panel"): Promise<never>;
+export type { Actor, FabOutputsOptions } from "./outputs/host.js";
+
+const partsShape = { leaveOff: z.array(z.string()).optional(), rotations: z.record(z.string(), z.number()).optional() };
+const folders = z.object({ board: z.string(), panel: z.string() }).partial();
+const patchSchema = z.object({ ...partsShape, folder: folders.optional() });
+const requestSchema = z.object({ target: z.enum(["board", "panel"]), folder: z.string().optional(), ...partsShape });
+
+export class FabOutputs {
+  readonly #host: FabOutputsOptions;
+
+  constructor(host: FabOutputsOptions) {
+    this.#host = host;
+  }
+
+  fab(projectId: string): Promise<Fab> {
+    return this.#host.panels.fab(projectId);
+  }
+
+  /** The distributor whose numbers the parts need; null where the fab buys by MPN or assembles nothing. */
+  async sourcingDistributor(projectId: string): Promise<string | null> {
+    const { root } = await this.#host.design(projectId);
+    const { fab, assembly } = (await readProfile(root)) ?? (await this.profile(projectId)).profile;
+    const { sourcing } = fabOf(fab);
+    return sourcing.by === "distributor" && assembly.type !== "none" ? sourcing.distributor : null;
+  }
+
+  async settings(projectId: string): Promise<FabSettings> {
+    const { root } = await this.#host.design(projectId);
+    return readFabSettings(root, await this.fab(projectId));
+  }
+
+  async setSettings(projectId: string, raw: unknown): Promise<FabSettings> {
+    const { leaveOff, rotations, folder } = checked(patchSchema, raw);
+    const { root } = await this.#host.design(projectId);
+    const fab = await this.fab(projectId);
+    return settingsWrite(this.#host, projectId, "fab outputs", async () => {
+      const { outputs } = await readFabSettings(root, fab);
+      const patch = { leaveOff: leaveOff && tidyRefs(leaveOff), rotations, folder: over(outputs.folder, folder) };
+      const settings: FabSettings = { version: 1, outputs: over(outputs, patch) };
+      await writeFabSettings(root, settings, fab);
+      return settings;
+    });
+  }
+
+  async profile(projectId: string): Promise<ProfileStatus> {
+    return this.#status(await this.#read(projectId));
+  }
+
+  async setProfile(projectId: string, patch: unknown, { reset = false } = {}): Promise<ProfileStatus> {
+    const read = await this.#read(projectId);
+    await settingsWrite(this.#host, projectId, "fab profile", () => changeProfile(read.root, read.basis, patch ?? {}, reset));
+    return this.#status(read);
+  }
+
+  /** `written` are order files that were just made: a preview is not found in the project. */
+  async notes(projectId: string, target: OrderTarget, written?: OrderFilesResult): Promise<OrderNotesResult> {
+    const read = await this.#read(projectId);
+    const { root, design, reading } = read;
+    const profile = await this.#status(read);
+    const panel = target === "panel" ? await this.#host.panels.status(projectId) : null;
+    const { outputs } = await readFabSettings(root, fabOf(profile.fab.id));
+    // A folder that is set outside the project holds no order files.
+    const found = await foundOrderFiles(root, design, outputs.folder[target], panel).catch(() => null);
+    const previewed = written?.files.map(({ path }) => path).filter((path) => !path.endsWith("/")) ?? [];
+    return orderNotes({
+      target,
+      profile,
+      board: reading?.facts ?? null,
+      markers: reading?.markers ?? [],
+      panel,
+      savedBuild: (panel && (await savedPanel(root, panel)))?.buildId ?? null,
+      ...(found ?? { files: [], filesBefore: null }),
+      preview: written?.preview ? { folder: written.folder, files: previewed } : null,
+    });
+  }
+
+  async write(projectId: string, request: unknown, by: Actor): Promise<OrderFilesResult> {
+    return writeOrderFiles(this.#host, projectId, checked(requestSchema, request), by);
+  }
+
+  /** A board that can't be read counts as none. */
+  async #read(projectId: string) {
+    const { root, design } = await this.#host.design(projectId);
+    let reading: BoardReading | null = null;
+    let boardError: string | null;
+    try {
+      reading = await this.#host.panels.board(projectId);
+      boardError = reading.factsError;
+    } catch (error) {
+      boardError = messageOf(error);
+    }
+    // Only a stored assembly type counts, so the fab that the defaults are for does not matter.
+    const { defaults, settings } = await readPanelFile(root, null, fabOf());
+    const panelAssembly = defaults ? null : settings.assembly;
+    const basis: SeedBasis = { board: reading?.fab ?? null, parts: reading?.parts ?? [], panelAssembly };
+    return { root, design, reading, boardError, basis };
+  }
+
+  async #status(read: { root: string; reading: BoardReading | null; boardError: string | null; basis: SeedBasis }) {
+    const { root, reading, boardError, basis } = read;
+    const current = await currentProfile(root, basis);
+    const fab = fabOf(current.profile.fab);
+    return {
+      ...current,
+      board: basis.board,
+      boardError,
+      findings: profileFindings(current.profile, basis.board, reading?.bottom),
+      fab: { ...fabSummary(fab), call: fab.call },
+      options: profileOptions(fab),
+    } satisfies ProfileStatus;
+  }
 }

@@ -1,7 +1,97 @@
-// The tools for the fab profile and the order files. An agent sees the first before those for panels and the others after them.
+// The tools for the fab profile and the order files. An agent sees the first before those for panels and the others after
+// them. They act on the project's folder, never on a Staged chat's draft.
 
-import type { Registration } from "./registry.js";
+import { z } from "zod";
+import { profilePatchSchema } from "../fab/profile.js";
+import { fabs } from "../fab/registry.js";
+import type { Actor } from "../fab/service.js";
+import { text } from "./answers.js";
+import { projectOf } from "./design.js";
+import { describeNotes, describeOutputs, describeProfile, paragraphs } from "./fab-tools/describe.js";
+import { READS, type Registration, type ToolContext, tool, WRITES } from "./registry.js";
 
-export const profileTools: readonly Registration[] = [];
+const target = z.enum(["board", "panel"]);
+const fabIds = fabs().map(({ id }) => id);
 
-export const orderTools: readonly Registration[] = [];
+const profileGet = tool(
+  "fab_profile_get",
+  {
+    title: "Manufacturing profile",
+    description: [
+      "The manufacturing profile (.gavrovesk/fab.json): fab, copper layers, thickness, stackup template, copper weights, surface finish, impedance control, assembly and quantity.",
+      'Until it is set it is seeded from the board: the fab the board names, else the generic fab; its layers; its stackup matched to the fab\'s templates; its finish; the stackup\'s "Impedance controlled" mark; the parts on each side.',
+      "Shows where each value comes from and where profile and board disagree, and the order notes for the board or its panel.",
+    ].join(" "),
+    inputSchema: z.object({
+      target: target.optional().describe("The order notes’ target (default: the panel once one is built, else the board)"),
+    }),
+    annotations: { ...READS, idempotentHint: false },
+  },
+  async (chat, input) => {
+    const { projectId } = projectOf(chat);
+    const fab = await chat.hub.fab();
+    const profile = await fab.profile(projectId);
+    const notes = await fab.notes(projectId, input.target ?? ((await hasPanel(chat, projectId)) ? "panel" : "board"));
+    return text(paragraphs(describeProfile(profile), describeNotes(notes)));
+  },
+);
+
+const profileSet = tool(
+  "fab_profile_set",
+  {
+    title: "Set the manufacturing profile",
+    description: [
+      "Changes the given fields of the manufacturing profile and no others, and the first change saves the seed with it; the panel rules use the profile's fab and assembly type, the impedance calculator its stackup, the order files and notes all of it.",
+      `Fields: fab (${fabIds.join(" | ")}; generic means no fab chosen, and changing the fab drops values it does not offer), layers, thickness (mm), stackup (one of the fab's templates), outerOz, innerOz, finish, impedance, assembly {type, sides}, quantity (boards), and reset.`,
+      "Set only what the board, the person or an earlier order states: never guess a fab, a finish or a quantity.",
+    ].join(" "),
+    inputSchema: profilePatchSchema.extend({
+      reset: z.boolean().optional().describe("true: start from Vesk’s seed from the board instead of the current profile"),
+    }),
+    annotations: { ...WRITES, idempotentHint: true },
+  },
+  async (chat, { reset, ...patch }) => {
+    const { projectId } = projectOf(chat);
+    return text(describeProfile(await (await chat.hub.fab()).setProfile(projectId, patch, { reset })));
+  },
+);
+
+const outputs = tool(
+  "fab_outputs",
+  {
+    title: "Order files",
+    description: [
+      "Writes the order files for the board or its panel as the profile's fab wants them: Gerbers and Excellon drill files in a zip; the BOM, one line per part as the fab buys it (by MPN or by its distributor's number); and the placement file with the fab's rotation corrections. On a panel every copy of a part is <ref>_<board>, the boards numbered from the top left.",
+      "Checks for assembled parts without a part number, parts on both sides, and schematic parts missing from the board. The answer includes the order notes.",
+      "target: board, or panel (the saved panel, or the latest build that matches the board). folder: relative to the design's folder; default the fab's. leave_off: references not to assemble (DNP parts and parts excluded from BOM or placement are always left off). rotations: degrees to add, by footprint name or /pattern/, over the fab's rotation table when one is installed. remember: keep leave_off and rotations in .gavrovesk/fab.json.",
+    ].join(" "),
+    inputSchema: z.object({
+      target,
+      folder: z.string().optional(),
+      leave_off: z.array(z.string()).optional(),
+      rotations: z.record(z.string(), z.number()).optional(),
+      remember: z.boolean().optional(),
+    }),
+    annotations: { ...WRITES, idempotentHint: true },
+  },
+  async (chat, { target, folder, leave_off: leaveOff, rotations, remember }) => {
+    const { projectId, mode } = projectOf(chat);
+    const by: Actor = { kind: "agent", threadId: chat.threadId, review: mode !== "direct" };
+    const fab = await chat.hub.fab();
+    if (remember) await fab.setSettings(projectId, { leaveOff, rotations });
+    const written = await fab.write(projectId, { target, folder, leaveOff, rotations }, by);
+    // The files are written: notes that fail must not read as if they were not.
+    const notes = await fab.notes(projectId, target, written).catch(() => null);
+    return text(paragraphs(describeOutputs(target, written), notes && describeNotes(notes)));
+  },
+);
+
+export const profileTools: readonly Registration[] = [profileGet, profileSet];
+
+export const orderTools: readonly Registration[] = [outputs];
+
+/** A panel whose status can't be had counts as none. */
+async function hasPanel({ hub }: ToolContext, projectId: string): Promise<boolean> {
+  const status = await (await hub.panels()).status(projectId).catch(() => null);
+  return Boolean(status?.lastBuild ?? status?.saved);
+}

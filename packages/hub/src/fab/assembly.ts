@@ -1,0 +1,4 @@
+// The two files of an assembly order, the bill of materials and the placement list, in a fab's own columns.
+
+export { bomCsv, cplCsv } from "./assembly/csv.js";
+export { type AssemblyInput, type AssemblyResult, assemblyFiles, type BomLine, type PlacementRow, padCentre } from "./assembly/parts.js";

@@ -1,0 +1,103 @@
+// What a fab will get wrong or leave out when it assembles from these files.
+
+import type { FootprintInfo } from "@gavrovesk/kicad/board";
+import { naturalOrder } from "@gavrovesk/protocol/order";
+import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
+import { type Fab, sourcingLabel } from "../registry.js";
+import type { RotationCorrection } from "../rotations.js";
+import { fewOf, firstOf, veskFinding } from "../rules.js";
+
+export interface PlacedPart {
+  footprint: FootprintInfo;
+  ref: string;
+  /** On a panel the reference with its copy's number. */
+  designator: string;
+  value: string;
+  /** The footprint's, without its library. */
+  name: string;
+  /** The number that the fab buys it by. */
+  part: string;
+  correction: RotationCorrection | null;
+}
+
+export interface SortedParts {
+  placed: readonly PlacedPart[];
+  /** The same, by the BOM's lines. */
+  lines: readonly (readonly PlacedPart[])[];
+  /** The references of those without the fab's number, and of fitted ones whose reference is none of a part. */
+  unnumbered: readonly string[];
+  misnamed: readonly string[];
+}
+
+export function assemblyFindings({ placed, lines, unnumbered, misnamed }: SortedParts, fab: Fab): FabFinding[] {
+  const rule = `F-${sourcingLabel(fab).toLowerCase()}`;
+  return [
+    ...withoutNumber(sorted(unnumbered), fab, rule),
+    ...lines.flatMap((line) => mixed(line, rule)),
+    ...unturned(placed, fab),
+    ...sides(placed, fab),
+    ...passedOver(sorted(misnamed)),
+  ];
+}
+
+const sorted = (names: readonly string[]) => [...new Set(names)].sort(naturalOrder);
+
+function withoutNumber(refs: string[], fab: Fab, rule: string): FabFinding[] {
+  if (refs.length === 0) return [];
+  const label = sourcingLabel(fab);
+  const what = fab.sourcing.by === "distributor" ? `${label} part number` : label;
+  const article = /^(?:LCSC$|MPN$|[aeiou])/i.test(label) ? "an" : "a";
+  const advice = `Add ${article} ${label} field to each, or put them on the leave-off list.`;
+  const text = `Not assembled, no ${what}: ${firstOf(refs)}. ${advice}`;
+  return [veskFinding(rule, "outputs", "error", text, `No ${label}: ${fewOf(refs)}`)];
+}
+
+function mixed(line: readonly PlacedPart[], rule: string): FabFinding[] {
+  const { part } = line[0]!;
+  const values = [...new Set(line.map(({ value }) => value))];
+  const names = [...new Set(line.map(({ name }) => name))];
+  const found: FabFinding[] = [];
+  if (values.length > 1) {
+    const designators = firstOf(sorted(line.map(({ designator }) => designator)), 6);
+    const text = `${part} is used with different values (${values.join(", ")}): ${designators}.`;
+    found.push(veskFinding(rule, "outputs", "warning", text, `${part}: mixed values`));
+  }
+  if (names.length > 1) {
+    const text = `${part} is placed with different footprints (${names.join(", ")}).`;
+    found.push(veskFinding(rule, "outputs", "warning", text, `${part}: mixed footprints`));
+  }
+  return found;
+}
+
+function unturned(placed: readonly PlacedPart[], { call, outputs }: Fab): FabFinding[] {
+  if (outputs.rotations.turned === null) return [];
+  const turned = new RegExp(outputs.rotations.turned, "i");
+  const corrected = new Set(placed.filter(({ correction }) => correction).map(({ name }) => name));
+  const names = sorted(placed.map(({ name }) => name)).filter((name) => turned.test(name) && !corrected.has(name));
+  if (names.length === 0) return [];
+  const advice = `Check pin 1 in ${call}'s placement preview, and give a correction (rotations) where it is off.`;
+  const text = `No rotation correction for ${firstOf(names)}: packages ${call} often turns. ${advice}`;
+  return [veskFinding("F-rotation", "outputs", "warning", text, `No rotation: ${fewOf(names)}`)];
+}
+
+function sides(placed: readonly PlacedPart[], { call, outputs, services }: Fab): FabFinding[] {
+  const below = placed.filter(({ footprint }) => footprint.side === "back");
+  if (below.length === 0) return [];
+  const check = (what: string) => (outputs.rotations.preview ? ` Check ${what} in ${call}'s placement preview.` : "");
+  if (below.length === placed.length) {
+    const text = `Every assembled part is on the bottom: order bottom-side assembly.${check("rotations")}`;
+    return [veskFinding("F-sides", "outputs", "info", text)];
+  }
+  const refs = sorted(below.map(({ ref }) => ref));
+  const oneSided = services.assembly.filter((tier) => !tier.sides.includes("both")).map(({ label }) => label);
+  const limit = oneSided.length > 0 ? `; ${oneSided.join(" and ")} places one side only` : "";
+  const both = `Parts on both sides (${refs.length} on the bottom: ${firstOf(refs, 8)}): double-sided assembly${limit}.`;
+  return [veskFinding("F-sides", "outputs", "warning", both + check("bottom rotations"), `Both sides · ${refs.length} bottom`)];
+}
+
+/** Names them all: nothing else tells of these parts. */
+function passedOver(refs: string[]): FabFinding[] {
+  if (refs.length === 0) return [];
+  const text = "Not in the BOM or the placement file, since a reference must be letters and then a number";
+  return [veskFinding("F-outputs", "outputs", "warning", `${text}: ${refs.join(", ")}.`)];
+}

@@ -1,0 +1,166 @@
+// Decides what goes into the BOM and the placement list. A part that is missing from them without a word
+// is paid for and waited for: every part that a fab would place is placed, left off with a reason, or named in a finding.
+
+import type { FootprintInfo } from "@gavrovesk/kicad/board";
+import { boxOf, fabAttributes } from "@gavrovesk/kicad/geometry";
+import { round4 } from "@gavrovesk/kicad/util";
+import { distributorPart, MANUFACTURER_FIELD_NAMES, mpnOf } from "@gavrovesk/protocol/fabs";
+import { naturalOrder } from "@gavrovesk/protocol/order";
+import type { Point } from "@gavrovesk/protocol/point";
+import type { FabFinding, OrderFilesResult, RotationUse } from "@gavrovesk/protocol/wire/fab";
+import { isKikitFeature, panelCopies } from "../../panel/copies.js";
+import { padBoxes } from "../../panel/facts.js";
+import { assemblyFindings, type PlacedPart } from "./findings.js";
+import { assembled } from "../board.js";
+import type { Fab } from "../registry.js";
+import { correctionFor, PART_FIELD, type RotationRule } from "../rotations.js";
+
+/** A part's reference: R1, SW_A3, Q1A; not #PWR01, REF** or LOGO. */
+const REF = /^[A-Za-z][A-Za-z_]*\d+[A-Za-z]?$/;
+
+export interface AssemblyInput {
+  footprints: readonly FootprintInfo[];
+  /** The board is a KiKit panel, on which every copy of a part is placed. */
+  panel: boolean;
+  leaveOff: ReadonlySet<string>;
+  /** The first that fits counts. */
+  rules: readonly RotationRule[];
+  fab: Fab;
+}
+
+export interface AssemblyResult extends Pick<OrderFilesResult, "boards" | "leftOff" | "rotated"> {
+  bom: BomLine[];
+  cpl: PlacementRow[];
+  findings: FabFinding[];
+}
+
+/** All but the designators are its first part's. */
+export interface BomLine {
+  comment: string;
+  designators: string[];
+  footprint: string;
+  /** The number that the fab buys it by. */
+  part: string;
+  lcsc: string;
+  mpn: string;
+  manufacturer: string;
+}
+
+export interface PlacementRow {
+  designator: string;
+  /** In mm from the board's origin, y upwards, as in the Gerbers. */
+  x: number;
+  y: number;
+  layer: "Top" | "Bottom";
+  rotation: number;
+  footprint: string;
+  value: string;
+}
+
+export function assemblyFiles({ footprints, panel, leaveOff, rules, fab }: AssemblyInput): AssemblyResult {
+  const copies = panel ? panelCopies(footprints) : null;
+  const noNumber = fab.sourcing.by === "distributor" ? `no ${fab.sourcing.distributor} number` : "no MPN";
+  const reasons = new Map<string, Set<string>>();
+  const placed: PlacedPart[] = [];
+  for (const footprint of footprints) {
+    const { reference: ref, value, libId, properties } = footprint;
+    if ((panel && isKikitFeature(footprint)) || !REF.test(ref)) continue;
+    const part = fab.sourcing.by === "distributor" ? distributorPart(properties, fab.sourcing.distributor) : mpnOf(properties);
+    const copy = copies?.copyOf.get(footprint);
+    const why =
+      (leaveOff.has(ref) && "on the leave-off list") ||
+      excluded(footprint) ||
+      (part === "" && noNumber) ||
+      (panel && !copy && "on no board copy");
+    if (why) {
+      reasons.set(ref, (reasons.get(ref) ?? new Set<string>()).add(why));
+      continue;
+    }
+    const name = libId.slice(libId.indexOf(":") + 1);
+    const correction = correctionFor(properties, name, libId, rules, fab.outputs.rotations.fields);
+    placed.push({ footprint, ref, designator: copy ? `${ref}_${copy.index}` : ref, value, name, part, correction });
+  }
+
+  const lines = byLine(placed, fab);
+  const leftOff = [...reasons].map(([ref, whys]) => ({ ref, why: [...whys].join(", ") }));
+  const unnumbered = [...reasons].flatMap(([ref, whys]) => (whys.has(noNumber) ? [ref] : []));
+  const misnamed = assembled(footprints).flatMap(({ reference: ref }) => (REF.test(ref) || leaveOff.has(ref) ? [] : [ref]));
+  return {
+    bom: sortedBy(lines.map(bomLine), ({ designators }) => designators[0]!),
+    cpl: sortedBy(placed.map(placement), ({ designator }) => designator),
+    boards: copies?.copies.length ?? 1,
+    leftOff: sortedBy(leftOff, ({ ref }) => ref),
+    rotated: sortedBy(rotationUses(placed), ({ footprint }) => footprint),
+    findings: assemblyFindings({ placed, lines, unnumbered, misnamed }, fab),
+  };
+}
+
+/** Where a machine puts the part: a footprint's origin is often its first pin. */
+export function padCentre(footprint: FootprintInfo): Point {
+  const corners = padBoxes(footprint).flatMap(({ box }): Point[] => [
+    [box.x1, box.y1],
+    [box.x2, box.y2],
+  ]);
+  if (corners.length === 0) return footprint.at;
+  const { x1, y1, x2, y2 } = boxOf(corners);
+  return [(x1 + x2) / 2, (y1 + y2) / 2];
+}
+
+/** Why the board itself leaves a part off. */
+function excluded(footprint: FootprintInfo): string | undefined {
+  const { dnp, excludeFromBom, excludeFromPos, boardOnly } = fabAttributes(footprint);
+  if (dnp) return "DNP";
+  if (excludeFromBom) return excludeFromPos ? "excluded from BOM and placement" : "excluded from the BOM";
+  if (excludeFromPos) return "excluded from placement files";
+  return boardOnly ? "board only" : undefined;
+}
+
+/** The same MPN from two makers is two parts. */
+function byLine(placed: readonly PlacedPart[], fab: Fab): PlacedPart[][] {
+  const lines = new Map<string, PlacedPart[]>();
+  for (const one of placed) {
+    const key = fab.sourcing.by === "mpn" ? `${one.part}\n${manufacturerOf(one.footprint).toLowerCase()}` : one.part;
+    if (!lines.has(key)) lines.set(key, []);
+    lines.get(key)!.push(one);
+  }
+  return [...lines.values()];
+}
+
+function bomLine(parts: readonly PlacedPart[]): BomLine {
+  const { value, name, part, footprint } = parts[0]!;
+  return {
+    comment: value,
+    designators: parts.map(({ designator }) => designator).sort(naturalOrder),
+    footprint: name,
+    part,
+    lcsc: distributorPart(footprint.properties, "LCSC"),
+    mpn: mpnOf(footprint.properties),
+    manufacturer: manufacturerOf(footprint),
+  };
+}
+
+function placement({ footprint, designator, name, value, correction }: PlacedPart): PlacementRow {
+  const [x, y] = padCentre(footprint);
+  const back = footprint.side === "back";
+  const angle = round4((back ? 180 - footprint.angle : footprint.angle) + (correction?.degrees ?? 0));
+  const rotation = round4(((angle % 360) + 360) % 360);
+  // Adding 0 turns -0 into 0.
+  return { designator, x: round4(x) + 0, y: round4(-y) + 0, layer: back ? "Bottom" : "Top", rotation, footprint: name, value };
+}
+
+function rotationUses(placed: readonly PlacedPart[]): RotationUse[] {
+  const uses = new Map<string, RotationUse>();
+  for (const { name, correction } of placed) {
+    if (!correction) continue;
+    const from = correction.from === PART_FIELD ? PART_FIELD : `${correction.from}: ${correction.label}`;
+    const use = { footprint: name, degrees: correction.degrees, from };
+    const key = JSON.stringify(use);
+    uses.set(key, { ...use, count: (uses.get(key)?.count ?? 0) + 1 });
+  }
+  return [...uses.values()];
+}
+
+const manufacturerOf = ({ properties }: FootprintInfo): string =>
+  MANUFACTURER_FIELD_NAMES.map((name) => properties.get(name)?.trim()).find((maker) => maker && maker !== "~") ?? "";
+
+const sortedBy = <T>(list: T[], key: (item: T) => string): T[] => list.sort((a, b) => naturalOrder(key(a), key(b)));

@@ -1,0 +1,47 @@
+// The order form while it is filled in, and what it is filled in from.
+
+import type { NoteAction, NoteLine, OrderTarget, ProfileStatus } from "@gavrovesk/protocol/wire/fab";
+import type { PanelStatus } from "@gavrovesk/protocol/wire/panel";
+import type { OrderField } from "../entry.js";
+import type { Fab } from "../registry.js";
+
+export interface NotesInput {
+  target: OrderTarget;
+  profile: Pick<ProfileStatus, "profile" | "board" | "findings">;
+  board: { name: string; width: number; height: number } | null;
+  /** The fabs' markers that the board's text holds. */
+  markers: readonly string[];
+  /** For the panel target. */
+  panel: Pick<PanelStatus, "settings" | "plan" | "lastBuild" | "buildCurrent" | "boardSha"> | null;
+  /** The build of the saved panel, when that is the one that is plotted. */
+  savedBuild: string | null;
+  /** The order files that are there, and what they are older than. */
+  files: readonly string[];
+  filesBefore: string | null;
+  /** Order files just written into the cache instead of the project. */
+  preview: { folder: string; files: readonly string[] } | null;
+}
+
+export interface Form {
+  fab: Fab;
+  lines: NoteLine[];
+  missing: NoteAction[];
+}
+
+/** Answers one of the form's questions, unless this fab does not ask it. */
+export function answer({ fab, lines }: Form, field: OrderField, value: string, source: string, short?: string): void {
+  const label = fab.order.fields[field];
+  if (label) lines.push({ label, value, source, ...(short && { short }) });
+}
+
+export function todo({ missing }: Form, text: string, short: string): void {
+  missing.push({ text, short });
+}
+
+export const hundredths = (mm: number): number => Math.round(mm * 100) / 100;
+
+/** `what` says what was measured. */
+export function answerSize(form: Form, { width, height }: { width: number; height: number }, what: string, source: string) {
+  const size = `${hundredths(width)} × ${hundredths(height)} mm`;
+  answer(form, "dimensions", `${size} (${what})`, source, size);
+}

@@ -1,0 +1,160 @@
+// Fills in the order form from top to bottom, and writes the notes as text.
+
+import { FINISH_LABEL } from "@gavrovesk/protocol/fabs";
+import type { FabFinding, NoteLine, OrderNotesResult } from "@gavrovesk/protocol/wire/fab";
+import { type Fab, fabOf, tierLabel } from "../registry.js";
+import { hasRule, orderMarker, rulesOf } from "../rules.js";
+import { answer, answerSize, type Form, type NotesInput, todo } from "./form.js";
+import { checkBuild, measuredBuild, panelContents, panelDelivery, panelTooling } from "./panel.js";
+
+/** Shown beside a rule that the person must confirm. */
+const TOPIC: ReadonlyMap<string, string> = new Map([
+  ["P-02", "V-cut"],
+  ["P-11", "V-cut size"],
+  ["P-14", "V-cut clearance"],
+  ["P-15", "V-cut spacing"],
+  ["P-16", "V-cut size"],
+  ["P-20", "Spacing"],
+  ["P-21", "Tab width"],
+  ["P-22", "Bite holes"],
+  ["P-22w", "Bite web"],
+  ["P-23", "Tab count"],
+  ["P-30", "Rails"],
+  ["P-31", "Edge clearance"],
+  ["P-33", "Fiducials"],
+  ["P-33p", "Fiducial position"],
+  ["P-34", "Tooling holes"],
+  ["P-36", "Rail text"],
+  ["P-40", "Panel size"],
+  ["P-41", "Panel size"],
+  ["P-50", "Order number"],
+  ["P-53", "Panel CPL"],
+  ["P-54", "Production file"],
+]);
+
+export function orderNotes(input: NotesInput): OrderNotesResult {
+  const { target, board } = input;
+  const { quantity, assembly, fab: id } = input.profile.profile;
+  const fab = fabOf(id);
+  const form: Form = { fab, lines: [], missing: [] };
+  const panel = target === "panel" ? input.panel : null;
+  const build = measuredBuild(panel);
+
+  if (target === "panel") checkBuild(form, input, build);
+  answer(form, "fabricator", fab.name, "profile");
+  if (panel) panelDelivery(form, panel, build, quantity);
+  else {
+    answer(form, "delivery", fab.order.values.single, "order target: the board");
+    if (board) answerSize(form, board, "the board outline", "board");
+    if (quantity !== null) answer(form, "quantity", String(quantity), "profile");
+  }
+  if (quantity === null) todo(form, "Quantity: not set in the profile.", "Quantity unset");
+  layerBuild(form, input);
+  if (target === "panel" && hasRule(fab, "P-54")) {
+    form.lines.push({ label: "Confirm production file", value: "Yes", source: "P-54" });
+  }
+  orderNumber(form, input);
+  const sides = assembly.sides === "both" ? "both sides" : `${assembly.sides} side`;
+  answer(form, "assembly", assembly.type === "none" ? "No" : `${tierLabel(fab, assembly.type)} · ${sides}`, "profile");
+  if (build && assembly.type !== "none") panelTooling(form, build);
+  if (build) panelContents(form, build);
+  orderFiles(form, input);
+
+  const findings = (build && panel?.buildCurrent ? build : panel?.plan)?.findings ?? [];
+  const confirm = rulesToConfirm(fab, findings, target === "panel" && assembly.type !== "none");
+  for (const { severity, text, short } of input.profile.findings) {
+    if (severity !== "info") form.missing.push({ text, ...(short && { short }) });
+  }
+  const { lines, missing } = form;
+  return { target, fab: fab.name, lines, confirm, text: notesText(input, form, confirm, build?.id), missing };
+}
+
+export function notesText(
+  { target, board }: Pick<NotesInput, "target" | "board">,
+  { fab, lines, missing }: Form,
+  confirm: readonly NoteLine[],
+  buildId?: string,
+): string {
+  const width = Math.max(12, ...lines.map(({ label }) => label.length)) + 2;
+  const row = ({ label, value }: NoteLine) => `${label} `.padEnd(width) + value;
+  const what = (board?.name ?? "board") + (target === "panel" ? " panel" : "") + (buildId ? ` (build ${buildId})` : "");
+  const rows = [`${fab.order.title} · ${what}`, ...lines.map(row)];
+  if (confirm.length > 0) rows.push("", `Confirm with ${fab.call}`, ...confirm.map(row));
+  if (missing.length > 0) rows.push("", "Before ordering", ...missing.map(({ text }) => `- ${text}`));
+  return `${rows.join("\n")}\n`;
+}
+
+/** Whether a finding rests on a rule that only the fab itself can settle. */
+export function toConfirm(fab: Fab, { rule: id, severity, text }: FabFinding): boolean {
+  const rule = rulesOf(fab).get(id ?? "");
+  return rule !== undefined && (rule.confidence !== "verified" || (severity === "warning" && /confirm/i.test(text)));
+}
+
+function layerBuild(form: Form, input: NotesInput): void {
+  const { layers, thickness, outerOz, innerOz, finish } = input.profile.profile;
+  answer(form, "layers", String(layers), "profile");
+  answer(form, "thickness", `${thickness} mm`, "profile");
+  impedanceControl(form, input);
+  answer(form, "outerCopper", `${outerOz} oz`, "profile");
+  if (layers > 2 && innerOz !== null) answer(form, "innerCopper", `${innerOz} oz`, "profile");
+  if (finish) answer(form, "finish", FINISH_LABEL[finish], "profile");
+  else todo(form, "Surface finish: not chosen in the profile.", "Finish unset");
+}
+
+function impedanceControl(form: Form, { profile: { profile, board } }: NotesInput): void {
+  const { layers, impedance, stackup } = profile;
+  const { call, name, stackups, capabilities } = form.fab;
+  const range = capabilities.impedance;
+  if (layers < 4 && !impedance) return;
+  if (layers < 4 && range) {
+    const counts = `${range.min}–${range.max}`;
+    const value = `Requested, but ${call} controls impedance on ${counts} layer boards only`;
+    answer(form, "impedance", value, `profile; ${name} capabilities`, `Not offered (${counts} L)`);
+    return;
+  }
+  answer(form, "impedance", impedance ? "Yes" : "No", "profile");
+  if (stackups === null) return;
+  if (stackup === null) answer(form, "stackup", "Not chosen: the form’s default", "profile", "Default");
+  else if (board?.match?.exact && board.match.template === stackup) {
+    answer(form, "stackup", `${stackup} (matches the board’s dielectrics)`, "profile; board stackup", stackup);
+  } else answer(form, "stackup", stackup, "profile", stackup);
+}
+
+function orderNumber(form: Form, { markers }: NotesInput): void {
+  const { fab } = form;
+  const marker = orderMarker(fab);
+  if (marker === undefined) return;
+  const since = rulesOf(fab).get("P-50")?.since;
+  const value = `Not printed: ${fab.call} stopped printing order numbers in ${since}; do not add ${marker}`;
+  form.lines.push({ label: "Order number", value, source: "P-50", short: "No" });
+  if (markers.includes(marker)) {
+    todo(form, `Remove ${marker} from the board: ${fab.call} asks that it not be added (P-50).`, `Remove ${marker}`);
+  }
+}
+
+function orderFiles(form: Form, { files, filesBefore, preview }: NotesInput): void {
+  const label = form.fab.order.fields.files ?? "Order files";
+  const source = "order files";
+  if (files.length > 0) {
+    form.lines.push({ label, value: files.join(", "), source });
+    if (filesBefore) todo(form, `Order files: written before ${filesBefore}; write them again.`, "Order files stale");
+  }
+  if (preview) {
+    const short = preview.files.join(", ");
+    form.lines.push({ label: `${label} (preview)`, value: `${short} in Vesk’s cache (${preview.folder})`, source, short });
+    const text = "Order files: a preview in Vesk’s cache; write them into the project from Fab › Order files.";
+    todo(form, text, "Order files: preview only");
+  } else if (files.length === 0) {
+    todo(form, "Order files: not written yet (Fab › Order files, or fab_outputs).", "Order files not written");
+  }
+}
+
+function rulesToConfirm(fab: Fab, findings: readonly FabFinding[], assembledPanel: boolean): NoteLine[] {
+  const texts = new Map<string, string>();
+  for (const found of findings) if (toConfirm(fab, found) && !texts.has(found.rule!)) texts.set(found.rule!, found.text);
+  if (assembledPanel && hasRule(fab, "P-53") && !texts.has("P-53")) {
+    const doubt = `${fab.call} does not say officially whether it takes it; check the placement preview in the order.`;
+    texts.set("P-53", `One placement file for the whole panel (<ref>_<board>): ${doubt}`);
+  }
+  return [...texts].map(([id, value]) => ({ label: id, value, source: id, ...(TOPIC.has(id) && { short: TOPIC.get(id) }) }));
+}

@@ -1,0 +1,55 @@
+// What the person should know about order files that could be made all the same.
+
+import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
+import { naturalOrder } from "@gavrovesk/protocol/order";
+import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
+import type { Fab } from "../registry.js";
+import { fewOf, finding, firstOf, hasRule, veskFinding } from "../rules.js";
+import { FAB_PATH } from "../settings.js";
+import type { OrderReading } from "./jobs.js";
+
+export const UNSAVED = veskFinding(
+  "F-kicad",
+  "outputs",
+  "warning",
+  "The KiCad board editor has unsaved changes to this board: these files are from the board as last saved. Save in KiCad, then make them again.",
+  "Unsaved in KiCad · save, rewrite",
+);
+
+export const BROKEN_SETTINGS = veskFinding(
+  "F-outputs",
+  "outputs",
+  "warning",
+  `${FAB_PATH} can’t be read: its leave-offs and rotation corrections were not used.`,
+);
+
+export function* orderFindings(order: OrderReading, fab: Fab, leaveOff: readonly string[]): Generator<FabFinding> {
+  yield* order.findings;
+  const { plugin } = fab.outputs.rotations;
+  if (plugin && !order.table) {
+    const text = `No ${plugin.label} rotation table found; only the corrections given and part fields apply.`;
+    yield veskFinding("F-rotation", "outputs", "info", `${text} Check rotations in ${fab.call}’s placement preview.`);
+  }
+  if (order.panel) {
+    const text = `Placements for all ${order.boards} boards, designators <ref>_<board> (1 at the top left).`;
+    const doubt = `Whether ${fab.call} takes a whole-panel placement file is not stated officially: check the placement preview.`;
+    yield hasRule(fab, "P-53")
+      ? finding(fab, "P-53", "outputs", `${text} ${doubt}`, undefined, "Panel CPL · check preview")
+      : veskFinding("F-outputs", "outputs", "info", text);
+  }
+  for (const ref of leaveOff.filter((one) => !order.refs.includes(one))) {
+    const text = `${ref} is on the leave-off list but not on the board.`;
+    yield veskFinding("F-leaveoff", "outputs", "warning", text, `Leave-off ${ref} not on board`);
+  }
+}
+
+/** The schematic's fitted parts that have no footprint among `refs`. */
+export function notOnBoard({ parts }: Netlist, refs: readonly string[]): FabFinding[] {
+  const placed = new Set(refs);
+  const wanted = parts.filter(({ ref, dnp, excludeFromBom }) => !dnp && !excludeFromBom && !ref.startsWith("#"));
+  const lacking = wanted.flatMap(({ ref }) => (placed.has(ref) ? [] : [ref])).sort(naturalOrder);
+  if (lacking.length === 0) return [];
+  const text = `In the schematic, not on the board (no footprint placed): ${firstOf(lacking, 20)}.`;
+  const advice = "Update the board from the schematic in KiCad.";
+  return [veskFinding("F-footprints", "outputs", "error", `${text} ${advice}`, `Not on board: ${fewOf(lacking)}`)];
+}

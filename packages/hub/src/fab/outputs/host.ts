@@ -1,0 +1,20 @@
+// What the order files need of the hub.
+
+import type { EventBody } from "@gavrovesk/protocol/events";
+import type { Design, Netlist } from "@gavrovesk/protocol/kicad/reports";
+import type { PanelService } from "../../panel/service.js";
+import type { SettingsHost } from "../settings.js";
+
+export interface FabOutputsOptions extends SettingsHost {
+  /** The hub's home. */
+  dataDir: string;
+  design(projectId: string): Promise<{ root: string; design: Design }>;
+  commit(event: EventBody<"FabOutputsWritten">): unknown;
+  netlist(root: string, sch: string): Promise<Netlist>;
+  panels: Pick<PanelService, "board" | "fab" | "status" | "file">;
+  /** Whether KiCad's editor holds unsaved work on the board; asked inside the project's section. */
+  unsavedInKicad(projectId: string): Promise<boolean | null>;
+}
+
+/** Who asks. `review` is an agent whose chat may not write into the project. */
+export type Actor = { kind: "person" } | { kind: "agent"; threadId: string; review: boolean };

@@ -1,0 +1,64 @@
+// The parts of making order files that take too long for the hub's own thread.
+
+import { readFile, writeFile } from "node:fs/promises";
+import { basename, join } from "node:path";
+import { BoardFile } from "@gavrovesk/kicad/board";
+import type { OrderTarget } from "@gavrovesk/protocol/wire/fab";
+import { boardMajor } from "../../layout/walk/project.js";
+import { isPanelBoard } from "../../panel/copies.js";
+import { type AssemblyResult, assemblyFiles, bomCsv, cplCsv } from "../assembly.js";
+import type { Fab } from "../registry.js";
+import { pluginTable, rulesFrom } from "../rotations.js";
+import { zip } from "../zip.js";
+
+export interface OrderAsked {
+  fab: Fab;
+  target: OrderTarget;
+  leaveOff: string[];
+  /** The first go before the later ones. */
+  corrections: { from: string; degrees: Record<string, number> }[];
+}
+
+export interface OrderReading extends Omit<AssemblyResult, "bom" | "cpl"> {
+  /** The KiCad that wrote the board. */
+  major: number;
+  copperLayers: number;
+  hasZones: boolean;
+  /** Its nets are named by copy. */
+  panel: boolean;
+  /** Of all its footprints. */
+  refs: string[];
+  /** Whether the table of the fab's plugin was found. */
+  table: boolean;
+  bom: { csv: string; lines: number };
+  cpl: { csv: string; rows: number };
+}
+
+/** Reads the board that is to be plotted, and makes its assembly files. */
+export async function readOrder(file: string, { fab, target, leaveOff, corrections }: OrderAsked): Promise<OrderReading> {
+  const text = await readFile(file, "utf8");
+  const board = new BoardFile(basename(file), text);
+  const footprints = board.footprints();
+  const major = boardMajor(board);
+  const panel = target === "panel" && isPanelBoard(footprints);
+  const table = await pluginTable(fab, major);
+  const rules = [...corrections.flatMap(({ degrees, from }) => rulesFrom(degrees, from)), ...(table?.rules ?? [])];
+  const { bom, cpl, ...rest } = assemblyFiles({ footprints, panel, leaveOff: new Set(leaveOff), rules, fab });
+  return {
+    ...rest,
+    major,
+    copperLayers: board.layers.copper,
+    // Also those that were never filled, which hold no trace of a fill.
+    hasZones: /\(zone\s/.test(text),
+    panel,
+    refs: footprints.map(({ reference }) => reference),
+    table: table !== null,
+    bom: { csv: bomCsv(bom, fab), lines: bom.length },
+    cpl: { csv: cplCsv(cpl, fab), rows: cpl.length },
+  };
+}
+
+export async function zipFiles(folder: string, names: string[], archive: string): Promise<void> {
+  const entries = await Promise.all(names.map(async (name) => ({ name, data: await readFile(join(folder, name)) })));
+  await writeFile(archive, await zip(entries));
+}

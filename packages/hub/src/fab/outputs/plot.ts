@@ -1,0 +1,75 @@
+// Has KiCad plot a board's Gerbers and drill files. A set with a layer missing or cut short must never pass for whole:
+// kicad-cli that is killed leaves the files that it had begun.
+
+import { mkdir, readdir, stat } from "node:fs/promises";
+import { basename, dirname, join, sep } from "node:path";
+import { copperLayers } from "@gavrovesk/kicad/board";
+import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
+import { fillZones } from "../../design/refill.js";
+import type { KicadInstall } from "../../kicad/installs.js";
+import { cliFailure, kicadEnv } from "../../kicad/settings.js";
+import { MB, run } from "../../run.js";
+import type { Fab } from "../registry.js";
+import { veskFinding } from "../rules.js";
+
+/** By the ending: names hold the board's own layer names. Inner layers end in ".g1", ".g2" … */
+export const GERBER_FILE = /\.(?:g[a-z0-9]{1,3}|gbrjob|drl)$/i;
+
+const TECHNICAL_LAYERS = ["F.Paste", "B.Paste", "F.SilkS", "B.SilkS", "F.Mask", "B.Mask", "Edge.Cuts"];
+
+const EXPORT_MS = 600_000;
+
+export interface PlotJob {
+  kicad: KicadInstall;
+  fab: Fab;
+  /** A scratch copy, which may be changed. */
+  board: string;
+  copperLayers: number;
+  hasZones: boolean;
+  /** A new folder for the files. */
+  out: string;
+  /** The settings folder for KiCad's Python. */
+  configHome: string;
+}
+
+/** Answers the names of the plotted files, in order. */
+export async function plot(job: PlotJob): Promise<{ names: string[]; findings: FabFinding[] }> {
+  const { kicad, fab, out } = job;
+  await mkdir(out);
+  const findings = kicad.major < 10 && job.hasZones ? await refill(job) : [];
+  await exported(job, "Gerber export", /\.gtl$/i, [
+    "gerbers",
+    ...(fab.outputs.gerber.x2 ? [] : ["--no-x2"]),
+    ...["--no-netlist", "--subtract-soldermask", "--precision", "6"],
+    ...(kicad.major >= 10 ? ["--check-zones"] : []),
+    ...["--layers", [...copperLayers(job.copperLayers), ...TECHNICAL_LAYERS].join(",")],
+  ]);
+  const names = await exported(job, "Drill export", /\.drl$/i, [
+    "drill",
+    ...["--format", "excellon", "--drill-origin", "absolute", "--excellon-units", "mm"],
+    ...["--excellon-zeros-format", "decimal", "--excellon-oval-format", "alternate"],
+    ...(fab.outputs.drill.separate ? ["--excellon-separate-th"] : []),
+  ]);
+  return { names, findings };
+}
+
+/** KiCad 9 plots zones as they were last filled, or empty, and says nothing. */
+async function refill({ kicad: { major, cli }, board, configHome }: PlotJob): Promise<FabFinding[]> {
+  const failure = await fillZones({ folder: dirname(board), pcb: basename(board), major, cli, configHome });
+  if (failure === null) return [];
+  const text = `Zones were not refilled: ${failure}. Refill them in KiCad before plotting.`;
+  return [veskFinding("F-zones", "outputs", "warning", text)];
+}
+
+/** Runs one export, which must leave a file that fits `expected`. Answers all plotted files so far. */
+async function exported({ kicad: { cli }, board, out }: PlotJob, what: string, expected: RegExp, args: string[]) {
+  const options = { cwd: dirname(out), env: await kicadEnv(cli), timeoutMs: EXPORT_MS, maxBuffer: 64 * MB };
+  const { error, stderr } = await run(cli, ["pcb", "export", ...args, "-o", out + sep, board], options);
+  const names = (await readdir(out)).filter((name) => GERBER_FILE.test(name)).sort();
+  const sizes = await Promise.all(names.map(async (name) => (await stat(join(out, name))).size));
+  const empty = names.find((_, i) => sizes[i] === 0);
+  if (!error && !empty && names.some((name) => expected.test(name))) return names;
+  // KiCad's own last words go before ours.
+  const seen = error?.message ?? (empty ? `${empty} is empty` : "");
+  throw new Error(await cliFailure(what, `${seen}\n${stderr}`, board, cli));
+}

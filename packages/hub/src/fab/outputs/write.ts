@@ -1,0 +1,187 @@
+// Makes the order files of a board or its panel. All is made in a scratch folder from one copy of the board, and
+// reaches the project in one write: a failure on the way leaves the earlier files as they were. The project's section
+// is held for that copy and for that write, never while KiCad runs.
+
+import { copyFile, mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { basename, join, posix } from "node:path";
+import { naturalOrder } from "@gavrovesk/protocol/order";
+import type { FabFinding, OrderFilesRequest, OrderFilesResult } from "@gavrovesk/protocol/wire/fab";
+import { writeFiles } from "../../design/write.js";
+import { nullIfMissing, scratchRm } from "../../files.js";
+import { kicadFor, kicadInstalls } from "../../kicad/installs.js";
+import { NO_BOARD } from "../../panel/source.js";
+import { named } from "../../threads.js";
+import { countFindings, veskFinding } from "../rules.js";
+import { FAB_PATH, fabSettingsOf, readSettingsFile } from "../settings.js";
+import { fabThread } from "../thread.js";
+import { BROKEN_SETTINGS, notOnBoard, orderFindings, UNSAVED } from "./findings.js";
+import type { Actor, FabOutputsOptions } from "./host.js";
+import type { OrderAsked, readOrder, zipFiles } from "./jobs.js";
+import { designFolder, folderIn, orderFileNames, savedPanel } from "./places.js";
+import { GERBER_FILE, plot } from "./plot.js";
+
+const JOBS = new URL("./jobs.js", import.meta.url).href;
+
+/** The board to plot. */
+interface Source {
+  file: string;
+  buildId: string | null;
+  findings: FabFinding[];
+}
+
+/** `path` is in the output folder. */
+interface OrderFile {
+  path: string;
+  data: Uint8Array;
+}
+
+export async function writeOrderFiles(
+  host: FabOutputsOptions,
+  projectId: string,
+  request: OrderFilesRequest,
+  by: Actor,
+): Promise<OrderFilesResult> {
+  const { target } = request;
+  const { root, design } = await host.design(projectId);
+  if (design.pcb === null) throw new Error(NO_BOARD);
+  const fab = await host.panels.fab(projectId);
+  const stored = await readSettingsFile(root, FAB_PATH);
+  const { outputs } = fabSettingsOf(stored.json, fab);
+  const source: Source =
+    target === "panel"
+      ? await panelToPlot(host, projectId, root)
+      : { file: join(root, design.pcb), buildId: null, findings: [] };
+  const preview = by.kind === "agent" && by.review;
+  const folder = preview
+    ? join(host.dataDir, "cache", "fab", projectId, target)
+    : folderIn(designFolder(design), request.folder ?? outputs.folder[target]);
+
+  const leaveOff = tidyRefs(request.leaveOff ?? outputs.leaveOff);
+  const corrections = [
+    { from: "asked", degrees: request.rotations ?? {} },
+    { from: FAB_PATH, degrees: outputs.rotations },
+  ];
+  // KiCad exports it while the board is plotted. Without one, the schematic is not compared.
+  const exporting = design.sch === null ? null : host.netlist(root, design.sch).catch(() => null);
+  const { order, files, plotted, ...made } = await make(host, projectId, source.file, { fab, target, leaveOff, corrections });
+  const netlist = await exporting;
+  const refs = target === "panel" ? (await host.panels.board(projectId)).refs : order.refs;
+  const findings = [
+    ...source.findings,
+    ...(stored.broken ? [BROKEN_SETTINGS] : []),
+    ...made.findings,
+    ...orderFindings(order, fab, leaveOff),
+    ...(netlist ? notOnBoard(netlist, refs) : []),
+  ];
+
+  const all = [...files, ...plotted];
+  if (preview) await intoCache(folder, source.file, all);
+  else await host.exclusive(projectId, () => intoProject(root, folder, source.file, all), "writing the order files");
+  host.commit({
+    type: "FabOutputsWritten",
+    projectId,
+    threadId: by.kind === "agent" ? by.threadId : null,
+    target,
+    folder: folder || ".",
+    files: files.map(({ path }) => path),
+    preview,
+    buildId: source.buildId,
+    ...countFindings(findings),
+  });
+  const gerbers = { path: "gerber/", bytes: plotted.reduce((sum, { data }) => sum + data.length, 0) };
+  return {
+    folder: folder || ".",
+    files: [...files.map(({ path, data }) => ({ path, bytes: data.length })), gerbers],
+    bomLines: order.bom.lines,
+    placements: order.cpl.rows,
+    boards: order.boards,
+    leftOff: order.leftOff,
+    rotated: order.rotated,
+    findings,
+    preview,
+  };
+}
+
+/** Trimmed, each once, in natural order. */
+export const tidyRefs = (refs: readonly string[]): string[] =>
+  [...new Set(refs.map((ref) => ref.trim()))].filter((ref) => ref !== "").sort(naturalOrder);
+
+async function panelToPlot({ panels }: FabOutputsOptions, projectId: string, root: string): Promise<Source> {
+  const status = await panels.status(projectId);
+  const saved = await savedPanel(root, status);
+  if (saved) return { ...saved, findings: [] };
+  const build = status.lastBuild;
+  if (!build?.ok || !status.buildCurrent) {
+    if (!status.stale) throw new Error("No panel yet: build the panel first.");
+    throw new Error("The saved panel is out of date with the board: rebuild it (and save it) first.");
+  }
+  const file = await panels.file(projectId, build.id, "pcb");
+  if (file === null) throw new Error("The last panel build has no board file.");
+  const text = `From panel build ${build.id} (not saved into panel/).`;
+  return { file, buildId: build.id, findings: [veskFinding("F-outputs", "outputs", "info", text)] };
+}
+
+async function make(host: FabOutputsOptions, projectId: string, source: string, asked: OrderAsked) {
+  const cache = join(host.dataDir, "cache");
+  await mkdir(cache, { recursive: true });
+  const scratch = await mkdtemp(join(cache, "fab-run-"));
+  try {
+    const board = join(scratch, "board", basename(source));
+    await mkdir(join(scratch, "board"));
+    const copy = async () => {
+      const unsaved = await host.unsavedInKicad(projectId).catch(() => null);
+      await copyFile(source, board);
+      for (const kind of ["pro", "dru"]) {
+        await copyFile(source.replace(/pcb$/, kind), board.replace(/pcb$/, kind)).catch(nullIfMissing);
+      }
+      return unsaved;
+    };
+    const unsaved = await host.exclusive(projectId, copy, "reading the board for the order files");
+    const [order, installs] = await Promise.all([
+      fabThread.call(JOBS, named<typeof readOrder>("readOrder"), [board, asked]),
+      kicadInstalls(),
+    ]);
+    const kicad = kicadFor(installs, order.major);
+    if (!kicad) throw new Error("No KiCad found: kicad-cli makes the Gerbers. Install KiCad 9 or later.");
+
+    const out = join(scratch, "gerber");
+    const { copperLayers, hasZones } = order;
+    const configHome = join(host.dataDir, "kicad-config");
+    const { names, findings } = await plot({ kicad, fab: asked.fab, board, copperLayers, hasZones, out, configHome });
+    const [zip, bom, cpl] = orderFileNames(source);
+    await fabThread.call(JOBS, named<typeof zipFiles>("zipFiles"), [out, names, join(scratch, zip)]);
+    const read = async (path: string): Promise<OrderFile> => ({ path, data: await readFile(join(scratch, path)) });
+    return {
+      order,
+      findings: [...(unsaved ? [UNSAVED] : []), ...findings],
+      files: [await read(zip), { path: bom, data: Buffer.from(order.bom.csv) }, { path: cpl, data: Buffer.from(order.cpl.csv) }],
+      plotted: await Promise.all(names.map((name) => read(`gerber/${name}`))),
+    };
+  } finally {
+    await rm(scratch, scratchRm());
+  }
+}
+
+async function intoProject(root: string, folder: string, board: string, files: readonly OrderFile[]): Promise<void> {
+  const stale = await stalePlots(join(root, folder), board, files);
+  const writes = [...files, ...stale.map((path) => ({ path, data: null }))];
+  await writeFiles(
+    root,
+    writes.map(({ path, data }) => ({ path: posix.join(folder, path), data })),
+  );
+}
+
+async function intoCache(folder: string, board: string, files: readonly OrderFile[]): Promise<void> {
+  await mkdir(join(folder, "gerber"), { recursive: true });
+  for (const path of await stalePlots(folder, board, files)) await rm(join(folder, path), { force: true });
+  for (const { path, data } of files) await writeFile(join(folder, path), data);
+}
+
+/** What an earlier run plotted of this board and this one did not, such as an inner layer that it no longer has. */
+async function stalePlots(folder: string, board: string, files: readonly OrderFile[]): Promise<string[]> {
+  const names = (await readdir(join(folder, "gerber")).catch(nullIfMissing)) ?? [];
+  return names
+    .filter((name) => name.startsWith(`${basename(board, ".kicad_pcb")}-`) && GERBER_FILE.test(name))
+    .map((name) => `gerber/${name}`)
+    .filter((path) => !files.some((file) => file.path === path));
+}

@@ -1,0 +1,96 @@
+// Where a profile disagrees with the board or with what its fab offers, and what it still leaves open.
+
+import { round4 } from "@gavrovesk/kicad/util";
+import { capitalize, plural } from "@gavrovesk/protocol/text";
+import type { BoardFab, FabFinding, FabProfile, FabSeverity } from "@gavrovesk/protocol/wire/fab";
+import { matchFabTemplate } from "../matching.js";
+import { type Fab, fabOf } from "../registry.js";
+import { firstOf, veskFinding } from "../rules.js";
+import { stackupTemplate, templatesOf } from "../stackups.js";
+
+type Found = Generator<[severity: FabSeverity, text: string, short?: string]>;
+
+/** `bottom` are the references of the assembled parts there. */
+export function profileFindings(profile: FabProfile, board: BoardFab | null, bottom: readonly string[] = []): FabFinding[] {
+  const fab = fabOf(profile.fab);
+  const onBoard = board ? [...againstBuild(profile, fab, board), ...againstParts(profile, board, bottom)] : [];
+  return [...onBoard, ...againstFab(profile, fab)].map((found) => veskFinding("F-profile", "settings", ...found));
+}
+
+function* againstBuild({ layers, thickness, stackup, impedance }: FabProfile, fab: Fab, board: BoardFab): Found {
+  const own = board.copperLayers;
+  if (layers !== own) {
+    yield ["error", `The profile orders ${layers} copper layers; the board has ${own}.`, `Layers ${layers} ≠ board ${own}`];
+  }
+  const built = board.match?.exact && board.match.template === stackup;
+  const [ordered, total] = [round4(thickness), round4(board.thickness)];
+  if (!built && round4(Math.abs(ordered - total)) > round4(0.1 * ordered)) {
+    const text = `The profile orders ${ordered} mm; the board’s stackup totals ${total} mm.`;
+    yield ["warning", text, `Thickness ${ordered} ≠ stackup ${total}`];
+  }
+  const template = stackup === null ? undefined : stackupTemplate(fab, stackup);
+  const comparable = template && board.stackup?.gaps.length === layers - 1;
+  const match = comparable && matchFabTemplate(fab, board.stackup, layers, board.thickness);
+  if (match && match.template !== template.name) {
+    const text = `The board’s dielectrics ${match.exact ? "match" : "are closest to"} ${match.template}, not ${stackup}`;
+    yield ["warning", `${text}: impedance figured on the board’s stackup will not hold.`, `Stackup ≠ ${match.template}`];
+  } else if (match && !match.exact) {
+    const text = `The board’s stackup differs from ${stackup}: ${match.differences.join("; ")}.`;
+    yield ["warning", text, `Stackup ≠ ${stackup}`];
+  }
+  if (board.stackup?.impedance && !impedance && layers >= 4) {
+    yield ["info", "The board’s stackup is marked “Impedance controlled”; the profile orders without impedance control."];
+  }
+}
+
+function* againstParts({ assembly }: FabProfile, { parts: { top, bottom } }: BoardFab, refs: readonly string[]): Found {
+  if (assembly.type === "none") {
+    if (top + bottom > 0) yield ["info", `Bare boards: ${top + bottom} parts are left for hand assembly.`];
+    return;
+  }
+  const are = (count: number) => plural(count, "assembled part is", "assembled parts are");
+  if (assembly.sides === "top" && bottom > 0) {
+    const which = refs.length > 0 ? ` (${firstOf(refs, 8)})` : "";
+    const text = `${are(bottom)} on the bottom${which}; the profile assembles the top only.`;
+    yield ["error", text, "Bottom parts, top-only assembly"];
+  }
+  if (assembly.sides === "bottom" && top > 0) {
+    yield ["error", `${are(top)} on the top; the profile assembles the bottom only.`, "Top parts, bottom-only assembly"];
+  }
+  if (top + bottom === 0) {
+    const text = "Nothing on the board is fitted for assembly (SMD or through hole, not DNP, in the placement files).";
+    yield ["warning", text, "Nothing to assemble"];
+  }
+}
+
+function* againstFab({ layers, thickness, stackup, impedance, assembly, finish, quantity }: FabProfile, fab: Fab): Found {
+  const { call, capabilities, services } = fab;
+  const tier = services.assembly.find(({ id }) => id === assembly.type);
+  if (tier && assembly.sides === "both" && !tier.sides.includes("both")) {
+    const other = services.assembly.find(({ sides }) => sides.includes("both"));
+    const more = other ? `: ${other.label} for both sides` : "";
+    yield ["error", `${tier.label} places one side only${more}.`, `${tier.label}: one side only`];
+  }
+  const range = capabilities.impedance;
+  if (impedance && range && (layers < range.min || layers > range.max)) {
+    const counts = `${range.min}–${range.max}`;
+    const text = `${capitalize(call)} controls impedance on ${counts} layer boards only`;
+    yield ["warning", `${text} (capabilities page, checked ${range.checked}).`, `No impedance control (${counts} L)`];
+  }
+  const ordered = round4(thickness);
+  const template = stackup === null ? undefined : stackupTemplate(fab, stackup);
+  if (template && round4(Math.abs(template.thickness - ordered)) > 0.01) {
+    const { name, thickness: nominal } = template;
+    yield ["warning", `${name} is ${nominal} mm; the profile orders ${ordered} mm.`, `${name} ${nominal} ≠ ${ordered}`];
+  }
+  if (stackup === null && layers >= 4 && fab.stackups) {
+    const flagged = templatesOf(fab).find((one) => one.layers === layers && one.default);
+    yield ["info", `No stackup chosen: ${call}’s form offers its default (${flagged?.name ?? "none listed"}).`];
+  }
+  if (!capabilities.thickness.includes(thickness)) {
+    const among = fab.stackups ? `the thicknesses of ${call}’s templates in Vesk’s data` : `${call}’s usual thicknesses`;
+    yield ["info", `${ordered} mm is not among ${among} (${capabilities.thickness.join(", ")} mm); check the order form.`];
+  }
+  if (finish === null) yield ["info", "No surface finish chosen."];
+  if (quantity === null) yield ["info", "No quantity set."];
+}

@@ -1,0 +1,130 @@
+// Proposes a profile from what the board and the panel settings say, with a sentence on the source of every value.
+
+import { round4 } from "@gavrovesk/kicad/util";
+import type { Finish } from "@gavrovesk/protocol/fabs";
+import { lowerFirst } from "@gavrovesk/protocol/text";
+import type { AssemblyType, BoardFab, FabProfile, ProfileSource, TemplateMatch } from "@gavrovesk/protocol/wire/fab";
+import type { StackupTemplate } from "@gavrovesk/tline/fab/template";
+import { matchFabTemplate } from "../matching.js";
+import { type Fab, type FittedPart, inferFab, tierLabel } from "../registry.js";
+import { stackupTemplate, USUAL_THICKNESS } from "../stackups.js";
+import { offeredAssembly, offeredThickness } from "./patch.js";
+
+/** What a seed is read from. */
+export interface SeedBasis {
+  /** Null when it can't be read. */
+  board: BoardFab | null;
+  parts: readonly FittedPart[];
+  /** That of the panel settings, once somebody has set any. */
+  panelAssembly: AssemblyType | null;
+}
+
+type Seed<Value> = [value: Value, from: ProfileSource["from"], text: string];
+
+/** By KiCad's names for them, in lower case. */
+const KICAD_FINISHES: ReadonlyMap<string, Finish> = new Map([
+  ["enig", "enig"],
+  ["immersion gold", "enig"],
+  ["hal snpb", "hasl"],
+  ["hal lead-free", "hasl-lead-free"],
+  ["osp", "osp"],
+  ["ht_osp", "osp"],
+  ["immersion silver", "immersion-silver"],
+  ["immersion tin", "immersion-tin"],
+  ["enepig", "enepig"],
+]);
+
+/** For the given fab, else for the one that the board names. */
+export function seedProfile(basis: SeedBasis, given?: Fab): { profile: FabProfile; sources: ProfileSource[] } {
+  const { board, parts } = basis;
+  const { fab, why } = given ? { fab: given, why: given.name } : inferFab(board, parts);
+  const layers = board?.copperLayers ?? 2;
+  const match =
+    board?.match && stackupTemplate(fab, board.match.template)
+      ? board.match
+      : matchFabTemplate(fab, null, layers, board?.thickness ?? USUAL_THICKNESS);
+  const template = match ? stackupTemplate(fab, match.template) : undefined;
+  const copper = board?.stackup?.copper ?? [];
+  const innerOz = template?.innerOz ?? 0.5;
+
+  const sources: ProfileSource[] = [];
+  const take = <Value>(field: ProfileSource["field"], [value, from, text]: Seed<Value>): Value => {
+    sources.push({ field, from, text });
+    return value;
+  };
+  const outer: Seed<number> = copper.length > 0 ? weightOf(copper[0]!, "outer") : [template?.outerOz ?? 1, "default", "1 oz"];
+  const inner: Seed<number> =
+    copper.length > 2 ? weightOf(copper[1]!, "inner") : [innerOz, "default", `${innerOz} oz (${(template ?? fab).name})`];
+  const profile: FabProfile = {
+    fab: take("fab", [fab.id, given ? "profile" : why ? "board" : "default", why ?? "None named on the board"]),
+    layers: take("layers", [layers, onBoard(board), board ? `${layers} copper layers on the board` : "No board: 2 layers"]),
+    thickness: take("thickness", seedThickness(board, fab, match?.exact ? template : undefined)),
+    stackup: take("stackup", [template?.name ?? null, onBoard(board && match), stackupText(board, fab, layers, match)]),
+    outerOz: take("outerOz", outer),
+    innerOz: layers > 2 ? take("innerOz", inner) : null,
+    finish: take("finish", seedFinish(board, fab)),
+    impedance: take("impedance", seedImpedance(board)),
+    assembly: { type: take("assembly.type", seedAssembly(basis, fab)), sides: take("assembly.sides", seedSides(board)) },
+    quantity: take("quantity", [null, "default", "Not set"]),
+  };
+  return { profile, sources };
+}
+
+export const finishOf = (kicadName: string | null): Finish | null =>
+  KICAD_FINISHES.get(kicadName?.toLowerCase() ?? "") ?? null;
+
+const onBoard = (found: unknown) => (found ? "board" : "default");
+
+function seedThickness(board: BoardFab | null, fab: Fab, exact: StackupTemplate | undefined): Seed<number> {
+  if (!board) return [USUAL_THICKNESS, "default", `${USUAL_THICKNESS} mm`];
+  const own = round4(board.thickness);
+  if (exact) return [exact.thickness, "board", `${exact.name}’s nominal; the board’s stackup totals ${own} mm`];
+  const offered = fab.capabilities.thickness.join(", ");
+  return [offeredThickness(fab, own), "board", `The board’s ${own} mm, to ${fab.call}’s nearest (${offered} mm)`];
+}
+
+function stackupText(board: BoardFab | null, fab: Fab, layers: number, match: TemplateMatch | null): string {
+  if (!match) return fab.stackups ? `No ${fab.name} template for ${layers} layers` : "No templates for this fab";
+  const gaps = board?.stackup?.gaps.map(({ thickness }) => round4(thickness)) ?? [];
+  const listed = gaps.length > 0 ? ` (${gaps.join(" / ")} mm)` : "";
+  if (match.exact) return `The board’s dielectrics match ${match.template}${listed}`;
+  if (gaps.length === layers - 1) return `Closest to the board’s dielectrics${listed}: ${match.differences.join("; ")}`;
+  const why = match.differences.map(lowerFirst).join("; ");
+  return `${fab.call}’s ${layers > 2 ? "default" : "template"} for ${layers} layers (${why})`;
+}
+
+function weightOf(thickness: number, where: "outer" | "inner"): Seed<number> {
+  const oz = thickness >= 0.06 ? 2 : thickness >= 0.025 ? 1 : 0.5;
+  return [oz, "board", `${Math.round(thickness * 1e4) / 10} µm ${where} copper on the board`];
+}
+
+function seedFinish(board: BoardFab | null, fab: Fab): Seed<Finish | null> {
+  const named = board?.stackup?.finish;
+  if (!named) return [null, "default", "Not set on the board (copper finish “None”)"];
+  const finish = finishOf(named);
+  const text = `The board’s copper finish: ${named}`;
+  if (finish && fab.capabilities.finishes.includes(finish)) return [finish, "board", text];
+  return [null, "default", `${text} (not a ${fab.name} option)`];
+}
+
+function seedImpedance(board: BoardFab | null): Seed<boolean> {
+  if (!board?.stackup) return [false, "default", "No stackup on the board"];
+  const { impedance } = board.stackup;
+  return [impedance, "board", `“Impedance controlled” ${impedance ? "ticked" : "not ticked"} in the board’s stackup`];
+}
+
+function seedAssembly({ board, panelAssembly }: SeedBasis, fab: Fab): Seed<AssemblyType> {
+  if (panelAssembly) {
+    const type = offeredAssembly(fab, panelAssembly);
+    return [type, "project", `Vesk’s panel settings (.gavrovesk/panel.json): ${lowerFirst(tierLabel(fab, type))}`];
+  }
+  const count = board ? board.parts.top + board.parts.bottom : 0;
+  if (count === 0) return ["none", onBoard(board), "No parts to assemble on the board"];
+  return [fab.services.assembly[0]?.id ?? "none", "board", `${count} parts to assemble on the board`];
+}
+
+function seedSides(board: BoardFab | null): Seed<FabProfile["assembly"]["sides"]> {
+  const { top = 0, bottom = 0 } = board?.parts ?? {};
+  const sides = bottom === 0 ? "top" : top === 0 ? "bottom" : "both";
+  return [sides, onBoard(board), `${top} on the top, ${bottom} on the bottom`];
+}

@@ -1,0 +1,100 @@
+// Corrections to the angles of a placement file. A fab places parts from its own library, whose footprints are often
+// drawn turned against KiCad's. A correction comes from the part's own field, else from the first rule that fits.
+
+import { readdir, readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { naturalOrder } from "@gavrovesk/protocol/order";
+import { exists } from "../files.js";
+import { parseCsv } from "../kicad/bom.js";
+import { kicadDataHome, kicadDocuments, realDocs } from "../kicad/folders.js";
+import type { Fab } from "./registry.js";
+
+export interface RotationCorrection {
+  degrees: number;
+  /** The field's name, or the rule's key. */
+  label: string;
+  from: string;
+}
+
+export interface RotationRule extends RotationCorrection {
+  match(name: string, libId: string): boolean;
+}
+
+export const PART_FIELD = "part field";
+
+export function correctionFor(
+  fields: ReadonlyMap<string, string>,
+  name: string,
+  libId: string,
+  rules: readonly RotationRule[],
+  ownFields: readonly string[] = [],
+): RotationCorrection | null {
+  for (const label of ownFields) {
+    const degrees = degreesIn(fields.get(label));
+    if (degrees !== null) return { degrees, label, from: PART_FIELD };
+  }
+  const rule = rules.find(({ match }) => match(name, libId));
+  return rule ? { degrees: rule.degrees, label: rule.label, from: rule.from } : null;
+}
+
+/** A key is a footprint's name, its library id, or a /pattern/ with an optional "i". What makes no sense is skipped. */
+export function rulesFrom(corrections: Readonly<Record<string, unknown>>, from: string): RotationRule[] {
+  return Object.entries(corrections).flatMap(([label, degrees]) => {
+    const [, pattern, flags] = /^\/(.*)\/(i*)$/s.exec(label) ?? [];
+    const match =
+      pattern === undefined
+        ? (name: string, libId: string) => name === label || libId === label
+        : matcher(pattern, flags ? "i" : "");
+    return match && Number.isFinite(degrees) ? [{ match, label, degrees: degrees as number, from }] : [];
+  });
+}
+
+/** Rows of a pattern and its degrees. A header is skipped like any other row without a number. */
+export function parseRotationTable(text: string, from: string): RotationRule[] {
+  return parseCsv(text).flatMap(([pattern = "", cell]) => {
+    const label = pattern.trim();
+    const degrees = degreesIn(cell);
+    const match = label === "" ? null : matcher(label, "");
+    return match && degrees !== null ? [{ match, label, degrees, from }] : [];
+  });
+}
+
+/** The table of the fab's KiCad plugin where the person has installed it: for the board's KiCad, else for the newest. */
+export async function pluginTable(
+  fab: Pick<Fab, "outputs">,
+  major?: number,
+  home?: string,
+): Promise<{ file: string; rules: RotationRule[] } | null> {
+  const { plugin } = fab.outputs.rotations;
+  if (!plugin) return null;
+  const docs = realDocs(home);
+  const namesIn = async (folder: string, pattern: RegExp) =>
+    (await readdir(folder).catch(() => [])).filter((name) => pattern.test(name));
+  const found: { version: string; file: string }[] = [];
+  for (const place of new Set([kicadDataHome(docs), kicadDocuments(docs)])) {
+    for (const version of await namesIn(place, /^\d+\.\d+$/)) {
+      const plugins = join(place, version, "3rdparty", "plugins");
+      for (const name of await namesIn(plugins, new RegExp(plugin.pattern, "i"))) {
+        const file = join(plugins, name, plugin.file);
+        if (await exists(file).catch(() => false)) found.push({ version, file });
+      }
+    }
+  }
+  found.sort((a, b) => naturalOrder(b.version, a.version));
+  const best = found.find(({ version }) => Number.parseInt(version, 10) === major) ?? found[0];
+  if (!best) return null;
+  const from = `${plugin.label} table (KiCad ${best.version})`;
+  return { file: best.file, rules: parseRotationTable(await readFile(best.file, "utf8"), from) };
+}
+
+/** A pattern with a colon is for the library id. Null when it is no regular expression. */
+function matcher(pattern: string, flags: string): RotationRule["match"] | null {
+  try {
+    const expression = new RegExp(pattern, flags);
+    return (name, libId) => expression.test(pattern.includes(":") ? libId : name);
+  } catch {
+    return null;
+  }
+}
+
+const degreesIn = (text = ""): number | null => (text.trim() !== "" && Number.isFinite(Number(text)) ? Number(text) : null);

@@ -1,0 +1,104 @@
+// The profile, the order notes and the order files as an agent reads them.
+
+import { FINISH_LABEL } from "@gavrovesk/protocol/fabs";
+import { lowerFirst } from "@gavrovesk/protocol/text";
+import type { FabFinding, OrderFilesResult, OrderNotesResult, OrderTarget, ProfileSource, ProfileStatus } from "@gavrovesk/protocol/wire/fab";
+import { SEVERITY_RANK } from "../../fab/rules.js";
+import { table } from "../design.js";
+
+const MOST_FINDINGS = 30;
+
+const SOURCE: Record<ProfileSource["from"], string> = {
+  profile: "profile",
+  board: "board",
+  project: "panel settings",
+  default: "default",
+};
+
+export const paragraphs = (...parts: (string | false | null)[]): string => parts.filter(Boolean).join("\n\n");
+
+export function describeProfile(status: ProfileStatus): string {
+  const { profile, seeded, sources, options, boardError } = status;
+  const { layers, thickness, stackup, outerOz, innerOz, finish, impedance, assembly, quantity } = profile;
+  const row = (label: string, field: ProfileSource["field"], value: string | number) => {
+    const source = sources.find((one) => one.field === field);
+    return [label, String(value), source ? (seeded ? `${SOURCE[source.from]}: ` : "") + source.text : ""];
+  };
+  const tier = options.assembly.find(({ id }) => id === assembly.type)?.label ?? assembly.type;
+  const rows = [
+    row("Fab", "fab", status.fab.name),
+    row("Copper layers", "layers", layers),
+    row("Thickness", "thickness", `${thickness} mm`),
+    row("Stackup", "stackup", stackup ?? "none chosen"),
+    row("Outer copper", "outerOz", `${outerOz} oz`),
+    ...(innerOz === null ? [] : [row("Inner copper", "innerOz", `${innerOz} oz`)]),
+    row("Surface finish", "finish", finish ? FINISH_LABEL[finish] : "not chosen"),
+    row("Impedance control", "impedance", impedance ? "yes" : "no"),
+    row("Assembly", "assembly.type", assembly.type === "none" ? "none (bare boards)" : lowerFirst(tier)),
+    row("Assembly sides", "assembly.sides", assembly.sides),
+    row("Quantity (boards)", "quantity", quantity ?? "not set"),
+  ];
+  const where = seeded ? "seeded from the board; not saved: fab_profile_set saves it" : ".gavrovesk/fab.json";
+  return paragraphs(
+    `# Manufacturing profile (${where})`,
+    boardError && `Board: ${boardError}`,
+    table(["Field", "Value", seeded ? "From" : "The board says"], rows),
+    choices(status),
+    findingsTable(status.findings),
+  );
+}
+
+export function describeNotes({ target, lines, confirm, missing }: OrderNotesResult): string {
+  const answers = lines.map(({ label, value, source }) => [label, value, source]);
+  const rules = confirm.map(({ label, value }) => [label, value]);
+  return paragraphs(
+    `# Order notes for the ${target} (what to enter on the fab’s order form)`,
+    table(["Field", "Value", "From"], answers),
+    rules.length > 0 && `Confirm with the fab:\n${table(["Rule", "What"], rules)}`,
+    missing.length > 0 && ["Before ordering:", ...missing.map(({ text }) => `- ${text}`)].join("\n"),
+  );
+}
+
+export function describeOutputs(target: OrderTarget, result: OrderFilesResult): string {
+  const { folder, bomLines, placements, boards, leftOff, preview } = result;
+  const files = result.files.map(({ path, bytes }) => [path, String(bytes)]);
+  const reasons = [...new Set(leftOff.map(({ why }) => why))].map((why) => {
+    return [why, leftOff.flatMap((part) => (part.why === why ? [part.ref] : [])).join(", ")];
+  });
+  const turned = result.rotated.map(({ footprint, degrees, from, count }) => [footprint, `${degrees}`, from, `${count}`]);
+  const cached = " (a preview in Vesk’s cache: in a Review or Plan chat nothing is written into the project)";
+  return paragraphs(
+    `# Order files for the ${target}${preview ? cached : ""}`,
+    `Folder: ${folder}. BOM: ${bomLines} lines. Placements: ${placements}${boards > 1 ? ` on ${boards} boards` : ""}.`,
+    table(["File", "Bytes"], files),
+    reasons.length > 0 ? `Not assembled:\n${table(["Why", "Parts"], reasons)}` : "Not assembled: nothing.",
+    turned.length > 0
+      ? `Rotation corrections:\n${table(["Footprint", "Degrees", "From", "Placements"], turned)}`
+      : "Rotation corrections: none.",
+    findingsTable(result.findings),
+  );
+}
+
+/** The most severe first. */
+export function findingsTable(findings: readonly FabFinding[]): string {
+  if (findings.length === 0) return "Findings: none.";
+  const rows = findings
+    .toSorted((a, b) => SEVERITY_RANK[b.severity] - SEVERITY_RANK[a.severity])
+    .slice(0, MOST_FINDINGS)
+    .map(({ severity, stage, rule, text }) => [severity, stage, rule ?? "", text]);
+  const more = findings.length - rows.length;
+  return table(["Severity", "Stage", "Rule", "Finding"], rows) + (more > 0 ? `\n…and ${more} more.` : "");
+}
+
+function choices({ options, profile }: ProfileStatus): string {
+  const ids = (list: readonly { id: string }[]) => list.map(({ id }) => id).join(" | ");
+  const stackups = options.stackups.filter(({ layers }) => layers === profile.layers).map(({ name }) => name);
+  const offered = [
+    `fab ${ids(options.fabs)}`,
+    `finish ${ids(options.finishes)}`,
+    `assembly ${ids(options.assembly)}`,
+    `thickness ${options.thickness.join(" | ")} mm`,
+    ...(stackups.length > 0 ? [`stackup ${stackups.join(" | ")}`] : []),
+  ];
+  return `Choices: ${offered.join("; ")}`;
+}

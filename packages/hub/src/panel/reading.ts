@@ -1,0 +1,54 @@
+// All that the profile, the panel and the order notes need of a board, read in one go. It runs in a thread.
+
+import { basename } from "node:path";
+import { BoardFile } from "@gavrovesk/kicad/board";
+import type { Design } from "@gavrovesk/protocol/kicad/reports";
+import { messageOf } from "@gavrovesk/protocol/text";
+import type { BoardFab } from "@gavrovesk/protocol/wire/fab";
+import { assembled, boardFab } from "../fab/board.js";
+import { type PanelFacts, panelFacts } from "./facts.js";
+import { type SourceFiles, sourceFiles } from "./source.js";
+
+export interface BoardReading {
+  root: string;
+  design: Design;
+  src: SourceFiles;
+  /** A board without an outline has none, but still has its layers and parts; `factsError` says so. */
+  facts: PanelFacts | null;
+  factsError: string | null;
+  fab: BoardFab;
+  /** The references of all footprints, and of the assembled ones on the back. */
+  refs: string[];
+  bottom: string[];
+  /** The assembled ones. */
+  parts: { fields: Map<string, string> }[];
+  /** Those of the markers asked for that its text holds. */
+  markers: string[];
+}
+
+/** `markers` are regular expressions, matched without regard to case. */
+export async function readBoard(root: string, design: Design, markers: string[]): Promise<BoardReading> {
+  const { text, ...src } = await sourceFiles(root, design);
+  const board = new BoardFile(basename(src.pcb), text);
+  const footprints = board.footprints();
+  const fitted = assembled(footprints);
+  return {
+    root,
+    design,
+    src,
+    ...factsOf(board, basename(src.pcb, ".kicad_pcb")),
+    fab: boardFab(board),
+    refs: footprints.map(({ reference }) => reference),
+    bottom: fitted.filter(({ side }) => side === "back").map(({ reference }) => reference),
+    parts: fitted.map(({ properties }) => ({ fields: properties })),
+    markers: markers.filter((marker) => new RegExp(marker, "i").test(text)),
+  };
+}
+
+function factsOf(board: BoardFile, name: string): Pick<BoardReading, "facts" | "factsError"> {
+  try {
+    return { facts: panelFacts(board, name), factsError: null };
+  } catch (error) {
+    return { facts: null, factsError: messageOf(error) };
+  }
+}

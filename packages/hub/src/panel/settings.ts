@@ -1,0 +1,152 @@
+// The project's .gavrovesk/panel.json: how the board is laid out on a panel, and which build was last saved. Reading
+// never fails and always gives settings that can be used. Lengths are mm.
+
+import { basename } from "node:path";
+import { isRecord, listOf } from "@gavrovesk/protocol/json";
+import type { PanelSettings, SavedPanel } from "@gavrovesk/protocol/wire/panel";
+import { z } from "zod";
+import { checked } from "../fab/entry.js";
+import { assemblyType, over } from "../fab/profile/patch.js";
+import type { Fab } from "../fab/registry.js";
+import { rulesOf } from "../fab/rules.js";
+import { readSettingsFile, writeSettingsFile } from "../fab/settings.js";
+import type { PanelFacts } from "./facts.js";
+
+export const PANEL_PATH = ".gavrovesk/panel.json";
+
+export interface PanelFile {
+  settings: PanelSettings;
+  saved: SavedPanel | null;
+  /** None were stored, or none that can be used. */
+  defaults: boolean;
+}
+
+type BoardSize = Pick<PanelFacts, "width" | "height">;
+
+const mm = (min: number, max: number) => z.number().min(min).max(max);
+const gridCount = z.int().min(1).max(20);
+const corners = z.literal([0, 3, 4]);
+const offsets = { hoffset: mm(0, 100), voffset: mm(0, 100) };
+
+export const settingsSchema = z.object({
+  version: z.literal(1),
+  assembly: assemblyType,
+  layout: z.object({
+    rows: gridCount,
+    cols: gridCount,
+    spacing: mm(0, 50),
+    rotation: z.literal([0, 90, 180, 270]),
+    alternate: z.enum(["none", "rows", "cols", "both"]),
+  }),
+  cuts: z.object({
+    type: z.enum(["mousebites", "vcut"]),
+    drill: mm(0.1, 3),
+    pitch: mm(0.2, 5),
+    offset: mm(-2, 2),
+    prolong: mm(0, 5),
+    clearance: mm(0, 5),
+  }),
+  tabs: z.object({
+    type: z.enum(["clear-edge", "fixed", "full"]),
+    width: mm(0.5, 50),
+    count: z.int().min(0).max(20),
+    partClearance: mm(0, 10),
+  }),
+  rails: z.object({
+    type: z.enum(["top-bottom", "left-right", "frame", "none"]),
+    width: mm(0, 50),
+    gap: mm(0, 50).nullable(),
+  }),
+  tooling: z.object({ count: corners, diameter: mm(0.3, 10), ...offsets, maskMargin: mm(0, 5) }),
+  fiducials: z.object({ count: corners, copper: mm(0.2, 5), opening: mm(0.2, 10), ...offsets }),
+  text: z.string().max(200),
+  millRadius: mm(0, 5),
+  sourceTolerance: mm(0, 50).nullable(),
+  name: z
+    .string()
+    .regex(/^[\w.+-]+$/, "letters, digits and _ . + - only")
+    .max(120)
+    .nullable(),
+}) satisfies z.ZodType<PanelSettings>;
+
+const { shape } = settingsSchema;
+
+export const patchSchema = settingsSchema
+  .omit({ version: true })
+  .extend({
+    layout: shape.layout.partial(),
+    cuts: shape.cuts.partial(),
+    tabs: shape.tabs.partial(),
+    rails: shape.rails.partial(),
+    tooling: shape.tooling.partial(),
+    fiducials: shape.fiducials.partial(),
+  })
+  .partial();
+
+const savedSchema = z.looseObject({ files: z.array(z.string()) });
+
+export async function readPanelFile(root: string, board: BoardSize | null, fab: Fab): Promise<PanelFile> {
+  const { json } = await readSettingsFile(root, PANEL_PATH);
+  const saved = savedSchema.safeParse(json.saved).success ? (json.saved as SavedPanel) : null;
+  const whole = settingsSchema.safeParse(json.settings);
+  if (whole.success) return { settings: whole.data, saved, defaults: false };
+  // Older or partial settings keep every field that they give.
+  const usable = isRecord(json.settings) && patchSchema.safeParse(json.settings).success;
+  const settings = defaultSettings(board, fab);
+  return { settings: usable ? applyPatch(settings, json.settings) : settings, saved, defaults: !usable };
+}
+
+export const writePanelFile = (root: string, { settings, saved }: Omit<PanelFile, "defaults">): Promise<void> =>
+  writeSettingsFile(root, PANEL_PATH, { settings, saved });
+
+export function defaultSettings(board: BoardSize | null, fab: Fab): PanelSettings {
+  const grid = board ? suggestGrid(board.width, board.height, 2, 14, smallestPanel(fab)) : { rows: 2, cols: 2 };
+  const { tooling, fiducials } = fab.panel;
+  return {
+    version: 1,
+    assembly: "standard",
+    layout: { ...grid, spacing: 2, rotation: 0, alternate: "none" },
+    cuts: { type: "mousebites", drill: 0.5, pitch: 0.8, offset: 0.2, prolong: 0.5, clearance: 0.4 },
+    tabs: { type: "clear-edge", width: 5, count: 0, partClearance: 1.5 },
+    rails: { type: "top-bottom", width: 5, gap: null },
+    tooling: { count: 3, diameter: tooling.diameter, hoffset: 3, voffset: 2.5, maskMargin: tooling.maskMargin },
+    fiducials: { count: 3, copper: fiducials.copper, opening: fiducials.opening, hoffset: 8, voffset: fiducials.voffset },
+    text: "",
+    millRadius: 1,
+    sourceTolerance: null,
+    name: null,
+  };
+}
+
+/** Another kind of cut brings its own spacing, tabs and rail gap, unless the patch gives them: V-cut boards touch. */
+export function applyPatch(settings: PanelSettings, raw: unknown): PanelSettings {
+  const patch = checked(patchSchema, raw);
+  const base = structuredClone(settings);
+  const cut = patch.cuts?.type;
+  if (cut !== undefined && cut !== settings.cuts.type) {
+    base.layout.spacing = cut === "vcut" ? 0 : 2;
+    base.tabs.type = cut === "vcut" ? "full" : "clear-edge";
+    base.rails.gap = null;
+  }
+  const sections = (["layout", "cuts", "tabs", "rails", "tooling", "fiducials"] as const).map((name) => [
+    name,
+    over<object>(base[name], patch[name]),
+  ]);
+  return checked(settingsSchema, { ...over(base, patch), ...Object.fromEntries(sections) });
+}
+
+/** The smallest grid of two boards or more whose panel reaches `least` both ways; `rails` is what they add in height. */
+export function suggestGrid(width: number, height: number, spacing = 2, rails = 14, least = 70) {
+  const count = (size: number, extra: number) =>
+    Math.min(10, Math.max(1, Math.ceil((least - extra + spacing) / (size + spacing))));
+  const grid = { rows: count(height, rails), cols: count(width, 0) };
+  if (grid.rows * grid.cols > 1) return grid;
+  return width <= height ? { rows: 1, cols: 2 } : { rows: 2, cols: 1 };
+}
+
+/** The least side of a panel that the fab assembles; 0 where it states none. */
+export const smallestPanel = (fab: Fab): number => Number(listOf(rulesOf(fab).get("P-40")?.standard)[0] ?? 0);
+
+/** The stem of the panel's files. */
+export const panelName = ({ name }: PanelSettings, board: string): string =>
+  name ?? `${basename(board, ".kicad_pcb")}-panel`;
