@@ -1,4 +1,11 @@
 // The two files of an assembly order, the bill of materials and the placement list, in a fab's own columns.
 
 export { bomCsv, cplCsv } from "./assembly/csv.js";
-export { type AssemblyInput, type AssemblyResult, assemblyFiles, type BomLine, type PlacementRow, padCentre } from "./assembly/parts.js";
+export {
+  type AssemblyInput,
+  type AssemblyResult,
+  assemblyFiles,
+  type BomLine,
+  type PlacementRow,
+  padCentre,
+} from "./assembly/parts.js";

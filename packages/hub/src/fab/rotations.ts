@@ -97,4 +97,5 @@ function matcher(pattern: string, flags: string): RotationRule["match"] | null {
   }
 }
 
-const degreesIn = (text = ""): number | null => (text.trim() !== "" && Number.isFinite(Number(text)) ? Number(text) : null);
+const degreesIn = (text = ""): number | null =>
+  text.trim() !== "" && Number.isFinite(Number(text)) ? Number(text) : null;

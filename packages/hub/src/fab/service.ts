@@ -2,7 +2,13 @@
 // order form. It keeps nothing between calls. What clients and agents send is checked here.
 
 import { messageOf } from "@gavrovesk/protocol/text";
-import type { FabSettings, OrderFilesResult, OrderNotesResult, OrderTarget, ProfileStatus } from "@gavrovesk/protocol/wire/fab";
+import type {
+  FabSettings,
+  OrderFilesResult,
+  OrderNotesResult,
+  OrderTarget,
+  ProfileStatus,
+} from "@gavrovesk/protocol/wire/fab";
 import { z } from "zod";
 import type { BoardReading } from "../panel/reading.js";
 import { readPanelFile } from "../panel/settings.js";
@@ -14,7 +20,14 @@ import { tidyRefs, writeOrderFiles } from "./outputs/write.js";
 import { over } from "./profile/patch.js";
 import { profileFindings, profileOptions, type SeedBasis } from "./profile.js";
 import { type Fab, fabOf, fabSummary } from "./registry.js";
-import { changeProfile, currentProfile, readFabSettings, readProfile, settingsWrite, writeFabSettings } from "./settings.js";
+import {
+  changeProfile,
+  currentProfile,
+  readFabSettings,
+  readProfile,
+  settingsWrite,
+  writeFabSettings,
+} from "./settings.js";
 
 export type { Actor, FabOutputsOptions } from "./outputs/host.js";
 
@@ -66,7 +79,9 @@ export class FabOutputs {
 
   async setProfile(projectId: string, patch: unknown, { reset = false } = {}): Promise<ProfileStatus> {
     const read = await this.#read(projectId);
-    await settingsWrite(this.#host, projectId, "fab profile", () => changeProfile(read.root, read.basis, patch ?? {}, reset));
+    await settingsWrite(this.#host, projectId, "fab profile", () =>
+      changeProfile(read.root, read.basis, patch ?? {}, reset),
+    );
     return this.#status(read);
   }
 

@@ -57,7 +57,12 @@ export async function readSettingsFile(root: string, path: string): Promise<Sett
   }
 }
 
-export async function writeSettingsFile(root: string, path: string, json: object, expect?: string | null): Promise<void> {
+export async function writeSettingsFile(
+  root: string,
+  path: string,
+  json: object,
+  expect?: string | null,
+): Promise<void> {
   await writeFiles(root, [{ path, data: `${JSON.stringify(json, null, 2)}\n`, expect }]);
 }
 
@@ -72,7 +77,9 @@ export function fabSettingsOf(json: Json, seed = fabOf()): FabSettings {
   const { leaveOff, rotations, folder } = recordOf(json.outputs);
   const usual = (profile ? fabOf(profile.fab) : seed).outputs.folder;
   const { board, panel } = recordOf(folder);
-  const degrees = Object.entries(recordOf(rotations)).filter((entry): entry is [string, number] => Number.isFinite(entry[1]));
+  const degrees = Object.entries(recordOf(rotations)).filter((entry): entry is [string, number] =>
+    Number.isFinite(entry[1]),
+  );
   const outputs: OutputSettings = {
     leaveOff: listOf(leaveOff).filter(isText),
     rotations: Object.fromEntries(degrees),
@@ -106,7 +113,12 @@ export async function currentProfile(
 }
 
 /** The first change saves the seed with it; `reset` starts from the seed again. */
-export async function changeProfile(root: string, basis: SeedBasis, patch: unknown, reset = false): Promise<FabProfile> {
+export async function changeProfile(
+  root: string,
+  basis: SeedBasis,
+  patch: unknown,
+  reset = false,
+): Promise<FabProfile> {
   const { json, hash } = await readSettingsFile(root, FAB_PATH);
   const profile = applyProfilePatch((!reset && profileIn(json)) || seedProfile(basis).profile, patch);
   await writeSettingsFile(root, FAB_PATH, { ...json, version: 1, profile }, hash);

@@ -3,6 +3,7 @@
 
 import { dirname, join } from "node:path";
 import type { BoardCheckCounts } from "@gavrovesk/protocol/events";
+import { recordOf } from "@gavrovesk/protocol/json";
 import { entryOf } from "@gavrovesk/protocol/state";
 import { messageOf } from "@gavrovesk/protocol/text";
 import type { Refused } from "@gavrovesk/protocol/wire/design";
@@ -124,7 +125,9 @@ export async function editPcb(
   if (refusal !== null) return refused(refusal);
   let ops: PcbOp[];
   try {
-    ops = pipelines.parsePcbOps(raw, await fabOf(hub, projectId));
+    // Finding the fab may take a reading of the whole board.
+    const needsFab = raw.some((op) => recordOf(op).op === "stackup");
+    ops = pipelines.parsePcbOps(raw, needsFab ? await fabOf(hub, projectId) : undefined);
   } catch (error) {
     return refused(`Not done: ${messageOf(error)}`);
   }

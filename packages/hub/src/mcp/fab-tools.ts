@@ -19,13 +19,15 @@ const profileGet = tool(
     title: "Manufacturing profile",
     description: [
       "The manufacturing profile (.gavrovesk/fab.json): fab, copper layers, thickness, stackup template, copper weights, surface finish, impedance control, assembly and quantity.",
-      'Until it is set it is seeded from the board: the fab the board names, else the generic fab; its layers; its stackup matched to the fab\'s templates; its finish; the stackup\'s "Impedance controlled" mark; the parts on each side.',
+      "Until it is set it is seeded from the board: the fab the board names, else the generic fab; its layers; its stackup matched to the fab's templates; its finish; the stackup's \"Impedance controlled\" mark; the parts on each side.",
       "Shows where each value comes from and where profile and board disagree, and the order notes for the board or its panel.",
     ].join(" "),
     inputSchema: z.object({
-      target: target.optional().describe("The order notes’ target (default: the panel once one is built, else the board)"),
+      target: target
+        .optional()
+        .describe("The order notes’ target (default: the panel once one is built, else the board)"),
     }),
-    annotations: { ...READS, idempotentHint: false },
+    annotations: READS,
   },
   async (chat, input) => {
     const { projectId } = projectOf(chat);
@@ -46,9 +48,12 @@ const profileSet = tool(
       "Set only what the board, the person or an earlier order states: never guess a fab, a finish or a quantity.",
     ].join(" "),
     inputSchema: profilePatchSchema.extend({
-      reset: z.boolean().optional().describe("true: start from Vesk’s seed from the board instead of the current profile"),
+      reset: z
+        .boolean()
+        .optional()
+        .describe("true: start from Vesk’s seed from the board instead of the current profile"),
     }),
-    annotations: { ...WRITES, idempotentHint: true },
+    annotations: WRITES,
   },
   async (chat, { reset, ...patch }) => {
     const { projectId } = projectOf(chat);
@@ -72,7 +77,7 @@ const outputs = tool(
       rotations: z.record(z.string(), z.number()).optional(),
       remember: z.boolean().optional(),
     }),
-    annotations: { ...WRITES, idempotentHint: true },
+    annotations: WRITES,
   },
   async (chat, { target, folder, leave_off: leaveOff, rotations, remember }) => {
     const { projectId, mode } = projectOf(chat);

@@ -44,7 +44,10 @@ export class PanelService {
     if (known?.key === key) return known.reading;
 
     const markers = fabs().flatMap((fab) => orderMarker(fab) ?? []);
-    const entry = { key, reading: fabThread.call(READING, named<typeof readBoard>("readBoard"), [root, design, markers]) };
+    const entry = {
+      key,
+      reading: fabThread.call(READING, named<typeof readBoard>("readBoard"), [root, design, markers]),
+    };
     this.#readings.set(projectId, entry);
     // A failure is not kept, and a board that was saved meanwhile goes by the hash of what was read.
     entry.reading.then(
@@ -65,7 +68,11 @@ export class PanelService {
   status: (projectId: string) => Promise<PanelStatus> = refuse;
   set: (projectId: string, patch: unknown, options: { replace: boolean }) => Promise<unknown> = refuse;
   buildForPerson: (projectId: string) => Promise<unknown> = refuse;
-  save: (projectId: string, by: Author, options: { buildId?: string; force: boolean; overwrite: boolean }) => Promise<unknown> = refuse;
+  save: (
+    projectId: string,
+    by: Author,
+    options: { buildId?: string; force: boolean; overwrite: boolean },
+  ) => Promise<unknown> = refuse;
   /** A build's file by its role. */
   file: (projectId: string, buildId: string, role: string) => Promise<string | null> = refuse;
   /** The KiKit for the KiCad of the project's board. */

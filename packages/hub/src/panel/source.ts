@@ -38,5 +38,10 @@ async function withBoard(pcb: string, hash: string): Promise<SourceFiles> {
   const pro = pcb.replace(/pcb$/, "pro");
   const dru = pcb.replace(/pcb$/, "dru");
   const [proHash, druHash] = await Promise.all([pro, dru].map((file) => hashFile(file).catch(nullIfMissing)));
-  return { pcb, pro: proHash ? pro : null, dru: druHash ? dru : null, sha: sha256(`${hash}:${proHash ?? "-"}:${druHash ?? "-"}`) };
+  return {
+    pcb,
+    pro: proHash ? pro : null,
+    dru: druHash ? dru : null,
+    sha: sha256(`${hash}:${proHash ?? "-"}:${druHash ?? "-"}`),
+  };
 }

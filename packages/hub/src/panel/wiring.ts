@@ -11,6 +11,13 @@ import type { KikitState, PanelService } from "./service.js";
 
 export const panelWiring: Wiring<PanelService, PanelMethods> = {
   title: "Building panels",
+  async make(hub) {
+    const { PanelService } = await import("./service.js");
+    return new PanelService({
+      root: (projectId) => hub.requireProject(projectId).root,
+      design: (projectId) => hub.design(projectId),
+    });
+  },
   handlers: (hub) => ({
     "panel.get": async ({ projectId }) => (await hub.panels()).status(text(projectId)),
     "panel.set": async ({ projectId, patch, replace }) =>

@@ -20,7 +20,10 @@ export function cplCsv(cpl: readonly PlacementRow[], fab: Fab): string {
   return csv(columns, rows);
 }
 
-function csv<Kind extends string>(columns: readonly { header: string; value: Kind }[], rows: Record<NoInfer<Kind>, string>[]) {
+function csv<Kind extends string>(
+  columns: readonly { header: string; value: Kind }[],
+  rows: Record<NoInfer<Kind>, string>[],
+) {
   const table = [columns.map(({ header }) => header), ...rows.map((row) => columns.map(({ value }) => row[value]))];
   return table.map((cells) => `${cells.map(cell).join(",")}\n`).join("");
 }

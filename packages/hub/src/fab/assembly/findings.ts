@@ -92,7 +92,15 @@ function sides(placed: readonly PlacedPart[], { call, outputs, services }: Fab):
   const oneSided = services.assembly.filter((tier) => !tier.sides.includes("both")).map(({ label }) => label);
   const limit = oneSided.length > 0 ? `; ${oneSided.join(" and ")} places one side only` : "";
   const both = `Parts on both sides (${refs.length} on the bottom: ${firstOf(refs, 8)}): double-sided assembly${limit}.`;
-  return [veskFinding("F-sides", "outputs", "warning", both + check("bottom rotations"), `Both sides · ${refs.length} bottom`)];
+  return [
+    veskFinding(
+      "F-sides",
+      "outputs",
+      "warning",
+      both + check("bottom rotations"),
+      `Both sides · ${refs.length} bottom`,
+    ),
+  ];
 }
 
 /** Names them all: nothing else tells of these parts. */

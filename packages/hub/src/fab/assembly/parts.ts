@@ -10,10 +10,10 @@ import type { Point } from "@gavrovesk/protocol/point";
 import type { FabFinding, OrderFilesResult, RotationUse } from "@gavrovesk/protocol/wire/fab";
 import { isKikitFeature, panelCopies } from "../../panel/copies.js";
 import { padBoxes } from "../../panel/facts.js";
-import { assemblyFindings, type PlacedPart } from "./findings.js";
 import { assembled } from "../board.js";
 import type { Fab } from "../registry.js";
 import { correctionFor, PART_FIELD, type RotationRule } from "../rotations.js";
+import { assemblyFindings, type PlacedPart } from "./findings.js";
 
 /** A part's reference: R1, SW_A3, Q1A; not #PWR01, REF** or LOGO. */
 const REF = /^[A-Za-z][A-Za-z_]*\d+[A-Za-z]?$/;
@@ -65,7 +65,8 @@ export function assemblyFiles({ footprints, panel, leaveOff, rules, fab }: Assem
   for (const footprint of footprints) {
     const { reference: ref, value, libId, properties } = footprint;
     if ((panel && isKikitFeature(footprint)) || !REF.test(ref)) continue;
-    const part = fab.sourcing.by === "distributor" ? distributorPart(properties, fab.sourcing.distributor) : mpnOf(properties);
+    const part =
+      fab.sourcing.by === "distributor" ? distributorPart(properties, fab.sourcing.distributor) : mpnOf(properties);
     const copy = copies?.copyOf.get(footprint);
     const why =
       (leaveOff.has(ref) && "on the leave-off list") ||
@@ -84,7 +85,9 @@ export function assemblyFiles({ footprints, panel, leaveOff, rules, fab }: Assem
   const lines = byLine(placed, fab);
   const leftOff = [...reasons].map(([ref, whys]) => ({ ref, why: [...whys].join(", ") }));
   const unnumbered = [...reasons].flatMap(([ref, whys]) => (whys.has(noNumber) ? [ref] : []));
-  const misnamed = assembled(footprints).flatMap(({ reference: ref }) => (REF.test(ref) || leaveOff.has(ref) ? [] : [ref]));
+  const misnamed = assembled(footprints).flatMap(({ reference: ref }) =>
+    REF.test(ref) || leaveOff.has(ref) ? [] : [ref],
+  );
   return {
     bom: sortedBy(lines.map(bomLine), ({ designators }) => designators[0]!),
     cpl: sortedBy(placed.map(placement), ({ designator }) => designator),
@@ -145,7 +148,15 @@ function placement({ footprint, designator, name, value, correction }: PlacedPar
   const angle = round4((back ? 180 - footprint.angle : footprint.angle) + (correction?.degrees ?? 0));
   const rotation = round4(((angle % 360) + 360) % 360);
   // Adding 0 turns -0 into 0.
-  return { designator, x: round4(x) + 0, y: round4(-y) + 0, layer: back ? "Bottom" : "Top", rotation, footprint: name, value };
+  return {
+    designator,
+    x: round4(x) + 0,
+    y: round4(-y) + 0,
+    layer: back ? "Bottom" : "Top",
+    rotation,
+    footprint: name,
+    value,
+  };
 }
 
 function rotationUses(placed: readonly PlacedPart[]): RotationUse[] {

@@ -41,7 +41,12 @@ export function todo({ missing }: Form, text: string, short: string): void {
 export const hundredths = (mm: number): number => Math.round(mm * 100) / 100;
 
 /** `what` says what was measured. */
-export function answerSize(form: Form, { width, height }: { width: number; height: number }, what: string, source: string) {
+export function answerSize(
+  form: Form,
+  { width, height }: { width: number; height: number },
+  what: string,
+  source: string,
+) {
   const size = `${hundredths(width)} × ${hundredths(height)} mm`;
   answer(form, "dimensions", `${size} (${what})`, source, size);
 }

@@ -141,7 +141,12 @@ function orderFiles(form: Form, { files, filesBefore, preview }: NotesInput): vo
   }
   if (preview) {
     const short = preview.files.join(", ");
-    form.lines.push({ label: `${label} (preview)`, value: `${short} in Vesk’s cache (${preview.folder})`, source, short });
+    form.lines.push({
+      label: `${label} (preview)`,
+      value: `${short} in Vesk’s cache (${preview.folder})`,
+      source,
+      short,
+    });
     const text = "Order files: a preview in Vesk’s cache; write them into the project from Fab › Order files.";
     todo(form, text, "Order files: preview only");
   } else if (files.length === 0) {
@@ -151,10 +156,16 @@ function orderFiles(form: Form, { files, filesBefore, preview }: NotesInput): vo
 
 function rulesToConfirm(fab: Fab, findings: readonly FabFinding[], assembledPanel: boolean): NoteLine[] {
   const texts = new Map<string, string>();
-  for (const found of findings) if (toConfirm(fab, found) && !texts.has(found.rule!)) texts.set(found.rule!, found.text);
+  for (const found of findings)
+    if (toConfirm(fab, found) && !texts.has(found.rule!)) texts.set(found.rule!, found.text);
   if (assembledPanel && hasRule(fab, "P-53") && !texts.has("P-53")) {
     const doubt = `${fab.call} does not say officially whether it takes it; check the placement preview in the order.`;
     texts.set("P-53", `One placement file for the whole panel (<ref>_<board>): ${doubt}`);
   }
-  return [...texts].map(([id, value]) => ({ label: id, value, source: id, ...(TOPIC.has(id) && { short: TOPIC.get(id) }) }));
+  return [...texts].map(([id, value]) => ({
+    label: id,
+    value,
+    source: id,
+    ...(TOPIC.has(id) && { short: TOPIC.get(id) }),
+  }));
 }

@@ -26,12 +26,17 @@ export function checkBuild(form: Form, { panel, savedBuild }: NotesInput, build:
     return;
   }
   if (!panel.buildCurrent) {
-    const changed = panel.boardSha === build.sourceSha ? "The panel settings changed" : "Out of date: the board changed";
+    const changed =
+      panel.boardSha === build.sourceSha ? "The panel settings changed" : "Out of date: the board changed";
     todo(form, `${changed} since panel build ${build.id}. Rebuild the panel.`, "Panel out of date");
   }
   if (savedBuild !== null && savedBuild !== build.id) {
     const plotted = `Order files: from the saved panel (build ${savedBuild})`;
-    todo(form, `${plotted}, while these notes describe build ${build.id}. Save that build first.`, "Last build not saved");
+    todo(
+      form,
+      `${plotted}, while these notes describe build ${build.id}. Save that build first.`,
+      "Last build not saved",
+    );
   }
 }
 
@@ -39,15 +44,27 @@ export function panelDelivery(form: Form, panel: Panel, build: MeasuredBuild | n
   const { rows, cols, alternate } = (build ?? panel).settings.layout;
   const source = build ? sourceOf(build) : "panel settings";
   const boards = build?.summary.boards ?? rows * cols;
-  const turned = alternate === "none" ? "" : `, alternate ${alternate === "both" ? "rows and columns" : alternate} turned 180°`;
-  answer(form, "delivery", `${form.fab.order.values.panel} · ${plural(boards, "board")} (${rows} × ${cols}${turned})`, source);
+  const turned =
+    alternate === "none" ? "" : `, alternate ${alternate === "both" ? "rows and columns" : alternate} turned 180°`;
+  answer(
+    form,
+    "delivery",
+    `${form.fab.order.values.panel} · ${plural(boards, "board")} (${rows} × ${cols}${turned})`,
+    source,
+  );
   if (build) answerSize(form, build.summary, "the panel, measured", source);
   else if (panel.plan) answerSize(form, panel.plan.panel, "the panel, planned", "panel plan");
   if (quantity !== null && boards > 0) {
     const count = Math.ceil(quantity / boards);
     const panels = plural(count, "panel");
     const rounded = count * boards === quantity ? "" : ", rounded up to whole panels";
-    answer(form, "quantity", `${panels} (${count * boards} boards; profile: ${quantity} boards${rounded})`, "profile", panels);
+    answer(
+      form,
+      "quantity",
+      `${panels} (${count * boards} boards; profile: ${quantity} boards${rounded})`,
+      "profile",
+      panels,
+    );
   }
   answer(form, "designs", "1 (copies of one board)", source, "1");
 }
@@ -61,7 +78,8 @@ export function panelTooling(form: Form, build: MeasuredBuild): void {
 
 export function panelContents(form: Form, build: MeasuredBuild): void {
   const { rails, cuts } = build.settings;
-  const { fiducials, fiducialCopper, fiducialOpening, toolingHoles, toolingDrill, vcuts, tabs, mouseBites } = build.summary;
+  const { fiducials, fiducialCopper, fiducialOpening, toolingHoles, toolingDrill, vcuts, tabs, mouseBites } =
+    build.summary;
   const features: { name?: string; long: string; short: string }[] = [
     rails.type === "none"
       ? { long: "no rails", short: "No rails" }
@@ -78,10 +96,20 @@ export function panelContents(form: Form, build: MeasuredBuild): void {
   features.push(
     cuts.type === "vcut"
       ? { name: "V-cuts", long: `${plural(vcuts, "V-cut line")} on Edge.Cuts`, short: plural(vcuts, "V-cut") }
-      : { name: "mouse bites", long: `${plural(tabs, "tab")} with ${mouseBites} mouse-bite holes`, short: plural(tabs, "tab") },
+      : {
+          name: "mouse bites",
+          long: `${plural(tabs, "tab")} with ${mouseBites} mouse-bite holes`,
+          short: plural(tabs, "tab"),
+        },
   );
   const source = sourceOf(build);
-  answer(form, "contents", features.map(({ long }) => long).join("; "), source, features.map(({ short }) => short).join(" · "));
+  answer(
+    form,
+    "contents",
+    features.map(({ long }) => long).join("; "),
+    source,
+    features.map(({ short }) => short).join(" · "),
+  );
   const names = features.flatMap(({ name }) => name ?? []);
   const listed = [names.slice(0, -1).join(", "), names.at(-1)].filter(Boolean).join(" and ");
   answer(form, "remark", `Panel by customer: ${listed} are in the Gerbers; do not add.`, source);

@@ -35,7 +35,10 @@ export interface OrderReading extends Omit<AssemblyResult, "bom" | "cpl"> {
 }
 
 /** Reads the board that is to be plotted, and makes its assembly files. */
-export async function readOrder(file: string, { fab, target, leaveOff, corrections }: OrderAsked): Promise<OrderReading> {
+export async function readOrder(
+  file: string,
+  { fab, target, leaveOff, corrections }: OrderAsked,
+): Promise<OrderReading> {
   const text = await readFile(file, "utf8");
   const board = new BoardFile(basename(file), text);
   const footprints = board.footprints();

@@ -47,7 +47,8 @@ export async function foundOrderFiles(
     files.push(path);
     oldest = Math.min(oldest, at);
   }
-  if (design.pcb && oldest < ((await changed(design.pcb)) ?? 0)) return { files, filesBefore: "the board’s last change" };
+  if (design.pcb && oldest < ((await changed(design.pcb)) ?? 0))
+    return { files, filesBefore: "the board’s last change" };
   const build = panel?.lastBuild;
   const stands = build && (panel.saved && !panel.stale ? panel.saved.buildId === build.id : panel.buildCurrent);
   return { files, filesBefore: stands && oldest < build.at ? `panel build ${build.id}` : null };

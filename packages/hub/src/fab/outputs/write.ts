@@ -63,7 +63,12 @@ export async function writeOrderFiles(
   ];
   // KiCad exports it while the board is plotted. Without one, the schematic is not compared.
   const exporting = design.sch === null ? null : host.netlist(root, design.sch).catch(() => null);
-  const { order, files, plotted, ...made } = await make(host, projectId, source.file, { fab, target, leaveOff, corrections });
+  const { order, files, plotted, ...made } = await make(host, projectId, source.file, {
+    fab,
+    target,
+    leaveOff,
+    corrections,
+  });
   const netlist = await exporting;
   const refs = target === "panel" ? (await host.panels.board(projectId)).refs : order.refs;
   const findings = [
@@ -154,7 +159,11 @@ async function make(host: FabOutputsOptions, projectId: string, source: string, 
     return {
       order,
       findings: [...(unsaved ? [UNSAVED] : []), ...findings],
-      files: [await read(zip), { path: bom, data: Buffer.from(order.bom.csv) }, { path: cpl, data: Buffer.from(order.cpl.csv) }],
+      files: [
+        await read(zip),
+        { path: bom, data: Buffer.from(order.bom.csv) },
+        { path: cpl, data: Buffer.from(order.cpl.csv) },
+      ],
       plotted: await Promise.all(names.map((name) => read(`gerber/${name}`))),
     };
   } finally {

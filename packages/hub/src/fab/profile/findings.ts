@@ -11,7 +11,11 @@ import { stackupTemplate, templatesOf } from "../stackups.js";
 type Found = Generator<[severity: FabSeverity, text: string, short?: string]>;
 
 /** `bottom` are the references of the assembled parts there. */
-export function profileFindings(profile: FabProfile, board: BoardFab | null, bottom: readonly string[] = []): FabFinding[] {
+export function profileFindings(
+  profile: FabProfile,
+  board: BoardFab | null,
+  bottom: readonly string[] = [],
+): FabFinding[] {
   const fab = fabOf(profile.fab);
   const onBoard = board ? [...againstBuild(profile, fab, board), ...againstParts(profile, board, bottom)] : [];
   return [...onBoard, ...againstFab(profile, fab)].map((found) => veskFinding("F-profile", "settings", ...found));
@@ -20,7 +24,11 @@ export function profileFindings(profile: FabProfile, board: BoardFab | null, bot
 function* againstBuild({ layers, thickness, stackup, impedance }: FabProfile, fab: Fab, board: BoardFab): Found {
   const own = board.copperLayers;
   if (layers !== own) {
-    yield ["error", `The profile orders ${layers} copper layers; the board has ${own}.`, `Layers ${layers} ≠ board ${own}`];
+    yield [
+      "error",
+      `The profile orders ${layers} copper layers; the board has ${own}.`,
+      `Layers ${layers} ≠ board ${own}`,
+    ];
   }
   const built = board.match?.exact && board.match.template === stackup;
   const [ordered, total] = [round4(thickness), round4(board.thickness)];
@@ -33,13 +41,20 @@ function* againstBuild({ layers, thickness, stackup, impedance }: FabProfile, fa
   const match = comparable && matchFabTemplate(fab, board.stackup, layers, board.thickness);
   if (match && match.template !== template.name) {
     const text = `The board’s dielectrics ${match.exact ? "match" : "are closest to"} ${match.template}, not ${stackup}`;
-    yield ["warning", `${text}: impedance figured on the board’s stackup will not hold.`, `Stackup ≠ ${match.template}`];
+    yield [
+      "warning",
+      `${text}: impedance figured on the board’s stackup will not hold.`,
+      `Stackup ≠ ${match.template}`,
+    ];
   } else if (match && !match.exact) {
     const text = `The board’s stackup differs from ${stackup}: ${match.differences.join("; ")}.`;
     yield ["warning", text, `Stackup ≠ ${stackup}`];
   }
   if (board.stackup?.impedance && !impedance && layers >= 4) {
-    yield ["info", "The board’s stackup is marked “Impedance controlled”; the profile orders without impedance control."];
+    yield [
+      "info",
+      "The board’s stackup is marked “Impedance controlled”; the profile orders without impedance control.",
+    ];
   }
 }
 
@@ -55,7 +70,11 @@ function* againstParts({ assembly }: FabProfile, { parts: { top, bottom } }: Boa
     yield ["error", text, "Bottom parts, top-only assembly"];
   }
   if (assembly.sides === "bottom" && top > 0) {
-    yield ["error", `${are(top)} on the top; the profile assembles the bottom only.`, "Top parts, bottom-only assembly"];
+    yield [
+      "error",
+      `${are(top)} on the top; the profile assembles the bottom only.`,
+      "Top parts, bottom-only assembly",
+    ];
   }
   if (top + bottom === 0) {
     const text = "Nothing on the board is fitted for assembly (SMD or through hole, not DNP, in the placement files).";
@@ -63,7 +82,10 @@ function* againstParts({ assembly }: FabProfile, { parts: { top, bottom } }: Boa
   }
 }
 
-function* againstFab({ layers, thickness, stackup, impedance, assembly, finish, quantity }: FabProfile, fab: Fab): Found {
+function* againstFab(
+  { layers, thickness, stackup, impedance, assembly, finish, quantity }: FabProfile,
+  fab: Fab,
+): Found {
   const { call, capabilities, services } = fab;
   const tier = services.assembly.find(({ id }) => id === assembly.type);
   if (tier && assembly.sides === "both" && !tier.sides.includes("both")) {
@@ -88,8 +110,13 @@ function* againstFab({ layers, thickness, stackup, impedance, assembly, finish, 
     yield ["info", `No stackup chosen: ${call}’s form offers its default (${flagged?.name ?? "none listed"}).`];
   }
   if (!capabilities.thickness.includes(thickness)) {
-    const among = fab.stackups ? `the thicknesses of ${call}’s templates in Vesk’s data` : `${call}’s usual thicknesses`;
-    yield ["info", `${ordered} mm is not among ${among} (${capabilities.thickness.join(", ")} mm); check the order form.`];
+    const among = fab.stackups
+      ? `the thicknesses of ${call}’s templates in Vesk’s data`
+      : `${call}’s usual thicknesses`;
+    yield [
+      "info",
+      `${ordered} mm is not among ${among} (${capabilities.thickness.join(", ")} mm); check the order form.`,
+    ];
   }
   if (finish === null) yield ["info", "No surface finish chosen."];
   if (quantity === null) yield ["info", "No quantity set."];

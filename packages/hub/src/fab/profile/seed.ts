@@ -52,19 +52,29 @@ export function seedProfile(basis: SeedBasis, given?: Fab): { profile: FabProfil
     sources.push({ field, from, text });
     return value;
   };
-  const outer: Seed<number> = copper.length > 0 ? weightOf(copper[0]!, "outer") : [template?.outerOz ?? 1, "default", "1 oz"];
+  const outer: Seed<number> =
+    copper.length > 0 ? weightOf(copper[0]!, "outer") : [template?.outerOz ?? 1, "default", "1 oz"];
   const inner: Seed<number> =
-    copper.length > 2 ? weightOf(copper[1]!, "inner") : [innerOz, "default", `${innerOz} oz (${(template ?? fab).name})`];
+    copper.length > 2
+      ? weightOf(copper[1]!, "inner")
+      : [innerOz, "default", `${innerOz} oz (${(template ?? fab).name})`];
   const profile: FabProfile = {
     fab: take("fab", [fab.id, given ? "profile" : why ? "board" : "default", why ?? "None named on the board"]),
-    layers: take("layers", [layers, onBoard(board), board ? `${layers} copper layers on the board` : "No board: 2 layers"]),
+    layers: take("layers", [
+      layers,
+      onBoard(board),
+      board ? `${layers} copper layers on the board` : "No board: 2 layers",
+    ]),
     thickness: take("thickness", seedThickness(board, fab, match?.exact ? template : undefined)),
     stackup: take("stackup", [template?.name ?? null, onBoard(board && match), stackupText(board, fab, layers, match)]),
     outerOz: take("outerOz", outer),
     innerOz: layers > 2 ? take("innerOz", inner) : null,
     finish: take("finish", seedFinish(board, fab)),
     impedance: take("impedance", seedImpedance(board)),
-    assembly: { type: take("assembly.type", seedAssembly(basis, fab)), sides: take("assembly.sides", seedSides(board)) },
+    assembly: {
+      type: take("assembly.type", seedAssembly(basis, fab)),
+      sides: take("assembly.sides", seedSides(board)),
+    },
     quantity: take("quantity", [null, "default", "Not set"]),
   };
   return { profile, sources };

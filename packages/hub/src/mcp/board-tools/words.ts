@@ -2,19 +2,15 @@
 // which is not built yet are left out.
 
 import { emWiring } from "../../em/wiring.js";
-import { fabWiring } from "../../fab/wiring.js";
 import { PCB_OPS } from "../../layout/gate.js";
 import { layoutWiring } from "../../layout/wiring.js";
 
 /** Operations on whole regions of the layout plan, and on its class table. */
 const PLANNED = ["netclasses", "place_block", "replicate", "replicate_copper"];
 export const withPlan = layoutWiring.make !== undefined;
-const withStackups = fabWiring.make !== undefined;
 
 /** The operations that agents are offered. */
-export const OFFERED: readonly string[] = PCB_OPS.filter(
-  (op) => (withPlan || !PLANNED.includes(op)) && (withStackups || op !== "stackup"),
-);
+export const OFFERED: readonly string[] = PCB_OPS.filter((op) => withPlan || !PLANNED.includes(op));
 
 const when = (offered: boolean, ...lines: string[]): string[] => (offered ? lines : []);
 
@@ -29,10 +25,7 @@ export const PCB_EDIT = [
     withPlan,
     "- netclasses {classes?: [ids]}: writes the layout's class table into the project; not while KiCad has the project open.",
   ),
-  ...when(
-    withStackups,
-    '- stackup {count: 2|4|6, template?, onRemoved?: {move: "In1.Cu"}|"delete"}: the layers; onRemoved says what becomes of the copper on removed ones.',
-  ),
+  '- stackup {count: 2|4|6, template?, onRemoved?: {move: "In1.Cu"}|"delete"}: the layers; onRemoved says what becomes of the copper on removed ones.',
   '- outline {shape: "rect"|"rounded", size: [w, h], origin?: [x, y], radius?} or {polygon: [[x, y], …]}.',
   '- mounting_hole {at, size: "M2"|"M2.5"|"M3"|"M4", ref?}; keepout {id, circle: {at, r} | rect: {at, size} | polygon, layers?, no?: {tracks, vias, pads, pour, footprints}} (true: not allowed).',
   '- rule_area {layers, name?, rules?: {tracks, vias, pads, copperpour, footprints: "allowed"|"not_allowed"}, points: [[x, y], …] | around: {ref, margin?} | under: {pad: "J1.1", margin?, layers?}}: a KiCad rule area, all not allowed but footprints by default. around: the footprint\'s courtyard box grown by the margin (an antenna\'s keepout); under: the pad\'s rectangle grown by the margin (a ground cutout under a launch), its layers given there instead. Zones are refilled around it, and the result gives its uuid. rule_area_delete {area: uuid or name}.',

@@ -2,7 +2,14 @@
 
 import { FINISH_LABEL } from "@gavrovesk/protocol/fabs";
 import { lowerFirst } from "@gavrovesk/protocol/text";
-import type { FabFinding, OrderFilesResult, OrderNotesResult, OrderTarget, ProfileSource, ProfileStatus } from "@gavrovesk/protocol/wire/fab";
+import type {
+  FabFinding,
+  OrderFilesResult,
+  OrderNotesResult,
+  OrderTarget,
+  ProfileSource,
+  ProfileStatus,
+} from "@gavrovesk/protocol/wire/fab";
 import { SEVERITY_RANK } from "../../fab/rules.js";
 import { table } from "../design.js";
 
@@ -65,7 +72,12 @@ export function describeOutputs(target: OrderTarget, result: OrderFilesResult): 
   const reasons = [...new Set(leftOff.map(({ why }) => why))].map((why) => {
     return [why, leftOff.flatMap((part) => (part.why === why ? [part.ref] : [])).join(", ")];
   });
-  const turned = result.rotated.map(({ footprint, degrees, from, count }) => [footprint, `${degrees}`, from, `${count}`]);
+  const turned = result.rotated.map(({ footprint, degrees, from, count }) => [
+    footprint,
+    `${degrees}`,
+    from,
+    `${count}`,
+  ]);
   const cached = " (a preview in Vesk’s cache: in a Review or Plan chat nothing is written into the project)";
   return paragraphs(
     `# Order files for the ${target}${preview ? cached : ""}`,

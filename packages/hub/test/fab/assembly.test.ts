@@ -1,0 +1,245 @@
+// The BOM and the placements of small boards, their rotation corrections, and the notes for the order form.
+
+import { mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { assemblyFiles, bomCsv, cplCsv } from "@gavrovesk/hub/fab/assembly";
+import { type NotesInput, orderNotes } from "@gavrovesk/hub/fab/notes";
+import { folderIn } from "@gavrovesk/hub/fab/outputs/places";
+import { seedProfile } from "@gavrovesk/hub/fab/profile";
+import { fabOf } from "@gavrovesk/hub/fab/registry";
+import { correctionFor, pluginTable, rulesFrom } from "@gavrovesk/hub/fab/rotations";
+import { finding } from "@gavrovesk/hub/fab/rules";
+import { zip } from "@gavrovesk/hub/fab/zip";
+import { defaultSettings } from "@gavrovesk/hub/panel/settings";
+import { BoardFile } from "@gavrovesk/kicad/board";
+import type { PanelBuild } from "@gavrovesk/protocol/wire/panel";
+import { afterEach, describe, expect, it, vi } from "vitest";
+import { scratch, tool } from "../../../../testing/kicad.js";
+
+const JLC = fabOf("jlcpcb");
+
+afterEach(() => vi.unstubAllEnvs());
+
+/** A footprint whose pads lie 1 and 3 mm right of its origin. */
+function part(
+  ref: string,
+  { at = "0 0", name = "R_0402", value = "10k", side = "F", attr = "", net = "GND", ...fields },
+) {
+  const properties = Object.entries({ Reference: ref, Value: value, ...fields });
+  const pad = (x: number) => `(pad "${x}" smd rect (at ${x} 0) (size 1 1) (layers "${side}.Cu") (net "${net}"))`;
+  return `(footprint "Lib:${name}" (layer "${side}.Cu") (at ${at}) (attr smd ${attr}) ${pad(1)} ${pad(3)}
+    ${properties.map(([key, text]) => `(property "${key}" ${JSON.stringify(text)})`).join(" ")})`;
+}
+
+function files(parts: string[], { fab = JLC, panel = false, leaveOff = [] as string[], rotations = {} } = {}) {
+  const text = `(kicad_pcb (version 20260206) (layers (0 "F.Cu" signal) (2 "B.Cu" signal)) ${parts.join("\n")})`;
+  const footprints = new BoardFile("a.kicad_pcb", text).footprints();
+  return assemblyFiles({ footprints, panel, leaveOff: new Set(leaveOff), rules: rulesFrom(rotations, "asked"), fab });
+}
+
+describe("the assembly files", () => {
+  it("place each part at its pads' centre, leave it off with a reason, or name it", () => {
+    const { bom, cpl, leftOff, rotated, findings } = files(
+      [
+        part("R10", { LCSC: "C1", value: '1,5"' }),
+        part("R2", { LCSC: "C1", at: "10 5 -90" }),
+        part("Q1", { LCSC: "C2", at: "20 0 90", name: "SOT-23", side: "B" }),
+        part("U1", { LCSC: "C3", name: "QFN-16" }),
+        part("R3", { LCSC: " " }),
+        part("R4", { attr: "dnp" }),
+        part("R5", { attr: "dnp" }),
+        part("I2C1", { LCSC: "C4" }),
+        part("TA-1", {}),
+        part("LOGO", { attr: "board_only" }),
+      ],
+      { leaveOff: ["R5", "TA-1"], rotations: { "/^sot/i": 180 } },
+    );
+    expect(bomCsv(bom, JLC)).toBe(
+      'Comment,Designator,Footprint,LCSC\n10k,Q1,SOT-23,C2\n"1,5""","R2,R10",R_0402,C1\n10k,U1,QFN-16,C3\n',
+    );
+    expect(cplCsv(cpl, JLC).split("\n")).toEqual([
+      "Designator,Mid X,Mid Y,Layer,Rotation",
+      "Q1,20.0000,2.0000,Bottom,270",
+      "R2,10.0000,-7.0000,Top,270",
+      "R10,2.0000,0.0000,Top,0",
+      "U1,2.0000,0.0000,Top,0",
+      "",
+    ]);
+    expect(leftOff.map(({ ref, why }) => `${ref}: ${why}`)).toEqual([
+      "R3: no LCSC number",
+      "R4: DNP",
+      "R5: on the leave-off list",
+    ]);
+    expect(rotated).toEqual([{ footprint: "SOT-23", degrees: 180, from: "asked: /^sot/i", count: 1 }]);
+    expect(findings.map(({ rule, text }) => `${rule}: ${text}`)).toEqual([
+      "F-lcsc: Not assembled, no LCSC part number: R3. Add an LCSC field to each, or put them on the leave-off list.",
+      'F-lcsc: C1 is used with different values (1,5", 10k): R2, R10.',
+      expect.stringMatching(/^F-rotation: No rotation correction for QFN-16: packages JLCPCB often turns\./),
+      "F-sides: Parts on both sides (1 on the bottom: Q1): double-sided assembly; Economic PCBA places one side only. Check bottom rotations in JLCPCB's placement preview.",
+      "F-outputs: Not in the BOM or the placement file, since a reference must be letters and then a number: I2C1.",
+    ]);
+  });
+
+  it("take one MPN of two makers for two parts", () => {
+    const makers = ["Acme", "ACME", "Other"].map((Mfr, i) => part(`R${i + 1}`, { MPN: "X1", Mfr }));
+    expect(bomCsv(files(makers, { fab: fabOf() }).bom, fabOf())).toBe(
+      'Designator,Quantity,Value,Footprint,Manufacturer,MPN\n"R1,R2",2,10k,R_0402,Acme,X1\nR3,1,10k,R_0402,Other,X1\n',
+    );
+  });
+
+  it("number a panel's copies from the top left", () => {
+    const parts = [
+      [50, 30],
+      [0, 30.5],
+      [50, 0],
+      [0, 0],
+    ].flatMap(([x, y], n) => [
+      part("R1", { LCSC: "C1", at: `${x} ${y}`, net: `Board_${n}-GND` }),
+      part("R2", { LCSC: "C2", at: `${x! + 5} ${y}`, net: "" }),
+      part("R3", { attr: "dnp" }),
+      part("KiKit_FID_1", {}),
+    ]);
+    const { cpl, boards, leftOff } = files(parts, { panel: true });
+    expect(cpl.map(({ designator, x, y }) => `${designator} ${x} ${y}`)).toEqual([
+      "R1_1 2 0",
+      "R1_2 52 0",
+      "R1_3 2 -30.5",
+      "R1_4 52 -30",
+      "R2_1 7 0",
+      "R2_2 57 0",
+      "R2_3 7 -30.5",
+      "R2_4 57 -30",
+    ]);
+    expect({ boards, leftOff }).toEqual({ boards: 4, leftOff: [{ ref: "R3", why: "DNP" }] });
+  });
+});
+
+describe("rotation corrections", () => {
+  it.each([
+    [{ "SOT-23-6": 90 }, "", 90],
+    [{ "Other:SOT-23-6": 90, "SOT-23": 90, "/(/": 90, "/SOT/": "90", "/^Lib:/": 45 }, "", 45],
+    [{ "/^SOT/": 90 }, " 180 ", 180],
+    [{ "/^Lib/": 90 }, "turn it", undefined],
+  ])("come from the part, else from the first rule of %j", (rules, field, degrees) => {
+    const fields = new Map([["JLC Rotation", field]]);
+    const found = correctionFor(
+      fields,
+      "SOT-23-6",
+      "Lib:SOT-23-6",
+      rulesFrom(rules, "asked"),
+      JLC.outputs.rotations.fields,
+    );
+    expect(found?.degrees).toBe(degrees);
+  });
+
+  it("are read from the plugin of the board's KiCad, else of the newest", async () => {
+    const home = scratch("kicad");
+    vi.stubEnv("KICAD_DOCUMENTS_HOME", home);
+    for (const version of ["8.0", "10.0"]) {
+      const folder = join(home, version, "3rdparty/plugins/com_github_JLC-Plugin-for-KiCad");
+      mkdirSync(folder, { recursive: true });
+      writeFileSync(join(folder, "transformations.csv"), '"Regex","Rotation"\r\n"^SOT", -90,0\n^QFN,\n(,90\n');
+    }
+    const from = (version: string) => [
+      { label: "^SOT", degrees: -90, from: `JLC Fabrication Toolkit table (KiCad ${version})` },
+    ];
+    expect((await pluginTable(JLC, 8))?.rules).toMatchObject(from("8.0"));
+    expect((await pluginTable(JLC, 9))?.rules).toMatchObject(from("10.0"));
+  });
+});
+
+it("Python reads the zip", async () => {
+  const file = join(scratch("zip"), "a.zip");
+  const mtime = new Date(2026, 2, 7, 13, 45, 59);
+  const texts = { "gerber\\tôp.gtl": "X1".repeat(500), tiny: "a", empty: "" };
+  writeFileSync(
+    file,
+    await zip(Object.entries(texts).map(([name, text]) => ({ name, data: Buffer.from(text), mtime }))),
+  );
+  const script = `import json, sys, zipfile
+z = zipfile.ZipFile(sys.argv[1])
+print(json.dumps([[i.filename, i.compress_type, i.date_time, z.read(i).decode()] for i in z.infolist()]))`;
+  const time = [2026, 3, 7, 13, 45, 58];
+  expect(JSON.parse(tool("python3", ["-c", script, file]))).toEqual([
+    ["gerber/tôp.gtl", 8, time, "X1".repeat(500)],
+    ["tiny", 0, time, "a"],
+    ["empty", 0, time, ""],
+  ]);
+});
+
+it("keeps the output folder in the project", () => {
+  expect([folderIn(".", "fab/"), folderIn("hw", "..\\out"), folderIn("hw", ".."), folderIn(".", "")]).toEqual([
+    "fab",
+    "out",
+    "",
+    "",
+  ]);
+  for (const folder of ["../x", "a/../..", "/tmp", "C:\\x"])
+    expect(() => folderIn(".", folder)).toThrow("is outside the project.");
+});
+
+describe("the order notes", () => {
+  const seed = seedProfile({ board: null, parts: [], panelAssembly: "standard" }, JLC).profile;
+  const input: NotesInput = {
+    target: "board",
+    profile: { profile: { ...seed, quantity: 20, impedance: true }, board: null, findings: [] },
+    board: { name: "amp", width: 30.004, height: 20 },
+    markers: ["JLCJLCJLCJLC"],
+    panel: null,
+    savedBuild: null,
+    files: ["jlcpcb/amp-bom.csv"],
+    filesBefore: "the board’s last change",
+    preview: null,
+  };
+
+  it("answer the form for a board", () => {
+    expect(orderNotes(input).text).toBe(`JLCPCB order notes · amp
+Fabricator           JLCPCB
+Delivery format      Single PCB
+Dimensions           30 × 20 mm (the board outline)
+Quantity             20
+Layers               2
+PCB thickness        1.6 mm
+Impedance control    Requested, but JLCPCB controls impedance on 4–32 layer boards only
+Outer copper weight  1 oz
+Order number         Not printed: JLCPCB stopped printing order numbers in May 2026; do not add JLCJLCJLCJLC
+PCB assembly         Standard PCBA · top side
+Order files          jlcpcb/amp-bom.csv
+
+Before ordering
+- Surface finish: not chosen in the profile.
+- Remove JLCJLCJLCJLC from the board: JLCPCB asks that it not be added (P-50).
+- Order files: written before the board’s last change; write them again.
+`);
+  });
+
+  it("describe a panel by its build, and tell when another one is plotted", () => {
+    const settings = defaultSettings({ width: 30, height: 30 }, JLC);
+    const features = { tabs: 12, mouseBites: 96, vcuts: 0, fiducials: 6, toolingHoles: 3, toolingDrill: 1.152 };
+    const summary = {
+      boards: 6,
+      width: 94,
+      height: 76,
+      rails: "",
+      fiducialCopper: 1,
+      fiducialOpening: 2,
+      footprints: 0,
+      ...features,
+    };
+    const findings = [finding(JLC, "P-34", "settings", "Holes."), finding(JLC, "P-21", "settings", "Tabs.")];
+    const lastBuild: PanelBuild = { id: "B2", at: 0, ok: true, sourceSha: "a", settings, summary, findings, files: {} };
+    const panel = { settings, plan: null, lastBuild, buildCurrent: true, boardSha: "a" };
+    const { lines, confirm, missing } = orderNotes({ ...input, target: "panel", panel, savedBuild: "B1" });
+    expect(Object.fromEntries(lines.map(({ label, value }) => [label, value]))).toMatchObject({
+      "Delivery format": "Panel by Customer · 6 boards (2 × 3)",
+      Quantity: "4 panels (24 boards; profile: 20 boards, rounded up to whole panels)",
+      "Tooling holes": "In the file (3 × 1.152 mm NPTH): added by customer",
+      Remark: "Panel by customer: rails, fiducials, tooling holes and mouse bites are in the Gerbers; do not add.",
+    });
+    expect(confirm.map(({ short }) => short)).toEqual(["Tooling holes", "Panel CPL"]);
+    expect(missing[0]).toEqual({
+      text: "Order files: from the saved panel (build B1), while these notes describe build B2. Save that build first.",
+      short: "Last build not saved",
+    });
+  });
+});

@@ -1,0 +1,213 @@
+// Order files of KiCad's demos, read back independently and compared with what KiCad says of the board.
+// GAVROVESK_ROUNDS=4 takes both boards to both fabs.
+
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { hashFile } from "@gavrovesk/hub/files";
+import { handlers } from "@gavrovesk/hub/handlers";
+import { parseCsv } from "@gavrovesk/hub/kicad/bom";
+import { childrenOf, listsNamed, parseCst } from "@gavrovesk/kicad/cst";
+import { TextEdit } from "@gavrovesk/kicad/edit";
+import type { OrderFilesResult } from "@gavrovesk/protocol/wire/fab";
+import type { PanelStatus } from "@gavrovesk/protocol/wire/panel";
+import { afterEach, expect, test, vi } from "vitest";
+import { DEMOS, filesBelow, kicadCli, pcbnew, rounds, scratch } from "../../../../testing/kicad.js";
+import { type Stage, stage } from "../hub/stage.js";
+import { chat, chatOf } from "../mcp/chat.js";
+import { areaOf, readZip } from "./readback.js";
+
+const COLDFIRE = "kit-dev-coldfire-xilinx_5213";
+const demo = (name: string) => ({ design: join(DEMOS, name), kicadCli: "kicad-cli", watch: false });
+
+afterEach(() => vi.unstubAllEnvs());
+
+const ask = ({ hub, projectId }: Stage, method: string, params: object = {}) =>
+  handlers(hub).get(method)!({ projectId, ...params }, {});
+const write = (made: Stage, request: object = {}) =>
+  ask(made, "fab.outputs", { request: { target: "board", ...request } }) as Promise<OrderFilesResult>;
+const boardOf = async ({ hub, projectId, root }: Stage) => join(root, (await hub.design(projectId)).design.pcb!);
+const contents = (root: string) => Promise.all(filesBelow(root, "").map(async (file) => [file, await hashFile(file)]));
+
+/** In mm with y upwards. A hole is plated or not, its centre, and its two sizes, the smaller first. */
+const FACTS = `
+board = pcbnew.LoadBoard(sys.argv[1])
+mm = pcbnew.ToMM
+at = lambda p: [mm(p.x), -mm(p.y)]
+holes = [[True, *at(v.GetPosition()), mm(v.GetDrillValue()), mm(v.GetDrillValue())] for v in board.GetTracks() if v.GetClass() == "PCB_VIA"]
+centred = []
+for part in board.GetFootprints():
+    box = None
+    for pad in part.Pads():
+        size = pad.GetDrillSize()
+        if size.x > 0: holes.append([pad.GetAttribute() != pcbnew.PAD_ATTRIB_NPTH, *at(pad.GetPosition()), *sorted([mm(size.x), mm(size.y)])])
+        own = pad.GetBoundingBox()
+        if box is None: box = pcbnew.BOX2I(own.GetPosition(), own.GetSize())
+        else: box.Merge(own)
+    if box is not None and (box.GetCenter() - part.GetPosition()).EuclideanNorm() < 10: centred.append(part.GetReference())
+ends = [at(p) for d in board.GetDrawings() if d.GetLayer() == pcbnew.Edge_Cuts for p in (d.GetStart(), d.GetEnd())]
+filled = sum(z.GetFilledPolysList(l).Area() for z in board.Zones() if not z.GetIsRuleArea() for l in z.GetLayerSet().CuStack()) / 1e12
+print(json.dumps(dict(copper=board.GetCopperLayerCount(), holes=holes, centred=centred, ends=ends, filled=filled)))
+`;
+
+const boxOf = (points: number[][]) =>
+  [0, 1].flatMap((axis) => [Math.min, Math.max].map((end) => end(...points.map((p) => p[axis]!))));
+
+test.each(
+  [
+    ["stickhub", "jlcpcb"],
+    [COLDFIRE, "generic"],
+    ["stickhub", "generic"],
+    [COLDFIRE, "jlcpcb"],
+  ].slice(0, rounds(2)),
+)("%s for %s holds every layer, hole, copper area and part", async (name, fab) => {
+  const made = await stage(demo(name));
+  const board = await boardOf(made);
+  const facts = JSON.parse(pcbnew(FACTS, board));
+  const edit = new TextEdit(readFileSync(board, "utf8"));
+  const tree = parseCst(edit.text);
+  for (const fill of listsNamed(tree, "filled_polygon")) edit.remove(fill);
+  for (const footprint of listsNamed(tree, "footprint")) {
+    const numbers = ["LCSC", "MPN"].map((field) => `(property "${field}" "C1" (at 0 0) (layer "F.Fab") (hide yes))`);
+    edit.insertAt(childrenOf(footprint, "property").at(-1)!.end, numbers.join(""));
+  }
+  writeFileSync(board, edit.apply());
+
+  await ask(made, "fab.setProfile", { patch: { fab } });
+  const { folder, files, findings } = await write(made);
+  const [zip, , cpl] = files.map(({ path }) => join(made.root, folder, path));
+  const drawn = await readZip(zip!);
+  const inner = Array.from({ length: facts.copper - 2 }, (_, i) => `g${i + 1}`);
+  const endings = ["gtl", "gbl", ...inner, "gtp", "gbp", "gto", "gbo", "gts", "gbs", "gm1", "drl", "drl"];
+  expect(drawn.map((file) => file.name.split(".").at(-1)).sort()).toEqual(endings.sort());
+  const named = (ending: string) => drawn.find((file) => file.name.endsWith(ending))!;
+
+  const outline = named(".gm1").strokes.flatMap(({ from, to }) => [from, to]);
+  expect(boxOf(outline)).toEqual(boxOf(facts.ends).map((mm) => expect.closeTo(mm, 3)));
+
+  const holes = [true, false].flatMap((plated) => {
+    const { flashes, strokes } = named(plated ? "-PTH.drl" : "-NPTH.drl");
+    const slots = strokes.map(({ from: [x, y], to: [u, v], size }) => [
+      (x + u) / 2,
+      (y + v) / 2,
+      size,
+      size + Math.hypot(u - x, v - y),
+    ]);
+    return [...flashes.map(({ at, size }) => [...at, size, size]), ...slots].map((hole) => [Number(plated), ...hole]);
+  });
+  const drilled = (hole: number[]) => holes.some((one) => one.every((value, i) => Math.abs(value - hole[i]!) < 0.002));
+  expect(facts.holes.filter((hole: number[]) => !drilled(hole))).toEqual([]);
+  expect(holes).toHaveLength(facts.holes.length);
+
+  const copper = ["gtl", "gbl", ...inner].flatMap((ending) => named(`.${ending}`).regions);
+  expect(copper.reduce((sum, corners) => sum + areaOf(corners), 0) / facts.filled).toBeCloseTo(1, 1);
+
+  const positions = join(scratch("pos"), "pos.csv");
+  kicadCli("pcb", "export", "pos", "--format", "csv", "--units", "mm", "--exclude-dnp", "-o", positions, board);
+  const theirs = new Map(
+    parseCsv(readFileSync(positions, "utf8")).map(([ref, , , x, y, , side]) => [ref, { x, y, side }]),
+  );
+  const [head, ...rows] = parseCsv(readFileSync(cpl!, "utf8"));
+  expect(rows.length).toBeGreaterThan(50);
+  for (const row of rows) {
+    const [ref, x, y, side] = ["Designator", "Mid X", "Mid Y", "Layer"].map((column) => row[head!.indexOf(column)]!);
+    expect(side!.toLowerCase(), ref).toBe(theirs.get(ref)?.side);
+    if (!facts.centred.includes(ref)) continue;
+    expect(
+      Math.hypot(Number(x) - Number(theirs.get(ref)!.x), Number(y) - Number(theirs.get(ref)!.y)),
+      ref,
+    ).toBeLessThan(0.0002);
+  }
+  if (name === COLDFIRE) expect(findings.map(({ text }) => text).join()).toContain("and then a number: TA-101.");
+});
+
+test("old plots go, a broken fab.json is told, and a KiCad that dies half-way changes nothing", async () => {
+  const made = await stage(demo("ecc83"));
+  const stem = (await boardOf(made)).split("/").at(-1)!.replace(".kicad_pcb", "");
+  const [old, own] = [`${stem}-In1_Cu.g1`, "notes.g1"].map((name) => join(made.root, "fab/gerber", name));
+  for (const folder of ["fab/gerber", ".gavrovesk"]) mkdirSync(join(made.root, folder), { recursive: true });
+  for (const file of [old!, own!, join(made.root, ".gavrovesk/fab.json")]) writeFileSync(file, "{");
+  const { findings } = await write(made, { leaveOff: ["R99"] });
+  expect([existsSync(old!), existsSync(own!)]).toEqual([false, true]);
+  expect(findings.map(({ text }) => text)).toEqual([
+    ".gavrovesk/fab.json can’t be read: its leave-offs and rotation corrections were not used.",
+    expect.stringMatching(/^Not assembled, no MPN: C1, /),
+    "R99 is on the leave-off list but not on the board.",
+  ]);
+  expect(made.events("FabOutputsWritten")).toMatchObject([{ folder: "fab", threadId: null, errors: 1, warnings: 2 }]);
+
+  const before = await contents(join(made.root, "fab"));
+  const limited = join(scratch("cli"), "kicad-cli");
+  writeFileSync(limited, '#!/bin/sh\n[ "$3" = gerbers ] && ulimit -f 40\nexec /usr/bin/kicad-cli "$@"\n', {
+    mode: 0o755,
+  });
+  vi.stubEnv("GAVROVESK_KICAD_CLI", limited);
+  await expect(write(made)).rejects.toThrow(/^Gerber export failed: \S/);
+  expect(await contents(join(made.root, "fab"))).toEqual(before);
+  expect(readdirSync(join(made.home, "cache")).filter((name) => name.startsWith("fab-run-"))).toEqual([]);
+});
+
+test("a panel is plotted as saved, else as built, and never when it is out of date", async () => {
+  const made = await stage(demo("ecc83"));
+  const built = join(scratch("build"), "built.kicad_pcb");
+  const text = readFileSync(await boardOf(made), "utf8").replaceAll('"GND"', '"Board_0-GND"');
+  for (const file of [built, join(made.root, "saved.kicad_pcb")]) writeFileSync(file, text);
+  const panels = await made.hub.panels();
+  vi.spyOn(panels, "file").mockResolvedValue(built);
+  const plot = (status: object) => {
+    const saved = { buildId: "B1", files: ["saved.kicad_pcb"] };
+    vi.spyOn(panels, "status").mockResolvedValue({
+      saved,
+      lastBuild: { id: "B2", ok: true },
+      ...status,
+    } as PanelStatus);
+    return write(made, { target: "panel" });
+  };
+  await expect(plot({ stale: true })).rejects.toThrow("The saved panel is out of date with the board");
+  await expect(plot({ saved: null })).rejects.toThrow("No panel yet: build the panel first.");
+  expect((await plot({ buildCurrent: true })).files[0]!.path).toBe("saved-gerbers.zip");
+  const { folder, findings } = await plot({ stale: true, buildCurrent: true });
+  expect([folder, findings[0]!.text, findings.at(-1)!.text]).toEqual([
+    "panel/fab",
+    "From panel build B2 (not saved into panel/).",
+    "Placements for all 1 boards, designators <ref>_<board> (1 at the top left).",
+  ]);
+  expect(made.events("FabOutputsWritten").map(({ buildId }) => buildId)).toEqual(["B1", "B2"]);
+});
+
+test("an agent's order files are a preview unless its chat may write", async () => {
+  const made = await stage(demo("ecc83"));
+  const chatIn = (mode: "review" | "plan" | "direct") =>
+    chatOf(made, made.hub.createThread(made.projectId, null, null, mode));
+  const before = await contents(made.root);
+  for (const mode of ["review", "plan"] as const) {
+    const said = await (await chatIn(mode)).call("fab_outputs", { target: "board" });
+    expect(said).toMatch(/^# Order files for the board \(a preview in Vesk’s cache.*- Order files: a preview in/s);
+  }
+  expect(await (await chatIn("plan")).call("fab_profile_set", { quantity: 5 })).toMatch(/^✗ /);
+  expect((await contents(made.root)).filter(([file]) => !file!.includes("/.gavrovesk/history"))).toEqual(before);
+
+  const { call } = await chatIn("direct");
+  expect(await call("fab_outputs", { target: "board", leave_off: ["C1"], remember: true })).toContain(
+    "| on the leave-off list | C1 |",
+  );
+  expect(await ask(made, "fab.get")).toMatchObject({ outputs: { leaveOff: ["C1"] } });
+  expect(await call("fab_profile_get")).toMatch(
+    /\| Fab \| Generic \| default: None named on the board \|.*\| Order files \| fab\//s,
+  );
+});
+
+test("pcb_edit writes the fab's stackups, which KiCad loads and the hub knows again", async () => {
+  const { call, stage: made } = await chat({ design: scratch("empty"), kicadCli: "kicad-cli" });
+  await call("project_create", { name: "amp", layers: 2 });
+  const written = async (op: object) => {
+    expect(await call("pcb_edit", { ops: [{ op: "stackup", ...op }] })).toMatch(/^Saved /);
+    const layers = pcbnew("print(pcbnew.LoadBoard(sys.argv[1]).GetCopperLayerCount())", await boardOf(made));
+    return [Number(layers), ((await ask(made, "design.stackup")) as { preset: string | null }).preset];
+  };
+  expect(await written({ count: 4 })).toEqual([4, null]);
+  // It has no outline yet, and its layers count all the same.
+  expect(await call("fab_profile_set", { fab: "jlcpcb" })).toContain("| Copper layers | 4 |");
+  expect(await written({ count: 6 })).toEqual([6, "JLC06161H-3313"]);
+  expect(await written({ count: 4, template: "jlc04161h-1080a" })).toEqual([4, "JLC04161H-1080A"]);
+  expect(await written({ count: 2 })).toEqual([2, "JLC0216"]);
+});

@@ -1,0 +1,248 @@
+// The registry, the stackup templates, and the profile that is seeded from a board and then changed.
+
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { fabStackup, matchTemplate, presetOf } from "@gavrovesk/hub/fab/matching";
+import { applyProfilePatch, profileFindings, seedProfile } from "@gavrovesk/hub/fab/profile";
+import { fabFromEntry, fabOf, impedanceFab, inferFab } from "@gavrovesk/hub/fab/registry";
+import { allRules, finding } from "@gavrovesk/hub/fab/rules";
+import { readFabSettings, writeFabSettings } from "@gavrovesk/hub/fab/settings";
+import { stackupTemplate, templateStackup } from "@gavrovesk/hub/fab/stackups";
+import { handlers } from "@gavrovesk/hub/handlers";
+import { applyPatch, defaultSettings, readPanelFile } from "@gavrovesk/hub/panel/settings";
+import { dataPath } from "@gavrovesk/hub/shipped/data";
+import type { BoardStackup } from "@gavrovesk/protocol/stackup";
+import type { BoardFab, FabProfile } from "@gavrovesk/protocol/wire/fab";
+import { describe, expect, it } from "vitest";
+import { scratch } from "../../../../testing/kicad.js";
+import { stage } from "../hub/stage.js";
+
+const [GENERIC, JLC] = [fabOf(), fabOf("jlcpcb")];
+
+/** A template as a board's stackup, with its first gap changed. */
+function stackup(name: string, gap: object = {}): BoardStackup {
+  const made = templateStackup(stackupTemplate(JLC, name)!)!;
+  Object.assign(made.gaps[0]!, gap);
+  return made;
+}
+
+function boardOf(made: BoardStackup, parts = { top: 3, bottom: 0, smd: 3, tht: 0 }): BoardFab {
+  const summary = fabStackup(made);
+  const match = matchTemplate(summary, made.copper, 1.6);
+  return { copperLayers: made.copper, thickness: 1.5642, stackup: summary, match, parts, kicad: 9 };
+}
+
+function project(files: Record<string, unknown>): string {
+  const root = scratch("fab");
+  mkdirSync(join(root, ".gavrovesk"));
+  for (const [name, value] of Object.entries(files))
+    writeFileSync(join(root, ".gavrovesk", name), JSON.stringify(value));
+  return root;
+}
+
+describe("the registry", () => {
+  it("fills an entry from its stackup data, and takes an unknown fab for the generic one", () => {
+    expect(JLC.capabilities).toMatchObject({
+      thickness: [0.4, 0.6, 0.8, 1, 1.2, 1.6, 2],
+      impedance: { min: 4, max: 32 },
+    });
+    expect(impedanceFab(JLC, " jlc04161h-7628 ")).toMatchObject({
+      mask: { er: 3.8 },
+      rules: { multilayer: { track: 0.09 } },
+    });
+    expect(impedanceFab(GENERIC, "JLC04161H-7628")).toBeUndefined();
+    expect(impedanceFab(fabOf("constructor"))).toMatchObject({ call: "the fab", mask: { er: 3.5 } });
+    expect([allRules(JLC).length, allRules(GENERIC).length]).toEqual([21, 0]);
+  });
+
+  const entry = JSON.parse(readFileSync(dataPath("fabs.json"), "utf8")).fabs[1];
+  it.each([
+    [{ stackups: "acme" }, 'jlcpcb: no stackup data "acme".'],
+    [{ stackups: null }, "jlcpcb: takes values from stackup data but names none."],
+    [{ panel: { ...entry.panel, rules: "../x.json" } }, "jlcpcb: no rules file ../x.json."],
+    [{ sourcing: { by: "distributor", distributor: "Acme" } }, "jlcpcb: no distributor Acme."],
+    [{ checked: "today" }, "checked: "],
+  ])("refuses a faulty entry: %#", (fault, sentence) =>
+    expect(() => fabFromEntry({ ...entry, ...fault })).toThrow(sentence),
+  );
+
+  it.each([
+    ["P-21", "error", "P-21"],
+    ["P-34", "warning", "P-34"],
+    ["P-36", "info", "P-36"],
+    ["P-99", "error", null],
+  ])("makes an error under %s no worse than its sources allow", (id, severity, rule) => {
+    expect(finding(JLC, id, "plan", "Text.", "error")).toEqual({ severity, stage: "plan", text: "Text.", rule });
+  });
+
+  const lcsc = (number: string) => [{ fields: { "LCSC Part #": number } }];
+  it.each([
+    ["a template", stackup("JLC04161H-3313"), [], "The board’s dielectrics match JLC04161H-3313"],
+    ["our own default", stackup("JLC04161H-7628"), lcsc(" "), null],
+    [
+      "the default, changed",
+      stackup("JLC04161H-7628", { er: 4.5 }),
+      [],
+      "The board’s dielectrics match JLC04161H-7628",
+    ],
+    ["a part number", stackup("JLC0212"), lcsc("C1"), "LCSC numbers on 1 part"],
+  ])("tells the fab from %s", (_, made, parts, why) => {
+    expect(inferFab(boardOf(made), parts)).toEqual({ fab: why ? JLC : GENERIC, why });
+  });
+});
+
+it("matches a stackup within 5 µm, and says what differs", () => {
+  expect(presetOf(stackup("JLC04161H-7628", { thickness: 0.2144, er: 4.5 }))).toEqual({
+    name: "JLC04161H-7628",
+    exact: false,
+    notes: ["dielectric 1: εr 4.5 on the board, 4.4 in JLC04161H-7628 (7628)"],
+  });
+  const off = stackup("JLC04161H-7628", { thickness: 0.2164 });
+  expect(presetOf(off)).toBeNull();
+  expect(boardOf(off).match?.differences).toEqual(["L1–L2: 0.2164 mm on the board, 0.2104 mm in JLC04161H-7628"]);
+  expect(matchTemplate(null, 2, 1.5)).toEqual({
+    template: "JLC0216",
+    exact: false,
+    differences: ["The board has no physical stackup"],
+  });
+  expect(matchTemplate(null, 8, 1.6)).toBeNull();
+});
+
+describe("the profile", () => {
+  const board = boardOf({ ...stackup("JLC04161H-3313"), finish: "Immersion gold", impedance: true });
+  const { profile, sources } = seedProfile({ board, parts: [], panelAssembly: "economic" });
+
+  it("is seeded from the board, with its reasons", () => {
+    expect(profile).toEqual({
+      fab: "jlcpcb",
+      layers: 4,
+      thickness: 1.6,
+      stackup: "JLC04161H-3313",
+      outerOz: 1,
+      innerOz: 0.5,
+      finish: "enig",
+      impedance: true,
+      assembly: { type: "economic", sides: "top" },
+      quantity: null,
+    });
+    expect(Object.fromEntries(sources.map(({ field, text }) => [field, text]))).toMatchObject({
+      thickness: "JLC04161H-3313’s nominal; the board’s stackup totals 1.5642 mm",
+      stackup: "The board’s dielectrics match JLC04161H-3313 (0.0994 / 1.265 / 0.0994 mm)",
+      innerOz: "15.2 µm inner copper on the board",
+      "assembly.type": "Vesk’s panel settings (.gavrovesk/panel.json): economic PCBA",
+    });
+    const bare = seedProfile({ board: null, parts: [], panelAssembly: null }).profile;
+    expect(bare).toMatchObject({ fab: "generic", layers: 2, stackup: null, innerOz: null, assembly: { type: "none" } });
+  });
+
+  it.each([
+    [{ layers: 6 }, { stackup: "JLC06161H-3313", innerOz: 0.5 }],
+    [
+      { layers: 2, thickness: 0.8 },
+      { stackup: "JLC0208", innerOz: null },
+    ],
+    [{ fab: "generic" }, { stackup: null, finish: "enig", assembly: { type: "standard", sides: "top" } }],
+    [
+      { stackup: "jlc04161h-1080", finish: null },
+      { stackup: "JLC04161H-1080", finish: null },
+    ],
+  ])("follows the change %j", (patch, changed) => expect(applyProfilePatch(profile, patch)).toMatchObject(changed));
+
+  it.each([
+    [{ fab: "acme" }, "No fab acme. Fabs: generic, jlcpcb."],
+    [{ layers: 40 }, "layers: "],
+    [{ stackup: "JLC0216" }, "JLC0216 is a 2-layer stackup; the profile has 4 layers."],
+    [{ fab: "generic", stackup: "X" }, "Generic has no stackup templates in Vesk’s data: stackup null."],
+    [{ finish: "osp" }, "OSP is not a JLCPCB finish: HASL (with lead), Lead-free HASL, ENIG."],
+    [{ fab: "generic", assembly: { type: "economic" } }, "Generic has no economic assembly: none, standard."],
+  ])("refuses %j", (patch, sentence) => expect(() => applyProfilePatch(profile, patch)).toThrow(sentence));
+
+  it.each<[Partial<FabProfile>, string[]]>([
+    [{}, []],
+    [{ layers: 2, stackup: "JLC0212" }, ["Layers 2 ≠ board 4", "No impedance control (4–32 L)", "JLC0212 1.2 ≠ 1.6"]],
+    [
+      { stackup: "JLC04161H-7628", thickness: 2 },
+      ["Thickness 2 ≠ stackup 1.5642", "Stackup ≠ JLC04161H-3313", "JLC04161H-7628 1.6 ≠ 2"],
+    ],
+    [{ assembly: { type: "economic", sides: "both" } }, ["Economic PCBA: one side only"]],
+    [{ assembly: { type: "standard", sides: "bottom" } }, ["Top parts, bottom-only assembly"]],
+  ])("is checked against the board and the fab: %j", (change, shorts) => {
+    expect(profileFindings({ ...profile, ...change }, board).flatMap(({ short }) => short ?? [])).toEqual(shorts);
+  });
+});
+
+describe("the settings files", () => {
+  it("fab.json keeps what a write does not concern, and no folder that is the fab's own", async () => {
+    const outputs = { leaveOff: ["R1", 2], rotations: { A: 90, B: "90" }, folder: { panel: "out" } };
+    const root = project({ "fab.json": { mine: true, profile: { layers: 40 }, outputs } });
+    const read = await readFabSettings(root, JLC);
+    expect(read).toEqual({
+      version: 1,
+      outputs: { leaveOff: ["R1"], rotations: { A: 90 }, folder: { board: "jlcpcb", panel: "out" } },
+    });
+    await writeFabSettings(root, read, JLC);
+    expect(JSON.parse(readFileSync(join(root, ".gavrovesk/fab.json"), "utf8"))).toMatchObject({
+      mine: true,
+      profile: { layers: 40 },
+    });
+    expect((await readFabSettings(root)).outputs.folder).toEqual({ board: "fab", panel: "out" });
+  });
+
+  it("twenty changes at once lose no field", async () => {
+    const { hub, projectId } = await stage({ watch: false });
+    const ask = (method: string, patch?: object) => handlers(hub).get(method)!({ projectId, patch }, {});
+    const outputs = [
+      { leaveOff: [" R10", "R2", "", "R2"] },
+      { rotations: { A: 90 } },
+      { folder: { board: "a" } },
+      { folder: { panel: "b" } },
+    ];
+    const fields = [
+      { quantity: 5 },
+      { finish: "enig" },
+      { outerOz: 2 },
+      { impedance: true },
+      { thickness: 1 },
+      { layers: 4 },
+    ];
+    const changes = [
+      ...outputs.map((patch) => () => ask("fab.set", patch)),
+      ...fields.map((patch) => () => ask("fab.setProfile", patch)),
+    ];
+    await Promise.all([...changes, ...changes].map((change) => change()));
+    expect(await ask("fab.get")).toMatchObject({
+      profile: Object.assign({}, ...fields),
+      outputs: { leaveOff: ["R2", "R10"], rotations: { A: 90 }, folder: { board: "a", panel: "b" } },
+    });
+    await expect(ask("fab.set", { leaveOff: "R1" })).rejects.toThrow("leaveOff: ");
+  });
+
+  it("a panel's defaults reach the fab's least size, and a cut brings its spacing and tabs", () => {
+    const grid = (width: number, height: number, fab = JLC) => {
+      const { rows, cols } = defaultSettings({ width, height }, fab).layout;
+      return `${rows}×${cols}`;
+    };
+    expect([grid(30, 20), grid(100, 80), grid(5, 5), grid(30, 20, GENERIC)]).toEqual(["3×3", "2×1", "9×10", "2×1"]);
+    const settings = defaultSettings(null, JLC);
+    expect(applyPatch(settings, { cuts: { type: "vcut" } })).toMatchObject({
+      layout: { spacing: 0, rows: 2 },
+      tabs: { type: "full" },
+    });
+    expect(applyPatch(settings, { cuts: { type: "vcut" }, layout: { spacing: 3 } }).layout.spacing).toBe(3);
+    expect(() => applyPatch(settings, { name: "a b" })).toThrow("letters, digits and _ . + - only");
+  });
+
+  it.each([
+    [
+      { settings: { layout: { rows: 4 } }, saved: { files: "a" } },
+      { defaults: false, settings: { layout: { rows: 4, cols: 2 } }, saved: null },
+    ],
+    [
+      { settings: { layout: { rows: 25 } }, saved: { files: ["a"] } },
+      { defaults: true, saved: { files: ["a"] } },
+    ],
+    [[], { defaults: true, saved: null }],
+  ])("panel.json always reads as something usable: %j", async (file, read) => {
+    expect(await readPanelFile(project({ "panel.json": file }), null, JLC)).toMatchObject(read);
+  });
+});
