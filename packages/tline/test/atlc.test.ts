@@ -28,13 +28,24 @@ const bare: LineSection = {
 const masked: LineSection = { ...bare, mask: { onCopper: 0.02, onLaminate: 0.03, er: 3.8 } };
 const coplanar: LineSection = { ...masked, structure: "cpwg", g: 0.15 };
 
-it.each([bare, masked, coplanar].slice(-rounds(1)))("is within 1.5 %% of atlc: $structure, mask $mask", (line) => {
-  const file = join(scratch("atlc"), "line.bmp");
-  writeFileSync(file, bitmap(line));
-  const said = tool("atlc", ["-S", "-s", "-d", `${LAMINATE.toString(16)}=4.3`, "-d", `${MASK.toString(16)}=3.8`, file]);
-  const theirs = Number(/Zo=\s*([\d.]+)/.exec(said)?.[1]);
-  expect(Math.abs(fieldSolve(line).z0! / theirs - 1)).toBeLessThan(0.015);
-});
+it.each([bare, masked, coplanar].slice(-rounds(1)))(
+  "is within 1.5 percent of atlc: $structure, mask εr $mask.er",
+  (line) => {
+    const file = join(scratch("atlc"), "line.bmp");
+    writeFileSync(file, bitmap(line));
+    const said = tool("atlc", [
+      "-S",
+      "-s",
+      "-d",
+      `${LAMINATE.toString(16)}=4.3`,
+      "-d",
+      `${MASK.toString(16)}=3.8`,
+      file,
+    ]);
+    const theirs = Number(/Zo=\s*([\d.]+)/.exec(said)?.[1]);
+    expect(Math.abs(fieldSolve(line).z0! / theirs - 1)).toBeLessThan(0.015);
+  },
+);
 
 function colourAt({ w, g, t, mask }: LineSection, x: number, y: number): number {
   if (y < H) return LAMINATE;

@@ -93,7 +93,7 @@ describe("the calculator", () => {
     ],
     [
       { structure: "diff-microstrip", solve: { for: "s", target: 120 } },
-      [expect.stringMatching(/^Unreachable: Zdiff stays below 10\d\.\d\d Ω \(twice one/)],
+      [expect.stringMatching(/^Unreachable: Zdiff stays below 99\.\d\d Ω \(twice one/)],
     ],
   ])("flags %j", (input, texts) => expect(ownFlags(input)).toEqual(texts));
 

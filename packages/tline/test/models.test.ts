@@ -82,7 +82,7 @@ describe("the field solver", () => {
     [0.15, 0.2, 0.4],
     [0.1, 0.05, 1],
     [1, 0.3, 0.5],
-  ])("is within 0.5 %% of the exact thin striplines: w %d, gap %d, b %d", (w, gap, b) => {
+  ])("is within 0.5 percent of the exact thin striplines: w %d, gap %d, b %d", (w, gap, b) => {
     const line = { ...INNER, w, t: 0, below: ply(b / 2), above: ply(b / 2) };
     const exact = (k: number) => ETA0 / (4 * Math.sqrt(4.3)) / kRatio(k);
     const tanh = (width: number) => Math.tanh((Math.PI * width) / (2 * b));

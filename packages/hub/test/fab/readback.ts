@@ -29,7 +29,7 @@ async function draw(name: string, text: string): Promise<Drawn> {
   const drawn: Drawn = { name, flashes: [], strokes: [], regions: [] };
   const diameters = new Map<string, number>();
   const reader = parser({ filetype: name.endsWith(".drl") ? "drill" : "gerber" });
-  const shapes = reader.pipe(plotter());
+  const shapes = reader.pipe(plotter({}));
   reader.end(text);
   await new Promise((resolve, reject) => {
     reader.on("error", reject);
