@@ -1,0 +1,52 @@
+// What order files cost beyond the time in which KiCad runs for them, from a cold start, and how long the hub stands still.
+import type { ChildProcess } from "node:child_process";
+import { subscribe, unsubscribe } from "node:diagnostics_channel";
+import { cpSync, mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { monitorEventLoopDelay } from "node:perf_hooks";
+import { fabThread } from "@gavrovesk/hub/fab/thread";
+import { Hub } from "@gavrovesk/hub/hub";
+import { EventStore } from "@gavrovesk/hub/store";
+import { DEMOS, type Row } from "./bench.js";
+
+export const rows = async (): Promise<Row[]> => [...(await order("stickhub")), ...(await order("vme-wren"))];
+
+async function order(on: string): Promise<Row[]> {
+  const dataDir = mkdtempSync(join(tmpdir(), "vesk-bench-"));
+  cpSync(join(DEMOS, on), join(dataDir, on), { recursive: true });
+  const store = new EventStore(join(dataDir, "events.sqlite"));
+  const hub = new Hub({ store, dataDir, harnesses: [], kicadCli: "kicad-cli", watch: false, prebuild3d: false });
+  try {
+    const projectId = await hub.addProject(join(dataDir, on));
+    const fab = await hub.fab();
+    const delay = monitorEventLoopDelay();
+    delay.enable();
+    const { total, kicad } = await timed(() => fab.write(projectId, { target: "board" }, { kind: "person" }));
+    delay.disable();
+    return [
+      { what: "order files, beyond KiCad's own time", on, ours: total - kicad, kicad },
+      { what: "order files, the hub's longest pause", on, ours: delay.max / 1e6 },
+    ];
+  } finally {
+    fabThread.close();
+    await hub.close();
+    rmSync(dataDir, { recursive: true, force: true });
+  }
+}
+
+/** A job's time, and how much of it KiCad spent on the board. The schematic's netlist is exported meanwhile. */
+async function timed(job: () => Promise<unknown>): Promise<{ total: number; kicad: number }> {
+  let kicad = 0;
+  const started = (message: unknown) => {
+    const child = (message as { process: ChildProcess }).process;
+    const start = performance.now();
+    child.once("exit", () => {
+      if (child.spawnargs.at(-1)?.endsWith(".kicad_pcb")) kicad += performance.now() - start;
+    });
+  };
+  subscribe("child_process", started);
+  const start = performance.now();
+  await job().finally(() => unsubscribe("child_process", started));
+  return { total: performance.now() - start, kicad };
+}
