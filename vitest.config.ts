@@ -3,7 +3,7 @@ import { defineConfig } from "vitest/config";
 // Tests run what ships: they import the packages by name, so compile first (`npm test` does).
 export default defineConfig({
   test: {
-    include: ["packages/*/test/**/*.test.ts"],
+    include: ["{packages,apps}/*/test/**/*.test.ts"],
     pool: "forks",
     // These only end a test that hangs. None may fail because the machine is slow or busy.
     testTimeout: 900_000,

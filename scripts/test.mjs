@@ -6,6 +6,7 @@
 
 import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
+import { electronForTests, getTestElectron } from "./electron.mjs";
 import { build, bundleUi, compile, KICAD_ROOT, maySetUp, node, onPath, output, ROOT, run } from "./steps.mjs";
 
 const VITEST = ["node_modules/vitest/vitest.mjs", "run"];
@@ -14,16 +15,18 @@ const chosen = process.argv.slice(2);
 if (chosen.length > 0) {
   compile();
   if (testFiles().some((file) => file.includes(".browser.") && chosen.some((word) => file.includes(word)))) bundleUi();
+  if (maySetUp() && chosen.some((word) => word.includes("desktop"))) getTestElectron();
   if (maySetUp()) run(KICAD_ROOT, ["node", ...VITEST, ...chosen]);
   else node(...VITEST, ...chosen);
 } else if (maySetUp()) {
   console.log(
-    "What is missing is installed first: the npm packages, and KiCad 9 and 10 with the tests' tools (the list is at the top\n" +
+    "What is missing is installed first: the npm packages, an Electron, and KiCad 9 and 10 with the tests' tools (the list is at the top\n" +
       "of scripts/kicad-root). A KiCad that this system doesn't offer gets a Debian tree of 3 GB in /var/lib/kicad-root.",
   );
   check();
   withKicad(9);
   withKicad(10);
+  getTestElectron();
   withKicad(9, "node", ...VITEST);
   console.log("The tests that need KiCad, again with KiCad 10:");
   withKicad(10, "node", ...VITEST, ".kicad.test.ts");
@@ -57,6 +60,11 @@ function withWhatIsHere() {
       named: /\.(kicad|browser)\.test\./,
     },
     { what: "Chromium (chromium)", here: onPath("chromium"), named: /\.browser\.test\./ },
+    {
+      what: "Electron (`npm run desktop` fetches it)",
+      here: electronForTests() !== null,
+      named: /^apps\/.*\.browser\./,
+    },
     { what: "a virtual screen (xvfb)", here: onPath("Xvfb"), calls: /\b(openEditor|Xvfb)\b/ },
     ...["ngspice", "atlc", "xterm"].map((name) => ({ what: name, here: onPath(name), calls: new RegExp(name) })),
   ].filter(({ here }) => !here);

@@ -145,7 +145,7 @@ async function watchedPage(options?: BrowserContextOptions): Promise<Page> {
   return page;
 }
 
-async function addStandIn(ask: Workbench["ask"], script: object | string): Promise<string> {
+export async function addStandIn(ask: Workbench["ask"], script: object | string): Promise<string> {
   const folder = scratch("agent");
   const file = typeof script === "string" ? join(AGENTS, script) : join(folder, "script.json");
   if (typeof script !== "string") writeFileSync(file, JSON.stringify(script));
@@ -155,7 +155,12 @@ async function addStandIn(ask: Workbench["ask"], script: object | string): Promi
 }
 
 /** Over a socket of its own, so that it does not matter whether the hub was restarted. */
-function askOnce<M extends Method>(base: string, token: string, method: M, params: ParamsOf<M>): Promise<ResultOf<M>> {
+export function askOnce<M extends Method>(
+  base: string,
+  token: string,
+  method: M,
+  params: ParamsOf<M>,
+): Promise<ResultOf<M>> {
   const ws = new WebSocket(`${base.replace("http", "ws")}/ws`, [WS_PROTOCOL, WS_AUTH_PREFIX + token]);
   return new Promise<ResultOf<M>>((resolve, reject) => {
     ws.on("error", reject);

@@ -154,14 +154,9 @@ export async function openEditor(
     }),
   );
 
-  const screen = spawn("Xvfb", ["-displayfd", "3", "-screen", "0", "1280x1024x24"], {
-    stdio: ["ignore", "ignore", "ignore", "pipe"],
-  });
-  started.push(screen);
-  const [display] = await once(screen.stdio[3] as Readable, "data");
   const env = {
     ...process.env,
-    DISPLAY: `:${String(display).trim()}`,
+    DISPLAY: await virtualScreen(),
     HOME: home,
     KICAD_CONFIG_HOME: join(home, "kicad"),
   };
@@ -174,6 +169,16 @@ export async function openEditor(
     await wait(100);
   }
   return editor;
+}
+
+/** Starts a screen that nobody sees, until the test file ends; answers its name for DISPLAY. */
+export async function virtualScreen(): Promise<string> {
+  const screen = spawn("Xvfb", ["-displayfd", "3", "-screen", "0", "1280x1024x24"], {
+    stdio: ["ignore", "ignore", "ignore", "pipe"],
+  });
+  started.push(screen);
+  const [display] = await once(screen.stdio[3] as Readable, "data");
+  return `:${String(display).trim()}`;
 }
 
 const screens = new WeakMap<ChildProcess, NodeJS.ProcessEnv>();

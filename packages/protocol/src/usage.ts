@@ -1,18 +1,9 @@
 // Names that the anonymous usage statistics may count. The list is closed so that nothing else, such as a project's or a
 // net's name, can ever get into a report.
 
-/** Stages of the work, as the UI names them. */
-export const USAGE_STAGES = [
-  "brief",
-  "parts",
-  "nets",
-  "schematic",
-  "simulate",
-  "layout",
-  "review",
-  "fab",
-  "enclosure",
-] as const;
+import { STAGES } from "./stages.js";
+
+export const USAGE_STAGES = STAGES.map(({ id }) => id);
 
 export const USAGE_COUNTERS = [
   "projects.opened",

@@ -4,10 +4,10 @@
 import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
-import type { TurnStatus } from "@gavrovesk/protocol/events";
 import { netAliases } from "@gavrovesk/protocol/kicad/nets";
 import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { entryOf } from "@gavrovesk/protocol/state";
+import type { HubStatus } from "@gavrovesk/protocol/wire/chats";
 import type { RunProgress } from "@gavrovesk/protocol/wire/runs";
 import { DesignPlots } from "../design/plot.js";
 import type { Fab } from "../fab/registry.js";
@@ -154,12 +154,6 @@ export async function recordSettings(hub: Hub, projectId: string, message: strin
   } catch (error) {
     logFailure(`Recording ${projectName(hub, projectId)}'s fab and panel settings`)(error);
   }
-}
-
-export interface HubStatus {
-  running: { threadId: string; projectId: string; title: string }[];
-  /** The last turns that ended, oldest first. */
-  ended: { threadId: string; projectId: string; title: string; status: TurnStatus; seq: number }[];
 }
 
 export function status(hub: Hub): HubStatus {

@@ -1,7 +1,7 @@
 // Chats and their turns, drafts, comments, and what the person looks at.
 
 import type { ModelRef } from "../agents.js";
-import type { CommentAnchor, FileChange, MessageContext, ThreadAnchor, ThreadMode } from "../events.js";
+import type { CommentAnchor, FileChange, MessageContext, ThreadAnchor, ThreadMode, TurnStatus } from "../events.js";
 import type { HarnessInfo } from "./agents.js";
 import type { Empty } from "./empty.js";
 
@@ -73,4 +73,13 @@ export interface ProjectView {
   inspecting?: string | null;
   brief?: { item?: string | null };
   at: number;
+}
+
+/** What `/api/status` answers. */
+export interface HubStatus {
+  running: { threadId: string; projectId: string; title: string }[];
+  /** The last turns that ended, oldest first. */
+  ended: { threadId: string; projectId: string; title: string; status: TurnStatus; seq: number }[];
+  /** Whether paired devices may connect, and how many are connected. */
+  remote?: { on: boolean; connected: number };
 }

@@ -1,7 +1,8 @@
 // The desktop application's icon, which the person may choose. A plain browser has the black one.
 
+import type { AppIcons } from "@gavrovesk/protocol/desktop";
 import { useEffect, useState } from "react";
-import { type AppIcons, gavroveskDesktop } from "../client/desktop.js";
+import { gavroveskDesktop } from "../client/desktop.js";
 import { moveFocus } from "./choices.js";
 import black from "./pictures/app-icon-black.svg";
 import green from "./pictures/app-icon-green.svg";

@@ -1,9 +1,9 @@
 // Attaches the desktop application to another computer's hub, found on the network or named by a pairing link. After a
 // success the dialog goes on waiting: the application is about to restart as that computer's client.
 
+import type { DesktopBridge, FoundComputer, PairResult } from "@gavrovesk/protocol/desktop";
 import { messageOf } from "@gavrovesk/protocol/text";
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
-import type { DesktopBridge, FoundComputer, Pairing } from "../../client/desktop.js";
 import { useSnapshot } from "../../client.js";
 import { Dialog, ErrorNotice } from "../../kit.js";
 import { CodeField, Fingerprint, WaitingForAllow } from "../signin/pairing.js";
@@ -23,10 +23,10 @@ export function ConnectComputerDialog({ desktop, onClose }: { desktop: DesktopBr
   const [error, setError] = useState<string | null>(null);
   const choices = useRef(0);
 
-  async function pair(call: Promise<Pairing>, byName = true): Promise<void> {
+  async function pair(call: Promise<PairResult>, byName = true): Promise<void> {
     setWaiting(true);
     setError(null);
-    const answer: Pairing = await call.catch(failure);
+    const answer: PairResult = await call.catch(failure);
     if (answer.ok) return;
     setWaiting(false);
     if (answer.needsCode && byName) setChosen((now) => now && { ...now, code: now.code ?? "" });

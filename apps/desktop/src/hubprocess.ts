@@ -1,0 +1,132 @@
+// The hub as a child of the application: started, started again when it dies, and ended. It runs in a plain Node, since
+// its SQLite doesn't load in Electron.
+
+import { type ChildProcess, spawn } from "node:child_process";
+import { once } from "node:events";
+import { type Env, killTree } from "@gavrovesk/hub/env";
+import { messageOf } from "@gavrovesk/protocol/text";
+
+export interface HubLaunch {
+  node: string;
+  /** The hub's main module. */
+  program: string;
+  home: string;
+  ui: string;
+  env: Env;
+}
+
+export interface HubListener {
+  /** The hub runs again, on another port. */
+  restarted(url: string): void;
+  /** No further start is tried. */
+  gaveUp(title: string, message: string): void;
+}
+
+/** The port counts only once something follows it: the line may arrive in pieces. */
+const READY = /hub (on|already running on) (http:\/\/127\.0\.0\.1:\d+)\D/;
+const MAX_RESTARTS = 3;
+const WITHIN_MS = 60_000;
+const RESTART_STEP_MS = 1000;
+const SHUTDOWN_MS = 4000;
+
+export class HubProcess {
+  readonly #launch: HubLaunch;
+  readonly #listener: HubListener;
+  readonly #quitting: () => boolean;
+  #child: ChildProcess | null = null;
+  /** When the hub died, within the last minute. */
+  #restarts: number[] = [];
+
+  constructor(launch: HubLaunch, listener: HubListener, quitting: () => boolean) {
+    this.#launch = launch;
+    this.#listener = listener;
+    this.#quitting = quitting;
+  }
+
+  get alive(): boolean {
+    return this.#child !== null;
+  }
+
+  /** Answers the hub's address. */
+  start(): Promise<string> {
+    const { node, program, home, ui, env } = this.#launch;
+    const child = spawn(node, [program, "--port", "0", "--home", home, "--ui", ui], {
+      env,
+      argv0: "Gavro Vesk hub",
+      stdio: ["ignore", "pipe", "pipe", "ipc"],
+      windowsHide: true,
+    });
+    this.#child = child;
+    return new Promise((resolve, reject) => {
+      let ready: "own" | "found" | null = null;
+      let printed = "";
+      let complained = "";
+      child.stdout?.setEncoding("utf8").on("data", (text: string) => {
+        if (ready) return;
+        printed += text;
+        const line = READY.exec(printed);
+        if (!line) return;
+        // A child that found another hub ends at once, and that is no death.
+        ready = line[1] === "on" ? "own" : "found";
+        resolve(line[2]!);
+      });
+      child.stderr?.setEncoding("utf8").on("data", (text: string) => {
+        process.stderr.write(text);
+        if (!ready) complained += text;
+      });
+      child.on("error", (error) => {
+        if (child.pid === undefined) this.#child = null;
+        reject(error);
+      });
+      child.on("exit", (code, signal) => {
+        this.#child = null;
+        if (ready === "own" && !this.#quitting()) this.#died(code ?? signal);
+      });
+      // Only now has all that it printed arrived.
+      child.on("close", (code, signal) => {
+        const output = `${printed}\n${complained}`.replace(/open: \S*/g, "").trim();
+        reject(new Error(`Hub exited with code ${code ?? signal}: ${output.slice(-500)}`));
+      });
+    });
+  }
+
+  #died(code: number | string | null): void {
+    const now = Date.now();
+    this.#restarts = this.#restarts.filter((time) => now - time < WITHIN_MS);
+    if (this.#restarts.length >= MAX_RESTARTS) {
+      const { node, program, home } = this.#launch;
+      this.#listener.gaveUp(
+        "Hub stopped repeatedly",
+        `The hub stopped ${this.#restarts.length + 1} times in one minute (last exit code ${code}). Restart Gavro Vesk. ` +
+          `To see its error, run this in a terminal: "${node}" "${program}" --home "${home}"`,
+      );
+      return;
+    }
+    this.#restarts.push(now);
+    setTimeout(() => void this.#restart(), RESTART_STEP_MS * this.#restarts.length);
+  }
+
+  async #restart(): Promise<void> {
+    if (this.#quitting()) return;
+    try {
+      this.#listener.restarted(await this.start());
+    } catch (error) {
+      if (!this.#quitting()) this.#listener.gaveUp("Could not restart the hub", messageOf(error));
+    }
+  }
+
+  /** Has the hub end its agents and itself. */
+  terminate(): void {
+    if (this.#child) killTree(this.#child);
+  }
+
+  /** The same by a message, since Windows has no signal that a program could answer; done when the hub has ended. */
+  async shutDown(): Promise<void> {
+    const child = this.#child;
+    if (!child) return;
+    const limit = setTimeout(() => killTree(child, "SIGKILL"), SHUTDOWN_MS);
+    child.send({ type: "shutdown" }, () => {}); // a closed channel leaves it to the limit
+    await once(child, "exit");
+    clearTimeout(limit);
+  }
+}

@@ -1,0 +1,85 @@
+// The application as another computer's client: pairing with it, and connecting to it at every later start.
+
+import { randomUUID } from "node:crypto";
+import { rmSync } from "node:fs";
+import { readObject, replacePrivate } from "@gavrovesk/hub/files";
+import type { PairResult } from "@gavrovesk/protocol/desktop";
+import { dialog, net, safeStorage, session } from "electron";
+import { askToPair, type PairingLink, type RemoteRecord, reach, readRemote, refusal } from "../remote.js";
+import { relaunch } from "./quit.js";
+import { pinCertificates } from "./session.js";
+import { state, userFile } from "./state.js";
+
+/** The page gets its answer before the application goes. */
+const RELAUNCH_MS = 300;
+
+const file = () => userFile("remote.json");
+const forget = () => rmSync(file(), { force: true });
+
+/** Connects to the remembered computer, and lets the person decide when that fails. "own": there is none any more. */
+export async function clientStart(): Promise<"connected" | "own" | "quit"> {
+  for (let record: RemoteRecord | null; (record = readRemote(readObject(file()))); ) {
+    const outcome = await connectRemote(record);
+    if (outcome === "connected") return outcome;
+    state.remote = null;
+    const choice = await askWhatNow(record.hub, outcome);
+    if (choice === "Quit") return "quit";
+    if (choice === "Use this computer") forget();
+  }
+  return "own";
+}
+
+async function connectRemote(record: RemoteRecord): Promise<"connected" | "refused" | "unreachable"> {
+  let token: string;
+  try {
+    token = safeStorage.decryptString(Buffer.from(record.sealed, "base64"));
+  } catch {
+    return "refused"; // the key store has another key now
+  }
+  state.remote = record;
+  const reached = await reach(record, token, net.fetch);
+  if (typeof reached === "string") return reached;
+  state.hubUrl = reached.url;
+  state.token = token;
+  return "connected";
+}
+
+async function askWhatNow(hub: string, outcome: "refused" | "unreachable") {
+  const refused = outcome === "refused";
+  const buttons = [...(refused ? [] : (["Try again"] as const)), "Use this computer", "Quit"] as const;
+  const { response } = await dialog.showMessageBox({
+    type: "warning",
+    message: refused ? `${hub} no longer allows this computer` : `Can't reach ${hub}`,
+    detail: refused
+      ? "Pair again from Settings › Remote on that computer."
+      : "It may be off, asleep or on another network.",
+    buttons: [...buttons],
+    defaultId: 0,
+    cancelId: buttons.length - 1,
+  });
+  return buttons[response];
+}
+
+/** Pairs with a computer; the application then starts again as its client. */
+export async function pair(link: PairingLink, found: boolean): Promise<PairResult> {
+  if (state.running.length > 0) return refusal("An agent is running on this computer. Stop it first.");
+  if (!safeStorage.isEncryptionAvailable()) return refusal("This computer has no key store to keep the sign-in in.");
+  // A session of its own, in memory: an earlier one remembers what it thought of this certificate under another pin.
+  const network = session.fromPartition(randomUUID());
+  pinCertificates(network, () => link);
+  const paired = await askToPair(
+    link,
+    found,
+    (url, init) => network.fetch(url, init),
+    (token) => safeStorage.encryptString(token).toString("base64"),
+  );
+  if (!paired.ok) return paired;
+  replacePrivate(file(), JSON.stringify(paired.record, null, 2));
+  setTimeout(relaunch, RELAUNCH_MS);
+  return { ok: true, hub: paired.record.hub };
+}
+
+export function disconnect(): void {
+  forget();
+  relaunch();
+}

@@ -1,0 +1,31 @@
+// Quitting: the question about running agents, and starting again as another computer's client or as its own.
+
+import { app, dialog } from "electron";
+import { ownCommand, state } from "./state.js";
+
+/** Decides to quit, unless agents are at work and the person would rather not. */
+export function mayQuit(): boolean {
+  const { quitting, running } = state;
+  state.quitting =
+    quitting ||
+    running.length === 0 ||
+    dialog.showMessageBoxSync({
+      type: "warning",
+      buttons: ["Cancel", "Quit"],
+      defaultId: 0,
+      cancelId: 0,
+      message: running.length === 1 ? "An agent is running" : `${running.length} agents are running`,
+      detail: `Quitting stops ${running.map(({ title }) => `“${title}”`).join(", ")}. Changes made so far are kept and can be undone.`,
+    }) === 1;
+  return state.quitting;
+}
+
+export function quitUnasked(): void {
+  state.quitting = true;
+  app.quit();
+}
+
+export function relaunch(): void {
+  app.relaunch({ execPath: ownCommand()[0], args: process.argv.slice(1) });
+  quitUnasked();
+}

@@ -1,0 +1,79 @@
+// What goes on without a window: the tray, the update checks, and the watch over the agents, which keeps the computer
+// awake while one works and says when it has ended.
+
+import { join } from "node:path";
+import { openSignedIn } from "@gavrovesk/hub/main/browser";
+import { messageOf } from "@gavrovesk/protocol/text";
+import type { HubStatus } from "@gavrovesk/protocol/wire/chats";
+import { app, dialog, powerSaveBlocker } from "electron";
+import { notify } from "./notify.js";
+import { home, snapshot, state } from "./state.js";
+import { MenuBar } from "./tray.js";
+import { checkForUpdates, restartToUpdate, startUpdates } from "./updates.js";
+import { command, showWindow, windowFocused } from "./window.js";
+
+const POLL_MS = 3000;
+const ANSWER_MS = 2000;
+const TITLES: Readonly<Record<string, string>> = { completed: "Agent finished", interrupted: "Agent stopped" };
+
+let menuBar: MenuBar | undefined;
+/** Of the last turn that ended; null until the first look, which announces nothing. */
+let lastSeq: number | null = null;
+let blocker: number | null = null;
+
+export function startBackground(): void {
+  if (snapshot || menuBar) return;
+  const clientOf = state.remote?.hub;
+  startUpdates((update) => menuBar?.set({ update }));
+  menuBar = new MenuBar({
+    open: showWindow,
+    ...(!state.remote && { openInBrowser }),
+    settings: () => command("settings"),
+    checkForUpdates,
+    restartToUpdate,
+    quit: () => app.quit(),
+  });
+  menuBar.set(state.remote ? { clientOf } : { remote: { on: false, connected: 0 } });
+  if (!state.remote) setInterval(watchAgents, POLL_MS);
+}
+
+async function watchAgents(): Promise<void> {
+  const status = await askStatus();
+  if (!status) return;
+  const { running, ended, remote } = status;
+  state.running = running;
+  menuBar?.set({ agents: running.length, ...(remote && { remote }) });
+  keepAwake(running.length > 0);
+
+  const fresh = ended.filter(({ seq }) => lastSeq !== null && seq > lastSeq);
+  lastSeq = Math.max(lastSeq ?? 0, ...ended.map(({ seq }) => seq));
+  if (windowFocused()) return;
+  for (const { status, title, projectId, threadId } of fresh)
+    notify(TITLES[status] ?? "Agent failed", title, () => command("open-thread", `p=${projectId}&t=${threadId}`));
+}
+
+async function askStatus(): Promise<HubStatus | null> {
+  try {
+    const response = await fetch(`${state.hubUrl}/api/status`, {
+      headers: { authorization: `Bearer ${state.token}` },
+      signal: AbortSignal.timeout(ANSWER_MS),
+    });
+    return response.ok ? ((await response.json()) as HubStatus) : null;
+  } catch {
+    return null; // the hub is busy or being restarted
+  }
+}
+
+function keepAwake(wanted: boolean): void {
+  if (wanted) blocker ??= powerSaveBlocker.start("prevent-app-suspension");
+  else if (blocker !== null) {
+    powerSaveBlocker.stop(blocker);
+    blocker = null;
+  }
+}
+
+function openInBrowser(): void {
+  openSignedIn(join(home, "run"), `${state.hubUrl}/#token=${state.token}`).catch((error) =>
+    dialog.showErrorBox("Couldn’t open the browser", messageOf(error)),
+  );
+}
