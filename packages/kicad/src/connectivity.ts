@@ -1,23 +1,24 @@
 // Reads from a board's copper what it joins: each net's islands, the links that are missing between them, and the track
-// ends and vias that meet nothing. Only a track's two ends join it to other copper, and pads join nothing by themselves,
-// so copper that merely overlaps may stay apart here while KiCad joins it.
+// ends and vias that meet nothing. As in KiCad, copper of one net joins wherever it overlaps on a layer: a link that is
+// missing here gets drawn by the router.
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { type BoardFile, type CopperShape, segmentDistance, shapeDistance } from "./board.js";
+import { glance } from "./cst.js";
 import { type Box, boxOf } from "./geometry.js";
 import { arcPoints, copperItems } from "./route/copper.js";
-import { grow } from "./route/distance.js";
-import { padsOf } from "./route/pads.js";
+import { disc, grow, segmentSegment, segmentShape, shapeGap } from "./route/distance.js";
+import { copperDrawings } from "./route/drawings.js";
+import { padsOf, ringlessOn } from "./route/pads.js";
 import { round3 } from "./route/points.js";
-import { boxesMeet, EVERY_LAYER, fillHolds, SpatialIndex } from "./spatial.js";
-import { once } from "./util.js";
+import { boxesMeet, EVERY_LAYER, fillHolds, SpatialIndex, someEdge } from "./spatial.js";
 import { type ZoneInfo, zones } from "./zones.js";
 
-/** How far apart copper may be and still count as touching, in mm. */
+/** How far a track's end may be from other copper and not dangle, in mm. */
 export const EPS = 0.001;
 
 interface Item {
-  /** "U3.14" for a pad, "segment12" or "via13" by its place in the file, "zone:GND@F.Cu#0" for a fill. */
+  /** "U3.14" for a pad, "segment12", "via13" or "shape2" by its place in the file, "zone:GND@F.Cu#0" for a fill. */
   id: string;
   net: string;
   /** The copper layers that it has. */
@@ -25,20 +26,26 @@ interface Item {
   box: Box;
 }
 
-export interface PadItem extends Item {
-  kind: "pad";
-  at: Point;
+/** All copper but fills. */
+interface Solid extends Item {
   shape: CopperShape;
+  /** On these layers a pad or via has no ring unless a track or via reaches its hole. */
+  ringless?: { layers: readonly string[]; hole: CopperShape };
 }
 
-export interface ViaItem extends Item {
+export interface PadItem extends Solid {
+  kind: "pad";
+  at: Point;
+}
+
+export interface ViaItem extends Solid {
   kind: "via";
   at: Point;
   /** Half its diameter. */
   r: number;
 }
 
-export interface TrackItem extends Item {
+export interface TrackItem extends Solid {
   kind: "track";
   /** An arc is flattened. */
   points: Point[];
@@ -51,7 +58,12 @@ export interface FillItem extends Item {
   poly: Point[];
 }
 
-export type NetItem = PadItem | ViaItem | TrackItem | FillItem;
+/** A shape that is drawn with a net. */
+export interface ShapeItem extends Solid {
+  kind: "shape";
+}
+
+export type NetItem = PadItem | ViaItem | TrackItem | ShapeItem | FillItem;
 
 /** Copper of a net that touches together. */
 export interface Island {
@@ -104,11 +116,17 @@ export function connectivity(board: BoardFile, nets?: Iterable<string>): Connect
   return report;
 }
 
+/** The links that a net lacks between those of its islands that hold a certain kind of copper. */
+export function linksAmong(board: BoardFile, net: string, holds: (item: NetItem) => boolean): UnroutedLink[] {
+  const { islands } = joined(itemsByNet(board, new Set([net])).get(net) ?? []);
+  return missingLinks(net, islands.filter((items) => items.some(holds)).map(padsIn));
+}
+
 const padsIn = (items: readonly NetItem[]) => items.filter((item) => item.kind === "pad");
 
 // Collecting
 
-/** The copper of every net, or of some: pads, then tracks and vias, then the fills of zones. */
+/** The copper of every net, or of some: pads, then tracks and vias, then shapes, then the fills of zones. */
 export function itemsByNet(board: BoardFile, only?: ReadonlySet<string>): Map<string, NetItem[]> {
   const byNet = new Map<string, NetItem[]>();
   const wanted = (net: string | null): net is string => net !== null && (only === undefined || only.has(net));
@@ -118,16 +136,27 @@ export function itemsByNet(board: BoardFile, only?: ReadonlySet<string>): Map<st
     else byNet.set(item.net, [item]);
   };
 
-  for (const { ref, number, net, layers, at, shape, box } of padsOf(board)) {
-    if (wanted(net)) add({ kind: "pad", id: `${ref}.${number}`, net, layers: new Set(layers), box, at, shape });
+  for (const { ref, number, net, layers, at, shape, box, hole, ringless } of padsOf(board)) {
+    if (!wanted(net) || layers.length === 0) continue;
+    const item: PadItem = { kind: "pad", id: `${ref}.${number}`, net, layers: new Set(layers), box, at, shape };
+    add(hole && ringless.length > 0 ? { ...item, ringless: { layers: ringless, hole } } : item);
   }
-  for (const [i, { kind, net, points: given, width, layers }] of copperItems(board).entries()) {
+  for (const [i, { kind, net, node, points: given, width, drill, layers }] of copperItems(board).entries()) {
     if (!wanted(net)) continue;
     const points = arcPoints(given);
     const item = { id: `${kind}${i + 1}`, net, layers: new Set(layers), box: boxOfPts(points, width / 2) };
-    if (kind === "via") add({ ...item, kind: "via", at: points[0]!, r: width / 2 });
-    else add({ ...item, kind: "track", points, width });
+    const radius = (width - THINNER) / 2;
+    if (kind === "via") {
+      const at = points[0]!;
+      const ringless = { layers: ringlessOn(glance(node), layers), hole: disc(at, drill / 2) };
+      add({ ...item, kind: "via", at, r: width / 2, shape: disc(at, radius), ringless });
+    } else {
+      const parts = points.slice(1).map((to, k) => ({ pts: [points[k]!, to], radius }));
+      add({ ...item, kind: "track", points, width, shape: { parts } });
+    }
   }
+  for (const [i, { net, layer, box, shape }] of copperDrawings(board).entries())
+    if (wanted(net)) add({ kind: "shape", id: `shape${i + 1}`, net, layers: new Set([layer]), box, shape });
   for (const zone of zones(board)) {
     const { net } = zone;
     if (!wanted(net) || zone.keepout) continue;
@@ -146,20 +175,46 @@ export const fillName = ({ name, uuid }: ZoneInfo): string => `zone:${name || uu
 
 // Touching
 
-/** Where two items of one net meet; null when they don't. */
-export function touch(a: NetItem, b: NetItem): Point | null {
-  if (!meets(a.box, b.box) || !shared(a.layers, b.layers)) return null;
-  if (a.kind === "track" || b.kind === "track") return endOn(a, b) ?? endOn(b, a);
-  if (a.kind === "fill") return b.kind !== "fill" && onFill(b, a) ? b.at : null;
-  if (b.kind === "fill") return onFill(a, b) ? a.at : null;
-  if (a.kind === "pad") return b.kind === "via" && onPad(b, a) ? b.at : null;
-  if (b.kind === "pad") return onPad(a, b) ? a.at : null;
-  return distance(a.at, b.at) <= a.r + b.r + EPS ? a.at : null;
+/** Tracks and vias count as this much thinner than they are, in mm: copper that only grazes does not join. */
+const THINNER = 0.000001;
+/** Below this, in mm, a gap is an error of rounding. */
+const NO_GAP = 1e-9;
+
+/** Whether two items of one net overlap on a layer. */
+export function touch(a: NetItem, b: NetItem): boolean {
+  if (!meets(a.box, b.box) || !shared(a.layers, b.layers)) return false;
+  if (a.kind === "fill") return b.kind === "fill" ? fillsMeet(a, b) : onFill(b, a);
+  if (b.kind === "fill") return onFill(a, b);
+  const tried: [CopperShape, CopperShape][] = [];
+  for (const layer of a.layers) {
+    if (!b.layers.has(layer)) continue;
+    const [p, q] = [shapeOn(a, layer), shapeOn(b, layer)];
+    if (tried.some((pair) => pair[0] === p && pair[1] === q)) continue;
+    if (shapeGap(p, q) <= NO_GAP) return true;
+    tried.push([p, q]);
+  }
+  return false;
 }
 
-/** The first end of a track that meets another item. */
-const endOn = (track: NetItem, other: NetItem): Point | null =>
-  (track.kind === "track" && ends(track).find((end) => endTouches(end, track.width, other))) || null;
+const shapeOn = ({ shape, ringless }: Solid, layer: string) =>
+  ringless?.layers.includes(layer) ? ringless.hole : shape;
+
+/** A fill keeps away from a ring that KiCad has removed, so here the whole ring counts. */
+function onFill({ shape, box }: Solid, { poly }: FillItem): boolean {
+  return (
+    shape.parts.some(({ pts: [first] }) => first && fillHolds(poly, first)) ||
+    someEdge(poly, box, (a, b) => segmentShape(a, b, shape) <= NO_GAP)
+  );
+}
+
+function fillsMeet(one: FillItem, other: FillItem): boolean {
+  const [small, large] = one.poly.length <= other.poly.length ? [one, other] : [other, one];
+  if (small.poly.length === 0) return false;
+  if (fillHolds(large.poly, small.poly[0]!) || fillHolds(small.poly, large.poly[0]!)) return true;
+  return someEdge(small.poly, large.box, (a, b) =>
+    someEdge(large.poly, boxOfPts([a, b], NO_GAP), (c, d) => segmentSegment(a, b, c, d) <= NO_GAP),
+  );
+}
 
 /** Whether a track's end meets another item, whatever the layers. */
 export function endTouches(end: Point, width: number, item: NetItem): boolean {
@@ -167,6 +222,7 @@ export function endTouches(end: Point, width: number, item: NetItem): boolean {
     case "track":
       return lineDist(end, item.points) <= Math.max(width, item.width) / 2 + EPS;
     case "pad":
+    case "shape":
       return shapeDistance(item.shape, end) <= width / 2 + EPS;
     case "via":
       return distance(end, item.at) <= item.r + EPS;
@@ -174,27 +230,6 @@ export function endTouches(end: Point, width: number, item: NetItem): boolean {
       return fillHolds(item.poly, end);
   }
 }
-
-const onPad = (via: ViaItem, pad: PadItem) => shapeDistance(pad.shape, via.at) <= via.r + EPS;
-
-/** Whether a fill covers the centre of a pad or via, or has a corner on its copper, as at the spokes of a thermal relief. */
-function onFill(item: PadItem | ViaItem, { poly }: FillItem): boolean {
-  if (fillHolds(poly, item.at)) return true;
-  const near = (corner: Point) =>
-    item.kind === "pad" ? shapeDistance(item.shape, corner) <= EPS : distance(corner, item.at) <= item.r + EPS;
-  const { x1, x2, y1, y2 } = grow(item.box, 2 * EPS);
-  const columns = cornersOf(poly);
-  for (let column = columnOf(x1); column <= columnOf(x2); column++) {
-    for (const corner of columns.get(column) ?? []) if (corner[1] >= y1 && corner[1] <= y2 && near(corner)) return true;
-  }
-  return false;
-}
-
-/** How wide the columns are in which a fill's corners are looked up, in mm. */
-const COLUMN = 0.5;
-const columnOf = (x: number) => Math.floor(x / COLUMN);
-
-const cornersOf = once((polygon: readonly Point[]) => grouped(polygon, ([x]) => columnOf(x)));
 
 function grouped<T>(items: Iterable<T>, keyOf: (item: T) => number): Map<number, T[]> {
   const groups = new Map<number, T[]>();
@@ -227,10 +262,9 @@ function joined(items: readonly NetItem[]): { islands: NetItem[][]; dangling: Da
   };
   const touched = new Uint8Array(items.length);
   for (const [i, item] of items.entries()) {
-    // Fills come last and never touch each other.
-    if (item.kind === "fill") break;
     for (const j of index.query(item.box, null)) {
-      if (j <= i || !touch(item, items[j]!)) continue;
+      // once joined, two items have nothing more to tell: neither of them can be a via that touches nothing
+      if (j <= i || rootOf(i) === rootOf(j) || !touch(item, items[j]!)) continue;
       touched[i] = touched[j] = 1;
       parent[rootOf(j)] = rootOf(i);
     }

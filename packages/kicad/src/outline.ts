@@ -2,8 +2,8 @@
 // small gaps, and boards rely on it.
 
 import type { Point } from "@gavrovesk/protocol/point";
-import type { BoardFile, FootprintInfo } from "./board.js";
-import { type Box, boardOutline, boxOf, type Chord } from "./geometry.js";
+import { type BoardFile, type FootprintInfo, insidePolygon, type PadInfo, writtenLayers } from "./board.js";
+import { type Box, boardOutline, boxOf, type Chord, footprintChords, polygonArea } from "./geometry.js";
 import type { Ring } from "./polyclip.js";
 
 /** The widest gap in an outline that KiCad closes, in mm (9.0 and 10.0). */
@@ -21,6 +21,25 @@ export function outlineRings(board: BoardFile, footprints?: FootprintInfo[]): Ri
   const around = boxOf(open.flatMap(({ a, b }) => [a, b]));
   const within = ([x, y]: Point) => x > around.x1 && x < around.x2 && y > around.y1 && y < around.y2;
   return rings.every((ring) => ring.every(within)) ? [boxRing(around), ...rings] : rings;
+}
+
+/**
+ * The footprint that draws the edge around the parts, as templates of modules do, and that edge. A footprint's cut-out is
+ * none: it holds neither most of the footprint's own pads nor most of the board's.
+ */
+export function edgeFootprint(board: BoardFile): { ref: string; ring: Ring } | null {
+  const edge = new Set(["Edge.Cuts"]);
+  const padsOf = ({ pads }: FootprintInfo) => pads.filter(({ type }) => type !== "np_thru_hole");
+  for (const footprint of board.footprintsWith(writtenLayers(board, edge))) {
+    const { rings } = closedRings(joinLooseEnds(footprintChords(footprint, edge, (name) => board.layer(name))));
+    const ring = rings.sort((a, b) => polygonArea(b) - polygonArea(a))[0];
+    if (!ring) continue;
+    const holdsMost = (pads: readonly PadInfo[]) =>
+      2 * pads.filter(({ at }) => insidePolygon(at, ring)).length > pads.length;
+    if (holdsMost(padsOf(footprint)) || holdsMost(board.footprints().flatMap(padsOf)))
+      return { ref: footprint.reference || footprint.libId, ring };
+  }
+  return null;
 }
 
 /**

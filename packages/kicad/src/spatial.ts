@@ -138,6 +138,21 @@ const bandsOf = once((polygon: readonly Point[]) => {
   return bands;
 });
 
+/** Whether some edge of a polygon that may reach into a box passes the test. */
+export function someEdge(polygon: readonly Point[], box: Box, test: (a: Point, b: Point) => boolean): boolean {
+  const passes = (i: number) => {
+    const a = polygon[i]!;
+    const b = polygon[i === 0 ? polygon.length - 1 : i - 1]!;
+    if ((a[0] < box.x1 && b[0] < box.x1) || (a[0] > box.x2 && b[0] > box.x2)) return false;
+    return !((a[1] < box.y1 && b[1] < box.y1) || (a[1] > box.y2 && b[1] > box.y2)) && test(a, b);
+  };
+  if (polygon.length < LARGE) return polygon.some((_, i) => passes(i));
+  const bands = bandsOf(polygon);
+  for (let band = Math.floor(box.y1 / BAND); band <= Math.floor(box.y2 / BAND); band++)
+    if (bands.get(band)?.some(passes)) return true;
+  return false;
+}
+
 /** What `pointInPolygon` answers, for many points in one large polygon such as a zone's fill. */
 export function fillHolds(polygon: readonly Point[], point: Point): boolean {
   if (polygon.length < LARGE) return insidePolygon(point, polygon);

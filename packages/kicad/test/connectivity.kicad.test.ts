@@ -1,109 +1,74 @@
-// Joined copper of KiCad's demo boards, found through an index, against the plain test of every pair.
-import { readFileSync } from "node:fs";
-import { basename } from "node:path";
-import { BoardFile, shapeDistance } from "@gavrovesk/kicad/board";
-import {
-  connectivity,
-  endTouches,
-  itemsByNet,
-  meets,
-  type NetItem,
-  shared,
-  touch,
-} from "@gavrovesk/kicad/connectivity";
-import { pointInPolygon } from "@gavrovesk/kicad/geometry";
+// What copper joins, held to the links that KiCad counts as missing.
+import { readFileSync, writeFileSync } from "node:fs";
+import { basename, join } from "node:path";
+import { BoardFile } from "@gavrovesk/kicad/board";
+import { connectivity } from "@gavrovesk/kicad/connectivity";
+import { TextEdit } from "@gavrovesk/kicad/edit";
+import { copperItems } from "@gavrovesk/kicad/route";
+import { connections, planes, type RouteStepSpec } from "@gavrovesk/kicad/steproute";
 import { expect, test } from "vitest";
-import { demoBoards } from "../../../testing/kicad.js";
+import { demoBoards, emptyBoard, kicadMajor, pcbnew, scratch } from "../../../testing/kicad.js";
 
-const EPS = 0.001;
-const gap = (a: readonly number[], b: readonly number[]) => Math.hypot(b[0]! - a[0]!, b[1]! - a[1]!);
-
-/** `touch`, but for a fill every corner is looked at. */
-function touches(a: NetItem, b: NetItem): boolean {
-  const [fill, other] = a.kind === "fill" ? [a, b] : [b, a];
-  if (fill.kind !== "fill" || other.kind === "fill") return touch(a, b) !== null;
-  if (!meets(a.box, b.box) || !shared(a.layers, b.layers)) return false;
-  if (other.kind === "track")
-    return pointInPolygon(other.points[0]!, fill.poly) || pointInPolygon(other.points.at(-1)!, fill.poly);
-  const near = (corner: [number, number]) =>
-    other.kind === "pad" ? shapeDistance(other.shape, corner) <= EPS : gap(other.at, corner) <= other.r + EPS;
-  return pointInPolygon(other.at, fill.poly) || fill.poly.some(near);
-}
-
-function plain(items: readonly NetItem[]) {
-  const group = items.map((_, i) => i);
-  const touched = new Set<NetItem>();
-  for (const [i, a] of items.entries()) {
-    for (const [j, b] of items.entries()) {
-      if (j <= i || !touches(a, b)) continue;
-      touched.add(a).add(b);
-      const [to, from] = [group[i]!, group[j]!];
-      if (to !== from) for (const [k, g] of group.entries()) if (g === from) group[k] = to;
-    }
-  }
-  const islands = [...new Set(group)].map((g) => items.filter((_, i) => group[i] === g));
-  const loose = items.flatMap((item) => {
-    if (item.kind === "via") return touched.has(item) ? [] : [`${item.id} ${item.at}`];
-    if (item.kind !== "track") return [];
-    return [item.points[0]!, item.points.at(-1)!]
-      .filter(
-        (end) => !items.some((o) => o !== item && shared(o.layers, item.layers) && endTouches(end, item.width, o)),
-      )
-      .map((end) => `${item.id} ${end}`);
+function kicadCounts(boards: readonly BoardFile[]): number[] {
+  const folder = scratch("links");
+  const files = boards.map((board, i) => {
+    writeFileSync(join(folder, `${i}.kicad_pcb`), board.text);
+    return join(folder, `${i}.kicad_pcb`);
   });
-  return { islands: islands.map((items) => items.map(({ id }) => id).join(" ")).sort(), loose };
+  const script =
+    "print([pcbnew.LoadBoard(file).GetConnectivity().GetUnconnectedCount(False) for file in sys.argv[1:]])";
+  return JSON.parse(
+    pcbnew(script, ...files)
+      .trim()
+      .split("\n")
+      .at(-1)!,
+  );
 }
 
-/** The links between islands of pads, every pair of pads compared for each. */
-function plainLinks(islands: { pads: { id: string; at: readonly number[] }[] }[]): string[] {
-  const [first, ...open] = islands.filter(({ pads }) => pads.length > 0);
-  const joined = first ? [first] : [];
-  const links: string[] = [];
-  while (open.length > 0) {
-    let best = { length: Number.POSITIVE_INFINITY, link: "", island: open[0]! };
-    for (const from of joined) {
-      for (const island of open) {
-        for (const a of from.pads) {
-          for (const b of island.pads) {
-            const length = gap(a.at, b.at);
-            if (length < best.length - 1e-9)
-              best = { length: Math.round(length * 1000) / 1000, link: `${a.id} ${b.id}`, island };
-          }
-        }
-      }
-    }
-    links.push(`${best.link} ${best.length}`);
-    joined.push(...open.splice(open.indexOf(best.island), 1));
-  }
-  return links;
+/** KiCad also asks for a link to copper that reaches no pad, unless that is a lone fill. */
+function ourCount(board: BoardFile): number {
+  const isLoneFill = (items: string[]) => items.length === 1 && items[0]!.startsWith("zone:");
+  return [...connectivity(board).islands.values()].reduce(
+    (sum, islands) => sum + Math.max(0, islands.filter(({ items }) => !isLoneFill(items)).length - 1),
+    0,
+  );
 }
 
 test.each(demoBoards().map((file) => [basename(file), file]))(
-  "%s: the same islands, links and loose ends",
+  "%s, whole and without a tenth of its tracks",
   (_, file) => {
-    const board = new BoardFile(file, readFileSync(file, "utf8"));
-    const { islands, unrouted, dangling } = connectivity(board);
-    let compared = 0;
-    for (const [net, items] of itemsByNet(board)) {
-      const corners = items.reduce((sum, item) => sum + (item.kind === "fill" ? item.poly.length : 1), 0);
-      if (items.length * corners > 3e6) continue;
-      compared++;
-      const found = islands.get(net)!;
-      const loose = dangling.filter((end) => end.net === net).map(({ item, at }) => `${item} ${at}`);
-      expect({ islands: found.map(({ items }) => items.join(" ")).sort(), loose }).toEqual(plain(items));
+    const whole = new BoardFile(file, readFileSync(file, "utf8"));
+    const edit = new TextEdit(whole.text);
+    for (const [i, { node }] of copperItems(whole).entries()) if (i % 10 === 3) edit.remove(node);
+    const boards = [whole, new BoardFile(file, edit.apply())];
+    const counts = kicadCounts(boards);
+    expect(boards.map(ourCount)).toEqual(counts);
 
-      const pads = new Map<string, NetItem[]>();
-      for (const item of items) if (item.kind === "pad") pads.set(item.id, [...(pads.get(item.id) ?? []), item]);
-      // Pads of one name can't be told apart by their island.
-      if ([...pads.values()].some((same) => same.length > 1) || pads.size > 150) continue;
-      const places = found.map((island) => ({
-        pads: island.pads.flatMap((id) =>
-          pads.get(id)!.map((item) => ({ id, at: item.kind === "pad" ? item.at : [] })),
-        ),
-      }));
-      const links = unrouted.filter((link) => link.net === net).map(({ a, b, length }) => `${a} ${b} ${length}`);
-      expect(links).toEqual(plainLinks(places));
-    }
-    expect(compared).toBeGreaterThanOrEqual(islands.size / 2);
+    const nets = whole.netNames();
+    const step = { nets, refs: [] } as unknown as RouteStepSpec;
+    if (counts[0] === 0) expect(connections(whole, step, planes(whole, nets))).toEqual([]);
   },
 );
+
+test("overlapping copper, grazing copper, and vias without rings", () => {
+  const net = kicadMajor() < 10 ? "(net 1)" : '(net "A")';
+  const track = (from: string, to: string, layer = "F.Cu") =>
+    `(segment (start ${from}) (end ${to}) (width 0.2) (layer "${layer}") ${net})`;
+  const via = (more = "") => `(via (at 10 10) (size 1) (drill 0.3) (layers "F.Cu" "B.Cu") ${more} ${net})`;
+  const ringless = via("(remove_unused_layers yes) (keep_end_layers yes)");
+  const plate = `(gr_rect (start 9 9) (end 11 11) (stroke (width 0) (type solid)) (fill yes) (layer "F.Cu") ${net})`;
+  const cases: [missing: number, ...items: string[]][] = [
+    [0, track("0 10", "20 10"), track("10 0", "10 20")],
+    [0, track("0 10", "20 10"), track("0 10.199", "20 10.199")],
+    [1, track("0 10", "20 10"), track("0 10.2", "20 10.2")],
+    [0, via(), track("10.5 10", "20 10", "In1.Cu")],
+    [1, ringless, track("10.5 10", "20 10", "In1.Cu")],
+    [0, ringless, track("10.2 10", "20 10", "In1.Cu")],
+    [0, ringless, track("10.5 10", "20 10")],
+    [0, plate, track("0 10", "9.5 10"), track("10.5 10", "20 10")],
+  ];
+  const empty = emptyBoard(4, ["A"]).trimEnd().slice(0, -1);
+  const boards = cases.map(([, ...items]) => new BoardFile("case.kicad_pcb", `${empty}${items.join("\n")})`));
+  const missing = cases.map(([count]) => count);
+  expect({ kicad: kicadCounts(boards), ours: boards.map(ourCount) }).toEqual({ kicad: missing, ours: missing });
+});

@@ -22,17 +22,17 @@ test.each([
     { islands: ["J1.1", "J2.1", "J10.1"], missing: ["J1.1 J2.1 10", "J2.1 J10.1 10"], loose: [] },
   ],
   [
-    "pads don't join by overlapping",
+    "pads join by overlapping",
     [pad("J1", "0 0"), pad("J2", "0.5 0")],
-    { islands: ["J1.1", "J2.1"], missing: ["J1.1 J2.1 0.5"], loose: [] },
+    { islands: ["J1.1 J2.1"], missing: [], loose: [] },
   ],
   [
-    "a fill joins the pads in it, two overlapping fills join nothing",
+    "a fill joins the pads in it, and a fill that overlaps it",
     [
       ...[pad("J1", "1 1"), pad("J2", "3 1"), pad("J3", "9 1")],
       ...[filled("A", "F.Cu", "", 0, 0, 5, 2), filled("A", "F.Cu", "left", 4, 0, 10, 2)],
     ],
-    { islands: ["J1.1 J2.1 zone:@F.Cu#0", "J3.1 zone:left@F.Cu#0"], missing: ["J2.1 J3.1 6"], loose: [] },
+    { islands: ["J1.1 J2.1 J3.1 zone:@F.Cu#0 zone:left@F.Cu#0"], missing: [], loose: [] },
   ],
   [
     "a fill also joins a pad that only its spokes reach",
@@ -40,10 +40,10 @@ test.each([
     { islands: ["J1.1 zone:x@F.Cu#0"], missing: [], loose: [] },
   ],
   [
-    "crossing tracks stay apart, and all their ends are loose",
+    "crossing tracks join, though all their ends are loose",
     [track("B", "0 9", "1 9"), track("A", "0 0", "2 2"), track("A", "0 2", "2 0")],
     {
-      islands: ["segment2", "segment3"],
+      islands: ["segment2 segment3"],
       missing: [],
       loose: ["segment2 0,0", "segment2 2,2", "segment3 0,2", "segment3 2,0"],
     },

@@ -11,15 +11,13 @@ import {
 } from "@gavrovesk/kicad/route";
 import { type RouteStepResult, type RouteStepSpec, routeStep } from "@gavrovesk/kicad/steproute";
 
-interface JobBoard {
+interface JobBoard extends Omit<ClearanceRules, "clearance"> {
   /** How messages name the board. */
   file: string;
   /** What each net of the board keeps, in mm. Rules are functions and can't cross into a thread. */
   clearances: ReadonlyMap<string, number>;
   /** What copper without a net keeps, and a net that the table lacks. */
   clearance: number;
-  edge: number;
-  holeToHole?: number;
 }
 
 /** One connection, or a whole step of the routing plan. */
@@ -43,8 +41,9 @@ export function searchBoard(job: ConnectJob, text: string): ConnectReply {
   }
 }
 
-const rulesOf = ({ clearances, clearance, edge, holeToHole }: ConnectJob): ClearanceRules => ({
+const rulesOf = ({ clearances, clearance, edge, holeToHole, hole }: ConnectJob): ClearanceRules => ({
   clearance: (net) => (net === null ? undefined : clearances.get(net)) ?? clearance,
   edge,
   ...(holeToHole !== undefined && { holeToHole }),
+  ...(hole !== undefined && { hole }),
 });

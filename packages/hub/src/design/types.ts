@@ -83,6 +83,8 @@ export interface PcbEditInput extends EditBase, Partial<Omit<KicadHolds, "openIn
   /** False: try in memory, write nothing. */
   apply: boolean;
   netlist: Netlist | null;
+  /** Each net's classes as KiCad resolves them; without them only the project's plain assignments count. */
+  kicadClasses?: ReadonlyMap<string, readonly string[]> | null;
   /** The design's findings before, when the caller has them. */
   before: readonly Finding[] | null;
   /** The product's own KiCad settings. */

@@ -119,7 +119,7 @@ export async function editPcb(
     pipelines.pcbGate(await layoutRecord(hub, projectId), raw, {
       mode: threadId === null ? "direct" : requireThread(hub, threadId).mode,
       apply,
-      writable: await writable(hub, projectId),
+      unwritable: await unwritable(hub, projectId),
     });
   const refusal = await gate();
   if (refusal !== null) return refused(refusal);
@@ -147,10 +147,13 @@ export async function editPcb(
   return hub.exclusive(projectId, step, "a board edit");
 }
 
-/** Whether the board's format is one that can be written; taken for granted when that can't be told. */
-export async function writable(hub: Hub, projectId: string): Promise<boolean> {
-  const read = async () => (await hub.walk().walkFacts(projectId)).writable;
-  return read().catch(() => true);
+/** The sentence that refuses to write a board of this format; null when it can be written, or when that can't be told. */
+export async function unwritable(hub: Hub, projectId: string): Promise<string | null> {
+  const read = async () => {
+    const { writable, kicad } = await hub.walk().walkFacts(projectId);
+    return writable ? null : pipelines.formatRefusal(Number(kicad));
+  };
+  return read().catch(() => null);
 }
 
 /** The step itself, for a caller that holds the project's section; `gate` answers a refusal or null. */
@@ -240,7 +243,7 @@ export async function pcbStep(
 export async function boardInput(
   hub: Hub,
   projectId: string,
-  { root, design, cli, netlist, checks }: LayoutFacts,
+  { root, design, cli, netlist, checks, kicadClasses }: LayoutFacts,
 ): Promise<Omit<PcbEditInput, "ops" | "apply">> {
   const own = needKicad(hub);
   const index = await libraryIndex(hub);
@@ -250,6 +253,7 @@ export async function boardInput(
     cli: cli ?? own,
     layout: await layoutRecord(hub, projectId),
     netlist,
+    kicadClasses,
     // after a check that did not run, everything would seem new
     before: checks && drcProblems(checks).length === 0 ? checks.findings : null,
     configHome: join(hub.opts.dataDir ?? hub.privateDir, "kicad-config"),

@@ -7,4 +7,4 @@ export { drawRouteStep, editPcb, newFaults, stepsOnBoard } from "../design/pcbed
 export { PLACING, parsePcbOps } from "../design/pcbops.js";
 export { connectionChanges, editSchematic, netlistOf, partChanges } from "../design/schedit.js";
 export { findFootprint, swapPart } from "../design/swap.js";
-export { NEWER_PCB, pcbGate } from "../layout/gate.js";
+export { formatRefusal, pcbGate } from "../layout/gate.js";

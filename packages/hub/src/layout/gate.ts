@@ -56,13 +56,19 @@ export const PLAN_PCB =
 export const NEWER_PCB =
   "Not done: the board is in a format newer than KiCad 10’s; pcb_edit writes KiCad 9 and 10 boards. Reads and checks work.";
 
+export const OLDER_PCB =
+  "Not done: the board is in a format older than KiCad 9’s; pcb_edit writes KiCad 9 and 10 boards. Open it in KiCad 9 or later and save it once. Reads and checks work.";
+
+/** Why a board from that major version of KiCad is not written. */
+export const formatRefusal = (major: number): string => (major < 9 ? OLDER_PCB : NEWER_PCB);
+
 export interface GateContext {
   /** "direct" outside a chat. */
   mode: ThreadMode;
   /** Whether the call writes. */
   apply: boolean;
-  /** Whether the board's format can be written. */
-  writable: boolean;
+  /** The sentence for a board whose format can't be written. */
+  unwritable: string | null;
 }
 
 /** An operation as the agent sent it. */
@@ -81,7 +87,7 @@ export function pcbGate(layout: LayoutRecord, asked: readonly unknown[], context
   if (fixed !== null) return fixed;
   if (names.filter((name) => WHOLE.includes(name)).length > 1)
     return "Not done: at most one of place_block, replicate, route_step and replicate_copper per call. Vesk never places or routes a whole board in one go.";
-  if (context.apply && !context.writable && names.some(writesBoard)) return NEWER_PCB;
+  if (context.apply && context.unwritable !== null && names.some(writesBoard)) return context.unwritable;
   return leavesSide(layout, ops) ?? lacksStep(layout, ops);
 }
 

@@ -105,7 +105,7 @@ export function stepSpec(
       cost: COST,
       ...(pairs.length > 0 && { pairs }),
     },
-    rules: { clearance: (net) => settings.geometry(net).clearance, edge: settings.edge },
+    rules: { clearance: (net) => settings.geometry(net).clearance, edge: settings.edge, hole: settings.hole },
   };
 }
 

@@ -463,7 +463,7 @@ export function fitsFor(board: BoardFile, ref: string, options: FitOptions): Fit
   const flipped = side !== part.side;
 
   const standing = obstacles(board, skip);
-  const isOwn = ({ label }: Obstacle) => label.startsWith(`${ref} pad `) || label.startsWith(`${ref} hole `);
+  const isOwn = ({ label }: Obstacle) => ["pad", "hole", "copper"].some((what) => label.startsWith(`${ref} ${what} `));
   const padHoles = standing.list.filter((one) => one.kind === "hole" && !isOwn(one) && !one.label.startsWith("via "));
   const blockers: Blocker[] = [
     ...others.filter((other) => other.side === side).map(({ box }) => ({ box, gap: FIT_GAP })),

@@ -259,6 +259,13 @@ export class Walk {
     return classes;
   }
 
+  /** The same for a design's board as it is, without waiting for KiCad's checks. */
+  async classesOf(root: string, { pro, pcb }: Design): Promise<Classes> {
+    if (pcb === null) return null;
+    const [look, project] = await Promise.all([(await this.#boardText(root, pcb)).look(), readProject(root, pro)]);
+    return this.classesFor(root, pcb, look, typeof project === "object" ? JSON.stringify(project) : "");
+  }
+
   netlistFor(cli: string, root: string, sch: string): Promise<Netlist> {
     if (cli === this.#deps.cli()) return this.#deps.netlist(root, sch);
     let cache = this.#netlists.get(cli);

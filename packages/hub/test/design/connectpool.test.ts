@@ -49,6 +49,7 @@ function settings() {
       pair: net?.startsWith("USB") ? { width: 0.2, gap: 0.15 } : null,
     }),
     edge: 0.3,
+    hole: 0.25,
     minWidth: 0.1,
   };
 }

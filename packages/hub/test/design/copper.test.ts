@@ -30,6 +30,7 @@ const nets = new Map<string | null, Partial<NetGeometry>>([
 const settings: CopperSettings = {
   geometry: (net) => ({ ...plain, ...nets.get(net) }),
   edge: 0.3,
+  hole: 0.25,
   minWidth: 0.1,
 };
 

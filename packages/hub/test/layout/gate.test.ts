@@ -1,5 +1,13 @@
 import { groupNets, overlap, stepFor, zoneFit } from "@gavrovesk/hub/layout/copperfit";
-import { type GateContext, NEWER_PCB, PCB_OPS, PLAN_PCB, pcbGate } from "@gavrovesk/hub/layout/gate";
+import {
+  formatRefusal,
+  type GateContext,
+  NEWER_PCB,
+  OLDER_PCB,
+  PCB_OPS,
+  PLAN_PCB,
+  pcbGate,
+} from "@gavrovesk/hub/layout/gate";
 import { emptyLayout, type LayoutRecord, type RoutingStep } from "@gavrovesk/hub/layout/model";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { expect, test } from "vitest";
@@ -25,7 +33,7 @@ const plan = {
   ],
 } as unknown as LayoutRecord;
 
-const direct = { mode: "direct", apply: true, writable: true } as const;
+const direct = { mode: "direct", apply: true, unwritable: null } as const;
 
 test.each([
   [[], { mode: "plan" }, "Not done: no operations."],
@@ -43,9 +51,10 @@ test.each([
     "Not done: J3 is fixed for fit; the person placed it, and it stays where it is.",
   ],
   [[{ op: "route_step" }, { op: "route_step" }], {}, /^Not done: at most one of place_block/],
-  [[{ op: "netclasses" }, { op: "move", ref: "U1" }], { writable: false }, NEWER_PCB],
-  [[{ op: "netclasses" }], { writable: false }, null],
-  [[{ op: "move", ref: "U1" }], { writable: false, apply: false }, null],
+  [[{ op: "netclasses" }, { op: "move", ref: "U1" }], { unwritable: formatRefusal(11) }, NEWER_PCB],
+  [[{ op: "move", ref: "U1" }], { unwritable: formatRefusal(8) }, OLDER_PCB],
+  [[{ op: "netclasses" }], { unwritable: NEWER_PCB }, null],
+  [[{ op: "move", ref: "U1" }], { unwritable: NEWER_PCB, apply: false }, null],
   [
     [{ op: "place", ref: "U1", side: "back" }],
     {},

@@ -68,6 +68,7 @@ export interface PlaceFootprintInput {
 export interface FootprintFlags {
   dnp?: boolean;
   excludeFromBom?: boolean;
+  boardOnly?: boolean;
 }
 
 /** What a replaced footprint hands on: lists of the board, and the board's text that they lie in. */
@@ -255,7 +256,7 @@ export function placeFootprint(input: PlaceFootprintInput): KicadExpr {
         settings.push(item);
     }
   }
-  if (!settings.some((item) => item.name === "attr") && (input.flags?.dnp || input.flags?.excludeFromBom)) {
+  if (!settings.some((item) => item.name === "attr") && input.flags && Object.values(input.flags).includes(true)) {
     const after = ["private_layers", "net_tie_pad_groups", "duplicate_pad_numbers_are_jumpers"];
     const place = settings.findIndex((item) => after.includes(item.name));
     settings.splice(place < 0 ? settings.length : place, 0, withFlags(L("attr"), input.flags));
@@ -475,6 +476,7 @@ export function withFlags(attr: KicadExpr, flags: FootprintFlags): KicadExpr {
   for (const [word, on] of [
     ["dnp", flags.dnp],
     ["exclude_from_bom", flags.excludeFromBom],
+    ["board_only", flags.boardOnly],
   ] as const) {
     if (on === true) words.add(word);
     else if (on === false) words.delete(word);

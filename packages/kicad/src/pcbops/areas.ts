@@ -213,6 +213,8 @@ export function mountingHole(run: Run, op: MountingHoleOp): void {
     reference: ref,
     value: (written === undefined ? footprint.split(":")[1] : atomText({ atom: written })) ?? "",
     padNets: new Map(),
+    // no symbol stands for it, and KiCad's parity check must not ask for one
+    flags: { boardOnly: true },
     uuidGen: run.uuid,
     layers: board.layers,
     kicad: board.syntax,

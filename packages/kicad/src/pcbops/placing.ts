@@ -8,6 +8,7 @@ import { EditError } from "../errors.js";
 import { type FootprintPlacement, moveFootprint, turnFootprint } from "../footprint.js";
 import { toForm } from "../format.js";
 import { itemLayer } from "../geometry.js";
+import { edgeFootprint } from "../outline.js";
 import { outlineForms, outlineWidth } from "./forms.js";
 import { drawingKey } from "./order.js";
 import { add, boardNow, commit, counted, footprintOf, putBack, type Run, takeOff } from "./run.js";
@@ -98,6 +99,12 @@ const OUTLINE = /^gr_(?:line|arc|circle|rect|poly|curve)$/;
 export function outline(run: Run, op: OutlineOp): void {
   const forms = outlineForms(op, op.width ?? outlineWidth(run.project), run.uuid);
   const board = boardNow(run);
+  const holder = edgeFootprint(board)?.ref;
+  if (holder !== undefined)
+    throw new EditError(
+      `outline: the edge around the parts is drawn in the footprint ${holder}, and a second one would make the circuit ` +
+        "a hole in a frame. The person changes or removes that edge in KiCad.",
+    );
   const old = board.root.items.filter(
     (item): item is CstList =>
       item.kind === "list" && OUTLINE.test(item.name) && board.layer(itemLayer(item)) === "Edge.Cuts",
@@ -106,6 +113,8 @@ export function outline(run: Run, op: OutlineOp): void {
   takeOff(edit, board, old);
   commit(run, edit);
   for (const form of forms) add(run, "drawing", drawingKey(form, board.syntax), form);
+  // zones keep their distance from the edge
+  run.copper = true;
 
   const rounded = op.shape === "rounded";
   const shape = op.polygon

@@ -4,15 +4,16 @@
 import type { Point } from "@gavrovesk/protocol/point";
 import { type BoardFile, type CopperShape, copperLayers, shapeDistance } from "../board.js";
 import { type Box, boardOutline, boxOf, ruleAreas } from "../geometry.js";
-import { EVERY_LAYER, SpatialIndex } from "../spatial.js";
+import { boxesMeet, EVERY_LAYER, SpatialIndex } from "../spatial.js";
 import { once } from "../util.js";
 import { arcPoints, type CopperItem, copperItems } from "./copper.js";
-import { boxOfShape, disc, grow, segmentShape, stroke } from "./distance.js";
+import { boxOfShape, disc, grow, segmentShape, shapeGap, stroke } from "./distance.js";
+import { copperDrawings } from "./drawings.js";
 import { copperOn, padsOf } from "./pads.js";
 import { fmt, round3 } from "./points.js";
 
 export interface Obstacle {
-  kind: "pad" | "hole" | "via" | "track" | "keepout" | "edge";
+  kind: "pad" | "hole" | "via" | "track" | "drawing" | "keepout" | "edge";
   /** Null for keepouts, edges, unplated holes and copper without a net. */
   net: string | null;
   /** How messages name it. */
@@ -23,6 +24,12 @@ export interface Obstacle {
   blocks: { tracks: boolean; vias: boolean };
   /** The smaller size of an SMD pad; null for everything else. */
   smd: number | null;
+  /** What a pad asks for itself, where that is more than the nets do. */
+  margin?: number;
+  /** A hole without plating, which has rules of its own. */
+  unplated?: "hole" | "slot";
+  /** The nets of the pads that a footprint's drawing touches: it is their net tie, or their antenna. */
+  joins?: readonly string[];
 }
 
 /** The distances that copper keeps, in mm. */
@@ -33,6 +40,8 @@ export interface ClearanceRules {
   edge: number;
   /** Between the walls of two drilled holes; `HOLE_TO_HOLE` when absent. */
   holeToHole?: number;
+  /** From copper to an unplated hole, where that is more than the net's clearance. */
+  hole?: number;
 }
 
 export interface NewSegment {
@@ -80,6 +89,7 @@ export class Obstacles {
   readonly index = new SpatialIndex<Obstacle>();
   readonly #own: Obstacle[] = [];
   readonly #nets = new Set<string | null>();
+  #margin = 0;
   readonly #largest = new WeakMap<ClearanceRules, { nets: number; clearance: number }>();
 
   constructor(private readonly under?: Obstacles) {}
@@ -93,6 +103,7 @@ export class Obstacles {
   add(obstacle: Obstacle, layers: Iterable<string>): void {
     this.#own.push(obstacle);
     this.#nets.add(obstacle.net);
+    this.#margin = Math.max(this.#margin, obstacle.margin ?? 0);
     this.index.add(obstacle, obstacle.box, layers);
   }
 
@@ -110,13 +121,19 @@ export class Obstacles {
       known = { nets: this.#nets.size, clearance };
       this.#largest.set(rules, known);
     }
-    return Math.max(known.clearance, this.under?.largestClearance(rules) ?? 0);
+    return Math.max(known.clearance, this.#margin, this.under?.largestClearance(rules) ?? 0);
   }
 }
 
 /** The largest distance that copper of a net may have to keep from one of the obstacles. */
 export const largestNeed = (net: string, obstacles: Obstacles, rules: ClearanceRules): number =>
-  Math.max(rules.edge, rules.holeToHole ?? HOLE_TO_HOLE, rules.clearance(net), obstacles.largestClearance(rules));
+  Math.max(
+    rules.edge,
+    rules.hole ?? 0,
+    rules.holeToHole ?? HOLE_TO_HOLE,
+    rules.clearance(net),
+    obstacles.largestClearance(rules),
+  );
 
 // Reading them
 
@@ -144,12 +161,12 @@ export interface Placed {
 
 const ALL = [EVERY_LAYER];
 const BOTH = { tracks: true, vias: true };
-const TRACKS = { tracks: true, vias: false };
 const VIAS = { tracks: false, vias: true };
 
 const standing = once((board: BoardFile): Placed[] => [
   ...padObstacles(board),
   ...copperItems(board).flatMap(itemObstacles),
+  ...drawingObstacles(board),
   ...keepoutObstacles(board),
   ...boardOutline(board).chords.map(({ a, b }) => {
     const shape = stroke(a, b, 0);
@@ -161,20 +178,42 @@ const standing = once((board: BoardFile): Placed[] => [
 function padObstacles(board: BoardFile): Placed[] {
   const copper = copperLayers(board.layers.copper);
   const placed: Placed[] = [];
-  for (const { ref, number, type, net, at, shape, box, layers, narrow, drill } of padsOf(board)) {
+  for (const { ref, number, type, net, at, shape, box, layers, narrow, hole: drilled, margin } of padsOf(board)) {
+    const bore = type === "np_thru_hole" ? drilled?.parts[0] : undefined;
+    const asks = { ...(margin > 0 && { margin }) };
+    const unplated = bore && { unplated: bore.pts.length > 1 ? ("slot" as const) : ("hole" as const) };
+    // Most unplated pads are no larger than their hole, and stand for it on their layers.
+    const isBore = bore !== undefined && narrow <= 2 * bore.radius;
     if (layers.length > 0) {
       const smd = type === "smd" ? narrow : null;
-      const label = `${ref} pad ${number}`;
-      placed.push({ obstacle: { kind: "pad", net, label, at, shape, box, blocks: BOTH, smd }, layers });
+      const pad: Obstacle = { kind: "pad", net, label: `${ref} pad ${number}`, at, shape, box, blocks: BOTH, smd };
+      placed.push({ obstacle: { ...pad, ...asks, ...(isBore && unplated) }, layers });
     }
-    if (drill <= 0) continue;
-    const through = hole(type === "np_thru_hole" ? null : net, `${ref} hole ${number}`, at, drill);
+    if (!drilled) continue;
+    const through = hole(bore ? null : net, `${ref} hole ${number}`, at, drilled);
     placed.push(through);
-    // Where an unplated pad has no copper, nothing else keeps tracks off its hole.
-    const bare = type === "np_thru_hole" ? copper.filter((layer) => !layers.includes(layer)) : [];
-    if (bare.length > 0) placed.push({ obstacle: { ...through.obstacle, kind: "pad", blocks: TRACKS }, layers: bare });
+    // Elsewhere nothing else keeps copper off an unplated hole.
+    const bare = bore ? copper.filter((layer) => !(isBore && layers.includes(layer))) : [];
+    if (bare.length > 0)
+      placed.push({ obstacle: { ...through.obstacle, kind: "pad", blocks: BOTH, ...asks, ...unplated }, layers: bare });
   }
   return placed;
+}
+
+function drawingObstacles(board: BoardFile): Placed[] {
+  return copperDrawings(board).map(({ ref, kind, net, layer, shape, box }) => {
+    const at = shape.parts[0]!.pts[0]!;
+    const touched = (ref === null ? [] : padsOf(board)).filter(
+      (pad) =>
+        pad.ref === ref && pad.layers.includes(layer) && boxesMeet(pad.box, box) && shapeGap(pad.shape, shape) === 0,
+    );
+    const label = `${ref === null ? "" : `${ref} `}copper ${kind} on ${layer} at ${fmt(at)}`;
+    const joins = touched.flatMap((pad) => pad.net ?? []);
+    return {
+      obstacle: { kind: "drawing", net, label, at, shape, box, blocks: BOTH, smd: null, joins },
+      layers: [layer],
+    };
+  });
 }
 
 function itemObstacles({ kind, uuid, net, layers, points, width, drill }: CopperItem): Placed[] {
@@ -200,7 +239,7 @@ export function viaObstacles(
   const label = `${name} at ${write(at)}`;
   const via: Obstacle = { kind: "via", net, label, at, shape, box: boxOfShape(shape), blocks: BOTH, smd: null };
   const copper = { obstacle: via, layers };
-  return drill > 0 ? [copper, hole(net, `${name} hole at ${write(at)}`, at, drill)] : [copper];
+  return drill > 0 ? [copper, hole(net, `${name} hole at ${write(at)}`, at, disc(at, drill / 2))] : [copper];
 }
 
 /** The straight pieces of a track; `name` begins the labels. */
@@ -221,8 +260,7 @@ export function trackObstacles(
   });
 }
 
-function hole(net: string | null, label: string, at: Point, drill: number): Placed {
-  const shape = disc(at, drill / 2);
+function hole(net: string | null, label: string, at: Point, shape: CopperShape): Placed {
   return {
     obstacle: { kind: "hole", net, label, at, shape, box: boxOfShape(shape), blocks: VIAS, smd: null },
     layers: ALL,
@@ -249,15 +287,21 @@ function keepoutObstacles(board: BoardFile): Placed[] {
 // Checking new copper
 
 /** Whether an obstacle is a net's own copper; its holes are not. */
-export const ownCopper = (net: string, { kind, net: other }: Obstacle): boolean =>
-  other === net && (kind === "pad" || kind === "track" || kind === "via");
+export const ownCopper = (net: string, { kind, net: other, joins }: Obstacle): boolean =>
+  (other === net && kind !== "hole") || joins?.includes(net) === true;
 
 /** The distance that copper of a net needs from an obstacle. */
-export function needFrom(net: string, { kind, net: other }: Obstacle, rules: ClearanceRules): number {
+export function needFrom(
+  net: string,
+  { kind, net: other, margin = 0, unplated }: Obstacle,
+  rules: ClearanceRules,
+): number {
   if (kind === "edge") return rules.edge;
   if (kind === "keepout") return 0;
   if (kind === "hole") return rules.holeToHole ?? HOLE_TO_HOLE;
-  return Math.max(rules.clearance(net), rules.clearance(other));
+  // KiCad takes the wall of an unplated slot for an edge of the board
+  const bore = unplated ? Math.max(rules.hole ?? 0, unplated === "slot" ? rules.edge : 0) : 0;
+  return Math.max(rules.clearance(net), rules.clearance(other), margin, bore);
 }
 
 interface Breach {

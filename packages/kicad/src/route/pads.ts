@@ -8,12 +8,13 @@ import {
   expandLayers,
   type FootprintInfo,
   padShape,
+  placeShape,
 } from "../board.js";
-import { atomsOf, child, childrenOf, glance } from "../cst.js";
+import { atomsOf, type CstList, child, childrenOf, firstOf, glance } from "../cst.js";
 import { EditError } from "../errors.js";
 import type { Box } from "../geometry.js";
-import { once } from "../util.js";
-import { boxOfShape } from "./distance.js";
+import { numberOf, once } from "../util.js";
+import { boxOfShape, disc, stroke } from "./distance.js";
 
 export interface BoardPad {
   /** The footprint's reference. */
@@ -34,6 +35,12 @@ export interface BoardPad {
   narrow: number;
   /** The first size of its hole; 0 without one. */
   drill: number;
+  /** Its hole, which is a stroke for a slot; null without one. */
+  hole: CopperShape | null;
+  /** The layers on which it has a ring only when something is joined there. */
+  ringless: string[];
+  /** Its own clearance or the margin of its mask opening, whichever is larger; 0 when it has neither. */
+  margin: number;
 }
 
 /** A pad as tracks end on it. */
@@ -59,11 +66,17 @@ const padsByRef = once((board: BoardFile) => {
 });
 
 function readPads(board: BoardFile, footprint: FootprintInfo): BoardPad[] {
-  const lists = childrenOf(glance(footprint.node), "pad");
+  const node = glance(footprint.node);
+  const lists = childrenOf(node, "pad");
   return footprint.pads.map((pad, index) => {
     const list = lists[index]!;
     const shape = padShape(footprint, list);
-    const drill = atomsOf(child(list, "drill")).find((atom) => /^[\d.]+$/.test(atom));
+    const [drill = 0, across = drill] = atomsOf(child(list, "drill")).flatMap((atom) =>
+      /^[\d.]+$/.test(atom) ? Number(atom) || 0 : [],
+    );
+    const layers = copperOn(board, pad.layers);
+    const own = (name: string) => numberOf(firstOf(list, name) ?? firstOf(node, name));
+    const isMasked = pad.layers.some((layer) => layer.endsWith(".Mask"));
     return {
       ref: footprint.reference,
       number: pad.number,
@@ -73,11 +86,28 @@ function readPads(board: BoardFile, footprint: FootprintInfo): BoardPad[] {
       at: pad.at,
       shape,
       box: boxOfShape(shape),
-      layers: copperOn(board, pad.layers),
+      layers,
       narrow: Math.min(...pad.size),
-      drill: Number(drill ?? 0) || 0,
+      drill,
+      hole: drill > 0 ? placeShape(oval(drill, across), pad.at, pad.angle) : null,
+      ringless: drill > 0 ? ringlessOn(list, layers) : [],
+      margin: Math.max(0, own("clearance"), isMasked ? own("solder_mask_margin") : 0),
     };
   });
+}
+
+function oval(width: number, height: number): CopperShape {
+  if (width === height) return disc([0, 0], width / 2);
+  const narrow = Math.min(width, height);
+  const [x, y] = [(width - narrow) / 2, (height - narrow) / 2];
+  return stroke([-x, -y], [x, y], narrow);
+}
+
+/** Those of a pad's or via's layers from which KiCad removes an unused ring. */
+export function ringlessOn(item: CstList, layers: readonly string[]): string[] {
+  const isOn = (name: string) => child(item, name) !== undefined && firstOf(item, name) !== "no";
+  if (!isOn("remove_unused_layers")) return [];
+  return isOn("keep_end_layers") ? layers.slice(1, -1) : [...layers];
 }
 
 /** The board's copper layers among some layers, wildcards written out. */

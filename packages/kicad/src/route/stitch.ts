@@ -4,6 +4,7 @@ import { distance, type Point } from "@gavrovesk/protocol/point";
 import type { BoardFile } from "../board.js";
 import { EditError } from "../errors.js";
 import { boardOutline, boxOf, pointInPolygon } from "../geometry.js";
+import { edgeFootprint } from "../outline.js";
 import { copperItems } from "./copper.js";
 import { type ClearanceHit, type ClearanceRules, clearanceHits, type Obstacles } from "./obstacles.js";
 import { netText, padByName } from "./pads.js";
@@ -129,9 +130,13 @@ function place(
 /** Outline drawings whose ends are this close meet. */
 const JOINED = 1e-4;
 
-/** The board's own outline as one polygon; null when it is open, or in pieces as with a cut-out. */
+/**
+ * The board's own outline as one polygon, or that which a footprint draws in its place; null when it is open, or in pieces
+ * as with a cut-out.
+ */
 export function outlinePolygon(board: BoardFile): Point[] | null {
   const chords = boardOutline(board, []).chords.map(({ a, b }) => [a, b] as const);
+  if (chords.length === 0) return edgeFootprint(board)?.ring ?? null;
   if (chords.length < 3) return null;
   const ring: Point[] = [...chords.shift()!];
   while (chords.length > 0) {

@@ -2,7 +2,7 @@
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { Point } from "@gavrovesk/protocol/point";
 import { type BoardFile, copperLayers } from "../board.js";
-import { connectivity, fillName, itemsByNet, touch, type UnroutedLink } from "../connectivity.js";
+import { connectivity, fillName, itemsByNet, linksAmong, touch, type UnroutedLink } from "../connectivity.js";
 import { padByName } from "../route/pads.js";
 import { zones } from "../zones.js";
 import type { ConnectionEnd, RouteStepSpec, StepConnection } from "./types.js";
@@ -46,15 +46,17 @@ export function connections(board: BoardFile, spec: RouteStepSpec, planes: Plane
   const isPlane = planeTest(board);
   const open: StepConnection[] = [];
   for (const net of spec.nets) {
-    if (!planes.has(net)) {
-      for (const link of report.unrouted) {
-        if (link.net !== net || !takes(spec, link)) continue;
-        const [a, b] = [endAt(board, link.a, link.from), endAt(board, link.b, link.to)];
-        open.push({ net, a, b, length: link.length });
-      }
-      continue;
+    const islands = report.islands.get(net) ?? [];
+    // A plane can lie in pieces, which no drop joins.
+    const isSplit = islands.filter(({ items, pads }) => pads.length > 0 && items.some(isPlane)).length > 1;
+    const ofPlane = () => (isSplit ? linksAmong(board, net, ({ id }) => isPlane(id)) : []);
+    for (const link of planes.has(net) ? ofPlane() : report.unrouted) {
+      if (link.net !== net || !takes(spec, link)) continue;
+      const [a, b] = [endAt(board, link.a, link.from), endAt(board, link.b, link.to)];
+      open.push({ net, a, b, length: link.length });
     }
-    for (const { items, pads } of report.islands.get(net) ?? []) {
+    if (!planes.has(net)) continue;
+    for (const { items, pads } of islands) {
       if (items.some(isPlane)) continue;
       const pad = pads.filter((pad) => serves(spec, pad)).sort(naturalOrder)[0];
       if (pad !== undefined) open.push({ net, a: endAt(board, pad, offPlane(board, net, pad)), length: 0 });

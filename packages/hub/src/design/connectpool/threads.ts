@@ -53,13 +53,12 @@ export function routeOffLoop(
 
 /** The rules as a table: no function crosses into a thread. */
 function jobBoard(board: BoardFile, rules: ClearanceRules) {
-  const { edge, holeToHole } = rules;
+  const { clearance: _, ...distances } = rules;
   return {
     file: board.file,
     clearances: new Map(board.netNames().map((net) => [net, rules.clearance(net)])),
     clearance: rules.clearance(null),
-    edge,
-    ...(holeToHole !== undefined && { holeToHole }),
+    ...distances,
   };
 }
 

@@ -40,6 +40,7 @@ export interface CopperStep {
 export const rulesOf = (settings: CopperSettings): ClearanceRules => ({
   clearance: (net) => (net === null ? 0 : settings.geometry(net).clearance),
   edge: settings.edge,
+  hole: settings.hole,
 });
 
 /** Makes changes of the board's items. */

@@ -24,6 +24,8 @@ export interface CopperSettings {
   geometry(net: string | null): NetGeometry;
   /** From copper to the board's edge. */
   edge: number;
+  /** From copper to a hole. */
+  hole: number;
   /** The board's narrowest track. */
   minWidth: number;
 }

@@ -125,7 +125,7 @@ export async function carryOut(job: EditJob, start: Start, hub: HubCalls, signal
   const ops = job.ops as readonly Named[];
   settleNets(job, edited, ops);
 
-  const settings = copperSettings(layout, edited.project);
+  const settings = copperSettings(layout, edited.project, job.kicadClasses);
   const run = new Operations(job, edited, hub, settings, signal);
   for (const op of ops) {
     try {

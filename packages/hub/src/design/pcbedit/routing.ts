@@ -37,13 +37,13 @@ export async function drawStep(job: RouteJob, hub: HubCalls, signal: AbortSignal
 }
 
 async function draw(
-  { call, layout }: RouteJob,
+  { call, layout, kicadClasses }: RouteJob,
   board: BoardFile,
   project: string | null,
   signal: AbortSignal,
 ): Promise<DrawnStep> {
   const step = stepOf(call, layout, board);
-  const { spec, rules } = stepSpec(step, layout, copperSettings(layout, project), board);
+  const { spec, rules } = stepSpec(step, layout, copperSettings(layout, project, kicadClasses), board);
   const result = await routeOffLoop(board, spec, rules, undefined, signal).catch((error: Error) =>
     refuse(`Not done: ${error.message}`),
   );

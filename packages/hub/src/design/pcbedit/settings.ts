@@ -2,20 +2,35 @@
 
 import type { LayoutRecord } from "../../layout/model.js";
 import { parse } from "../../layout/netclasses.js";
-import { boardRules, copperEdgeRule, netSettings, type ProjectClass } from "../../layout/walk/project.js";
+import {
+  boardRules,
+  copperEdgeRule,
+  holeClearanceRule,
+  netSettings,
+  type ProjectClass,
+} from "../../layout/walk/project.js";
 import type { CopperSettings, NetGeometry } from "../copper/types.js";
 
+/** Each net's classes as KiCad resolves them, patterns included; the one of the highest priority first. */
+export type KicadClasses = ReadonlyMap<string, readonly string[]>;
+
 /** `project` is the project file's text; one that can't be read counts as none. */
-export function copperSettings(layout: LayoutRecord, project: string | null): CopperSettings {
+export function copperSettings(
+  layout: LayoutRecord,
+  project: string | null,
+  kicadClasses?: KicadClasses | null,
+): CopperSettings {
   const settings = read(project);
   const { classes, assignments } = netSettings(settings);
   const defaults = classes.find(({ name }) => name === "Default");
   const planned = layout.layers?.vias[0];
 
   const classOf = (net: string | null, named: string | undefined): ProjectClass | undefined => {
-    const assigned = named ?? (net === null ? undefined : assignments.get(net));
-    const name = Array.isArray(assigned) ? assigned[0] : assigned;
-    return classes.find((each) => each.name === name) ?? defaults;
+    const names = [named ?? (net === null ? undefined : (kicadClasses?.get(net) ?? assignments.get(net)))].flat();
+    const own = names.flatMap((name) => classes.find((each) => each.name === name) ?? []);
+    // of several classes, the first that sets a value gives it
+    const values = own.reverse().flatMap((each) => Object.entries(each).filter(([, value]) => value !== null));
+    return own.length > 0 ? (Object.fromEntries(values) as ProjectClass) : defaults;
   };
   const geometryOf = (net: string | null): NetGeometry => {
     const row = layout.classes.find(({ nets }) => net !== null && nets.includes(net)) ?? null;
@@ -48,6 +63,7 @@ export function copperSettings(layout: LayoutRecord, project: string | null): Co
       return geometry;
     },
     edge: copperEdgeRule(settings) ?? 0.3,
+    hole: holeClearanceRule(settings),
     minWidth: boardRules(settings).minTrack ?? 0.1,
   };
 }

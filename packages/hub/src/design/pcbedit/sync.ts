@@ -3,11 +3,10 @@
 
 import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { atomsOf, child, glance } from "@gavrovesk/kicad/cst";
-import { boardOutline } from "@gavrovesk/kicad/geometry";
 import type { BoardOp, PadNetRequest } from "@gavrovesk/kicad/pcbsync";
-import { round3 } from "@gavrovesk/kicad/route";
 import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { naturalOrder } from "@gavrovesk/protocol/order";
+import { waitingRow } from "./waiting.js";
 
 export interface SyncPlan {
   /** In the order in which they are to run. */
@@ -15,10 +14,6 @@ export interface SyncPlan {
   /** Sentences on what was done beyond the plain update, or is left to the person. */
   notes: string[];
 }
-
-/** Where new footprints wait to be placed: below the board, in mm. */
-const BELOW = 10;
-const APART = 6;
 
 /** `footprint` gives a library footprint's text by its "Lib:Name". */
 export async function syncOps(
@@ -46,9 +41,8 @@ export async function syncOps(
     notes.push(`${reference} renamed ${ref} (the same symbol, annotated again).`);
   }
 
-  const { x1, y2 } = boardOutline(board).box ?? { x1: 0, y2: 0 };
+  const nextPlace = waitingRow(board, footprints);
   const linked = footprints.some(({ path }) => path);
-  let added = 0;
   for (const part of parts) {
     const placed = matched.get(part);
     if (renames.dropped.has(part)) continue;
@@ -65,7 +59,7 @@ export async function syncOps(
       );
     else if (libText === null)
       notes.push(`${ref}: ${id} is in no library Vesk can read; add it in KiCad (Update PCB from Schematic).`);
-    else ops.push(addition(part, libText, [round3(x1 + APART * added++), y2 + BELOW], pins));
+    else ops.push(addition(part, libText, nextPlace(libText), pins));
   }
   for (const { reference, path } of orphans)
     if (path)

@@ -92,5 +92,5 @@ export async function fits(
 async function copperRules(hub: Hub, projectId: string, { root }: BoardPlace): Promise<CopperRules> {
   const { design } = await hub.design(projectId);
   const project = await readFile(join(root, design.pro), "utf8").catch(() => null);
-  return { layout: await layoutRecord(hub, projectId), project };
+  return { layout: await layoutRecord(hub, projectId), project, classes: await hub.walk().classesOf(root, design) };
 }

@@ -8,7 +8,7 @@ import { padByName, ripUpSet } from "@gavrovesk/kicad/route";
 import { routeStep } from "@gavrovesk/kicad/steproute";
 import { once } from "@gavrovesk/kicad/util";
 import { zones } from "@gavrovesk/kicad/zones";
-import { copperSettings } from "../../design/pcbedit/settings.js";
+import { copperSettings, type KicadClasses } from "../../design/pcbedit/settings.js";
 import type { BoardSide, LayoutRecord } from "../../layout/model.js";
 import { namedStep, signalLayers, stepSpec } from "../../layout/routestep.js";
 import { type FitSpot, fitsFor } from "../../layout/slots.js";
@@ -20,10 +20,11 @@ export const SEARCHES = import.meta.url;
 /** The states that one search may visit when only asked whether it gets through. */
 export const ROUTABLE_STATES = 100_000;
 
-/** What decides how copper may be drawn: the layout plan and the project file's text. */
+/** What decides how copper may be drawn: the layout plan, the project file's text and the nets' classes. */
 export interface CopperRules {
   layout: LayoutRecord;
   project: string | null;
+  classes: KicadClasses | null;
 }
 
 export interface Trial {
@@ -36,11 +37,11 @@ export interface Trial {
 
 const textHash = once((board: BoardFile) => createHash("sha256").update(board.text).digest("hex"));
 
-function trial(board: BoardFile, { layout, project }: CopperRules, net: string | null) {
+function trial(board: BoardFile, { layout, project, classes }: CopperRules, net: string | null) {
   const layers = signalLayers(board, layout);
   const open = connectivity(board, net === null ? undefined : [net]).unrouted;
   const nets = [...new Set(open.map((link) => link.net))];
-  const settings = copperSettings(layout, project);
+  const settings = copperSettings(layout, project, classes);
   const { spec, rules } = stepSpec(namedStep(nets, layers, null), layout, settings, board);
   const clearances = [null, ...board.netNames()].map((name) => rules.clearance(name));
   const input = JSON.stringify({ spec, rules, clearances }, (_, value) => (value instanceof Map ? [...value] : value));
@@ -65,17 +66,17 @@ export function tryRouting(board: BoardFile, copper: CopperRules, net: string | 
 /** Places where a part would fit, nearest to what it connects to first, or to a pin. */
 export function fitSpots(
   board: BoardFile,
-  { layout, project }: CopperRules,
+  { layout, project, classes }: CopperRules,
   ref: string,
   side: BoardSide | null,
   near: string | null,
 ): FitSpot[] {
-  const settings = copperSettings(layout, project);
+  const settings = copperSettings(layout, project, classes);
   return fitsFor(board, ref, {
     ...(side && { side }),
     ...(near !== null && { near: padByName(board, near).at }),
     clearance: (net) => (net === null ? 0 : settings.geometry(net).clearance),
-    holeClearance: holeClearance(project),
+    holeClearance: settings.hole,
     skip: ownCopper(board, ref),
     planeNets: planeNets(board),
   });
@@ -100,15 +101,4 @@ function planeNets(board: BoardFile): ReadonlySet<string> {
       net !== null && keepout === null && !teardrop && [...area.values()].some((filled) => filled >= half),
   );
   return new Set(planes.map(({ net }) => net!));
-}
-
-/** From hole to copper, in mm, as the project's design rules have it. */
-function holeClearance(project: string | null): number {
-  try {
-    const least = JSON.parse(project ?? "").board.design_settings.rules.min_hole_clearance;
-    if (typeof least === "number") return least;
-  } catch {
-    // KiCad's own default, as for a project without the rule
-  }
-  return 0.25;
 }

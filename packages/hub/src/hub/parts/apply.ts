@@ -11,7 +11,7 @@ import { projectChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
 import { NO_KICAD_CLI } from "../../kicad/cli.js";
 import { requireProject, runningChat } from "../core.js";
-import { pcbStep, schStep, writable } from "../edits.js";
+import { pcbStep, schStep, unwritable } from "../edits.js";
 import { kicadBoard } from "../held.js";
 import * as pipelines from "../pipelines.js";
 import { fabOf } from "../services.js";
@@ -65,7 +65,7 @@ async function apply(hub: Hub, projectId: string, source: ApplySource): Promise<
   const chain = projectChain(projectId);
   await history.capture(chain, null, `before ${label}`);
   let before = await history.head(chain);
-  const gate = async () => ((await writable(hub, projectId)) ? null : pipelines.NEWER_PCB);
+  const gate = () => unwritable(hub, projectId);
   const { outcome, kept }: { outcome: PcbOutcome | SchOutcome; kept: string | null } =
     plan.kind === "pcb"
       ? await pcbStep(hub, projectId, null, plan.ops, true, gate)

@@ -52,6 +52,9 @@ function boardRule(project: unknown, rule: string): number | null {
 /** How far copper keeps off the board's edge, in mm. */
 export const copperEdgeRule = (project: unknown): number | null => boardRule(project, "min_copper_edge_clearance");
 
+/** How far copper keeps off a hole, in mm; KiCad's own default for a project without the rule. */
+export const holeClearanceRule = (project: unknown): number => boardRule(project, "min_hole_clearance") ?? 0.25;
+
 /** The least that the board's copper may have, in mm. */
 export const boardRules = (project: unknown): { minClearance: number | null; minTrack: number | null } => ({
   minClearance: boardRule(project, "min_clearance"),

@@ -1,0 +1,50 @@
+// Where new footprints wait to be placed: in a row below the board, clear of it, of each other and of those that wait
+// there already.
+
+import { type BoardFile, type FootprintInfo, footprintInfo } from "@gavrovesk/kicad/board";
+import { parseCst } from "@gavrovesk/kicad/cst";
+import { type Box, boardOutline, boxOf, courtyards } from "@gavrovesk/kicad/geometry";
+import { grow, round3 } from "@gavrovesk/kicad/route";
+import { boxesMeet } from "@gavrovesk/kicad/spatial";
+import type { Point } from "@gavrovesk/protocol/point";
+
+/** In mm: from the board to the row and from part to part, for small parts; and the least room beside any. */
+const BELOW = 10;
+const APART = 6;
+const GAP = 1;
+
+/** Makes the function that gives the next place, for a library footprint's text. */
+export function waitingRow(board: BoardFile, standing: readonly FootprintInfo[]): (libText: string) => Point {
+  const { x1, y2 } = boardOutline(board).box ?? { x1: 0, y2: 0 };
+  let taken: Box[] | undefined;
+  let x = x1;
+  return (libText) => {
+    taken ??= standing.map((footprint) => roomOf(board, footprint));
+    const own = roomOf(board, {
+      ...footprintInfo(parseCst(libText), new Map(), (layer) => layer),
+      at: [0, 0],
+      angle: 0,
+    });
+    const y = Math.max(y2 + BELOW, y2 + GAP - own.y1);
+    const placed = () => ({ x1: x + own.x1, y1: y + own.y1, x2: x + own.x2, y2: y + own.y2 });
+    for (const box of taken.toSorted((a, b) => a.x1 - b.x1))
+      if (boxesMeet(grow(placed(), GAP), box)) x = box.x2 + GAP - own.x1;
+    taken.push(placed());
+    const at: Point = [round3(x), round3(y)];
+    x += APART;
+    return at;
+  };
+}
+
+/** The box of a footprint's courtyards and pads; not every footprint has a courtyard. */
+function roomOf(board: BoardFile, footprint: FootprintInfo): Box {
+  const pads = footprint.pads.map(({ at, size }) => grow(boxOf([at]), Math.max(...size) / 2));
+  const boxes = [...courtyards(board, [footprint]).map(({ box }) => box), ...pads];
+  return boxOf([
+    footprint.at,
+    ...boxes.flatMap(({ x1, y1, x2, y2 }): Point[] => [
+      [x1, y1],
+      [x2, y2],
+    ]),
+  ]);
+}

@@ -1,0 +1,53 @@
+// Shapes and texts on copper layers, of the board and of its footprints. They are copper like any track: a shape may have
+// a net, a text never has.
+
+import type { Point } from "@gavrovesk/protocol/point";
+import { type BoardFile, type CopperShape, copperLayers, type FootprintInfo, netName, onBoard } from "../board.js";
+import { type CstList, child, firstOf, glance } from "../cst.js";
+import { type Box, GRAPHICS, itemLayer, shapeChords } from "../geometry.js";
+import { numberOf, once } from "../util.js";
+import { boxOfShape } from "./distance.js";
+import { textShape } from "./textshape.js";
+
+export interface CopperDrawing {
+  /** The footprint that holds it; null for the board's own. */
+  ref: string | null;
+  kind: "shape" | "text";
+  net: string | null;
+  layer: string;
+  shape: CopperShape;
+  box: Box;
+}
+
+const TEXTS = /^(?:(?:gr|fp)_text(?:_box)?|property)$/;
+
+/** The board's own first, then those of its footprints. Read once for each board. */
+export const copperDrawings: (board: BoardFile) => readonly CopperDrawing[] = once((board) => {
+  const copper = copperLayers(board.layers.copper);
+  const nets = board.netTable();
+  const read = (holder: CstList, footprint: FootprintInfo | null) =>
+    holder.items.flatMap((node): CopperDrawing[] => {
+      if (node.kind !== "list" || !(GRAPHICS.test(node.name) || TEXTS.test(node.name))) return [];
+      const item = glance(node);
+      const layer = board.layer(itemLayer(item));
+      if (!copper.includes(layer)) return [];
+      const place = (point: Point) => (footprint ? onBoard(footprint.at, footprint.angle, point) : point);
+      const kind = GRAPHICS.test(item.name) ? "shape" : "text";
+      const shape = kind === "shape" ? drawnShape(item, place) : textShape(item, place, footprint?.properties);
+      if (shape.parts.length === 0) return [];
+      const net = netName(child(item, "net"), nets) ?? null;
+      return [{ ref: footprint?.reference ?? null, kind, net, layer, shape, box: boxOfShape(shape) }];
+    });
+  return [...read(board.root, null), ...board.footprints().flatMap((each) => read(glance(each.node), each))];
+});
+
+function drawnShape(item: CstList, place: (point: Point) => Point): CopperShape {
+  const radius = numberOf(firstOf(child(item, "stroke") ?? item, "width")) / 2;
+  const chords = shapeChords(item);
+  const isClosed = /_(?:circle|rect|poly)$/.test(item.name);
+  // a polygon of an old file has no fill list, and is filled
+  const fill = firstOf(item, "fill") ?? (item.name.endsWith("_poly") ? "yes" : "no");
+  if (isClosed && fill !== "no" && fill !== "none" && chords.length > 2)
+    return { parts: [{ pts: chords.map(({ a }) => place(a)), radius }] };
+  return { parts: chords.map(({ a, b }) => ({ pts: [place(a), place(b)], radius })) };
+}

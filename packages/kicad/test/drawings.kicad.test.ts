@@ -1,0 +1,53 @@
+// The room that we give texts and shapes on copper, held to KiCad's own outlines of them.
+import { readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { BoardFile, shapeDistance } from "@gavrovesk/kicad/board";
+import { boxOf } from "@gavrovesk/kicad/geometry";
+import { obstacles } from "@gavrovesk/kicad/route";
+import type { Point } from "@gavrovesk/protocol/point";
+import { expect, test } from "vitest";
+import { emptyBoard, pcbnew, scratch } from "../../../testing/kicad.js";
+
+const OUTLINES = `
+board = pcbnew.LoadBoard(sys.argv[1])
+found = []
+for item in list(board.GetDrawings()) + [item for part in board.GetFootprints() for item in part.GraphicalItems()]:
+    shape = pcbnew.SHAPE_POLY_SET()
+    item.TransformShapeToPolygon(shape, item.GetLayer(), 0, 2000, pcbnew.ERROR_INSIDE)
+    found.append([[shape.CVertex(i).x / 1e6, shape.CVertex(i).y / 1e6] for i in range(shape.TotalVertices())])
+print(json.dumps(found))
+`;
+
+test("every stroke of a text or shape lies within its obstacle, which is not much larger", () => {
+  const effects = (justify: string, font = "") =>
+    `(effects (font (size 2 1.5) (thickness 0.3) ${font}) ${justify && `(justify ${justify})`})`;
+  const drawn: ((x: number) => string)[] = [];
+  for (const text of ["1=>>", "Wm@|(jy)", "REV 2\\nA\\nlong line"])
+    for (const justify of ["", "left bottom", "right top mirror"])
+      for (const angle of [0, 120])
+        drawn.push(
+          (x) =>
+            `(gr_text "${text}" (at ${x} 50 ${angle}) (layer "F.Cu") ${effects(justify, angle ? "(italic yes)" : "")})`,
+          (x) => `(footprint "L:P" (layer "F.Cu") (at ${x} 50 30)
+            (fp_text user "${text}" (at 2 1 ${angle}) (layer "F.Cu") ${effects(justify)}))`,
+        );
+  drawn.push(
+    (x) => `(gr_text "KNOCK" (at ${x} 50 0) (layer "F.Cu" knockout) ${effects("")})`,
+    (x) => `(gr_circle (center ${x} 50) (end ${x} 53) (stroke (width 0.5) (type solid)) (fill no) (layer "F.Cu"))`,
+  );
+  const file = join(scratch("drawings"), "drawn.kicad_pcb");
+  const items = drawn.map((at, i) => at(40 * i - 800));
+  writeFileSync(file, `${emptyBoard().trimEnd().slice(0, -1)}${items.join("\n")})`);
+
+  const ours = obstacles(new BoardFile(file, readFileSync(file, "utf8")));
+  const outlines: Point[][] = JSON.parse(pcbnew(OUTLINES, file).trim().split("\n").at(-1)!);
+  expect(outlines).toHaveLength(drawn.length);
+  for (const points of outlines) {
+    const box = boxOf(points);
+    const [obstacle] = ours.near(box, "F.Cu");
+    const item = items[Math.round((box.x1 + box.x2) / 80) + 20];
+    expect(Math.max(...points.map((point) => shapeDistance(obstacle!.shape, point))), item).toBeLessThan(0.01);
+    for (const side of ["x1", "y1", "x2", "y2"] as const)
+      expect(Math.abs(obstacle!.box[side] - box[side]), item).toBeLessThan(2);
+  }
+});
