@@ -23,7 +23,7 @@ const FIRST_LINE = 1.17;
 const LINE_PITCH = 1.61;
 /** Characters that stay between the baseline and the capitals' height, and how far others reach beyond both. */
 const LEVEL = /^[A-PR-Z0-9a-fhik-or-xz +=<>.:-]*$/;
-const BEYOND = 0.4;
+const BEYOND = 0.5;
 const SLACK = 0.08;
 const SLANT = 1 / 8;
 
