@@ -2,6 +2,7 @@
 // back as a `RunResult`, so callers test `error` and read `stderr` for the reason.
 
 import { type ChildProcess, spawn } from "node:child_process";
+import { constants, getPriority, setPriority } from "node:os";
 import { StringDecoder } from "node:string_decoder";
 import { type Env, killTree } from "./env.js";
 
@@ -15,6 +16,10 @@ export interface RunOptions {
   timeoutMs?: number;
   /** The most bytes that each of the two output streams may carry. */
   maxBuffer?: number;
+  /** Ends the program, with all that it started. */
+  signal?: AbortSignal | undefined;
+  /** Leaves the processor to others first: for work that nobody waits for yet. */
+  lowPriority?: boolean | undefined;
 }
 
 export interface RunResult {
@@ -39,7 +44,7 @@ process.on("exit", () => {
 });
 
 export function run(program: string, args: readonly string[], options: RunOptions = {}): Promise<RunResult> {
-  const { cwd, env, timeoutMs = 0, maxBuffer = MB } = options;
+  const { cwd, env, timeoutMs = 0, maxBuffer = MB, signal, lowPriority } = options;
   return new Promise((resolve) => {
     let child: ChildProcess;
     try {
@@ -61,6 +66,7 @@ export function run(program: string, args: readonly string[], options: RunOption
       return;
     }
     running.add(child);
+    if (lowPriority) lowerPriority(child.pid);
 
     let stopped: Error | undefined;
     let ended: { status: number | null; signal: NodeJS.Signals | null } | undefined;
@@ -70,6 +76,9 @@ export function run(program: string, args: readonly string[], options: RunOption
       stopped = new Error(reason);
       killTree(child, "SIGKILL", true);
     };
+    const abort = () => stop(`${program} was stopped`);
+    if (signal?.aborted) abort();
+    signal?.addEventListener("abort", abort);
     const output = [child.stdout!, child.stderr!].map((stream, i) => {
       const collected = { chunks: [] as Buffer[], bytes: 0 };
       stream.on("data", (chunk: Buffer) => {
@@ -93,6 +102,7 @@ export function run(program: string, args: readonly string[], options: RunOption
       running.delete(child);
       clearTimeout(timer);
       clearTimeout(drain);
+      signal?.removeEventListener("abort", abort);
       child.stdout?.destroy();
       child.stderr?.destroy();
       const status = ended?.status ?? null;
@@ -120,6 +130,14 @@ export function run(program: string, args: readonly string[], options: RunOption
     });
     child.on("close", () => answer());
   });
+}
+
+function lowerPriority(pid: number): void {
+  try {
+    setPriority(pid, Math.max(getPriority(), constants.priority.PRIORITY_BELOW_NORMAL));
+  } catch {
+    // it has ended already
+  }
 }
 
 /** A character that the output limit cut in two is left out. */

@@ -3,6 +3,7 @@ import type { ClearanceRules } from "@gavrovesk/kicad/route";
 import { type RouteStepSpec, routeStep } from "@gavrovesk/kicad/steproute";
 import type { Point } from "@gavrovesk/protocol/point";
 import { expect, test } from "vitest";
+import { filled } from "./copper.js";
 
 const LAYERS =
   '(layers (0 "F.Cu" signal) (4 "In1.Cu" signal) (6 "In2.Cu" signal) (2 "B.Cu" signal) (25 "Edge.Cuts" user))';
@@ -160,4 +161,9 @@ test.each<[string, Point, Point, number]>([
   expect(routed).toEqual([]);
   expect(failed.map(({ net }) => net)).toEqual(["P", "N"]);
   for (const one of failed) expect(one.why).toContain(`the pair P/N: ${why}`);
+});
+
+test("the pieces of a plane are linked", () => {
+  const pieces = [filled("A", "F.Cu", "left", -2, -2, 2, 2), filled("A", "F.Cu", "right", 8, -2, 12, 2)];
+  expect(drawn(board(EDGE, ...TWO, ...pieces), step(["A"]), rules).routed).toEqual(["U1.1 U2.1 0"]);
 });

@@ -8,7 +8,7 @@ import { exportFacts } from "../kicad/boardfacts.js";
 import { keepDrcReport, runChecks } from "../kicad/checks.js";
 import { boardClasses } from "../kicad/pcbnew.js";
 import { readLibTables } from "../library/tables.js";
-import { askHub, type Job, named, offThread } from "../threads.js";
+import { askHub, type Job, named, offThread, SpareThread } from "../threads.js";
 import type { EditJob, HubCalls } from "./pcbedit/job.js";
 import type { DrawnStep } from "./pcbedit/routing.js";
 import type { drawStep, editInThread } from "./pcbedit/thread.js";
@@ -68,12 +68,14 @@ function plainOf({
 }
 
 const THREAD = new URL("./pcbedit/thread.js", import.meta.url).href;
+const spare = new SpareThread(THREAD);
 
 /** The job is told of a stop and ends of itself, since it has scratch folders to remove. */
 function inThread<Given, Answer>(job: Job<[Given, HubCalls, AbortSignal], Answer>, input: PcbEditInput, given: Given) {
   const signal = input.signal ?? new AbortController().signal;
   return offThread(THREAD, job, [given, askHub(hubCalls(input)), signal], {
     silent: "The board edit ended without an answer",
+    spare,
   });
 }
 

@@ -4,14 +4,14 @@
 import { readFile, writeFile } from "node:fs/promises";
 import { dirname, isAbsolute, join, posix } from "node:path";
 import { inScratchFolder } from "../kicad/scratch.js";
-import { named, offThread } from "../threads.js";
-import type { applyOps, BoardJob, FollowedBoard, followBoard, judge, SheetJob } from "./schedit/thread.js";
+import { askHub, named, offThread, SpareThread } from "../threads.js";
+import { keptNetlist } from "./netlists.js";
+import type { BoardJob, BoardPlaces, editAndJudge, FollowedBoard, followBoard, SheetJob } from "./schedit/thread.js";
 import {
   closeFirst,
   copyFiles,
   type DesignCopy,
   designSheets,
-  exportNetlist,
   NO_SCHEMATIC,
   refused,
   sheetWrites,
@@ -29,6 +29,7 @@ export { netlistOf } from "./sheets.js";
 const MISMATCH = "The KiCad netlist does not match the expected result. Nothing was written.";
 
 const THREAD = new URL("./schedit/thread.js", import.meta.url).href;
+const spare = new SpareThread(THREAD);
 
 export async function editSchematic(input: SchEditInput): Promise<SchEditResult> {
   const { root, design, openInKicad } = input;
@@ -41,44 +42,36 @@ export async function editSchematic(input: SchEditInput): Promise<SchEditResult>
     : sch;
   if (sheet === undefined) return refused(`Sheet ${input.sheet} not found. Sheets: ${sheets.join(", ")}`);
   if (openInKicad.includes(sheet)) return refused(closeFirst([sheet]));
-  return inScratchFolder("gavrovesk-edit-", (folder) => edit(input, { folder, design, sheets }, sheet, sch));
+  spare.start();
+  return inScratchFolder("gavrovesk-edit-", (folder) => edit(input, { folder, design, sheets }, sheet));
 }
 
-async function edit(input: SchEditInput, copy: DesignCopy, sheet: string, sch: string): Promise<SchEditResult> {
+async function edit(input: SchEditInput, copy: DesignCopy, sheet: string): Promise<SchEditResult> {
   const { root, design, cli, ops } = input;
   const { folder } = copy;
   await copyFiles(root, folder, [design.pro, ...copy.sheets, ...tablesOf(design)]);
   const placing = ops.flatMap((op) => (op.op === "place" ? op.lib : []));
   const [before, offers] = await Promise.all([
-    exportNetlist(cli, folder, sch, "vesk-before.net"),
+    keptNetlist(cli, copy, "vesk-before.net"),
     symbolOffers(placing, input.index, dirname(join(root, design.pro)), cli),
   ]);
-  const job: SheetJob = { copy, sheet, ops, offers, before };
-  const edited = await offThread(THREAD, named<typeof applyOps>("applyOps"), [job]);
+  const board: BoardPlaces = {
+    pcb: design.pcb,
+    from: join(root, design.pcb ?? ""),
+    to: join(folder, "vesk-board.kicad_pcb"),
+    project: join(folder, design.pro),
+  };
+  const job: SheetJob = { copy, sheet, ops, offers, before, board, openInKicad: input.openInKicad };
+  const hub = askHub({ exportNetlist: () => keptNetlist(cli, copy, "vesk-check.net") });
+  const edited = await offThread(THREAD, named<typeof editAndJudge>("editAndJudge"), [job, hub], { spare });
   if ("refused" in edited) return refused(edited.refused);
   if ("broken" in edited) return refused(MISMATCH, edited.broken);
-  const { summary, placed } = edited;
-  const open = edited.sheets.map(({ path }) => path).filter((path) => input.openInKicad.includes(path));
-  if (open.length > 0) return refused(closeFirst(open));
+  const { summary, placed, after, changes } = edited;
 
   const writes = await sheetWrites(folder, edited.sheets);
-  let changes: string[] = [];
-  let follow = async (): Promise<string | null> => null;
-  if (writes.length > 0) {
-    const boardJob: BoardJob = {
-      before,
-      after: await exportNetlist(cli, folder, sch),
-      pcb: design.pcb,
-      from: join(root, design.pcb ?? ""),
-      to: join(folder, "vesk-board.kicad_pcb"),
-      project: join(folder, design.pro),
-    };
-    const judged = await offThread(THREAD, named<typeof judge>("judge"), [edited.expect, boardJob]);
-    if ("broken" in judged) return refused(MISMATCH, judged.broken);
-    changes = judged.changes;
-    follow = () => followed(input, boardJob, judged.board, writes, summary);
-  }
-  const refusal = (await addFiles(root, input.files ?? [], writes)) ?? (await follow());
+  const refusal =
+    (await addFiles(root, input.files ?? [], writes)) ??
+    (await followed(input, { ...board, before, after }, edited.board, writes, summary));
   if (refusal !== null) return refused(refusal);
   if (writes.length === 0 && summary.length === 0) summary.push("nothing to change");
 
@@ -117,7 +110,7 @@ async function followed(
     if (open.unsaved) {
       const from = `${job.to}.unsaved`;
       await writeFile(from, open.text);
-      board = (await offThread(THREAD, named<typeof followBoard>("followBoard"), [{ ...job, from }]))!;
+      board = (await offThread(THREAD, named<typeof followBoard>("followBoard"), [{ ...job, from }], { spare }))!;
       expect = open.expect;
     }
   }

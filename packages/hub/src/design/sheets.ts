@@ -170,6 +170,8 @@ export const sheetWrites = (folder: string, sheets: readonly ChangedSheet[]): Pr
 export interface NetlistExport {
   file: string;
   said: string;
+  /** KiCad ended with an error, and may have left half a file. */
+  failed: boolean;
 }
 
 /** Has KiCad write the netlist of a design in a scratch folder. Whether it did is known once it is read. */
@@ -183,7 +185,11 @@ export async function exportNetlist(
   await rm(file, { force: true });
   const args = ["sch", "export", "netlist", "--format", "kicadsexpr", "-o", name, sch];
   const { stderr, error } = await run(cli, args, { cwd: folder, env: await kicadEnv(cli), timeoutMs: 120_000 });
-  return { file, said: stderr.trim().split("\n").at(-1)?.trim() || (error?.message ?? "") };
+  return {
+    file,
+    said: stderr.trim().split("\n").at(-1)?.trim() || (error?.message ?? ""),
+    failed: error !== undefined,
+  };
 }
 
 export async function readNetlist({ file, said }: NetlistExport): Promise<Netlist> {

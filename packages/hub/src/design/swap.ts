@@ -14,6 +14,7 @@ import { inScratchFolder } from "../kicad/scratch.js";
 import { findFootprint } from "../library/tables.js";
 import { named, offThread } from "../threads.js";
 import { boardCounts } from "./counts.js";
+import { keptNetlist } from "./netlists.js";
 import {
   closeFirst,
   copyFiles,
@@ -79,7 +80,7 @@ const refuseAs = (error: string, swap: SwapView): SwapResult =>
 
 async function swap(input: SwapInput, scratch: string, copy: DesignCopy): Promise<SwapResult> {
   const { root, design, cli, index, request, openInKicad } = input;
-  const { pro, pcb, sch } = design;
+  const { pro, pcb } = design;
   const folder = dirname(join(root, pro));
   const files = [pro, pro.replace(/\.kicad_pro$/, ".kicad_dru"), ...copy.sheets, ...tablesOf(design)];
   if (pcb !== null) files.push(pcb);
@@ -87,7 +88,7 @@ async function swap(input: SwapInput, scratch: string, copy: DesignCopy): Promis
   await copyFiles(root, copy.folder, files);
 
   const [before, offers] = await Promise.all([
-    exportNetlist(cli, copy.folder, sch!),
+    keptNetlist(cli, copy, "vesk-check.net"),
     symbolOffers(request.symbol ? [request.symbol] : [], index, folder, cli),
   ]);
   const job: PlanJob = {

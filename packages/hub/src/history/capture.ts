@@ -5,11 +5,11 @@ import { rm, writeFile } from "node:fs/promises";
 import { join, sep } from "node:path";
 import type { Step } from "@gavrovesk/protocol/state";
 import type { Env } from "../env.js";
-import { renameRetry } from "../files.js";
+import { renameRetry, statOrNull } from "../files.js";
 import { type Chain, chainRef, indexName } from "./chains.js";
 import { beyondLinks, caseRenames, globspecs, pathspecs, userExcludes } from "./designfiles.js";
 import { GitError, git, gitBytes } from "./git.js";
-import { commitTree, emptyTree, gitIn, type HistoryRepo, IDENTITY, revision } from "./repository.js";
+import { commitTree, emptyTree, gitIn, gitMaybeIn, type HistoryRepo, IDENTITY } from "./repository.js";
 import { diff } from "./versions.js";
 
 /** A file to record with this content instead of the disk's. */
@@ -37,7 +37,8 @@ export async function capture(
 ): Promise<Step | null> {
   const { toolId } = options;
   const ref = chainRef(chain);
-  const head = await revision(repo, `${ref}^{commit}`);
+  const newest = newestOf(repo, ref);
+  newest.catch(() => {}); // awaited below, while the folder is looked at
   const excludes = await userExcludes(root);
   const index = join(repo.gitDir, indexName(chain));
 
@@ -45,22 +46,43 @@ export async function capture(
   await rm(`${index}.lock`, { force: true });
   let tree: string;
   try {
-    tree = await stage(repo, index, excludes, options);
+    tree = await stage(repo, index, excludes, options, newest);
   } catch (error) {
     if (!(error instanceof GitError)) throw error;
     // The index only spares work, and may be damaged; or a file went away between two steps.
     await rm(index, { force: true });
     await rm(`${index}.lock`, { force: true });
-    tree = await stage(repo, index, excludes, options);
+    tree = await stage(repo, index, excludes, options, newest);
   }
 
-  const before = head ? (await gitIn(repo, ["rev-parse", `${head}^{tree}`])).trim() : await emptyTree(repo);
+  const { commit: head, tree: before } = await newest;
   if (tree === before) return null;
   const message = options.message ?? (toolId === null ? "gavrovesk step" : `gavrovesk step after ${toolId}`);
   const commit = await commitTree(repo, tree, head, message);
   const move = head ? `update ${ref} ${commit} ${head}\n` : `create ${ref} ${commit}\n`;
-  await gitIn(repo, ["update-ref", "--stdin"], IDENTITY, move);
-  return { commit, parent: head, toolId, files: await diff(repo, head, commit), tree };
+  const [, files] = await Promise.all([
+    gitIn(repo, ["update-ref", "--stdin"], IDENTITY, move),
+    diff(repo, head, commit),
+  ]);
+  return { commit, parent: head, toolId, files, tree };
+}
+
+interface Newest {
+  commit: string | null;
+  tree: string;
+}
+
+async function newestOf(repo: HistoryRepo, ref: string): Promise<Newest> {
+  const [commit, tree] = (await gitMaybeIn(repo, ["rev-parse", `${ref}^{commit}`, `${ref}^{tree}`]))?.split("\n") ?? [];
+  return commit && tree ? { commit, tree } : { commit: null, tree: await emptyTree(repo) };
+}
+
+/** The tree that each index file held when it was last written. Most captures find nothing changed, and a git takes time. */
+const staged = new Map<string, { stamp: string; tree: string }>();
+
+async function stampOf(index: string): Promise<string> {
+  const found = await statOrNull(index);
+  return found ? `${found.ino} ${found.mtimeMs} ${found.size}` : "";
 }
 
 /** Brings a chain's index up to the folder being recorded, and answers its tree. */
@@ -69,6 +91,7 @@ async function stage(
   index: string,
   excludes: readonly string[],
   { workTree, given = [] }: CaptureOptions,
+  newest: Promise<Newest>,
 ): Promise<string> {
   const folder = workTree ?? repo.workTree;
   const env = {
@@ -99,8 +122,11 @@ async function stage(
   const unstagePaths = (paths: readonly string[]) => withPaths(unstage, paths);
 
   await unstageExcluded();
-  const listing = ["ls-files", "-z", "--cached", "--others", "--", ...pathspecs(repo.prefix, excludes)];
-  const paths = new Set(namesIn(await gitBytes(folder, listing, env)));
+  const which = ["--cached", "--others", "--modified", "--deleted"];
+  const listing = ["ls-files", "-z", "-t", ...which, "--", ...pathspecs(repo.prefix, excludes)];
+  // Each line begins with a letter and a blank: "H" for what the index has, another one for what is new or differs.
+  const lines = namesIn(await gitBytes(folder, listing, env));
+  const paths = new Set(lines.map((line) => line.slice(2)));
 
   const beyond = await beyondLinks(folder, [...paths]);
   await unstagePaths(beyond);
@@ -112,6 +138,11 @@ async function stage(
     paths.delete(from);
     paths.add(to);
   }
+
+  const last = staged.get(index);
+  const isUntouched =
+    given.length + beyond.length + renames.length === 0 && lines.every((line) => line.startsWith("H "));
+  if (isUntouched && last?.stamp === (await stampOf(index)) && last.tree === (await newest).tree) return last.tree;
 
   // Named files that are gone leave the index without `--all`, which with no names would add every file there is.
   await withPaths(["add", "--force"], [...paths]);
@@ -125,7 +156,9 @@ async function stage(
     const mode = entry.startsWith("100755") ? "100755" : "100644";
     await call(["update-index", "--cacheinfo", `${mode},${blob},${name}`]);
   }
-  return (await call(["write-tree"])).trim();
+  const tree = (await call(["write-tree"])).trim();
+  staged.set(index, { stamp: await stampOf(index), tree });
+  return tree;
 }
 
 /** The names in git's `-z` output. One that is not UTF-8, as from an old zip file, is left out: no text can name it. */

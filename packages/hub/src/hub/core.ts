@@ -231,6 +231,7 @@ export function setKicadCli(hub: Hub, cli: string | null): void {
   hub.opts.kicadCli = cli;
   useScratchFor(cli);
   hub.netlistCache = null;
+  hub.glbCache?.stopAhead();
   hub.glbCache = null;
   for (const service of Object.values(hub.services)) service.kicadChanged();
 }
@@ -249,6 +250,7 @@ export async function close(hub: Hub): Promise<void> {
     for (const timer of timers.values()) clearTimeout(timer);
     timers.clear();
   }
+  hub.glbCache?.stopAhead();
   const stopped = [...hub.live.values()].map(({ driver }) => driver.stop());
   hub.live.clear();
   hub.kicadLink.close();

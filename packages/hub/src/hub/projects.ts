@@ -64,6 +64,7 @@ export function watch(hub: Hub, projectId: string): void {
 function changed(hub: Hub, projectId: string, root: string, { path, version }: FileChange): void {
   push(hub, { kind: "file", projectId, path, version });
   if (path.endsWith(".kicad_pcb")) {
+    hub.glbCache?.stopAhead(join(root, path));
     if (version) prebuild3d(hub, projectId);
     hub.kicadLink.invalidate(join(root, path));
     hub.boardTouched.add(projectId);

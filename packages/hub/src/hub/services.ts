@@ -77,9 +77,7 @@ export function prebuild3d(hub: Hub, projectId: string, delayMs = 2500): void {
     hub.prebuilds.delete(projectId);
     const found = await hub.design(projectId).catch(() => null);
     if (!found?.design.pcb) return;
-    const board = join(found.root, found.design.pcb);
-    await hub.glb().get(board, "shell");
-    await hub.glb().get(board, "full");
+    if (!hub.closed) await hub.glb().ahead(join(found.root, found.design.pcb));
   };
   const failed = logFailure(`Building ${projectName(hub, projectId)}'s 3D model`);
   hub.prebuilds.set(

@@ -3,17 +3,12 @@
 
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
-import type { Env } from "../env.js";
-import { MB, type RunResult, run } from "../run.js";
+import { MB, type RunOptions, type RunResult, run } from "../run.js";
 import { inScratchFolder, onCopy } from "./scratch.js";
 import { cliFailure, kicadEnv } from "./settings.js";
 
-export interface ExportOptions {
-  timeoutMs?: number;
-  maxBuffer?: number;
-  /** In place of `kicadEnv`'s. */
-  env?: Env;
-}
+/** `env` stands in place of `kicadEnv`'s. */
+export type ExportOptions = Omit<RunOptions, "cwd">;
 
 /**
  * Runs kicad-cli with a design file (absolute) as its last argument. Its words name the person's files; `said` makes
@@ -23,11 +18,11 @@ export async function kicadOnCopy(
   cli: string,
   args: readonly string[],
   file: string,
-  { timeoutMs = 180_000, maxBuffer = 32 * MB, env: given }: ExportOptions = {},
+  { timeoutMs = 180_000, maxBuffer = 32 * MB, env: given, ...more }: ExportOptions = {},
 ): Promise<RunResult & { said: (text: string) => string }> {
   const env = given ?? (await kicadEnv(cli));
   return onCopy(file, async (copy) => {
-    const result = await run(cli, [...args, copy.file], { cwd: copy.dir, env, timeoutMs, maxBuffer });
+    const result = await run(cli, [...args, copy.file], { ...more, cwd: copy.dir, env, timeoutMs, maxBuffer });
     return { ...result, stdout: copy.said(result.stdout), stderr: copy.said(result.stderr), said: copy.said };
   });
 }

@@ -27,10 +27,20 @@ const ARGS: Readonly<Record<GlbVariant, readonly string[]>> = {
 
 const KEEP = 24;
 
+/** An export under way. */
+interface Export {
+  /** Null when it was stopped, or the board changed meanwhile. */
+  file: Promise<string | null>;
+  /** Somebody waits for it. */
+  wanted: boolean;
+}
+
 export class GlbCache {
   readonly dir: string;
   readonly cli: string;
-  readonly #inflight = new Map<string, Promise<string | null>>();
+  readonly #inflight = new Map<string, Export>();
+  /** By board: the last making of its models ahead of time. */
+  readonly #ahead = new Map<string, { stop: AbortController; done: Promise<void> }>();
 
   constructor(dir: string, cli: string) {
     this.dir = dir;
@@ -40,32 +50,70 @@ export class GlbCache {
   /** The model file of a board (absolute) as it is now; fails with a sentence. */
   async get(board: string, variant: GlbVariant = "full"): Promise<string> {
     for (let tries = 0; tries < 3; tries++) {
-      const key = await keyOf(board, variant);
-      const file = join(this.dir, `${key}.glb`);
-      if (await stat(file).catch(() => null)) {
-        const now = new Date();
-        await utimes(file, now, now);
-        return file;
-      }
-      let job = this.#inflight.get(key);
-      if (!job) {
-        job = this.export(board, file, variant).finally(() => this.#inflight.delete(key));
-        this.#inflight.set(key, job);
-      }
-      if ((await job) !== null) return file;
+      const file = await this.#model(board, variant);
+      if (file !== null) return file;
     }
     throw new Error("3D export failed: the board kept changing while KiCad read it");
   }
 
-  /** Makes a model file. Null when the board changed meanwhile: the model may then show either state of it. */
-  async export(board: string, file: string, variant: GlbVariant): Promise<string | null> {
+  /** Makes both models of a board before anybody asks: one after the other, after those begun earlier, at low priority. */
+  ahead(board: string): Promise<void> {
+    this.stopAhead(board);
+    const earlier = this.#ahead.get(board)?.done.catch(() => {});
+    const stop = new AbortController();
+    const make = async () => {
+      await earlier;
+      for (const variant of ["shell", "full"] as const)
+        if (!stop.signal.aborted) await this.#model(board, variant, stop.signal);
+    };
+    const done = make();
+    this.#ahead.set(board, { stop, done });
+    return done;
+  }
+
+  /** Ends what is made ahead of time, of a board that has changed or of all, unless somebody waits for it. */
+  stopAhead(board?: string): void {
+    for (const [file, { stop }] of this.#ahead) if (board === undefined || file === board) stop.abort();
+  }
+
+  /** `unwanted` is given for a model that is made ahead of time. */
+  async #model(board: string, variant: GlbVariant, unwanted?: AbortSignal): Promise<string | null> {
+    const key = await keyOf(board, variant);
+    const file = join(this.dir, `${key}.glb`);
+    if (await stat(file).catch(() => null)) {
+      const now = new Date();
+      await utimes(file, now, now);
+      return file;
+    }
+    const running = this.#inflight.get(key);
+    if (running) {
+      running.wanted ||= unwanted === undefined;
+      return running.file;
+    }
+    if (unwanted?.aborted) return null;
+    const stop = new AbortController();
+    const job: Export = {
+      file: this.export(board, file, variant, unwanted && stop.signal).finally(() => this.#inflight.delete(key)),
+      wanted: unwanted === undefined,
+    };
+    unwanted?.addEventListener("abort", () => job.wanted || stop.abort());
+    this.#inflight.set(key, job);
+    return job.file;
+  }
+
+  /**
+   * Makes a model file; with `ahead` at low priority, until that signal. Null when it was stopped, or when the board changed
+   * meanwhile: the model may then show either state of it.
+   */
+  async export(board: string, file: string, variant: GlbVariant, ahead?: AbortSignal): Promise<string | null> {
     const before = await keyOf(board, variant);
     await mkdir(this.dir, { recursive: true });
     const temporary = `${file}.${process.pid}.tmp.glb`;
     try {
       const args = ["pcb", "export", "glb", ...ARGS[variant], "-o", temporary];
-      const options = { timeoutMs: 600_000, maxBuffer: 16 * MB };
+      const options = { timeoutMs: 600_000, maxBuffer: 16 * MB, signal: ahead, lowPriority: ahead !== undefined };
       const { error, stderr } = await kicadOnCopy(this.cli, args, board, options);
+      if (ahead?.aborted) return null;
       // KiCad also ends with an error when it lacks a part's model
       if (!(await stat(temporary).catch(() => null)))
         throw new Error(await cliFailure("3D export", stderr || (error?.message ?? ""), board, this.cli));

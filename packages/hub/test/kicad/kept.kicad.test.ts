@@ -109,6 +109,27 @@ it.concurrent("starts a plot and a model again when the board was saved meanwhil
   );
 });
 
+it.concurrent("makes models ahead of time at low priority, and ends that for a changed board unless somebody waits", async () => {
+  const board = join(copyOf("ecc83"), design.pcb);
+  const dir = scratch("ahead");
+  // each run tells its priority, and waits for its turn
+  const { cli, runs } = cliThat(`until [ -e ${dir}/go ]; do nice > ${dir}/nice; sleep 0.05; done`);
+  const models = new GlbCache(join(dir, "glb"), cli);
+  const first = models.ahead(board);
+  await expect.poll(() => Number(readFileSync(join(dir, "nice"), "utf8"))).toBeGreaterThanOrEqual(10);
+  models.stopAhead(board);
+  await first;
+  expect(readdirSync(models.dir)).toEqual([]);
+
+  const wanted = models.get(board, "shell");
+  await expect.poll(runs).toBe(2);
+  const second = models.ahead(board);
+  models.stopAhead(board);
+  writeFileSync(join(dir, "go"), "");
+  await Promise.all([wanted, second]);
+  expect([runs(), readdirSync(models.dir).length]).toEqual([2, 1]);
+});
+
 it.concurrent("tells what lies on each page and view", async () => {
   const plots = new DesignPlots(join(home, "plots"));
   const root = copyOf("complex_hierarchy");

@@ -19,6 +19,7 @@ import {
   referenceField,
   spot,
   stackOf,
+  unitsEverywhere,
 } from "./call.js";
 import { moveItem } from "./parts.js";
 import type { DisconnectOp } from "./types.js";
@@ -121,6 +122,19 @@ function onlyForPin(call: Call, found: FoundPin): CstList[] {
   const hidden = stackOf(call, found).find((its) => joinsItself(call.sheet, its, its.name));
   if (hidden)
     throw new EditError(`${ref}.${hidden.number} is a hidden power pin: its name ${hidden.name} holds it on that net.`);
+  // a pin that all units of a part share can be wired at any of them
+  for (const { sheet, symbols } of unitsEverywhere(call, sym)) {
+    const { pins, entriesAt } = indexOf(sheet);
+    const twins = pins.filter(
+      (its) => its.symbol !== sym && symbols.includes(its.symbol) && its.pin.number === pin.number,
+    );
+    const at = twins.map((its) => its.pin.at).find((there) => entriesAt.get(key(there))!.length > 1);
+    if (at)
+      throw new EditError(
+        `${ref}.${pin.number} is drawn in several units, and is held at ${spot([at.x, at.y])} on ${sheet.file}. ` +
+          "Delete what is drawn at that point first.",
+      );
+  }
 
   const junctions = childrenOf(call.sheet.root, "junction").filter((item) => key(pointAt(item)) === start);
   const touching = wiresOf(call.sheet).filter(({ a, b }) => onSegment(start, a, b));

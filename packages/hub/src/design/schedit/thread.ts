@@ -1,13 +1,15 @@
-// The text work of a schematic edit, in threads: the operations on the sheet, and what KiCad's netlist of the result says
-// of them. Texts pass between these calls and the hub in files of the scratch folder.
+// The text work of a schematic edit, in a thread: the operations on the sheet, and what KiCad's netlist of the result says
+// of them. Texts pass between it and the hub in files of the scratch folder.
 
 import { readFile } from "node:fs/promises";
 import { EditError } from "@gavrovesk/kicad/errors";
-import { type EditExpectation, editSheet, type PlacedPart, type SheetOp } from "@gavrovesk/kicad/ops";
+import { editSheet, type PlacedPart, type SheetEditResult, type SheetOp } from "@gavrovesk/kicad/ops";
+import type { SchematicProject } from "@gavrovesk/kicad/schematic";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { readHashed } from "../../files.js";
 import {
   type ChangedSheet,
+  closeFirst,
   type DesignCopy,
   type NetlistExport,
   putSheets,
@@ -26,23 +28,49 @@ export interface SheetJob {
   ops: readonly SheetOp[];
   offers: ReadonlyMap<string, SymbolOffer>;
   before: NetlistExport;
+  board: BoardPlaces;
+  openInKicad: readonly string[];
 }
 
-export type EditedSheets =
-  | { refused: string }
-  | { broken: string[] }
-  | { sheets: ChangedSheet[]; summary: string[]; placed: PlacedPart[]; expect: EditExpectation[] };
+/** An edit that KiCad's netlist bears out. */
+export interface Judged {
+  sheets: ChangedSheet[];
+  summary: string[];
+  placed: PlacedPart[];
+  after: NetlistExport;
+  changes: string[];
+  board: FollowedBoard | null;
+}
 
-/**
- * Applies the operations, and puts the changed sheets into the scratch copy. When nothing is to be changed, all that the
- * operations promise must hold already.
- */
-export async function applyOps({ copy, sheet, ops, offers, before }: SheetJob): Promise<EditedSheets> {
-  const read = await readSheets(copy).catch((error: Error) => error);
+/** Applies the operations, holds KiCad's netlist to their promises, and carries the change onto the board. */
+export async function editAndJudge(
+  job: SheetJob,
+  hub: { exportNetlist(): Promise<NetlistExport> },
+): Promise<{ refused: string } | { broken: string[] } | Judged> {
+  const read = await readSheets(job.copy).catch((error: Error) => error);
   if (read instanceof Error) return { refused: read.message };
-  const { project, hashes } = read;
-  const netlist = await readNetlist(before);
+  const before = await readNetlist(job.before);
+  const edited = applyOps(job, read.project, before);
+  if ("refused" in edited) return edited;
+  const { files, summary, placed, expect } = edited;
+  const open = [...files.keys()].filter((file) => job.openInKicad.includes(file));
+  if (open.length > 0) return { refused: closeFirst(open) };
 
+  // When nothing is to be changed, all that the operations promise must hold already.
+  const sheets = await putSheets(job.copy.folder, files, read.hashes);
+  const after = sheets.length === 0 ? job.before : await hub.exportNetlist();
+  const now = sheets.length === 0 ? before : await readNetlist(after);
+  const broken = checkExpectations(expect, now);
+  if (broken.length > 0) return { broken };
+  const board = sheets.length === 0 ? null : await follow(job.board, before, now);
+  return { sheets, summary, placed, after, changes: netChanges(before, now), board };
+}
+
+function applyOps(
+  { sheet, ops, offers }: SheetJob,
+  project: SchematicProject,
+  netlist: Netlist,
+): SheetEditResult | { refused: string } {
   const library = new Map();
   const notes: string[] = [];
   for (const [id, offer] of offers) {
@@ -52,19 +80,20 @@ export async function applyOps({ copy, sheet, ops, offers, before }: SheetJob): 
     if (found.from !== undefined) notes.push(`Placed from the copy on ${found.from}; no installed library has ${id}.`);
   }
   try {
-    const { files, summary, placed, expect } = editSheet(project, sheet, ops, { library, pinNets: pinNets(netlist) });
-    const broken = files.size === 0 ? checkExpectations(expect, netlist) : [];
-    if (broken.length > 0) return { broken };
-    return { sheets: await putSheets(copy.folder, files, hashes), summary: [...summary, ...notes], placed, expect };
+    const edited = editSheet(project, sheet, ops, { library, pinNets: pinNets(netlist) });
+    return { ...edited, summary: [...edited.summary, ...notes] };
   } catch (error) {
     if (!(error instanceof EditError)) throw error;
     return { refused: error.message };
   }
 }
 
-export interface BoardJob {
+export interface BoardJob extends BoardPlaces {
   before: NetlistExport;
   after: NetlistExport;
+}
+
+export interface BoardPlaces {
   /** The board's name in the design, if it has one. */
   pcb: string | null;
   /** The file to read the board from, and the one to write its new text to. */
@@ -80,21 +109,11 @@ export type FollowedBoard = { hash: string } & (
   | { footprints: string[]; notes: string[]; edit: { summary: string[] } | { refused: string } | null }
 );
 
-export type Judged = { broken: string[] } | { changes: string[]; board: FollowedBoard | null };
-
-/** Holds KiCad's netlist to the promises, and carries the change onto the board when there is one. */
-export async function judge(expect: readonly EditExpectation[], job: BoardJob): Promise<Judged> {
-  const [before, after] = [await readNetlist(job.before), await readNetlist(job.after)];
-  const broken = checkExpectations(expect, after);
-  if (broken.length > 0) return { broken };
-  return { changes: netChanges(before, after), board: await follow(job, before, after) };
-}
-
 /** Carries the change onto another text of the board. */
 export const followBoard = async (job: BoardJob): Promise<FollowedBoard | null> =>
   follow(job, await readNetlist(job.before), await readNetlist(job.after));
 
-async function follow(job: BoardJob, before: Netlist, after: Netlist): Promise<FollowedBoard | null> {
+async function follow(job: BoardPlaces, before: Netlist, after: Netlist): Promise<FollowedBoard | null> {
   const found = job.pcb === null ? null : await readHashed(job.from).catch(() => null);
   if (!found) return null;
   const { hash, text } = found;

@@ -111,7 +111,7 @@ const footprintIn = (folder: string | null | undefined, name: string): string | 
 const readText = (file: string): Promise<string | null> => readFile(file, "utf8").catch(() => null);
 
 /** A thread takes longer to start than a library of this size takes to read. */
-const LARGE = 1 << 20;
+const LARGE = 4 << 20;
 
 async function symbolIn(file: string, name: string): Promise<SymbolText | null> {
   const size = (await stat(file).catch(() => null))?.size ?? 0;

@@ -1,0 +1,41 @@
+// A running hub with a copy of a demo as its project, whose tools are called as an agent's program calls them.
+import { cpSync, mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { Harness } from "@gavrovesk/hub/drivers/types";
+import { Hub } from "@gavrovesk/hub/hub";
+import { startServer } from "@gavrovesk/hub/server";
+import { EventStore } from "@gavrovesk/hub/store";
+import { DEMOS } from "./bench.js";
+
+const AGENT: Harness = { id: "none", label: "None", driver: "acp", command: "false", args: [] };
+
+/** Fails unless the tool does its work. */
+export type CallTool = (name: string, input?: object) => Promise<void>;
+
+export async function withTools<T>(demo: string, use: (call: CallTool) => Promise<T>): Promise<T> {
+  const home = mkdtempSync(join(tmpdir(), "vesk-bench-"));
+  const root = join(home, demo);
+  cpSync(join(DEMOS, demo), root, { recursive: true });
+  const store = new EventStore(join(home, "events.sqlite"));
+  const hub = new Hub({ store, harnesses: [AGENT], kicadCli: "kicad-cli", prebuild3d: false });
+  const server = await startServer(hub, { port: 0, uiDir: null, announce: false });
+  try {
+    const threadId = hub.createThread(await hub.addProject(root), null, null, "direct");
+    const headers = {
+      authorization: `Bearer ${hub.auth.threadToken(threadId)}`,
+      "content-type": "application/json",
+      accept: "application/json, text/event-stream",
+    };
+    return await use(async (name, input = {}) => {
+      const body = JSON.stringify({ jsonrpc: "2.0", id: 1, method: "tools/call", params: { name, arguments: input } });
+      const url = `http://127.0.0.1:${server.port}/mcp/${threadId}`;
+      const said = await (await fetch(url, { method: "POST", headers, body })).text();
+      if (said.includes('"isError"') || !said.includes('"content"')) throw new Error(said);
+    });
+  } finally {
+    await server.close();
+    await hub.close();
+    rmSync(home, { recursive: true, force: true });
+  }
+}

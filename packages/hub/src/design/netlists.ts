@@ -1,0 +1,47 @@
+// The netlist that one checked edit had KiCad export of its result is the next one's netlist before, so the last few are
+// kept by the content that they were made of.
+
+import { createHash } from "node:crypto";
+import { stat, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { plainOrder } from "@gavrovesk/protocol/order";
+import { findCommand } from "../env.js";
+import { readOrNull } from "../files.js";
+import { type DesignCopy, exportNetlist, type NetlistExport } from "./sheets.js";
+
+/** The netlist of a large design has some megabytes. */
+const KEPT = 4;
+
+const netlists = new Map<string, Buffer>();
+
+/** As `exportNetlist` of a copy's root sheet, without running KiCad for files that it has exported before. */
+export async function keptNetlist(cli: string, copy: DesignCopy, name: string): Promise<NetlistExport> {
+  const key = await keyOf(cli, copy);
+  const known = netlists.get(key);
+  if (known) {
+    const file = join(copy.folder, name);
+    await writeFile(file, known);
+    keep(key, known);
+    return { file, said: "", failed: false };
+  }
+  const exported = await exportNetlist(cli, copy.folder, copy.design.sch!, name);
+  const bytes = exported.failed ? null : await readOrNull(exported.file);
+  if (bytes) keep(key, bytes);
+  return exported;
+}
+
+function keep(key: string, netlist: Buffer): void {
+  netlists.delete(key);
+  netlists.set(key, netlist);
+  for (const oldest of [...netlists.keys()].slice(0, -KEPT)) netlists.delete(oldest);
+}
+
+async function keyOf(cli: string, { folder, design, sheets }: DesignCopy): Promise<string> {
+  const program = await stat(findCommand(cli) ?? cli).catch(() => null);
+  const hash = createHash("sha256").update(`${cli}\0${program?.mtimeMs ?? 0}\0${design.sch}\0`);
+  for (const file of [design.pro, ...sheets.toSorted(plainOrder)]) {
+    const bytes = await readOrNull(join(folder, file));
+    hash.update(`${file}\0${bytes?.length ?? -1}\0`).update(bytes ?? "");
+  }
+  return hash.digest("hex");
+}

@@ -1,0 +1,64 @@
+// Hard board edits on KiCad's demos, through the agent's tools. What counts is KiCad's check of the saved files.
+
+import { readFileSync, rmSync } from "node:fs";
+import { join } from "node:path";
+import { runChecks } from "@gavrovesk/hub/kicad/checks";
+import { BoardFile } from "@gavrovesk/kicad/board";
+import { boardOutline } from "@gavrovesk/kicad/geometry";
+import { copperItems } from "@gavrovesk/kicad/route";
+import { expect, test } from "vitest";
+import { DEMOS } from "../../../../testing/kicad.js";
+import { chat } from "./chat.js";
+
+async function open(demo: string) {
+  const { call, stage } = await chat({ design: join(DEMOS, demo), kicadCli: "kicad-cli" });
+  const { root } = stage;
+  const design = { pro: `${demo}.kicad_pro`, sch: `${demo}.kicad_sch`, pcb: `${demo}.kicad_pcb` };
+  const board = () => new BoardFile(design.pcb, readFileSync(join(root, design.pcb), "utf8"));
+  /** Edits, and answers the kinds of KiCad's findings on the board. */
+  const saved = async (...ops: object[]) => {
+    expect(await call("pcb_edit", { ops })).not.toMatch(/^✗/);
+    const { findings } = await runChecks(root, design, "kicad-cli");
+    return findings.flatMap(({ source, type }) => (source === "erc" ? [] : type));
+  };
+  return { call, saved, board, root };
+}
+
+test("a net is routed at the width of its class's pattern, and no track crosses a text", async () => {
+  const { call, saved, board } = await open("pic_programmer");
+  const across = {
+    op: "track",
+    net: "GND",
+    layer: "F.Cu",
+    points: [
+      [166, 48.9],
+      [169, 48.9],
+    ],
+  };
+  expect(await call("pcb_edit", { ops: [across] })).toMatch(/^✗ .*copper text on F\.Cu/s);
+  const found = await saved({ op: "remove_copper", net: "VCC", near: "C2" }, { op: "route_step", nets: ["VCC"] });
+  expect(found.filter((type) => /unconnected|short|clearance/.test(type))).toEqual([]);
+  const before = new Set(
+    copperItems(new BoardFile("", readFileSync(join(DEMOS, "pic_programmer/pic_programmer.kicad_pcb"), "utf8"))).map(
+      ({ uuid }) => uuid,
+    ),
+  );
+  const drawn = copperItems(board()).filter(({ kind, uuid }) => kind === "segment" && !before.has(uuid));
+  expect(new Set(drawn.map(({ width }) => width))).toEqual(new Set([0.8]));
+});
+
+test("new parts, a mounting hole and a new edge leave no faults of their own", async () => {
+  const { call, saved, board, root } = await open("complex_hierarchy");
+  expect(await call("pcb_edit", { ops: [{ op: "route_step", nets: ["+12V"] }] })).toContain("has nothing to draw");
+  const footprint = "Resistor_THT:R_Axial_DIN0207_L6.3mm_D2.5mm_P7.62mm_Horizontal";
+  const ops = [1, 2, 3].map((n) => ({ op: "place", lib: "Device:R", at: [508, 25.4 * n], footprint }));
+  expect(await call("sch_edit", { ops })).toContain("pcb_edit sync");
+  const { x1, y1, x2, y2 } = boardOutline(board()).box!;
+  const found = await saved({ op: "sync" }, { op: "mounting_hole", size: "M3", at: [x1 - 10, y1] });
+  expect(found.filter((type) => /extra_footprint|short|courtyard|hole/.test(type))).toEqual([]);
+
+  const outline = { op: "outline", shape: "rect", origin: [x1, y1], size: [x2 - x1, y2 - y1 - 2] };
+  expect(await call("pcb_edit", { ops: [outline] })).toContain("Zones refilled");
+  rmSync(join(root, "complex_hierarchy.kicad_pcb"));
+  expect(await call("checks_run")).toContain("No DRC ran: the design has no board.");
+});
