@@ -11,9 +11,13 @@ import { emptyBoard, pcbnew, scratch } from "../../../testing/kicad.js";
 const OUTLINES = `
 board = pcbnew.LoadBoard(sys.argv[1])
 found = []
-for item in list(board.GetDrawings()) + [item for part in board.GetFootprints() for item in part.GraphicalItems()]:
+# KiCad 10's lists can't be iterated
+each = lambda items: [items[i] for i in range(len(items))]
+for item in each(board.Drawings()) + [item for part in each(board.Footprints()) for item in each(part.GraphicalItems())]:
     shape = pcbnew.SHAPE_POLY_SET()
-    item.TransformShapeToPolygon(shape, item.GetLayer(), 0, 2000, pcbnew.ERROR_INSIDE)
+    item = item.Cast()
+    if isinstance(item, pcbnew.PCB_TEXT): item.TransformTextToPolySet(shape, 0, 2000, pcbnew.ERROR_INSIDE)
+    else: item.TransformShapeToPolygon(shape, item.GetLayer(), 0, 2000, pcbnew.ERROR_INSIDE)
     found.append([[shape.CVertex(i).x / 1e6, shape.CVertex(i).y / 1e6] for i in range(shape.TotalVertices())])
 print(json.dumps(found))
 `;

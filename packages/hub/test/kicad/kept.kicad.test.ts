@@ -109,7 +109,7 @@ it.concurrent("starts a plot and a model again when the board was saved meanwhil
   );
 });
 
-it.concurrent("makes models ahead of time at low priority, and ends that for a changed board unless somebody waits", async () => {
+it("makes models ahead of time at low priority, and ends that for a changed board unless somebody waits", async () => {
   const board = join(copyOf("ecc83"), design.pcb);
   const dir = scratch("ahead");
   // each run tells its priority, and waits for its turn

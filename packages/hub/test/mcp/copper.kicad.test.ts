@@ -36,7 +36,7 @@ test("a net is routed at the width of its class's pattern, and no track crosses 
     ],
   };
   expect(await call("pcb_edit", { ops: [across] })).toMatch(/^✗ .*copper text on F\.Cu/s);
-  const found = await saved({ op: "remove_copper", net: "VCC", near: "C2" }, { op: "route_step", nets: ["VCC"] });
+  const found = await saved({ op: "remove_copper", net: "VCC", near: "U2" }, { op: "route_step", nets: ["VCC"] });
   expect(found.filter((type) => /unconnected|short|clearance/.test(type))).toEqual([]);
   const before = new Set(
     copperItems(new BoardFile("", readFileSync(join(DEMOS, "pic_programmer/pic_programmer.kicad_pcb"), "utf8"))).map(
@@ -58,7 +58,7 @@ test("new parts, a mounting hole and a new edge leave no faults of their own", a
   expect(found.filter((type) => /extra_footprint|short|courtyard|hole/.test(type))).toEqual([]);
 
   const outline = { op: "outline", shape: "rect", origin: [x1, y1], size: [x2 - x1, y2 - y1 - 2] };
-  expect(await call("pcb_edit", { ops: [outline] })).toContain("Zones refilled");
+  expect(await call("pcb_edit", { ops: [outline] })).toMatch(/^Planes GND B\.Cu 5\d{3}→4\d{3}$/m);
   rmSync(join(root, "complex_hierarchy.kicad_pcb"));
   expect(await call("checks_run")).toContain("No DRC ran: the design has no board.");
 });
