@@ -8,7 +8,7 @@ import { glance } from "./cst.js";
 import { type Box, boxOf } from "./geometry.js";
 import { arcPoints, copperItems } from "./route/copper.js";
 import { disc, grow, segmentSegment, segmentShape, shapeGap } from "./route/distance.js";
-import { copperDrawings } from "./route/drawings.js";
+import { boardDrawings } from "./route/drawings.js";
 import { padsOf, ringlessOn } from "./route/pads.js";
 import { round3 } from "./route/points.js";
 import { boxesMeet, EVERY_LAYER, fillHolds, SpatialIndex, someEdge } from "./spatial.js";
@@ -155,7 +155,7 @@ export function itemsByNet(board: BoardFile, only?: ReadonlySet<string>): Map<st
       add({ ...item, kind: "track", points, width, shape: { parts } });
     }
   }
-  for (const [i, { net, layer, box, shape }] of copperDrawings(board).entries())
+  for (const [i, { net, layer, box, shape }] of boardDrawings(board).entries())
     if (wanted(net)) add({ kind: "shape", id: `shape${i + 1}`, net, layers: new Set([layer]), box, shape });
   for (const zone of zones(board)) {
     const { net } = zone;

@@ -66,6 +66,26 @@ describe.concurrent("one edit", () => {
     expect(again).toMatchObject({ ok: true, files: [], changes: [] });
   });
 
+  it("writes no other sheet that KiCad has open, and has KiCad export each netlist once", async () => {
+    const { root, design, edit } = await open("pic_programmer");
+    const cli = join(root, "counting-cli");
+    writeFileSync(cli, `#!/bin/sh\n[ "$1" = sch ] && echo >> "$0.runs"\nexec kicad-cli "$@"\n`, { mode: 0o755 });
+    const unit = (n: number): SheetOp => ({
+      op: "place",
+      lib: "Amplifier_Operational:LM358",
+      at: [508, 50.8],
+      ref: "U90",
+      unit: n,
+    });
+    done(await edit(null, [unit(1)], { cli }));
+    done(await edit("pic_sockets", [unit(2)], { cli }));
+    const held = { cli, openInKicad: [design.sch!] };
+    expect(told(await edit("pic_sockets", [{ op: "delete", target: "U90" }], held))).toContain(
+      `KiCad has ${design.sch} open.`,
+    );
+    expect(readFileSync(`${cli}.runs`, "utf8")).toHaveLength(3);
+  });
+
   it("is refused whole, with the sentence of the first rule that it breaks", async () => {
     const { root, design, edit, read } = await open("pic_programmer");
     const { sch, pcb } = design;

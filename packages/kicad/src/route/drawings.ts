@@ -2,10 +2,11 @@
 // a net, a text never has.
 
 import type { Point } from "@gavrovesk/protocol/point";
-import { type BoardFile, type CopperShape, copperLayers, type FootprintInfo, netName, onBoard } from "../board.js";
+import { type BoardFile, type CopperShape, copperLayers, type FootprintInfo, onBoard } from "../board.js";
 import { type CstList, child, firstOf, glance } from "../cst.js";
 import { type Box, GRAPHICS, itemLayer, shapeChords } from "../geometry.js";
 import { numberOf, once } from "../util.js";
+import { netOf } from "./copper.js";
 import { boxOfShape } from "./distance.js";
 import { textShape } from "./textshape.js";
 
@@ -21,25 +22,30 @@ export interface CopperDrawing {
 
 const TEXTS = /^(?:(?:gr|fp)_text(?:_box)?|property)$/;
 
-/** The board's own first, then those of its footprints. Read once for each board. */
-export const copperDrawings: (board: BoardFile) => readonly CopperDrawing[] = once((board) => {
+/** The board's own. Those of footprints are no part of a net for KiCad. */
+export const boardDrawings: (board: BoardFile) => readonly CopperDrawing[] = once((board) => read(board, null));
+
+/** The board's own first, then those of its footprints. */
+export const copperDrawings = (board: BoardFile): CopperDrawing[] => [
+  ...boardDrawings(board),
+  ...board.footprints().flatMap((footprint) => read(board, footprint)),
+];
+
+function read(board: BoardFile, footprint: FootprintInfo | null): CopperDrawing[] {
   const copper = copperLayers(board.layers.copper);
-  const nets = board.netTable();
-  const read = (holder: CstList, footprint: FootprintInfo | null) =>
-    holder.items.flatMap((node): CopperDrawing[] => {
-      if (node.kind !== "list" || !(GRAPHICS.test(node.name) || TEXTS.test(node.name))) return [];
-      const item = glance(node);
-      const layer = board.layer(itemLayer(item));
-      if (!copper.includes(layer)) return [];
-      const place = (point: Point) => (footprint ? onBoard(footprint.at, footprint.angle, point) : point);
-      const kind = GRAPHICS.test(item.name) ? "shape" : "text";
-      const shape = kind === "shape" ? drawnShape(item, place) : textShape(item, place, footprint?.properties);
-      if (shape.parts.length === 0) return [];
-      const net = netName(child(item, "net"), nets) ?? null;
-      return [{ ref: footprint?.reference ?? null, kind, net, layer, shape, box: boxOfShape(shape) }];
-    });
-  return [...read(board.root, null), ...board.footprints().flatMap((each) => read(glance(each.node), each))];
-});
+  const place = (point: Point) => (footprint ? onBoard(footprint.at, footprint.angle, point) : point);
+  return (footprint ? glance(footprint.node) : board.root).items.flatMap((node): CopperDrawing[] => {
+    if (node.kind !== "list" || !(GRAPHICS.test(node.name) || TEXTS.test(node.name))) return [];
+    const item = glance(node);
+    const layer = board.layer(itemLayer(item));
+    if (!copper.includes(layer)) return [];
+    const kind = GRAPHICS.test(item.name) ? "shape" : "text";
+    const shape = kind === "shape" ? drawnShape(item, place) : textShape(item, place, footprint?.properties);
+    if (shape.parts.length === 0) return [];
+    const net = child(item, "net") ? netOf(board, item) : null;
+    return [{ ref: footprint?.reference ?? null, kind, net, layer, shape, box: boxOfShape(shape) }];
+  });
+}
 
 function drawnShape(item: CstList, place: (point: Point) => Point): CopperShape {
   const radius = numberOf(firstOf(child(item, "stroke") ?? item, "width")) / 2;

@@ -68,6 +68,10 @@ const padsByRef = once((board: BoardFile) => {
 function readPads(board: BoardFile, footprint: FootprintInfo): BoardPad[] {
   const node = glance(footprint.node);
   const lists = childrenOf(node, "pad");
+  const [clearance, maskMargin] = ["clearance", "solder_mask_margin"].map((name) => {
+    const usual = firstOf(node, name);
+    return (pad: CstList) => numberOf(firstOf(pad, name) ?? usual);
+  });
   return footprint.pads.map((pad, index) => {
     const list = lists[index]!;
     const shape = padShape(footprint, list);
@@ -75,7 +79,6 @@ function readPads(board: BoardFile, footprint: FootprintInfo): BoardPad[] {
       /^[\d.]+$/.test(atom) ? Number(atom) || 0 : [],
     );
     const layers = copperOn(board, pad.layers);
-    const own = (name: string) => numberOf(firstOf(list, name) ?? firstOf(node, name));
     const isMasked = pad.layers.some((layer) => layer.endsWith(".Mask"));
     return {
       ref: footprint.reference,
@@ -91,7 +94,7 @@ function readPads(board: BoardFile, footprint: FootprintInfo): BoardPad[] {
       drill,
       hole: drill > 0 ? placeShape(oval(drill, across), pad.at, pad.angle) : null,
       ringless: drill > 0 ? ringlessOn(list, layers) : [],
-      margin: Math.max(0, own("clearance"), isMasked ? own("solder_mask_margin") : 0),
+      margin: Math.max(0, clearance!(list), isMasked ? maskMargin!(list) : 0),
     };
   });
 }
