@@ -32,7 +32,7 @@ export function detach(cmd: string, args: readonly string[], options: { verbatim
 export async function kicadApp(kicadCli: string | null): Promise<string | null> {
   const own = /^.*?\.app(?=\/)/.exec(kicadCli ?? "")?.[0];
   const usual = ["/Applications/KiCad/KiCad.app", join(homedir(), "Applications/KiCad/KiCad.app")];
-  for (const bundle of own === undefined ? usual : [own, ...usual]) if (await exists(bundle)) return bundle;
+  for (const bundle of own === undefined ? usual : [own, ...usual]) if (await isReachable(bundle)) return bundle;
   return null;
 }
 
@@ -89,9 +89,9 @@ export async function kicadRecentProjects(): Promise<RecentProject[]> {
   }
   const projects: RecentProject[] = [];
   for (const pro of Array.isArray(history) ? history : [])
-    if (typeof pro === "string" && pro.endsWith(".kicad_pro") && (await exists(pro)))
+    if (typeof pro === "string" && pro.endsWith(".kicad_pro") && (await isReachable(pro)))
       projects.push({ name: basename(pro, ".kicad_pro"), pro, root: dirname(pro) });
   return projects;
 }
 
-const exists = async (path: string) => (await stat(path).catch(() => null)) !== null;
+const isReachable = async (path: string) => (await stat(path).catch(() => null)) !== null;

@@ -3,6 +3,7 @@
 
 import { readFile, writeFile } from "node:fs/promises";
 import { dirname, isAbsolute, join, posix } from "node:path";
+import { readOrNull } from "../files.js";
 import { inScratchFolder } from "../kicad/scratch.js";
 import { askHub, named, offThread, SpareThread } from "../threads.js";
 import { keptNetlist } from "./netlists.js";
@@ -85,7 +86,7 @@ async function addFiles(root: string, files: readonly NewFile[], writes: FileWri
   for (const { path, data } of files) {
     if (path.split(/[\\/]/).includes("..") || isAbsolute(path)) return `${path}: not a path inside the project`;
     const bytes = Buffer.from(data);
-    const there = added.get(path) ?? (await readFile(join(root, path)).catch(() => null));
+    const there = added.get(path) ?? (await readOrNull(join(root, path)));
     if (there?.equals(bytes)) continue;
     if (there) return `${path} is already in the project with other contents. Nothing was written.`;
     added.set(path, bytes);

@@ -1,8 +1,8 @@
 // Versions of the project's own documents: flat trees of a few files, stored byte for byte, each on a chain whose ref
 // moves only by compare-and-swap.
 
-import { readFile } from "node:fs/promises";
 import { join } from "node:path";
+import { readOrNull } from "../files.js";
 import { type Chain, chainRef, checkChain } from "./chains.js";
 import { GitError } from "./git.js";
 import { commitTree, gitBytesIn, gitIn, gitMaybeIn, type HistoryRepo, IDENTITY, revision } from "./repository.js";
@@ -96,7 +96,7 @@ export async function filesToRecord(
   const found: DocumentFile[] = [];
   let changed = false;
   for (const { name, path } of files) {
-    const data = await readFile(join(root, path)).catch(() => null);
+    const data = await readOrNull(join(root, path));
     const old = await before(name);
     if (data) found.push({ name, data });
     if (data && old ? !data.equals(old) : data !== old) changed = true;

@@ -1,7 +1,7 @@
 // Taking the design back to an earlier version, or one change out of it; checkpoints; and new revision folders.
 
 import { existsSync } from "node:fs";
-import { cp, mkdir, readFile, rename, rm } from "node:fs/promises";
+import { cp, mkdir, rename, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { BoardCheckCounts, FileChange } from "@gavrovesk/protocol/events";
 import { entryOf, type ProjectState, type ThreadState } from "@gavrovesk/protocol/state";
@@ -10,7 +10,7 @@ import type { RestoreResult } from "@gavrovesk/protocol/wire/design";
 import { planRestore, type RestorePlan } from "../design/restore.js";
 import type { EditorBoard } from "../design/types.js";
 import { inside, PartialWriteError, writeFiles } from "../design/write.js";
-import { codeOf } from "../files.js";
+import { codeOf, readOrNull } from "../files.js";
 import { briefChain, type DesignHistory, isCommitId, layoutChain, projectChain } from "../history.js";
 import type { Hub } from "../hub.js";
 import { requireProject, requireThread, runningChat, shortId } from "./core.js";
@@ -378,7 +378,7 @@ async function documentsOf(
   }
   const documents: { path: string; data: Uint8Array | string }[] = [];
   for (const path of PLAN_WRITES) {
-    const data = kept.get(path) ?? (await readFile(join(root, path)).catch(() => null));
+    const data = kept.get(path) ?? (await readOrNull(join(root, path)));
     if (data !== null) documents.push({ path, data });
   }
   return documents;

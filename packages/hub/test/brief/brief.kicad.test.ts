@@ -1,7 +1,8 @@
 // The Brief's candidates against KiCad's own libraries, and on their way into a schematic.
 
-import { readdirSync, readFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { basename, join } from "node:path";
+import { checkCandidate } from "@gavrovesk/hub/brief/checks";
 import { PERSON_CONTEXT } from "@gavrovesk/hub/docstore";
 import { parseNetlist } from "@gavrovesk/hub/kicad/netlist";
 import { atoms, children, parseSexpr } from "@gavrovesk/protocol/kicad/sexpr";
@@ -17,7 +18,7 @@ import {
   scratch,
 } from "../../../../testing/kicad.js";
 import { chat, chatOf, rowsOf } from "../mcp/chat.js";
-import { part } from "./briefs.js";
+import { briefOf, part } from "./briefs.js";
 
 const inEmptyFolder = () => chat({ design: scratch("empty"), kicadCli: "kicad-cli", library: false }, "plan");
 
@@ -88,6 +89,50 @@ test("a part goes from a Plan chat's Brief into KiCad's netlist", async () => {
     state: "differs",
     detail: "U1 has AMS1117-3.3; chosen: AP2112K-3.3",
   });
+});
+
+test("the design's own tables hide installed libraries, and a placeable pair is suggested", async () => {
+  const design = scratch("design");
+  mkdirSync(join(design, "board"));
+  writeFileSync(join(design, "board/amp.kicad_pro"), "{}");
+  writeFileSync(
+    join(design, "board/own.kicad_sym"),
+    '(kicad_symbol_lib (symbol "R" (symbol "R_1_1" (pin passive line (number "[1-3]")))))',
+  );
+  const own = `(lib (name "Device") (type "KiCad") (uri "\${KIPRJMOD}/own.kicad_sym"))`;
+  writeFileSync(join(design, "board/sym-lib-table"), `(sym_lib_table ${own})`);
+  const { hub, projectId } = (await chat({ design, kicadCli: "kicad-cli", library: false })).stage;
+  const symbols = [
+    { lib: "Elsewhere", name: "STM32F103" },
+    { lib: "MCU_ST_STM32F1", name: "STM32F103C8Tx" },
+    { lib: "MCU_ST_STM32F1", name: "STM32F103CBTx" },
+  ];
+  const none = () => [];
+  const index = {
+    symbolsStartingWith: () => symbols,
+    usedSymbolFor: () => null,
+    searchSymbols: none,
+    searchFootprints: none,
+    usedByPart: none,
+    usedFootprints: none,
+  };
+  const env = { ...(await hub.checkEnv(projectId))!.env, index };
+  const { candidates } = briefOf(
+    { op: "function", id: "ldo", name: "x" },
+    part("R1", { symbol: "Device:R" }),
+    part("C1", { symbol: "Device:C" }),
+    part("STM32F103C8T6", { package: "LQFP-48 P0.5" }),
+    part("STM32F103C8T7", { package: "LQFP-64" }),
+  );
+  expect(await Promise.all(candidates.map((candidate) => checkCandidate(candidate, env)))).toMatchObject([
+    { symbol: { state: "project", pins: 3 } },
+    { symbol: { state: "missing" } },
+    {
+      symbol: { suggest: ["MCU_ST_STM32F1:STM32F103C8Tx"] },
+      suggested: { symbolState: "installed", pins: 48, footprint: "Package_QFP:LQFP-48_7x7mm_P0.5mm", pads: 48 },
+    },
+    { suggested: null },
+  ]);
 });
 
 const PADS = `

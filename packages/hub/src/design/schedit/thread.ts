@@ -1,12 +1,12 @@
 // The text work of a schematic edit, in a thread: the operations on the sheet, and what KiCad's netlist of the result says
 // of them. Texts pass between it and the hub in files of the scratch folder.
 
-import { readFile } from "node:fs/promises";
 import { EditError } from "@gavrovesk/kicad/errors";
 import { editSheet, type PlacedPart, type SheetEditResult, type SheetOp } from "@gavrovesk/kicad/ops";
 import type { SchematicProject } from "@gavrovesk/kicad/schematic";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
-import { readHashed } from "../../files.js";
+import { messageOf } from "@gavrovesk/protocol/text";
+import { nullIfMissing, readHashed, readTextOrNull } from "../../files.js";
 import {
   type ChangedSheet,
   closeFirst,
@@ -114,10 +114,11 @@ export const followBoard = async (job: BoardJob): Promise<FollowedBoard | null> 
   follow(job, await readNetlist(job.before), await readNetlist(job.after));
 
 async function follow(job: BoardPlaces, before: Netlist, after: Netlist): Promise<FollowedBoard | null> {
-  const found = job.pcb === null ? null : await readHashed(job.from).catch(() => null);
+  const found = job.pcb === null ? null : await readHashed(job.from).catch(nullIfMissing).catch(messageOf);
   if (!found) return null;
+  if (typeof found === "string") return { hash: "", unreadable: found };
   const { hash, text } = found;
-  const project = await readFile(job.project, "utf8").catch(() => undefined);
+  const project = (await readTextOrNull(job.project)) ?? undefined;
   const followed = followOn(job.pcb!, text, before, after, project);
   if ("unreadable" in followed) return { hash, ...followed };
   const { edit, ...rest } = followed;

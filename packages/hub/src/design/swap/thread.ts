@@ -10,8 +10,9 @@ import type { PadNetRequest } from "@gavrovesk/kicad/pcbsync";
 import { firstAtom, type SchematicProject } from "@gavrovesk/kicad/schematic";
 import { carriedPads, checkCarry, placedUnits, planSwap, type SwapPlan, swapSymbol } from "@gavrovesk/kicad/swap";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
+import { messageOf } from "@gavrovesk/protocol/text";
 import type { PartSwapRequest } from "@gavrovesk/protocol/wire/parts";
-import { readHashed } from "../../files.js";
+import { nullIfMissing, readHashed, readTextOrNull } from "../../files.js";
 import type { BoardExpectation } from "../../kicad/boardfacts.js";
 import { checkExpectations, partChanges, pinNets } from "../schedit/changes.js";
 import {
@@ -115,8 +116,9 @@ export interface BoardLook {
 
 /** Null when there is no such file. */
 export async function lookAtBoard(file: string, refs: readonly string[]): Promise<BoardLook | null> {
-  const found = await readHashed(file).catch(() => null);
+  const found = await readHashed(file).catch(nullIfMissing).catch(messageOf);
   if (!found) return null;
+  if (typeof found === "string") return { hash: "", fault: found, holds: false };
   const { hash, text } = found;
   try {
     const board = new BoardFile(file, text);
@@ -212,7 +214,7 @@ async function changeBoard({ copy: { folder, design }, plan, footprint }: BoardJ
     fpText: footprint.text,
     fields: plan.fields,
     pins: (ref) => pins(ref, board.syntax === 10),
-    project: await readFile(join(folder, design.pro), "utf8").catch(() => undefined),
+    project: (await readTextOrNull(join(folder, design.pro))) ?? undefined,
   });
 }
 

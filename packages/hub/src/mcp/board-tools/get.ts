@@ -1,12 +1,12 @@
 // Answers `board_get`: from the board itself, in its thread; from KiCad's checks; and from the hub's searches.
 
-import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { messageOf, plural } from "@gavrovesk/protocol/text";
 import type { CallToolResult } from "@modelcontextprotocol/server";
 import { z } from "zod";
+import { readTextOrNull } from "../../files.js";
 import { within } from "../../hub/edits/questions.js";
 import { layoutRecord } from "../../hub/services.js";
 import type { DesignChange, Routable } from "../../hub/types.js";
@@ -192,7 +192,7 @@ const RULES_SHOWN = 2000;
 async function rulesText(root: string, pro: string): Promise<string> {
   const project = await readProject(root, pro);
   if (project === "unreadable") throw new Error(`${pro} could not be read.`);
-  const custom = await readFile(join(root, pro.replace(/\.kicad_pro$/, ".kicad_dru")), "utf8").catch(() => "");
+  const custom = (await readTextOrNull(join(root, pro.replace(/\.kicad_pro$/, ".kicad_dru")))) ?? "";
   const rules = (project as { board?: { design_settings?: { rules?: object } } }).board?.design_settings?.rules ?? {};
   const minimums = Object.entries(rules).filter(([key, value]) => key.startsWith("min_") && typeof value === "number");
   const length = (value: unknown) => (typeof value === "number" ? mm(value, 3) : "—");
