@@ -28,6 +28,7 @@ import {
 import { joinLooseEnds } from "@gavrovesk/kicad/outline";
 import { round3 } from "@gavrovesk/kicad/route";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
+import type { EdgeKind } from "@gavrovesk/protocol/layout/status";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { Point } from "@gavrovesk/protocol/point";
 import type { BoardSide } from "./model.js";
@@ -41,8 +42,7 @@ export type EdgeSide = (typeof EDGE_SIDES)[number];
 const DRILLS = { M2: 2.2, "M2.5": 2.7, M3: 3.2, M4: 4.3 } as const;
 type Screw = keyof typeof DRILLS;
 
-/** "excluded" is what looks like a connector but is only touched by a probe. */
-export type EdgeKind = "excluded" | "mount" | "antenna" | "connector" | "switch" | "indicator";
+export type { EdgeKind };
 
 export interface EdgePart {
   kind: EdgeKind;

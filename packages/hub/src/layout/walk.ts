@@ -8,21 +8,21 @@ import { join } from "node:path";
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import type { SchematicProject } from "@gavrovesk/kicad/schematic";
 import type { Brief } from "@gavrovesk/protocol/brief/document";
-import type { CheckReport, Design, Netlist } from "@gavrovesk/protocol/kicad/reports";
+import type { Design, Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { plainOrder } from "@gavrovesk/protocol/order";
-import { type Fab, fabOf, LEGACY_FAB } from "../fab/registry.js";
 import { runChecks } from "../kicad/checks.js";
 import { listSchematics } from "../kicad/designs.js";
 import { hashFile } from "../kicad/keep.js";
 import { NetlistCache } from "../kicad/netlist.js";
 import { boardClasses, pcbnewFor } from "../kicad/pcbnew.js";
 import { readProject } from "../kicad/project.js";
-import { type ProposedClass, proposeClasses } from "./classify.js";
-import type { LayoutRecord } from "./model.js";
+import type { ProposedClass } from "./classify.js";
+import { classProposal, type LayoutFacts } from "./context.js";
 import { rule } from "./rules.js";
 import { BoardText } from "./walk/board.js";
-import { boardRules, copperEdgeRule, type NetSettings, netSettings, readSchematic } from "./walk/project.js";
+import { boardRules, copperEdgeRule, netSettings, readSchematic } from "./walk/project.js";
 
+export { classProposal, fabOfFacts, type LayoutFacts } from "./context.js";
 export {
   boardMajor,
   boardRules,
@@ -42,38 +42,6 @@ export interface WalkDeps {
   netlist(root: string, sch: string): Promise<Netlist>;
   /** The product's own KiCad settings. */
   configHome: string;
-}
-
-/** The facts of one design folder that layout checks and board edits work from. */
-export interface LayoutFacts extends NetSettings {
-  root: string;
-  design: Design;
-  /** The kicad-cli of the board's own KiCad version where there is one. */
-  cli: string | null;
-  netlist: Netlist | null;
-  /** Parsed when first asked for, which holds up everything else for a second when the board is very large. */
-  readonly board: BoardFile | null;
-  /** SHA-256 of the board file. */
-  boardSha: string | null;
-  /** The KiCad version that wrote the board. */
-  major: number | null;
-  /** Absent when it can't be told. */
-  fab?: Fab;
-  /** Of the Default class, in mm. */
-  defaults: { width: number; clearance: number };
-  copperEdge: number | null;
-  boardRules: { minClearance: number | null; minTrack: number | null };
-  /** Parsed when first asked for. */
-  readonly schematic: SchematicProject | null;
-  /** Each net's classes, highest priority first. */
-  kicadClasses: ReadonlyMap<string, readonly string[]> | null;
-  /** Who told the classes: KiCad with the project loaded, or only its netlist. */
-  classSource: "pcbnew" | "netlist" | null;
-  checks: CheckReport | null;
-  /** How the libraries have the design's parts. */
-  health: null;
-  brief: Brief | null;
-  problems: string[];
 }
 
 export interface WalkFacts {
@@ -285,17 +253,6 @@ export class Walk {
     return text;
   }
 }
-
-/** The class rows that the design asks for, at the plan's temperature rise; none without a netlist. */
-export function classProposal(
-  { netlist, kicadClasses, brief, defaults }: LayoutFacts,
-  { settings: { deltaT } }: { settings: Pick<LayoutRecord["settings"], "deltaT"> },
-): ProposedClass[] {
-  return netlist ? proposeClasses({ netlist, kicadClasses, brief, deltaT, defaultWidth: defaults.width }).classes : [];
-}
-
-/** The fab to check against: the project's, else the one that older projects were checked against. */
-export const fabOfFacts = ({ fab }: Pick<LayoutFacts, "fab">): Fab => fab ?? fabOf(LEGACY_FAB);
 
 const unreadable = (pcb: string, error: unknown) => `${pcb} could not be read: ${(error as Error).message}`;
 

@@ -4,22 +4,12 @@
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { connectivity } from "@gavrovesk/kicad/connectivity";
 import { round3 } from "@gavrovesk/kicad/route";
-import { type ClassKind, type RoutingTier, type StepKind, TIER_OF } from "@gavrovesk/protocol/layout";
+import { type ClassKind, type StepKind, TIER_OF } from "@gavrovesk/protocol/layout";
+import type { PlannedStep } from "@gavrovesk/protocol/layout/status";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { ClassRow, LayoutRecord } from "../../layout/model.js";
 
-export interface PlannedStep {
-  title: string;
-  kind: StepKind;
-  nets: string[];
-  layers: string[];
-  /** Vias for each connection; null where the current sizes them. */
-  viaBudget: number | null;
-  /** The parts that it serves; every one when empty. */
-  refs: string[];
-  reason: string;
-  tier: RoutingTier;
-}
+export type { PlannedStep };
 
 const MOST_NETS = 16;
 

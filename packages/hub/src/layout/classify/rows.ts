@@ -3,10 +3,10 @@
 import type { Brief } from "@gavrovesk/protocol/brief/document";
 import type { Netlist, NetlistNet } from "@gavrovesk/protocol/kicad/reports";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
+import type { ProposedClass } from "@gavrovesk/protocol/layout/status";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { classWidth } from "../ipc.js";
 import { greatest, groupBy } from "../lists.js";
-import type { ClassRow } from "../model.js";
 import { type Claim, claimNets } from "./claims.js";
 import { briefCurrents } from "./currents.js";
 import { type ProposedGroup, proposeGroups } from "./groups.js";
@@ -25,16 +25,7 @@ export interface ClassInput {
   defaultWidth?: number;
 }
 
-export interface ProposedClass
-  extends Pick<
-    ClassRow,
-    "id" | "kind" | "kicad" | "nets" | "pairs" | "current" | "voltage" | "target" | "rate" | "width"
-  > {
-  /** Whether it is a ground apart from the main one. */
-  isolated: boolean;
-  confidence: "high" | "medium" | "low";
-  evidence: string[];
-}
+export type { ProposedClass };
 
 export interface ClassProposal {
   classes: ProposedClass[];

@@ -1,0 +1,67 @@
+// The facts that every layout rule is given, and what all phases ask of them. The rules run in the walk's thread, on
+// facts that stay the same object for as long as the design's files stay the same.
+
+import type { BoardFile } from "@gavrovesk/kicad/board";
+import type { SchematicProject } from "@gavrovesk/kicad/schematic";
+import type { Brief } from "@gavrovesk/protocol/brief/document";
+import type { CheckReport, Design, Netlist } from "@gavrovesk/protocol/kicad/reports";
+import type { PhaseResult } from "@gavrovesk/protocol/layout/status";
+import { type Fab, fabOf, LEGACY_FAB } from "../fab/registry.js";
+import { type ProposedClass, proposeClasses } from "./classify.js";
+import type { LayoutRecord } from "./model.js";
+import type { NetSettings } from "./walk/project.js";
+
+/** The facts of one design folder that layout checks and board edits work from. */
+export interface LayoutFacts extends NetSettings {
+  root: string;
+  design: Design;
+  /** The kicad-cli of the board's own KiCad version where there is one. */
+  cli: string | null;
+  netlist: Netlist | null;
+  /** Parsed when first asked for, which holds up everything else for a second when the board is very large. */
+  readonly board: BoardFile | null;
+  /** SHA-256 of the board file. */
+  boardSha: string | null;
+  /** The KiCad version that wrote the board. */
+  major: number | null;
+  /** Absent when it can't be told. */
+  fab?: Fab;
+  /** Of the Default class, in mm. */
+  defaults: { width: number; clearance: number };
+  copperEdge: number | null;
+  boardRules: { minClearance: number | null; minTrack: number | null };
+  /** Parsed when first asked for. */
+  readonly schematic: SchematicProject | null;
+  /** Each net's classes, highest priority first. */
+  kicadClasses: ReadonlyMap<string, readonly string[]> | null;
+  /** Who told the classes: KiCad with the project loaded, or only its netlist. */
+  classSource: "pcbnew" | "netlist" | null;
+  checks: CheckReport | null;
+  /** How the libraries have the design's parts. */
+  health: readonly { ref: string; footprint: "ok" | "none" | "missing-lib" | "not-found" }[] | null;
+  brief: Brief | null;
+  problems: string[];
+}
+
+/** The class rows that the design asks for, at the plan's temperature rise; none without a netlist. */
+export function classProposal(
+  { netlist, kicadClasses, brief, defaults }: LayoutFacts,
+  { settings: { deltaT } }: { settings: Pick<LayoutRecord["settings"], "deltaT"> },
+): ProposedClass[] {
+  return netlist ? proposeClasses({ netlist, kicadClasses, brief, deltaT, defaultWidth: defaults.width }).classes : [];
+}
+
+/** The fab to check against: the project's, else the one that older projects were checked against. */
+export const fabOfFacts = ({ fab }: Pick<LayoutFacts, "fab">): Fab => fab ?? fabOf(LEGACY_FAB);
+
+/** The parts that are not marked "do not populate". */
+export const fittedRefs = ({ netlist }: Pick<LayoutFacts, "netlist">): Set<string> =>
+  new Set(netlist?.parts.filter(({ dnp }) => !dnp).map(({ ref }) => ref));
+
+export const possessive = (fab: Fab, apostrophe: "’" | "'" = "’"): string => `${fab.call}${apostrophe}s`;
+
+export const both = (first: PhaseResult, second: PhaseResult): PhaseResult => ({
+  hits: [...first.hits, ...second.hits],
+  skipped: [...first.skipped, ...second.skipped],
+  facts: [...first.facts, ...second.facts],
+});

@@ -1,0 +1,185 @@
+// The records of the layout plan: how a project's board is to be laid out. Lengths and coordinates are millimetres on
+// the board, y downwards; rotations are degrees.
+
+import type { ClassKind, PhaseId, StepKind } from "../layout.js";
+import type { Point } from "../point.js";
+import type { ItemMeta } from "../wire/documents.js";
+
+export interface LayoutRecord {
+  format: 1;
+  rev: number;
+  /** The numbers that the next decision or waiver and the next routing step get. */
+  next: { LD: number; RS: number };
+  /** The board file that the plan is for. */
+  board: string | null;
+  /** `deltaT`: the rise in °C that current-carrying nets are sized for. `rules`: the date of the rules planned with. */
+  settings: { fab: string; deltaT: number; rules: string };
+  classes: ClassRow[];
+  groups: NetGroup[];
+  layers: LayerPlan | null;
+  outline: OutlinePlan | null;
+  edges: EdgeItem[];
+  regions: LayoutRegion[];
+  anchors: LayoutAnchor[];
+  passives: PassiveOverride[];
+  steps: RoutingStep[];
+  decisions: LayoutDecision[];
+}
+
+interface Planned extends ItemMeta {
+  status: "proposed" | "accepted";
+  reason: string;
+}
+
+/** One KiCad net class and the nets in it. */
+export interface ClassRow extends Planned {
+  id: string;
+  kind: ClassKind;
+  kicad: string;
+  nets: string[];
+  /** Differential pairs, P first. */
+  pairs: [p: string, n: string][];
+  /** Amperes, continuous. */
+  current: number | null;
+  /** Volts, highest to ground. */
+  voltage: number | null;
+  /** `tolerance` is a fraction: 0.1 for ±10 %. */
+  target: { mode: "single" | "diff"; ohms: number; tolerance: number } | null;
+  rate: string | null;
+  width: number | null;
+  clearance: number | null;
+  via: { size: number; drill: number } | null;
+  pair: { width: number; gap: number } | null;
+  layers: string[] | null;
+  viaBudget: number | null;
+  origin: "vesk" | "agent" | "person" | "kicad";
+}
+
+export interface NetGroup extends Planned {
+  id: string;
+  name: string;
+  kind: "bus" | "interface" | "function";
+  nets: string[];
+  refs: string[];
+}
+
+export interface LayerPlan extends Planned {
+  count: 2 | 4 | 6;
+  /** The fab's stackup template. */
+  template: string | null;
+  roles: {
+    layer: string;
+    role: "signal" | "ground" | "power" | "mixed";
+    net: string | null;
+    direction: "h" | "v" | null;
+  }[];
+  vias: { size: number; drill: number; kind: "through" }[];
+}
+
+export interface OutlinePlan extends Planned {
+  shape: "rect" | "rounded" | "polygon";
+  size: [width: number, height: number] | null;
+  radius: number | null;
+  origin: Point;
+  points: Point[] | null;
+}
+
+export interface EdgeItem extends Planned {
+  /** A part's reference, or a keepout's own name. */
+  id: string;
+  kind: "connector" | "switch" | "indicator" | "antenna" | "mount" | "keepout" | "other";
+  edge: "top" | "bottom" | "left" | "right" | "cutout" | null;
+  along: number | null;
+  inset: number | null;
+  rotation: number | null;
+  hole: { size: "M2" | "M2.5" | "M3" | "M4"; drill: number; keepout: number } | null;
+  shape: { kind: "circle" | "rect" | "polygon"; points: Point[]; layers: string[] } | null;
+  /** Where the person put the part for fit; it is never moved. */
+  fixed: { at: Point; rotation: number; side: BoardSide } | null;
+}
+
+export type BoardSide = "front" | "back";
+
+export interface LayoutRegion extends Planned {
+  id: string;
+  name: string;
+  box: [x1: number, y1: number, x2: number, y2: number];
+  groups: string[];
+  blocks: string[];
+}
+
+export interface LayoutAnchor extends Planned {
+  ref: string;
+  region: string | null;
+  position: Point | null;
+  rotation: number | null;
+  side: BoardSide;
+}
+
+export interface PassiveOverride extends Planned {
+  ref: string;
+  role:
+    | "decoupling"
+    | "bulk"
+    | "bootstrap"
+    | "feedback"
+    | "hot-loop"
+    | "crystal-load"
+    | "esd"
+    | "pull"
+    | "series"
+    | "led"
+    | "filter"
+    | "other"
+    | null;
+  /** The pin that it serves, "U9.6". */
+  anchor: string | null;
+}
+
+export interface RoutingStep extends Planned {
+  id: string;
+  order: number;
+  title: string;
+  kind: StepKind;
+  nets: string[];
+  layers: string[];
+  viaBudget: number | null;
+  refs: string[];
+  state: "planned" | "active" | "done" | "deferred";
+  reviewed: boolean;
+  /** Why it is deferred. */
+  defer: string | null;
+}
+
+/** A decision, or a waiver of what one rule found. */
+export interface LayoutDecision extends ItemMeta {
+  id: string;
+  phase: PhaseId;
+  kind: "decision" | "waiver";
+  title: string;
+  text: string;
+  reason: string;
+  rule: string | null;
+  target: string | null;
+  links: string[];
+  status: "proposed" | "accepted" | "superseded";
+  /** The person's own words settled it. */
+  agreed?: true;
+}
+
+/** The items by their kinds. */
+export interface LayoutItems {
+  class: ClassRow;
+  group: NetGroup;
+  layers: LayerPlan;
+  outline: OutlinePlan;
+  edge: EdgeItem;
+  region: LayoutRegion;
+  anchor: LayoutAnchor;
+  passive: PassiveOverride;
+  step: RoutingStep;
+  decision: LayoutDecision;
+}
+
+export type LayoutKind = keyof LayoutItems;
+export type LayoutItem = LayoutItems[LayoutKind];

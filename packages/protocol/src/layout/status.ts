@@ -1,0 +1,143 @@
+// What the hub works out at every read of the layout plan: the rules' findings, its own proposals, and what the board
+// view draws over the board. None of it is stored.
+
+import type { LayoutSummary, PhaseId, RoutingTier, StepKind } from "../layout.js";
+import type { Point } from "../point.js";
+import type { ClassRow } from "./document.js";
+
+/** The overlays are absent when they could not be worked out. */
+export interface LayoutStatus extends Partial<LayoutOverlays> {
+  rev: number;
+  board: string | null;
+  /** The major version of the board's KiCad. */
+  kicad: string | null;
+  /** Whether the board's format can be written. */
+  writable: boolean;
+  /** A phase whose check failed is absent. */
+  checks: Partial<Record<PhaseId, PhaseCheck>>;
+  /** `unclassified`: the proposal's nets that are in no row of the plan. */
+  proposal: { classes: ProposedClass[]; unclassified: string[] };
+  /** By net; several are joined by commas. */
+  kicadClasses: Record<string, string>;
+  summary: LayoutSummary;
+  warnings: { id: string; text: string }[];
+  /** Absent without a design. */
+  edges?: EdgePartBox[];
+}
+
+// Checks
+
+export type RuleSeverity = "error" | "warning" | "info";
+
+/** One breach of a rule. */
+export interface RuleHit {
+  rule: string;
+  severity: RuleSeverity;
+  /** What a waiver names: a part, a net, a class row, or a word such as "board". */
+  target: string;
+  text: string;
+  at: Point | null;
+  /** The waiver in force. */
+  waived: string | null;
+}
+
+export interface PhaseResult {
+  hits: RuleHit[];
+  /** The rules that could not look; they never count as passed. */
+  skipped: { rule: string; why: string }[];
+  /** What the check read, in short lines. */
+  facts: { label: string; value: string }[];
+}
+
+export interface PhaseCheck extends PhaseResult {
+  phase: PhaseId;
+  /** When it ran. */
+  at: number;
+  kicad: string | null;
+  boardSha: string | null;
+  /** The ids of the phase's rules. */
+  rules: string[];
+  /** How many of them were neither hit nor skipped. */
+  pass: number;
+  /** How many hits are errors that nobody waived. */
+  blocking: number;
+}
+
+// Proposals
+
+export interface ProposedClass
+  extends Pick<
+    ClassRow,
+    "id" | "kind" | "kicad" | "nets" | "pairs" | "current" | "voltage" | "target" | "rate" | "width"
+  > {
+  /** Whether it is a ground apart from the main one. */
+  isolated: boolean;
+  confidence: "high" | "medium" | "low";
+  evidence: string[];
+}
+
+export interface PlannedStep {
+  title: string;
+  kind: StepKind;
+  nets: string[];
+  layers: string[];
+  /** Vias for each connection; null where the current sizes them. */
+  viaBudget: number | null;
+  /** The parts that it serves; every one when empty. */
+  refs: string[];
+  reason: string;
+  tier: RoutingTier;
+}
+
+/** "excluded" is what looks like a connector but is only touched by a probe. */
+export type EdgeKind = "excluded" | "mount" | "antenna" | "connector" | "switch" | "indicator";
+
+/** A part that belongs at the board's edge, as it stands. */
+export interface EdgePartBox {
+  ref: string;
+  kind: EdgeKind;
+  edge: "top" | "bottom" | "left" | "right";
+  /** How far inside that side; negative when it overhangs. */
+  inset: number;
+  box: [x1: number, y1: number, x2: number, y2: number];
+}
+
+// Overlays
+
+export interface LayoutOverlays {
+  /** The heaviest relationships between anchor parts. */
+  relations: OverlayRelation[];
+  power: { refs: string[]; points: Point[] } | null;
+  roles: OverlayRole[];
+  routing: RoutingOverlay;
+}
+
+export interface OverlayRelation {
+  a: string;
+  b: string;
+  weight: number;
+  from: Point;
+  to: Point;
+}
+
+/** A passive, and the pin that it serves. */
+export interface OverlayRole {
+  ref: string;
+  role: string;
+  /** "U9.6" */
+  pin: string;
+  from: Point;
+  to: Point;
+  distance: number;
+  limit: number | null;
+  ok: boolean;
+}
+
+export interface RoutingOverlay {
+  plan: PlannedStep[];
+  /** By step, but for the deferred ones. */
+  progress: Record<string, { id: string; unconnected: number; vias: number; overBudget: number }>;
+  active: string | null;
+  ratsnest: { step: string; net: string; from: Point; to: Point }[];
+  overVias: { step: string; net: string; at: Point }[];
+}
