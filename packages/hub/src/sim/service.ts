@@ -1,6 +1,8 @@
 // Simulation, as its callers see it. It is not built yet: the service itself takes this file's place.
 
+import type { EmModelView } from "@gavrovesk/protocol/emmodel";
 import type { DocEditResult } from "@gavrovesk/protocol/wire/documents";
+import type { AntennaPlan } from "@gavrovesk/protocol/wire/em";
 import type { RunProgress } from "@gavrovesk/protocol/wire/runs";
 import type { ChangeContext, Doc, DocItem, DocumentStore } from "../docstore.js";
 
@@ -29,8 +31,8 @@ export interface SimService {
   polar(projectId: string, setupId: string): Promise<unknown>;
   overlay(projectId: string, setupId: string, layer: string | null, view: "field" | null): Promise<unknown>;
   running(projectId: string): RunProgress[];
-  emModel(projectId: string, setupId: string): Promise<unknown>;
-  antennaPlan(projectId: string, setupId: string, options: { quick: boolean; cached: boolean }): Promise<unknown>;
+  emModel(projectId: string, setupId: string): Promise<EmModelView | null>;
+  antennaPlan(projectId: string, setupId: string, options: { quick: boolean; cached: boolean }): Promise<AntennaPlan>;
   /** Looks for ngspice again at the next use. */
   resetEngine(): void;
 }

@@ -1,12 +1,60 @@
 // EM analysis of feeds and antennas.
 
+import type { EmModelView } from "../emmodel.js";
+import type { PlotSpec, SmithSpec } from "../plot.js";
+import type { AntennaPlan, AntennaResult, EmStatus, FeedPlan, FeedResult, Served } from "./em/checks.js";
+import type { MatchResult, TuneResult } from "./em/proposals.js";
+import type { MatchRequest, TuneRequest } from "./em/requests.js";
 import type { Empty } from "./empty.js";
 
+export type * from "./em/checks.js";
+export type * from "./em/proposals.js";
+export type * from "./em/requests.js";
+
+/** The lists hold the latest result of each net or antenna, the newest first. */
+export interface EmProjectStatus {
+  install: EmStatus;
+  /** `net` is what is being checked: a net or an antenna. */
+  running: { net: string; stage: string; since: number } | null;
+  results: Served<FeedResult>[];
+  antennas: Served<AntennaResult>[];
+  tunes: TuneResult[];
+  matches: MatchResult[];
+  /** Of the board as it is saved now. */
+  boardSha: string | null;
+  /** The memory that one solve may take. */
+  limitGb: number;
+}
+
+/** An antenna setup's latest Tune and Match, each with the request that it answered. */
+export interface SetupResults {
+  tune: { request: TuneRequest; result: TuneResult } | null;
+  match: { request: MatchRequest; result: MatchResult } | null;
+}
+
+export interface AntennaPlots {
+  s11: PlotSpec | null;
+  /** One for each matching solution. */
+  match: { smith: SmithSpec; s11: PlotSpec }[];
+}
+
+/** Why a Tune or a Match can't run: a footprint is not tuned, and both need the antenna's analysis first. */
+export type RfBlock = "footprint" | "analysis" | null;
+
+/** What an antenna setup shows of its Tune and Match. `stale`: the board or the setup has changed since. */
+export interface RfLatest {
+  setupId: string;
+  tune: (NonNullable<SetupResults["tune"]> & { stale: boolean }) | null;
+  match: (NonNullable<SetupResults["match"]> & { stale: boolean }) | null;
+  blocked: { tune: RfBlock; match: RfBlock };
+  plots: AntennaPlots;
+}
+
 export interface EmMethods {
-  "em.status": { params: { projectId: string }; result: unknown };
-  "em.install": { params: Empty; result: unknown };
-  "em.plan": { params: { projectId: string; request: unknown; cached?: boolean }; result: unknown };
-  "em.run": { params: { projectId: string; request: unknown }; result: unknown };
+  "em.status": { params: { projectId: string }; result: EmProjectStatus };
+  "em.install": { params: Empty; result: EmStatus };
+  "em.plan": { params: { projectId: string; request: unknown; cached?: boolean }; result: FeedPlan };
+  "em.run": { params: { projectId: string; request: unknown }; result: Served<FeedResult> };
   /** Plans for the setup, else for the antenna alone, else for the request. */
   "em.antennaPlan": {
     params: {
@@ -17,17 +65,17 @@ export interface EmMethods {
       quick?: boolean;
       cached?: boolean;
     };
-    result: unknown;
+    result: AntennaPlan;
   };
-  "em.antennaRun": { params: { projectId: string; request: unknown }; result: unknown };
-  "em.tune": { params: { projectId: string; request: unknown }; result: unknown };
-  "em.match": { params: { projectId: string; request: unknown }; result: unknown };
+  "em.antennaRun": { params: { projectId: string; request: unknown }; result: Served<AntennaResult> };
+  "em.tune": { params: { projectId: string; request: unknown }; result: TuneResult };
+  "em.match": { params: { projectId: string; request: unknown }; result: MatchResult };
   /** The band is in hertz. */
   "em.plots": {
     params: { projectId: string; antenna: string; band?: { start: number; stop: number } | null };
-    result: unknown;
+    result: AntennaPlots;
   };
   "em.cancel": { params: { projectId: string }; result: Empty };
   /** The model of a result, or without its id that of a setup. */
-  "em.model": { params: { projectId: string; id?: string; setupId?: string }; result: unknown };
+  "em.model": { params: { projectId: string; id?: string; setupId?: string }; result: EmModelView | null };
 }

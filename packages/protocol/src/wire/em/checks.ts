@@ -1,0 +1,276 @@
+// Plans and results of feed checks and antenna analyses. Frequencies are Hz, levels dB, impedances Ω, and places board
+// millimetres. A gigabyte is 2^30 bytes.
+
+import type { Box } from "../../kicad/compare.js";
+import type { BoardOverlay } from "../../overlay.js";
+import type { Point } from "../../point.js";
+import type { RfStatus } from "../../sim.js";
+import type { FrequencySpan } from "./requests.js";
+
+/** The solver on this machine. */
+export interface EmStatus {
+  state: "ready" | "missing" | "installing" | "unsupported" | "error";
+  version: string;
+  /** What installing it downloads and takes on disk, in words. */
+  download: string;
+  size: string;
+  error: string | null;
+  platform: string;
+  /** Our own install, or a Python that the environment names. */
+  source: "vesk" | "env" | null;
+}
+
+export type ComplexPair = [re: number, im: number];
+
+/** One value for each frequency; they rise. */
+export interface EmResponse {
+  f: number[];
+  s11: ComplexPair[];
+}
+
+export interface FeedResponse extends EmResponse {
+  s21: ComplexPair[];
+  s22: ComplexPair[];
+}
+
+export interface EmFinding {
+  severity: "warning" | "info";
+  text: string;
+  /** The name of the band that it is about. */
+  band?: string;
+}
+
+/** The worst in a band, with the power that this S11 reflects. */
+export interface BandResult extends FrequencySpan {
+  name: string;
+  s11: number;
+  mismatch: number;
+}
+
+export interface FeedBandResult extends BandResult {
+  s22: number;
+  s21: number;
+}
+
+export interface EmStackUsed {
+  layers: { name: string; z: number }[];
+  /** `assumed`: the board's stackup gave no εr or no loss tangent for it. */
+  plies: { name: string; thickness: number; er: number; tand: number; assumed: boolean }[];
+  /** The copper layer that stands as a whole conducting plane. */
+  floor: string | null;
+}
+
+/** |E| in V/m, `lift` mm over the signal copper: `file` holds little-endian 32-bit floats, the top row first. */
+export interface EmFieldGrid {
+  file: string;
+  nx: number;
+  ny: number;
+  pitch: number;
+  box: Box;
+  layer: string;
+  lift: number;
+  f: number;
+  max: number;
+}
+
+export interface SolvedMesh {
+  tets: number;
+  /** Its size on the signal copper. */
+  signal: number;
+  seconds: number;
+  peakGb: number;
+}
+
+interface CheckResult<Response> {
+  /** Of the job that is reported: the finer mesh's, where that ran. */
+  id: string;
+  /** Of the request that it answers. */
+  key?: string;
+  ohms: number;
+  sweep: FrequencySpan;
+  status: RfStatus;
+  /** At the solved frequencies, along the curve fitted through them, and the coarser mesh's points. */
+  points: Response;
+  curve: Response | null;
+  coarse: Response | null;
+  /** The coarser first. */
+  meshes: SolvedMesh[];
+  findings: EmFinding[];
+  notes: string[];
+  /** What the model leaves out, with the reasons, and the same in short. */
+  left: string[];
+  leftOut: string[];
+  stack: EmStackUsed;
+  /** The file's path on the hub's machine. */
+  touchstone: string | null;
+  field: EmFieldGrid | null;
+  stats: { seconds: number; peakGb: number; emerge: string };
+  /** SHA-256 of the board file that was solved. */
+  boardSha: string;
+  at: number;
+}
+
+/** A result with the addresses of its files. */
+export type Served<Result> = Result & { touchstoneUrl: string | null; fieldUrl: string | null };
+
+interface CheckPlan {
+  region: Box;
+  /** The outline of what is modelled. */
+  footprint: Point[];
+  layers: string[];
+  stack: string;
+  /** Of the coarser and the finer mesh. */
+  estimate: { tets: [number, number]; gb: number; seconds: number } | null;
+  limitGb: number;
+  notes: string[];
+  left: string[];
+  install: EmStatus;
+}
+
+// Feeds
+
+/** A stretch of one layer, track width and gap to coplanar ground; `from` and `to` count from port 1. */
+export interface FeedSection {
+  from: number;
+  to: number;
+  layer: string;
+  structure: "microstrip" | "cpwg";
+  w: number;
+  g: number | null;
+}
+
+/** A cross-section as a line: in 2D as built, in 2D as the model draws it (thin copper, no mask), and in 3D. */
+export interface SectionLines {
+  z2d: number | null;
+  z2dModel: number | null;
+  eeff2dModel: number | null;
+  z3d: number | null;
+  eeff3d: number | null;
+}
+
+export interface FeedPlan extends CheckPlan {
+  net: string;
+  ends: [string, string];
+  ports: { name: string; at: Point; width: number }[];
+  floor: string | null;
+  copper: { shapes: number; vertices: number; vias: number };
+  length: number;
+  width: number;
+  sections: FeedSection[];
+}
+
+export interface FeedResult extends CheckResult<FeedResponse> {
+  net: string;
+  /** Port 1's pad first. */
+  ends: [string, string];
+  bands: FeedBandResult[];
+  /** The largest differences between the two meshes; the phase is S21's, in degrees. */
+  convergence: { s11: number; s21: number; phase: number } | null;
+  sections: (FeedSection & SectionLines)[];
+}
+
+// Antennas
+
+/** Other copper within an antenna's extent: its area in mm², and its share of the extent. */
+export interface ForeignCopper {
+  layer: string;
+  area: number;
+  share: number;
+}
+
+export interface KeepoutProposal {
+  name: string;
+  layers: string[];
+  margin: number;
+  outline: Point[];
+  /** The board has a rule area of that name. */
+  exists: boolean;
+  op: {
+    op: "rule_area";
+    name: string;
+    layers: string[];
+    rules: { tracks: "allowed"; pads: "allowed" };
+    points: Point[];
+  };
+}
+
+export interface ArmReach {
+  shorten: number;
+  lengthen: number;
+}
+
+export interface AntennaPlan extends CheckPlan {
+  kind: "antenna";
+  antenna: string;
+  feed: string;
+  extent: Box;
+  /** `to` is the layer under the port. */
+  port: { at: Point; width: number; to: string };
+  /** The air round the board. */
+  box: { size: [number, number, number]; clearance: number };
+  copper: { shapes: number; vertices: number; vias: number; area: number };
+  keepout: ForeignCopper[];
+  /** The one open end of an antenna drawn in tracks; it grows in the direction `along`. */
+  arm: { length: number; end: Point; reach: ArmReach; along: Point } | null;
+  overlay: BoardOverlay;
+  addKeepout: KeepoutProposal | null;
+}
+
+/** Where S11 is lowest; `edge` when that is at an end of the sweep. */
+export interface Resonance {
+  f: number;
+  s11: number;
+  edge: boolean;
+}
+
+/** Where S11 stays at or under −10 dB; `open` when that reaches an end of the sweep. */
+export interface Bandwidth extends FrequencySpan {
+  open: boolean;
+}
+
+export interface ImpedanceAt {
+  f: number;
+  r: number;
+  x: number;
+}
+
+export interface PatternCut {
+  plane: "E" | "H";
+  /** The plane of the model's axes that it lies in, if any. */
+  axes: "XY" | "XZ" | "YZ" | null;
+  normal: number[];
+  /** The direction of angle 0. */
+  ref: number[];
+  angle: number[];
+  gain: number[];
+}
+
+/** Gains are dBi against the power that the port accepts, `realized` against the power offered. Angles are degrees. */
+export interface FarField {
+  f: number;
+  peak: { gain: number; realized: number; directivity: number; theta: number; phi: number };
+  cuts: PatternCut[];
+  lossy: boolean;
+  efficiency: { radiation: number; total: number } | null;
+  /** One row of gains for each θ. */
+  grid?: { theta: number[]; phi: number[]; gain: number[][] };
+}
+
+export interface AntennaResult extends CheckResult<EmResponse> {
+  kind: "antenna";
+  /** Its footprint or net; with " at <pad>" when matching parts were left out. */
+  antenna: string;
+  feed: string;
+  band: BandResult;
+  resonance: Resonance;
+  bandwidth: Bandwidth | null;
+  /** At the band's centre. */
+  zin: ImpedanceAt;
+  zinResonance: ImpedanceAt;
+  /** `shift` is how far the resonance moves between the meshes. */
+  convergence: { shift: number; s11: number; converged: boolean; tolerance: number } | null;
+  farfield: FarField | null;
+  /** Set when the model's arm was not the board's. */
+  arm: { length: number; changed: number } | null;
+  keepout: ForeignCopper[];
+}

@@ -1,0 +1,169 @@
+// What tuning and matching propose for an antenna, with the edits that would write it. Frequencies are Hz, levels dB,
+// lengths mm, and values of parts H and F.
+
+import type { MatchElement } from "../../matching.js";
+import type { Point } from "../../point.js";
+import type { ArmReach, BandResult, Bandwidth, EmFinding, EmResponse, ImpedanceAt } from "./checks.js";
+import type { FrequencySpan, NamedBand } from "./requests.js";
+
+// Tuning
+
+interface ArmReading {
+  /** The arm's change; negative shortens it. */
+  by: number;
+  /** Of its end segment, after the change. */
+  length: number;
+  mesh: "coarser" | "finer";
+  resonance: number;
+  s11: number;
+  bandwidth: Bandwidth | null;
+}
+
+export interface TuneSolve extends ArmReading {
+  edge: boolean;
+  /** The band's worst S11. */
+  band: number;
+  /** What is held against the target: the resonance, or for a band the centre of the −10 dB window. */
+  value: number;
+  tets: number;
+  seconds: number;
+  peakGb: number;
+  cached: boolean;
+}
+
+export interface TuneProposal extends ArmReading {
+  band: BandResult;
+  /** S11 at the band's two edges. */
+  edges: { start: number; stop: number };
+  /** The finer mesh's resonance less the coarser's. */
+  shift: number | null;
+  curve: EmResponse;
+}
+
+export interface TuneResult {
+  kind: "tune";
+  /** Its net. */
+  antenna: string;
+  feed: string;
+  dimension: "arm";
+  target: { kind: "resonance"; f: number } | ({ kind: "band"; name: string } & FrequencySpan);
+  tolerance: number;
+  /** As drawn. */
+  arm: { net: string; end: Point; length: number; width: number; reach: ArmReach; along: Point };
+  status: "proposed" | "unchanged" | "not-met" | "unreachable";
+  proposal: TuneProposal | null;
+  /** What is not `solved` was carried along the slope. */
+  reach: Record<"shortest" | "longest", { value: number; solved: boolean }>;
+  /** Hz for each mm. */
+  slope: number | null;
+  solves: TuneSolve[];
+  op: { op: "extend"; net: string; end: Point; by: number } | null;
+  findings: EmFinding[];
+  notes: string[];
+  left: string[];
+  leftOut: string[];
+  stats: { seconds: number; peakGb: number; emerge: string; solves: number };
+  boardSha: string;
+  at: number;
+}
+
+// Matching
+
+/** A part of the network on the board. */
+export interface MatchSlot {
+  ref: string;
+  kind: "C" | "L" | "R";
+  topology: "series" | "shunt";
+  value: string;
+  dnp?: true;
+  /** Its size code, such as "0402", or else its footprint's name. */
+  footprint: string;
+  /** In series the source's side first; in shunt the signal's pad first. */
+  pads: [string, string];
+}
+
+export interface MatchNetwork {
+  antennaNet: string;
+  sourceNet: string;
+  /** From the source to the antenna. */
+  slots: MatchSlot[];
+  /** The pad at which the network meets the antenna. */
+  port: string;
+  sourcePads: string[];
+}
+
+/** The worst S11 in the band, and where S11 stays at or under −10 dB. */
+export interface MatchJudgement {
+  worst: number;
+  bandwidth: FrequencySpan | null;
+}
+
+export interface PartChoice {
+  ref: string;
+  source: "project" | "used" | "library" | "none";
+  libId: string | null;
+  value: string;
+  footprint: string | null;
+  /** At the fab's distributor. */
+  number: string | null;
+  mpn: string | null;
+  /** Where it was found, for people. */
+  from: string;
+}
+
+export interface SlotSetting {
+  ref: string;
+  fit: "element" | "link" | "dnp";
+  kind: MatchSlot["kind"];
+  topology: MatchSlot["topology"];
+  value: number;
+  text: string;
+  part: PartChoice | null;
+}
+
+export type MatchOp =
+  | { op: "set_flags"; target: string; dnp: boolean }
+  | { op: "set_fields"; target: string; fields: Record<string, string | null> };
+
+export interface MatchSolution {
+  /** Such as "L, shunt at load: series L – shunt C". */
+  topology: string;
+  /** Before rounding. */
+  ideal: MatchElement[];
+  settings: SlotSetting[];
+  after: MatchJudgement;
+  ops: MatchOp[];
+  notes: string[];
+  /** Reflections against 50 Ω. */
+  smith: { f: number[] } & Record<"antenna" | "matched", { re: number[]; im: number[] }>;
+}
+
+/** What the project calls the fields that say what to buy. */
+export interface SourcingFieldNames {
+  mpn: string;
+  distributor: { id: string; field: string } | null;
+}
+
+export interface MatchResult {
+  kind: "match";
+  antenna: string;
+  feed: string;
+  band: NamedBand;
+  sweep: FrequencySpan;
+  /** The id of the antenna analysis that it stands on. */
+  solve: string;
+  zant: ImpedanceAt;
+  network: MatchNetwork;
+  q: { inductor: number; capacitor: number; at: number };
+  /** The antenna alone, and behind the values that the board has. */
+  before: MatchJudgement;
+  current: MatchJudgement | null;
+  /** The best first. */
+  solutions: MatchSolution[];
+  /** Networks that the board's parts can't take. */
+  skipped: string[];
+  fields: SourcingFieldNames;
+  notes: string[];
+  boardSha: string;
+  at: number;
+}
