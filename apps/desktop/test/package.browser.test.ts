@@ -1,18 +1,23 @@
-import { readFileSync } from "node:fs";
+import { createHash, randomBytes } from "node:crypto";
+import { once } from "node:events";
+import { readFileSync, writeFileSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { chromium } from "playwright-core";
-import { expect, test } from "vitest";
+import { beforeAll, expect, onTestFinished, test } from "vitest";
 import { electronForTests } from "../../../scripts/electron.mjs";
 import { copyOf, scratch } from "../../../testing/kicad.js";
 import { eventually } from "../../../testing/wait.js";
 import { pack } from "../scripts/pack.mjs";
 import { Application, alive } from "./application.js";
 
-test("the package runs far from the checkout: it opens a design, and takes a snapshot of its page", async () => {
-  const out = scratch("package");
-  await pack({ out, target: "dir", electronDist: electronForTests()!.dist });
-  const program = join(out, "linux-unpacked", "gavro-vesk");
+const out = scratch("package");
+const program = join(out, "linux-unpacked", "gavro-vesk");
 
+beforeAll(() => pack({ out, target: "dir", electronDist: electronForTests()!.dist }));
+
+test("the package runs far from the checkout: it opens a design, and takes a snapshot of its page", async () => {
   const app = new Application();
   await app.start(["--remote-debugging-port=0"], {}, program);
   const { projectId } = await eventually(() => app.ask("project.add", { root: copyOf("ecc83") }), 500);
@@ -28,4 +33,31 @@ test("the package runs far from the checkout: it opens a design, and takes a sna
   expect(await ended).toBe(0);
   expect(readFileSync(picture).toString("latin1", 1, 4)).toBe("PNG");
   expect(alive(app.hub()!.pid)).toBe(true);
+});
+
+test("as an AppImage it downloads the update that its feed names", async () => {
+  const update = randomBytes(100_000);
+  const sha512 = createHash("sha512").update(update).digest("base64");
+  const files = new Map<string, string | Buffer>([
+    ["/updates/linux/latest-linux.yml", `version: 99.0.0\nfiles:\n  - url: new.AppImage\n    sha512: ${sha512}\n`],
+    ["/updates/linux/new.AppImage", update],
+  ]);
+  const feed = createServer((request, response) => {
+    const file = files.get(request.url!.split("?")[0]!);
+    response.writeHead(file ? 200 : 404).end(file);
+  }).listen(0, "127.0.0.1");
+  onTestFinished(() => void feed.close());
+  await once(feed, "listening");
+
+  const app = new Application();
+  const defaults = scratch("defaults");
+  const endpoint = `http://127.0.0.1:${(feed.address() as AddressInfo).port}`;
+  writeFileSync(join(defaults, "updates.json"), JSON.stringify({ endpoint }));
+  const image = join(app.home, "Gavro Vesk.AppImage");
+  writeFileSync(image, "the version before");
+  await app.start(["--background"], { APPIMAGE: image, GAVROVESK_DEFAULTS: defaults }, program);
+
+  // The application looks a minute after its start.
+  const downloaded = join(app.home, ".cache/gavro-vesk-updater/pending/new.AppImage");
+  await eventually(() => expect(readFileSync(downloaded).equals(update)).toBe(true), 500);
 });
