@@ -303,7 +303,9 @@ export function* randomEvents(count: number, seed = 1): Generator<EventBody> {
     SimMarkdownEdited: markdown,
     SimRan: () => {
       const benchId = id();
-      const run = { id: id(), benchId, benchRev: below(9), at: below(1e9), ok: true, error: null, checks: [] };
+      const ran = { id: id(), benchId, benchRev: below(9), at: below(1e9), ms: 1, engine: "ngspice", cached: false };
+      const kept = { analysis: "op" as const, x: null, vectors: [], sweep: null, measures: [], checks: [] };
+      const run = { ...ran, ...kept, ok: true, error: null, warnings: [], excluded: [], outside: 0, generic: [] };
       return {
         projectId: projectId(),
         threadId: orNull(threadId),

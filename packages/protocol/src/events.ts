@@ -6,6 +6,7 @@ import type { BriefCounts } from "./brief.js";
 import type { LayoutSummary } from "./layout.js";
 import type { TodoItem } from "./progress.js";
 import type { RfStatus } from "./sim.js";
+import type { SimRunSummary } from "./wire/sim.js";
 import type { ThermalResult } from "./wire/thermal.js";
 
 /** One record of the log. */
@@ -258,7 +259,7 @@ export interface EventFields {
     turnId: string | null;
     benchId: string;
     benchName: string;
-    run: BenchRun;
+    run: SimRunSummary;
   };
   ThermalRan: { projectId: string; threadId: string; turnId: string | null; run: ThermalRun };
   EmRan: {
@@ -515,22 +516,6 @@ export interface DocMarkdownEdited {
 }
 
 // Analyses and fabrication. Runs are recorded with more than these fields: declared here is what hub and UI both read.
-
-/** The last run of a circuit bench. */
-export interface BenchRun {
-  id: string;
-  benchId: string;
-  benchRev: number;
-  at: number;
-  ok: boolean;
-  error: string | null;
-  checks: readonly {
-    id: string;
-    requirement?: string /** Null: not measured. */;
-    pass: boolean | null;
-    text: string;
-  }[];
-}
 
 export interface ThermalRun {
   caseId: string;

@@ -6,7 +6,6 @@ import { Copies } from "./copies.js";
 import type {
   Author,
   BeforeAfter,
-  BenchRun,
   ChangeOp,
   CommentAnchor,
   DocSource,
@@ -30,6 +29,7 @@ import type {
 } from "./events.js";
 import type { LayoutSummary } from "./layout.js";
 import type { TodoItem } from "./progress.js";
+import type { SimRunSummary } from "./wire/sim.js";
 
 export type {
   Author,
@@ -177,7 +177,7 @@ export interface LayoutCard extends DocCard {
 
 export interface SimCard extends DocCard {
   /** The last run of each circuit bench. */
-  runs: ById<BenchRun>;
+  runs: ById<SimRunSummary>;
 }
 
 export interface DocLogEntry {
@@ -386,7 +386,7 @@ export type ThreadItem =
       projectId: string;
       benchId: string;
       benchName: string;
-      run: BenchRun;
+      run: SimRunSummary;
       at: number;
     }
   | { kind: "thermal"; id: string; turnId: string | null; projectId: string; run: ThermalRun; at: number }

@@ -43,6 +43,10 @@ export function issueText(issue: z.core.$ZodIssue, input: unknown): string {
   return path.length > 0 ? `${path.join("")}: ${phrase}` : phrase;
 }
 
+/** One fault with a dotted path: "benches.0.name: missing". `whole` names the value itself. */
+export const dottedIssueText = (issue: z.core.$ZodIssue, input: unknown, whole: string): string =>
+  `${issue.path.join(".") || whole}: ${phraseOf(issue, issue.path.reduce(fieldOf, input))}`;
+
 const fieldOf = (value: unknown, step: PropertyKey): unknown =>
   typeof value === "object" && value !== null && Object.hasOwn(value, step) ? Reflect.get(value, step) : undefined;
 

@@ -1,27 +1,196 @@
 // Circuit simulation, and the setups of all analyses.
 
+import type { BoardOverlay } from "../overlay.js";
+import type { PlotSpec, PolarSpec, SmithSpec } from "../plot.js";
+import type { AnalysisKind, MeasureFn, SimDocument, SimOp } from "../sim/document.js";
+import type { TurnUndone } from "./documents.js";
+import type { AntennaResult, FeedResult, MatchResult, RfBlock, RfLatest, Served, TuneResult } from "./em.js";
 import type { Empty } from "./empty.js";
-import type { RunProgress } from "./runs.js";
+import type { AntennaAnalysis, RunKind, RunProgress } from "./runs.js";
+import type { ThermalResult } from "./thermal.js";
+
+export interface SimStatus {
+  found: boolean;
+  /** Such as "ngspice-44.2". */
+  version: string | null;
+  lib: string | null;
+  /** The kicad-cli in use. */
+  kicad: string | null;
+  /** When it is not found. */
+  why?: string;
+}
+
+/** While the file is `invalid` or `missing`, `doc` is its last valid revision. */
+export interface SimRead {
+  doc: SimDocument;
+  invalid: { error: string; line: number | null } | null;
+  missing: boolean;
+}
+
+/** `changed` holds the removed items too. */
+export type SimEditResult =
+  { ok: true; rev: number; added: string[]; changed: string[] } | { ok: false; error: string };
+
+// The list of setups
+
+export interface SimSetupRow {
+  id: string;
+  kind: RunKind;
+  name: string;
+  subtitle: string;
+  last: SetupOutcome | null;
+  /** Of an antenna setup. */
+  tune?: AnalysisLine;
+  match?: AnalysisLine;
+}
+
+export interface SetupOutcome {
+  /** When it was made, or when the run under way began. */
+  at: number;
+  status: "ok" | "warn" | "fail" | "stale" | "none" | "running";
+  verdict: string | null;
+}
+
+export interface AnalysisLine {
+  last: SetupOutcome | null;
+  blocked: RfBlock;
+}
+
+// A bench's run
+
+export interface SimRunSummary extends Judged {
+  /** Names the values in the run cache, but for a sweep, whose points have their own. */
+  id: string;
+  benchId: string;
+  benchRev: number;
+  /** Absent when the run failed before the circuit was read. */
+  schematicSha?: string;
+  at: number;
+  ms: number;
+  engine: string;
+  analysis: AnalysisKind;
+  /** Of the first run. An operating point has no x. */
+  x: VectorInfo | null;
+  vectors: VectorInfo[];
+  warnings: string[];
+  /** Without the parts outside the bench's scope, which `outside` counts. */
+  excluded: Exclusion[];
+  outside: number;
+  /** Parts that ran on the simulator's default model parameters. */
+  generic: string[];
+  cached: boolean;
+  /** With a sweep, the measures and checks are its points'. */
+  sweep: { target: string; points: SweepPoint[] } | null;
+}
+
+export interface SweepPoint extends Judged {
+  value: string;
+  /** Empty when the point never reached the simulator. */
+  run: string;
+}
+
+export interface Judged {
+  /** It ran; that says nothing of its checks. */
+  ok: boolean;
+  error: string | null;
+  measures: MeasureResult[];
+  checks: CheckResult[];
+}
+
+export interface VectorInfo {
+  name: string;
+  unit: string;
+  complex: boolean;
+  length: number;
+}
+
+export interface Exclusion {
+  ref: string;
+  why: string;
+}
+
+export interface MeasureResult {
+  id: string;
+  of: string;
+  fn: MeasureFn;
+  value: number | null;
+  unit: string;
+  text: string;
+  error?: string;
+}
+
+export interface CheckResult {
+  id: string;
+  measure: string;
+  requirement?: string;
+  /** Null: it can't be judged. */
+  pass: boolean | null;
+  text: string;
+}
+
+/** A run's values for drawing. Thinning keeps every peak and dip. */
+export interface RunVectors {
+  run: string;
+  x: { name: string; unit: string; log: boolean; values: number[] };
+  series: { name: string; unit: string; complex: boolean; values: number[]; imag?: number[] }[];
+  decimated: boolean;
+}
+
+export type SetupRan =
+  | { kind: "bench"; setupId: string; run: SimRunSummary }
+  | { kind: "thermal"; setupId: string; result: ThermalResult }
+  | { kind: "feed"; setupId: string; result: Served<FeedResult> }
+  | { kind: "antenna"; setupId: string; result: Served<AntennaResult> }
+  | { kind: "tune"; setupId: string; result: TuneResult }
+  | { kind: "match"; setupId: string; result: MatchResult };
+
+// How each part is simulated
+
+export const MODEL_KINDS = ["vendor", "typed", "value", "source", "generic", "excluded", "missing"] as const;
+
+export type ModelKind = (typeof MODEL_KINDS)[number];
+
+export interface ModelHealth {
+  rows: ModelHealthRow[];
+  counts: Record<ModelKind, number>;
+  /** The schematic's own analyses, which benches never run. */
+  directives: string[];
+  /** What KiCad said while it wrote its SPICE netlist. */
+  errors: string[];
+}
+
+export interface ModelHealthRow {
+  ref: string;
+  value: string;
+  sheet: string | null;
+  kind: ModelKind;
+  /** A few words for the screen, and the same in full. */
+  detail: string;
+  note: string;
+  problem: boolean;
+  /** Of a vendor's model. */
+  model?: string;
+  library?: string;
+}
+
+type OfSetup = { projectId: string; setupId: string };
 
 export interface SimMethods {
-  "sim.status": { params: Empty; result: unknown };
-  "sim.health": { params: { projectId: string }; result: unknown };
-  "sim.read": { params: { projectId: string }; result: unknown };
-  "sim.edit": { params: { projectId: string; ops: readonly unknown[] }; result: unknown };
-  "sim.undoTurn": { params: { threadId: string; turnId: string; redo?: boolean }; result: unknown };
-  "sim.run": { params: { projectId: string; benchId: string }; result: unknown };
-  "sim.runSetup": { params: { projectId: string; setupId: string; analysis?: "tune" | "match" }; result: unknown };
-  "sim.rfLatest": { params: { projectId: string; setupId: string }; result: unknown };
+  "sim.status": { params: Empty; result: SimStatus };
+  "sim.health": { params: { projectId: string }; result: ModelHealth };
+  "sim.read": { params: { projectId: string }; result: SimRead };
+  "sim.edit": { params: { projectId: string; ops: readonly SimOp[] }; result: SimEditResult };
+  "sim.undoTurn": { params: { threadId: string; turnId: string; redo?: boolean }; result: TurnUndone };
+  "sim.run": { params: { projectId: string; benchId: string }; result: SimRunSummary };
+  "sim.runSetup": { params: OfSetup & { analysis?: AntennaAnalysis }; result: SetupRan };
+  "sim.rfLatest": { params: OfSetup; result: RfLatest | null };
   /** Stops the setup's run, or without one the bench's. */
   "sim.cancel": { params: { projectId: string; setupId?: string; benchId?: string }; result: Empty };
-  "sim.vectors": { params: { run: string; probes?: readonly string[]; points?: number }; result: unknown };
-  "sim.list": { params: { projectId: string }; result: unknown };
-  "sim.plot": { params: { projectId: string; setupId: string }; result: unknown };
-  "sim.smith": { params: { projectId: string; setupId: string }; result: unknown };
-  "sim.polar": { params: { projectId: string; setupId: string }; result: unknown };
-  "sim.overlay": {
-    params: { projectId: string; setupId: string; layer?: string | null; view?: "field" | null };
-    result: unknown;
-  };
+  "sim.vectors": { params: { run: string; probes?: readonly string[]; points?: number }; result: RunVectors };
+  "sim.list": { params: { projectId: string }; result: SimSetupRow[] };
+  "sim.plot": { params: OfSetup; result: PlotSpec | null };
+  "sim.smith": { params: OfSetup; result: SmithSpec | null };
+  "sim.polar": { params: OfSetup; result: PolarSpec | null };
+  "sim.overlay": { params: OfSetup & { layer?: string | null; view?: "field" | null }; result: BoardOverlay | null };
   "sim.running": { params: { projectId: string }; result: RunProgress[] };
 }

@@ -1,7 +1,7 @@
 // The short notes beside the stages in the rail.
 
-import type { BenchRun } from "@gavrovesk/protocol/events";
 import { plural } from "@gavrovesk/protocol/text";
+import type { SimRunSummary } from "@gavrovesk/protocol/wire/sim";
 import { type DesignIndex, isSinglePinNet } from "../lib/design-index.js";
 import type { StageId } from "../stages/list.js";
 
@@ -17,7 +17,7 @@ export interface BadgeFacts {
   /** Lines of the bill of materials that the libraries do not cover. */
   gaps: number | null;
   nets: DesignIndex["nets"] | null;
-  runs: readonly BenchRun[];
+  runs: readonly Pick<SimRunSummary, "checks">[];
   /** Null before the checks have run; `failed` when ERC or DRC could not. */
   review: { errors: number; warnings: number; failed: boolean } | null;
   panelStale: boolean;
