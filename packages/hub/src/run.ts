@@ -31,6 +31,23 @@ export interface RunResult {
   stderr: string;
 }
 
+export interface FollowOptions extends Omit<RunOptions, "maxBuffer"> {
+  /** Written to its input, which is then closed. Without it the program has no input. */
+  stdin?: string | undefined;
+  /** How long a program that is stopped may tidy up: SIGTERM comes first, and SIGKILL after this time. */
+  graceMs?: number;
+  /** The arguments are quoted for the Windows command interpreter already. */
+  verbatim?: boolean;
+}
+
+export interface Ending {
+  started: boolean;
+  /** The exit status; null when the program could not start, was stopped or was ended by a signal. */
+  code: number | null;
+  /** Present exactly when the run failed. */
+  error?: Error;
+}
+
 /**
  * How long a program that has ended may leave its output open. One that it started and left running can hold the
  * streams for ever.
@@ -43,30 +60,61 @@ process.on("exit", () => {
   for (const child of running) killTree(child, "SIGKILL", true);
 });
 
-export function run(program: string, args: readonly string[], options: RunOptions = {}): Promise<RunResult> {
-  const { cwd, env, timeoutMs = 0, maxBuffer = MB, signal, lowPriority } = options;
+export async function run(program: string, args: readonly string[], options: RunOptions = {}): Promise<RunResult> {
+  const { maxBuffer = MB } = options;
+  const output = { stdout: { chunks: [] as Buffer[], bytes: 0 }, stderr: { chunks: [] as Buffer[], bytes: 0 } };
+  const { code, error } = await follow(program, args, options, (chunk, stream, stop) => {
+    const collected = output[stream];
+    const room = maxBuffer - collected.bytes;
+    if (room > 0) collected.chunks.push(chunk.length > room ? chunk.subarray(0, room) : chunk);
+    collected.bytes += chunk.length;
+    if (chunk.length > room)
+      stop(`${program} wrote more than ${maxBuffer} bytes to its ${stream === "stderr" ? "error" : "output"}`);
+  });
+  return {
+    code: code ?? -1,
+    ...(error && { error }),
+    stdout: textOf(output.stdout.chunks),
+    stderr: textOf(output.stderr.chunks),
+  };
+}
+
+/**
+ * Runs a program and hands on its output as it comes, keeping none. Never fails. What a program that ends by itself has
+ * left running stays.
+ */
+export function follow(
+  program: string,
+  args: readonly string[],
+  options: FollowOptions,
+  onOutput: (chunk: Buffer, stream: "stdout" | "stderr", stop: (reason: string) => void) => void,
+): Promise<Ending> {
+  const { cwd, env, timeoutMs = 0, signal, lowPriority, stdin, graceMs, verbatim = false } = options;
   return new Promise((resolve) => {
     let child: ChildProcess;
     try {
       child = spawn(program, args, {
         cwd,
         env: env ?? process.env,
-        stdio: ["ignore", "pipe", "pipe"],
+        stdio: [stdin === undefined ? "ignore" : "pipe", "pipe", "pipe"],
         windowsHide: true,
+        windowsVerbatimArguments: verbatim,
         detached: process.platform !== "win32",
       });
     } catch (error) {
       // an argument that no program can be given, such as one with a NUL character
-      resolve({ code: -1, error: error as Error, stdout: "", stderr: "" });
+      resolve({ started: false, code: null, error: error as Error });
       return;
     }
     if (child.pid === undefined) {
       // without output to read when no more files can be opened
-      child.on("error", (error) => resolve({ code: -1, error, stdout: "", stderr: "" }));
+      child.on("error", (error) => resolve({ started: false, code: null, error }));
       return;
     }
     running.add(child);
     if (lowPriority) lowerPriority(child.pid);
+    // a program that ends without reading it
+    child.stdin?.on("error", () => {}).end(stdin);
 
     let stopped: Error | undefined;
     let ended: { status: number | null; signal: NodeJS.Signals | null } | undefined;
@@ -74,22 +122,15 @@ export function run(program: string, args: readonly string[], options: RunOption
     const stop = (reason: string) => {
       if (stopped) return;
       stopped = new Error(reason);
-      killTree(child, "SIGKILL", true);
+      killTree(child, graceMs ? "SIGTERM" : "SIGKILL", true);
+      // Also after its own end, for the rest of its group. Windows has ended them all, and reuses process ids soon.
+      if (graceMs && process.platform !== "win32") setTimeout(() => killTree(child, "SIGKILL", true), graceMs).unref();
     };
     const abort = () => stop(`${program} was stopped`);
     if (signal?.aborted) abort();
     signal?.addEventListener("abort", abort);
-    const output = [child.stdout!, child.stderr!].map((stream, i) => {
-      const collected = { chunks: [] as Buffer[], bytes: 0 };
-      stream.on("data", (chunk: Buffer) => {
-        const room = maxBuffer - collected.bytes;
-        if (room > 0) collected.chunks.push(chunk.length > room ? chunk.subarray(0, room) : chunk);
-        collected.bytes += chunk.length;
-        if (chunk.length > room) stop(`${program} wrote more than ${maxBuffer} bytes to its ${i ? "error" : "output"}`);
-      });
-      stream.on("error", () => {});
-      return collected;
-    });
+    for (const stream of ["stdout", "stderr"] as const)
+      child[stream]!.on("data", (chunk: Buffer) => onOutput(chunk, stream, stop)).on("error", () => {});
     const timer =
       timeoutMs > 0
         ? setTimeout(() => stop(`${program} was stopped after ${timeoutMs / 1000} seconds`), timeoutMs)
@@ -113,12 +154,7 @@ export function run(program: string, args: readonly string[], options: RunOption
           : new Error(
               status === null ? `${program} was ended by ${ended?.signal}` : `${program} ended with status ${status}`,
             ));
-      resolve({
-        code: stopped ? -1 : (status ?? -1),
-        ...(error && { error }),
-        stdout: textOf(output[0]!.chunks),
-        stderr: textOf(output[1]!.chunks),
-      });
+      resolve({ started: true, code: stopped ? null : status, ...(error && { error }) });
     };
     // a signal that did not reach it; its end tells the rest
     child.on("error", () => {});

@@ -55,6 +55,16 @@ export function writeChoices(home: string, choices: SystemChoices): void {
   replacePrivate(fileOf(home), `${JSON.stringify({ ...choices, usage }, null, 2)}\n`);
 }
 
+/** Whether the person has agreed that the RF solver is installed. An agent may install it only then. */
+export const emConsented = (home: string): boolean => readChoices(home).emConsent !== undefined;
+
+/** A consent that stands keeps its first time. */
+export function setEmConsent(home: string, given: boolean): void {
+  const { emConsent, ...others } = readChoices(home);
+  if (given === (emConsent !== undefined)) return;
+  writeChoices(home, given ? { ...others, emConsent: new Date().toISOString() } : others);
+}
+
 export function setUsageConsent(home: string, share: boolean, notice: number): UsageConsent {
   const usage = consent(share, notice);
   writeChoices(home, { ...readChoices(home), usage });
