@@ -6,7 +6,7 @@ import type { InstalledLibraries } from "./tables.js";
 
 /** The full-text index of symbols, footprints and parts used before. */
 export interface LibraryIndex extends InstalledLibraries, CheckIndex {
-  readonly progress: { state: string };
+  readonly progress: import("@gavrovesk/protocol/wire/library").IndexProgress;
   /** The copy of a symbol ("Lib:Name") in the schematic of the newest earlier board that has one. */
   usedSymbolFor(libId: string): { libId: string; text: string; folder: string | null } | null;
 }
@@ -14,16 +14,16 @@ export interface LibraryIndex extends InstalledLibraries, CheckIndex {
 export interface LibraryService {
   readonly index: LibraryIndex;
   refresh(): Promise<void>;
-  search(query: string, netlist: Netlist | null, limit: number): Promise<unknown>;
-  problems(root: string | null, netlist: Netlist | null): Promise<unknown>;
-  health(netlist: Netlist, root: string, distributor?: string | null): Promise<unknown>;
+  search(query: string, netlist: Netlist | null, limit: number): Promise<never>;
+  problems(root: string | null, netlist: Netlist | null): Promise<never>;
+  health(netlist: Netlist, root: string, distributor?: string | null): Promise<never>;
   preview(kind: string, lib: string, name: string): Promise<string | null>;
-  usedPreview(symbolHash: string, footprint: string, libId: string | null): Promise<unknown>;
+  usedPreview(symbolHash: string, footprint: string, libId: string | null): Promise<never>;
   close(): void;
 }
 
 export interface PartInspector {
-  inspect(root: string, design: Design, ref: string): Promise<unknown>;
+  inspect(root: string, design: Design, ref: string): Promise<never>;
 }
 
 export interface Datasheet {
@@ -31,7 +31,7 @@ export interface Datasheet {
   id: string;
   file: string;
   pages: number;
-  title: string;
+  title: string | null;
 }
 
 export interface DatasheetStore extends CheckSheets {
