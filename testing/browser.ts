@@ -17,10 +17,10 @@ import { afterAll, expect, onTestFinished } from "vitest";
 import { WebSocket } from "ws";
 import { READY, type Started, start } from "../packages/hub/test/server/program.js";
 import { copyOf, scratch } from "./kicad.js";
+import { WAIT_MS } from "./wait.js";
 
 const AGENTS = fileURLToPath(new URL("agents/", import.meta.url));
 const SHOTS = process.env.GAVROVESK_SHOTS;
-const WAIT_MS = Number(process.env.GAVROVESK_WAIT_S ?? 300) * 1000;
 
 export interface Scene {
   /** A copy of this KiCad demo is the open project. */

@@ -1,8 +1,11 @@
 import { vi } from "vitest";
 
+/** While a test is written, GAVROVESK_WAIT_S makes it give up sooner. */
+export const WAIT_MS = Number(process.env.GAVROVESK_WAIT_S ?? 300) * 1000;
+
 /**
  * Tries until nothing is thrown, and answers the result. Use this in place of `vi.waitFor`, whose one second a busy
  * machine misses: the limit here only ends a test that hangs.
  */
 export const eventually = <T>(attempt: () => T | Promise<T>, intervalMs = 50): Promise<T> =>
-  vi.waitFor(attempt, { timeout: 300_000, interval: intervalMs });
+  vi.waitFor(attempt, { timeout: WAIT_MS, interval: intervalMs });

@@ -53,8 +53,8 @@ it("makes the 3D model of the board as it is, and as a version recorded it", asy
 
 it("makes the models ahead once for a burst of saves", async () => {
   const { hub, projectId } = await scene();
-  const get = vi.spyOn(hub.glb(), "get").mockResolvedValue("");
+  const ahead = vi.spyOn(hub.glb(), "ahead").mockResolvedValue();
   prebuild3d(hub, projectId, 0);
   prebuild3d(hub, projectId, 0);
-  await eventually(() => expect(get.mock.calls.map(([, variant]) => variant)).toEqual(["shell", "full"]));
+  await eventually(() => expect(ahead.mock.calls).toEqual([[expect.stringMatching(/\.kicad_pcb$/)]]));
 });
