@@ -37,3 +37,11 @@ export const filled = (
 ) =>
   `(zone (net "${net}") (layer "${layer}") (name "${name}") (polygon ${corners(x1, y1, x2, y2)})
     (filled_polygon (layer "${layer}") ${corners(x1, y1, x2, y2)}))`;
+
+const copperPly = (name: string) => `(layer "${name}" (type "copper") (thickness 0.035))`;
+const dielectric = (n: number, type: string, thickness: number) =>
+  `(layer "dielectric ${n}" (type "${type}") (thickness ${thickness}) (epsilon_r 4.4))`;
+
+/** On it an outer track of 0.35 mm has about 50 Ω. */
+export const STACKUP = `(setup (stackup ${copperPly("F.Cu")} ${dielectric(1, "prepreg", 0.21)} ${copperPly("In1.Cu")}
+  ${dielectric(2, "core", 1.065)} ${copperPly("In2.Cu")} ${dielectric(3, "prepreg", 0.21)} ${copperPly("B.Cu")}))`;

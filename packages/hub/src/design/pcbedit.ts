@@ -7,6 +7,7 @@ import type { Refused } from "@gavrovesk/protocol/wire/design";
 import { exportFacts } from "../kicad/boardfacts.js";
 import { keepDrcReport, runChecks } from "../kicad/checks.js";
 import { boardClasses } from "../kicad/pcbnew.js";
+import { SOLVED, takeSolved } from "../layout/solve.js";
 import { readLibTables } from "../library/tables.js";
 import { askHub, type Job, named, offThread, SpareThread } from "../threads.js";
 import type { EditJob, HubCalls } from "./pcbedit/job.js";
@@ -27,7 +28,9 @@ export async function editPcb(input: PcbEditInput): Promise<PcbEditResult> {
     result,
     writes,
     ops: settled,
-  } = await inThread(named<typeof editInThread>("editInThread"), input, plainOf(input));
+    solved,
+  } = await inThread(named<typeof editInThread>("editInThread"), input, { ...plainOf(input), solved: [...SOLVED] });
+  takeSolved(solved);
   // A staged draft makes the operations again later, just as they were made now.
   for (const [i, op] of settled.entries()) Object.assign(ops[i]!, op);
   if (writes.length === 0) return result;

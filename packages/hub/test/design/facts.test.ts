@@ -1,11 +1,12 @@
 import { type DrcDelta, didLine, FACTS_MAX, factsLines } from "@gavrovesk/hub/design/pcbedit/facts";
 import { freshFindings, itemNet, newFaults, newOpens } from "@gavrovesk/hub/design/pcbedit/findings";
-import { type RoutingRules, routingFacts, stepsOnBoard } from "@gavrovesk/hub/design/pcbedit/steps";
+import { routingFacts, stepsOnBoard } from "@gavrovesk/hub/design/pcbedit/steps";
 import { type ClassRow, emptyLayout, type LayoutRecord, type RoutingStep } from "@gavrovesk/hub/layout/model";
 import { namedStep } from "@gavrovesk/hub/layout/routestep";
+import type { BoardFile } from "@gavrovesk/kicad/board";
 import type { Finding } from "@gavrovesk/protocol/kicad/reports";
 import { describe, expect, it } from "vitest";
-import { boardOf, filled, part, track } from "../../../kicad/test/copper.js";
+import { boardOf, filled, part, STACKUP, track } from "../../../kicad/test/copper.js";
 
 const finding = (type: string, items: string[], more: Partial<Finding> = {}): Finding => ({
   ...{ source: "drc", severity: "error", type, description: type, excluded: false, file: null },
@@ -89,8 +90,8 @@ describe("Steps of the routing plan", () => {
     filled("GND", "F.Cu", "plane", 20, 20, 30, 30),
   );
   const written = { segments: 1, vias: 0, layers: ["F.Cu"] };
-  const judge = (layout: LayoutRecord, nets: string[], rules?: RoutingRules) =>
-    routingFacts(layout, board, new Set(nets), null, null, written, rules);
+  const judge = (layout: LayoutRecord, nets: string[]) =>
+    routingFacts(layout, board, new Set(nets), null, null, written);
 
   it("are judged when an edit touches them, the most touched first", () => {
     const layout = plan(step("RS-1", ["A"]), step("RS-2", ["A", "B"]), step("RS-3", ["A"], { state: "deferred" }));
@@ -110,27 +111,29 @@ describe("Steps of the routing plan", () => {
 
   it("are done with a controlled line only once it is measured", () => {
     const layout = plan(step("RS-1", ["RF"]));
-    const rules = (label: string, copper: number, text?: string): RoutingRules => ({
-      checkRouting: () => ({
-        hits: text === undefined ? [] : [{ rule: "LW-602", severity: "error", target: "RF", text }],
-        facts: label === "" ? [] : [{ label, value: "50.0 Ω" }],
-      }),
-      measurable: () => ({ copper, measurable: 0 }),
-    });
-    expect(judge(layout, ["RF"]).summary).toContain(
+    const done = plan(step("RS-1", ["RF"], { state: "done" }));
+    const line = (length: number, ...more: string[]) =>
+      boardOf(
+        part("J1", "0 0", ["RF", "0 0"], ["RF", `${length} 0`]),
+        track("RF", "0 0", `${length} 0`, { width: 0.35 }),
+        ...more,
+      );
+    const plane = filled("GND", "In1.Cu", "plane", -5, -5, 15, 5);
+    const drawn = (on: BoardFile) => routingFacts(layout, on, new Set(["RF"]), null, null, written);
+
+    expect(drawn(line(10, plane)).summary).toContain(
       "No impedance result for RF: a controlled line is done once measured on its layer over its plane.",
     );
-    expect(judge(layout, ["RF"], rules("Impedance RF", 10))).toMatchObject({
-      routing: [{ state: "done", impedance: ["RF: 50.0 Ω"] }],
-      summary: expect.arrayContaining(["Impedance RF: 50.0 Ω."]),
+    expect(drawn(line(10, plane, STACKUP))).toMatchObject({
+      routing: [{ state: "done", impedance: [expect.stringMatching(/^RF: (49|50)\.\d Ω \(target 50 Ω ±10%\)$/)] }],
     });
-    expect(judge(layout, ["RF"], rules("", 0.4)).routing[0]!.state).toBe("done");
-    expect(judge(layout, ["RF"], rules("", 10, "RF crosses a void.")).refuse).toBe(
-      "Not done: RF crosses a void. Nothing was written.",
+    expect(drawn(line(1.2)).routing[0]!.state, "all of it within its pads").toBe("done");
+    expect(drawn(line(10, STACKUP)).refuse).toBe(
+      "Not done: RF has no reference plane under it on In1.Cu. Nothing was written.",
     );
 
-    const done = plan(step("RS-1", ["RF"], { state: "done" }));
-    expect(stepsOnBoard(done, board, rules("", 10, "RF crosses a void."))).toEqual([{ id: "RS-1", state: "active" }]);
+    expect(stepsOnBoard(done, line(10, plane))).toEqual([]);
+    expect(stepsOnBoard(done, line(10))).toEqual([{ id: "RS-1", state: "active" }]);
     expect(stepsOnBoard(layout, board)).toEqual([]);
   });
 

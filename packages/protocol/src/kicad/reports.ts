@@ -32,6 +32,9 @@ export interface Finding {
   items: FindingItem[];
 }
 
+/** Whether a finding counts: nobody excluded it. */
+export const isLive = ({ excluded, severity }: Finding): boolean => !excluded && severity !== "exclusion";
+
 export interface CheckReport {
   findings: Finding[];
   /** A sentence for each check that did not run. */

@@ -1,6 +1,6 @@
 // Compares what KiCad's checks find before and after a board edit.
 
-import type { Finding } from "@gavrovesk/protocol/kicad/reports";
+import { type Finding, isLive } from "@gavrovesk/protocol/kicad/reports";
 
 /** The DRC findings that an edit may not add. */
 export const REFUSING: ReadonlySet<string> = new Set([
@@ -30,7 +30,7 @@ export function freshFindings(before: readonly Finding[], after: readonly Findin
     const key = findingKey(finding);
     if (seen.has(key)) return false;
     seen.add(key);
-    return !finding.excluded && finding.severity !== "exclusion";
+    return isLive(finding);
   });
 }
 

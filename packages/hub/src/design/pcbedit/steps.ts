@@ -6,37 +6,11 @@ import { connectivity } from "@gavrovesk/kicad/connectivity";
 import type { RoutingStepFacts } from "@gavrovesk/protocol/events";
 import type { Finding } from "@gavrovesk/protocol/kicad/reports";
 import { plainOrder } from "@gavrovesk/protocol/order";
+import { checkRouting, measurable } from "../../layout/checks/routing.js";
 import type { LayoutRecord, RoutingStep } from "../../layout/model.js";
 import { planesDone, stepParts, stepProgress } from "../connectpool.js";
 import type { StepMove } from "../types.js";
 import { itemNet, openFindings } from "./findings.js";
-
-/** The layout plan's rules on routed copper. */
-export interface RoutingRules {
-  checkRouting(input: {
-    board: BoardFile;
-    layout: LayoutRecord;
-    nets: ReadonlySet<string>;
-    /** The rise in °C that tracks are sized for. */
-    deltaT: number;
-  }): { hits: readonly RoutingHit[]; facts: readonly { label: string; value: string }[] };
-  /** How much track a net has, and how much of it is clear enough of its pads to be measured, in mm. */
-  measurable(board: BoardFile, net: string): { copper: number; measurable: number };
-}
-
-export interface RoutingHit {
-  rule: string;
-  severity: "error" | "warning" | "info";
-  /** A net, or a pair "P/N". */
-  target: string;
-  text: string;
-}
-
-/** For a hub that has no such rules: nothing is measured, so that no controlled line counts as done. */
-const NO_RULES: RoutingRules = {
-  checkRouting: () => ({ hits: [], facts: [] }),
-  measurable: () => ({ copper: 0, measurable: 0 }),
-};
 
 /** How much copper an edit wrote, and where. */
 export interface WrittenCopper {
@@ -64,13 +38,12 @@ export function routingFacts(
   before: readonly Finding[] | null,
   after: readonly Finding[] | null,
   written: WrittenCopper,
-  rules: RoutingRules = NO_RULES,
 ): StepVerdict<RoutingStepFacts[]> {
   const touched = (step: RoutingStep) => step.nets.filter((net) => targets.has(net)).length;
   const verdicts = layout.steps
     .filter((step) => touched(step) > 0 && step.state !== "deferred")
     .sort((a, b) => touched(b) - touched(a))
-    .map((step) => stepFacts(layout, board, step, before, after, written, rules));
+    .map((step) => stepFacts(layout, board, step, before, after, written));
   return {
     refuse: verdicts.find(({ refuse }) => refuse !== null)?.refuse ?? null,
     routing: verdicts.map(({ routing }) => routing),
@@ -85,7 +58,6 @@ export function stepFacts(
   before: readonly Finding[] | null,
   after: readonly Finding[] | null,
   written: WrittenCopper,
-  rules: RoutingRules = NO_RULES,
 ): StepVerdict<RoutingStepFacts> {
   const { id, title, kind, nets } = step;
   const parts = stepParts(board, layout, step);
@@ -101,7 +73,7 @@ export function stepFacts(
   const had = before && openIn(before);
   const has = after ? openIn(after) : stepProgress(board, step, undefined, layout).unconnected;
 
-  const { hits, facts } = rules.checkRouting({ board, layout, nets: new Set(nets), deltaT: layout.settings.deltaT });
+  const { hits, facts } = checkRouting({ board, layout, nets: new Set(nets), deltaT: layout.settings.deltaT });
   const blocking = hits.filter(({ rule, severity }) => rule === IMPEDANCE && severity === "error");
   const measured = facts.filter(({ label }) => label.startsWith("Impedance"));
   const impedance = measured.map(({ label, value }) => `${lineOf(label)}: ${value}`);
@@ -121,8 +93,8 @@ export function stepFacts(
       !hits.some(({ rule, target }) => rule === IMPEDANCE && hitOn(target, net)),
   );
   const missing = unmeasured.filter((net) => {
-    const { copper, measurable } = rules.measurable(board, net);
-    if (copper === 0 || measurable > 0) return true;
+    const { copper, measurable: clear } = measurable(board, net);
+    if (copper === 0 || clear > 0) return true;
     summary.push(
       `${net} has no section to measure: its ${Math.round(copper * 100) / 100} mm of copper lies within its pads and their margins. Done without an impedance result.`,
     );
@@ -165,7 +137,7 @@ const isControlled = ({ classes }: LayoutRecord, net: string): boolean =>
   !!classes.find(({ nets }) => nets.includes(net))?.target;
 
 /** The steps that the plan has as done and the board no longer holds, or as active and the board now holds. */
-export function stepsOnBoard(layout: LayoutRecord, board: BoardFile, rules: RoutingRules = NO_RULES): StepMove[] {
+export function stepsOnBoard(layout: LayoutRecord, board: BoardFile): StepMove[] {
   const steps = layout.steps
     .filter(({ state }) => state === "done" || state === "active")
     .sort((a, b) => a.order - b.order);
@@ -178,9 +150,9 @@ export function stepsOnBoard(layout: LayoutRecord, board: BoardFile, rules: Rout
   const lost =
     controlled.size === 0
       ? []
-      : rules
-          .checkRouting({ board, layout, nets: controlled, deltaT: layout.settings.deltaT })
-          .hits.filter(({ rule, severity }) => rule === IMPEDANCE && severity === "error");
+      : checkRouting({ board, layout, nets: controlled, deltaT: layout.settings.deltaT }).hits.filter(
+          ({ rule, severity }) => rule === IMPEDANCE && severity === "error",
+        );
   return steps.flatMap((step): StepMove | [] => {
     const { id, state, kind, nets } = step;
     const holds =

@@ -1,0 +1,10 @@
+// The checks of the layout rules, phase by phase. All are pure: what KiCad had to tell arrives in the facts. A rule that
+// has neither a hit nor a skip counts as passed, so one that could not look must say so with a skip.
+
+export { fixedHits } from "./checks/edges.js";
+export { floorplanFor, modelFrom, pinnedParts } from "./checks/floor.js";
+export { limitOf, overlays } from "./checks/overlays.js";
+export { checkPhase, phaseCheck } from "./checks/phases.js";
+export { type PlacementFacts, placementFacts } from "./checks/placed.js";
+export { yardsOf } from "./checks/survey.js";
+export { hit, RANK } from "./checks/verdicts.js";

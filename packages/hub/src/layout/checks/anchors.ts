@@ -1,0 +1,199 @@
+// The parts that the rest of a placement hangs on: RF feeds, crystals, converters, and what the Brief places (LW-401 to
+// LW-406).
+
+import type { BoardFile } from "@gavrovesk/kicad/board";
+import type { Box } from "@gavrovesk/kicad/geometry";
+import { boxHolds } from "@gavrovesk/kicad/spatial";
+import type { Brief } from "@gavrovesk/protocol/brief/document";
+import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
+import { plainOrder } from "@gavrovesk/protocol/order";
+import { distance, type Point } from "@gavrovesk/protocol/point";
+import { escapeRegExp } from "@gavrovesk/protocol/text";
+import type { ProposedClass } from "../classify.js";
+import type { LayoutFacts } from "../context.js";
+import type { EdgeSide } from "../edges.js";
+import { centreOf, fromBox } from "../floorplan/boxes.js";
+import { sortedNames, sum } from "../lists.js";
+import type { LayoutRecord, LayoutRegion } from "../model.js";
+import { powerChain } from "../powerchain.js";
+import { apart, pinsOfPart } from "../roles/topology.js";
+import { anchorCandidates } from "../roles.js";
+import { rule } from "../rules.js";
+import { copperGap, netCopper, padDisc, trackPieces } from "./copper.js";
+import { feedbackNets, netsOfKind, type PlacementFacts, placementFacts, type Row, relationWeights } from "./placed.js";
+import { frequenciesIn, wavelength } from "./radio.js";
+import { courtyardsOf, outlineOf, partsOf } from "./survey.js";
+import { ruleIds, type Verdicts } from "./verdicts.js";
+import { figure, lacking, some, tenths } from "./words.js";
+
+/** The effective permittivity of a microstrip on FR-4. */
+const FEED_PERMITTIVITY = 3.3;
+/** At so many steps a link of the power chain is tried against the regions. */
+const LINK_STEPS = 20;
+const WHERE = /\b(?:centre|center|middle|left|right|top|bottom)\b/i;
+
+interface Scene extends PlacementFacts {
+  board: BoardFile;
+  netlist: Netlist;
+  brief: Brief | null;
+  crystals: string[];
+}
+
+export function checkAnchors(
+  out: Verdicts,
+  facts: LayoutFacts,
+  layout: LayoutRecord,
+  proposal: readonly ProposedClass[],
+) {
+  const { board, netlist, brief } = facts;
+  if (!board || !netlist) return out.skip(ruleIds(401, 406), lacking(board));
+  const placed = placementFacts(facts, layout, proposal);
+  const crystals = sortedNames(placed.t.parts.keys()).filter((ref) => /^[YX]\d/.test(ref));
+  const scene = { ...placed, board, netlist, brief, crystals };
+  describeAnchors(out, scene, layout);
+  const rf = placed.rows.filter(({ kind }) => kind === "rf");
+  if (rf.length === 0) out.skip(["LW-401", "LW-402"], "No RF nets.");
+  else {
+    for (const row of rf) for (const net of row.nets) rfFeed(out, scene, row, net);
+    rfFromConverters(out, scene, rf);
+  }
+  crystalsAtPins(out, scene);
+  powerFlow(out, scene, layout.regions);
+  hotFromSensitive(out, scene);
+  asTheBriefSays(out, scene);
+}
+
+function describeAnchors(out: Verdicts, scene: Scene, { anchors }: LayoutRecord) {
+  const candidates = anchorCandidates(scene.t, scene.roles).map(({ ref }) => ref);
+  out.fact("Anchor candidates", `${candidates.length}: ${some(candidates, 16)}`);
+  const heaviest = relationWeights(scene.netlist, scene).slice(0, 8);
+  if (heaviest.length > 0)
+    out.fact("Heaviest relationships", heaviest.map(({ a, b, weight }) => `${a}–${b} ${figure(weight, 1)}`).join(", "));
+  const { box } = outlineOf(scene.board);
+  for (const { ref } of anchors) {
+    const part = partsOf(scene.board).get(ref);
+    if (part && box && !boxHolds(box, part.at)) out.fact(ref, "outside the outline (not placed yet)");
+  }
+}
+
+function rfFeed(out: Verdicts, { board, netlist, brief, t, pad }: Scene, { rate, target }: Row, net: string) {
+  const ends = (netlist.nets.find(({ name }) => name === net)?.nodes ?? [])
+    .filter(({ ref }) => t.parts.has(ref) && !/^[CRL]\d/.test(ref))
+    .map(({ ref, pin }) => pad(ref, pin));
+  const routed = sum(trackPieces(board, net).map(({ a, b }) => distance(a, b)));
+  const length = routed > 0 ? routed : apart(ends[0], ends.at(-1));
+  if (ends.length < 2 || !Number.isFinite(length)) return;
+
+  let feed = `${net}: ${tenths(length)} ${routed > 0 ? "routed" : "pad to pad"}`;
+  const [hertz] = frequenciesIn(`${rate ?? ""} ${brief ? JSON.stringify(brief.requirements) : ""}`);
+  if (hertz !== undefined) {
+    const limit = wavelength(hertz, FEED_PERMITTIVITY) * rule("LW-401").params.fraction;
+    feed += `; λG/16 ${tenths(limit)} at ${hertz >= 1e9 ? `${hertz / 1e9} GHz` : `${hertz / 1e6} MHz`}`;
+    if (length > limit && !target) return out.hit("LW-401", net, `${feed}, and the class has no impedance target.`);
+  } else if (!target) out.skip("LW-401", `${net}: its class names no frequency (rate).`);
+  out.fact("RF feed", target ? `${feed}, controlled (${target.ohms} Ω)` : feed);
+}
+
+function rfFromConverters(out: Verdicts, { board, rows }: Scene, rf: readonly Row[]) {
+  const switching = netsOfKind(rows, "switching");
+  if (switching.length === 0) return out.skip("LW-402", "No switch nodes.");
+  const { min } = rule("LW-402").params;
+  const gap = copperGap(netCopper(board, netsOfKind(rf, "rf")), netCopper(board, switching));
+  if (!Number.isFinite(gap)) out.skip("LW-402", "The RF parts or the converters are not on the board yet.");
+  else if (gap < min)
+    out.hit("LW-402", rf[0]!.id, `RF copper is ${tenths(gap)} from switch-node copper (${min} mm at least).`);
+  else out.fact("RF to converters", tenths(gap));
+}
+
+function crystalsAtPins(out: Verdicts, { t, pad, crystals }: Scene) {
+  if (crystals.length === 0) out.skip("LW-403", "No crystal.");
+  const { max } = rule("LW-403").params;
+  for (const { ref, pin, net } of crystals.flatMap((crystal) => pinsOfPart(t, crystal))) {
+    const ic = t.isGround(net) ? undefined : t.on(net).find((other) => /^(?:U|IC)\d/.test(other.ref));
+    const at = pad(ref, pin);
+    const d = apart(at, ic && pad(ic.ref, ic.pin));
+    if (!ic || !Number.isFinite(d)) continue;
+    if (d <= max) out.fact(`${ref} to ${ic.ref}`, tenths(d));
+    else
+      out.hit("LW-403", ref, `${ref} pin ${pin} is ${tenths(d)} from ${ic.ref} pin ${ic.pin} (${max} mm at most).`, {
+        at,
+      });
+  }
+}
+
+function powerFlow(out: Verdicts, { board, t }: Scene, regions: readonly LayoutRegion[]) {
+  const chain = powerChain(t);
+  if (chain.length < 2)
+    return out.skip("LW-404", "No power chain (an entry connector and a regulator) in the netlist.");
+  out.fact("Power chain", chain.join(" → "));
+  for (const [i, to] of chain.slice(1).entries()) {
+    const from = chain[i]!;
+    const [a, b] = [from, to].map((ref) => partsOf(board).get(ref)?.at);
+    const crossed = a && b && regions.find(({ box }) => passesThrough(a, b, fromBox(box)));
+    if (crossed)
+      out.hit("LW-404", `${from}–${to}`, `The power chain ${from} → ${to} crosses the ${crossed.name} region.`, {
+        at: a,
+      });
+  }
+}
+
+function passesThrough(a: Point, b: Point, box: Box): boolean {
+  const holds = (k: number) =>
+    boxHolds(box, [a[0] + ((b[0] - a[0]) * k) / LINK_STEPS, a[1] + ((b[1] - a[1]) * k) / LINK_STEPS]);
+  return !boxHolds(box, a) && !boxHolds(box, b) && Array.from({ length: LINK_STEPS }, (_, k) => k).some(holds);
+}
+
+function hotFromSensitive(out: Verdicts, scene: Scene) {
+  const { board, rows, crystals } = scene;
+  const switching = netsOfKind(rows, "switching");
+  if (switching.length === 0) return out.skip("LW-405", "No switch nodes.");
+  const hot = netCopper(board, switching);
+  if (hot.length === 0) return out.skip("LW-405", "The converters are not on the board yet.");
+  const { min } = rule("LW-405").params;
+  const feedback = new Set(feedbackNets(scene));
+  const analog = netsOfKind(rows, "analog").filter((net) => !feedback.has(net));
+  const sensitive = [
+    ...analog.sort(plainOrder).map((net) => ({ name: net, copper: netCopper(board, [net]) })),
+    ...crystals.map((ref) => ({ name: ref, copper: partsOf(board).get(ref)?.pads.map(padDisc) ?? [] })),
+  ];
+  for (const { name, copper } of sensitive) {
+    const gap = copperGap(hot, copper);
+    if (gap < min) out.hit("LW-405", name, `${name} is ${tenths(gap)} from switch-node copper (${min} mm at least).`);
+  }
+}
+
+function asTheBriefSays(out: Verdicts, { board, brief }: Scene) {
+  const { box: outline } = outlineOf(board);
+  if (!outline) return out.skip("LW-406", "No outline yet.");
+  const positions = brief ? briefPositions(brief, board) : [];
+  if (positions.length === 0) out.skip("LW-406", "The Brief places no part.");
+  for (const { ref, where, from } of positions) {
+    const { at } = partsOf(board).get(ref)!;
+    const yard = courtyardsOf(board).findLast((each) => each.ref === ref)?.box ?? fromBox([...at, ...at]);
+    const offset = {
+      centre: distance(at, centreOf(outline)),
+      left: yard.x1 - outline.x1,
+      right: outline.x2 - yard.x2,
+      top: yard.y1 - outline.y1,
+      bottom: outline.y2 - yard.y2,
+    }[where];
+    const place = (centre: string) => (where === "centre" ? centre : `the ${where} edge`);
+    if (offset > rule("LW-406").params.max) {
+      const text = `${ref} is ${tenths(offset)} from ${place("the board center")}; the Brief (${from}) places it there.`;
+      out.hit("LW-406", ref, text, { at });
+    } else out.fact(`Brief: ${ref}`, `at ${place("the center")} (${tenths(Math.max(0, offset))})`);
+  }
+}
+
+/** The parts on the board that mechanical requirements put somewhere, by their references or their functions' names. */
+function briefPositions({ requirements, functions }: Brief, board: BoardFile) {
+  return requirements.flatMap(({ id, text, category, status }) => {
+    const word = WHERE.exec(text)?.[0].toLowerCase();
+    if (category !== "mechanical" || status === "dropped" || !word || !/\b(?:at|on|in)\b/i.test(text)) return [];
+    const where = /^(?:cent|middle)/.test(word) ? ("centre" as const) : (word as EdgeSide);
+    const named = functions.filter(({ name }) => new RegExp(`(?<!\\w)${escapeRegExp(name)}(?!\\w)`, "i").test(text));
+    return sortedNames([...(text.match(/\w+/g) ?? []), ...named.flatMap(({ refs }) => refs)])
+      .filter((ref) => partsOf(board).has(ref))
+      .map((ref) => ({ ref, where, from: id }));
+  });
+}

@@ -1,0 +1,112 @@
+// Whether the plan's class table is complete, sized, and read back by KiCad as it is written (LW-101 to LW-106).
+
+import { firstFew, plural } from "@gavrovesk/protocol/text";
+import type { ProposedClass } from "../classify.js";
+import { fittedRefs, type LayoutFacts } from "../context.js";
+import { ipcSpacing } from "../ipc.js";
+import { groupBy } from "../lists.js";
+import type { ClassRow, LayoutRecord } from "../model.js";
+import { rule } from "../rules.js";
+import type { Verdicts } from "./verdicts.js";
+
+/** Up to this voltage any clearance that a fab can make will do. */
+const LOW_VOLTS = 30;
+
+/** The rows that hold each net. */
+type Holders = ReadonlyMap<string, readonly { row: ClassRow }[]>;
+
+export function checkClasses(
+  out: Verdicts,
+  facts: LayoutFacts,
+  { classes: rows }: LayoutRecord,
+  proposal: readonly ProposedClass[],
+) {
+  const held = rows.flatMap((row) => row.nets.map((net) => ({ net, row })));
+  const holders = groupBy(held, ({ net }) => net);
+  const fitted = fittedRefs(facts);
+  const counting = (facts.netlist?.nets ?? [])
+    .filter(({ nodes }) => nodes.filter(({ ref }) => fitted.has(ref)).length >= rule("LW-101").params.minPins)
+    .map(({ name }) => name);
+  const classed = counting.filter((net) => holders.has(net)).length;
+  out.fact("Table", `${plural(rows.length, "row")}, ${plural(classed, "net")} classed of ${counting.length}`);
+  coverage(out, facts, counting, holders, proposal);
+  for (const row of rows) sizing(out, row, facts.defaults.clearance);
+  pairsTogether(out, rows, holders, proposal);
+  readback(out, facts, held);
+  out.fact("KiCad classes", facts.classes.map(({ name }) => name).join(", ") || "Default");
+}
+
+function coverage(
+  out: Verdicts,
+  { netlist }: LayoutFacts,
+  counting: readonly string[],
+  holders: Holders,
+  proposal: readonly ProposedClass[],
+) {
+  if (!netlist) return out.skip("LW-101", "The netlist needs kicad-cli and a schematic.");
+  for (const net of counting.filter((each) => !holders.has(each))) {
+    const row = proposal.find(({ nets }) => nets.includes(net));
+    out.hit("LW-101", net, `${net} is in no class row${row ? `; Vesk proposes ${row.id} (${row.kind})` : ""}.`);
+  }
+  const known = new Set(netlist.nets.map(({ name }) => name));
+  for (const [net, held] of holders) {
+    const ids = held.map(({ row }) => row.id).join(", ");
+    if (held.length > 1) out.hit("LW-101", net, `${net} is in rows ${ids}; a net is in one row.`);
+    if (!known.has(net))
+      out.hit("LW-101", net, `${net} is in row ${ids} but no longer in the design.`, { severity: "warning" });
+  }
+}
+
+function sizing(out: Verdicts, row: ClassRow, usualClearance: number) {
+  const { id, kind, current, voltage, target } = row;
+  if (rule("LW-102").params.kinds.includes(kind) && current === null)
+    out.hit("LW-102", id, `${id} (${kind}) has no current: set it from the datasheets or the Brief's power tree.`);
+  if (voltage !== null && voltage > LOW_VOLTS) {
+    const need = ipcSpacing(voltage, "B2");
+    const clearance = row.clearance ?? usualClearance;
+    if (clearance < need - 1e-9)
+      out.hit(
+        "LW-103",
+        id,
+        `${id} at ${voltage} V needs ${need} mm (IPC-2221 Table 6-1, B2, exposed outer copper); its clearance is ${clearance} mm.`,
+      );
+  }
+  if (rule("LW-104").params.kinds.includes(kind) && !target)
+    out.hit("LW-104", id, `${id} (${kind}) has no impedance target.`);
+}
+
+function pairsTogether(out: Verdicts, rows: readonly ClassRow[], holders: Holders, proposal: readonly ProposedClass[]) {
+  for (const { id, nets, pairs } of rows)
+    for (const [p, n] of pairs)
+      if (!nets.includes(p) || !nets.includes(n))
+        out.hit("LW-105", `${p}/${n}`, `Pair ${p} / ${n}: both nets belong in ${id}.`);
+  for (const [p, n] of proposal.flatMap(({ pairs }) => pairs)) {
+    const [a, b] = [p, n].map((net) => holders.get(net)?.[0]?.row);
+    if (!a || !b) continue;
+    if (a !== b) out.hit("LW-105", `${p}/${n}`, `Pair ${p} / ${n} is split between ${a.id} and ${b.id}.`);
+    else if (!a.pairs.some((pair) => pair.includes(p) && pair.includes(n)))
+      out.hit("LW-105", `${p}/${n}`, `${p} / ${n} look like a pair; list it in ${a.id}'s pairs, or say why not.`, {
+        severity: "warning",
+      });
+  }
+}
+
+function readback(out: Verdicts, facts: LayoutFacts, held: readonly { net: string; row: ClassRow }[]) {
+  const { kicadClasses, classSource, design } = facts;
+  if (design.pcb === null) return out.skip("LW-106", "No board: KiCad reads classes back through the board.");
+  if (!kicadClasses || classSource !== "pcbnew")
+    return out.skip("LW-106", "The readback needs the Python bundled with KiCad (pcbnew).");
+  const known = held.filter(({ net }) => kicadClasses.has(net));
+  for (const [name, members] of groupBy(known, ({ row }) => row.kicad)) {
+    const wrong = members.flatMap(({ net }) => {
+      const read = kicadClasses.get(net)!;
+      return (read[0] ?? "Default") === name ? [] : `${net} (${read.join(",") || "Default"})`;
+    });
+    if (wrong.length > 0)
+      out.hit(
+        "LW-106",
+        name,
+        `KiCad reads ${wrong.length} of ${plural(members.length, "net")} of ${name} otherwise: ${firstFew(wrong, 4, ", ")}. pcb_edit netclasses writes the table.`,
+      );
+  }
+}

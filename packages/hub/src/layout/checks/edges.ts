@@ -1,0 +1,174 @@
+// The board's outline and the parts that belong at it (LW-301 to LW-308).
+
+import { type BoardFile, expandLayers } from "@gavrovesk/kicad/board";
+import { boxOf, pointInPolygon, type RuleArea } from "@gavrovesk/kicad/geometry";
+import { arcPoints, type CopperItem, copperItems, segmentsCross } from "@gavrovesk/kicad/route";
+import { someEdge } from "@gavrovesk/kicad/spatial";
+import type { RuleHit } from "@gavrovesk/protocol/layout/status";
+import { distance } from "@gavrovesk/protocol/point";
+import { bracketed, joined, listed, plural } from "@gavrovesk/protocol/text";
+import { fabOfFacts, type LayoutFacts } from "../context.js";
+import { type EdgeCandidate, type MountHole, type OutlineLoops, overhangs } from "../edges.js";
+import { centreOf } from "../floorplan/boxes.js";
+import type { EdgeItem, LayoutRecord } from "../model.js";
+import { rule } from "../rules.js";
+import { drcOf, drcOfType, refIn } from "./reports.js";
+import { edgesOf } from "./survey.js";
+import { hit, ruleIds, type Verdicts } from "./verdicts.js";
+import { figure, mm, NO_BOARD, spot } from "./words.js";
+
+/** What a circle drawn as a polygon, or a rounded place, may fall short by, in mm. */
+const SHORT_BY = 0.005;
+/** In degrees. */
+const TURNED = 0.01;
+
+export function checkEdges(out: Verdicts, facts: LayoutFacts, layout: LayoutRecord) {
+  const { board } = facts;
+  if (!board) return out.skip(ruleIds(301, 308), NO_BOARD);
+  const { outline, candidates, holes, areas } = edgesOf(board);
+  outlineCloses(out, outline, facts);
+
+  const items = new Map(layout.edges.map((item) => [item.id, item]));
+  const parts = candidates.filter(({ ref, kind }) => kind !== "excluded" || items.has(ref));
+  const refs = parts.map(({ ref }) => ref);
+  const away = candidates.flatMap((part) => (parts.includes(part) ? [] : part.ref));
+  const found = `${refs.length} (${refs.join(", ")})${listed("; not at an edge: ", away)}`;
+  out.fact("Edge parts", refs.length > 0 ? found : "none found");
+  if (!outline.box) out.skip("LW-302", "No outline.");
+  for (const part of parts) if (part.kind !== "mount" && items.get(part.ref)?.edge !== null) atItsEdge(out, part);
+
+  copperToEdge(out, facts);
+  mountingHoles(out, holes);
+  const antennas = parts.filter(({ kind }) => kind === "antenna");
+  if (antennas.length === 0) out.skip("LW-305", "No antenna.");
+  for (const { ref } of antennas) antennaKeepouts(out, board, ref, areas);
+  collisions(out, facts, refs);
+
+  const sides = overhangs(parts);
+  if (sides.length === 0) out.skip("LW-307", "Nothing overhangs.");
+  for (const { edge, parts: over } of sides)
+    out.hit(
+      "LW-307",
+      edge,
+      `${edge}: ${over.map(({ ref, by }) => `${ref} ${figure(by, 1)}`).join(", ")} mm over the edge.`,
+    );
+
+  if (!layout.edges.some(({ fixed }) => fixed)) out.skip("LW-308", "No part is fixed.");
+  for (const { target, text, at } of layout.edges.flatMap((item) => fixedHits(board, item)))
+    out.hit("LW-308", target, text, { at });
+}
+
+/** How a part that is fixed for fit has left its place. */
+export function fixedHits(board: BoardFile, { id, fixed }: Pick<EdgeItem, "id" | "fixed">): RuleHit[] {
+  if (!fixed) return [];
+  const part = board.footprint(id);
+  if (!part) return [hit("LW-308", id, `${id} is fixed for fit but is no longer on the board.`)];
+  const moved = distance(part.at, fixed.at);
+  const turn = ((((part.angle - fixed.rotation + 180) % 360) + 360) % 360) - 180;
+  const changes = joined(
+    [
+      moved > rule("LW-308").params.tolerance && `moved ${mm(moved)}`,
+      Math.abs(turn) > TURNED && `turned ${figure(turn)}°`,
+      part.side !== fixed.side && `flipped to the ${part.side}`,
+    ],
+    ", ",
+  );
+  const text = `${id} is fixed for fit at ${spot(fixed.at, 3)} and has ${changes}; put it back where the person placed it.`;
+  return changes ? [hit("LW-308", id, text, { at: fixed.at })] : [];
+}
+
+function outlineCloses(out: Verdicts, { box, loops, open, cutouts }: OutlineLoops, facts: LayoutFacts) {
+  const fault = (text: string) => out.hit("LW-301", "outline", text);
+  const size = box && `${mm(box.x2 - box.x1)} × ${mm(box.y2 - box.y1)}`;
+  out.fact("Outline", joined([size, cutouts > 0 && plural(cutouts, "cutout")], ", ") || "none");
+  if (!box)
+    return fault(
+      "No Edge.Cuts outline: draw it (pcb_edit outline), or record the outline the Brief asks for (layout_edit outline).",
+    );
+  if (open > 0) return fault(`Edge.Cuts does not close: ${plural(open, "open chain")}.`);
+  if (loops - cutouts > 1)
+    fault(`Edge.Cuts makes ${loops - cutouts} separate outlines; a board has one (cutouts go inside it).`);
+  const [invalid] = drcOfType(facts, "invalid_outline");
+  if (invalid) fault(`KiCad DRC: ${invalid.description}`);
+}
+
+function atItsEdge(out: Verdicts, { ref, kind, edge, inset, box, padsInside }: EdgeCandidate) {
+  const limit = rule("LW-302").params.inset;
+  const tell = (text: string) => out.hit("LW-302", ref, `${ref} (${kind}) ${text}.`, { at: centreOf(box) });
+  if (inset < 0 && !padsInside) tell(`overhangs the ${edge} edge by ${mm(-inset)} with pads off the board`);
+  else if (inset > limit) tell(`is ${mm(inset)} from the ${edge} edge (limit ${mm(limit)})`);
+}
+
+function copperToEdge(out: Verdicts, facts: LayoutFacts) {
+  const { copperEdge } = facts;
+  if (copperEdge === null) return out.skip("LW-303", "The project file sets no copper-to-edge rule.");
+  const found = drcOfType(facts, "copper_edge_clearance").length;
+  out.fact("Copper to edge", joined([`rule ${mm(copperEdge)}`, found > 0 && `DRC: ${plural(found, "finding")}`], "; "));
+  const { call, capabilities } = fabOfFacts(facts);
+  const { routed, vcut } = capabilities.edge;
+  if (copperEdge < routed)
+    out.hit(
+      "LW-303",
+      "board",
+      `The copper-to-edge rule is ${mm(copperEdge)}; ${call} needs ${mm(routed)} to a routed edge (${mm(vcut)} to a V-cut). Set it in Board Setup › Constraints.`,
+    );
+}
+
+function mountingHoles(out: Verdicts, holes: readonly MountHole[]) {
+  if (holes.length === 0) return out.skip("LW-304", "No mounting holes.");
+  for (const { ref, at, drill, size, keepout, inset } of holes) {
+    const tell = (text: string) => out.hit("LW-304", ref, `${ref}${bracketed(size)}${text}.`, { at });
+    if (size === null) {
+      tell(`: a ${mm(drill)} hole fits none of M2, M2.5, M3 and M4; check its screw`);
+      continue;
+    }
+    const need = rule("LW-304").params.holes[size];
+    const head = 2 * (need.keepout - 0.5);
+    if (keepout === null)
+      tell(` has no keepout on every copper layer; it needs r ${mm(need.keepout)} (pcb_edit keepout circle)`);
+    else if (keepout < need.keepout - SHORT_BY)
+      tell(`: keepout r ${mm(keepout)} < ${mm(need.keepout)} (largest common head ${mm(head)} plus 0.5 mm)`);
+    if (inset < need.inset - SHORT_BY) tell(` is ${mm(inset)} from the edge; it needs ${mm(need.inset)}`);
+  }
+  const told = holes.map(
+    ({ ref, size, drill, keepout }) =>
+      `${ref} ${size ?? mm(drill)}${bracketed(keepout !== null && `keepout r ${mm(keepout)}`)}`,
+  );
+  out.fact("Mounting holes", told.join(", "));
+}
+
+function antennaKeepouts(out: Verdicts, board: BoardFile, ref: string, areas: readonly RuleArea[]) {
+  const keepouts = areas.filter((area) => area.ref === ref && (area.no.tracks || area.no.vias));
+  if (keepouts.length === 0) out.skip("LW-305", `${ref}'s footprint draws no keepout.`);
+  for (const area of keepouts) {
+    const layers = expandLayers(area.layers);
+    const isBarred = (item: CopperItem) =>
+      item.kind === "via" ? area.no.vias : area.no.tracks && layers.includes(item.layers[0]!);
+    const inside = copperItems(board).filter((item) => isBarred(item) && enters(item, area));
+    if (inside.length === 0) continue;
+    const nets = [...new Set(inside.map(({ net }) => net || "no net"))].slice(0, 4).join(", ");
+    const count = plural(inside.length, "track or via", "tracks and vias");
+    out.hit("LW-305", ref, `${ref}'s antenna keepout holds ${count} (${nets}).`, { at: inside[0]!.points[0] });
+  }
+}
+
+/** A track right across the area has none of its points in it. */
+function enters(item: CopperItem, area: RuleArea): boolean {
+  return arcPoints(item.points).some((point, i, points) => {
+    const next = points[i + 1] ?? point;
+    return (
+      pointInPolygon(point, area.points) ||
+      someEdge(area.points, boxOf([point, next]), (a, b) => segmentsCross(a, b, point, next))
+    );
+  });
+}
+
+function collisions(out: Verdicts, facts: LayoutFacts, edgeParts: readonly string[]) {
+  const drc = drcOf(facts);
+  if (typeof drc === "string") return out.skip("LW-306", drc);
+  for (const { items } of drc.filter(({ type }) => type === "courtyards_overlap")) {
+    const refs = items.flatMap(({ description }) => refIn(description) ?? []);
+    if (refs.length >= 2 && refs.every((ref) => edgeParts.includes(ref)))
+      out.hit("LW-306", refs.join("/"), `Courtyards overlap: ${refs.join(" and ")}.`);
+  }
+}

@@ -1,0 +1,75 @@
+// From a design's facts to the models that plan its floor: its blocks, the board as the proposal reads it, and the proposal.
+
+import type { BoardFile } from "@gavrovesk/kicad/board";
+import { type BoardModel, boardModel } from "../blocks.js";
+import type { ProposedClass } from "../classify.js";
+import type { LayoutFacts } from "../context.js";
+import { areaOf, centreOf } from "../floorplan/boxes.js";
+import { type FloorInput, type Floorplan, onBoard, proposeFloorplan } from "../floorplan.js";
+import type { LayoutRecord } from "../model.js";
+import { rule } from "../rules.js";
+import { type PlacementFacts, placementFacts } from "./placed.js";
+import { edgesOf, outlineOf, partsOf, yardsOf } from "./survey.js";
+
+const models = new WeakMap<PlacementFacts, BoardModel>();
+
+/** Null without a netlist. */
+export function modelFrom(
+  facts: LayoutFacts,
+  layout: LayoutRecord,
+  proposal: readonly ProposedClass[],
+): BoardModel | null {
+  const { netlist, board, brief } = facts;
+  if (!netlist) return null;
+  const placed = placementFacts(facts, layout, proposal);
+  const area = (ref: string) => {
+    const yard = board && yardsOf(board).get(ref);
+    return yard ? areaOf(yard) : null;
+  };
+  if (!models.has(placed)) models.set(placed, boardModel({ ...placed, netlist, brief, area }));
+  return models.get(placed)!;
+}
+
+/** Null without a board or a netlist. */
+export function floorplanFor(
+  facts: LayoutFacts,
+  layout: LayoutRecord,
+  proposal: readonly ProposedClass[],
+): (Floorplan & { model: BoardModel }) | null {
+  const { board } = facts;
+  const model = board && modelFrom(facts, layout, proposal);
+  return model && { ...proposeFloorplan(floorInputFrom(board, model, layout)), model };
+}
+
+export function floorInputFrom(board: BoardFile, model: BoardModel, layout: LayoutRecord): FloorInput {
+  const { box: outline, chords } = outlineOf(board);
+  const parts = [...partsOf(board)].flatMap(([ref, { at }]) => {
+    const box = yardsOf(board).get(ref) ?? null;
+    const isOn = onBoard(at, chords) || (box !== null && onBoard(centreOf(box), chords));
+    return ref === "" ? [] : [[ref, { at, box, onBoard: isOn }] as const];
+  });
+  return {
+    model,
+    outline,
+    chords,
+    keepouts: edgesOf(board).areas.flatMap(({ no, box }) =>
+      no.footprints || no.pads || (no.tracks && no.vias) ? box : [],
+    ),
+    parts: new Map(parts),
+    pinned: pinnedParts(layout),
+    edgeParts: edgePartsOf(board, layout),
+    taken: new Set([...layout.classes, ...layout.groups, ...layout.edges].map(({ id }) => id)),
+    edge: rule("LW-502").params.min,
+  };
+}
+
+/** The parts that stay where they are: fixed for fit, or given a side of the board. */
+export const pinnedParts = ({ edges }: LayoutRecord): Set<string> =>
+  new Set(edges.flatMap(({ id, fixed, edge }) => (fixed || edge ? id : [])));
+
+/** The parts that may stand at the outline. */
+export const edgePartsOf = (board: BoardFile, { edges }: LayoutRecord): Set<string> =>
+  new Set([
+    ...edgesOf(board).candidates.flatMap(({ ref, kind }) => (kind === "excluded" ? [] : ref)),
+    ...edges.map(({ id }) => id),
+  ]);

@@ -1,0 +1,203 @@
+// The plan's regions (LW-407 to LW-410), and the placed blocks against them and each other (LW-516, LW-517).
+
+import type { Box } from "@gavrovesk/kicad/geometry";
+import { grow } from "@gavrovesk/kicad/route";
+import { boxHolds } from "@gavrovesk/kicad/spatial";
+import { plainOrder } from "@gavrovesk/protocol/order";
+import { plural } from "@gavrovesk/protocol/text";
+import type { BoardBlock, BoardModel } from "../blocks.js";
+import type { ProposedClass } from "../classify.js";
+import type { LayoutFacts } from "../context.js";
+import { centreOf } from "../floorplan/boxes.js";
+import { type FloorInput, fits, fromBox, rectGap } from "../floorplan.js";
+import type { LayoutRecord, LayoutRegion } from "../model.js";
+import { rule } from "../rules.js";
+import { floorInputFrom, modelFrom, pinnedParts } from "./floor.js";
+import { placementFacts } from "./placed.js";
+import { outlineOf, partsOf, yardsOf } from "./survey.js";
+import { ruleIds, type Verdicts } from "./verdicts.js";
+import { lacking, mm, some } from "./words.js";
+
+/** With this share of its parts on the board a block counts as placed. */
+const PLACED = 0.8;
+/** What two regions may be closer than they should, in mm. */
+const ALLOWANCE = 0.05;
+
+type Proposal = readonly ProposedClass[];
+type RegionOf = (block: string) => LayoutRegion | undefined;
+
+export function checkFloorplan(out: Verdicts, facts: LayoutFacts, layout: LayoutRecord, proposal: Proposal) {
+  const skipAll = (why: string) => out.skip(ruleIds(407, 410), why);
+  const { board } = facts;
+  const model = board && modelFrom(facts, layout, proposal);
+  if (!model) return skipAll(lacking(board));
+  const { parts } = rule("LW-407").params;
+  const big = model.blocks.filter(({ refs }) => refs.length >= parts);
+  if (big.length === 0) return skipAll(`No block of ${parts} parts or more.`);
+  if (big.length === 1) return skipAll("One block: the board needs no floorplan.");
+
+  const input = floorInputFrom(board, model, layout);
+  const { regions } = layout;
+  const unplaced = big.filter(
+    ({ refs }) => refs.filter((ref) => input.parts.get(ref)?.onBoard).length < PLACED * refs.length,
+  );
+  if (unplaced.length === 0 && regions.length === 0)
+    return skipAll("The board is placed: its placement stands as the floorplan.");
+
+  const regionOf: RegionOf = (block) => regions.find(({ blocks }) => blocks.includes(block));
+  out.fact(
+    "Blocks",
+    `${model.blocks.length} (${big.length} of ${parts} parts or more); ${plural(regions.length, "region")}`,
+  );
+  for (const { id, name, refs } of unplaced.filter((block) => !regionOf(block.id)))
+    out.hit(
+      "LW-407",
+      id,
+      `${name} (${refs.length} parts) has no region: adopt Vesk's (layout_edit region {id, adopt: true, reason}) or record one with blocks: ["${id}"].`,
+    );
+  regionsFit(out, regions, input);
+  regionsApart(out, model, regionOf);
+  copiesAlike(out, model, regionOf);
+}
+
+const holdersOf = ({ blocks }: BoardModel): Map<string, BoardBlock> =>
+  new Map(blocks.flatMap((block) => block.refs.map((ref) => [ref, block] as const)));
+
+const sizeOf = ({ x1, y1, x2, y2 }: Box): [number, number] => [x2 - x1, y2 - y1];
+
+const sizeText = ([width, height]: [number, number]) => `${mm(width, 1)} × ${mm(height, 1)}`;
+
+/** Across and down; null for boxes that overlap too little to matter. */
+function overlapOf(a: Box, b: Box): [number, number] | null {
+  const across = Math.min(a.x2, b.x2) - Math.max(a.x1, b.x1);
+  const down = Math.min(a.y2, b.y2) - Math.max(a.y1, b.y1);
+  return Math.min(across, down) > rule("LW-408").params.overlap ? [across, down] : null;
+}
+
+function regionsFit(out: Verdicts, regions: readonly LayoutRegion[], { model, chords, parts }: FloorInput) {
+  const holders = holdersOf(model);
+  for (const [i, { id, name, box: recorded, blocks }] of regions.entries()) {
+    const box = fromBox(recorded);
+    if (!fits(box, chords, 0))
+      out.hit("LW-408", id, `${name} is not on the board: ${recorded.join(", ")} crosses the outline.`, {
+        at: centreOf(box),
+      });
+    const under = [...parts].flatMap(([ref, part]) =>
+      part.onBoard && part.box && !blocks.includes(holders.get(ref)?.id ?? "") && overlapOf(part.box, box) ? ref : [],
+    );
+    if (under.length > 0)
+      out.hit(
+        "LW-408",
+        id,
+        `${name} lies over ${plural(under.length, "part")} of other blocks already placed: ${some(under, 8)}.`,
+      );
+    for (const other of regions.slice(i + 1)) {
+      const shared = overlapOf(box, fromBox(other.box));
+      if (shared) out.hit("LW-408", `${id}/${other.id}`, `${name} and ${other.name} overlap by ${sizeText(shared)}.`);
+    }
+  }
+}
+
+function regionsApart(out: Verdicts, { apart }: BoardModel, regionOf: RegionOf) {
+  if (apart.length === 0) out.skip("LW-409", "No converter beside RF, analog, feedback or crystal blocks.");
+  for (const pair of apart) {
+    const [a, b] = [regionOf(pair.a), regionOf(pair.b)];
+    if (!a || !b || a === b) continue;
+    const gap = rectGap(fromBox(a.box), fromBox(b.box));
+    if (gap < pair.mm - ALLOWANCE)
+      out.hit(
+        "LW-409",
+        `${a.id}/${b.id}`,
+        `${a.name} and ${b.name} are ${mm(gap, 1)} apart; ${pair.why} need ${mm(pair.mm, 1)} (${pair.rule}).`,
+      );
+  }
+}
+
+function copiesAlike(out: Verdicts, { copies }: BoardModel, regionOf: RegionOf) {
+  if (copies.length === 0) out.skip("LW-410", "No sheet is drawn more than once.");
+  const { size, line } = rule("LW-410").params;
+  for (const { id, file, blocks } of copies) {
+    const regions = blocks.flatMap((block) => regionOf(block) ?? []);
+    if (regions.length < blocks.length) continue;
+    const boxes = regions.map(({ box }) => fromBox(box));
+    const sizes = boxes.map(sizeOf);
+    const usual = sizes[0]!;
+    const odd = sizes.findIndex((own) => own.some((side, axis) => Math.abs(side - usual[axis]!) > size));
+    if (odd >= 0)
+      out.hit(
+        "LW-410",
+        id,
+        `${regions[odd]!.name} is ${sizeText(sizes[odd]!)}; the other copies of ${file} are ${sizeText(usual)}.`,
+      );
+    const spread = (axis: 0 | 1) => {
+      const centres = boxes.map((box) => centreOf(box)[axis]);
+      return Math.max(...centres) - Math.min(...centres);
+    };
+    const names = regions.map(({ name }) => name).join(", ");
+    if (spread(0) > line && spread(1) > line)
+      out.hit("LW-410", id, `The copies of ${file} (${names}) are in neither a row nor a column.`);
+  }
+}
+
+export function checkRegions(out: Verdicts, facts: LayoutFacts, layout: LayoutRecord, proposal: Proposal) {
+  const { board, netlist } = facts;
+  if (!board || !netlist) return out.skip("LW-516", lacking(board));
+  if (layout.regions.every(({ blocks }) => blocks.length === 0))
+    return out.skip("LW-516", "No region names its blocks.");
+  const model = modelFrom(facts, layout, proposal)!;
+  const pinned = pinnedParts(layout);
+  const { roles } = placementFacts(facts, layout, proposal);
+  const free = new Set([
+    ...pinned,
+    ...roles.flatMap(({ ref, anchor }) => (anchor && pinned.has(anchor.ref) ? ref : [])),
+  ]);
+  for (const { id, name, box, blocks } of layout.regions) {
+    const room = grow(fromBox(box), rule("LW-516").params.slack);
+    const outside = blocks
+      .flatMap((block) => model.blocks.find((each) => each.id === block)?.refs ?? [])
+      .filter((ref) => {
+        const yard = yardsOf(board).get(ref);
+        const at = yard ? centreOf(yard) : partsOf(board).get(ref)?.at;
+        return !free.has(ref) && at && !boxHolds(room, at);
+      });
+    const verb = outside.length === 1 ? "is" : "are";
+    if (outside.length > 0)
+      out.hit(
+        "LW-516",
+        id,
+        `${plural(outside.length, "part")} of ${name} ${verb} outside its region: ${some(outside, 8)}.`,
+      );
+  }
+}
+
+export function checkChannels(out: Verdicts, facts: LayoutFacts, layout: LayoutRecord, proposal: Proposal) {
+  const { board } = facts;
+  const model = board && modelFrom(facts, layout, proposal);
+  if (!model) return out.skip("LW-517", "No board or netlist.");
+  const { box: outline } = outlineOf(board);
+  if (!outline) return out.skip("LW-517", "No outline.");
+  const need = rule("LW-517").params.channel;
+  const pinned = pinnedParts(layout);
+  const holders = holdersOf(model);
+  const inside = grow(outline, -1e-9);
+  const yards = new Map(
+    [...yardsOf(board)].filter(([ref, box]) => !pinned.has(ref) && boxHolds(inside, centreOf(box))),
+  );
+  for (const block of model.blocks) {
+    const key = block.anchor;
+    const own = key !== null && yards.get(key);
+    if (!own) continue;
+    const [worst] = [...yards]
+      .flatMap(([ref, box]) => {
+        const [other, gap] = [holders.get(ref), rectGap(own, box)];
+        return other && other !== block && gap < need - 1e-6 ? { ref, other, gap } : [];
+      })
+      .sort((a, b) => (Math.abs(a.gap - b.gap) > 1e-9 ? a.gap - b.gap : plainOrder(a.ref, b.ref)));
+    if (worst)
+      out.hit(
+        "LW-517",
+        key,
+        `${key} (${block.name}) is ${mm(worst.gap)} from ${worst.ref} (${worst.other.name}); blocks keep ${need} mm between them for the copper that runs between.`,
+      );
+  }
+}

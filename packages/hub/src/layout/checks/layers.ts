@@ -1,0 +1,231 @@
+// The board's copper layers: their count, their planes, the stackup, and the controlled classes' geometry on it (LW-201
+// to LW-208).
+
+import { type BoardFile, mentions } from "@gavrovesk/kicad/board";
+import { atomsOf, listsNamed } from "@gavrovesk/kicad/cst";
+import { readStackup } from "@gavrovesk/kicad/stackup";
+import { allZones } from "@gavrovesk/kicad/zones";
+import type { CalcLayer } from "@gavrovesk/protocol/stackup";
+import { bracketed, joined, listed, plural } from "@gavrovesk/protocol/text";
+import { presetOf, type StackupPreset } from "../../fab/matching.js";
+import type { Fab } from "../../fab/registry.js";
+import { templatesOf } from "../../fab/stackups.js";
+import type { ProposedClass } from "../classify.js";
+import { fabOfFacts, type LayoutFacts } from "../context.js";
+import { greatest, groupBy } from "../lists.js";
+import type { LayerPlan, LayoutRecord } from "../model.js";
+import { rule } from "../rules.js";
+import { solve, structureOf } from "../solve.js";
+import { boardStack, defaultRoles, density, type LayerUse, layerUse, outlineArea, recommendLayers } from "../stack.js";
+import { type Row, rowsOf } from "./placed.js";
+import { tlineStack } from "./survey.js";
+import { ruleIds, type Verdicts } from "./verdicts.js";
+import { NO_BOARD, percent, targetText } from "./words.js";
+
+/** Narrower than the class proposal's names for ground: a plane of VSS_RF is the board's ground only when a row says so. */
+const GROUND = /^\/?(?:[ADPS]?GND|GND[AD]|GNDPWR|VSS|0V)$/i;
+/** In mm²: less of another net on the ground layer is no island. */
+const ISLAND = 0.5;
+/** A layer with this share of ground on it has ground beside its lines. */
+const COPLANAR = 0.1;
+
+interface Layers {
+  board: BoardFile;
+  use: LayerUse[];
+  /** Inside the outline, in mm²; 0 without one. */
+  area: number;
+  poured: boolean;
+  isGround(net: string): boolean;
+}
+
+interface LayerRole extends LayerUse, Pick<LayerPlan["roles"][number], "role" | "net"> {
+  /** Of the board that its net fills; 0 for a role from the plan. */
+  share: number;
+}
+
+export function checkLayers(
+  out: Verdicts,
+  facts: LayoutFacts,
+  layout: LayoutRecord,
+  proposal: readonly ProposedClass[],
+) {
+  const { board } = facts;
+  if (!board) return out.skip(ruleIds(201, 208), NO_BOARD);
+  const rows = rowsOf(layout, proposal);
+  const grounds = new Set(rows.flatMap(({ kind, nets }) => (kind === "ground" ? nets : [])));
+  const use = layerUse(board);
+  const layers: Layers = {
+    board,
+    use,
+    area: outlineArea(board) ?? 0,
+    poured: use.some(({ fills }) => fills.size > 0),
+    isGround: (net) => grounds.has(net) || GROUND.test(net),
+  };
+  const { copper, thickness, plies } = boardStack(board);
+  const fab = fabOfFacts(facts);
+  const preset = fab.stackups === null ? null : presetOf(readStackup(board), templatesOf(fab));
+  out.fact("Copper", joined([`${copper} layers`, thickness !== null && `${thickness} mm`, preset?.name], ", "));
+  layerCount(out, board, rows, layout.layers);
+
+  const roles = layers.poured && layers.area > 0 ? pouredRoles(layers) : plannedRoles(layers, layout.layers);
+  out.fact("Layers", roles.map(roleText).join("; ") + (layers.poured ? "" : " (the plan: not poured yet)"));
+  references(out, roles);
+  groundPlane(out, layers, roles);
+
+  if (fab.stackups === null) out.skip("LW-206", `${fab.name} has no stackup templates.`);
+  else if (plies.length === 0) out.skip("LW-206", "The board has no stackup.");
+  else if (!preset) out.hit("LW-206", "stackup", `The stackup follows no ${fab.call} ${copper}-layer template.`);
+  else templateNotes(out, preset, layout.layers?.template);
+
+  const controlled = rows.filter(({ kind, target }) => (kind === "rf" || kind === "diff") && target);
+  const stack = tlineStack(board);
+  if (controlled.length === 0) out.skip(["LW-201", "LW-207"], "No controlled classes.");
+  else {
+    controlOffered(out, controlled, fab, copper);
+    if (!stack) out.skip("LW-207", "The board has no stackup to solve on.");
+    else for (const row of controlled) plannedGeometry(out, row, facts, layers, stack);
+  }
+  removedLayers(out, layers);
+}
+
+function layerCount(out: Verdicts, board: BoardFile, rows: readonly Row[], plan: LayerPlan | null) {
+  const dense = density(board);
+  const { count, reasons } = recommendLayers(dense, rows);
+  const pads = joined([`${dense.pads} pads`, !!dense.areaCm2 && `${dense.areaCm2} cm²`], ", ");
+  out.fact("Density", `${dense.perCm2 ?? "—"} pads per cm² (${pads})${listed("; fine pitch: ", dense.finePitch)}`);
+  out.fact("Recommended", `${count} layers: ${reasons.join("; ")}`);
+  const planned = plan?.count ?? board.layers.copper;
+  if (planned !== count)
+    out.hit(
+      "LW-205",
+      "board",
+      `Vesk recommends ${count} layers (${reasons[0]}); the ${plan ? "plan" : "board"} has ${planned}.`,
+    );
+}
+
+const isInner = ({ use }: Layers, name: string) => use.slice(1, -1).some(({ layer }) => layer === name);
+
+function pouredRoles(layers: Layers): LayerRole[] {
+  return layers.use.map((use) => {
+    const [net = "", filled = 0] = greatest(use.fills, ([, area]) => area) ?? [];
+    const share = filled / layers.area;
+    const isPlane = isInner(layers, use.layer) && net !== "" && share >= rule("LW-202").params.plane;
+    const role = !isPlane ? "signal" : layers.isGround(net) ? "ground" : use.tracks > 0 ? "mixed" : "power";
+    return { ...use, role, net: net || null, share };
+  });
+}
+
+function plannedRoles({ use }: Layers, plan: LayerPlan | null): LayerRole[] {
+  const roles = plan?.roles.length ? plan.roles : defaultRoles(use.length, use).map((role) => ({ ...role, net: null }));
+  return use.map((each) => {
+    const { role = "signal", net = null } = roles.find(({ layer }) => layer === each.layer) ?? {};
+    return { ...each, role, net, share: 0 };
+  });
+}
+
+function roleText({ layer, role, net, share, tracks }: LayerRole): string {
+  if (role === "signal") return `${layer} signal`;
+  const fill = bracketed(net && joined([net, share > 0 && percent(share)], " "));
+  return `${layer} ${role}${fill}${tracks > 0 ? `, ${Math.round(tracks)} mm of tracks` : ""}`;
+}
+
+function references(out: Verdicts, roles: readonly LayerRole[]) {
+  for (const [i, { layer, role }] of roles.entries()) {
+    const planes = [roles[i - 1] ?? [], roles[i + 1] ?? []].flat().filter((next) => next.role !== "signal");
+    if (role !== "signal" || planes.some((plane) => plane.role === "ground")) continue;
+    const [power] = planes;
+    if (!power) out.hit("LW-202", layer, `${layer} has no plane next to it.`);
+    else
+      out.hit("LW-202", layer, `${layer} references ${power.layer}${bracketed(power.net)}, a power plane.`, {
+        severity: "info",
+      });
+  }
+}
+
+function groundPlane(out: Verdicts, { board, poured, area }: Layers, roles: readonly LayerRole[]) {
+  const ground = roles.find(({ role }) => role === "ground");
+  if (!ground) {
+    const none = "No inner layer is a ground plane (half of it or more poured with ground).";
+    out.hit("LW-203", "board", poured ? none : "The plan has no ground plane.");
+    return out.skip("LW-204", "No ground layer.");
+  }
+  if (!poured || area === 0) return out.skip("LW-204", "Not poured yet.");
+  const { layer, net, share, fills, tracks } = ground;
+  const { coverage } = rule("LW-203").params;
+  const lead = `${layer} is ${percent(share)} ${net}`;
+  if (share < coverage) out.hit("LW-203", layer, `${lead}; a ground plane keeps ${percent(coverage)} of the board.`);
+  for (const [other, filled] of fills) {
+    if (other === net || filled < ISLAND) continue;
+    const names = zoneNames(board, layer, other).map((name) => `"${name}"`);
+    const from = listed(` from ${names.length === 1 ? "a zone" : "zones"} named `, names);
+    out.hit("LW-203", layer, `${lead}, but holds ${filled.toFixed(1)} mm² of ${other || "no net's"} fill${from}.`);
+  }
+  if (tracks > 0) out.hit("LW-204", layer, `${Math.round(tracks)} mm of tracks on ${layer}, the ground plane.`);
+}
+
+function zoneNames(board: BoardFile, layer: string, net: string): string[] {
+  const filling = allZones(board).filter(
+    (zone) => !zone.keepout && (zone.net ?? "") === net && zone.layers.includes(layer),
+  );
+  return [...new Set(filling.flatMap(({ name }) => name || []))];
+}
+
+function templateNotes(out: Verdicts, { name, notes }: StackupPreset, planned: string | null | undefined) {
+  if (notes.length > 0) out.hit("LW-206", "stackup", `${name}; ${notes.join("; ")}.`);
+  if (planned && planned !== name)
+    out.hit("LW-206", "stackup", `The plan names ${planned}; the board's stackup is ${name}.`);
+}
+
+function controlOffered(out: Verdicts, controlled: readonly Row[], fab: Fab, copper: number) {
+  const { impedance } = fab.capabilities;
+  if (!impedance) out.skip("LW-201", `${fab.name} states no impedance control.`);
+  else if (copper < impedance.min)
+    out.hit(
+      "LW-201",
+      "board",
+      `${controlled.map(({ id }) => id).join(", ")} need controlled impedance; ${fab.call} controls it on ${impedance.min} layers and more, and the board has ${copper}.`,
+    );
+}
+
+function plannedGeometry(out: Verdicts, row: Row, facts: LayoutFacts, layers: Layers, stack: CalcLayer[]) {
+  const { id } = row;
+  const kicad = facts.classes.find(({ name }) => name === row.kicad);
+  const ofKicad = (key: string) => (typeof kicad?.[key] === "number" ? kicad[key] : undefined);
+  const layer = row.layers?.[0] ?? "F.Cu";
+  const inner = isInner(layers, layer);
+  const fills = [...(layers.use.find((use) => use.layer === layer)?.fills ?? [])];
+  const coplanar =
+    !inner && layers.area > 0 && fills.some(([net, area]) => layers.isGround(net) && area > COPLANAR * layers.area);
+  const pair = row.kind === "diff";
+  const single = row.width ?? ofKicad("track_width");
+  const w = pair ? (row.pair?.width ?? ofKicad("diff_pair_width") ?? single) : single;
+  const s = pair ? (row.pair?.gap ?? ofKicad("diff_pair_gap")) : undefined;
+  const g = coplanar ? (row.clearance ?? ofKicad("clearance")) : undefined;
+  if (w === undefined || (pair && s === undefined) || (coplanar && g === undefined))
+    return out.skip("LW-207", `${id} has no geometry yet (width${pair ? " and gap" : ""}).`);
+
+  const structure = structureOf({ inner, coplanar, pair });
+  const z = solve({ structure, stackup: { layers: stack }, layer, w, s, g });
+  if (z === null)
+    return out.hit("LW-207", id, `${id}: the field solver could not solve its line.`, { severity: "warning" });
+  const target = row.target!;
+  const line = `${z.toFixed(1)} Ω on ${layer} (${joined([structure, `W ${w}`, pair && `S ${s}`, coplanar && `G ${g}`], ", ")})`;
+  if (Math.abs(z - target.ohms) > target.tolerance * target.ohms)
+    out.hit("LW-207", id, `${id}: ${line}; ${targetText(target)}.`);
+  else out.fact(id, `${line}; target ${target.ohms} Ω`);
+}
+
+/** Footprints are left out: on sound boards from KiCad 8 their pads name inner layers that the board never had. */
+function removedLayers(out: Verdicts, { board, use }: Layers) {
+  const gone = new Set(board.text.match(/\bIn\d+\.Cu\b/g));
+  for (const { layer } of use) gone.delete(layer);
+  if (gone.size === 0) return;
+  const named = board.root.items
+    .flatMap((item) =>
+      item.kind === "list" && item.name !== "footprint" && mentions(board.text, item, gone) ? item : [],
+    )
+    .flatMap((item) => [...listsNamed(item, "layer"), ...listsNamed(item, "layers")])
+    .flatMap((list) => atomsOf(list).filter((layer) => gone.has(layer)));
+  for (const [layer, times] of groupBy(named, (layer) => layer))
+    out.hit("LW-208", layer, `${plural(times.length, "item")} on ${layer}, which the board does not have.`);
+}

@@ -1,0 +1,199 @@
+// Whether each passive stands at the pin that it serves (LW-503 to LW-510, LW-512). What is not on the board is passed over.
+
+import { type BoardFile, segmentDistance } from "@gavrovesk/kicad/board";
+import { distance, type Point } from "@gavrovesk/protocol/point";
+import { SWITCH_PIN } from "../classify.js";
+import { groupBy, sortedNames } from "../lists.js";
+import { pinsOfPart } from "../roles/topology.js";
+import { netsOf, type PassiveRole, type PinRef } from "../roles.js";
+import { rule } from "../rules.js";
+import { copperGap, netCopper } from "./copper.js";
+import { feedbackNets, nearest, netsOfKind, type PlacementFacts, padOn, pinName } from "./placed.js";
+import { copperByNet, partsOf } from "./survey.js";
+import type { Verdicts } from "./verdicts.js";
+import { tenths } from "./words.js";
+
+interface Scene extends PlacementFacts {
+  board: BoardFile;
+}
+
+/** A passive that has a pin to serve. */
+interface Serving extends PassiveRole {
+  anchor: PinRef;
+  /** The pin's pad. */
+  pin: Point | null;
+  /** Its own pad that is nearest to that. */
+  near: { at: Point; d: number } | null;
+}
+
+export function checkPassives(out: Verdicts, board: BoardFile, placed: PlacementFacts) {
+  const scene = { ...placed, board };
+  const checks = [
+    decoupling,
+    groundVias,
+    inputCaps,
+    hotLoop,
+    feedback,
+    feedbackFromSwitch,
+    loadCaps,
+    esd,
+    nearTheirPins,
+  ];
+  for (const check of checks) check(out, scene);
+}
+
+function serving(scene: Scene, ...wanted: PassiveRole["role"][]): Serving[] {
+  return scene.roles.flatMap((role) => {
+    const { anchor } = role;
+    if (!anchor || !wanted.includes(role.role)) return [];
+    const pin = scene.pad(anchor.ref, anchor.pin);
+    return { ...role, anchor, pin, near: nearest(scene, role.ref, pin) };
+  });
+}
+
+function onOtherSides({ board }: Scene, a: string, b: string): boolean {
+  const sideOf = (ref: string) => partsOf(board).get(ref)?.side ?? "front";
+  return sideOf(a) !== sideOf(b);
+}
+
+const pinText = ({ ref, fn, pin }: PinRef) => `${ref} ${fn || pin}`;
+
+/** A distance that is noted beyond one limit and warns beyond another. */
+function graded(out: Verdicts, id: "LW-503" | "LW-505" | "LW-510", target: string, text: string, d: number, at: Point) {
+  const { pass, warn } = rule(id).params;
+  if (d > warn) out.hit(id, target, `${text} (${warn} mm at most).`, { at });
+  else if (d > pass) out.hit(id, target, `${text}.`, { at, severity: "info" });
+}
+
+function decoupling(out: Verdicts, scene: Scene) {
+  for (const { pin, net, caps } of scene.decoupling) {
+    const at = scene.pad(pin.ref, pin.pin);
+    if (!at) continue;
+    const [cap] = caps;
+    const [target, lead] = [pinName(pin), pinText(pin)];
+    if (cap === undefined) {
+      const text = `${lead}: no decoupling cap of its own on ${net} (the rail's caps are drawn with other parts).`;
+      out.hit("LW-503", target, text, { at, severity: "info" });
+      continue;
+    }
+    const own = padOn(scene, cap, net);
+    if (!own) continue;
+    const d = distance(at, own);
+    if (onOtherSides(scene, cap, pin.ref)) out.hit("LW-503", target, `${lead}: ${cap} is on the other side.`, { at });
+    else graded(out, "LW-503", target, `${lead}: ${cap} is ${tenths(d)} from the pin`, d, at);
+  }
+}
+
+function groundVias(out: Verdicts, { board, t, roles, pad }: Scene) {
+  const vias = [...copperByNet(board)].flatMap(([net, items]) =>
+    t.isGround(net) ? items.filter(({ kind }) => kind === "via") : [],
+  );
+  if (vias.length === 0) return out.skip("LW-504", "No ground vias yet (not routed).");
+  for (const { ref, role } of roles) {
+    const isCap =
+      role === "decoupling" || role === "bulk" || (ref.startsWith("C") && ["filter", "hot-loop"].includes(role));
+    const ground = isCap && pinsOfPart(t, ref).find(({ net }) => t.isGround(net));
+    const at = ground && pad(ref, ground.pin);
+    if (!at) continue;
+    const d = vias.reduce((least, via) => Math.min(least, distance(at, via.points[0]!)), Number.POSITIVE_INFINITY);
+    if (d > rule("LW-504").params.max)
+      out.hit("LW-504", ref, `${ref}'s ground pad: the nearest ground via is ${tenths(d)} away.`, { at });
+  }
+}
+
+function inputCaps(out: Verdicts, scene: Scene) {
+  const caps = serving(scene, "hot-loop").filter(({ ref, near }) => ref.startsWith("C") && near);
+  const byPin = groupBy(caps, ({ anchor }) => pinName(anchor));
+  for (const name of sortedNames(byPin.keys())) {
+    const group = byPin.get(name)!;
+    const { anchor, pin } = group[0]!;
+    const d = Math.min(...group.map(({ near }) => near!.d));
+    graded(out, "LW-505", anchor.ref, `${anchor.ref}'s input cap is ${tenths(d)} from VIN`, d, pin!);
+  }
+}
+
+function hotLoop(out: Verdicts, scene: Scene) {
+  const { t, pad } = scene;
+  const { diode, inductor } = rule("LW-506").params;
+  for (const { ref, role, anchor, near } of serving(scene, "hot-loop", "bootstrap")) {
+    if (!near || near.d <= diode || (role === "hot-loop" && !ref.startsWith("D"))) continue;
+    const what = role === "bootstrap" ? "bootstrap cap" : "catch diode";
+    const text = `${ref} (${what}) is ${tenths(near.d)} from ${pinText(anchor)} (${diode} mm at most).`;
+    out.hit("LW-506", ref, text, { at: near.at });
+  }
+  const ics = [...t.pinsOf.keys()].filter((ref) => /^(?:U|IC)/.test(ref));
+  for (const { ref, pin, net } of ics.flatMap((ic) => pinsOfPart(t, ic)).filter(({ fn }) => SWITCH_PIN.test(fn))) {
+    for (const coil of new Set(t.on(net).flatMap((other) => (/^L\d/.test(other.ref) ? other.ref : [])))) {
+      const near = nearest(scene, coil, pad(ref, pin));
+      if (near && near.d > inductor)
+        out.hit("LW-506", coil, `${coil}'s pad is ${tenths(near.d)} from ${ref} SW (${inductor} mm at most).`, {
+          at: near.at,
+        });
+    }
+  }
+}
+
+function feedback(out: Verdicts, scene: Scene) {
+  const { max } = rule("LW-507").params;
+  for (const { ref, anchor, near } of serving(scene, "feedback"))
+    if (near && near.d > max)
+      out.hit("LW-507", ref, `${ref} is ${tenths(near.d)} from ${pinText(anchor)} (${max} mm at most).`, {
+        at: near.at,
+      });
+}
+
+function feedbackFromSwitch(out: Verdicts, scene: Scene) {
+  const switching = netsOfKind(scene.rows, "switching");
+  const quiet = [...new Set(feedbackNets(scene))];
+  if (switching.length === 0) return out.skip("LW-508", "No switch nodes.");
+  if (quiet.length === 0) return out.skip("LW-508", "No feedback pins.");
+  const { min } = rule("LW-508").params;
+  const gap = copperGap(netCopper(scene.board, quiet), netCopper(scene.board, switching));
+  if (!Number.isFinite(gap)) out.skip("LW-508", "The converters are not on the board yet.");
+  else if (gap < min)
+    out.hit(
+      "LW-508",
+      quiet[0]!,
+      `Feedback copper is ${gap.toFixed(2)} mm from switch-node copper (${min} mm at least).`,
+    );
+  else out.fact("Feedback to switch node", tenths(gap));
+}
+
+function loadCaps(out: Verdicts, scene: Scene) {
+  const caps = serving(scene, "crystal-load");
+  if (caps.length === 0) out.skip("LW-509", "No crystal.");
+  const { max } = rule("LW-509").params;
+  for (const { ref, anchor, near } of caps) {
+    if (onOtherSides(scene, ref, anchor.ref)) out.hit("LW-509", ref, `${ref} is on the other side from ${anchor.ref}.`);
+    else if (near && near.d > max)
+      out.hit("LW-509", ref, `${ref} is ${tenths(near.d)} from ${anchor.ref} (${max} mm at most).`, { at: near.at });
+  }
+}
+
+function esd(out: Verdicts, scene: Scene) {
+  for (const { ref, anchor, near } of serving(scene, "esd"))
+    if (near) graded(out, "LW-510", ref, `${ref} is ${tenths(near.d)} from ${anchor.ref}`, near.d, near.at);
+}
+
+function nearTheirPins(out: Verdicts, scene: Scene) {
+  const { max } = rule("LW-512").params;
+  for (const { ref, role, net, anchor, pin, near } of serving(scene, "pull", "series", "filter")) {
+    const at = padOn(scene, ref, net);
+    if (!pin || !at || !near) continue;
+    const end = role === "series" && farEnd(scene, ref, net);
+    const d = end ? segmentDistance(at, pin, end) : near.d;
+    if (d <= max) continue;
+    if (end)
+      out.hit("LW-512", ref, `${ref} (series) is ${tenths(d)} off the path from ${anchor.ref} to its other end.`, {
+        at,
+      });
+    else out.hit("LW-512", ref, `${ref} (${role}) is ${tenths(d)} from ${pinText(anchor)}.`, { at: near.at });
+  }
+}
+
+/** The pad that a series part's line runs on to: the first that is no passive's. */
+function farEnd({ t, pad }: Scene, part: string, own: string | null): Point | null {
+  const far = netsOf(t, part).find((net) => net !== own);
+  const ends = far === undefined ? [] : t.on(far).filter(({ ref }) => ref !== part && !/^(?:R|C|L|FB)\d/.test(ref));
+  return ends.map(({ ref, pin }) => pad(ref, pin)).find(Boolean) ?? null;
+}

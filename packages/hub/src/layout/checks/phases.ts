@@ -1,0 +1,71 @@
+// Which checks make up each phase, and a phase's result as people and agents are told it.
+
+import type { PhaseId } from "@gavrovesk/protocol/layout";
+import type { PhaseCheck, PhaseResult } from "@gavrovesk/protocol/layout/status";
+import { naturalOrder } from "@gavrovesk/protocol/order";
+import type { ProposedClass } from "../classify.js";
+import type { LayoutFacts } from "../context.js";
+import type { LayoutRecord } from "../model.js";
+import { rulesOf } from "../rules.js";
+import { checkAnchors } from "./anchors.js";
+import { checkClasses } from "./classes.js";
+import { checkEdges } from "./edges.js";
+import { checkChannels, checkFloorplan, checkRegions } from "./floorplan.js";
+import { checkLayers } from "./layers.js";
+import { checkPlacement } from "./placement.js";
+import { routingCheck } from "./progress.js";
+import { checkReady } from "./ready.js";
+import { checkReview, type MeasuredLines } from "./review.js";
+import { judged, RANK, type Verdicts } from "./verdicts.js";
+
+type Check = (out: Verdicts, facts: LayoutFacts, layout: LayoutRecord, proposal: readonly ProposedClass[]) => void;
+
+const CHECKS: Record<Exclude<PhaseId, "review">, readonly Check[]> = {
+  ready: [checkReady],
+  classes: [checkClasses],
+  layers: [checkLayers],
+  edges: [checkEdges],
+  anchors: [checkAnchors, checkFloorplan],
+  placement: [checkPlacement, checkRegions, checkChannels],
+  routing: [routingCheck],
+};
+
+/** `impedance` is the check of the plan's controlled lines, which only the review reads. */
+export function checkPhase(
+  phase: PhaseId,
+  facts: LayoutFacts,
+  layout: LayoutRecord,
+  proposal: readonly ProposedClass[],
+  impedance: MeasuredLines | null = null,
+): PhaseResult {
+  return judged((out) => {
+    if (phase === "review") checkReview(out, facts, layout, impedance);
+    else for (const check of CHECKS[phase]) check(out, facts, layout, proposal);
+  });
+}
+
+export function phaseCheck(
+  phase: PhaseId,
+  { hits, skipped, facts }: PhaseResult,
+  { at, kicad, boardSha }: Pick<PhaseCheck, "at" | "kicad" | "boardSha">,
+): PhaseCheck {
+  const rules = rulesOf(phase).map(({ id }) => id);
+  const named = new Set([...hits, ...skipped].map(({ rule }) => rule));
+  return {
+    phase,
+    at,
+    kicad,
+    boardSha,
+    rules,
+    pass: rules.filter((id) => !named.has(id)).length,
+    hits: hits.toSorted(
+      (a, b) =>
+        rules.indexOf(a.rule) - rules.indexOf(b.rule) ||
+        RANK[b.severity] - RANK[a.severity] ||
+        naturalOrder(a.target, b.target),
+    ),
+    blocking: hits.filter(({ severity, waived }) => severity === "error" && waived === null).length,
+    skipped,
+    facts,
+  };
+}

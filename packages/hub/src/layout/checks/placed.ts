@@ -1,0 +1,158 @@
+// What the checks of anchors, placement and floorplan share: the circuit with each passive's role, as the plan has
+// corrected them, and how strongly its parts belong together.
+
+import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
+import type { ClassKind } from "@gavrovesk/protocol/layout";
+import { naturalOrder } from "@gavrovesk/protocol/order";
+import { distance, type Point } from "@gavrovesk/protocol/point";
+import { WEIGHT } from "../blocks.js";
+import type { ProposedClass } from "../classify.js";
+import type { LayoutFacts } from "../context.js";
+import { greatest, sortedNames } from "../lists.js";
+import type { ClassRow, LayoutRecord, PassiveOverride } from "../model.js";
+import { pinsOfPart } from "../roles/topology.js";
+import {
+  anchorCandidates,
+  assignDecoupling,
+  type DecouplingAssignment,
+  type NetTopology,
+  type PadLookup,
+  type PassiveRole,
+  type PinRef,
+  passiveRoles,
+  schematicPlaces,
+  topology,
+} from "../roles.js";
+import { padAt } from "./survey.js";
+
+/** A row of the plan, or a proposed one, which has no geometry but its width. */
+export type Row = Pick<ClassRow, keyof ClassRow & keyof ProposedClass> & Partial<ClassRow>;
+
+export interface PlacementFacts {
+  rows: readonly Row[];
+  t: NetTopology;
+  roles: readonly PassiveRole[];
+  pad: PadLookup;
+  decoupling: readonly DecouplingAssignment[];
+}
+
+export interface Relation {
+  a: string;
+  b: string;
+  weight: number;
+}
+
+/** A power net of more parts ties none of them together. */
+const WIDE_POWER = 6;
+
+/** The rows that rules go by. */
+export const rowsOf = ({ classes }: LayoutRecord, proposal: readonly ProposedClass[]): readonly Row[] =>
+  classes.length > 0 ? classes : proposal;
+
+export const netsOfKind = (rows: readonly Row[], ...kinds: ClassKind[]): string[] => [
+  ...new Set(rows.flatMap(({ kind, nets }) => (kinds.includes(kind) ? nets : []))),
+];
+
+export function kindsOf(rows: readonly Row[]): (net: string) => ClassKind {
+  const kinds = new Map(rows.flatMap(({ kind, nets }) => nets.map((net) => [net, kind] as const)));
+  return (net) => kinds.get(net) ?? "signal";
+}
+
+export const pinName = ({ ref, pin }: PinRef): string => `${ref}.${pin}`;
+
+/** The nets at the converters' feedback pins. */
+export const feedbackNets = ({ t, roles }: PlacementFacts): string[] =>
+  roles.flatMap(
+    ({ role, anchor }) => (role === "feedback" && anchor && t.pinsOf.get(anchor.ref)?.get(anchor.pin)?.net) || [],
+  );
+
+const kept = new WeakMap<LayoutFacts, { key: string; placed: PlacementFacts }>();
+
+/** The same record for as long as the facts, the rows and the plan's passives stay the same. */
+export function placementFacts(
+  facts: LayoutFacts,
+  layout: LayoutRecord,
+  proposal: readonly ProposedClass[],
+): PlacementFacts {
+  const rows = rowsOf(layout, proposal);
+  const { board, netlist } = facts;
+  const overrides = board ? layout.passives : [];
+  const key = JSON.stringify([rows, overrides]);
+  const known = kept.get(facts);
+  if (known?.key === key) return known.placed;
+
+  const t = topology(
+    netlist ?? { parts: [], nets: [] },
+    new Set(netsOfKind(rows, "ground")),
+    new Set(netsOfKind(rows, "power", "high-current", "switching")),
+  );
+  const pad = board ? padAt(board) : () => null;
+  const roles = withOverrides(passiveRoles(t, pad), overrides, t);
+  const decoupling = assignDecoupling(t, roles, schematicPlaces(facts.schematic), pad);
+  for (const { ref, anchor } of overrides) {
+    const role = roles.find((each) => each.ref === ref);
+    if (anchor && role) reassign(decoupling, role);
+  }
+  const placed = { rows, t, roles, pad, decoupling };
+  kept.set(facts, { key, placed });
+  return placed;
+}
+
+function withOverrides(inferred: readonly PassiveRole[], overrides: readonly PassiveOverride[], t: NetTopology) {
+  const roles = new Map(inferred.map((role) => [role.ref, role]));
+  for (const override of overrides) {
+    const was = roles.get(override.ref);
+    const role = override.role ?? was?.role;
+    if (!role) continue;
+    const [ref, pin] = override.anchor?.split(".") ?? [];
+    const known = ref && pin ? t.pinsOf.get(ref)?.get(pin) : undefined;
+    roles.set(override.ref, {
+      ref: override.ref,
+      role,
+      anchor: ref && pin ? { ref, pin, fn: known?.fn ?? "" } : (was?.anchor ?? null),
+      net: known?.net ?? was?.net ?? null,
+      why: `recorded: ${override.reason}`,
+    });
+  }
+  return [...roles.values()];
+}
+
+/** Gives a capacitor to the pin that the plan names for it. */
+function reassign(decoupling: DecouplingAssignment[], { ref, role, anchor, net }: PassiveRole) {
+  if (!anchor || (role !== "decoupling" && role !== "bulk")) return;
+  for (const each of decoupling) each.caps = each.caps.filter((cap) => cap !== ref);
+  const own = decoupling.find(({ pin }) => pinName(pin) === pinName(anchor));
+  if (own) own.caps.push(ref);
+  else if (role === "decoupling") decoupling.push({ pin: anchor, net: net ?? "", caps: [ref] });
+}
+
+/** The pairs of parts of which one at least can anchor a floorplan, the heaviest first. */
+export function relationWeights({ nets }: Netlist, { rows, t, roles }: PlacementFacts): Relation[] {
+  const anchors = new Set(anchorCandidates(t, roles).map(({ ref }) => ref));
+  const kindOf = kindsOf(rows);
+  const pairs = new Map<string, Relation>();
+  for (const { name: net } of nets) {
+    const parts = t.isGround(net) ? [] : sortedNames(t.on(net).map(({ ref }) => ref));
+    if (kindOf(net) === "power" && parts.length > WIDE_POWER) continue;
+    for (const [i, a] of parts.entries()) {
+      for (const b of parts.slice(i + 1)) {
+        if (!anchors.has(a) && !anchors.has(b)) continue;
+        const before = pairs.get(`${a}–${b}`)?.weight ?? 0;
+        pairs.set(`${a}–${b}`, { a, b, weight: before + WEIGHT[kindOf(net)] / (parts.length - 1) });
+      }
+    }
+  }
+  return [...pairs].sort(([p, x], [q, y]) => y.weight - x.weight || naturalOrder(p, q)).map(([, pair]) => pair);
+}
+
+/** A part's pad that is nearest to a point; null when either is not on the board. */
+export function nearest({ t, pad }: PlacementFacts, ref: string, to: Point | null): { at: Point; d: number } | null {
+  const pads = to ? pinsOfPart(t, ref).map(({ pin }) => pad(ref, pin)) : [];
+  const measured = pads.flatMap((at) => (at ? { at, d: distance(at, to!) } : []));
+  return greatest(measured, ({ d }) => -d) ?? null;
+}
+
+export function padOn({ t, pad }: PlacementFacts, ref: string, net: string | null): Point | null {
+  const own = pinsOfPart(t, ref).find((pin) => pin.net === net);
+  return own ? pad(ref, own.pin) : null;
+}

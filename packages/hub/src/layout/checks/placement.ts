@@ -1,0 +1,139 @@
+// The placed board as a whole: courtyards and keepouts, the outline, the sides, and the ratsnest (LW-501 to LW-515; the
+// passives' rules among them are in passives.ts).
+
+import { type BoardFile, segmentDistance } from "@gavrovesk/kicad/board";
+import { type Box, fabAttributes } from "@gavrovesk/kicad/geometry";
+import { boxesMeet, boxHolds } from "@gavrovesk/kicad/spatial";
+import { naturalOrder } from "@gavrovesk/protocol/order";
+import { distance, type Point } from "@gavrovesk/protocol/point";
+import { plural } from "@gavrovesk/protocol/text";
+import { WEIGHT } from "../blocks.js";
+import type { ProposedClass } from "../classify.js";
+import type { LayoutFacts } from "../context.js";
+import { centreOf, onBoard } from "../floorplan/boxes.js";
+import { groupBy, sortedNames, sum } from "../lists.js";
+import type { LayoutRecord } from "../model.js";
+import { rule } from "../rules.js";
+import { edgePartsOf } from "./floor.js";
+import { checkPassives } from "./passives.js";
+import { kindsOf, type PlacementFacts, placementFacts } from "./placed.js";
+import { drcOf, findingAt, findingText, refIn } from "./reports.js";
+import { edgesOf, outlineOf, padsByNet, partsOf, yardsOf } from "./survey.js";
+import { ruleIds, type Verdicts } from "./verdicts.js";
+import { lacking, some, spot } from "./words.js";
+
+/** In mm: a castellated pad has its centre on the outline. */
+const ON_OUTLINE = 0.01;
+
+export function checkPlacement(
+  out: Verdicts,
+  facts: LayoutFacts,
+  layout: LayoutRecord,
+  proposal: readonly ProposedClass[],
+) {
+  const { board, netlist } = facts;
+  if (!board || !netlist) return out.skip(ruleIds(501, 515), lacking(board));
+  const placed = placementFacts(facts, layout, proposal);
+  const { t, roles, decoupling } = placed;
+  const counts = [...groupBy(roles, ({ role }) => role)].sort(([, a], [, b]) => b.length - a.length);
+  out.fact("Roles", counts.map(([role, parts]) => `${parts.length} ${role}`).join(", ") || "none");
+  const served = decoupling.filter(({ caps }) => caps.length > 0).length;
+  out.fact("Supply pins", `${t.supplyPins.length}, ${served} with their own capacitor`);
+
+  kicadsFindings(out, facts);
+  const { box } = outlineOf(board);
+  if (!box) out.skip(["LW-502", "LW-515"], "No outline.");
+  else {
+    backFromEdge(out, board, box, placed, edgePartsOf(board, layout));
+    allOnBoard(out, board, box, placed);
+  }
+  checkPassives(out, board, placed);
+  oneSide(out, board, placed, layout);
+  ratsnest(out, board, placed);
+}
+
+function kicadsFindings(out: Verdicts, facts: LayoutFacts) {
+  const drc = drcOf(facts);
+  if (typeof drc === "string") return out.skip(["LW-501", "LW-513"], drc);
+  for (const finding of drc) {
+    const items = finding.items.map(({ description }) => description);
+    if (finding.type === "courtyards_overlap") {
+      const refs = items.map((item) => refIn(item) ?? "?");
+      out.hit("LW-501", refs.join("/"), findingText(finding), { at: findingAt(finding) });
+    } else if (finding.type === "items_not_allowed" && items.some((item) => /Footprint|of [A-Z]+\d/.test(item)))
+      out.hit("LW-513", items[0]!, findingText(finding));
+  }
+}
+
+function backFromEdge(out: Verdicts, board: BoardFile, outline: Box, { t }: PlacementFacts, atEdge: Set<string>) {
+  const { min } = rule("LW-502").params;
+  const yards = yardsOf(board);
+  let least = Number.POSITIVE_INFINITY;
+  for (const ref of sortedNames(yards.keys())) {
+    const box = yards.get(ref)!;
+    if (!t.parts.has(ref) || atEdge.has(ref) || !boxesMeet(box, outline)) continue;
+    const d = Math.min(box.x1 - outline.x1, outline.x2 - box.x2, box.y1 - outline.y1, outline.y2 - box.y2);
+    least = Math.min(least, d);
+    if (d < min - 1e-6)
+      out.hit("LW-502", ref, `${ref}'s courtyard is ${d.toFixed(2)} mm from the outline (at least ${min} mm).`, {
+        at: centreOf(box),
+      });
+  }
+  if (Number.isFinite(least)) out.fact("Closest to the edge", `${least.toFixed(2)} mm (parts other than edge items)`);
+}
+
+function allOnBoard(out: Verdicts, board: BoardFile, box: Box, { t }: PlacementFacts) {
+  const { chords } = outlineOf(board);
+  const isClosed = edgesOf(board).outline.open === 0;
+  const isOff = (at: Point) =>
+    !boxHolds(box, at) ||
+    (isClosed && !onBoard(at, chords) && chords.every(({ a, b }) => segmentDistance(at, a, b) > ON_OUTLINE));
+  const off = board.footprints().filter((part) => part.pads.some(({ at }) => isOff(at)) && !fabAttributes(part).dnp);
+  for (const { reference: ref, at } of off.sort((a, b) => naturalOrder(a.reference, b.reference)))
+    out.hit("LW-515", ref, `${ref} is off the board, at ${spot(at)}; every fitted part goes inside the outline.`, {
+      at,
+    });
+  if (t.parts.size > 0 && ![...t.parts.keys()].some((ref) => partsOf(board).has(ref)))
+    out.skip("LW-515", "None of the schematic's parts is on the board yet; sync brings them.");
+}
+
+function oneSide(out: Verdicts, board: BoardFile, { t }: PlacementFacts, { decisions }: LayoutRecord) {
+  const back = sortedNames(t.parts.keys()).filter((ref) => partsOf(board).get(ref)?.side === "back");
+  const isAgreed = decisions.some(
+    ({ phase, status, title, text }) =>
+      phase === "placement" &&
+      status !== "superseded" &&
+      /both sides|two sides|bottom side|back side/i.test(`${title} ${text}`),
+  );
+  if (back.length > 0 && !isAgreed)
+    out.hit("LW-511", "board", `${plural(back.length, "part is", "parts are")} on the back: ${some(back, 8)}.`);
+}
+
+function ratsnest(out: Verdicts, board: BoardFile, { t, rows }: PlacementFacts) {
+  const kindOf = kindsOf(rows);
+  const lengths = [...padsByNet(board)].map(([net, pads]) =>
+    t.isGround(net) ? 0 : spanning(pads.map(({ at }) => at)) * WEIGHT[kindOf(net)],
+  );
+  out.hit(
+    "LW-514",
+    "board",
+    `Weighted ratsnest: ${Math.round(sum(lengths))} mm (each net's shortest tree, ground left out, by its class's weight).`,
+  );
+}
+
+/** The length of the points' minimum spanning tree, by Prim's method. */
+function spanning(points: readonly Point[]): number {
+  const outside = points.map((at) => ({ at, away: Number.POSITIVE_INFINITY }));
+  let last = outside.shift();
+  let length = 0;
+  while (last && outside.length > 0) {
+    let next = 0;
+    for (const [i, point] of outside.entries()) {
+      point.away = Math.min(point.away, distance(point.at, last.at));
+      if (point.away < outside[next]!.away) next = i;
+    }
+    length += outside[next]!.away;
+    [last] = outside.splice(next, 1);
+  }
+  return length;
+}

@@ -1,0 +1,13 @@
+// Frequencies as class rows and requirements write them, and their wavelength on a board.
+
+const LIGHT_MM_PER_S = 299792458e3;
+
+/** In Hz, in the order of the text. */
+export const frequenciesIn = (text: string): number[] =>
+  [...text.matchAll(/(\d+(?:\.\d+)?)\s*([GM])Hz/gi)]
+    .map(([, value, unit]) => Number(`${value}e${unit!.toUpperCase() === "G" ? 9 : 6}`))
+    .filter((hertz) => hertz > 0);
+
+/** In mm, along a line of that effective permittivity. */
+export const wavelength = (hertz: number, permittivity: number): number =>
+  LIGHT_MM_PER_S / hertz / Math.sqrt(permittivity);

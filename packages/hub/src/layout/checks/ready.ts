@@ -1,0 +1,128 @@
+// Whether a design is fit to be laid out at all (LW-001 to LW-004), and what its board already holds.
+
+import { type BoardFile, copperLayers } from "@gavrovesk/kicad/board";
+import { copperItems } from "@gavrovesk/kicad/route";
+import { boxHolds } from "@gavrovesk/kicad/spatial";
+import { naturalOrder, plainOrder } from "@gavrovesk/protocol/order";
+import { joined, labelled, plural } from "@gavrovesk/protocol/text";
+import { fittedRefs, type LayoutFacts } from "../context.js";
+import { groupBy } from "../lists.js";
+import { rule } from "../rules.js";
+import { drcOf, ercOf, findingAt, findingRef, findingText, parityOf } from "./reports.js";
+import { courtyardsOf, outlineOf } from "./survey.js";
+import type { Verdicts } from "./verdicts.js";
+import { NO_BOARD, percent } from "./words.js";
+
+/** From this share of its parts on, a board counts as placed. */
+const PLACED = 0.95;
+
+export function checkReady(out: Verdicts, facts: LayoutFacts) {
+  const { netlist, design, major, board, checks } = facts;
+  const { parts = [], nets = [] } = netlist ?? {};
+  const sheets = new Set(parts.map(({ sheet }) => sheet ?? "")).size;
+  const counts = [`${plural(parts.length, "part")} (${fittedRefs(facts).size} fitted)`, plural(nets.length, "net")];
+  out.fact("Design", [...counts, plural(sheets, "sheet")].join(", "));
+  out.fact("Board", design.pcb === null ? "none" : joined([design.pcb, major !== null && `KiCad ${major}`], ", "));
+  ercErrors(out, facts);
+  footprintsLoad(out, facts);
+  parity(out, facts);
+  boardFormat(out, facts);
+  if (board) describeBoard(out, facts, board);
+  if (checks?.problems.length) out.fact("Checks", checks.problems.join(" "));
+}
+
+function ercErrors(out: Verdicts, facts: LayoutFacts) {
+  const erc = ercOf(facts);
+  if (typeof erc === "string") return out.skip("LW-001", erc);
+  const errors = erc.filter(({ severity }) => severity === "error");
+  const types = [...groupBy(errors, ({ type }) => type)].sort(
+    ([a, ofA], [b, ofB]) => ofB.length - ofA.length || plainOrder(a, b),
+  );
+  for (const [type, found] of types) {
+    const { description, items, file } = found[0]!;
+    const first = items[0]?.description ? ` (first: ${items[0].description}${labelled(", ", file)})` : "";
+    out.hit("LW-001", type, `ERC ${type}: ${plural(found.length, "error")}: ${description}${first}`);
+  }
+  out.fact(
+    "ERC",
+    errors.length > 0 ? `${plural(errors.length, "error")} in ${plural(types.length, "type")}` : "no errors",
+  );
+}
+
+function footprintsLoad(out: Verdicts, facts: LayoutFacts) {
+  const { health, netlist, board } = facts;
+  if (!health) return out.skip("LW-002", "Parts health needs kicad-cli and the library index.");
+  const fitted = fittedRefs(facts);
+  const wanted = new Map(netlist?.parts.map(({ ref, footprint }) => [ref, footprint]));
+  const embedded = new Map(board?.footprints().map(({ reference, libId }) => [reference, libId]));
+  for (const { ref, footprint: state } of health.toSorted((a, b) => naturalOrder(a.ref, b.ref))) {
+    if (!fitted.has(ref) || state === "ok") continue;
+    const id = wanted.get(ref) || "its footprint";
+    const reason = state === "missing-lib" ? `${id}: the library is missing` : `${id} is not in its library`;
+    if (state === "none") out.hit("LW-002", ref, `${ref} has no footprint.`);
+    else if (embedded.get(ref) !== id) out.hit("LW-002", ref, `${reason}, and the board has no copy.`);
+    else out.hit("LW-002", ref, `${reason}; the copy embedded in the board is used.`, { severity: "info" });
+  }
+}
+
+function parity(out: Verdicts, facts: LayoutFacts) {
+  const { pcb, sch } = facts.design;
+  if (pcb === null)
+    return out.skip(
+      "LW-003",
+      "No board yet: create it in KiCad (Update PCB from Schematic), or pcb_edit sync on a new board.",
+    );
+  const found = sch === null ? "No schematic." : parityOf(facts, "Parity");
+  if (typeof found === "string") return out.skip("LW-003", found);
+  for (const [i, finding] of found.entries()) {
+    const target = findingRef(finding) ?? `${finding.type} ${i + 1}`;
+    out.hit("LW-003", target, `${finding.type}: ${findingText(finding)}`, { at: findingAt(finding) });
+  }
+  out.fact("Parity", found.length > 0 ? plural(found.length, "item") : "in step");
+}
+
+function boardFormat(out: Verdicts, { board, major }: LayoutFacts) {
+  if (!board || major === null) out.skip("LW-004", NO_BOARD);
+  else if (!rule("LW-004").params.writes.includes(major))
+    out.hit(
+      "LW-004",
+      "board",
+      `KiCad ${major} board: pcb_edit writes KiCad ${major} boards once Vesk's KiCad ${major} format check passes; reads and checks work now.`,
+    );
+}
+
+function describeBoard(out: Verdicts, facts: LayoutFacts, board: BoardFile) {
+  const { copper } = board.layers;
+  const { box } = outlineOf(board);
+  out.fact("Copper", `${copper} layers (${copperLayers(copper).join(", ")})`);
+  out.fact("Outline", box ? `${(box.x2 - box.x1).toFixed(1)} × ${(box.y2 - box.y1).toFixed(1)} mm` : "none");
+
+  const fitted = fittedRefs(facts);
+  const footprints = board.footprints();
+  const inside = footprints.filter(({ reference, at }) => fitted.has(reference) && box && boxHolds(box, at)).length;
+  const share = fitted.size > 0 ? inside / fitted.size : 0;
+  const locked = footprints.filter((footprint) => footprint.locked).length;
+  out.fact(
+    "Placed",
+    `${inside} of ${fitted.size} fitted parts inside the outline (${percent(share)}); ${locked} locked`,
+  );
+
+  const items = copperItems(board);
+  const vias = items.filter(({ kind }) => kind === "via").length;
+  const ran = typeof drcOf(facts) !== "string";
+  const open = ran ? facts.checks!.findings.filter(({ source }) => source === "unconnected").length : null;
+  const routed = `${items.length - vias} segments, ${vias} vias`;
+  out.fact("Routed", joined([routed, open !== null && plural(open, "unconnected item")], ", "));
+
+  const classes = facts.classes.map(({ name }) => name);
+  out.fact("Net classes", classes.join(", ") || "Default");
+  out.fact("Courtyards", `${courtyardsOf(board).length}`);
+  const adoptable = [
+    classes.some((name) => name !== "Default") && "Net classes (non-Default classes in the project)",
+    copper >= 2 && `Layers (${copper} copper)`,
+    box && "Outline and edges (an outline exists)",
+    share >= PLACED && "Floorplan and Placement (95% or more placed)",
+    items.length > 0 && `Routing (${open === 0 ? "fully" : "partly"} routed)`,
+  ];
+  out.fact("Adoption", joined(adoptable, "; ") || "nothing to adopt");
+}

@@ -1,0 +1,61 @@
+// KiCad's ERC and DRC as the rules read them. A run that failed leaves no findings, just as a clean one does, so rules
+// take them from here: the findings that count, or the sentence why there are none to read.
+
+import { type Finding, isLive } from "@gavrovesk/protocol/kicad/reports";
+import { bracketed } from "@gavrovesk/protocol/text";
+import { drcProblems } from "../../kicad/checks.js";
+import type { LayoutFacts } from "../context.js";
+import { NO_BOARD } from "./words.js";
+
+export type Findings = Finding[] | string;
+
+export function ercOf(facts: LayoutFacts): Findings {
+  const { design, checks } = facts;
+  if (design.sch === null) return "No schematic.";
+  if (!checks) return notRun(facts, "ERC");
+  const failed = checks.problems.filter((problem) => !drcProblems(checks).includes(problem));
+  return failed.join(" ") || checks.findings.filter((finding) => finding.source === "erc" && isLive(finding));
+}
+
+/** Violations, open connections and differences from the schematic. */
+export function drcOf(facts: LayoutFacts, what = "DRC"): Findings {
+  const { design, checks } = facts;
+  if (!checks) return notRun(facts, what);
+  if (design.pcb === null) return NO_BOARD;
+  return drcProblems(checks).join(" ") || checks.findings.filter((each) => each.source !== "erc" && isLive(each));
+}
+
+/** Where KiCad can't read the schematic, its DRC compares nothing and reports no difference. */
+export function parityOf(facts: LayoutFacts, what = "DRC"): Findings {
+  const drc = drcOf(facts, what);
+  if (typeof drc === "string") return drc;
+  if (facts.design.sch === null) return "No schematic.";
+  const found = drc.filter(({ source }) => source === "parity");
+  return found.length === 0 && !facts.netlist ? "Parity needs a schematic that KiCad can read." : found;
+}
+
+/** None from a DRC that did not run: for rules that do not rest on it. */
+export function drcOfType(facts: LayoutFacts, type: string): Finding[] {
+  const drc = drcOf(facts);
+  return typeof drc === "string" ? [] : drc.filter((finding) => finding.type === type);
+}
+
+const notRun = ({ cli, problems }: LayoutFacts, what: string) =>
+  (cli !== null && problems.join(" ")) || `${what} needs kicad-cli.`;
+
+/** What looks like a reference in an item's description. */
+export const refIn = (description: string): string | undefined => /\b[A-Z]+\d+[A-Z]?\b/.exec(description)?.[0];
+
+/** KiCad writes a pad's net before its part, "Pad 1 [GPIO3] of U1", and a net's name may look like a reference. */
+const NAMED = /(?:Footprint|Symbol|[Pp]ad \S+(?: \[.*\])? of)\s+([^\s,]+)/;
+
+export function findingRef({ items }: Finding): string | undefined {
+  return items.map(({ description }) => NAMED.exec(description)?.[1] ?? refIn(description)).find(Boolean);
+}
+
+export const findingText = ({ description, items }: Finding): string =>
+  description + bracketed(items.map((item) => item.description).join(", "));
+
+export function findingAt({ items: [first] }: Finding): [x: number, y: number] | null {
+  return first && first.x !== null && first.y !== null ? [first.x, first.y] : null;
+}

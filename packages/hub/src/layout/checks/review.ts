@@ -1,0 +1,129 @@
+// The last look before a board is made: KiCad's DRC, the controlled lines as routed, test points and the fab's minimums
+// (LW-701 to LW-706).
+
+import type { BoardFile } from "@gavrovesk/kicad/board";
+import { copperItems } from "@gavrovesk/kicad/route";
+import type { RuleSeverity } from "@gavrovesk/protocol/layout/status";
+import { plainOrder } from "@gavrovesk/protocol/order";
+import type { Point } from "@gavrovesk/protocol/point";
+import { joined, plural } from "@gavrovesk/protocol/text";
+import { itemNet } from "../../design/pcbedit/findings.js";
+import { fabOfFacts, type LayoutFacts, possessive } from "../context.js";
+import type { LayoutRecord } from "../model.js";
+import { netsOfKind } from "./placed.js";
+import { drcOf, parityOf } from "./reports.js";
+import { padsByNet } from "./survey.js";
+import { ruleIds, type Verdicts } from "./verdicts.js";
+import { figure, mm, NO_BOARD, targetText } from "./words.js";
+
+/** What the review reads of the impedance check. */
+export interface MeasuredLines {
+  findings: readonly { line: string; text: string; severity: RuleSeverity; at: Point | null }[];
+  lines: readonly {
+    line: { label: string; target: { ohms: number; tolerance: number } | null };
+    status: string;
+    z: readonly [least: number, greatest: number] | null;
+    coupled: number | null;
+    sections: readonly unknown[];
+    vias: number;
+    skew: { mm: number } | null;
+  }[];
+}
+
+export function checkReview(out: Verdicts, facts: LayoutFacts, layout: LayoutRecord, lines: MeasuredLines | null) {
+  kicadsVerdict(out, facts);
+  const { board } = facts;
+  if (!board) return out.skip(ruleIds(704, 706), NO_BOARD);
+  if (!layout.classes.some(({ target }) => target)) out.skip("LW-704", "No controlled classes.");
+  else if (!lines) out.skip("LW-704", "The impedance check did not run.");
+  else {
+    for (const { line, text, severity, at } of lines.findings) out.hit("LW-704", line, text, { severity, at });
+    for (const measured of lines.lines) out.fact(`Impedance ${measured.line.label}`, lineText(measured));
+  }
+  testPoints(out, board, layout);
+  fabMinimums(out, board, facts);
+}
+
+const firstDistinct = (texts: readonly string[], most: number) => [...new Set(texts)].slice(0, most).join(", ");
+
+function kicadsVerdict(out: Verdicts, facts: LayoutFacts) {
+  const drc = drcOf(facts);
+  if (typeof drc === "string") return out.skip(ruleIds(701, 703), drc);
+  const errors = drc.filter(({ source, severity }) => source === "drc" && severity === "error").map(({ type }) => type);
+  if (errors.length > 0)
+    out.hit("LW-701", "board", `DRC: ${plural(errors.length, "error")} (${firstDistinct(errors, 5)}).`);
+
+  const open = drc.filter(({ source }) => source === "unconnected");
+  const nets = open.flatMap(({ items }) => items.flatMap((item) => itemNet(item) ?? []));
+  if (open.length > 0)
+    out.hit("LW-702", "board", `${plural(open.length, "unconnected item")} (${firstDistinct(nets, 6)}).`);
+
+  const parity = parityOf(facts);
+  if (typeof parity === "string") out.skip("LW-703", parity);
+  else if (parity.length > 0)
+    out.hit("LW-703", "board", `${plural(parity.length, "parity item")} between the board and the schematic.`);
+  const compared = typeof parity !== "string" && `${parity.length} parity`;
+  out.fact("DRC", joined([`${errors.length} errors`, `${open.length} unconnected`, compared], ", "));
+}
+
+function lineText({ line, status, z, coupled, sections, vias, skew }: MeasuredLines["lines"][number]): string {
+  const want = line.target ? targetText(line.target) : "no target";
+  if (status === "unrouted") return `not routed (${want})`;
+  const measured = z ? `${[...new Set(z)].map((ohms) => ohms.toFixed(1)).join("–")} Ω` : "not solved";
+  const over = coupled ? ` over ${coupled} mm coupled` : "";
+  return `${measured}${over} (${want}); ${sections.length} sections, ${vias} vias${skew ? `, skew ${skew.mm} mm` : ""}`;
+}
+
+function testPoints(out: Verdicts, board: BoardFile, { classes }: LayoutRecord) {
+  const rails = netsOfKind(classes, "power", "high-current").sort(plainOrder);
+  if (rails.length === 0) out.skip("LW-705", "No power rails in the class table.");
+  for (const net of rails) {
+    const pads = padsByNet(board).get(net);
+    if (pads && !pads.some(({ type, part }) => type === "thru_hole" || /^(?:TP|J|P|CN)\d/.test(part.reference)))
+      out.hit("LW-705", net, `${net} has no test point, connector pin or through-hole pad to probe.`);
+  }
+}
+
+const below = (value: number | null, least: number) => value !== null && value < least - 1e-6;
+
+function fabMinimums(out: Verdicts, board: BoardFile, facts: LayoutFacts) {
+  const tell = (target: string, text: string) => out.hit("LW-706", target, text);
+  const fab = fabOfFacts(facts);
+  const { trace, via, edge } = fab.capabilities;
+  const isMultilayer = board.layers.copper > 2;
+  const { track, space } = isMultilayer ? trace.multilayer : trace.twoLayer;
+
+  const tracks = copperItems(board).filter(({ kind }) => kind !== "via");
+  const narrowest = tracks.reduce((least, { width }) => Math.min(least, width), Number.POSITIVE_INFINITY);
+  const kind = isMultilayer ? "multilayer" : "1-2 layer";
+  if (below(narrowest, track))
+    tell(
+      "tracks",
+      `The narrowest track is ${mm(narrowest, 3)}; ${possessive(fab, "'")} minimum is ${track} mm on ${kind} boards.`,
+    );
+  const { minClearance } = facts.boardRules;
+  if (below(minClearance, space))
+    tell("clearance", `The board's minimum clearance is ${minClearance} mm; ${fab.call} spaces ${space} mm or more.`);
+
+  const vias = copperItems(board).filter((item) => item.kind === "via");
+  const fine = vias.filter(({ drill }) => below(drill, via.drill)).length;
+  if (fine > 0) tell("vias", `${plural(fine, "via")} drilled under ${via.drill} mm.`);
+  const ring = (via.pad - via.drill) / 2;
+  const small = vias.filter(({ width, drill }) => below(width, via.pad) || below((width - drill) / 2, ring)).length;
+  if (small > 0)
+    tell(
+      "vias",
+      `${plural(small, "via")} under ${via.pad} mm or with a ring under ${mm(ring, 3)} (${possessive(fab)} smallest via is ${via.pad}/${via.drill} mm).`,
+    );
+  if (below(facts.copperEdge, edge.routed))
+    tell(
+      "edge",
+      `Copper to the edge is ${facts.copperEdge} mm in the rules; ${fab.call} needs ${edge.routed} mm on a routed edge.`,
+    );
+
+  const sizes = firstDistinct(
+    vias.map(({ width, drill }) => `${width}/${drill}`),
+    4,
+  );
+  out.fact("Fab minimums", `track ${tracks.length > 0 ? figure(narrowest, 3) : "—"} mm; vias ${sizes || "none"}`);
+}

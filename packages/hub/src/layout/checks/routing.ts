@@ -1,0 +1,42 @@
+// The rules on routed copper (LW-601 to LW-613). They read only the board and the plan, so board edits run them too, on
+// the nets that they drew. Planes are read as they were last filled.
+
+import type { PhaseResult } from "@gavrovesk/protocol/layout/status";
+import { underCrystals } from "./routing/crossings.js";
+import { viaCurrents, widths } from "./routing/current.js";
+import { esdInLine } from "./routing/esd.js";
+import { rfFences } from "./routing/fence.js";
+import { impedances, pairSkews, planeEdges } from "./routing/lines.js";
+import { type RoutingInput, routedOf } from "./routing/nets.js";
+import { corners, directions } from "./routing/shape.js";
+import { returnVias, viaBudgets, viasInPads } from "./routing/vias.js";
+import { judged, ruleIds, type Verdicts } from "./verdicts.js";
+
+export { measurable } from "./routing/lines.js";
+export type { RoutingInput };
+
+/** In the order of the rules' numbers. */
+const CHECKS = [
+  widths,
+  impedances,
+  rfFences,
+  viaBudgets,
+  corners,
+  returnVias,
+  underCrystals,
+  viaCurrents,
+  pairSkews,
+  esdInLine,
+  viasInPads,
+  directions,
+  planeEdges,
+];
+
+export const checkRouting = (input: RoutingInput): PhaseResult => judged((out) => judgeCopper(out, input));
+
+export function judgeCopper(out: Verdicts, input: RoutingInput) {
+  const routed = routedOf(input);
+  if (routed.nets.length > 0) for (const check of CHECKS) check(out, routed);
+  else if (input.nets) out.skip(ruleIds(601, 613), "The step’s nets have no tracks or vias yet.");
+  else out.skip(ruleIds(601, 613), "No classed net has tracks or vias yet (the rules read the class table’s nets).");
+}

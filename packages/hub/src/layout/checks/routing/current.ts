@@ -1,0 +1,87 @@
+// Whether tracks (LW-601) and vias (LW-608) carry their class's current.
+
+import { distance } from "@gavrovesk/protocol/point";
+import { ipcWidth, viaCurrent } from "../../ipc.js";
+import { greatest, sum } from "../../lists.js";
+import { rule } from "../../rules.js";
+import { boardStack } from "../../stack.js";
+import type { Verdicts } from "../verdicts.js";
+import { figure, mm, spot } from "../words.js";
+import type { Routed, Via } from "./nets.js";
+
+const OUNCE_MM = 0.035;
+/** The cautious rise, in °C, whose width is noted. */
+const COOL = 10;
+
+export function widths(out: Verdicts, { board, nets, layers, deltaT }: Routed) {
+  const plies = boardStack(board).plies.filter(({ type }) => type === "copper");
+  const widthFor = (amps: number, rise: number, layer: string) => {
+    const isOuter = layer === "F.Cu" || layer === "B.Cu";
+    const thickness = plies[layers.indexOf(layer)]?.thickness;
+    return ipcWidth(amps, rise, isOuter ? "outer" : "inner", thickness ? thickness / OUNCE_MM : isOuter ? 1 : 0.5);
+  };
+  const { converter } = rule("LW-601").params;
+  for (const { name, row, segs } of nets) {
+    const amps = row?.current;
+    if (!amps) continue;
+    const isConverter = row.kind === "switching";
+    const need = (layer: string) => Math.max(widthFor(amps, deltaT, layer), isConverter ? amps * converter : 0);
+    const narrow = segs.filter(({ width, layer }) => width < need(layer) - 1e-6);
+    const worst = greatest(narrow, ({ width, layer }) => need(layer) / width);
+    const seg = worst ?? segs.find(({ width, layer }) => width < widthFor(amps, COOL, layer) - 1e-6);
+    if (!seg) continue;
+    const remark = isConverter ? ` (or ${converter} mm per ampere on a converter path)` : "";
+    const reason = worst
+      ? `IPC-2221 needs ${mm(need(seg.layer))} at ${deltaT} °C${remark}`
+      : `the ${COOL} °C width is ${mm(widthFor(amps, COOL, seg.layer))}`;
+    const text = `${name}: ${mm(seg.width, 3)} on ${seg.layer} at ${spot(seg.a)} carries ${amps} A; ${reason}.`;
+    out.hit("LW-601", name, text, { at: seg.a, severity: worst ? "warning" : "info" });
+  }
+}
+
+export function viaCurrents(out: Verdicts, { nets }: Routed) {
+  for (const { name, row, vias } of nets) {
+    const amps = row?.current;
+    if (!amps) continue;
+    const groups = viaGroups(vias, rule("LW-608").params.parallel).map((group) => ({
+      group,
+      capacity: sum(group.map(({ drill }) => viaCurrent(drill))),
+      at: group.map(({ at }) => at).sort((a, b) => a[0] - b[0] || a[1] - b[1])[0]!,
+    }));
+    const short = groups
+      .filter(({ capacity }) => capacity < amps - 1e-9)
+      .sort((a, b) => a.capacity - b.capacity || a.at[0] - b.at[0] || a.at[1] - b.at[1]);
+    if (short.length === 0) continue;
+    const { group, capacity, at } = short[0]!;
+    const what =
+      group.length === 1
+        ? `the via at ${spot(at)} carries`
+        : `the ${group.length} vias side by side at ${spot(at)} carry`;
+    const count = short.length > 1 ? `, ${short.length} of its ${groups.length} short` : "";
+    const each = viaCurrent(group[0]!.drill);
+    const advice =
+      each > 0
+        ? `Add ${Math.ceil((amps - capacity) / each - 1e-9)} or more beside it, or a larger drill.`
+        : "A drill under 0.15 mm (6 mil, the table's smallest) is credited none: use 0.15 mm or more.";
+    out.hit(
+      "LW-608",
+      name,
+      `${name}: ${what} ${figure(capacity)} A at 10 °C rise (by drill, TI SLVA959B Table 3-1); the net carries ${amps} A through each layer change${count}. ${advice}`,
+      { at },
+    );
+  }
+}
+
+/** The vias that stand side by side: each within `reach` mm of another of its group. */
+function viaGroups(vias: readonly Via[], reach: number): Via[][] {
+  const left = new Set(vias);
+  const groups: Via[][] = [];
+  for (const first of left) {
+    left.delete(first);
+    const group = [first];
+    for (const member of group)
+      for (const via of left) if (distance(via.at, member.at) <= reach + 1e-9 && left.delete(via)) group.push(via);
+    groups.push(group);
+  }
+  return groups;
+}

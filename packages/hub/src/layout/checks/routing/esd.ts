@@ -1,0 +1,114 @@
+// Whether an interface's line runs through the pad of its ESD part, or only branches off to it (LW-610).
+
+import { type FootprintInfo, segmentDistance } from "@gavrovesk/kicad/board";
+import { distance, type Point } from "@gavrovesk/protocol/point";
+import { greatest } from "../../lists.js";
+import { rule } from "../../rules.js";
+import { turn } from "../../slots.js";
+import type { BoardPad } from "../survey.js";
+import type { Verdicts } from "../verdicts.js";
+import { mm } from "../words.js";
+import { endKey, isGround, type Routed, type Seg } from "./nets.js";
+
+/** In mm. */
+const TOUCH = 1e-4;
+
+const isConnector = ({ reference }: FootprintInfo) => /^(?:J|P|CN|USB)\d/.test(reference);
+
+const isTestPoint = ({ reference, libId }: FootprintInfo) => /^TP\d/.test(reference) || /TestPoint/i.test(libId);
+
+const isEsd = ({ reference, value, libId, pads }: FootprintInfo) =>
+  /^(?:D|TVS|U)\d/.test(reference) &&
+  /TVS|ESD|USBLC|SRV|TPD|SP0|PRTR/i.test(value + libId) &&
+  pads.some(({ net }) => isGround(net ?? ""));
+
+export function esdInLine(out: Verdicts, { nets }: Routed) {
+  const { branch } = rule("LW-610").params;
+  for (const { name, row, segs, pads } of nets) {
+    if (row?.kind !== "diff" && row?.kind !== "signal") continue;
+    const connector = pads.find(({ part }) => isConnector(part));
+    const esd = pads.find(({ part }) => isEsd(part));
+    const others = pads.filter(({ part }) => !isConnector(part) && part !== esd?.part);
+    if (!connector || !esd || others.length === 0) continue;
+    const ends = others.filter(({ part }) => !isTestPoint(part));
+    const [from, guard] = [connector.part.reference, esd.part.reference];
+    const found = branchLength(segs, esd, ends.length > 0 ? ends : others, connector);
+    if (!found) out.skip("LW-610", `${name}: no tracks join ${from}, ${guard} and the line's end yet.`);
+    else if (found.length > branch)
+      out.hit(
+        "LW-610",
+        name,
+        `${name}: ${guard} is on a ${mm(found.length)} branch off the line from ${from} to ${found.to}; ESD parts sit on the line (a branch of ${branch} mm or less).`,
+        { at: esd.at },
+      );
+  }
+}
+
+/** A place where tracks end, on whichever layer. */
+interface Node {
+  at: Point;
+  edges: { to: Node; length: number }[];
+}
+
+/** How far along the tracks the ESD pad is from the way between the connector and the nearest end. */
+function branchLength(segs: readonly Seg[], esd: BoardPad, ends: readonly BoardPad[], connector: BoardPad) {
+  const nodes = graphOf(segs);
+  const reach = Math.max(0.01, ...segs.map(({ width }) => width / 2));
+  const nodesIn = ({ at: [x, y], size, angle }: BoardPad) => {
+    const inside = nodes.filter(({ at }) =>
+      turn([at[0] - x, at[1] - y], -angle).every((off, axis) => Math.abs(off) <= size[axis]! / 2 + reach),
+    );
+    // Copper within one pad is one place.
+    for (const node of inside) node.edges.push(...inside.map((to) => ({ to, length: 0 })));
+    return inside;
+  };
+  const [guarded, entry] = [nodesIn(esd), nodesIn(connector)];
+  const goals = ends.flatMap((pad) => nodesIn(pad).map((node) => ({ node, to: pad.part.reference })));
+
+  const fromEntry = shortestWays(entry);
+  const reached = goals.filter(({ node }) => fromEntry.has(node));
+  const goal = greatest(reached, ({ node }) => -fromEntry.get(node)!.length);
+  if (!goal) return null;
+  const fromEsd = shortestWays(guarded);
+  let length = Number.POSITIVE_INFINITY;
+  for (let node: Node | undefined = goal.node; node; node = fromEntry.get(node)!.from)
+    length = Math.min(length, fromEsd.get(node)?.length ?? length);
+  return Number.isFinite(length) ? { length, to: goal.to } : null;
+}
+
+/** A straight track is cut wherever another one ends on it; an arc joins just its ends. */
+function graphOf(segs: readonly Seg[]): Node[] {
+  const byKey = new Map<string, Node>();
+  for (const at of segs.flatMap(({ a, b }) => [a, b]))
+    if (!byKey.has(endKey(at))) byKey.set(endKey(at), { at, edges: [] });
+  const nodes = [...byKey.values()];
+  for (const { a, b, isArc } of segs) {
+    const on = nodes
+      .filter(({ at }) => (isArc ? Math.min(distance(at, a), distance(at, b)) : segmentDistance(at, a, b)) <= 2 * TOUCH)
+      .sort((p, q) => distance(p.at, a) - distance(q.at, a));
+    for (const [i, to] of on.slice(1).entries()) {
+      const from = on[i]!;
+      const length = distance(from.at, to.at);
+      from.edges.push({ to, length });
+      to.edges.push({ to: from, length });
+    }
+  }
+  return nodes;
+}
+
+/** Dijkstra's method, from several nodes at once. */
+function shortestWays(starts: readonly Node[]): Map<Node, { length: number; from?: Node }> {
+  const ways = new Map<Node, { length: number; from?: Node }>(starts.map((node) => [node, { length: 0 }]));
+  const open = new Set(starts);
+  while (open.size > 0) {
+    const from = greatest(open, (node) => -ways.get(node)!.length)!;
+    open.delete(from);
+    for (const edge of from.edges) {
+      const length = ways.get(from)!.length + edge.length;
+      if (length >= (ways.get(edge.to)?.length ?? Number.POSITIVE_INFINITY) - 1e-9) continue;
+      ways.set(edge.to, { length, from });
+      open.add(edge.to);
+    }
+  }
+  return ways;
+}

@@ -1,0 +1,87 @@
+// Whether ground vias fence an RF feed on both sides (LW-603).
+
+import { segmentDistance } from "@gavrovesk/kicad/board";
+import type { Point } from "@gavrovesk/protocol/point";
+import { greatest, groupBy } from "../../lists.js";
+import { boardStack } from "../../stack.js";
+import { frequenciesIn, wavelength } from "../radio.js";
+import type { Verdicts } from "../verdicts.js";
+import { mm, tenths } from "../words.js";
+import { along, endKey, groundVias, type Routed, type Seg } from "./nets.js";
+
+/** A via belongs to the fence within so many mm of the line, and so many beyond a piece's end. */
+const BESIDE = 2;
+const BEYOND = 1;
+const FR4 = 4.4;
+
+export function rfFences(out: Verdicts, { board, nets }: Routed) {
+  const feeds = nets.filter(({ row, segs }) => row?.kind === "rf" && segs.length > 0);
+  if (feeds.length === 0) return out.skip("LW-603", "No RF tracks.");
+  const vias = groundVias(board);
+  const er = boardStack(board).plies.find(({ type }) => type !== "copper")?.er ?? FR4;
+  for (const { name, row, segs } of feeds) {
+    const hertz = Math.max(0, ...frequenciesIn(row!.rate ?? ""));
+    if (hertz === 0) {
+      out.skip("LW-603", `${name}: its class names no frequency (rate).`);
+      continue;
+    }
+    const limit = wavelength(hertz, (er + 1) / 2) / 10;
+    const gaps = runsOf(segs).flatMap((run) => [1, -1].flatMap((side) => gapsAlong(run, side, vias)));
+    const { gap = 0, at } = greatest(gaps, (each) => each.gap) ?? {};
+    if (gap > limit)
+      out.hit(
+        "LW-603",
+        name,
+        `${name}: ground vias ${mm(gap)} apart along it; λG/10 is ${tenths(limit)} at ${hertz / 1e6} MHz (λG/20 ${tenths(limit / 2)} recommended).`,
+        { at },
+      );
+    else out.fact(`Fence ${name}`, `largest gap ${mm(gap)} ≤ λG/10 ${tenths(limit)}`);
+  }
+}
+
+const reversed = (seg: Seg): Seg => ({ ...seg, a: seg.b, b: seg.a });
+
+const heading = ({ a, b, length }: Seg): Point => [(b[0] - a[0]) / length, (b[1] - a[1]) / length];
+
+/** The pieces joined end to end, all of a run pointing one way. At a branch a run goes on as straight as it can. */
+function runsOf(segs: readonly Seg[]): Seg[][] {
+  const left = new Set(segs.filter(({ length }) => length > 0).sort((p, q) => q.length - p.length));
+  const ends = [...left].flatMap((seg) => [seg, reversed(seg)].map((leaving) => ({ seg, leaving })));
+  const leavingAt = groupBy(ends, ({ leaving }) => endKey(leaving.a));
+  const onward = (from: Seg): Seg[] => {
+    const run = [from];
+    for (const last of run) {
+      const [x, y] = heading(last);
+      const open = leavingAt.get(endKey(last.b))!.filter(({ seg }) => left.has(seg));
+      const next = greatest(open, ({ leaving }) => x * heading(leaving)[0] + y * heading(leaving)[1]);
+      if (next && left.delete(next.seg)) run.push(next.leaving);
+    }
+    return run.slice(1);
+  };
+  const runs: Seg[][] = [];
+  for (const seg of left) {
+    left.delete(seg);
+    runs.push([...onward(reversed(seg)).map(reversed).reverse(), seg, ...onward(seg)]);
+  }
+  return runs;
+}
+
+/** The stretches of one side between its vias and the run's ends, each with its start. */
+function gapsAlong(run: readonly Seg[], side: number, vias: readonly Point[]): { gap: number; at: Point }[] {
+  const marks = [{ way: 0, at: run[0]!.a }];
+  let way = 0;
+  for (const seg of run) {
+    const { a, b, length } = seg;
+    const [ux, uy] = heading(seg);
+    for (const via of vias) {
+      const [dx, dy] = [via[0] - a[0], via[1] - a[1]];
+      const on = dx * ux + dy * uy;
+      if (side * (dx * uy - dy * ux) <= 0 || on < -BEYOND || on > length + BEYOND) continue;
+      const clamped = Math.min(length, Math.max(0, on));
+      if (segmentDistance(via, a, b) <= BESIDE) marks.push({ way: way + clamped, at: along(seg, clamped / length) });
+    }
+    way += length;
+  }
+  marks.sort((p, q) => p.way - q.way);
+  return marks.map((mark, i) => ({ gap: (marks[i + 1]?.way ?? way) - mark.way, at: mark.at }));
+}

@@ -1,0 +1,236 @@
+// Controlled and fast lines: their impedance over a solid reference (LW-602), a pair's lengths (LW-609), and their
+// distance from the plane's edge (LW-613). An error of LW-602 refuses the board edit that drew the line.
+
+import { type BoardFile, segmentDistance } from "@gavrovesk/kicad/board";
+import { round3 } from "@gavrovesk/kicad/route";
+import { distance, type Point } from "@gavrovesk/protocol/point";
+import type { CalcLayer } from "@gavrovesk/protocol/stackup";
+import { greatest, sum } from "../../lists.js";
+import type { ClassRow } from "../../model.js";
+import { rule } from "../../rules.js";
+import { solve, structureOf } from "../../solve.js";
+import { type BoardPad, tlineStack } from "../survey.js";
+import type { Verdicts } from "../verdicts.js";
+import { figure, mm, spot, targetText } from "../words.js";
+import { along, copperOf, isFast, isGround, lengthOf, type NetCopper, type Routed, type Seg, samples } from "./nets.js";
+import { type Plane, planeGap, planesOf, referenceLayers } from "./planes.js";
+
+// In mm.
+const STEP = 0.5;
+/** A shorter piece is a jog, not a line. */
+const SHORTEST = 0.3;
+const PAD_MARGIN = 0.2;
+/** A pair's gap is read from pieces this long, and is narrower than WIDEST_GAP. */
+const GAP_PIECE = 1;
+const WIDEST_GAP = 2;
+/** So near to its connector a line may leave its plane. */
+const AT_CONNECTOR = 3;
+
+/** Ground nearer than so many widths makes a line coplanar. */
+const COPLANAR_WIDTHS = 3;
+
+interface Fault {
+  text: string;
+  at: Point;
+}
+
+/** A piece of a line with its points that are clear of the line's own pads and vias. */
+interface Section extends Seg {
+  points: Point[];
+}
+
+type Planes = (layer: string) => Plane | null;
+
+export function impedances(out: Verdicts, routed: Routed) {
+  const { board, rows, layers } = routed;
+  const controlled = routed.nets.filter(({ row, segs }) => row?.target && segs.length > 0);
+  if (controlled.length === 0) return out.skip("LW-602", "No controlled tracks.");
+  const stack = tlineStack(board);
+  if (!stack) out.skip("LW-602", "The board has no stackup to solve on; the planes under the lines are checked.");
+  const references = planesOf(board, (net) => isGround(net) || ["ground", "power"].includes(rows.get(net)?.kind ?? ""));
+  const grounds = planesOf(board, isGround);
+  const gap = planeGap(board);
+
+  const handled = new Set<string>();
+  for (const net of controlled) {
+    if (handled.has(net.name)) continue;
+    const { kind, pairs, target } = net.row!;
+    const pair = kind === "diff" ? pairs.find((nets) => nets.includes(net.name)) : undefined;
+    for (const name of pair ?? []) handled.add(name);
+    const partner = pair && copperOf(board, pair[0] === net.name ? pair[1] : pair[0]);
+    const label = pair?.join("/") ?? net.name;
+    const sections = sectionsOf(net.segs, launches(net, partner, gap));
+
+    let found: Fault | Measured[] | null = null;
+    for (const section of sections) found ??= lostReference(section, layers, references);
+    // The first track of a pair is written before there is a gap to measure.
+    if (!found && partner?.segs.length === 0)
+      out.skip("LW-602", `${label}: ${partner.name} has no tracks yet; the planes under ${net.name} are checked.`);
+    else if (!found && stack) found = measure(sections, net, partner, { stack, layers, grounds });
+
+    if (Array.isArray(found)) tellImpedance(out, label, found, target!);
+    else if (found) out.hit("LW-602", label, `${label} ${found.text}.`, { at: found.at });
+  }
+}
+
+/** How much track a net has, and how much of it is clear enough of its pads to be measured, in mm. */
+export function measurable(board: BoardFile, name: string): { copper: number; measurable: number } {
+  const { segs, pads } = copperOf(board, name);
+  const gap = planeGap(board);
+  const sections = sectionsOf(
+    segs,
+    pads.map((pad) => padCircle(pad, gap)),
+  );
+  const clear = sections.map((section) => (section.length * section.points.length) / samples(section, STEP).length);
+  return { copper: lengthOf(segs), measurable: sum(clear) };
+}
+
+interface Circle {
+  at: Point;
+  radius: number;
+}
+
+/** A plane keeps its clearance from a through-hole pad as from a via, and that hole in it is no fault of the line's. */
+function padCircle({ at, size, type, shape }: BoardPad, gap: number): Circle {
+  if (type !== "thru_hole") return { at, radius: Math.max(...size) / 2 + PAD_MARGIN };
+  const across = shape === "circle" || shape === "oval" ? Math.max(...size) : Math.hypot(...size);
+  return { at, radius: across / 2 + gap };
+}
+
+function launches(net: NetCopper, partner: NetCopper | undefined, gap: number): Circle[] {
+  const pads = [...net.pads, ...(partner?.pads.filter(({ type }) => type === "thru_hole") ?? [])];
+  const vias = [...net.vias, ...(partner?.vias ?? [])];
+  return [...pads.map((pad) => padCircle(pad, gap)), ...vias.map(({ at, size }) => ({ at, radius: size / 2 + gap }))];
+}
+
+function sectionsOf(segs: readonly Seg[], spared: readonly Circle[]): Section[] {
+  const isClear = (point: Point) => spared.every(({ at, radius }) => distance(point, at) > radius);
+  return segs
+    .filter(({ length }) => length >= SHORTEST)
+    .map((seg) => ({ ...seg, points: samples(seg, STEP).filter(isClear) }))
+    .filter(({ points }) => points.length > 0);
+}
+
+function lostReference({ layer, points }: Section, layers: readonly string[], planes: Planes): Fault | null {
+  const references = referenceLayers(layers, layer);
+  const missing = (where: string) => ({ text: `has no reference plane ${where}`, at: points[0]! });
+  if (references.length === 0) return missing("under it on the next layer");
+  for (const reference of references) {
+    const plane = planes(reference);
+    if (!plane && references.length === 1) return missing(`under it on ${reference}`);
+    if (!plane)
+      return missing(`beside it on ${reference} (a line on an inner layer is a stripline: a plane on each side)`);
+    const at = points.find((point) => !plane.holds(point));
+    if (at) return { text: `crosses a void in ${reference}'s plane at ${spot(at)}`, at };
+  }
+  return null;
+}
+
+interface Measured {
+  z: number;
+  at: Point;
+}
+
+/** Each section at its middle; of a pair only those that keep the pair's gap. */
+function measure(
+  sections: readonly Section[],
+  net: NetCopper,
+  partner: NetCopper | undefined,
+  { stack, layers, grounds }: { stack: CalcLayer[]; layers: readonly string[]; grounds: Planes },
+): Measured[] | Fault {
+  const gaps = partner ? net.segs.filter(({ length }) => length >= GAP_PIECE).map((seg) => gapOf(seg, partner)) : [];
+  const nominal = Math.min(...gaps.filter((gap) => gap > 0 && gap < WIDEST_GAP));
+  const measured: Measured[] = [];
+  for (const section of sections) {
+    const { layer, width } = section;
+    const gap = partner && gapOf(section, partner);
+    if (gap !== undefined && !(Number.isFinite(nominal) && Math.abs(gap - nominal) <= 0.3 * nominal + 0.01)) continue;
+    const at = along(section, 0.5);
+    const inner = referenceLayers(layers, layer).length === 2;
+    const edge = inner ? undefined : grounds(layer)?.edgeFrom(at, (COPLANAR_WIDTHS + 0.5) * width);
+    const beside = (edge ?? Number.POSITIVE_INFINITY) - width / 2;
+    const coplanar = beside < COPLANAR_WIDTHS * width;
+    const structure = structureOf({ inner, coplanar, pair: gap !== undefined });
+    const [w, s, g] = [round3(width), gap && round3(gap), coplanar ? round3(beside) : undefined];
+    const z = solve({ structure, stackup: { layers: stack }, layer, w, s, g });
+    if (z === null) {
+      const size = `${w} mm${s === undefined ? "" : `, gap ${s} mm`}`;
+      return { text: `could not be solved as ${structure} on ${layer} at ${spot(at)} (${size})`, at };
+    }
+    measured.push({ z, at });
+  }
+  return measured;
+}
+
+/** From a piece's middle to its partner on the same layer, edge to edge; infinite where the partner does not run. */
+function gapOf(seg: Seg, partner: NetCopper): number {
+  const middle = along(seg, 0.5);
+  const beside = partner.segs.filter(({ layer }) => layer === seg.layer);
+  return Math.min(...beside.map(({ a, b }) => segmentDistance(middle, a, b))) - seg.width;
+}
+
+function tellImpedance(out: Verdicts, label: string, measured: Measured[], target: NonNullable<ClassRow["target"]>) {
+  const worst = greatest(measured, ({ z }) => Math.abs(z - target.ohms));
+  if (!worst) return out.skip("LW-602", `${label} has no section to measure.`);
+  const values = measured.map(({ z }) => z);
+  const range = [...new Set([Math.min(...values), Math.max(...values)].map((z) => z.toFixed(1)))].join("–");
+  const off = Math.abs(worst.z - target.ohms);
+  const allowed = target.tolerance * target.ohms;
+  const text = `${label}: ${range} Ω measured; ${targetText(target)}`;
+  if (off > 2 * allowed) out.hit("LW-602", label, `${text}, beyond twice the tolerance.`, { at: worst.at });
+  else if (off > allowed) out.hit("LW-602", label, `${text}.`, { at: worst.at, severity: "warning" });
+  else out.fact(`Impedance ${label}`, `${range} Ω (${targetText(target)})`);
+}
+
+export function pairSkews(out: Verdicts, { layout, nets }: Routed) {
+  const limit = rule("LW-609").params;
+  const lengths = new Map(nets.map(({ name, segs }) => [name, lengthOf(segs)]));
+  for (const { id, kicad, rate, target, pairs } of layout.classes.filter(({ kind }) => kind === "diff")) {
+    const isUsb = /usb/i.test(`${id} ${kicad} ${rate ?? ""}`) || target?.ohms === 90;
+    for (const pair of pairs) {
+      const [p, n] = pair.map((net) => lengths.get(net));
+      if (p === undefined || n === undefined) continue;
+      const [label, skew, both] = [pair.join("/"), Math.abs(p - n), `${figure(p)} and ${mm(n)}`];
+      if (isUsb && skew > limit.skew)
+        out.hit("LW-609", label, `${label}: lengths ${both}, skew ${mm(skew)}; the limit is ${limit.skew} mm.`);
+      else if (isUsb && Math.max(p, n) > limit.length)
+        out.hit(
+          "LW-609",
+          label,
+          `${label}: ${mm(Math.max(p, n))} long; a peripheral's pair stays under ${limit.length} mm.`,
+        );
+      else out.fact(`Skew ${label}`, `${mm(skew)} (${both})`);
+    }
+  }
+}
+
+export function planeEdges(out: Verdicts, { board, nets, layers }: Routed) {
+  const { margin } = rule("LW-613").params;
+  const grounds = planesOf(board, isGround);
+  for (const { name, segs, pads } of nets.filter(isFast)) {
+    const connectors = pads.filter(({ part }) => /^(?:J|P|CN)\d/.test(part.reference));
+    const isFree = (point: Point) => connectors.every(({ at }) => distance(at, point) > AT_CONNECTOR);
+    let at: Point | undefined;
+    for (const seg of segs) {
+      const plane = referenceLayers(layers, seg.layer).map(grounds).find(Boolean);
+      if (plane && seg.length > 0)
+        at ??= samples(seg, STEP).find((point) => isFree(point) && isNearEdge(plane, seg, point, margin));
+    }
+    if (at)
+      out.hit(
+        "LW-613",
+        name,
+        `${name} runs within ${margin} mm of its reference plane's edge or a void at ${spot(at)}.`,
+        {
+          at,
+        },
+      );
+  }
+}
+
+/** Three points to one side must all be off the plane: the hole round a via is no edge. */
+function isNearEdge(plane: Plane, { a, b, length }: Seg, [x, y]: Point, margin: number): boolean {
+  const [nx, ny] = [(a[1] - b[1]) / length, (b[0] - a[0]) / length];
+  const isOff = (by: number) => !plane.holds([x + nx * by, y + ny * by]);
+  return isOff(0) || [margin, -margin].some((side) => [0.5, 0.75, 1].every((share) => isOff(side * share)));
+}

@@ -1,0 +1,111 @@
+// The routed nets as the rules on copper read them. An arc counts by its chord in all of them.
+
+import { type BoardFile, copperLayers } from "@gavrovesk/kicad/board";
+import type { CopperItem } from "@gavrovesk/kicad/route";
+import { distance, type Point } from "@gavrovesk/protocol/point";
+import { GROUND, ownName } from "../../classify/names.js";
+import { sortedNames, sum } from "../../lists.js";
+import type { ClassRow, LayoutRecord } from "../../model.js";
+import { type BoardPad, copperByNet, padsByNet } from "../survey.js";
+
+export interface RoutingInput {
+  board: BoardFile;
+  layout: LayoutRecord;
+  /** Null for every net of the class table. */
+  nets: ReadonlySet<string> | null;
+  /** The rise that tracks are sized for, in °C. */
+  deltaT: number;
+}
+
+export interface Seg {
+  a: Point;
+  b: Point;
+  length: number;
+  width: number;
+  layer: string;
+  isArc: boolean;
+}
+
+export interface Via {
+  at: Point;
+  size: number;
+  drill: number;
+}
+
+export interface NetCopper {
+  name: string;
+  segs: Seg[];
+  vias: Via[];
+  pads: readonly BoardPad[];
+}
+
+export interface RoutedNet extends NetCopper {
+  row: ClassRow | undefined;
+}
+
+export interface Routed extends Omit<RoutingInput, "nets"> {
+  /** Those that have copper, in natural order. */
+  nets: RoutedNet[];
+  only: RoutingInput["nets"];
+  rows: ReadonlyMap<string, ClassRow>;
+  /** The copper layers, front to back. */
+  layers: string[];
+}
+
+export function routedOf({ board, layout, nets: only, deltaT }: RoutingInput): Routed {
+  const rows = new Map(layout.classes.flatMap((row) => row.nets.map((net) => [net, row] as const)));
+  const nets = sortedNames(only ?? rows.keys())
+    .filter((name) => name !== "" && copperByNet(board).has(name))
+    .map((name) => ({ ...copperOf(board, name), row: rows.get(name) }));
+  return { board, layout, deltaT, nets, only, rows, layers: copperLayers(board.layers.copper) };
+}
+
+export function copperOf(board: BoardFile, name: string): NetCopper {
+  const items = copperByNet(board).get(name) ?? [];
+  return {
+    name,
+    segs: items.filter(({ kind }) => kind !== "via").map(segOf),
+    vias: items.flatMap(({ kind, points, width, drill }) =>
+      kind === "via" ? { at: points[0]!, size: width, drill } : [],
+    ),
+    pads: padsByNet(board).get(name) ?? [],
+  };
+}
+
+function segOf({ kind, points, width, layers }: CopperItem): Seg {
+  const [a, b] = [points[0]!, points.at(-1)!];
+  return { a, b, length: distance(a, b), width, layer: layers[0]!, isArc: kind === "arc" };
+}
+
+export const lengthOf = (segs: readonly Seg[]): number => sum(segs.map(({ length }) => length));
+
+export const isGround = (net: string): boolean => GROUND.test(ownName(net));
+
+export const isCrystal = (ref: string): boolean => /^[YX]\d/.test(ref);
+
+/** Whether its return current keeps close under it. */
+export function isFast({ row }: RoutedNet): boolean {
+  if (row?.kind === "clock") return !/debug/i.test(row.id) && !/SWD|JTAG|debug/i.test(row.rate ?? "");
+  return row?.kind === "rf" || row?.kind === "diff";
+}
+
+/** Of the whole board, whichever nets are checked. */
+export const groundVias = (board: BoardFile): Point[] =>
+  [...copperByNet(board)].flatMap(([net, items]) =>
+    isGround(net) ? items.flatMap(({ kind, points }) => (kind === "via" ? points : [])) : [],
+  );
+
+/** The point at a share of the way from `a` to `b`. */
+export const along = ({ a, b }: Pick<Seg, "a" | "b">, share: number): Point => [
+  a[0] + (b[0] - a[0]) * share,
+  a[1] + (b[1] - a[1]) * share,
+];
+
+/** Both ends, and points between them at most `step` mm apart. */
+export function samples(seg: Seg, step: number): Point[] {
+  const n = Math.max(1, Math.ceil(seg.length / step));
+  return Array.from({ length: n + 1 }, (_, i) => along(seg, i / n));
+}
+
+/** The same for ends that meet, to 0.0001 mm. */
+export const endKey = ([x, y]: Point): string => `${Math.round(x * 1e4)} ${Math.round(y * 1e4)}`;

@@ -1,0 +1,57 @@
+// The planes that lines run over and beside, as KiCad last filled them.
+
+import { type BoardFile, segmentDistance } from "@gavrovesk/kicad/board";
+import { boxOf } from "@gavrovesk/kicad/geometry";
+import { grow } from "@gavrovesk/kicad/route";
+import { boxesMeet, boxHolds, fillHolds, someEdge } from "@gavrovesk/kicad/spatial";
+import { zones } from "@gavrovesk/kicad/zones";
+import type { Point } from "@gavrovesk/protocol/point";
+
+/** The fills of some nets on one layer. */
+export interface Plane {
+  holds(point: Point): boolean;
+  /** The distance to the nearest edge of the copper; infinite when none is within `reach` mm. */
+  edgeFrom(point: Point, reach: number): number;
+}
+
+const pours = (board: BoardFile) => zones(board).filter(({ keepout, teardrop, net }) => !keepout && !teardrop && net);
+
+/** Looks up each layer's plane of the nets that count; null where they fill nothing. */
+export function planesOf(board: BoardFile, counts: (net: string) => boolean): (layer: string) => Plane | null {
+  const known = new Map<string, Plane | null>();
+  return (layer) => {
+    if (!known.has(layer)) {
+      const own = pours(board).filter(({ net, layers }) => counts(net!) && layers.includes(layer));
+      known.set(layer, planeOf(own.flatMap(({ fills }) => fills.get(layer) ?? [])));
+    }
+    return known.get(layer) ?? null;
+  };
+}
+
+function planeOf(polygons: readonly Point[][]): Plane | null {
+  if (polygons.length === 0) return null;
+  const fills = polygons.map((polygon) => ({ polygon, box: boxOf(polygon) }));
+  return {
+    holds: (point) => fills.some(({ polygon, box }) => boxHolds(box, point) && fillHolds(polygon, point)),
+    edgeFrom(point, reach) {
+      const round = grow(boxOf([point]), reach);
+      let least = Number.POSITIVE_INFINITY;
+      const measure = (a: Point, b: Point) => {
+        least = Math.min(least, segmentDistance(point, a, b));
+        return false;
+      };
+      for (const { polygon, box } of fills) if (boxesMeet(box, round)) someEdge(polygon, round, measure);
+      return least <= reach ? least : Number.POSITIVE_INFINITY;
+    },
+  };
+}
+
+/** How far round a via or a through-hole pad of another net a plane may be missing, in mm. */
+export const planeGap = (board: BoardFile): number =>
+  pours(board).reduce((most, { clearance }) => Math.max(most, clearance ?? 0), 0.2) + 0.25;
+
+/** The layers next to one: one for an outer layer, two for an inner one. */
+export function referenceLayers(layers: readonly string[], layer: string): string[] {
+  const i = layers.indexOf(layer);
+  return i < 0 ? [] : [layers[i - 1] ?? [], layers[i + 1] ?? []].flat();
+}

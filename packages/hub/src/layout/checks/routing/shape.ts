@@ -1,0 +1,93 @@
+// The shape of tracks: their corners (LW-605) and the directions that they take on each layer (LW-612).
+
+import { angleOf } from "@gavrovesk/kicad/route";
+import { distance, type Point } from "@gavrovesk/protocol/point";
+import { plural } from "@gavrovesk/protocol/text";
+import { groupBy, sum } from "../../lists.js";
+import { rule } from "../../rules.js";
+import type { Verdicts } from "../verdicts.js";
+import { percent, some, spot } from "../words.js";
+import { endKey, lengthOf, type Routed, type Seg } from "./nets.js";
+
+/** In degrees: by so much a drawn angle may miss the one that is meant. */
+const SLACK = 0.5;
+/** A layer with less track, in mm, has no direction to speak of. */
+const LEAST_LENGTH = 10;
+
+export function corners(out: Verdicts, { nets }: Routed) {
+  const { tiny } = rule("LW-605").params;
+  const crumbs: { name: string; segs: Seg[] }[] = [];
+  for (const { name, row, segs } of nets) {
+    const straight = segs.filter(({ isArc }) => !isArc);
+    const all = cornersOf(straight);
+    const tell = (under: number, text: (at: string) => string) => {
+      const at = all.find(({ angle }) => angle < under)?.at;
+      if (at) out.hit("LW-605", name, `${name}: ${text(spot(at))}.`, { at });
+      return at !== undefined;
+    };
+    const isTold =
+      tell(1, (at) => `the track folds back on itself at ${at}`) ||
+      tell(90 - SLACK, (at) => `a corner under 90° at ${at} (an acid trap)`);
+    if (!isTold && row?.kind === "rf") tell(135 - SLACK, (at) => `a bend sharper than 45° at ${at} on an RF path`);
+    const short = straight.filter(({ length }) => length < tiny);
+    if (short.length > 0) crumbs.push({ name, segs: short });
+  }
+  if (crumbs.length === 0) return;
+  const count = plural(sum(crumbs.map(({ segs }) => segs.length)), "segment");
+  const list = some(
+    crumbs.map(({ name, segs }) => `${name} ${segs.length}`),
+    8,
+    ", ",
+    ", …",
+  );
+  out.hit(
+    "LW-605",
+    "tiny segments",
+    `${count} under ${tiny} mm on ${plural(crumbs.length, "net")}: ${list}; cleanup removes them where the copper meets without them.`,
+    { at: crumbs[0]!.segs[0]!.a, severity: "info" },
+  );
+}
+
+/** Where just two segments meet, with the angle between them: 180° for a straight run. */
+function cornersOf(segs: readonly Seg[]): { at: Point; angle: number }[] {
+  const ends = segs.flatMap(({ a, b, layer }) => [
+    { at: a, to: b, layer },
+    { at: b, to: a, layer },
+  ]);
+  return [...groupBy(ends, ({ at, layer }) => `${layer} ${endKey(at)}`).values()].flatMap(([p, q, third]) => {
+    if (!p || !q || third || distance(p.at, p.to) === 0 || distance(q.at, q.to) === 0) return [];
+    const turn = Math.abs(angleOf(p.at, p.to) - angleOf(q.at, q.to));
+    return { at: p.at, angle: Math.min(turn, 360 - turn) };
+  });
+}
+
+export function directions(out: Verdicts, { nets, layers, layout }: Routed) {
+  const byLayer = groupBy(
+    nets.flatMap(({ segs }) => segs),
+    ({ layer }) => layer,
+  );
+  const used = [...byLayer].flatMap(([layer, segs]) => {
+    const total = lengthOf(segs);
+    const ways = groupBy(segs, directionOf);
+    const share = (way: Direction) => lengthOf(ways.get(way) ?? []) / total;
+    return total > 0 ? { layer, total, h: share("h"), v: share("v"), diagonal: share("diagonal") } : [];
+  });
+  const told = used
+    .toSorted((a, b) => layers.indexOf(a.layer) - layers.indexOf(b.layer))
+    .map(({ layer, h, v, diagonal }) => `${layer} ${percent(h)} H, ${percent(v)} V, ${percent(diagonal)} diagonal`);
+  if (told.length > 0) out.fact("Directions", told.join("; "));
+  for (const use of used) {
+    const planned = layout.layers?.roles.find(({ layer }) => layer === use.layer)?.direction;
+    if (!planned || use.total < LEAST_LENGTH || use[planned] >= 0.5) continue;
+    const way = planned === "h" ? "horizontally" : "vertically";
+    const text = `${use.layer}: ${percent(use[planned])} of its length runs ${way}, the direction the layer plan gives it.`;
+    out.hit("LW-612", use.layer, text);
+  }
+}
+
+type Direction = "h" | "v" | "diagonal";
+
+function directionOf({ a, b }: Seg): Direction {
+  const fromLevel = Math.abs(((angleOf(a, b) + 90) % 180) - 90);
+  return fromLevel <= SLACK ? "h" : fromLevel >= 90 - SLACK ? "v" : "diagonal";
+}

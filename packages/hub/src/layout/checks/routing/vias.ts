@@ -1,0 +1,94 @@
+// How many vias a net has (LW-604), the ground vias beside a fast net's (LW-606), and vias in pads (LW-611).
+
+import { type BoardFile, expandLayers, padShape, shapeDistance } from "@gavrovesk/kicad/board";
+import { childrenOf, glance } from "@gavrovesk/kicad/cst";
+import { boxOf } from "@gavrovesk/kicad/geometry";
+import { boxOfShape, type CopperItem, copperItems, grow } from "@gavrovesk/kicad/route";
+import { SpatialIndex } from "@gavrovesk/kicad/spatial";
+import { distance } from "@gavrovesk/protocol/point";
+import { plural } from "@gavrovesk/protocol/text";
+import { groupBy } from "../../lists.js";
+import { rule } from "../../rules.js";
+import type { Verdicts } from "../verdicts.js";
+import { mm, spot } from "../words.js";
+import { groundVias, isCrystal, isFast, type Routed, type RoutedNet } from "./nets.js";
+
+export function viaBudgets(out: Verdicts, { nets }: Routed) {
+  for (const net of nets) {
+    const { name, row, vias, pads } = net;
+    const budget = budgetOf(net);
+    const connections = Math.max(1, pads.length - 1);
+    if (budget === null || vias.length <= budget * connections) continue;
+    const pairs = row?.kind === "diff" ? ", in symmetric pairs" : "";
+    out.hit(
+      "LW-604",
+      name,
+      `${name}: ${plural(vias.length, "via")} on ${plural(connections, "connection")}; the budget is ${budget} per connection${pairs}.`,
+      { at: vias[0]!.at, severity: row?.kind === "rf" ? "warning" : "info" },
+    );
+  }
+}
+
+function budgetOf({ row, pads }: RoutedNet): number | null {
+  const budgets = rule("LW-604").params;
+  const kind = row?.kind;
+  if (kind === "clock") return pads.some(({ part }) => isCrystal(part.reference)) ? budgets.crystal : budgets.clock;
+  if (kind === "rf" || kind === "diff") return budgets[kind];
+  return kind === "signal" || kind === "analog" ? budgets.signal : null;
+}
+
+export function returnVias(out: Verdicts, { board, nets }: Routed) {
+  const { pass, info } = rule("LW-606").params;
+  const grounds = groundVias(board);
+  for (const { name, vias } of nets.filter(isFast)) {
+    const at = vias.find((via) => grounds.every((ground) => distance(ground, via.at) > pass))?.at;
+    if (!at) continue;
+    const d = grounds.reduce((least, ground) => Math.min(least, distance(ground, at)), Number.POSITIVE_INFINITY);
+    const nearest = Number.isFinite(d) ? `its nearest ground via ${mm(d)} away` : "no ground via";
+    const text = `${name}: the via at ${spot(at)} has ${nearest}; a return via within ${pass} mm keeps its return path.`;
+    out.hit("LW-606", name, text, { at, severity: d <= info ? "info" : "warning" });
+  }
+}
+
+export function viasInPads(out: Verdicts, { board, only }: Routed) {
+  const least = rule("LW-611").params.pad;
+  const vias = copperItems(board).filter(({ kind, net }) => kind === "via" && (!only || only.has(net ?? "")));
+  for (const [via, pads] of groupBy(viasOnPads(board, vias), (each) => each.via)) {
+    const isThermal = pads.some(({ pad }) => Math.min(...pad.size) >= least && (pad.net ?? null) === via.net);
+    const small = pads.find(({ pad }) => pad.number !== "" && Math.min(...pad.size) < least);
+    if (isThermal || !small) continue;
+    const { ref, pad } = small;
+    const at = via.points[0]!;
+    out.hit(
+      "LW-611",
+      `${ref}.${pad.number}`,
+      `A ${via.net ?? ""} via at ${spot(at)} sits in ${ref} pad ${pad.number}, narrower than ${least} mm; vias are not filled on this order.`,
+      { at },
+    );
+  }
+}
+
+/** Each via with each surface-mount pad whose copper it touches. */
+function viasOnPads(board: BoardFile, vias: readonly CopperItem[]) {
+  const index = new SpatialIndex<CopperItem>();
+  for (const via of vias) index.add(via, grow(boxOf(via.points), via.width / 2), via.layers);
+  return board.footprints().flatMap((part) => {
+    let nodes: ReturnType<typeof childrenOf> | undefined;
+    return part.pads.flatMap((pad, i) => {
+      // Most pads have no via near, and their shapes are never read; a custom one may reach far beyond its size.
+      if (
+        pad.type !== "smd" ||
+        (pad.shape !== "custom" && index.near(pad.at, Math.hypot(...pad.size), null).length === 0)
+      )
+        return [];
+      nodes ??= childrenOf(glance(part.node), "pad");
+      const shape = padShape(part, nodes[i]!);
+      const layers = expandLayers(pad.layers);
+      return index
+        .query(boxOfShape(shape), null)
+        .filter((via) => via.layers.some((layer) => layers.includes(layer)))
+        .filter((via) => shapeDistance(shape, via.points[0]!) < via.width / 2)
+        .map((via) => ({ via, pad, ref: part.reference }));
+    });
+  });
+}

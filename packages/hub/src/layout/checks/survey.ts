@@ -1,0 +1,60 @@
+// What many rules look up on a board, read once for as long as the board lives.
+
+import type { BoardFile, FootprintInfo, PadInfo } from "@gavrovesk/kicad/board";
+import { type Box, boardOutline, boxOf, courtyards } from "@gavrovesk/kicad/geometry";
+import { joinLooseEnds } from "@gavrovesk/kicad/outline";
+import { copperItems } from "@gavrovesk/kicad/route";
+import { readStackup } from "@gavrovesk/kicad/stackup";
+import { once } from "@gavrovesk/kicad/util";
+import { calcLayers } from "@gavrovesk/protocol/stackup";
+import { edgeFacts } from "../edges.js";
+import { groupBy } from "../lists.js";
+import type { PadLookup } from "../roles.js";
+
+export interface BoardPad extends PadInfo {
+  part: FootprintInfo;
+}
+
+/** Of several footprints with one reference the first. */
+export const partsOf = once((board: BoardFile): ReadonlyMap<string, FootprintInfo> => {
+  const named = groupBy(board.footprints(), ({ reference }) => reference);
+  return new Map([...named].map(([ref, [first]]) => [ref, first!]));
+});
+
+export const padAt =
+  (board: BoardFile): PadLookup =>
+  (ref, pin) =>
+    partsOf(board)
+      .get(ref)
+      ?.pads.find(({ number }) => number === pin)?.at ?? null;
+
+export const padsByNet = once((board: BoardFile): ReadonlyMap<string, readonly BoardPad[]> => {
+  const pads = board.footprints().flatMap((part) => part.pads.flatMap((pad) => (pad.net ? { ...pad, part } : [])));
+  return groupBy(pads, ({ net }) => net!);
+});
+
+/** Tracks, arcs and vias, in file order; those without a net are under the empty name. */
+export const copperByNet = once((board: BoardFile) => groupBy(copperItems(board), ({ net }) => net ?? ""));
+
+/** The chords have the gaps closed that KiCad closes. */
+export const outlineOf = once((board: BoardFile) => {
+  const { box, chords } = boardOutline(board);
+  return { box, chords: joinLooseEnds(chords) };
+});
+
+export const edgesOf = once(edgeFacts);
+
+export const courtyardsOf = once((board: BoardFile) => courtyards(board));
+
+/** One box for each part, over its front and back courtyards. */
+export const yardsOf = once((board: BoardFile): ReadonlyMap<string, Box> => {
+  const yards = new Map<string, Box>();
+  for (const { ref, box } of courtyardsOf(board)) {
+    const corners = [[box.x1, box.y1] as const, [box.x2, box.y2] as const];
+    yards.set(ref, boxOf(corners, yards.get(ref)));
+  }
+  return yards;
+});
+
+/** The stackup as the field solver takes it; null when the board has none to solve on. */
+export const tlineStack = (board: BoardFile) => calcLayers(readStackup(board)) ?? null;

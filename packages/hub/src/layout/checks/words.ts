@@ -1,0 +1,28 @@
+// How the rules' sentences write figures and lists.
+
+import type { Point } from "@gavrovesk/protocol/point";
+import type { ClassRow } from "../model.js";
+
+/** Rounded, without trailing zeros. */
+export const figure = (value: number, decimals = 2): string => `${Math.round(value * 10 ** decimals) / 10 ** decimals}`;
+
+export const mm = (length: number, decimals = 2): string => `${figure(length, decimals)} mm`;
+
+/** Always with one decimal: "2.0 mm". */
+export const tenths = (length: number): string => `${length.toFixed(1)} mm`;
+
+export const percent = (share: number): string => `${Math.round(share * 100)}%`;
+
+export const spot = ([x, y]: Point, decimals = 2): string => `${figure(x, decimals)}, ${figure(y, decimals)}`;
+
+export const targetText = ({ ohms, tolerance }: Omit<NonNullable<ClassRow["target"]>, "mode">): string =>
+  `target ${ohms} Ω ±${percent(tolerance)}`;
+
+/** The first entries, and a mark when there are more. */
+export const some = (entries: readonly string[], most: number, between = ", ", more = " …"): string =>
+  entries.slice(0, most).join(between) + (entries.length > most ? more : "");
+
+export const NO_BOARD = "No board.";
+
+/** For a rule that needs both the board and the netlist. */
+export const lacking = (board: object | null): string => (board ? "No netlist (kicad-cli)." : NO_BOARD);

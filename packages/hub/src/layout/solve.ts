@@ -1,0 +1,56 @@
+// The field solves of the layout rules. One takes about half a second of the calling thread, so none is made twice.
+
+import type { LineStructure } from "@gavrovesk/protocol/impedance";
+import type { CalcLayer } from "@gavrovesk/protocol/stackup";
+import { calc } from "@gavrovesk/tline/calc";
+
+/** Lengths are mm. */
+export interface LineSection {
+  structure: LineStructure;
+  stackup: { layers: readonly CalcLayer[] };
+  layer: string;
+  w: number;
+  /** The gap inside a pair. */
+  s?: number;
+  /** The gap to coplanar ground. */
+  g?: number;
+}
+
+export type Solved = [section: string, ohms: number | null];
+
+/** Each thread has its own: whoever starts a job that solves hands it these, and takes the job's back. */
+export const SOLVED = new Map<string, number | null>();
+
+const KEPT = 200;
+
+/** In Ω, a pair's differential impedance; null for a section that the calculator refuses. */
+export function solve(section: LineSection): number | null {
+  const { structure, stackup, layer, w, s, g } = section;
+  const key = JSON.stringify([structure, stackup.layers, layer, w, s, g]);
+  if (!SOLVED.has(key)) takeSolved([[key, impedanceOf(section)]]);
+  return SOLVED.get(key) ?? null;
+}
+
+/** Keeps solves, such as another thread's; the oldest ones give way. */
+export function takeSolved(solved: Iterable<Solved>): void {
+  for (const [key, ohms] of solved) {
+    if (SOLVED.has(key)) continue;
+    if (SOLVED.size > KEPT) SOLVED.delete(SOLVED.keys().next().value!);
+    SOLVED.set(key, ohms);
+  }
+}
+
+export function structureOf(line: { inner: boolean; coplanar: boolean; pair: boolean }): LineStructure {
+  const single = line.inner ? "stripline" : line.coplanar ? "cpwg" : "microstrip";
+  return line.pair ? `diff-${single}` : single;
+}
+
+function impedanceOf(section: LineSection): number | null {
+  try {
+    const { zdiff, z0 } = calc(section);
+    return zdiff ?? z0;
+  } catch {
+    // dimensions that make no line, or a layer that the stackup lacks
+    return null;
+  }
+}
