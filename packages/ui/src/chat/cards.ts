@@ -7,7 +7,7 @@ import type { ProjectState, ThreadItemOf, ThreadState } from "@gavrovesk/protoco
 import type { ComponentType } from "react";
 import type { ChatActions } from "../shell/actions.js";
 
-export type ResultKind = "sim" | "thermal" | "rf" | "pcb-step" | "fab";
+export type ResultKind = "sim" | "thermal" | "rf" | "fab";
 
 export interface CardProps<Kind extends ResultKind> {
   item: ThreadItemOf<Kind>;

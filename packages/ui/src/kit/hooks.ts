@@ -71,3 +71,13 @@ export function useStoredSwitch(key: string) {
   });
   return [on, store] as const;
 }
+
+/** The time now, renewed every so often. */
+export function useNow(everyMs: number): number {
+  const [now, setNow] = useState(Date.now);
+  useEffect(() => {
+    const timer = setInterval(() => setNow(Date.now()), everyMs);
+    return () => clearInterval(timer);
+  }, [everyMs]);
+  return now;
+}

@@ -65,3 +65,6 @@ export function draftConflictLabel(message: string) {
   if (/unsaved changes/i.test(message)) return "Unsaved board in KiCad";
   return /review them again/i.test(message) ? "Changed since review" : "Conflict";
 }
+
+/** The lines that apply, for a tooltip. */
+export const linesOf = (...lines: (string | false | 0 | null | undefined)[]): string => lines.filter(Boolean).join("\n");

@@ -1,0 +1,61 @@
+// A compact chat about one part or net, inside its inspector.
+
+import { useSnapshot } from "../client.js";
+import { Icon, IconButton, useOnChange, useStable } from "../kit.js";
+import { startChatPlan, threadModelLabel } from "../lib/models.js";
+import { readStored } from "../lib/storage.js";
+import { linesOf } from "../lib/text.js";
+import { MODE_LABELS, type ResumeState, resumePrompt } from "../lib/turns.js";
+import { ChatDock } from "./ChatDock.js";
+import { ChatTimeline } from "./ChatTimeline.js";
+import { Composer, InstructionsChip } from "./Composer.js";
+import { HARNESS_KEY, useProviders } from "./choice.js";
+import type { SideChatProps } from "./inputs.js";
+import { MODE_HINTS } from "./modes.js";
+import { useSending } from "./sending.js";
+
+export function SideChat({ project, thread, harnesses, actions, startMode, name, ask, onSend, onOpen, onClose }: SideChatProps) {
+  const agents = useSnapshot((snapshot) => snapshot.agents);
+  const sending = useSending(thread);
+  useOnChange(ask, () => sending.offer(ask));
+
+  const plan = startChatPlan(harnesses, agents, useProviders(), startMode, readStored(HARNESS_KEY));
+  const mode = thread?.mode ?? startMode;
+  const model = thread ? threadModelLabel(thread, harnesses, agents) : plan.label;
+  const send = (text: string, label?: string) => sending.send(text, label, (message) => onSend(message.text, message.label, plan));
+  const onResume = useStable((state: ResumeState, edit: boolean) => {
+    if (edit) sending.setText(resumePrompt(state));
+    else if (!sending.busy) void send(resumePrompt(state), "Resume");
+  });
+
+  return (
+    <section className="side-chat" aria-label={`Chat about ${name}`}>
+      <header className="row">
+        <Icon c="agent" className="accent" />
+        <span className="mono cut">{name}</span>
+        <span className="badge" title={linesOf(MODE_HINTS[mode], model && `Model: ${model}`)}>
+          {MODE_LABELS[mode]}
+          {model && <span className="faint cut">· {model}</span>}
+        </span>
+        <span className="end">
+          {onOpen && (
+            <button type="button" className="button ghost sm" onClick={onOpen}>
+              Open in Chats
+            </button>
+          )}
+          <IconButton c="close" sm onClick={onClose} />
+        </span>
+      </header>
+      {thread && <ChatTimeline key={thread.id} sending={sending.shown} pinned={sending.sends} {...{ thread, project, actions, onResume }} />}
+      {thread?.runningTurn && <ChatDock thread={thread} onStop={actions.onStop} />}
+      <Composer
+        sending={sending}
+        running={Boolean(thread?.runningTurn)}
+        focusKey={ask}
+        chips={sending.instructions && <InstructionsChip sending={sending} />}
+        onSend={send}
+        onStop={actions.onStop}
+      />
+    </section>
+  );
+}

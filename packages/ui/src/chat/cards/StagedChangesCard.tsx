@@ -1,0 +1,70 @@
+import type { DraftState } from "@gavrovesk/protocol/state";
+import { plural } from "@gavrovesk/protocol/text";
+import { useState } from "react";
+import { CardLine, Spinner } from "../../kit.js";
+import { draftConflictLabel, GIT_STATUS_WORDS, linesOf } from "../../lib/text.js";
+import type { ChatActions } from "../../shell/actions.js";
+import { CardButton } from "./CardButton.js";
+
+/** Changes that wait for the person's approval, or for KiCad to let go of their files. */
+export function StagedChangesCard({ draft, running, actions: { drafts } }: { draft: DraftState; running: boolean; actions: ChatActions }) {
+  const { files, held } = draft;
+  /** What the person asks to have changed; null while that box is closed. */
+  const [request, setRequest] = useState<string | null>(null);
+
+  const status = running ? "Agent running" : held && (held.blocked ? draftConflictLabel(held.blocked) : "Waiting for KiCad");
+  const them = held && held.files.length > 1 ? "them" : "it";
+  const why = held && (held.blocked ?? `KiCad has ${held.files.join(", ")} open. These go in once it closes ${them}.`);
+  const what = (
+    <>
+      {plural(files.length, "file")}, not applied
+      {status && (
+        <span className={running ? undefined : "warn"} title={why}>
+          , {status[0]!.toLowerCase() + status.slice(1)}
+        </span>
+      )}
+    </>
+  );
+  const title = linesOf(draft.note, ...files.map(({ status, path }) => `${GIT_STATUS_WORDS[status]} · ${path}`), ...draft.summary);
+  const menu = [
+    ...(held ? [] : [{ label: "Request changes…", disabled: running, run: () => setRequest(request ?? "") }]),
+    { label: "Discard", danger: true, disabled: running || drafts.busy, run: drafts.discard },
+  ];
+  const revise = async (text: string) => (await drafts.revise(text)) && setRequest(null);
+
+  return (
+    <div className="card">
+      <CardLine tag="Staged changes" tone="accent" accent what={what} title={title} menu={menu}>
+        <CardButton title="Compare with base on the canvas" onClick={drafts.show}>
+          View
+        </CardButton>
+        <CardButton look="primary" title="Write the staged changes to the design files" disabled={running || drafts.busy} onClick={drafts.approve}>
+          {drafts.busy && <Spinner />}
+          {held ? "Apply" : "Approve"}
+        </CardButton>
+      </CardLine>
+      {request !== null && (
+        <div className="card-body stack">
+          <textarea
+            className="input"
+            rows={3}
+            aria-label="Changes needed"
+            placeholder="Changes needed"
+            // biome-ignore lint/a11y/noAutofocus: the person has just opened the box
+            autoFocus
+            value={request}
+            onChange={(event) => setRequest(event.target.value)}
+          />
+          <div className="end">
+            <CardButton look="primary" disabled={running || !request.trim()} onClick={() => revise(request.trim())}>
+              Send to agent
+            </CardButton>
+            <CardButton look="ghost" onClick={() => setRequest(null)}>
+              Cancel
+            </CardButton>
+          </div>
+        </div>
+      )}
+    </div>
+  );
+}

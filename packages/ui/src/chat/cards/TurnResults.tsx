@@ -1,0 +1,161 @@
+// Under a turn: what it changed in the design, the Brief, the layout plan and the simulations, and what it asks.
+
+import { turnPlace } from "@gavrovesk/protocol/documents";
+import type { BeforeAfter } from "@gavrovesk/protocol/events";
+import { type DocTurn, entryOf, type ProjectState, type ThreadState } from "@gavrovesk/protocol/state";
+import { plural } from "@gavrovesk/protocol/text";
+import type { TurnUndone } from "@gavrovesk/protocol/wire/documents";
+import { useState } from "react";
+import { CardLine, statusWord, useAttempt, useDesign } from "../../kit.js";
+import { capitalize } from "../../lib/text.js";
+import type { ChatActions } from "../../shell/actions.js";
+import { CardButton } from "./CardButton.js";
+import { kindCounts, layoutResultRows, type ResultRow, simResultRows, turnResultRows } from "./result-rows.js";
+
+interface TurnProps {
+  project: ProjectState;
+  thread: ThreadState;
+  turnId: string;
+  /** Null while the turn runs. */
+  endedAt: number | null;
+  actions: ChatActions;
+}
+
+export function TurnResults(props: TurnProps) {
+  const { thread, turnId, actions } = props;
+  return (
+    <>
+      <DesignResult {...props} />
+      <BriefResult {...props} />
+      <QuestionsResult turn={entryOf(thread.briefTurns, turnId)} onView={actions.brief.view} />
+      <LayoutResult {...props} />
+      <SimSetupsResult {...props} />
+    </>
+  );
+}
+
+function DesignResult({ project, thread, turnId, endedAt, actions: { layout } }: TurnProps) {
+  const counts = entryOf(thread.designTurns, turnId);
+  if (!counts?.changes) return null;
+  const undone = endedAt !== null && turnPlace(project, thread, turnId, endedAt)?.place === "undone";
+  const checked = endedAt !== null && !undone && !counts.stale;
+  const what = (
+    <>
+      {plural(counts.changes, "change")}
+      {undone && ", Reverted"}
+      {checked && <Counter name="DRC errors" counts={counts.drc} />}
+      {checked && <Counter name="Unconnected" counts={counts.open} />}
+    </>
+  );
+  const unrouted = checked && counts.board && (counts.open?.[1] ?? 0) > 0;
+  return (
+    <div className="card">
+      <CardLine tag="Design" what={what}>
+        {unrouted && layout.kicad && <CardButton onClick={layout.kicad}>Open in KiCad</CardButton>}
+        <CardButton onClick={counts.board ? layout.view : layout.schematic}>View</CardButton>
+      </CardLine>
+    </div>
+  );
+}
+
+function Counter({ name, counts }: { name: string; counts: BeforeAfter | null }) {
+  if (!counts) return null;
+  return (
+    <>
+      , <span className={counts[1] > counts[0] ? "warn" : undefined}>{`${name} ${counts.join(" → ")}`}</span>
+    </>
+  );
+}
+
+function BriefResult({ thread, turnId, actions }: TurnProps) {
+  const { brief } = useDesign();
+  const turn = entryOf(thread.briefTurns, turnId);
+  if (!turn) return null;
+  const changes = Object.values(turn.items);
+  const rows = turnResultRows(changes, brief).filter(({ kind, id }) => !(kind === "question" && turn.questions?.includes(id)));
+  const view = () => actions.brief.view(changes.filter(({ op }) => op !== "removed").map(({ id }) => id));
+  return <ResultSection tag="Brief" summary={kindCounts(rows)} onView={view} undo={actions.brief.undo} {...{ thread, turnId, turn, rows }} />;
+}
+
+function QuestionsResult({ turn, onView }: { turn: DocTurn | undefined; onView(ids: readonly string[]): void }) {
+  const { brief } = useDesign();
+  const open = turn?.questions?.filter((id) => (brief?.get(id)?.status ?? "open") === "open") ?? [];
+  if (open.length === 0 || turn?.undone) return null;
+  return (
+    <div className="card">
+      <CardLine tag="Questions" tone="accent" what={open.length} title={open.map((id) => brief?.get(id)?.label ?? id).join("\n")}>
+        <CardButton onClick={() => onView(open)}>View</CardButton>
+      </CardLine>
+    </div>
+  );
+}
+
+function LayoutResult({ thread, turnId, actions: { layout } }: TurnProps) {
+  const turn = entryOf(thread.layoutTurns, turnId);
+  if (!turn) return null;
+  const rows = layoutResultRows(Object.values(turn.items));
+  return <ResultSection tag="Layout" summary={kindCounts(rows)} onView={layout.view} undo={layout.undo} {...{ thread, turnId, turn, rows }} />;
+}
+
+function SimSetupsResult({ thread, turnId, actions }: TurnProps) {
+  const { sim } = actions.drafts;
+  const turn = entryOf(thread.simTurns, turnId);
+  if (!turn) return null;
+  const changes = Object.values(turn.items);
+  const rows = simResultRows(changes);
+  const benches = changes.every(({ kind }) => kind === "bench");
+  return (
+    <ResultSection
+      tag={benches ? "Benches" : "Setups"}
+      summary={benches ? plural(rows.length, "bench", "benches") : plural(rows.length, "setup")}
+      onView={() => sim.open(rows.find(({ status }) => status !== "removed")?.id)}
+      undo={sim.undo}
+      {...{ thread, turnId, turn, rows }}
+    />
+  );
+}
+
+interface ResultSectionProps {
+  tag: string;
+  summary: string;
+  thread: ThreadState;
+  turnId: string;
+  turn: DocTurn;
+  rows: readonly ResultRow[];
+  onView(): void;
+  undo(turnId: string, redo: boolean): Promise<TurnUndone | null>;
+}
+
+function ResultSection({ tag, summary, thread, turnId, turn, rows, onView, undo }: ResultSectionProps) {
+  const { busy, run } = useAttempt();
+  const [skipped, setSkipped] = useState<TurnUndone["skipped"]>([]);
+  if (rows.length === 0) return null;
+
+  const recorded = Object.values(turn.items).every(({ to }) => to !== null);
+  const item = {
+    label: recorded ? (turn.undone ? "Redo" : "Undo") : "No undo",
+    disabled: !recorded || busy || thread.runningTurn !== null,
+    run() {
+      setSkipped([]);
+      void run(async () => setSkipped((await undo(turnId, turn.undone))?.skipped ?? []));
+    },
+  };
+  const line = ({ id, title, status }: ResultRow) => `${id} ${title}`.trim() + (status ? ` · ${capitalize(statusWord(status))}` : "");
+  return (
+    <div className="card">
+      <CardLine
+        tag={tag}
+        what={turn.undone ? `${summary}, Reverted` : summary}
+        title={rows.map(line).join("\n")}
+        menu={thread.runningTurn === turnId ? [] : [item]}
+      >
+        <CardButton onClick={onView}>View</CardButton>
+      </CardLine>
+      {skipped.length > 0 && (
+        <p className="card-body small warn" title={skipped.map(({ id, why }) => `${id}: ${why}`).join("\n")}>
+          Skipped: {skipped.map(({ id }) => id).join(", ")}
+        </p>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,167 @@
+// How a turn or a set of staged changes ended, with the way back; and the card that takes stopped work up again.
+
+import { type Redo, turnPlace, undoneBy } from "@gavrovesk/protocol/documents";
+import { entryOf, type ProjectState, type ThreadItemOf, type ThreadState } from "@gavrovesk/protocol/state";
+import { clipLine, plural } from "@gavrovesk/protocol/text";
+import { useState } from "react";
+import { CardLine, Chevron, classes, Icon, type Tone } from "../../kit.js";
+import { linesOf } from "../../lib/text.js";
+import { durationText, timeText } from "../../lib/time.js";
+import { type ResumeState, type TurnEnding, todoCounts, turnEnding } from "../../lib/turns.js";
+import type { ChatActions } from "../../shell/actions.js";
+import { TodoList } from "../todos.js";
+import { CardButton } from "./CardButton.js";
+
+interface EndProps<Kind extends "draft" | "turn-end"> {
+  item: ThreadItemOf<Kind>;
+  project: ProjectState;
+  actions: ChatActions;
+}
+
+export function DraftEndItem({ item: { outcome, files, before, step }, project, actions }: EndProps<"draft">) {
+  const approved = outcome === "approved";
+  return (
+    <div className="turn-end">
+      <span className={classes("badge", approved && "ok")}>{approved ? `Applied: ${plural(files.length, "file")}` : "Discarded"}</span>
+      {approved && before && (
+        <WayBack
+          change={{ commit: before, after: step }}
+          files={files.map(({ path }) => path)}
+          undone={step ? undoneBy(project, before, step) : null}
+          redoTitle="Reapply the approved changes"
+          actions={actions}
+        />
+      )}
+    </div>
+  );
+}
+
+/** `summarized`: the summary card tells how this turn ended. */
+export function TurnEndItem({ item, thread, project, summarized, actions }: EndProps<"turn-end"> & { thread: ThreadState; summarized: boolean }) {
+  const [open, setOpen] = useState(false);
+  const turn = entryOf(thread.turns, item.turnId);
+  const place = turnPlace(project, thread, item.turnId, item.at);
+  const todos = entryOf(thread.todoTurns, item.turnId) ?? [];
+  const ending = item.status !== "completed" && !summarized ? turnEnding(item) : null;
+  if (!place && !ending && todos.length === 0) return null;
+
+  const { done, total } = todoCounts(todos);
+  const files = thread.steps.filter(({ commit }) => turn?.steps.includes(commit)).flatMap((step) => step.files);
+  return (
+    <>
+      <div className="turn-end">
+        {total > 0 && (
+          <button type="button" className="fold" aria-expanded={open} onClick={() => setOpen(!open)}>
+            <Icon c="verbTodo" />
+            Tasks {done}/{total}
+            <Chevron />
+          </button>
+        )}
+        {ending && (
+          <span className={ending.kind === "failed" ? "error" : "faint"} title={item.error}>
+            {ending.kind === "limit" ? ["Limit", resetOf(ending, Date.now())].filter(Boolean).join(" · ") : ENDING_BADGES[ending.kind].tag}
+          </span>
+        )}
+        {place && turn?.base && (
+          <WayBack
+            change={{ commit: turn.base, after: turn.steps.at(-1) ?? null }}
+            files={[...new Set(files.map(({ path }) => path))]}
+            undone={place.place === "undone" ? place : null}
+            redoTitle="Reapply this reply’s changes"
+            actions={actions}
+          />
+        )}
+      </div>
+      {open && <TodoList todos={todos} running={false} />}
+    </>
+  );
+}
+
+interface WayBackProps {
+  change: Redo;
+  files: readonly string[];
+  undone: { redo: Redo | null } | null;
+  redoTitle: string;
+  actions: ChatActions;
+}
+
+/** Undo and Redo are one button, and never `disabled`: a keyboard keeps its place. The shell runs one restore at a time. */
+function WayBack({ change, files, undone, redoTitle, actions }: WayBackProps) {
+  const next = undone ? undone.redo : change;
+  return (
+    <>
+      {undone && <span className="faint">Reverted</span>}
+      {next && (
+        <CardButton
+          look="ghost"
+          title={undone ? redoTitle : files.join("\n")}
+          aria-disabled={actions.restoring}
+          data-disabled={actions.restoring || undefined}
+          onClick={() => actions.onRestore(next.commit, !undone, next.after)}
+        >
+          <Icon c={undone ? "rotate" : "undo"} />
+          {undone ? "Redo" : "Undo"}
+        </CardButton>
+      )}
+    </>
+  );
+}
+
+const ENDING_BADGES: Record<TurnEnding["kind"], { tag: string; tone?: Tone }> = {
+  limit: { tag: "Usage limit", tone: "warn" },
+  stopped: { tag: "Stopped" },
+  restart: { tag: "Interrupted" },
+  failed: { tag: "Failed", tone: "error" },
+  completed: { tag: "Open tasks", tone: "accent" },
+};
+
+export function ThreadSummary({ state, thread, now, onResume }: { state: ResumeState; thread: ThreadState; now: number; onResume(state: ResumeState, edit: boolean): void }) {
+  const { ending, done, open } = state;
+  const phrases = summaryPhrases(state, entryOf(thread.designTurns, state.turnId)?.changes ?? state.steps);
+  // A turn that completed is only summed up for somebody who has been away.
+  const left = ending.kind === "completed";
+  const reset = ending.kind === "limit" && resetOf(ending, now);
+  const what = [
+    ending.kind === "failed" && clipLine(ending.error.split("\n")[0]!, 90),
+    reset && `${ending.resetsAt !== null && ending.resetsAt <= now ? "reset" : "resets"} ${reset}`,
+    timeText(left ? thread.updatedAt : state.at, now),
+    ...phrases.map(([short]) => short),
+  ];
+  const when = left ? `Last active ${durationText(now - thread.updatedAt)} ago` : `Ended ${timeText(state.at, now)}`;
+  const title = linesOf(
+    ending.kind === "failed" ? ending.error : when,
+    state.request,
+    ...phrases.map(([, long]) => long),
+    state.files.join(", "),
+    done.length > 0 && linesOf("Done:", ...done.map(({ text }) => `✓ ${text}`)),
+    open.length > 0 && linesOf("Open:", ...open.map(({ text }) => `○ ${text}`)),
+  );
+  const menu = [{ label: "Edit message", c: "edit" as const, run: () => onResume(state, true) }];
+  return (
+    <div className="card">
+      <CardLine {...ENDING_BADGES[ending.kind]} what={what.filter(Boolean).join(", ")} title={title} menu={menu}>
+        <CardButton
+          look="primary"
+          title="Send a message that continues from here, with the request and what is done and open"
+          onClick={() => onResume(state, false)}
+        >
+          Resume
+        </CardButton>
+      </CardLine>
+    </div>
+  );
+}
+
+function summaryPhrases({ done, open, undone, brief, draft }: ResumeState, changes: number): [short: string, long: string][] {
+  const tasks = `${done.length} of ${done.length + open.length} tasks`;
+  const phrases: [string, string][] = [];
+  if (done.length + open.length > 0) phrases.push([tasks, `${tasks} done`]);
+  if (changes > 0) phrases.push([plural(changes, "design change"), plural(changes, "design change")]);
+  if (undone) phrases.push(["undone", "design changes undone"]);
+  if (brief > 0) phrases.push([plural(brief, "Brief item"), `${plural(brief, "Brief item")} changed`]);
+  if (draft.length > 0) phrases.push([`${draft.length} staged`, `${plural(draft.length, "file")} in staged changes`]);
+  return phrases;
+}
+
+const resetOf = ({ resetsAt, resets }: Extract<TurnEnding, { kind: "limit" }>, now: number) =>
+  resetsAt === null ? resets : timeText(resetsAt, now);

@@ -1,0 +1,114 @@
+// A part that the agent made, and one that it put in another's place.
+
+import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
+import type { ProjectState, ThreadItemOf } from "@gavrovesk/protocol/state";
+import { plural } from "@gavrovesk/protocol/text";
+import type { ResultOf } from "@gavrovesk/protocol/wire";
+import { useState } from "react";
+import { CardLine, RefChip } from "../../kit.js";
+import { linesOf, svgDataUrl } from "../../lib/text.js";
+import type { ChatActions } from "../../shell/actions.js";
+import { CardButton } from "./CardButton.js";
+
+const NO_PICTURES = { symbolSvg: null, footprintSvg: null };
+
+export function NewPartItem({ item, planning, actions }: { item: ThreadItemOf<"part">; planning: boolean; actions: ChatActions }) {
+  const { partId, name, footprint, checks, summary, saved } = item;
+  const { parts } = actions.drafts;
+  const [open, setOpen] = useState(false);
+  const [pictures, setPictures] = useState<ResultOf<"part.preview"> | null>(null);
+  const errors = checks.filter(({ level }) => level === "error").map(({ text }) => text);
+  const unchecked = checks.find(({ level, text }) => level === "warning" && text.startsWith("kicad-cli not found"));
+  const shown = checks.filter((check) => check.level !== "info" && check !== unchecked).map(({ text }) => text);
+
+  const toggle = () => {
+    setOpen(!open);
+    if (!pictures) parts.preview(partId).then(setPictures, () => setPictures(NO_PICTURES));
+  };
+  const figure = (caption: string, svg: string | null | undefined, lacking: string) => (
+    <figure className={caption.toLowerCase()}>
+      {svg ? <img src={svgDataUrl(svg)} alt={`${caption} of ${name}`} /> : <p>{pictures ? lacking : "…"}</p>}
+      <figcaption title={linesOf(...summary.filter((line) => line.startsWith(caption)))}>{caption}</figcaption>
+    </figure>
+  );
+  return (
+    <div className="card">
+      <CardLine tag="New part" what={<span className="mono">{name}</span>} title={linesOf(footprint, ...summary, ...shown)}>
+        <CardButton aria-pressed={open} onClick={toggle}>
+          Preview
+        </CardButton>
+        {saved ? (
+          <span className="badge ok" title={linesOf(saved.symbol, saved.inDraft && "In staged changes")}>
+            Saved
+          </span>
+        ) : errors.length > 0 ? (
+          <span className="badge error" title={linesOf(...errors)}>
+            {plural(errors.length, "error")}
+          </span>
+        ) : (
+          <CardButton
+            look="primary"
+            disabled={planning}
+            title={planning ? "Unavailable in Plan mode" : linesOf("Add this part to the project library", unchecked?.text)}
+            onClick={() => parts.save(partId)}
+          >
+            Save to library
+          </CardButton>
+        )}
+      </CardLine>
+      {open && (
+        <div className="card-body part-pictures">
+          {figure("Symbol", pictures?.symbolSvg, "No preview")}
+          {(pictures?.footprintSvg || !footprint.includes(":") || !saved) && figure("Footprint", pictures?.footprintSvg, "Library footprint")}
+        </div>
+      )}
+    </div>
+  );
+}
+
+/** The hub keeps the versions of this many swaps to compare with. */
+const KEPT_SWAPS = 10;
+
+export function PartSwapItem({ item, project, actions: { drafts } }: { item: ThreadItemOf<"swap">; project: ProjectState; actions: ChatActions }) {
+  const { swap, inDraft, closed, at } = item;
+  const discarded = inDraft && closed === "discarded";
+  const staged = inDraft && !closed;
+  const kept = !inDraft && project.swaps?.slice(-KEPT_SWAPS).some((known) => known.at === at && known.ref === swap.ref);
+  const unconnected = swap.board?.unconnected ?? [];
+  const what = (
+    <>
+      <RefChip part={swap.ref} /> {swap.from.split(":").at(-1)} → {swap.to.split(":").at(-1)}
+    </>
+  );
+  const compare = () => (staged ? drafts.show() : drafts.compare(`cp:swap-${at}`, swap.board !== null));
+  return (
+    <div className="card">
+      <CardLine tag={discarded ? "Discarded" : staged ? "Staged" : "Replaced"} what={what} title={swapLines(item)}>
+        {(staged || kept) && <CardButton onClick={compare}>Compare</CardButton>}
+        {unconnected.length > 0 && !discarded && (
+          <CardButton look="primary" title={linesOf(...unconnected)} onClick={drafts.route}>
+            Route · {unconnected.length}
+          </CardButton>
+        )}
+      </CardLine>
+    </div>
+  );
+}
+
+function swapLines({ swap, files, inDraft }: ThreadItemOf<"swap">): string {
+  const { board, footprint } = swap;
+  const others = swap.refs.filter((ref) => ref !== swap.ref);
+  const change = (from: string | null, to: string | null) => `${from || "—"} → ${to || "—"}`;
+  const onNet = (net: string | null) => (net && !net.startsWith("unconnected-") ? ` · ${unescapeNet(net)}` : "");
+  return linesOf(
+    others.length > 0 && `Shared sheet: ${others.join(", ")} changed too`,
+    ...swap.pins.map(({ from, to, net }) => change(from, to.join(",")) + onNet(net)),
+    footprint.from !== footprint.to && `Footprint: ${change(footprint.from, footprint.to)}`,
+    ...swap.fields.map(({ name, from, to }) => name !== "Footprint" && `${name}: ${to === null ? "removed" : change(from, to)}`),
+    ...(board ? [...board.footprints, ...board.padNets, ...board.drc.map((line) => `DRC: ${line}`)] : []),
+    ...(swap.erc ?? []).map((line) => `ERC: ${line}`),
+    ...(board?.notes ?? []),
+    ...swap.warnings,
+    !inDraft && plural(files.length, "file"),
+  );
+}

@@ -1,0 +1,37 @@
+// Finds the names of parts, nets and Brief items in running text, and marks them as inline code: so they become chips by
+// the same rule as what the author put in backticks.
+
+import { isBriefId } from "@gavrovesk/protocol/brief";
+import type { BriefMap, DesignIndex } from "../../lib/design-index.js";
+
+export interface MarkdownNode {
+  type: string;
+  value?: string;
+  children?: MarkdownNode[];
+}
+
+const LEFT_ALONE = new Set(["inlineCode", "code", "link", "linkReference", "definition", "html"]);
+
+export function chipLinker(index: DesignIndex | null, brief: BriefMap | null): (tree: MarkdownNode) => void {
+  // A net called "reset" or "A" would turn ordinary words into chips.
+  const isNet = (word: string) => word.length > 1 && word === word.toUpperCase() && /[A-Z0-9_]/.test(word) && index?.aliases.has(word);
+  const linkable = (word: string) => index?.parts.has(word) || isNet(word) || (isBriefId(word) && brief?.has(word));
+
+  const split = (text: string): MarkdownNode[] => {
+    const nodes: MarkdownNode[] = [];
+    let done = 0;
+    for (const { 0: token, index: at } of text.matchAll(/[\p{L}\p{N}_+\-.#]+/gu)) {
+      const name = [token, token.replace(/[.-]+$/, "")].find(linkable);
+      if (!name) continue;
+      nodes.push({ type: "text", value: text.slice(done, at) }, { type: "inlineCode", value: name });
+      done = at + name.length;
+    }
+    return [...nodes, { type: "text", value: text.slice(done) }].filter((node) => node.value);
+  };
+  const walk = (node: MarkdownNode): void => {
+    if (!node.children || LEFT_ALONE.has(node.type)) return;
+    node.children.forEach(walk);
+    node.children = node.children.flatMap((child) => (child.type === "text" && child.value ? split(child.value) : child));
+  };
+  return walk;
+}

@@ -1,0 +1,29 @@
+// Draws a Mermaid text. Import it only with `import()`: the renderer is large. Its colours come from the variables that
+// patterns.css sets on `.diagram`, so a drawing follows the theme without being drawn again.
+
+import mermaid from "mermaid";
+
+mermaid.initialize({
+  securityLevel: "strict",
+  linkSchemes: ["https"],
+  theme: "base",
+  look: "classic",
+  fontFamily: getComputedStyle(document.documentElement).getPropertyValue("--sans"),
+  themeVariables: { fontSize: "13px" },
+  suppressErrorRendering: true,
+});
+
+let drawings = 0;
+
+/** Fails for a text that does not parse, an unknown kind of diagram, and one that is too large. */
+export async function drawDiagram(text: string): Promise<DocumentFragment> {
+  const template = document.createElement("template");
+  template.innerHTML = (await mermaid.render(`diagram-${++drawings}`, text)).svg;
+  // Nothing in a template is fetched yet. The page's policy would refuse a picture from elsewhere too.
+  for (const picture of template.content.querySelectorAll("image, img")) {
+    if (!(picture.getAttribute("href") ?? picture.getAttribute("src"))?.startsWith("data:")) picture.remove();
+  }
+  // Its nodes may be links, which a picture could not hold.
+  template.content.querySelector("svg")?.setAttribute("role", "group");
+  return template.content;
+}

@@ -1,0 +1,66 @@
+// What the agent pane and a side chat have in common: the text being written, the instructions attached to it, and the
+// message on its way.
+
+import type { ThreadState } from "@gavrovesk/protocol/state";
+import { useMemo, useState } from "react";
+import { isUserMessage } from "./timeline/entries.js";
+
+export interface Message {
+  text: string;
+  /** Shown in place of the text. */
+  label?: string;
+}
+
+export type Instructions = Required<Message>;
+
+interface Pending extends Message {
+  /** Null for a chat that this message makes. */
+  threadId: string | null;
+  /** How many messages of the person the chat held before it. */
+  base: number;
+  queueing: boolean;
+}
+
+export type Sending = ReturnType<typeof useSending>;
+
+export function useSending(thread: ThreadState | null) {
+  const [text, setText] = useState("");
+  const [instructions, setInstructions] = useState<Instructions | null>(null);
+  const [sent, setSent] = useState<Pending | null>(null);
+  const [sends, setSends] = useState(0);
+  const said = useMemo(() => thread?.items.filter(isUserMessage).length ?? 0, [thread?.items]);
+
+  // The hub records the message at once, but answers only when the agent has started.
+  const ownChat = thread !== null && (sent?.threadId ?? thread.id) === thread.id;
+  if (sent && ownChat && said > sent.base) setSent(null);
+
+  /** After a failure, what was typed comes back, unless the person has typed on. A `label` leaves the instructions out. */
+  async function send(typed: string, label: string | undefined, deliver: (message: Message) => Promise<boolean>) {
+    const used = label ? null : instructions;
+    const message = label ? { text: typed, label } : withInstructions(typed, used);
+    const pending = { ...message, threadId: thread?.id ?? null, base: said, queueing: Boolean(thread?.runningTurn) };
+    setInstructions(null);
+    setSent(pending);
+    setSends(sends + 1);
+    const went = await deliver(message);
+    setSent((now) => (now === pending ? null : now));
+    if (went) return;
+    setText((now) => now || typed);
+    setInstructions((now) => now ?? used);
+  }
+
+  /** Puts a stage's question into the composer. */
+  function offer({ text, label }: Message): void {
+    setInstructions(label ? { label, text } : null);
+    setText(label || text);
+  }
+
+  const shown = sent && ownChat && !sent.queueing ? sent : null;
+  return { text, setText, instructions, setInstructions, busy: sent !== null, shown, sends, send, offer };
+}
+
+export function withInstructions(typed: string, instructions: Instructions | null): Message {
+  if (!instructions) return { text: typed };
+  if (typed === instructions.label.trim()) return instructions;
+  return { text: `${instructions.text}\n\n${typed}`, label: typed };
+}

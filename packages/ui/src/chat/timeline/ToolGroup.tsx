@@ -1,0 +1,92 @@
+// A run of tool calls: one line that says what they did, and opened, each call and each board step.
+
+import { activityWords, veskToolName } from "@gavrovesk/protocol/progress";
+import type { ThreadItemOf } from "@gavrovesk/protocol/state";
+import { plural } from "@gavrovesk/protocol/text";
+import { useState } from "react";
+import { Chevron, type GlyphKey, Icon, Spinner } from "../../kit.js";
+import { kicadReloadNote } from "../../lib/text.js";
+import { type ToolVerb, toolKind, toolSummary, toolTarget } from "../../lib/tool-calls.js";
+import type { ChatActions } from "../../shell/actions.js";
+import { BoardStepCard, ReloadNote } from "../cards/BoardStepCard.js";
+import type { Call } from "./entries.js";
+
+type Tool = ThreadItemOf<"tool">;
+
+const VERB_ICONS: Record<ToolVerb, GlyphKey> = {
+  design: "verbEdit",
+  edit: "verbEdit",
+  board: "verbEdit",
+  brief: "verbTodo",
+  layout: "verbTodo",
+  todo: "verbTodo",
+  vesk: "verbSearch",
+  search: "verbSearch",
+  read: "verbRead",
+  command: "verbCommand",
+  web: "verbWeb",
+  agent: "verbAgent",
+  tool: "verbTool",
+};
+
+export function ToolGroup({ calls, actions }: { calls: readonly Call[]; actions: ChatActions }) {
+  const [open, setOpen] = useState(false);
+  const tools = calls.filter((call) => call.kind === "tool");
+  const steps = calls.filter((call) => call.kind === "pcb-step");
+  const done = tools.filter(({ state }) => state === "ok" || state === "running");
+  const notDone = tools.length > 0 && done.length === 0;
+  const head = notDone ? "Not done" : toolSummary(done) || plural(steps.length, "board change");
+  return (
+    <div className="tools">
+      <button type="button" aria-expanded={open} onClick={() => setOpen(!open)}>
+        <StateMark state={done.some(({ state }) => state === "running") ? "running" : notDone ? "error" : "ok"} />
+        <span className="cut">
+          {head}
+          <ReloadNote message={steps.find(({ kicad }) => kicadReloadNote(kicad ?? ""))?.kicad} />
+        </span>
+        <Chevron />
+      </button>
+      {open && (
+        <div>
+          {tools.map((tool, at) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: calls are only appended, and an agent may use an id twice
+            <CallRow key={at} tool={tool} />
+          ))}
+          {steps.map((step) => (
+            <BoardStepCard key={step.id} item={step} actions={actions} />
+          ))}
+        </div>
+      )}
+    </div>
+  );
+}
+
+function CallRow({ tool }: { tool: Tool }) {
+  const own = veskToolName(tool.name, tool.input);
+  const name = own ? activityWords(tool.name, tool.input) : tool.name;
+  const target = toolTarget(tool.input);
+  const text = toolEndText(tool) ?? (own && name.includes(target) ? "" : target);
+  return (
+    <div className="call">
+      <Icon c={VERB_ICONS[toolKind(tool)]} />
+      <span className="name" title={own ?? name}>
+        {name}
+      </span>
+      <span className="cut" title={text || undefined}>
+        {text}
+      </span>
+      <StateMark state={tool.state} />
+    </div>
+  );
+}
+
+function toolEndText({ state, reason }: Tool): string | null {
+  if (state === "stopped") return "Stopped";
+  if (state !== "error") return null;
+  return reason ? `Not done: ${reason}` : "Not done";
+}
+
+function StateMark({ state }: { state: Tool["state"] }) {
+  if (state === "running") return <Spinner />;
+  return state === "ok" ? <Icon c="ok" className="ok" /> : <Icon c="notDone" className="faint" />;
+}

@@ -1,0 +1,29 @@
+// Spans and times as a chat shows them. All are given in milliseconds.
+
+/** "45 s", "2 min", "1 h 5 min". */
+export function durationText(span: number): string {
+  const seconds = Math.max(0, Math.round(span / 1000));
+  if (seconds < 60) return `${seconds} s`;
+  const minutes = Math.floor(seconds / 60);
+  if (minutes < 60) return `${minutes} min`;
+  return `${Math.floor(minutes / 60)} h${minutes % 60 ? ` ${minutes % 60} min` : ""}`;
+}
+
+/** "1:12", "1:02:03". */
+export function clockText(span: number): string {
+  const seconds = Math.max(0, Math.floor(span / 1000));
+  const minutes = Math.floor(seconds / 60);
+  const two = (count: number) => String(count % 60).padStart(2, "0");
+  return `${minutes < 60 ? minutes : `${Math.floor(minutes / 60)}:${two(minutes)}`}:${two(seconds)}`;
+}
+
+const SIX_DAYS = 6 * 86_400_000;
+
+/** The time of day, after the weekday or the date unless that is today. */
+export function timeText(at: number, now: number): string {
+  const date = new Date(at);
+  const time = date.toLocaleTimeString(undefined, { hour: "numeric", minute: "2-digit" });
+  if (date.toDateString() === new Date(now).toDateString()) return time;
+  const near = Math.abs(now - at) < SIX_DAYS;
+  return `${date.toLocaleDateString(undefined, near ? { weekday: "short" } : { month: "short", day: "numeric" })} ${time}`;
+}

@@ -1,0 +1,93 @@
+// An agent's tool calls in a few words: for the head and the rows of a tool group, and for lists of steps.
+
+import { recordOf } from "@gavrovesk/protocol/json";
+import { commandWords, isTodoTool, veskToolName } from "@gavrovesk/protocol/progress";
+import { clip, oneLine, plural } from "@gavrovesk/protocol/text";
+import { baseName } from "./os.js";
+import { capitalize } from "./text.js";
+import { AGENT_TOOL_WORDS, TOOL_TITLES } from "./tool-words.js";
+
+interface Call {
+  name: string;
+  input: unknown;
+}
+
+/** For one call and for several; "%" stands for their number. */
+const TOOL_VERB_WORDS = {
+  design: ["1 design change", "% design changes"],
+  brief: ["1 Brief update", "% Brief updates"],
+  layout: ["1 layout update", "% layout updates"],
+  board: ["1 board change", "% board changes"],
+  vesk: ["1 Gavro Vesk query", "% Gavro Vesk queries"],
+  read: ["Read 1 file", "Read % files"],
+  edit: ["Edited 1 file", "Edited % files"],
+  command: ["Ran 1 command", "Ran % commands"],
+  search: ["1 search", "% searches"],
+  web: ["1 web lookup", "% web lookups"],
+  agent: ["1 subagent", "% subagents"],
+  todo: ["Tasks", "Tasks"],
+  tool: ["1 other tool", "% other tools"],
+} as const;
+
+export type ToolVerb = keyof typeof TOOL_VERB_WORDS;
+
+type Verbs = readonly [ToolVerb, RegExp][];
+
+/** Of our own tools; the others only ask. */
+const OWN_WRITES: Verbs = [
+  ["design", /^(?:sch_edit|part_swap|part_save|project_create|design_restore)$/],
+  ["brief", /^brief_(?:edit|diagram|candidates)$/],
+  ["layout", /^layout_edit$/],
+  ["board", /^pcb_edit$/],
+  ["tool", /^(?:part_make|plan_set|connections_set|comment_add|comment_resolve|draft_note|next_steps)$/],
+];
+
+/** Of the agent programs' tools, the first that fits. */
+const BY_NAME: Verbs = [
+  ["read", /^(?:read|view|cat)(?![a-z])/],
+  ["edit", /edit|write|patch/],
+  ["command", /bash|shell|command|exec|terminal/],
+  ["search", /grep|glob|search|find|ls/],
+  ["web", /web|fetch|url/],
+  ["agent", /task|agent/],
+  ["todo", /todo/],
+];
+
+export function toolKind({ name, input }: Call): ToolVerb {
+  const first = (verbs: Verbs, name: string) => verbs.find(([, pattern]) => pattern.test(name))?.[0];
+  const own = veskToolName(name, input);
+  if (!own) return isTodoTool(name) ? "todo" : (first(BY_NAME, name.toLowerCase()) ?? "tool");
+  const dryRun = (own === "part_swap" || own === "pcb_edit") && recordOf(input).apply === false;
+  return (!dryRun && first(OWN_WRITES, own)) || "vesk";
+}
+
+/** "2 design changes, Read 1 file". */
+export function toolSummary(calls: readonly Call[]): string {
+  const counts = new Map<ToolVerb, number>();
+  for (const verb of calls.map(toolKind)) counts.set(verb, (counts.get(verb) ?? 0) + 1);
+  return [...counts].map(([verb, n]) => TOOL_VERB_WORDS[verb][n === 1 ? 0 : 1].replace("%", String(n))).join(", ");
+}
+
+/** What the call is about: a task, a file, a command. */
+export function toolTarget(given: unknown): string {
+  const input = recordOf(given);
+  const text = (...keys: string[]) => keys.map((key) => input[key]).find((value) => typeof value === "string");
+  if (typeof input.taskId === "string" || typeof input.taskId === "number") {
+    return [`#${input.taskId}`, text("status")?.replace("_", " "), text("subject")].filter(Boolean).join(" ");
+  }
+  if (typeof input.subject === "string") return input.subject;
+  if (Array.isArray(input.todos)) return plural(input.todos.length, "item");
+  const file = text("file_path", "path", "notebook_path");
+  return file ? baseName(file) : oneLine(text("command", "pattern", "url", "query", "description") ?? "");
+}
+
+/** A title of a word or two: "Board edit", "DRC". */
+export function toolTitle(name: string, input: unknown): string {
+  const own = veskToolName(name, input);
+  if (own) return TOOL_TITLES.get(own) ?? capitalize(own.replaceAll("_", " "));
+  if (isTodoTool(name)) return "Tasks";
+  if (["Bash", "PowerShell", "run_terminal_command"].includes(name)) {
+    return /^Running (DRC|ERC)$/.exec(commandWords(String(recordOf(input).command ?? "")))?.[1] ?? "Command";
+  }
+  return AGENT_TOOL_WORDS.get(name) ?? (clip(capitalize(oneLine(name).split(" ", 2).join(" ")), 24) || "Working");
+}
