@@ -19,13 +19,21 @@ export { classes } from "./kit/classes.js";
 export { Dialog } from "./kit/Dialog.js";
 export { DRAG_TYPE, type DragPayload, dragProps, readDrop } from "./kit/drag.js";
 export { FingerprintReveal } from "./kit/FingerprintReveal.js";
-export { useActions, useKeyedState, useNow, useOnChange, useStable, useStoredSize, useStoredSwitch } from "./kit/hooks.js";
+export {
+  useActions,
+  useKeyedState,
+  useNow,
+  useOnChange,
+  useStable,
+  useStoredSize,
+  useStoredSwitch,
+} from "./kit/hooks.js";
 export { Chevron, type GlyphKey, ICONS, Icon, type IconKey, SeverityIcon } from "./kit/icons.js";
 export { lazyView } from "./kit/lazy.js";
+export { Meter } from "./kit/Meter.js";
 export { type Kind, Menu, type MenuItem, MoreMenu, NewMenu, Popover } from "./kit/menus.js";
 export { Boundary, ErrorNotice, Loading, Notice, Spinner, type Tone } from "./kit/notices.js";
 export { Splitter } from "./kit/Splitter.js";
 export { CanvasCorner, type DrawerTab, EmptyState, SideDrawer, StageBar, ZoomButtons } from "./kit/stage.js";
 export { Tooltips } from "./kit/Tooltips.js";
 export { WebLink, webAddress } from "./kit/WebLink.js";
-export { Meter } from "./kit/Meter.js";

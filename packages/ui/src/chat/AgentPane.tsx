@@ -93,7 +93,12 @@ export function AgentPane(pane: AgentPaneProps) {
       {listShown ? (
         <ChatList threads={pane.threads} current={thread?.id} onPick={select} onRename={pane.onRename} />
       ) : thread ? (
-        <ChatTimeline key={thread.id} sending={sending.shown} pinned={sending.sends} {...{ thread, project, actions, onResume }} />
+        <ChatTimeline
+          key={thread.id}
+          sending={sending.shown}
+          pinned={sending.sends}
+          {...{ thread, project, actions, onResume }}
+        />
       ) : (
         <div className="start">
           {pane.suggestions.map(({ label, text }) => (
@@ -110,7 +115,10 @@ export function AgentPane(pane: AgentPaneProps) {
           {choice.controls}
         </PaneComposer>
       ) : (
-        <p className="no-agent muted" title={`Install an agent in Settings › Setup, or add one to ${harnessFilePath(OS_KIND)}`}>
+        <p
+          className="no-agent muted"
+          title={`Install an agent in Settings › Setup, or add one to ${harnessFilePath(OS_KIND)}`}
+        >
           No agent
         </p>
       )}
@@ -137,9 +145,19 @@ function ChatFacts({ thread, harness }: { thread: ThreadState; harness: HarnessI
   );
 }
 
-function AgentStrip({ pane, onList, onSelect }: { pane: AgentPaneProps; onList(): void; onSelect(threadId: string | null): void }) {
+function AgentStrip({
+  pane,
+  onList,
+  onSelect,
+}: {
+  pane: AgentPaneProps;
+  onList(): void;
+  onSelect(threadId: string | null): void;
+}) {
   const running = pane.threads.filter((thread) => thread.runningTurn);
-  const staged = pane.threads.filter((thread) => thread.draft && !thread.runningTurn).sort((a, b) => b.updatedAt - a.updatedAt);
+  const staged = pane.threads
+    .filter((thread) => thread.draft && !thread.runningTurn)
+    .sort((a, b) => b.updatedAt - a.updatedAt);
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: a key on one of its buttons is a click that arrives here
     <aside className="agent-strip" aria-label="Agent" onClick={() => pane.onFold(false)}>
@@ -169,7 +187,8 @@ function AgentStrip({ pane, onList, onSelect }: { pane: AgentPaneProps; onList()
 /** A thing of the design that is dropped on the pane is attached; over the text box its name is typed instead. */
 function useDrop(onDrop: AgentPaneProps["onDrop"]) {
   const [dropping, setDropping] = useState(false);
-  const inTextBox = ({ target }: DragEvent) => target instanceof HTMLTextAreaElement || target instanceof HTMLInputElement;
+  const inTextBox = ({ target }: DragEvent) =>
+    target instanceof HTMLTextAreaElement || target instanceof HTMLInputElement;
   const dropZone = {
     onDragOver(event: DragEvent) {
       if (!event.dataTransfer.types.includes(DRAG_TYPE)) return;

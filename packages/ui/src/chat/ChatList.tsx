@@ -18,19 +18,29 @@ interface ChatListProps {
 export function ChatList({ threads, current, onPick, onRename }: ChatListProps) {
   const [search, setSearch] = useState("");
   const wanted = search.trim().toLowerCase();
-  const kept = threads.filter(({ title, anchor }) => [title, anchor ? anchorKey(anchor) : ""].some((text) => text.toLowerCase().includes(wanted)));
+  const kept = threads.filter(({ title, anchor }) =>
+    [title, anchor ? anchorKey(anchor) : ""].some((text) => text.toLowerCase().includes(wanted)),
+  );
   return (
     <div className="chat-list">
       <label className="input">
         <Icon c="find" />
-        {/* biome-ignore lint/a11y/noAutofocus: the person has just opened the list */}
-        <input aria-label="Search chats" placeholder="Search chats" autoFocus value={search} onChange={(event) => setSearch(event.target.value)} />
+        <input
+          aria-label="Search chats"
+          placeholder="Search chats"
+          // biome-ignore lint/a11y/noAutofocus: the person has just asked for this box
+          autoFocus
+          value={search}
+          onChange={(event) => setSearch(event.target.value)}
+        />
       </label>
       <div className="list scroll">
         {threads.length === 0 && <p className="faint">No chats</p>}
-        {kept.sort((a, b) => b.updatedAt - a.updatedAt).map((thread) => (
-          <ChatRow key={thread.id} thread={thread} on={thread.id === current} onPick={onPick} onRename={onRename} />
-        ))}
+        {kept
+          .sort((a, b) => b.updatedAt - a.updatedAt)
+          .map((thread) => (
+            <ChatRow key={thread.id} thread={thread} on={thread.id === current} onPick={onPick} onRename={onRename} />
+          ))}
       </div>
     </div>
   );
@@ -52,11 +62,20 @@ function threadStatus({ runningTurn, draft, items }: ThreadState): keyof typeof 
   return end.status === "completed" ? "done" : "stopped";
 }
 
-function ChatRow({ thread, on, onPick, onRename }: { thread: ThreadState; on: boolean } & Pick<ChatListProps, "onPick" | "onRename">) {
+function ChatRow({
+  thread,
+  on,
+  onPick,
+  onRename,
+}: { thread: ThreadState; on: boolean } & Pick<ChatListProps, "onPick" | "onRename">) {
   const { id, title, anchor, steps, usage } = thread;
   const [renaming, setRenaming] = useState(false);
   const status = threadStatus(thread);
-  const facts = [MODE_LABELS[thread.mode], steps.length > 0 && plural(steps.length, "step"), usage.costUsd !== null && `$${usage.costUsd.toFixed(2)}`];
+  const facts = [
+    MODE_LABELS[thread.mode],
+    steps.length > 0 && plural(steps.length, "step"),
+    usage.costUsd !== null && `$${usage.costUsd.toFixed(2)}`,
+  ];
 
   const finish = (text: string) => {
     setRenaming(false);
@@ -68,17 +87,33 @@ function ChatRow({ thread, on, onPick, onRename }: { thread: ThreadState; on: bo
   };
   return (
     <div className="item" aria-current={on || undefined} title={facts.filter(Boolean).join(" · ")}>
-      <span className="mark">{status === "working" ? <Spinner className="accent" /> : <span className={classes("dot", status ? THREAD_STATUS[status].dot : "hollow")} />}</span>
+      <span className="mark">
+        {status === "working" ? (
+          <Spinner className="accent" />
+        ) : (
+          <span className={classes("dot", status ? THREAD_STATUS[status].dot : "hollow")} />
+        )}
+      </span>
       {renaming ? (
-        // biome-ignore lint/a11y/noAutofocus: the person has just asked to rename
-        <input className="input" aria-label="Chat name" autoFocus defaultValue={title} onKeyDown={onKeyDown} onBlur={(event) => finish(event.target.value.trim())} />
+        <input
+          className="input"
+          aria-label="Chat name"
+          // biome-ignore lint/a11y/noAutofocus: the person has just asked for this box
+          autoFocus
+          defaultValue={title}
+          onKeyDown={onKeyDown}
+          onBlur={(event) => finish(event.target.value.trim())}
+        />
       ) : (
         <>
           <button type="button" className="pick" onClick={() => onPick(id)}>
             <span className="cut">
-              {anchor && <span className={"ref" in anchor ? "chip part" : "chip net"}>{anchorKey(anchor)}</span>} {!(anchor && title === anchorKey(anchor)) && title}
+              {anchor && <span className={"ref" in anchor ? "chip part" : "chip net"}>{anchorKey(anchor)}</span>}{" "}
+              {!(anchor && title === anchorKey(anchor)) && title}
             </span>
-            <span className="small faint">{[status && THREAD_STATUS[status].words, relativeTime(thread.updatedAt)].filter(Boolean).join(" · ")}</span>
+            <span className="small faint">
+              {[status && THREAD_STATUS[status].words, relativeTime(thread.updatedAt)].filter(Boolean).join(" · ")}
+            </span>
           </button>
           <IconButton c="edit" label="Rename" sm className="reveal" onClick={() => setRenaming(true)} />
         </>

@@ -44,7 +44,8 @@ export const ChatTimeline = memo(function ChatTimeline({ sending, pinned, onResu
   const resume = useMemo(() => resumeState(thread, project), [thread, project]);
   const now = useNow(60_000);
   const running = thread.runningTurn !== null;
-  const unfinished = resume?.ending.kind !== "completed" || (resume.open.length > 0 && now - thread.updatedAt >= AWAY_MS);
+  const unfinished =
+    resume?.ending.kind !== "completed" || (resume.open.length > 0 && now - thread.updatedAt >= AWAY_MS);
   const summary = unfinished ? resume : null;
 
   const { view, rows, spacer, sticking, toEnd, onScroll } = useStickToEnd();

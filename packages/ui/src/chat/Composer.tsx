@@ -77,7 +77,17 @@ export function InstructionsChip({ sending: { instructions, setInstructions } }:
   );
 }
 
-export function Token({ name, title, onRemove, children }: { name: string; title: string; onRemove(): void; children?: ReactNode }) {
+export function Token({
+  name,
+  title,
+  onRemove,
+  children,
+}: {
+  name: string;
+  title: string;
+  onRemove(): void;
+  children?: ReactNode;
+}) {
   return (
     <span className="token" title={title}>
       {children ?? <span className="cut">{name}</span>}

@@ -35,7 +35,9 @@ export function DiagramFigure({ text, title = "Diagram", caption, kind, linked, 
   useEffect(() => {
     let current = true;
     const timer = setTimeout(async () => {
-      const drawing = await import("./markdown/mermaid.js").then((module) => module.drawDiagram(text)).catch(() => null);
+      const drawing = await import("./markdown/mermaid.js")
+        .then((module) => module.drawDiagram(text))
+        .catch(() => null);
       if (!current) return;
       if (drawing) area.current?.replaceChildren(drawing);
       setFailed(!drawing);
@@ -76,7 +78,9 @@ export function DiagramFigure({ text, title = "Diagram", caption, kind, linked, 
           {title}
         </strong>
         <span className="what">{kind && capitalize(kind)}</span>
-        {actions === undefined ? save && !saving && <IconButton c="save" label="Save to Brief" sm onClick={() => setSaving(true)} /> : actions}
+        {actions === undefined
+          ? save && !saving && <IconButton c="save" label="Save to Brief" sm onClick={() => setSaving(true)} />
+          : actions}
         <IconButton label={source ? "Show diagram" : "Show source"} sm onClick={() => setSource(!source)}>
           <Icon c={source ? "diagram" : "source"} size={14} />
         </IconButton>
@@ -97,7 +101,12 @@ export function DiagramFigure({ text, title = "Diagram", caption, kind, linked, 
 
 function markLinked(node: SVGElement, tip: string | undefined): void {
   node.classList.toggle("linked", tip !== undefined);
-  for (const [name, value] of Object.entries({ tabindex: "0", role: "link", "aria-label": tip ?? "", title: tip ?? "" })) {
+  for (const [name, value] of Object.entries({
+    tabindex: "0",
+    role: "link",
+    "aria-label": tip ?? "",
+    title: tip ?? "",
+  })) {
     if (tip === undefined) node.removeAttribute(name);
     else node.setAttribute(name, value);
   }

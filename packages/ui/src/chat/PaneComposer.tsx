@@ -44,7 +44,11 @@ export function PaneComposer({ pane, sending, dropping, focusKey, children, onSe
 
   const ago = duplicate && duplicate.age >= JUST_NOW_MS && `${Math.round(duplicate.age / 1000)} s`;
   const notice = duplicate?.text === sending.text.trim() && (
-    <Notice tone="warn" text={ago ? `Duplicate · ${ago}` : "Duplicate"} title={`Same as the message sent ${ago ? `${ago} ago` : "just now"}`}>
+    <Notice
+      tone="warn"
+      text={ago ? `Duplicate · ${ago}` : "Duplicate"}
+      title={`Same as the message sent ${ago ? `${ago} ago` : "just now"}`}
+    >
       <CardButton look="primary" disabled={sending.busy} onClick={() => sendAgain(duplicate.text)}>
         Send again
       </CardButton>
@@ -66,7 +70,12 @@ export function PaneComposer({ pane, sending, dropping, focusKey, children, onSe
     </>
   );
   return (
-    <Composer running={Boolean(thread?.runningTurn)} onSend={sendUnlessRepeated} onStop={pane.actions.onStop} {...{ sending, focusKey, notice, chips }}>
+    <Composer
+      running={Boolean(thread?.runningTurn)}
+      onSend={sendUnlessRepeated}
+      onStop={pane.actions.onStop}
+      {...{ sending, focusKey, notice, chips }}
+    >
       {children}
     </Composer>
   );

@@ -14,7 +14,18 @@ import type { SideChatProps } from "./inputs.js";
 import { MODE_HINTS } from "./modes.js";
 import { useSending } from "./sending.js";
 
-export function SideChat({ project, thread, harnesses, actions, startMode, name, ask, onSend, onOpen, onClose }: SideChatProps) {
+export function SideChat({
+  project,
+  thread,
+  harnesses,
+  actions,
+  startMode,
+  name,
+  ask,
+  onSend,
+  onOpen,
+  onClose,
+}: SideChatProps) {
   const agents = useSnapshot((snapshot) => snapshot.agents);
   const sending = useSending(thread);
   useOnChange(ask, () => sending.offer(ask));
@@ -22,7 +33,8 @@ export function SideChat({ project, thread, harnesses, actions, startMode, name,
   const plan = startChatPlan(harnesses, agents, useProviders(), startMode, readStored(HARNESS_KEY));
   const mode = thread?.mode ?? startMode;
   const model = thread ? threadModelLabel(thread, harnesses, agents) : plan.label;
-  const send = (text: string, label?: string) => sending.send(text, label, (message) => onSend(message.text, message.label, plan));
+  const send = (text: string, label?: string) =>
+    sending.send(text, label, (message) => onSend(message.text, message.label, plan));
   const onResume = useStable((state: ResumeState, edit: boolean) => {
     if (edit) sending.setText(resumePrompt(state));
     else if (!sending.busy) void send(resumePrompt(state), "Resume");
@@ -46,7 +58,14 @@ export function SideChat({ project, thread, harnesses, actions, startMode, name,
           <IconButton c="close" sm onClick={onClose} />
         </span>
       </header>
-      {thread && <ChatTimeline key={thread.id} sending={sending.shown} pinned={sending.sends} {...{ thread, project, actions, onResume }} />}
+      {thread && (
+        <ChatTimeline
+          key={thread.id}
+          sending={sending.shown}
+          pinned={sending.sends}
+          {...{ thread, project, actions, onResume }}
+        />
+      )}
       {thread?.runningTurn && <ChatDock thread={thread} onStop={actions.onStop} />}
       <Composer
         sending={sending}

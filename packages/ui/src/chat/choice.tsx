@@ -6,7 +6,15 @@ import type { ProviderEntry } from "@gavrovesk/protocol/wire/agents";
 import { useState } from "react";
 import { useSnapshot } from "../client.js";
 import { Select, useKeyedState } from "../kit.js";
-import { availableHarnesses, defaultProviderModel, hasLayoutTurns, modelMenu, parseProviderModelRef, providerModelOptions, providerModelRef } from "../lib/models.js";
+import {
+  availableHarnesses,
+  defaultProviderModel,
+  hasLayoutTurns,
+  modelMenu,
+  parseProviderModelRef,
+  providerModelOptions,
+  providerModelRef,
+} from "../lib/models.js";
 import { readStored, writeStored } from "../lib/storage.js";
 import type { AgentPaneProps, NewChat } from "./inputs.js";
 import { ModeSwitch, useQueuedModes } from "./modes.js";
@@ -18,7 +26,16 @@ const NO_PROVIDERS: readonly ProviderEntry[] = [];
 
 export const useProviders = () => useSnapshot((snapshot) => snapshot.providers?.providers ?? NO_PROVIDERS);
 
-export function useChatChoice({ thread, threads, harnesses, stage, startMode, onStartMode, onMode, onModel }: AgentPaneProps) {
+export function useChatChoice({
+  thread,
+  threads,
+  harnesses,
+  stage,
+  startMode,
+  onStartMode,
+  onMode,
+  onModel,
+}: AgentPaneProps) {
   const agents = useSnapshot((snapshot) => snapshot.agents);
   const providers = useProviders();
   const [chosen, setChosen] = useState(() => readStored(HARNESS_KEY));
@@ -28,7 +45,9 @@ export function useChatChoice({ thread, threads, harnesses, stage, startMode, on
   const { modes, queue } = useQueuedModes(threads, onMode);
 
   const available = availableHarnesses(harnesses, agents);
-  const harness = thread ? harnesses.find(({ id }) => id === thread.harness) : (available.find(({ id }) => id === chosen) ?? available[0]);
+  const harness = thread
+    ? harnesses.find(({ id }) => id === thread.harness)
+    : (available.find(({ id }) => id === chosen) ?? available[0]);
   const mode = thread?.mode ?? asked.mode ?? startMode;
   const queued = thread ? modes.get(thread.id) : undefined;
   const pin = thread ? thread.model : newPin && newPin.harness === harness?.id ? newPin.model : null;
@@ -54,12 +73,19 @@ export function useChatChoice({ thread, threads, harnesses, stage, startMode, on
     setChosen(id);
     writeStored(HARNESS_KEY, id);
   };
-  const changeProviderModel = (value: string) => setPicked(standard && value === providerModelRef(standard) ? null : parseProviderModelRef(value));
+  const changeProviderModel = (value: string) =>
+    setPicked(standard && value === providerModelRef(standard) ? null : parseProviderModelRef(value));
 
   const controls = (
     <>
       {!thread && !providerModel && harness && available.length > 1 && (
-        <Select quiet label="Agent" value={harness.id} options={available.map(({ id, label }) => ({ value: id, label }))} onChange={changeHarness} />
+        <Select
+          quiet
+          label="Agent"
+          value={harness.id}
+          options={available.map(({ id, label }) => ({ value: id, label }))}
+          onChange={changeHarness}
+        />
       )}
       <ModeSwitch
         mode={mode}
@@ -69,7 +95,13 @@ export function useChatChoice({ thread, threads, harnesses, stage, startMode, on
         onChange={changeMode}
       />
       {providerModel ? (
-        <Select quiet label="Model" value={providerModelRef(providerModel)} options={providerOptions} onChange={changeProviderModel} />
+        <Select
+          quiet
+          label="Model"
+          value={providerModelRef(providerModel)}
+          options={providerOptions}
+          onChange={changeProviderModel}
+        />
       ) : (
         menu && <Select quiet label="Model" value={menu.value} options={menu.options} onChange={changeModel} />
       )}

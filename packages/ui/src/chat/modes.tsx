@@ -27,7 +27,8 @@ interface ModeSwitchProps {
 export function ModeSwitch({ mode, queued, staged, harness, onChange }: ModeSwitchProps) {
   const modes: ThreadMode[] = mode === "review" && staged ? ["plan", "review", "direct"] : ["plan", "direct"];
   const shown = queued ?? (modes.includes(mode) ? mode : "direct");
-  const flags = harness?.gate === "flags" && `${harness.label} can also edit files without approval (flagged, not blocked).`;
+  const flags =
+    harness?.gate === "flags" && `${harness.label} can also edit files without approval (flagged, not blocked).`;
   const gateNote = harness?.gateNote ?? flags;
   const options = modes.map((value) => {
     const disabled = staged && value !== shown && value !== "review";
@@ -36,7 +37,9 @@ export function ModeSwitch({ mode, queued, staged, harness, onChange }: ModeSwit
     const label = MODE_LABELS[value] + (note && value === shown ? "*" : "");
     return { value, label, disabled, title: disabled ? "Approve or discard staged changes to switch mode" : hint };
   });
-  return <Segmented label="Mode" options={options} value={shown} onChange={(value) => value !== shown && onChange(value)} />;
+  return (
+    <Segmented label="Mode" options={options} value={shown} onChange={(value) => value !== shown && onChange(value)} />
+  );
 }
 
 /**

@@ -15,7 +15,8 @@ export function UsageMeter({ usage }: { usage: UsageTotals }) {
   const cost = costUsd !== null && `$${costUsd.toFixed(2)}`;
   const title = linesOf(
     last.model && `Model: ${last.model}`,
-    context !== null && `Context: ${tokensText(context)}${contextWindow ? ` of ${tokensText(contextWindow)}` : ""} tokens`,
+    context !== null &&
+      `Context: ${tokensText(context)}${contextWindow ? ` of ${tokensText(contextWindow)}` : ""} tokens`,
     `This chat: ${plural(turns, "turn")}, ${tokensText(input)} input tokens (${tokensText(cacheRead)} cached), ${tokensText(output)} output tokens`,
     cost && `≈ ${cost} at API prices (not billed on subscription plans)`,
   );
@@ -39,7 +40,10 @@ export function LimitBadge({ windows, names }: { windows: readonly LimitWindow[]
     return `${entryOf(names, name) ?? name.replaceAll("_", " ")} limit: ${percent(utilization)} used${resetsAt ? `, resets ${time}` : ""}`;
   };
   return (
-    <span className={classes("badge limit", fullest.utilization > WARN_ABOVE && "warn")} title={windows.map(line).join("\n")}>
+    <span
+      className={classes("badge limit", fullest.utilization > WARN_ABOVE && "warn")}
+      title={windows.map(line).join("\n")}
+    >
       Usage {percent(fullest.utilization)} · {entryOf(names, fullest.name) ?? fullest.name}
     </span>
   );

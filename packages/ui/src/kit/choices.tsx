@@ -13,7 +13,7 @@ export interface SelectOption<Value extends string = string> {
 export interface SelectProps<Value extends string> {
   value: Value;
   options: readonly SelectOption<Value>[];
-  onChange(value: Value): void;
+  onChange(value: NoInfer<Value>): void;
   label: string;
   title?: string;
   /** Without a box, and as wide as the chosen option: for toolbars. */
@@ -70,7 +70,7 @@ export interface SegmentedProps<Value extends string> {
   options: readonly SegmentedOption<Value>[];
   value: Value | null;
   /** Also called for the option that is chosen already. */
-  onChange(value: Value): void;
+  onChange(value: NoInfer<Value>): void;
   label?: string;
   className?: string;
 }

@@ -1,6 +1,14 @@
 // Which model a chat's next turn goes out with, which ones its menu offers, and what they are called.
 
-import { type AgentSettings, emptySettings, type Mode, type ModelChoice, type ModelRef, modeChoice, turnChoice } from "@gavrovesk/protocol/agents";
+import {
+  type AgentSettings,
+  emptySettings,
+  type Mode,
+  type ModelChoice,
+  type ModelRef,
+  modeChoice,
+  turnChoice,
+} from "@gavrovesk/protocol/agents";
 import { entryOf, type ThreadState } from "@gavrovesk/protocol/state";
 import type { AgentSettingsState, Choice, HarnessInfo, ProviderEntry } from "@gavrovesk/protocol/wire/agents";
 import { capitalize } from "./text.js";
@@ -55,14 +63,26 @@ export function harnessModelLabel(id: string | null | undefined, harness?: Harne
   return label === null ? id : label + variant;
 }
 
-export function chatModelLabel(harness: HarnessInfo | undefined, agents: Agents, wish: ModelWish, last?: string | null) {
+export function chatModelLabel(
+  harness: HarnessInfo | undefined,
+  agents: Agents,
+  wish: ModelWish,
+  last?: string | null,
+) {
   const value = harness && modelMenu(harness, agents, wish)?.value;
-  return harness && value ? modelDisplayName(harness, agents, value) : (harnessModelLabel(last, harness) ?? harness?.label ?? null);
+  return harness && value
+    ? modelDisplayName(harness, agents, value)
+    : (harnessModelLabel(last, harness) ?? harness?.label ?? null);
 }
 
 export function threadModelLabel(thread: ThreadState, harnesses: readonly HarnessInfo[], agents: Agents) {
   const wish = { mode: thread.mode, pin: thread.model, layout: hasLayoutTurns(thread) };
-  return chatModelLabel(harnesses.find(({ id }) => id === thread.harness), agents, wish, thread.usage.last?.model);
+  return chatModelLabel(
+    harnesses.find(({ id }) => id === thread.harness),
+    agents,
+    wish,
+    thread.usage.last?.model,
+  );
 }
 
 export const hasLayoutTurns = (thread: ThreadState): boolean => Object.keys(thread.layoutTurns ?? {}).length > 0;
@@ -77,7 +97,8 @@ export const availableHarnesses = (harnesses: readonly HarnessInfo[], agents: Ag
 // Models of providers
 
 /** The reference as the value of an option. */
-export const providerModelRef = ({ provider, agent, model }: ModelRef): string => [provider, agent, model].join("\u0001");
+export const providerModelRef = ({ provider, agent, model }: ModelRef): string =>
+  [provider, agent, model].join("\u0001");
 
 export function parseProviderModelRef(value: string): ModelRef | null {
   const [provider, agent, model] = value.split("\u0001");
@@ -87,22 +108,48 @@ export function parseProviderModelRef(value: string): ModelRef | null {
 export function providerModelOptions(providers: readonly ProviderEntry[], only?: string) {
   return providers.flatMap(({ id: provider, label: group, connected, agent, models }) => {
     if (!connected || !agent || (only && agent !== only)) return [];
-    return models.map(({ value: model, label }) => ({ value: providerModelRef({ provider, agent, model }), label, group }));
+    return models.map(({ value: model, label }) => ({
+      value: providerModelRef({ provider, agent, model }),
+      label,
+      group,
+    }));
   });
 }
 
-export function defaultProviderModel(settings: AgentSettings | undefined, mode: Mode, providers: readonly ProviderEntry[]) {
+export function defaultProviderModel(
+  settings: AgentSettings | undefined,
+  mode: Mode,
+  providers: readonly ProviderEntry[],
+) {
   return settings?.defaults?.[mode] ?? parseProviderModelRef(providerModelOptions(providers)[0]?.value ?? "");
 }
 
-export function providerModelLabel(ref: ModelRef, providers: readonly ProviderEntry[], harnesses: readonly HarnessInfo[]) {
+export function providerModelLabel(
+  ref: ModelRef,
+  providers: readonly ProviderEntry[],
+  harnesses: readonly HarnessInfo[],
+) {
   const listed = providers.find(({ id }) => id === ref.provider)?.models.find(({ value }) => value === ref.model);
-  return listed?.label ?? harnessModelLabel(ref.model, harnesses.find(({ id }) => id === ref.agent)) ?? ref.model;
+  return (
+    listed?.label ??
+    harnessModelLabel(
+      ref.model,
+      harnesses.find(({ id }) => id === ref.agent),
+    ) ??
+    ref.model
+  );
 }
 
 /** What a new side chat starts with. `chosen` is the program that the person picked last. */
-export function startChatPlan(harnesses: readonly HarnessInfo[], agents: Agents, providers: readonly ProviderEntry[], mode: Mode, chosen: string | null) {
-  const providerModel = providerModelOptions(providers).length > 0 && defaultProviderModel(agents?.settings, mode, providers);
+export function startChatPlan(
+  harnesses: readonly HarnessInfo[],
+  agents: Agents,
+  providers: readonly ProviderEntry[],
+  mode: Mode,
+  chosen: string | null,
+) {
+  const providerModel =
+    providerModelOptions(providers).length > 0 && defaultProviderModel(agents?.settings, mode, providers);
   if (providerModel) return { providerModel, label: providerModelLabel(providerModel, providers, harnesses) };
   const available = availableHarnesses(harnesses, agents);
   const harness = available.find(({ id }) => id === chosen) ?? available[0];
@@ -117,12 +164,20 @@ export function modeModelChoice(settings: AgentSettings, harness: HarnessInfo, m
 }
 
 /** An empty value takes the choice out; what the change leaves out stays. */
-export function setModeModel(settings: AgentSettings, harness: HarnessInfo, mode: Mode, change: ModelChoice): AgentSettings {
+export function setModeModel(
+  settings: AgentSettings,
+  harness: HarnessInfo,
+  mode: Mode,
+  change: ModelChoice,
+): AgentSettings {
   const { model, effort } = modeModelChoice(settings, harness, mode);
   const wanted = { model: change.model ?? model, effort: change.effort ?? effort };
   const choice = Object.fromEntries(Object.entries(wanted).filter(([, value]) => value !== ""));
   const entry = entryOf(settings.agents, harness.id);
-  return { ...settings, agents: { ...settings.agents, [harness.id]: { ...entry, modes: { ...entry?.modes, [mode]: choice } } } };
+  return {
+    ...settings,
+    agents: { ...settings.agents, [harness.id]: { ...entry, modes: { ...entry?.modes, [mode]: choice } } },
+  };
 }
 
 export function setAgentHidden(settings: AgentSettings, id: string, hidden: boolean): AgentSettings {
@@ -131,7 +186,12 @@ export function setAgentHidden(settings: AgentSettings, id: string, hidden: bool
 }
 
 /** The options after an empty choice, and before the current value where they lack it. */
-export function withDefaultOption(options: readonly Choice[], current: string, label = "Agent’s default", harness?: HarnessInfo | null): Choice[] {
+export function withDefaultOption(
+  options: readonly Choice[],
+  current: string,
+  label = "Agent’s default",
+  harness?: HarnessInfo | null,
+): Choice[] {
   const lacking = current !== "" && !options.some(({ value }) => value === current);
   const kept = lacking ? [{ value: current, label: harnessModelLabel(current, harness) ?? current }] : [];
   return [{ value: "", label }, ...options, ...kept];

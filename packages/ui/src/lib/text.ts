@@ -67,4 +67,5 @@ export function draftConflictLabel(message: string) {
 }
 
 /** The lines that apply, for a tooltip. */
-export const linesOf = (...lines: (string | false | 0 | null | undefined)[]): string => lines.filter(Boolean).join("\n");
+export const linesOf = (...lines: (string | false | 0 | null | undefined)[]): string =>
+  lines.filter(Boolean).join("\n");

@@ -5,6 +5,7 @@ import { nextStepsMessage } from "@gavrovesk/protocol/brief";
 import type { ThreadMode } from "@gavrovesk/protocol/state";
 import { messageOf } from "@gavrovesk/protocol/text";
 import type { ParamsOf } from "@gavrovesk/protocol/wire";
+import type { TurnUndone } from "@gavrovesk/protocol/wire/documents";
 import { useMemo } from "react";
 import type { DiagramSaver } from "../chat/diagram-saver.js";
 import { useCan, useClient } from "../client.js";
@@ -26,7 +27,7 @@ export function useChatActions(shell: Shell, chat: string | null) {
 
   /** For a card that shows the answer itself; null after a failure, which is a toast. */
   const undoTurn = <M extends `${"brief" | "layout" | "sim"}.undoTurn`>(method: M, turnId: string, redo: boolean) =>
-    client.request(method, { threadId, turnId, redo } as ParamsOf<M>).catch((error) => {
+    (client.request(method, { threadId, turnId, redo } as ParamsOf<M>) as Promise<TurnUndone>).catch((error) => {
       toasts.show({ text: messageOf(error), error: true });
       return null;
     });

@@ -1,10 +1,12 @@
-// The views that the shell places but that belong to other folders. One that is not listed is left out. All but the agent
-// pane, which the first screen shows, are fetched when first shown.
+// The views that the shell places but that belong to other folders. One that is not listed is left out. All but the chats,
+// which the first screen shows, are fetched when first shown.
 
 import type { ById, DocLogEntry, ProjectState, ThreadState } from "@gavrovesk/protocol/state";
 import type { SetupRow } from "@gavrovesk/protocol/wire/system";
 import type { ComponentType, ReactNode } from "react";
+import { AgentPane } from "../chat/AgentPane.js";
 import type { AgentPaneProps, SideChatProps } from "../chat/inputs.js";
+import { SideChat } from "../chat/SideChat.js";
 import type { DesignVersion } from "../history/entries.js";
 import { lazyView } from "../kit.js";
 import type { SettingsDialogProps } from "../settings/panes.js";
@@ -22,6 +24,9 @@ interface Pieces {
 }
 
 export const PIECES: Pieces = {
+  AgentPane,
+  SideChat,
+
   HistoryPanel: lazyView(() => import("../history/HistoryPanel.js"), "HistoryPanel"),
 };
 

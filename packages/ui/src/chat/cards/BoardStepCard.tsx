@@ -9,7 +9,9 @@ import { CardButton } from "./CardButton.js";
 /** One step of board edits, with what it did to the DRC. */
 export function BoardStepCard({ item, actions: { layout } }: { item: ThreadItemOf<"pcb-step">; actions: ChatActions }) {
   const { step, drc, ops } = item;
-  const change = [drc?.added.length && `+${drc.added.length}`, drc?.fixed && MINUS + drc.fixed].filter(Boolean).join(" ");
+  const change = [drc?.added.length && `+${drc.added.length}`, drc?.fixed && MINUS + drc.fixed]
+    .filter(Boolean)
+    .join(" ");
   const moved = ops.map(({ target }) => /^(?:place|move|rotate|flip|edge) (\S+)$/.exec(target)?.[1]).find(Boolean);
   const title = linesOf(
     step && [...step.layers, plural(step.segments, "segment"), plural(step.vias, "via"), ...step.impedance].join(", "),
@@ -28,7 +30,13 @@ export function BoardStepCard({ item, actions: { layout } }: { item: ThreadItemO
   const menu = moved ? [{ label: `Show ${moved}`, run: () => layout.show(moved) }] : [];
   return (
     <div className="card">
-      <CardLine tag={step ? `${step.id} ${step.title}` : "Board step"} tone="info" what={what} title={title} menu={menu}>
+      <CardLine
+        tag={step ? `${step.id} ${step.title}` : "Board step"}
+        tone="info"
+        what={what}
+        title={title}
+        menu={menu}
+      >
         <CardButton onClick={layout.view}>View</CardButton>
       </CardLine>
     </div>

@@ -7,14 +7,24 @@ import { isUserMessage } from "../timeline/entries.js";
 import { CardButton } from "./CardButton.js";
 
 /** The work that a Plan chat proposes, and the button that starts it. */
-export function NextStepsCard({ item, thread, actions: { brief } }: { item: ThreadItemOf<"next-steps">; thread: ThreadState; actions: ChatActions }) {
+export function NextStepsCard({
+  item,
+  thread,
+  actions: { brief },
+}: {
+  item: ThreadItemOf<"next-steps">;
+  thread: ThreadState;
+  actions: ChatActions;
+}) {
   const { id, summary, steps, assumptions, blockers, started } = item;
   const [open, setOpen] = useState(false);
   const later = thread.items.slice(thread.items.indexOf(item) + 1);
   const latest = !later.some(({ kind }) => kind === "next-steps");
   const passed = thread.mode !== "plan" && later.some(isUserMessage);
   const obstacle = latest ? thread.runningTurn && "Available when the chat is idle" : "A later card replaces this one";
-  const questions = blockers.flatMap((text) => (/^Q-\d+(?:,\s*Q-\d+)*$/.test(text.trim()) ? text.trim().split(/,\s*/) : []));
+  const questions = blockers.flatMap((text) =>
+    /^Q-\d+(?:,\s*Q-\d+)*$/.test(text.trim()) ? text.trim().split(/,\s*/) : [],
+  );
 
   const earlier = (
     <button type="button" className="fold" aria-expanded={open} onClick={() => setOpen(!open)}>

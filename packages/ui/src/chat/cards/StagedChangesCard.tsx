@@ -7,12 +7,22 @@ import type { ChatActions } from "../../shell/actions.js";
 import { CardButton } from "./CardButton.js";
 
 /** Changes that wait for the person's approval, or for KiCad to let go of their files. */
-export function StagedChangesCard({ draft, running, actions: { drafts } }: { draft: DraftState; running: boolean; actions: ChatActions }) {
+export function StagedChangesCard({
+  draft,
+  running,
+  actions: { drafts },
+}: {
+  draft: DraftState;
+  running: boolean;
+  actions: ChatActions;
+}) {
   const { files, held } = draft;
   /** What the person asks to have changed; null while that box is closed. */
   const [request, setRequest] = useState<string | null>(null);
 
-  const status = running ? "Agent running" : held && (held.blocked ? draftConflictLabel(held.blocked) : "Waiting for KiCad");
+  const status = running
+    ? "Agent running"
+    : held && (held.blocked ? draftConflictLabel(held.blocked) : "Waiting for KiCad");
   const them = held && held.files.length > 1 ? "them" : "it";
   const why = held && (held.blocked ?? `KiCad has ${held.files.join(", ")} open. These go in once it closes ${them}.`);
   const what = (
@@ -25,7 +35,11 @@ export function StagedChangesCard({ draft, running, actions: { drafts } }: { dra
       )}
     </>
   );
-  const title = linesOf(draft.note, ...files.map(({ status, path }) => `${GIT_STATUS_WORDS[status]} · ${path}`), ...draft.summary);
+  const title = linesOf(
+    draft.note,
+    ...files.map(({ status, path }) => `${GIT_STATUS_WORDS[status]} · ${path}`),
+    ...draft.summary,
+  );
   const menu = [
     ...(held ? [] : [{ label: "Request changes…", disabled: running, run: () => setRequest(request ?? "") }]),
     { label: "Discard", danger: true, disabled: running || drafts.busy, run: drafts.discard },
@@ -38,7 +52,12 @@ export function StagedChangesCard({ draft, running, actions: { drafts } }: { dra
         <CardButton title="Compare with base on the canvas" onClick={drafts.show}>
           View
         </CardButton>
-        <CardButton look="primary" title="Write the staged changes to the design files" disabled={running || drafts.busy} onClick={drafts.approve}>
+        <CardButton
+          look="primary"
+          title="Write the staged changes to the design files"
+          disabled={running || drafts.busy}
+          onClick={drafts.approve}
+        >
           {drafts.busy && <Spinner />}
           {held ? "Apply" : "Approve"}
         </CardButton>

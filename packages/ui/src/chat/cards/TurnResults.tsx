@@ -72,9 +72,19 @@ function BriefResult({ thread, turnId, actions }: TurnProps) {
   const turn = entryOf(thread.briefTurns, turnId);
   if (!turn) return null;
   const changes = Object.values(turn.items);
-  const rows = turnResultRows(changes, brief).filter(({ kind, id }) => !(kind === "question" && turn.questions?.includes(id)));
+  const rows = turnResultRows(changes, brief).filter(
+    ({ kind, id }) => !(kind === "question" && turn.questions?.includes(id)),
+  );
   const view = () => actions.brief.view(changes.filter(({ op }) => op !== "removed").map(({ id }) => id));
-  return <ResultSection tag="Brief" summary={kindCounts(rows)} onView={view} undo={actions.brief.undo} {...{ thread, turnId, turn, rows }} />;
+  return (
+    <ResultSection
+      tag="Brief"
+      summary={kindCounts(rows)}
+      onView={view}
+      undo={actions.brief.undo}
+      {...{ thread, turnId, turn, rows }}
+    />
+  );
 }
 
 function QuestionsResult({ turn, onView }: { turn: DocTurn | undefined; onView(ids: readonly string[]): void }) {
@@ -83,7 +93,12 @@ function QuestionsResult({ turn, onView }: { turn: DocTurn | undefined; onView(i
   if (open.length === 0 || turn?.undone) return null;
   return (
     <div className="card">
-      <CardLine tag="Questions" tone="accent" what={open.length} title={open.map((id) => brief?.get(id)?.label ?? id).join("\n")}>
+      <CardLine
+        tag="Questions"
+        tone="accent"
+        what={open.length}
+        title={open.map((id) => brief?.get(id)?.label ?? id).join("\n")}
+      >
         <CardButton onClick={() => onView(open)}>View</CardButton>
       </CardLine>
     </div>
@@ -94,7 +109,15 @@ function LayoutResult({ thread, turnId, actions: { layout } }: TurnProps) {
   const turn = entryOf(thread.layoutTurns, turnId);
   if (!turn) return null;
   const rows = layoutResultRows(Object.values(turn.items));
-  return <ResultSection tag="Layout" summary={kindCounts(rows)} onView={layout.view} undo={layout.undo} {...{ thread, turnId, turn, rows }} />;
+  return (
+    <ResultSection
+      tag="Layout"
+      summary={kindCounts(rows)}
+      onView={layout.view}
+      undo={layout.undo}
+      {...{ thread, turnId, turn, rows }}
+    />
+  );
 }
 
 function SimSetupsResult({ thread, turnId, actions }: TurnProps) {
@@ -140,7 +163,8 @@ function ResultSection({ tag, summary, thread, turnId, turn, rows, onView, undo 
       void run(async () => setSkipped((await undo(turnId, turn.undone))?.skipped ?? []));
     },
   };
-  const line = ({ id, title, status }: ResultRow) => `${id} ${title}`.trim() + (status ? ` · ${capitalize(statusWord(status))}` : "");
+  const line = ({ id, title, status }: ResultRow) =>
+    `${id} ${title}`.trim() + (status ? ` · ${capitalize(statusWord(status))}` : "");
   return (
     <div className="card">
       <CardLine

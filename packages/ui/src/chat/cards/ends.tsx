@@ -22,7 +22,9 @@ export function DraftEndItem({ item: { outcome, files, before, step }, project, 
   const approved = outcome === "approved";
   return (
     <div className="turn-end">
-      <span className={classes("badge", approved && "ok")}>{approved ? `Applied: ${plural(files.length, "file")}` : "Discarded"}</span>
+      <span className={classes("badge", approved && "ok")}>
+        {approved ? `Applied: ${plural(files.length, "file")}` : "Discarded"}
+      </span>
       {approved && before && (
         <WayBack
           change={{ commit: before, after: step }}
@@ -37,7 +39,13 @@ export function DraftEndItem({ item: { outcome, files, before, step }, project, 
 }
 
 /** `summarized`: the summary card tells how this turn ended. */
-export function TurnEndItem({ item, thread, project, summarized, actions }: EndProps<"turn-end"> & { thread: ThreadState; summarized: boolean }) {
+export function TurnEndItem({
+  item,
+  thread,
+  project,
+  summarized,
+  actions,
+}: EndProps<"turn-end"> & { thread: ThreadState; summarized: boolean }) {
   const [open, setOpen] = useState(false);
   const turn = entryOf(thread.turns, item.turnId);
   const place = turnPlace(project, thread, item.turnId, item.at);
@@ -59,7 +67,9 @@ export function TurnEndItem({ item, thread, project, summarized, actions }: EndP
         )}
         {ending && (
           <span className={ending.kind === "failed" ? "error" : "faint"} title={item.error}>
-            {ending.kind === "limit" ? ["Limit", resetOf(ending, Date.now())].filter(Boolean).join(" · ") : ENDING_BADGES[ending.kind].tag}
+            {ending.kind === "limit"
+              ? ["Limit", resetOf(ending, Date.now())].filter(Boolean).join(" · ")
+              : ENDING_BADGES[ending.kind].tag}
           </span>
         )}
         {place && turn?.base && (
@@ -115,7 +125,17 @@ const ENDING_BADGES: Record<TurnEnding["kind"], { tag: string; tone?: Tone }> = 
   completed: { tag: "Open tasks", tone: "accent" },
 };
 
-export function ThreadSummary({ state, thread, now, onResume }: { state: ResumeState; thread: ThreadState; now: number; onResume(state: ResumeState, edit: boolean): void }) {
+export function ThreadSummary({
+  state,
+  thread,
+  now,
+  onResume,
+}: {
+  state: ResumeState;
+  thread: ThreadState;
+  now: number;
+  onResume(state: ResumeState, edit: boolean): void;
+}) {
   const { ending, done, open } = state;
   const phrases = summaryPhrases(state, entryOf(thread.designTurns, state.turnId)?.changes ?? state.steps);
   // A turn that completed is only summed up for somebody who has been away.
@@ -152,7 +172,10 @@ export function ThreadSummary({ state, thread, now, onResume }: { state: ResumeS
   );
 }
 
-function summaryPhrases({ done, open, undone, brief, draft }: ResumeState, changes: number): [short: string, long: string][] {
+function summaryPhrases(
+  { done, open, undone, brief, draft }: ResumeState,
+  changes: number,
+): [short: string, long: string][] {
   const tasks = `${done.length} of ${done.length + open.length} tasks`;
   const phrases: [string, string][] = [];
   if (done.length + open.length > 0) phrases.push([tasks, `${tasks} done`]);

@@ -12,7 +12,15 @@ import { CardButton } from "./CardButton.js";
 
 const NO_PICTURES = { symbolSvg: null, footprintSvg: null };
 
-export function NewPartItem({ item, planning, actions }: { item: ThreadItemOf<"part">; planning: boolean; actions: ChatActions }) {
+export function NewPartItem({
+  item,
+  planning,
+  actions,
+}: {
+  item: ThreadItemOf<"part">;
+  planning: boolean;
+  actions: ChatActions;
+}) {
   const { partId, name, footprint, checks, summary, saved } = item;
   const { parts } = actions.drafts;
   const [open, setOpen] = useState(false);
@@ -33,7 +41,11 @@ export function NewPartItem({ item, planning, actions }: { item: ThreadItemOf<"p
   );
   return (
     <div className="card">
-      <CardLine tag="New part" what={<span className="mono">{name}</span>} title={linesOf(footprint, ...summary, ...shown)}>
+      <CardLine
+        tag="New part"
+        what={<span className="mono">{name}</span>}
+        title={linesOf(footprint, ...summary, ...shown)}
+      >
         <CardButton aria-pressed={open} onClick={toggle}>
           Preview
         </CardButton>
@@ -49,7 +61,9 @@ export function NewPartItem({ item, planning, actions }: { item: ThreadItemOf<"p
           <CardButton
             look="primary"
             disabled={planning}
-            title={planning ? "Unavailable in Plan mode" : linesOf("Add this part to the project library", unchecked?.text)}
+            title={
+              planning ? "Unavailable in Plan mode" : linesOf("Add this part to the project library", unchecked?.text)
+            }
             onClick={() => parts.save(partId)}
           >
             Save to library
@@ -59,7 +73,8 @@ export function NewPartItem({ item, planning, actions }: { item: ThreadItemOf<"p
       {open && (
         <div className="card-body part-pictures">
           {figure("Symbol", pictures?.symbolSvg, "No preview")}
-          {(pictures?.footprintSvg || !footprint.includes(":") || !saved) && figure("Footprint", pictures?.footprintSvg, "Library footprint")}
+          {(pictures?.footprintSvg || !footprint.includes(":") || !saved) &&
+            figure("Footprint", pictures?.footprintSvg, "Library footprint")}
         </div>
       )}
     </div>
@@ -69,7 +84,15 @@ export function NewPartItem({ item, planning, actions }: { item: ThreadItemOf<"p
 /** The hub keeps the versions of this many swaps to compare with. */
 const KEPT_SWAPS = 10;
 
-export function PartSwapItem({ item, project, actions: { drafts } }: { item: ThreadItemOf<"swap">; project: ProjectState; actions: ChatActions }) {
+export function PartSwapItem({
+  item,
+  project,
+  actions: { drafts },
+}: {
+  item: ThreadItemOf<"swap">;
+  project: ProjectState;
+  actions: ChatActions;
+}) {
   const { swap, inDraft, closed, at } = item;
   const discarded = inDraft && closed === "discarded";
   const staged = inDraft && !closed;
@@ -104,7 +127,9 @@ function swapLines({ swap, files, inDraft }: ThreadItemOf<"swap">): string {
     others.length > 0 && `Shared sheet: ${others.join(", ")} changed too`,
     ...swap.pins.map(({ from, to, net }) => change(from, to.join(",")) + onNet(net)),
     footprint.from !== footprint.to && `Footprint: ${change(footprint.from, footprint.to)}`,
-    ...swap.fields.map(({ name, from, to }) => name !== "Footprint" && `${name}: ${to === null ? "removed" : change(from, to)}`),
+    ...swap.fields.map(
+      ({ name, from, to }) => name !== "Footprint" && `${name}: ${to === null ? "removed" : change(from, to)}`,
+    ),
     ...(board ? [...board.footprints, ...board.padNets, ...board.drc.map((line) => `DRC: ${line}`)] : []),
     ...(swap.erc ?? []).map((line) => `ERC: ${line}`),
     ...(board?.notes ?? []),

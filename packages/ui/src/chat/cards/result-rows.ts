@@ -16,7 +16,18 @@ export interface ResultRow {
 }
 
 const BRIEF_KIND_ORDER = ["summary", "requirement", "diagram", "function", "candidate", "decision", "question", "note"];
-const LAYOUT_KIND_ORDER = ["class", "group", "layers", "outline", "edge", "region", "anchor", "passive", "step", "decision"];
+const LAYOUT_KIND_ORDER = [
+  "class",
+  "group",
+  "layers",
+  "outline",
+  "edge",
+  "region",
+  "anchor",
+  "passive",
+  "step",
+  "decision",
+];
 
 export function turnResultRows(changes: readonly TurnChange[], brief: BriefMap | null): ResultRow[] {
   const rows = changes.map(({ kind, id, op, label }): ResultRow => {
@@ -53,7 +64,8 @@ const KIND_WORDS = new Map<string, [one: string, many?: string]>([
 
 /** "summary, 3 requirements, 1 note". */
 export function kindCounts(rows: readonly ResultRow[]): string {
-  const count = (kind: string) => plural(rows.filter((row) => row.kind === kind).length, ...(KIND_WORDS.get(kind) ?? [kind]));
+  const count = (kind: string) =>
+    plural(rows.filter((row) => row.kind === kind).length, ...(KIND_WORDS.get(kind) ?? [kind]));
   return [...new Set(rows.map(({ kind }) => kind))].map((kind) => (kind === "summary" ? kind : count(kind))).join(", ");
 }
 
@@ -62,4 +74,5 @@ function sortResultRows(rows: ResultRow[], order: readonly string[]): ResultRow[
   return rows.sort((a, b) => rank(a) - rank(b) || naturalOrder(a.id, b.id));
 }
 
-const stripIdPrefix = (id: string, label: string): string => (label.startsWith(`${id} `) && label.slice(id.length).trim()) || label;
+const stripIdPrefix = (id: string, label: string): string =>
+  (label.startsWith(`${id} `) && label.slice(id.length).trim()) || label;

@@ -37,7 +37,12 @@ export function SaveDiagramBox({ text, save, onDone }: { text: string; save: Dia
           onChange={(event) => setTitle(event.target.value)}
           onKeyDown={onKeyDown}
         />
-        <Select label="Kind" value={kind} options={DIAGRAM_KINDS.map((value) => ({ value, label: capitalize(value) }))} onChange={setKind} />
+        <Select
+          label="Kind"
+          value={kind}
+          options={DIAGRAM_KINDS.map((value) => ({ value, label: capitalize(value) }))}
+          onChange={setKind}
+        />
         <button type="button" className="button primary" disabled={!ready} onClick={submit}>
           Save to Brief
         </button>
@@ -52,7 +57,11 @@ export function SaveDiagramBox({ text, save, onDone }: { text: string; save: Dia
 
 /** The snake_case id that a title suggests, numbered on while it is taken. */
 export function diagramId(title: string, taken?: { has(id: string): boolean } | null): string {
-  const words = title.normalize("NFKD").toLowerCase().replace(/[^a-z0-9]+/g, "_").replace(/^_|_$/g, "");
+  const words = title
+    .normalize("NFKD")
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, "_")
+    .replace(/^_|_$/g, "");
   const plain = words.replace(/^(?=\d)/, "d_").slice(0, 40) || "diagram";
   let id = plain;
   for (let n = 2; taken?.has(id); n++) id = `${plain.slice(0, 36)}_${n}`;

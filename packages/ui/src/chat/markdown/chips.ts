@@ -14,7 +14,8 @@ const LEFT_ALONE = new Set(["inlineCode", "code", "link", "linkReference", "defi
 
 export function chipLinker(index: DesignIndex | null, brief: BriefMap | null): (tree: MarkdownNode) => void {
   // A net called "reset" or "A" would turn ordinary words into chips.
-  const isNet = (word: string) => word.length > 1 && word === word.toUpperCase() && /[A-Z0-9_]/.test(word) && index?.aliases.has(word);
+  const isNet = (word: string) =>
+    word.length > 1 && word === word.toUpperCase() && /[A-Z0-9_]/.test(word) && index?.aliases.has(word);
   const linkable = (word: string) => index?.parts.has(word) || isNet(word) || (isBriefId(word) && brief?.has(word));
 
   const split = (text: string): MarkdownNode[] => {
@@ -31,7 +32,9 @@ export function chipLinker(index: DesignIndex | null, brief: BriefMap | null): (
   const walk = (node: MarkdownNode): void => {
     if (!node.children || LEFT_ALONE.has(node.type)) return;
     node.children.forEach(walk);
-    node.children = node.children.flatMap((child) => (child.type === "text" && child.value ? split(child.value) : child));
+    node.children = node.children.flatMap((child) =>
+      child.type === "text" && child.value ? split(child.value) : child,
+    );
   };
   return walk;
 }

@@ -36,5 +36,11 @@ export function splitDetails(text: string): { shown: string; details: string } {
     return !fenced && line.trim() === "---" && lines.slice(0, at).some((above) => above.trim());
   });
   if (at < 0) return { shown: text, details: "" };
-  return { shown: lines.slice(0, at).join("\n"), details: lines.slice(at + 1).join("\n").trim() };
+  return {
+    shown: lines.slice(0, at).join("\n"),
+    details: lines
+      .slice(at + 1)
+      .join("\n")
+      .trim(),
+  };
 }

@@ -16,9 +16,19 @@ interface Said {
   mode?: ThreadMode;
 }
 
-export function UserMessage({ said, look, children }: { said: Said; look?: "queued" | "sending"; children?: ReactNode }) {
+export function UserMessage({
+  said,
+  look,
+  children,
+}: {
+  said: Said;
+  look?: "queued" | "sending";
+  children?: ReactNode;
+}) {
   const { text, label, context, mode } = said;
-  const where = [mode && mode !== "direct" && MODE_LABELS[mode], context?.stage, ...(context?.selection ?? [])].filter(Boolean);
+  const where = [mode && mode !== "direct" && MODE_LABELS[mode], context?.stage, ...(context?.selection ?? [])].filter(
+    Boolean,
+  );
   return (
     <div className={classes("said", look)}>
       {where.length > 0 && <span className="context">{where.join(" · ")}</span>}
@@ -28,7 +38,15 @@ export function UserMessage({ said, look, children }: { said: Said; look?: "queu
   );
 }
 
-export function QueuedMessageRow({ message, running, actions }: { message: QueuedMessage; running: boolean; actions: ChatActions }) {
+export function QueuedMessageRow({
+  message,
+  running,
+  actions,
+}: {
+  message: QueuedMessage;
+  running: boolean;
+  actions: ChatActions;
+}) {
   return (
     <UserMessage said={message} look="queued">
       <div className="row">

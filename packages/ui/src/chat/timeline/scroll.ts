@@ -10,7 +10,7 @@ const KEPT_PX = 80;
 
 /** `view` scrolls; it holds `rows` and, below them, `spacer`. */
 export function useStickToEnd() {
-  const view = useRef<HTMLDivElement>(null);
+  const view = useRef<HTMLElement>(null);
   const rows = useRef<HTMLDivElement>(null);
   const spacer = useRef<HTMLDivElement>(null);
   const [sticking, setSticking] = useState(true);

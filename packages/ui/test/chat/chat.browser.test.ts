@@ -1,0 +1,187 @@
+import { existsSync, mkdirSync, readdirSync } from "node:fs";
+import { join } from "node:path";
+import type { Locator, Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { look, openWorkbench } from "../../../../testing/browser.js";
+import { scratch } from "../../../../testing/kicad.js";
+
+const button = (page: Page | Locator, name: string) => page.getByRole("button", { name, exact: true });
+const composer = (page: Page) => page.getByRole("textbox", { name: "Message" });
+const said = (page: Page) => page.locator(".said:not(.queued, .sending) > p").allTextContents();
+
+async function say(page: Page, text: string): Promise<void> {
+  await composer(page).fill(text);
+  await page.locator(".send:enabled").waitFor();
+  await page.keyboard.press("Enter");
+}
+
+/** Goes there with the Tab key and the arrows of a switch, and presses Enter. */
+async function pressByKeyboard(target: Locator): Promise<void> {
+  const { keyboard } = target.page();
+  const focused = () => target.evaluate((element) => element === document.activeElement);
+  const besideIt = () =>
+    target.evaluate((tab) => tab.role === "tab" && tab.parentElement!.contains(document.activeElement));
+  for (let presses = 0; !(await focused()); presses++) {
+    if (presses === 100) throw new Error(`The keyboard does not reach ${target}.`);
+    await keyboard.press((await besideIt()) ? "ArrowRight" : "Tab");
+  }
+  await keyboard.press("Enter");
+}
+
+test.each([
+  ["mouse", (target: Locator) => target.click()],
+  ["keyboard", pressByKeyboard],
+])("an agent designs a supply in an empty folder, and Undo takes it away (%s)", async (hand, press) => {
+  const { page, home } = await openWorkbench({ script: "supply.json" });
+  const shot = (name: string) => hand === "mouse" && look(page, name);
+  const root = join(home, "supply");
+  mkdirSync(root);
+  await shot("welcome");
+
+  await press(button(page.getByRole("main"), "Open folder…"));
+  await press(button(page, "Browse…"));
+  await button(page, "supply").waitFor();
+  await shot("open-folder");
+  await press(button(page, "supply"));
+  await button(page, "Up").waitFor();
+  await press(button(page, "Open"));
+  await button(page, "Layout None").waitFor();
+  await shot("new-project");
+
+  await press(button(page, "New Plan chat"));
+  await page.getByRole("tab", { name: "Plan", selected: true }).waitFor();
+  await page.keyboard.type("Design a 3.3 V supply on a small board.");
+  await press(page.getByRole("tab", { name: "Agent" }));
+  await press(button(page, "Send"));
+
+  await button(page, "Undo").waitFor();
+  await button(page, "Layout").waitFor();
+  await page.locator(".card-line", { hasText: /^Design\d+ changes/ }).waitFor();
+  await press(page.locator(".tools > button", { hasText: "board change" }).first());
+  await page.getByText("Board step").first().waitFor();
+  await shot("turn");
+
+  await press(button(page, "Undo"));
+  await page.getByText(/^Undone · \d+ files/).waitFor();
+  await button(page, "Layout None").waitFor();
+  await button(page.locator(".turn-end"), "Redo").waitFor();
+  expect(readdirSync(root).filter((name) => /\.kicad_(sch|pcb)$/.test(name))).toEqual([]);
+  await shot("undone");
+});
+
+const HANGS = [
+  { say: "I am at work." },
+  {
+    todos: [
+      ["Read", "completed"],
+      ["Route", "in_progress"],
+    ],
+  },
+  { hang: "polite" },
+];
+
+test("a message queues behind a turn that hangs; Stop holds it, and Resume goes on", async () => {
+  const { page } = await openWorkbench({ root: scratch(), script: { turns: [HANGS, [{ say: "Done now." }]] } });
+  await say(page, "First");
+  await page.getByRole("button", { name: /^Tasks 1\/2/ }).click();
+  await say(page, "First");
+  await page.getByText(/^Duplicate/).waitFor();
+  await say(page, "Second");
+  await page.getByText("Queued").waitFor();
+  await look(page, "running");
+
+  await button(page, "Stop").click();
+  await page.getByText("Held").waitFor();
+  await look(page, "stopped");
+  await button(page, "Resume").click();
+  await page.getByText("Done now.").waitFor();
+  expect(await said(page)).toEqual(["First", "Resume"]);
+  expect(await page.getByTitle(/^Resume the work/).getAttribute("title")).toContain("In progress: Route.");
+
+  await button(page, "Chats").click();
+  await button(page, "Rename").click();
+  await page.getByLabel("Chat name").fill("Routing");
+  await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: /^Routing Done/ }).waitFor();
+  await look(page, "chats");
+});
+
+test("Plan, chosen behind a queued message, holds in the end and only for its own chat", async () => {
+  const gate = join(scratch(), "go");
+  const waits = [{ say: "Waiting." }, { run: `while [ ! -e ${gate} ]; do sleep 0.05; done` }];
+  const { page, ask, projectId, harness } = await openWorkbench({
+    root: scratch(),
+    script: { turns: [waits, [{ say: "Second turn." }]] },
+  });
+  await ask("thread.create", { projectId, harness, title: "Other", mode: "direct" });
+  const openChat = async (name: RegExp) => {
+    await button(page, "Chats").click();
+    await page.getByRole("button", { name }).click();
+  };
+  await page.getByRole("tab", { name: "Agent" }).click();
+  await say(page, "First");
+  await page.getByText("Waiting.").waitFor();
+  await say(page, "Second");
+  await page.getByText("Queued").waitFor();
+  await page.getByRole("tab", { name: "Plan" }).click();
+  await openChat(/^Other/);
+
+  expect(existsSync(gate)).toBe(false);
+  mkdirSync(gate);
+  await button(page, "Chats").click();
+  await page.locator('.item[title^="Plan"]', { hasText: /First.*Done/ }).waitFor();
+  expect(await page.locator(".chat-list .item", { hasText: "Other" }).getAttribute("title")).toBe("Agent");
+  await page.getByRole("button", { name: /^First/ }).click();
+  await page.getByText("Second turn.").waitFor();
+});
+
+test("the page comes back by itself after the hub was killed in a turn, with every message once", async () => {
+  const turn = [{ say: "I am at work." }, { run: "true" }, { hang: "polite" }];
+  const { page, killHub, startHub } = await openWorkbench({ root: scratch(), script: { turns: [turn] } });
+  await say(page, "First");
+  await page.locator(".tools").waitFor();
+  await killHub();
+  await page.getByText("Connecting…").waitFor();
+  await say(page, "Second");
+  await page.getByRole("alert").getByText("Not connected to the hub.").waitFor();
+  expect(await composer(page).inputValue()).toBe("Second");
+
+  await startHub();
+  await page.getByText("Interrupted").waitFor();
+  expect(await said(page)).toEqual(["First"]);
+  expect(await page.getByText("I am at work.").count()).toBe(1);
+  await say(page, "Third");
+  await expect.poll(() => said(page)).toEqual(["First", "Third"]);
+});
+
+test("a hostile reply runs nothing and fetches nothing, and an honest one gets its chips and diagram", async () => {
+  const reply = [
+    "R1 feeds `U2.3` from VCC, says [the maker](https://example.com/a). `constructor` is only a word.",
+    '<script>window.ran = 1</script><img src="http://example.com/raw.png" onerror="window.ran = 1">',
+    "[press](javascript:window.ran=1) ![picture](http://example.com/text.png)",
+    "| Part | Job |\n|---|---|\n| U2 | Buffer |",
+    '```mermaid\nflowchart LR\n R1[Resistor] -->|signal| B[Buffer] --> C@{ img: "http://example.com/node.png" }\n click B "javascript:window.ran=1"\n```',
+    "---",
+    "The small print.",
+  ].join("\n\n");
+  const { page, base } = await openWorkbench({ demo: "pic_programmer", script: { turns: [[{ say: reply }]] } });
+  const fetched: string[] = [];
+  page.context().on("request", (request) => request.url().startsWith(base) || fetched.push(request.url()));
+  await say(page, "Explain");
+  await button(page, "Details").click();
+  await page.getByText("The small print.").waitFor();
+  await page.getByRole("link", { name: "R1 · 10K" }).waitFor();
+  await page.getByText("press").click();
+  await page.locator(".drawing").getByText("Buffer").click();
+
+  expect(await page.locator(".reply .chip").allTextContents()).toEqual(["R1", "U2.3", "VCC", "U2"]);
+  expect(await page.locator(".reply a").evaluateAll((links) => links.map((link) => link.getAttribute("href")))).toEqual(
+    ["https://example.com/a", "http://example.com/text.png"],
+  );
+  expect([await page.evaluate("window.ran"), fetched]).toEqual([undefined, []]);
+
+  await button(page, "R1").click({ modifiers: ["Shift"] });
+  await button(page, "VCC").dragTo(page.locator(".agent-pane > header"));
+  await expect.poll(() => page.locator(".token").allTextContents()).toEqual(["R1 (10K)", "net VCC"]);
+  await look(page, "reply");
+});

@@ -1,0 +1,118 @@
+import { expect, test } from "vitest";
+import { look, openWorkbench } from "../../../../testing/browser.js";
+import { scratch } from "../../../../testing/kicad.js";
+
+const script = { turns: [[{ say: "Hello." }]] };
+
+test("typing into the composer never lets in a browser that asks to pair; a click on Allow does", async () => {
+  const { page, ask, stranger } = await openWorkbench({ root: scratch(), script });
+  const { listening } = await ask("devices.enable", { enabled: true, port: 0 });
+  await ask("devices.browsers", { enabled: true });
+  const { code } = await ask("devices.pair", {});
+  const phone = await stranger({ viewport: { width: 390, height: 820 }, hasTouch: true, isMobile: true });
+  await phone.goto(`https://127.0.0.1:${listening}`);
+  await phone.getByLabel("Code").fill(code!.toLowerCase());
+  await phone.getByRole("button", { name: "Show" }).click();
+  await look(phone, "pairing");
+
+  await page.getByRole("textbox", { name: "Message" }).focus();
+  const allow = page.getByRole("alertdialog").getByRole("button", { name: "Allow" });
+  let armed = false;
+  const typing = (async () => {
+    while (!armed) await page.keyboard.type("go on ");
+    await page.keyboard.type("and on \n");
+  })();
+  await phone.getByRole("button", { name: "Sign in" }).click();
+  await allow.and(page.locator(":enabled")).waitFor();
+  armed = true;
+  await typing;
+  const { pending, devices } = await ask("devices.status", {});
+  expect([pending.length, devices.length]).toEqual([1, 0]);
+  await look(page, "allow");
+
+  await allow.click();
+  await phone.locator(".agent-strip").waitFor();
+  expect((await phone.getByRole("main").boundingBox())?.width).toBe(390);
+  await look(phone, "phone");
+  await phone.getByRole("button", { name: "New chat" }).click();
+  await phone.getByRole("textbox", { name: "Message" }).fill("Hello?");
+  await phone.getByRole("button", { name: "Send", exact: true }).click();
+  await phone.getByText("Hello.").waitFor();
+  await look(phone, "phone-chat");
+});
+
+test("sizes, the fold and the place outlast a reload, and a stage that cannot be fetched says so", async () => {
+  const { page } = await openWorkbench({ demo: "ecc83", script });
+  const handle =
+    (await page
+      .getByRole("separator", { name: "Resize stage list", includeHidden: true })
+      .evaluate((element) => element.getBoundingClientRect().x)) + 1;
+  await page.mouse.move(handle, 400);
+  await page.mouse.down();
+  await page.mouse.move(700, 400);
+  await page.mouse.up();
+  await page.getByRole("button", { name: "Fold", exact: true }).click();
+  await page.getByRole("button", { name: "Enclosure" }).click();
+
+  await page.reload();
+  await page.locator(".agent-strip").waitFor();
+  await page.locator('[aria-current="page"]', { hasText: "Enclosure" }).waitFor();
+  expect((await page.locator(".rail").boundingBox())?.width).toBe(360);
+
+  // React itself reports what a boundary caught.
+  await page.evaluate(() => {
+    console.error = () => {};
+  });
+  await page.route("**/assets/*.js", (route) => route.abort());
+  await page.getByRole("button", { name: /^Review/ }).click();
+  await page.getByRole("alert").getByText("This view could not be shown").waitFor();
+});
+
+test("the desktop's commands open stages and dialogs, and connect to a computer that wants its code", async () => {
+  const { page } = await openWorkbench({
+    demo: "ecc83",
+    initScript() {
+      Object.assign(globalThis, {
+        gavroveskDesktop: {
+          onCommand(listener: unknown) {
+            Object.assign(globalThis, { command: listener });
+            return () => {};
+          },
+          connectComputer: async () => ({ ok: false, error: "Not available here." }),
+          findComputers(listener: (found: unknown) => void) {
+            listener([{ name: "Lab", port: 3871, self: false }]);
+            return () => {};
+          },
+          peekComputer: async () => ({ ok: true, certificate: "AB:CD" }),
+          connectByCode: async (_name: string, code: string) =>
+            code ? { ok: true } : { ok: false, error: "", needsCode: true },
+        },
+      });
+    },
+  });
+  const command = (...args: string[]) => page.evaluate(`command(...${JSON.stringify(args)})`);
+  await command("stage", "enclosure");
+  await command("stage", "constructor");
+  expect(page.url()).toContain("s=enclosure");
+
+  await command("project-info");
+  await page.getByRole("dialog", { name: "Project" }).getByRole("heading", { name: "ecc83" }).waitFor();
+  await look(page, "project-info");
+  await page.keyboard.press("Escape");
+
+  await command("feedback");
+  await page.getByText(/^Sent with Gavro Vesk/).waitFor();
+  await page.getByLabel("Message").fill("Nice.");
+  await page.getByLabel("Email").fill("nobody");
+  await page.getByRole("button", { name: "Send", exact: true }).click();
+  await page.getByText("That email address doesn't look right.").waitFor();
+  await look(page, "feedback");
+
+  await command("connect-computer");
+  await page.getByRole("button", { name: "Lab" }).click();
+  await page.getByLabel("Code").fill("ABCD-EFG");
+  expect(await page.getByRole("button", { name: "Connect" }).isDisabled()).toBe(true);
+  await page.keyboard.type("H\n");
+  await page.getByText("Waiting for Allow on Lab").waitFor();
+  await look(page, "connect");
+});
