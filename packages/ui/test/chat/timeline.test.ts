@@ -1,0 +1,66 @@
+import type { ThreadItem } from "@gavrovesk/protocol/state";
+import { expect, test } from "vitest";
+import { chipLinker, type MarkdownNode } from "../../src/chat/markdown/chips.js";
+import { diagramId } from "../../src/chat/markdown/SaveDiagramBox.js";
+import { withInstructions } from "../../src/chat/sending.js";
+import { groupTimeline, splitDetails } from "../../src/chat/timeline/entries.js";
+import { designIndex } from "../../src/lib/design-index.js";
+import { toolSummary, toolTarget, toolTitle } from "../../src/lib/tool-calls.js";
+
+test("calls in a row are one group, and next steps come last in their turn", () => {
+  const kinds = ["tool", "tool", "pcb-step", "next-steps", "tool", "turn-end", "message", "next-steps", "tool"];
+  const entries = groupTimeline(kinds.map((kind) => ({ kind, role: "user" }) as ThreadItem));
+  expect(entries.map((entry) => ("calls" in entry ? entry.calls.length : entry.item.kind)).join(" ")).toBe(
+    "3 1 turn-end next-steps message 1 next-steps",
+  );
+});
+
+test("a reply's details begin at the first rule outside a code block", () => {
+  const shown = "Done.\n```mermaid\n---\ntitle: Power\n---\n```";
+  expect(splitDetails(`${shown}\n---\nWhy.\n---\nMore.`)).toEqual({ shown, details: "Why.\n---\nMore." });
+  expect(splitDetails("---\nAll of it.").details).toBe("");
+});
+
+test("calls are summed up and named by what they did", () => {
+  const own = (tool: string, input = {}) => ({ name: `mcp__vesk__${tool}`, input });
+  const calls = [own("sch_edit"), { name: "Read", input: {} }, own("sch_edit"), own("pcb_edit", { apply: false })];
+  expect(toolSummary(calls)).toBe("2 design changes, Read 1 file, 1 Gavro Vesk query");
+  const inputs = [{ taskId: 3, status: "in_progress" }, { file_path: "C:\\a\\b.md" }, { command: "ls\n -l" }, null];
+  expect(inputs.map(toolTarget)).toEqual(["#3 in progress", "b.md", "ls -l", ""]);
+  expect(toolTitle("vesk_board_zap", {})).toBe("Board zap");
+  expect(toolTitle("Bash", { command: "cd a && kicad-cli pcb drc b" })).toBe("DRC");
+});
+
+test("running text gives chips only for references, upper-case nets and known Brief ids", () => {
+  const nets = ["/power/VBUS", "reset", "A"].map((name) => ({ name, nodes: [] }));
+  const index = designIndex({ parts: [{ ref: "R5" }], nets } as never);
+  const brief = new Map([["Q-3", { id: "Q-3", kind: "question" as const, label: "Q-3", status: "open" }]]);
+  const tree: MarkdownNode = {
+    type: "paragraph",
+    children: [
+      { type: "text", value: "A reset of /power/VBUS, R5.1, Q-3, Q-4 and R5." },
+      { type: "link", children: [{ type: "text", value: "R5" }] },
+    ],
+  };
+  chipLinker(index, brief)(tree);
+  const written = tree.children!.map(({ type, value }) => (type === "text" ? value : `<${value ?? type}>`));
+  expect(written.join("")).toBe("A reset of /power/<VBUS>, R5.1, <Q-3>, Q-4 and <R5>.<link>");
+});
+
+test.each([
+  ["Power tree (5 V)", "power_tree_5_v"],
+  ["3.3 V rail", "d_3_3_v_rail"],
+  ["?!", "diagram"],
+  ["Taken", "taken_3"],
+])("the diagram %s is saved as %s", (title, id) => {
+  expect(diagramId(title, new Set(["taken", "taken_2"]))).toBe(id);
+});
+
+test("instructions stand behind their label, and before what was typed instead", () => {
+  const instructions = { label: "Explain U1 ", text: "Explain the circuit of U1." };
+  expect(withInstructions("Explain U1", instructions)).toEqual(instructions);
+  expect(withInstructions("Briefly", instructions)).toEqual({
+    text: `${instructions.text}\n\nBriefly`,
+    label: "Briefly",
+  });
+});

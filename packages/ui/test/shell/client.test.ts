@@ -1,0 +1,60 @@
+import type { EventBody, HubEvent } from "@gavrovesk/protocol/events";
+import type { HubHello, HubMessage } from "@gavrovesk/protocol/wire";
+import { expect, test } from "vitest";
+import { browserLabel, splitToken } from "../../src/client/session.js";
+import { type ClientSnapshot, changesOf, fileKey, firstSnapshot } from "../../src/client/snapshot.js";
+
+const TOKEN = "a".repeat(64);
+
+test.each([
+  [`#token=${TOKEN}`, ""],
+  [`#s=fab&token=${TOKEN}&&p=abc`, "#s=fab&p=abc"],
+  [`#token=${TOKEN.slice(1)}`, undefined],
+  [`#mytoken=${TOKEN}`, undefined],
+])("of the fragment %s stays %s", (hash, rest) => {
+  expect(splitToken(hash)?.rest).toBe(rest);
+});
+
+test.each([
+  ["(Windows NT 10.0) Chrome/1 Safari/1 Edg/1", "Edge on Windows"],
+  ["(iPad; like Mac OS X) Safari/1", "Safari on iPad"],
+  ["(Linux; Android 14) Chrome/1 Safari/1", "Chrome on Android"],
+  ["curl", "Browser"],
+])("%s pairs as %s", (userAgent, label) => {
+  expect(browserLabel(userAgent)).toBe(label);
+});
+
+let seq = 0;
+const threadId = "chat";
+const event = (body: EventBody): HubMessage => ({ kind: "event", event: { ...body, seq: ++seq, at: 0 } as HubEvent });
+const after = (was: ClientSnapshot, ...messages: (HubMessage | HubHello)[]) =>
+  messages.reduce((now, message) => ({ ...now, ...changesOf(now, message, 1) }), was);
+
+test("streamed text gives way to what is recorded, and a progress line lasts as long as its own tool", () => {
+  const streaming = after(
+    firstSnapshot(),
+    event({ type: "ThreadCreated", threadId, projectId: "p", title: "", harness: "a", mode: "direct" }),
+    { kind: "delta", threadId, text: "One " },
+    { kind: "delta", threadId: "other", text: "Two" },
+  );
+  const longer = after(streaming, { kind: "delta", threadId, text: "more" });
+  expect(longer.drafts.chat).toBe("One more");
+  expect(longer.state).toBe(streaming.state);
+
+  const building = after(
+    longer,
+    event({ type: "ToolStarted", threadId, toolId: "1", name: "vesk_panel_build", input: {} }),
+    { kind: "progress", threadId, tool: "panel_build", text: "Cutting" },
+    event({ type: "ToolStarted", threadId, toolId: "2", name: "Read", input: {} }),
+    event({ type: "ToolEnded", threadId, toolId: "2", ok: true }),
+  );
+  expect([building.drafts, building.progress.chat?.text]).toEqual([{ other: "Two" }, "Cutting"]);
+  expect(after(building, event({ type: "ToolEnded", threadId, toolId: "1", ok: true })).progress).toEqual({});
+});
+
+test("a file's key changes with its version and with every hello, not with other files", () => {
+  const key = (...messages: (HubMessage | HubHello)[]) => fileKey(after(firstSnapshot(), ...messages), "p", ["a"]);
+  expect(key({ kind: "file", projectId: "q", path: "a", version: "1" })).toBe(key());
+  expect(key({ kind: "file", projectId: "p", path: "a", version: "1" })).not.toBe(key());
+  expect(key({ kind: "hello", events: [] } as unknown as HubHello)).not.toBe(key());
+});

@@ -1,0 +1,45 @@
+import type { SetupRow } from "@gavrovesk/protocol/wire/system";
+import { expect, test } from "vitest";
+import { type BadgeFacts, stageBadges } from "../../src/shell/badges.js";
+import { welcomeRows } from "../../src/shell/Welcome.js";
+
+const QUIET: BadgeFacts = {
+  design: { sheets: 1 },
+  openQuestions: 0,
+  gaps: 0,
+  nets: null,
+  runs: [],
+  review: { errors: 0, warnings: 0, failed: false },
+  panelStale: false,
+};
+
+test.each<[Partial<BadgeFacts>, Record<string, string>]>([
+  [{}, {}],
+  [
+    { design: null, review: null, openQuestions: 2, gaps: 1 },
+    { brief: "2 open", parts: "1 gap" },
+  ],
+  [
+    { design: "none", review: null },
+    { schematic: "None", layout: "None" },
+  ],
+  [
+    { design: { sheets: 3 }, review: { errors: 1, warnings: 2, failed: false } },
+    { schematic: "3 sheets", review: "1 error" },
+  ],
+  [{ review: { errors: 0, warnings: 0, failed: true } }, { review: "Not run" }],
+])("the badges of %j", (facts, texts) => {
+  const badges = Object.entries(stageBadges({ ...QUIET, ...facts }));
+  expect(Object.fromEntries(badges.map(([stage, { text }]) => [stage, text]))).toEqual(texts);
+});
+
+test("the welcome shows KiCad, git and one row for the agents until all are ready", () => {
+  const row = (id: string, dot: SetupRow["dot"]): SetupRow => {
+    return { id, group: id === "helper" ? "agents" : "required", name: id, dot, state: dot, menu: [] };
+  };
+  const shown = (...rows: SetupRow[]) =>
+    welcomeRows([row("kicad", "ready"), ...rows])?.map(({ name, state }) => `${name} ${state}`);
+  expect(shown(row("git", "ready"), row("helper", "ready"))).toBeUndefined();
+  expect(shown(row("git", "missing"), row("helper", "ready"))).toEqual(["kicad ready", "git missing", "Agent helper"]);
+  expect(shown(row("helper", "absent"))).toEqual(["kicad ready", "Agent None"]);
+});
