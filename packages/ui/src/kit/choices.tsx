@@ -62,6 +62,8 @@ export function groupOptions<Option extends { group?: string }>(options: readonl
 export interface SegmentedOption<Value extends string = string> {
   value: Value;
   label: ReactNode;
+  /** Stands after the label. */
+  count?: number;
   disabled?: boolean;
   title?: string;
 }
@@ -94,6 +96,8 @@ export function Segmented<Value extends string>(props: SegmentedProps<Value>) {
           onClick={() => onChange(option.value)}
         >
           {option.label}
+          {option.count !== undefined && " "}
+          {option.count !== undefined && <span className="count">{option.count}</span>}
         </button>
       ))}
     </div>

@@ -182,7 +182,6 @@ export function StageArea({ shell, project }: { shell: Shell; project: ProjectSt
         VIEWS.review && (
           <VIEWS.review
             {...common}
-            threads={state.threads}
             baseCommit={place.thread?.steps[0]?.commit ?? null}
             state={shell.review}
             setState={shell.setReview}

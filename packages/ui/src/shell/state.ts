@@ -1,7 +1,7 @@
 // The state that several views share, one hook for each topic. A topic is given the topics that it builds on.
 
 import { useState } from "react";
-import { useKeyedState } from "../kit.js";
+import { useKeyedState, useStable } from "../kit.js";
 import type { SettingsPane } from "../settings/panes.js";
 import { newReviewState } from "../stages/review/state.js";
 import { useProjectDesign } from "./design.js";
@@ -30,7 +30,12 @@ export function useShell() {
   const selection = useSelection(place, design);
   const views = useDesignViews(place, design, selection);
 
-  const [review, setReview] = useKeyedState(place.projectId, newReviewState);
+  const [review, setAnyReview] = useKeyedState(place.projectId, newReviewState);
+  // Checks take long. What they found in one project must not be shown for the next.
+  const isOpen = useStable((projectId: typeof place.projectId) => projectId === place.projectId);
+  const setReview: typeof setAnyReview = (change) => {
+    if (isOpen(place.projectId)) setAnyReview(change);
+  };
   // The Parts stage counts them; the count holds until a sheet changes.
   const [gaps, setGaps] = useKeyedState<number | null>(`${place.projectId} ${design.versions.sheets}`, null);
   const [buildNow, setBuildNow] = useKeyedState(place.projectId, false);

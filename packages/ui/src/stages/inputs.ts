@@ -141,7 +141,6 @@ export interface FabStageProps extends StageProps {
 }
 
 export interface ReviewStageProps extends StageProps {
-  threads: ById<ThreadState>;
   /** The current chat's first step. */
   baseCommit: string | null;
   state: ReviewState;

@@ -1,6 +1,4 @@
-// The view of each stage, fetched when it is first shown. A stage that is not listed stays empty. A row reads:
-//
-//     review: lazyView(() => import("./review/ReviewStage.js"), "ReviewStage"),
+// The view of each stage, fetched when it is first shown. A stage that is not listed stays empty.
 
 import type { ComponentType } from "react";
 import { lazyView } from "../kit.js";
@@ -26,5 +24,7 @@ interface StageViews {
 }
 
 export const STAGE_VIEWS: StageViews = {
+  review: lazyView(() => import("./review/ReviewStage.js"), "ReviewStage"),
+
   design: lazyView(() => import("./design/DesignStage.js"), "DesignStage"),
 };

@@ -1,0 +1,72 @@
+// The bill of materials, and what the open chat has changed in it.
+
+import type { BomRow } from "@gavrovesk/protocol/kicad/reports";
+import { plural } from "@gavrovesk/protocol/text";
+import { useMemo } from "react";
+import { classes } from "../../kit.js";
+import { type BomChange, bomDiff, groupBom } from "../../lib/bom.js";
+
+const DIFF_TONES = { added: "ok", changed: "warn", removed: "danger" } as const;
+const DIFF_WORDS = { added: "Added · ", changed: "", removed: "Removed · " } as const;
+
+export function BomView({ rows, base }: { rows: readonly BomRow[]; base: readonly BomRow[] | null }) {
+  const lines = useMemo(() => groupBom(rows), [rows]);
+  const changes = useMemo(() => (base ? bomDiff(base, rows) : []), [base, rows]);
+  const fitted = rows.filter((row) => !row.dnp);
+  const unnumbered = fitted.filter((row) => !row.mpn).length;
+  return (
+    <>
+      <div className="filter-bar bom-counts small muted">
+        <span>{plural(lines.length, "line")}</span>
+        <span>{plural(fitted.length, "part")} fitted</span>
+        {fitted.length < rows.length && <span>{rows.length - fitted.length} DNP</span>}
+        {unnumbered > 0 && <span className="warn">{unnumbered} missing MPN</span>}
+      </div>
+      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: nothing in it takes the focus, and the keyboard must scroll it */}
+      <section className="scroll" aria-label="Bill of materials" tabIndex={0}>
+        {changes.length > 0 && <Changes changes={changes} />}
+        <table className="table bom-lines">
+          <thead>
+            <tr>
+              <th className="num">Qty</th>
+              <th>References</th>
+              <th>Value</th>
+              <th>Footprint</th>
+              <th>MPN</th>
+            </tr>
+          </thead>
+          <tbody>
+            {lines.map(({ refs, value, footprint, mpn, dnp }) => (
+              <tr key={[refs[0], value, footprint, mpn, dnp].join()} className={classes(dnp && "dnp")}>
+                <td className="num">{dnp ? "DNP" : refs.length}</td>
+                <td className="refs mono">{refs.join(", ")}</td>
+                <td className="cut" title={value}>
+                  {value}
+                </td>
+                <td className="cut small muted" title={footprint}>
+                  {footprint.split(":").at(-1)}
+                </td>
+                <td className={mpn ? "mono" : "faint"}>{mpn || "—"}</td>
+              </tr>
+            ))}
+          </tbody>
+        </table>
+      </section>
+    </>
+  );
+}
+
+function Changes({ changes }: { changes: readonly BomChange[] }) {
+  return (
+    <div className="bom-changes">
+      <h2 title="Since chat start">Changes</h2>
+      {changes.map(({ kind, ref, detail }) => (
+        <div key={ref} className="row">
+          <span className={`swatch ${DIFF_TONES[kind]}`} />
+          <span className="mono">{ref}</span>
+          <span className="muted">{DIFF_WORDS[kind] + detail}</span>
+        </div>
+      ))}
+    </div>
+  );
+}

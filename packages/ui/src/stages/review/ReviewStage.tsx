@@ -1,0 +1,196 @@
+// The Review stage: every known problem of the design in one list, the bill of materials, and the comments.
+
+import { isText, listOf, recordOf } from "@gavrovesk/protocol/json";
+import { useMemo, useState } from "react";
+import { useAsk, useClient } from "../../client.js";
+import { CommentsSection } from "../../comments.js";
+import {
+  EmptyState,
+  ErrorNotice,
+  ICONS,
+  Icon,
+  Segmented,
+  SideDrawer,
+  Spinner,
+  StageBar,
+  ToolButton,
+} from "../../kit.js";
+import { errorText } from "../../lib/text.js";
+import type { ReviewStageProps } from "../inputs.js";
+import { BomView } from "./BomView.js";
+import { Findings } from "./Findings.js";
+import { type ImpedanceFindings, planSources, reviewGroups } from "./groups.js";
+import type { ReviewState } from "./state.js";
+import "./review.css";
+
+const RUN_TITLE = "Run ERC and DRC";
+const GENERATE_TITLE = "Generate the BOM";
+
+export function ReviewStage(inputs: ReviewStageProps) {
+  const { project, state, historyPanel, onAsk, onOpen } = inputs;
+  const { section, checks, bom, baseBom } = state;
+  const { busy, error, show, runChecks, generateBom, waive, removeWaiver } = useReviewActions(inputs);
+  const groups = useGroups(inputs);
+  const [historyOpen, setHistoryOpen] = useState(false);
+  const history = historyPanel();
+  const openComments = project.comments.filter(({ resolved }) => !resolved).length;
+  const lastRun =
+    checks && new Date(checks.ranAt).toLocaleTimeString(undefined, { hour: "numeric", minute: "2-digit" });
+
+  const body = () => {
+    if (section === "comments") return <CommentsSection project={project} onAsk={onAsk} />;
+    if (section === "bom") {
+      if (bom) return <BomView rows={bom} base={baseBom} />;
+      const action = {
+        label: "Generate",
+        c: "refresh",
+        title: GENERATE_TITLE,
+        disabled: busy,
+        run: generateBom,
+      } as const;
+      return <EmptyState c="parts" text="Not generated" action={action} />;
+    }
+    if (!checks && groups.every(({ rows }) => rows.length === 0)) {
+      const action = { label: "Run checks", c: "run", title: RUN_TITLE, disabled: busy, run: runChecks } as const;
+      return <EmptyState c="review" text="Not run" action={action} />;
+    }
+    return (
+      <Findings
+        groups={groups}
+        problems={checks?.problems ?? []}
+        busy={busy}
+        onOpen={onOpen}
+        onWaive={waive}
+        onRemoveWaiver={removeWaiver}
+      />
+    );
+  };
+
+  return (
+    <>
+      <StageBar
+        title="Review"
+        end={
+          <>
+            {section === "bom" && (
+              <ToolButton
+                c="refresh"
+                label={bom ? "Refresh" : "Generate"}
+                title={bom ? "Refresh" : GENERATE_TITLE}
+                disabled={busy}
+                onClick={generateBom}
+              >
+                {busy && <Spinner />}
+              </ToolButton>
+            )}
+            {history && <ToolButton c="history" on={historyOpen} onClick={() => setHistoryOpen(!historyOpen)} />}
+          </>
+        }
+        primary={
+          <button
+            type="button"
+            className="button primary"
+            title={lastRun ? `${RUN_TITLE}\nLast run ${lastRun}` : RUN_TITLE}
+            disabled={busy}
+            onClick={runChecks}
+          >
+            {busy && section === "checks" ? <Spinner /> : <Icon c="run" />}
+            Run checks
+          </button>
+        }
+      >
+        <Segmented
+          label="Sections"
+          value={section}
+          onChange={show}
+          options={[
+            { value: "checks", label: "Checks" },
+            { value: "bom", label: "Bill of materials" },
+            { value: "comments", label: "Comments", count: openComments || undefined },
+          ]}
+        />
+      </StageBar>
+      <ErrorNotice error={error} />
+      <div className="stage-body">
+        <div className="stage-main review">{body()}</div>
+        {history && historyOpen && (
+          <SideDrawer
+            tabs={[{ id: "history", label: ICONS.history.label, body: history }]}
+            active="history"
+            onTab={() => {}}
+            onClose={() => setHistoryOpen(false)}
+          />
+        )}
+      </div>
+    </>
+  );
+}
+
+/** What the person can ask of the hub here. All of it shares one busy flag and one error line. */
+function useReviewActions({ project, baseCommit, setState }: ReviewStageProps) {
+  const projectId = project.id;
+  const client = useClient();
+  const [busy, setBusy] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+  const merge = (news: Partial<ReviewState>) => setState((state) => ({ ...state, ...news }));
+  const act = async (action: () => Promise<unknown>) => {
+    setBusy(true);
+    setError(null);
+    await action().catch((failure) => setError(errorText(failure)));
+    setBusy(false);
+  };
+  return {
+    busy,
+    error,
+    show: (section: ReviewState["section"]) => merge({ section }),
+    runChecks: () =>
+      act(async () => {
+        merge({ section: "checks" });
+        merge({ checks: await client.request("review.checks", { projectId }) });
+      }),
+    generateBom: () =>
+      act(async () => {
+        const [now, base] = await Promise.all([
+          client.request("review.bom", { projectId }),
+          baseCommit === null ? null : client.request("review.bom", { projectId, commit: baseCommit }),
+        ]);
+        merge({ bom: now.rows, baseBom: base?.rows ?? null });
+      }),
+    waive: (rule: string, target: string, reason: string) =>
+      act(() => client.request("layout.waive", { projectId, rule, target, reason })),
+    removeWaiver: (id: string) =>
+      act(async () => {
+        // An edit that is refused is an answer, not a failed request.
+        const { ok, errors } = recordOf(
+          await client.request("layout.edit", { projectId, ops: [{ op: "remove", id }] }),
+        );
+        if (ok === false) throw new Error(listOf(errors).find(isText) ?? `${id} changed meanwhile`);
+      }),
+  };
+}
+
+/** Asks for the impedance report and the benches' names while the checks are shown. */
+function useGroups({ project, state, layout, panel, board, boardVersion }: ReviewStageProps) {
+  const asking = state.section === "checks" && { projectId: project.id };
+  const runs = project.sim?.runs;
+  const ran = Object.keys(runs ?? {}).length;
+  const lines = useAsk("impedance.board", board !== null && asking, { version: `${board}|${boardVersion}` });
+  const setups = useAsk("sim.read", ran > 0 && asking, { version: `${ran}|${project.sim?.rev}` })
+    .answer as Setups | null;
+  const report = lines.error === null ? (lines.answer as ImpedanceFindings | null) : null;
+  const impedance = lines.loading && !lines.answer && lines.error === null ? "loading" : report;
+  return useMemo(() => {
+    const benches = setups && new Map(setups.doc.benches.map(({ id, name }) => [id, name]));
+    return reviewGroups({
+      run: state.checks,
+      ...planSources(layout, panel),
+      impedance,
+      runs: Object.values(runs ?? {}),
+      benches,
+    });
+  }, [state.checks, layout, impedance, panel, runs, setups]);
+}
+
+interface Setups {
+  doc: { benches: readonly { id: string; name: string }[] };
+}

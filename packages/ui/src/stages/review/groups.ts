@@ -1,0 +1,227 @@
+// Every known problem of a design, in six groups by where it comes from. The rail counts them too, so this file is part
+// of the first load and imports no view.
+
+import type { BenchRun } from "@gavrovesk/protocol/events";
+import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
+import type { CheckReport, Finding } from "@gavrovesk/protocol/kicad/reports";
+import { PHASES, type PhaseId } from "@gavrovesk/protocol/layout";
+import type { Point } from "@gavrovesk/protocol/point";
+import { sheetLabel } from "../../lib/text.js";
+import type { ReviewTarget } from "./state.js";
+
+export const CHECK_FAMILY_LABELS = {
+  erc: "ERC",
+  drc: "DRC",
+  layout: "Layout rules",
+  impedance: "Impedance",
+  panel: "Panel",
+  sim: "Simulation",
+} as const;
+
+export interface CheckGroup {
+  id: keyof typeof CHECK_FAMILY_LABELS;
+  label: string;
+  rows: ReviewRow[];
+  /** A word in place of the count. */
+  state: "Not run" | "Failed" | "None" | "—" | null;
+  loading: boolean;
+}
+
+export interface ReviewRow {
+  severity: "error" | "warning" | "info";
+  text: string;
+  meta: string;
+  title: string | null;
+  /** Excluded in KiCad, or waived: it doesn't count. */
+  excluded: boolean;
+  open: ReviewTarget | null;
+  /** Of a layout rule's hit; `id` is that of the waiver in force. */
+  waive?: { rule: string; target: string; id: string | null };
+}
+
+// As much of each service's answer as is read here.
+
+interface Problem {
+  severity: string;
+  text: string;
+}
+
+interface LayoutHit extends Problem {
+  rule: string;
+  target: string;
+  at?: Readonly<Point> | null;
+  waived?: string | null;
+}
+
+type LayoutChecks = Partial<Record<PhaseId, { hits: readonly LayoutHit[] } | null>>;
+
+export interface ImpedanceFindings {
+  lines: readonly { line: { label: string; nets: readonly string[] } }[];
+  findings: readonly (Problem & { line: string })[];
+}
+
+type PanelProblems = { findings: readonly (Problem & { short?: string | null; rule?: string | null })[] };
+
+interface PanelFindings {
+  defaults: boolean;
+  plan: PanelProblems | null;
+  lastBuild: PanelProblems | null;
+  buildCurrent: boolean;
+}
+
+/** Each is null or left out where it is not known. */
+export interface ReviewSources {
+  run: CheckReport | null;
+  layout?: LayoutChecks | null;
+  impedance?: ImpedanceFindings | "loading" | null;
+  panel?: PanelFindings | null;
+  /** The last run of each bench. */
+  runs?: readonly BenchRun[];
+  /** The benches' names by id. */
+  benches?: ReadonlyMap<string, string> | null;
+}
+
+export function reviewGroups({ run, layout, impedance, panel, runs = [], benches }: ReviewSources): CheckGroup[] {
+  return [
+    kicadGroup("erc", run),
+    kicadGroup("drc", run),
+    layoutGroup(layout),
+    impedanceGroup(impedance),
+    panelGroup(panel),
+    simGroup(runs, benches),
+  ];
+}
+
+/** From the answers of `layout.read` and `panel.get`. */
+export function planSources(layout: unknown, panel: unknown): Pick<ReviewSources, "layout" | "panel"> {
+  return {
+    layout: (layout as { status: { checks: LayoutChecks } | null } | null)?.status?.checks ?? null,
+    panel: panel as PanelFindings | null,
+  };
+}
+
+export function problemCounts(groups: readonly CheckGroup[]): { errors: number; warnings: number } {
+  const rows = groups.flatMap((group) => group.rows).filter((row) => !row.excluded);
+  const count = (severity: string) => rows.filter((row) => row.severity === severity).length;
+  return { errors: count("error"), warnings: count("warning") };
+}
+
+/** The hub's sentence about a check that did not run, in a few words. */
+export function checkFailText(problem: string): string {
+  const check = /^(.+?) failed: /.exec(problem)?.[1];
+  if (!check) return problem;
+  const version = /Install KiCad (\d[\d.]*) or later/.exec(problem)?.[1];
+  return version ? `${check} failed · needs KiCad ${version.replace(/\.0$/, "")}+` : `${check} failed`;
+}
+
+const checkGroup = (id: CheckGroup["id"], rows: ReviewRow[], state: CheckGroup["state"] = null): CheckGroup => ({
+  id,
+  label: CHECK_FAMILY_LABELS[id],
+  rows,
+  state,
+  loading: false,
+});
+
+const isProblem = (severity: string): severity is "error" | "warning" => severity === "error" || severity === "warning";
+
+/** A row for each error and warning. */
+function problemRows<P extends Problem>(problems: readonly P[], rest: (problem: P) => Partial<ReviewRow>): ReviewRow[] {
+  return problems.flatMap((problem) => {
+    const { severity, text } = problem;
+    if (!isProblem(severity)) return [];
+    return [{ severity, text, meta: "", title: null, excluded: false, open: null, ...rest(problem) }];
+  });
+}
+
+function layoutGroup(checks: ReviewSources["layout"]): CheckGroup {
+  if (!checks) return checkGroup("layout", [], "Not run");
+  const hits = PHASES.flatMap((phase) => (phase === "ready" ? [] : (checks[phase]?.hits ?? [])));
+  const rows = problemRows(hits, ({ rule, target, at = null, waived = null }) => ({
+    meta: `${rule} ${target}`,
+    excluded: waived !== null,
+    open: { kind: "layout", at },
+    waive: { rule, target, id: waived },
+  }));
+  return checkGroup("layout", rows);
+}
+
+function impedanceGroup(report: ReviewSources["impedance"]): CheckGroup {
+  if (report === "loading") return { ...checkGroup("impedance", []), loading: true };
+  if (!report) return checkGroup("impedance", [], "—");
+  const rows = problemRows(report.findings, (finding) => {
+    const net = report.lines.find(({ line }) => line.label === finding.line)?.line.nets[0];
+    return { meta: finding.line, open: net === undefined ? null : { kind: "impedance", net } };
+  });
+  return checkGroup("impedance", rows, report.lines.length === 0 ? "None" : null);
+}
+
+function panelGroup(status: ReviewSources["panel"]): CheckGroup {
+  if (!status || (status.defaults && !status.lastBuild)) return checkGroup("panel", [], "—");
+  const source = (status.buildCurrent && status.lastBuild) || status.plan;
+  const rows = problemRows(source?.findings ?? [], ({ text, short, rule }) => ({
+    ...(short && { text: short, title: text }),
+    meta: rule ?? "",
+    open: { kind: "panel" },
+  }));
+  return checkGroup("panel", rows);
+}
+
+function simGroup(all: readonly BenchRun[], benches: ReviewSources["benches"]): CheckGroup {
+  // The fold keeps the last run of a removed bench for ever.
+  const runs = benches ? all.filter(({ benchId }) => benches.has(benchId)) : all;
+  const rows = runs.flatMap(({ benchId, checks }) => {
+    const bench = `${benchId} ${benches?.get(benchId) ?? ""}`.trim();
+    const failed = checks.filter(({ pass }) => pass === false).map((check) => ({ ...check, severity: "error" }));
+    return problemRows(failed, ({ requirement }) => ({
+      meta: requirement ? `${bench} · ${requirement}` : bench,
+      open: { kind: "bench", benchId },
+    }));
+  });
+  return checkGroup("sim", rows, runs.length === 0 ? "Not run" : null);
+}
+
+// KiCad's own checks
+
+const DRC_SOURCE_LABELS = { drc: "", parity: "Schematic parity", unconnected: "Unconnected" } as const;
+
+function kicadGroup(id: "erc" | "drc", run: CheckReport | null): CheckGroup {
+  if (!run) return checkGroup(id, [], "Not run");
+  const own = run.findings.filter(({ source }) => (source === "erc") === (id === "erc"));
+  // A check that could not run has no findings either, and must not pass for a clean one.
+  const failed = run.problems.some((problem) => problem.startsWith(CHECK_FAMILY_LABELS[id]));
+  return checkGroup(
+    id,
+    own.flatMap((finding) => findingRow(finding) ?? []),
+    failed ? "Failed" : null,
+  );
+}
+
+function findingRow(finding: Finding): ReviewRow | null {
+  const { severity, source, file, items } = finding;
+  const excluded = finding.excluded || severity === "exclusion";
+  if (!excluded && !isProblem(severity)) return null;
+  const [place] = items.flatMap(({ x, y }) => (x === null || y === null ? [] : [{ x, y }]));
+  return {
+    severity: isProblem(severity) ? severity : "info",
+    text: finding.description,
+    meta: source === "erc" ? ercMeta(finding) : DRC_SOURCE_LABELS[source],
+    title: items.map((item) => item.description).join("\n") || null,
+    excluded,
+    open: file && place ? { kind: "locate", file, ...place } : null,
+  };
+}
+
+function ercMeta({ items, file }: Finding): string {
+  const texts = new Set(items.slice(0, 2).map((item) => ercItemText(item.description.trim())));
+  texts.delete("");
+  return [...texts].join(", ") || (file ? `Sheet ${sheetLabel(file)}` : "");
+}
+
+/** KiCad writes "Symbol U3 Pin 5 [VCC, Power input, Line]" and "Global Label 'D{slash}N'". */
+function ercItemText(description: string): string {
+  const [, ref, pin] = /^Symbol ([^\s,]+)(?:(?: \[[^\]]*\])? Pin ([^\s,]+))?/.exec(description) ?? [];
+  if (ref) return pin ? `${ref} pin ${pin}` : ref;
+  const [, kind, name = ""] = /^((?:\w+ )*(?:Label|Sheet Pin|Sheet)) '(.*)'/.exec(description) ?? [];
+  if (kind) return `${kind} ${unescapeNet(name)}`;
+  return description.split(",")[0]!.trim();
+}

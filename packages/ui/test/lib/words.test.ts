@@ -1,0 +1,88 @@
+import type { ThreadItem } from "@gavrovesk/protocol/state";
+import { afterEach, expect, test, vi } from "vitest";
+import { draftState, readBriefDraft, writeBriefDraft } from "../../src/lib/brief-drafts.js";
+import { nextVersionName, revisionLabel, turnRequests } from "../../src/lib/history.js";
+import { changeMarks } from "../../src/lib/marks.js";
+import { draftConflictLabel, kicadReloadNote, relativeTime, reloadLabel, svgDataUrl } from "../../src/lib/text.js";
+import { activityText, toolRunning } from "../../src/lib/tool-words.js";
+
+afterEach(() => vi.unstubAllGlobals());
+
+test("ages are rounded", () => {
+  const ages = [-10, 44, 45, 90, 3599, 86_399, 200_000].map((seconds) => relativeTime(0, seconds * 1000));
+  expect(ages).toEqual(["now", "now", "1m", "2m", "60m", "24h", "2d"]);
+});
+
+test.each([
+  ["Reloaded in the KiCad board editor (its undo history starts here).", undefined, null],
+  [
+    "The KiCad board editor saved its own board as it closed, over this change.",
+    "KiCad saved over",
+    "KiCad overwrote change",
+  ],
+  ["KiCad did not answer.", "KiCad not reloaded", "Not reloaded in KiCad · Revert before saving"],
+])("%s", (message, note, label) => {
+  expect([kicadReloadNote(message)?.label, reloadLabel(message)]).toEqual([note, label]);
+});
+
+test("unsaved work in KiCad is named before any other conflict", () => {
+  const messages = ["KiCad has Unsaved changes; review them again.", "Review them again.", "No."];
+  expect(messages.map(draftConflictLabel)).toEqual(["Unsaved board in KiCad", "Changed since review", "Conflict"]);
+});
+
+test("a drawing's address holds its text in UTF-8", async () => {
+  expect(await (await fetch(svgDataUrl("<text>10 kΩ</text>"))).text()).toBe("<text>10 kΩ</text>");
+});
+
+test("a progress line is shown only for the tool that runs last", () => {
+  const call = (name: string): ThreadItem => ({ kind: "tool", id: name, name, input: {}, state: "running", at: 0 });
+  const solving = { items: [call("mcp__vesk__em_run")] };
+  const progress = { tool: "em_run", text: "Meshing" };
+  expect(activityText(solving, progress, false)).toBe("Meshing…");
+  expect(activityText({ items: [...solving.items, call("Read")] }, progress, false)).not.toContain("Meshing");
+  expect(activityText({ items: [] }, progress, true)).toBe("Writing the reply");
+  expect([toolRunning(solving, "em_run"), toolRunning(solving, "sim_run")]).toEqual([true, false]);
+});
+
+test("the history's words", () => {
+  expect(["v09", "v99", "rev 7b", "2 of 3 final", "x"].map(nextVersionName)).toEqual([
+    "v10",
+    "v100",
+    "rev 8b",
+    "2 of 4 final",
+    "x-2",
+  ]);
+  expect(revisionLabel({ rev: 2, labels: [..."abcde"] })).toBe("a · b · c · +2");
+  const items: ThreadItem[] = [
+    { kind: "message", id: "1", role: "user", text: "Do these steps…", label: "Start", at: 0 },
+    { kind: "message", id: "2", role: "assistant", text: "Done.", at: 0 },
+    { kind: "turn-end", turnId: "t", status: "completed", at: 0 },
+  ];
+  expect([...turnRequests({ items })]).toEqual([["t", "Start"]]);
+});
+
+test("a change is marked where the item was and is", () => {
+  const at = (x: number) => ({ box: { x1: x, y1: 0, x2: x + 1, y2: 1 } });
+  const marks = changeMarks(
+    [
+      { type: "added", after: { box: undefined } },
+      { type: "changed", before: at(0), after: at(5) },
+      { type: "removed", before: at(2) },
+    ],
+    1,
+  );
+  expect(marks).toMatchObject([
+    { box: { x1: 0, x2: 6 }, strong: true },
+    { dashed: true, strong: false },
+  ]);
+});
+
+test("a Brief draft is kept until it equals the saved text, also one of an older version", () => {
+  const kept = new Map([["gavrovesk.brief.p.old", "5 V in"]]);
+  vi.stubGlobal("localStorage", { getItem: (key: string) => kept.get(key) ?? null, setItem: kept.set.bind(kept) });
+  writeBriefDraft("p", "new", { text: "12 V", base: 3 });
+  expect(readBriefDraft("p", "old")).toEqual({ text: "5 V in", base: 0 });
+  const draft = readBriefDraft("p", "new");
+  expect(draftState(draft, { text: "9 V", rev: 4 })).toEqual({ text: "12 V", base: 3, unsaved: true });
+  expect(draftState(draft, { text: "12 V", rev: 4 })).toEqual({ text: "12 V", base: 4, unsaved: false });
+});

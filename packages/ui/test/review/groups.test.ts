@@ -1,0 +1,97 @@
+import type { BenchRun } from "@gavrovesk/protocol/events";
+import type { Finding } from "@gavrovesk/protocol/kicad/reports";
+import { expect, test } from "vitest";
+import { anchorNet } from "../../src/comments/anchors.js";
+import { bomDiff, groupBom } from "../../src/lib/bom.js";
+import { designIndex } from "../../src/lib/design-index.js";
+import { checkFailText, problemCounts, type ReviewSources, reviewGroups } from "../../src/stages/review/groups.js";
+
+const finding = (fields: Partial<Finding>, ...items: string[]): Finding => ({
+  source: "erc",
+  severity: "error",
+  type: "rule",
+  description: "Wrong",
+  excluded: false,
+  file: "sheets/power.kicad_sch",
+  items: items.map((description) => ({ description, uuid: null, x: 0, y: 2 })),
+  ...fields,
+});
+
+const group = (id: string, sources: Partial<ReviewSources>) =>
+  reviewGroups({ run: null, ...sources }).find((each) => each.id === id)!;
+
+test.each([
+  [["Symbol U3 [LM358] Pin 5 [+, Input, Line]", "Symbol U3 [LM358]", "Symbol U4"], "U3 pin 5, U3"],
+  [["Global Label 'D{slash}N'", "Global Label 'D{slash}N'"], "Global Label D/N"],
+  [["Horizontal Wire, length 2.54 mm"], "Horizontal Wire"],
+  [[], "Sheet power"],
+])("an ERC finding on %j is at %s", (items, meta) => {
+  expect(group("erc", { run: { findings: [finding({}, ...items)], problems: [] } }).rows[0]?.meta).toBe(meta);
+});
+
+test("what is excluded or waived is listed but not counted, and mere notes are neither", () => {
+  const hit = { rule: "LW-1", target: "U1", text: "Far", severity: "error" };
+  const findings = [
+    finding({ source: "parity", severity: "warning" }, "Footprint R1"),
+    finding({ source: "drc", severity: "exclusion" }),
+    finding({ source: "drc", severity: "info" }),
+  ];
+  const layout = { ready: { hits: [hit] }, placement: { hits: [hit, { ...hit, waived: "LD-2" }] } };
+  const groups = reviewGroups({ run: { findings, problems: [] }, layout });
+  expect(problemCounts(groups)).toEqual({ errors: 1, warnings: 1 });
+  expect(groups.flatMap(({ rows }) => rows)).toMatchObject([
+    { meta: "Schematic parity", open: { kind: "locate", x: 0, y: 2 } },
+    { severity: "info", excluded: true, open: null },
+    { meta: "LW-1 U1", excluded: false, waive: { id: null } },
+    { excluded: true, waive: { id: "LD-2" } },
+  ]);
+});
+
+test("a check that did not run is never shown as clean", () => {
+  const problem = "DRC failed: a.kicad_pcb was saved by KiCad 10.0. Install KiCad 10.0 or later.";
+  const states = (run: ReviewSources["run"]) => reviewGroups({ run }).map(({ state }) => state);
+  expect(states(null)).toEqual(["Not run", "Not run", "Not run", "—", "—", "Not run"]);
+  expect(states({ findings: [], problems: [problem] }).slice(0, 2)).toEqual([null, "Failed"]);
+  expect([problem, "ERC failed: no output"].map(checkFailText)).toEqual(["DRC failed · needs KiCad 10+", "ERC failed"]);
+});
+
+test("impedance, panel and simulation each lead to their place", () => {
+  const findings = ["USB", "board"].map((line) => ({ severity: "warning", line, text: "Off" }));
+  const impedance = { lines: [{ line: { label: "USB", nets: ["D+", "D-"] } }], findings };
+  expect(group("impedance", { impedance }).rows.map(({ open }) => open)).toEqual([
+    { kind: "impedance", net: "D+" },
+    null,
+  ]);
+
+  const having = (text: string) => ({ findings: [{ severity: "error", text, short: "Short" }] });
+  const panel = { defaults: true, plan: having("Planned"), lastBuild: having("Built") };
+  const titles = [true, false].map(
+    (buildCurrent) => group("panel", { panel: { ...panel, buildCurrent } }).rows[0]?.title,
+  );
+  expect(titles).toEqual(["Built", "Planned"]);
+
+  const checks = [true, null, false].map((pass) => ({ id: "c", pass, text: "Low", requirement: "REQ-3" }));
+  const run = (benchId: string): BenchRun => ({ id: "r", benchId, benchRev: 1, at: 0, ok: true, error: null, checks });
+  const runs = [run("SB-1"), run("SB-2")];
+  const metas = (benches?: Map<string, string>) => group("sim", { runs, benches }).rows.map(({ meta }) => meta);
+  expect(metas()).toEqual(["SB-1 · REQ-3", "SB-2 · REQ-3"]);
+  expect(metas(new Map([["SB-1", "Load step"]]))).toEqual(["SB-1 Load step · REQ-3"]);
+});
+
+test("a bill of materials is grouped and compared in natural order", () => {
+  const part = (ref: string, value = "1k", dnp = false) => ({ ref, value, footprint: "R:0603", mpn: "", dnp });
+  const now = [part("R10"), part("R3", "2k", true), part("R2"), part("R4", "1k", true)];
+  expect(groupBom(now).map(({ refs }) => refs.join())).toEqual(["R2,R10", "R3", "R4"]);
+  expect(bomDiff([part("R1"), part("R2"), part("R3"), part("R4", "1k", true)], now)).toEqual([
+    { kind: "removed", ref: "R1", detail: "1k R:0603" },
+    { kind: "changed", ref: "R3", detail: "value 1k → 2k, now DNP" },
+    { kind: "added", ref: "R10", detail: "1k R:0603" },
+  ]);
+});
+
+test("a comment follows its pin when KiCad renames the net", () => {
+  const nodes = [{ ref: "U1", pin: "4", fn: null, type: null }];
+  const index = designIndex({ parts: [], nets: [{ name: "Net-(R7-Pad1)", netClass: null, nodes }] });
+  expect(anchorNet({ net: "Net-(U1-FB)", via: "U1.4" }, index)).toBe("Net-(R7-Pad1)");
+  expect(anchorNet({ net: "Net-(U1-FB)", via: "U9.1" }, index)).toBe("Net-(U1-FB)");
+});

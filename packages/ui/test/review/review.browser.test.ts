@@ -1,0 +1,118 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { look, openWorkbench } from "../../../../testing/browser.js";
+import { copyOf, kicadCli, scratch } from "../../../../testing/kicad.js";
+
+const SHEET = "pic_programmer.kicad_sch";
+const BOARD = "pic_programmer.kicad_pcb";
+
+const rewrite = (file: string, change: (text: string) => string) =>
+  writeFileSync(file, change(readFileSync(file, "utf8")));
+const tab = (page: Page, name: string) => page.getByRole("tab", { name, exact: true });
+const button = (page: Page, name: string) => page.getByRole("main").getByRole("button", { name, exact: true });
+const group = (page: Page, name: string) => page.getByRole("region", { name, exact: true });
+
+/** The severities in a report of KiCad's own. */
+function severities(...command: string[]): string[] {
+  const report = join(scratch(), "report.json");
+  kicadCli(...command, "--format", "json", "--severity-error", "--severity-warning", "-o", report);
+  return [...readFileSync(report, "utf8").matchAll(/"severity": "(\w+)"/g)].map(([, severity]) => severity!);
+}
+
+test("the counts are KiCad's, and a check that could not run is not taken for a clean one", async () => {
+  const root = copyOf("pic_programmer");
+  // J1's four unused pins end at this x.
+  rewrite(join(root, SHEET), (text) => text.replace(/\(no_connect\s+\(at 43\.18 [^)]+\)\s+\(uuid [^)]+\)\s+\)/g, ""));
+  const erc = severities("sch", "erc", join(root, SHEET));
+  const drc = severities("pcb", "drc", join(root, BOARD), "--schematic-parity");
+  const count = (severity: string) => [...erc, ...drc].filter((each) => each === severity).length;
+
+  const { page } = await openWorkbench({ root, stage: "review" });
+  await page.getByRole("heading", { name: "Not run" }).waitFor();
+  await button(page, "Run checks").first().click();
+  await group(page, "ERC").getByRole("button").first().waitFor();
+  expect(await group(page, "ERC").locator(".badge").innerText()).toBe(`${erc.length}`);
+  expect(await group(page, "DRC").locator(".badge").innerText()).toBe(`${drc.length}`);
+  await tab(page, `Warnings ${count("warning")}`).waitFor();
+  await page.getByRole("button", { name: `Review ${count("error")} errors` }).waitFor();
+  await look(page, "review-checks");
+
+  await tab(page, `Errors ${count("error")}`).click();
+  expect(await page.locator(".finding").count()).toBe(count("error"));
+  const loose = page.getByRole("button", { name: /Pin not connected J1 pin/ });
+  expect(await loose.count()).toBe(4);
+
+  // A row leads to its sheet, and the results are still there afterwards.
+  await loose.first().click();
+  await page.locator('[aria-current="page"]', { hasText: "Schematic" }).waitFor();
+  await page.getByRole("button", { name: /^Review/ }).click();
+  await tab(page, `All ${erc.length + drc.length}`).waitFor();
+
+  rewrite(join(root, BOARD), (text) =>
+    text
+      .replace(/\(version \d+\)/, "(version 20991231)")
+      .replace(/\(generator_version "[^"]+"\)/, '(generator_version "99.0")'),
+  );
+  await button(page, "Run checks").click();
+  await page.getByRole("alert").getByText("DRC failed · needs KiCad 99+").waitFor();
+  expect(await group(page, "DRC").locator(".badge").innerText()).toBe("Failed");
+  await look(page, "review-failed");
+});
+
+test("the bill of materials shows what the chat changed", async () => {
+  const ops = [{ op: "set_fields", target: "R1", fields: { Value: "47K" } }];
+  const script = { turns: [[{ tool: "sch_edit", input: { ops } }, { say: "R1 is changed." }]] };
+  const { page, base, ask, projectId, harness } = await openWorkbench({
+    demo: "pic_programmer",
+    stage: "review",
+    script,
+  });
+  const { threadId } = await ask("thread.create", { projectId, harness, mode: "direct" });
+  await ask("turn.send", { threadId, text: "Change R1." });
+  const value = async () => (await ask("review.bom", { projectId })).rows.find(({ ref }) => ref === "R1")?.value;
+  await expect.poll(value, { interval: 1000 }).toBe("47K");
+  // The page reads its address only when it loads.
+  await page.goto("about:blank");
+  await page.goto(`${base}/#p=${projectId}&s=review&t=${threadId}`);
+
+  await tab(page, "Bill of materials").click();
+  await button(page, "Generate").last().click();
+  await page.getByText("value 10K → 47K").waitFor();
+  await page.getByRole("row", { name: /^1 R1 47K / }).waitFor();
+  await look(page, "review-bom");
+});
+
+test("comments are added on what was typed, resolved, reopened and deleted", async () => {
+  const { page, ask, projectId } = await openWorkbench({ demo: "pic_programmer", stage: "review" });
+  await ask("comment.add", { projectId, anchor: { ref: "R1" }, text: "Too weak?" });
+  await tab(page, "Comments 1").click();
+  // The chip knows the part's value once the netlist has come, in which names are looked up.
+  await page.getByTitle("R1 · 10K").waitFor();
+  const add = async (on: string, text: string) => {
+    await page.getByLabel("On", { exact: true }).fill(on);
+    await page.getByLabel("Comment", { exact: true }).fill(text);
+    await page.keyboard.press("Enter");
+  };
+  const cleared = () => expect.poll(() => page.getByLabel("Comment", { exact: true }).inputValue()).toBe("");
+  const comments = page.getByRole("article");
+  await add("U1 pin 3", "Tie it low.");
+  await cleared();
+  await add("VCC", "Is 5 V enough?");
+  await cleared();
+  await tab(page, "Comments 3").waitFor();
+  expect(await comments.locator(".chip").allInnerTexts()).toEqual(["VCC", "U1.3", "R1"]);
+  await add("Q9", "Who?");
+  await page.getByRole("alert").getByText("Not found").waitFor();
+
+  await button(page, "Resolve").first().click();
+  await tab(page, "Resolved 1").waitFor();
+  await tab(page, "All 3").click();
+  await comments.getByText("Resolved · you · ").waitFor();
+  await look(page, "review-comments");
+  await button(page, "Reopen").click();
+  await tab(page, "Open 3").waitFor();
+  await button(page, "Delete").last().click();
+  await tab(page, "All 2").waitFor();
+});
