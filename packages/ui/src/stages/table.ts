@@ -25,6 +25,5 @@ interface StageViews {
 
 export const STAGE_VIEWS: StageViews = {
   review: lazyView(() => import("./review/ReviewStage.js"), "ReviewStage"),
-
   design: lazyView(() => import("./design/DesignStage.js"), "DesignStage"),
 };

@@ -43,9 +43,9 @@ test("streamed text gives way to what is recorded, and a progress line lasts as 
 
   const building = after(
     longer,
-    event({ type: "ToolStarted", threadId, toolId: "1", name: "vesk_panel_build", input: {} }),
+    event({ type: "ToolStarted", threadId, toolId: "1", name: "vesk_panel_build", input: {}, doing: null }),
     { kind: "progress", threadId, tool: "panel_build", text: "Cutting" },
-    event({ type: "ToolStarted", threadId, toolId: "2", name: "Read", input: {} }),
+    event({ type: "ToolStarted", threadId, toolId: "2", name: "Read", input: {}, doing: null }),
     event({ type: "ToolEnded", threadId, toolId: "2", ok: true }),
   );
   expect([building.drafts, building.progress.chat?.text]).toEqual([{ other: "Two" }, "Cutting"]);
