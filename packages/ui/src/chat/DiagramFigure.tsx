@@ -104,7 +104,6 @@ function markLinked(node: SVGElement, tip: string | undefined): void {
   for (const [name, value] of Object.entries({
     tabindex: "0",
     role: "link",
-    "aria-label": tip ?? "",
     title: tip ?? "",
   })) {
     if (tip === undefined) node.removeAttribute(name);

@@ -170,7 +170,7 @@ test("a hostile reply runs nothing and fetches nothing, and an honest one gets i
   await say(page, "Explain");
   await button(page, "Details").click();
   await page.getByText("The small print.").waitFor();
-  await page.getByRole("link", { name: "R1 · 10K" }).waitFor();
+  await page.getByRole("link").and(page.getByTitle("R1 · 10K")).waitFor();
   await page.getByText("press").click();
   await page.locator(".drawing").getByText("Buffer").click();
 

@@ -27,8 +27,11 @@ test.each([
 let seq = 0;
 const threadId = "chat";
 const event = (body: EventBody): HubMessage => ({ kind: "event", event: { ...body, seq: ++seq, at: 0 } as HubEvent });
-const after = (was: ClientSnapshot, ...messages: (HubMessage | HubHello)[]) =>
-  messages.reduce((now, message) => ({ ...now, ...changesOf(now, message, 1) }), was);
+const withMessage = (now: ClientSnapshot, message: HubMessage | HubHello) => ({
+  ...now,
+  ...changesOf(now, message, 1),
+});
+const after = (was: ClientSnapshot, ...messages: (HubMessage | HubHello)[]) => messages.reduce(withMessage, was);
 
 test("streamed text gives way to what is recorded, and a progress line lasts as long as its own tool", () => {
   const streaming = after(

@@ -71,7 +71,7 @@ test("sizes, the fold and the place outlast a reload, and a stage that cannot be
 test("the desktop's commands open stages and dialogs, and connect to a computer that wants its code", async () => {
   const { page } = await openWorkbench({
     demo: "ecc83",
-    initScript() {
+    initScript: () => {
       Object.assign(globalThis, {
         gavroveskDesktop: {
           onCommand(listener: unknown) {
