@@ -1,5 +1,5 @@
-import type { BenchRun } from "@gavrovesk/protocol/events";
 import type { Finding } from "@gavrovesk/protocol/kicad/reports";
+import type { SimRunSummary } from "@gavrovesk/protocol/wire/sim";
 import { expect, test } from "vitest";
 import { anchorNet } from "../../src/comments/anchors.js";
 import { bomDiff, groupBom } from "../../src/lib/bom.js";
@@ -71,7 +71,7 @@ test("impedance, panel and simulation each lead to their place", () => {
   expect(titles).toEqual(["Built", "Planned"]);
 
   const checks = [true, null, false].map((pass) => ({ id: "c", pass, text: "Low", requirement: "REQ-3" }));
-  const run = (benchId: string): BenchRun => ({ id: "r", benchId, benchRev: 1, at: 0, ok: true, error: null, checks });
+  const run = (benchId: string) => ({ benchId, checks }) as SimRunSummary;
   const runs = [run("SB-1"), run("SB-2")];
   const metas = (benches?: Map<string, string>) => group("sim", { runs, benches }).rows.map(({ meta }) => meta);
   expect(metas()).toEqual(["SB-1 · REQ-3", "SB-2 · REQ-3"]);

@@ -1,11 +1,11 @@
 // Every known problem of a design, in six groups by where it comes from. The rail counts them too, so this file is part
 // of the first load and imports no view.
 
-import type { BenchRun } from "@gavrovesk/protocol/events";
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import type { CheckReport, Finding } from "@gavrovesk/protocol/kicad/reports";
 import { PHASES, type PhaseId } from "@gavrovesk/protocol/layout";
 import type { Point } from "@gavrovesk/protocol/point";
+import type { SimRunSummary } from "@gavrovesk/protocol/wire/sim";
 import { sheetLabel } from "../../lib/text.js";
 import type { ReviewTarget } from "./state.js";
 
@@ -76,7 +76,7 @@ export interface ReviewSources {
   impedance?: ImpedanceFindings | "loading" | null;
   panel?: PanelFindings | null;
   /** The last run of each bench. */
-  runs?: readonly BenchRun[];
+  runs?: readonly SimRunSummary[];
   /** The benches' names by id. */
   benches?: ReadonlyMap<string, string> | null;
 }
@@ -166,7 +166,7 @@ function panelGroup(status: ReviewSources["panel"]): CheckGroup {
   return checkGroup("panel", rows);
 }
 
-function simGroup(all: readonly BenchRun[], benches: ReviewSources["benches"]): CheckGroup {
+function simGroup(all: readonly SimRunSummary[], benches: ReviewSources["benches"]): CheckGroup {
   // The fold keeps the last run of a removed bench for ever.
   const runs = benches ? all.filter(({ benchId }) => benches.has(benchId)) : all;
   const rows = runs.flatMap(({ benchId, checks }) => {
