@@ -13,6 +13,7 @@ const MOST_HOPS = 20;
  * hand: a look at the last address alone would miss a plain hop in the middle, whose holder chooses where it leads.
  */
 export async function fetchHttps(url: string, signal?: AbortSignal): Promise<Response> {
+  if (!url.startsWith("https://")) throw new Error(`${url} is not HTTPS.`);
   for (let at = url, hops = 0; hops <= MOST_HOPS; hops++) {
     const response = await reach(at, { redirect: "manual", signal: signal ?? null });
     if (response.ok) return response;

@@ -47,6 +47,12 @@ export function cmdQuote(arg: string): string {
   return `"${arg}${closing}"`;
 }
 
+/** A text as one word for sh. */
+export const shQuote = (word: string): string => `'${word.replaceAll("'", "'\\''")}'`;
+
+/** Words as one sh text that reads as just these words. */
+export const quoteWords = (words: readonly string[]): string => words.map(shQuote).join(" ");
+
 /** The search path of an environment; Windows may spell its name `Path`. */
 export function pathOf(env: Env = process.env, system: NodeJS.Platform = process.platform): string {
   if (system !== "win32") return env.PATH ?? "";
@@ -163,6 +169,15 @@ export function killTree(
     else child.kill(signal);
   } catch {
     // it had ended already
+  }
+}
+
+/** Whether a process exists, be it another user's. */
+export function alive(pid: number): boolean {
+  try {
+    return process.kill(pid, 0);
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === "EPERM";
   }
 }
 

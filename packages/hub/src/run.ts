@@ -2,6 +2,7 @@
 // back as a `RunResult`, so callers test `error` and read `stderr` for the reason.
 
 import { type ChildProcess, spawn } from "node:child_process";
+import type { Socket } from "node:net";
 import { constants, getPriority, setPriority } from "node:os";
 import { StringDecoder } from "node:string_decoder";
 import { type Env, killTree } from "./env.js";
@@ -38,6 +39,8 @@ export interface FollowOptions extends Omit<RunOptions, "maxBuffer"> {
   graceMs?: number;
   /** The arguments are quoted for the Windows command interpreter already. */
   verbatim?: boolean;
+  /** What it leaves running may go on writing to its output, unheard. A closed output would end that at its next line. */
+  leavesServices?: boolean;
 }
 
 export interface Ending {
@@ -144,8 +147,10 @@ export function follow(
       clearTimeout(timer);
       clearTimeout(drain);
       signal?.removeEventListener("abort", abort);
-      child.stdout?.destroy();
-      child.stderr?.destroy();
+      for (const stream of [child.stdout, child.stderr] as Socket[]) {
+        if (options.leavesServices && !stopped) stream.removeAllListeners("data").resume().unref();
+        else stream.destroy();
+      }
       const status = ended?.status ?? null;
       const error =
         stopped ??

@@ -19,7 +19,7 @@ import type { PartMethods } from "./wire/parts.js";
 import type { ProjectMethods } from "./wire/projects.js";
 import type { RunProgress } from "./wire/runs.js";
 import type { SimMethods } from "./wire/sim.js";
-import type { SystemMethods, SystemState } from "./wire/system.js";
+import type { SystemMethods, SetupState } from "./wire/system.js";
 import type { ThermalMethods } from "./wire/thermal.js";
 import type { UsageMethods, UsageState } from "./wire/usage.js";
 
@@ -86,7 +86,7 @@ export type HubMessage =
   | { kind: "providers"; state: ProvidersState }
   | { kind: "devices"; state: DevicesState }
   | { kind: "usage"; state: UsageState }
-  | { kind: "system"; state: SystemState }
+  | { kind: "system"; state: SetupState }
   /** The chat's agent is busy. */
   | { kind: "alive"; threadId: string }
   /** What a design tool is doing; null once the call is done. */

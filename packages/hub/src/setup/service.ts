@@ -1,12 +1,303 @@
-// The machine's setup, as its callers see it. It is not built yet: the service itself takes this file's place.
+// The service behind Settings › Setup: it keeps what was last found on the machine, runs one install at a time, and
+// tells every change. An install that fails does not fail its request: the failure stays on its row until the next try.
 
-import type { SystemState } from "@gavrovesk/protocol/wire/system";
+import { existsSync } from "node:fs";
+import { homedir } from "node:os";
+import { join } from "node:path";
+import { messageOf } from "@gavrovesk/protocol/text";
+import type { InstallEntry, SetupState } from "@gavrovesk/protocol/wire/system";
+import { findCommand } from "../env.js";
+import { logFailure } from "../hub/core.js";
+import { BUILD, VERSION } from "../shipped/version.js";
+import { readChoices, writeChoices } from "./choices.js";
+import { gather, type Lookout, or, readOsRelease, type SetupFacts } from "./facts.js";
+import { LiveLinkRefused } from "./livelink.js";
+import {
+  emEntry,
+  type InstallContext,
+  type Installed,
+  kikitEntry,
+  type Machine,
+  type Operation,
+  operationFor,
+  type SetupHost,
+} from "./operations.js";
+import { realInstallers, realProbes, type SetupInstallers, type SetupProbes, templateConnections } from "./probes.js";
+import { type InstallProgress, progressIn } from "./progress.js";
+import { readInstalls, recordInstall } from "./record.js";
+import { type RowFailure, setupState } from "./rows.js";
 
-export interface SystemService {
-  status(refresh?: boolean): Promise<SystemState>;
-  act(item: string, action: string, value?: string): Promise<SystemState>;
-  installs(): Promise<unknown>;
+export interface SystemServiceOptions extends SetupHost, Pick<Lookout, "home" | "cli"> {
+  onChange(state: SetupState): void;
+  /** In place of single real ones. */
+  probes?: Partial<SetupProbes>;
+
+  // For embedders and tests
+  installers?: Partial<SetupInstallers>;
+  version?: string;
+  /** Read, and changed: an install puts its folders on this PATH. */
+  env?: Machine["env"];
+  platform?: NodeJS.Platform;
+  arch?: string;
+  osRelease?(): string;
+  emDir?(): string;
+  userHome?: string;
+  signInPoll?: { everyMs: number; forMs: number };
+}
+
+interface InstallJob {
+  /** Its row's. */
+  id: string;
+  operation: Operation;
+  cancel: AbortController;
+  progress: InstallProgress | null;
+  detail: string | null;
+  /** The end of its output, from which the progress is read. */
+  out: string;
+}
+
+const KEPT_CHARACTERS = 20_000;
+/** The least time between two notices of an install's progress. */
+const NOTICE_MS = 250;
+
+export class SystemService {
+  readonly #options: SystemServiceOptions;
+  readonly #machine: Machine;
+  #facts: SetupFacts | null = null;
+  #checkedAt = 0;
+  /** The look under way, which all who ask meanwhile share. */
+  #inflight: Promise<SetupFacts> | null = null;
+  /** The one slot: taken when a request is accepted, and free once the look after its install has ended. */
+  #job: InstallJob | null = null;
+  /** By row. */
+  readonly #errors = new Map<string, RowFailure>();
+  /** By agent: the timer that asks whether it has signed in. */
+  readonly #watches = new Map<string, NodeJS.Timeout>();
+  #emitTimer: NodeJS.Timeout | undefined;
+
+  constructor(options: SystemServiceOptions) {
+    const { home, platform = process.platform } = options;
+    const connections = templateConnections();
+    const probes = { ...realProbes(home, connections, platform), ...options.probes };
+    this.#options = options;
+    this.#machine = {
+      env: process.env,
+      arch: process.arch,
+      osRelease: readOsRelease,
+      emDir: () => join(home, "em", "solver"),
+      userHome: homedir(),
+      ...options,
+      platform,
+      probes,
+      installers: { ...realInstallers(home, connections, probes.kicadRunning), ...options.installers },
+    };
+    options.setNgspice(readChoices(home).ngspice ?? null);
+  }
+
+  /** Without `refresh` it asks only whether KiCad runs, so that a client may poll it while it waits for KiCad's end. */
+  async status(refresh = false): Promise<SetupState> {
+    if (refresh || !this.#facts) await this.#look(refresh);
+    else {
+      const kicadRunning = await or(this.#facts.kicadRunning, this.#machine.probes.kicadRunning);
+      this.#facts = { ...this.#facts, kicadRunning };
+    }
+    return this.state();
+  }
+
+  state(): SetupState {
+    if (!this.#facts) throw new Error("Setup has not looked yet.");
+    const job = this.#job?.operation.shown === false ? null : this.#job;
+    const live = {
+      busy: job?.id ?? null,
+      progress: job?.progress ?? null,
+      detail: job?.detail ?? null,
+      words: job?.operation.words ?? null,
+      errors: this.#errors,
+    };
+    const versions = { vesk: this.#options.version ?? VERSION, build: BUILD, node: process.version };
+    return setupState(this.#facts, live, versions, this.#checkedAt);
+  }
+
+  /** The record, and then what lies in the hub's own folders without an entry in it. */
+  async installs(): Promise<InstallEntry[]> {
+    const { em, kikits } = await this.#known();
+    const all = readInstalls(this.#machine.home);
+    const own = [
+      ...(em.state === "ready" && em.source === "vesk" ? [emEntry(em.version)] : []),
+      ...kikits.flatMap(({ kicad, version, where }) =>
+        where === "vesk" && version ? [kikitEntry(kicad.major, version)] : [],
+      ),
+    ];
+    for (const entry of own) if (!all.some(({ id }) => id === entry.id)) all.push({ ...entry, date: "" });
+    return all;
+  }
+
+  /** Does what a row's button or menu asks. An install answers when it has ended. */
+  async act(item: string, action: string, value = ""): Promise<SetupState> {
+    if (action === "cancel") {
+      if (this.#job?.id === item) this.#job.cancel.abort();
+      return this.status();
+    }
+    if (item.startsWith("agent:") && action === "sign-in") {
+      await this.#signIn(item.slice("agent:".length));
+      return this.status();
+    }
+    if (item === "kicad" && (action === "choose" || action === "path")) {
+      await this.#chooseKicad(action === "path" ? value.trim() : value, action === "path");
+      await this.#lookAnew();
+    } else if (item === "spice" && action === "path") {
+      this.#chooseNgspice(value.trim());
+      await this.#lookAnew();
+    } else {
+      if (this.#job) throw new Error("Another install is running. Wait for it, or cancel it.");
+      const operation = operationFor(item, action);
+      if (!operation) throw new Error(`Nothing to ${action} on ${item}.`);
+      await this.#run(item, operation);
+    }
+    return this.state();
+  }
+
   /** A row's last failure in full. */
-  failure(id: string): string | null;
-  close(): void;
+  failure(id: string): string | null {
+    return this.#errors.get(id)?.detail ?? null;
+  }
+
+  close(): void {
+    for (const id of this.#watches.keys()) this.#unwatch(id);
+    this.#job?.cancel.abort();
+  }
+
+  // Looking
+
+  #look(refresh: boolean): Promise<SetupFacts> {
+    this.#inflight ??= gather(this.#machine, refresh)
+      .then((facts) => {
+        this.#checkedAt = Date.now();
+        return (this.#facts = facts);
+      })
+      .finally(() => (this.#inflight = null));
+    return this.#inflight;
+  }
+
+  /** After a change. A look that began before it would show the machine as it was, so it is not joined. */
+  async #lookAnew(): Promise<void> {
+    await Promise.allSettled([this.#inflight]);
+    await this.#look(true);
+  }
+
+  async #known(): Promise<SetupFacts> {
+    return this.#facts ?? this.#look(false);
+  }
+
+  // Installing
+
+  /** Takes the slot before it first waits, so that two requests of one tick can't both start. Never fails. */
+  async #run(id: string, operation: Operation): Promise<void> {
+    const job: InstallJob = { id, operation, cancel: new AbortController(), progress: null, detail: null, out: "" };
+    const { signal } = job.cancel;
+    this.#job = job;
+    this.#errors.delete(id);
+    try {
+      const facts = await this.#known();
+      this.#emit();
+      signal.throwIfAborted();
+      const installed = await operation.run(this.#contextOf(job, facts));
+      if (installed && !signal.aborted) this.#record(installed);
+    } catch (error) {
+      if (!signal.aborted) this.#errors.set(id, failureOf(error, operation));
+    }
+    await this.#lookAnew().catch(logFailure("Looking at this computer"));
+    this.#job = null;
+    this.#emit();
+  }
+
+  #contextOf(job: InstallJob, facts: SetupFacts): InstallContext {
+    return {
+      ...this.#machine,
+      facts,
+      signal: job.cancel.signal,
+      progress: (progress, detail) => {
+        job.progress = progress;
+        job.detail = detail ?? job.detail;
+        this.#emitSoon();
+      },
+      output: (text) => {
+        job.out = (job.out + text).slice(-KEPT_CHARACTERS);
+        job.progress = progressIn(job.out) ?? job.progress;
+        this.#emitSoon();
+      },
+    };
+  }
+
+  /** What is installed works all the same when it can't be recorded. */
+  #record(installed: Installed): void {
+    try {
+      recordInstall(this.#machine.home, { ...installed, date: new Date().toISOString() });
+    } catch (error) {
+      logFailure(`Recording the install of ${installed.name}`)(error);
+    }
+  }
+
+  // Choosing
+
+  /** The empty value: the newest that is found. */
+  async #chooseKicad(value: string, typed: boolean): Promise<void> {
+    const { home, env, probes, setCli, auto } = this.#machine;
+    const kicadCli = (typed && findCommand(value, env)) || value || undefined;
+    // It may have been installed since it last gave no answer.
+    probes.forget();
+    if (kicadCli && !(await probes.cliVersion(kicadCli))) throw new Error(`${value} is not a working kicad-cli.`);
+    writeChoices(home, { ...readChoices(home), kicadCli });
+    if (!env.GAVROVESK_KICAD_CLI) setCli(kicadCli ?? (await auto()));
+  }
+
+  #chooseNgspice(value: string): void {
+    const { home, setNgspice } = this.#machine;
+    if (value !== "" && !existsSync(value)) throw new Error(`${value} does not exist.`);
+    writeChoices(home, { ...readChoices(home), ngspice: value || undefined });
+    setNgspice(value || null);
+  }
+
+  // Signing in
+
+  /** The sign-in happens in a browser or a terminal, so the agent is asked for a while whether it is done. */
+  async #signIn(id: string): Promise<void> {
+    const { everyMs, forMs } = this.#options.signInPoll ?? { everyMs: 4000, forMs: 180_000 };
+    await this.#machine.installers.signIn(id);
+    this.#unwatch(id);
+    const end = Date.now() + forMs;
+    const ask = async () => {
+      if (Date.now() >= end) this.#unwatch(id);
+      const answer = await or(null, () => this.#machine.probes.agentOne(id));
+      if (answer?.signedIn && this.#watches.get(id) === timer) this.#unwatch(id);
+      if (!answer || !this.#facts) return;
+      const others = this.#facts.agents.filter(({ harness }) => harness !== id);
+      this.#facts = { ...this.#facts, agents: [...others, answer] };
+      this.#emit();
+    };
+    const timer = setInterval(ask, everyMs).unref();
+    this.#watches.set(id, timer);
+  }
+
+  #unwatch(id: string): void {
+    clearInterval(this.#watches.get(id));
+    this.#watches.delete(id);
+  }
+
+  // Telling
+
+  #emit(): void {
+    clearTimeout(this.#emitTimer);
+    this.#emitTimer = undefined;
+    if (this.#facts) this.#options.onChange(this.state());
+  }
+
+  #emitSoon(): void {
+    this.#emitTimer ??= setTimeout(() => this.#emit(), NOTICE_MS);
+  }
+}
+
+function failureOf(error: unknown, { failed }: Operation): RowFailure {
+  if (error instanceof LiveLinkRefused) return { short: error.short, detail: error.message };
+  return { short: failed ?? "Install failed", detail: messageOf(error).trim(), ...(failed && { always: true }) };
 }

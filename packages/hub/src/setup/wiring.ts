@@ -2,13 +2,45 @@
 
 import type { ProjectInfo, SystemMethods } from "@gavrovesk/protocol/wire/system";
 import { maybeText, text } from "../handlers/params.js";
-import { notBuilt, requireProject } from "../hub/core.js";
+import { dirname, join } from "node:path";
+import { projectChain, threadChain } from "../history.js";
+import { findKicadCli } from "../kicad/cli.js";
+import { discoverDesigns } from "../kicad/designs.js";
+import { useNgspiceOverride } from "../sim/engine/find.js";
+import { push, requireProject } from "../hub/core.js";
 import type { Wiring } from "../hub/wiring.js";
 import type { Hub } from "../hub.js";
 import type { SystemService } from "./service.js";
 
 export const systemWiring: Wiring<SystemService, SystemMethods> = {
   title: "The machine's setup",
+  async make(hub) {
+    const { SystemService } = await import("./service.js");
+    const { kicadRunning } = hub.opts;
+    return new SystemService({
+      home: hub.opts.dataDir ?? hub.privateDir,
+      cli: () => hub.kicadCli,
+      setCli: (cli) => hub.setKicadCli(cli),
+      auto: findKicadCli,
+      emInstall: async (onProgress, signal) => (await hub.em()).install(onProgress, signal),
+      setNgspice(lib) {
+        useNgspiceOverride(lib);
+        hub.services.sim.made?.resetEngine();
+      },
+      onChange: (state) => push(hub, { kind: "system", state }),
+      agentInstalled(template) {
+        // It remembers the program as missing.
+        hub.connectionsProbe?.invalidate();
+        if (!hub.agents.state().agents.some((agent) => agent.template === template)) hub.addAgent({ template });
+      },
+      probes: {
+        ngspiceVersion: async () => (await (await hub.sim()).status()).version,
+        plugin: async () => (await hub.kicadPlugin()).installed,
+        installPlugin: () => hub.installKicadPlugin(),
+        ...(kicadRunning && { kicadRunning }),
+      },
+    });
+  },
   handlers: (hub) => ({
     "system.status": async ({ refresh }) => (await hub.system()).status(Boolean(refresh)),
     "system.act": async ({ item, action, value }) =>
@@ -21,6 +53,16 @@ export const systemWiring: Wiring<SystemService, SystemMethods> = {
 
 /** What the Project dialog shows. */
 export async function projectInfo(hub: Hub, projectId: string): Promise<ProjectInfo> {
-  requireProject(hub, projectId);
-  throw notBuilt("The project's information");
+  const { root } = requireProject(hub, projectId);
+  const chats = Object.values(hub.state.threads).filter((thread) => thread.projectId === projectId);
+  // a folder that is gone
+  const [design = null] = await discoverDesigns(root).catch(() => []);
+  return (await import("./projectinfo.js")).projectInfo({
+    root,
+    design,
+    cli: hub.kicadCli,
+    history: hub.history(projectId),
+    chains: [projectChain(projectId), ...chats.map(({ id }) => threadChain(id))],
+    home: { drafts: hub.draftsRoot, parts: hub.partsRoot, panels: join(dirname(hub.glbDir), "panels", projectId) },
+  });
 }

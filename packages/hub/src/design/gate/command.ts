@@ -116,7 +116,3 @@ export const hasOption = (args: readonly string[], ...options: string[]): boolea
 /** The arguments that are neither options nor the values of some of them. */
 export const withoutValues = (args: readonly string[], options: readonly string[]): string[] =>
   args.filter((arg, i) => !arg.startsWith("-") && !options.includes(args[i - 1] ?? ""));
-
-/** Words as one sh text that reads as just these words. */
-export const quoteWords = (words: readonly string[]): string =>
-  words.map((word) => `'${word.replaceAll("'", "'\\''")}'`).join(" ");

@@ -1,0 +1,156 @@
+// One look at the machine. The probes run in two waves, the second asking only what the first made necessary, and a
+// probe that fails never fails the look.
+
+import { readFileSync } from "node:fs";
+import type { AgentConnection, AgentTemplate } from "@gavrovesk/protocol/wire/agents";
+import type { EmStatus } from "@gavrovesk/protocol/wire/em";
+import { AGENT_TEMPLATES } from "../agents/templates.js";
+import type { Env } from "../env.js";
+import type { InstalledKicad } from "../kicad/cli.js";
+import { settingsVersion } from "../kicad/settings.js";
+import type { NgspiceInstall } from "../sim/engine/find.js";
+import { readChoices } from "./choices.js";
+import { GMSH_SONAMES, type SetupPlatform, type SetupTools } from "./plans.js";
+import { type GitFacts, type KikitFacts, NO_GIT, type SetupProbes } from "./probes.js";
+import type { KicadRelease } from "./release.js";
+
+const KIKIT_SIZE = "about 60 MB";
+
+export interface SetupFacts {
+  platform: SetupPlatform;
+  arch: string;
+  tools: SetupTools;
+  /** The text of /etc/os-release on Linux. */
+  osRelease: string;
+  /** Whether a terminal window can be shown. */
+  terminal: boolean;
+
+  /** The kicad-cli in use, and its version when it answers. */
+  cli: string | null;
+  kicadVersion: string | null;
+  installs: InstalledKicad[];
+  chosenCli: string | null;
+  cliFromEnv: boolean;
+  /** Asked only where KiCad would be downloaded. */
+  release: KicadRelease | null;
+  /** Whether KiCad's API server is on, and the settings file that says so. */
+  api: boolean | null;
+  kicadCommon: string | null;
+  kicadRunning: boolean;
+  plugin: boolean;
+
+  ngspice: NgspiceInstall | null;
+  ngspiceVersion: string | null;
+  /** Why this KiCad's own ngspice can't be used. */
+  ngspiceWhy: string | null;
+  ngspiceChosen: string | null;
+  ngspiceFromEnv: boolean;
+
+  em: EmStatus;
+  emDir: string;
+  emSize: number | null;
+  emPython: string | null;
+  emPythonVersion: string | null;
+  /** The Python that the environment names for the solver. */
+  emFromEnv: string | null;
+  /** The solver's system libraries that Linux lacks. */
+  emLibs: string[];
+
+  kikits: KikitFacts[];
+  kikitSize: string;
+  git: GitFacts;
+  templates: readonly AgentTemplate[];
+  agents: AgentConnection[];
+}
+
+/** Where a look is taken, and with what. */
+export interface Lookout {
+  /** The hub's. */
+  home: string;
+  /** The kicad-cli that the hub uses now. */
+  cli(): string | null;
+  probes: SetupProbes;
+  env: Env;
+  platform: NodeJS.Platform;
+  arch: string;
+  osRelease(): string;
+  emDir(): string;
+}
+
+const NO_SOLVER: EmStatus = {
+  state: "error",
+  error: "Not found",
+  source: null,
+  version: "",
+  download: "",
+  size: "",
+  platform: "",
+};
+
+export async function gather(at: Lookout, refresh: boolean): Promise<SetupFacts> {
+  const { probes, env } = at;
+  if (refresh) probes.forget();
+  const cli = at.cli();
+  const choices = readChoices(at.home);
+  const platform = at.platform === "darwin" || at.platform === "win32" ? at.platform : "linux";
+  const emDir = at.emDir();
+
+  const first = await allOf({
+    installs: or([], probes.installs),
+    kicadVersion: or(null, () => (cli ? probes.cliVersion(cli) : null)),
+    plugin: or(false, probes.plugin),
+    ngspice: or(null, () => probes.ngspice(cli, env)),
+    em: or(NO_SOLVER, probes.emStatus),
+    emPython: or(null, probes.emPython),
+    kikits: or([], probes.kikits),
+    git: or(NO_GIT, probes.git),
+    agents: or([], () => probes.agents(refresh)),
+    kicadRunning: or(false, probes.kicadRunning),
+  });
+  const { kicadVersion, ngspice, em, emPython } = first;
+  const solverReady = em.state === "ready";
+  const second = await allOf({
+    api: or(null, () => probes.kicadApi(kicadVersion)),
+    kicadCommon: or(null, () => (kicadVersion ? probes.kicadCommon(settingsVersion(kicadVersion)) : null)),
+    ngspiceVersion: or(null, () => (ngspice ? probes.ngspiceVersion() : null)),
+    ngspiceWhy: or(null, () => probes.ngspiceWhy(cli)),
+    emSize: or(null, () => (solverReady && em.source !== "env" ? probes.dirSize(emDir) : null)),
+    emPythonVersion: or(null, () => (emPython ? probes.pythonVersion(emPython) : null)),
+    emLibs: or([], () => (platform === "linux" && !solverReady ? probes.missingLibs(GMSH_SONAMES) : [])),
+    release: or(null, () => (!cli && platform !== "linux" ? probes.kicadRelease() : null)),
+    tools: or({}, probes.tools),
+    terminal: or(false, probes.terminal),
+    osRelease: or("", () => (platform === "linux" ? at.osRelease() : "")),
+  });
+  return {
+    ...first,
+    ...second,
+    platform,
+    arch: at.arch,
+    cli,
+    chosenCli: choices.kicadCli ?? null,
+    cliFromEnv: Boolean(env.GAVROVESK_KICAD_CLI),
+    ngspiceChosen: choices.ngspice ?? null,
+    ngspiceFromEnv: Boolean(env.GAVROVESK_NGSPICE),
+    emDir,
+    emFromEnv: env.GAVROVESK_EM_PYTHON || null,
+    kikitSize: KIKIT_SIZE,
+    templates: AGENT_TEMPLATES,
+  };
+}
+
+export const readOsRelease = (): string => readFileSync("/etc/os-release", "utf8");
+
+/** A probe's answer, or the fallback when it fails. */
+export async function or<T>(fallback: NoInfer<T>, probe: () => T | Promise<T>): Promise<T> {
+  try {
+    return await probe();
+  } catch {
+    return fallback;
+  }
+}
+
+async function allOf<T extends object>(asked: { [Name in keyof T]: Promise<T[Name]> }): Promise<T> {
+  const answers = Object.entries(asked).map(async ([name, answer]) => [name, await answer]);
+  return Object.fromEntries(await Promise.all(answers));
+}

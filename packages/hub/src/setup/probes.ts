@@ -1,0 +1,174 @@
+// All that the setup service knows of the machine: probes, which find out, and installers, which change it. Both are
+// records of operations, so that the hub and tests can replace single ones.
+
+import { lstat, readdir } from "node:fs/promises";
+import { join } from "node:path";
+import { recordOf } from "@gavrovesk/protocol/json";
+import type { AgentConnection } from "@gavrovesk/protocol/wire/agents";
+import type { EmStatus } from "@gavrovesk/protocol/wire/em";
+import { AgentConnections, type ProbeOptions } from "../agents/probes.js";
+import { AGENT_TEMPLATES } from "../agents/templates.js";
+import { findCommand } from "../env.js";
+import { readObject } from "../files.js";
+import { notBuilt } from "../hub/core.js";
+import { forgetMissingKicads, installedKicads, kicadCliVersion, kicadConfigHome } from "../kicad/cli.js";
+import { kicadRunning } from "../kicad/held.js";
+import type { KicadInstall } from "../kicad/installs.js";
+import { defaultPluginsDir, installPlugin, pluginInstalled } from "../kicad/plugin.js";
+import { personalKicadSettings, settingsVersion } from "../kicad/settings.js";
+import { MB, run } from "../run.js";
+import { findNgspice, ngspiceWhy } from "../sim/engine/find.js";
+import { type DmgOptions, installKicadDmg } from "./dmg.js";
+import { type Followed, runFollowed, runInTerminal, runScript, waitForInstaller } from "./installers.js";
+import { enableKicadApi } from "./livelink.js";
+import { INSTALLER_NAMES, type InstallStep, type ScriptPlan, type SetupTools } from "./plans.js";
+import { lastLines } from "./progress.js";
+import { type KicadRelease, kicadRelease } from "./release.js";
+import { hasTerminal, openTerminal } from "./terminal.js";
+
+export type SetupProbes = ReturnType<typeof realProbes>;
+export type SetupInstallers = ReturnType<typeof realInstallers>;
+
+export interface KikitFacts {
+  kicad: KicadInstall;
+  /** KiKit's, when it is ready. */
+  version: string | null;
+  error: string | null;
+  where: "env" | "kicad" | "vesk" | null;
+  /** The version of that KiCad's Python. */
+  python: string | null;
+}
+
+export interface GitFacts {
+  ok: boolean;
+  version: string | null;
+  path: string | null;
+}
+
+export const NO_GIT: GitFacts = { ok: false, version: null, path: null };
+
+/** One agent for each template, whether the person has added it or not. */
+export const templateConnections = (options: Partial<ProbeOptions> = {}): AgentConnections =>
+  new AgentConnections(
+    () => AGENT_TEMPLATES.map(({ id, label, driver, command, args }) => ({ id, label, driver, command, args })),
+    { ...options, models: false },
+  );
+
+export function realProbes(home: string, connections: AgentConnections, platform: NodeJS.Platform = process.platform) {
+  return {
+    installs: installedKicads,
+    cliVersion: kicadCliVersion,
+    kicadCommon,
+    kicadApi,
+    kicadRunning,
+    kicadRelease,
+    plugin: async () => pluginInstalled(await defaultPluginsDir()),
+    installPlugin: async () => installPlugin(await defaultPluginsDir()),
+    ngspice: findNgspice,
+    /** Only the simulation service can tell. */
+    ngspiceVersion: async (): Promise<string | null> => null,
+    ngspiceWhy,
+    emStatus: (): Promise<EmStatus> => Promise.reject(notBuilt("The RF solver")),
+    emPython: (): Promise<string | null> => Promise.reject(notBuilt("The RF solver")),
+    missingLibs,
+    dirSize,
+    kikits: (): Promise<KikitFacts[]> => Promise.reject(notBuilt("KiKit")),
+    installKikit: (_kicad: KicadInstall, _options: { signal: AbortSignal; onProgress(words: string): void }): Promise<string> =>
+      Promise.reject(notBuilt("KiKit")),
+    pythonVersion: pyVersion,
+    git: () => git(platform),
+    agents: (refresh: boolean): Promise<AgentConnection[]> => connections.connections(refresh),
+    agentOne: (id: string) => connections.refreshOne(id),
+    tools: (): SetupTools => Object.fromEntries(INSTALLER_NAMES.map((name) => [name, findCommand(name) !== null])),
+    terminal: () => hasTerminal(platform),
+    /** Something may have been installed since the probes last asked. */
+    forget(): void {
+      forgetMissingKicads();
+      connections.invalidate();
+    },
+  };
+}
+
+export function realInstallers(home: string, connections: AgentConnections, running: () => Promise<boolean>) {
+  const work = join(home, "setup");
+  return {
+    run: (step: InstallStep, options: Followed) => runFollowed(step, options),
+    script: (plan: ScriptPlan, options: Followed) => runScript(plan, work, options),
+    dmg: (release: KicadRelease, options: Omit<DmgOptions, "work">) =>
+      installKicadDmg(release, { ...options, work: join(work, "kicad") }),
+    // The window's own PATH may not hold the program.
+    terminal: (step: InstallStep, options: Followed) =>
+      runInTerminal({ ...step, file: findCommand(step.file) ?? step.file }, work, { ...options, open: openInTerminal }),
+    installer: waitForInstaller,
+    async signIn(id: string): Promise<void> {
+      await connections.signIn(id, (line) => openTerminal(line, work));
+    },
+    liveLink: (file: string) => enableKicadApi(file, { running }),
+    npmBin,
+  };
+}
+
+async function openInTerminal(file: string): Promise<void> {
+  const { code, output } = await runFollowed({ file: "/usr/bin/open", args: ["-a", "Terminal", file] });
+  if (code !== 0) throw new Error(`Terminal did not open: ${lastLines(output)}`);
+}
+
+/** Where npm puts the programs that it installs globally. */
+async function npmBin(): Promise<string | null> {
+  const { code, output } = await runFollowed({ file: "npm", args: ["prefix", "-g"] });
+  const prefix = code === 0 ? lastLines(output, 1) : "";
+  if (prefix === "") return null;
+  return process.platform === "win32" ? prefix : join(prefix, "bin");
+}
+
+/** The person's own settings file of a settings version ("10.0"). */
+const kicadCommon = async (version: string) => join(await personalKicadSettings(version), "kicad_common.json");
+
+/** Whether the API server of a KiCad version is on; null when its settings don't say. */
+async function kicadApi(version: string | null): Promise<boolean | null> {
+  if (version === null) return null;
+  const on = recordOf(readObject(await kicadCommon(settingsVersion(version)))?.api).enable_server;
+  return typeof on === "boolean" ? on : null;
+}
+
+async function git(platform: NodeJS.Platform): Promise<GitFacts> {
+  const path = findCommand("git");
+  if (path === null) return NO_GIT;
+  // Without the Command Line Tools that git is a stub, which opens their installer when it is run.
+  const maybeStub = platform === "darwin" && path === "/usr/bin/git";
+  if (maybeStub && (await run("/usr/bin/xcode-select", ["-p"], { timeoutMs: 10_000 })).error) return NO_GIT;
+  const { error, stdout } = await run(path, ["--version"], { timeoutMs: 15_000 });
+  return { ok: !error, version: firstVersion(stdout), path };
+}
+
+/** None where the linker's cache can't be listed. ldconfig is seldom on a user's PATH. */
+async function missingLibs(sonames: readonly string[]): Promise<string[]> {
+  for (const ldconfig of ["/sbin/ldconfig", "/usr/sbin/ldconfig", "/usr/bin/ldconfig"]) {
+    const { error, stdout } = await run(ldconfig, ["-p"], { timeoutMs: 10_000, maxBuffer: 16 * MB });
+    if (error) continue;
+    const there = new Set(Array.from(stdout.matchAll(/^[ \t]+(\S+) \(/gm), ([, soname]) => soname));
+    return sonames.filter((soname) => !there.has(soname));
+  }
+  return [];
+}
+
+export async function pyVersion(python: string): Promise<string | null> {
+  const env = { ...process.env, KICAD_CONFIG_HOME: kicadConfigHome() };
+  const { error, stdout, stderr } = await run(python, ["--version"], { timeoutMs: 15_000, env });
+  return error ? null : firstVersion(stdout + stderr);
+}
+
+const firstVersion = (text: string) => /\d+(\.\d+)+/.exec(text)?.[0] ?? null;
+
+/** The bytes of the files below a folder, links not followed; null when a folder can't be listed. */
+export const dirSize = (folder: string): Promise<number | null> => sizeBelow(folder).catch(() => null);
+
+async function sizeBelow(folder: string): Promise<number> {
+  const sizes = (await readdir(folder, { withFileTypes: true })).map(async (entry) => {
+    const path = join(folder, entry.name);
+    if (entry.isDirectory()) return sizeBelow(path);
+    // a file that is gone since
+    return (entry.isFile() && (await lstat(path).catch(() => null))?.size) || 0;
+  });
+  return (await Promise.all(sizes)).reduce((sum, size) => sum + size, 0);
+}

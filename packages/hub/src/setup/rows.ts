@@ -1,0 +1,290 @@
+// The rows of the Setup screen, from the facts and from the install that runs. Every text and action of that screen is
+// decided here; nothing is read or run.
+
+import { homedir } from "node:os";
+import { sep } from "node:path";
+import { filled } from "@gavrovesk/protocol/json";
+import { setupCount } from "@gavrovesk/protocol/setup";
+import { joined, labelled, type Piece, plural } from "@gavrovesk/protocol/text";
+import type { AgentConnection, AgentTemplate } from "@gavrovesk/protocol/wire/agents";
+import type { SetupButton, SetupChoice, SetupMenuItem, SetupRow, SetupState } from "@gavrovesk/protocol/wire/system";
+import { statusOf } from "../agents/answers.js";
+import type { SetupFacts } from "./facts.js";
+import { CLOSE_KICAD } from "./livelink.js";
+import {
+  agentPlan,
+  EMERGE,
+  emLibsPlan,
+  gitPlan,
+  type InstallPlan,
+  KIKIT,
+  kicadPlan,
+  ngspicePlan,
+  type Origin,
+  originTitle,
+} from "./plans.js";
+import type { KikitFacts } from "./probes.js";
+import type { InstallProgress } from "./progress.js";
+
+export interface RowFailure {
+  /** Shown in place of the row's state. */
+  short: string;
+  detail: string;
+  /** Shown even on a row whose thing is ready. */
+  always?: true;
+}
+
+export interface SetupLive {
+  /** The id of the row whose install is shown as running. */
+  busy: string | null;
+  progress: InstallProgress | null;
+  /** What the install says that it does now. */
+  detail: string | null;
+  /** Shown in place of the progress; such a job can't be cancelled. */
+  words: string | null;
+  errors: ReadonlyMap<string, RowFailure>;
+}
+
+export function setupState(
+  facts: SetupFacts,
+  live: SetupLive,
+  { vesk, build, node }: { vesk: string; build: string; node: string },
+  checkedAt: number,
+): SetupState {
+  const rows = setupRows(facts, live);
+  return { rows, toInstall: setupCount(rows), vesk, ...(build && { build }), node, checkedAt, busy: live.busy };
+}
+
+export function setupRows(facts: SetupFacts, live: SetupLive): SetupRow[] {
+  const connectionOf = (id: string) => facts.agents.find(({ harness }) => harness === id);
+  return [
+    kicadRow(facts),
+    gitRow(facts),
+    ...facts.templates.map((template) => agentRow(facts, template, connectionOf(template.id))),
+    ...kikitRows(facts),
+    emRow(facts),
+    spiceRow(facts),
+    linkRow(facts),
+    pluginRow(facts),
+  ].map((row) => finish(row, live));
+}
+
+/** A failed install of something that works by now is not shown; a failed removal is. */
+function finish(row: SetupRow, live: SetupLive): SetupRow {
+  if (row.id === live.busy) return running(row, live);
+  const failure = live.errors.get(row.id);
+  if (!failure || (row.dot === "ready" && !failure.always)) return row;
+  return { ...row, state: failure.short, title: failure.detail };
+}
+
+const running = (row: SetupRow, { words, progress, detail }: SetupLive): SetupRow => ({
+  ...row,
+  dot: "running",
+  state: words ?? runningText(progress),
+  title: detail ?? row.title,
+  button: words === null ? { label: "Cancel", act: "cancel" } : undefined,
+  menu: [],
+});
+
+/** Makes the rows of one thing. */
+const rowOf =
+  (id: string, group: SetupRow["group"], name: string) =>
+  (dot: SetupRow["dot"], state: string, more: Partial<SetupRow> = {}): SetupRow => ({
+    id,
+    group,
+    name,
+    dot,
+    state,
+    menu: [],
+    ...more,
+  });
+
+function kicadRow(facts: SetupFacts): SetupRow {
+  const { cli, kicadVersion, installs, chosenCli } = facts;
+  const row = rowOf("kicad", "required", "KiCad");
+  const choose = kicadChoice(facts);
+  const menu = [pathItem("Other kicad-cli…", installs.some(({ cli }) => cli === chosenCli) ? null : chosenCli)];
+  if (!cli) {
+    const plan = kicadPlan(facts.platform, facts.tools, facts.osRelease);
+    return row("missing", "Missing", { choose, detail: kicadSize(facts, plan), ...offer(plan, true, menu) });
+  }
+  if (!kicadVersion) return row("missing", "Not working", { choose, menu, title: `${tilde(cli)} does not answer` });
+  const found = `${plural(installs.length, "KiCad install")} found`;
+  const why = facts.cliFromEnv ? "Set by GAVROVESK_KICAD_CLI" : chosenCli ? `Chosen; ${found}` : found;
+  return row("ready", kicadVersion, { choose, menu, title: lines(tilde(cli), why) });
+}
+
+function kicadChoice({ installs, cli, chosenCli, cliFromEnv }: SetupFacts): SetupChoice | undefined {
+  if (installs.length === 0) return undefined;
+  const value = (cliFromEnv ? cli : chosenCli) ?? "";
+  const options = [
+    { value: "", label: "Automatic (newest)" },
+    ...installs.map(({ cli, version }) => ({ value: cli, label: `KiCad ${version}  ${tilde(cli)}` })),
+  ];
+  if (!options.some((option) => option.value === value)) options.push({ value, label: tilde(value) });
+  return { label: "Choose KiCad", value, options };
+}
+
+/** Of what would be downloaded. */
+function kicadSize({ release, platform, arch }: SetupFacts, plan: InstallPlan): string | undefined {
+  if (!release || platform === "linux" || plan.kind === "download") return undefined;
+  const asset = platform === "darwin" ? release.dmg : release.exe[arch === "arm64" ? "arm64" : "x64"];
+  return asset ? sizeText(asset.size) : undefined;
+}
+
+function gitRow({ git, platform, tools, osRelease }: SetupFacts): SetupRow {
+  const row = rowOf("git", "required", "git");
+  if (git.ok) return row("ready", git.version ?? "Installed", { title: lines(shown(git.path)) });
+  return row("missing", "Missing", offer(gitPlan(platform, tools, osRelease), true));
+}
+
+function agentRow(facts: SetupFacts, template: AgentTemplate, connection: AgentConnection | undefined): SetupRow {
+  const row = rowOf(`agent:${template.id}`, "agents", template.label);
+  if (!connection?.installed) {
+    const plan = agentPlan(template, facts.platform, facts.tools);
+    return row("absent", "Not installed", { title: lines(connection?.error), ...offer(plan, false) });
+  }
+  const { signedIn, version, via, error } = connection;
+  const path = shown(connection.path);
+  const detail = version ?? undefined;
+  if (signedIn) return row("ready", "Signed in", { detail, title: lines(via, path) });
+
+  const command = filled(template.signIn) ?? null;
+  const canSignIn = statusOf(template).signIn !== undefined || (command !== null && facts.terminal);
+  if (signedIn === null) {
+    const signIn: SetupMenuItem[] = canSignIn && command ? [{ kind: "act", act: "sign-in", label: "Sign in" }] : [];
+    return row("ready", version ?? "Installed", { title: lines(path, error), menu: [...signIn, ...copyItem(command)] });
+  }
+  const title = lines(filled(template.install.licence), filled(template.install.host));
+  const way: Partial<SetupRow> = canSignIn
+    ? { button: { label: "Sign in", act: "sign-in", title }, menu: copyItem(command) }
+    : { button: command ? { label: "Copy command", copy: command, title } : undefined };
+  return row("missing", "Signed out", { detail, title: lines(path), ...way });
+}
+
+const PANELS = "Panels (KiKit)";
+
+/** One for each major version of KiCad, whose Python KiKit runs in. */
+function kikitRows({ kikits, cli, kikitSize }: SetupFacts): SetupRow[] {
+  if (kikits.length === 0) return [rowOf("kikit", "optional", PANELS)("absent", cli ? "Unavailable" : "Needs KiCad")];
+  return kikits
+    .filter(({ kicad }, i) => kikits.findIndex((other) => other.kicad.major === kicad.major) === i)
+    .map((kikit) => kikitRow(kikit, kikitSize));
+}
+
+const KIKIT_PLACES = {
+  vesk: "In Vesk’s folder",
+  env: "Set by GAVROVESK_KIKIT_PATH",
+  kicad: "In the Python bundled with KiCad",
+};
+
+function kikitRow({ kicad, version, error, where, python }: KikitFacts, size: string): SetupRow {
+  const row = rowOf(`kikit:${kicad.major}`, "optional", PANELS);
+  const detail = `KiCad ${kicad.major}`;
+  const itsPython = lines(labelled("Python ", python), tilde(kicad.python));
+  if (version) return row("ready", version, { detail, title: lines(KIKIT_PLACES[where ?? "kicad"], itsPython) });
+  const button = installButton(KIKIT);
+  if (error) return row("missing", detail, { title: lines(error, itsPython), button });
+  return row("absent", plainSize(size), { detail, title: itsPython, button });
+}
+
+function emRow(facts: SetupFacts): SetupRow {
+  const { em, emLibs, emSize } = facts;
+  const row = rowOf("em", "optional", "RF solver");
+  if (em.state === "ready") {
+    const state = `EMerge ${em.version}`;
+    if (em.source === "env")
+      return row("ready", state, { title: lines("Set by GAVROVESK_EM_PYTHON", shown(facts.emFromEnv)) });
+    return row("ready", state, {
+      title: lines(tilde(facts.emDir), emSize !== null && sizeText(emSize), labelled("Python ", facts.emPythonVersion)),
+      menu: [{ kind: "act", act: "remove", label: "Remove", danger: true }],
+    });
+  }
+  if (em.state === "installing") return row("running", "Installing");
+  if (em.state === "unsupported") return row("absent", "Unavailable", { title: lines(em.error) });
+  const libraries = emLibsPlan(facts.tools, facts.osRelease, emLibs);
+  if (emLibs.length > 0 && !libraries.step)
+    return row("absent", "Needs libraries", { title: emLibs.join(", "), menu: copyItem(libraries.command) });
+  const button = installButton(EMERGE);
+  if (em.state === "error") return row("absent", "Install failed", { title: lines(em.error), button });
+  return row("absent", plainSize(em.size), { title: lines(em.download), button });
+}
+
+function spiceRow(facts: SetupFacts): SetupRow {
+  const { ngspice, ngspiceVersion } = facts;
+  const row = rowOf("spice", "optional", "Simulate");
+  const menu = [pathItem("Other ngspice…", facts.ngspiceChosen)];
+  if (ngspice) {
+    const { length } = ngspice.codemodels;
+    const models = length > 0 ? plural(length, "code model") : "No code models";
+    return row("ready", joined(["ngspice", ngspiceVersion?.replace(/^ngspice-?/i, "").trim()], " "), {
+      title: lines(tilde(ngspice.lib), models, facts.ngspiceFromEnv && "Set by GAVROVESK_NGSPICE"),
+      menu,
+    });
+  }
+  if (facts.platform !== "linux") return row("absent", facts.cli ? "Missing" : "Needs KiCad", { menu });
+  const plan = ngspicePlan(facts.tools, facts.osRelease);
+  return row("absent", "Missing", { title: lines(facts.ngspiceWhy), ...offer(plan, false, menu) });
+}
+
+function linkRow({ cli, kicadVersion, api, kicadCommon, kicadRunning }: SetupFacts): SetupRow {
+  const row = rowOf("link", "optional", "KiCad live link");
+  if (!cli || !kicadVersion) return row("absent", "Needs KiCad");
+  if (Number.parseInt(kicadVersion, 10) < 9) return row("absent", "Unavailable", { title: "KiCad 9 or later" });
+  const title = lines(shown(kicadCommon));
+  if (api) return row("ready", "On", { title });
+  const confirm = { question: "Change the KiCad settings?", blocked: kicadRunning ? CLOSE_KICAD : null };
+  return row("absent", "Off", { title, button: { label: "Turn on", act: "turn-on", confirm } });
+}
+
+function pluginRow({ cli, plugin }: SetupFacts): SetupRow {
+  const row = rowOf("plugin", "optional", "Show in Vesk");
+  if (!cli) return row("absent", "Needs KiCad");
+  return plugin ? row("ready", "Added") : row("absent", "", { button: { label: "Add to KiCad", act: "add" } });
+}
+
+// Buttons and menus
+
+/** A plan's button, and its command at the end of the menu. */
+function offer(plan: InstallPlan, primary: boolean, menu: SetupMenuItem[] = []): Pick<SetupRow, "button" | "menu"> {
+  const button =
+    plan.kind === "download"
+      ? { label: "Download", url: plan.url, title: originTitle(plan.origin) }
+      : installButton(plan.origin);
+  return { button: { ...button, ...(primary && { primary }) }, menu: [...menu, ...copyItem(plan.command)] };
+}
+
+const installButton = (origin: Origin): SetupButton => ({
+  label: "Install",
+  act: "install",
+  title: originTitle(origin),
+});
+
+const copyItem = (text: string | null): SetupMenuItem[] =>
+  text ? [{ kind: "copy", label: "Copy command", text }] : [];
+
+const pathItem = (label: string, value: string | null): SetupMenuItem => ({
+  kind: "path",
+  act: "path",
+  label,
+  ...(value && { value }),
+});
+
+// Words
+
+export const tilde = (path: string, home = homedir()): string =>
+  path === home || path.startsWith(home + sep) ? `~${path.slice(home.length)}` : path;
+
+const shown = (path: string | null) => path && tilde(path);
+
+export const sizeText = (bytes: number): string =>
+  bytes >= 1e9 ? `${(bytes / 1e9).toFixed(1)} GB` : `${Math.max(1, Math.round(bytes / 1e6))} MB`;
+
+const plainSize = (size: string) => size.replace(/^about\s+/i, "");
+
+function runningText(progress: InstallProgress | null): string {
+  if (progress?.phase !== "downloading") return "Installing";
+  return progress.percent === null ? "Downloading" : `Downloading ${progress.percent}%`;
+}
+
+const lines = (...texts: Piece[]): string | undefined => joined(texts, "\n") || undefined;
