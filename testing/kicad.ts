@@ -132,12 +132,12 @@ export function netlistText(sheet: string): string {
 
 /**
  * Opens a file in a KiCad editor ("pcbnew", "eeschema" or "kicad") on a screen and with settings of its own, and answers
- * once the editor has locked the file. It is killed after the test file.
+ * once the editor has locked the file. It is killed after the test file. `common` is its `kicad_common.json`.
  */
 export async function openEditor(
   program: string,
   file: string,
-  options: { api?: boolean } = {},
+  options: { api?: boolean; common?: object } = {},
 ): Promise<ChildProcess> {
   const home = scratch("editor");
   const settings = join(home, "kicad", `${kicadMajor()}.0`);
@@ -149,7 +149,7 @@ export async function openEditor(
   writeFileSync(
     join(settings, "kicad_common.json"),
     JSON.stringify({
-      api: { enable_server: options.api ?? false },
+      ...(options.common ?? { api: { enable_server: options.api ?? false } }),
       do_not_show_again: { data_collection_prompt: true, update_check_prompt: true },
     }),
   );

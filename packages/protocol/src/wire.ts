@@ -19,7 +19,7 @@ import type { PartMethods } from "./wire/parts.js";
 import type { ProjectMethods } from "./wire/projects.js";
 import type { RunProgress } from "./wire/runs.js";
 import type { SimMethods } from "./wire/sim.js";
-import type { SystemMethods, SetupState } from "./wire/system.js";
+import type { SetupState, SystemMethods } from "./wire/system.js";
 import type { ThermalMethods } from "./wire/thermal.js";
 import type { UsageMethods, UsageState } from "./wire/usage.js";
 

@@ -4,7 +4,6 @@
 import { statSync } from "node:fs";
 import { join, posix, resolve } from "node:path";
 import { entryOf, type ProjectState, type Step } from "@gavrovesk/protocol/state";
-import { quoteWords } from "../design/gate/command.js";
 import {
   type Dialect,
   dialectsFor,
@@ -19,6 +18,7 @@ import {
 } from "../design/gate.js";
 import { writeCheck } from "../design/write.js";
 import type { GateCall } from "../drivers/types.js";
+import { quoteWords } from "../env.js";
 import { threadChain } from "../history.js";
 import type { Hub } from "../hub.js";
 import { canonical, canonicalTarget, relativeIn } from "../paths.js";

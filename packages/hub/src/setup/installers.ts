@@ -58,7 +58,10 @@ export async function runScript(plan: ScriptPlan, folder: string, options: Follo
   const step =
     plan.shell === "bash"
       ? { file: "bash", args: [file] }
-      : { file: "powershell.exe", args: ["-NoProfile", "-NonInteractive", "-ExecutionPolicy", "Bypass", "-File", file] };
+      : {
+          file: "powershell.exe",
+          args: ["-NoProfile", "-NonInteractive", "-ExecutionPolicy", "Bypass", "-File", file],
+        };
   try {
     await writeFile(file, text, { mode: 0o700 });
     return await runFollowed({ ...step, env: plan.env }, options);

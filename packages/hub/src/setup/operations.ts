@@ -175,7 +175,8 @@ async function removeEm({ home, env, emDir }: InstallContext): Promise<null> {
   const folder = resolve(emDir());
   if (!relativeIn(resolve(home, "em"), folder))
     throw new Error("Not removed: that folder is not inside Vesk’s em folder.");
-  if (env.GAVROVESK_EM_PYTHON) throw new Error("The solver comes from GAVROVESK_EM_PYTHON; Vesk has nothing to remove.");
+  if (env.GAVROVESK_EM_PYTHON)
+    throw new Error("The solver comes from GAVROVESK_EM_PYTHON; Vesk has nothing to remove.");
   // Aside first: a deletion that stops half-way would leave a solver that counts as ready and fails every run.
   const aside = `${folder}.removed`;
   await rm(aside, scratchRm());

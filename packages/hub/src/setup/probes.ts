@@ -54,7 +54,7 @@ export const templateConnections = (options: Partial<ProbeOptions> = {}): AgentC
     { ...options, models: false },
   );
 
-export function realProbes(home: string, connections: AgentConnections, platform: NodeJS.Platform = process.platform) {
+export function realProbes(_home: string, connections: AgentConnections, platform: NodeJS.Platform = process.platform) {
   return {
     installs: installedKicads,
     cliVersion: kicadCliVersion,
@@ -73,8 +73,10 @@ export function realProbes(home: string, connections: AgentConnections, platform
     missingLibs,
     dirSize,
     kikits: (): Promise<KikitFacts[]> => Promise.reject(notBuilt("KiKit")),
-    installKikit: (_kicad: KicadInstall, _options: { signal: AbortSignal; onProgress(words: string): void }): Promise<string> =>
-      Promise.reject(notBuilt("KiKit")),
+    installKikit: (
+      _kicad: KicadInstall,
+      _options: { signal: AbortSignal; onProgress(words: string): void },
+    ): Promise<string> => Promise.reject(notBuilt("KiKit")),
     pythonVersion: pyVersion,
     git: () => git(platform),
     agents: (refresh: boolean): Promise<AgentConnection[]> => connections.connections(refresh),

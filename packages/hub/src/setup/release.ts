@@ -63,5 +63,5 @@ export const dmgName = (version: string): string => `kicad-unified-universal-${v
 function assetOf(assets: Json[], name: string): ReleaseAsset | null {
   const { size, browser_download_url: url, digest } = assets.find((asset) => asset.name === name) ?? {};
   if (typeof size !== "number" || !isText(url)) return null;
-  return { name, url, size, sha256: /^sha256:([0-9a-f]{64})$/i.exec(String(digest))?.[1]!.toLowerCase() ?? null };
+  return { name, url, size, sha256: /^sha256:([0-9a-f]{64})$/i.exec(String(digest))?.[1]?.toLowerCase() ?? null };
 }

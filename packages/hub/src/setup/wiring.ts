@@ -1,15 +1,15 @@
 // The machine's setup in the hub, and what it tells of a project.
 
+import { join } from "node:path";
 import type { ProjectInfo, SystemMethods } from "@gavrovesk/protocol/wire/system";
 import { maybeText, text } from "../handlers/params.js";
-import { dirname, join } from "node:path";
 import { projectChain, threadChain } from "../history.js";
-import { findKicadCli } from "../kicad/cli.js";
-import { discoverDesigns } from "../kicad/designs.js";
-import { useNgspiceOverride } from "../sim/engine/find.js";
 import { push, requireProject } from "../hub/core.js";
 import type { Wiring } from "../hub/wiring.js";
 import type { Hub } from "../hub.js";
+import { findKicadCli } from "../kicad/cli.js";
+import { discoverDesigns } from "../kicad/designs.js";
+import { useNgspiceOverride } from "../sim/engine/find.js";
 import type { SystemService } from "./service.js";
 
 export const systemWiring: Wiring<SystemService, SystemMethods> = {
@@ -18,7 +18,7 @@ export const systemWiring: Wiring<SystemService, SystemMethods> = {
     const { SystemService } = await import("./service.js");
     const { kicadRunning } = hub.opts;
     return new SystemService({
-      home: hub.opts.dataDir ?? hub.privateDir,
+      home: homeOf(hub),
       cli: () => hub.kicadCli,
       setCli: (cli) => hub.setKicadCli(cli),
       auto: findKicadCli,
@@ -63,6 +63,8 @@ export async function projectInfo(hub: Hub, projectId: string): Promise<ProjectI
     cli: hub.kicadCli,
     history: hub.history(projectId),
     chains: [projectChain(projectId), ...chats.map(({ id }) => threadChain(id))],
-    home: { drafts: hub.draftsRoot, parts: hub.partsRoot, panels: join(dirname(hub.glbDir), "panels", projectId) },
+    home: { drafts: hub.draftsRoot, parts: hub.partsRoot, panels: join(homeOf(hub), "cache", "panels", projectId) },
   });
 }
+
+const homeOf = (hub: Hub) => hub.opts.dataDir ?? hub.privateDir;

@@ -1,15 +1,7 @@
 // What the file utilities, stream editors, archivers, compressors, PDF tools and `find` write, read from their options the
 // way these programs read them.
-import {
-  type Command,
-  hasLetter,
-  hasOption,
-  optionValue,
-  quoteWords,
-  type Rule,
-  type Steps,
-  withoutValues,
-} from "./command.js";
+import { quoteWords } from "../../env.js";
+import { type Command, hasLetter, hasOption, optionValue, type Rule, type Steps, withoutValues } from "./command.js";
 import { DESIGN_NAME, documentNamed, namesDesignFile, takesVeskDocuments, VESK_FOLDER } from "./paths.js";
 import { writesAnything } from "./writes.js";
 

@@ -1,14 +1,15 @@
 // What an agent's shell command would write, found by reading it and never by running it. This is the walk over a command
 // text; what single programs write is told by the rules in the files beside it. The analysis leans to the safe side: a text
 // that it cannot read, a program that nobody described and a path that a variable hides never count as writing nothing.
+
 import { homedir } from "node:os";
 import { posix, resolve } from "node:path";
+import { quoteWords } from "../../env.js";
 import { CODE_RULE, INTERPRETERS } from "./code.js";
 import {
   type Command,
   copyTargets,
   pathish,
-  quoteWords,
   type Rule,
   type ShellOptions,
   type Steps,

@@ -1,0 +1,64 @@
+// Looking at the machine, an installer that floods its output, and the Project dialog's facts.
+import { mkdtempSync, rmSync } from "node:fs";
+import { cpSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { Hub } from "@gavrovesk/hub/hub";
+import { kicadRunning } from "@gavrovesk/hub/kicad/held";
+import { runFollowed } from "@gavrovesk/hub/setup/installers";
+import { SystemService } from "@gavrovesk/hub/setup/service";
+import { projectInfo } from "@gavrovesk/hub/setup/wiring";
+import { EventStore } from "@gavrovesk/hub/store";
+import { DEMOS, type Row } from "./bench.js";
+
+async function timed(what: string, on: string, job: () => Promise<unknown>): Promise<Row> {
+  const start = performance.now();
+  await job();
+  return { what, on, ours: performance.now() - start };
+}
+
+export async function rows(): Promise<Row[]> {
+  const home = mkdtempSync(join(tmpdir(), "vesk-bench-"));
+  const store = new EventStore(join(home, "events.sqlite"));
+  const hub = new Hub({ store, harnesses: [], kicadCli: "kicad-cli", dataDir: home, watch: false, prebuild3d: false });
+  try {
+    cpSync(join(DEMOS, "vme-wren"), join(home, "project"), { recursive: true });
+    const projectId = await hub.addProject(join(home, "project"));
+    const system = await hub.system();
+    const first = await timed("setup: the first look", "this machine", () => system.status());
+    const again = await timed("setup: a full look", "this machine", () => system.status(true));
+    await kicadRunning();
+    return [
+      first,
+      again,
+      await timed("setup: status without a look", "this machine", () => system.status()),
+      await timed("project.info", "vme-wren", () => projectInfo(hub, projectId)),
+      await flood(home),
+    ];
+  } finally {
+    await hub.close();
+    rmSync(home, { recursive: true, force: true });
+  }
+}
+
+async function flood(home: string): Promise<Row> {
+  const step = { file: "sh", args: ["-c", "yes 'Downloading 500 MB / 969 MB' | head -c 100000000"] };
+  let [pushes, most] = [0, 0];
+  const service = new SystemService({
+    home,
+    cli: () => null,
+    setCli() {},
+    auto: async () => null,
+    emInstall: () => Promise.reject(),
+    setNgspice() {},
+    onChange: () => pushes++,
+    probes: { tools: () => ({ pkcon: true }) },
+    installers: { run: (_, options) => runFollowed(step, options) },
+  });
+  await service.status();
+  const before = process.memoryUsage.rss();
+  const watch = setInterval(() => (most = Math.max(most, process.memoryUsage.rss() - before)), 10);
+  const row = await timed("setup: an installer prints 100 MB", "", () => service.act("git", "install"));
+  clearInterval(watch);
+  return { ...row, on: `${pushes} pushes, +${Math.round(most / 1e6)} MB` };
+}

@@ -1,0 +1,192 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { emConsented, readChoices, setEmConsent } from "@gavrovesk/hub/setup/choices";
+import { runFollowed, type StepResult } from "@gavrovesk/hub/setup/installers";
+import type { SetupInstallers } from "@gavrovesk/hub/setup/probes";
+import { readInstalls, recordInstall } from "@gavrovesk/hub/setup/record";
+import { afterEach, describe, expect, it, vi } from "vitest";
+import { scratch } from "../../../../testing/kicad.js";
+import { agent, kikit, machine, rowIn, solver } from "./machine.js";
+
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+const BUSY = "Another install is running. Wait for it, or cancel it.";
+const tools = () => ({ pkcon: true, flatpak: true, npm: true });
+
+/** A machine on which installing git takes until the test ends it. */
+function slowGit(options: Parameters<typeof machine>[0] = {}) {
+  const git = { there: false, hold: Promise.resolve(), end: (_: StepResult) => {}, print: (_: string) => {} };
+  const run = vi.fn<SetupInstallers["run"]>((_, { onOutput }) => {
+    git.print = onOutput!;
+    return new Promise((resolve) => (git.end = resolve));
+  });
+  const probe = async () => {
+    const ok = git.there;
+    await git.hold;
+    return { ok, version: "2.39.5", path: "/bin/git" };
+  };
+  const started = () => expect.poll(() => run).toHaveBeenCalled();
+  return { git, run, started, ...machine({ installers: { run }, probes: { tools, git: probe }, ...options }) };
+}
+
+describe("an install", () => {
+  it("has the one slot, tells its progress sparingly, and is recorded", async () => {
+    const { service, home, seen, git, run, started } = slowGit();
+    await expect(service.act("git", "remove")).rejects.toThrow("Nothing to remove on git.");
+    const install = service.act("git", "install");
+    await expect(service.act("kicad", "install")).rejects.toThrow(BUSY);
+    await started();
+    expect((await service.act("kicad", "cancel")).busy).toBe("git");
+
+    vi.useFakeTimers();
+    for (let percent = 1; percent <= 100; percent++) {
+      git.print(`Downloading packages ${percent}%\r`);
+      vi.advanceTimersByTime(10);
+    }
+    vi.useRealTimers();
+    const states = ["Installing", ...[25, 50, 75, 100].map((percent) => `Downloading ${percent}%`)];
+    expect(seen.told.map((state) => rowIn(state, "git").state)).toEqual(states);
+    expect(rowIn(service.state(), "git")).toMatchObject({ dot: "running", button: { act: "cancel" }, menu: [] });
+
+    git.there = true;
+    git.end({ code: 0, output: "" });
+    expect(await install).toEqual(seen.told.at(-1));
+    expect(await install).toMatchObject({ busy: null, toInstall: 2 });
+    expect(run).toHaveBeenCalledOnce();
+    const entry = { id: "git", version: "2.39.5", source: "PackageKit git", licence: "GPL-2.0", host: "debian.org" };
+    expect(await service.installs()).toMatchObject([entry]);
+    expect(statSync(join(home, "installs.json")).mode & 0o777).toBe(0o600);
+  });
+
+  it("is not undone by a look that began while it ran", async () => {
+    const { service, home, git, started } = slowGit();
+    const install = service.act("git", "install");
+    await started();
+    let release = () => {};
+    git.hold = new Promise((resolve) => (release = resolve));
+    const stale = service.status(true);
+    Object.assign(git, { there: true, hold: undefined });
+    git.end({ code: 0, output: "" });
+    await expect.poll(() => readInstalls(home)).toHaveLength(1);
+    release();
+    expect(rowIn(await stale, "git").dot).toBe("running");
+    expect(rowIn(await install, "git").state).toBe("2.39.5");
+  });
+
+  it.each([0, 1, null])("leaves neither failure nor record when it ends with %s after its cancel", async (code) => {
+    const { service, git, started } = slowGit();
+    const install = service.act("git", "install");
+    await started();
+    await service.act("git", "cancel");
+    git.there = code === 0;
+    git.end({ code, output: "E: stopped" });
+    await install;
+    expect([service.failure("git"), await service.installs()]).toEqual([null, []]);
+  });
+
+  it("succeeds when it can't be recorded", async () => {
+    const log = vi.spyOn(console, "error").mockImplementation(() => {});
+    const { service, home } = machine();
+    mkdirSync(join(home, "installs.json"));
+    await service.act("em", "install");
+    expect([service.failure("em"), log.mock.calls.length]).toEqual([null, 1]);
+  });
+
+  it.each([
+    ["git", "echo a; echo b; echo; echo c; echo d; echo E: no network; exit 5", "b\nc\nd\nE: no network"],
+    ["git", "exit 5", "Exited with 5."],
+    ["git", "kill -9 $$", "Exited with a signal."],
+    ["git", "", "git was installed, but Vesk does not find it on PATH yet."],
+    ["spice", "", "ngspice was installed, but Vesk does not find libngspice.so.0."],
+    ["em", "", "The RF solver still needs libGLU.so.1."],
+    ["agent:gemini", "", "Gemini CLI was installed, but Vesk does not find `gemini` on PATH."],
+    ["agent:nobody", "", "No agent “nobody”."],
+    ["kikit:7", "", "KiCad 7 was not found."],
+    ["kicad", '[ "$1" = install ] || exit 3', "Exited with 3."],
+  ])("of %s keeps its failure when the package manager does `%s`", async (row, script, failure) => {
+    const PATH = scratch("bin");
+    for (const name of Object.keys(tools())) writeFileSync(join(PATH, name), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
+    const { service } = machine({
+      probes: { tools, missingLibs: async () => ["libGLU.so.1"], agentOne: async () => null },
+      installers: { run: (step, options) => runFollowed(step, { ...options, env: { PATH } }), npmBin: async () => null },
+    });
+    const shown = rowIn(await service.act(row, "install"), row);
+    expect([service.failure(row), await service.installs()]).toEqual([failure, []]);
+    if (shown) expect(shown).toMatchObject({ state: "Install failed", title: failure });
+  });
+
+  it("of KiCad has the hub use it, and one through npm puts npm's folder on PATH", async () => {
+    const [env, bin, agentInstalled] = [{ PATH: "/usr/bin" }, scratch("bin"), vi.fn()];
+    const { service, seen } = machine({
+      env,
+      agentInstalled,
+      probes: { tools, agentOne: async (id) => agent(id, null) },
+      installers: { run: async () => ({ code: 0, output: "" }), npmBin: async () => bin },
+    });
+    expect(rowIn(await service.act("kicad", "install"), "kicad").state).toBe("10.0.7");
+    await service.act("agent:gemini", "install");
+    expect([seen.cli, env.PATH, agentInstalled.mock.calls]).toEqual(["/kicad/10.0.7", `${bin}:/usr/bin`, [["gemini"]]]);
+  });
+});
+
+it("lists what lies in the hub's own folders after the record's valid entries", async () => {
+  const kikits = async () => [kikit("10.0.7", "1.8.0"), kikit("9.0.7", "1.8.0"), kikit("9.0.2", "1.8.0")];
+  const { service, home } = machine({ probes: { kikits, emStatus: async () => solver("ready") } });
+  const entry = (id: string, date: string) => ({ id, date, name: "", version: null, source: "", licence: "", host: "" });
+  const saved = [entry("git", "2025"), { ...entry("kicad", "2026"), version: 9 }, entry("kikit:10", "2026")];
+  writeFileSync(join(home, "installs.json"), JSON.stringify(saved));
+  recordInstall(home, entry("git", "2027"));
+  const listed = (await service.installs()).map(({ id, date }) => `${id} ${date}`);
+  expect(listed).toEqual(["git 2027", "kikit:10 2026", "em ", "kikit:9 "]);
+});
+
+it("removes the RF solver with its consent and its entry, and nothing that is not the hub's own", async () => {
+  const home = scratch("home");
+  let folder = join(home, "em", "solver");
+  mkdirSync(join(folder, "venv"), { recursive: true });
+  const emStatus = async () => solver(existsSync(folder) ? "ready" : "missing");
+  const { service, seen } = machine({ home, emDir: () => folder, probes: { emStatus } });
+  await service.act("em", "install");
+  setEmConsent(home, true);
+  expect(rowIn(await service.act("em", "remove"), "em").dot).toBe("absent");
+  expect(rowIn(seen.told.at(-2), "em")).toMatchObject({ state: "Removing", button: undefined });
+  expect([readdirSync(join(home, "em")), emConsented(home), readInstalls(home)]).toEqual([[], false, []]);
+
+  folder = join(home, "em");
+  expect(rowIn(await service.act("em", "remove"), "em")).toMatchObject({ dot: "ready", state: "Remove failed" });
+});
+
+it("keeps the chosen kicad-cli and ngspice, refuses what does not work, and clears both", async () => {
+  const { service, home, seen } = machine();
+  writeFileSync(join(home, "lib.so"), "");
+  await service.act("kicad", "path", " /kicad/9.0.2 ");
+  await service.act("spice", "path", join(home, "lib.so"));
+  const saved = readFileSync(join(home, "system.json"), "utf8");
+  await expect(service.act("kicad", "choose", "/none")).rejects.toThrow("/none is not a working kicad-cli.");
+  await expect(service.act("spice", "path", "/none")).rejects.toThrow("/none does not exist.");
+  expect([seen.cli, readFileSync(join(home, "system.json"), "utf8")]).toEqual(["/kicad/9.0.2", saved]);
+  await service.act("kicad", "choose");
+  await service.act("spice", "path", " ");
+  expect([seen.cli, seen.ngspice, readChoices(home)]).toEqual(["/kicad/10.0.7", [null, join(home, "lib.so"), null], {}]);
+
+  const fixed = machine({ kicad: "/kicad/8.0.9", env: { GAVROVESK_KICAD_CLI: "/kicad/8.0.9" } });
+  await fixed.service.act("kicad", "choose", "/kicad/9.0.2");
+  expect([fixed.seen.cli, readChoices(fixed.home)]).toEqual(["/kicad/8.0.9", { kicadCli: "/kicad/9.0.2" }]);
+});
+
+it("asks after a sign-in until the agent has signed in, and for three minutes at most", async () => {
+  vi.useFakeTimers();
+  let signedIn = false;
+  const agentOne = vi.fn(async (id: string) => agent(id, signedIn));
+  const { service, seen } = machine({ probes: { agentOne }, installers: { signIn: async () => {} } });
+  await service.act("agent:claude", "sign-in");
+  await vi.advanceTimersByTimeAsync(600_000);
+  expect(agentOne).toHaveBeenCalledTimes(45);
+  await service.act("agent:claude", "sign-in");
+  signedIn = true;
+  await vi.advanceTimersByTimeAsync(600_000);
+  expect([agentOne.mock.calls.length, rowIn(seen.told.at(-1), "agent:claude").state]).toEqual([46, "Signed in"]);
+});
