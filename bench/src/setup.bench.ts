@@ -1,6 +1,5 @@
 // Looking at the machine, an installer that floods its output, and the Project dialog's facts.
-import { mkdtempSync, rmSync } from "node:fs";
-import { cpSync } from "node:fs";
+import { cpSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { Hub } from "@gavrovesk/hub/hub";

@@ -1,5 +1,15 @@
 import { execFileSync, spawn } from "node:child_process";
-import { cpSync, existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  cpSync,
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import { sha256 } from "@gavrovesk/hub/files";
 import { type DmgOptions, installKicadDmg } from "@gavrovesk/hub/setup/dmg";
@@ -155,7 +165,10 @@ describe("KiCad's disk image", () => {
       return { code: copies ? 0 : 1, output: "ditto: full" };
     };
     const options: DmgOptions = { work, machine: { run, applications: [applications], freeBytes: async () => free } };
-    return { install: installKicadDmg(release, options), left: () => [...readdirSync(work), ...readdirSync(applications)] };
+    return {
+      install: installKicadDmg(release, options),
+      left: () => [...readdirSync(work), ...readdirSync(applications)],
+    };
   }
 
   it("comes from the mirror when KiCad's server lacks it, and goes beside an older KiCad", async () => {

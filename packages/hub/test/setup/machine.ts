@@ -22,7 +22,15 @@ export const solver = (state: EmStatus["state"], more: Partial<EmStatus> = {}): 
 });
 
 export const agent = (harness: string, signedIn: boolean | null) =>
-  ({ harness, installed: true, path: "/bin/agent", version: "1.2", signedIn, via: null, error: null }) as AgentConnection;
+  ({
+    harness,
+    installed: true,
+    path: "/bin/agent",
+    version: "1.2",
+    signedIn,
+    via: null,
+    error: null,
+  }) as AgentConnection;
 
 export const kikit = (version: string, found: string | null = null, error: string | null = null) => ({
   kicad: { cli: "", bin: "", python: "/bin/python3", version, major: Number.parseInt(version, 10) },

@@ -69,7 +69,11 @@ const lacking = async () => ["libGLU.so.1"];
 
 it.each<[string, Parameters<typeof machine>[0], string, Partial<SetupRow>?]>([
   ["kicad", {}, "missing · Missing · [Download] · Other kicad-cli… · Copy command", { choose: undefined }],
-  ["kicad", { platform: "darwin", probes: { kicadRelease } }, "missing · 1.4 GB · Missing · [Install] · Other kicad-cli…"],
+  [
+    "kicad",
+    { platform: "darwin", probes: { kicadRelease } },
+    "missing · 1.4 GB · Missing · [Install] · Other kicad-cli…",
+  ],
   ["kicad", { platform: "win32", probes: { kicadRelease } }, "missing · Missing · [Download] · Other kicad-cli…"],
   [
     "kicad",
@@ -80,7 +84,11 @@ it.each<[string, Parameters<typeof machine>[0], string, Partial<SetupRow>?]>([
   ["kicad", { kicad: "/none" }, "missing · Not working · Other kicad-cli…", { title: "/none does not answer" }],
   [
     "kicad",
-    { kicad, env: { GAVROVESK_KICAD_CLI: kicad }, probes: { installs: async () => [{ cli: "/k", version: "10.0.7" }] } },
+    {
+      kicad,
+      env: { GAVROVESK_KICAD_CLI: kicad },
+      probes: { installs: async () => [{ cli: "/k", version: "10.0.7" }] },
+    },
     "ready · 9.0.2 · Other kicad-cli…",
     {
       title: `${kicad}\nSet by GAVROVESK_KICAD_CLI`,

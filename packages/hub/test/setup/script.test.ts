@@ -31,7 +31,8 @@ chmod +x .maker/bin/maker
 `;
 
 /** One that nobody has waited for yet still has its number. */
-const runs = (pid: string) => existsSync(`/proc/${pid}`) && !/^State:\s+Z/m.test(readFileSync(`/proc/${pid}/status`, "utf8"));
+const runs = (pid: string) =>
+  existsSync(`/proc/${pid}`) && !/^State:\s+Z/m.test(readFileSync(`/proc/${pid}/status`, "utf8"));
 
 it("refuses a plain hop, leaves nothing after a cancel, and installs an agent with which a chat then runs", async () => {
   const [home, user, defaults] = [scratch("home"), scratch("user"), scratch("defaults")];
@@ -53,9 +54,11 @@ it("refuses a plain hop, leaves nothing after a cancel, and installs an agent wi
 
   const env = { HOME: user, GAVROVESK_DEFAULTS: defaults, NODE_EXTRA_CA_CERTS: join(defaults, "ca.pem") };
   const port = await start(["--home", home, "--port", "0"], env).line(READY);
-  const person = await client(`http://127.0.0.1:${port}`, new Auth(await loadSecret(home), null).uiToken());
-  const act = async (action: string) => rowIn(await person.ask("system.act", { item: "agent:maker", action }), "agent:maker");
-  const pushed = () => person.pushes.flatMap((push) => (push.kind === "system" ? rowIn(push.state, "agent:maker").state : []));
+  const person = await client(`http://127.0.0.1:${port}`, new Auth(await loadSecret(home)).uiToken());
+  const act = async (action: string) =>
+    rowIn(await person.ask("system.act", { item: "agent:maker", action }), "agent:maker");
+  const pushed = () =>
+    person.pushes.flatMap((push) => (push.kind === "system" ? rowIn(push.state, "agent:maker").state : []));
 
   expect(await act("install")).toMatchObject({ state: "Install failed", title: `${url} was redirected off HTTPS.` });
   expect(existsSync(join(user, "child"))).toBe(false);

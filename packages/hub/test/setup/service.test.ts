@@ -111,7 +111,10 @@ describe("an install", () => {
     for (const name of Object.keys(tools())) writeFileSync(join(PATH, name), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
     const { service } = machine({
       probes: { tools, missingLibs: async () => ["libGLU.so.1"], agentOne: async () => null },
-      installers: { run: (step, options) => runFollowed(step, { ...options, env: { PATH } }), npmBin: async () => null },
+      installers: {
+        run: (step, options) => runFollowed(step, { ...options, env: { PATH } }),
+        npmBin: async () => null,
+      },
     });
     const shown = rowIn(await service.act(row, "install"), row);
     expect([service.failure(row), await service.installs()]).toEqual([failure, []]);
@@ -135,7 +138,15 @@ describe("an install", () => {
 it("lists what lies in the hub's own folders after the record's valid entries", async () => {
   const kikits = async () => [kikit("10.0.7", "1.8.0"), kikit("9.0.7", "1.8.0"), kikit("9.0.2", "1.8.0")];
   const { service, home } = machine({ probes: { kikits, emStatus: async () => solver("ready") } });
-  const entry = (id: string, date: string) => ({ id, date, name: "", version: null, source: "", licence: "", host: "" });
+  const entry = (id: string, date: string) => ({
+    id,
+    date,
+    name: "",
+    version: null,
+    source: "",
+    licence: "",
+    host: "",
+  });
   const saved = [entry("git", "2025"), { ...entry("kicad", "2026"), version: 9 }, entry("kikit:10", "2026")];
   writeFileSync(join(home, "installs.json"), JSON.stringify(saved));
   recordInstall(home, entry("git", "2027"));
@@ -170,7 +181,11 @@ it("keeps the chosen kicad-cli and ngspice, refuses what does not work, and clea
   expect([seen.cli, readFileSync(join(home, "system.json"), "utf8")]).toEqual(["/kicad/9.0.2", saved]);
   await service.act("kicad", "choose");
   await service.act("spice", "path", " ");
-  expect([seen.cli, seen.ngspice, readChoices(home)]).toEqual(["/kicad/10.0.7", [null, join(home, "lib.so"), null], {}]);
+  expect([seen.cli, seen.ngspice, readChoices(home)]).toEqual([
+    "/kicad/10.0.7",
+    [null, join(home, "lib.so"), null],
+    {},
+  ]);
 
   const fixed = machine({ kicad: "/kicad/8.0.9", env: { GAVROVESK_KICAD_CLI: "/kicad/8.0.9" } });
   await fixed.service.act("kicad", "choose", "/kicad/9.0.2");

@@ -8,7 +8,17 @@ import { run } from "@gavrovesk/hub/run";
 import { openTerminal } from "@gavrovesk/hub/setup/terminal";
 import { projectInfo } from "@gavrovesk/hub/setup/wiring";
 import { afterEach, expect, it, vi } from "vitest";
-import { copyOf, DEMOS, kicadCli, kicadMajor, openEditor, SYMBOLS, scratch, tool, virtualScreen } from "../../../../testing/kicad.js";
+import {
+  copyOf,
+  DEMOS,
+  kicadCli,
+  kicadMajor,
+  openEditor,
+  SYMBOLS,
+  scratch,
+  tool,
+  virtualScreen,
+} from "../../../../testing/kicad.js";
 import { stage } from "../hub/stage.js";
 import { rowIn } from "./machine.js";
 
@@ -43,7 +53,9 @@ it("turns on the API server in settings that KiCad wrote, once its editor is clo
   // Other tests' editors run on this machine too.
   const running = async () => !editor.killed && (await kicadRunning());
   const system = await (await stage({ kicadCli: "kicad-cli", watch: false, kicadRunning: running })).hub.system();
-  await expect.poll(async () => rowIn(await system.status(), "link").button?.confirm?.blocked).toBe("Close KiCad first");
+  await expect
+    .poll(async () => rowIn(await system.status(), "link").button?.confirm?.blocked)
+    .toBe("Close KiCad first");
   expect(rowIn(await system.act("link", "turn-on"), "link").state).toBe("Close KiCad first");
   editor.kill("SIGKILL");
   expect(rowIn(await system.act("link", "turn-on"), "link").state).toBe("On");
@@ -68,8 +80,17 @@ it("runs a command in a real terminal with its words unchanged", async () => {
 });
 
 it("tells a project's files, outputs and history, and makes nothing by asking", async () => {
-  const { hub, root, projectId } = await stage({ design: join(DEMOS, "complex_hierarchy"), kicadCli: "kicad-cli", watch: false });
-  for (const [folder, file] of [["jlcpcb", "a.zip"], ["panel", ".hidden"], ["../out", "b.zip"], [".gavrovesk", "x"]]) {
+  const { hub, root, projectId } = await stage({
+    design: join(DEMOS, "complex_hierarchy"),
+    kicadCli: "kicad-cli",
+    watch: false,
+  });
+  for (const [folder, file] of [
+    ["jlcpcb", "a.zip"],
+    ["panel", ".hidden"],
+    ["../out", "b.zip"],
+    [".gavrovesk", "x"],
+  ]) {
     mkdirSync(join(root, folder!), { recursive: true });
     writeFileSync(join(root, folder!, file!), "");
   }
