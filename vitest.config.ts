@@ -5,6 +5,8 @@ export default defineConfig({
   test: {
     include: ["{packages,apps}/*/test/**/*.test.ts"],
     pool: "forks",
+    // Or every hub of a test would index all of KiCad's libraries.
+    env: { GAVROVESK_LIBRARY_SCOPE: "projects" },
     // These only end a test that hangs. None may fail because the machine is slow or busy.
     testTimeout: 900_000,
     hookTimeout: 900_000,

@@ -40,7 +40,7 @@ export async function rows(): Promise<Row[]> {
     mkdirSync(join(home, "project"));
     const projectId = await hub.addProject(join(home, "project"));
     const service = await hub.brief();
-    await (await hub.services.library.ifBuilt())?.refresh();
+    await (await hub.library()).refresh();
     const edit = async (ops: BriefOp[]) => {
       for (let at = 0; at < ops.length; at += 100) {
         const outcome = await service.edit(projectId, ops.slice(at, at + 100), PERSON_CONTEXT);

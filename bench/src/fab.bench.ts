@@ -16,7 +16,15 @@ async function order(on: string): Promise<Row[]> {
   const dataDir = mkdtempSync(join(tmpdir(), "vesk-bench-"));
   cpSync(join(DEMOS, on), join(dataDir, on), { recursive: true });
   const store = new EventStore(join(dataDir, "events.sqlite"));
-  const hub = new Hub({ store, dataDir, harnesses: [], kicadCli: "kicad-cli", watch: false, prebuild3d: false });
+  const hub = new Hub({
+    store,
+    dataDir,
+    harnesses: [],
+    kicadCli: "kicad-cli",
+    watch: false,
+    prebuild3d: false,
+    library: false,
+  });
   try {
     const projectId = await hub.addProject(join(dataDir, on));
     const fab = await hub.fab();

@@ -61,6 +61,7 @@ export class Application {
         DISPLAY: await screen,
         PATH,
         SHELL: "/bin/true",
+        GAVROVESK_LIBRARY_SCOPE: "projects",
         ...env,
       },
       stdio: process.env.GAVROVESK_LOUD ? "inherit" : "ignore",

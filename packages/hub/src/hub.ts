@@ -101,6 +101,7 @@ export class Hub {
   readonly privateDir: string;
   readonly draftsRoot: string;
   readonly partsRoot: string;
+  readonly datasheetsRoot: string;
 
   // Made at their first use
   readonly services: Services = servicesOf(this);
@@ -159,6 +160,7 @@ export class Hub {
     if (dataDir) keepChecksIn(join(dataDir, "checks"));
     this.draftsRoot = folder("drafts");
     this.partsRoot = folder("parts");
+    this.datasheetsRoot = folder("datasheets");
 
     this.agents = new AgentStore(home, opts.harnesses);
     this.agentStore = new AgentSettingsStore(home);

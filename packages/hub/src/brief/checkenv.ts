@@ -26,7 +26,7 @@ export async function checkEnv(hub: Hub, projectId: string): Promise<CheckEnv | 
       datasheets,
       made: (partId) => hub.madeFiles(partId),
       vars: () => (vars ??= kicadVariables(hub.kicadCli, folder)),
-      sheets: await hub.services.datasheets.ifBuilt(),
+      sheets: await hub.datasheets(),
     },
     kicad: config ? basename(config.dir) : null,
     pending: index?.progress.state === "indexing",

@@ -1,19 +1,116 @@
-// Slow work on PDFs and pictures is done away from the hub's event loop: each job in a worker thread of its own, which
-// is ended with it.
+// Keeps datasheets in the hub's home, each PDF once under a hash of its bytes, with the text of its pages and the pictures
+// of those that somebody looked at. It knows nothing of projects, and never deletes.
 
-import { named, offThread } from "../threads.js";
-import type { drawPicture, PictureJob } from "./pdf.js";
+import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { digest, exists, replaceWith } from "../files.js";
+import { fetchPdf } from "./datasheets/fetch.js";
+import { type DatasheetHit, type DatasheetSection, findPages, sectionsOf } from "./datasheets/pages.js";
+import { readInWorker, renderInWorker } from "./datasheets/worker.js";
 
-export type DatasheetJob = PictureJob;
+export interface DatasheetInfo {
+  /** 16 hexadecimal digits. */
+  id: string;
+  title: string | null;
+  /** 0 when the PDF could not be read. */
+  pages: number;
+  file: string;
+  /** The link or file that it was first kept from. */
+  source: string;
+  sections: readonly DatasheetSection[];
+  /** Whether the PDF could be read. */
+  text: boolean;
+}
 
-const PDF = new URL("./pdf.js", import.meta.url).href;
+export interface DatasheetIndex extends DatasheetInfo {
+  pageText: readonly string[];
+  reader?: string;
+}
 
-/** Runs one job and answers its result. */
-export function inWorker(job: DatasheetJob): Promise<string> {
-  return offThread(PDF, named<typeof drawPicture>("drawPicture"), [job], {
-    // The drawing library would else load every font of the system; the worker registers the one that it needs.
-    env: { DISABLE_SYSTEM_FONTS_LOAD: "1" },
-    limit: { ms: 120_000, late: "Reading the PDF took too long." },
-    silent: "The PDF reader stopped",
-  });
+const READER = "pdfjs";
+const DPI = 110;
+const ID = /^[0-9a-f]{16}$/;
+
+const sheetOf = ({ pageText: _, reader: __, ...info }: DatasheetIndex): DatasheetInfo => info;
+
+const writeWhole = (file: string, data: string | Buffer) =>
+  replaceWith(file, (temporary) => writeFile(temporary, data));
+
+export class DatasheetStore {
+  readonly #running = new Map<string, Promise<unknown>>();
+
+  constructor(private readonly folder: string) {}
+
+  /** Keeps the PDF of a link or a file. One that can't be read is kept too, without text. */
+  async add(source: string): Promise<DatasheetInfo> {
+    const data = await fetchPdf(source);
+    const id = (await digest("sha256", data)).slice(0, 16);
+    const kept = await this.get(id);
+    if (kept) return kept;
+    await mkdir(this.folder, { recursive: true });
+    await writeWhole(this.#path(id, ".pdf"), data);
+    return sheetOf(await this.#read(id, source));
+  }
+
+  async index(id: string): Promise<DatasheetIndex | null> {
+    if (!ID.test(id)) return null;
+    const stored: DatasheetIndex | null = await readFile(this.#path(id, ".json"), "utf8")
+      .then(JSON.parse)
+      .catch(() => null);
+    if (!stored) return null;
+    // What an earlier reader could not read, this one may.
+    if (!stored.text && stored.reader === undefined) return this.#read(id, stored.source).catch(() => stored);
+    // The home may have moved.
+    return { ...stored, file: this.#path(id, ".pdf") };
+  }
+
+  async get(id: string): Promise<DatasheetInfo | null> {
+    const index = await this.index(id);
+    return index && sheetOf(index);
+  }
+
+  async pageText(id: string): Promise<readonly string[]> {
+    return (await this.index(id))?.pageText ?? [];
+  }
+
+  async find(id: string, query: string): Promise<DatasheetHit[]> {
+    return findPages(await this.pageText(id), query);
+  }
+
+  /** The path of a page's PNG; null when it can't be drawn. */
+  async pageImage(id: string, page: number): Promise<string | null> {
+    if (!ID.test(id)) return null;
+    const image = this.#path(id, `-p${page}.png`);
+    const draw = async () => {
+      if (!(await exists(image))) await renderInWorker(this.#path(id, ".pdf"), page, DPI, image);
+      return image;
+    };
+    return this.#once(`page:${image}`, draw).catch(() => null);
+  }
+
+  #read(id: string, source: string): Promise<DatasheetIndex> {
+    return this.#once(`read:${id}`, async () => {
+      const file = this.#path(id, ".pdf");
+      const read = await readInWorker(file).catch(() => null);
+      const { title = null, pages = 0, text: pageText = [] } = read ?? {};
+      const sections = sectionsOf(pageText);
+      const index = { id, title, pages, file, source, sections, text: read !== null, pageText, reader: READER };
+      await writeWhole(this.#path(id, ".json"), JSON.stringify(index));
+      return index;
+    });
+  }
+
+  #path(id: string, ending: string): string {
+    return join(this.folder, id + ending);
+  }
+
+  /** Callers that come while the job runs share it. */
+  #once<T>(key: string, job: () => Promise<T>): Promise<T> {
+    if (!this.#running.has(key))
+      this.#running.set(
+        key,
+        job().finally(() => this.#running.delete(key)),
+      );
+    return this.#running.get(key) as Promise<T>;
+  }
 }

@@ -1,43 +1,113 @@
-// Parts made for a project, in a folder of the hub's home. Not built yet: each function refuses with a sentence.
+// Parts made for a project. Each is written once into a folder of the hub's home, where KiCad reads and draws it; a
+// corrected part is made anew. The project changes only when one is saved (`parts/save`).
 
-import type { PartSpec } from "@gavrovesk/kicad/part";
-import { notBuilt } from "../hub/core.js";
-import type { LibraryIndex } from "../library/service.js";
-import type { LibraryWrites, MadePart } from "./types.js";
+import { randomBytes } from "node:crypto";
+import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import {
+  checkPart,
+  describeSymbol,
+  detectPitch,
+  footprintText,
+  type PartCheck,
+  type PartSpec,
+  symbolForm,
+  symbolLibrary,
+} from "@gavrovesk/kicad/part";
+import { atoms, children, parseSexpr } from "@gavrovesk/protocol/kicad/sexpr";
+import { plainOrder } from "@gavrovesk/protocol/order";
+import { exportSvg } from "../kicad/inspect.js";
+import { findFootprint } from "../library/tables.js";
+import type { PartSyntax } from "./parts/save.js";
+import type { MadePart } from "./types.js";
+
+export { projectSyntax, savePlan } from "./parts/save.js";
 
 /** The name of a project's own parts library. */
-export function libraryName(_project: string): string {
-  throw notBuilt("Making parts");
-}
+export const libraryName = (project: string): string =>
+  project.replace(/[^\w-]+/g, "_").replace(/^_+|_+$/g, "") || "Project";
 
-/** The KiCad syntax of a project's new parts. */
-export async function projectSyntax(_root: string, _library: string): Promise<{ symbols: 9 | 10; footprints: 9 | 10 }> {
-  throw notBuilt("Making parts");
-}
-
-export async function makePart(_input: {
+export interface MakePartInput {
   spec: PartSpec;
   library: string;
   cli: string | null;
+  /** The hub's folder of made parts. */
   dir: string;
-  index: LibraryIndex | null;
-  kicad: { symbols: 9 | 10; footprints: 9 | 10 };
-}): Promise<MadePart> {
-  throw notBuilt("Making parts");
+  /** Where the project's library tables lie. */
+  folder: string;
+  kicad: PartSyntax;
 }
 
-export async function readMadePart(_dir: string, _partId: string): Promise<MadePart | null> {
-  throw notBuilt("Making parts");
+/** What is wrong with the part, KiCad's refusal too, is told in its checks. */
+export async function makePart({ spec, library, cli, dir, folder, kicad }: MakePartInput): Promise<MadePart> {
+  const partId = randomBytes(5).toString("hex");
+  const home = join(dir, partId);
+  await mkdir(join(home, "svg"), { recursive: true });
+  const { footprint } = spec;
+  const found =
+    typeof footprint === "string" ? parseSexpr((await findFootprint(footprint, folder, cli)) ?? "") : undefined;
+  const pads = found && children(found, "pad").map((pad) => atoms(pad)[0] ?? "");
+
+  await writeFile(join(home, "spec.json"), JSON.stringify(spec, null, 2));
+  await writeFile(
+    join(home, `${library}.kicad_sym`),
+    symbolLibrary([symbolForm(spec, library, kicad.symbols)], kicad.symbols),
+  );
+  if (typeof footprint !== "string") {
+    await mkdir(join(home, `${library}.pretty`));
+    await writeFile(
+      join(home, `${library}.pretty`, `${footprint.name}.kicad_mod`),
+      footprintText(footprint, kicad.footprints),
+    );
+  }
+
+  const checks = [...checkPart(spec, pads), ...(await kicadChecks(spec, library, cli, home))];
+  const summary = [
+    `Symbol ${library}:${spec.name} (${spec.reference}), ${spec.pins.length} pins: ${describeSymbol(spec).join("; ")}`,
+    footprintLine(spec, library, pads),
+  ];
+  const part = { partId, spec, library, checks, summary };
+  await writeFile(join(home, "made.json"), JSON.stringify(part, null, 2));
+  return part;
+}
+
+async function kicadChecks({ footprint }: PartSpec, library: string, cli: string | null, home: string) {
+  if (cli === null) return [{ level: "warning", text: "kicad-cli not found; files not verified by KiCad" } as const];
+  const draw = async (kind: "sym" | "fp", what: string, file: string): Promise<PartCheck[]> => {
+    const args = ["-o", join(home, "svg"), join(home, file)];
+    const { error, stderr } = await exportSvg(cli, kind, args, home);
+    const reason = stderr.trim().split(/\r?\n/).at(-1) || error?.message;
+    return error ? [{ level: "error", text: `KiCad could not read the ${what}: ${reason}` }] : [];
+  };
+  return [
+    ...(await draw("sym", "symbol", `${library}.kicad_sym`)),
+    ...(typeof footprint === "string" ? [] : await draw("fp", "footprint", `${library}.pretty`)),
+  ];
+}
+
+function footprintLine({ footprint }: PartSpec, library: string, numbers: readonly string[] | undefined): string {
+  if (typeof footprint === "string")
+    return `Footprint ${footprint} (from library${numbers ? `, ${new Set(numbers.filter(Boolean)).size} pads` : ""})`;
+  const { name, pads, body } = footprint;
+  const pitch = detectPitch(pads);
+  const mounting = pads.every(({ kind = "smd" }) => kind === "smd") ? "surface mount" : "through hole";
+  return `Footprint ${library}:${name}: ${pads.length} pads${pitch ? `, pitch ${pitch} mm` : ""}, body ${body.width} × ${body.height} mm, ${mounting}`;
+}
+
+export async function readMadePart(dir: string, partId: string): Promise<MadePart | null> {
+  if (!/^[0-9a-f]{10}$/.test(partId)) return null;
+  return readFile(join(dir, partId, "made.json"), "utf8")
+    .then(JSON.parse)
+    .catch(() => null);
 }
 
 export async function partPreviews(
-  _dir: string,
-  _part: MadePart,
+  dir: string,
+  { partId, spec }: MadePart,
 ): Promise<{ symbolSvg: string | null; footprintSvg: string | null }> {
-  throw notBuilt("Making parts");
-}
-
-/** What puts a made part into the library of a project folder. Writes nothing. */
-export async function savePlan(_root: string, _part: MadePart, _overwrite?: boolean): Promise<LibraryWrites> {
-  throw notBuilt("Saving parts");
+  const folder = join(dir, partId, "svg");
+  const drawn = (await readdir(folder).catch(() => [])).filter((name) => name.endsWith(".svg")).sort(plainOrder);
+  const footprint = typeof spec.footprint === "string" ? undefined : `${spec.footprint.name}.svg`;
+  const read = (name: string | undefined) => (name ? readFile(join(folder, name), "utf8").catch(() => null) : null);
+  return { symbolSvg: await read(drawn.find((name) => name !== footprint)), footprintSvg: await read(footprint) };
 }

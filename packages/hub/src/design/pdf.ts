@@ -18,7 +18,6 @@ export interface PictureMark {
 }
 
 export interface PictureJob {
-  kind: "picture";
   svg: string;
   width: number;
   height: number;

@@ -17,8 +17,8 @@ import { topLevelSheets } from "../kicad/held.js";
 import { parseNetlist } from "../kicad/netlist.js";
 import { hierarchyFiles, readProject } from "../kicad/project.js";
 import { kicadEnv } from "../kicad/settings.js";
-import type { LibraryIndex } from "../library/service.js";
-import { installedLibraries, librarySymbol, readLibTables } from "../library/tables.js";
+import type { LibraryIndex } from "../library/index.js";
+import { designLibraries, readLibTables } from "../library/tables.js";
 import { relativeIn } from "../paths.js";
 import { run } from "../run.js";
 import { offThread } from "../threads.js";
@@ -231,10 +231,10 @@ export async function symbolOffers(
   folder: string,
   cli: string,
 ): Promise<Map<string, SymbolOffer>> {
-  const installed = index ?? installedLibraries(cli);
+  const libraries = await designLibraries(folder, cli, index);
   const offers = new Map<string, SymbolOffer>();
   for (const id of new Set(ids)) {
-    const library = await librarySymbol(id, installed, folder, cli);
+    const library = await libraries.symbol(id);
     offers.set(id, { library, used: library ? null : (index?.usedSymbolFor(id) ?? null) });
   }
   return offers;

@@ -105,7 +105,7 @@ async function swap(input: SwapInput, scratch: string, copy: DesignCopy): Promis
   const from = planned.footprint || null;
   const changed = plan.fields.find(({ name }) => name === "Footprint");
   const id = (changed ? changed.to : from) || null;
-  const text = id === null ? null : await findFootprint(id, index, folder, cli);
+  const text = id === null ? null : await findFootprint(id, folder, cli);
   const pads = id === null ? { errors: [], warnings: ["The part has no footprint."] } : checkPads(plan, id, text);
   const view = swapView(plan, { from, to: id }, pads);
   if (view.errors.length > 0) return refuse(view.errors.join(" "), view);

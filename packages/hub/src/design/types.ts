@@ -9,7 +9,7 @@ import type { Design, Finding, Netlist } from "@gavrovesk/protocol/kicad/reports
 import type { Refused } from "@gavrovesk/protocol/wire/design";
 import type { PartSwapRequest } from "@gavrovesk/protocol/wire/parts";
 import type { LayoutRecord } from "../layout/model.js";
-import type { LibraryIndex } from "../library/service.js";
+import type { LibraryIndex } from "../library/index.js";
 import type { FileWrite } from "./write.js";
 
 export type { EditExpectation, PlacedPart, SheetOp };

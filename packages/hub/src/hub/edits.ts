@@ -246,7 +246,6 @@ export async function boardInput(
   { root, design, cli, netlist, checks, kicadClasses }: LayoutFacts,
 ): Promise<Omit<PcbEditInput, "ops" | "apply">> {
   const own = needKicad(hub);
-  const index = await libraryIndex(hub);
   return {
     root,
     design,
@@ -257,7 +256,7 @@ export async function boardInput(
     // after a check that did not run, everything would seem new
     before: checks && drcProblems(checks).length === 0 ? checks.findings : null,
     configHome: join(hub.opts.dataDir ?? hub.privateDir, "kicad-config"),
-    footprint: async (id) => pipelines.findFootprint(id, index, dirname(join(root, design.pro)), own),
+    footprint: async (id) => pipelines.findFootprint(id, dirname(join(root, design.pro)), own),
   };
 }
 

@@ -7,13 +7,13 @@ import type { SavedPart } from "@gavrovesk/protocol/wire/parts";
 import type { MadePart } from "../design/types.js";
 import { writeFiles } from "../design/write.js";
 import type { Hub } from "../hub.js";
+import { libraryFolder } from "../library/tables.js";
 import { requireProject, requireThread } from "./core.js";
 import { draftFolder } from "./drafts/folder.js";
 import { draftChanged } from "./drafts/record.js";
 import { mayWrite, PLAN_REFUSALS } from "./gate.js";
 import { kicadHolds } from "./held/files.js";
 import * as pipelines from "./pipelines.js";
-import { libraryIndex } from "./services.js";
 import { changeThroughKicad, ownStep } from "./steps.js";
 import type { MadeFiles } from "./types.js";
 
@@ -24,14 +24,14 @@ export { swapPart } from "./parts/swap.js";
 /** Makes a part and has KiCad check it. It stays in the hub's home until it is saved, so a Plan chat may make one. */
 export async function makePart(hub: Hub, threadId: string, spec: unknown): Promise<MadePart> {
   const { projectId } = requireThread(hub, threadId);
-  const { name, root } = requireProject(hub, projectId);
-  const library = pipelines.libraryName(name);
+  const library = pipelines.libraryName(requireProject(hub, projectId).name);
+  const root = await hub.workingRoot(threadId);
   const part = await pipelines.makePart({
     spec: spec as PartSpec,
     library,
     cli: hub.kicadCli,
     dir: hub.partsRoot,
-    index: await libraryIndex(hub),
+    folder: await libraryFolder(root),
     kicad: await pipelines.projectSyntax(root, library),
   });
   const { partId, checks, summary } = part;
@@ -127,6 +127,7 @@ async function save(
     const { written } = await changeThroughKicad(hub, projectId, [], write, (wrote) => wrote);
     hub.commit({ type: "DesignEdited", projectId, threadId, files, summary });
     await ownStep(hub, threadId, [], null, written);
+    hub.services.library.made?.outdate();
   }
 
   const inDraft = draft !== null;

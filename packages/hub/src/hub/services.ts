@@ -17,7 +17,7 @@ import { NO_KICAD_CLI } from "../kicad/cli.js";
 import { GlbCache, type GlbVariant } from "../kicad/glb.js";
 import { NetlistCache } from "../kicad/netlist.js";
 import { emptyLayout, type LayoutRecord } from "../layout/model.js";
-import type { LibraryIndex } from "../library/service.js";
+import type { LibraryIndex } from "../library/index.js";
 import { logFailure, projectName, push, requireProject } from "./core.js";
 
 export const netlists = (hub: Hub): NetlistCache => (hub.netlistCache ??= new NetlistCache(needKicad(hub)));
@@ -58,7 +58,7 @@ export const sourcing = (hub: Hub, projectId: string): Promise<string | null> =>
 /** The library index; null in a hub that keeps none. */
 export async function libraryIndex(hub: Hub): Promise<LibraryIndex | null> {
   const { library } = hub.services;
-  return (hub.opts.dataDir ? await library.ifBuilt() : library.made)?.index ?? null;
+  return (hub.opts.dataDir ? await library.get() : library.made)?.index ?? null;
 }
 
 /** Has every document service look at its files, or only at that of the given path. */

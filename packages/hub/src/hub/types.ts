@@ -37,7 +37,8 @@ export interface HubOptions {
   watch?: boolean;
   /** False: the library is not indexed at the start. */
   library?: boolean;
-  libraryScope?: unknown;
+  /** "projects": only the projects' own libraries and boards are indexed. Else GAVROVESK_LIBRARY_SCOPE, else "machine". */
+  libraryScope?: "machine" | "projects";
   usage?: Partial<UsageOptions>;
   /** False: agents get no design tools. */
   mcp?: boolean;

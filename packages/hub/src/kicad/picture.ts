@@ -8,7 +8,7 @@ import type { BoardFile } from "@gavrovesk/kicad/board";
 import { listsNamed } from "@gavrovesk/kicad/cst";
 import { TextEdit } from "@gavrovesk/kicad/edit";
 import { round3 } from "@gavrovesk/kicad/route";
-import { inWorker } from "../design/datasheets.js";
+import { pictureInWorker } from "../design/datasheets/worker.js";
 import type { PictureLine, PictureMark } from "../design/pdf.js";
 import { MB, run } from "../run.js";
 import { type BoardPlace, boardThread } from "../threads/boardthread.js";
@@ -76,7 +76,7 @@ export async function boardPicture(input: PictureInput): Promise<{ png: string; 
   for (const { ref, x, y, back } of parts)
     marks.push({ text: ref, x: (x - box.x1) * px, y: (y - box.y1) * px, color: back ? BACK_COLOR : FRONT_COLOR });
   const svg = cropped(plot, box, width, height);
-  return { png: await inWorker({ kind: "picture", svg, width, height, lines, marks }), pxPerMm: px };
+  return { png: await pictureInWorker({ svg, width, height, lines, marks }), pxPerMm: px };
 }
 
 interface PicturePart {

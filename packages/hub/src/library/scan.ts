@@ -1,6 +1,114 @@
-// What can be told of a library's footprint from its text and its name.
+// What can be told of a library's symbols and footprints from their texts and names.
 
-import { atoms, child, children, parseSexpr } from "@gavrovesk/protocol/kicad/sexpr";
+import { atoms, child, children, parseSexpr, type SexprList } from "@gavrovesk/protocol/kicad/sexpr";
+import { naturalOrder } from "@gavrovesk/protocol/order";
+
+/** In bytes, from an opening bracket to just past the closing one. */
+export interface Span {
+  start: number;
+  end: number;
+}
+
+export interface SymbolScan {
+  name: string;
+  extends: string | null;
+  prefix: string;
+  value: string;
+  description: string;
+  keywords: string;
+  fpFilters: string;
+  footprint: string;
+  datasheet: string;
+  /** How many different pin numbers it has; a derived symbol has none of its own. */
+  pins: number;
+  units: number;
+  power: boolean;
+}
+
+export interface SymbolPin {
+  number: string;
+  /** As written: KiCad 9 writes "~" for none. */
+  name: string;
+  type: string;
+}
+
+/** Every symbol of a `.kicad_sym` file that can be read. Each is parsed alone: a library may have ten megabytes. */
+export function scanSymbolLib(file: Buffer): (SymbolScan & Span)[] {
+  return topLevelSpans(file, "symbol").flatMap((span) => {
+    const scan = scanSymbol(file.toString("utf8", span.start, span.end));
+    return scan ? { ...scan, ...span } : [];
+  });
+}
+
+/** Null for a text that does not parse. */
+export function scanSymbol(text: string): SymbolScan | null {
+  const symbol = parseSexpr(text);
+  if (!symbol) return null;
+  // KiCad 10 writes the bare word `private` ahead of some names.
+  const fields = new Map(children(symbol, "property").map((field) => atoms(field).slice(-2) as [string, string]));
+  const field = (name: string) => said(fields.get(name));
+  const units = children(symbol, "symbol").map((unit) => Number(/_(\d+)_\d+$/.exec(atoms(unit)[0] ?? "")?.[1] ?? 1));
+  return {
+    name: atoms(symbol)[0] ?? "",
+    extends: atoms(child(symbol, "extends"))[0] ?? null,
+    prefix: field("Reference"),
+    value: field("Value"),
+    description: field("Description") || field("ki_description"),
+    keywords: field("ki_keywords"),
+    fpFilters: field("ki_fp_filters"),
+    footprint: field("Footprint"),
+    datasheet: field("Datasheet"),
+    pins: pinsOf(symbol).length,
+    units: Math.max(1, ...units),
+    power: child(symbol, "power") !== undefined,
+  };
+}
+
+/** A property's value; KiCad 9 writes "~" for an empty one. */
+export const said = (value: string | undefined): string => (value === undefined || value === "~" ? "" : value);
+
+/** The pins of the first text that has any: a symbol's own, then those of the symbols it derives from. */
+export function symbolTextPins(...texts: string[]): SymbolPin[] {
+  for (const text of texts) {
+    const symbol = parseSexpr(text);
+    const pins = symbol ? pinsOf(symbol) : [];
+    if (pins.length > 0) return pins.sort((a, b) => naturalOrder(a.number, b.number));
+  }
+  return [];
+}
+
+/** Each number once, however many units and body styles draw it. */
+function pinsOf(symbol: SexprList): SymbolPin[] {
+  const pins = new Map<string, SymbolPin>();
+  for (const pin of children(symbol, "symbol").flatMap((unit) => children(unit, "pin"))) {
+    const number = atoms(child(pin, "number"))[0] ?? "";
+    if (!pins.has(number))
+      pins.set(number, { number, name: atoms(child(pin, "name"))[0] ?? "", type: atoms(pin)[0] ?? "" });
+  }
+  return [...pins.values()];
+}
+
+const [QUOTE, BACKSLASH, OPEN, CLOSE, BLANK] = [0x22, 0x5c, 0x28, 0x29, 0x20];
+
+/** The lists of that name directly inside the root list, found by brackets and quotes alone. */
+export function topLevelSpans(file: Buffer, name: string): Span[] {
+  const named = (at: number) => {
+    const after = file[at + name.length] ?? CLOSE;
+    return file.toString("latin1", at, at + name.length) === name && (after <= BLANK || after === OPEN);
+  };
+  const spans: Span[] = [];
+  let depth = 0;
+  let start = -1;
+  for (let at = 0; at < file.length; at++) {
+    const byte = file[at];
+    if (byte === QUOTE) {
+      for (at++; at < file.length && file[at] !== QUOTE; at++) if (file[at] === BACKSLASH) at++;
+    } else if (byte === OPEN) {
+      if (++depth === 2) start = named(at + 1) ? at : -1;
+    } else if (byte === CLOSE && depth-- === 2 && start >= 0) spans.push({ start, end: at + 1 });
+  }
+  return spans;
+}
 
 /** In mm, as KiCad's names say it: "QFN-24-1EP_4x4mm_P0.5mm". */
 export interface PackageSize {

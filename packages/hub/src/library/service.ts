@@ -1,42 +1,172 @@
-// The parts library, as its callers see it. It is not built yet: the service itself takes this file's place.
+// The parts library: decides what is indexed and when, and answers what the person and the agents ask about parts.
 
-import type { Design, Netlist } from "@gavrovesk/protocol/kicad/reports";
-import type { CheckIndex, CheckSheets } from "../brief/checks/env.js";
-import type { InstalledLibraries } from "./tables.js";
+import { mkdtempSync, rmSync } from "node:fs";
+import { readFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { basename, join } from "node:path";
+import { splitId } from "@gavrovesk/protocol/kicad/libid";
+import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
+import type { LibraryProblem, LibrarySearch, PartHealth, UsedPreview } from "@gavrovesk/protocol/wire/library";
+import { kicadRecentProjects } from "../desktop.js";
+import { scratchRm } from "../files.js";
+import type { PartInspector } from "../kicad/inspect.js";
+import { partsHealth } from "./health.js";
+import { LibraryIndex } from "./index.js";
+import { designLibraries, kicadVariables, type LibTableEntry, libraryFolder, readLibTables } from "./tables.js";
+import { partKey, projectFolders } from "./used.js";
 
-/** The full-text index of symbols, footprints and parts used before. */
-export interface LibraryIndex extends InstalledLibraries, CheckIndex {
-  readonly progress: import("@gavrovesk/protocol/wire/library").IndexProgress;
-  /** The copy of a symbol ("Lib:Name") in the schematic of the newest earlier board that has one. */
-  usedSymbolFor(libId: string): { libId: string; text: string; folder: string | null } | null;
+export interface LibraryServiceOptions {
+  /** The hub's home; without one the index lasts as long as the service. */
+  home: string | null;
+  /** Asked at each use: KiCad may be installed while the hub runs. */
+  kicadCli(): string | null;
+  /** The root folders of the hub's projects. */
+  projects(): string[];
+  inspector(): Promise<PartInspector>;
+  /** "projects" leaves out KiCad's global tables, and the boards that the hub does not hold. */
+  scope?: "machine" | "projects";
+  /** Globs of project folders whose parts are not offered. */
+  usedExclude?: readonly string[];
 }
 
-export interface LibraryService {
+const STALE_MS = 5 * 60_000;
+
+export class LibraryService {
   readonly index: LibraryIndex;
-  refresh(): Promise<void>;
-  search(query: string, netlist: Netlist | null, limit: number): Promise<never>;
-  problems(root: string | null, netlist: Netlist | null): Promise<never>;
-  health(netlist: Netlist, root: string, distributor?: string | null): Promise<never>;
-  preview(kind: string, lib: string, name: string): Promise<string | null>;
-  usedPreview(symbolHash: string, footprint: string, libId: string | null): Promise<never>;
-  close(): void;
+  readonly #options: LibraryServiceOptions;
+  readonly #wholeMachine: boolean;
+  readonly #folder: string;
+  /** When the last refresh ended, and which KiCad and projects it was for. */
+  #refreshed: { at: number; of: string } | null = null;
+  #saves = 0;
+  #refreshing: Promise<void> | null = null;
+
+  constructor(options: LibraryServiceOptions) {
+    this.#options = options;
+    this.#wholeMachine = options.scope !== "projects";
+    this.#folder = options.home ?? mkdtempSync(join(tmpdir(), "gavrovesk-library-"));
+    const exclude = options.usedExclude ?? process.env.GAVROVESK_USED_EXCLUDE?.split(",") ?? [];
+    this.index = new LibraryIndex(join(this.#folder, "library.sqlite"), { exclude });
+  }
+
+  /** The libraries to index. */
+  async libs(): Promise<LibTableEntry[]> {
+    const cli = this.#options.kicadCli();
+    const entries = this.#wholeMachine ? await readLibTables(cli) : [];
+    for (const root of this.#options.projects())
+      entries.push(...(await readLibTables(cli, await libraryFolder(root), false)));
+    const key = ({ kind, path, uri, nickname }: LibTableEntry) => JSON.stringify([kind, path ?? uri, nickname]);
+    return [...new Map(entries.map((entry) => [key(entry), entry])).values()];
+  }
+
+  /** Ends at once when the last refresh is recent, and was for the same KiCad and projects. All callers share one. */
+  refresh(force = false): Promise<void> {
+    if (this.#refreshing) return this.#refreshing;
+    const of = JSON.stringify([this.#options.kicadCli(), this.#options.projects(), this.#saves]);
+    if (!force && this.#refreshed?.of === of && Date.now() - this.#refreshed.at < STALE_MS) return Promise.resolve();
+    this.#refreshing = this.#refreshNow(of).finally(() => {
+      this.#refreshing = null;
+    });
+    return this.#refreshing;
+  }
+
+  /** The hub has changed a library: the next search is to show it. */
+  outdate(): void {
+    this.#saves++;
+  }
+
+  /** Answers at once, from the index as it stands. */
+  search(query: string, netlist: Netlist | null, limit = 12): LibrarySearch {
+    // A failure is told in the index's progress.
+    this.refresh().catch(() => {});
+    const { index } = this;
+    const named = index.searchUsed(query, limit);
+    const keys = new Set(named.map(partKey));
+    const described = index.searchUsedByFunction(query, limit).filter((hit) => !keys.has(partKey(hit)));
+    return {
+      inDesign: partsHolding(netlist?.parts ?? [], query.trim().toLowerCase()).slice(0, limit),
+      used: [...named, ...described].slice(0, limit),
+      symbols: index.searchSymbols(query, limit),
+      footprints: index.searchFootprints(query, limit),
+      progress: { ...index.progress },
+    };
+  }
+
+  /** The libraries that can't be read: those of the design whose .kicad_pro lies in the folder, or else all. */
+  async problems(folder: string | null, netlist: Netlist | null): Promise<LibraryProblem[]> {
+    const cli = this.#options.kicadCli();
+    const libraries = folder === null ? await this.libs() : await readLibTables(cli, folder, this.#wholeMachine);
+    const names = (kind: LibTableEntry["kind"], nickname: string) =>
+      (netlist?.parts ?? []).some(
+        ({ lib = "", footprint }) => splitId(kind === "symbol" ? lib : footprint)[0] === nickname,
+      );
+    const standIns = libraries.filter(({ scope, status }) => scope === "project" && status === "ok");
+    return libraries.flatMap(({ kind, nickname, uri, status, scope }) => {
+      if (status === "ok" || status === "disabled") return [];
+      const replaced = standIns.some((other) => other.kind === kind && other.nickname === nickname);
+      return { kind, nickname, uri, status, scope, used: !replaced && names(kind, nickname) };
+    });
+  }
+
+  /** `folder` is that of the design's .kicad_pro; `distributor` is the one whose numbers count as a source. */
+  async health(netlist: Netlist, folder: string, distributor: string | null = null): Promise<PartHealth[]> {
+    const cli = this.#options.kicadCli();
+    const libraries = await designLibraries(folder, cli, this.index);
+    return partsHealth(netlist, libraries, await kicadVariables(cli, folder), distributor);
+  }
+
+  /** KiCad's drawing of an indexed symbol or footprint. */
+  async preview(kind: string, lib: string, name: string): Promise<string | null> {
+    const inspector = await this.#options.inspector();
+    if (kind === "symbol") {
+      const symbol = await this.index.symbol(lib, name);
+      return symbol && inspector.librarySymbolSvg([...symbol.ancestors.toReversed(), symbol.text], name);
+    }
+    const file = this.index.footprintPath(lib, name);
+    const text = file && (await readFile(file, "utf8").catch(() => null));
+    return file && text ? inspector.footprintSvg(text, basename(file, ".kicad_mod")) : null;
+  }
+
+  /** KiCad's drawings of a part of an earlier board. */
+  async usedPreview(symbolHash: string | null, fpid: string | null, libId: string | null): Promise<UsedPreview> {
+    const { index } = this;
+    const copy = symbolHash ? index.usedSymbol(symbolHash) : libId ? index.usedSymbolFor(libId) : null;
+    const inspector = await this.#options.inspector();
+    const drawFootprint = async (id: string) => {
+      const [shape] = index.usedFootprints(id);
+      return (
+        (await this.preview("footprint", ...splitId(id))) ?? (shape ? inspector.footprintSvg(shape.text, id) : null)
+      );
+    };
+    const [symbol, footprint] = await Promise.all([
+      copy && inspector.symbolSvg(copy.text, copy.libId, 1),
+      fpid ? drawFootprint(fpid) : null,
+    ]);
+    return { symbol, footprint };
+  }
+
+  close(): void {
+    this.index.close();
+    if (this.#options.home === null) rmSync(this.#folder, scratchRm());
+  }
+
+  async #refreshNow(of: string): Promise<void> {
+    // The index says "indexing" from now on, also while the tables are read.
+    const libraries = this.libs();
+    await this.index.refresh(libraries);
+    await libraries;
+    const roots = this.#options.projects();
+    if (this.#wholeMachine) {
+      const recent = await kicadRecentProjects().catch(() => []);
+      await this.index.refreshUsed(projectFolders([...roots, ...recent.map(({ root }) => root)]));
+    } else await this.index.refreshUsed(roots);
+    this.#refreshed = { at: Date.now(), of };
+  }
 }
 
-export interface PartInspector {
-  inspect(root: string, design: Design, ref: string): Promise<never>;
-}
-
-export interface Datasheet {
-  /** 16 hexadecimal digits. */
-  id: string;
-  file: string;
-  pages: number;
-  title: string | null;
-}
-
-export interface DatasheetStore extends CheckSheets {
-  /** Keeps the PDF of a link or a file, each PDF once. */
-  add(source: string): Promise<Datasheet>;
-  get(id: string): Promise<Datasheet | null>;
-  pageImage(id: string, page: number): Promise<string | null>;
+function partsHolding(parts: readonly NetlistPart[], lower: string): NetlistPart[] {
+  if (lower === "") return [];
+  return parts.filter(({ ref, value, footprint, lib = "", fields }) =>
+    [ref, value, footprint, lib, ...Object.values(fields)].some((text) => text.toLowerCase().includes(lower)),
+  );
 }

@@ -1,13 +1,15 @@
 // The symbol and footprint libraries that KiCad uses for a design: which they are, and what they hold.
 
 export {
+  type DesignLibraries,
+  designLibraries,
   findFootprint,
-  type InstalledLibraries,
-  installedLibraries,
+  type IndexedSymbols,
+  libraryFolder,
   librarySymbol,
-  projectFootprint,
-  projectLibrary,
-  projectSymbol,
+  MOST_ANCESTORS,
+  type SymbolText,
+  symbolIn,
 } from "./tables/lookup.js";
 export {
   expandVars,

@@ -1,24 +1,44 @@
 // Parts in the hub: the library, the part inspector, datasheets and planned connections.
 
 import { readFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
 import { isText } from "@gavrovesk/protocol/json";
+import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import type { LibraryMethods } from "@gavrovesk/protocol/wire/library";
+import type { DatasheetStore } from "../design/datasheets.js";
+import { planStatus, readPlan, writePlan } from "../design/plan.js";
 import { maybeText, text } from "../handlers/params.js";
-import { notBuilt } from "../hub/core.js";
 import { designNetlist, sourcing } from "../hub/services.js";
 import type { Wiring } from "../hub/wiring.js";
 import type { Hub } from "../hub.js";
+import type { PartInspector } from "../kicad/inspect.js";
 import { field, found, type Get, sendFixed } from "../server/files.js";
-import type { DatasheetStore, LibraryService, PartInspector } from "./service.js";
+import type { LibraryService } from "./service.js";
+import { libraryFolder } from "./tables.js";
 
 export const libraryWiring: Wiring<LibraryService, Omit<LibraryMethods, "part.inspect" | "datasheet.page">> = {
   title: "The parts library",
+  async make(hub) {
+    const { LibraryService } = await import("./service.js");
+    const { dataDir = null, libraryScope = process.env.GAVROVESK_LIBRARY_SCOPE } = hub.opts;
+    return new LibraryService({
+      home: dataDir,
+      kicadCli: () => hub.kicadCli,
+      projects: () => Object.values(hub.state.projects).map(({ root }) => root),
+      inspector: () => hub.inspector(),
+      scope: libraryScope === "projects" ? "projects" : "machine",
+    });
+  },
   handlers: (hub) => ({
     "parts.health": async ({ projectId }) => {
       const library = await hub.library();
       const netlist = await designNetlist(hub, text(projectId));
-      const { root } = await hub.design(text(projectId));
-      const parts = await library.health(netlist, root, await sourcing(hub, text(projectId)));
+      const { root, design } = await hub.design(text(projectId));
+      const parts = await library.health(
+        netlist,
+        dirname(join(root, design.pro)),
+        await sourcing(hub, text(projectId)),
+      );
       return { parts, progress: library.index.progress };
     },
     "library.search": async ({ projectId, query, limit }) => {
@@ -26,22 +46,28 @@ export const libraryWiring: Wiring<LibraryService, Omit<LibraryMethods, "part.in
       return library.search(
         text(query),
         await netlistOf(hub, maybeText(projectId)),
-        Math.min(Math.max(Number(limit ?? 12), 1), 100),
+        Math.min(Math.max(Math.floor(Number(limit ?? 12)) || 1, 1), 100),
       );
     },
     "library.status": async ({ projectId }) => {
       const library = await hub.library();
-      const root = projectId ? hub.requireProject(text(projectId)).root : null;
-      const problems = await library.problems(root, await netlistOf(hub, maybeText(projectId)));
+      const folder = projectId ? await libraryFolder(hub.requireProject(text(projectId)).root) : null;
+      const problems = await library.problems(folder, await netlistOf(hub, maybeText(projectId)));
       return { problems, progress: library.index.progress };
     },
     "library.preview": async ({ kind, lib, name }) => ({
       svg: await (await hub.library()).preview(text(kind), text(lib), text(name)),
     }),
     "library.usedPreview": async ({ symbolHash, footprint, libId }) =>
-      (await hub.library()).usedPreview(text(symbolHash), text(footprint), isText(libId) ? libId : null),
-    "plan.get": notPlanned,
-    "plan.set": notPlanned,
+      (await hub.library()).usedPreview(textOrNull(symbolHash), textOrNull(footprint), textOrNull(libId)),
+    "plan.get": async ({ projectId }) => {
+      const plan = await readPlan(hub.requireProject(text(projectId)).root);
+      return { plan, status: planStatus(plan, await netlistOrEmpty(hub, text(projectId))) };
+    },
+    "plan.set": async ({ projectId, plan }) => {
+      const written = await writePlan(hub.requireProject(text(projectId)).root, plan);
+      return { status: planStatus(written, await netlistOrEmpty(hub, text(projectId))) };
+    },
   }),
   start: {
     afterMs: 4000,
@@ -54,6 +80,10 @@ export const libraryWiring: Wiring<LibraryService, Omit<LibraryMethods, "part.in
 
 export const inspectorWiring: Wiring<PartInspector, Pick<LibraryMethods, "part.inspect">> = {
   title: "The part inspector",
+  async make(hub) {
+    const { PartInspector } = await import("../kicad/inspect.js");
+    return new PartInspector(hub.kicadCli, join(dirname(hub.glbDir), "previews"));
+  },
   handlers: (hub) => ({
     "part.inspect": async ({ projectId, ref }) => {
       const { root, design } = await hub.design(text(projectId));
@@ -61,10 +91,15 @@ export const inspectorWiring: Wiring<PartInspector, Pick<LibraryMethods, "part.i
     },
   }),
   madeWithKicad: true,
+  close: (inspector) => inspector.close(),
 };
 
 export const datasheetWiring: Wiring<DatasheetStore, Pick<LibraryMethods, "datasheet.page">> = {
   title: "Keeping datasheets",
+  async make(hub) {
+    const { DatasheetStore } = await import("../design/datasheets.js");
+    return new DatasheetStore(hub.datasheetsRoot);
+  },
   handlers: (hub) => ({
     "datasheet.page": async ({ id, page }) => {
       const store = await hub.datasheets();
@@ -83,9 +118,13 @@ export const datasheetWiring: Wiring<DatasheetStore, Pick<LibraryMethods, "datas
 const netlistOf = async (hub: Hub, projectId: string | undefined) =>
   projectId ? designNetlist(hub, projectId).catch(() => null) : null;
 
-function notPlanned(): never {
-  throw notBuilt("Planning connections");
+/** Connections can be planned before there is a KiCad project. */
+async function netlistOrEmpty(hub: Hub, projectId: string): Promise<Netlist> {
+  const found = await hub.design(projectId).catch(() => null);
+  return found ? designNetlist(hub, projectId) : { parts: [], nets: [] };
 }
+
+const textOrNull = (value: unknown) => (isText(value) ? value : null);
 
 async function datasheetFile({ hub, query, response }: Get): Promise<void> {
   const kept = await found(async () => (await hub.datasheets()).get(field(query, "id")));

@@ -45,7 +45,7 @@ async function open(demo: string) {
     netlist: design.sch === null ? null : await netlists.get(root, design.sch),
     before: null,
     configHome,
-    footprint: (id) => findFootprint(id, null, dirname(join(root, design.pro)), "kicad-cli"),
+    footprint: (id) => findFootprint(id, dirname(join(root, design.pro)), "kicad-cli"),
     ...more,
   });
   const edit = async (...asked: Parameters<typeof input>): Promise<PcbEditResult> => editPcb(await input(...asked));

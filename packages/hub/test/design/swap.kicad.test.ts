@@ -49,7 +49,7 @@ it.each([...small, ...others].slice(0, rounds(1)))("gives a resistor of %s a twi
     if (!/^R\d/.test(reference)) continue;
     ref = reference;
     name = libId.slice(libId.indexOf(":") + 1);
-    twin = await findFootprint(libId, null, join(root, "hardware"), "kicad-cli");
+    twin = await findFootprint(libId, join(root, "hardware"), "kicad-cli");
     if (twin !== null) break;
   }
   if (twin === null) return; // no resistor's footprint is in a library here

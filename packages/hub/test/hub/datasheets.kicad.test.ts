@@ -2,14 +2,14 @@ import { createHash } from "node:crypto";
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { findKicadCli } from "@gavrovesk/hub/kicad/cli";
-import type { Datasheet } from "@gavrovesk/hub/library/service";
+
 import { expect, it } from "vitest";
 import { DEMOS } from "../../../../testing/kicad.js";
 import { stage } from "./stage.js";
 
 /** Keeps nothing but the ids of what it was given. */
 function store() {
-  const kept = new Map<string, Datasheet>();
+  const kept = new Map<string, object>();
   const added: string[] = [];
   return {
     added,
@@ -29,7 +29,6 @@ function store() {
 it("remembers a part's datasheet by what the part is, not by its reference", async () => {
   const scene = await stage({ watch: false, design: join(DEMOS, "stickhub"), kicadCli: await findKicadCli() });
   const { hub, root, projectId } = scene;
-  await expect(hub.datasheet(projectId, { mpn: "x" })).rejects.toThrow("Keeping datasheets is not built yet.");
   const sheets = store();
   Object.assign(hub, { datasheets: async () => sheets });
   const title = async (query: Parameters<typeof hub.datasheet>[1]) => (await hub.datasheet(projectId, query)).title;

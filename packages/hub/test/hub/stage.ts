@@ -65,7 +65,7 @@ export class Stage {
       args: ["--script", join(this.home, "script.json"), "--sessions", this.sessions],
       ...agent,
     };
-    this.#options = { harnesses: [harness], prebuild3d: false, mcp: false, ...options };
+    this.#options = { harnesses: [harness], prebuild3d: false, mcp: false, library: false, ...options };
   }
 
   /** What the agent does from its next program on. */

@@ -22,7 +22,7 @@ it("finds symbols and footprints in the design's own libraries, else in the inst
     `(fp_lib_table ${row("Own", "own.pretty")} ${row("Resistor_SMD", "own.pretty")})`,
   );
   const symbol = (id: string) => librarySymbol(id, null, folder, "kicad-cli");
-  const footprint = (id: string) => findFootprint(id, null, folder, "kicad-cli");
+  const footprint = (id: string) => findFootprint(id, folder, "kicad-cli");
 
   expect(await symbol("Own:D")).toEqual({ libId: "Own:D", text: '(symbol "D" (extends "X"))', ancestors: [] });
   const { ancestors = [] } = (await symbol("Own:A")) ?? {};

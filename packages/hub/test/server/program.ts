@@ -23,7 +23,8 @@ export interface Started {
 
 /** Starts a hub's program, killed after the test. Unless `env` says more, it finds no KiCad and none of this machine's agents. */
 export function start(args: string[], env: Record<string, string> = {}, via: "spawn" | "fork" = "spawn"): Started {
-  const options = { env: { PATH: "/usr/bin:/bin", HOME: scratch("user"), GAVROVESK_KICAD_CLI: "/none", ...env } };
+  const bare = { PATH: "/usr/bin:/bin", HOME: scratch("user"), GAVROVESK_KICAD_CLI: "/none" };
+  const options = { env: { ...bare, GAVROVESK_LIBRARY_SCOPE: "projects", ...env } };
   const child =
     via === "fork" ? fork(MAIN, args, { ...options, silent: true }) : spawn(process.execPath, [MAIN, ...args], options);
   running.push(child);

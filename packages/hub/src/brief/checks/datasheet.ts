@@ -4,7 +4,7 @@ import { mpnBase, normMpn } from "@gavrovesk/protocol/brief";
 import type { Candidate } from "@gavrovesk/protocol/brief/document";
 import type { CandidateCheck, CheckNote } from "@gavrovesk/protocol/brief/status";
 import { entryOf } from "@gavrovesk/protocol/state";
-import { escapeRegExp } from "@gavrovesk/protocol/text";
+import { findPages } from "../../design/datasheets/pages.js";
 import { type CandidateCheckEnv, oncePerRead, type SheetIndex } from "./env.js";
 
 type DatasheetCheck = CandidateCheck["datasheet"];
@@ -44,20 +44,8 @@ function mpnInDatasheet({ text, pageText, sections }: SheetIndex, mpn: string): 
     ["exact", normMpn(mpn)],
     ["base", mpnBase(mpn)],
   ] as const) {
-    const pages = pagesNaming(pageText, number);
+    const pages = findPages(pageText, number, 50, true).map(({ page }) => page);
     if (pages.length > 0) return { mpnPage: pages.find((page) => ordering.includes(page)) ?? pages[0]!, match, text };
   }
   return { ...UNREAD, text };
-}
-
-/** The best first. Never inside a longer part number, and never a number so short that any page may hold it. */
-function pagesNaming(pageText: readonly string[], number: string): number[] {
-  if (number.length < 4) return [];
-  const token = new RegExp(`(?<![a-z0-9])${escapeRegExp(number)}(?![a-z0-9])`, "gi");
-  const pages = pageText.map((text, i) => ({ page: i + 1, hits: text.match(token)?.length ?? 0 }));
-  return pages
-    .filter(({ hits }) => hits > 0)
-    .sort((a, b) => b.hits - a.hits)
-    .slice(0, 50)
-    .map(({ page }) => page);
 }

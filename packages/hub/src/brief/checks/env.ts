@@ -1,6 +1,10 @@
 // What the checks of one read of a Brief may ask.
 
+import type { DatasheetIndex } from "../../design/datasheets.js";
 import type { MadeFiles } from "../../hub/types.js";
+import type { UsedRow } from "../../library/index/used.js";
+
+export type { UsedRow };
 
 export interface CheckEnv {
   env: CandidateCheckEnv;
@@ -40,29 +44,11 @@ export interface CheckIndex {
   usedFootprints(fpid: string): { text: string }[];
 }
 
-/** One part of an earlier board's schematic. */
-export interface UsedRow {
-  path: string;
-  folder: string;
-  libId: string;
-  value: string;
-  footprint: string;
-  lcsc: string;
-  mpn: string;
-  refs: string[];
-  at: number;
-}
-
 export interface CheckSheets {
   index(id: string): Promise<SheetIndex | null>;
 }
 
-export interface SheetIndex {
-  /** Whether the PDF's text could be read. */
-  text: boolean;
-  pageText: readonly string[];
-  sections: readonly { section: string; pages: readonly number[] }[];
-}
+export type SheetIndex = Pick<DatasheetIndex, "text" | "pageText" | "sections">;
 
 const answers = new WeakMap<CandidateCheckEnv, Map<string, unknown>>();
 

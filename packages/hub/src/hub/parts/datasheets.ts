@@ -5,9 +5,9 @@ import { readFile } from "node:fs/promises";
 import { isAbsolute, join } from "node:path";
 import { normMpn } from "@gavrovesk/protocol/brief";
 import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
+import type { DatasheetInfo } from "../../design/datasheets.js";
 import { writeFiles } from "../../design/write.js";
 import type { Hub } from "../../hub.js";
-import type { Datasheet } from "../../library/service.js";
 import { requireProject } from "../core.js";
 
 export const PARTS_MANIFEST = ".gavrovesk/parts.json";
@@ -17,7 +17,7 @@ export async function datasheet(
   hub: Hub,
   projectId: string,
   query: { source?: string; mpn?: string; part?: string },
-): Promise<Datasheet> {
+): Promise<DatasheetInfo> {
   const { root } = requireProject(hub, projectId);
   const store = await hub.datasheets();
   const { datasheets } = await partsManifest(root);

@@ -2,110 +2,94 @@
 // up there and only there, any other in the installed libraries. `folder` is always that of the design's .kicad_pro.
 
 import { readFile, stat } from "node:fs/promises";
-import { basename, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { atomsOf, type CstList, childrenOf, parseCst, textOf } from "@gavrovesk/kicad/cst";
 import { KicadSyntaxError } from "@gavrovesk/kicad/errors";
 import type { LibrarySymbolText } from "@gavrovesk/kicad/ops";
 import { firstAtom } from "@gavrovesk/kicad/schematic";
 import { splitId } from "@gavrovesk/protocol/kicad/libid";
+import { discoverDesigns } from "../../kicad/designs.js";
 import { offThread } from "../../threads.js";
 import { type LibTableEntry, readLibTables } from "./read.js";
 
 /** A symbol's text as its library has it, and those of the symbols it derives from, nearest first. */
 export type SymbolText = Required<Omit<LibrarySymbolText, "libId">>;
 
-/** The libraries that every design can use, by nickname and name. */
-export interface InstalledLibraries {
-  symbol(library: string, name: string): Promise<SymbolText | null>;
-  /** The path of a footprint's file. */
-  footprintFile(library: string, name: string): string | null | Promise<string | null>;
+/** The index, as a short cut to a symbol of a file. It holds other projects' libraries too, so it never says which file. */
+export interface IndexedSymbols {
+  /** Undefined when it does not hold the file as that is now. */
+  cutSymbol(file: string, name: string): Promise<SymbolText | null | undefined>;
 }
 
 /** A symbol by its "Lib:Name". */
 export async function librarySymbol(
   id: string,
-  index: InstalledLibraries | null,
+  index: IndexedSymbols | null,
   folder: string,
   cli: string | null,
 ): Promise<Required<LibrarySymbolText> | null> {
-  const [library, name] = splitId(id);
-  if (library === "") return null;
-  const found = (await projectLibrary(folder, "symbol", library, cli))
-    ? await projectSymbol(folder, library, name, cli)
-    : await (index ?? installedLibraries(cli)).symbol(library, name);
-  return found && { libId: id, text: found.text, ancestors: found.ancestors };
+  return (await designLibraries(folder, cli, index)).symbol(id);
 }
 
 /** A footprint's text by its "Lib:Name". */
-export async function findFootprint(
-  id: string,
-  index: InstalledLibraries | null,
-  folder: string,
-  cli: string | null,
-): Promise<string | null> {
-  const [library, name] = splitId(id);
-  if (library === "") return null;
-  if (await projectLibrary(folder, "footprint", library, cli)) return projectFootprint(folder, library, name, cli);
-  const file = await (index ?? installedLibraries(cli)).footprintFile(library, name);
-  return file === null ? null : readText(file);
+export async function findFootprint(id: string, folder: string, cli: string | null): Promise<string | null> {
+  return (await designLibraries(folder, cli, null)).footprint(id);
 }
 
-/** The library that the design's own tables give a nickname; its path is null when it can't be used. */
-export async function projectLibrary(
-  folder: string,
-  kind: LibTableEntry["kind"],
-  nickname: string,
-  cli: string | null,
-): Promise<{ path: string | null } | null> {
-  return libraryIn(await readLibTables(cli, folder, false), kind, nickname);
+/** The libraries of one design, for many questions by "Lib:Name". Its tables are read once: don't keep it. */
+export interface DesignLibraries {
+  /** The row that the tables have for the id's nickname. */
+  entry(kind: LibTableEntry["kind"], id: string): LibTableEntry | undefined;
+  symbol(id: string): Promise<Required<LibrarySymbolText> | null>;
+  hasSymbol(id: string): Promise<boolean>;
+  footprint(id: string): Promise<string | null>;
 }
 
-export async function projectSymbol(
+export async function designLibraries(
   folder: string,
-  library: string,
-  name: string,
   cli: string | null,
-): Promise<SymbolText | null> {
-  const file = (await projectLibrary(folder, "symbol", library, cli))?.path;
-  return file ? symbolIn(file, name) : null;
-}
-
-export async function projectFootprint(
-  folder: string,
-  library: string,
-  name: string,
-  cli: string | null,
-): Promise<string | null> {
-  const file = footprintIn((await projectLibrary(folder, "footprint", library, cli))?.path, name);
-  return file === null ? null : readText(file);
-}
-
-/** The installed libraries as KiCad's global tables name them, read at the first question. */
-export function installedLibraries(cli: string | null): InstalledLibraries {
-  let tables: Promise<LibTableEntry[]> | undefined;
-  const pathOf = async (kind: LibTableEntry["kind"], library: string) => {
-    tables ??= readLibTables(cli);
-    return libraryIn(await tables, kind, library)?.path;
+  index: IndexedSymbols | null,
+): Promise<DesignLibraries> {
+  const tables = await readLibTables(cli, folder);
+  const names = new Map<string, Promise<Set<string>>>();
+  const entry: DesignLibraries["entry"] = (kind, id) => {
+    const [nickname] = splitId(id);
+    return nickname === "" ? undefined : tables.find((each) => each.kind === kind && each.nickname === nickname);
+  };
+  const pathOf = (kind: LibTableEntry["kind"], id: string) => {
+    const library = entry(kind, id);
+    return library?.status === "ok" ? library.path : null;
   };
   return {
-    async symbol(library, name) {
-      const file = await pathOf("symbol", library);
-      return file ? symbolIn(file, name) : null;
+    entry,
+    async symbol(id) {
+      const file = pathOf("symbol", id);
+      const found = file === null ? null : await symbolIn(file, splitId(id)[1], index);
+      return found && { libId: id, ...found };
     },
-    async footprintFile(library, name) {
-      const file = footprintIn(await pathOf("footprint", library), name);
-      return file !== null && (await stat(file).catch(() => null))?.isFile() ? file : null;
+    async hasSymbol(id) {
+      const [file, name] = [pathOf("symbol", id), splitId(id)[1]];
+      if (file === null) return false;
+      const indexed = await index?.cutSymbol(file, name);
+      if (indexed !== undefined) return indexed !== null;
+      if (!names.has(file)) names.set(file, namesIn(file));
+      return (await names.get(file)!).has(name);
+    },
+    async footprint(id) {
+      const file = footprintIn(pathOf("footprint", id), splitId(id)[1]);
+      return file === null ? null : readText(file);
     },
   };
 }
 
-function libraryIn(tables: readonly LibTableEntry[], kind: LibTableEntry["kind"], nickname: string) {
-  const entry = tables.find((each) => each.kind === kind && each.nickname === nickname);
-  return entry ? { path: entry.status === "ok" ? entry.path : null } : null;
+/** Where a project's library tables lie: beside its main design's .kicad_pro, in its root while it has none. */
+export async function libraryFolder(root: string): Promise<string> {
+  const [main] = await discoverDesigns(root).catch(() => []);
+  return main ? dirname(join(root, main.pro)) : root;
 }
 
 /** A name that would lead out of the library's folder is none. */
-const footprintIn = (folder: string | null | undefined, name: string): string | null =>
+const footprintIn = (folder: string | null, name: string): string | null =>
   folder && name !== "" && basename(name) === name ? join(folder, `${name}.kicad_mod`) : null;
 
 const readText = (file: string): Promise<string | null> => readFile(file, "utf8").catch(() => null);
@@ -113,25 +97,41 @@ const readText = (file: string): Promise<string | null> => readFile(file, "utf8"
 /** A thread takes longer to start than a library of this size takes to read. */
 const LARGE = 4 << 20;
 
-async function symbolIn(file: string, name: string): Promise<SymbolText | null> {
-  const size = (await stat(file).catch(() => null))?.size ?? 0;
-  return size > LARGE ? offThread(import.meta.url, readSymbol, [file, name]) : readSymbol(file, name);
+const isLarge = async (file: string) => ((await stat(file).catch(() => null))?.size ?? 0) > LARGE;
+
+/** One symbol of a library file as that is now. */
+export async function symbolIn(file: string, name: string, index: IndexedSymbols | null): Promise<SymbolText | null> {
+  const indexed = await index?.cutSymbol(file, name);
+  if (indexed !== undefined) return indexed;
+  return (await isLarge(file)) ? offThread(import.meta.url, readSymbol, [file, name]) : readSymbol(file, name);
+}
+
+const namesIn = async (file: string) =>
+  (await isLarge(file)) ? offThread(import.meta.url, readSymbolNames, [file]) : readSymbolNames(file);
+
+/** Threads call it. */
+export async function readSymbolNames(file: string): Promise<Set<string>> {
+  return new Set(symbolsOf((await readText(file)) ?? "").map((symbol) => atomsOf(symbol)[0] ?? ""));
+}
+
+/** None for a text that does not parse. */
+function symbolsOf(text: string): CstList[] {
+  try {
+    return childrenOf(parseCst(text), "symbol");
+  } catch (error) {
+    if (error instanceof KicadSyntaxError) return [];
+    throw error;
+  }
 }
 
 /** KiCad allows a symbol no longer chain of parents; a ring of them ends here, too. */
-const MOST_ANCESTORS = 16;
+export const MOST_ANCESTORS = 16;
 
 /** Reads one symbol of a library file. Threads call it. */
 export async function readSymbol(file: string, name: string): Promise<SymbolText | null> {
   const text = await readText(file);
   if (text === null) return null;
-  let symbols: CstList[];
-  try {
-    symbols = childrenOf(parseCst(text), "symbol");
-  } catch (error) {
-    if (error instanceof KicadSyntaxError) return null;
-    throw error;
-  }
+  const symbols = symbolsOf(text);
   const named = (wanted: string) => symbols.find((symbol) => atomsOf(symbol)[0] === wanted);
   const symbol = named(name);
   if (!symbol) return null;

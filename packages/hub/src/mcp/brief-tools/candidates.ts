@@ -8,10 +8,10 @@ import { bracketed, joined, listed, messageOf, plural } from "@gavrovesk/protoco
 import { z } from "zod";
 import { LCSC_NUMBER } from "../../brief/checks/mpn.js";
 import { DATE, noFunctionText } from "../../brief/ops/candidate.js";
-import { within } from "../../hub/edits/questions.js";
 import type { Hub } from "../../hub.js";
 import { ASK_FOR_PDF, DatasheetRefused } from "../../library/refused.js";
 import { fail, lines, text } from "../answers.js";
+import { freshLibrary } from "../library-tools/fresh.js";
 import { tool, WRITES } from "../registry.js";
 import { APPLIES_NOW, briefOf, bullets, warningLines } from "./chat.js";
 import { slug } from "./edit.js";
@@ -70,9 +70,6 @@ const candidate = z.object({
   notes: upTo(LIMITS.candidate.notes),
 });
 
-/** Agents give up on a call after a minute, and the first index takes longer than that. */
-const INDEX_WAIT_MS = 20_000;
-
 export const briefCandidates = tool(
   "brief_candidates",
   {
@@ -92,10 +89,7 @@ export const briefCandidates = tool(
     );
 
     // The checks make do with the index as it is.
-    await within(
-      hub.library().then((library) => library.refresh()),
-      INDEX_WAIT_MS,
-    ).catch(() => {});
+    await freshLibrary(hub).catch(() => {});
     let reading = await read();
     const unkept = reading.brief.candidates.filter(
       (part) =>

@@ -49,7 +49,7 @@ export const schEdit = tool(
     title: "Change a schematic",
     description: `Changes one schematic sheet with operations that are applied in order as one step. KiCad checks the result before anything is saved: its netlist must show every connection promised, else nothing is written. Points are [x, y] in mm with y growing downward; a pin is written REF.NUMBER or REF.NAME, and a handle given by place can stand for the new part. Refused in Plan chats. Parts placed or deleted here reach the board when the person updates it from the schematic in KiCad; pcb_edit sync brings the placed ones too, but removes none.
 Operations:
-place {lib: "Lib:Name", at, rotation, mirror: "x" or "y", unit, ref, value, footprint, fields, as}: a part from the installed libraries; all but lib and at are optional. It gets the next free reference; "as" is its handle.
+place {lib: "Lib:Name", at, rotation, mirror: "x" or "y", unit, ref, value, footprint, fields, as}: a part from the project's or the installed libraries, or an earlier board's copy (library_search finds them); all but lib and at are optional. It gets the next free reference; "as" is its handle.
 connect {net, pins, global}: a short wire and a label on each pin, joining them to the net by name; global labels reach every sheet. The net may be new or an existing one. An unnamed net such as Net-(U9-VDD) is given a name (U9_VDD) so that new pins can join it. Power nets such as GND or +3V3 are joined with global labels. A net of another sheet is joined by the name that this sheet has for it; where it does not reach this sheet, put a global label on it first. A no-connect flag on the pin is taken off.
 no_connect {pin}: a no-connect flag on the pin.
 set_fields {target, fields}: the fields of all the part's units, on every sheet, null to remove one; the board's footprint takes the same values. Footprints change only with part_swap.
@@ -114,7 +114,11 @@ export const partSwap = tool(
   async (chat, { apply, ...request }) => {
     const { projectId } = await designOf(chat);
     const done = await chat.hub.swapPart(projectId, chat.threadId, request, apply);
-    if (!done.ok) return fail(lines([done.error, ...listed(done.failed), done.swap ? describeSwap(done.swap) : ""]));
+    if (!done.ok) {
+      const unknown = done.error.includes("in none of the project’s or the installed libraries");
+      const hint = unknown ? "Find one with library_search." : "";
+      return fail(lines([done.error, hint, ...listed(done.failed), done.swap ? describeSwap(done.swap) : ""]));
+    }
     const { applied, swap, files, saved } = done;
     const { ref } = request;
     const head = !applied

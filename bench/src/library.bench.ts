@@ -1,0 +1,55 @@
+// Indexing KiCad's standard libraries, asking the index, inspecting a part of the large board, and reading a real PDF.
+import { existsSync, mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { monitorEventLoopDelay } from "node:perf_hooks";
+import { DatasheetStore } from "@gavrovesk/hub/design/datasheets";
+import { discoverDesigns } from "@gavrovesk/hub/kicad/designs";
+import { PartInspector } from "@gavrovesk/hub/kicad/inspect";
+import { LibraryService } from "@gavrovesk/hub/library/service";
+import { DEMOS, type Row, time } from "./bench.js";
+
+export async function rows(): Promise<Row[]> {
+  const home = mkdtempSync(join(tmpdir(), "vesk-bench-"));
+  const inspector = new PartInspector("kicad-cli", join(home, "previews"));
+  const projects = ["video", "stickhub"].map((demo) => join(DEMOS, demo));
+  const library = new LibraryService({
+    home,
+    kicadCli: () => "kicad-cli",
+    projects: () => projects,
+    inspector: async () => inspector,
+  });
+  const rows: Row[] = [];
+  const measure = async (what: string, on: string, job: () => Promise<unknown>) => {
+    const delay = monitorEventLoopDelay({ resolution: 1 });
+    delay.enable();
+    const start = performance.now();
+    await job();
+    rows.push(
+      { what, on, ours: performance.now() - start },
+      { what: "  longest hold of the event loop", on, ours: delay.max / 1e6 },
+    );
+    delay.disable();
+  };
+  try {
+    await measure("first index", "standard libraries", () => library.refresh());
+    await measure("refresh, nothing changed", "standard libraries", () => library.refresh(true));
+    for (const query of ["R", "con", "CP2102", "QFN-24 0.5", "buck"])
+      rows.push({ what: "library search", on: query, ours: time(() => library.search(query, null)) });
+    const { lib, name } = library.index.searchSymbols("STM32H743").at(-1)!;
+    await measure("one symbol", `${lib}:${name}`, () => library.index.symbol(lib, name));
+
+    const root = join(DEMOS, "vme-wren");
+    const [design] = await discoverDesigns(root);
+    await measure("inspect a part", "vme-wren", async () => {
+      if (!(await inspector.inspect(root, design!, "C1"))?.footprintSvg) throw new Error("C1 was not drawn.");
+    });
+    const pdf = join(root, "vme-wren.pdf");
+    if (existsSync(pdf)) await measure("keep a PDF", "vme-wren.pdf", () => new DatasheetStore(home).add(pdf));
+    return rows;
+  } finally {
+    library.close();
+    inspector.close();
+    rmSync(home, { recursive: true, force: true });
+  }
+}

@@ -1,0 +1,115 @@
+// A project's planned connections: which pins belong on which net, and which parts are still to be placed. The plan lives
+// only in its file, and is held against KiCad's netlist.
+
+import { readFile, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { isRecord, isText, listOf, recordOf } from "@gavrovesk/protocol/json";
+import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
+import type {
+  ConnectionPlan,
+  PlannedNetStatus,
+  PlannedPart,
+  PlannedPinStatus,
+  PlanStatus,
+} from "@gavrovesk/protocol/wire/library";
+import { readOrNull } from "../files.js";
+import { Trash, trashOf } from "./write/trash.js";
+import { writeFiles } from "./write.js";
+
+export const PLAN_PATH = ".gavrovesk/plan.json";
+
+/** What can't be read is the empty plan. */
+export async function readPlan(root: string): Promise<ConnectionPlan> {
+  const text = await readFile(join(root, PLAN_PATH), "utf8").catch(() => "");
+  return parsePlan(text) ?? { nets: [], parts: [] };
+}
+
+/** Replaces the whole plan, and answers it as it was written. */
+export async function writePlan(root: string, given: unknown): Promise<ConnectionPlan> {
+  const read = planOf(given);
+  if (!read) throw new Error("That is no plan of connections: it has a list of nets, each with a list of pins.");
+  const nets = read.nets.flatMap(({ name, pins, note }) => {
+    const unique = [...new Set(pins.map((pin) => pin.trim()))].filter(Boolean);
+    return name.trim() ? { name: name.trim(), pins: unique, ...(note?.trim() && { note: note.trim() }) } : [];
+  });
+  const plan = { nets, parts: read.parts.filter(({ ref }) => ref.trim() !== "") };
+
+  // A file with a slip of the hand in it was shown as the empty plan, and is in no history.
+  const old = await readOrNull(join(root, PLAN_PATH));
+  if (old?.toString().trim() && !parsePlan(old.toString()))
+    await writeFile(await new Trash(trashOf(root)).place(PLAN_PATH), old, { flag: "wx" });
+  await writeFiles(root, [{ path: PLAN_PATH, data: `${JSON.stringify(plan, null, 2)}\n` }]);
+  return plan;
+}
+
+function parsePlan(text: string): ConnectionPlan | null {
+  try {
+    return planOf(JSON.parse(text));
+  } catch {
+    // no JSON
+    return null;
+  }
+}
+
+/** Entries without a name are dropped. Null when what should be a list is something else. */
+function planOf(value: unknown): ConnectionPlan | null {
+  if (!isRecord(value)) return null;
+  const nets = listOf(value.nets)
+    .map(recordOf)
+    .filter(({ name }) => isText(name));
+  if (![value.nets, ...nets.map(({ pins }) => pins)].every((list) => Array.isArray(list ?? []))) return null;
+  return {
+    nets: nets.map(({ name, pins, note }) => ({
+      name: String(name),
+      pins: listOf(pins).filter(isText),
+      ...(note ? { note: String(note) } : {}),
+    })),
+    parts: listOf(value.parts).filter((part): part is PlannedPart => isText(recordOf(part).ref)),
+  };
+}
+
+export function planStatus(plan: ConnectionPlan, netlist: Netlist): PlanStatus {
+  const refs = new Set(netlist.parts.map(({ ref }) => ref));
+  const find = pinFinder(netlist);
+  const pinStatus = (spec: string, wanted: string): PlannedPinStatus => {
+    const dot = spec.lastIndexOf(".");
+    const [ref, name] = dot > 0 ? [spec.slice(0, dot), spec.slice(dot + 1)] : [spec, ""];
+    const found = find(ref, name);
+    if (!refs.has(ref) || !found)
+      return { spec, ref, pin: null, state: refs.has(ref) ? "unknown-pin" : "missing-part", net: null };
+    const { pin, net } = found;
+    if (net.startsWith("unconnected-")) return { spec, ref, pin, state: "unconnected", net: null };
+    const ok = net.slice(net.lastIndexOf("/") + 1).toLowerCase() === wanted.toLowerCase();
+    return { spec, ref, pin, state: ok ? "ok" : "elsewhere", net };
+  };
+  const nets = plan.nets.map(({ name, note = null, pins: specs }) => {
+    const pins = specs.map((spec) => pinStatus(spec, name));
+    return { name, note, state: netState(pins), pins };
+  });
+  return {
+    nets,
+    done: nets.filter(({ state }) => state === "done").length,
+    total: nets.length,
+    parts: plan.parts.map(({ ref }) => ({ ref, placed: refs.has(ref) })),
+  };
+}
+
+function netState(pins: readonly PlannedPinStatus[]): PlannedNetStatus["state"] {
+  const ok = pins.filter(({ state }) => state === "ok").length;
+  if (ok > 0 && ok === pins.length) return "done";
+  if (pins.length > 1 && pins.every(({ net }) => net !== null && net === pins[0]!.net)) return "joined";
+  return ok > 0 ? "partial" : "todo";
+}
+
+/** Finds a part's pin by its number, else by its name without KiCad's overbar markup. */
+function pinFinder({ nets }: Netlist): (ref: string, wanted: string) => { pin: string; net: string } | undefined {
+  const plain = (name: string) => name.replace(/[~{}]/g, "").toLowerCase();
+  const byNumber = new Map<string, { pin: string; net: string }>();
+  const byName = new Map<string, { pin: string; net: string }>();
+  for (const { name: net, nodes } of nets)
+    for (const { ref, pin, fn } of nodes) {
+      byNumber.set(`${ref}.${pin}`, { pin, net });
+      if (fn && plain(fn)) byName.set(`${ref}.${plain(fn)}`, { pin, net });
+    }
+  return (ref, wanted) => byNumber.get(`${ref}.${wanted}`) ?? byName.get(`${ref}.${plain(wanted)}`);
+}

@@ -1,0 +1,48 @@
+// What each part of a design has and lacks. Its libraries are asked as KiCad would ask them now, so no index is needed.
+
+import { distributorPart, mpnOf } from "@gavrovesk/protocol/fabs";
+import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
+import type { PartHealth } from "@gavrovesk/protocol/wire/library";
+import { modelExists } from "./models.js";
+import { said, scanFootprint } from "./scan.js";
+import type { DesignLibraries } from "./tables.js";
+
+type FootprintHealth = Pick<PartHealth, "footprint" | "model">;
+
+export async function partsHealth(
+  { parts }: Netlist,
+  libraries: DesignLibraries,
+  variables: ReadonlyMap<string, string>,
+  distributor: string | null,
+): Promise<PartHealth[]> {
+  // One after the other, and each name once: a large board has a thousand parts of a hundred kinds.
+  const symbols = new Map<string, boolean>();
+  const footprints = new Map<string, FootprintHealth>();
+  for (const { lib = "", footprint } of parts) {
+    if (!symbols.has(lib)) symbols.set(lib, await libraries.hasSymbol(lib));
+    if (!footprints.has(footprint)) footprints.set(footprint, await footprintHealth(footprint, libraries, variables));
+  }
+  return parts.map(({ ref, lib = "", footprint, fields }) => ({
+    ref,
+    symbol: symbols.get(lib) ? "library" : "embedded",
+    ...footprints.get(footprint)!,
+    datasheet: Object.entries(fields).some(([name, value]) => name.toLowerCase() === "datasheet" && said(value.trim())),
+    sourced: Boolean(mpnOf(fields) || (distributor && said(distributorPart(fields, distributor)))),
+  }));
+}
+
+async function footprintHealth(
+  id: string,
+  libraries: DesignLibraries,
+  variables: ReadonlyMap<string, string>,
+): Promise<FootprintHealth> {
+  if (id === "") return { footprint: "none", model: "none" };
+  const status = libraries.entry("footprint", id)?.status ?? "missing";
+  if (status === "missing" || status === "unresolved") return { footprint: "missing-lib", model: "none" };
+  const scan = scanFootprint((await libraries.footprint(id)) ?? "", id);
+  if (!scan) return { footprint: "not-found", model: "unknown" };
+  if (scan.models.length === 0) return { footprint: "ok", model: "none" };
+  // A folder that we may not look into holds no model for KiCad either.
+  const found = await modelExists(scan.models, variables).catch(() => false);
+  return { footprint: "ok", model: found ? "ok" : "missing" };
+}

@@ -1,0 +1,209 @@
+// The full-text index of KiCad's libraries and of the parts of earlier boards. The hub only reads it; a worker thread
+// writes it. It holds the libraries of all projects as they were at the last refresh, so it serves searches: what one
+// design finds under a name is for `tables` to say.
+
+import { open } from "node:fs/promises";
+import { splitId } from "@gavrovesk/protocol/kicad/libid";
+import { escapeRegExp, messageOf } from "@gavrovesk/protocol/text";
+import type { FootprintHit, IndexProgress, SymbolHit, UsedHit } from "@gavrovesk/protocol/wire/library";
+import { named, offThread, tellHub } from "../threads.js";
+import { newBrake, pull } from "./index/brake.js";
+import type { refreshLibraries, refreshUsed } from "./index/refresh.js";
+import { type Db, openIndex } from "./index/schema.js";
+import { footprintNamed, literal, searchFootprints, searchSymbols } from "./index/search.js";
+import * as used from "./index/used.js";
+import type { Span } from "./scan.js";
+import { type IndexedSymbols, type LibTableEntry, MOST_ANCESTORS, type SymbolText, symbolIn } from "./tables.js";
+
+const REFRESH = new URL("./index/refresh.js", import.meta.url).href;
+
+export class LibraryIndex implements IndexedSymbols {
+  readonly progress: IndexProgress = { state: "idle", done: 0, total: 0, symbols: 0, footprints: 0, error: null };
+  readonly #file: string;
+  readonly #db: Db;
+  readonly #exclude: RegExp[];
+  readonly #closing = new AbortController();
+  readonly #brakes = { libraries: newBrake(), used: newBrake() };
+  #refreshing: Promise<void> | null = null;
+  #refreshingUsed: Promise<void> | null = null;
+
+  /** `exclude`: globs of project folders whose parts are not offered. Their copies of symbols and footprints still are. */
+  constructor(file: string, { exclude = [] }: { exclude?: readonly string[] } = {}) {
+    this.#file = file;
+    this.#db = openIndex(file);
+    this.#exclude = folderGlobs(exclude);
+    this.#countRows();
+  }
+
+  /** Never fails: a failure is told in `progress`. While one refresh runs, a further call gets that one. */
+  refresh(libraries: readonly LibTableEntry[] | Promise<readonly LibTableEntry[]>): Promise<void> {
+    const { progress } = this;
+    const run = async () => {
+      Object.assign(progress, { state: "indexing", done: 0, total: 0, error: null });
+      const onProgress = tellHub((done: number, total: number) => void Object.assign(progress, { done, total }));
+      const job = named<typeof refreshLibraries>("refreshLibraries");
+      const { signal } = this.#closing;
+      await offThread(REFRESH, job, [this.#file, this.#brakes.libraries, await libraries, onProgress], { signal });
+    };
+    this.#refreshing ??= this.#noted(run()).then(() => {
+      this.#refreshing = null;
+      progress.state = "idle";
+      if (this.#db.open) this.#countRows();
+    });
+    return this.#refreshing;
+  }
+
+  /** Learns the parts of these project folders and forgets those of others. Like `refresh`, it never fails. */
+  refreshUsed(folders: readonly string[]): Promise<void> {
+    const job = named<typeof refreshUsed>("refreshUsed");
+    const { signal } = this.#closing;
+    this.#refreshingUsed ??= this.#noted(
+      offThread(REFRESH, job, [this.#file, this.#brakes.used, folders], { signal }),
+    ).then(() => {
+      this.#refreshingUsed = null;
+    });
+    return this.#refreshingUsed;
+  }
+
+  close(): void {
+    for (const brake of Object.values(this.#brakes)) pull(brake);
+    this.#closing.abort();
+    this.#db.close();
+  }
+
+  // Installed libraries
+
+  searchSymbols(query: string, limit = 30): SymbolHit[] {
+    return searchSymbols(this.#db, query, limit);
+  }
+
+  searchFootprints(query: string, limit = 30): FootprintHit[] {
+    return searchFootprints(this.#db, query, limit);
+  }
+
+  symbolsStartingWith(prefix: string, limit = 2000): { lib: string; name: string }[] {
+    const sql = "SELECT lib, name FROM symbols WHERE name LIKE ? ESCAPE '\\' LIMIT ?";
+    if (prefix === "") return [];
+    return this.#db.prepare<unknown[], { lib: string; name: string }>(sql).all(`${literal(prefix)}%`, limit);
+  }
+
+  hasSymbol(lib: string, name: string): boolean {
+    return this.#pathOf("symbols", lib, name) !== null;
+  }
+
+  /** A symbol that a search has shown, as its file has it now. */
+  async symbol(lib: string, name: string): Promise<SymbolText | null> {
+    const file = this.#pathOf("symbols", lib, name);
+    return file === null ? null : symbolIn(file, name, this);
+  }
+
+  footprint(lib: string, name: string): FootprintHit | null {
+    return footprintNamed(this.#db, lib, name);
+  }
+
+  footprintPath(lib: string, name: string): string | null {
+    return this.#pathOf("footprints", lib, name);
+  }
+
+  async cutSymbol(file: string, name: string): Promise<SymbolText | null | undefined> {
+    // One transaction, so that the spans belong to the time and size even while the file is indexed anew.
+    const indexed = this.#db.transaction(() => this.#spansIn(file, name))();
+    const handle = indexed && (await open(file).catch(() => null));
+    if (!indexed || !handle) return undefined;
+    try {
+      const { mtimeMs, size } = await handle.stat();
+      if (mtimeMs !== indexed.mtime || size !== indexed.size) return undefined;
+      const cut = async ({ start, end }: Span) =>
+        (await handle.read(Buffer.alloc(end - start), 0, end - start, start)).buffer.toString("utf8");
+      const [text, ...ancestors] = await Promise.all(indexed.spans.map(cut));
+      return text === undefined ? null : { text, ancestors };
+    } finally {
+      await handle.close();
+    }
+  }
+
+  // Earlier boards
+
+  searchUsed(query: string, limit = 20): UsedHit[] {
+    return used.groupUsed(this.#offered(used.partsByText(this.#db, query))).slice(0, limit);
+  }
+
+  /** By what a part's symbol says that it does: "step-down" finds regulators described as buck. */
+  searchUsedByFunction(query: string, limit = 20): UsedHit[] {
+    const hits = used.groupUsed(this.#offered(used.partsByFunction(this.#db, query)));
+    return hits.slice(0, limit).map((hit) => ({ ...hit, matchedBy: "function" }));
+  }
+
+  usedByPart(terms: readonly string[], lcsc: string | null, limit = 500): used.UsedRow[] {
+    return this.#offered(used.partsByNumber(this.#db, terms, lcsc, limit));
+  }
+
+  usedSymbol(hash: string): { libId: string; text: string } | null {
+    const sql = "SELECT lib_id AS libId, text FROM used_symbols WHERE hash = ?";
+    return this.#db.prepare<string[], { libId: string; text: string }>(sql).get(hash) ?? null;
+  }
+
+  /** The copy of a symbol ("Lib:Name") in the newest earlier schematic that has one. */
+  usedSymbolFor(libId: string): used.UsedSymbolCopy | null {
+    return used.newestCopy(this.#db, libId);
+  }
+
+  /** Symbols that only earlier boards have. */
+  searchUsedSymbols(query: string, limit = 10): used.UsedSymbolHit[] {
+    return used.copiesByName(this.#db, query, (libId) => this.hasSymbol(...splitId(libId)), limit);
+  }
+
+  /** The shapes that a footprint ("Lib:Name") had on earlier boards, the newest first. */
+  usedFootprints(fpid: string): used.UsedShape[] {
+    return used.shapesOf(this.#db, fpid);
+  }
+
+  #offered<Row extends { folder: string }>(rows: Row[]): Row[] {
+    return rows.filter(({ folder }) => !this.#exclude.some((glob) => glob.test(folder)));
+  }
+
+  #pathOf(table: "symbols" | "footprints", lib: string, name: string): string | null {
+    const sql = `SELECT path FROM ${table} WHERE lib = ? AND name = ?`;
+    return this.#db.prepare<string[], string>(sql).pluck().get(lib, name) ?? null;
+  }
+
+  /** Where a symbol and its ancestors stood in a file when that was indexed. */
+  #spansIn(file: string, name: string): { mtime: number; size: number; spans: Span[] } | undefined {
+    const indexed = this.#db
+      .prepare<string[], { lib: string; mtime: number; size: number }>("SELECT * FROM files WHERE path = ?")
+      .get(file);
+    if (!indexed) return undefined;
+    const symbol = this.#db.prepare<string[], Span & { extends: string | null }>(
+      "SELECT start, end, extends FROM symbols INDEXED BY symbols_name WHERE lib = ? AND name = ? AND path = ?",
+    );
+    const spans = new Map<string, Span>();
+    for (let next: string | null = name; next !== null && !spans.has(next) && spans.size <= MOST_ANCESTORS; ) {
+      const row = symbol.get(indexed.lib, next, file);
+      if (!row) break;
+      spans.set(next, row);
+      next = row.extends;
+    }
+    return { ...indexed, spans: [...spans.values()] };
+  }
+
+  #countRows(): void {
+    for (const table of ["symbols", "footprints"] as const)
+      this.progress[table] = this.#db.prepare<[], number>(`SELECT count(*) FROM ${table}`).pluck().get()!;
+  }
+
+  #noted(refresh: Promise<void>): Promise<void> {
+    return refresh.catch((error) => {
+      this.progress.error = messageOf(error);
+    });
+  }
+}
+
+/** Each matches a folder's whole name, letter case aside. */
+function folderGlobs(globs: readonly string[]): RegExp[] {
+  const pattern = (glob: string) =>
+    glob
+      .replace(/[^*?]+/g, escapeRegExp)
+      .replace(/\?/g, ".")
+      .replace(/\*/g, ".*");
+  return globs.flatMap((glob) => (glob.trim() ? new RegExp(`^${pattern(glob.trim())}$`, "iu") : []));
+}

@@ -1,0 +1,90 @@
+// The tools for the planned connections. The plan is always the project's; it is held against the chat's own netlist.
+
+import { recordOf } from "@gavrovesk/protocol/json";
+import { joined } from "@gavrovesk/protocol/text";
+import type { PlannedPart, PlannedPinStatus } from "@gavrovesk/protocol/wire/library";
+import { z } from "zod";
+import { planStatus, readPlan, writePlan } from "../../design/plan.js";
+import { text } from "../answers.js";
+import { netlistOrNone, projectOf, table } from "../design.js";
+import { DESTROYS, READS, tool } from "../registry.js";
+
+export const connectionsGet = tool(
+  "connections_get",
+  {
+    title: "Planned connections (Nets)",
+    description:
+      "The Nets stage's plan of connections (not the Brief): the parts still to place, each planned net's state against KiCad's netlist (done; joined: together under another name; partial; todo), and each pin's. Works before a KiCad project exists; every pin then reads missing-part.",
+    inputSchema: z.object({}),
+    annotations: READS,
+  },
+  async (chat) => {
+    const plan = await readPlan(projectOf(chat).liveRoot);
+    if (plan.nets.length === 0 && plan.parts.length === 0)
+      return text(
+        "No planned connections yet. Write them with connections_set (or the person can, in the Nets stage).",
+      );
+    const { nets, done, total, parts } = planStatus(plan, await netlistOrNone(chat));
+    const toPlace = plan.parts.filter((_, i) => !parts[i]!.placed).map(partRow);
+    const placed = parts.length > 0 ? ` ${parts.length - toPlace.length} of ${parts.length} planned parts placed.` : "";
+    const rows = nets.map(({ name, state, pins }) => [name, state, pins.map(pinText).join(", ")]);
+    const blocks = [
+      `${done} of ${total} planned nets done.${placed}`,
+      toPlace.length > 0 &&
+        `## Parts to place\n${table(["Ref", "Candidate", "Symbol", "Value", "Footprint", "Fields", "Note"], toPlace)}`,
+      rows.length > 0 && table(["Net", "State", "Pins"], rows),
+    ];
+    return text(joined(blocks, "\n\n"));
+  },
+);
+
+/** A part is read as it was stored, and by hand anything may have been. */
+function partRow({ ref, candidate, lib, value, footprint, fields, note }: PlannedPart): string[] {
+  const given = Object.entries(recordOf(fields)).map(([name, each]) => `${name} ${each}`);
+  return [ref, candidate, lib, value, footprint, given.join(", "), note].map((cell) => String(cell ?? ""));
+}
+
+const pinText = ({ spec, state, net }: PlannedPinStatus): string =>
+  `${spec} ${state === "ok" ? "✓" : state === "elsewhere" ? `(on ${net})` : `(${state})`}`;
+
+const maybe = z.string().optional();
+
+export const connectionsSet = tool(
+  "connections_set",
+  {
+    title: "Write the planned connections (Nets)",
+    description:
+      "Replaces the whole plan of connections: the nets with the pins that belong on them (REF.NUMBER or REF.NAME), and the parts still to place. The person sees it in the Nets stage and can edit it; sch_edit can then carry it out.",
+    inputSchema: z.object({
+      nets: z.array(z.object({ name: z.string(), pins: z.array(z.string()), note: maybe })),
+      parts: z
+        .array(
+          z.object({
+            ref: z.string(),
+            lib: maybe,
+            value: maybe,
+            footprint: maybe,
+            note: maybe,
+            candidate: z
+              .string()
+              .regex(/^CAND-[1-9]\d*$/)
+              .optional()
+              .describe("The Brief candidate this part is"),
+            fields: z
+              .record(z.string(), z.string())
+              .optional()
+              .describe(
+                "The sourcing fields to give it: MPN, Manufacturer, and a distributor number where one is known",
+              ),
+          }),
+        )
+        .optional(),
+    }),
+    annotations: DESTROYS,
+  },
+  async (chat, given) => {
+    const plan = await writePlan(projectOf(chat).liveRoot, given);
+    const { total, done } = planStatus(plan, await netlistOrNone(chat));
+    return text(`Saved the planned connections: ${total} nets, ${done} already done.`);
+  },
+);

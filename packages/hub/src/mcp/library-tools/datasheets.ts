@@ -1,0 +1,89 @@
+// The tools that keep a datasheet and read it.
+
+import { normMpn } from "@gavrovesk/protocol/brief";
+import { labelled } from "@gavrovesk/protocol/text";
+import { z } from "zod";
+import type { DatasheetInfo } from "../../design/datasheets.js";
+import { ASK_FOR_PDF, DatasheetRefused } from "../../library/refused.js";
+import { fail, lines, text } from "../answers.js";
+import { projectOf, table } from "../design.js";
+import { READS, tool, WRITES } from "../registry.js";
+
+const id = z.string().describe("The id datasheet_get gave");
+
+export const datasheetGet = tool(
+  "datasheet_get",
+  {
+    title: "Get a datasheet",
+    description:
+      "Keeps a datasheet for the project: from a link or a file (source), from the Datasheet field of a part of the design (part), or the one kept before for a part number (mpn). Says on which pages its sections are, and gives the local PDF's path. The project remembers it by part, MPN and link. Works before a KiCad project exists, except with part.",
+    inputSchema: z.object({
+      part: z.string().optional(),
+      source: z.string().optional().describe("A link (https://…) or a file path"),
+      mpn: z.string().optional().describe("The part number the datasheet is for"),
+    }),
+    annotations: { ...WRITES, openWorldHint: true },
+  },
+  async (chat, { part, source, mpn }) => {
+    const { hub } = chat;
+    const { projectId } = projectOf(chat);
+    const query = { ...(part && { part }), ...(source && { source }), ...(mpn && { mpn }) };
+    const sheet = await hub.datasheet(projectId, query).catch((error) => {
+      throw error instanceof DatasheetRefused ? new Error(`${error.message} ${ASK_FOR_PDF}`) : error;
+    });
+    const { brief } = await (await hub.brief()).peek(projectId);
+    const matches = brief.candidates
+      .filter((each) => (mpn && normMpn(each.mpn) === normMpn(mpn)) || (source && each.datasheet === source.trim()))
+      .map((each) => `${each.id} (${each.mpn})`);
+    return text(
+      lines([
+        `Datasheet ${sheet.id}${labelled(": ", sheet.title)}, ${sheet.pages} pages.`,
+        `PDF: ${sheet.file}`,
+        matches.length > 0 ? `Matches ${matches.join(", ")}.` : "",
+        sectionTable(sheet),
+        `datasheet_find {id: "${sheet.id}", query} finds pages by words; datasheet_page gives a page's text.`,
+      ]),
+    );
+  },
+);
+
+function sectionTable({ sections, text: readable }: DatasheetInfo): string {
+  const rows = sections.map(({ section, pages }) => [section, pages.join(", ")]);
+  if (rows.length > 0) return table(["Section", "Pages"], rows);
+  return readable
+    ? "No familiar section headings found; use datasheet_find."
+    : "No page text could be read; read the PDF itself.";
+}
+
+export const datasheetFind = tool(
+  "datasheet_find",
+  {
+    title: "Find in a datasheet",
+    description:
+      "The pages of a kept datasheet that mention all the words, the best first, each with the lines around the first match.",
+    inputSchema: z.object({ id, query: z.string().min(2) }),
+    annotations: READS,
+  },
+  async ({ hub }, { id, query }) => {
+    const found = await (await hub.datasheets()).find(id, query);
+    const pages = found.map(({ page, hits, snippet }) => `Page ${page} (${hits} hits):\n${snippet}`);
+    return text(pages.join("\n\n") || `No page of ${id} mentions all of: ${query}.`);
+  },
+);
+
+export const datasheetPage = tool(
+  "datasheet_page",
+  {
+    title: "A datasheet page",
+    description:
+      "One page of a kept datasheet as text, with its layout kept, so that tables stay readable. For drawings, such as a land pattern, read that page of the PDF itself.",
+    inputSchema: z.object({ id, page: z.int().min(1).describe("From 1") }),
+    annotations: READS,
+  },
+  async ({ hub }, { id, page }) => {
+    const pages = await (await hub.datasheets()).pageText(id);
+    if (pages.length === 0) return fail(`No page text for ${id}; read the PDF itself.`);
+    if (page > pages.length) return fail(`Datasheet ${id} has ${pages.length} pages.`);
+    return text(pages[page - 1]!.trimEnd() || "(this page has no text: it is probably a drawing; read the PDF page)");
+  },
+);

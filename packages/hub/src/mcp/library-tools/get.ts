@@ -1,0 +1,83 @@
+// `library_get`: a symbol or footprint as KiCad finds it for the chat's design now, else an earlier board's copy.
+
+import { joined, labelled } from "@gavrovesk/protocol/text";
+import { z } from "zod";
+import type { LibraryIndex } from "../../library/index.js";
+import { scanFootprint, scanSymbol, symbolTextPins } from "../../library/scan.js";
+import { type DesignLibraries, designLibraries, libraryFolder } from "../../library/tables.js";
+import { fail, lines, text } from "../answers.js";
+import { projectOf, table } from "../design.js";
+import { READS, tool } from "../registry.js";
+
+export const libraryGet = tool(
+  "library_get",
+  {
+    title: "Library symbol or footprint",
+    description:
+      "One symbol (description, keywords, datasheet link, default footprint and footprint filters, then its pins) or one footprint (pads, kind, pitch, 3D model) by Library:Name. When no library of this design has it, the copy that an earlier board used, and the answer says so.",
+    inputSchema: z.object({
+      kind: z.enum(["symbol", "footprint"]),
+      id: z.string().describe("Library:Name, e.g. Interface_USB:CP2102N-Axx-xQFN24"),
+    }),
+    annotations: READS,
+  },
+  async (chat, { kind, id }) => {
+    if (!id.includes(":")) return fail("Give the id as Library:Name.");
+    const { hub, threadId } = chat;
+    projectOf(chat);
+    const { index } = await hub.library();
+    const libraries = await designLibraries(await libraryFolder(await hub.workingRoot(threadId)), hub.kicadCli, index);
+    const answer = await (kind === "symbol" ? describeSymbol : describeFootprint)(id, libraries, index);
+    if (answer === null)
+      return fail(`No ${kind} ${id} in the installed libraries or on earlier boards. Try library_search.`);
+    return text(answer);
+  },
+);
+
+async function describeSymbol(id: string, libraries: DesignLibraries, index: LibraryIndex): Promise<string | null> {
+  const installed = await libraries.symbol(id);
+  const copy = installed ? null : index.usedSymbolFor(id);
+  const own = (installed ?? copy)?.text ?? "";
+  const scan = scanSymbol(own);
+  if (!scan) return null;
+  const about = [
+    labelled("Description: ", scan.description),
+    labelled("Keywords: ", scan.keywords),
+    labelled("Datasheet: ", scan.datasheet),
+  ];
+  const head = copy
+    ? [
+        `# ${id}`,
+        `Not installed; pins from the copy on ${copy.folder}. sch_edit place uses that copy.`,
+        ...about,
+        labelled("Footprint on that board: ", scan.footprint),
+      ]
+    : [
+        `# ${id}${scan.extends ? ` (derived from ${scan.extends})` : ""}`,
+        ...about,
+        labelled("Default footprint: ", scan.footprint),
+        labelled("Footprint filters: ", scan.fpFilters),
+      ];
+  const pins = symbolTextPins(own, ...(installed?.ancestors ?? [])).map(({ number, name, type }) => [
+    number,
+    name,
+    type,
+  ]);
+  return [...head, `${pins.length} pins`, "", table(["Pin", "Name", "Type"], pins)].join("\n");
+}
+
+async function describeFootprint(id: string, libraries: DesignLibraries, index: LibraryIndex): Promise<string | null> {
+  const installed = await libraries.footprint(id);
+  const [copy] = installed === null ? index.usedFootprints(id) : [];
+  const scan = scanFootprint(installed ?? copy?.text ?? "", id);
+  if (!scan) return null;
+  const kind = joined([scan.smd && "SMD", scan.tht && "through-hole"], " and ") || "no copper pads";
+  return lines([
+    `# ${id}`,
+    copy ? `Not installed; pads from the copy on ${copy.folders[0]}.` : "",
+    labelled("Description: ", scan.description),
+    `Pads: ${scan.pads} · ${kind}${scan.pitch === null ? "" : ` · pitch ${scan.pitch} mm`}`,
+    labelled("Tags: ", scan.tags),
+    `3D model: ${scan.models.join(", ") || "none"}`,
+  ]);
+}

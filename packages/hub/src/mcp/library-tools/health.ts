@@ -1,0 +1,49 @@
+// `parts_health`.
+
+import { dirname, join } from "node:path";
+import { naturalOrder } from "@gavrovesk/protocol/order";
+import type { PartHealth } from "@gavrovesk/protocol/wire/library";
+import { z } from "zod";
+import { sourcing } from "../../hub/services.js";
+import { text } from "../answers.js";
+import { designOf, netlistOf, partsOf, table } from "../design.js";
+import { READS, tool } from "../registry.js";
+
+const SYMBOL = { library: "in library", embedded: "embedded only" };
+const FOOTPRINT = { ok: "ok", "missing-lib": "library missing", "not-found": "not in its library", none: "none set" };
+const MODEL = { ok: "ok", missing: "file missing", none: "none", unknown: "?" };
+
+export const partsHealth = tool(
+  "parts_health",
+  {
+    title: "Parts health",
+    description:
+      "For each part of the design: whether its symbol is in a library or only embedded in the schematic, whether its footprint and footprint library exist, whether the 3D model's file exists, and whether it has a datasheet and a source (an MPN, or the distributor number that the profile's fab buys by when it assembles). Lists only parts with a gap unless all is true.",
+    inputSchema: z.object({ all: z.boolean().optional() }),
+    annotations: READS,
+  },
+  async (chat, { all }) => {
+    const found = await designOf(chat);
+    const netlist = await netlistOf(chat, found);
+    const folder = dirname(join(found.root, found.design.pro));
+    const health = await (await chat.hub.library()).health(netlist, folder, await sourcing(chat.hub, found.projectId));
+    const parts = partsOf(netlist);
+    const rows = health
+      .filter((part) => all || hasGap(part))
+      .sort((a, b) => naturalOrder(a.ref, b.ref))
+      .map(({ ref, symbol, footprint, model, datasheet, sourced }) => [
+        ref,
+        parts.get(ref)?.value ?? "",
+        SYMBOL[symbol],
+        FOOTPRINT[footprint],
+        MODEL[model],
+        datasheet ? "yes" : "no",
+        sourced ? "yes" : "no",
+      ]);
+    const head = ["Ref", "Value", "Symbol", "Footprint", "3D model", "Datasheet", "Source"];
+    return text(`${health.length} parts; ${rows.length} ${all ? "listed" : "with a gap"}.\n\n${table(head, rows)}`);
+  },
+);
+
+const hasGap = ({ symbol, footprint, model, datasheet, sourced }: PartHealth): boolean =>
+  symbol !== "library" || footprint !== "ok" || model === "missing" || !datasheet || !sourced;

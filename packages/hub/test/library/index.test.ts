@@ -1,0 +1,195 @@
+import { rmSync, utimesSync } from "node:fs";
+import { join } from "node:path";
+import { LibraryIndex } from "@gavrovesk/hub/library/index";
+import { LibraryService } from "@gavrovesk/hub/library/service";
+import { librarySymbol } from "@gavrovesk/hub/library/tables";
+import { projectFolders } from "@gavrovesk/hub/library/used";
+import Database from "better-sqlite3";
+import { expect, it, onTestFinished } from "vitest";
+import { scratch } from "../../../../testing/kicad.js";
+import { fields, libTable, put, symbol } from "./fixtures.js";
+
+function service(roots: string[], usedExclude: string[] = [], home = scratch("home")) {
+  const inspector = () => Promise.reject(new Error("Nothing is drawn here."));
+  const made = new LibraryService({
+    home,
+    kicadCli: () => null,
+    projects: () => roots,
+    inspector,
+    scope: "projects",
+    usedExclude,
+  });
+  onTestFinished(() => made.close());
+  return made;
+}
+
+const library = (...symbols: string[]) => `(kicad_symbol_lib (symbol_lib "x")\n${symbols.join("\n")})`;
+const REGULATOR = symbol("LM317", 'Régulateur (1.5 A, \\"TO-220\\"', [10, 2], [2, 1]);
+const DERIVED = '(symbol "LM317L" (extends "LM317"))';
+
+/** A design in hw/ with a library of each kind. */
+function project(): string {
+  const root = scratch("project");
+  put(join(root, "hw"), {
+    "a.kicad_pro": "{}",
+    "sym-lib-table": libTable("sym", { Own: "own.kicad_sym", Gone: "gone.kicad_sym", Idle: "idle.kicad_sym" }),
+    "fp-lib-table": libTable("fp", { Own: "own.pretty" }),
+    "own.kicad_sym": library(symbol("XLM317", "lm317 lm317 to"), REGULATOR, DERIVED, symbol("R_1"), symbol("R")),
+    "own.pretty/file.kicad_mod": `(module QFN_4x4mm_P0.5mm (descr "Flat") (pad 1 smd) (pad 1 smd) (pad 2 thru_hole) (pad "" np_thru_hole) (model "\${KIPRJMOD}/m.wrl"))`,
+    "own.pretty/broken.kicad_mod": "(footprint",
+    "m.step": "",
+  });
+  return root;
+}
+
+it("finds what was typed first, and takes no word for a pattern", async () => {
+  const made = service([project()]);
+  expect(made.search("lm317", null)).toMatchObject({ symbols: [], progress: { state: "indexing" } });
+  await made.refresh();
+  const { index } = made;
+  expect(index.progress).toEqual({ state: "idle", done: 3, total: 3, symbols: 5, footprints: 1, error: null });
+  for (const [query, names] of Object.entries({
+    lm317: ["LM317", "LM317L", "XLM317"],
+    "lm317 ég": ["LM317"],
+    '"TO-220"': ["LM317"],
+    r: ["R", "R_1"],
+    _: ["R_1"],
+    "%": [],
+    "lm3* OR NEAR(": [],
+    "lm\u000031": [],
+    "  ": [],
+  }))
+    expect([query, index.searchSymbols(query).map(({ name }) => name)]).toEqual([query, names]);
+  expect(index.searchSymbols("LM317")[0]).toMatchObject({ pins: 3, units: 2, datasheet: "", power: false });
+  expect(index.searchFootprints("qfn 0.5")).toMatchObject([
+    { name: "QFN_4x4mm_P0.5mm", pads: 2, smd: true, tht: true, pitch: 0.5 },
+  ]);
+  expect(index.symbolsStartingWith("r_")).toEqual([{ lib: "Own", name: "R_1" }]);
+});
+
+it("follows the files, and never answers for a name from a row that is out of date", async () => {
+  const [root, other] = [project(), scratch("other")];
+  const [folder, made] = [join(root, "hw"), service([root, other])];
+  const { index } = made;
+  await made.refresh();
+  expect(await index.cutSymbol(join(folder, "own.kicad_sym"), "LM317L")).toEqual({
+    text: DERIVED,
+    ancestors: [REGULATOR],
+  });
+  expect(await librarySymbol("Own:LM317", index, other, null)).toBeNull();
+
+  put(folder, { "own.kicad_sym": library(symbol("New"), DERIVED, REGULATOR) });
+  expect(await index.symbol("Own", "LM317")).toEqual({ text: REGULATOR, ancestors: [] });
+  expect(await librarySymbol("Own:New", index, folder, null)).not.toBeNull();
+  await made.refresh();
+  expect(index.hasSymbol("Own", "New")).toBe(false);
+  await made.refresh(true);
+  expect(index.progress).toMatchObject({ total: 1, symbols: 3 });
+  expect(index.searchSymbols("XLM317")).toEqual([]);
+
+  put(folder, { "sym-lib-table": libTable("sym", { Renamed: "own.kicad_sym" }) });
+  rmSync(join(folder, "own.pretty"), { recursive: true });
+  await made.refresh(true);
+  expect([index.hasSymbol("Own", "New"), index.hasSymbol("Renamed", "New")]).toEqual([false, true]);
+  await made.refresh(true);
+  expect(index.progress).toMatchObject({ total: 0, symbols: 3, footprints: 0 });
+});
+
+it("keeps its rows between runs, drops those of another schema, and may be closed while it works", async () => {
+  const home = scratch("home");
+  const made = service([project()], [], home);
+  await made.refresh();
+  const file = join(home, "library.sqlite");
+  const reopened = () => {
+    const index = new LibraryIndex(file);
+    const refresh = index.refresh(new Promise(setImmediate).then(() => []));
+    index.close();
+    return refresh.then(() => index.progress);
+  };
+  expect(await reopened()).toMatchObject({ state: "idle", symbols: 5 });
+  new Database(file).exec("UPDATE meta SET value = '3'").close();
+  expect(await reopened()).toMatchObject({ symbols: 0 });
+});
+
+it("judges parts and libraries without an index", async () => {
+  const folder = join(project(), "hw");
+  const made = service([]);
+  const part = (lib: string, footprint: string, own = {}) => ({
+    ref: "U1",
+    value: "",
+    sheet: null,
+    lib,
+    footprint,
+    fields: own,
+  });
+  const parts = [
+    part("Own:LM317L", "Own:file", { DATASHEET: "x.pdf", LCSC: "C1" }),
+    part("Own:None", "Own:none", { Datasheet: "~", MPN: "X" }),
+    part("Gone:R", "Nowhere:R"),
+    part("R", ""),
+  ];
+  const health = await made.health({ parts, nets: [] }, folder, "LCSC");
+  expect(health.map((each) => Object.values(each).join(" "))).toEqual([
+    "U1 library ok ok true true",
+    "U1 embedded not-found unknown false true",
+    "U1 embedded missing-lib none false false",
+    "U1 embedded none none false false",
+  ]);
+  expect((await made.health({ parts, nets: [] }, folder))[0]!.sourced).toBe(false);
+  expect(await made.problems(folder, { parts, nets: [] })).toMatchObject([
+    { nickname: "Gone", status: "missing", scope: "project", used: true },
+    { nickname: "Idle", used: false },
+  ]);
+});
+
+it("learns the parts of earlier boards", async () => {
+  const base = scratch("boards");
+  const placed = (id: string, own: Record<string, string>, ...refs: string[]) =>
+    `(symbol (lib_id "${id}") ${fields(own)} (instances (project "p" ${refs.map((ref) => `(path "/" (reference "${ref}"))`).join("")})))`;
+  const buck = placed("Old:TPS1", { Value: "TPS 1", MPN: "", "Mfr. PN": "TPS1DR", "JLCPCB Part #": "C77" }, "U1");
+  const sheet = (...parts: string[]) =>
+    `(kicad_sch (lib_symbols ${symbol("Old:TPS1", "Step-down converter", [1, 2])}) ${parts.join("")})`;
+  const board = (at: string, pad: string, net: string) =>
+    `(kicad_pcb (version 20241229) (footprint "Old:F" (layer "F.Cu") (uuid "${net}") (at ${at}) ${fields({ Reference: net })} (pad "1" smd rect (at ${pad}) (size 1 2) (layers "F.Cu") (net 1 "${net}") (uuid "${net}"))))`;
+  put(base, {
+    "Amp/a.kicad_pro": "{}",
+    "Amp/a.kicad_sch": sheet(
+      buck,
+      placed("Device:R", { Value: "1k" }, "R10", "R101"),
+      placed("Device:R", { Value: "1k" }, "R2"),
+      placed("power:GND", {}, "#PWR1"),
+    ),
+    "Amp/a.kicad_pcb": board("1 2", "1 0", "A"),
+    "Amp/broken.kicad_sch": "(kicad_sch",
+    "Amp/a-backups/old.kicad_sch": sheet(placed("Old:Backup", {}, "U9")),
+    "Lamp/hw/b.kicad_sch": sheet(buck),
+    "Lamp/hw/b.kicad_pcb": board("30 40 90", "1 0 90", "B"),
+    "Test1/c.kicad_sch": sheet(buck),
+  });
+  for (const [i, file] of ["Amp/a", "Lamp/hw/b"].entries())
+    for (const ending of ["sch", "pcb"]) utimesSync(join(base, `${file}.kicad_${ending}`), i + 1, i + 1);
+  const roots = ["Amp", "Lamp", "Test1"].map((name) => join(base, name));
+  expect(projectFolders([roots[1]!, `${roots[1]}/hw/..`], base)).toEqual([roots[1], roots[0]]);
+  const made = service(roots, [" test? ", ""]);
+  const { index } = made;
+  await made.refresh();
+
+  const uses = [
+    { folder: "Lamp", refs: ["U1"], at: 2000 },
+    { folder: "Amp", refs: ["U1"], at: 1000 },
+  ];
+  expect(made.search("c77", null).used).toMatchObject([{ libId: "Old:TPS1", mpn: "TPS1DR", uses }]);
+  expect(made.search("BUCK", null).used).toMatchObject([{ matchedBy: "function", uses }]);
+  expect(made.search("1k", null).used).toMatchObject([{ uses: [{ refs: ["R2", "R10", "R101"] }] }]);
+  for (const query of ["GND", "Backup", " "]) expect(made.search(query, null).used).toEqual([]);
+  expect(index.usedByPart(["t ps1", ""], null).map(({ folder }) => folder)).toEqual(["Amp", "Lamp"]);
+  expect([index.usedByPart([""], "c77").length, index.usedByPart(["%"], null).length]).toEqual([2, 0]);
+  // A board that is left out still serves as a library.
+  expect(index.searchUsedSymbols("old tps")).toEqual([{ libId: "Old:TPS1", folder: "Test1", pins: 2 }]);
+  expect(index.usedSymbolFor("Old:TPS1")?.folder).toBe("Test1");
+  expect(index.usedFootprints("Old:F")).toMatchObject([{ folders: ["Lamp", "Amp"] }]);
+
+  roots.shift();
+  await made.refresh();
+  expect([index.searchUsed("1k"), index.progress.error]).toEqual([[], null]);
+});
