@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import type { DocChange, DocRevision, DocSource } from "@gavrovesk/protocol/events";
 import { entryOf } from "@gavrovesk/protocol/state";
-import type { TurnAccepted, TurnUndone } from "@gavrovesk/protocol/wire/documents";
+import type { DocEditResult, TurnAccepted, TurnUndone } from "@gavrovesk/protocol/wire/documents";
 import { writeNew } from "./design/write/place.js";
 import { Trash, trashOf } from "./design/write/trash.js";
 import { ConflictError, writeCheck, writeFiles } from "./design/write.js";
@@ -124,6 +124,16 @@ export class DocumentStore<D extends Doc, I extends DocItem> {
   saw(threadId: string, items: Iterable<{ id: string; rev: number }>): void {
     const seen = this.seenOf(threadId);
     for (const { id, rev } of items) seen.set(id, Math.max(rev, seen.get(id) ?? rev));
+  }
+
+  /** A refusal names the items of its conflicts, so the agent has read them and may send its change again. */
+  markRead(threadId: string, outcome: DocEditResult): void {
+    const seen = this.seenOf(threadId);
+    if (!outcome.ok) this.saw(threadId, outcome.conflicts);
+    else
+      for (const { id, op } of outcome.changes)
+        if (op === "removed") seen.delete(id);
+        else seen.set(id, outcome.rev);
   }
 
   seenOf(threadId: string): Map<string, number> {

@@ -32,7 +32,7 @@ test("each method is there, and answers a device only as its level allows", asyn
   expect(await local.ask("thread.rename")).toMatch(/destructure|undefined/);
   expect(await local.ask("layout.check", { group: "soldering" })).toBe("Unknown group of checks.");
   expect(await local.ask("brief.restore", { commit: "a".repeat(39) })).toBe("Not a Brief revision.");
-  expect(await local.ask("layout.read", { projectId: "x" })).toBe("The layout plan is not built yet.");
+  expect(await local.ask("layout.read", { projectId: "x" })).toBe("Project not found.");
   expect(await local.ask("devices.status")).toMatchObject({ enabled: true, devices: [{}, {}] });
   expect(local.stray).toBe(0);
 });

@@ -5,7 +5,7 @@ import { CONCISE, factLines } from "@gavrovesk/protocol/brief";
 import type { BriefDecision, BriefQuestion } from "@gavrovesk/protocol/brief/document";
 import type { BriefOp } from "@gavrovesk/protocol/brief/ops";
 import { isRecord } from "@gavrovesk/protocol/json";
-import { shortLines } from "./ops/step.js";
+import { shortLines } from "../docstore/ops.js";
 
 type Tools = ReadonlySet<string> | undefined;
 type Problems = (string | null)[];

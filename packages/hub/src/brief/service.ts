@@ -20,6 +20,7 @@ import type { BriefStatus } from "@gavrovesk/protocol/brief/status";
 import { entryOf } from "@gavrovesk/protocol/state";
 import type { BriefIndexEntry, BriefReading } from "@gavrovesk/protocol/wire/brief";
 import type { DocEditResult, TurnAccepted, TurnUndone } from "@gavrovesk/protocol/wire/documents";
+import { ifKnown } from "../docstore/service.js";
 import {
   type AcceptRules,
   type ChangeContext,
@@ -200,18 +201,8 @@ export class BriefService {
         return { ok: true, doc: brief, changes: done.changes, result: (saved) => ({ ok: true, rev: saved, ...done }) };
       },
     );
-    if (by.kind === "agent") this.#markRead(by.threadId, outcome);
+    if (by.kind === "agent") this.#store.markRead(by.threadId, outcome);
     return outcome;
-  }
-
-  /** A refusal quotes the items of its conflicts, so the agent has read them and may send its change again. */
-  #markRead(threadId: string, outcome: BriefEditResult): void {
-    const seen = this.#store.seenOf(threadId);
-    if (!outcome.ok) this.saw(threadId, outcome.conflicts);
-    else
-      for (const { id, op } of outcome.changes)
-        if (op === "removed") seen.delete(id);
-        else seen.set(id, outcome.rev);
   }
 
   undoTurn(threadId: string, turnId: string, redo = false): Promise<TurnUndone> {
@@ -250,15 +241,6 @@ export class BriefService {
 
   #card(projectId: string) {
     return entryOf(this.#host.state().projects, projectId)?.brief;
-  }
-}
-
-async function ifKnown<T>(ask: () => Promise<T> | undefined): Promise<T | null> {
-  try {
-    return (await ask()) ?? null;
-  } catch {
-    // No design, no KiCad, or a schematic that it can't read: the Brief works without.
-    return null;
   }
 }
 

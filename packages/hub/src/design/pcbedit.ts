@@ -20,7 +20,6 @@ import { ConflictError, UnwritableError, writeFiles } from "./write.js";
 
 export { freshFindings, newFaults, newOpens } from "./pcbedit/findings.js";
 export { copperSettings } from "./pcbedit/settings.js";
-export { stepsOnBoard } from "./pcbedit/steps.js";
 
 export async function editPcb(input: PcbEditInput): Promise<PcbEditResult> {
   const { root, ops, heldNow } = input;

@@ -83,6 +83,19 @@ export const textUpTo = (maximum: number) =>
         issues.push({ code: "too_big", origin: "string", maximum, input: value });
     });
 
+/** A record with some fields that must be given, and some that may be. Any other is a fault. */
+export const record = <Required extends z.ZodRawShape, Optional extends z.ZodRawShape>(
+  required: Required,
+  optional: Optional,
+) => z.strictObject({ ...required, ...z.object(optional).partial().shape });
+
+/** These fields of a record, in this order. */
+export function pick<T extends object, Key extends keyof T>(from: T, ...keys: Key[]): Pick<T, Key> {
+  const picked = {} as Pick<T, Key>;
+  for (const key of keys) picked[key] = from[key];
+  return picked;
+}
+
 // Authors, and what every item carries
 
 /** Whoever changed a document other than through the product. */

@@ -244,6 +244,7 @@ export async function close(hub: Hub): Promise<void> {
   hub.veskBranch.close();
   if (hub.heldTimer) clearTimeout(hub.heldTimer);
   for (const service of Object.values(hub.services)) service.close();
+  hub.walkFacts?.close();
   for (const watcher of hub.watchers.values()) watcher.stop();
   hub.watchers.clear();
   for (const timers of [hub.prebuilds, hub.observing]) {

@@ -150,7 +150,7 @@ export async function editPcb(
 /** The sentence that refuses to write a board of this format; null when it can be written, or when that can't be told. */
 export async function unwritable(hub: Hub, projectId: string): Promise<string | null> {
   const read = async () => {
-    const { writable, kicad } = await hub.walk().walkFacts(projectId);
+    const { writable, kicad } = await hub.walk().format(projectId);
     return writable ? null : pipelines.formatRefusal(Number(kicad));
   };
   return read().catch(() => null);
@@ -178,7 +178,8 @@ export async function pcbStep(
   if (classes && held.length > 0)
     return unkept(refused("Not done: KiCad has the project open. Close it in KiCad, then apply net classes."));
 
-  const facts = await hub.walk().facts(projectId, root);
+  const survey = await hub.walk().survey(projectId, root);
+  const { facts } = survey;
   const input: Omit<PcbEditInput, "ops"> = {
     ...(await boardInput(hub, projectId, facts)),
     apply,
@@ -186,7 +187,7 @@ export async function pcbStep(
     ...(signal && { signal }),
   };
   const { layout } = input;
-  const regions = await withoutRegions(asked, facts, layout);
+  const regions = await withoutRegions(asked, survey, layout);
   if ("error" in regions) return unkept(regions);
   const routes = await withoutRouteSteps(regions.ops, input);
   if ("error" in routes) return unkept(routes);
@@ -294,7 +295,7 @@ async function moveRoutingSteps(
 ): Promise<void> {
   const served = [...(routing ? [routing] : []), ...also].map(({ id, state }) => ({ id, state }));
   const all = [...served, ...moves];
-  if (all.length === 0 || !hub.services.layout.built) return;
+  if (all.length === 0) return;
   const by = threadId === null ? ({ kind: "person" } as const) : ({ kind: "agent", threadId } as const);
   await hub
     .layout()

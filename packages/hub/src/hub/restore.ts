@@ -370,12 +370,8 @@ async function documentsOf(
   const briefAt = checkpoints.find((checkpoint) => checkpoint.brief)?.brief;
   const layoutAt = checkpoints.find((checkpoint) => checkpoint.layout)?.layout;
   const briefFiles = briefAt && (await (await hub.brief()).filesAt(id, briefAt));
-  for (const [path, data] of briefFiles || []) kept.set(path, data);
-  if (layoutAt && hub.services.layout.built) {
-    const service = await hub.layout();
-    const [data, read] = await Promise.all([service.bytesAt(id, layoutAt), service.at(id, layoutAt)]);
-    if (data && read) kept.set(".gavrovesk/layout.json", data).set(".gavrovesk/layout.md", service.render(read));
-  }
+  const layoutFiles = layoutAt && (await (await hub.layout()).filesAt(id, layoutAt));
+  for (const [path, data] of [...(briefFiles || []), ...(layoutFiles || [])]) kept.set(path, data);
   const documents: { path: string; data: Uint8Array | string }[] = [];
   for (const path of PLAN_WRITES) {
     const data = kept.get(path) ?? (await readOrNull(join(root, path)));

@@ -16,7 +16,7 @@ import type { Hub } from "../hub.js";
 import { NO_KICAD_CLI } from "../kicad/cli.js";
 import { GlbCache, type GlbVariant } from "../kicad/glb.js";
 import { NetlistCache } from "../kicad/netlist.js";
-import { emptyLayout, type LayoutRecord } from "../layout/model.js";
+import type { LayoutRecord } from "../layout/model.js";
 import type { LibraryIndex } from "../library/index.js";
 import { logFailure, projectName, push, requireProject } from "./core.js";
 
@@ -37,8 +37,7 @@ export function needKicad(hub: Hub): string {
 
 /** The layout plan as it stands. */
 export async function layoutRecord(hub: Hub, projectId: string): Promise<LayoutRecord> {
-  const layout = await hub.services.layout.ifBuilt();
-  return layout ? (await layout.peek(projectId)).layout : emptyLayout();
+  return (await (await hub.layout()).peek(projectId)).layout;
 }
 
 /** The fab whose rules the project's board follows, where that can be told. */

@@ -6,5 +6,5 @@ export { floorplanFor, modelFrom, pinnedParts } from "./checks/floor.js";
 export { limitOf, overlays } from "./checks/overlays.js";
 export { checkPhase, phaseCheck } from "./checks/phases.js";
 export { type PlacementFacts, placementFacts } from "./checks/placed.js";
-export { yardsOf } from "./checks/survey.js";
+export { edgesOf, partsOf, yardsOf } from "./checks/survey.js";
 export { hit, RANK } from "./checks/verdicts.js";

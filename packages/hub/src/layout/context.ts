@@ -5,7 +5,6 @@ import type { BoardFile } from "@gavrovesk/kicad/board";
 import type { SchematicProject } from "@gavrovesk/kicad/schematic";
 import type { Brief } from "@gavrovesk/protocol/brief/document";
 import type { CheckReport, Design, Netlist } from "@gavrovesk/protocol/kicad/reports";
-import type { PhaseResult } from "@gavrovesk/protocol/layout/status";
 import { type Fab, fabOf, LEGACY_FAB } from "../fab/registry.js";
 import { type ProposedClass, proposeClasses } from "./classify.js";
 import type { LayoutRecord } from "./model.js";
@@ -59,9 +58,3 @@ export const fittedRefs = ({ netlist }: Pick<LayoutFacts, "netlist">): Set<strin
   new Set(netlist?.parts.filter(({ dnp }) => !dnp).map(({ ref }) => ref));
 
 export const possessive = (fab: Fab, apostrophe: "’" | "'" = "’"): string => `${fab.call}${apostrophe}s`;
-
-export const both = (first: PhaseResult, second: PhaseResult): PhaseResult => ({
-  hits: [...first.hits, ...second.hits],
-  skipped: [...first.skipped, ...second.skipped],
-  facts: [...first.facts, ...second.facts],
-});

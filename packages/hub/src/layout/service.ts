@@ -1,23 +1,254 @@
-// The layout plan, as its callers see it. It is not built yet: the service itself takes this file's place.
+// Keeps the layout plans of all projects. Files, revisions and what was changed outside are the document store's
+// business, and what the design looks like is the walk's; here the two meet.
 
-import type { PhaseId } from "@gavrovesk/protocol/layout";
-import type { PhaseCheck } from "@gavrovesk/protocol/layout/status";
+import { layoutSummary, PHASES, type PhaseId } from "@gavrovesk/protocol/layout";
+import type { LayoutOp } from "@gavrovesk/protocol/layout/ops";
+import type { LayoutStatus, PhaseCheck } from "@gavrovesk/protocol/layout/status";
+import type { DocEditResult, TurnUndone } from "@gavrovesk/protocol/wire/documents";
 import type { LayoutReading } from "@gavrovesk/protocol/wire/layout";
-import type { DocumentService } from "../docstore/service.js";
-import type { ChangeContext } from "../docstore.js";
-import type { LayoutRecord } from "./model.js";
+import type { StepMove } from "../design/types.js";
+import { OpError } from "../docstore/ops.js";
+import { ifKnown } from "../docstore/service.js";
+import {
+  type ChangeContext,
+  DocumentStore,
+  type DocumentStoreHost,
+  PERSON_CONTEXT,
+  type TurnHook,
+} from "../docstore.js";
+import { classWidth } from "./ipc.js";
+import { renderLayout } from "./markdown.js";
+import { putItem } from "./model/items.js";
+import { findItem, LAYOUT_JSON, LAYOUT_MD, type LayoutEntry, type LayoutItem, type LayoutRecord } from "./model.js";
+import { resolveFixed, resolveRegions } from "./ops/shorthand.js";
+import { applyLayoutOps } from "./ops.js";
+import { LAYOUT_SPEC } from "./spec.js";
+import type { Survey, WalkFacts } from "./walk/survey.js";
 
-export interface LayoutService extends DocumentService<LayoutRecord> {
-  read(projectId: string, root?: string): Promise<LayoutReading>;
-  peek(projectId: string): Promise<{ layout: LayoutRecord; source: string; missing: boolean; invalid: unknown }>;
-  check(projectId: string, group: PhaseId): Promise<PhaseCheck | null>;
-  waive(projectId: string, rule: string, target: string, reason: string): Promise<{ rev: number; id: string }>;
-  /** Sets routing steps' states from the board, as one revision. */
-  boardSteps(
-    projectId: string,
-    moves: readonly { id: string; state: "active" | "done" }[],
-    context: ChangeContext,
-  ): Promise<unknown>;
-  /** The text of layout.md. */
-  render(layout: LayoutRecord): string;
+export interface LayoutServiceHost extends DocumentStoreHost {
+  /** The design as it is now in a folder, by default the project's. Fails when there is none. */
+  survey(projectId: string, root?: string): Promise<Pick<Survey, "walkFacts" | "check" | "floorplan" | "overlays">>;
+}
+
+export type LayoutEditResult = DocEditResult<LayoutItem>;
+
+/** How long the review waits for the impedance check's field solves, among all groups and when asked for alone. */
+const SOLVES_MS = { status: 10_000, alone: 45_000 };
+
+export class LayoutService {
+  readonly #host: LayoutServiceHost;
+  readonly #store: DocumentStore<LayoutRecord, LayoutItem>;
+
+  constructor(host: LayoutServiceHost) {
+    this.#host = host;
+    this.#store = new DocumentStore(host, LAYOUT_SPEC);
+  }
+
+  /** Never writes. The plan is always the project's; `root` is the folder whose design it is checked against. */
+  async read(projectId: string, root?: string): Promise<LayoutReading> {
+    const found = await this.peek(projectId);
+    return { ...found, status: await this.status(projectId, found.layout, root) };
+  }
+
+  /** The plan without its checks. */
+  async peek(projectId: string): Promise<Omit<LayoutReading, "status">> {
+    const { doc, source, missing, invalid } = await this.#store.current(projectId);
+    return { layout: doc, source: source === "none" ? source : "json", missing, invalid };
+  }
+
+  async item(projectId: string, id: string): Promise<LayoutEntry | null> {
+    return findItem((await this.peek(projectId)).layout, id);
+  }
+
+  at(projectId: string, commit: string): Promise<LayoutRecord | null> {
+    return this.#store.at(projectId, commit);
+  }
+
+  /** layout.json and layout.md of a revision, by their paths in the project; null when the commit holds no plan. */
+  async filesAt(projectId: string, commit: string): Promise<Map<string, Buffer | string> | null> {
+    const [data, layout] = await Promise.all([this.bytesAt(projectId, commit), this.at(projectId, commit)]);
+    return (
+      data && layout && new Map<string, Buffer | string>().set(LAYOUT_JSON, data).set(LAYOUT_MD, renderLayout(layout))
+    );
+  }
+
+  bytesAt(projectId: string, commit: string): Promise<Buffer | null> {
+    return this.#store.bytesAt(projectId, commit);
+  }
+
+  head(projectId: string): Promise<string | null> {
+    return this.#store.head(projectId);
+  }
+
+  async check(projectId: string, phase: PhaseId, root?: string): Promise<PhaseCheck> {
+    const { layout } = await this.peek(projectId);
+    const survey = await this.#host.survey(projectId, root);
+    return applyWaivers(await survey.check(phase, layout, SOLVES_MS.alone), layout);
+  }
+
+  /** What can't be told of the design is left out. */
+  async status(projectId: string, layout: LayoutRecord, root?: string): Promise<LayoutStatus> {
+    const survey = await ifKnown(() => this.#host.survey(projectId, root));
+    const facts = await ifKnown(() => survey?.walkFacts());
+    const checks: LayoutStatus["checks"] = {};
+    for (const phase of PHASES) {
+      const check = await ifKnown(() => survey?.check(phase, layout, SOLVES_MS.status));
+      if (check) checks[phase] = applyWaivers(check, layout);
+    }
+    const classes = facts?.proposal ?? [];
+    const classed = new Set(layout.classes.flatMap(({ nets }) => nets));
+    return {
+      rev: layout.rev,
+      board: facts?.board ?? layout.board,
+      kicad: facts?.kicad ?? null,
+      writable: facts?.writable ?? true,
+      checks,
+      proposal: { classes, unclassified: classes.flatMap(({ nets }) => nets).filter((net) => !classed.has(net)) },
+      kicadClasses: facts?.kicadClasses ?? {},
+      summary: layoutSummary(layout),
+      warnings: facts ? warningsOf(layout, facts) : [],
+      ...(facts && { edges: facts.edges }),
+      ...(await ifKnown(() => survey?.overlays(layout))),
+    };
+  }
+
+  /** Notes that a chat has read these items: its changes to them are no conflicts until somebody else changes them. */
+  saw(threadId: string, items: Iterable<{ id: string; rev: number }>): void {
+    this.#store.saw(threadId, items);
+  }
+
+  observed(projectId: string, delay?: number): Promise<void> {
+    return this.#store.observed(projectId, delay);
+  }
+
+  sync(projectId: string): Promise<void> {
+    return this.#store.sync(projectId);
+  }
+
+  close(): void {
+    this.#store.close();
+  }
+
+  /** All operations as one revision, or none. */
+  async edit(projectId: string, asked: readonly LayoutOp[], context: ChangeContext): Promise<LayoutEditResult> {
+    const refused = (error: string): LayoutEditResult => ({ ok: false, errors: [error], conflicts: [] });
+    const survey = await ifKnown(() => this.#host.survey(projectId));
+    const facts = await ifKnown(() => survey?.walkFacts());
+    const plan = asked.some((op) => op.op === "region" && op.adopt)
+      ? await ifKnown(async () => survey?.floorplan((await this.peek(projectId)).layout))
+      : null;
+    let ops: LayoutOp[];
+    try {
+      ops = resolveRegions(resolveFixed(asked, facts?.places), plan?.regions);
+    } catch (error) {
+      if (error instanceof OpError) return refused(error.message);
+      throw error;
+    }
+
+    const { by } = context;
+    const known = {
+      by,
+      seen: by.kind === "agent" ? this.#store.seenOf(by.threadId) : undefined,
+      names: facts?.names ?? null,
+      proposal: facts?.proposal ?? [],
+    };
+    // The store may run the step twice, so the chat's read marks change only afterwards.
+    const outcome = await this.#store.change<LayoutEditResult, LayoutEditResult>(
+      projectId,
+      context,
+      refused,
+      (start, rev, at) => {
+        const widthFor = (current: number) => classWidth(current, start.settings.deltaT, facts?.defaultWidth ?? 0.2);
+        const { layout, errors, conflicts, ...done } = applyLayoutOps(start, ops, { ...known, rev, at, widthFor });
+        if (errors.length > 0 || conflicts.length > 0) return { ok: false, refusal: { ok: false, errors, conflicts } };
+        layout.board ??= facts?.board ?? null;
+        return { ok: true, doc: layout, changes: done.changes, result: (saved) => ({ ok: true, rev: saved, ...done }) };
+      },
+    );
+    if (by.kind === "agent") this.#store.markRead(by.threadId, outcome);
+    return outcome;
+  }
+
+  /** Sets routing steps' states from the board, as one revision; null when none moved. */
+  boardSteps(projectId: string, moves: readonly StepMove[], context: ChangeContext): Promise<{ rev: number } | null> {
+    return this.#store.change<never, { rev: number } | null>(
+      projectId,
+      context,
+      (sentence) => {
+        throw new Error(sentence);
+      },
+      (doc, rev, at, current) => {
+        for (const { id, state } of moves) {
+          const step = doc.steps.find((each) => each.id === id);
+          if (step && step.state !== "deferred") step.state = state;
+        }
+        const changes = this.#store.restamp(current.doc, doc, { rev, at, by: context.by });
+        return { ok: true, doc, changes, result: (saved) => (changes.length > 0 ? { rev: saved } : null) };
+      },
+      "board",
+    );
+  }
+
+  /** The person's waiver of what a rule found. */
+  async waive(projectId: string, rule: string, target: string, reason: string): Promise<{ rev: number; id: string }> {
+    const outcome = await this.edit(projectId, [{ op: "waiver", rule, target, reason }], PERSON_CONTEXT);
+    if (outcome.ok) return { rev: outcome.rev, id: outcome.ids[0]! };
+    throw new Error(outcome.errors[0] ?? outcome.conflicts.map(({ id }) => `${id} changed meanwhile`).join("; "));
+  }
+
+  undoTurn(threadId: string, turnId: string, redo = false): Promise<TurnUndone> {
+    return this.#store.undoTurn(threadId, turnId, redo, keepNetsInOneRow);
+  }
+
+  /** Without a commit, the last valid revision. */
+  restore(projectId: string, commit: string | null = null): Promise<{ rev: number }> {
+    return this.#store.restore(projectId, commit, keepCounters, "No layout at that version.");
+  }
+}
+
+export function applyWaivers(check: PhaseCheck, { decisions }: LayoutRecord): PhaseCheck {
+  // Of two waivers of the same thing the later one is in force.
+  const waivers = new Map(
+    decisions
+      .filter(({ kind, rule, target, status }) => kind === "waiver" && rule && target && status !== "superseded")
+      .map(({ id, rule, target }) => [`${rule} ${target}`, id]),
+  );
+  const hits = check.hits.map((hit) => ({ ...hit, waived: waivers.get(`${hit.rule} ${hit.target}`) ?? null }));
+  return { ...check, hits, blocking: hits.filter(({ severity, waived }) => severity === "error" && !waived).length };
+}
+
+function warningsOf(layout: LayoutRecord, { board, names }: WalkFacts): LayoutStatus["warnings"] {
+  const warnings: LayoutStatus["warnings"] = [];
+  if (board && layout.board && board !== layout.board)
+    warnings.push({ id: "board", text: `layout.json is for ${layout.board}; the project's board is ${board}.` });
+  for (const { id, nets } of layout.classes) {
+    const gone = nets.filter((net) => names && !names.nets.has(net));
+    if (gone.length === 0) continue;
+    const what = gone.length === 1 ? "a net" : "nets";
+    warnings.push({ id, text: `${id} lists ${what} no longer in the design: ${gone.slice(0, 5).join(", ")}.` });
+  }
+  return warnings;
+}
+
+/** An undo leaves a class row as it is when it would bring back a net that another row holds now. */
+const keepNetsInOneRow: TurnHook<LayoutRecord> = (next, now, _items, reverted, skipped) => {
+  const clash = () => {
+    for (const row of next.classes.filter(({ id }) => reverted.includes(id)))
+      for (const net of row.nets) {
+        const other = next.classes.find((each) => each !== row && each.nets.includes(net));
+        if (other) return { id: row.id, why: `${net} is in ${other.id} now; a net is in one row` };
+      }
+    return null;
+  };
+  // A row that stays keeps its nets, which may in turn be those of another row that was put back.
+  for (let found = clash(); found; found = clash()) {
+    const { id } = found;
+    putItem(next, "class", id, now.classes.find((row) => row.id === id) ?? null);
+    reverted.splice(reverted.indexOf(id), 1);
+    skipped.push(found);
+  }
+};
+
+function keepCounters({ next }: LayoutRecord, now: LayoutRecord): void {
+  for (const prefix of ["LD", "RS"] as const) next[prefix] = Math.max(next[prefix], now.next[prefix]);
 }

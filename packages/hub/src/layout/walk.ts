@@ -4,23 +4,24 @@
 
 import { createHash } from "node:crypto";
 import { readFile } from "node:fs/promises";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import type { BoardFile } from "@gavrovesk/kicad/board";
-import type { SchematicProject } from "@gavrovesk/kicad/schematic";
 import type { Brief } from "@gavrovesk/protocol/brief/document";
 import type { Design, Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { plainOrder } from "@gavrovesk/protocol/order";
+import type { Fab } from "../fab/registry.js";
 import { runChecks } from "../kicad/checks.js";
 import { listSchematics } from "../kicad/designs.js";
 import { hashFile } from "../kicad/keep.js";
 import { NetlistCache } from "../kicad/netlist.js";
 import { boardClasses, pcbnewFor } from "../kicad/pcbnew.js";
 import { readProject } from "../kicad/project.js";
-import type { ProposedClass } from "./classify.js";
-import { classProposal, type LayoutFacts } from "./context.js";
-import { rule } from "./rules.js";
+import type { BoardPlace, BoardQuestion } from "../threads/boardthread.js";
+import type { LayoutFacts } from "./context.js";
 import { BoardText } from "./walk/board.js";
-import { boardRules, copperEdgeRule, netSettings, readSchematic } from "./walk/project.js";
+import type { Gathering } from "./walk/facts.js";
+import { type BoardFormat, boardRules, copperEdgeRule, formatOf, netSettings } from "./walk/project.js";
+import { Survey, WalkThread } from "./walk/survey.js";
 
 export { classProposal, fabOfFacts, type LayoutFacts } from "./context.js";
 export {
@@ -40,37 +41,28 @@ export interface WalkDeps {
   cli(): string | null;
   /** From the hub's own cache. */
   netlist(root: string, sch: string): Promise<Netlist>;
+  /** What fails of these three counts as not known. */
+  health?(netlist: Netlist, projectDir: string): Promise<LayoutFacts["health"] | undefined>;
+  brief?(projectId: string): Promise<Brief>;
+  fab?(projectId: string): Promise<Fab | undefined>;
   /** The product's own KiCad settings. */
   configHome: string;
 }
 
-export interface WalkFacts {
-  board: string | null;
-  /** The major version of the board's KiCad. */
-  kicad: string | null;
-  /** Whether the board's format can be written. */
-  writable: boolean;
-  /** Worked out when first asked for. */
-  readonly proposal: ProposedClass[];
-  kicadClasses: Record<string, string>;
-  defaultWidth: number;
-  /** What the netlist and the board name; null without a netlist. */
-  readonly names: { nets: Set<string>; refs: Set<string> } | null;
-}
-
-/** The KiCad versions whose boards are written. */
-const WRITES = rule("LW-004").params.writes;
-
 /** A parsed board takes several times the size of its file. */
 const BOARDS_KEPT = 4;
+const FAB_PATH = ".gavrovesk/fab.json";
 const CLASSES_KEPT = 50;
+/** KiCad's checks may fail for a reason that passes, such as a busy machine. */
+const FAILED_KEPT_MS = 60_000;
 
 type Classes = Map<string, string[]> | null;
 
 export class Walk {
   readonly #deps: WalkDeps;
   /** By project, then by folder. */
-  readonly #facts = new Map<string, Map<string, { key: string; facts: Promise<LayoutFacts> }>>();
+  readonly #facts = new Map<string, Map<string, { key: string; survey: Promise<Survey>; until: number }>>();
+  readonly #thread = new WalkThread();
   /** The board files read last, by their paths. */
   readonly #boards = new Map<string, BoardText>();
   readonly #classes = new Map<string, Promise<Classes>>();
@@ -94,45 +86,52 @@ export class Walk {
   }
 
   async facts(projectId: string, root?: string): Promise<LayoutFacts> {
+    return (await this.survey(projectId, root)).facts;
+  }
+
+  /** Each call hashes the design's files, so whoever has several questions asks one survey. */
+  async survey(projectId: string, root?: string): Promise<Survey> {
     const found = await this.#deps.design(projectId);
     const folder = root ?? found.root;
-    const key = await inputsOf(folder, found.design);
+    const [inputs, brief = null] = await Promise.all([
+      inputsOf(folder, found.design, found.root),
+      this.#deps.brief?.(projectId).catch(() => null),
+    ]);
+    const key = `${inputs}|brief:${brief?.rev ?? 0}`;
     let kept = this.#facts.get(projectId);
     if (!kept) this.#facts.set(projectId, (kept = new Map()));
     const known = kept.get(folder);
-    if (known?.key === key) return known.facts;
-    const entry = { key, facts: this.gather(folder, found.design) };
+    if (known?.key === key && Date.now() < known.until) return known.survey;
+    const survey = this.#gather(projectId, folder, found.design, brief).then((all) => new Survey(all, this.#thread));
+    const entry = { key, survey, until: Infinity };
     kept.set(folder, entry);
-    entry.facts.catch(() => {
-      if (kept.get(folder) === entry) kept.delete(folder);
-    });
-    return entry.facts;
+    survey.then(
+      ({ facts: { cli, checks } }) => {
+        if (cli !== null && (!checks || checks.problems.length > 0)) entry.until = Date.now() + FAILED_KEPT_MS;
+      },
+      () => kept.get(folder) === entry && kept.delete(folder),
+    );
+    return survey;
   }
 
-  async walkFacts(projectId: string, root?: string, deltaT = 20): Promise<WalkFacts> {
-    const facts = await this.facts(projectId, root);
-    const { design, major, kicadClasses, defaults } = facts;
-    let proposal: ProposedClass[] | undefined;
-    return {
-      board: design.pcb,
-      kicad: major === null ? null : String(major),
-      writable: major === null || WRITES.includes(major),
-      kicadClasses: Object.fromEntries([...(kicadClasses ?? [])].map(([net, names]) => [net, names.join(",")])),
-      defaultWidth: defaults.width,
-      get proposal() {
-        proposal ??= classProposal(facts, { settings: { deltaT } });
-        return proposal;
-      },
-      get names() {
-        const { netlist, board } = facts;
-        if (!netlist) return null;
-        const placed = board?.footprints() ?? [];
-        return {
-          nets: new Set(netlist.nets.map(({ name }) => name)),
-          refs: new Set([...netlist.parts, ...placed.map(({ reference: ref }) => ({ ref }))].map(({ ref }) => ref)),
-        };
-      },
-    };
+  /** The format of the project's board, for which nothing is gathered. */
+  async format(projectId: string): Promise<BoardFormat> {
+    const { root, design } = await this.#deps.design(projectId);
+    return formatOf(design.pcb === null ? null : (await (await this.#boardText(root, design.pcb)).look()).major);
+  }
+
+  /** Calls an exported function of a module in the walk's thread, with a board as it is on disk. */
+  async askBoard<Args extends unknown[], Answer>(
+    { root, file }: BoardPlace,
+    module: string,
+    question: BoardQuestion<Args, Answer>,
+    args: NoInfer<Args>,
+  ): Promise<Awaited<Answer>> {
+    return this.#thread.askBoard(await this.#boardText(root, file), module, question, args);
+  }
+
+  close(): void {
+    this.#thread.close();
   }
 
   /** Drops every kept reading of the project; called after the hub wrote its files itself. */
@@ -140,8 +139,7 @@ export class Walk {
     this.#facts.delete(projectId);
   }
 
-  /** The facts of a folder, read afresh. */
-  async gather(root: string, design: Design, brief: Brief | null = null): Promise<LayoutFacts> {
+  async #gather(projectId: string, root: string, design: Design, brief: Brief | null): Promise<Gathering> {
     const { pro, pcb, sch } = design;
     const problems: string[] = [];
     const noting = (error: unknown) => {
@@ -162,8 +160,11 @@ export class Walk {
 
     const project = await readProject(root, pro);
     const settings = netSettings(project);
-    const [netlist, checks, resolved, sheets] = await Promise.all([
-      cli === null || sch === null ? null : this.netlistFor(cli, root, sch).catch(noting),
+    const exported = cli === null || sch === null ? null : this.netlistFor(cli, root, sch).catch(noting);
+    const [netlist, health = null, fab, checks, resolved, sheets] = await Promise.all([
+      exported,
+      exported?.then((read) => read && this.#deps.health?.(read, dirname(join(root, pro)))).catch(() => null),
+      this.#deps.fab?.(projectId).catch(() => undefined),
       cli === null ? null : runChecks(root, design, cli).catch(noting),
       look && pcb !== null
         ? this.classesFor(root, pcb, look, typeof project === "object" ? JSON.stringify(project) : "")
@@ -175,32 +176,26 @@ export class Walk {
       const value = settings.classes.find(({ name }) => name === "Default")?.[key];
       return typeof value === "number" ? value : 0.2;
     };
-    let schematic: SchematicProject | null | undefined;
-    return {
+    const plain: Gathering["plain"] = {
       ...settings,
       root,
       design,
       cli,
       netlist,
-      get board() {
-        return text?.board ?? null;
-      },
       boardSha,
       major,
       defaults: { width: length("track_width"), clearance: length("clearance") },
       copperEdge: copperEdgeRule(project),
       boardRules: boardRules(project),
-      get schematic() {
-        if (schematic === undefined) schematic = sheets && readSchematic(design, sheets);
-        return schematic;
-      },
       kicadClasses: resolved ?? (netlist && netlistClasses(netlist)),
       classSource: resolved ? "pcbnew" : netlist && "netlist",
       checks,
-      health: null,
+      health,
+      ...(fab && { fab }),
       brief,
       problems,
     };
+    return { plain, text, sheets };
   }
 
   /** The kicad-cli of a board's own KiCad version, else the hub's. */
@@ -256,16 +251,16 @@ export class Walk {
 
 const unreadable = (pcb: string, error: unknown) => `${pcb} could not be read: ${(error as Error).message}`;
 
-/** Changes with every file that a gathering reads. */
-async function inputsOf(root: string, design: Design): Promise<string> {
+/** Changes with every file that a gathering reads. A draft has the fab of its project, whose folder is `home`. */
+async function inputsOf(root: string, design: Design, home: string): Promise<string> {
   const { pro, pcb, sch } = design;
-  const files = new Set([pro, pro.replace(/\.kicad_pro$/, ".kicad_dru"), ".gavrovesk/fab.json"]);
+  const files = new Set([pro, pro.replace(/\.kicad_pro$/, ".kicad_dru"), FAB_PATH]);
   if (pcb !== null) files.add(pcb);
   if (sch !== null) for (const sheet of await listSchematics(root, design).catch(() => [sch])) files.add(sheet);
   const hashes = [...files].sort(plainOrder).map(async (file) => {
     const hash = createHash("sha256");
     // a file that can't be read counts as an empty one
-    await hashFile(hash, join(root, file)).catch(() => {});
+    await hashFile(hash, join(file === FAB_PATH ? home : root, file)).catch(() => {});
     return `${file}:${hash.digest("hex")}`;
   });
   return (await Promise.all(hashes)).join("|");

@@ -3,19 +3,22 @@
 import { join } from "node:path";
 import { isPhaseId, type PhaseId } from "@gavrovesk/protocol/layout";
 import type { LayoutMethods } from "@gavrovesk/protocol/wire/layout";
+import { PERSON_CONTEXT } from "../docstore/types.js";
 import { revision, text } from "../handlers/params.js";
-import { notBuilt } from "../hub/core.js";
+import { fabOf } from "../hub/services.js";
 import type { Wiring } from "../hub/wiring.js";
 import type { Hub } from "../hub.js";
-import type { LayoutService } from "./service.js";
+import type { LayoutService, LayoutServiceHost } from "./service.js";
 import { Walk } from "./walk.js";
 
 export const layoutWiring: Wiring<LayoutService, LayoutMethods> = {
   title: "The layout plan",
+  make: async (hub) => new (await import("./service.js")).LayoutService(hostOf(hub)),
   handlers: (hub) => ({
     "layout.read": async ({ projectId }) => (await hub.layout()).read(text(projectId)),
-    "layout.edit": () => {
-      throw notBuilt("The layout plan");
+    "layout.edit": async ({ projectId, ops }) => {
+      const [layout, { parseLayoutOps }] = await Promise.all([hub.layout(), import("./model/opshapes.js")]);
+      return layout.edit(text(projectId), parseLayoutOps(ops), PERSON_CONTEXT);
     },
     "layout.check": async ({ projectId, group }) => {
       const phase = groupOf(group);
@@ -38,12 +41,23 @@ export const layoutWiring: Wiring<LayoutService, LayoutMethods> = {
   close: (layout) => layout.close(),
 };
 
-/** Every board edit needs the walk, so it is loaded with the hub; what only the plan needs of it, it imports when asked. */
+const hostOf = (hub: Hub): LayoutServiceHost => ({
+  state: () => hub.state,
+  root: (projectId) => hub.requireProject(projectId).root,
+  history: (projectId) => hub.history(projectId),
+  commit: (body) => hub.commit(body),
+  survey: (projectId, root) => hub.walk().survey(projectId, root),
+});
+
+/** Every board edit needs the walk, so it is loaded with the hub; the rules are loaded in its thread only. */
 export const makeWalk = (hub: Hub): Walk =>
   new Walk({
     design: (projectId) => hub.design(projectId),
     cli: () => hub.kicadCli,
     netlist: (root, sch) => hub.netlists().get(root, sch),
+    health: async (netlist, projectDir) => (await hub.services.library.ifBuilt())?.health(netlist, projectDir),
+    brief: async (projectId) => (await (await hub.brief()).peek(projectId)).brief,
+    fab: (projectId) => fabOf(hub, projectId),
     configHome: join(hub.opts.dataDir ?? hub.privateDir, "kicad-config"),
   });
 

@@ -7,6 +7,10 @@ export const text = (words: string): CallToolResult => ({ content: [{ type: "tex
 /** The lines that say something, each on its own. */
 export const lines = (all: readonly string[]): string => all.filter((line) => line !== "").join("\n");
 
+export const bullets = (texts: readonly string[]): string[] => texts.map((text) => `- ${text}`);
+
+export const warningLines = (warnings: readonly string[]): string[] => warnings.map((text) => `Warning: ${text}`);
+
 export const fail = (reason: string): CallToolResult => ({ ...text(reason), isError: true });
 
 export const picture = (caption: string, png: Uint8Array): CallToolResult => ({

@@ -3,15 +3,16 @@
 
 import type { McpServer } from "@modelcontextprotocol/server";
 import { z } from "zod";
+import { PCB_OPS } from "../layout/gate.js";
 import { fail, lines, text } from "./answers.js";
 import { BOARD_GET, boardGet, boardGetInput } from "./board-tools/get.js";
-import { OFFERED, PCB_EDIT } from "./board-tools/words.js";
+import { PCB_EDIT } from "./board-tools/words.js";
 import { editHead, projectOf } from "./design.js";
 import { capped } from "./layout-tools/format.js";
 import { DESTROYS, READS, type Registration, type ToolContext, tool } from "./registry.js";
 
 const operation = z.looseObject({
-  op: z.enum([...OFFERED, "rip_up"]),
+  op: z.enum([...PCB_OPS, "rip_up"]),
   ref: z.string().max(40).optional(),
   classes: z.array(z.string().max(40)).max(300).optional(),
 });

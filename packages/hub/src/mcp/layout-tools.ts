@@ -1,10 +1,140 @@
-// The tools for the layout plan, in the order in which an agent sees them.
+// The tools with which an agent reads and records the layout plan and runs its checks. The plan is the project's in every
+// mode; it is checked against the design that the chat works on, its draft if it has one.
 
+import type { DocChange } from "@gavrovesk/protocol/events";
+import { isLayoutId, PHASES } from "@gavrovesk/protocol/layout";
+import { listed } from "@gavrovesk/protocol/text";
+import type { LayoutReading } from "@gavrovesk/protocol/wire/layout";
 import type { McpServer } from "@modelcontextprotocol/server";
-import type { Registration, ToolContext } from "./registry.js";
+import { z } from "zod";
+import { groupBy } from "../layout/lists.js";
+import { layoutEditInput } from "../layout/model/opshapes.js";
+import { findItem, itemsOf } from "../layout/model.js";
+import { bullets, fail, lines, text, warningLines } from "./answers.js";
+import { projectOf } from "./design.js";
+import { checksView, groupCheck } from "./layout-tools/checks.js";
+import type { View } from "./layout-tools/format.js";
+import { classesView, decisionsView, groupsView, itemView, overview } from "./layout-tools/record.js";
+import { routingView } from "./layout-tools/routing.js";
+import { anchorsView, blocksView, edgesView, layersView, placementView, type Viewing } from "./layout-tools/views.js";
+import { DESTROYS, READS, type ToolContext, tool } from "./registry.js";
 
-const tools: readonly Registration[] = [];
+const SECTIONS = {
+  blocks: blocksView,
+  classes: classesView,
+  groups: groupsView,
+  layers: layersView,
+  edges: edgesView,
+  anchors: anchorsView,
+  placement: placementView,
+  routing: routingView,
+  decisions: decisionsView,
+  checks: checksView,
+} satisfies Record<string, (reading: LayoutReading, viewing: Viewing) => View | Promise<View>>;
+
+async function planOf(chat: ToolContext) {
+  const { hub, threadId } = chat;
+  const { projectId, name } = projectOf(chat);
+  // Without a folder of the chat's own, the project's is read.
+  const root = await hub.workingRoot(threadId).catch(() => undefined);
+  return { hub, projectId, name, root, service: await hub.layout() };
+}
+
+const layoutGet = tool(
+  "layout_get",
+  {
+    title: "The layout",
+    description:
+      "What is recorded for the board's layout (net classes, layer plan, outline and edge parts, regions and anchors, part roles, routing steps, decisions and waivers), each in a line, and the live checks of every group in counts, with their errors. section gives one part in full, id one item (LD-n, RS-n, a class, a reference). The blocks section is Vesk's reading of the design before placement: its blocks (each sheet copy; on a flat sheet an IC with the parts that serve it, and each connector with its own), the copies of one sheet matched part to part, each block's current, rails and noisy or sensitive nets, how the blocks connect, and which stay apart.",
+    inputSchema: z.object({
+      section: z.enum(Object.keys(SECTIONS) as (keyof typeof SECTIONS)[]).optional(),
+      id: z
+        .string()
+        .max(200)
+        .optional()
+        .describe("One item: LD-n, RS-n, a class or group id, a reference, layer_plan or outline"),
+    }),
+    annotations: READS,
+  },
+  async (chat, { section, id }) => {
+    const plan = await planOf(chat);
+    const { service, projectId, root } = plan;
+    if (id !== undefined) {
+      const wanted = id.trim();
+      const found = findItem((await service.peek(projectId)).layout, wanted);
+      const pointer = isLayoutId(wanted) ? "" : " layout_get with no arguments shows what there is.";
+      if (!found) return fail(`No ${wanted} in the layout.${pointer}`);
+      service.saw(chat.threadId, [{ id: wanted, rev: found.item.rev }]);
+      return text(itemView(found, chat.threadId));
+    }
+    const reading = await service.read(projectId, root);
+    if (!section) return text(overview(plan.name, reading));
+    const view: View = await SECTIONS[section](reading, plan);
+    const shown = itemsOf(reading.layout).filter(({ kind }) => kind === view.shows);
+    service.saw(
+      chat.threadId,
+      shown.map(({ id, item }) => ({ id, rev: item.rev })),
+    );
+    return text(view.text);
+  },
+);
+
+const layoutEdit = tool(
+  "layout_edit",
+  {
+    title: "Record in the layout",
+    description: [
+      "Records in the layout with a list of operations, applied in order as one revision that the person can undo; nothing is saved if any fails. It works in every mode, Plan included: layout.json is a Vesk document, and the board is not touched. Every item needs a reason, and stands as soon as it is recorded.",
+      "The operations: class, group, layers, outline, edge, region, anchor, passive, step, decision, waiver (a rule's hit on one target, with the reason; it counts at once) and remove.",
+      "class with adopt: true takes the row that Vesk proposes (layout_get section classes); give its current from the datasheets. edge with fixed: true keeps a part where the person placed it for fit, and pcb_edit never moves a fixed part. A decision is a note unless agreed: true says that the person's own words in this chat settle it; a note needs no updating when the board moves on.",
+    ].join("\n"),
+    inputSchema: layoutEditInput,
+    annotations: DESTROYS,
+  },
+  async (chat, { ops }) => {
+    const { hub, threadId } = chat;
+    const { projectId } = projectOf(chat);
+    const context = { by: { kind: "agent", threadId }, threadId, turnId: hub.liveTurn(threadId) } as const;
+    const outcome = await (await hub.layout()).edit(projectId, ops, context);
+    if (!outcome.ok) {
+      const { conflicts, errors } = outcome;
+      const stale = conflicts.map(({ id, rev }) => `${id} (rev ${rev})`);
+      const changed = listed("Not saved: changed since this chat last read ", stale);
+      return fail(
+        lines([
+          changed && `${changed}. Read them again with layout_get {id}.`,
+          errors.length > 0 ? "Nothing saved." : "",
+          ...bullets(errors),
+        ]),
+      );
+    }
+    const { rev, changes, notes, warnings } = outcome;
+    const head =
+      changes.length > 0 ? `Layout rev ${rev}: ${changesText(changes)}.` : `Nothing changed (layout rev ${rev}).`;
+    return text(lines([head, ...bullets(notes), ...warningLines(warnings)]));
+  },
+);
+
+/** "added usb, LD-7; changed layer_plan" */
+const changesText = (changes: readonly DocChange[]): string =>
+  [...groupBy(changes, ({ op }) => op)].map(([op, some]) => `${op} ${some.map(({ id }) => id).join(", ")}`).join("; ");
+
+const layoutCheck = tool(
+  "layout_check",
+  {
+    title: "Run the layout checks",
+    description:
+      "The layout checks on the board as it is now: one group in full (its facts, rules, hits and waivers), or with no group every group in brief. Checks report; nothing waits on them. Groups: ready (the design), classes, layers, edges (outline and edge parts), anchors (floorplan), placement, routing, review.",
+    inputSchema: z.object({ group: z.enum(PHASES).optional() }),
+    annotations: READS,
+  },
+  async (chat, { group }) => {
+    const { service, projectId, name, root } = await planOf(chat);
+    if (!group) return text(overview(name, await service.read(projectId, root)));
+    return text(groupCheck(await service.check(projectId, group, root)));
+  },
+);
 
 export function registerLayoutTools(server: McpServer, chat: ToolContext): void {
-  for (const register of tools) register(server, chat);
+  for (const register of [layoutGet, layoutEdit, layoutCheck]) register(server, chat);
 }

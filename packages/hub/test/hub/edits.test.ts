@@ -72,7 +72,8 @@ async function ready(scene: Scene = {}): Promise<Stage> {
     netlist: null,
     checks: null,
   });
-  vi.spyOn(hub, "walk").mockReturnValue({ facts, forget: () => {} } as unknown as Walk);
+  const survey = async (projectId: string, at?: string) => ({ facts: await facts(projectId, at) });
+  vi.spyOn(hub, "walk").mockReturnValue({ facts, survey, forget: () => {} } as unknown as Walk);
   return made;
 }
 

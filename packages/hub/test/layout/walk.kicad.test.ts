@@ -31,7 +31,10 @@ test("gathers a design's facts once for each state of its files", async () => {
   // how many there are depends on the libraries that the person has set up
   expect(facts.checks?.findings).toEqual(expect.any(Array));
   expect([facts.classSource, facts.kicadClasses?.get("GND")]).toEqual(["pcbnew", ["POWER"]]);
-  expect(await walk.walkFacts("P")).toMatchObject({ board: "pic_programmer.kicad_pcb", writable: true });
+  expect(await (await walk.survey("P")).walkFacts()).toMatchObject({
+    board: "pic_programmer.kicad_pcb",
+    writable: true,
+  });
 
   walk.forget("P");
   const again = await walk.facts("P");

@@ -1,10 +1,11 @@
 // How the board, layout and Brief tools keep their answers short, and what they make of lists that KiCad seldom gives.
 
+import { n } from "@gavrovesk/hub/layout/markdown";
 import { notPlaced } from "@gavrovesk/hub/mcp/board-tools/answers";
 import { classesText, routableText } from "@gavrovesk/hub/mcp/board-tools/get";
 import { capped as cappedTable, mm } from "@gavrovesk/hub/mcp/board-tools/tables";
 import { clip, host } from "@gavrovesk/hub/mcp/brief-tools/format";
-import { capped as cappedSection, groupName, n } from "@gavrovesk/hub/mcp/layout-tools/format";
+import { capped as cappedSection, groupName } from "@gavrovesk/hub/mcp/layout-tools/format";
 import type { Finding } from "@gavrovesk/protocol/kicad/reports";
 import { expect, it } from "vitest";
 

@@ -183,3 +183,74 @@ export interface LayoutItems {
 
 export type LayoutKind = keyof LayoutItems;
 export type LayoutItem = LayoutItems[LayoutKind];
+
+/** What one plan holds at most. Texts count UTF-16 code units. */
+export const LIMITS = {
+  fileBytes: 2_097_152,
+  reason: 2000,
+  text: 2000,
+  title: 120,
+  links: 50,
+  nets: 2000,
+  /** Of a routing step or a group. */
+  stepNets: 16,
+  items: {
+    classes: 300,
+    groups: 300,
+    edges: 300,
+    regions: 300,
+    anchors: 24,
+    passives: 300,
+    steps: 400,
+    decisions: 600,
+  },
+  ops: 100,
+} as const;
+
+/** The kinds of which a plan has many, each with its field, in the file's order. */
+export const LISTS = {
+  class: "classes",
+  group: "groups",
+  edge: "edges",
+  region: "regions",
+  anchor: "anchors",
+  passive: "passives",
+  step: "steps",
+  decision: "decisions",
+} as const;
+
+export type ListKind = keyof typeof LISTS;
+
+export const listOf = <Kind extends ListKind>(layout: LayoutRecord, kind: Kind) =>
+  layout[LISTS[kind]] as LayoutItems[Kind][];
+
+export type LayoutEntry = { [Kind in LayoutKind]: { kind: Kind; id: string; item: LayoutItems[Kind] } }[LayoutKind];
+
+export function idOf(kind: LayoutKind, item: LayoutItem): string {
+  if ("id" in item) return item.id;
+  if ("ref" in item) return item.ref;
+  return kind === "layers" ? "layer_plan" : "outline";
+}
+
+const KINDS = [
+  "class",
+  "group",
+  "layers",
+  "outline",
+  "edge",
+  "region",
+  "anchor",
+  "passive",
+  "step",
+  "decision",
+] as const;
+
+/** Every item, in the file's order. */
+export const itemsOf = (layout: LayoutRecord): LayoutEntry[] =>
+  KINDS.flatMap((kind) => {
+    const items = kind === "layers" || kind === "outline" ? [layout[kind]] : listOf(layout, kind);
+    return items.flatMap((item) => (item ? ({ kind, id: idOf(kind, item), item } as LayoutEntry) : []));
+  });
+
+export const findItem = (layout: LayoutRecord, id: string): LayoutEntry | null =>
+  itemsOf(layout).find((entry) => entry.id === id) ?? null;

@@ -12,7 +12,7 @@ import {
   statusOf,
 } from "@gavrovesk/protocol/brief/document";
 import type { DocChange } from "@gavrovesk/protocol/events";
-import { authorOf, byIdNumber, OUTSIDE } from "../../docstore/format.js";
+import { authorOf, byIdNumber, OUTSIDE, pick } from "../../docstore/format.js";
 
 export const PREFIX = { requirement: "REQ", question: "Q", decision: "DEC", candidate: "CAND" } as const;
 
@@ -28,12 +28,6 @@ export const listOf = <Kind extends ListKind>(kind: Kind) => `${kind}s` as const
 /** Functions, diagrams and notes keep the order that they were given. */
 export function sortNumbered(brief: Brief): void {
   for (const [kind] of NUMBERED) brief[listOf(kind)].sort(byIdNumber);
-}
-
-function pick<T extends object, Key extends keyof T>(from: T, ...keys: Key[]): Pick<T, Key> {
-  const picked = {} as Pick<T, Key>;
-  for (const key of keys) picked[key] = from[key];
-  return picked;
 }
 
 const CONTENT: { [Kind in BriefKind]: (item: BriefItems[Kind]) => Omit<BriefItems[Kind], "rev" | "at" | "by"> } = {

@@ -14,7 +14,7 @@ import {
 import { LIMITS, TIERS } from "@gavrovesk/protocol/brief/document";
 import type { BriefOp } from "@gavrovesk/protocol/brief/ops";
 import { z } from "zod";
-import { parseOpList, textUpTo as text } from "../../docstore/format.js";
+import { parseOpList, record, textUpTo as text } from "../../docstore/format.js";
 
 /** A text that null clears. */
 const clearable = (max: number) => text(max).nullable();
@@ -23,12 +23,6 @@ const number = z.number().nullable();
 const links = list(text(80), LIMITS.links);
 const numberedId = text(20);
 const slug = text(40);
-
-/** A record with some fields that must be given, and some that may be. */
-const record = <Required extends z.ZodRawShape, Optional extends z.ZodRawShape>(
-  required: Required,
-  optional: Optional,
-) => z.strictObject({ ...required, ...z.object(optional).partial().shape });
 
 const op = <Kind extends string, Required extends z.ZodRawShape, Optional extends z.ZodRawShape>(
   kind: Kind,

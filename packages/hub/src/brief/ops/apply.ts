@@ -6,11 +6,12 @@ import { type Brief, type BriefItem, candidatesOf, findItem, LIMITS } from "@gav
 import type { BriefOp } from "@gavrovesk/protocol/brief/ops";
 import type { DocChange } from "@gavrovesk/protocol/events";
 import type { DocConflict } from "@gavrovesk/protocol/wire/documents";
+import { conflictOf, OpError, type Touched } from "../../docstore/ops.js";
 import { diffBriefs, sortNumbered } from "../model.js";
 import { candidate } from "./candidate.js";
 import { diagram, fn, move, note, remove, summary } from "./named.js";
 import { decision, question, requirement } from "./numbered.js";
-import { type BriefEditContext, linksOf, OpError, type Step, type Touched } from "./step.js";
+import { type BriefEditContext, linksOf, type Step } from "./step.js";
 
 export interface BriefApplyResult {
   /** The copy. It must not be saved when there is an error or a conflict. */
@@ -58,7 +59,9 @@ export function applyOps(before: Brief, ops: readonly BriefOp[], context: BriefE
   const { rev, at, by } = context;
   const changes = diffBriefs(before, brief, moved);
   for (const { id, op } of changes) if (op !== "removed") Object.assign(findItem(brief, id)!.item, { rev, at, by });
-  const conflicts = changes.flatMap((change) => conflictOf(before, change, bases, context) ?? []);
+  const conflicts = changes.flatMap(
+    (change) => conflictOf(findItem(before, change.id)?.item, change, bases, context) ?? [],
+  );
   if (errors.length === 0 && conflicts.length === 0) brief.rev = rev;
   const warnings = [...new Set([...step.warnings, ...looseLinks(step)])];
   return { brief, changes, ids, warnings, notes: step.notes, errors, conflicts };
@@ -102,21 +105,4 @@ function looseLinks({ brief, context: { names }, links }: Step): string[] {
     if (!holder || !linksOf(holder.item).includes(link) || resolves(link)) return [];
     return `${id} links to "${link}", which is not in the Brief${names ? " or the design" : ""}.`;
   });
-}
-
-/** Only an item that an operation named can conflict, and only once a revision has stamped it. */
-function conflictOf(
-  before: Brief,
-  { kind, id, op }: DocChange,
-  bases: ReadonlyMap<string, number | undefined>,
-  { by: sender, seen }: BriefEditContext,
-): DocConflict<BriefItem> | null {
-  const current = op !== "added" && bases.has(id) ? findItem(before, id)?.item : undefined;
-  if (!current || current.rev === 0) return null;
-  const { by, rev } = current;
-  const stale =
-    sender.kind === "agent"
-      ? !(by.kind === "agent" && by.threadId === sender.threadId) && (seen?.get(id) ?? -1) < rev
-      : (bases.get(id) ?? rev) < rev;
-  return stale ? { kind, id, current, by, rev } : null;
 }

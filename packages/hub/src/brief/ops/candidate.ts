@@ -10,22 +10,10 @@ import {
   LIMITS,
 } from "@gavrovesk/protocol/brief/document";
 import type { BriefOp } from "@gavrovesk/protocol/brief/ops";
+import { checkLengths, clean, refuse, setCleaned, setGiven, type Touched } from "../../docstore/ops.js";
 import { LCSC_NUMBER } from "../checks/mpn.js";
 import { affirm, personsDecision, theirs } from "./person.js";
-import {
-  checkLengths,
-  clean,
-  finite,
-  metaOf,
-  newId,
-  numbered,
-  refuse,
-  type Step,
-  setCleaned,
-  setGiven,
-  type Touched,
-  watchFields,
-} from "./step.js";
+import { finite, metaOf, newId, numbered, type Step, watchFields } from "./step.js";
 
 type Op = BriefOp<"candidate">;
 

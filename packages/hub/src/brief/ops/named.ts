@@ -3,25 +3,10 @@
 
 import { type BriefItem, candidatesOf, type FunctionNeed, findItem, LIMITS } from "@gavrovesk/protocol/brief/document";
 import type { BriefOp } from "@gavrovesk/protocol/brief/ops";
+import { checkLengths, clean, refuse, setCleaned, setGiven, shortLines, type Touched } from "../../docstore/ops.js";
 import { listOf, put } from "../model.js";
 import { PERSONS_QUESTION, personsDecision, theirs } from "./person.js";
-import {
-  checkFree,
-  checkLengths,
-  checkRoom,
-  clean,
-  finite,
-  keepLinks,
-  metaOf,
-  refuse,
-  type Step,
-  setCleaned,
-  setFilled,
-  setGiven,
-  shortLines,
-  slugged,
-  type Touched,
-} from "./step.js";
+import { checkFree, checkRoom, finite, keepLinks, metaOf, type Step, setFilled, slugged } from "./step.js";
 
 const PROSE = { title: LIMITS.title, text: LIMITS.prose };
 

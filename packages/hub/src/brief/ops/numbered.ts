@@ -2,25 +2,10 @@
 
 import { type BriefDecision, type BriefQuestion, LIMITS } from "@gavrovesk/protocol/brief/document";
 import type { BriefOp } from "@gavrovesk/protocol/brief/ops";
+import { checkLengths, clean, refuse, setCleaned, setGiven, shortLines, type Touched } from "../../docstore/ops.js";
 import { decisionProblems, questionProblems } from "../concise.js";
 import { affirm, PERSONS_QUESTION, theirs } from "./person.js";
-import {
-  checkLengths,
-  clean,
-  keepLinks,
-  metaOf,
-  newId,
-  numbered,
-  refuse,
-  refuseAll,
-  type Step,
-  setCleaned,
-  setFilled,
-  setGiven,
-  shortLines,
-  type Touched,
-  watchFields,
-} from "./step.js";
+import { keepLinks, metaOf, newId, numbered, refuseAll, type Step, setFilled, watchFields } from "./step.js";
 
 export function requirement(step: Step, op: BriefOp<"requirement">): Touched {
   const item = numbered(step, "requirement", op.id);

@@ -12,6 +12,7 @@ import {
 } from "@gavrovesk/protocol/brief/document";
 import type { Author } from "@gavrovesk/protocol/events";
 import type { ItemMeta } from "@gavrovesk/protocol/wire/documents";
+import { clean, OpError, refuse, shortLines } from "../../docstore/ops.js";
 import { listOf, type NumberedKind, PREFIX } from "../model.js";
 
 export interface BriefEditContext {
@@ -39,27 +40,6 @@ export interface Step {
   links: { id: string; link: string }[];
   warnings: string[];
   notes: string[];
-}
-
-export interface Touched {
-  id: string;
-  /** Before the operation ran. */
-  existed: boolean;
-}
-
-/** An operation is refused. */
-export class OpError extends Error {
-  override name = "OpError";
-  readonly more: readonly string[];
-
-  constructor(reason: string, ...more: string[]) {
-    super(reason);
-    this.more = more;
-  }
-}
-
-export function refuse(reason: string): never {
-  throw new OpError(reason);
 }
 
 export function refuseAll([first, ...more]: readonly string[]): void {
@@ -126,41 +106,9 @@ export const metaOf = ({ context: { rev, at, by } }: Step): ItemMeta => ({ rev, 
 
 // Values
 
-export function checkLengths<Op>(op: Op, limits: { [Field in keyof Op]?: number }): void {
-  for (const [field, limit] of Object.entries(limits) as [keyof Op & string, number][]) {
-    const value = op[field];
-    if (typeof value === "string" && value.length > limit) refuse(`${field} is longer than ${limit} characters.`);
-  }
-}
-
-/** Trimmed; null when nothing is left. */
-export const clean = (text: string | null | undefined): string | null => text?.trim() || null;
-
 export const finite = (value: number | null | undefined): number | null => (Number.isFinite(value) ? value! : null);
 
-/** Trimmed, without the empty ones. */
-export const shortLines = (lines: readonly string[] | null | undefined): string[] =>
-  (lines ?? []).map((line) => line.trim()).filter((line) => line !== "");
-
-/** Sets those of the fields that the operation gives. */
-export function setGiven<Item, Field extends keyof Item>(
-  item: Item,
-  op: Partial<Pick<Item, Field>>,
-  ...fields: Field[]
-): void {
-  for (const field of fields) if (op[field] !== undefined) item[field] = op[field];
-}
-
-/** The same for texts that may be null, cleaned. */
-export function setCleaned<Field extends string>(
-  item: Record<NoInfer<Field>, string | null>,
-  op: Partial<Record<NoInfer<Field>, string | null>>,
-  ...fields: Field[]
-): void {
-  for (const field of fields) if (op[field] !== undefined) item[field] = clean(op[field]);
-}
-
-/** The same for a text that may not be empty. `kind` is given where removing the item is what its sender may have meant. */
+/** Sets a text that may not be empty. `kind` is given where removing the item is what its sender may have meant. */
 export function setFilled<Field extends string>(
   item: Record<NoInfer<Field>, string>,
   op: Partial<Record<NoInfer<Field>, string>>,

@@ -4,7 +4,9 @@
 import type { Refused } from "@gavrovesk/protocol/wire/design";
 import type { PcbEditInput, PcbOp } from "../../design/types.js";
 import type { LayoutRecord } from "../../layout/model.js";
-import { classProposal, type LayoutFacts } from "../../layout/walk.js";
+import type * as place from "../../layout/place.js";
+import type { Survey } from "../../layout/walk/survey.js";
+import { named } from "../../threads.js";
 import * as pipelines from "../pipelines.js";
 
 /** The operations to run instead, and what there is to say of them. */
@@ -12,16 +14,11 @@ type Expanded = { ops: PcbOp[]; notes: string[] } | Refused;
 
 const notDone = (why: string): Refused => ({ ok: false, error: `Not done: ${why}` });
 
+const PLACE = import.meta.resolve("../../layout/place.js");
 const REGIONS: ReadonlySet<string> = new Set(["place_block", "replicate", "replicate_copper"]);
 
-export async function withoutRegions(
-  asked: readonly PcbOp[],
-  facts: LayoutFacts,
-  layout: LayoutRecord,
-): Promise<Expanded> {
+export async function withoutRegions(asked: readonly PcbOp[], survey: Survey, layout: LayoutRecord): Promise<Expanded> {
   if (!asked.some(({ op }) => REGIONS.has(op))) return { ops: [...asked], notes: [] };
-  const place = await import("../../layout/place.js");
-  const proposal = classProposal(facts, layout);
   const ops: PcbOp[] = [];
   const notes: string[] = [];
   for (const call of asked) {
@@ -30,12 +27,14 @@ export async function withoutRegions(
       continue;
     }
     const { op, region, from, to, tracks } = call as PcbOp & Record<"region" | "from", string> & { to?: string[] };
-    const expansion =
-      op === "place_block"
-        ? place.blockOps(facts, layout, proposal, region)
-        : op === "replicate"
-          ? place.replicateOps(facts, layout, proposal, from, to)
-          : place.replicateCopperOps(facts, layout, proposal, from, to);
+    const expansion = await (op === "place_block"
+      ? survey.ask(PLACE, named<typeof place.blockOps>("blockOps"), layout, [region])
+      : survey.ask(
+          PLACE,
+          named<typeof place.replicateOps>(op === "replicate" ? "replicateOps" : "replicateCopperOps"),
+          layout,
+          [from, to],
+        ));
     if (typeof expansion === "string") return { ok: false, error: expansion };
     for (const made of expansion.ops)
       ops.push(tracks !== undefined && pipelines.PLACING.has(made.op) ? { ...made, tracks } : made);

@@ -24,7 +24,7 @@ export class BoardText {
   #board: BoardFile | undefined;
   #look: Promise<BoardLook> | undefined;
 
-  private constructor(
+  constructor(
     readonly file: string,
     readonly data: Uint8Array,
     /** SHA-256, of the same bytes. */

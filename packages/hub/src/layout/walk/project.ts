@@ -7,6 +7,7 @@ import { formatMajor } from "@gavrovesk/kicad/geometry";
 import { SchematicProject } from "@gavrovesk/kicad/schematic";
 import { isRecord } from "@gavrovesk/protocol/json";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
+import { rule } from "../rules.js";
 
 /** A net class as the project file has it; lengths are mm. */
 export interface ProjectClass {
@@ -66,6 +67,18 @@ export function boardMajor({ version, root }: BoardFile): number {
   const generator = atomsOf(child(root, "generator_version"))[0] ?? null;
   return Math.max(formatMajor(version, generator), formatMajor(version, null));
 }
+
+export interface BoardFormat {
+  /** The major version of the board's KiCad. */
+  kicad: string | null;
+  /** Whether boards of that version are written; true without a board. */
+  writable: boolean;
+}
+
+export const formatOf = (major: number | null): BoardFormat => ({
+  kicad: major === null ? null : String(major),
+  writable: major === null || rule("LW-004").params.writes.includes(major),
+});
 
 /** The whole schematic from its sheets' texts; null when it can't be read. */
 export function readSchematic({ pro, sch }: Design, texts: ReadonlyMap<string, string>): SchematicProject | null {

@@ -20,7 +20,6 @@ import { type ChatProject, projectOf, table } from "../design.js";
 import type { ToolContext } from "../registry.js";
 import * as answers from "./answers.js";
 import { capped, mm, place } from "./tables.js";
-import { withPlan } from "./words.js";
 
 const QUESTIONS = [
   "summary",
@@ -31,7 +30,7 @@ const QUESTIONS = [
   "copper",
   "zones",
   // Compares KiCad's classes with those of the layout plan.
-  ...(withPlan ? (["classes"] as const) : []),
+  "classes",
   "rules",
   "unrouted",
   "routable",
@@ -74,7 +73,7 @@ type Input = z.output<typeof boardGetInput>;
 export const BOARD_GET = [
   "Questions about the board, one per call, answered from Vesk's reading of it (from KiCad itself for net classes and DRC). Coordinates are board millimeters, y down, as KiCad shows them.",
   "- summary; part {ref}; pads {refs?, net?}; near {at, r?}; edges; copper {net}; zones; rules: the design rules and net classes; unrouted {net?}: where KiCad's count is lower, KiCad's holds, since Vesk's reading misses copper that joins by overlapping alone.",
-  ...(withPlan ? ["- classes: each net's KiCad classes beside the layout's class table."] : []),
+  "- classes: each net's KiCad classes beside the layout's class table.",
   "- findings {types?}: the DRC of the last board reading; checks_run runs ERC and DRC again.",
   "- routable {net?}: runs Vesk's router over the connections that are open in Vesk's reading, or one net's, writing nothing, on the layers that no plane holds, in under a minute. It says which connections it can't draw and what is in the way: a measure of how tight the design is.",
   "- fits {ref, side?, near?}: where a part could go, writing nothing: up to 5 clear spots on a side, nearest what it connects to first, or nearest a pin you name.",

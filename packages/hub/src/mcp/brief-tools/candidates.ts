@@ -10,10 +10,10 @@ import { LCSC_NUMBER } from "../../brief/checks/mpn.js";
 import { DATE, noFunctionText } from "../../brief/ops/candidate.js";
 import type { Hub } from "../../hub.js";
 import { ASK_FOR_PDF, DatasheetRefused } from "../../library/refused.js";
-import { fail, lines, text } from "../answers.js";
+import { bullets, fail, lines, text, warningLines } from "../answers.js";
 import { freshLibrary } from "../library-tools/fresh.js";
 import { tool, WRITES } from "../registry.js";
-import { APPLIES_NOW, briefOf, bullets, warningLines } from "./chat.js";
+import { APPLIES_NOW, briefOf } from "./chat.js";
 import { slug } from "./edit.js";
 import { candidateNotes, candidateTable, checkedAgainst } from "./table.js";
 

@@ -4,7 +4,7 @@ import { type Brief, findItem } from "@gavrovesk/protocol/brief/document";
 import type { BriefOp } from "@gavrovesk/protocol/brief/ops";
 import { entryOf } from "@gavrovesk/protocol/state";
 import { conflictText } from "../../brief/markdown.js";
-import { lines } from "../answers.js";
+import { bullets, lines } from "../answers.js";
 import { projectOf } from "../design.js";
 import { TOOL_NAMES } from "../names.js";
 import type { ToolContext } from "../registry.js";
@@ -49,7 +49,3 @@ export async function briefOf(chat: ToolContext) {
     },
   };
 }
-
-export const bullets = (texts: readonly string[]): string[] => texts.map((text) => `- ${text}`);
-
-export const warningLines = (warnings: readonly string[]): string[] => warnings.map((text) => `Warning: ${text}`);

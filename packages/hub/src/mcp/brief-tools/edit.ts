@@ -10,9 +10,9 @@ import { z } from "zod";
 import { EXAMPLE_DECISION, EXAMPLE_QUESTION, opText } from "../../brief/concise.js";
 import { checkMermaid, diagramErrorText, undrawn } from "../../brief/diagram.js";
 import { OP_SCHEMAS } from "../../brief/model.js";
-import { fail, lines, text } from "../answers.js";
+import { bullets, fail, lines, text, warningLines } from "../answers.js";
 import { DESTROYS, tool, WRITES } from "../registry.js";
-import { APPLIES_NOW, briefOf, bullets, warningLines } from "./chat.js";
+import { APPLIES_NOW, briefOf } from "./chat.js";
 import { diagramSize } from "./items.js";
 
 const { question: Q, decision: D } = CONCISE;

@@ -1,6 +1,8 @@
 // How the layout tools write their sections and values.
 
 import { PHASE_LABEL, type PhaseId, type RoutingTier } from "@gavrovesk/protocol/layout";
+import type { LayoutKind, OutlinePlan } from "../../layout/model.js";
+import { table } from "../design.js";
 
 /** The most characters that one section of an answer takes. */
 const SECTION_MAX = 12_000;
@@ -17,8 +19,31 @@ export function capped(body: string, pointer: string): string {
   return `${shown}\n+${rest.split("\n").length} more lines: ${pointer}`;
 }
 
-/** A value with its unit, which begins with a blank; a dash for none. */
-export const n = (value: number | string | null, unit = ""): string => (value === null ? "—" : `${value}${unit}`);
+/** A line of an answer, which may be an empty one; or none. */
+export type Line = string | false | null | undefined;
+
+export const linesOf = (lines: readonly Line[]): string => lines.filter((line) => typeof line === "string").join("\n");
+
+/** A section of `layout_get`. `shows` is the kind whose items count as read by the chat afterwards. */
+export interface View {
+  text: string;
+  shows: LayoutKind | null;
+}
+
+export const view = (lines: readonly Line[], pointer: string, shows: LayoutKind | null = null): View => ({
+  text: capped(linesOf(lines), pointer),
+  shows,
+});
+
+/** None without rows. */
+export const tableOf = (head: readonly string[], rows: readonly string[][]): string | null =>
+  rows.length > 0 ? table(head, rows) : null;
+
+/** A table under a heading of its own; nothing without rows. */
+export const headed = (heading: string, head: readonly string[], rows: readonly string[][]): string[] =>
+  rows.length > 0 ? ["", `## ${heading}`, table(head, rows)] : [];
+
+export const outlineSize = ({ shape, size }: OutlinePlan): string => (size ? `${shape} ${size.join(" × ")} mm` : shape);
 
 /** A check group as agents know it. */
 export const groupName = (phase: PhaseId): string => `${phase} (${PHASE_LABEL[phase]})`;

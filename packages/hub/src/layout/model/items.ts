@@ -1,0 +1,136 @@
+// The plan's items, whatever their kind: their content, how two plans differ, and putting one in its place.
+
+import type { DocChange } from "@gavrovesk/protocol/events";
+import { type LabelledLayoutItem, layoutLabel } from "@gavrovesk/protocol/layout";
+import { byIdNumber, OUTSIDE, pick } from "../../docstore/format.js";
+import {
+  idOf,
+  itemsOf,
+  type LayoutEntry,
+  type LayoutItem,
+  type LayoutItems,
+  type LayoutKind,
+  type LayoutRecord,
+  type ListKind,
+  listOf,
+} from "../model.js";
+
+/** Steps too are kept by their numbers, not by their `order`. */
+export function sortNumbered({ decisions, steps }: LayoutRecord): void {
+  decisions.sort(byIdNumber);
+  steps.sort(byIdNumber);
+}
+
+const CONTENT: { [Kind in LayoutKind]: (item: LayoutItems[Kind]) => object } = {
+  class: (item) => ({
+    ...pick(item, "id", "kind", "kicad", "nets", "pairs", "current", "voltage"),
+    target: item.target && pick(item.target, "mode", "ohms", "tolerance"),
+    ...pick(item, "rate", "width", "clearance"),
+    via: item.via && pick(item.via, "size", "drill"),
+    pair: item.pair && pick(item.pair, "width", "gap"),
+    ...pick(item, "layers", "viaBudget", "status", "reason", "origin"),
+  }),
+  group: (item) => pick(item, "id", "name", "kind", "nets", "refs", "status", "reason"),
+  layers: (item) => ({
+    ...pick(item, "count", "template"),
+    roles: item.roles.map((role) => pick(role, "layer", "role", "net", "direction")),
+    vias: item.vias.map((via) => pick(via, "size", "drill", "kind")),
+    ...pick(item, "status", "reason"),
+  }),
+  outline: (item) => pick(item, "shape", "size", "radius", "origin", "points", "status", "reason"),
+  edge: (item) => ({
+    ...pick(item, "id", "kind", "edge", "along", "inset", "rotation"),
+    hole: item.hole && pick(item.hole, "size", "drill", "keepout"),
+    shape: item.shape && pick(item.shape, "kind", "points", "layers"),
+    ...(item.fixed && { fixed: pick(item.fixed, "at", "rotation", "side") }),
+    ...pick(item, "status", "reason"),
+  }),
+  region: (item) => ({
+    ...pick(item, "id", "name", "box", "groups"),
+    ...(item.blocks.length > 0 && { blocks: item.blocks }),
+    ...pick(item, "status", "reason"),
+  }),
+  anchor: (item) => pick(item, "ref", "region", "position", "rotation", "side", "status", "reason"),
+  passive: (item) => pick(item, "ref", "role", "anchor", "status", "reason"),
+  step: (item) => ({
+    ...pick(item, "id", "order", "title", "kind", "nets", "layers", "viaBudget", "refs"),
+    ...pick(item, "state", "status", "reviewed", "reason", "defer"),
+  }),
+  decision: (item) => ({
+    ...pick(item, "id", "phase", "kind", "title", "text", "reason", "rule", "target", "links", "status"),
+    ...(item.agreed && { agreed: true }),
+  }),
+};
+
+/** An item's own fields as the file has them, without who changed it and when. Its lists are the item's own. */
+export const contentOf = (kind: string, item: LayoutItem): object => CONTENT[kind as LayoutKind](item as never);
+
+export const sameContent = (kind: string, a: LayoutItem, b: LayoutItem): boolean =>
+  JSON.stringify(contentOf(kind, a)) === JSON.stringify(contentOf(kind, b));
+
+export function changeOf(
+  kind: string,
+  id: string,
+  before: LayoutItem | null,
+  after: LayoutItem | null,
+): DocChange | null {
+  const label = (item: LayoutItem) => layoutLabel(kind, item as LabelledLayoutItem);
+  if (!after) return before && { kind, id, op: "removed", label: label(before) };
+  if (before && sameContent(kind, before, after)) return null;
+  return { kind, id, op: before ? "changed" : "added", label: label(after) };
+}
+
+const keyOf = ({ kind, id }: LayoutEntry) => `${kind} ${id}`;
+const byKey = (layout: LayoutRecord) => new Map(itemsOf(layout).map((entry) => [keyOf(entry), entry]));
+
+/** In the order of `to`, removals last. */
+export function diffLayouts(from: LayoutRecord, to: LayoutRecord): DocChange[] {
+  const [before, after] = [byKey(from), byKey(to)];
+  const changes = [...after].map(([key, { kind, id, item }]) =>
+    changeOf(kind, id, before.get(key)?.item ?? null, item),
+  );
+  for (const [key, { kind, id, item }] of before) if (!after.has(key)) changes.push(changeOf(kind, id, item, null));
+  return changes.filter((change) => change !== null);
+}
+
+/** The items that both plans have and that differ in any field, their revision, time and author included. */
+export function outsideIds(from: LayoutRecord, to: LayoutRecord): string[] {
+  const before = byKey(from);
+  const differs = (entry: LayoutEntry) => {
+    const was = before.get(keyOf(entry));
+    return was !== undefined && JSON.stringify(was.item) !== JSON.stringify(entry.item);
+  };
+  return itemsOf(to)
+    .filter(differs)
+    .map(({ id }) => id);
+}
+
+/** Sets an item to a copy of the value, or removes it. */
+export function putItem(layout: LayoutRecord, kind: string, id: string, value: LayoutItem | null): void {
+  const copy = structuredClone(value);
+  if (kind === "layers" || kind === "outline") {
+    Object.assign(layout, { [kind]: copy });
+    return;
+  }
+  const list: LayoutItem[] = listOf(layout, kind as ListKind);
+  const place = list.findIndex((item) => idOf(kind as ListKind, item) === id);
+  if (place >= 0) list.splice(place, 1, ...(copy ? [copy] : []));
+  else if (copy) {
+    list.push(copy);
+    sortNumbered(layout);
+  }
+}
+
+/**
+ * Stamps an item as changed in the file. How far a routing step is only the board can tell, so a step keeps the state
+ * of `own`, which is what the hub last wrote of it.
+ */
+export function markLayoutOutside(
+  item: LayoutItem,
+  { rev, at }: { rev: number; at: number },
+  own: LayoutItem | null,
+): void {
+  Object.assign(item, { rev, at, by: OUTSIDE });
+  if (!("order" in item)) return;
+  Object.assign(item, own && "order" in own ? pick(own, "state", "defer") : { state: "planned", defer: null });
+}

@@ -1,0 +1,178 @@
+// What every kind of operation works with, and the checks that they share. The order of an operation's checks decides
+// which reason its sender reads.
+
+import type { Author } from "@gavrovesk/protocol/events";
+import { isLayoutSlug } from "@gavrovesk/protocol/layout";
+import type { ProposedClass } from "@gavrovesk/protocol/layout/status";
+import { plainOrder } from "@gavrovesk/protocol/order";
+import { firstFew } from "@gavrovesk/protocol/text";
+import { checkLengths, clean, refuse, setGiven, shortLines } from "../../docstore/ops.js";
+import { RESERVED } from "../model/file.js";
+import {
+  findItem,
+  type LayoutItems,
+  type LayoutKind,
+  type LayoutRecord,
+  LIMITS,
+  LISTS,
+  type ListKind,
+  listOf,
+} from "../model.js";
+
+export interface LayoutOpsContext {
+  by: Author;
+  /** The revision that this change makes, and its time. */
+  rev: number;
+  at: number;
+  /** For an agent: the revision at which its chat last read each item. */
+  seen?: ReadonlyMap<string, number> | undefined;
+  /** Null when the design could not be read: any name is then taken. */
+  names: { nets: ReadonlySet<string>; refs: ReadonlySet<string> } | null;
+  /** What `adopt` takes from. */
+  proposal: readonly ProposedClass[];
+  /** The track width in mm for a current in amperes. */
+  widthFor(current: number): number;
+}
+
+/** The copy that a list of operations works on, and what they have to tell. */
+export interface Draft {
+  layout: LayoutRecord;
+  context: LayoutOpsContext;
+  agent: boolean;
+  /** How a refusal names the running operation. */
+  label: string;
+  notes: string[];
+}
+
+export const NOUN: Readonly<Record<LayoutKind, string>> = {
+  class: "class row",
+  group: "group",
+  layers: "layer plan",
+  outline: "outline",
+  edge: "edge item",
+  region: "region",
+  anchor: "anchor",
+  passive: "passive",
+  step: "routing step",
+  decision: "decision",
+};
+
+const aNoun = (kind: LayoutKind) => `${/^[aeiou]/.test(NOUN[kind]) ? "an" : "a"} ${NOUN[kind]}`;
+
+// Items
+
+/** The item that has this snake_case id; undefined when there is none yet. */
+export function slugged<Kind extends ListKind>(draft: Draft, kind: Kind, id: string): LayoutItems[Kind] | undefined {
+  if (!isLayoutSlug(id) || RESERVED.has(id))
+    refuse(`${id} is not ${aNoun(kind)} id: use snake_case (rf_50, usb, i2c_imu), not a group name.`);
+  const found = findItem(draft.layout, id);
+  if (found && found.kind !== kind) refuse(`${id} is already ${aNoun(found.kind)} id. Use another id.`);
+  return found?.item as LayoutItems[Kind] | undefined;
+}
+
+/** A part of the design, and its item when it has one yet. */
+export function part<Kind extends "edge" | "anchor" | "passive">(draft: Draft, kind: Kind, given: string) {
+  const [ref = refuse("ref is required: a part's reference.")] = refList(draft, [given]);
+  const found = findItem(draft.layout, ref);
+  if (found && found.kind !== kind)
+    refuse(`${ref} is already ${aNoun(found.kind)}; a part is an edge item, an anchor or a passive, not two.`);
+  return { ref, known: found?.item as LayoutItems[Kind] | undefined };
+}
+
+export function checkRoom({ layout }: Draft, kind: ListKind): void {
+  const most = LIMITS.items[LISTS[kind]];
+  if (listOf(layout, kind).length >= most) refuse(`the layout holds at most ${most} ${NOUN[kind]}s.`);
+}
+
+type Shared = "status" | "reason" | "rev" | "at" | "by";
+
+/** What every new item starts with. */
+export const fresh = ({ context: { rev, at, by } }: Draft) =>
+  ({ status: "accepted", reason: "", rev, at, by }) as const;
+
+/** Adds an item to its list; `fields` may refuse. */
+export function add<Kind extends ListKind>(
+  draft: Draft,
+  kind: Kind,
+  fields: () => Omit<LayoutItems[Kind], Shared>,
+): LayoutItems[Kind] {
+  checkRoom(draft, kind);
+  const item = { ...fresh(draft), ...fields() } as LayoutItems[Kind];
+  listOf(draft.layout, kind).push(item);
+  return item;
+}
+
+// Values
+
+export function checkReason({ agent }: Draft, op: { reason?: string }): void {
+  checkLengths(op, { reason: LIMITS.reason });
+  if (agent && clean(op.reason) === null)
+    refuse("reason is required: say why, with its evidence (a datasheet page, a net, a rule).");
+}
+
+/** Sets those texts that the operation gives; a blank one counts as not given. */
+export function setTexts<Field extends string>(
+  item: Record<NoInfer<Field>, string | null>,
+  op: Partial<Record<NoInfer<Field>, string | null>>,
+  ...fields: Field[]
+): void {
+  for (const field of fields) item[field] = clean(op[field]) ?? item[field];
+}
+
+/** Sets the fields that every kind has. */
+export function setShared<Item extends { status: string; reason: string }>(
+  item: Item,
+  op: Partial<Pick<Item, "status" | "reason">>,
+): void {
+  setGiven(item, op, "status");
+  setTexts(item, op, "reason");
+}
+
+export type Bounds = readonly [min: number, max: number];
+
+export const BOUNDS = {
+  rotation: [-360, 360],
+  viaBudget: [0, 50],
+  viaSize: [0.2, 5],
+  viaDrill: [0.1, 5],
+} as const satisfies Record<string, Bounds>;
+
+export function checkNumber(field: string, value: number | null | undefined, [min, max]: Bounds): void {
+  if (value !== null && value !== undefined && !(value >= min && value <= max))
+    refuse(`${field} must be a number from ${min} to ${max}.`);
+}
+
+/** Sets those numbers that the operation gives, each within its bounds. */
+export function setNumbers<Field extends string>(
+  item: Record<NoInfer<Field>, number | null>,
+  op: Partial<Record<NoInfer<Field>, number | null>>,
+  bounds: Record<Field, Bounds>,
+): void {
+  for (const field of Object.keys(bounds) as Field[]) {
+    checkNumber(field, op[field], bounds[field]);
+    setGiven(item, op, field);
+  }
+}
+
+export function checkVia(field: string, via: { size: number; drill: number } | null | undefined): void {
+  checkNumber(`${field}.size`, via?.size, BOUNDS.viaSize);
+  checkNumber(`${field}.drill`, via?.drill, BOUNDS.viaDrill);
+}
+
+const sortedOnce = (names: readonly string[]) => [...new Set(shortLines(names))].sort(plainOrder);
+
+export function netList({ context: { names } }: Draft, given: readonly string[], field = "nets"): string[] {
+  if (given.length > LIMITS.nets) refuse(`at most ${LIMITS.nets} ${field}.`);
+  const nets = sortedOnce(given);
+  const unknown = nets.filter((net) => names && !names.nets.has(net));
+  if (unknown.length > 0)
+    refuse(`${firstFew(unknown, 5, ", ")}: no such net in the design. Use full net names (board_get or nets_find).`);
+  return nets;
+}
+
+export function refList({ context: { names } }: Draft, given: readonly string[]): string[] {
+  const refs = sortedOnce(given);
+  const unknown = refs.filter((ref) => names && !names.refs.has(ref));
+  if (unknown.length > 0) refuse(`${unknown.slice(0, 5).join(", ")}: no such part in the design.`);
+  return refs;
+}

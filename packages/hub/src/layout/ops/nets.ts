@@ -1,0 +1,138 @@
+// The operations on class rows and on groups of nets.
+
+import type { LayoutOp } from "@gavrovesk/protocol/layout/ops";
+import { pick } from "../../docstore/format.js";
+import { clean, refuse, setGiven, type Touched } from "../../docstore/ops.js";
+import { type ClassRow, type LayoutRecord, LIMITS } from "../model.js";
+import {
+  add,
+  BOUNDS,
+  checkNumber,
+  checkReason,
+  checkVia,
+  type Draft,
+  netList,
+  refList,
+  setNumbers,
+  setShared,
+  setTexts,
+  slugged,
+} from "./draft.js";
+
+type ClassOp = LayoutOp<"class">;
+
+export function classRow(draft: Draft, op: ClassOp): Touched {
+  const known = slugged(draft, "class", op.id);
+  checkReason(draft, op);
+  const row = known ?? add(draft, "class", () => newRow(draft, op));
+  setShared(row, op);
+  setGiven(row, op, "kind");
+  setTexts(row, op, "kicad");
+  if (!/^[\w.+-]{1,40}$/.test(row.kicad))
+    refuse("kicad: a KiCad net class name (letters, digits, _ . + -), at most 40 characters.");
+  if (op.nets) row.nets = netList(draft, op.nets);
+  if (op.pairs) row.pairs = pairList(draft, op.pairs);
+  setNumbers(row, op, { current: [0, 500], voltage: [0, 10_000] });
+  setLine(row, op);
+  if (op.current !== undefined && op.width === undefined) widen(draft, row);
+  for (const [p, n] of row.pairs)
+    if (!row.nets.includes(p) || !row.nets.includes(n)) refuse(`pair ${p}/${n}: both nets must be in the row's nets.`);
+  return { id: op.id, existed: known !== undefined };
+}
+
+function newRow({ context, agent }: Draft, { id, adopt, ...op }: ClassOp) {
+  const proposed = adopt
+    ? (context.proposal.find((row) => row.id === id) ??
+      refuse(`Vesk proposes no class ${id}. layout_get {section: "classes"} lists its proposal.`))
+    : undefined;
+  const kind = op.kind ?? proposed?.kind;
+  const kicad = clean(op.kicad) ?? proposed?.kicad;
+  if (!kind || !kicad)
+    refuse(
+      "kind and kicad (the KiCad net class it writes) are required to add a class row, or adopt: true for one Vesk proposes.",
+    );
+  return {
+    id,
+    kind,
+    kicad,
+    ...(proposed
+      ? structuredClone(pick(proposed, "nets", "pairs", "current", "voltage", "target", "rate", "width"))
+      : { nets: [], pairs: [], current: null, voltage: null, target: null, rate: null, width: null }),
+    clearance: null,
+    via: null,
+    pair: null,
+    layers: null,
+    viaBudget: null,
+    origin: proposed ? "vesk" : agent ? "agent" : "person",
+  } satisfies Partial<ClassRow>;
+}
+
+function pairList(draft: Draft, given: ClassRow["pairs"]): ClassRow["pairs"] {
+  const pairs = given.map(([p, n]): [string, string] => [p.trim(), n.trim()]);
+  if (pairs.some(([p, n]) => p === "" || n === "" || p === n))
+    refuse("pairs: [P, N] net names, two different nets each.");
+  netList(draft, pairs.flat(), "pair nets");
+  return pairs;
+}
+
+/** What the row's tracks are to be like. */
+function setLine(row: ClassRow, op: ClassOp): void {
+  const { target } = op;
+  if (target && !(target.ohms > 0 && target.ohms <= 500 && target.tolerance > 0 && target.tolerance < 1))
+    refuse("target: {mode: single|diff, ohms, tolerance as a fraction (0.1 for ±10%)}.");
+  if (op.rate === null) row.rate = null;
+  setTexts(row, op, "rate");
+  setNumbers(row, op, { width: [0.05, 20], clearance: [0.05, 20] });
+  checkVia("via", op.via);
+  checkNumber("pair.width", op.pair?.width, [0.05, 5]);
+  checkNumber("pair.gap", op.pair?.gap, [0.05, 5]);
+  setGiven(row, op, "target", "via", "pair", "layers");
+  setNumbers(row, op, { viaBudget: BOUNDS.viaBudget });
+}
+
+/** Makes a row as wide as its current needs. */
+function widen({ context, notes }: Draft, row: ClassRow): void {
+  if (row.current === null || !["power", "switching", "high-current"].includes(row.kind)) return;
+  const width = context.widthFor(row.current);
+  if (row.width !== null && row.width >= width) return;
+  row.width = width;
+  notes.push(`${row.id}: width ${width} mm from ${row.current} A (IPC-2221).`);
+}
+
+/** The nets that a change has put into two rows. Rows that shared a net before, by an edit of the file, may go on so. */
+export function sharedNets(before: LayoutRecord, after: LayoutRecord): string[] {
+  const had = new Map(before.classes.map(({ id, nets }) => [id, JSON.stringify(nets)]));
+  const changed = new Set(after.classes.filter(({ id, nets }) => had.get(id) !== JSON.stringify(nets)));
+  const owners = new Map<string, ClassRow>();
+  const errors: string[] = [];
+  for (const row of after.classes)
+    for (const net of row.nets) {
+      const owner = owners.get(net);
+      if (!owner) owners.set(net, row);
+      else if (changed.has(owner) || changed.has(row))
+        errors.push(`${net} is in class rows ${owner.id} and ${row.id}; a net is in one row.`);
+    }
+  return errors;
+}
+
+export function group(draft: Draft, op: LayoutOp<"group">): Touched {
+  const { id, kind } = op;
+  const known = slugged(draft, "group", id);
+  checkReason(draft, op);
+  const item =
+    known ??
+    add(draft, "group", () => {
+      const name = clean(op.name);
+      if (!name || !kind) refuse("name and kind (bus, interface, function) are required to add a group.");
+      return { id, name, kind, nets: [], refs: [] };
+    });
+  setShared(item, op);
+  setTexts(item, op, "name");
+  setGiven(item, op, "kind");
+  if (op.nets) {
+    if (op.nets.length > LIMITS.stepNets) refuse(`a group holds at most ${LIMITS.stepNets} nets; split it.`);
+    item.nets = netList(draft, op.nets);
+  }
+  if (op.refs) item.refs = refList(draft, op.refs);
+  return { id, existed: known !== undefined };
+}

@@ -1,0 +1,257 @@
+// Places a region's blocks in the order in which a designer does: the key part, then what must be nearest to its pins.
+// The operations run one after another, so a part is found by a later one where an earlier one put it.
+
+import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
+import { type Box, boardOutline } from "@gavrovesk/kicad/geometry";
+import { boxHolds } from "@gavrovesk/kicad/spatial";
+import { naturalOrder } from "@gavrovesk/protocol/order";
+import type { Point } from "@gavrovesk/protocol/point";
+import type { PcbOp } from "../../design/types.js";
+import { type BoardBlock, type BoardModel, WEIGHT } from "../blocks.js";
+import { modelFrom, type PlacementFacts, partsOf, pinnedParts, placementFacts } from "../checks.js";
+import { isIc, type ProposedClass, prefixOf, SWITCH_PIN } from "../classify.js";
+import type { LayoutFacts } from "../context.js";
+import { centreOf } from "../floorplan/boxes.js";
+import { fromBox, toBox } from "../floorplan.js";
+import { greatest, sortedNames, sum } from "../lists.js";
+import type { LayoutRecord, LayoutRegion } from "../model.js";
+import { isSupply, pinsOfPart } from "../roles/topology.js";
+import { farads, type NetPin, type PassiveRole, type PinRef } from "../roles.js";
+import { rule } from "../rules.js";
+import { type PartSpot, type Pull, padAfter, spotFor } from "../slots.js";
+import { type Expansion, needsDesign } from "./expansion.js";
+
+type Compass = "n" | "e" | "s" | "w";
+
+/** A net with more pins than this is everywhere: it says little of where a part belongs. */
+const WIDE = 6;
+const LATER = ["esd", "series", "pull", "filter", "led"] as const;
+
+export function blockOps(
+  facts: LayoutFacts,
+  layout: LayoutRecord,
+  proposal: readonly ProposedClass[],
+  id: string,
+): Expansion {
+  const { board } = facts;
+  const model = modelFrom(facts, layout, proposal);
+  if (!board || !model) return needsDesign("place_block");
+  const region = layout.regions.find((each) => each.id === id);
+  if (!region)
+    return `Not done: no region ${id} in the layout; take Vesk's with layout_edit region {id: "${id}", adopt: true, reason}.`;
+  if (region.blocks.length === 0)
+    return `Not done: region ${id} names no blocks; give it its blocks (layout_edit region {id, blocks, reason}).`;
+  const blocks = new Map(model.blocks.map((block) => [block.id, block]));
+  const unknown = region.blocks.filter((block) => !blocks.has(block));
+  if (unknown.length > 0)
+    return `Not done: region ${id} names ${unknown.join(", ")}, which the design has no block for (layout_get section blocks).`;
+  const members = region.blocks.map((block) => blocks.get(block)!);
+  return new Placing(board, layout, region, members, model, placementFacts(facts, layout, proposal)).run();
+}
+
+/** On which side of a point a pin lies. */
+export function away(from: Point, pin: Point): Compass {
+  const [x, y] = [pin[0] - from[0], pin[1] - from[1]];
+  if (Math.abs(x) >= Math.abs(y)) return x > 0 ? "e" : "w";
+  return y > 0 ? "s" : "n";
+}
+
+class Placing {
+  readonly #ops: PcbOp[] = [];
+  readonly #notes: string[] = [];
+  readonly #footprints: ReadonlyMap<string, FootprintInfo>;
+  readonly #outline: Box | null;
+  readonly #box: Box;
+  /** The parts of the region's blocks, and those of them that this call is to place. */
+  readonly #refs: string[];
+  readonly #toPlace: Set<string>;
+  readonly #done = new Set<string>();
+  /** Only of parts given their place here is it known before the operations run. */
+  readonly #planned = new Map<string, PartSpot>();
+
+  constructor(
+    private readonly board: BoardFile,
+    private readonly layout: LayoutRecord,
+    private readonly region: LayoutRegion,
+    private readonly members: readonly BoardBlock[],
+    private readonly model: BoardModel,
+    private readonly shared: PlacementFacts,
+  ) {
+    this.#footprints = partsOf(board);
+    this.#outline = boardOutline(board).box;
+    this.#box = fromBox(region.box);
+    this.#refs = members.flatMap(({ refs }) => refs);
+    const staying = pinnedParts(layout);
+    this.#toPlace = new Set(this.#refs.filter((ref) => this.#footprints.has(ref) && !staying.has(ref)));
+  }
+
+  run(): Expansion {
+    const notes = this.#notes;
+    for (const ref of this.#refs)
+      if (!this.#footprints.has(ref)) notes.push(`${ref} is not on the board; sync brings it.`);
+    for (const [i, block] of this.members.entries()) {
+      if (block.anchor !== null && this.#waits(block.anchor)) this.#placeKey(block.anchor, block, i === 0);
+      this.#placeServing(block);
+      const tie = (ref: string) => this.model.ties.get(ref) ?? 0;
+      for (const ref of sortedNames(block.refs).sort((a, b) => tie(b) - tie(a))) this.#emit(ref);
+    }
+    const staying = this.#refs.filter((ref) => this.#footprints.has(ref) && !this.#toPlace.has(ref));
+    const where = staying.length === 1 ? "stays where it is" : "stay where they are";
+    if (staying.length > 0) notes.push(`${staying.join(", ")} ${where} (fixed or at an edge).`);
+    return { ops: this.#ops, notes };
+  }
+
+  #placeKey(ref: string, block: BoardBlock, first: boolean): void {
+    const { name } = this.region;
+    const box = this.#box;
+    const gap = rule("LW-517").params.channel;
+    const pulls = this.#pullsFor(ref);
+    if (!first) {
+      this.#add({ op: "place_in", ref, pulls, channel: { gap, own: sortedNames(block.refs) } });
+      return;
+    }
+    if (boxHolds(box, this.#footprints.get(ref)!.at)) {
+      this.#done.add(ref);
+      this.#notes.push(`${ref} stays where it is, inside ${name}.`);
+      return;
+    }
+    const ignore = new Set(this.#waiting());
+    const clear = spotFor(this.board, ref, box, pulls, { ignore, channel: { gap, own: new Set(block.refs) } });
+    const spot = clear ?? spotFor(this.board, ref, box, pulls, { ignore });
+    if (!spot) {
+      const size = [box.x2 - box.x1, box.y2 - box.y1].map((side) => Number(side.toFixed(1))).join(" × ");
+      this.#notes.push(`${ref} has no room in ${name} (${size} mm); place it by hand or give the region more room.`);
+      return;
+    }
+    if (!clear)
+      this.#notes.push(
+        `${ref} has no room in ${name} ${gap} mm clear of the other blocks' parts (LW-517); placed closer.`,
+      );
+    this.#ops.push({ op: "place", ref, at: spot.at, rotation: spot.rotation });
+    this.#planned.set(ref, spot);
+    this.#done.add(ref);
+  }
+
+  /** The parts that serve a pin, those first whose distance matters most. */
+  #placeServing({ refs }: BoardBlock): void {
+    const { t, roles, decoupling } = this.shared;
+    const own = new Set(refs);
+    const lettered = (...prefixes: string[]) => sortedNames(refs).filter((ref) => prefixes.includes(prefixOf(ref)));
+    const serving = (...wanted: PassiveRole["role"][]) =>
+      roles.filter(({ ref, role }) => own.has(ref) && wanted.includes(role)).sort((a, b) => naturalOrder(a.ref, b.ref));
+    const atAnchors = (role: PassiveRole["role"]) => {
+      for (const { ref, anchor } of serving(role)) this.#emit(ref, anchor);
+    };
+    const atIcPin = (ref: string, fits: (pin: NetPin) => boolean) => {
+      const pin = pinsOfPart(t, ref)
+        .flatMap(({ net }) => t.on(net))
+        .find((other) => other.ref !== ref && isIc(other.ref) && fits(other));
+      if (pin) this.#emit(ref, pin);
+    };
+    const capacity = (ref: string) => farads(t.parts.get(ref)?.value ?? "") ?? 1;
+
+    for (const ref of lettered("L")) atIcPin(ref, isSwitchPin);
+    atAnchors("hot-loop");
+    atAnchors("bootstrap");
+    for (const { pin, caps } of decoupling.filter((each) => own.has(each.pin.ref)))
+      for (const ref of sortedNames(caps).sort((a, b) => capacity(a) - capacity(b))) this.#emit(ref, pin);
+    for (const { ref, anchor, net } of serving("decoupling", "bulk")) {
+      const pin = anchor ?? t.supplyPins.find((p) => own.has(p.ref) && t.pinsOf.get(p.ref)?.get(p.pin)?.net === net);
+      if (pin) this.#emit(ref, pin);
+    }
+    for (const { ref, anchor } of serving("feedback")) if (anchor) this.#emit(ref, anchor, this.#quietSide(anchor));
+    // A crystal's case is on ground and an oscillator is on a rail, as every IC is.
+    for (const ref of lettered("Y", "X")) atIcPin(ref, ({ net }) => !t.isGround(net) && !isSupply(t, net));
+    atAnchors("crystal-load");
+    for (const role of LATER) atAnchors(role);
+  }
+
+  /** The side of a feedback pin that faces away from its IC's switch node. */
+  #quietSide(feedback: PinRef): Compass | undefined {
+    const switching = pinsOfPart(this.shared.t, feedback.ref).find(isSwitchPin);
+    const [from, to] = [switching && this.#pointOf(switching), this.#pointOf(feedback)];
+    return from && to ? away(from, to) : undefined;
+  }
+
+  /** Places a part by the pin that it serves, else by its strongest partner, else anywhere in the region. */
+  #emit(ref: string, served?: PinRef | null, side?: Compass): void {
+    if (!this.#waits(ref)) return;
+    const kept = served && this.#canAnchor(served) ? served : undefined;
+    const anchor = kept ?? this.#partner(ref, false) ?? this.#partner(ref, true);
+    if (anchor)
+      this.#add({ op: "place_near", ref, anchor: `${anchor.ref}.${anchor.pin}`, ...(kept && side && { side }) });
+    else this.#add({ op: "place_in", ref, pulls: this.#pullsFor(ref) });
+  }
+
+  #add(op: PcbOp & { ref: string }): void {
+    this.#done.add(op.ref);
+    this.#ops.push({ ...op, within: toBox(this.#box), ignore: this.#waiting() });
+  }
+
+  #partner(ref: string, rails: boolean): NetPin | undefined {
+    const { t } = this.shared;
+    const byName = (a: PinRef, b: PinRef) => naturalOrder(a.ref, b.ref) || naturalOrder(a.pin, b.pin);
+    const candidates = pinsOfPart(t, ref)
+      .sort(byName)
+      .flatMap(({ net }) => {
+        const pins = t.on(net);
+        const wide = pins.length > WIDE;
+        if (t.isGround(net) || (wide && !rails)) return [];
+        return pins.filter((pin) => this.#canAnchor(pin) && (!wide || this.#done.has(pin.ref))).sort(byName);
+      });
+    return greatest(candidates, (pin) => this.#weightOf(pin.net) * (this.#done.has(pin.ref) ? 2 : 1));
+  }
+
+  /** Where each of a part's nets goes: to parts that stay, else to the regions of those that are still to come. */
+  #pullsFor(ref: string): Pull[] {
+    const { t } = this.shared;
+    return pinsOfPart(t, ref).flatMap(({ pin, net }): Pull | [] => {
+      const others = t.on(net).filter((other) => other.ref !== ref);
+      if (t.isGround(net) || others.length > WIDE) return [];
+      const known = (point: Point | null) => point !== null;
+      let targets = others.map((other) => (this.#stands(other.ref) ? this.#pointOf(other) : null)).filter(known);
+      if (targets.length === 0) targets = others.map((other) => this.#otherRegionOf(other.ref)).filter(known);
+      if (targets.length === 0) return [];
+      const mean = (axis: 0 | 1) => sum(targets.map((point) => point[axis])) / targets.length;
+      return { pin, to: [mean(0), mean(1)], w: this.#weightOf(net) };
+    });
+  }
+
+  /** The middle of the region that a part of another block goes to. */
+  #otherRegionOf(ref: string): Point | null {
+    const block = this.model.blocks.find(({ refs }) => refs.includes(ref));
+    if (!block || this.members.includes(block)) return null;
+    const region = this.layout.regions.find(({ blocks }) => blocks.includes(block.id));
+    return region ? centreOf(fromBox(region.box)) : null;
+  }
+
+  #weightOf(net: string): number {
+    const { t, rows } = this.shared;
+    return isSupply(t, net) ? 1 : WEIGHT[rows.find(({ nets }) => nets.includes(net))?.kind ?? "signal"];
+  }
+
+  #pointOf({ ref, pin }: PinRef): Point | null {
+    const spot = this.#planned.get(ref);
+    return spot ? padAfter(this.#footprints.get(ref)!, spot.at, spot.rotation, pin) : this.shared.pad(ref, pin);
+  }
+
+  #canAnchor({ ref, pin }: PinRef): boolean {
+    return (this.#done.has(ref) || this.#stands(ref)) && this.shared.pad(ref, pin) !== null;
+  }
+
+  /** Whether a part is within the outline and this call leaves it there. */
+  #stands(ref: string): boolean {
+    const at = this.#footprints.get(ref)?.at;
+    return !this.#toPlace.has(ref) && at !== undefined && this.#outline !== null && boxHolds(this.#outline, at);
+  }
+
+  #waits(ref: string): boolean {
+    return this.#toPlace.has(ref) && !this.#done.has(ref);
+  }
+
+  #waiting(): string[] {
+    return [...this.#toPlace].filter((ref) => !this.#done.has(ref));
+  }
+}
+
+const isSwitchPin = ({ fn }: PinRef): boolean => SWITCH_PIN.test(fn);

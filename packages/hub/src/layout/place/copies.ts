@@ -1,0 +1,226 @@
+// Repeats the placement or the copper of one copy of a sheet on its other copies.
+
+import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
+import type { Box } from "@gavrovesk/kicad/geometry";
+import { type CopperItem, copperItems, round3 } from "@gavrovesk/kicad/route";
+import { distance, type Point } from "@gavrovesk/protocol/point";
+import type { PcbOp } from "../../design/types.js";
+import type { SheetCopies } from "../blocks.js";
+import { modelFrom, partsOf, pinnedParts } from "../checks.js";
+import type { ProposedClass } from "../classify.js";
+import type { LayoutFacts } from "../context.js";
+import { stepFor } from "../copperfit.js";
+import { fromBox } from "../floorplan.js";
+import { round2 } from "../lists.js";
+import type { LayoutRecord } from "../model.js";
+import { type Expansion, needsDesign } from "./expansion.js";
+
+/** In mm: how far outside its region a part still is in it, and how much two regions of one size differ. */
+const REGION_SLACK = 0.5;
+/** How far off a part that stays may be, in mm and in degrees, and still count as placed alike. */
+const STAYING = { mm: 0.05, degrees: 0.01 };
+/** How much the parts' offsets may differ for copper to fit them all, in mm. */
+const SAME_OFFSET = 0.01;
+
+/** The copy to repeat and where. */
+interface Copying {
+  board: BoardFile;
+  layout: LayoutRecord;
+  set: SheetCopies;
+  from: string;
+  targets: readonly string[];
+  /** The nets that only the parts of `from` use. */
+  inner: readonly string[];
+  footprintOf(ref: string | null | undefined): FootprintInfo | undefined;
+}
+
+export function replicateOps(
+  facts: LayoutFacts,
+  layout: LayoutRecord,
+  proposal: readonly ProposedClass[],
+  from: string,
+  to?: readonly string[],
+): Expansion {
+  const copying = copyingOf("replicate", facts, layout, proposal, from, to);
+  if (typeof copying === "string") return copying;
+  return unplacedSource(copying) ?? forEachTarget(copying, (id) => placeLike(copying, id));
+}
+
+export function replicateCopperOps(
+  facts: LayoutFacts,
+  layout: LayoutRecord,
+  proposal: readonly ProposedClass[],
+  from: string,
+  to?: readonly string[],
+): Expansion {
+  const copying = copyingOf("replicate_copper", facts, layout, proposal, from, to);
+  if (typeof copying === "string") return copying;
+  const items = copperItems(copying.board).filter(({ net }) => net !== null && copying.inner.includes(net));
+  if (items.length === 0) return `Not done: ${from} has no copper of its own yet (route its step first).`;
+  return forEachTarget(copying, (id) => routeLike(copying, id, items));
+}
+
+function copyingOf(
+  op: string,
+  facts: LayoutFacts,
+  layout: LayoutRecord,
+  proposal: readonly ProposedClass[],
+  from: string,
+  to: readonly string[] | undefined,
+): Copying | string {
+  const { board } = facts;
+  const model = modelFrom(facts, layout, proposal);
+  if (!board || !model) return needsDesign(op);
+  const { copies, blocks } = model;
+  const set = copies.find((each) => each.blocks.includes(from));
+  if (!set)
+    return `Not done: ${from} is not a copy of a sheet drawn more than once (layout_get section blocks lists the copies).`;
+  const others = set.blocks.filter((id) => id !== from);
+  const targets = [...new Set(to ?? others)];
+  const strangers = targets.filter((id) => !others.includes(id));
+  if (strangers.length > 0) {
+    const words = strangers.length === 1 ? "is not another copy" : "are not other copies";
+    return `Not done: ${strangers.join(", ")} ${words} of ${set.file} (its copies: ${set.blocks.join(", ")}).`;
+  }
+  const footprints = partsOf(board);
+  const { inner } = blocks.find(({ id }) => id === from)!;
+  return { board, layout, set, from, targets, inner, footprintOf: (ref) => (ref ? footprints.get(ref) : undefined) };
+}
+
+/** A refusal for one target refuses all. */
+function forEachTarget({ targets }: Copying, expand: (id: string) => Expansion): Expansion {
+  const all: Expansion = { ops: [], notes: [] };
+  for (const id of targets) {
+    const one = expand(id);
+    if (typeof one === "string") return one;
+    all.ops.push(...one.ops);
+    all.notes.push(...one.notes);
+  }
+  return all;
+}
+
+/** For each symbol of the sheet, its part in the source and in a target. */
+const pairsOf = ({ set, from }: Copying, id: string) =>
+  set.rows.map((row) => [row[set.blocks.indexOf(from)] ?? null, row[set.blocks.indexOf(id)] ?? null] as const);
+
+const offset = (from: Point, to: Point): Point => [to[0] - from[0], to[1] - from[1]];
+const moved = ([x, y]: Point, by: Point): Point => [round3(x + by[0]), round3(y + by[1])];
+const firstOf = (names: readonly string[], most: number) =>
+  `${names.slice(0, most).join(", ")}${names.length > most ? " …" : ""}`;
+
+function turnedAlike(a: FootprintInfo, b: FootprintInfo, degrees: number): boolean {
+  const turn = Math.abs(a.angle - b.angle) % 360;
+  return a.side === b.side && Math.min(turn, 360 - turn) <= degrees;
+}
+
+// Placement
+
+function regionOf({ layout }: Copying, block: string): (Box & { name: string }) | undefined {
+  const region = layout.regions.find(({ blocks }) => blocks.includes(block));
+  return region && { ...fromBox(region.box), name: region.name };
+}
+
+function unplacedSource(copying: Copying): string | null {
+  const { from, layout, footprintOf } = copying;
+  const region = regionOf(copying, from);
+  const staying = pinnedParts(layout);
+  const outside = ([x, y]: Point) =>
+    region !== undefined && Math.max(region.x1 - x, x - region.x2, region.y1 - y, y - region.y2) > REGION_SLACK;
+  const unplaced = pairsOf(copying, from).flatMap(([ref]) => {
+    const part = footprintOf(ref);
+    return ref !== null && !staying.has(ref) && (!part || outside(part.at)) ? ref : [];
+  });
+  if (unplaced.length === 0) return null;
+  const verb = unplaced.length === 1 ? "is" : "are";
+  return `Not done: place ${from} first (place_block): ${firstOf(unplaced, 8)} ${verb} not in ${region?.name ?? "place"} yet.`;
+}
+
+function placeLike(copying: Copying, id: string): Expansion {
+  const { from, set, layout, footprintOf } = copying;
+  const staying = pinnedParts(layout);
+  const ops: PcbOp[] = [];
+  const notes: string[] = [];
+
+  const [source, target] = [regionOf(copying, from), regionOf(copying, id)];
+  let by: Point;
+  if (source && target) {
+    by = offset([source.x1, source.y1], [target.x1, target.y1]);
+    const far = offset([source.x2, source.y2], [target.x2, target.y2]);
+    if (offset(by, far).some((more) => Math.abs(more) > REGION_SLACK))
+      notes.push(
+        `${target.name} is not the size of ${source.name}; ${id}'s parts keep ${from}'s spacing from its corner.`,
+      );
+  } else {
+    const [first, second] = [from, id].map((block) => footprintOf(set.anchors[set.blocks.indexOf(block)]));
+    if (!first || !second || !staying.has(second.reference))
+      return `Not done: ${target ? from : id} has no region; record its region (layout_edit region {id, adopt: true, reason}) so its parts have a place to go.`;
+    by = offset(first.at, second.at);
+  }
+
+  for (const [model, ref] of pairsOf(copying, id)) {
+    if ((model === null) !== (ref === null))
+      notes.push(`${model ?? ref} has no counterpart in ${model ? id : from}; it is left as it is.`);
+    const [like, part] = [footprintOf(model), footprintOf(ref)];
+    if (!like || !part) continue;
+    const at = moved(like.at, by);
+    const off = distance(at, part.at);
+    if (!staying.has(part.reference)) ops.push({ op: "place", ref, at, rotation: like.angle, side: like.side });
+    else if (off > STAYING.mm || !turnedAlike(like, part, STAYING.degrees))
+      notes.push(
+        `${ref} stays (fixed or at an edge) ${round2(off)} mm from where ${model}'s place puts it; ${id} differs from ${from} around it.`,
+      );
+  }
+  return { ops, notes };
+}
+
+// Copper
+
+type Pair = readonly [source: FootprintInfo, target: FootprintInfo];
+
+function routeLike(copying: Copying, id: string, items: readonly CopperItem[]): Expansion {
+  const { from, layout, footprintOf } = copying;
+  const pairs = pairsOf(copying, id).flatMap(([model, ref]): Pair[] => {
+    const [like, part] = [footprintOf(model), footprintOf(ref)];
+    return like && part ? [[like, part]] : [];
+  });
+  if (!pairs[0]) return `Not done: ${id} has no part matched to ${from}'s on the board.`;
+  const by = offset(pairs[0][0].at, pairs[0][1].at);
+  const unlike = pairs.find(
+    ([like, part]) => !turnedAlike(like, part, 0) || distance(offset(like.at, part.at), by) > SAME_OFFSET,
+  );
+  if (unlike)
+    return `Not done: ${id} is not placed as ${from} is (${unlike[1].reference} against ${unlike[0].reference}); repeat the placement first (pcb_edit replicate {from: "${from}", to: ["${id}"]}).`;
+
+  const notes: string[] = [];
+  const mapped = new Map([...new Set(items.map(({ net }) => net!))].map((net) => [net, counterpart(net, pairs)]));
+  const odd = [...mapped.keys()].filter((net) => mapped.get(net) === null);
+  if (odd.length > 0) {
+    const [verb, whose] = odd.length === 1 ? ["has", "its"] : ["have", "their"];
+    notes.push(`${id}: ${odd.join(", ")} ${verb} no single counterpart; ${whose} copper is left to draw.`);
+  }
+  const nets = [...new Set(mapped.values())].filter((net) => net !== null);
+  const group = stepFor(layout, nets)?.id;
+  if (group === undefined)
+    return `Not done: ${id}'s nets (${firstOf(nets, 4)}) are not all in one routing step; record one with them (layout_edit step), then repeat the copper.`;
+
+  const ops = items.flatMap(({ kind, layers, width, drill, ...item }): PcbOp | [] => {
+    const net = mapped.get(item.net!);
+    if (!net || kind === "arc") return [];
+    const points = item.points.map((point) => moved(point, by));
+    if (kind === "via") return { op: "via", net, at: points[0], size: { size: width, drill }, group };
+    return { op: "track", net, path: [{ layer: layers[0], points }], width, any: true, group };
+  });
+  if (items.some(({ kind }) => kind === "arc")) notes.push(`${from}'s arcs are not repeated; draw ${id}'s by hand.`);
+  return { ops, notes };
+}
+
+/** The one net that the target has on the pads where the source has this net. */
+function counterpart(net: string, pairs: readonly Pair[]): string | null {
+  const found = new Set(
+    pairs.flatMap(([like, part]) => {
+      const numbers = like.pads.filter((pad) => pad.net === net).map(({ number }) => number);
+      return part.pads.flatMap((pad) => (pad.net && numbers.includes(pad.number) ? pad.net : []));
+    }),
+  );
+  return found.size === 1 ? [...found][0]! : null;
+}

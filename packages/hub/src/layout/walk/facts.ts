@@ -1,0 +1,31 @@
+// The facts of a gathering as they cross to the walk's thread, and the same with the board and the schematic at hand.
+
+import type { SchematicProject } from "@gavrovesk/kicad/schematic";
+import type { LayoutFacts } from "../context.js";
+import type { BoardText } from "./board.js";
+import { readSchematic } from "./project.js";
+
+export type PlainFacts = Omit<LayoutFacts, "board" | "schematic">;
+
+export interface Gathering {
+  plain: PlainFacts;
+  /** Null without a board that reads. */
+  text: BoardText | null;
+  /** The schematic's texts by file. */
+  sheets: ReadonlyMap<string, string> | null;
+}
+
+/** The board and the schematic are parsed when first asked for. */
+export function factsOf({ plain, text, sheets }: Gathering): LayoutFacts {
+  let schematic: SchematicProject | null | undefined;
+  return {
+    ...plain,
+    get board() {
+      return text?.board ?? null;
+    },
+    get schematic() {
+      if (schematic === undefined) schematic = sheets && readSchematic(plain.design, sheets);
+      return schematic;
+    },
+  };
+}

@@ -1,0 +1,44 @@
+// The walk's own questions, as its thread answers them.
+
+import type { PhaseId } from "@gavrovesk/protocol/layout";
+import type { PhaseCheck } from "@gavrovesk/protocol/layout/status";
+import { checkPhase, edgesOf, phaseCheck } from "../checks.js";
+import type { ProposedClass } from "../classify.js";
+import type { LayoutFacts } from "../context.js";
+import { footprintPlaces } from "../edges.js";
+import { toBox } from "../floorplan.js";
+import type { LayoutRecord } from "../model.js";
+import { formatOf } from "./project.js";
+import type { WalkFacts } from "./survey.js";
+
+export { floorplanFor, overlays } from "../checks.js";
+
+export function walkFacts(facts: LayoutFacts, _layout: LayoutRecord, proposal: readonly ProposedClass[]): WalkFacts {
+  const { design, major, kicadClasses, defaults, netlist, board } = facts;
+  const places = board ? footprintPlaces(board) : new Map();
+  const candidates = board ? edgesOf(board).candidates : [];
+  return {
+    board: design.pcb,
+    ...formatOf(major),
+    proposal: [...proposal],
+    kicadClasses: Object.fromEntries([...(kicadClasses ?? [])].map(([net, names]) => [net, names.join(",")])),
+    defaultWidth: defaults.width,
+    edges: candidates.map(({ ref, kind, edge, inset, box }) => ({ ref, kind, edge, inset, box: toBox(box) })),
+    places,
+    names: netlist && {
+      nets: new Set(netlist.nets.map(({ name }) => name)),
+      refs: new Set([...netlist.parts.map(({ ref }) => ref), ...places.keys()]),
+    },
+  };
+}
+
+export function check(
+  facts: LayoutFacts,
+  layout: LayoutRecord,
+  proposal: readonly ProposedClass[],
+  phase: PhaseId,
+  impedance: Parameters<typeof checkPhase>[4],
+): PhaseCheck {
+  const meta = { at: Date.now(), kicad: formatOf(facts.major).kicad, boardSha: facts.boardSha };
+  return phaseCheck(phase, checkPhase(phase, facts, layout, proposal, impedance), meta);
+}

@@ -1,0 +1,60 @@
+// The layout's checks as an agent reads them.
+
+import { PHASES } from "@gavrovesk/protocol/layout";
+import type { PhaseCheck, RuleHit, RuleSeverity } from "@gavrovesk/protocol/layout/status";
+import { plural } from "@gavrovesk/protocol/text";
+import type { LayoutReading } from "@gavrovesk/protocol/wire/layout";
+import { n } from "../../layout/markdown.js";
+import { rulesOf } from "../../layout/rules.js";
+import { groupName, type Line, linesOf, tableOf, type View, view } from "./format.js";
+
+export function groupCheck(check: PhaseCheck): string {
+  const rules = rulesOf(check.phase).map(({ id, text }) => `${id} ${text}`);
+  return linesOf([
+    `# ${groupName(check.phase)}: check`,
+    ...check.facts.map(({ label, value }) => `- ${label}: ${value}`),
+    ...checkLines(check, 60),
+    `Rules: ${rules.join("; ")}`,
+  ]);
+}
+
+export function checksView({ status: { checks } }: LayoutReading): View {
+  const groups = PHASES.flatMap((phase) => {
+    const check = checks[phase];
+    return [`## ${groupName(phase)}`, ...(check ? checkLines(check, 40) : ["Not available."])];
+  });
+  return view(["# Checks", ...groups], "layout_check {group}");
+}
+
+/** Every group in a line, with its first errors. */
+export const checksInBrief = ({ status: { checks } }: LayoutReading): string[] =>
+  PHASES.flatMap((phase) => {
+    const check = checks[phase];
+    if (!check) return `- ${groupName(phase)}: not run.`;
+    const notRun = check.skipped.length > 0 ? `, ${check.skipped.length} not run` : "";
+    const errors = standing(check, "error").slice(0, 4);
+    return [
+      `- ${groupName(phase)}: ${faults(check)}${notRun}.`,
+      ...errors.map(({ rule, target, text }) => `  - ${rule} ${target}: ${text}`),
+    ];
+  });
+
+const standing = ({ hits }: PhaseCheck, wanted: RuleSeverity): RuleHit[] =>
+  hits.filter(({ severity, waived }) => severity === wanted && waived === null);
+
+const faults = (check: PhaseCheck) =>
+  `${plural(check.blocking, "error")}, ${plural(standing(check, "warning").length, "warning")}`;
+
+function checkLines(check: PhaseCheck, most: number): Line[] {
+  const { phase, pass, hits, skipped } = check;
+  const waived = hits.filter((hit) => hit.waived !== null).length;
+  return [
+    `Check: ${pass} pass, ${faults(check)}, ${standing(check, "info").length} info${waived > 0 ? `, ${waived} waived` : ""}`,
+    tableOf(
+      ["Rule", "Severity", "Target", "Finding", "Waiver"],
+      hits.slice(0, most).map((hit) => [hit.rule, hit.severity, hit.target, hit.text, n(hit.waived)]),
+    ),
+    hits.length > most && `+${hits.length - most} more: layout_check {group: "${phase}"}`,
+    ...skipped.map(({ rule, why }) => `Not run: ${rule}: ${why}`),
+  ];
+}

@@ -1,0 +1,119 @@
+// Where the board's parts are and belong, as an agent reads it: at its edges, in the floorplan, and by the pins they serve.
+
+import type { FootprintInfo } from "@gavrovesk/kicad/board";
+import { distance } from "@gavrovesk/protocol/point";
+import { joined, listed, plural } from "@gavrovesk/protocol/text";
+import { edgesOf, floorplanFor, partsOf, placementFacts } from "../../layout/checks.js";
+import type { OutlineLoops } from "../../layout/edges.js";
+import type { Floorplan } from "../../layout/floorplan.js";
+import { listCell, n } from "../../layout/markdown.js";
+import type { LayoutRecord } from "../../layout/model.js";
+import { anchorCandidates, type PinRef } from "../../layout/roles.js";
+import type { Study } from "../../layout/walk/thread.js";
+import { mm } from "../board-tools/tables.js";
+import { table } from "../design.js";
+import { type Line, tableOf } from "./format.js";
+
+type Reading = Study<[], Line[] | null>;
+
+export const edges: Reading = ({ board }) => {
+  if (!board) return null;
+  const { outline, candidates, holes } = edgesOf(board);
+  return [
+    "",
+    "## Vesk's reading of the board",
+    outlineLine(outline),
+    tableOf(
+      ["Ref", "Kind", "Why", "Edge", "Inset (mm, negative over)", "Along", "Pads on board"],
+      candidates.map((c) => [c.ref, c.kind, c.why, c.edge, n(c.inset), n(c.along), c.padsInside ? "yes" : "no"]),
+    ),
+    tableOf(
+      ["Hole", "Size", "Drill", "Keepout r", "Inset"],
+      holes.map(({ ref, size, drill, keepout, inset }) => [ref, n(size), n(drill), n(keepout ?? "none"), n(inset)]),
+    ),
+    "An edge item at its edge is adopted as it is; one left off an edge needs edge: null and the reason. pcb_edit edge {ref, edge, along, inset, rotation?} places a part there. A part the person placed for fit (an enclosure, a mating board) is fixed: layout_edit edge {id, fixed: true, reason} keeps its place, and nothing moves it.",
+  ];
+};
+
+function outlineLine({ box, loops, open }: OutlineLoops): string {
+  if (!box) return "No outline on the board.";
+  const size = `${mm(box.x2 - box.x1, 3)} × ${mm(box.y2 - box.y1, 3)}`;
+  return `Outline: ${size} mm from (${box.x1}, ${box.y1}); ${plural(loops, "closed loop")}${open > 0 ? `, ${open} open` : ""}.`;
+}
+
+export const anchors: Reading = (facts, layout, proposal) => {
+  if (!facts.board || !facts.netlist) return null;
+  const plan = floorplanFor(facts, layout, proposal);
+  const { t, roles } = placementFacts(facts, layout, proposal);
+  const footprints = partsOf(facts.board);
+  return [
+    ...(plan ? floorplanLines(plan, layout) : []),
+    "",
+    "## Vesk's anchor candidates",
+    table(
+      ["Part", "Why", "On the board"],
+      anchorCandidates(t, roles).map(({ ref, why }) => [ref, why, placeCell(footprints.get(ref))]),
+    ),
+    "pcb_edit place/rotate/flip/edge places anchors; record each with its reason (layout_edit anchor).",
+  ];
+};
+
+const placeCell = (part: FootprintInfo | undefined): string =>
+  part ? joined([listCell(part.at), part.angle !== 0 && `${part.angle}°`, part.side === "back" && "back"], ", ") : "—";
+
+function floorplanLines({ regions, placed, unplaced }: Floorplan, layout: LayoutRecord): Line[] {
+  const rows = regions.map(({ id, name, blocks, box, why }) => [
+    id,
+    name,
+    listCell(blocks),
+    listCell(box),
+    `${mm(box[2] - box[0], 1)} × ${mm(box[3] - box[1], 1)} mm`,
+    layout.regions.some((region) => region.id === id) ? "yes" : "—",
+    why,
+  ]);
+  const proposed = regions.length > 0;
+  const roomless = unplaced.map(({ id, why }) => `${id} (${why})`);
+  return [
+    "",
+    "## Vesk's floorplan",
+    tableOf(["Region", "Name", "Blocks", "Box", "Size", "Recorded", "Why"], rows) ??
+      (placed.length > 0 ? "The board is placed: its placement stands as the floorplan." : "No region to propose."),
+    proposed && placed.length > 0 && `Placed as they stand (no region): ${placed.map(({ id }) => id).join(", ")}.`,
+    listed("No room for: ", roomless, "; ") || null,
+    proposed &&
+      "layout_edit region {id, adopt: true, reason} takes a region as Vesk proposes it (give box or name to change it as you take it); record your own with {id, name, box, blocks, reason}. LW-407 checks a region per block of four parts or more.",
+  ];
+}
+
+const MOST_ROLES = 120;
+
+export const placement: Reading = (facts, layout, proposal) => {
+  if (!facts.board || !facts.netlist) return null;
+  const { t, roles, decoupling, pad } = placementFacts(facts, layout, proposal);
+  const serving = roles.filter(({ role }) => role !== "other");
+  const padToPad = (pin: PinRef, net: string, cap = "") => {
+    const own = [...(t.pinsOf.get(cap)?.values() ?? [])].find((each) => each.net === net);
+    const [from, to] = [pad(pin.ref, pin.pin), own && pad(cap, own.pin)];
+    return from && to ? `${distance(from, to).toFixed(1)} mm` : "—";
+  };
+  return [
+    "",
+    "## Vesk's roles (from the netlist's topology)",
+    table(
+      ["Part", "Role", "Serves", "Why"],
+      serving
+        .slice(0, MOST_ROLES)
+        .map(({ ref, role, anchor, why }) => [ref, role, anchor ? pinCell(anchor) : "—", why]),
+    ),
+    serving.length > MOST_ROLES && `+${serving.length - MOST_ROLES} more.`,
+    "",
+    "## Each supply pin’s own capacitor",
+    table(
+      ["Pin", "Net", "Capacitor", "Pad to pad"],
+      decoupling.map(({ pin, net, caps }) => [pinCell(pin), net, caps.join(", "), padToPad(pin, net, caps[0])]),
+    ),
+    'pcb_edit place_near {ref, anchor: "U9.6"} puts a part at the nearest legal slot by the pin it serves; align and distribute line parts up.',
+  ];
+};
+
+const pinCell = ({ ref, pin, fn }: PinRef): string => joined([`${ref}.${pin}`, fn], " ");

@@ -1,0 +1,136 @@
+// The board's layers as an agent reads them, and the lines whose widths the calculator is to find.
+
+import { readStackup } from "@gavrovesk/kicad/stackup";
+import type { ImpedanceInput } from "@gavrovesk/protocol/impedance";
+import { numberOrNull } from "@gavrovesk/protocol/json";
+import { type BoardStackup, calcLayers } from "@gavrovesk/protocol/stackup";
+import { bracketed, capitalize, listed } from "@gavrovesk/protocol/text";
+import { nominalThickness, presetOf } from "../../fab/matching.js";
+import { type Fab, impedanceFab } from "../../fab/registry.js";
+import { defaultFabTemplate, templatesOf } from "../../fab/stackups.js";
+import type { ProposedClass } from "../../layout/classify.js";
+import { fabOfFacts, type LayoutFacts } from "../../layout/context.js";
+import { listCell, n } from "../../layout/markdown.js";
+import type { ClassRow, LayerPlan } from "../../layout/model.js";
+import {
+  boardStack,
+  defaultRoles,
+  density,
+  type LayerUse,
+  layerUse,
+  outlineArea,
+  recommendLayers,
+} from "../../layout/stack.js";
+import type { Study } from "../../layout/walk/thread.js";
+import { table } from "../design.js";
+
+export interface ControlledGeometry {
+  /** Of the stackup that they are solved on. */
+  label: string;
+  lines: { id: string; ohms: number; pair: boolean; input: ImpedanceInput }[];
+}
+
+type Row = ProposedClass | ClassRow;
+type StackupChoice = { label: string; stackup: ImpedanceInput["stackup"] };
+
+/** The gap in mm where neither a row nor its KiCad class has one. */
+const USUAL_GAP = 0.2;
+/** With ground on more than this share of the front, lines there are coplanar. */
+const POURED = 0.1;
+
+export const layers: Study<[], { lines: string[]; geometry: ControlledGeometry | null } | null> = (
+  facts,
+  layout,
+  proposal,
+) => {
+  const { board } = facts;
+  if (!board) return null;
+  const rows: readonly Row[] = layout.classes.length > 0 ? layout.classes : proposal;
+  const fab = fabOfFacts(facts);
+  const { copper, thickness } = boardStack(board);
+  const stackup = readStackup(board);
+  const pads = density(board);
+  const advice = recommendLayers(pads, rows);
+  const use = layerUse(board);
+  const area = outlineArea(board);
+
+  const roles = defaultRoles(advice.count, use).map(
+    ({ layer, role, direction }) => `${layer} ${role}${bracketed(direction)}`,
+  );
+  const lines = [
+    "",
+    "## Vesk's reading of the board",
+    `${copper} copper layers${thickness === null ? "" : `, ${thickness} mm`}; stackup ${stackupText(stackup, fab)}${listed("; the file leaves values off ", stackup.missing)}.`,
+    `Density: ${n(pads.perCm2)} pads per cm² (${pads.pads} pads${pads.areaCm2 ? `, ${pads.areaCm2} cm²` : ""})${listed("; fine pitch: ", pads.finePitch)}.`,
+    `Recommended: ${advice.count} layers. ${advice.reasons.map(capitalize).join(". ")}.`,
+    table(
+      ["Layer", "Fill by net (share of the board)", "Tracks"],
+      use.map((layer) => layerRow(layer, area)),
+    ),
+    `Roles by count (design): ${roles.join(", ")}.`,
+  ];
+
+  const controlled = rows.filter(({ kind, target }) => (kind === "rf" || kind === "diff") && target);
+  const choice = controlled.length > 0 && geometryStackup(stackup, fab, layout.layers, advice.count);
+  if (!choice) return { lines, geometry: null };
+  const front = use.find(({ layer }) => layer === "F.Cu")?.fills ?? [];
+  const coplanar = area !== null && [...front].some(([net, fill]) => /GND/i.test(net) && fill > POURED * area);
+  const solves = controlled.map((row) => lineOf(row, facts, choice, coplanar));
+  return { lines, geometry: { label: choice.label, lines: solves } };
+};
+
+const boardPreset = (stackup: BoardStackup, fab: Fab) => presetOf(stackup, templatesOf(fab));
+
+function stackupText(stackup: BoardStackup, fab: Fab): string {
+  if (stackup.source === "none") return "none in the file (the KiCad default)";
+  const preset = boardPreset(stackup, fab);
+  if (preset) return `${preset.name}${bracketed(preset.notes.join("; "))}`;
+  return fab.stackups ? "matches none of the fab’s templates" : "the board’s own (the fab publishes no stackups)";
+}
+
+function layerRow({ layer, fills, tracks }: LayerUse, area: number | null): string[] {
+  const largest = [...fills]
+    .sort(([, a], [, b]) => b - a)
+    .slice(0, 4)
+    .map(([net, fill]) => `${net} ${area ? `${Math.round((fill / area) * 100)}%` : `${Math.round(fill)} mm²`}`);
+  return [layer, listCell(largest), tracks > 0 ? `${Math.round(tracks)} mm` : "—"];
+}
+
+/** What controlled lines are solved on: the board as it is planned, which need not be the board as it is. */
+export function geometryStackup(
+  stackup: BoardStackup,
+  fab: Fab,
+  plan: Pick<LayerPlan, "count" | "template"> | null,
+  recommended: number,
+): StackupChoice | null {
+  const named = (template: string, label = template) => ({ label, stackup: { template } });
+  if (plan?.template) return named(plan.template);
+  if (!plan || plan.count === stackup.copper) {
+    const layers = calcLayers(stackup);
+    if (layers) return { label: "the board’s stackup", stackup: { layers } };
+    const preset = boardPreset(stackup, fab);
+    if (preset) return named(preset.name);
+  }
+  const thickness = nominalThickness(stackup);
+  const usual = defaultFabTemplate(fab, plan?.count ?? recommended, thickness) ?? defaultFabTemplate(fab, 2, thickness);
+  if (!usual) return null;
+  return named(usual.name, fab.stackups ? usual.name : `${usual.name} (Vesk’s default; the fab publishes no stackups)`);
+}
+
+function lineOf(row: Row, facts: LayoutFacts, { stackup }: StackupChoice, coplanar: boolean) {
+  const own = "clearance" in row ? row : null;
+  const kicad = facts.classes.find(({ name }) => name === row.kicad);
+  const pair = row.kind === "diff";
+  const { ohms } = row.target!;
+  const fab = impedanceFab(fabOfFacts(facts), "template" in stackup ? stackup.template : undefined);
+  const input: ImpedanceInput = {
+    structure: `${pair ? "diff-" : ""}${coplanar ? "cpwg" : "microstrip"}`,
+    stackup,
+    layer: "F.Cu",
+    ...(pair && { s: own?.pair?.gap ?? numberOrNull(kicad?.diff_pair_gap) ?? USUAL_GAP }),
+    ...(coplanar && { g: own?.clearance ?? numberOrNull(kicad?.clearance) ?? USUAL_GAP }),
+    solve: { for: "w", target: ohms },
+    ...(fab && { fab }),
+  };
+  return { id: row.id, ohms, pair, input };
+}
