@@ -54,10 +54,11 @@ export const sourcing = (hub: Hub, projectId: string): Promise<string | null> =>
     .then((fab) => fab.sourcingDistributor(projectId))
     .catch(() => null);
 
-/** The library index; null in a hub that keeps none. */
+/** The library index; null in a hub that keeps none or can't open it: edits and checks can do without. */
 export async function libraryIndex(hub: Hub): Promise<LibraryIndex | null> {
   const { library } = hub.services;
-  return (hub.opts.dataDir ? await library.get() : library.made)?.index ?? null;
+  const service = hub.opts.dataDir ? await library.get().catch(logFailure("Opening the library index")) : library.made;
+  return service?.index ?? null;
 }
 
 /** Has every document service look at its files, or only at that of the given path. */

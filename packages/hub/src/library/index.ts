@@ -53,12 +53,15 @@ export class LibraryIndex implements IndexedSymbols {
     return this.#refreshing;
   }
 
-  /** Learns the parts of these project folders and forgets those of others. Like `refresh`, it never fails. */
-  refreshUsed(folders: readonly string[]): Promise<void> {
+  /**
+   * Learns the parts of these project folders, and of those in KiCad's documents folder when that is given, and forgets
+   * all others. Like `refresh`, it never fails.
+   */
+  refreshUsed(folders: readonly string[], documents: string | null = null): Promise<void> {
     const job = named<typeof refreshUsed>("refreshUsed");
     const { signal } = this.#closing;
     this.#refreshingUsed ??= this.#noted(
-      offThread(REFRESH, job, [this.#file, this.#brakes.used, folders], { signal }),
+      offThread(REFRESH, job, [this.#file, this.#brakes.used, folders, documents], { signal }),
     ).then(() => {
       this.#refreshingUsed = null;
     });

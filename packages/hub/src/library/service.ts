@@ -9,11 +9,12 @@ import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import type { LibraryProblem, LibrarySearch, PartHealth, UsedPreview } from "@gavrovesk/protocol/wire/library";
 import { kicadRecentProjects } from "../desktop.js";
 import { scratchRm } from "../files.js";
+import { kicadDocuments } from "../kicad/folders.js";
 import type { PartInspector } from "../kicad/inspect.js";
 import { partsHealth } from "./health.js";
 import { LibraryIndex } from "./index.js";
 import { designLibraries, kicadVariables, type LibTableEntry, libraryFolder, readLibTables } from "./tables.js";
-import { partKey, projectFolders } from "./used.js";
+import { partKey } from "./used.js";
 
 export interface LibraryServiceOptions {
   /** The hub's home; without one the index lasts as long as the service. */
@@ -158,7 +159,7 @@ export class LibraryService {
     const roots = this.#options.projects();
     if (this.#wholeMachine) {
       const recent = await kicadRecentProjects().catch(() => []);
-      await this.index.refreshUsed(projectFolders([...roots, ...recent.map(({ root }) => root)]));
+      await this.index.refreshUsed([...roots, ...recent.map(({ root }) => root)], kicadDocuments());
     } else await this.index.refreshUsed(roots);
     this.#refreshed = { at: Date.now(), of };
   }

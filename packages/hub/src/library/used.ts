@@ -11,7 +11,6 @@ import { mapLists } from "@gavrovesk/kicad/formvalues";
 import { embeddedName, firstAtom, instanceRefs, properties } from "@gavrovesk/kicad/schematic";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { UsedHit } from "@gavrovesk/protocol/wire/library";
-import { kicadDocuments } from "../kicad/folders.js";
 import { canonical, relativeIn } from "../paths.js";
 import { said } from "./scan.js";
 
@@ -140,7 +139,7 @@ export function designFiles(folder: string): string[] {
 }
 
 /** These folders and the projects in KiCad's documents folder, each once, by their real paths. */
-export function projectFolders(folders: readonly string[], documents = kicadDocuments()): string[] {
+export function projectFolders(folders: readonly string[], documents: string): string[] {
   const kept = entriesOf(documents)
     .filter((entry) => entry.isDirectory() && !/^\.|^\d+\.\d+$/.test(entry.name))
     .map(({ name }) => join(documents, name))

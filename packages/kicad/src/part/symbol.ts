@@ -168,6 +168,8 @@ export const unspaced = (text: string) => text.replaceAll(" ", "_");
 
 function unitForm(name: string, { body, placed }: UnitLayout): KicadExpr {
   const text = (list: string, value: string) => L(list, str(value), L("effects", font()));
+  // KiCad 9 saves a unit's pins from left to right, and then from top to bottom.
+  const pins = [...placed].sort((a, b) => a.x - b.x || b.y - a.y);
   return L(
     "symbol",
     str(name),
@@ -178,7 +180,7 @@ function unitForm(name: string, { body, placed }: UnitLayout): KicadExpr {
       L("stroke", L("width", 0.254), L("type", "default")),
       L("fill", L("type", "background")),
     ),
-    ...placed.map(({ pin, x, y, angle }) =>
+    ...pins.map(({ pin, x, y, angle }) =>
       L(
         "pin",
         pin.type,

@@ -6,7 +6,7 @@ import { basename, join } from "node:path";
 import type Database from "better-sqlite3";
 import { scanFootprint, scanSymbolLib } from "../scan.js";
 import type { LibTableEntry } from "../tables.js";
-import { designFiles, scanBoardUse, scanSchematicUse } from "../used.js";
+import { designFiles, projectFolders, scanBoardUse, scanSchematicUse } from "../used.js";
 import { type Brake, unlessPulled } from "./brake.js";
 import { connect, type Db } from "./schema.js";
 
@@ -96,7 +96,8 @@ function dropLibraryFile(writer: Writer, path: string): void {
 /** Larger boards are mostly panels, whose footprints are those of the single board again. */
 const LARGEST_DESIGN = 20 << 20;
 
-export function refreshUsed(file: string, brake: Brake, folders: readonly string[]): void {
+export function refreshUsed(file: string, brake: Brake, given: readonly string[], documents: string | null): void {
+  const folders = documents === null ? given : projectFolders(given, documents);
   const wanted = new Map(folders.flatMap((folder) => designFiles(folder).map((path) => [path, basename(folder)])));
   writing(file, brake, (writer) => {
     const known = writer.all<Stamped>("SELECT * FROM used_files");

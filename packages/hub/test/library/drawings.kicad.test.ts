@@ -1,0 +1,57 @@
+import { readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { atomsOf, childrenOf, firstOf, parseCst } from "@gavrovesk/kicad/cst";
+import { properties } from "@gavrovesk/kicad/schematic";
+import type { LibrarySearch, PartInspection } from "@gavrovesk/protocol/wire/library";
+import { expect, it } from "vitest";
+import { DEMOS, filesBelow, SYMBOLS, scratch } from "../../../../testing/kicad.js";
+import { client, served } from "../server/clients.js";
+import { put } from "./fixtures.js";
+
+const SVG = expect.stringContaining("<svg");
+
+it("shows a client the parts of its design and of the libraries as KiCad draws them", async () => {
+  const cache = scratch("cache");
+  const site = await served({ design: join(DEMOS, "stickhub"), kicadCli: "kicad-cli", cacheDir: join(cache, "glb") });
+  const { hub, root, projectId } = site.stage;
+  const local = await client(site.local, site.token);
+  const ask = local.ask.bind(local);
+  const inspect = async (ref: string) => (await ask("part.inspect", { projectId, ref })) as PartInspection;
+
+  const sheet = parseCst(readFileSync(filesBelow(root, ".kicad_sch")[0]!, "utf8"));
+  const renamed = childrenOf(sheet, "symbol").filter((symbol) => firstOf(symbol, "lib_name"));
+  expect(renamed.length).toBeGreaterThan(0);
+  for (const ref of [...renamed.map((symbol) => properties(symbol).get("Reference")!), "U1"])
+    expect(await inspect(ref)).toMatchObject({ ref, symbolSvg: SVG, ...(ref[0] !== "#" && { footprintSvg: SVG }) });
+  const drawn = readdirSync(join(cache, "previews"));
+  const chip = await inspect("U1");
+  expect(chip).toMatchObject({ sheet: "StickHub.kicad_sch", dnp: false, inBom: true });
+  expect(chip.board?.pads).toContainEqual({ pad: expect.any(String), net: "GND" });
+  expect(readdirSync(join(cache, "previews"))).toEqual(drawn);
+  expect(await inspect("U999")).toBeNull();
+
+  // The design is its own earlier board.
+  const row = (name: string) => `(lib (name "${name}")(type "KiCad")(uri "${SYMBOLS}/${name}.kicad_sym"))`;
+  put(root, { "sym-lib-table": `(sym_lib_table ${row("74xx")} ${row("power")})`, "fp-lib-table": "(fp_lib_table)" });
+  const library = await hub.library();
+  await library.refresh(true);
+  const { inDesign, used } = (await ask("library.search", { projectId, query: chip.value })) as LibrarySearch;
+  expect(inDesign.map(({ ref }) => ref)).toContain("U1");
+  const { symbolHash, footprint } = used[0]!;
+  expect(await ask("library.usedPreview", { symbolHash, footprint })).toEqual({ symbol: SVG, footprint: SVG });
+  expect(await ask("library.usedPreview", { symbolHash: "none", footprint: "" })).toEqual({
+    symbol: null,
+    footprint: null,
+  });
+
+  const derived = library.index.searchSymbols("74HC00").find((hit) => hit.extends)!;
+  const preview = (lib: string, name: string) => ask("library.preview", { kind: "symbol", lib, name });
+  expect(await preview("74xx", derived.name)).toEqual({ svg: expect.stringContaining(derived.name) });
+  expect(await preview("power", "-5V")).toEqual({ svg: expect.stringContaining("-5V") });
+  expect(await preview("power", "none")).toEqual({ svg: null });
+
+  const { text } = (await library.index.symbol("74xx", "74LS00"))!;
+  const second = (await (await hub.inspector()).symbolSvg(text, `74xx:${atomsOf(parseCst(text))[0]}`, 2))!;
+  const numbers = [...second.matchAll(/<desc>(\d+)<\/desc>/g)].map(([, number]) => number);
+  expect([...new Set(numbers)].sort()).toEqual(["4", "5", "6"]);
+});
