@@ -46,7 +46,11 @@ export interface FillJob extends Pick<RefillRequest, "major" | "cli" | "configHo
 }
 
 /** Whether a board has zones that KiCad fills; rule areas are not among them. */
-export const hasFills = (text: string): boolean => /\((?:filled_polygon|fill yes)\b/.test(text);
+export function hasFills(text: string): boolean {
+  const count = (list: RegExp) => text.match(list)?.length ?? 0;
+  // A zone that was never filled, such as a board's first one, says nothing of a fill.
+  return text.includes("(filled_polygon") || count(/\(zone\s/g) > count(/\(keepout\s/g);
+}
 
 /** Never fails for what KiCad does; `fill` runs KiCad. */
 export async function refill(request: RefillRequest, fill = fillZones): Promise<RefillResult> {

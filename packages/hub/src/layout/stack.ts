@@ -125,10 +125,11 @@ export function density(board: BoardFile): PadDensity {
   return { pads, areaCm2, perCm2: areaCm2 ? round2(pads / areaCm2) : null, finePitch, bgaRows };
 }
 
+/** Pads that lie on top of each other are one. */
 function pitchOf(pads: readonly PadInfo[]): number {
   let least = Number.POSITIVE_INFINITY;
   for (const [i, { at }] of pads.entries())
-    for (let j = 0; j < i; j++) least = Math.min(least, distance(at, pads[j]!.at));
+    for (let j = 0; j < i; j++) least = Math.min(least, distance(at, pads[j]!.at) || least);
   return least;
 }
 

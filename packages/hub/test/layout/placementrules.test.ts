@@ -1,0 +1,207 @@
+import { floorplanFor, modelFrom, overlays } from "@gavrovesk/hub/layout/checks";
+import type { LayoutDecision, LayoutRegion, PassiveOverride } from "@gavrovesk/hub/layout/model";
+import { namedStep } from "@gavrovesk/hub/layout/routestep";
+import type { Brief } from "@gavrovesk/protocol/brief/document";
+import { describe, expect, it } from "vitest";
+import { boardOf, part, track, via } from "../../../kicad/test/copper.js";
+import { check, factsOf, item, OUTLINE, ohms, planOf, row } from "./checked.js";
+import { GADGET, netlistOf } from "./circuit.js";
+
+const classes = [
+  row("gnd", "ground", ["GND"]),
+  row("rails", "power", ["+12V", "VIN", "+3V3"]),
+  row("sw", "switching", ["SW"]),
+  row("rf", "rf", ["FEED"], { rate: "2.4 GHz" }),
+];
+
+/** The gadget with these parts on its board, each with all its pads at its place and a courtyard of 2 mm. */
+function gadget(places: Record<string, string>, ...more: string[]) {
+  const parts = Object.entries(places).map(([ref, at]) => {
+    const pins = GADGET.nets.flatMap(({ name, nodes }) =>
+      nodes.flatMap((node) => (node.ref === ref ? { ...node, name } : [])),
+    );
+    const pads = pins.sort((a, b) => Number(a.pin) - Number(b.pin)).map(({ name }): [string, string] => [name, "0 0"]);
+    return part(ref, at, ...pads).replace(/\)$/, ' (fp_rect (start -1 -1) (end 1 1) (layer "F.CrtYd")))');
+  });
+  return { netlist: GADGET, board: boardOf(OUTLINE, ...parts, ...more) };
+}
+
+const region = (id: string, box: LayoutRegion["box"], ...blocks: string[]) =>
+  item<LayoutRegion>({ id, name: id.toUpperCase(), box, blocks });
+
+describe("Anchors", () => {
+  it("keep feeds short, crystals at their pins and converters away", () => {
+    const facts = gadget({ U3: "10 10", AE1: "20 10", U2: "10 18", U1: "10 28", Y1: "10 21" });
+    expect(check("anchors", facts, { classes }).said(401, 402, 403, 405)).toEqual([
+      "warning FEED: FEED: 10.0 mm pad to pad; λG/16 4.3 mm at 2.4 GHz, and the class has no impedance target.",
+      "warning rf: RF copper is 7.0 mm from switch-node copper (10 mm at least).",
+      "warning Y1: Y1 pin 1 is 7.0 mm from U1 pin 4 (6 mm at most).",
+      "warning Y1: Y1 is 2.0 mm from switch-node copper (5 mm at least).",
+    ]);
+    const controlled = check("anchors", facts, { classes: [row("rf", "rf", ["FEED"], ohms(50))] });
+    expect([controlled.said(401), controlled.fact("RF feed")]).toEqual([
+      [],
+      "FEED: 10.0 mm pad to pad, controlled (50 Ω)",
+    ]);
+  });
+
+  it("let power cross no region, whichever way its corners are recorded", () => {
+    const regions = [region("mcu", [25, 15, 15, 5]), region("entry", [0, 0, 10, 20])];
+    expect(check("anchors", gadget({ J1: "2 10", F1: "40 10" }), { classes, regions }).said(404)).toEqual([
+      "info J1–F1: The power chain J1 → F1 crosses the MCU region.",
+    ]);
+  });
+
+  it("stand where the Brief says", () => {
+    const texts = ["J1 goes on the left edge.", "The processor sits in the middle.", "J2 faces left."];
+    const requirements = texts.map((text, i) => ({ id: `R-${i + 1}`, text, category: "mechanical", status: "agreed" }));
+    const brief = { requirements, functions: [{ id: "mcu", name: "Processor", refs: ["U1"] }] } as unknown as Brief;
+    const { said, fact } = check(
+      "anchors",
+      { ...gadget({ J1: "6 10", J2: "50 10", U1: "31 20" }), brief },
+      { classes },
+    );
+    expect(said(406)).toEqual(["warning J1: J1 is 5.0 mm from the left edge; the Brief (R-1) places it there."]);
+    expect(fact("Brief: U1")).toBe("at the center (1.0 mm)");
+  });
+});
+
+describe("Placement", () => {
+  const passives = [item<PassiveOverride>({ ref: "C4", role: "decoupling", anchor: "U3.1" })];
+
+  it.each([
+    [2.9, true],
+    [4, true, "info U3.1: U3 VCC: C4 is 4.0 mm from the pin."],
+    [7, false, "warning U3.1: U3 VCC: C4 is 7.0 mm from the pin (6 mm at most)."],
+  ])("judges and draws a capacitor that the plan gives to a pin %s mm away", (d, ok, ...expected) => {
+    const facts = gadget({ U3: "10 10", C4: `${10 + d} 10` });
+    expect(check("placement", facts, { classes, passives }).said(503)).toEqual(expected);
+    expect(overlays(factsOf(facts), planOf({ classes, passives }), []).roles).toMatchObject([
+      { ref: "C4", pin: "U3.1", distance: d, limit: 6, ok },
+    ]);
+  });
+
+  it("holds each passive to the pin that it serves", () => {
+    const converter = { U2: "10 10", C1: "14 10", C2: "10 15", D1: "10 4", L1: "20 10", R2: "4 10" };
+    const mcu = {
+      U1: "30 30",
+      U3: "54 30",
+      R4: "42 31",
+      R3: "42 20",
+      Y1: "30 35",
+      C6: "20 35",
+      J2: "58 5",
+      D2: "47 5",
+    };
+    const { said } = check("placement", gadget({ ...converter, ...mcu }, via("GND", "14 11")), { classes });
+    expect(said(505, 506, 507, 509, 510, 512)).toEqual([
+      "info U2: U2's input cap is 4.0 mm from VIN.",
+      "warning C2: C2 (bootstrap cap) is 5.0 mm from U2 BST (4 mm at most).",
+      "warning D1: D1 (catch diode) is 6.0 mm from U2 SW (4 mm at most).",
+      "warning L1: L1's pad is 10.0 mm from U2 SW (8 mm at most).",
+      "warning R2: R2 is 6.0 mm from U2 FB (5 mm at most).",
+      "warning C6: C6 is 10.0 mm from Y1 (6 mm at most).",
+      "warning D2: D2 is 11.0 mm from J2 (10 mm at most).",
+      expect.stringMatching(/^info R3: R3 \(pull\) is 15.6 mm from U\d SDA\.$/),
+    ]);
+    expect(said(504)).toEqual([]);
+  });
+
+  it("sees feedback that crosses the switch node", () => {
+    const copper = [track("SW", "10 20", "30 20"), track("Net-(U2-FB)", "20 10", "20 30", { layer: "B.Cu" })];
+    expect(check("placement", gadget({}, ...copper), { classes }).said(508)).toEqual([
+      "warning Net-(U2-FB): Feedback copper is 0.00 mm from switch-node copper (1 mm at least).",
+    ]);
+  });
+
+  it("finds parts off the board, also in the notch of an L", () => {
+    const shape = '(gr_poly (pts (xy 0 0) (xy 60 0) (xy 60 20) (xy 30 20) (xy 30 40) (xy 0 40)) (layer "Edge.Cuts"))';
+    const places = { R1: "45 30", R2: "30 30", R3: "70 5", R4: "5 5" };
+    const board = boardOf(shape, ...Object.entries(places).map(([ref, at]) => part(ref, at, ["A", "0 0"])));
+    expect(check("placement", { netlist: GADGET, board }).said(515)).toEqual([
+      "error R1: R1 is off the board, at 45, 30; every fitted part goes inside the outline.",
+      "error R3: R3 is off the board, at 70, 5; every fitted part goes inside the outline.",
+    ]);
+  });
+
+  it("notes the edge, the back and the ratsnest", () => {
+    const back = part("R5", "30 30", ["A", "0 0"]).replace('(layer "F.Cu")', '(layer "B.Cu")');
+    const facts = gadget({ U3: "0.7 10", AE1: "0.7 20" }, back);
+    expect(check("placement", facts, { classes }).said(502, 511, 514)).toEqual([
+      "warning U3: U3's courtyard is -0.30 mm from the outline (at least 1 mm).",
+      "info board: 1 part is on the back: R5.",
+      expect.stringContaining("Weighted ratsnest: 80 mm"),
+    ]);
+    const decisions = [item<LayoutDecision>({ phase: "placement", title: "Parts on both sides", text: "" })];
+    expect(check("placement", facts, { decisions }).said(511)).toEqual([]);
+  });
+});
+
+describe("The floorplan", () => {
+  const blockOf = (ref: string) =>
+    modelFrom(factsOf(gadget({})), planOf({ classes }), [])!.blocks.find(({ refs }) => refs.includes(ref))!.id;
+
+  it("asks for a region for each big block, and takes those that are proposed", () => {
+    const facts = gadget(Object.fromEntries(GADGET.parts.map(({ ref }, i) => [ref, `${70 + 3 * i} 0`])));
+    expect(check("anchors", facts, { classes }).said(407)).toContainEqual(
+      expect.stringContaining(`["${blockOf("U2")}"].`),
+    );
+    const regions = floorplanFor(factsOf(facts), planOf({ classes }), [])!.regions.map((each) =>
+      item<LayoutRegion>(each),
+    );
+    expect(check("anchors", facts, { classes, regions }).said(407, 408, 409)).toEqual([]);
+  });
+
+  it("holds regions to the board, to each other and to their parts", () => {
+    const regions = [
+      region("buck", [20, 20, -0.3, 5], blockOf("U2")),
+      region("radio", [19, 10, 30, 15], blockOf("U3")),
+    ];
+    const facts = gadget({ U1: "10 10", U2: "13 10", L1: "40 30" });
+    expect(check("anchors", facts, { classes, regions }).said(408, 409)).toEqual([
+      "error buck: BUCK is not on the board: 20, 20, -0.3, 5 crosses the outline.",
+      "error buck: BUCK lies over 1 part of other blocks already placed: U1.",
+      "error buck/radio: BUCK and RADIO overlap by 1 mm × 5 mm.",
+      expect.stringMatching(/^warning buck\/radio: BUCK and RADIO are 0 mm apart; .* need 10 mm \(LW-402\)\.$/),
+    ]);
+    expect(check("placement", facts, { classes, regions }).said(516, 517).sort()).toEqual([
+      expect.stringMatching(/^warning U1: U1 \(.*\) is 1 mm from U2 \(.*\); blocks keep 2 mm between them/),
+      expect.stringMatching(/^warning U2: /),
+      "warning buck: 1 part of BUCK is outside its region: L1.",
+    ]);
+  });
+
+  it("wants a sheet's copies alike and in line", () => {
+    const copies = [1, 2].map((n) => ({ n, refs: ["U", "R", "C", "Q"].map((kind) => `${kind}${n}`) }));
+    const netlist = netlistOf(
+      Object.fromEntries(copies.map(({ n, refs }) => [`/ch${n}/A`, refs.map((ref) => `${ref}.1`).join(" ")])),
+      Object.fromEntries(
+        copies.flatMap(({ n, refs }) =>
+          refs.map((ref) => [ref, { sheetName: `/ch${n}/`, sheetFile: "ch.kicad_sch", path: `/s${n}/${ref[0]}` }]),
+        ),
+      ),
+    );
+    const facts = { netlist, board: boardOf(OUTLINE) };
+    const [a, b] = modelFrom(factsOf(facts), planOf(), [])!.copies[0]!.blocks;
+    const said = (box: LayoutRegion["box"]) =>
+      check("anchors", facts, { regions: [region("a", [5, 5, 15, 15], a!), region("b", box, b!)] }).said(410);
+    expect(said([20, 5.9, 30, 15.9])).toEqual([]);
+    expect(said([20, 20, 30.6, 30])).toEqual([
+      "warning ch: B is 10.6 mm × 10 mm; the other copies of ch.kicad_sch are 10 mm × 10 mm.",
+      "warning ch: The copies of ch.kicad_sch (A, B) are in neither a row nor a column.",
+    ]);
+  });
+});
+
+it("draws the heaviest relations and the open connections of the steps that are not deferred", () => {
+  const steps = [
+    { ...namedStep(["SW"], ["F.Cu"], null), id: "RS-1", state: "deferred" as const },
+    { ...namedStep(["FEED"], ["F.Cu"], null), id: "RS-2" },
+  ];
+  const facts = factsOf(gadget({ U3: "10 10", AE1: "20 10", U2: "10 30", L1: "20 30" }));
+  const { relations, power, routing } = overlays(facts, planOf({ classes, steps }), []);
+  expect(relations[0]).toEqual({ a: "AE1", b: "U3", weight: 8, from: [20, 10], to: [10, 10] });
+  expect(power, "a part of the chain is not on the board").toBeNull();
+  expect(routing).toMatchObject({ active: "RS-2", ratsnest: [{ step: "RS-2", net: "FEED" }] });
+  expect(routing.progress).toEqual({ "RS-2": { id: "RS-2", unconnected: 1, vias: 0, overBudget: 0 } });
+});

@@ -1,0 +1,143 @@
+import { checkRouting } from "@gavrovesk/hub/layout/checks/routing";
+import type { ClassRow, LayerPlan, RoutingStep } from "@gavrovesk/hub/layout/model";
+import { SOLVED, takeSolved } from "@gavrovesk/hub/layout/solve";
+import { describe, expect, it } from "vitest";
+import { boardOf, filled, part, STACKUP, THROUGH, track, via } from "../../../kicad/test/copper.js";
+import { check, finding, item, ohms, planOf, row, saidBy } from "./checked.js";
+
+const routed = (classes: ClassRow[], items: string[]) =>
+  checkRouting({ board: boardOf(...items), layout: planOf({ classes }), nets: null, deltaT: 20 });
+
+const path = (net: string, ...points: string[]) => points.slice(1).map((to, i) => track(net, points[i]!, to));
+
+const PLANE = filled("GND", "In1.Cu", "plane", -10, -10, 60, 10);
+const RF = row("rf", "rf", ["RF"], { ...ohms(50), rate: "868 MHz, 2.4 GHz" });
+const USB = row("usb", "diff", ["DP", "DN"], { ...ohms(90, "diff"), pairs: [["DP", "DN"]] });
+const SIGNAL = row("io", "signal", ["A"]);
+const line = (width: number, layer = "F.Cu") => track("RF", "0 0", "10 0", { width, layer });
+
+describe("A controlled line", () => {
+  const said = (classes: ClassRow[], ...items: string[]) => saidBy("LW-602", routed(classes, [STACKUP, ...items]));
+
+  it.each([
+    [0.35, /^$/],
+    [0.26, /^warning RF: RF: 5[5-9]\.\d Ω measured; target 50 Ω ±10%\.$/],
+    [0.15, /^error RF: RF: \d\d\.\d Ω measured; target 50 Ω ±10%, beyond twice the tolerance\.$/],
+  ])("of %s mm is measured against its target", (width, expected) => {
+    expect(said([RF], PLANE, line(width)).join()).toMatch(expected);
+  });
+
+  it("needs a whole plane on each side that it has", () => {
+    const halves = [filled("GND", "In1.Cu", "a", -5, -5, 4.2, 5), filled("GND", "In1.Cu", "b", 6, -5, 15, 5)];
+    expect(said([RF], ...halves, line(0.35))).toEqual(["error RF: RF crosses a void in In1.Cu's plane at 4.5, 0."]);
+    expect(said([RF], PLANE, line(0.35, "In2.Cu"))).toEqual([
+      "error RF: RF has no reference plane beside it on B.Cu (a line on an inner layer is a stripline: a plane on each side).",
+    ]);
+    expect(saidBy("LW-602", routed([RF], [line(0.35)]))).toEqual([
+      "error RF: RF has no reference plane under it on In1.Cu.",
+      "skipped: The board has no stackup to solve on; the planes under the lines are checked.",
+    ]);
+  });
+
+  it("may cross the plane's clearance round its own through-hole pad", () => {
+    const jack = part("J1", "0 0", ["RF", "0 0", 1.5, THROUGH]);
+    expect(said([RF], jack, filled("GND", "In1.Cu", "plane", 1.1, -5, 15, 5), line(0.35))).toEqual([]);
+  });
+
+  it("is coplanar with ground close beside it", () => {
+    const beside = filled("GND", "F.Cu", "pour", -5, 0.425, 15, 5);
+    const z = (...more: string[]) =>
+      Number.parseFloat(routed([RF], [STACKUP, PLANE, line(0.35), ...more]).facts[0]!.value);
+    expect(z(beside)).toBeLessThan(z() - 1);
+  });
+
+  it("is measured as a pair where it keeps its gap, and not before both tracks are there", () => {
+    const first = [track("DN", "0 0", "10 0", { width: 0.27 }), track("DN", "10 0", "12 -2", { width: 0.1 })];
+    expect(said([USB], PLANE, ...first)).toEqual([
+      "skipped: DP/DN: DP has no tracks yet; the planes under DN are checked.",
+    ]);
+    expect(said([USB], ...first)).toEqual(["error DP/DN: DP/DN has no reference plane under it on In1.Cu."]);
+    const { facts } = routed([USB], [STACKUP, PLANE, ...first, track("DP", "0 0.42", "10 0.42", { width: 0.27 })]);
+    expect(facts[0]).toEqual({ label: "Impedance DP/DN", value: expect.stringMatching(/^[89]\d\.\d Ω \(target 90/) });
+  });
+
+  it("is solved once, until newer solves push it out", () => {
+    SOLVED.clear();
+    said([RF], PLANE, line(0.35));
+    const [key] = SOLVED.keys();
+    SOLVED.set(key!, 57);
+    expect(said([RF], PLANE, line(0.35))[0]).toContain("57.0 Ω");
+    takeSolved(Array.from({ length: 201 }, (_, i) => [`${i}`, null]));
+    expect([SOLVED.size, SOLVED.has(key!)]).toEqual([201, false]);
+  });
+});
+
+describe("The rules on routed copper", () => {
+  const power = (current: number, kind: ClassRow["kind"] = "power") => row("vin", kind, ["A"], { current });
+  const FEED = path("RF", "0 0", "6 0", "12 0", "18 0", "24 0", "30 0");
+  const fence = (y: number) => [3, 9, 15, 21, 27].map((x) => via("GND", `${x} ${y}`));
+  const feed = row("rf", "rf", ["RF"], { rate: "2.4 GHz" });
+  const pair = { ...USB, target: null };
+  const ESD = [
+    part("J1", "0 0", ["A", "0 0"]),
+    part("U2", "20 0", ["A", "0 0"]),
+    part("TP1", "3 0", ["A", "0 0"]),
+    track("A", "0 0", "20 0"),
+  ];
+  const tvs = (at: string) => part("D1", at, ["A", "0 0", 0.5], ["GND", "0 1", 0.5]).replace("L:P", "L:USBLC6");
+  const CRYSTAL = [part("Y1", "5 0", ["XI", "-2 0"], ["XO", "2 0"]), track("XI", "3 0", "3 5")];
+  const node = (layer: string) => [track("SW", "0 0", "10 0", { width: 1 }), track("A", "5 -3", "5 3", { layer })];
+
+  // biome-ignore format: a table
+  it.each<[number, string, ClassRow[], string[], ...string[]]>([
+    [601, "a warm track", [power(1)], path("A", "0 0", "5 0"), "info A: A: 0.2 mm on F.Cu at 0, 0 carries 1 A; the 10 °C width is 0.3 mm."],
+    [601, "a narrow one", [power(2)], path("A", "0 0", "5 0"), "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm at 20 °C."],
+    [601, "a converter's", [power(2, "switching")], [track("A", "0 0", "5 0", { width: 0.6 })], "warning A: A: 0.6 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.76 mm at 20 °C (or 0.381 mm per ampere on a converter path)."],
+    [603, "short pieces without a via", [feed], FEED, "warning RF: RF: ground vias 30 mm apart along it; λG/10 is 7.6 mm at 2400 MHz (λG/20 3.8 mm recommended)."],
+    [603, "one side fenced, a piece drawn backwards", [feed], [...FEED.slice(1), track("RF", "6 0", "0 0"), track("RF", "12 0", "12 1"), ...fence(1)], expect.stringContaining("30 mm apart")],
+    [603, "both sides fenced", [feed], [...FEED, ...fence(1), ...fence(-1)]],
+    [603, "no frequency", [{ ...feed, rate: null }], FEED, "skipped: RF: its class names no frequency (rate)."],
+    [604, "a via in a feed", [feed], [via("RF", "1 1")], "warning RF: RF: 1 via on 1 connection; the budget is 0 per connection."],
+    [604, "a signal within its budget", [SIGNAL], [via("A", "1 1"), via("A", "2 2")]],
+    [605, "a right angle", [SIGNAL], path("A", "0 0", "5 0", "5 5")],
+    [605, "the same in a feed", [feed], path("RF", "0 0", "5 0", "5 5"), "warning RF: RF: a bend sharper than 45° at 5, 0 on an RF path."],
+    [605, "45° in a feed", [feed], path("RF", "0 0", "5 0", "8 3")],
+    [605, "an acute corner", [SIGNAL], path("A", "0 0", "5 0", "4.9 5"), "warning A: A: a corner under 90° at 5, 0 (an acid trap)."],
+    [605, "a fold", [SIGNAL], path("A", "0 0", "5 0", "4.97 0"), "warning A: A: the track folds back on itself at 5, 0.", "info tiny segments: 1 segment under 0.05 mm on 1 net: A 1; cleanup removes them where the copper meets without them."],
+    [606, "a far ground via", [pair], [via("DP", "0 0"), via("/io/GND", "3 0")], "info DP: DP: the via at 0, 0 has its nearest ground via 3 mm away; a return via within 2 mm keeps its return path."],
+    [606, "a debug clock", [row("swd", "clock", ["A"], { rate: "SWD" })], [via("A", "0 0")]],
+    [607, "between a crystal's pads", [SIGNAL, row("x", "clock", ["XI", "XO"])], [...CRYSTAL, track("A", "5 -3", "5 3")], "warning A: A: a track on F.Cu runs under crystal Y1."],
+    [607, "a layer below a switch node", [SIGNAL, row("sw", "switching", ["SW"])], node("In1.Cu"), "warning A: A: a track on In1.Cu runs under switch node SW."],
+    [607, "three layers below", [SIGNAL, row("sw", "switching", ["SW"])], node("B.Cu")],
+    [608, "a lone via", [power(1.5)], [via("A", "0 0"), via("A", "9 0"), via("A", "11 0")], "warning A: A: the via at 0, 0 carries 0.84 A at 10 °C rise (by drill, TI SLVA959B Table 3-1); the net carries 1.5 A through each layer change. Add 1 or more beside it, or a larger drill."],
+    [609, "skew", [pair], [track("DP", "0 0", "40 0"), track("DN", "0 1", "43 1")], "warning DP/DN: DP/DN: lengths 40 and 43 mm, skew 3 mm; the limit is 2.5 mm."],
+    [610, "a diode on a branch", [SIGNAL], [...ESD, tvs("10 1.5"), track("A", "10 0", "10 1.5")], "warning A: A: D1 is on a 1.5 mm branch off the line from J1 to U2; ESD parts sit on the line (a branch of 1 mm or less)."],
+    [610, "a diode on the line", [SIGNAL], [...ESD.slice(0, 3), tvs("10 0"), ...path("A", "0 0", "10 0", "20 0")]],
+    [610, "a diode not joined", [SIGNAL], [...ESD, tvs("10 1.5")], "skipped: A: no tracks join J1, D1 and the line's end yet."],
+    [611, "vias in pads", [SIGNAL], [part("U1", "0 0", ["A", "0 0"], ["GND", "5 0", 3]), via("A", "0.7 0"), via("GND", "5 0"), via("A", "0 0", '"In2.Cu" "B.Cu"')], "warning U1.1: A A via at 0.7, 0 sits in U1 pad 1, narrower than 2 mm; vias are not filled on this order."],
+    [613, "near the plane's edge", [pair], [PLANE, part("J1", "0 9.5", ["DP", "0 0"]), track("DP", "0 9.5", "8 9.5")], "warning DP: DP runs within 2 mm of its reference plane's edge or a void at 3.5, 9.5."],
+    [613, "no classes", [], FEED, "skipped: No classed net has tracks or vias yet (the rules read the class table’s nets)."],
+  ])("LW-%i: %s", (number, _, classes, items, ...expected) => {
+    expect(saidBy(`LW-${number}`, routed(classes, items))).toEqual(expected);
+  });
+
+  it("tell the layers' directions and the steps that are left", () => {
+    const layers = item<LayerPlan>({ roles: [{ layer: "F.Cu", role: "signal", net: null, direction: "h" }] });
+    const steps = (["done", "deferred", "active"] as const).map((state, i) =>
+      item<RoutingStep>({ id: `RS-${i + 1}`, title: "Signals", state }),
+    );
+    const board = boardOf(...path("A", "6 0", "0 0", "0 14"));
+    const checks = { findings: [finding("unconnected", "unconnected_items")], problems: [] };
+    const { said, fact } = check("routing", { board, checks }, { classes: [SIGNAL], layers, steps });
+    expect(["Steps", "Directions", "Unconnected"].map(fact)).toEqual([
+      "1 of 3 done, 1 deferred",
+      "F.Cu 30% H, 70% V, 0% diagonal",
+      "1",
+    ]);
+    expect(said(612, 614)).toEqual([
+      "info F.Cu: F.Cu: 30% of its length runs horizontally, the direction the layer plan gives it.",
+      "info steps: 1 of 3 steps not done: RS-3 Signals.",
+      "info unconnected: DRC: 1 unconnected item.",
+    ]);
+  });
+});

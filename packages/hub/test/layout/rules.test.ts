@@ -1,0 +1,252 @@
+import { checkPhase, fixedHits, hit, phaseCheck } from "@gavrovesk/hub/layout/checks";
+import { proposeClasses } from "@gavrovesk/hub/layout/classify";
+import type { EdgeItem, LayerPlan, RoutingStep } from "@gavrovesk/hub/layout/model";
+import { PHASES } from "@gavrovesk/protocol/layout";
+import { describe, expect, it } from "vitest";
+import { boardOf, corners, filled, part, STACKUP, track, via } from "../../../kicad/test/copper.js";
+import { check, factsOf, finding, item, OUTLINE, ohms, planOf, row, saidBy } from "./checked.js";
+import { netlistOf } from "./circuit.js";
+
+const META = { at: 1, kicad: null, boardSha: null };
+
+describe("A phase's check", () => {
+  it("caps its hits by their rules, orders them, and counts what passed", () => {
+    const hits = [
+      hit("LW-515", "C1", ""),
+      ...["U10", "U2"].map((ref) => hit("LW-502", ref, "", { severity: "error" })),
+      hit("LW-502", "U1", "", { severity: "info" }),
+    ];
+    const checked = phaseCheck("placement", { hits, skipped: [{ rule: "LW-501", why: "" }], facts: [] }, META);
+    expect(checked.hits.map(({ target, severity }) => `${target} ${severity}`)).toEqual([
+      "U2 warning",
+      "U10 warning",
+      "U1 info",
+      "C1 error",
+    ]);
+    expect(checked).toMatchObject({ pass: 14, blocking: 1 });
+    expect(() => hit("LW-999", "", "")).toThrow("No layout rule LW-999");
+  });
+
+  it("passes only rules on the class table when there is no design to look at", () => {
+    const facts = factsOf({ design: { pro: "amp.kicad_pro", pcb: null, sch: null }, netlist: null });
+    const passed = PHASES.map((phase) => phaseCheck(phase, checkPhase(phase, facts, planOf(), []), META).pass);
+    expect(passed).toEqual([0, 4, 0, 0, 0, 0, 0, 0]);
+  });
+
+  it("takes no ERC or DRC that failed for a clean one", () => {
+    const facts = { board: boardOf(OUTLINE), checks: { findings: [], problems: ["ERC failed.", "DRC failed."] } };
+    const plan = { steps: [item<RoutingStep>({ state: "done" })] };
+    const [ready, edges, placement, routing, review] = (
+      ["ready", "edges", "placement", "routing", "review"] as const
+    ).map((phase) => check(phase, facts, plan));
+    expect(ready!.said(1)).toEqual(["skipped: ERC failed."]);
+    const said = [
+      ready!.said(3),
+      edges!.said(306),
+      placement!.said(501, 513),
+      routing!.said(614),
+      review!.said(701, 702, 703),
+    ];
+    expect(said.flat()).toEqual(Array(8).fill("skipped: DRC failed."));
+    expect([ready!.fact("Routed"), routing!.fact("Unconnected"), review!.fact("DRC")]).toEqual([
+      "0 segments, 0 vias",
+      undefined,
+      undefined,
+    ]);
+    expect(check("review", { board: facts.board, netlist: null }).said(703)[0]).toMatch(/^skipped/);
+  });
+});
+
+describe("Ready", () => {
+  it("tells ERC's errors by type, parity by part, and footprints that do not load", () => {
+    const findings = [
+      finding("erc", "pin_to_pin", ["Symbol U1 Pin 2"], { file: "amp.kicad_sch" }),
+      finding("erc", "label", [], { excluded: true }),
+      ...[1, 2].map(() => finding("erc", "wire")),
+      finding("parity", "net_conflict", ["Pad 1 [GPIO3] of J6 on F.Cu"]),
+      finding("parity", "missing"),
+    ];
+    const netlist = netlistOf({}, { R1: { footprint: "L:P" }, R2: { footprint: "L:Q" }, R3: { dnp: true }, R4: {} });
+    const states = ["missing-lib", "not-found", "none", "none"] as const;
+    const health = states.map((footprint, i) => ({ ref: `R${i + 1}`, footprint }));
+    const board = boardOf(OUTLINE, part("R1", "5 5"), part("R2", "70 5"));
+    const { said, fact } = check("ready", { board, netlist, health, major: 8, checks: { findings, problems: [] } });
+    expect(said(1, 2, 3, 4)).toEqual([
+      "error wire: ERC wire: 2 errors: wire",
+      "error pin_to_pin: ERC pin_to_pin: 1 error: pin_to_pin (first: Symbol U1 Pin 2, amp.kicad_sch)",
+      "info R1: L:P: the library is missing; the copy embedded in the board is used.",
+      "error R2: L:Q is not in its library, and the board has no copy.",
+      "error R4: R4 has no footprint.",
+      "error J6: net_conflict: net_conflict (Pad 1 [GPIO3] of J6 on F.Cu)",
+      "error missing 2: missing: missing",
+      expect.stringMatching(/^error board: KiCad 8 board: /),
+    ]);
+    expect(["Design", "Placed", "Adoption"].map(fact)).toEqual([
+      "4 parts (3 fitted), 0 nets, 1 sheet",
+      "1 of 3 fitted parts inside the outline (33%); 0 locked",
+      "Layers (4 copper); Outline and edges (an outline exists)",
+    ]);
+  });
+});
+
+describe("The class table", () => {
+  const netlist = netlistOf({ GND: "J1.1 U1.1", HV: "J1.2 U1.2", "D+": "J1.3 U1.3", "D-": "J1.4 U1.4", NC: "U1.5" });
+
+  it("holds each net once, sized, with its pairs together", () => {
+    const classes = [row("hv", "power", ["HV", "D+", "OLD"], { voltage: 31 }), row("usb", "diff", ["D-", "HV"])];
+    const result = checkPhase(
+      "classes",
+      factsOf({ netlist }),
+      planOf({ classes }),
+      proposeClasses({ netlist }).classes,
+    );
+    expect([101, 102, 103, 104, 105].flatMap((n) => saidBy(`LW-${n}`, result))).toEqual([
+      expect.stringMatching(/^error GND: GND is in no class row; Vesk proposes \w+ \(ground\)\.$/),
+      "error HV: HV is in rows hv, usb; a net is in one row.",
+      "warning OLD: OLD is in row hv but no longer in the design.",
+      "error hv: hv (power) has no current: set it from the datasheets or the Brief's power tree.",
+      "error hv: hv at 31 V needs 0.6 mm (IPC-2221 Table 6-1, B2, exposed outer copper); its clearance is 0.2 mm.",
+      "error usb: usb (diff) has no impedance target.",
+      "error D+/D-: Pair D+ / D- is split between hv and usb.",
+    ]);
+  });
+
+  it("is read back by pcbnew, not by the netlist", () => {
+    const kicadClasses = new Map(Object.entries({ GND: ["IO", "Default"], HV: ["HV", "IO"] }));
+    const plan = { classes: [row("io", "signal", ["GND", "HV"])] };
+    expect(check("classes", { kicadClasses, classSource: "pcbnew" }, plan).said(106)).toEqual([
+      "error IO: KiCad reads 1 of 2 nets of IO otherwise: HV (HV,IO). pcb_edit netclasses writes the table.",
+    ]);
+    expect(check("classes", { kicadClasses, classSource: "netlist" }, plan).said(106)[0]).toMatch(/^skipped/);
+  });
+});
+
+describe("Layers", () => {
+  const on = (...items: string[]) => check("layers", { board: boardOf(OUTLINE, ...items) });
+
+  it("take their roles from the plan until they are poured", () => {
+    expect(on().fact("Layers")).toBe(
+      "F.Cu signal; In1.Cu ground; In2.Cu power; B.Cu signal (the plan: not poured yet)",
+    );
+    expect(on().said(202, 203, 204)).toEqual([
+      "info B.Cu: B.Cu references In2.Cu, a power plane.",
+      "skipped: Not poured yet.",
+    ]);
+    const layers = item<LayerPlan>({ count: 4, roles: [] });
+    expect(check("layers", { board: boardOf(OUTLINE) }, { layers }).said(205)[0]).toMatch(
+      /^info board: Vesk recommends 2 layers \(.*\); the plan has 4\.$/,
+    );
+  });
+
+  it("need one whole ground plane", () => {
+    const ground = (width: number) => filled("GND", "In1.Cu", "ground", 0, 0, width, 40);
+    const island = filled("+5V", "In1.Cu", "island", 50, 0, 51, 1);
+    expect(on(ground(30), island, track("A", "50 5", "50 12", { layer: "In1.Cu" })).said(202, 203, 204)).toEqual([
+      "warning B.Cu: B.Cu has no plane next to it.",
+      "warning In1.Cu: In1.Cu is 50% GND; a ground plane keeps 75% of the board.",
+      'warning In1.Cu: In1.Cu is 50% GND, but holds 1.0 mm² of +5V fill from a zone named "island".',
+      "warning In1.Cu: 7 mm of tracks on In1.Cu, the ground plane.",
+    ]);
+    expect(on(ground(29)).said(203)[0]).toContain("No inner layer is a ground plane");
+  });
+
+  it("solve each controlled class on the stackup", () => {
+    const classes = [0.35, 0.2, null, -1].map((width, i) => row(`rf${i}`, "rf", [], { ...ohms(50), width }));
+    const { said, fact } = check("layers", { board: boardOf(OUTLINE, STACKUP) }, { classes });
+    expect(fact("rf0")).toMatch(/^(49|50)\.\d Ω on F\.Cu \(microstrip, W 0\.35\); target 50 Ω$/);
+    expect(said(201, 207)).toEqual([
+      expect.stringMatching(/^error rf1: rf1: 6\d\.\d Ω on F\.Cu \(microstrip, W 0\.2\); target 50 Ω ±10%\.$/),
+      "warning rf3: rf3: the field solver could not solve its line.",
+      "skipped: rf2 has no geometry yet (width).",
+    ]);
+  });
+
+  it("hold no copper on a layer that is gone; what pads name does not count", () => {
+    const pad = part("J1", "5 5", ["A", "0 0", 1, 'thru_hole circle (layers "*.Cu" "In3.Cu" "In4.Cu")']);
+    expect(on(pad, track("A", "0 0", "1 0", { layer: "In3.Cu" })).said(208)).toEqual([
+      "error In3.Cu: 1 item on In3.Cu, which the board does not have.",
+    ]);
+  });
+});
+
+describe("Edges", () => {
+  const on = (...items: string[]) => check("edges", { board: boardOf(...items), copperEdge: 0.1 });
+  const hole = (ref: string, at: string, drill: number) =>
+    part(ref, at, ["", "0 0", drill, `np_thru_hole circle (drill ${drill}) (layers "*.Cu")`]);
+
+  it("close into one outline", () => {
+    const rect = (from: string, to: string) => `(gr_rect (start ${from}) (end ${to}) (layer "Edge.Cuts"))`;
+    expect(on().said(301)[0]).toContain("No Edge.Cuts outline");
+    expect(on('(gr_line (start 0 0) (end 5 5) (layer "Edge.Cuts"))').said(301)[0]).toContain("1 open chain.");
+    expect(on(OUTLINE, rect("70 0", "80 9")).said(301)[0]).toContain("makes 2 separate outlines");
+    const cut = on(OUTLINE, rect("5 5", "9 9"));
+    expect([cut.said(301), cut.fact("Outline")]).toEqual([[], "60 mm × 40 mm, 1 cutout"]);
+  });
+
+  it("have the connectors at them, and the holes clear of them", () => {
+    const jack = (ref: string, x: number, y: number) => part(ref, `${x} ${y}`, ["A", "0 0"]);
+    const parts = [
+      jack("J1", 1.5, 10),
+      jack("J2", 1.51, 20),
+      jack("J3", 0, 30),
+      hole("H1", "30 3", 3.3),
+      hole("H2", "40 9", 5),
+    ];
+    expect(on(OUTLINE, ...parts).said(302, 303, 304, 307)).toEqual([
+      "warning J2: J2 (connector) is 1.01 mm from the left edge (limit 1 mm).",
+      "warning J3: J3 (connector) overhangs the left edge by 0.5 mm with pads off the board.",
+      expect.stringMatching(/^error board: The copper-to-edge rule is 0.1 mm; JLCPCB needs 0.2 mm to a routed edge/),
+      "warning H1: H1 (M3) has no keepout on every copper layer; it needs r 3.5 mm (pcb_edit keepout circle).",
+      "warning H1: H1 (M3) is 3 mm from the edge; it needs 3.7 mm.",
+      "warning H2: H2: a 5 mm hole fits none of M2, M2.5, M3 and M4; check its screw.",
+      "info left: left: J3 0.5 mm over the edge.",
+    ]);
+  });
+
+  it("keep an antenna's keepout free, also of a track that runs right across it", () => {
+    const keepout = `(zone (layer "F.Cu") (keepout (tracks not_allowed) (vias not_allowed)) (polygon ${corners(10, 0, 20, 5)}))`;
+    const antenna = part("AE1", "15 2", ["RF", "0 0"]).replace(/\)$/, ` ${keepout})`);
+    const copper = [track("A", "5 3", "25 3"), track("B", "12 1", "14 1", { layer: "B.Cu" }), via("GND", "11 1")];
+    expect(on(OUTLINE, antenna, ...copper).said(305)).toEqual([
+      "error AE1: AE1's antenna keepout holds 2 tracks and vias (A, GND).",
+    ]);
+  });
+
+  it.each<[string, string[]]>([
+    ["5.005 5 360", []],
+    [
+      "6.5 5 180",
+      ["J1 is fixed for fit at 5, 5 and has moved 1.5 mm, turned -180°; put it back where the person placed it."],
+    ],
+  ])("hold a fixed part that stands at %s to its place", (at, expected) => {
+    const fixed: EdgeItem["fixed"] = { at: [5, 5], rotation: 0, side: "front" };
+    expect(fixedHits(boardOf(part("J1", at)), { id: "J1", fixed }).map(({ text }) => text)).toEqual(expected);
+  });
+});
+
+describe("The review", () => {
+  it("counts what KiCad finds and nobody excluded, and holds the board to the fab's minimums", () => {
+    const findings = [
+      finding("drc", "clearance"),
+      finding("drc", "short", [], { severity: "exclusion" }),
+      finding("unconnected", "unconnected_items", ["Pad 1 [D[0]] of U1", "Track [D[0]]"]),
+    ];
+    const board = boardOf(
+      part("U1", "0 0", ["VCC", "0 0"], ["VIN", "2 0"]),
+      part("J1", "9 0", ["VIN", "0 0"]),
+      track("A", "0 0", "1 0", { width: 0.08 }),
+      via("A", "1 0").replace("0.6", "0.35"),
+    );
+    const classes = [row("rails", "power", ["VCC", "VIN"]), row("rf", "rf", [], ohms(50))];
+    const { said, fact } = check("review", { board, checks: { findings, problems: [] } }, { classes });
+    expect(said(701, 702, 703, 704, 705, 706)).toEqual([
+      "error board: DRC: 1 error (clearance).",
+      "error board: 1 unconnected item (D[0]).",
+      "skipped: The impedance check did not run.",
+      "info VCC: VCC has no test point, connector pin or through-hole pad to probe.",
+      "error tracks: The narrowest track is 0.08 mm; JLCPCB's minimum is 0.09 mm on multilayer boards.",
+      "error vias: 1 via under 0.25 mm or with a ring under 0.05 mm (JLCPCB’s smallest via is 0.25/0.15 mm).",
+    ]);
+    expect(fact("DRC")).toBe("1 errors, 1 unconnected, 0 parity");
+  });
+});
