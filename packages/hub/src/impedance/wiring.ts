@@ -2,32 +2,26 @@
 
 import { isText } from "@gavrovesk/protocol/json";
 import type { ImpedanceMethods } from "@gavrovesk/protocol/wire/impedance";
-import { text } from "../handlers/params.js";
-import { notBuilt } from "../hub/core.js";
+import { maybeText, text } from "../handlers/params.js";
 import type { Wiring } from "../hub/wiring.js";
-import type { Hub } from "../hub.js";
 import type { ImpedanceService } from "./service.js";
 
 /** Most nets that one impedance check answers for. */
-const MAX_NETS = 32;
+export const MAX_NETS = 32;
+
+const answers = () => import("./answers.js");
 
 export const impedanceWiring: Wiring<ImpedanceService, ImpedanceMethods> = {
   title: "The impedance calculator",
+  make: async () => new (await import("./service.js")).ImpedanceService(),
   handlers: (hub) => ({
-    "impedance.calc": noCalculator,
-    "impedance.templates": noCalculator,
-    "impedance.board": ({ projectId, nets }) =>
-      impedanceBoard(hub, text(projectId), Array.isArray(nets) ? nets.filter(isText).slice(0, MAX_NETS) : undefined),
+    "impedance.calc": async (params, client) => (await answers()).clientCalc(hub, params, client),
+    "impedance.templates": async ({ projectId }) => (await answers()).templateRows(hub, maybeText(projectId)),
+    "impedance.board": async ({ projectId, nets }) => {
+      const named = Array.isArray(nets) ? nets.filter(isText).slice(0, MAX_NETS) : [];
+      return (await answers()).impedanceBoard(hub, text(projectId), { nets: named, uncontrolled: true });
+    },
   }),
   clientLeft: (impedance, client) => impedance.drop(client),
   close: (impedance) => impedance.close(),
 };
-
-function noCalculator(): never {
-  throw notBuilt(impedanceWiring.title);
-}
-
-/** The impedance of the board's controlled lines as routed, or only of those with the given nets. */
-export async function impedanceBoard(_hub: Hub, _projectId: string, _nets?: readonly string[]): Promise<object> {
-  return noCalculator();
-}

@@ -3,7 +3,7 @@
 
 import type { Author } from "@gavrovesk/protocol/events";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
-import type { PanelStatus } from "@gavrovesk/protocol/wire/panel";
+import type { KikitStatus, PanelBuild, PanelStatus } from "@gavrovesk/protocol/wire/panel";
 import { type Fab, fabOf, fabs, inferFab } from "../fab/registry.js";
 import { orderMarker } from "../fab/rules.js";
 import { readProfile } from "../fab/settings.js";
@@ -22,7 +22,7 @@ export interface PanelServiceOptions {
 }
 
 export interface KikitState {
-  status: { state: string; error: string | null };
+  status: KikitStatus;
   kicad: { major: number } | null;
 }
 
@@ -66,13 +66,13 @@ export class PanelService {
   }
 
   status: (projectId: string) => Promise<PanelStatus> = refuse;
-  set: (projectId: string, patch: unknown, options: { replace: boolean }) => Promise<unknown> = refuse;
-  buildForPerson: (projectId: string) => Promise<unknown> = refuse;
+  set: (projectId: string, patch: unknown, options: { replace: boolean }) => Promise<PanelStatus> = refuse;
+  buildForPerson: (projectId: string) => Promise<PanelBuild> = refuse;
   save: (
     projectId: string,
     by: Author,
     options: { buildId?: string; force: boolean; overwrite: boolean },
-  ) => Promise<unknown> = refuse;
+  ) => Promise<{ files: string[]; folder: string }> = refuse;
   /** A build's file by its role. */
   file: (projectId: string, buildId: string, role: string) => Promise<string | null> = refuse;
   /** The KiKit for the KiCad of the project's board. */

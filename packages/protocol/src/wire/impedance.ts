@@ -1,7 +1,109 @@
-// The impedance calculator, and the check of a board's controlled lines.
+// The impedance calculator, and the check of a board's controlled lines. Lengths and places are board mm, impedances Ω.
+
+import type { ImpedanceInput, ImpedanceResult, LineStructure } from "../impedance.js";
+import type { ClassRow } from "../layout/document.js";
+import type { Point } from "../point.js";
+import type { BoardStackup } from "../stackup.js";
 
 export interface ImpedanceMethods {
-  "impedance.calc": { params: { projectId?: string; [field: string]: unknown }; result: unknown };
-  "impedance.templates": { params: { projectId?: string }; result: unknown };
-  "impedance.board": { params: { projectId: string; nets?: readonly string[] }; result: unknown };
+  /** A socket's newer request replaces its older one that has not begun. With a project, that one's fab counts. */
+  "impedance.calc": { params: Omit<ImpedanceInput, "fab"> & { projectId?: string }; result: ImpedanceResult };
+  /** Of every fab, the project's first. */
+  "impedance.templates": { params: { projectId?: string }; result: TemplateRow[] };
+  "impedance.board": { params: { projectId: string; nets?: readonly string[] }; result: BoardImpedance };
+}
+
+/** What a replaced request fails with. */
+export const SUPERSEDED = "Replaced by a newer request.";
+
+export interface TemplateRow {
+  name: string;
+  /** The fab's name. */
+  fab: string;
+  layers: number;
+  thickness: number;
+  default: boolean;
+  /** Its plies are known. */
+  usable: boolean;
+  note: string | null;
+  stack: BoardStackup | null;
+}
+
+export interface BoardImpedance extends ImpedanceReport {
+  /** Whose class rows gave the targets; "none" when no row has one. */
+  from: "layout" | "proposal" | "none";
+  boardSha: string | null;
+}
+
+export interface ImpedanceReport {
+  lines: LineReport[];
+  /** The board's first, then each line's. */
+  findings: ImpedanceFinding[];
+  /** In words, like `method`. */
+  stackup: string;
+  method: string;
+  /** How many this run started. */
+  solves: number;
+}
+
+/** A net, or a differential pair. */
+export interface ControlledLine {
+  label: string;
+  nets: string[];
+  pair: [p: string, n: string] | null;
+  target: ClassRow["target"];
+  /** Its net class. */
+  cls: string;
+  /** The pair's gap as designed. */
+  gap: number | null;
+}
+
+export interface LineReport {
+  line: ControlledLine;
+  /** Of the main path; a pair's is its first net's. */
+  length: number;
+  /** All of its nets', on the path or not. */
+  vias: number;
+  layers: string[];
+  refChanges: number;
+  /** How far a pair runs at its gap, and how far it does not. */
+  coupled: number | null;
+  uncoupled: number | null;
+  skew: { mm: number; ps: number | null } | null;
+  /** `to` are the pads that one reaches. */
+  stubs: { length: number; to: string[] }[];
+  /** Each end pad as a microstrip of its narrower side. */
+  launches: { pad: string; z: number | null }[];
+  sections: SectionReport[];
+  z: [least: number, greatest: number] | null;
+  /** "measured" is a line without a target, and without faults. */
+  status: "unrouted" | "error" | "warning" | "ok" | "measured";
+}
+
+/** A stretch of a line with one cross-section. */
+export interface SectionReport {
+  layer: string;
+  /** The plane above first. */
+  refs: string[];
+  structure: LineStructure | "none";
+  from: Point;
+  to: Point;
+  length: number;
+  w: number;
+  s: number | null;
+  g: number | null;
+  /** A launch lies by a pad or a via. */
+  kind: "launch" | "coupled" | "uncoupled" | "line";
+  /** Zdiff where a pair is coupled, else Z0. */
+  z: number | null;
+  /** Goes on from the line's label: "has no reference plane below it at …". */
+  problem: string | null;
+}
+
+export interface ImpedanceFinding {
+  severity: "error" | "warning" | "info";
+  /** A line's label, or "board". */
+  line: string;
+  text: string;
+  at: Point | null;
 }

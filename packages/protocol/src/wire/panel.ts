@@ -3,14 +3,35 @@
 import type { AssemblyType, FabFinding } from "./fab.js";
 
 export interface PanelMethods {
-  "panel.get": { params: { projectId: string }; result: unknown };
-  "panel.set": { params: { projectId: string; patch: unknown; replace?: boolean }; result: unknown };
-  "panel.build": { params: { projectId: string }; result: unknown };
+  "panel.get": { params: { projectId: string }; result: PanelStatus };
+  /** With `replace` the patch is laid over the defaults. */
+  "panel.set": { params: { projectId: string; patch: PanelPatch; replace?: boolean }; result: PanelStatus };
+  "panel.build": { params: { projectId: string }; result: PanelBuild | BlockedBuild };
+  /** `force` saves a build with errors; `overwrite` saves over KiCad files that are somebody else's. */
   "panel.save": {
     params: { projectId: string; buildId?: string; force?: boolean; overwrite?: boolean };
-    result: unknown;
+    result: { files: string[]; folder: string };
   };
-  "kikit.install": { params: { projectId: string }; result: unknown };
+  "kikit.install": { params: { projectId: string }; result: KikitStatus };
+}
+
+/** The person is asked to agree to the install, and then builds again. */
+export interface BlockedBuild {
+  blocked: "kikit-missing";
+  kikit: KikitStatus;
+}
+
+export interface KikitStatus {
+  /** The one that builds the panel. */
+  kicad: { version: string; major: number; python: string } | null;
+  state: "ready" | "missing" | "no-kicad" | "error";
+  version: string | null;
+  /** In the folder that GAVROVESK_KIKIT_PATH names, in KiCad's own Python, or in our own install. */
+  where: "env" | "kicad" | "vesk" | null;
+  /** What an install would bring; `size` and `packages` are words. */
+  install: { version: string; target: string; size: string; packages: string };
+  error: string | null;
+  note: string | null;
 }
 
 /** How a board is laid out on a panel. Lengths are mm. */
@@ -74,6 +95,7 @@ export interface PanelStatus {
   /** Null when the board can't be read. */
   plan: PanelPlan | null;
   planError: string | null;
+  kikit: KikitStatus;
   lastBuild: PanelBuild | null;
   saved: SavedPanel | null;
   /** The board has changed since the saved panel was built. */
@@ -84,23 +106,88 @@ export interface PanelStatus {
   boardSha: string | null;
 }
 
+/** Of the board as it is drawn, however its copies are turned. */
+export type BoardEdge = "top" | "bottom" | "left" | "right";
+
 /** The panel as the settings would make it. */
 export interface PanelPlan {
+  board: {
+    name: string;
+    width: number;
+    height: number;
+    copperLayers: number;
+    thickness: number;
+    /** The major version that wrote it. */
+    kicad: number;
+    footprints: number;
+  };
   panel: { width: number; height: number; boards: number };
+  /** How far parts reach past each edge, and which. */
+  overhang: Record<BoardEdge, { mm: number; refs: string[] }>;
+  sourceTolerance: number;
+  /** Null where KiKit places the tabs. */
+  tabs: TabPlan | null;
   findings: FabFinding[];
 }
 
+/** Places along an edge count from the board's centre, to the right or downwards. */
+export interface TabPlan {
+  placed: PlacedTab[];
+  blocked: TabBlock[];
+  edges: Record<BoardEdge, EdgeRole>;
+}
+
+/** What an edge faces: another board on some copy, else a rail on some copy, else nothing. */
+export type EdgeRole = "open" | "rail" | "board";
+
+export interface PlacedTab {
+  edge: BoardEdge;
+  at: number;
+  width: number;
+}
+
+/** Where no part of a tab may lie. */
+export interface TabBlock {
+  edge: BoardEdge;
+  from: number;
+  to: number;
+  why: string;
+}
+
+export type BuildFile = "preset" | "pcb" | "pro" | "dru" | "resolved" | "drc" | "preview";
+
 export interface PanelBuild {
   id: string;
+  /** When it was made, or last taken up again. */
   at: number;
+  /** Builds with the same key are the same panel. */
+  key: string;
+  /** KiKit made the panel; the findings say how good it is. */
   ok: boolean;
   sourceSha: string;
   settings: PanelSettings;
+  /** The versions that ran. */
+  kikit: string;
+  kicad: string;
+  seconds: number;
   /** Null when the build stopped before there was a panel to measure. */
   summary: PanelSummary | null;
+  drc: PanelDrc | null;
   findings: FabFinding[];
-  /** By role, in the build's folder. */
-  files: Partial<Record<"preset" | "pcb" | "pro" | "dru" | "resolved" | "drc" | "preview", string>>;
+  /** The last lines of a KiKit that failed. */
+  log: string | null;
+  /** In the build's folder. */
+  files: Partial<Record<BuildFile, string>>;
+  /** Its id. */
+  fab?: string;
+}
+
+export interface PanelDrc {
+  errors: number;
+  warnings: number;
+  /** How many of them the panel's own features explain. */
+  expected: number;
+  byType: Record<string, number>;
 }
 
 /** What was measured on a built panel. */

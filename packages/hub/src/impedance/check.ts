@@ -1,0 +1,103 @@
+// The second half of the board's check: the traced sections are solved, and held against their lines' targets. One solve
+// is asked for at a time, so that a person's own calculation waits for one at most.
+
+import type { ImpedanceInput, ImpedanceResult } from "@gavrovesk/protocol/impedance";
+import { calcLayers } from "@gavrovesk/protocol/stackup";
+import type { ImpedanceFinding, ImpedanceReport, LineReport, SectionReport } from "@gavrovesk/protocol/wire/impedance";
+import { presetOf } from "../fab/matching.js";
+import { type Fab, impedanceFab } from "../fab/registry.js";
+import { templatesOf } from "../fab/stackups.js";
+import { isLong, isRunning, lineFindings } from "./findings.js";
+import type { TracedBoard, TracedLine } from "./trace.js";
+import { round2 } from "./words.js";
+
+type Solution = Pick<ImpedanceResult, "z0" | "zdiff" | "delay">;
+
+/** By the request's text; null for a solve that failed. Checks that run at the same time share what is under way. */
+export type SolveCache = Map<string, Promise<Solution | null>>;
+
+type Solve = (line: Omit<ImpedanceInput, "stackup">) => Promise<Solution | null>;
+
+export async function impedanceCheck(
+  traced: TracedBoard,
+  solver: (input: ImpedanceInput) => Promise<Solution>,
+  fab: Fab,
+  cache: SolveCache = new Map(),
+): Promise<ImpedanceReport> {
+  const layers = calcLayers(traced.stackup);
+  const preset = presetOf(traced.stackup, templatesOf(fab));
+  const fabPart = impedanceFab(fab)!;
+  let solves = 0;
+  const solve: Solve = async (line) => {
+    if (!layers) return null;
+    const input = { ...line, stackup: { layers }, fab: fabPart };
+    const key = JSON.stringify(input);
+    if (!cache.has(key)) {
+      solves++;
+      // A section that the calculator refuses is reported as not solved.
+      cache.set(key, solver(input).catch(() => null));
+    }
+    return cache.get(key)!;
+  };
+
+  const { impedance: range } = fab.capabilities;
+  const { copper } = traced.stackup;
+  const notes = [
+    ...(layers ? [] : ["The board has no stackup: sections are found, nothing is solved."]),
+    ...(range && (copper < range.min || copper > range.max)
+      ? [`${fab.call} controls impedance on ${range.min}–${range.max} layers only.`]
+      : []),
+    ...(preset?.notes.map((note) => `Stackup ${preset.name}: ${note}; Z is solved with the board's values.`) ?? []),
+  ];
+  const findings = notes.map((text): ImpedanceFinding => ({ severity: "info", line: "board", text, at: null }));
+  const lines: LineReport[] = [];
+  for (const line of traced.lines) {
+    const report = await solved(line, solve);
+    const own = lineFindings({ ...line, report });
+    lines.push({ ...report, status: statusOf(report, own) });
+    findings.push(...own);
+  }
+
+  const stackup = preset ? `${preset.name}${preset.exact ? "" : " (εr differs)"}` : layers ? "the board’s own" : "none";
+  const mask = fab.solderMask && !fab.solderMask.typical ? `${fab.call}’s solder mask` : "a typical LPI mask";
+  return { lines, findings, stackup, method: `tline 2D field solver, quasi-static, ${mask} on outer layers`, solves };
+}
+
+async function solved({ report, ends }: TracedLine, solve: Solve): Promise<LineReport> {
+  if (report.status === "unrouted") return report;
+  const ohms = (z: number | null | undefined) => (z === null || z === undefined ? null : round2(z));
+
+  const sections: SectionReport[] = [];
+  for (const section of report.sections) {
+    // Ground beside a stripline is left out of its impedance.
+    const found = await solveSection(section.refs.length > 1 ? { ...section, g: null } : section, solve);
+    sections.push({ ...section, z: ohms(section.s === null ? found?.z0 : found?.zdiff) });
+  }
+
+  const launches: LineReport["launches"] = [];
+  for (const { name, layer, ref, width } of ends) {
+    const found = ref && !report.line.pair ? await solve({ structure: "microstrip", layer, refs: [ref], w: width }) : null;
+    launches.push({ pad: name, z: ohms(found?.z0) });
+  }
+
+  const coupled = sections.find(({ kind, z }) => kind === "coupled" && z !== null);
+  const delay = coupled && (await solveSection(coupled, solve))?.delay;
+  const skew = report.skew && { mm: report.skew.mm, ps: delay ? round2(report.skew.mm * delay) : null };
+  return { ...report, skew, launches, sections, z: rangeOf(sections) };
+}
+
+const solveSection = async ({ structure, layer, refs, w, s, g }: SectionReport, solve: Solve) =>
+  structure === "none" ? null : solve({ structure, layer, refs, w, ...(s !== null && { s }), ...(g !== null && { g }) });
+
+/** Short sections count only on a line that has no others. */
+function rangeOf(sections: readonly SectionReport[]): LineReport["z"] {
+  const counting = sections.filter((section) => isRunning(section) && section.z !== null);
+  const values = (counting.some(isLong) ? counting.filter(isLong) : counting).map(({ z }) => z!);
+  return values.length > 0 ? [Math.min(...values), Math.max(...values)] : null;
+}
+
+function statusOf({ status, line }: LineReport, findings: readonly ImpedanceFinding[]): LineReport["status"] {
+  if (status === "unrouted") return status;
+  const worst = (["error", "warning"] as const).find((level) => findings.some(({ severity }) => severity === level));
+  return worst ?? (line.target ? "ok" : "measured");
+}

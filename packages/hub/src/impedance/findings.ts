@@ -1,0 +1,97 @@
+// What the check says of one measured line.
+
+import type { NetStub } from "@gavrovesk/kicad/netpath";
+import { labelled } from "@gavrovesk/protocol/text";
+import type { ControlledLine, ImpedanceFinding, LineReport, SectionReport } from "@gavrovesk/protocol/wire/impedance";
+import type { TracedLine } from "./trace.js";
+import { place, round1, round2 } from "./words.js";
+
+type Said = Omit<ImpedanceFinding, "line">;
+
+/** A shorter stretch is a small discontinuity whatever its impedance, and gets a note at most. */
+export const isLong = ({ length }: SectionReport): boolean => length >= 1;
+
+/** The line as it was designed: not by a pad, and a pair at its gap. */
+export const isRunning = ({ kind }: SectionReport): boolean => kind === "line" || kind === "coupled";
+
+export function lineFindings(traced: TracedLine): ImpedanceFinding[] {
+  const { report, hasTracks } = traced;
+  const { line } = report;
+  const open = `${line.label}: its copper does not join two pads yet; nothing to measure.`;
+  const said =
+    report.status === "unrouted"
+      ? [hasTracks ? note(open) : null]
+      : [
+          bareLaunches(report),
+          narrowPlane(traced),
+          ...report.sections.map((section) => sectionFinding(line, section)),
+          ...launchFindings(traced),
+          ...report.stubs.map((stub) => stubNote(line, stub)),
+          ...traced.partnerStubs.map((stub) => stubNote(line, stub, line.pair![1])),
+          skewNote(report),
+        ];
+  return said.flatMap((one) => (one ? [{ severity: one.severity, line: line.label, text: one.text, at: one.at }] : []));
+}
+
+const note = (text: string, at: Said["at"] = null): Said => ({ severity: "info", text, at });
+
+/** Whether an impedance is further from the target than so many times its tolerance. */
+const misses = (z: number, { target }: ControlledLine, times = 1) =>
+  target !== null && Math.abs(z - target.ohms) > times * target.tolerance * target.ohms;
+
+function bareLaunches({ line, sections }: LineReport): Said | null {
+  const bare = sections.filter(({ structure, problem }) => structure === "none" && problem === null);
+  if (!bare[0]) return null;
+  const length = round2(bare.reduce((sum, section) => sum + section.length, 0));
+  const { from } = bare[0];
+  return note(
+    `${line.label}: no reference plane under ${length} mm by its pads (a pad's cutout), first at ${place(from)}.`,
+    from,
+  );
+}
+
+const narrowPlane = ({ report, narrow }: TracedLine): Said | null =>
+  narrow &&
+  note(
+    `${report.line.label}: its plane narrows beside it (an edge or a void within W/2 + 3H) over ${round2(narrow.length)} mm, first at ${place(narrow.at)}.`,
+    narrow.at,
+  );
+
+function sectionFinding(line: ControlledLine, section: SectionReport): Said | null {
+  const { label, target } = line;
+  const { structure, layer, kind, from: at, z, s, problem } = section;
+  const length = round2(section.length);
+  const where = `on ${layer} at ${place(at)}`;
+  if (problem !== null) return { severity: "error", text: `${label} ${problem}.`, at };
+  if (structure === "none") return null;
+  if (z === null) {
+    const severity = isLong(section) && kind !== "launch" ? "error" : "info";
+    return { severity, text: `${label}: a ${length} mm ${structure} section ${where} could not be solved.`, at };
+  }
+  if (!target || !misses(z, line)) return null;
+  if (isRunning(section) && isLong(section)) {
+    const text = `${label}: ${round1(z)} Ω over ${length} mm ${where}; target ${target.ohms} Ω ±${Math.round(target.tolerance * 100)}%`;
+    return misses(z, line, 2)
+      ? { severity: "error", text: `${text}, beyond twice the tolerance.`, at }
+      : { severity: "warning", text: `${text}.`, at };
+  }
+  if (kind === "launch" || section.length < 0.1) return null;
+  const which = kind === "uncoupled" ? kind : "short";
+  return note(`${label}: ${which} section of ${length} mm ${where}, ${round1(z)} Ω${s === null ? "" : ` at S ${s}`}.`, at);
+}
+
+const launchFindings = ({ report: { line, launches }, ends }: TracedLine) =>
+  ends.map(({ name, at, width, ref }, i) => {
+    const { z } = launches[i]!;
+    if (z === null || !misses(z, line)) return null;
+    return note(`${line.label}: launch at ${name} about ${round1(z)} Ω (a ${width} mm pad over ${ref}).`, at);
+  });
+
+const stubNote = ({ label }: ControlledLine, { length, to }: NetStub, net?: string) =>
+  note(`${label}: a ${round2(length)} mm stub${labelled(" on ", net)}${labelled(" to ", to.join(", "))}.`);
+
+function skewNote({ line, skew, coupled, uncoupled }: LineReport): Said | null {
+  if (!skew?.mm) return null;
+  const time = skew.ps === null ? "" : ` (${skew.ps} ps)`;
+  return note(`${line.label}: skew ${skew.mm} mm${time}; coupled ${coupled} mm, apart ${uncoupled} mm.`);
+}

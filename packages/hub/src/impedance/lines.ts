@@ -1,0 +1,40 @@
+// Which nets and pairs of a class table are lines to measure.
+
+import type { ClassRow } from "@gavrovesk/protocol/layout/document";
+import type { ControlledLine } from "@gavrovesk/protocol/wire/impedance";
+
+/** A row of the layout's table, or a proposed one, which has no `pair`. */
+export type LineClass = Pick<ClassRow, "id" | "kicad" | "nets" | "pairs" | "target"> & Partial<Pick<ClassRow, "pair">>;
+
+/** The pairs of every row with a target, and its other nets when the target is a single line's. */
+export function controlledLines(rows: readonly LineClass[]): ControlledLine[] {
+  return rows.flatMap((row) => {
+    const { target, pairs, nets } = row;
+    if (!target) return [];
+    const paired = new Set(pairs.flat());
+    const singles = target.mode === "single" ? nets.filter((net) => !paired.has(net)) : [];
+    const cls = className(row);
+    return [
+      ...pairs.map((pair) => ({ ...pairLine(pair), target, cls, gap: row.pair?.gap ?? null })),
+      ...singles.map((net) => ({ ...netLine(net), target, cls, gap: null })),
+    ];
+  });
+}
+
+/** The controlled lines with one of the nets, and a line without a target for each other net that is to be measured. */
+export function linesOfNets(rows: readonly LineClass[], nets: readonly string[], measured: (net: string) => boolean) {
+  const lines = controlledLines(rows).filter((line) => line.nets.some((net) => nets.includes(net)));
+  for (const net of nets) {
+    if (lines.some((line) => line.nets.includes(net)) || !measured(net)) continue;
+    const pair = rows.flatMap(({ pairs }) => pairs).find((both) => both.includes(net));
+    const row = rows.find((one) => one.nets.includes(net));
+    lines.push({ ...(pair ? pairLine(pair) : netLine(net)), target: null, cls: row ? className(row) : "Default", gap: null });
+  }
+  return lines;
+}
+
+const className = ({ kicad, id }: LineClass) => kicad || id;
+
+const pairLine = (pair: [string, string]) => ({ label: pair.join("/"), nets: [...pair], pair });
+
+const netLine = (net: string) => ({ label: net, nets: [net], pair: null });

@@ -1,0 +1,133 @@
+// Walks along a net's main path in short steps, and looks across the track at each: for the planes above and below it,
+// for ground beside it, and for the other track of its pair.
+
+import { segmentDistance } from "@gavrovesk/kicad/board";
+import type { NetPiece, NetRoute } from "@gavrovesk/kicad/netpath";
+import { distance, type Point } from "@gavrovesk/protocol/point";
+import type { CalcLayer } from "@gavrovesk/protocol/stackup";
+import { type GroundPlanes, heightBetween } from "./planes.js";
+import { place } from "./words.js";
+
+export interface LineSample {
+  at: Point;
+  layer: string;
+  w: number;
+  /** The length that it stands for. */
+  step: number;
+  /** By a pad or via of the line. */
+  launch: boolean;
+  /** The plane above first. */
+  refs: string[];
+  problem: string | null;
+  /** The plane next to it ends close beside the track. */
+  narrow: boolean;
+  /** The gaps to coplanar ground and to the pair's other track. */
+  g: number | null;
+  s: number | null;
+}
+
+export interface Surroundings {
+  /** The copper layers from the front to the back. */
+  copper: readonly string[];
+  layers: readonly CalcLayer[] | null;
+  ground: GroundPlanes;
+}
+
+const LONGEST_STEP = 0.25;
+const LEAST_STEPS = 8;
+/** A launch reaches so many times its pad's or via's size from the centre. */
+const LAUNCH = 1.5;
+/** Copper beside a track counts up to so many widths away, and a plane must reach so many heights past its edges. */
+export const NEAR = 3;
+
+/** Across the track at one place. */
+interface Cut {
+  at: Point;
+  normal: Point;
+  layer: string;
+  w: number;
+}
+
+export function samplesOf(around: Surroundings, route: NetRoute, partner: NetRoute | null): LineSample[] {
+  const routes = partner ? [route, partner] : [route];
+  const partnerChords = (partner?.path ?? []).flatMap(({ pts, layer }) => chords(pts).map((ends) => ({ ends, layer })));
+  return [...cuts(route)].map(({ step, ...cut }) => {
+    const { at, layer, w } = cut;
+    const launch = routes.some((one) => isLaunch(one, cut));
+    const beside = nearestChord(partnerChords, cut);
+    const s = beside && beside.distance - w;
+    const sides = beside && s! < NEAR * w ? [awayFrom(beside.start, cut)] : [1, -1];
+    return { at, layer, w, step, launch, ...references(around, cut, launch), g: groundGap(around, cut, sides), s };
+  });
+}
+
+function* cuts({ path, ends }: NetRoute): Generator<Cut & { step: number }> {
+  let standing = ends![0].at;
+  for (const piece of path) {
+    const pts = walked(piece, standing);
+    standing = pts.at(-1)!;
+    for (const [a, b] of chords(pts)) {
+      const length = distance(a, b);
+      if (length < 1e-6) continue;
+      const count = Math.max(1, Math.round(length / Math.min(LONGEST_STEP, length / LEAST_STEPS)));
+      const step = length / count;
+      const [ux, uy] = [(b[0] - a[0]) / length, (b[1] - a[1]) / length];
+      for (let k = 0.5; k < count; k++)
+        yield { at: [a[0] + ux * k * step, a[1] + uy * k * step], normal: [-uy, ux], layer: piece.layer, w: piece.width, step };
+    }
+  }
+}
+
+const walked = ({ pts }: NetPiece, from: Point) =>
+  distance(pts.at(-1)!, from) < distance(pts[0]!, from) ? pts.toReversed() : pts;
+
+const chords = (pts: readonly Point[]) => pts.slice(1).map((b, i): [Point, Point] => [pts[i]!, b]);
+
+const isLaunch = ({ pads, vias }: NetRoute, { at, layer }: Cut) =>
+  pads.some((pad) => pad.layers.includes(layer) && distance(pad.at, at) < LAUNCH * Math.max(...pad.size)) ||
+  vias.some(({ points, width }) => distance(points[0]!, at) < LAUNCH * width);
+
+const bothSides = ({ at: [x, y], normal: [nx, ny] }: Cut, by: number): Point[] => [
+  [x + nx * by, y + ny * by],
+  [x - nx * by, y - ny * by],
+];
+
+function references({ copper, layers, ground }: Surroundings, cut: Cut, launch: boolean) {
+  const own = copper.indexOf(cut.layer);
+  const under = [cut.at, ...bothSides(cut, cut.w / 2)];
+  const found: Pick<LineSample, "refs" | "problem" | "narrow"> = { refs: [], problem: null, narrow: false };
+  const sides = { above: copper.slice(0, own).reverse(), below: copper.slice(own + 1) };
+  for (const [side, beyond] of Object.entries(sides)) {
+    const [adjacent] = beyond;
+    if (adjacent === undefined) continue;
+    const plane = beyond.find((layer) => ground.covers(layer, under));
+    if (plane) found.refs.push(plane);
+    if (plane === adjacent) {
+      const margin = cut.w / 2 + NEAR * heightBetween(layers, own, copper.indexOf(plane));
+      found.narrow ||= !ground.covers(plane, bothSides(cut, margin));
+    } else if (!launch)
+      found.problem = plane
+        ? `crosses a void in ${adjacent}'s plane at ${place(cut.at)} (its reference falls to ${plane})`
+        : `has no reference plane ${side} it at ${place(cut.at)}`;
+  }
+  return found;
+}
+
+/** A side is 1 along the normal and -1 against it. */
+function groundGap({ ground }: Surroundings, { at, normal: [nx, ny], layer, w }: Cut, sides: readonly number[]) {
+  const gap = Math.min(...sides.map((side) => ground.ray(layer, at, [nx * side, ny * side], (NEAR + 0.5) * w))) - w / 2;
+  return gap <= NEAR * w ? gap : null;
+}
+
+function nearestChord(all: readonly { ends: [Point, Point]; layer: string }[], { at, layer }: Cut) {
+  let nearest: { distance: number; start: Point } | null = null;
+  for (const chord of all) {
+    if (chord.layer !== layer) continue;
+    const apart = segmentDistance(at, ...chord.ends);
+    if (!nearest || apart < nearest.distance) nearest = { distance: apart, start: chord.ends[0] };
+  }
+  return nearest;
+}
+
+const awayFrom = ([x, y]: Point, { at, normal }: Cut) =>
+  (x - at[0]) * normal[0] + (y - at[1]) * normal[1] >= 0 ? -1 : 1;

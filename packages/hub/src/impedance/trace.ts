@@ -1,0 +1,157 @@
+// The first half of the board's check, which runs in a thread: each line is followed along its copper and cut into
+// sections of one cross-section. Nothing is solved here, so the thread is soon free again.
+
+import { type BoardFile, copperLayers } from "@gavrovesk/kicad/board";
+import { type NetPad, type NetRoute, type NetStub, netRoute } from "@gavrovesk/kicad/netpath";
+import { round3 } from "@gavrovesk/kicad/route";
+import { readStackup } from "@gavrovesk/kicad/stackup";
+import type { Point } from "@gavrovesk/protocol/point";
+import { type BoardStackup, calcLayers } from "@gavrovesk/protocol/stackup";
+import type { ControlledLine, LineReport, SectionReport } from "@gavrovesk/protocol/wire/impedance";
+import { controlledLines, type LineClass, linesOfNets } from "./lines.js";
+import { GroundPlanes } from "./planes.js";
+import { type LineSample, NEAR, type Surroundings, samplesOf } from "./samples.js";
+
+export interface TracedBoard {
+  stackup: BoardStackup;
+  lines: TracedLine[];
+}
+
+export interface TracedLine {
+  /** All but what takes a field solve. */
+  report: LineReport;
+  hasTracks: boolean;
+  ends: EndPad[];
+  /** How far the plane narrows beside it, and where first. */
+  narrow: { length: number; at: Point } | null;
+  partnerStubs: NetStub[];
+}
+
+export interface EndPad {
+  name: string;
+  at: Point;
+  layer: string;
+  /** Its narrower side. */
+  width: number;
+  /** The layer under a pad on the front or the back. */
+  ref: string | null;
+}
+
+export interface LineChoice {
+  /** Only the lines of these nets, when there are any. */
+  nets?: readonly string[];
+  /** Also those of them that have no target. */
+  uncontrolled?: boolean;
+}
+
+/** The controlled lines of a class table. */
+export function traceLines(board: BoardFile, rows: readonly LineClass[], choice: LineChoice = {}): TracedBoard {
+  const { nets = [], uncontrolled } = choice;
+  const known = new Set(uncontrolled && nets.length > 0 ? board.nets().map(({ name }) => name) : []);
+  const lines = nets.length > 0 ? linesOfNets(rows, nets, (net) => known.has(net)) : controlledLines(rows);
+  const stackup = readStackup(board);
+  if (lines.length === 0) return { stackup, lines: [] };
+  const around = {
+    copper: copperLayers(board.layers.copper),
+    layers: calcLayers(stackup) ?? null,
+    ground: new GroundPlanes(board),
+  };
+  return { stackup, lines: lines.map((line) => traceLine(board, around, line)) };
+}
+
+function traceLine(board: BoardFile, around: Surroundings, line: ControlledLine): TracedLine {
+  const route = netRoute(board, line.nets[0]!);
+  const partner = line.pair && netRoute(board, line.pair[1]);
+  const routed = route.path.length > 0;
+  const samples = routed ? samplesOf(around, route, partner) : [];
+  const gap = partner && (line.gap ?? usualGap(samples));
+  const sections = runsOf(samples, gap).map((run) => sectionOf(run, partner !== null, gap));
+  const narrow = samples.filter((sample) => sample.narrow && !sample.launch);
+  return {
+    report: {
+      line,
+      length: round3(lengthOf(route)),
+      vias: route.vias.length + (partner?.vias.length ?? 0),
+      layers: [...new Set(route.path.map(({ layer }) => layer))],
+      refChanges: sections.filter(({ refs }, i) => i > 0 && `${refs}` !== `${sections[i - 1]!.refs}`).length,
+      ...(routed && partner ? pairFigures(route, partner, samples, gap) : { coupled: null, uncoupled: null, skew: null }),
+      stubs: routed ? route.stubs : [],
+      launches: [],
+      sections,
+      z: null,
+      status: routed ? "measured" : "unrouted",
+    },
+    hasTracks: route.pieces.length > 0,
+    ends: (route.ends ?? []).map((pad) => endPad(pad, around.copper)),
+    narrow: narrow[0] ? { length: stepsOf(narrow), at: narrow[0].at } : null,
+    partnerStubs: partner?.stubs ?? [],
+  };
+}
+
+const lengthOf = ({ path }: NetRoute) => path.reduce((sum, { length }) => sum + length, 0);
+
+const stepsOf = (samples: readonly LineSample[]) => samples.reduce((sum, { step }) => sum + step, 0);
+
+/** The gap that a pair holds over the greatest length. */
+function usualGap(samples: readonly LineSample[]): number | null {
+  const lengths = new Map<number, number>();
+  for (const { s, w, step } of samples)
+    if (s !== null && s > 0 && s < NEAR * w) lengths.set(round3(s), (lengths.get(round3(s)) ?? 0) + step);
+  return [...lengths].sort((a, b) => b[1] - a[1])[0]?.[0] ?? null;
+}
+
+/** Near enough to the pair's gap to be solved as a pair. The coupled length is counted more strictly. */
+const isCoupled = ({ s }: LineSample, gap: number | null) =>
+  s !== null && gap !== null && Math.abs(s - gap) <= 0.3 * gap + 0.01;
+
+function pairFigures(route: NetRoute, partner: NetRoute, samples: readonly LineSample[], gap: number | null) {
+  const atGap = ({ s }: LineSample) => s !== null && gap !== null && Math.abs(s - gap) <= Math.max(0.01, 0.05 * gap);
+  return {
+    coupled: round3(stepsOf(samples.filter(atGap))),
+    uncoupled: round3(stepsOf(samples.filter((sample) => !atGap(sample)))),
+    skew: { mm: round3(Math.abs(lengthOf(route) - lengthOf(partner))), ps: null },
+  };
+}
+
+function runsOf(samples: readonly LineSample[], gap: number | null): LineSample[][] {
+  const runs: LineSample[][] = [];
+  let before = "";
+  for (const sample of samples) {
+    const { layer, refs, w, s, g, launch, problem } = sample;
+    const steps = [w / 0.0005, isCoupled(sample, gap) ? s! / 0.002 : null, g === null ? null : g / 0.01];
+    const geometry = JSON.stringify([layer, refs, steps.map((n) => n && Math.round(n)), launch, problem !== null]);
+    if (geometry === before) runs.at(-1)!.push(sample);
+    else runs.push([sample]);
+    before = geometry;
+  }
+  return runs;
+}
+
+function sectionOf(run: readonly LineSample[], isPair: boolean, gap: number | null): SectionReport {
+  const first = run[0]!;
+  const { layer, refs, launch, problem } = first;
+  const length = stepsOf(run);
+  const mean = (key: "s" | "g") => round3(run.reduce((sum, sample) => sum + sample[key]! * sample.step, 0) / length);
+  const coupled = isCoupled(first, gap);
+  const single = refs.length > 1 ? "stripline" : first.g === null ? "microstrip" : "cpwg";
+  return {
+    layer,
+    refs,
+    structure: refs.length === 0 ? "none" : coupled ? `diff-${single}` : single,
+    from: first.at,
+    to: run.at(-1)!.at,
+    length: round3(length),
+    w: round3(first.w),
+    s: coupled ? mean("s") : null,
+    g: first.g === null ? null : mean("g"),
+    kind: launch ? "launch" : !isPair ? "line" : coupled ? "coupled" : "uncoupled",
+    z: null,
+    problem,
+  };
+}
+
+function endPad({ name, at, layers, size }: NetPad, copper: readonly string[]): EndPad {
+  const layer = layers.find((one) => one === "F.Cu" || one === "B.Cu") ?? layers[0]!;
+  const ref = layer === "F.Cu" ? copper[1] : layer === "B.Cu" ? copper.at(-2) : undefined;
+  return { name, at, layer, width: round3(Math.min(...size)), ref: ref ?? null };
+}

@@ -1,0 +1,123 @@
+// A calculation and the board's check as an agent reads them.
+
+import { round4 } from "@gavrovesk/kicad/util";
+import type { ImpedanceResult, LineFlag, LineStructure, LineValues, Ply } from "@gavrovesk/protocol/impedance";
+import { joined, labelled, plural } from "@gavrovesk/protocol/text";
+import type { BoardImpedance, LineReport, SectionReport } from "@gavrovesk/protocol/wire/impedance";
+import { PS_PER_MM } from "@gavrovesk/tline/calc";
+import { table } from "../design.js";
+
+const NAMES: Record<LineStructure, string> = {
+  microstrip: "Microstrip",
+  cpwg: "CPWG",
+  stripline: "Stripline",
+  "diff-microstrip": "Edge-coupled microstrip pair",
+  "diff-cpwg": "Coplanar pair over ground",
+  "diff-stripline": "Edge-coupled stripline pair",
+};
+
+const len = (mm: number) => `${round4(mm)} mm`;
+const ohm = (z: number | null, decimals = 2) => (z === null ? "—" : `${z.toFixed(decimals)} Ω`);
+const ps = (eeff: number) => (Math.sqrt(eeff) * PS_PER_MM).toFixed(2);
+const plies = (all: readonly Ply[]) =>
+  all.map(({ thickness, name, er }) => `${len(thickness)}${labelled(" ", name)} (εr ${er})`).join(" + ");
+
+export const describeImpedance = (result: ImpedanceResult): string =>
+  [heading(result), valuesTable(result), details(result)].join("\n\n");
+
+function heading({ structure, method, model, synthesis }: ImpedanceResult): string {
+  const title = `# ${NAMES[structure]} on ${model.layer} over ${model.refs.join(" and ")} · ${model.stackup}`;
+  if (!synthesis) return title;
+  const { target, value, reachable, reason, evaluations } = synthesis;
+  const dimension = synthesis.for.toUpperCase();
+  const work = `${evaluations} ${method === "field" ? "field solves" : "evaluations"}`;
+  return reachable
+    ? `${title}\nSolved ${dimension} for ${target} Ω: ${len(value)} (${work}).`
+    : `${title}\n${reason}. The values below are for ${dimension} = ${len(value)}.`;
+}
+
+function valuesTable(result: ImpedanceResult): string {
+  const isPair = result.zdiff !== null;
+  const row = (model: string, { z0, zdiff, zcm, eeff, eeffEven }: LineValues, flags: readonly LineFlag[]) => {
+    const modes = isPair ? [eeff, eeffEven!] : [eeff];
+    return [
+      model,
+      ...(isPair ? [ohm(zdiff), ohm(zcm)] : [ohm(z0)]),
+      modes.map((mode) => mode.toFixed(3)).join(" / "),
+      `${modes.map(ps).join(" / ")} ps/mm`,
+      flags.map(({ text }) => text).join(" · ") || "—",
+    ];
+  };
+  const { estimate } = result;
+  return table(
+    ["Model", ...(isPair ? ["Zdiff", "Zcm", "εeff odd / even", "Delay odd / even"] : ["Z0", "εeff", "Delay"]), "Validity"],
+    [
+      ...(result.method === "field" ? [row("2D field solver", result, [])] : []),
+      row(`Closed form: ${estimate.model}`, estimate, estimate.flags),
+    ],
+  );
+}
+
+function details({ model, zodd, zeven, dispersion, solver, flags, estimate }: ImpedanceResult): string {
+  const { w, s, g, t, refs, below, above, fill, mask, notes } = model;
+  const inputs = [`W ${len(w)}`, s !== null && `S ${len(s)}`, g !== null && `G ${len(g)}`, `copper ${len(t)}`];
+  const upwards = above ? `; to ${refs[0]}: ${plies(above)}; around the track εr ${fill}` : "";
+  const coat = mask && `εr ${mask.er}, ${len(mask.onCopper)} on copper, ${len(mask.onLaminate)} on laminate`;
+  const even = dispersion?.eeffEven ? ` odd, ${dispersion.eeffEven.toFixed(3)} even` : "";
+  const untold = ({ code, text }: LineFlag) =>
+    code !== "unreachable" && !estimate.flags.some((flag) => flag.code === code && flag.text === text);
+  return joined(
+    [
+      `Inputs: ${joined(inputs, ", ")}.`,
+      `Dielectric to ${refs.at(-1)}: ${plies(below)}${upwards}.`,
+      !above && `Mask: ${coat ?? "none (bare copper)"}.`,
+      zodd !== null && `Modes: Zodd ${ohm(zodd)}, Zeven ${ohm(zeven)} (Zdiff = 2·Zodd, Zcm = Zeven/2).`,
+      dispersion && `At ${dispersion.f} GHz (Kirschning–Jansen): εeff ${dispersion.eeff.toFixed(3)}${even}.`,
+      solver && `Field solver: quasi-static, rectangular copper, ${solver.nodes} nodes, ${(solver.ms / 1000).toFixed(2)} s.`,
+      ...flags.filter(untold).map(({ text }) => `Note: ${text}.`),
+      ...notes.map((note) => `Note: ${note.replace(/\.$/, "")}.`),
+    ],
+    "\n",
+  );
+}
+
+const GROUPS = { error: "Errors", warning: "Warnings", info: "Notes" };
+
+export function describeCheck({ stackup, method, from, solves, lines, findings }: BoardImpedance): string {
+  const targets = from === "layout" ? "the layout’s classes" : "the classes Vesk infers from the netlist (none recorded)";
+  const sectionHead = ["Kind", "Structure", "Layer", "Reference", "Length", "W", "S", "G", "Z", "From"];
+  return [
+    `# Impedance check · ${stackup}`,
+    `${method}; targets from ${targets}; ${plural(solves, "field solve")}.`,
+    table(["Line", "Target", "Z", "Coupled", "Length", "Vias", "Skew", "Status"], lines.map(lineRow)),
+    ...lines.flatMap(({ line, sections }) =>
+      sections.length > 0 ? [`## ${line.label}`, table(sectionHead, sections.map(sectionRow))] : [],
+    ),
+    ...Object.entries(GROUPS).flatMap(([level, title]) => {
+      const own = findings.filter(({ severity }) => severity === level).map(({ text }) => `- ${text}`);
+      return own.length > 0 ? [[`## ${title}`, ...own].join("\n")] : [];
+    }),
+  ].join("\n\n");
+}
+
+const lineRow = ({ line: { label, target }, z, coupled, length, vias, skew, status }: LineReport) => [
+  label,
+  target ? `${target.ohms} Ω ±${Math.round(target.tolerance * 100)}%` : "—",
+  z ? [...new Set(z)].map((end) => ohm(end, 1)).join("–") : "—",
+  coupled === null ? "—" : `${coupled} mm`,
+  `${length} mm`,
+  `${vias}`,
+  skew ? `${skew.mm} mm${skew.ps === null ? "" : ` (${skew.ps} ps)`}` : "—",
+  status,
+];
+
+const sectionRow = ({ kind, structure, layer, refs, length, w, s, g, z, from }: SectionReport) => [
+  kind,
+  structure,
+  layer,
+  refs.join(", ") || "none",
+  `${length} mm`,
+  ...[w, s, g].map((size) => `${size ?? "—"}`),
+  ohm(z, 1),
+  from.map((coordinate) => coordinate.toFixed(2)).join(", "),
+];
