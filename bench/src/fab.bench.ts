@@ -1,32 +1,15 @@
 // What order files cost beyond the time in which KiCad runs for them, from a cold start, and how long the hub stands still.
 import type { ChildProcess } from "node:child_process";
 import { subscribe, unsubscribe } from "node:diagnostics_channel";
-import { cpSync, mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import { monitorEventLoopDelay } from "node:perf_hooks";
 import { fabThread } from "@gavrovesk/hub/fab/thread";
-import { Hub } from "@gavrovesk/hub/hub";
-import { EventStore } from "@gavrovesk/hub/store";
-import { DEMOS, type Row } from "./bench.js";
+import type { Row } from "./bench.js";
+import { withProject } from "./hub.js";
 
 export const rows = async (): Promise<Row[]> => [...(await order("stickhub")), ...(await order("vme-wren"))];
 
-async function order(on: string): Promise<Row[]> {
-  const dataDir = mkdtempSync(join(tmpdir(), "vesk-bench-"));
-  cpSync(join(DEMOS, on), join(dataDir, on), { recursive: true });
-  const store = new EventStore(join(dataDir, "events.sqlite"));
-  const hub = new Hub({
-    store,
-    dataDir,
-    harnesses: [],
-    kicadCli: "kicad-cli",
-    watch: false,
-    prebuild3d: false,
-    library: false,
-  });
-  try {
-    const projectId = await hub.addProject(join(dataDir, on));
+const order = (on: string): Promise<Row[]> =>
+  withProject(on, async (hub, projectId) => {
     const fab = await hub.fab();
     const delay = monitorEventLoopDelay();
     delay.enable();
@@ -36,12 +19,7 @@ async function order(on: string): Promise<Row[]> {
       { what: "order files, beyond KiCad's own time", on, ours: total - kicad, kicad },
       { what: "order files, the hub's longest pause", on, ours: delay.max / 1e6 },
     ];
-  } finally {
-    fabThread.close();
-    await hub.close();
-    rmSync(dataDir, { recursive: true, force: true });
-  }
-}
+  }).finally(() => fabThread.close());
 
 /** A job's time, and how much of it KiCad spent on the board. The schematic's netlist is exported meanwhile. */
 async function timed(job: () => Promise<unknown>): Promise<{ total: number; kicad: number }> {

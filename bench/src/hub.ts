@@ -39,3 +39,25 @@ export async function withTools<T>(demo: string, use: (call: CallTool) => Promis
     rmSync(home, { recursive: true, force: true });
   }
 }
+
+/** A hub without a server or agents, and a copy of a demo as its one project. */
+export async function withProject<T>(demo: string, use: (hub: Hub, projectId: string) => Promise<T>): Promise<T> {
+  const dataDir = mkdtempSync(join(tmpdir(), "vesk-bench-"));
+  cpSync(join(DEMOS, demo), join(dataDir, demo), { recursive: true });
+  const store = new EventStore(join(dataDir, "events.sqlite"));
+  const hub = new Hub({
+    store,
+    dataDir,
+    harnesses: [],
+    kicadCli: "kicad-cli",
+    watch: false,
+    prebuild3d: false,
+    library: false,
+  });
+  try {
+    return await use(hub, await hub.addProject(join(dataDir, demo)));
+  } finally {
+    await hub.close();
+    rmSync(dataDir, { recursive: true, force: true });
+  }
+}

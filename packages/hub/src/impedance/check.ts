@@ -35,7 +35,10 @@ export async function impedanceCheck(
     if (!cache.has(key)) {
       solves++;
       // A section that the calculator refuses is reported as not solved.
-      cache.set(key, solver(input).catch(() => null));
+      cache.set(
+        key,
+        solver(input).catch(() => null),
+      );
     }
     return cache.get(key)!;
   };
@@ -76,7 +79,8 @@ async function solved({ report, ends }: TracedLine, solve: Solve): Promise<LineR
 
   const launches: LineReport["launches"] = [];
   for (const { name, layer, ref, width } of ends) {
-    const found = ref && !report.line.pair ? await solve({ structure: "microstrip", layer, refs: [ref], w: width }) : null;
+    const found =
+      ref && !report.line.pair ? await solve({ structure: "microstrip", layer, refs: [ref], w: width }) : null;
     launches.push({ pad: name, z: ohms(found?.z0) });
   }
 
@@ -87,7 +91,9 @@ async function solved({ report, ends }: TracedLine, solve: Solve): Promise<LineR
 }
 
 const solveSection = async ({ structure, layer, refs, w, s, g }: SectionReport, solve: Solve) =>
-  structure === "none" ? null : solve({ structure, layer, refs, w, ...(s !== null && { s }), ...(g !== null && { g }) });
+  structure === "none"
+    ? null
+    : solve({ structure, layer, refs, w, ...(s !== null && { s }), ...(g !== null && { g }) });
 
 /** Short sections count only on a line that has no others. */
 function rangeOf(sections: readonly SectionReport[]): LineReport["z"] {

@@ -77,7 +77,10 @@ function sectionFinding(line: ControlledLine, section: SectionReport): Said | nu
   }
   if (kind === "launch" || section.length < 0.1) return null;
   const which = kind === "uncoupled" ? kind : "short";
-  return note(`${label}: ${which} section of ${length} mm ${where}, ${round1(z)} Ω${s === null ? "" : ` at S ${s}`}.`, at);
+  return note(
+    `${label}: ${which} section of ${length} mm ${where}, ${round1(z)} Ω${s === null ? "" : ` at S ${s}`}.`,
+    at,
+  );
 }
 
 const launchFindings = ({ report: { line, launches }, ends }: TracedLine) =>

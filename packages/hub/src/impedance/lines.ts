@@ -28,7 +28,12 @@ export function linesOfNets(rows: readonly LineClass[], nets: readonly string[],
     if (lines.some((line) => line.nets.includes(net)) || !measured(net)) continue;
     const pair = rows.flatMap(({ pairs }) => pairs).find((both) => both.includes(net));
     const row = rows.find((one) => one.nets.includes(net));
-    lines.push({ ...(pair ? pairLine(pair) : netLine(net)), target: null, cls: row ? className(row) : "Default", gap: null });
+    lines.push({
+      ...(pair ? pairLine(pair) : netLine(net)),
+      target: null,
+      cls: row ? className(row) : "Default",
+      gap: null,
+    });
   }
   return lines;
 }

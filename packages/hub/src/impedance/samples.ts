@@ -73,7 +73,13 @@ function* cuts({ path, ends }: NetRoute): Generator<Cut & { step: number }> {
       const step = length / count;
       const [ux, uy] = [(b[0] - a[0]) / length, (b[1] - a[1]) / length];
       for (let k = 0.5; k < count; k++)
-        yield { at: [a[0] + ux * k * step, a[1] + uy * k * step], normal: [-uy, ux], layer: piece.layer, w: piece.width, step };
+        yield {
+          at: [a[0] + ux * k * step, a[1] + uy * k * step],
+          normal: [-uy, ux],
+          layer: piece.layer,
+          w: piece.width,
+          step,
+        };
     }
   }
 }

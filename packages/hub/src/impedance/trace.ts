@@ -3,7 +3,7 @@
 
 import { type BoardFile, copperLayers } from "@gavrovesk/kicad/board";
 import { type NetPad, type NetRoute, type NetStub, netRoute } from "@gavrovesk/kicad/netpath";
-import { round3 } from "@gavrovesk/kicad/route";
+import { copperItems, round3 } from "@gavrovesk/kicad/route";
 import { readStackup } from "@gavrovesk/kicad/stackup";
 import type { Point } from "@gavrovesk/protocol/point";
 import { type BoardStackup, calcLayers } from "@gavrovesk/protocol/stackup";
@@ -47,8 +47,8 @@ export interface LineChoice {
 /** The controlled lines of a class table. */
 export function traceLines(board: BoardFile, rows: readonly LineClass[], choice: LineChoice = {}): TracedBoard {
   const { nets = [], uncontrolled } = choice;
-  const known = new Set(uncontrolled && nets.length > 0 ? board.nets().map(({ name }) => name) : []);
-  const lines = nets.length > 0 ? linesOfNets(rows, nets, (net) => known.has(net)) : controlledLines(rows);
+  const measured = (net: string) => uncontrolled === true && hasNet(board, net);
+  const lines = nets.length > 0 ? linesOfNets(rows, nets, measured) : controlledLines(rows);
   const stackup = readStackup(board);
   if (lines.length === 0) return { stackup, lines: [] };
   const around = {
@@ -58,6 +58,11 @@ export function traceLines(board: BoardFile, rows: readonly LineClass[], choice:
   };
   return { stackup, lines: lines.map((line) => traceLine(board, around, line)) };
 }
+
+const hasNet = (board: BoardFile, name: string) =>
+  [board.nets().map((net) => net.name), copperItems(board).map(({ net }) => net)].some((names) =>
+    names.includes(name),
+  ) || board.footprintsWith([name]).some(({ pads }) => pads.some(({ net }) => net === name));
 
 function traceLine(board: BoardFile, around: Surroundings, line: ControlledLine): TracedLine {
   const route = netRoute(board, line.nets[0]!);
@@ -74,7 +79,9 @@ function traceLine(board: BoardFile, around: Surroundings, line: ControlledLine)
       vias: route.vias.length + (partner?.vias.length ?? 0),
       layers: [...new Set(route.path.map(({ layer }) => layer))],
       refChanges: sections.filter(({ refs }, i) => i > 0 && `${refs}` !== `${sections[i - 1]!.refs}`).length,
-      ...(routed && partner ? pairFigures(route, partner, samples, gap) : { coupled: null, uncoupled: null, skew: null }),
+      ...(routed && partner
+        ? pairFigures(route, partner, samples, gap)
+        : { coupled: null, uncoupled: null, skew: null }),
       stubs: routed ? route.stubs : [],
       launches: [],
       sections,

@@ -227,7 +227,8 @@ Before ordering
       ...features,
     };
     const findings = [finding(JLC, "P-34", "settings", "Holes."), finding(JLC, "P-21", "settings", "Tabs.")];
-    const lastBuild: PanelBuild = { key: "", kikit: "1.8.1", kicad: "9.0.0", seconds: 1, drc: null, log: null, id: "B2", at: 0, ok: true, sourceSha: "a", settings, summary, findings, files: {} };
+    const made = { id: "B2", at: 0, key: "", kikit: "1.8.1", kicad: "9.0.0", seconds: 1, drc: null, log: null };
+    const lastBuild: PanelBuild = { ...made, ok: true, sourceSha: "a", settings, summary, findings, files: {} };
     const panel = { settings, plan: null, lastBuild, buildCurrent: true, boardSha: "a" };
     const { lines, confirm, missing } = orderNotes({ ...input, target: "panel", panel, savedBuild: "B1" });
     expect(Object.fromEntries(lines.map(({ label, value }) => [label, value]))).toMatchObject({

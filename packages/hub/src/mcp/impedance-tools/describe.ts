@@ -50,7 +50,11 @@ function valuesTable(result: ImpedanceResult): string {
   };
   const { estimate } = result;
   return table(
-    ["Model", ...(isPair ? ["Zdiff", "Zcm", "εeff odd / even", "Delay odd / even"] : ["Z0", "εeff", "Delay"]), "Validity"],
+    [
+      "Model",
+      ...(isPair ? ["Zdiff", "Zcm", "εeff odd / even", "Delay odd / even"] : ["Z0", "εeff", "Delay"]),
+      "Validity",
+    ],
     [
       ...(result.method === "field" ? [row("2D field solver", result, [])] : []),
       row(`Closed form: ${estimate.model}`, estimate, estimate.flags),
@@ -73,7 +77,8 @@ function details({ model, zodd, zeven, dispersion, solver, flags, estimate }: Im
       !above && `Mask: ${coat ?? "none (bare copper)"}.`,
       zodd !== null && `Modes: Zodd ${ohm(zodd)}, Zeven ${ohm(zeven)} (Zdiff = 2·Zodd, Zcm = Zeven/2).`,
       dispersion && `At ${dispersion.f} GHz (Kirschning–Jansen): εeff ${dispersion.eeff.toFixed(3)}${even}.`,
-      solver && `Field solver: quasi-static, rectangular copper, ${solver.nodes} nodes, ${(solver.ms / 1000).toFixed(2)} s.`,
+      solver &&
+        `Field solver: quasi-static, rectangular copper, ${solver.nodes} nodes, ${(solver.ms / 1000).toFixed(2)} s.`,
       ...flags.filter(untold).map(({ text }) => `Note: ${text}.`),
       ...notes.map((note) => `Note: ${note.replace(/\.$/, "")}.`),
     ],
@@ -84,7 +89,8 @@ function details({ model, zodd, zeven, dispersion, solver, flags, estimate }: Im
 const GROUPS = { error: "Errors", warning: "Warnings", info: "Notes" };
 
 export function describeCheck({ stackup, method, from, solves, lines, findings }: BoardImpedance): string {
-  const targets = from === "layout" ? "the layout’s classes" : "the classes Vesk infers from the netlist (none recorded)";
+  const targets =
+    from === "layout" ? "the layout’s classes" : "the classes Vesk infers from the netlist (none recorded)";
   const sectionHead = ["Kind", "Structure", "Layer", "Reference", "Length", "W", "S", "G", "Z", "From"];
   return [
     `# Impedance check · ${stackup}`,

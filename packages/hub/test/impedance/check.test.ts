@@ -1,0 +1,176 @@
+// The board's check on small boards, with a solver that answers what the test says, and the queue with the real one.
+
+import { fabOf } from "@gavrovesk/hub/fab/registry";
+import { impedanceCheck, type SolveCache } from "@gavrovesk/hub/impedance/check";
+import type { LineClass } from "@gavrovesk/hub/impedance/lines";
+import { parseImpedanceInput } from "@gavrovesk/hub/impedance/request";
+import { ImpedanceService } from "@gavrovesk/hub/impedance/service";
+import { traceLines } from "@gavrovesk/hub/impedance/trace";
+import type { ImpedanceInput } from "@gavrovesk/protocol/impedance";
+import { describe, expect, it, onTestFinished } from "vitest";
+import { boardOf, filled, part, STACKUP, track, via } from "../../../kicad/test/copper.js";
+
+const RF: LineClass = {
+  id: "rf",
+  kicad: "RF",
+  nets: ["A"],
+  pairs: [],
+  target: { mode: "single", ohms: 50, tolerance: 0.1 },
+};
+const USB: LineClass = {
+  ...RF,
+  nets: ["A", "B"],
+  pairs: [["A", "B"]],
+  target: { mode: "diff", ohms: 90, tolerance: 0.1 },
+};
+
+const ENDS = [
+  part("U1", "0 0", ["A", "0 0", 0.2], ["B", "0 0.5", 0.2]),
+  part("J1", "20 0", ["A", "0 0", 0.2], ["B", "0 0.5", 0.2]),
+];
+const LINE = track("A", "0 0", "20 0", { width: 0.3 });
+const plane = (layer: string, x1 = -5, x2 = 25, net = "GND") => filled(net, layer, "", x1, -5, x2, 5);
+
+function measure(items: string[], { row = RF, ohms = 50, cache = new Map() as SolveCache } = {}) {
+  const solver = async ({ structure, layer }: ImpedanceInput) => {
+    if (structure === "microstrip" && layer === "In1.Cu") throw new Error("Not an outer layer.");
+    return { z0: ohms, zdiff: ohms, delay: 6 };
+  };
+  return impedanceCheck(traceLines(boardOf(...ENDS, ...items), [row]), solver, fabOf(), cache);
+}
+
+const inner = [via("A", "0 0"), via("A", "20 0"), track("A", "0 0", "20 0", { layer: "In1.Cu" })];
+
+describe("the check of routed lines", () => {
+  it.each<[string, string[], string[], string[]]>([
+    ["an unbroken plane", [LINE, plane("In1.Cu")], ["microstrip In1.Cu"], []],
+    [
+      "a slot in the plane",
+      [LINE, plane("In1.Cu", -5, 10), plane("In1.Cu", 11), plane("In2.Cu")],
+      ["microstrip In1.Cu", "microstrip In2.Cu", "microstrip In1.Cu"],
+      ["A crosses a void in In1.Cu's plane at 10.13, 0 (its reference falls to In2.Cu)."],
+    ],
+    [
+      "a supply's plane",
+      [LINE, plane("In1.Cu", -5, 25, "+3V3")],
+      ["none "],
+      ["A has no reference plane below it at 0.38, 0."],
+    ],
+    ["ground close by", [LINE, plane("In1.Cu"), filled("/GND", "F.Cu", "", -5, 0.3, 25, 5)], ["cpwg In1.Cu 0.15"], []],
+    ["ground far off", [LINE, plane("In1.Cu"), filled("GND", "F.Cu", "", -5, 1.15, 25, 5)], ["microstrip In1.Cu"], []],
+    ["planes on both sides", [...inner, plane("F.Cu"), plane("In2.Cu")], ["stripline F.Cu,In2.Cu"], []],
+    [
+      "a plane on one side",
+      [...inner, plane("In2.Cu")],
+      ["microstrip In2.Cu"],
+      ["A has no reference plane above it at 1.13, 0."],
+    ],
+  ])("reads a track with %s", async (_, items, sections, errors) => {
+    const { lines, findings } = await measure([STACKUP, ...items]);
+    const running = lines[0]!.sections.filter(({ kind }) => kind === "line");
+    expect(running.map(({ structure, refs, g }) => `${structure} ${refs}${g ? ` ${g}` : ""}`)).toEqual(sections);
+    expect(findings.filter(({ severity }) => severity === "error").map(({ text }) => text)).toEqual(errors);
+    expect(lines[0]).toMatchObject({ length: 20, status: errors.length > 0 ? "error" : "ok" });
+  });
+
+  it.each([
+    [55, "ok", undefined],
+    [60, "warning", "A: 60 Ω over 19.5 mm on F.Cu at 0.38, 0; target 50 Ω ±10%."],
+    [60.05, "error", "A: 60.1 Ω over 19.5 mm on F.Cu at 0.38, 0; target 50 Ω ±10%, beyond twice the tolerance."],
+  ])("takes %d Ω for 50 as %s", async (ohms, status, text) => {
+    const { lines, findings } = await measure([STACKUP, LINE, plane("In1.Cu")], { ohms });
+    expect([lines[0]!.status, lines[0]!.z, findings[0]?.text]).toEqual([status, [ohms, ohms], text]);
+  });
+
+  it("measures a pair's gap, skew and stubs, and solves nothing twice", async () => {
+    const partner = [
+      ["0 0.5", "10 0.5"],
+      ["10 0.5", "10 3.5"],
+      ["10 3.5", "14 3.5"],
+      ["14 3.5", "14 0.5"],
+      ["14 0.5", "20 0.5"],
+      ["12 3.5", "12 4.5"],
+    ];
+    const items = [STACKUP, LINE, plane("In1.Cu"), ...partner.map(([a, b]) => track("B", a!, b!, { width: 0.3 }))];
+    const options = { row: USB, ohms: 90, cache: new Map() };
+    const { lines, findings, solves } = await measure(items, options);
+    expect(lines[0]!.sections[1]).toMatchObject({ kind: "coupled", structure: "diff-microstrip", s: 0.2, z: 90 });
+    expect(findings.map(({ text }) => text)).toEqual([
+      "A/B: a 1 mm stub on B.",
+      "A/B: skew 6 mm (36 ps); coupled 16 mm, apart 4 mm.",
+    ]);
+    expect([solves > 0, (await measure(items, options)).solves]).toEqual([true, 0]);
+  });
+
+  it("says what it could not measure", async () => {
+    const texts = async (...items: string[]) => (await measure(items)).findings.map(({ text }) => text);
+    expect(await texts(STACKUP)).toEqual([]);
+    expect(await texts(STACKUP, track("A", "0 0", "5 0"))).toEqual([
+      "A: its copper does not join two pads yet; nothing to measure.",
+    ]);
+    const bare = await measure([LINE, plane("In1.Cu")]);
+    expect(bare).toMatchObject({ stackup: "none", solves: 0, lines: [{ status: "error", z: null }] });
+    expect(bare.findings[0]!.text).toBe("The board has no stackup: sections are found, nothing is solved.");
+  });
+
+  it("measures a net without a target only when that is asked for", () => {
+    const labels = (uncontrolled: boolean) =>
+      traceLines(boardOf(...ENDS), [RF], { nets: ["B", "nope"], uncontrolled }).lines.map(
+        ({ report }) => report.line.label,
+      );
+    expect([labels(true), labels(false)]).toEqual([["B"], []]);
+  });
+});
+
+describe("the queue", () => {
+  const line = { structure: "microstrip", stackup: { template: "JLC04161H-7628" }, layer: 1, w: 0.3 } as const;
+  const quick: ImpedanceInput = { ...line, method: "closed-form" };
+  const outcomes = (jobs: Promise<unknown>[]) =>
+    Promise.all(
+      jobs.map((job) =>
+        job.then(
+          () => "ok",
+          ({ message }) => message,
+        ),
+      ),
+    );
+  const service = (limitMs?: number) => {
+    const made = new ImpedanceService(limitMs);
+    onTestFinished(() => made.close());
+    return made;
+  };
+
+  it("answers a caller's running and latest requests, and everybody else's", async () => {
+    const queue = service();
+    const [caller, gone] = [{}, {}];
+    const jobs = [caller, caller, undefined, gone, caller].map((from) => queue.calc(quick, from));
+    queue.drop(gone);
+    const replaced = "Replaced by a newer request.";
+    expect(await outcomes([...jobs, queue.calc({ ...quick, layer: 9 }), queue.calc(quick)])).toEqual([
+      "ok",
+      replaced,
+      "ok",
+      replaced,
+      "ok",
+      expect.stringContaining("9"),
+      "ok",
+    ]);
+  });
+
+  it("stops a job that is late, and fails all when it is closed", async () => {
+    const hasty = service(1);
+    const late = "The calculation took longer than 0.001 s, so it was stopped.";
+    expect(await outcomes([hasty.calc(line), hasty.calc(line)])).toEqual([late, late]);
+    const queue = service();
+    const jobs = outcomes([queue.calc(line), queue.calc(line)]);
+    queue.close();
+    expect(await jobs).toEqual(Array(2).fill("The impedance worker stopped (exit 1)."));
+  });
+
+  it("takes no fab from a client, and names a request's first three faults", () => {
+    expect(parseImpedanceInput({ ...line, fab: {}, projectId: "p" })).toEqual(line);
+    expect(() => parseImpedanceInput({ w: 0, s: 0 })).toThrow(
+      /^Invalid impedance request \(structure: [^;]+; stackup: [^;]+; layer: [^;]+\)\.$/,
+    );
+  });
+});
