@@ -6,26 +6,34 @@ import { type Fab, fabs } from "../fab/registry.js";
 import { templateStackup, templatesOf } from "../fab/stackups.js";
 import { maybeText } from "../handlers/params.js";
 import type { Hub } from "../hub.js";
-import { classProposal, fabOfFacts } from "../layout/context.js";
-import { boardThread } from "../threads/boardthread.js";
-import { controlledLines } from "./lines.js";
+import { fabOfFacts } from "../layout/context.js";
+import type { LayoutRecord } from "../layout/model.js";
+import type { Survey } from "../layout/walk/survey.js";
+import { named } from "../threads.js";
 import { parseImpedanceInput, withFab } from "./request.js";
-import { SupersededError } from "./service.js";
-import { type LineChoice, traceLines } from "./trace.js";
+import { type ImpedanceService, SupersededError } from "./service.js";
+import type { LineChoice, traceDesign } from "./trace.js";
 
 const TRACE = import.meta.resolve("./trace.js");
 
 /** The impedance of the board's controlled lines as they are routed. */
 export async function impedanceBoard(hub: Hub, projectId: string, choice: LineChoice = {}): Promise<BoardImpedance> {
-  const facts = await hub.walk().facts(projectId);
-  const { root, design, boardSha } = facts;
-  if (design.pcb === null || boardSha === null) throw new Error("The project has no board.");
+  const survey = await hub.walk().survey(projectId);
   const { layout } = await (await hub.layout()).peek(projectId);
-  const planned = layout.classes.length > 0;
-  const rows = planned ? layout.classes : classProposal(facts, layout);
-  const from = controlledLines(rows).length === 0 ? "none" : planned ? "layout" : "proposal";
-  const traced = await boardThread.ask({ root, file: design.pcb }, TRACE, traceLines, [rows, choice]);
-  return { ...(await (await hub.impedance()).check(traced, fabOfFacts(facts))), from, boardSha };
+  return measureLines(survey, layout, await hub.impedance(), choice);
+}
+
+/** The same for facts that are gathered already. */
+export async function measureLines(
+  survey: Survey,
+  layout: LayoutRecord,
+  impedance: ImpedanceService,
+  choice: LineChoice = {},
+): Promise<BoardImpedance> {
+  const found = await survey.ask(TRACE, named<typeof traceDesign>("traceDesign"), layout, [choice]);
+  if (!found) throw new Error("The project has no board.");
+  const { facts } = survey;
+  return { ...(await impedance.check(found.traced, fabOfFacts(facts))), from: found.from, boardSha: facts.boardSha };
 }
 
 /** Each client's latest request. Looking up the fab takes its time, so requests may reach the queue out of order. */

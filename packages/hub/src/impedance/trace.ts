@@ -3,11 +3,13 @@
 
 import { type BoardFile, copperLayers } from "@gavrovesk/kicad/board";
 import { type NetPad, type NetRoute, type NetStub, netRoute } from "@gavrovesk/kicad/netpath";
-import { copperItems, round3 } from "@gavrovesk/kicad/route";
+import { round3 } from "@gavrovesk/kicad/route";
 import { readStackup } from "@gavrovesk/kicad/stackup";
 import type { Point } from "@gavrovesk/protocol/point";
 import { type BoardStackup, calcLayers } from "@gavrovesk/protocol/stackup";
 import type { ControlledLine, LineReport, SectionReport } from "@gavrovesk/protocol/wire/impedance";
+import type { LayoutFacts } from "../layout/context.js";
+import type { LayoutRecord } from "../layout/model.js";
 import { controlledLines, type LineClass, linesOfNets } from "./lines.js";
 import { GroundPlanes } from "./planes.js";
 import { type LineSample, NEAR, type Surroundings, samplesOf } from "./samples.js";
@@ -44,10 +46,22 @@ export interface LineChoice {
   uncontrolled?: boolean;
 }
 
+/** A study of the walk: the lines of the plan's classes, or without any of the proposed ones. Null without a board. */
+export function traceDesign(
+  { board }: LayoutFacts,
+  { classes }: LayoutRecord,
+  proposal: readonly LineClass[],
+  choice: LineChoice,
+) {
+  const rows = classes.length > 0 ? classes : proposal;
+  const from = controlledLines(rows).length === 0 ? "none" : rows === classes ? "layout" : "proposal";
+  return board && ({ from, traced: traceLines(board, rows, choice) } as const);
+}
+
 /** The controlled lines of a class table. */
 export function traceLines(board: BoardFile, rows: readonly LineClass[], choice: LineChoice = {}): TracedBoard {
   const { nets = [], uncontrolled } = choice;
-  const measured = (net: string) => uncontrolled === true && hasNet(board, net);
+  const measured = (net: string) => uncontrolled === true && board.netNames().includes(net);
   const lines = nets.length > 0 ? linesOfNets(rows, nets, measured) : controlledLines(rows);
   const stackup = readStackup(board);
   if (lines.length === 0) return { stackup, lines: [] };
@@ -58,11 +72,6 @@ export function traceLines(board: BoardFile, rows: readonly LineClass[], choice:
   };
   return { stackup, lines: lines.map((line) => traceLine(board, around, line)) };
 }
-
-const hasNet = (board: BoardFile, name: string) =>
-  [board.nets().map((net) => net.name), copperItems(board).map(({ net }) => net)].some((names) =>
-    names.includes(name),
-  ) || board.footprintsWith([name]).some(({ pads }) => pads.some(({ net }) => net === name));
 
 function traceLine(board: BoardFile, around: Surroundings, line: ControlledLine): TracedLine {
   const route = netRoute(board, line.nets[0]!);
