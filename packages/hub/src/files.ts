@@ -9,6 +9,7 @@ export {
   isMissing,
   nullIfMissing,
   readHashed,
+  readJsonOrNull,
   readObject,
   readOrNull,
   readTextOrNull,

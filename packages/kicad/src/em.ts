@@ -14,6 +14,7 @@ export {
   EM_ANTENNA_REFINE,
   EM_MESH,
   EM_MESH_FINE,
+  EM_SCHEMA,
   type EmAntennaModel,
   type EmBand,
   type EmBarrel,
@@ -29,6 +30,7 @@ export {
   emToBoard,
   leftText,
   quarterWave,
+  r6,
 } from "./em/model.js";
 export {
   type CopperSource,

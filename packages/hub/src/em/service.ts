@@ -1,28 +1,423 @@
-// EM analysis, as its callers see it. It is not built yet: the service itself takes this file's place.
+// EM analysis of a project's board as it is saved: plans, checks, tunings and matching networks, and their latest results.
+// It never writes the design; a result only names the edits that would. Requests come in unchecked.
 
+import { readFile } from "node:fs/promises";
+import { basename, join } from "node:path";
+import { isDeepStrictEqual } from "node:util";
+import type { BoardFile } from "@gavrovesk/kicad/board";
+import { EmModelError } from "@gavrovesk/kicad/em";
 import type { EmModelView } from "@gavrovesk/protocol/emmodel";
-import type * as em from "@gavrovesk/protocol/wire/em";
+import type { Design } from "@gavrovesk/protocol/kicad/reports";
+import type {
+  AntennaPlan,
+  AntennaPlots,
+  AntennaRequest,
+  AntennaResult,
+  EmProjectStatus,
+  EmStatus,
+  FeedPlan,
+  FeedRequest,
+  FeedResult,
+  FrequencySpan,
+  KeepoutProposal,
+  MatchResult,
+  Served,
+  SetupResults,
+  TuneResult,
+} from "@gavrovesk/protocol/wire/em";
+import type { RunProgress } from "@gavrovesk/protocol/wire/runs";
 import type { KeptResults } from "../design/apply.js";
+import type { Fab } from "../fab/registry.js";
+import { hashFile, readJsonOrNull, readOrNull } from "../files.js";
+import { listSchematics } from "../kicad/designs.js";
+import { type RfFields, type RfRequest, setupFor, setupsWithKey, subjectOf } from "../sim/rf.js";
+import { antennaPlots } from "../sim/rfspec.js";
+import type { TellRun } from "../sim/runs.js";
+import { KeptThread } from "../threads.js";
+import { antennaCheck, antennaPlan } from "./antenna/check.js";
+import { SavedBoard } from "./board.js";
+import type { CheckContext, PlanOptions } from "./check.js";
+import { feedCheck, feedPlan } from "./feed/check.js";
+import type { FeedContext } from "./feed/lines.js";
+import { fieldPng, runUrl } from "./field.js";
+import { emLimitBytes, isJobKey, pruneRuns, type RunnableModel } from "./job.js";
+import { antennaAloneRequest } from "./keepout.js";
+import type { PartSource } from "./match/parts.js";
+import { matchAnalysis } from "./match.js";
+import { antennaLabel } from "./models.js";
+import { GB, round } from "./numbers.js";
+import { EmQueue, type QueuedCheck, type RunFor } from "./queue.js";
+import {
+  antennaKeyOf,
+  emAntennaRequest,
+  emMatchRequest,
+  emRequest,
+  emTuneRequest,
+  feedKeyOf,
+  matchKeyOf,
+  tuneKeyOf,
+} from "./requests.js";
+import { type Consent, EmSolver } from "./solver.js";
+import { EmStore } from "./store.js";
+import { antennaTune } from "./tune.js";
+import { modelView, nameOf } from "./view.js";
 
-export interface EmService extends KeptResults {
-  status(projectId: string): Promise<em.EmProjectStatus>;
-  install(onProgress?: (text: string) => void, signal?: AbortSignal): Promise<em.EmStatus>;
-  plan(projectId: string, request: unknown, options: { cached: boolean }): Promise<em.FeedPlan>;
-  run(projectId: string, request: unknown): Promise<em.Served<em.FeedResult>>;
-  planAntenna(
-    projectId: string,
-    request: unknown,
-    options: { quick: boolean; cached: boolean },
-  ): Promise<em.AntennaPlan>;
-  planAlone(projectId: string, antenna: object, options: { quick: boolean; cached: boolean }): Promise<em.AntennaPlan>;
-  runAntenna(projectId: string, request: unknown): Promise<em.Served<em.AntennaResult>>;
-  tuneAntenna(projectId: string, request: unknown): Promise<em.TuneResult>;
-  match(projectId: string, request: unknown): Promise<em.MatchResult>;
-  plots(projectId: string, antenna: string, band: { start: number; stop: number } | null): Promise<em.AntennaPlots>;
-  cancel(projectId: string): Promise<void>;
-  model(projectId: string, subject: { id: string }): Promise<EmModelView | null>;
-  touchstone(projectId: string, runId: string): Promise<{ name: string; data: Uint8Array | string } | null>;
-  field(projectId: string, runId: string): Promise<Uint8Array | null>;
-  /** Deletes the folders of old runs. */
-  prune(): Promise<void>;
+export interface EmServiceOptions {
+  dataDir: string;
+  design(projectId: string): Promise<{ root: string; design: Design }>;
+  /** The 2D line solver. */
+  calc: FeedContext["calc"];
+  parts(): Promise<PartSource | null>;
+  fab(projectId: string): Promise<Fab | undefined>;
+  consent: Consent;
+  run: TellRun;
+  /** The project's RF setups. */
+  setups(projectId: string): Promise<{ rf: readonly RfFields[] }>;
 }
+
+/** `quick` leaves the estimate out; `cached` takes it only from a mesh that was made before. */
+export interface PlanHow {
+  quick?: boolean;
+  cached?: boolean;
+}
+
+type Antenna = { footprint: string } | { net: string };
+
+const PLAN_BUSY = "No estimate: a check is running";
+/** A large board takes a gigabyte. */
+const BOARD_IDLE_MS = 120_000;
+
+export class EmService implements KeptResults {
+  readonly #host: EmServiceOptions;
+  readonly #solver: EmSolver;
+  readonly #store: EmStore;
+  readonly #queue: EmQueue;
+  readonly #thread = new KeptThread({ idleMs: BOARD_IDLE_MS });
+
+  constructor(host: EmServiceOptions) {
+    this.#host = host;
+    this.#solver = new EmSolver(host.dataDir, host.consent);
+    this.#store = new EmStore(join(host.dataDir, "em"));
+    // Folders that could not be pruned only take room until the next check.
+    this.#queue = new EmQueue(host.run, () => this.prune().catch(() => {}));
+  }
+
+  // The solver
+
+  async installStatus(): Promise<EmStatus> {
+    return (await this.#solver.find()).status;
+  }
+
+  /** The person's own install, which records their consent. */
+  install(onProgress?: (words: string) => void, signal?: AbortSignal): Promise<EmStatus> {
+    return this.#solver.install(onProgress, signal);
+  }
+
+  installForAgent(onProgress?: (words: string) => void): Promise<EmStatus> {
+    return this.#solver.installForAgent(onProgress);
+  }
+
+  // Plans
+
+  async plan(projectId: string, raw: unknown, how: PlanHow = {}): Promise<FeedPlan> {
+    const request = emRequest(raw);
+    return this.#planned(projectId, how, (board, options) => feedPlan(board, request, options));
+  }
+
+  async planAntenna(projectId: string, raw: unknown, how: PlanHow = {}): Promise<AntennaPlan> {
+    const request = emAntennaRequest(raw);
+    return this.#planned(projectId, how, (board, options) => antennaPlan(board, request, options));
+  }
+
+  /** For an antenna without a setup. */
+  async planAlone(projectId: string, antenna: Antenna, how: PlanHow = {}): Promise<AntennaPlan> {
+    return this.planAntenna(projectId, await this.#aloneRequest(projectId, antenna), how);
+  }
+
+  async keepout(projectId: string, { file, text }: BoardFile, antenna: Antenna): Promise<KeepoutProposal | null> {
+    const board = await SavedBoard.of(this.#thread, file, Buffer.from(text));
+    return board.ask("keepout", await this.#aloneRequest(projectId, antenna));
+  }
+
+  // Checks. Each is in the queue by the time that it first waits, so its caller can follow it at once.
+
+  async run(projectId: string, raw: unknown, how: RunFor = {}): Promise<Served<FeedResult>> {
+    const request = emRequest(raw);
+    const [key, label] = [feedKeyOf(request), request.net];
+    return this.#check(projectId, request, { ...how, key, label, kind: "feed" }, async (board, context) => {
+      const result = { ...(await feedCheck(board, request, { ...context, calc: this.#host.calc })), key };
+      await this.#store.keep(projectId, "feed", label, result);
+      return served(projectId, result);
+    });
+  }
+
+  async runAntenna(projectId: string, raw: unknown, how: RunFor = {}): Promise<Served<AntennaResult>> {
+    const request = emAntennaRequest(raw);
+    const [key, label] = [antennaKeyOf(request), antennaLabel(request)];
+    return this.#check(projectId, request, { ...how, key, label, kind: "antenna" }, async (board, context) => {
+      const result = { ...(await antennaCheck(board, request, context)), key };
+      await this.#store.keep(projectId, "antenna", label, result);
+      return served(projectId, result);
+    });
+  }
+
+  async tuneAntenna(projectId: string, raw: unknown, { setupId }: RunFor = {}): Promise<TuneResult> {
+    const request = emTuneRequest(raw);
+    const key = tuneKeyOf(request);
+    return this.#check(projectId, request, { setupId, key, label: request.net, kind: "tune" }, async (board, context) => {
+      const result = await antennaTune(board, request, context);
+      await this.#keepProposal(projectId, "tune", key, { request, result }, setupId);
+      return result;
+    });
+  }
+
+  /** Only the antenna's solve is in the queue; its progress shows until the networks are worked out and kept. */
+  async match(
+    projectId: string,
+    raw: unknown,
+    { setupId, onStage }: { setupId?: string | undefined; onStage?: (stage: string) => void } = {},
+  ): Promise<MatchResult> {
+    const request = emMatchRequest(raw);
+    const solve = async (antenna: AntennaRequest) => {
+      const solving = this.runAntenna(projectId, antenna, { setupId, analysis: "match", hold: kept });
+      const unfollow = onStage && this.follow(projectId, onStage);
+      const { curve, points, ohms, id } = await solving.finally(unfollow);
+      return { s11: curve ?? points, ohms, id };
+    };
+    const kept: Promise<MatchResult> = (async () => {
+      const board = await this.board(projectId);
+      const [schematics, parts, fab] = await Promise.all([
+        this.#schematics(projectId),
+        this.#host.parts(),
+        this.#host.fab(projectId),
+      ]);
+      const result = await matchAnalysis(board, request, { solve, schematics, parts, fab });
+      await this.#keepProposal(projectId, "match", matchKeyOf(request), { request, result }, setupId);
+      return result;
+    })();
+    return kept;
+  }
+
+  follow(projectId: string, follower: (stage: string) => void): () => void {
+    return this.#queue.follow(projectId, follower);
+  }
+
+  runningSince(projectId: string): number | null {
+    return this.#queue.running(projectId)?.since ?? null;
+  }
+
+  progress(projectId: string): RunProgress[] {
+    return this.#queue.progress(projectId);
+  }
+
+  cancel(projectId: string): void {
+    this.#queue.cancel(projectId);
+  }
+
+  cancelSetup(projectId: string, setupId: string): void {
+    if (this.#queue.runningSetup(projectId) === setupId) this.cancel(projectId);
+  }
+
+  // Kept results
+
+  async status(projectId: string): Promise<EmProjectStatus> {
+    const [install, results, antennas, tunes, matches, boardSha] = await Promise.all([
+      this.installStatus(),
+      this.#store.all(projectId, "feed"),
+      this.#store.all(projectId, "antenna"),
+      this.#store.all(projectId, "tune"),
+      this.#store.all(projectId, "match"),
+      this.boardSha(projectId),
+    ]);
+    return {
+      install,
+      running: this.#queue.running(projectId),
+      results: results.map((result) => served(projectId, result)),
+      antennas: antennas.map((result) => served(projectId, result)),
+      tunes,
+      matches,
+      boardSha,
+      limitGb: round(emLimitBytes() / GB, 1),
+    };
+  }
+
+  result(projectId: string, net: string): Promise<FeedResult | null> {
+    return this.#store.one(projectId, "feed", net);
+  }
+
+  antennaResult(projectId: string, antenna: string): Promise<AntennaResult | null> {
+    return this.#store.one(projectId, "antenna", antenna);
+  }
+
+  tuneResult(projectId: string, antenna: string): Promise<TuneResult | null> {
+    return this.#store.one(projectId, "tune", antenna);
+  }
+
+  matchResult(projectId: string, antenna: string): Promise<MatchResult | null> {
+    return this.#store.one(projectId, "match", antenna);
+  }
+
+  setupResults(projectId: string, setupId: string): Promise<SetupResults> {
+    return this.#store.setupResults(projectId, setupId);
+  }
+
+  forgetSetup(projectId: string, setupId: string): Promise<void> {
+    return this.#store.forgetSetup(projectId, setupId);
+  }
+
+  /** Whether a result is of the board as it is saved now. */
+  async current(projectId: string, result: { boardSha: string }): Promise<boolean> {
+    return result.boardSha === (await this.boardSha(projectId));
+  }
+
+  async plots(projectId: string, antenna: string, band: FrequencySpan | null): Promise<AntennaPlots> {
+    const [result, tuned, match, sha] = await Promise.all([
+      this.antennaResult(projectId, antenna),
+      this.tuneResult(projectId, antenna),
+      this.matchResult(projectId, antenna),
+      this.boardSha(projectId),
+    ]);
+    const tune = sha === null || sha === tuned?.boardSha ? tuned : null;
+    return antennaPlots({ antenna, result, tune, match, band });
+  }
+
+  /** What a kept result was solved with, or what a request would model now; null where there is none. */
+  async model(projectId: string, of: { id: string } | RfRequest): Promise<EmModelView | null> {
+    if (!("id" in of)) return this.#modelNow(projectId, of);
+    const model = (await this.#byRun(projectId, of.id)) && (await this.#solvedModel(of.id));
+    return model && modelView(model, of.id);
+  }
+
+  async touchstone(projectId: string, runId: string): Promise<{ name: string; data: Uint8Array } | null> {
+    const file = (await this.#byRun(projectId, runId))?.touchstone;
+    const data = file && this.#store.inRuns(file) && /\.s[12]p$/.test(file) && (await readOrNull(file));
+    return data ? { name: basename(file), data } : null;
+  }
+
+  async field(projectId: string, runId: string): Promise<Uint8Array | null> {
+    const grid = (await this.#byRun(projectId, runId))?.field;
+    return grid && this.#store.inRuns(grid.file) && grid.file.endsWith(".f32") ? fieldPng(grid) : null;
+  }
+
+  /** Removes old job folders that no kept result needs; answers their names. */
+  prune(): Promise<string[]> {
+    return this.#queue.inTurn(async () => pruneRuns(this.#store.runsDir, { keep: await this.#store.referenced() }));
+  }
+
+  // The board
+
+  async board(projectId: string): Promise<SavedBoard> {
+    return SavedBoard.read(this.#thread, await this.#boardFile(projectId));
+  }
+
+  /** Null when there is no board that can be read. */
+  boardSha(projectId: string): Promise<string | null> {
+    return this.#boardFile(projectId)
+      .then(hashFile)
+      .catch(() => null);
+  }
+
+  close(): void {
+    this.#queue.close();
+    this.#thread.close();
+  }
+
+  async #boardFile(projectId: string): Promise<string> {
+    const { root, design } = await this.#host.design(projectId);
+    if (design.pcb === null) throw new Error("The project has no board.");
+    return join(root, design.pcb);
+  }
+
+  /** Sheets that can't be read only cost the choice of this project's own parts. */
+  async #schematics(projectId: string): Promise<string[]> {
+    const { root, design } = await this.#host.design(projectId);
+    const files = await listSchematics(root, design).catch(() => []);
+    const texts = await Promise.all(files.map((file) => readFile(join(root, file), "utf8").catch(() => "")));
+    return texts.filter((text) => text !== "");
+  }
+
+  async #planned<Plan extends FeedPlan | AntennaPlan>(
+    projectId: string,
+    { quick, cached }: PlanHow,
+    plan: (board: SavedBoard, options: PlanOptions) => Promise<Plan>,
+  ): Promise<Plan> {
+    const board = await this.board(projectId);
+    const { status, env } = await this.#solver.find();
+    const estimates = this.#queue.estimates(projectId);
+    const made = await plan(board, {
+      env: quick ? null : env,
+      runsDir: this.#store.runsDir,
+      limitBytes: emLimitBytes(),
+      install: status,
+      slot: estimates.slot,
+      cachedOnly: cached,
+    });
+    return estimates.busy && !made.estimate ? { ...made, notes: [...made.notes, PLAN_BUSY] } : made;
+  }
+
+  #check<Result>(
+    projectId: string,
+    request: FeedRequest | AntennaRequest,
+    check: Omit<QueuedCheck<Result>, "findSetup" | "work">,
+    work: (board: SavedBoard, context: CheckContext) => Promise<Result>,
+  ): Promise<Result> {
+    return this.#queue.check(projectId, {
+      ...check,
+      findSetup: async () => setupFor(await this.#host.setups(projectId), subjectOf(request)),
+      work: async (turn) => {
+        const solver = { env: await this.#solver.need(), runsDir: this.#store.runsDir, limitBytes: emLimitBytes() };
+        return work(await this.board(projectId), { ...turn, ...solver });
+      },
+    });
+  }
+
+  /** As the antenna's latest, that of the setup it ran for, and that of every setup whose own request it is. */
+  async #keepProposal<Kind extends keyof SetupResults>(
+    projectId: string,
+    kind: Kind,
+    key: string,
+    record: NonNullable<SetupResults[Kind]>,
+    setupId: string | undefined,
+  ): Promise<void> {
+    await this.#store.keep<keyof SetupResults>(projectId, kind, record.result.antenna, record.result);
+    // Setups that can't be read have no request of their own.
+    const setups = await this.#host.setups(projectId).catch(() => ({ rf: [] }));
+    for (const id of new Set([...(setupId ? [setupId] : []), ...setupsWithKey(setups, kind, key)]))
+      await this.#store.keepForSetup(projectId, id, kind, record);
+  }
+
+  async #aloneRequest(projectId: string, antenna: Antenna): Promise<AntennaRequest> {
+    return antennaAloneRequest(antenna, await this.antennaResult(projectId, nameOf(antenna)));
+  }
+
+  async #byRun(projectId: string, runId: string): Promise<FeedResult | AntennaResult | null> {
+    if (!isJobKey(runId)) return null;
+    const kept = await Promise.all([this.#store.all(projectId, "feed"), this.#store.all(projectId, "antenna")]);
+    return kept.flat().find(({ id }) => id === runId) ?? null;
+  }
+
+  async #solvedModel(runId: string): Promise<RunnableModel | null> {
+    const model = isJobKey(runId) ? await readJsonOrNull(join(this.#store.runsDir, runId, "model.json")) : null;
+    return model?.kind === "feed" || model?.kind === "antenna" ? (model as unknown as RunnableModel) : null;
+  }
+
+  async #modelNow(projectId: string, { kind, request }: RfRequest): Promise<EmModelView | null> {
+    const asked: RfRequest = kind === "feed" ? { kind, request: emRequest(request) } : { kind, request: emAntennaRequest(request) };
+    const board = await this.board(projectId);
+    const now = await board.ask("view", asked).catch((error: unknown) => {
+      if (error instanceof EmModelError) return null;
+      throw error;
+    });
+    if (!now) return null;
+    const last = await this.#store.one(projectId, kind, asked.kind === "feed" ? asked.request.net : antennaLabel(asked.request));
+    const solved = last?.boardSha === board.sha ? await this.#solvedModel(last.id) : null;
+    const isSame = solved?.kind === kind && isDeepStrictEqual([solved.region, solved.ports], [now.region, now.ports]);
+    return { ...now.view, run: isSame ? last!.id : null };
+  }
+}
+
+const served = <Result extends FeedResult | AntennaResult>(projectId: string, result: Result): Served<Result> => ({
+  ...result,
+  touchstoneUrl: result.touchstone ? runUrl("touchstone", projectId, result.id) : null,
+  fieldUrl: result.field ? runUrl("field", projectId, result.id) : null,
+});

@@ -49,3 +49,10 @@ export function readObject(file: string): Json | null {
     return null;
   }
 }
+
+/** As `readObject`, without holding the event loop for the disk. */
+export const readJsonOrNull = (file: string): Promise<Json | null> =>
+  readFile(file, "utf8")
+    .then((text): unknown => JSON.parse(text))
+    .then((value) => (isRecord(value) ? value : null))
+    .catch(() => null);

@@ -36,6 +36,7 @@ import {
   viaBarrels,
 } from "./frame.js";
 import {
+  CUT_OUTS,
   EM_ANTENNA_MESH,
   EM_SCHEMA,
   type EmAntennaModel,
@@ -142,7 +143,7 @@ export function emAntennaModel(board: BoardFile, spec: EmAntennaSpec): EmAntenna
   const feedLayer = feedLayers.find((layer) => antennaLayers.has(layer)) ?? feedLayers[0];
   if (feedLayer === undefined) throw new EmModelError(`${feed.name} is on no copper layer.`);
   const region = regionRound(extent, margin);
-  const { part: modelled, outline } = modelledBoard(board, region, feed.pad.at);
+  const { part: modelled, outline, hasCutOuts } = modelledBoard(board, region, feed.pad.at);
   if (modelled === undefined) throw new EmModelError(`${label} is outside the board outline.`);
   const isCut = outline !== null && Math.abs(Math.abs(signedArea(modelled)) - Math.abs(signedArea(outline))) > 0.001;
 
@@ -206,6 +207,7 @@ export function emAntennaModel(board: BoardFile, spec: EmAntennaSpec): EmAntenna
   );
   const refs = [...new Set(others.map(({ ref }) => ref))];
   const left = leftOf(spec, match, refs, isCut ? margin : null);
+  if (hasCutOuts) left.push(CUT_OUTS);
 
   const { start, stop, points = 11 } = spec.band;
   const footprint = axes.ring(modelled);

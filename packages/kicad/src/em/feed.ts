@@ -25,6 +25,7 @@ import {
   viaBarrels,
 } from "./frame.js";
 import {
+  CUT_OUTS,
   EM_MESH,
   EM_SCHEMA,
   type EmBand,
@@ -88,7 +89,7 @@ export function emFeedModel(board: BoardFile, spec: EmFeedSpec): EmFeedModel {
     );
   }
   const region = regionRound(extent, margin);
-  const footprint = modelledBoard(board, region, path[path.length >> 1]!.pts[0]!).part;
+  const { part: footprint, hasCutOuts } = modelledBoard(board, region, path[path.length >> 1]!.pts[0]!);
   if (footprint === undefined) throw new EmModelError("The feed is outside the board outline.");
 
   const signalLayer = pathLayers.length === 1 ? pathLayers[0] : undefined;
@@ -175,6 +176,7 @@ export function emFeedModel(board: BoardFile, spec: EmFeedSpec): EmFeedModel {
     left.push([`The layers past ${floor.name}`, `: ${why}, so it is modeled as a conducting floor`]);
   }
   left.push([`Copper more than ${fmt(margin)} mm from the feed`, ": the region's sides and top are conducting walls"]);
+  if (hasCutOuts) left.push(CUT_OUTS);
 
   const { start, stop, points = 9 } = spec.band;
   return {

@@ -4,10 +4,10 @@
 import type { Point } from "@gavrovesk/protocol/point";
 import type { BoardFile } from "../board.js";
 import type { Box } from "../geometry.js";
+import { outlineRings } from "../outline.js";
 import { clipRing, pointIn, type Ring, ringInside, signedArea } from "../polyclip.js";
 import type { CopperItem } from "../route/copper.js";
 import { grow } from "../route/distance.js";
-import { outlinePolygon } from "../route/stitch.js";
 import { type EmBarrel, type EmLayer, EmModelError, type EmPly, type EmRole, type EmShape, r6 } from "./model.js";
 import type { Barrel } from "./region.js";
 
@@ -63,13 +63,17 @@ const OFF_GRID = 37e-8;
 
 export const regionRound = (box: Box, margin: number): Box => grow(box, margin + OFF_GRID);
 
-/** The part of the board inside a region that holds a point, or its first part; the region for a board without outline. */
+/**
+ * The part of the board inside a region that holds a point, or its first part; the region for a board without outline.
+ * Cut-outs are not modelled: the board is all that lies within its largest outline.
+ */
 export function modelledBoard(
   board: BoardFile,
   region: Box,
   point: Point,
-): { part: Ring | undefined; outline: Ring | null } {
-  const outline = outlinePolygon(board);
+): { part: Ring | undefined; outline: Ring | null; hasCutOuts: boolean } {
+  const rings = outlineRings(board) ?? [];
+  const outline = rings.length > 0 ? largest(rings) : null;
   const { x1, y1, x2, y2 } = region;
   const parts: Ring[] = outline
     ? clipRing(outline, region)
@@ -81,8 +85,11 @@ export function modelledBoard(
           [x1, y2],
         ],
       ];
-  return { part: parts.find((part) => pointIn(point, part)) ?? parts[0], outline };
+  return { part: parts.find((part) => pointIn(point, part)) ?? parts[0], outline, hasCutOuts: rings.length > 1 };
 }
+
+const largest = (rings: readonly Ring[]): Ring =>
+  rings.reduce((most, ring) => (Math.abs(signedArea(ring)) > Math.abs(signedArea(most)) ? ring : most), []);
 
 /** Points closer to a side of the region than this are on it, in mm: rounding may have put them there or beside it. */
 const ON_SIDE = 2.5e-6;
@@ -110,10 +117,7 @@ export class Axes {
 
   /** The largest loop of a ring. */
   ring = (ring: Ring): Ring =>
-    this.#loops(ring).reduce(
-      (most, loop) => (Math.abs(signedArea(loop)) > Math.abs(signedArea(most)) ? loop : most),
-      [],
-    );
+largest(this.#loops(ring));
 
   /** A shape, in several parts where it hung together by less than a nanometre. */
   shapes = ({ layer, net, role, source, outer, holes }: EmShape): EmShape[] => {

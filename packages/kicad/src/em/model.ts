@@ -171,7 +171,9 @@ export interface EmMesh {
 export const EM_SCHEMA = "gavrovesk.em/1";
 
 /** A model that can't be built; the message is for the person or the agent. */
-export class EmModelError extends Error {}
+export class EmModelError extends Error {
+  override name = "EmModelError";
+}
 
 // Mesh sizes
 
@@ -223,5 +225,7 @@ export const quarterWave = (hertz: number): number => (LIGHT_SPEED / hertz / 4) 
 
 /** Something that a model leaves out, in short, and the reason, which begins with ": " or " (". */
 export type Left = [short: string, reason?: string];
+
+export const CUT_OUTS: Left = ["Cut-outs in the board"];
 
 export const leftText = ([short, reason = ""]: Left): string => short + reason;

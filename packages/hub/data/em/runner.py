@@ -1,0 +1,597 @@
+"""Solves one model (a feed, an antenna or a line's cross-section) with EMerge, writes the result as JSON, and tells its
+progress as one JSON event a line on standard output.
+
+    python runner.py <model.json> <result.json> [<options.json>]
+
+Models are in millimetres, EMerge in metres. The order of EMerge's calls matters, and is that in which they were tried
+with EMerge 2.8.3. This file's text is in every job's key: a change has all models solved anew.
+"""
+
+import json
+import math
+import os
+import re
+import sys
+import time
+
+SCHEMA = "gavrovesk.em/1"
+MM = 1e-3
+GB = 2**30
+C0 = 299792458.0
+
+DEFAULTS = {
+    "threads": 4,
+    "gbBase": 0.35,
+    "gbPerKtet": 0.1,
+    "maxTets": None,
+    "checkAvailable": True,
+    "meshScale": 1.0,
+    "loglevel": "WARNING",
+    "resolution": 0.2,
+    "algorithm": "HXT",
+    "sizing": "face",
+    "dense": None,
+    "field": True,
+    "meshThreads": 1,
+}
+
+# The field grid: its height over the signal copper and its least pitch, in mm, and its most cells
+FIELD_LIFT = 0.05
+FIELD_PITCH = 0.1
+FIELD_CELLS = 160000
+
+# The planes that a cut through the pattern snaps to: name, normal, and the direction of angle 0
+AXES = [("XY", (0, 0, 1), (1, 0, 0)), ("XZ", (0, 1, 0), (0, 0, 1)), ("YZ", (-1, 0, 0), (0, 0, 1))]
+TINY = 1e-12
+
+STARTED = time.monotonic()
+
+
+def main(args):
+    if len(args) < 2:
+        fail("usage: runner.py <model.json> <result.json> [<options.json>]")
+    model = read_json(args[0])
+    options = {**DEFAULTS, **(read_json(args[2]) if len(args) > 2 else {})}
+    for name in ("VECLIB_MAXIMUM_THREADS", "OMP_NUM_THREADS"):
+        os.environ.setdefault(name, str(options["threads"]))
+    if model.get("schema") != SCHEMA:
+        fail(f"Unknown model schema: {model.get('schema')}")
+
+    began = time.monotonic()
+    kind = model.get("kind")
+    tell("stage", stage="start", kind=kind)
+    load_solver()
+    version = getattr(em, "__version__", None)
+    tell("stage", stage="import", seconds=since(began), emerge=version)
+    solve = {"feed": solve_feed, "antenna": solve_antenna, "line": solve_line}.get(kind)
+    if solve is None:
+        fail(f"Unknown model kind: {kind}")
+
+    result = solve(model, options, os.path.dirname(os.path.abspath(args[1])))
+    result.update(kind=kind, meshScale=options["meshScale"], emerge=version, seconds=since(began), maxrss=max_rss())
+    try:
+        text = json.dumps(result, allow_nan=False)
+    except ValueError:
+        fail("The solver's answer holds values that are not numbers.")
+    with open(args[1], "w", encoding="utf-8") as file:
+        file.write(text)
+    tell("done", seconds=since(began))
+
+
+def load_solver():
+    """Late, since they take seconds and read the thread variables as they load."""
+    global em, gmsh, np, psutil, logger
+    import emerge as em
+    import gmsh
+    import numpy as np
+    import psutil
+    from loguru import logger
+
+
+# The three kinds
+
+
+def solve_feed(model, options, folder):
+    """The outer faces stay conductors, as EMerge makes them: the region's walls and lid, and the floor if there is one."""
+    job = Job("vesk_em", options)
+    footprint, sizes = model["footprint"], model["mesh"]
+    plies = ply_prisms(model["plies"], footprint)
+    top, bottom = stack_span(model["plies"])
+    above, below = model["air"]["above"], model["air"]["below"]
+    air = [prism(footprint, z, height) for z, height in ((top, above), (bottom - below, below)) if height > 0]
+    copper = Copper(model)
+    job.commit(model)
+
+    field_f = model.get("field", {}).get("f") or band_centre(model)
+    job.sweep_over(frequencies(model["band"], field_f, least=2), options["resolution"], options["threads"])
+    mesher, largest = job.sim.mesher, sizes.get("max", 0.6)
+    for ply in plies:
+        mesher.set_domain_size(ply, job.size(largest))
+    for volume in air:
+        mesher.set_domain_size(volume, job.size(2 * largest))
+    for sheet, size in copper.sheets_with(sizes["signal"], sizes["copper"]):
+        if options["sizing"] == "distance":
+            mesher.set_boundary_size(sheet, job.size(size), growth_rate=sizes.get("growth", 1.5), max_size=job.size(largest))
+        else:
+            mesher.set_face_size(sheet, job.size(size))
+    copper.size_ports_and_vias(job, sizes)
+    mesh = job.mesh()
+
+    copper.make_ports(job)
+    data, response = job.sweep(model["ports"], options["dense"] or 201)
+    f = response["freq"][nearest(response["freq"], field_f)]
+    return {**response, "mesh": mesh, "field": field_plane(model, options, data, f, folder)}
+
+
+def solve_antenna(model, options, folder):
+    job = Job("vesk_em_antenna", options)
+    box, sizes = model["box"], model["mesh"]
+    plies = ply_prisms(model["plies"], model["footprint"])
+    sides = [(box[axis + "2"] - box[axis + "1"]) * MM for axis in "xyz"]
+    air = em.geo.Box(*sides, position=tuple(box[axis + "1"] * MM for axis in "xyz")).background()
+    copper = Copper(model)
+    job.commit(model)
+
+    far_f = model.get("farfield", {}).get("f") or band_centre(model)
+    swept = frequencies(model["band"], far_f, least=1)
+    share = sizes.get("air", 1 / 6) * options["meshScale"]
+    # One thread gives the same mesh every time; tuning compares resonances that are a few megahertz apart.
+    job.sweep_over(swept, min(0.33, share), options["meshThreads"])
+    mesher = job.sim.mesher
+    for ply in plies:
+        mesher.set_domain_size(ply, job.size(sizes.get("max", 1.5)))
+    mesher.set_domain_size(air, share * C0 / swept[-1])
+    for sheet, size in copper.sheets_with(sizes["signal"], sizes["copper"]):
+        mesher.set_face_size(sheet, job.size(size))
+    for sheet, size in copper.sheets_with(sizes.get("edge"), sizes.get("copperEdge")):
+        if size:
+            edge_size(mesher, sheet, job.size(size))
+    if sizes.get("near", 0) > 0:
+        near_size(job, model, copper.others)
+    copper.size_ports_and_vias(job, sizes)
+    mesh = job.mesh()
+
+    copper.make_ports(job)
+    faces = air.faces("left", "right", "front", "back", "bottom", "top")
+    job.sim.mw.bc.AbsorbingBoundary(faces)
+    data, response = job.sweep(model["ports"], options["dense"] or 401)
+
+    tell("stage", stage="farfield")
+    at = nearest(response["freq"], far_f)
+    f, s11 = response["freq"][at], response["S"][0][0][at]
+    lossy = any(ply["tand"] > 0 for ply in model["plies"])
+    farfield = {"f": f, "s11": s11, **far_field(data.field.find(freq=f), faces, complex(*s11), lossy)}
+    return {**response, "mesh": mesh, "farfield": farfield, "field": field_plane(model, options, data, f, folder)}
+
+
+def solve_line(model, options, _folder):
+    """A short piece of line along y. Its ground plane is the conductor that EMerge makes of the lowest face."""
+    job = Job("vesk_em_line", options)
+    w, gap, side, length, f = model["w"], model.get("g"), model.get("side", 1.2), model.get("length", 2.0), model["f"]
+    half = w / 2 + side + (3 * w if gap is None else gap)
+    top, bottom = stack_span(model["plies"])
+
+    def across(x1, x2):
+        return [(x1, 0), (x2, 0), (x2, length), (x1, length)]
+
+    ply_prisms(model["plies"], across(-half, half))
+    prism(across(-half, half), top, model["air"])
+    strip = sheet_at(across(-w / 2, w / 2), top).set_material(em.lib.PEC)
+    if gap is not None:
+        for ring in (across(-half, -w / 2 - gap), across(w / 2 + gap, half)):
+            sheet_at(ring, top).set_material(em.lib.PEC)
+    height = top + model["air"] - bottom
+    plates = [plate((-half, y, bottom), (2 * half, 0, 0), (0, 0, height)) for y in (0, length)]
+    job.sim.commit_geometry()
+
+    mw, mesher = job.sim.mw, job.sim.mesher
+    mw.set_resolution(options["resolution"])
+    mw.set_frequency_range(f, f, 1)
+    mesher.set_boundary_size(strip, job.size(model.get("mesh", 0.05)), growth_rate=1.5)
+    for face in plates:
+        mesher.set_face_size(face, job.size(model.get("port", 0.05)))
+    mesh = job.mesh()
+
+    ports = [mw.bc.ModalPort(face, number, modetype="TEM") for number, face in enumerate(plates, 1)]
+    tell("stage", stage="mode")
+    mw.modal_analysis(ports[0], 1, direct=False, TEM=True, freq=f)
+    mode = next((modes[0] for modes in ports[0].available_modes.values() if modes), None)
+    # A mode whose impedance was not worked out keeps the 50 Ω that it starts with, which would pass for a perfect line.
+    if mode is None or job.impedance_skipped or mode.Z0 == 50.0:
+        fail("No port mode found.", 3)
+    k0 = 2 * math.pi * f / C0
+    return {"z0": float(abs(mode.Z0)), "eeff": float((abs(mode.beta) / k0) ** 2) if k0 else None, "mesh": mesh}
+
+
+class Job:
+    """One EMerge simulation, and what its log gives away."""
+
+    def __init__(self, name, options):
+        self.options = options
+        self.points = 1
+        self.begun = 0
+        self.impedance_skipped = False
+        self.sim = em.Simulation(name, loglevel=options["loglevel"])
+        # Only now: making a simulation removes all handlers.
+        logger.add(self.hear, level="INFO")
+        self.sim.settings.check_ram = False
+
+    def hear(self, message):
+        text = message.record["message"]
+        if re.search("Calling .* [Ss]olver", text):
+            tell("progress", stage="solve", done=self.begun, of=self.points)
+            self.begun += 1
+        if "Skipping characteristic impedance calculation" in text:
+            self.impedance_skipped = True
+
+    def size(self, mm):
+        return mm * MM * self.options["meshScale"]
+
+    def commit(self, model):
+        """Materials go before it. It renumbers gmsh's entities, so sizes go after it."""
+        tell("stage", stage="geometry", shapes=len(model["copper"]), vias=len(model["vias"]), ports=len(model["ports"]))
+        self.sim.commit_geometry()
+        tell("stage", stage="committed")
+
+    def sweep_over(self, swept, resolution, mesh_threads):
+        """Before any size: the frequencies set the default one, from the resolution."""
+        self.points = len(swept)
+        self.sim.mw.set_resolution(resolution)
+        self.sim.mw.set_frequency(swept)
+        if hasattr(self.sim.mesher, "set_algorithm"):
+            self.sim.mesher.set_algorithm(getattr(em.Algorithm3D, self.options["algorithm"]))
+        # Choosing the algorithm sets this to 16.
+        gmsh.option.setNumber("General.NumThreads", mesh_threads)
+
+    def mesh(self):
+        tell("stage", stage="mesh")
+        self.sim.generate_mesh()
+        counts = {name: int(getattr(self.sim.mesh, "n_" + name)) for name in ("tets", "nodes", "edges", "tris")}
+        check_size(counts, self.options)
+        return counts
+
+    def sweep(self, ports, dense):
+        tell("stage", stage="solve", points=self.points)
+        # The size of a group: one frequency's matrices at a time, where the default holds them all.
+        data = self.sim.mw.run_sweep(frequency_groups=1)
+        grid, count = data.scalar.grid, len(ports)
+        return data, {
+            "freq": floats(grid.freq),
+            "S": matrix(count, grid.S),
+            "dense": fitted(grid, count, dense),
+            "ports": [port["name"] for port in ports],
+            "ohms": [port["ohms"] for port in ports],
+        }
+
+
+def check_size(counts, options):
+    tets, limit = counts["tets"], options["maxTets"]
+    need = int((options["gbBase"] + options["gbPerKtet"] * tets / 1000) * GB)
+    tell("mesh", need=need, **counts)
+    if limit is not None and tets > limit:
+        tell("too-large", tets=tets, limit=limit, need=need)
+        sys.exit(4)
+    available = available_memory() if options["checkAvailable"] else None
+    if available is not None and need > available:
+        tell("low-memory", tets=tets, need=need, available=available)
+        sys.exit(7)
+
+
+def fitted(grid, count, points):
+    try:
+        f = grid.dense_f(points)
+        curve = {"f": floats(f), "S": matrix(count, lambda i, j: grid.model_S(i, j, f))}
+        json.dumps(curve, allow_nan=False)
+        return curve
+    except Exception as error:  # Whatever keeps the fit from converging: the solved points stand without it.
+        tell("note", message=f"No fitted curve: {error}")
+        return None
+
+
+def frequencies(band, also, least):
+    swept = floats(np.linspace(band["start"], band["stop"], max(least, band["points"])))
+    return swept if any(abs(f - also) <= 1e-4 * also for f in swept) else sorted([*swept, float(also)])
+
+
+# Geometry. Every object that is made is part of the model.
+
+
+class Copper:
+    """The sheets, one object for each layer's signal copper and one for its other copper; the vias; the ports' plates."""
+
+    def __init__(self, model):
+        self.signal, self.others = copper_sheets(model)
+        self.vias = [via_barrel(via) for via in model["vias"]]
+        self.ports = model["ports"]
+        self.plates = port_plates(self.ports)
+
+    def sheets_with(self, on_signal, on_others):
+        return [(sheet, on_signal) for sheet in self.signal] + [(sheet, on_others) for sheet in self.others]
+
+    def size_ports_and_vias(self, job, sizes):
+        for face in self.plates:
+            job.sim.mesher.set_face_size(face, job.size(sizes["port"]))
+        for via in self.vias:
+            job.sim.mesher.set_domain_size(via, job.size(max(sizes["signal"], 0.15)))
+
+    def make_ports(self, job):
+        for number, (port, face) in enumerate(zip(self.ports, self.plates), 1):
+            width, height = port["width"] * MM, (port["top"] - port["bottom"]) * MM
+            job.sim.mw.bc.LumpedPort(face, number, width=width, height=height, direction=em.ZAX, Z0=port["ohms"])
+
+
+def copper_sheets(model):
+    heights = {layer["name"]: layer["z"] for layer in model["layers"]}
+    groups = {}
+    for shape in model["copper"]:
+        z = heights[shape["layer"]]
+        sheet = sheet_at(shape["outer"], z)
+        for hole in shape["holes"]:
+            sheet = em.geo.subtract(sheet, sheet_at(hole, z))
+        groups.setdefault((shape["layer"], shape["role"] == "signal"), []).append(sheet)
+    signal, others = [], []
+    for (_, is_signal), sheets in groups.items():
+        (signal if is_signal else others).append(em.geo.unite(*sheets).set_material(em.lib.PEC))
+    return signal, others
+
+
+def via_barrel(via):
+    (x, y), height = via["at"], via["top"] - via["bottom"]
+    barrel = em.geo.Cylinder(via["radius"] * MM, height * MM, place(x, y, via["bottom"]), Nsections=8)
+    # Without the priority a via ties with the ply that it runs through, and the order of making decides.
+    return barrel.set_material(em.lib.PEC).prio_up()
+
+
+def port_plates(ports):
+    plates = []
+    for port in ports:
+        (x, y), (dx, dy) = port["at"], (port["width"] * part for part in port["along"])
+        plates.append(plate((x - dx / 2, y - dy / 2, port["bottom"]), (dx, dy, 0), (0, 0, port["top"] - port["bottom"])))
+    return plates
+
+
+def ply_prisms(plies, ring):
+    return [
+        prism(ring, ply["bottom"], ply["top"] - ply["bottom"]).set_material(em.Material(er=ply["er"], tand=ply["tand"]))
+        for ply in plies
+    ]
+
+
+def stack_span(plies):
+    return max(ply["top"] for ply in plies), min(ply["bottom"] for ply in plies)
+
+
+def place(x, y, z):
+    return em.GCS.displace(x * MM, y * MM, z * MM)
+
+
+def outline(ring):
+    return em.geo.XYPolygon([x * MM for x, _ in ring], [y * MM for _, y in ring])
+
+
+def sheet_at(ring, z):
+    return outline(ring).geo(place(0, 0, z))
+
+
+def prism(ring, z, height):
+    return outline(ring).extrude(height * MM, place(0, 0, z))
+
+
+def plate(corner, u, v):
+    return em.geo.Plate(*(tuple(part * MM for part in triple) for triple in (corner, u, v)))
+
+
+# An antenna's mesh sizes
+
+
+def edge_size(mesher, sheet, size):
+    curves = curves_of([sheet])
+    if curves and hasattr(mesher, "_set_size_on_edge"):
+        mesher._set_size_on_edge(curves, size)
+    else:
+        mesher.set_boundary_size(sheet, size, growth_rate=2.0)
+
+
+def near_size(job, model, sheets):
+    """Refines the other copper only near the antenna, where its current returns."""
+    sizes, extent = model["mesh"], model["extent"]
+    top, bottom = stack_span(model["plies"])
+    zone = {"X": (extent["x1"], extent["x2"]), "Y": (extent["y1"], extent["y2"]), "Z": (bottom, top)}
+    faces = sorted({tag for sheet in sheets for dim, tag in sheet.dimtags if dim == 2})
+    fields = gmsh.model.mesh.field
+    for name, listed, tags in (("nearEdge", "CurvesList", curves_of(sheets)), ("nearFace", "SurfacesList", faces)):
+        if not (sizes.get(name, 0) > 0 and tags):
+            continue
+        box = fields.add("Box")
+        for axis, (low, high) in zone.items():
+            fields.setNumber(box, axis + "Min", (low - sizes["near"]) * MM)
+            fields.setNumber(box, axis + "Max", (high + sizes["near"]) * MM)
+        fields.setNumber(box, "VIn", job.size(sizes[name]))
+        fields.setNumber(box, "VOut", 1.0)
+        restrict = fields.add("Restrict")
+        fields.setNumber(restrict, "InField", box)
+        fields.setNumbers(restrict, listed, tags)
+        job.sim.mesher.mesh_fields.append(restrict)
+
+
+def curves_of(sheets):
+    boundaries = (gmsh.model.getBoundary(sheet.dimtags, combined=False, oriented=False) for sheet in sheets)
+    return sorted({abs(tag) for boundary in boundaries for dim, tag in boundary if dim == 1})
+
+
+# Fields
+
+
+def far_field(field, faces, s11, lossy):
+    """The port offers 1 W. Gains are against what it accepts of that, so the mismatch is only in `realized`."""
+    thetas, phis = np.linspace(0, math.pi, 37), np.linspace(-math.pi, math.pi, 73)
+    far = field.farfield_3d(faces, thetas=thetas, phis=phis)
+    accepted = max(TINY, 1 - abs(s11) ** 2)
+    # EMerge's arrays are indexed [φ, θ].
+    realized = np.abs(far.gain.norm).T ** 2
+    i, j = np.unravel_index(np.argmax(realized), realized.shape)
+    peak, theta, phi = realized[i, j], thetas[i], phis[j]
+    toward = np.array([math.sin(theta) * math.cos(phi), math.sin(theta) * math.sin(phi), math.cos(theta)])
+    polarization = major_axis(far.E.F[:, j, i], toward)
+    radiated = float(np.real(far.Ptot))
+    normals = {"E": unit(np.cross(toward, polarization)), "H": polarization}
+    return {
+        "peak": {
+            "gain": decibels(peak / accepted, 2),
+            "realized": decibels(peak, 2),
+            "directivity": decibels(peak / max(radiated, TINY), 2),
+            "theta": rounded(np.degrees(theta), 1),
+            "phi": rounded(np.degrees(phi), 1),
+            "toward": rounded(toward, 4),
+            "polarization": rounded(polarization, 4),
+        },
+        "planes": [pattern_cut(field, faces, name, normal, toward, accepted) for name, normal in normals.items()],
+        "grid": {
+            "theta": rounded(np.degrees(thetas), 1),
+            "phi": rounded(np.degrees(phis), 1),
+            "gain": decibels(realized / accepted, 1),
+        },
+        "radiated": radiated,
+        "lossy": lossy,
+        "efficiency": {"radiation": radiated / accepted, "total": radiated} if lossy else None,
+    }
+
+
+def major_axis(vector, toward):
+    """Of the polarisation's ellipse, square to the direction of travel."""
+    a, b = np.real(vector), np.imag(vector)
+    psi = -0.5 * math.atan2(2 * a @ b, a @ a - b @ b)
+    axis = a * math.cos(psi) - b * math.sin(psi)
+    return unit(axis - (axis @ toward) * toward)
+
+
+def pattern_cut(field, faces, name, normal, toward, accepted):
+    close = [plane for plane in AXES if abs(np.dot(normal, plane[1])) >= math.cos(math.radians(20))]
+    axes, normal, reference = close[-1] if close else (None, normal, toward)
+    # The range is in degrees, the answer in radians.
+    cut = field.farfield_2d(tuple(floats(reference)), tuple(floats(normal)), faces, ang_range=(-180, 180), Npoints=181)
+    return {
+        "plane": name,
+        "axes": axes,
+        "normal": rounded(normal, 4),
+        "ref": rounded(reference, 4),
+        "angle": rounded(np.degrees(cut.ang), 1),
+        "gain": decibels(np.abs(cut.gain.norm) ** 2 / accepted, 2),
+    }
+
+
+def field_plane(model, options, data, f, folder):
+    if not options["field"]:
+        return None
+    try:
+        return sample_field(model, data.field.find(freq=f), f, folder)
+    except Exception as error:  # The picture is a convenience: the solve stands without it.
+        tell("note", message=f"No field grid: {error}")
+        return None
+
+
+def sample_field(model, field, f, folder):
+    """Writes |E| just over the signal copper, row by row as the board is seen: its y runs down, the model's up."""
+    began = time.monotonic()
+    layer = next((shape["layer"] for shape in model["copper"] if shape["role"] == "signal"), model["layers"][0]["name"])
+    z = next(each["z"] for each in model["layers"] if each["name"] == layer)
+    lift = min([FIELD_LIFT, *((ply["top"] - z) / 2 for ply in model["plies"] if abs(ply["bottom"] - z) < 1e-6)])
+    x1, y1, x2, y2 = (model["region"][side] for side in ("x1", "y1", "x2", "y2"))
+    pitch = max(FIELD_PITCH, math.sqrt((x2 - x1) * (y2 - y1) / FIELD_CELLS))
+    nx, ny = (max(1, math.ceil(side / pitch - 1e-9)) for side in (x2 - x1, y2 - y1))
+    xs, ys = np.meshgrid(x1 + (np.arange(nx) + 0.5) * pitch, y1 + (np.arange(ny) + 0.5) * pitch)
+    origin_x, origin_y = model["origin"]
+    strength = field.interpolate((xs - origin_x) * MM, (origin_y - ys) * MM, np.full(xs.shape, (z + lift) * MM)).normE
+    grid = np.abs(strength).astype("<f4")
+    with open(os.path.join(folder, "field.f32"), "wb") as file:
+        file.write(grid.tobytes(order="C"))
+    box = {"x1": x1, "y1": y1, "x2": x1 + nx * pitch, "y2": y1 + ny * pitch}
+    return {
+        "file": "field.f32",
+        "nx": nx,
+        "ny": ny,
+        "pitch": rounded(pitch, 6),
+        "box": {side: rounded(value, 6) for side, value in box.items()},
+        "layer": layer,
+        "lift": rounded(lift, 4),
+        "f": f,
+        "max": float(grid[np.isfinite(grid)].max(initial=0)),
+        "seconds": rounded(time.monotonic() - began, 3),
+    }
+
+
+# Numbers. Those of numpy are no JSON.
+
+
+def floats(values):
+    return [float(value) for value in values]
+
+
+def rounded(values, decimals):
+    return (np.round(np.asarray(values, dtype=float), decimals) + 0.0).tolist()
+
+
+def decibels(power, decimals):
+    return rounded(10 * np.log10(np.maximum(power, TINY)), decimals)
+
+
+def matrix(count, entry):
+    ports = range(1, count + 1)
+    return [[[[float(s.real), float(s.imag)] for s in entry(i, j)] for j in ports] for i in ports]
+
+
+def unit(vector):
+    length = np.linalg.norm(vector)
+    return vector / length if length > 0 else vector
+
+
+def nearest(values, wanted):
+    return min(range(len(values)), key=lambda i: abs(values[i] - wanted))
+
+
+def band_centre(model):
+    return (model["band"]["start"] + model["band"]["stop"]) / 2
+
+
+# The process
+
+
+def available_memory():
+    try:
+        return int(psutil.virtual_memory().available)
+    except (OSError, psutil.Error):
+        return None
+
+
+def max_rss():
+    try:
+        import resource
+    except ImportError:  # Windows
+        return None
+    return resource.getrusage(resource.RUSAGE_SELF).ru_maxrss * (1 if sys.platform == "darwin" else 1024)
+
+
+def read_json(path):
+    with open(path, encoding="utf-8") as file:
+        return json.load(file)
+
+
+def since(moment):
+    return round(time.monotonic() - moment, 2)
+
+
+def tell(event, **members):
+    events.write(json.dumps({"event": event, "t": since(STARTED), **members}) + "\n")
+    events.flush()
+
+
+def fail(message, code=2):
+    tell("error", message=message)
+    sys.exit(code)
+
+
+if __name__ == "__main__":
+    # EMerge logs to standard output. The events keep that to themselves, and all else goes to standard error.
+    events = os.fdopen(os.dup(1), "w", encoding="utf-8")
+    os.dup2(2, 1)
+    main(sys.argv[1:])

@@ -1,0 +1,210 @@
+// How well an antenna is matched across its band and how it radiates, on its board in free space. It is solved on two
+// meshes, and how far its resonance moves between them is how far the answer can be trusted.
+
+import { emToBoard } from "@gavrovesk/kicad/em";
+import { antennaStatus } from "@gavrovesk/protocol/sim";
+import { messageOf } from "@gavrovesk/protocol/text";
+import type { AntennaPlan, AntennaRequest, AntennaResult, EmFinding, FarField } from "@gavrovesk/protocol/wire/em";
+import type { SavedBoard } from "../board.js";
+import {
+  type CheckContext,
+  jobNotes,
+  keptTets,
+  meshRecord,
+  meshSize,
+  type PlanOptions,
+  reported,
+  told,
+  withoutStop,
+} from "../check.js";
+import { failedAs, type RunnableAntenna, type SweepResult } from "../job.js";
+import { armAlong, boardExtent } from "../keepout.js";
+import { antennaLabel, finer, notesOf, runnable } from "../models.js";
+import { gigabytes, mhz, round, secondsSince } from "../numbers.js";
+import { centreOf } from "../requests.js";
+import { antennaAnswer } from "../response.js";
+import { stackUsed, thicknessOf } from "../stack.js";
+import { nameOf } from "../view.js";
+import { antennaConvergence, bandOf, bandwidthOf, CONVERGED, impedanceAt, resonanceOf, s11Pair } from "./read.js";
+import { antennaGb, antennaSeconds, FINE_RATIO, measuredRate, solveAntenna } from "./solve.js";
+
+export async function antennaCheck(
+  board: SavedBoard,
+  request: AntennaRequest,
+  context: CheckContext,
+): Promise<AntennaResult> {
+  const began = Date.now();
+  context.track.step("model");
+  const model = await board.ask("antennaModel", request);
+  const { coarse, fine, notes } = await solveMeshes(runnable(model), context);
+  const { result } = fine ?? coarse;
+  const farfield = farFieldOf(result);
+  if (farfield) context.track.keep("farfield", `${farfield.peak.gain.toFixed(1)} dBi`);
+  if (farfield && !farfield.lossy)
+    notes.push("The model has no losses (no loss tangent; copper is drawn lossless): efficiency is not given");
+  context.track.part("done");
+  context.track.step("done");
+
+  const antenna = antennaLabel(request);
+  const { emerge, ...job } = await reported(fine ?? coarse, context, {
+    name: antenna,
+    fallback: "antenna",
+    title: `Gavro Vesk EM antenna analysis, ${antenna}: port 1 ${model.feed}`,
+    setting: ", the board in free space",
+  });
+  const answer = antennaAnswer(result);
+  const response = answer.curve ?? answer.points;
+  const { i, ...resonance } = resonanceOf(response);
+  const pair = fine && s11Pair(fine.result, coarse.result);
+  const read = {
+    band: bandOf(response, request.band),
+    resonance,
+    bandwidth: bandwidthOf(response, i),
+    convergence: pair && antennaConvergence(...pair, request.band),
+  };
+  const { arm } = model;
+  return {
+    kind: "antenna",
+    ...job,
+    antenna,
+    feed: model.feed,
+    sweep: request.sweep,
+    status: antennaStatus(read.band.s11),
+    ...read,
+    zin: impedanceAt(response, centreOf(request.band), job.ohms),
+    zinResonance: impedanceAt(response, resonance.f, job.ohms),
+    ...answer,
+    coarse: fine && antennaAnswer(coarse.result).points,
+    farfield,
+    arm: arm?.changed ? { length: arm.length, changed: arm.changed } : null,
+    meshes: [meshRecord(model, coarse), ...(fine ? [meshRecord(finer(model), fine)] : [])],
+    keepout: model.keepout,
+    findings: findings(read, i === 0),
+    notes: [...notesOf(model), ...notes],
+    left: model.left,
+    leftOut: model.leftOut,
+    stack: stackUsed(model, model.assumed),
+    stats: { seconds: secondsSince(began), peakGb: gigabytes(Math.max(coarse.peak, fine?.peak ?? 0)), emerge },
+    boardSha: board.sha,
+    at: Date.now(),
+  };
+}
+
+/** What the analysis would model, drawn, and about what it would cost. */
+export async function antennaPlan(
+  board: SavedBoard,
+  request: AntennaRequest,
+  options: PlanOptions,
+): Promise<AntennaPlan> {
+  const { model, overlay, keepout } = await board.ask("antennaDrawn", request);
+  const { box, arm, layers } = model;
+  const [port] = model.ports;
+  const { shapes, vertices, vias, area } = model.stats;
+  const under = layers.find(({ z }) => Math.abs(z - port.bottom) < 1e-6);
+  return {
+    kind: "antenna",
+    antenna: nameOf(model.antenna),
+    feed: model.feed,
+    region: model.region,
+    footprint: model.footprint.map((point) => emToBoard(model, point)),
+    extent: boardExtent(model),
+    port: { at: emToBoard(model, port.at), width: port.width, to: under?.name ?? `z ${port.bottom} mm` },
+    layers: layers.map(({ name }) => name),
+    stack: model.plies.map((ply) => `${thicknessOf(ply)} mm εr ${ply.er} tanδ ${ply.tand}`).join(", "),
+    box: {
+      size: [round(box.x2 - box.x1, 1), round(box.y2 - box.y1, 1), round(box.z2 - box.z1, 1)],
+      clearance: round(box.clearance, 1),
+    },
+    copper: { shapes, vertices, vias, area },
+    keepout: model.keepout,
+    arm: arm && { length: arm.length, end: emToBoard(model, arm.tip), reach: arm.reach, along: armAlong(arm) },
+    estimate: await estimate(runnable(model), options),
+    limitGb: gigabytes(options.limitBytes),
+    notes: notesOf(model),
+    left: model.left,
+    install: options.install,
+    overlay,
+    addKeepout: keepout,
+  };
+}
+
+async function estimate(model: RunnableAntenna, options: PlanOptions): Promise<AntennaPlan["estimate"]> {
+  const coarse = await meshSize(model, options);
+  const fine = coarse && (await meshSize(finer(model), options));
+  if (!fine) return null;
+  const seconds = Math.round(antennaSeconds(model, coarse) + antennaSeconds(model, fine));
+  return { tets: [coarse, fine], gb: round(antennaGb(Math.max(coarse, fine)), 2), seconds };
+}
+
+async function solveMeshes(model: RunnableAntenna, context: CheckContext) {
+  const { track, env, runsDir } = context;
+  const keptCoarse = await keptTets(env, runsDir, model);
+  const keptFine = keptCoarse && (await keptTets(env, runsDir, finer(model)));
+  const expect = (tets: number) =>
+    track.expect([
+      ["coarse", tets > 0 ? antennaSeconds(model, tets) : null],
+      ["fine", tets > 0 ? antennaSeconds(model, keptFine || Math.round(tets * FINE_RATIO)) : null],
+    ]);
+  expect(keptCoarse);
+
+  context.onStage("Antenna, coarser mesh");
+  track.part("coarse");
+  track.step("mesh");
+  const follow = track.events({ mesh: "mesh", solve: "solve", farfield: "farfield" }, expect);
+  const coarse = await solveAntenna(model, context, told("Coarser mesh", context, follow));
+  const notes = jobNotes("Coarser mesh", coarse.notes);
+
+  context.onStage("Antenna, finer mesh");
+  track.part("fine");
+  track.step("refine");
+  try {
+    const onEvent = told("Finer mesh", context, track.events({ mesh: "refine" }));
+    const fine = await solveAntenna(finer(model), context, onEvent, measuredRate(coarse));
+    return { coarse, fine, notes: [...notes, ...jobNotes("Finer mesh", fine.notes)] };
+  } catch (error) {
+    if (failedAs(error, "cancelled", "timeout")) throw error;
+    notes.push(`No second mesh, so no convergence check: ${withoutStop(messageOf(error))}`);
+    return { coarse, fine: null, notes };
+  }
+}
+
+function farFieldOf({ farfield }: SweepResult): FarField | null {
+  if (!farfield) return null;
+  const { f, peak, planes, lossy, efficiency, grid } = farfield;
+  const { gain, realized, directivity, theta, phi } = peak;
+  return { f, peak: { gain, realized, directivity, theta, phi }, cuts: planes, lossy, efficiency, ...(grid && { grid }) };
+}
+
+function findings(
+  { band, resonance, bandwidth, convergence }: Pick<AntennaResult, "band" | "resonance" | "bandwidth" | "convergence">,
+  isLowestAtStart: boolean,
+): EmFinding[] {
+  const found: EmFinding[] = [];
+  const add = (severity: EmFinding["severity"], text: string) => found.push({ severity, text });
+  const [f, centre] = [resonance.f, centreOf(band)];
+  add(
+    band.s11 > -10 ? "warning" : "info",
+    `${band.name}: S11 at worst ${band.s11} dB (${band.mismatch} dB lost to mismatch).`,
+  );
+  if (resonance.edge) {
+    const end = isLowestAtStart ? "start" : "end";
+    add("warning", `S11 is lowest at the sweep's ${end} (${mhz(f)}): the resonance may lie beyond it; widen the sweep.`);
+  } else if (f < band.start || f > band.stop) {
+    const [side, cure] =
+      f < centre ? ["below", "long; a shorter arm raises it"] : ["above", "short; a longer arm lowers it"];
+    add(
+      "info",
+      `The resonance (${mhz(f)}) is ${mhz(Math.abs(f - centre))} ${side} the band's center (${mhz(centre)}): the antenna is electrically ${cure}.`,
+    );
+  }
+  if (!bandwidth) add("warning", `S11 does not reach −10 dB anywhere in the sweep (at best ${resonance.s11} dB).`);
+  else if (bandwidth.open) add("info", "The −10 dB band runs past the sweep: its width is at least what is shown.");
+  if (convergence && !convergence.converged) {
+    const shift = mhz(convergence.shift);
+    add(
+      "warning",
+      `The resonance moves ${shift} between the meshes (over ${CONVERGED * 100}%, ${mhz(convergence.tolerance)}): not converged; read it to about ±${shift}.`,
+    );
+  }
+  return found;
+}

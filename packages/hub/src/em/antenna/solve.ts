@@ -1,0 +1,28 @@
+// One solve of an antenna, and what it takes in memory and time.
+
+import { type CheckContext, type MemoryLine, neededGb, solveWithin } from "../check.js";
+import type { EmEvent, EmJobAnswer, RunnableAntenna } from "../job.js";
+import { GB } from "../numbers.js";
+
+export const ANTENNA_GB: MemoryLine = { base: 1.2, perKtet: 0.1 };
+/** Until both are meshed, the finer mesh is taken to have so many times the coarser's tetrahedra. */
+export const FINE_RATIO = 1.25;
+const SECONDS = { perRun: 10, perFrequencyAndKtet: 0.35 };
+
+export const antennaGb = (tets: number): number => neededGb(ANTENNA_GB, tets);
+
+/** The far field's frequency is solved besides the band's points. */
+export const antennaSeconds = ({ band }: RunnableAntenna, tets: number): number =>
+  SECONDS.perRun + ((band.points + 1) * SECONDS.perFrequencyAndKtet * tets) / 1000;
+
+/** The GB for each thousand tetrahedra that a solve really took, all included; never more than the general line gives. */
+export function measuredRate({ peak, result: { mesh } }: EmJobAnswer): number | null {
+  return peak > 0 && mesh.tets > 0 ? Math.min(peak / GB, antennaGb(mesh.tets)) / (mesh.tets / 1000) : null;
+}
+
+export const solveAntenna = (
+  model: RunnableAntenna,
+  context: CheckContext,
+  onEvent: (event: EmEvent) => void,
+  rate: number | null = null,
+): Promise<EmJobAnswer> => solveWithin(model, context, rate ? { base: 0, perKtet: rate } : ANTENNA_GB, onEvent);

@@ -1,0 +1,46 @@
+// What a chat shows of a feed check or an antenna analysis.
+
+import type { RfCard } from "@gavrovesk/protocol/events";
+import type { AntennaResult, FeedResult, FrequencySpan } from "@gavrovesk/protocol/wire/em";
+
+export const emCard = (result: FeedResult | AntennaResult): RfCard =>
+  "kind" in result ? antennaCard(result) : feedCard(result);
+
+export const s11Verdict = (s11: number): string => `S11 ${decibels(s11)}`;
+
+export const worstS11 = ({ bands }: FeedResult): number => Math.max(...bands.map(({ s11 }) => s11));
+
+function antennaCard({ antenna, id, status, band, resonance, bandwidth, farfield, convergence }: AntennaResult): RfCard {
+  const { value, unit } = scaleOf(resonance.f);
+  const figures = [
+    { label: "Resonance", value: `${value(resonance.f)} ${unit}${resonance.edge ? " · Edge" : ""}` },
+    { label: "Bandwidth", value: bandwidth ? `${bandwidth.open ? "≥ " : ""}${span(bandwidth)}` : "None" },
+    ...(farfield ? [{ label: "Peak gain", value: `${signed(farfield.peak.gain)} dBi` }] : []),
+    { label: "Meshes", value: !convergence ? "One" : convergence.converged ? "Converged" : "Not converged" },
+  ];
+  return { kind: "antenna", subject: antenna, result: id, status, verdict: s11Verdict(band.s11), figures };
+}
+
+function feedCard(result: FeedResult): RfCard {
+  const { net, id, status, bands, convergence } = result;
+  const figures = [
+    ...bands.map(({ name, s11 }) => ({ label: name, value: decibels(s11) })),
+    { label: "S21", value: decibels(Math.min(...bands.map(({ s21 }) => s21)), 2) },
+    { label: "Meshes", value: convergence ? `±${decibels(convergence.s11)}` : "One" },
+  ];
+  return { kind: "feed", subject: net, result: id, status, verdict: s11Verdict(worstS11(result)), figures };
+}
+
+const signed = (value: number, decimals = 1): string => `${value < 0 ? "−" : ""}${Math.abs(value).toFixed(decimals)}`;
+
+const decibels = (value: number, decimals = 1): string => `${signed(value, decimals)} dB`;
+
+const scaleOf = (hertz: number) =>
+  hertz >= 1e9
+    ? { unit: "GHz", value: (f: number) => Number((f / 1e9).toFixed(3)) }
+    : { unit: "MHz", value: (f: number) => Number((f / 1e6).toFixed(1)) };
+
+function span({ start, stop }: FrequencySpan): string {
+  const { value, unit } = scaleOf(stop);
+  return `${value(start)}–${value(stop)} ${unit}`;
+}

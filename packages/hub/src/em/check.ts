@@ -1,0 +1,167 @@
+// What feed checks, antenna analyses and tunings share: how a mesh is sized before it is solved, how a job is told in
+// words, and what a result says of its jobs.
+
+import { writeFile } from "node:fs/promises";
+import { basename, join } from "node:path";
+import { countOf } from "@gavrovesk/protocol/json";
+import { lowerFirst } from "@gavrovesk/protocol/text";
+import type { EmStatus, SolvedMesh } from "@gavrovesk/protocol/wire/em";
+import { readJsonOrNull, replaceWith } from "../files.js";
+import { keptField } from "./field.js";
+import {
+  type EmEnv,
+  type EmEvent,
+  type EmJobAnswer,
+  failedAs,
+  type JobModel,
+  jobKey,
+  type RunnableModel,
+  runEmJob,
+} from "./job.js";
+import { count, fileSafe, GB, gigabytes } from "./numbers.js";
+import { touchstone } from "./response.js";
+import type { EmTrack } from "./track.js";
+
+interface Solver {
+  env: EmEnv;
+  runsDir: string;
+  limitBytes: number;
+}
+
+export interface CheckContext extends Solver {
+  track: EmTrack;
+  /** Hears what the check is at, in words. */
+  onStage(stage: string): void;
+  signal?: AbortSignal | undefined;
+}
+
+export interface PlanOptions extends Omit<Solver, "env"> {
+  /** Without a solver there is no estimate. */
+  env: EmEnv | null;
+  install: EmStatus;
+  /** Runs a quick mesh when the machine allows, or not at all. */
+  slot(mesh: (signal: AbortSignal) => Promise<unknown>): Promise<unknown>;
+  /** Only a quick mesh that is kept counts; the solver is not started. */
+  cachedOnly?: boolean | undefined;
+}
+
+/** What a solve needs at its peak, in GB: `base`, and `perKtet` for each thousand tetrahedra. */
+export interface MemoryLine {
+  base: number;
+  perKtet: number;
+}
+
+const QUICK_MESH_MS = 180_000;
+
+export const neededGb = ({ base, perKtet }: MemoryLine, tets: number): number => base + (perKtet * tets) / 1000;
+
+export const maxTetsFor = (limitBytes: number, { base, perKtet }: MemoryLine): number =>
+  Math.max(1000, Math.floor(((limitBytes / GB - base) / perKtet) * 1000));
+
+/** A job that stops after meshing when its solve would not fit in the memory limit. */
+export function solveWithin<Model extends JobModel>(
+  model: Model,
+  { env, runsDir, limitBytes, signal }: CheckContext,
+  line: MemoryLine,
+  onEvent: (event: EmEvent) => void,
+) {
+  const memory = { limitBytes, maxTets: maxTetsFor(limitBytes, line), gbBase: line.base, gbPerKtet: line.perKtet };
+  return runEmJob(env, runsDir, model, { ...memory, signal, onEvent });
+}
+
+// Quick meshes
+
+/** How many tetrahedra a model's mesh has; 0 when that can't be had now. */
+export async function meshSize(model: RunnableModel, options: PlanOptions): Promise<number> {
+  const { env, runsDir, limitBytes } = options;
+  if (!env) return 0;
+  const kept = await keptTets(env, runsDir, model);
+  if (kept > 0 || options.cachedOnly) return kept;
+  let tets = 0;
+  await options.slot(async (signal) => {
+    // Another plan may have made it while this one waited.
+    tets = await keptTets(env, runsDir, model);
+    if (tets > 0) return;
+    // With room for one tetrahedron the runner meshes, says how many there are, and stops.
+    const job = { limitBytes, maxTets: 1, timeoutMs: QUICK_MESH_MS, signal };
+    const failure = await runEmJob(env, runsDir, estimateOf(model), job).catch((error: unknown) => error);
+    if (!failedAs(failure, "too-large")) return;
+    tets = countOf(failure.detail.tets);
+    // A size that could not be kept is meshed again next time.
+    await writeFile(estimateFile(env, runsDir, model), JSON.stringify({ tets })).catch(() => {});
+  });
+  return tets;
+}
+
+export const keptTets = async (env: EmEnv, runsDir: string, model: RunnableModel): Promise<number> =>
+  countOf((await readJsonOrNull(estimateFile(env, runsDir, model)))?.tets);
+
+export const estimateFile = (env: EmEnv, runsDir: string, model: RunnableModel): string =>
+  join(runsDir, jobKey(env, estimateOf(model)), "estimate.json");
+
+const estimateOf = (model: RunnableModel): JobModel => ({ ...model, purpose: "estimate" });
+
+// Words
+
+/** Hears a job's events for `follow`, and tells its stages under a label. */
+export const told =
+  (label: string, { onStage }: CheckContext, follow: (event: EmEvent) => void) =>
+  (event: EmEvent): void => {
+    follow(event);
+    const words = stageWords(event);
+    if (words) onStage(`${label}: ${words}`);
+  };
+
+/** For a job that is one of many within a step: only its memory shows. */
+export function memoryOnly({ track }: CheckContext, step: string): (event: EmEvent) => void {
+  const follow = track.events({ mesh: step });
+  return (event) => {
+    if (event.event === "memory") follow(event);
+  };
+}
+
+const STAGES = new Map<unknown, string>([
+  ["mesh", "meshing"],
+  ["mode", "port mode"],
+  ["farfield", "far field"],
+]);
+
+function stageWords({ event, stage, tets, done, of }: EmEvent): string | undefined {
+  if (event === "mesh") return `${count(countOf(tets))} tetrahedra`;
+  if (event === "progress") return `frequency ${Math.min(countOf(done) + 1, countOf(of))} of ${of}`;
+  return event === "stage" ? STAGES.get(stage) : undefined;
+}
+
+/** Notes have no full stop of their own. */
+export const withoutStop = (text: string): string => text.replace(/\.\s*$/, "");
+
+export const jobNotes = (label: string, notes: readonly string[]): string[] =>
+  notes.map((note) => `${label}: ${withoutStop(lowerFirst(note))}`);
+
+// Results
+
+export const meshRecord = (model: RunnableModel, { result, peak }: EmJobAnswer): SolvedMesh => ({
+  tets: result.mesh.tets,
+  signal: model.mesh.signal,
+  seconds: result.seconds,
+  peakGb: gigabytes(peak),
+});
+
+/** What a result takes from the job that it reports. Writes the Touchstone file into that job's folder. */
+export async function reported(
+  job: EmJobAnswer,
+  { env }: CheckContext,
+  file: { name: string; fallback: string; title: string; setting?: string },
+) {
+  const { freq, S, mesh } = job.result;
+  const [ohms, emerge] = [job.result.ohms[0] ?? 50, job.result.emerge ?? env.version];
+  const path = join(job.dir, `${fileSafe(file.name) || file.fallback}.s${S.length}p`);
+  const how = `EMerge ${emerge}; ${mesh.tets} tetrahedra; copper as perfect conductor sheets, no solder mask`;
+  const text = touchstone(freq, S, ohms, [file.title, `${how}${file.setting ?? ""}`]);
+  const written = await replaceWith(path, (temporary) => writeFile(temporary, text)).then(
+    () => path,
+    // a full disk, or a name that is too long: the result stands without its file
+    () => null,
+  );
+  return { id: basename(job.dir), ohms, emerge, touchstone: written, field: keptField(job) };
+}

@@ -1,0 +1,182 @@
+// Whether a feed carries its signal across its bands: its cross-sections as lines, then the whole of it on a coarser mesh
+// and, where that fits in memory, on a finer one. How far the two differ is how far the answer can be trusted.
+
+import { emToBoard } from "@gavrovesk/kicad/em";
+import { feedStatus } from "@gavrovesk/protocol/sim";
+import { messageOf } from "@gavrovesk/protocol/text";
+import type { EmFinding, FeedPlan, FeedRequest, FeedResult } from "@gavrovesk/protocol/wire/em";
+import type { SavedBoard } from "../board.js";
+import {
+  jobNotes,
+  keptTets,
+  type MemoryLine,
+  meshRecord,
+  meshSize,
+  neededGb,
+  type PlanOptions,
+  reported,
+  solveWithin,
+  told,
+  withoutStop,
+} from "../check.js";
+import { type EmJobAnswer, failedAs, type RunnableFeed } from "../job.js";
+import { bandsOf, finer, notesOf, runnable } from "../models.js";
+import { GB, gigabytes, round, secondsSince } from "../numbers.js";
+import { feedAnswer, meshPair } from "../response.js";
+import { stackUsed, thicknessOf } from "../stack.js";
+import { type FeedContext, type Gathered, LINE_SECONDS, linesSeconds, solveLines } from "./lines.js";
+import { bandResults, convergence } from "./read.js";
+
+export const FEED_GB: MemoryLine = { base: 0.35, perKtet: 0.1 };
+/** The finer mesh has about so many times the coarser's tetrahedra. */
+const FINE_RATIO = 1.45;
+
+export async function feedCheck(board: SavedBoard, request: FeedRequest, context: FeedContext): Promise<FeedResult> {
+  const began = Date.now();
+  const { track, env, runsDir } = context;
+  track.step("model");
+  const { model: full, ...cut } = await board.ask("feed", request);
+  const model = runnable(full);
+  const feed = { model, ...cut };
+  const gathered: Gathered = { notes: new Set(notesOf(full)), peak: 0 };
+  const expect = (tets: number) => {
+    const { coarse, fine } = feedSeconds(tets, Math.round(tets * FINE_RATIO), 0);
+    track.expect([
+      ["lines", linesSeconds(feed)],
+      ["coarse", tets > 0 ? coarse : null],
+      ["fine", tets > 0 ? fine : null],
+    ]);
+  };
+  expect(await keptTets(env, runsDir, model));
+
+  const sections = await solveLines(feed, context, gathered);
+  context.onStage("Feed, coarser mesh");
+  track.part("coarse");
+  track.step("mesh");
+  const coarse = await solve(model, "Coarser mesh", track.events({ mesh: "mesh", solve: "solve" }, expect));
+  const fine = await solveFiner(coarse.result.mesh.tets);
+  track.part("done");
+  track.step("done");
+
+  const { net, ends } = model;
+  const [answer, coarser] = [feedAnswer((fine ?? coarse).result), feedAnswer(coarse.result)];
+  const bands = bandResults(answer.curve ?? answer.points, bandsOf(request));
+  const pair = fine && meshPair(answer, coarser);
+  const read = { ends, bands, convergence: pair && convergence(...pair, bands), sections };
+  const title = `Gavro Vesk EM feed check, ${net}: port 1 ${ends[0]}, port 2 ${ends[1]}`;
+  const { emerge, ...job } = await reported(fine ?? coarse, context, { name: net, fallback: "feed", title });
+  return {
+    ...job,
+    net,
+    sweep: request.sweep,
+    status: feedStatus(Math.max(...bands.map(({ s11 }) => s11))),
+    ...read,
+    ...answer,
+    coarse: fine && coarser.points,
+    meshes: [meshRecord(model, coarse), ...(fine ? [meshRecord(finer(model), fine)] : [])],
+    findings: findings(read),
+    notes: [...gathered.notes],
+    left: full.left,
+    leftOut: full.leftOut,
+    stack: stackUsed(model, full.assumed),
+    stats: { seconds: secondsSince(began), peakGb: gigabytes(gathered.peak), emerge },
+    boardSha: board.sha,
+    at: Date.now(),
+  };
+
+  async function solve(mesh: RunnableFeed, label: string, follow: ReturnType<typeof track.events>) {
+    const job = await solveWithin(mesh, context, FEED_GB, told(label, context, follow));
+    gathered.peak = Math.max(gathered.peak, job.peak);
+    for (const note of jobNotes(label, job.notes)) gathered.notes.add(note);
+    return job;
+  }
+
+  async function solveFiner(coarserTets: number): Promise<EmJobAnswer | null> {
+    const [need, limit] = [neededGb(FEED_GB, coarserTets * FINE_RATIO), context.limitBytes / GB];
+    if (need > limit) {
+      gathered.notes.add(
+        `No second mesh: the finer one would need about ${round(need, 2)} GB, over the ${round(limit, 2)} GB limit, so there is no convergence check`,
+      );
+      track.expect([["fine", 0]]);
+      return null;
+    }
+    context.onStage("Feed, finer mesh");
+    track.part("fine");
+    track.step("refine");
+    return solve(finer(model), "Finer mesh", track.events({ mesh: "refine" })).catch((error: unknown) => {
+      if (failedAs(error, "cancelled", "timeout")) throw error;
+      gathered.notes.add(`No second mesh: ${withoutStop(messageOf(error))}`);
+      return null;
+    });
+  }
+}
+
+/** What the check would model, and about what it would cost. */
+export async function feedPlan(board: SavedBoard, request: FeedRequest, options: PlanOptions): Promise<FeedPlan> {
+  const { model, sections } = await board.ask("feed", request);
+  const { shapes, vertices, vias, length, width } = model.stats;
+  const coarser = await meshSize(runnable(model), options);
+  return {
+    net: model.net,
+    ends: model.ends,
+    region: model.region,
+    footprint: model.footprint.map((point) => emToBoard(model, point)),
+    ports: model.ports.map(({ name, at, width }) => ({ name, at: emToBoard(model, at), width })),
+    layers: model.layers.map(({ name }) => name),
+    floor: model.floor?.name ?? null,
+    stack: stackText(model),
+    copper: { shapes, vertices, vias },
+    length: round(length, 3),
+    width: round(width, 3),
+    sections,
+    estimate: coarser > 0 ? estimate(coarser, sections.length) : null,
+    limitGb: gigabytes(options.limitBytes),
+    notes: notesOf(model),
+    left: model.left,
+    install: options.install,
+  };
+}
+
+export const feedSeconds = (coarser: number, finer: number, sections: number) => ({
+  lines: LINE_SECONDS * sections,
+  coarse: 10 + (0.55 * coarser) / 1000,
+  fine: 10 + (1.05 * finer) / 1000,
+});
+
+function estimate(coarser: number, sections: number): FeedPlan["estimate"] {
+  const tets = Math.round(coarser * FINE_RATIO);
+  const { lines, coarse, fine } = feedSeconds(coarser, tets, sections);
+  return { tets: [coarser, tets], gb: round(neededGb(FEED_GB, tets), 2), seconds: Math.round(lines + coarse + fine) };
+}
+
+function stackText({ floor, layers, plies }: RunnableFeed): string {
+  if (!floor) return `${layers.length} copper layers, ${thicknessOf({ top: plies[0]!.top, bottom: plies.at(-1)!.bottom })} mm`;
+  const between = plies.map((ply) => `${thicknessOf(ply)} mm, εr ${ply.er}, tanδ ${ply.tand}`);
+  return `${layers[0]!.name} over ${floor.name}: ${between.join("; ")}`;
+}
+
+function findings(read: Pick<FeedResult, "ends" | "bands" | "convergence" | "sections">): EmFinding[] {
+  const { ends, bands, convergence, sections } = read;
+  const found = bands.map(
+    ({ name, s11, s21, mismatch }): EmFinding => ({
+      severity: feedStatus(s11) === "warning" ? "warning" : "info",
+      text: `${name}: S11 at worst ${s11} dB (return loss ${-s11} dB, ${mismatch} dB lost to mismatch), S21 at worst ${s21} dB from ${ends[0]} to ${ends[1]}.`,
+      band: name,
+    }),
+  );
+  const info = (text: string) => found.push({ severity: "info", text });
+  if (convergence && convergence.s11 > 1)
+    info(`The two meshes differ by up to ${convergence.s11} dB in S11: read S11 to about ±${convergence.s11} dB.`);
+  for (const { w, g, z2d, z2dModel, z3d } of sections) {
+    if (z2dModel === null) continue;
+    if (z2d !== null && Math.abs(z2dModel - z2d) > 2)
+      info(
+        `The ${w} mm track${g === null ? "" : ` with ${g} mm gaps`} is ${z2d} Ω as built (2D, with copper thickness and solder mask) and ${z2dModel} Ω as the model draws it (thin copper, no mask${z3d === null ? "" : `; ${z3d} Ω in 3D`}): the model's line is ${round(z2dModel - z2d, 2)} Ω off the board's.`,
+      );
+    if (z3d !== null && Math.abs(z3d - z2dModel) > 0.05 * z2dModel)
+      info(
+        `The 3D model's port mode (${z3d} Ω) differs from the 2D solver (${z2dModel} Ω) by more than 5% for the ${w} mm track.`,
+      );
+  }
+  return found;
+}

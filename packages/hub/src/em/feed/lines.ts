@@ -1,0 +1,116 @@
+// Solves a feed's cross-sections as lines. The 3D model has thin copper and no solder mask, so each is solved in 2D both
+// as built and as modelled: the difference says how far the model is off the board.
+
+import { EM_SCHEMA, type StackPly } from "@gavrovesk/kicad/em";
+import type { ImpedanceInput, LineValues } from "@gavrovesk/protocol/impedance";
+import { messageOf } from "@gavrovesk/protocol/text";
+import type { FeedSection, SectionLines } from "@gavrovesk/protocol/wire/em";
+import { type CheckContext, jobNotes, type MemoryLine, memoryOnly, solveWithin, told, withoutStop } from "../check.js";
+import { failedAs, type LineModel, type RunnableFeed, stopped } from "../job.js";
+import { round } from "../numbers.js";
+import { type BoardMasks, tlStack } from "../stack.js";
+
+export interface FeedContext extends CheckContext {
+  calc(input: ImpedanceInput): Promise<LineValues>;
+}
+
+export interface Feed {
+  model: RunnableFeed;
+  sections: FeedSection[];
+  stack: StackPly[];
+  masks: BoardMasks;
+}
+
+/** What a check gathers from its jobs. */
+export interface Gathered {
+  notes: Set<string>;
+  peak: number;
+}
+
+export const LINE_GB: MemoryLine = { base: 0.35, perKtet: 0.03 };
+export const LINE_SECONDS = 6;
+
+export async function solveLines(
+  feed: Feed,
+  context: FeedContext,
+  gathered: Gathered,
+): Promise<(FeedSection & SectionLines)[]> {
+  const { sections, masks } = feed;
+  const { track, signal } = context;
+  if (sections.some(({ layer }) => masks.get(layer) === "default"))
+    gathered.notes.add("The stackup gives no solder mask εr: the line as built has a default LPI coat");
+  track.part("lines");
+  if (sections.length === 0) track.step("lines");
+  const solved = new Map<string, SectionLines>();
+  for (const [i, section] of sections.entries()) {
+    if (signal?.aborted) throw stopped();
+    track.step("lines", `${i + 1}/${sections.length}`);
+    if (solved.has(shapeOf(section))) continue;
+    const flat = await in2d(section, feed, context, gathered);
+    const stage = `Cross-section ${i + 1} of ${sections.length} in 3D`;
+    const deep = hasLineModel(feed.model) ? await in3d(section, feed.model, stage, context, gathered) : null;
+    solved.set(shapeOf(section), { ...flat, z3d: deep?.z3d ?? null, eeff3d: deep?.eeff3d ?? null });
+  }
+  const ohms = [...solved.values()].flatMap(({ z3d, z2dModel }) => z3d ?? z2dModel ?? []);
+  const span = new Set([Math.min(...ohms), Math.max(...ohms)].map((z) => z.toFixed(1)));
+  if (ohms.length > 0) track.keep("lines", `${[...span].join("–")} Ω`);
+  return sections.map((section) => ({ ...section, ...solved.get(shapeOf(section))! }));
+}
+
+export const linesSeconds = ({ model, sections }: Feed): number =>
+  hasLineModel(model) ? LINE_SECONDS * new Set(sections.map(shapeOf)).size : 1;
+
+/** The runner's line is one sheet over a conducting floor. */
+const hasLineModel = ({ floor, layers }: RunnableFeed): boolean => floor !== null && layers.length === 1;
+
+const shapeOf = ({ layer, w, g }: FeedSection): string => `${layer} ${w} ${g}`;
+
+async function in2d(section: FeedSection, { stack, masks }: Feed, { calc }: FeedContext, { notes }: Gathered) {
+  const { structure, layer, w, g } = section;
+  const solve = (thin: string | null, mask: ImpedanceInput["mask"]) =>
+    calc({
+      structure,
+      stackup: { layers: tlStack(stack, thin) },
+      layer,
+      w,
+      ...(g !== null && { g }),
+      ...(mask && { mask }),
+    }).catch((error: unknown) => {
+      notes.add(`2D solver, the ${w} mm track: ${withoutStop(messageOf(error).slice(0, 200))}`);
+      return null;
+    });
+  const coat = masks.get(layer);
+  const [built, modelled] = await Promise.all([solve(null, coat === "default" ? undefined : coat), solve(layer, "none")]);
+  return { z2d: figure(built?.z0, 2), z2dModel: figure(modelled?.z0, 2), eeff2dModel: figure(modelled?.eeff, 3) };
+}
+
+async function in3d({ w, g }: FeedSection, feed: RunnableFeed, stage: string, context: FeedContext, gathered: Gathered) {
+  const model: LineModel = {
+    schema: EM_SCHEMA,
+    kind: "line",
+    w,
+    g,
+    side: 1.2,
+    length: 0.6,
+    air: feed.air.above,
+    f: feed.field.f,
+    mesh: 0.15,
+    port: 0.08,
+    plies: feed.plies,
+  };
+  const label = `Cross-section ${w} mm in 3D`;
+  context.onStage(stage);
+  try {
+    const job = await solveWithin(model, context, LINE_GB, told(stage, context, memoryOnly(context, "lines")));
+    gathered.peak = Math.max(gathered.peak, job.peak);
+    for (const note of jobNotes(label, job.notes)) gathered.notes.add(note);
+    return { z3d: figure(job.result.z0, 2), eeff3d: figure(job.result.eeff, 3) };
+  } catch (error) {
+    if (failedAs(error, "cancelled", "timeout", "memory")) throw error;
+    gathered.notes.add(`${label}: ${withoutStop(messageOf(error))}`);
+    return null;
+  }
+}
+
+const figure = (value: number | null | undefined, decimals: number): number | null =>
+  typeof value === "number" ? round(value, decimals) : null;

@@ -1,0 +1,124 @@
+// Cuts a feed into stretches of one layer, one track width and one gap to coplanar ground, by looking to both sides of it
+// every quarter of a millimetre. The launches at its two pads are no lines and are left out.
+
+import { distance, type Point } from "@gavrovesk/protocol/point";
+import type { FeedSection } from "@gavrovesk/protocol/wire/em";
+import type { RunnableFeed } from "../job.js";
+import { round } from "../numbers.js";
+
+type Edge = [Point, Point];
+
+interface Segment {
+  a: Point;
+  /** Its direction. */
+  u: Point;
+  length: number;
+  /** How far along the feed it begins. */
+  from: number;
+  layer: string;
+  width: number;
+}
+
+interface Sample {
+  position: number;
+  step: number;
+  layer: string;
+  width: number;
+  gap: number | null;
+}
+
+// In mm
+const SAMPLE_STEP = 0.25;
+const GAP_STEP = 0.005;
+const SECTION_BREAK = 0.6;
+/** In sizes of the pad. */
+const LAUNCH = 1.5;
+/** From the centre line, in track widths. */
+const GROUND_REACH = 3.5;
+
+/** From port 1 to port 2. */
+export function feedSections(model: Pick<RunnableFeed, "feed" | "pads" | "copper">): FeedSection[] {
+  const runs: Sample[][] = [];
+  for (const sample of samples(model)) {
+    const run = runs.at(-1);
+    const goesOn = run && signature(run[0]!) === signature(sample);
+    if (goesOn && sample.position - run.at(-1)!.position <= SECTION_BREAK) run.push(sample);
+    else runs.push([sample]);
+  }
+  return runs.map((run) => {
+    const [first, last] = [run[0]!, run.at(-1)!];
+    return {
+      from: round(first.position - first.step / 2, 3),
+      to: round(last.position + last.step / 2, 3),
+      layer: first.layer,
+      structure: first.gap === null ? "microstrip" : "cpwg",
+      w: round(first.width, 3),
+      g: first.gap === null ? null : round(run.reduce((sum, { gap }) => sum + gap!, 0) / run.length, 3),
+    };
+  });
+}
+
+/** The point so far along the feed, and its direction there; its end for a distance beyond that. */
+export function alongFeed(model: Pick<RunnableFeed, "feed">, d: number): { at: Point; u: Point } | undefined {
+  const all = segments(model);
+  const segment = all.find(({ from, length }) => from + length >= d) ?? all.at(-1);
+  if (!segment) return undefined;
+  return { at: pointOn(segment, Math.min(Math.max(0, d - segment.from), segment.length)), u: segment.u };
+}
+
+export const groundEdges = ({ copper }: Pick<RunnableFeed, "copper">, layer: string): Edge[] =>
+  copper
+    .filter((shape) => shape.layer === layer && shape.role === "ground")
+    .flatMap(({ outer, holes }) => [outer, ...holes])
+    .flatMap((ring) => ring.map((a, i): Edge => [a, ring[(i + 1) % ring.length]!]));
+
+/** How far from `p` in the direction `u` the nearest edge lies; infinity without one within `max`. */
+export function ray(edges: readonly Edge[], p: Point, u: Point, max: number): number {
+  let nearest = Number.POSITIVE_INFINITY;
+  for (const [a, b] of edges) {
+    const [ex, ey, dx, dy] = [b[0] - a[0], b[1] - a[1], a[0] - p[0], a[1] - p[1]];
+    const cross = u[0] * ey - u[1] * ex;
+    if (Math.abs(cross) < 1e-12) continue;
+    const [t, s] = [(dx * ey - dy * ex) / cross, (dx * u[1] - dy * u[0]) / cross];
+    if (t >= 0 && t <= max && s >= 0 && s <= 1) nearest = Math.min(nearest, t);
+  }
+  return nearest;
+}
+
+function* samples(model: Pick<RunnableFeed, "feed" | "pads" | "copper">): Generator<Sample> {
+  const layers = new Set(model.feed.map(({ layer }) => layer));
+  const edges = new Map([...layers].map((layer) => [layer, groundEdges(model, layer)]));
+  for (const segment of segments(model)) {
+    const { u, length, from, layer, width } = segment;
+    const n = Math.max(1, Math.round(length / SAMPLE_STEP));
+    for (let k = 0; k < n; k++) {
+      const t = ((k + 0.5) * length) / n;
+      const p = pointOn(segment, t);
+      if (model.pads.some(({ at, size }) => distance(p, at) < LAUNCH * size)) continue;
+      const toGround = (side: number) => ray(edges.get(layer)!, p, [-side * u[1], side * u[0]], GROUND_REACH * width);
+      const d = Math.min(toGround(1), toGround(-1));
+      yield { position: from + t, step: length / n, layer, width, gap: Number.isFinite(d) ? d - width / 2 : null };
+    }
+  }
+}
+
+/** A via adds no length. */
+function segments({ feed }: Pick<RunnableFeed, "feed">): Segment[] {
+  const all: Segment[] = [];
+  let from = 0;
+  for (const { layer, width, pts } of feed) {
+    for (const [i, b] of pts.slice(1).entries()) {
+      const a = pts[i]!;
+      const length = distance(a, b);
+      if (length < 1e-6) continue;
+      all.push({ a, u: [(b[0] - a[0]) / length, (b[1] - a[1]) / length], length, from, layer, width });
+      from += length;
+    }
+  }
+  return all;
+}
+
+const pointOn = ({ a, u }: Segment, t: number): Point => [a[0] + t * u[0], a[1] + t * u[1]];
+
+const signature = ({ layer, width, gap }: Sample): string =>
+  `${layer} ${round(width, 3)} ${gap === null ? "none" : Math.round(gap / GAP_STEP)}`;

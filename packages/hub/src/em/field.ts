@@ -1,0 +1,35 @@
+// A solve's electric field over the signal copper, as a picture to lie over the board.
+
+import { basename, join } from "node:path";
+import type { EmFieldGrid } from "@gavrovesk/protocol/wire/em";
+import { readOrNull } from "../files.js";
+import { mapPng } from "../heatmap.js";
+import type { EmJobAnswer } from "./job.js";
+
+/** What the colours span, in dB below the strongest cell. */
+export const FIELD_RANGE = { min: -40, max: 0 } as const;
+
+export const fieldUrl = (projectId: string, runId: string): string => runUrl("field", projectId, runId);
+
+export const runUrl = (what: "field" | "touchstone", projectId: string, runId: string): string =>
+  `/api/em/${what}?project=${encodeURIComponent(projectId)}&run=${encodeURIComponent(runId)}`;
+
+export function keptField({ result: { field }, dir }: EmJobAnswer): EmFieldGrid | null {
+  if (!field) return null;
+  const { seconds: _seconds, ...grid } = field;
+  return { ...grid, file: join(dir, basename(field.file)) };
+}
+
+/** Null when the file is gone or not whole. */
+export async function fieldPng({ file, nx, ny }: EmFieldGrid): Promise<Buffer | null> {
+  const data = await readOrNull(file);
+  if (data?.length !== nx * ny * 4) return null;
+  const strength = new Float32Array(nx * ny).map((_, cell) => data.readFloatLE(4 * cell));
+  return mapPng(fieldDb(strength), nx, ny, FIELD_RANGE);
+}
+
+/** NaN, a cell off the mesh, stays. */
+export function fieldDb(strength: Float32Array): Float32Array {
+  const peak = strength.reduce((most, e) => (e > most ? e : most), 0);
+  return strength.map((e) => (Number.isNaN(e) ? e : e > 0 ? 20 * Math.log10(e / peak) : Number.NEGATIVE_INFINITY));
+}

@@ -1,0 +1,130 @@
+// Picks a real part for each value of a matching network, and writes the schematic edits that would fit it.
+
+import { distributorOf, MPN_FIELDS } from "@gavrovesk/protocol/fabs";
+import type { MatchElement } from "@gavrovesk/protocol/matching";
+import type {
+  MatchOp,
+  MatchSlot,
+  MatchSolution,
+  PartChoice,
+  SlotSetting,
+  SourcingFieldNames,
+} from "@gavrovesk/protocol/wire/em";
+import type { Fields } from "./sourcing.js";
+import { formatValue, itemName, parseValue, sizeCode } from "./values.js";
+
+export interface KnownPart {
+  libId: string;
+  value: string;
+  footprint: string | null;
+  lcsc: string | null;
+  mpn: string | null;
+}
+
+/** The parts library. */
+export interface PartSource {
+  /** On earlier boards; `folder` is that of the latest. */
+  used(query: string): (KnownPart & { folder: string })[];
+  library(kind: "L" | "C", size: string): { libId: string; footprint: string } | null;
+}
+
+/** Where parts are looked for, and how the project writes them down. */
+export interface Shelf {
+  project: readonly KnownPart[];
+  source: PartSource | null;
+  names: SourcingFieldNames;
+  /** By reference. */
+  fields: ReadonlyMap<string, Fields>;
+}
+
+const SYMBOLS = { C: /^C(?:$|_|P)/i, L: /^(?:L(?:$|_)|FerriteBead)/i };
+
+/** `elements` holds one entry for each slot. */
+export function settle(
+  slots: readonly MatchSlot[],
+  elements: readonly (MatchElement | undefined)[],
+  shelf: Shelf,
+): Pick<MatchSolution, "settings" | "ops" | "notes"> {
+  const settings = slots.map((slot, i) => settingOf(slot, elements[i], shelf));
+  return {
+    settings,
+    ops: slots.flatMap((slot, i) => opsOf(slot, settings[i]!, shelf)),
+    notes: slots.flatMap((slot, i) => noteOf(slot, settings[i]!) ?? []),
+  };
+}
+
+/** One of this project, else one used before, else the library's plain symbol. */
+export function pickPart(
+  ref: string,
+  { kind, value }: Pick<MatchElement, "kind" | "value">,
+  size: string,
+  { project, source, names }: Omit<Shelf, "fields">,
+): PartChoice {
+  const text = formatValue(value, kind);
+  const numberOf = ({ lcsc }: KnownPart) => (names.distributor?.id === "LCSC" && lcsc) || null;
+  const fits = (part: KnownPart) =>
+    SYMBOLS[kind].test(itemName(part.libId)) &&
+    Math.abs((parseValue(part.value) ?? Number.NaN) - value) <= 0.01 * value &&
+    (size === "" || sizeCode(part.footprint ?? "") === size);
+  const rank = (part: KnownPart) => (part.mpn ? 0 : 2) + (numberOf(part) ? 0 : 1);
+  const best = <Part extends KnownPart>(parts: readonly Part[]) => parts.filter(fits).sort((a, b) => rank(a) - rank(b))[0];
+  const chosen = (part: KnownPart) => ({
+    ref,
+    libId: part.libId,
+    value: part.value,
+    footprint: part.footprint || null,
+    number: numberOf(part),
+    mpn: part.mpn || null,
+  });
+
+  const own = best(project);
+  if (own) return { ...chosen(own), source: "project", from: "this project" };
+  const used = source && best(source.used(`${text} ${size}`.trim()));
+  if (used) return { ...chosen(used), source: "used", from: `used before (${used.folder})` };
+  const plain = source?.library(kind, size);
+  const unnumbered = { ref, value: text, number: null, mpn: null };
+  if (!plain) return { ...unnumbered, source: "none", libId: null, footprint: null, from: "no part found for this value" };
+  return { ...unnumbered, source: "library", ...plain, from: `${plain.libId} with ${plain.footprint}: no part number on file` };
+}
+
+function settingOf({ ref, kind, topology, footprint }: MatchSlot, element: MatchElement | undefined, shelf: Shelf): SlotSetting {
+  if (!element) {
+    const empty = topology === "series" ? ({ fit: "link", text: "0R" } as const) : ({ fit: "dnp", text: "not fitted" } as const);
+    return { ref, kind, topology, value: 0, part: null, ...empty };
+  }
+  const text = formatValue(element.value, element.kind);
+  return { ref, fit: "element", kind, topology, value: element.value, text, part: pickPart(ref, element, footprint, shelf) };
+}
+
+function opsOf({ ref: target, dnp = false }: MatchSlot, setting: SlotSetting, shelf: Shelf): MatchOp[] {
+  const isLeftOff = setting.fit === "dnp";
+  const ops: MatchOp[] = dnp === isLeftOff ? [] : [{ op: "set_flags", target, dnp: isLeftOff }];
+  if (isLeftOff) return ops;
+  const own = shelf.fields.get(target) ?? new Map<string, string>();
+  const fields = [...wantedFields(setting, own, shelf.names)].filter(([name, text]) => text !== null || own.get(name));
+  if (fields.some(([name, text]) => own.get(name) !== text))
+    ops.push({ op: "set_fields", target, fields: Object.fromEntries(fields) });
+  return ops;
+}
+
+/** Every part number that the symbol has names the old value, and would be bought: each is replaced or cleared. */
+function wantedFields({ text, part }: SlotSetting, own: Fields, { mpn, distributor }: SourcingFieldNames) {
+  const names = [...own.keys()];
+  const wanted = new Map<string, string | null>([["Value", text]]);
+  for (const name of names) if (MPN_FIELDS.test(name) || distributorOf(name)) wanted.set(name, null);
+  wanted.set(names.find((name) => MPN_FIELDS.test(name)) ?? mpn, part?.mpn ?? null);
+  if (distributor)
+    wanted.set(names.find((name) => distributorOf(name)?.id === distributor.id) ?? distributor.field, part?.number ?? null);
+  return wanted;
+}
+
+function noteOf({ ref, kind, value }: MatchSlot, { fit, part, text }: SlotSetting): string | null {
+  if (fit === "dnp")
+    return `${ref} is not fitted: sch_edit sets its do-not-populate flag (Value ${value || "empty"} stays); the BOM and placement files leave it off.`;
+  if (fit === "element") return part?.source === "none" ? `${ref}: no part found for ${text}; Value only.` : null;
+  const what =
+    kind === "R"
+      ? "a resistor"
+      : "not a resistor symbol, so change the part to a 0 Ω resistor with part_swap if the BOM must say so";
+  return `${ref} is a 0 Ω link here (Value 0R); it is ${what}.`;
+}

@@ -1,0 +1,35 @@
+// The values and sizes of a matching network's parts, as schematics write them.
+
+const SCALES: Readonly<Record<string, number>> = {
+  f: 1e-15,
+  p: 1e-12,
+  n: 1e-9,
+  u: 1e-6,
+  µ: 1e-6,
+  m: 1e-3,
+  k: 1e3,
+  M: 1e6,
+  R: 1,
+  r: 1,
+  "": 1,
+};
+
+/** Reads "3n3", "2.2 pF" and "0R"; null for anything else. */
+export function parseValue(text: string): number | null {
+  const infix = /^(\d+)([fpnuµm])(\d+)\s*[FH]?$/.exec(text.trim());
+  if (infix) return Number(`${infix[1]}.${infix[3]}`) * SCALES[infix[2]!]!;
+  const plain = /^(\d*\.?\d+)\s*([fpnuµmkMRr]?)\s*(?:F|H|Ω|ohm)?$/.exec(text.trim());
+  return plain && Number(plain[1]) * SCALES[plain[2]!]!;
+}
+
+export function formatValue(value: number, kind: "L" | "C"): string {
+  const prefix = kind === "C" ? (value < 1e-9 ? "p" : "n") : value < 1e-6 ? "n" : "u";
+  return `${Number((value / SCALES[prefix]!).toPrecision(3))}${prefix}${kind === "C" ? "F" : "H"}`;
+}
+
+/** "0402" of "Capacitor_SMD:C_0402_1005Metric"; empty without one. */
+export const sizeCode = (footprint: string): string =>
+  /(?:^|[_:])(0201|0402|0603|0805|1206|1210)(?![A-Za-z0-9])/.exec(footprint)?.[1] ?? "";
+
+/** A library id without its library. */
+export const itemName = (libId: string): string => libId.slice(libId.lastIndexOf(":") + 1);

@@ -1,0 +1,83 @@
+// The model that a request asks for, cut out of a board.
+
+import type { BoardFile } from "@gavrovesk/kicad/board";
+import {
+  antennaFineMesh,
+  EM_ANTENNA_MESH,
+  EM_MESH,
+  EM_MESH_FINE,
+  type EmAntennaModel,
+  type EmFeedModel,
+  emAntennaModel,
+  emFeedModel,
+} from "@gavrovesk/kicad/em";
+import type { AntennaRequest, FeedRequest, NamedBand } from "@gavrovesk/protocol/wire/em";
+import type { RunnableModel } from "./job.js";
+import { spanText } from "./numbers.js";
+import { centreOf, clipped } from "./requests.js";
+import { emStack, isGround } from "./stack.js";
+
+interface StackFacts {
+  stackNotes: string[];
+  assumed: Set<string>;
+}
+
+export type FeedModel = EmFeedModel & StackFacts;
+export type AntennaModel = EmAntennaModel & StackFacts;
+
+const FEED_MARGIN = 1.8;
+
+/** On the coarser mesh. */
+export function feedModel(board: BoardFile, request: FeedRequest): FeedModel {
+  const { net, ends, margin = FEED_MARGIN, sweep } = request;
+  const { stack, notes, assumed } = emStack(board);
+  const band = { ...sweep, points: 9 };
+  const spec = { net, ...(ends && { ends }), margin, stack, ground: isGround, band, field: feedCentre(request) };
+  return { ...emFeedModel(board, { ...spec, mesh: EM_MESH }), stackNotes: notes, assumed };
+}
+
+/** On the coarser mesh. With a change of its arm, even of 0 mm, an antenna without one open end is refused. */
+export function antennaModel(board: BoardFile, request: AntennaRequest, arm?: number): AntennaModel {
+  const { footprint, net, feed, margin, omit, sweep, band } = request;
+  const { stack, notes, assumed } = emStack(board);
+  const model = emAntennaModel(board, {
+    ...(footprint !== undefined && { footprint }),
+    ...(net !== undefined && { net }),
+    ...(feed !== undefined && { feed }),
+    ...(margin !== undefined && { margin }),
+    ...(omit !== undefined && { omit }),
+    ...(arm !== undefined && { arm }),
+    stack,
+    ground: isGround,
+    band: { ...sweep, points: 11 },
+    farfield: centreOf(band),
+    mesh: EM_ANTENNA_MESH,
+  });
+  return { ...model, stackNotes: notes, assumed };
+}
+
+/** As the runner gets it and the job's key hashes it: without what is only for people. */
+export function runnable<Model extends FeedModel | AntennaModel>(model: Model) {
+  const { stackNotes: _notes, assumed: _assumed, leftOut: _short, ...rest } = model;
+  return rest;
+}
+
+export const finer = <Model extends RunnableModel>(model: Model): Model => ({
+  ...model,
+  mesh: model.kind === "feed" ? EM_MESH_FINE : antennaFineMesh(model.mesh),
+});
+
+export const notesOf = ({ notes, stackNotes }: FeedModel | AntennaModel): string[] => [...notes, ...stackNotes];
+
+/** The bands that a feed is judged in. */
+export function bandsOf({ bands = [], sweep }: FeedRequest): NamedBand[] {
+  const within = bands.map((band) => clipped(band, sweep)).filter(({ start, stop }) => stop > start);
+  return within.length > 0 ? within : [{ name: spanText(sweep), ...sweep }];
+}
+
+/** Where the field and the lines' port modes are taken. */
+export const feedCentre = (request: FeedRequest): number => centreOf(bandsOf(request)[0]!);
+
+/** What an antenna's results are kept under. */
+export const antennaLabel = ({ footprint, net, feed, omit }: AntennaRequest): string =>
+  `${footprint ?? net ?? ""}${omit?.length ? ` at ${feed}` : ""}`;

@@ -1,0 +1,28 @@
+// How EM results round their figures and write them for people.
+
+import type { ComplexPair, FrequencySpan, NamedBand } from "@gavrovesk/protocol/wire/em";
+
+export const GB = 2 ** 30;
+
+/** Halves up, and never a negative zero. */
+export const round = (value: number, decimals: number): number =>
+  Math.round(value * 10 ** decimals) / 10 ** decimals + 0;
+
+export const gigabytes = (bytes: number): number => round(bytes / GB, 2);
+
+export const secondsSince = (ms: number): number => Math.round((Date.now() - ms) / 100) / 10;
+
+export const mhz = (hertz: number): string => `${Math.round(hertz / 1e5) / 10} MHz`;
+
+export const spanText = ({ start, stop }: FrequencySpan): string => `${mhz(start)}–${mhz(stop)}`;
+
+export const bandName = (band: NamedBand): string => band.name || spanText(band);
+
+/** With commas between the thousands. */
+export const count = (n: number): string => n.toLocaleString("en-US");
+
+/** In dB; nothing at all reads −240. */
+export const level = ([re, im]: ComplexPair): number => 20 * Math.log10(Math.max(Math.hypot(re, im), 1e-12));
+
+/** A name as a part of a file's name; it may come out empty. */
+export const fileSafe = (name: string): string => name.replace(/[^A-Za-z0-9_.-]+/g, "_").replace(/^_+/, "");

@@ -1,0 +1,153 @@
+// The machine's one queue of EM work: checks, the quick meshes of plans, and the pruning of job folders. No two solvers
+// ever run side by side. A project has one check at most, waiting or running, which an equal request joins.
+
+import type { AntennaAnalysis, RunProgress } from "@gavrovesk/protocol/wire/runs";
+import { type RunHandle, Runs, type TellRun } from "../sim/runs.js";
+import { outside } from "../threads/thread.js";
+import type { CheckContext, PlanOptions } from "./check.js";
+import { stopped } from "./job.js";
+import { EM_STEPS, EmTrack } from "./track.js";
+
+/** For whom a check runs. */
+export interface RunFor {
+  setupId?: string | undefined;
+  analysis?: AntennaAnalysis;
+  /** Its progress stays open until this has settled too. */
+  hold?: Promise<unknown>;
+}
+
+export interface QueuedCheck<Result> extends RunFor {
+  key: string;
+  /** The net or the antenna. */
+  label: string;
+  kind: keyof typeof EM_STEPS;
+  /** Finds its setup, when it was started without one. */
+  findSetup(): Promise<string | null>;
+  work(turn: Pick<CheckContext, "track" | "onStage" | "signal">): Promise<Result>;
+}
+
+interface RunningCheck {
+  key: string;
+  net: string;
+  stage: string;
+  since: number;
+  abort: AbortController;
+  job: Promise<unknown>;
+  followers: Set<(stage: string) => void>;
+  handle: RunHandle;
+}
+
+export class EmQueue {
+  readonly #runs: Runs;
+  readonly #afterCheck: () => void;
+  /** Settles when all that was queued so far has. */
+  #chain: Promise<unknown> = Promise.resolve();
+  /** By project. */
+  readonly #running = new Map<string, RunningCheck>();
+  readonly #estimating = new Set<{ projectId: string; abort: AbortController }>();
+
+  constructor(tell: TellRun, afterCheck: () => void) {
+    this.#runs = new Runs(tell);
+    this.#afterCheck = afterCheck;
+  }
+
+  /** Nothing is awaited before the check is registered, or two requests at once would both start one. */
+  check<Result>(projectId: string, check: QueuedCheck<Result>): Promise<Result> {
+    const { key, label, kind, setupId, analysis, hold } = check;
+    const other = this.#running.get(projectId);
+    if (other?.key === key) {
+      this.#attach(other.handle, setupId);
+      return other.job as Promise<Result>;
+    }
+    if (other) return Promise.reject(new Error(`A check of ${other.net} is running for this project; cancel it first.`));
+
+    const handle = this.#runs.start(projectId, "rf", setupId ?? "", EM_STEPS[kind], kind === "tune" ? kind : analysis);
+    // Setups that can't be read leave the check without one.
+    if (!setupId) check.findSetup().then((found) => this.#attach(handle, found), () => {});
+    const abort = new AbortController();
+    const onStage = (stage: string) => {
+      running.stage = stage;
+      for (const follower of running.followers) follower(stage);
+    };
+    const job = this.inTurn(() => {
+      if (abort.signal.aborted) throw stopped();
+      onStage("Reading the board");
+      return check.work({ track: new EmTrack(handle), onStage, signal: abort.signal });
+    }).finally(() => {
+      this.#running.delete(projectId);
+      this.#afterCheck();
+    });
+    const stage = "Waiting for another check to finish";
+    const running: RunningCheck = { key, net: label, stage, since: Date.now(), abort, job, followers: new Set(), handle };
+    this.#running.set(projectId, running);
+    // This also handles the failure of a check that nobody waits for any more.
+    (hold ? job.then(() => hold) : job).then(
+      () => handle.end(true),
+      () => handle.end(false),
+    );
+    return job;
+  }
+
+  /** Where one plan's quick meshes run. They never wait behind a check, which takes minutes: the plan is `busy` then. */
+  estimates(projectId: string): { slot: PlanOptions["slot"]; busy: boolean } {
+    const plan = {
+      busy: false,
+      slot: async (mesh: (signal: AbortSignal) => Promise<unknown>) => {
+        if (this.#running.size > 0) {
+          plan.busy = true;
+          return;
+        }
+        const estimate = { projectId, abort: new AbortController() };
+        const { signal } = estimate.abort;
+        this.#estimating.add(estimate);
+        await this.inTurn(async () => signal.aborted || mesh(signal)).finally(() => this.#estimating.delete(estimate));
+      },
+    };
+    return plan;
+  }
+
+  /** Outside the tool call that asked for it, which it may outlive. */
+  inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
+    const job = outside(() => this.#chain.then(work));
+    // A failure is its caller's, and stops nothing else.
+    this.#chain = job.catch(() => {});
+    return job;
+  }
+
+  /** Tells the stage of the project's check now and at each change; answers how to stop that. */
+  follow(projectId: string, follower: (stage: string) => void): () => void {
+    const running = this.#running.get(projectId);
+    running?.followers.add(follower);
+    if (running) follower(running.stage);
+    return () => running?.followers.delete(follower);
+  }
+
+  running(projectId: string): { net: string; stage: string; since: number } | null {
+    const running = this.#running.get(projectId);
+    return running ? { net: running.net, stage: running.stage, since: running.since } : null;
+  }
+
+  /** Empty for a check without a setup, null without a check. */
+  runningSetup(projectId: string): string | null {
+    const running = this.#running.get(projectId);
+    return running ? (this.#runs.get(running.handle.runId)?.setupId ?? "") : null;
+  }
+
+  progress(projectId: string): RunProgress[] {
+    return this.#runs.list(projectId);
+  }
+
+  /** A check that waits fails when its turn comes. */
+  cancel(projectId: string): void {
+    this.#running.get(projectId)?.abort.abort();
+    for (const estimate of this.#estimating) if (estimate.projectId === projectId) estimate.abort.abort();
+  }
+
+  close(): void {
+    for (const { abort } of [...this.#running.values(), ...this.#estimating]) abort.abort();
+  }
+
+  #attach(handle: RunHandle, setupId: string | null | undefined): void {
+    if (setupId && this.#runs.get(handle.runId)?.setupId === "") handle.setup(setupId);
+  }
+}

@@ -1,0 +1,91 @@
+// The solver as the service offers it: its state, and one install at a time. Only the person's own install records their
+// consent; an agent's needs it.
+
+import { messageOf } from "@gavrovesk/protocol/text";
+import type { EmStatus } from "@gavrovesk/protocol/wire/em";
+import { findEm, installEm } from "./install.js";
+import type { EmEnv } from "./job.js";
+
+export interface Consent {
+  given(): boolean;
+  record(): void;
+}
+
+export class EmMissing extends Error {
+  constructor(readonly status: EmStatus) {
+    const { state, version, download, size, error } = status;
+    super(
+      state === "missing"
+        ? `The EM solver (EMerge ${version}) is not installed: ${download}, ${size} on disk, into Vesk's own folder.`
+        : `The EM solver cannot run on this machine: ${error}`,
+    );
+  }
+}
+
+export class EmConsent extends Error {
+  constructor(readonly status: EmStatus) {
+    super(
+      `The EM solver (EMerge ${status.version}) is not installed, and Vesk installs it only when the person agrees: ask them to install it from Simulate (Install EMerge; ${status.size} on disk, into Vesk's own folder), then call again.`,
+    );
+  }
+}
+
+type Progress = (words: string) => void;
+
+export class EmSolver {
+  #installing: Promise<void> | null = null;
+  #installError: string | null = null;
+
+  constructor(
+    private readonly dataDir: string,
+    private readonly consent: Consent,
+  ) {}
+
+  async find(): Promise<{ status: EmStatus; env: EmEnv | null }> {
+    const { status, env } = await findEm(this.dataDir);
+    if (status.state !== "missing") return { status, env };
+    if (this.#installing) return { status: { ...status, state: "installing" }, env };
+    return { status: this.#installError ? { ...status, state: "error", error: this.#installError } : status, env };
+  }
+
+  async need(): Promise<EmEnv> {
+    const { status, env } = await findEm(this.dataDir);
+    if (!env) throw new EmMissing(status);
+    return env;
+  }
+
+  async install(onProgress?: Progress, signal?: AbortSignal): Promise<EmStatus> {
+    try {
+      this.consent.record();
+    } catch (error) {
+      console.error("Recording the consent to install EMerge failed:", error);
+    }
+    return this.#installNow(onProgress, signal);
+  }
+
+  async installForAgent(onProgress?: Progress): Promise<EmStatus> {
+    const { status } = await findEm(this.dataDir);
+    if (status.state !== "missing") return status;
+    if (!this.#installing && !this.consent.given()) throw new EmConsent(status);
+    return this.#installNow(onProgress);
+  }
+
+  /** Joins an install that is under way. */
+  async #installNow(onProgress?: Progress, signal?: AbortSignal): Promise<EmStatus> {
+    this.#installing ??= this.#install(onProgress, signal).finally(() => {
+      this.#installing = null;
+    });
+    await this.#installing;
+    return (await this.find()).status;
+  }
+
+  async #install(onProgress?: Progress, signal?: AbortSignal): Promise<void> {
+    if ((await findEm(this.dataDir)).status.state !== "missing") return;
+    try {
+      await installEm(this.dataDir, { onProgress, signal });
+      this.#installError = null;
+    } catch (error) {
+      this.#installError = signal?.aborted ? null : messageOf(error);
+    }
+  }
+}

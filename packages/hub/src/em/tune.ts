@@ -1,0 +1,165 @@
+// By how much the open arm of an antenna drawn in tracks must change to meet a target. The search runs on the coarser
+// mesh, and the finer one confirms its answer. It proposes one board edit and writes nothing.
+
+import { EmModelError, emToBoard, quarterWave } from "@gavrovesk/kicad/em";
+import { messageOf } from "@gavrovesk/protocol/text";
+import type { TuneProposal, TuneRequest, TuneResult } from "@gavrovesk/protocol/wire/em";
+import { bandOf, resonanceOf, s11At, s11Pair } from "./antenna/read.js";
+import { measuredRate } from "./antenna/solve.js";
+import type { SavedBoard } from "./board.js";
+import { type CheckContext, keptTets, withoutStop } from "./check.js";
+import { failedAs } from "./job.js";
+import { armAlong } from "./keepout.js";
+import { notesOf, runnable } from "./models.js";
+import { bandName, level, mhz, round, secondsSince, spanText } from "./numbers.js";
+import { targetFrequency } from "./requests.js";
+import { outOfReach, tuneFindings } from "./tune/findings.js";
+import { type SearchOptions, snap, type TunePoint, type TuneSearchResult, tuneSearch } from "./tune/search.js";
+import { ArmSolves, type Solved, TUNE_SOLVES } from "./tune/solves.js";
+
+/** Of the target frequency. */
+const USUAL_TOLERANCE = 0.0025;
+
+export async function antennaTune(board: SavedBoard, request: TuneRequest, context: CheckContext): Promise<TuneResult> {
+  const began = Date.now();
+  const { track, env, runsDir } = context;
+  track.step("model");
+  const f = checkedTarget(request);
+  const model = await board.ask("antennaModel", request, 0);
+  const { net, band, tolerance = Math.round(USUAL_TOLERANCE * f) } = request;
+  const { tip, length, width, reach } = model.arm!;
+  const options: SearchOptions = {
+    target: f,
+    tolerance: ({ slack = 0 }) => Math.max(tolerance, slack / 2),
+    lo: -reach.shorten,
+    hi: reach.lengthen,
+    // As if the whole antenna were an eighth of a wave in air
+    slope0: ({ value }) => -value / (quarterWave(value) / 2),
+    max: TUNE_SOLVES.coarser,
+  };
+  const solves = new ArmSolves(board, request, model, context, await keptTets(env, runsDir, runnable(model)));
+
+  context.onStage("Tuning: the arm as drawn");
+  const search = await tuneSearch(async (by) => (await solves.solve(by, "coarser")).point, options);
+  solves.finish("coarser");
+  const slope = search.slope ?? options.slope0(search.best);
+  const aim = {
+    target: request.target.kind === "band" ? { kind: "band" as const, ...band, name: bandName(band) } : request.target,
+    tolerance,
+    arm: { net, end: emToBoard(model, tip), length, width, reach, along: armAlong(model.arm!) },
+    reach: { shortest: reachAt(options.lo, search, slope, options), longest: reachAt(options.hi, search, slope, options) },
+  };
+
+  let outcome: Pick<TuneResult, "status" | "proposal" | "op" | "findings">;
+  const notes = notesOf(model);
+  if (search.status === "unreachable")
+    outcome = { status: "unreachable", proposal: null, op: null, findings: [outOfReach(aim)] };
+  else {
+    const coarse = solves.all.find(({ point }) => point === search.best)!;
+    notes.push(...(await confirm(solves, coarse, slope, options, context)));
+    const [first, corrected] = solves.on("finer");
+    const reading = corrected ?? first ?? coarse;
+    const proposal = proposalOf(reading, request, first ? shiftOf(first, coarse) : null);
+    const off = missOf(reading.point, options);
+    const met = aim.target.kind === "band" ? proposal.band.s11 <= -10 : off === null;
+    const verdict = { met, off, correctedAlong: corrected ? slope : null, ranOut: search.status === "budget" };
+    const { by } = proposal;
+    outcome = {
+      status: !met ? "not-met" : by === 0 ? "unchanged" : "proposed",
+      proposal,
+      op: by === 0 ? null : { op: "extend", net, end: aim.arm.end, by },
+      findings: tuneFindings(aim, proposal, verdict),
+    };
+  }
+  solves.finish("finer");
+  track.part("done");
+  track.step("done");
+
+  const all = solves.all.map(({ solve }) => solve);
+  return {
+    kind: "tune",
+    antenna: net,
+    feed: model.feed,
+    dimension: "arm",
+    ...aim,
+    ...outcome,
+    slope: search.slope === null ? null : Math.round(search.slope),
+    solves: all,
+    notes: [...notes, ...solves.notes],
+    left: model.left,
+    leftOut: model.leftOut,
+    stats: {
+      seconds: secondsSince(began),
+      peakGb: Math.max(...all.map(({ peakGb }) => peakGb)),
+      emerge: solves.all.at(-1)!.job.result.emerge ?? env.version,
+      solves: all.length,
+    },
+    boardSha: board.sha,
+    at: Date.now(),
+  };
+}
+
+function checkedTarget(request: TuneRequest): number {
+  const { footprint, dimension, sweep } = request;
+  const f = targetFrequency(request);
+  if (footprint !== undefined)
+    throw new EmModelError(
+      `em_tune changes an antenna drawn in tracks (its open arm). ${footprint} is a footprint: its shape changes in the footprint itself (the part pipeline, then part_swap), which tuning does not do yet.`,
+    );
+  if (dimension !== "arm")
+    throw new EmModelError("The dimension em_tune changes is the arm: the open arm of an antenna drawn in tracks.");
+  if (!(f > sweep.start && f < sweep.stop))
+    throw new EmModelError(`The target (${mhz(f)}) lies outside the sweep (${spanText(sweep)}): widen the sweep round it.`);
+  return f;
+}
+
+/** Solves the search's answer on the finer mesh, and corrects it once if that reads off target. Answers its notes. */
+async function confirm(
+  solves: ArmSolves,
+  coarse: Solved,
+  slope: number,
+  options: SearchOptions,
+  { onStage }: CheckContext,
+): Promise<string[]> {
+  const rate = measuredRate(coarse.job);
+  try {
+    onStage("Tuning: the finer mesh");
+    const { point } = await solves.solve(coarse.point.by, "finer", rate);
+    const miss = point.value - options.target;
+    const corrected = snap(point.by - miss / slope, options);
+    if (Math.abs(miss) > options.tolerance(point) && solves.all.length < TUNE_SOLVES.total && corrected !== point.by) {
+      onStage("Tuning: the finer mesh, corrected");
+      await solves.solve(corrected, "finer", rate);
+    }
+    return [];
+  } catch (error) {
+    if (failedAs(error, "cancelled", "timeout")) throw error;
+    const what =
+      solves.on("finer").length === 0
+        ? "The finer mesh did not run, so the proposal stands on the coarser mesh alone"
+        : "The corrected finer solve did not run, so the proposal stands at the first";
+    return [`${what}: ${withoutStop(messageOf(error))}`];
+  }
+}
+
+function reachAt(end: number, { points, best }: TuneSearchResult, slope: number, options: SearchOptions) {
+  const solved = points.find(({ by }) => by === snap(end, options));
+  return { value: solved?.value ?? Math.round(best.value + (end - best.by) * slope), solved: solved !== undefined };
+}
+
+function missOf(point: TunePoint, options: SearchOptions) {
+  const [by, tolerance] = [point.value - options.target, options.tolerance(point)];
+  return point.edge || Math.abs(by) > tolerance ? { by, tolerance } : null;
+}
+
+function shiftOf(fine: Solved, coarse: Solved): number | null {
+  const pair = s11Pair(fine.job.result, coarse.job.result);
+  return pair && Math.round(resonanceOf(pair[0]).f - resonanceOf(pair[1]).f);
+}
+
+function proposalOf({ solve, curve }: Solved, { band }: TuneRequest, shift: number | null): TuneProposal {
+  const { by, length, mesh, resonance, s11, bandwidth } = solve;
+  const levelAt = (f: number) => round(level(s11At(curve, f)), 2);
+  const edges = { start: levelAt(band.start), stop: levelAt(band.stop) };
+  return { by, length, mesh, resonance, s11, bandwidth, band: bandOf(curve, band), edges, shift, curve };
+}

@@ -1,0 +1,130 @@
+// The charts of EM results: S-parameters over frequency, reflections on a Smith chart, and an antenna's pattern.
+
+import type { PlotMarker, PlotSeries, PlotSpec, PolarSpec, SmithSpec } from "@gavrovesk/protocol/plot";
+import { formatSi } from "@gavrovesk/protocol/spice";
+import type {
+  AntennaPlots,
+  AntennaResult,
+  ComplexPair,
+  FeedResult,
+  FrequencySpan,
+  MatchResult,
+  MatchSolution,
+  TuneResult,
+} from "@gavrovesk/protocol/wire/em";
+import { level } from "../em/numbers.js";
+
+type Curve = Omit<PlotSeries, "color">;
+
+export function feedPlot({ net, curve: fitted, points, coarse, bands }: FeedResult): PlotSpec {
+  const { f, s11, s21, s22 } = fitted ?? points;
+  const curves = [curve("s11", "S11", f, s11), curve("s21", "S21", f, s21), dashed(curve("s22", "S22", f, s22))];
+  if (coarse) curves.push(dotted(curve("s11c", "S11, coarser mesh", coarse.f, coarse.s11)));
+  return plot(`S-parameters of ${net}`, "S", curves, [...bands.map(shaded), levelAt(10), levelAt(15)]);
+}
+
+export function antennaPlot(result: AntennaResult): PlotSpec {
+  const { antenna, coarse, band, resonance } = result;
+  const curves = [s11Curve(result)];
+  if (coarse) curves.push(dotted(curve("s11c", "Coarser", coarse.f, coarse.s11)));
+  const markers = bandMarkers(band);
+  if (!resonance.edge) markers.push({ kind: "x", at: resonance.f, label: null, axis: "left" });
+  return plot(`S11 of ${antenna}`, "S11", curves, markers);
+}
+
+export function antennaPolar({ farfield }: AntennaResult): PolarSpec | null {
+  if (!farfield?.cuts.length) return null;
+  const gains = farfield.cuts.flatMap(({ gain }) => gain).filter(Number.isFinite);
+  const { gain, theta, phi } = farfield.peak;
+  return {
+    unit: "dBi",
+    cuts: farfield.cuts.map(({ plane, axes, angle, gain }, color) => ({
+      id: plane,
+      label: `${plane} plane${axes ? ` · ${axes}` : ""}`,
+      color,
+      angle,
+      gain,
+    })),
+    peak: { gain, theta, phi },
+    floor: Math.ceil((gains.length > 0 ? Math.max(...gains) : 0) / 10) * 10 - 30,
+  };
+}
+
+export const feedSmith = (result: FeedResult): SmithSpec => smith(result, null);
+
+export const antennaSmith = (result: AntennaResult): SmithSpec => smith(result, result.band);
+
+/** A given band is shaded in place of the results' own. */
+export function antennaPlots(of: {
+  antenna: string;
+  result: AntennaResult | null;
+  tune: TuneResult | null;
+  match: MatchResult | null;
+  band?: FrequencySpan | null | undefined;
+}): AntennaPlots {
+  const { antenna, result, tune, match } = of;
+  const curves = result ? [s11Curve(result)] : [];
+  const tuned = tune?.proposal?.curve;
+  if (tuned) curves.push(dashed(curve("tuned", "Tuned", tuned.f, tuned.s11)));
+  const band = of.band ?? result?.band ?? (tune?.target.kind === "band" ? tune.target : null);
+  return {
+    s11: curves.length > 0 ? plot(`S11 of ${antenna}`, "S11", curves, bandMarkers(band)) : null,
+    match: match?.solutions.map((solution) => beforeAndAfter(antenna, solution, of.band ?? match.band)) ?? [],
+  };
+}
+
+function beforeAndAfter(name: string, { smith: { f, antenna, matched } }: MatchSolution, band: FrequencySpan) {
+  const traces = [
+    { id: "antenna", label: "Antenna", color: 0, f, ...antenna },
+    { id: "matched", label: "Matched", color: 1, f, ...matched },
+  ];
+  const [before, after] = traces.map(({ id, label, re, im }) =>
+    curve(id, label, f, re.map((part, i): ComplexPair => [part, im[i] ?? 0])),
+  );
+  return {
+    smith: { z0: 50, traces, markers: edgeMarkers(band) },
+    s11: plot(`S11 of ${name} before and after`, "S11", [dashed(before!), after!], bandMarkers(band)),
+  };
+}
+
+function smith({ ohms, curve, points }: FeedResult | AntennaResult, band: FrequencySpan | null): SmithSpec {
+  const { f, s11 } = curve ?? points;
+  const trace = { id: "s11", label: "S11", color: 0, f, re: s11.map(([re]) => re), im: s11.map(([, im]) => im) };
+  return { z0: ohms, traces: [trace], markers: band ? edgeMarkers(band) : [] };
+}
+
+const edgeMarkers = ({ start, stop }: FrequencySpan) => [start, stop].map((f) => ({ f, label: formatSi(f, "Hz", 4) }));
+
+const plot = (title: string, label: string, curves: Curve[], markers: PlotMarker[]): PlotSpec => ({
+  title,
+  x: { label: "Frequency", unit: "Hz", log: false },
+  y: { label, unit: "dB", log: false },
+  y2: null,
+  series: curves.map((each, color) => ({ ...each, color })),
+  markers,
+  decimated: false,
+});
+
+function s11Curve(result: AntennaResult): Curve {
+  const { f, s11 } = result.curve ?? result.points;
+  return curve("s11", "S11", f, s11);
+}
+
+const curve = (id: string, label: string, x: number[], values: ComplexPair[]): Curve => ({
+  id,
+  label,
+  unit: "dB",
+  x,
+  y: values.map(level),
+  axis: "left",
+  dashed: false,
+  points: false,
+  shade: 0,
+});
+
+const dashed = (plain: Curve): Curve => ({ ...plain, dashed: true });
+const dotted = (plain: Curve): Curve => ({ ...plain, dashed: true, points: true });
+
+const shaded = ({ start, stop }: FrequencySpan): PlotMarker => ({ kind: "band", from: start, to: stop, label: null });
+const levelAt = (below: number): PlotMarker => ({ kind: "y", at: -below, label: `−${below} dB`, axis: "left" });
+const bandMarkers = (band: FrequencySpan | null): PlotMarker[] => [...(band ? [shaded(band)] : []), levelAt(10)];
