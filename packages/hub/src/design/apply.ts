@@ -5,7 +5,7 @@ import type { BoardFile } from "@gavrovesk/kicad/board";
 import { EmModelError } from "@gavrovesk/kicad/em";
 import { EditError } from "@gavrovesk/kicad/errors";
 import type { ApplySource } from "@gavrovesk/protocol/events";
-import type { Point } from "@gavrovesk/protocol/point";
+import type { KeepoutProposal, MatchResult, TuneResult } from "@gavrovesk/protocol/wire/em";
 import { plural } from "@gavrovesk/protocol/text";
 import type { Fab } from "../fab/registry.js";
 import { parsePcbOps } from "./pcbops.js";
@@ -19,33 +19,6 @@ export class ApplyRefused extends Error {
 export type ApplyStep =
   | { kind: "pcb"; ops: readonly PcbOp[]; label: string }
   | { kind: "sch"; sheet: string; ops: readonly SheetOp[]; label: string };
-
-interface Kept {
-  /** A footprint's reference or a net. */
-  antenna: string;
-  /** SHA-256 of the board that was analysed. */
-  boardSha: string;
-}
-
-export interface TuneResult extends Kept {
-  status: "proposed" | "unchanged" | "not-met" | "unreachable";
-  /** The open end that is made longer or shorter. */
-  arm?: { net: string; end: Point };
-  /** The `extend` operation that does it. */
-  op?: PcbOp;
-}
-
-export interface MatchResult extends Kept {
-  /** The best first. */
-  solutions: readonly { ops: readonly SheetOp[] }[];
-}
-
-export interface KeepoutProposal {
-  name: string;
-  /** Whether the board has a rule area of that name. */
-  exists: boolean;
-  op: PcbOp;
-}
 
 /** The latest kept results of a project's antennas, and what follows from them. */
 export interface KeptResults {
@@ -142,7 +115,6 @@ async function tune(source: ApplySource, { em, projectId, sha, fab, setupKept }:
   const end = op.end;
   const isArm =
     op.op === "extend" &&
-    arm !== undefined &&
     arm.net === id &&
     op.net === id &&
     Array.isArray(end) &&
@@ -166,7 +138,7 @@ async function match(source: ApplySource, context: ApplyContext): Promise<ApplyS
     refuse(`${id} has ${plural(solutions.length, "matching solution")}; there is no solution ${choice + 1}.`);
   if (ops.length === 0) refuse("The parts already hold these values: nothing to apply.");
 
-  const refs = [...new Set(ops.map((op) => (op as { target?: unknown }).target as string))];
+  const refs = [...new Set(ops.map((op) => op.target))];
   const sheets = new Set<string>();
   for (const ref of refs)
     sheets.add(
@@ -183,7 +155,7 @@ async function match(source: ApplySource, context: ApplyContext): Promise<ApplyS
 const RESULTS = { tune: ["tuning", "Tune"], match: ["matching network", "Match"] } as const;
 
 /** The result of the setup that a source names; null when it names none. */
-async function keptBySetup<Result extends Kept>(
+async function keptBySetup<Result extends TuneResult | MatchResult>(
   { id, setupId }: ApplySource,
   kind: "tune" | "match",
   setupKept: ApplyContext["setupKept"],

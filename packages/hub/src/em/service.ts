@@ -4,6 +4,7 @@
 import { readFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
+import type { RfSetup } from "@gavrovesk/protocol/sim/document";
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { EmModelError } from "@gavrovesk/kicad/em";
 import type { EmModelView } from "@gavrovesk/protocol/emmodel";
@@ -30,7 +31,7 @@ import type { KeptResults } from "../design/apply.js";
 import type { Fab } from "../fab/registry.js";
 import { hashFile, readJsonOrNull, readOrNull } from "../files.js";
 import { listSchematics } from "../kicad/designs.js";
-import { type RfFields, type RfRequest, setupFor, setupsWithKey, subjectOf } from "../sim/rf.js";
+import { type RfRequest, setupFor, setupsWithKey, subjectOf } from "../sim/rf.js";
 import { antennaPlots } from "../sim/rfspec.js";
 import type { TellRun } from "../sim/runs.js";
 import { KeptThread } from "../threads.js";
@@ -71,8 +72,8 @@ export interface EmServiceOptions {
   fab(projectId: string): Promise<Fab | undefined>;
   consent: Consent;
   run: TellRun;
-  /** The project's RF setups. */
-  setups(projectId: string): Promise<{ rf: readonly RfFields[] }>;
+  /** The project's RF setups; it never fails. */
+  setups(projectId: string): Promise<{ rf: readonly RfSetup[] }>;
 }
 
 /** `quick` leaves the estimate out; `cached` takes it only from a mesh that was made before. */
@@ -380,8 +381,7 @@ export class EmService implements KeptResults {
     setupId: string | undefined,
   ): Promise<void> {
     await this.#store.keep<keyof SetupResults>(projectId, kind, record.result.antenna, record.result);
-    // Setups that can't be read have no request of their own.
-    const setups = await this.#host.setups(projectId).catch(() => ({ rf: [] }));
+    const setups = await this.#host.setups(projectId);
     for (const id of new Set([...(setupId ? [setupId] : []), ...setupsWithKey(setups, kind, key)]))
       await this.#store.keepForSetup(projectId, id, kind, record);
   }

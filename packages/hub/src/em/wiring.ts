@@ -3,7 +3,9 @@
 import { isText, recordOf } from "@gavrovesk/protocol/json";
 import type { EmMethods } from "@gavrovesk/protocol/wire/em";
 import { text } from "../handlers/params.js";
-import { notBuilt } from "../hub/core.js";
+import { fabOf, libraryIndex, tellRun } from "../hub/services.js";
+import { emConsented, setEmConsent } from "../setup/choices.js";
+import type { RfSetup } from "@gavrovesk/protocol/sim/document";
 import type { Wiring } from "../hub/wiring.js";
 import type { Hub } from "../hub.js";
 import { field, foundInProject, type Get, sendFixed } from "../server/files.js";
@@ -11,6 +13,20 @@ import type { EmService } from "./service.js";
 
 export const emWiring: Wiring<EmService, EmMethods> = {
   title: "EM analysis",
+  async make(hub) {
+    const [{ EmService }, { indexParts }] = await Promise.all([import("./service.js"), import("./parts.js")]);
+    const dataDir = hub.opts.dataDir ?? hub.privateDir;
+    return new EmService({
+      dataDir,
+      design: (projectId) => hub.design(projectId),
+      calc: async (input) => (await hub.impedance()).calc(input),
+      parts: () => libraryIndex(hub).then((index) => index && indexParts(index)),
+      fab: (projectId) => fabOf(hub, projectId),
+      consent: { given: () => emConsented(dataDir), record: () => setEmConsent(dataDir, true) },
+      run: (projectId, runId, progress) => tellRun(hub, projectId, runId, progress),
+      setups: (projectId) => rfSetups(hub, projectId),
+    });
+  },
   handlers: (hub) => ({
     "em.status": async ({ projectId }) => (await hub.em()).status(text(projectId)),
     "em.install": async () => (await hub.em()).install(),
@@ -31,7 +47,7 @@ export const emWiring: Wiring<EmService, EmMethods> = {
     "em.plots": async ({ projectId, antenna, band }) =>
       (await hub.em()).plots(text(projectId), text(antenna ?? ""), bandOf(band)),
     "em.cancel": async ({ projectId }) => {
-      await (await hub.em()).cancel(text(projectId));
+      (await hub.em()).cancel(text(projectId));
       return {};
     },
     "em.model": async ({ projectId, id, setupId }) => {
@@ -46,18 +62,15 @@ export const emWiring: Wiring<EmService, EmMethods> = {
     when: ({ opts }) => Boolean(opts.dataDir),
     run: (em) => em.prune(),
   },
+  close: (em) => em.close(),
 };
 
-/** A chat's EM check has ended. */
-export async function emRan(
-  _hub: Hub,
-  _projectId: string,
-  _threadId: string,
-  _request: unknown,
-  _result: unknown,
-): Promise<void> {
-  throw notBuilt(emWiring.title);
-}
+/** None when the project's setups can't be read: a check needs no setup. */
+export const rfSetups = (hub: Hub, projectId: string): Promise<{ rf: readonly RfSetup[] }> =>
+  hub
+    .sim()
+    .then(async (sim) => (await sim.read(projectId)).doc)
+    .catch(() => ({ rf: [] }));
 
 function bandOf(value: unknown): { start: number; stop: number } | null {
   const { start, stop } = recordOf(value);

@@ -1,6 +1,7 @@
 // Draws over the board what an RF setup's check would model: the copper that the solver gets and that it doesn't, the
 // ports, and a feed's cross-sections. It is made from the very model that is solved.
 
+import type { RfSetup } from "@gavrovesk/protocol/sim/document";
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import {
   type EmAntennaModel,
@@ -21,7 +22,7 @@ import { FIELD_RANGE } from "../em/field.js";
 import { boardExtent } from "../em/keepout.js";
 import { antennaModel, type FeedModel, feedModel } from "../em/models.js";
 import { type DrawnShape, drawShapes } from "../em/view.js";
-import { antennaRequestOf, type RfFields, rfSweep, unlessRefused } from "./rf.js";
+import { antennaRequestOf, rfSweep, unlessRefused } from "./rf.js";
 
 export const OVERLAY_VERTICES = 4000;
 export const LEFT_VERTICES = 1500;
@@ -36,7 +37,7 @@ const ROLE = {
 const ANY_SWEEP = { start: 1e9, stop: 3e9 };
 
 /** Null for what can't be modelled: the check says why when it is run. */
-export function rfOverlay(board: BoardFile, setup: RfFields): BoardOverlay | null {
+export function rfOverlay(board: BoardFile, setup: RfSetup): BoardOverlay | null {
   try {
     return setup.kind === "antenna" ? antennaOverlay(board, setup) : feedOverlay(board, setup);
   } catch (error) {
@@ -45,7 +46,7 @@ export function rfOverlay(board: BoardFile, setup: RfFields): BoardOverlay | nul
   }
 }
 
-export function feedOverlay(board: BoardFile, setup: RfFields): BoardOverlay | null {
+export function feedOverlay(board: BoardFile, setup: RfSetup): BoardOverlay | null {
   const { net, ends, margin } = setup;
   if (!net) return null;
   const sweep = rfSweep(setup) ?? ANY_SWEEP;
@@ -54,7 +55,7 @@ export function feedOverlay(board: BoardFile, setup: RfFields): BoardOverlay | n
   return { ...withPorts(model, marks), pads: netPads(board, net) };
 }
 
-export function antennaOverlay(board: BoardFile, setup: RfFields): BoardOverlay | null {
+export function antennaOverlay(board: BoardFile, setup: RfSetup): BoardOverlay | null {
   const { footprint, net } = setup;
   const antenna = footprint ? { footprint } : net ? { net } : null;
   if (!antenna) return null;

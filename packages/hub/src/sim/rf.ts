@@ -9,6 +9,8 @@ import type {
   NamedBand,
   TuneRequest,
 } from "@gavrovesk/protocol/wire/em";
+import type { RfSetup } from "@gavrovesk/protocol/sim/document";
+import type { AntennaAnalysis } from "@gavrovesk/protocol/wire/runs";
 import {
   antennaKeyOf,
   EM_SWEEP,
@@ -21,29 +23,12 @@ import {
   tuneKeyOf,
 } from "../em/requests.js";
 
-/** What is read here of an RF setup. */
-export interface RfFields {
-  id: string;
-  kind: "feed" | "antenna";
-  net: string | null;
-  footprint: string | null;
-  /** An antenna's first is its feed pad. */
-  ends: readonly [string, string] | null;
-  bands: readonly (FrequencySpan & { name?: string | undefined })[];
-  sweep: FrequencySpan | null;
-  margin: number | null;
-  tune?: { target: TuneRequest["target"]; tolerance: number | null } | null | undefined;
-  match?: { q: Record<"inductor" | "capacitor", number | null>; parts: readonly string[] } | null | undefined;
-}
-
 export type RfRequest = { kind: "feed"; request: FeedRequest } | { kind: "antenna"; request: AntennaRequest };
 
 /** What a check is of. */
 export type CheckSubject =
   | { kind: "feed"; net: string; bands: readonly FrequencySpan[] }
   | { kind: "antenna"; footprint: string | null; net: string | null; band: FrequencySpan };
-
-export type RfAnalysis = "tune" | "match";
 
 /** Reaches 8% past the bands on either side, to round figures. */
 export function sweepFor(bands: readonly FrequencySpan[]): FrequencySpan {
@@ -58,11 +43,11 @@ export function sweepFor(bands: readonly FrequencySpan[]): FrequencySpan {
   };
 }
 
-export const rfSweep = ({ sweep, bands }: Pick<RfFields, "sweep" | "bands">): FrequencySpan | null =>
+export const rfSweep = ({ sweep, bands }: Pick<RfSetup, "sweep" | "bands">): FrequencySpan | null =>
   sweep ?? (bands.length > 0 ? sweepFor(bands) : null);
 
 /** An antenna is judged in its first band; its sweep spans all of them. */
-export function rfRequest(setup: RfFields): RfRequest {
+export function rfRequest(setup: RfSetup): RfRequest {
   const { id, net, footprint, ends } = setup;
   const sweep = rfSweep(setup);
   const bands = setup.bands as NamedBand[];
@@ -82,17 +67,17 @@ export function rfRequest(setup: RfFields): RfRequest {
   };
 }
 
-export function antennaRequestOf(setup: RfFields): AntennaRequest {
+export function antennaRequestOf(setup: RfSetup): AntennaRequest {
   if (setup.kind !== "antenna") throw new Error(`${setup.id} is a feed: Tune and Match are an antenna’s.`);
   return rfRequest(setup).request as AntennaRequest;
 }
 
-export function rfTuneRequest(setup: RfFields): AntennaRequest & Omit<TuneRequest, "net"> {
+export function rfTuneRequest(setup: RfSetup): AntennaRequest & Omit<TuneRequest, "net"> {
   const { target, tolerance } = setup.tune ?? { target: { kind: "band" }, tolerance: null };
   return { ...antennaRequestOf(setup), dimension: "arm", target, ...(tolerance !== null && { tolerance }) };
 }
 
-export function rfMatchRequest(setup: RfFields): MatchRequest {
+export function rfMatchRequest(setup: RfSetup): MatchRequest {
   const request: MatchRequest = { ...antennaRequestOf(setup), kind: "match" };
   if (!setup.match) return request;
   const { parts, q } = setup.match;
@@ -104,15 +89,15 @@ export function rfMatchRequest(setup: RfFields): MatchRequest {
   };
 }
 
-export const analysisKey = (kind: RfAnalysis, raw: unknown): string =>
+export const analysisKey = (kind: AntennaAnalysis, raw: unknown): string =>
   kind === "tune" ? tuneKeyOf(emTuneRequest(raw)) : matchKeyOf(emMatchRequest(raw));
 
 /** The key of a setup's Tune or Match; null when it can't ask for that. */
-export const rfKey = (setup: RfFields, kind: RfAnalysis): string | null =>
+export const rfKey = (setup: RfSetup, kind: AntennaAnalysis): string | null =>
   unlessRefused(() => analysisKey(kind, kind === "tune" ? rfTuneRequest(setup) : rfMatchRequest(setup)));
 
 /** The key of a setup's feed check or antenna analysis; null when it can't ask for that. */
-export const rfOwnKey = (setup: RfFields): string | null =>
+export const rfOwnKey = (setup: RfSetup): string | null =>
   unlessRefused(() => {
     const { kind, request } = rfRequest(setup);
     return kind === "feed" ? feedKeyOf(emRequest(request)) : antennaKeyOf(emAntennaRequest(request));
@@ -128,13 +113,13 @@ export function unlessRefused<T>(ask: () => T): T | null {
 }
 
 /** A Tune or Match of this key is theirs, whoever started it. */
-export const setupsWithKey = (doc: { rf: readonly RfFields[] }, kind: RfAnalysis, key: string): string[] =>
+export const setupsWithKey = (doc: { rf: readonly RfSetup[] }, kind: AntennaAnalysis, key: string): string[] =>
   doc.rf.filter((setup) => setup.kind === "antenna" && rfKey(setup, kind) === key).map(({ id }) => id);
 
 export const sameBand = (a: FrequencySpan, b: FrequencySpan): boolean => a.start === b.start && a.stop === b.stop;
 
 /** The first setup of the same net or antenna; one with the same bands goes before the others. */
-export function setupFor(doc: { rf: readonly RfFields[] }, subject: CheckSubject): string | null {
+export function setupFor(doc: { rf: readonly RfSetup[] }, subject: CheckSubject): string | null {
   const setups = doc.rf.filter((setup) => setup.kind === subject.kind && hasSubject(setup, subject));
   return (setups.find((setup) => hasBands(setup, subject)) ?? setups[0])?.id ?? null;
 }
@@ -144,12 +129,12 @@ export const subjectOf = (request: FeedRequest | AntennaRequest): CheckSubject =
     ? { kind: "antenna", footprint: request.footprint ?? null, net: request.net ?? null, band: request.band }
     : { kind: "feed", net: request.net, bands: request.bands ?? [] };
 
-function hasSubject({ footprint, net }: RfFields, subject: CheckSubject): boolean {
+function hasSubject({ footprint, net }: RfSetup, subject: CheckSubject): boolean {
   if (subject.kind === "feed") return net === subject.net;
   return subject.footprint ? footprint === subject.footprint : !footprint && net === subject.net;
 }
 
-function hasBands({ bands }: RfFields, subject: CheckSubject): boolean {
+function hasBands({ bands }: RfSetup, subject: CheckSubject): boolean {
   if (subject.kind === "antenna") return bands[0] !== undefined && sameBand(bands[0], subject.band);
   return bands.length === subject.bands.length && bands.every((band, i) => sameBand(band, subject.bands[i]!));
 }

@@ -96,9 +96,9 @@ function settingOf({ ref, kind, topology, footprint }: MatchSlot, element: Match
   return { ref, fit: "element", kind, topology, value: element.value, text, part: pickPart(ref, element, footprint, shelf) };
 }
 
-function opsOf({ ref: target, dnp = false }: MatchSlot, setting: SlotSetting, shelf: Shelf): MatchOp[] {
+function opsOf({ ref: target, dnp }: MatchSlot, setting: SlotSetting, shelf: Shelf): MatchOp[] {
   const isLeftOff = setting.fit === "dnp";
-  const ops: MatchOp[] = dnp === isLeftOff ? [] : [{ op: "set_flags", target, dnp: isLeftOff }];
+  const ops: MatchOp[] = Boolean(dnp) === isLeftOff ? [] : [{ op: "set_flags", target, dnp: isLeftOff }];
   if (isLeftOff) return ops;
   const own = shelf.fields.get(target) ?? new Map<string, string>();
   const fields = [...wantedFields(setting, own, shelf.names)].filter(([name, text]) => text !== null || own.get(name));

@@ -1,31 +1,27 @@
 // What a project's schematics say about buying parts: the fields of each symbol, and the parts that are placed.
 
-import { distributorOf, MPN_FIELDS } from "@gavrovesk/protocol/fabs";
+import { distributorOf, LCSC_FIELDS, MPN_FIELDS } from "@gavrovesk/protocol/fabs";
 import { atoms, child, children, parseSexpr } from "@gavrovesk/protocol/kicad/sexpr";
 import type { SourcingFieldNames } from "@gavrovesk/protocol/wire/em";
 import type { Fab } from "../../fab/registry.js";
-import { scanSchematicUse } from "../../library/scan.js";
 import type { KnownPart } from "./parts.js";
 
 export type Fields = ReadonlyMap<string, string>;
 
-/** It parses every sheet: for a thread. */
-export const readSchematics = (texts: readonly string[]): { fields: Map<string, Fields>; parts: KnownPart[] } => ({
-  fields: symbolFields(texts),
-  parts: texts.flatMap((text) => scanSchematicUse(text).parts),
-});
-
-/** By reference. */
-export function symbolFields(texts: readonly string[]): Map<string, Fields> {
-  const symbols = new Map<string, Fields>();
-  for (const sheet of texts.map(parseSexpr)) {
-    for (const symbol of sheet ? children(sheet, "symbol") : []) {
-      const fields = new Map(children(symbol, "property").map(atoms).map(([name = "", value = ""]) => [name, value]));
-      const ref = fields.get("Reference");
-      if (ref !== undefined && child(symbol, "lib_id")) symbols.set(ref, fields);
-    }
-  }
-  return symbols;
+/** The fields by reference, and the parts that are placed. It parses every sheet: for a thread. */
+export function readSchematics(texts: readonly string[]): { fields: Map<string, Fields>; parts: KnownPart[] } {
+  const symbols = texts.flatMap((text) => symbolsOf(text));
+  const first = (fields: Fields, names: RegExp) => [...fields].find(([name, value]) => names.test(name) && value)?.[1] ?? null;
+  return {
+    fields: new Map(symbols.map(({ fields }) => [fields.get("Reference")!, fields])),
+    parts: symbols.map(({ libId, fields }) => ({
+      libId,
+      value: fields.get("Value") ?? "",
+      footprint: fields.get("Footprint") ?? null,
+      lcsc: first(fields, LCSC_FIELDS),
+      mpn: first(fields, MPN_FIELDS),
+    })),
+  };
 }
 
 export function sourcingFields(symbols: Iterable<Fields>, sourcing: Fab["sourcing"]): SourcingFieldNames {
@@ -36,4 +32,13 @@ export function sourcingFields(symbols: Iterable<Fields>, sourcing: Fab["sourcin
   if (sourcing.by !== "distributor") return { mpn, distributor: null };
   const id = sourcing.distributor;
   return { mpn, distributor: { id, field: byUse.find((name) => distributorOf(name)?.id === id) ?? id } };
+}
+
+function symbolsOf(text: string): { libId: string; fields: Fields }[] {
+  const sheet = parseSexpr(text);
+  return (sheet ? children(sheet, "symbol") : []).flatMap((symbol) => {
+    const [libId] = atoms(child(symbol, "lib_id"));
+    const fields = new Map(children(symbol, "property").map(atoms).map(([name = "", value = ""]) => [name, value]));
+    return libId !== undefined && fields.has("Reference") ? { libId, fields } : [];
+  });
 }

@@ -1,0 +1,158 @@
+// What an agent reads of a feed check and of an antenna analysis: the verdict, the figures, and how far to trust them.
+
+import type { AntennaResult, ComplexPair, FarField, FeedResult, PatternCut } from "@gavrovesk/protocol/wire/em";
+import { CONVERGED, zOf } from "../../em/antenna/read.js";
+import { count, level, mhz, spanText } from "../../em/numbers.js";
+import { centreOf } from "../../em/requests.js";
+import { table } from "../design.js";
+import { bwText, copperText, dB, findingLines, noteLines, parts, pct, resonanceText, zText } from "./format.js";
+
+const FEED_VERDICTS = {
+  ok: "S11 at or under −15 dB in every band",
+  note: "S11 between −15 and −10 dB in a band",
+  warning: "S11 over −10 dB in a band",
+};
+
+const ANTENNA_VERDICTS = {
+  ok: "S11 at or under −10 dB across",
+  note: "S11 between −10 and −6 dB in",
+  warning: "S11 over −6 dB in",
+};
+
+const PLANE = {
+  XY: "the board’s plane",
+  XZ: "square to the board, along its x",
+  YZ: "square to the board, along its y",
+};
+
+export function describeFeed(result: FeedResult, stale: boolean): string {
+  const { net, ends, sweep, bands, convergence, sections } = result;
+  const { f, s11, s21, s22 } = result.curve ?? result.points;
+  const samples = [sweep.start, centreOf(sweep), sweep.stop].map((wanted) => nearest(f, wanted));
+  return parts([
+    `# ${net}: ${ends[0]} (port 1) to ${ends[1]} (port 2), ${spanText(sweep)}, ${result.ohms} Ω ports: ${FEED_VERDICTS[result.status]}`,
+    stale && "The board has changed since this check: run em_run again for the board as it is.",
+    table(
+      ["Band", "S11 worst", "S22 worst", "S21 worst", "Mismatch loss"],
+      bands.map((band) => [band.name, ...[band.s11, band.s22, band.s21, band.mismatch].map(dB)]),
+    ),
+    convergence
+      ? `Meshes ${meshSizes(result)}: they differ by up to ${convergence.s11} dB in S11, ${convergence.s21} dB in S21, ${convergence.phase}° in S21’s phase.`
+      : oneMesh(result),
+    sections.length > 0 && sectionTable(sections),
+    table(
+      ["Frequency", "S11", "S21", "S22"],
+      samples.map((i) => [mhz(f[i]!), ...[s11, s21, s22].map((values) => levelText(values[i]!))]),
+    ),
+    ...findingLines(result.findings, bands),
+    ...closing(result, true),
+  ]);
+}
+
+export function describeAntenna(result: AntennaResult, how: { stale: boolean; details: boolean }): string {
+  const { band, resonance, bandwidth, zin, farfield } = result;
+  return parts([
+    `# ${result.antenna} (antenna, feed ${result.feed}), ${spanText(result.sweep)}, ${result.ohms} Ω port: ${ANTENNA_VERDICTS[result.status]} ${band.name}`,
+    how.stale && "The board has changed since this analysis: run em_run again for the board as it is.",
+    table(
+      ["Resonance", "S11 there", "−10 dB bandwidth", `Zin at ${mhz(zin.f)}`, `${band.name} worst S11`],
+      [
+        [
+          resonanceText(resonance.f, resonance.edge),
+          dB(resonance.s11),
+          bwText(bandwidth, bandwidth?.open ? ", past the sweep" : ""),
+          zText(zin),
+          dB(band.s11),
+        ],
+      ],
+    ),
+    antennaMeshes(result),
+    ...(farfield ? pattern(farfield) : []),
+    ...(how.details ? details(result) : []),
+    ...findingLines(result.findings, [band]),
+    ...closing(result, how.details),
+  ]);
+}
+
+function sectionTable(sections: FeedResult["sections"]): string {
+  const ohm = (z: number | null) => (z === null ? "—" : `${z.toFixed(1)} Ω`);
+  return table(
+    ["Section (mm)", "W / G", "2D as built", "2D as modeled", "3D", "εeff 2D / 3D"],
+    sections.map(({ from, to, w, g, z2d, z2dModel, z3d, eeff2dModel, eeff3d }) => [
+      `${from}–${to}`,
+      `${w} / ${g ?? "—"} mm`,
+      ...[z2d, z2dModel, z3d].map(ohm),
+      `${eeff2dModel ?? "—"} / ${eeff3d ?? "—"}`,
+    ]),
+  );
+}
+
+function antennaMeshes(result: AntennaResult): string {
+  if (!result.convergence) return oneMesh(result);
+  const { shift, s11, converged, tolerance } = result.convergence;
+  const { f } = result.curve ?? result.points;
+  const step = f[1]! - f[0]!;
+  const judgement = `${converged ? "converged (at most" : "not converged (over"} ${mhz(tolerance)}, ${CONVERGED * 100}%)`;
+  // The shift is kept in whole hertz.
+  return `Meshes ${meshSizes(result)} (the second finer near the antenna): the resonance moves ${shift < Math.floor(step) ? `under ${mhz(step)}` : mhz(shift)} between them, ${judgement}; S11 differs by up to ${s11} dB in the band.`;
+}
+
+function pattern({ f, peak, cuts, efficiency }: FarField): string[] {
+  const cutRow = (cut: PatternCut) => {
+    const [most, least] = [Math.max(...cut.gain), Math.min(...cut.gain)];
+    const where = (gain: number) => angleText(cut, cut.angle[cut.gain.indexOf(gain)]!);
+    return [planeName(cut), `${most} dBi at most, ${least} dBi at least`, `most at ${where(most)}, least at ${where(least)}`];
+  };
+  const gains = `${peak.gain} dBi (realized ${peak.realized} dBi, directivity ${peak.directivity} dBi)`;
+  return [
+    table([`Pattern at ${mhz(f)}`, "Gain", "Where"], [["Peak", gains, `θ ${peak.theta}°, φ ${peak.phi}°`], ...cuts.map(cutRow)]),
+    efficiency
+      ? `Radiation efficiency ${pct(efficiency.radiation)}, total ${pct(efficiency.total)} with the mismatch (dielectric loss only: copper is drawn lossless).`
+      : "The model has no losses: no efficiency.",
+  ];
+}
+
+function details({ farfield, sweep, band, resonance, curve, points, ohms, keepout, arm }: AntennaResult): string[] {
+  const cutTable = (cut: PatternCut) => {
+    const shown = cut.angle.flatMap((angle, i) => (angle % 30 === 0 ? i : []));
+    const gains = ["Gain (dBi)", ...shown.map((i) => `${cut.gain[i]}`)];
+    return `${planeName(cut)}:\n${table(["Angle", ...shown.map((i) => `${cut.angle[i]}°`)], [gains])}`;
+  };
+  const { f, s11 } = curve ?? points;
+  const wanted = [sweep.start, band.start, centreOf(band), band.stop, resonance.f, sweep.stop];
+  const samples = [...new Set(wanted.map((each) => nearest(f, each)))].sort((a, b) => a - b);
+  const others = keepout.map((other) => `${other.layer} ${copperText(other)}`);
+  return [
+    ...(farfield?.cuts ?? []).map(cutTable),
+    table(
+      ["Frequency", "S11", "Zin"],
+      samples.map((i) => [mhz(f[i]!), levelText(s11[i]!), zText(zOf(s11[i]!, ohms))]),
+    ),
+    others.length > 0 ? `Other copper in the antenna’s extent: ${others.join(", ")}.` : "",
+    arm ? `The open arm was changed in the model by ${arm.changed} mm (to ${arm.length} mm): the board is unchanged.` : "",
+  ];
+}
+
+const planeName = ({ plane, axes }: PatternCut): string =>
+  `${plane} plane (${axes ? `${axes}: ${PLANE[axes]}` : "at an angle to the board"})`;
+
+const angleText = ({ axes }: PatternCut, angle: number): string =>
+  axes === null ? `${angle}° from the peak` : `${axes === "XY" ? "φ" : "θ"} ${angle}°`;
+
+const levelText = (value: ComplexPair): string => `${level(value).toFixed(2)} dB`;
+
+/** The place of the nearest frequency; of two as near, the lower. */
+const nearest = (f: readonly number[], wanted: number): number =>
+  f.reduce((best, each, i) => (Math.abs(each - wanted) < Math.abs(f[best]! - wanted) ? i : best), 0);
+
+const meshSizes = ({ meshes }: FeedResult | AntennaResult): string =>
+  meshes.map(({ tets }) => `${count(tets)} tetrahedra`).join(" and ");
+
+const oneMesh = ({ meshes }: FeedResult | AntennaResult): string =>
+  `One mesh (${count(meshes.at(-1)!.tets)} tetrahedra): no convergence check.`;
+
+const closing = (result: FeedResult | AntennaResult, withFile: boolean): string[] => [
+  ...noteLines(result),
+  withFile && result.touchstone ? `Touchstone: ${result.touchstone}` : "",
+  `EMerge ${result.stats.emerge}, ${result.stats.seconds} s, ${result.stats.peakGb} GB at most.`,
+];

@@ -1,0 +1,36 @@
+// The figures and lines that the EM tools' answers share.
+
+import { joined } from "@gavrovesk/protocol/text";
+import type { EmFinding, ForeignCopper, FrequencySpan } from "@gavrovesk/protocol/wire/em";
+import { mhz, round, spanText } from "../../em/numbers.js";
+
+export const NO_BANDWIDTH = "none below −10 dB";
+
+export const parts = (all: readonly (string | false | null | undefined)[]): string => joined(all, "\n\n");
+
+export const dB = (value: number): string => `${value} dB`;
+
+export const pct = (share: number): string => `${Math.round(share * 100)}%`;
+
+export const zText = ({ r, x }: { r: number; x: number }): string =>
+  `${r.toFixed(1)} ${x < 0 ? "−" : "+"} j${Math.abs(x).toFixed(1)} Ω`;
+
+export const signedMm = (mm: number): string => `${mm > 0 ? "+" : mm < 0 ? "−" : ""}${Math.abs(round(mm, 2))} mm`;
+
+export const bwText = (span: FrequencySpan | null, more = ""): string =>
+  span ? `${spanText(span)} (${mhz(span.stop - span.start)}${more})` : NO_BANDWIDTH;
+
+export const resonanceText = (f: number, edge: boolean): string => `${mhz(f)}${edge ? " (sweep’s edge)" : ""}`;
+
+export const copperText = ({ area, share }: ForeignCopper): string => `${area} mm² (${pct(share)})`;
+
+/** Those that only repeat a band's row of the table are left out. */
+export const findingLines = (findings: readonly EmFinding[], bands: readonly { name: string }[] = []): string[] =>
+  findings
+    .filter(({ severity, text }) => severity === "warning" || !bands.some(({ name }) => text.startsWith(`${name}:`)))
+    .map(({ severity, text }) => `${severity === "warning" ? "Warning" : "Finding"}: ${text}`);
+
+export const noteLines = ({ notes, left }: { notes: readonly string[]; left: readonly string[] }): string[] => [
+  ...notes.map((note) => `Note: ${note}.`),
+  `Left out of the model: ${left.join("; ")}.`,
+];

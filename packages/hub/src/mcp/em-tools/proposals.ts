@@ -1,0 +1,128 @@
+// What an agent reads of a tuning and of a matching network, with the very operations that would write them.
+
+import { bracketed, joined } from "@gavrovesk/protocol/text";
+import type {
+  MatchJudgement,
+  MatchResult,
+  SlotSetting,
+  TuneProposal,
+  TuneResult,
+} from "@gavrovesk/protocol/wire/em";
+import { bandName, mhz, round, spanText } from "../../em/numbers.js";
+import { targetText } from "../../em/tune/findings.js";
+import { table } from "../design.js";
+import { bwText, dB, findingLines, NO_BANDWIDTH, noteLines, parts, resonanceText, signedMm, zText } from "./format.js";
+
+const OPS_TIP = "sch_edit takes these ops as they are: it changes the schematic and the board follows, as a step with Undo.";
+
+const STATUS = {
+  proposed: "a change proposed",
+  unchanged: "met as drawn",
+  unreachable: "out of the arm’s reach",
+  "not-met": "not met",
+};
+
+const SOURCES = { project: "this project", used: "used before", library: "library", none: "no part found" };
+
+export function describeTune(result: TuneResult): string {
+  const { target, proposal, op, stats } = result;
+  const forBand = target.kind === "band";
+  const solves = result.solves.map((solve, i) => [
+    `${i + 1}`,
+    `${solve.mesh}${solve.cached ? " (kept)" : ""}`,
+    signedMm(solve.by),
+    mm(solve.length),
+    resonanceText(solve.resonance, solve.edge),
+    dB(solve.s11),
+    !forBand ? dB(solve.band) : solve.bandwidth ? spanText(solve.bandwidth) : "none",
+  ]);
+  const last = forBand ? "−10 dB window" : "Band worst S11";
+  return parts([
+    `# ${result.antenna} (antenna, feed ${result.feed}): its arm tuned for ${targetText(target)} (±${mhz(result.tolerance)}): ${STATUS[result.status]}`,
+    table(["Solve", "Mesh", "Arm change", "Arm length", "Resonance", "S11 minimum", last], solves),
+    proposal && proposalTable(proposal),
+    op &&
+      `To write it: pcb_edit {ops: [{op: "extend", net: ${JSON.stringify(op.net)}, end: [${op.end.join(", ")}], by: ${op.by}}]}, a step the person can undo; then em_run to check the board as written.`,
+    armText(result),
+    ...findingLines(result.findings),
+    ...noteLines(result),
+    `EMerge ${stats.emerge}, ${stats.solves} solves, ${stats.seconds} s, ${stats.peakGb} GB at most.`,
+  ]);
+}
+
+/** `row` counts the solutions from 1. */
+export function describeMatch(result: MatchResult, row: number): string {
+  const { band, network, zant, q, skipped, fields } = result;
+  const { slots } = network;
+  return parts([
+    `# Matching ${result.antenna} (feed ${network.antennaNet}) for ${bandName(band)}: network ${slots.map(({ ref, topology, kind }) => `${ref} ${topology} ${kind}`).join(", ")}`,
+    `The antenna as the network sees it (${slots.map(({ ref }) => ref).join(", ")} left out, port at ${network.port}): ${zText(zant)} at ${mhz(zant.f)}. Source side ${network.sourceNet}${bracketed(network.sourcePads.join(", "))}. Components Q: inductors ${q.inductor}, capacitors ${q.capacitor} at ${mhz(q.at)}; values rounded to E24 (capacitors) and E12 (inductors) for the best S11 over the band.`,
+    networkTable(result),
+    ...chosen(result, row),
+    skipped.length > 0 &&
+      `Not usable on this board, whose parts are ${slots.map(({ ref, topology, kind }) => `${topology} ${kind} (${ref})`).join(" – ")}: ${skipped.join("; ")}. Another part kind there needs part_swap first.`,
+    ...result.notes,
+    `Sourcing fields in this project: ${joined([fields.mpn, fields.distributor?.field], ", ")}. Nothing was changed.`,
+  ]);
+}
+
+const mm = (length: number): string => `${round(length, 2)} mm`;
+
+function proposalTable({ by, length, resonance, mesh, s11, bandwidth, band, edges, shift }: TuneProposal): string {
+  const atEdges = `S11 at ${mhz(band.start)} / ${mhz(band.stop)}`;
+  return table(
+    ["Proposal", "Arm length", "Resonance", "S11 there", "−10 dB bandwidth", atEdges, "Meshes differ by"],
+    [
+      [
+        signedMm(by),
+        mm(length),
+        `${mhz(resonance)} (${mesh} mesh)`,
+        dB(s11),
+        bandwidth ? `${spanText(bandwidth)}${bandwidth.open ? " (past the sweep)" : ""}` : NO_BANDWIDTH,
+        `${edges.start} / ${edges.stop} dB`,
+        shift === null ? "—" : mhz(Math.abs(shift)),
+      ],
+    ],
+  );
+}
+
+function armText({ arm, reach: { longest, shortest }, slope }: TuneResult): string {
+  const solved = joined([longest.solved && "longest solved", shortest.solved && "shortest solved"], ", ");
+  return `The arm: its end segment ${arm.length} mm (${arm.width} mm wide), open end at ${arm.end.join(", ")}; it can be shortened by ${arm.reach.shorten} mm and lengthened by ${arm.reach.lengthen} mm (to 0.2 mm of other copper on its layer, 0.3 mm of the edge, off copper on other layers): ${mhz(longest.value)} at its longest, ${mhz(shortest.value)} at its shortest (${solved || "both along the slope"}${slope === null ? "" : `; ${mhz(Math.abs(slope))} per mm`}).`;
+}
+
+function networkTable({ band, network, before, current, solutions }: MatchResult): string {
+  const judged = ({ worst, bandwidth }: MatchJudgement) => [dB(worst), bwText(bandwidth)];
+  const now = network.slots.map(({ ref, value, dnp }) => `${ref} ${dnp ? "not fitted" : value || "—"}`).join(", ");
+  return table(
+    ["Network", "Values (source → antenna)", "Parts", `Worst S11 in ${band.name || "the band"}`, "−10 dB bandwidth"],
+    [
+      ["Antenna alone", "—", "—", ...judged(before)],
+      ...(current ? [["As fitted now", now, "—", ...judged(current)]] : []),
+      ...solutions.map(({ topology, settings, after }, i) => [
+        `${i + 1}. ${topology.split(":")[0]}`,
+        settings.map(({ ref, text }) => `${ref} ${text}`).join(", "),
+        settings.map((setting) => `${setting.ref}: ${partText(setting)}`).join("; "),
+        ...judged(after),
+      ]),
+    ],
+  );
+}
+
+function partText({ fit, part }: SlotSetting): string {
+  if (!part) return fit === "dnp" ? "not fitted" : "0 Ω link";
+  return joined([SOURCES[part.source], part.mpn, part.number], " ");
+}
+
+function chosen({ solutions }: MatchResult, row: number): string[] {
+  const solution = solutions[row - 1];
+  if (!solution) return [];
+  const { topology, ops, notes } = solution;
+  return [
+    `Solution ${row} (${topology}). ${OPS_TIP}`,
+    `sch_edit ${JSON.stringify({ ops })}`,
+    ...notes.map((note) => `Note: ${note}`),
+    ops.length === 0 ? "The parts already hold these values: nothing to change." : "",
+    solutions.length > 1 ? "em_match with row: n gives another row’s ops." : "",
+  ];
+}

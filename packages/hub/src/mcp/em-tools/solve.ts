@@ -1,0 +1,91 @@
+// The tools that plan and solve a feed or an antenna, and that tell the latest result again.
+
+import { z } from "zod";
+import { emRan } from "../../em/ran.js";
+import { fail, text } from "../answers.js";
+import { projectOf } from "../design.js";
+import { READS, tool, WRITES } from "../registry.js";
+import { describeAntenna, describeFeed } from "./checks.js";
+import { antennaRequest, checkInput, feedRequest, isAntenna, NAME_THE_NET } from "./inputs.js";
+import { describeAntennaPlan, describePlan } from "./plans.js";
+import { longCall } from "./waiting.js";
+
+export const emPlan = tool(
+  "em_plan",
+  {
+    title: "EM check: plan",
+    description:
+      "What a 3D field solve would model, without solving, and with the solver installed the meshes' size, memory and time. For a feed: the region round it (its copper on every modeled layer, vias, the board edge), the stack (down to the reference plane when that covers the region), a 50 Ω port at each end pad, and the cross-sections between the launches. It is for RF feeds and launches (a module or IC pad to a connector or an antenna's feed); line impedance alone is impedance_calc's (2D, about a second). With kind \"antenna\": the antenna's copper (a footprint, or the tracks of a net), the board and ground round it, the port at its feed pad, the air box, and the other copper inside its extent (its keepout).",
+    inputSchema: checkInput,
+    annotations: READS,
+  },
+  async (chat, input) => {
+    const { projectId } = projectOf(chat);
+    const em = await chat.hub.em();
+    if (isAntenna(input)) return text(describeAntennaPlan(await em.planAntenna(projectId, antennaRequest(input))));
+    return text(describePlan(await em.plan(projectId, feedRequest(input))));
+  },
+);
+
+export const emRun = tool(
+  "em_run",
+  {
+    title: "EM check",
+    description:
+      "Solves an RF feed in 3D on the board as saved, with EMerge, a finite-element solver that Vesk installs on the person's consent: S11, S21 and S22 across the sweep on two meshes, each band's worst S11 and mismatch loss, how much the meshes differ (how far to trust the numbers), each cross-section's Z0 in 2D and 3D, and a Touchstone file. Copper is drawn as thin perfect conductor and the solder mask is left out; the answer says what that changes. With kind \"antenna\" (a footprint or net, and band_mhz): the antenna on its board in free space on two meshes: its resonance, −10 dB bandwidth, Zin at the band's center, the band's worst S11 with a verdict, how far the resonance moves between the meshes, the E- and H-plane cuts with the peak gain, and the efficiency when the model has losses. A check takes one to a few minutes. The call answers within 50 seconds, and a check still running then goes on: call em_run again with the same arguments to wait for it. An unchanged check is reused at once. It never changes the design: changes go through pcb_edit (a track's width, a zone's clearance, stitching vias), then check again.",
+    inputSchema: checkInput.extend({
+      install: z
+        .boolean()
+        .optional()
+        .describe(
+          "Install the pinned solver into Vesk's own folder first (about 270 MB to download, 1 GB on disk; nothing else on the machine changes). Only once the person has agreed in Vesk (Simulate's Install EMerge, which may have failed or been interrupted); otherwise it is refused and nothing is downloaded",
+        ),
+    }),
+    annotations: { ...WRITES, openWorldHint: true },
+  },
+  (chat, input, mcp) =>
+    longCall({ name: "em_run", title: "EM check", what: "The check" }, chat, mcp, async (call) => {
+      const { em, projectId } = call;
+      if (input.install) {
+        const { state, error } = await em.installForAgent(call.tell);
+        if (state !== "ready") return fail(error ?? "The solver could not be installed.");
+      }
+      const request = isAntenna(input) ? antennaRequest(input) : feedRequest(input);
+      const job = "kind" in request ? em.runAntenna(projectId, request) : em.run(projectId, request);
+      call.follow();
+      return call.answer<Awaited<typeof job>>(job, async (result) => {
+        await emRan(chat.hub, projectId, chat.threadId, request, result);
+        return "kind" in result ? describeAntenna(result, { stale: false, details: false }) : describeFeed(result, false);
+      });
+    }),
+);
+
+export const emResult = tool(
+  "em_result",
+  {
+    title: "EM check: latest result",
+    description:
+      "The latest EM check again, without solving, and whether the board has changed since: a feed by its net; an antenna by its footprint (or kind \"antenna\" and its net), with the details (the pattern's cuts every 30°, S11 and Zin at the edges of the band and the sweep, the Touchstone file).",
+    inputSchema: z.object({
+      kind: z.enum(["feed", "antenna"]).optional(),
+      net: z.string().optional(),
+      footprint: z.string().optional(),
+    }),
+    annotations: READS,
+  },
+  async (chat, input) => {
+    const { projectId } = projectOf(chat);
+    const em = await chat.hub.em();
+    if (isAntenna(input)) {
+      const name = input.footprint || input.net;
+      if (!name) return fail("Name the antenna’s footprint or net.");
+      const result = await em.antennaResult(projectId, name);
+      if (!result) return fail(`No EM analysis of ${name} yet: em_run with kind "antenna" makes one.`);
+      return text(describeAntenna(result, { stale: !(await em.current(projectId, result)), details: true }));
+    }
+    if (!input.net) return fail(NAME_THE_NET);
+    const result = await em.result(projectId, input.net);
+    if (!result) return fail(`No EM check of ${input.net} yet: em_run checks it.`);
+    return text(describeFeed(result, !(await em.current(projectId, result))));
+  },
+);
