@@ -1,16 +1,16 @@
 // A solve's electric field over the signal copper, as a picture to lie over the board.
 
 import { basename, join } from "node:path";
+import type { BoardOverlay, OverlayMark } from "@gavrovesk/protocol/overlay";
 import type { EmFieldGrid } from "@gavrovesk/protocol/wire/em";
 import { readOrNull } from "../files.js";
 import { mapPng } from "../heatmap.js";
 import type { EmJobAnswer } from "./job.js";
 
 /** What the colours span, in dB below the strongest cell. */
-export const FIELD_RANGE = { min: -40, max: 0 } as const;
+const FIELD_RANGE = { min: -40, max: 0 } as const;
 
-export const fieldUrl = (projectId: string, runId: string): string => runUrl("field", projectId, runId);
-
+/** Where the hub serves a result's picture or file. */
 export const runUrl = (what: "field" | "touchstone", projectId: string, runId: string): string =>
   `/api/em/${what}?project=${encodeURIComponent(projectId)}&run=${encodeURIComponent(runId)}`;
 
@@ -26,6 +26,15 @@ export async function fieldPng({ file, nx, ny }: EmFieldGrid): Promise<Buffer | 
   if (data?.length !== nx * ny * 4) return null;
   const strength = new Float32Array(nx * ny).map((_, cell) => data.readFloatLE(4 * cell));
   return mapPng(fieldDb(strength), nx, ny, FIELD_RANGE);
+}
+
+/** The field's picture, under the boxes and ports of the setup's own overlay. */
+export function fieldOverlay({ box }: EmFieldGrid, url: string, plain: BoardOverlay | null): BoardOverlay {
+  const kept = (plain?.marks ?? []).filter(
+    (mark) => mark.kind === "box" || ((mark.kind === "circle" || mark.kind === "label") && mark.tone === "warn"),
+  );
+  const image: OverlayMark = { kind: "image", box, url, range: { ...FIELD_RANGE, unit: "dB" } };
+  return { ...plain, marks: [image, ...kept], focus: plain?.focus ?? box };
 }
 
 /** NaN, a cell off the mesh, stays. */

@@ -18,6 +18,10 @@ export const spanText = ({ start, stop }: FrequencySpan): string => `${mhz(start
 
 export const bandName = (band: NamedBand): string => band.name || spanText(band);
 
+export const signedMm = (mm: number): string => `${mm > 0 ? "+" : mm < 0 ? "−" : ""}${Math.abs(round(mm, 2))} mm`;
+
+export const mm = (length: number): string => `${round(length, 2)} mm`;
+
 /** With commas between the thousands. */
 export const count = (n: number): string => n.toLocaleString("en-US");
 

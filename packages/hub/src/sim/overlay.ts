@@ -16,9 +16,8 @@ import { boxesMeet } from "@gavrovesk/kicad/polyclip";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { BoardOverlay, OverlayMark } from "@gavrovesk/protocol/overlay";
 import type { Point } from "@gavrovesk/protocol/point";
-import type { AntennaRequest, EmFieldGrid } from "@gavrovesk/protocol/wire/em";
+import type { AntennaRequest } from "@gavrovesk/protocol/wire/em";
 import { alongFeed, feedSections } from "../em/feed/sections.js";
-import { FIELD_RANGE } from "../em/field.js";
 import { boardExtent } from "../em/keepout.js";
 import { antennaModel, type FeedModel, feedModel } from "../em/models.js";
 import { type DrawnShape, drawShapes } from "../em/view.js";
@@ -65,15 +64,6 @@ export function antennaOverlay(board: BoardFile, setup: RfSetup): BoardOverlay |
 
 export const antennaModelOverlay = (board: BoardFile, model: EmAntennaModel): BoardOverlay =>
   withPorts(model, [...base(board, model), { kind: "box", box: boardExtent(model), tone: "accent", dashed: true }]);
-
-/** The field's picture, under the boxes and ports of the setup's own overlay. */
-export function fieldOverlay({ box }: EmFieldGrid, url: string, plain: BoardOverlay | null): BoardOverlay {
-  const kept = (plain?.marks ?? []).filter(
-    (mark) => mark.kind === "box" || ((mark.kind === "circle" || mark.kind === "label") && mark.tone === "warn"),
-  );
-  const image: OverlayMark = { kind: "image", box, url, range: { ...FIELD_RANGE, unit: "dB" } };
-  return { ...plain, marks: [image, ...kept], focus: plain?.focus ?? box };
-}
 
 export function netPads(board: BoardFile, net: string): string[] {
   const names = board

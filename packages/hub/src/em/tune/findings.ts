@@ -2,7 +2,7 @@
 
 import type { EmFinding, TuneProposal, TuneResult } from "@gavrovesk/protocol/wire/em";
 import { CONVERGED } from "../antenna/read.js";
-import { mhz, round, spanText } from "../numbers.js";
+import { mhz, mm, spanText } from "../numbers.js";
 import { TUNE_SOLVES } from "./solves.js";
 
 type Aim = Pick<TuneResult, "target" | "tolerance" | "arm" | "reach">;
@@ -18,8 +18,6 @@ export interface Verdict {
 
 export const targetText = (target: TuneResult["target"]): string =>
   target.kind === "resonance" ? `resonance at ${mhz(target.f)}` : `S11 under −10 dB across ${target.name}`;
-
-const mm = (length: number): string => `${round(length, 2)} mm`;
 
 export function outOfReach({ target, arm, reach: { longest, shortest } }: Aim): EmFinding {
   const how = ({ solved }: typeof longest) => (solved ? "solved" : "along the slope");

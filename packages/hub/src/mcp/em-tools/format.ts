@@ -2,7 +2,7 @@
 
 import { joined } from "@gavrovesk/protocol/text";
 import type { EmFinding, ForeignCopper, FrequencySpan } from "@gavrovesk/protocol/wire/em";
-import { mhz, round, spanText } from "../../em/numbers.js";
+import { mhz, spanText } from "../../em/numbers.js";
 
 export const NO_BANDWIDTH = "none below −10 dB";
 
@@ -14,8 +14,6 @@ export const pct = (share: number): string => `${Math.round(share * 100)}%`;
 
 export const zText = ({ r, x }: { r: number; x: number }): string =>
   `${r.toFixed(1)} ${x < 0 ? "−" : "+"} j${Math.abs(x).toFixed(1)} Ω`;
-
-export const signedMm = (mm: number): string => `${mm > 0 ? "+" : mm < 0 ? "−" : ""}${Math.abs(round(mm, 2))} mm`;
 
 export const bwText = (span: FrequencySpan | null, more = ""): string =>
   span ? `${spanText(span)} (${mhz(span.stop - span.start)}${more})` : NO_BANDWIDTH;

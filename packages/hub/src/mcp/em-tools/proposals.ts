@@ -8,10 +8,10 @@ import type {
   TuneProposal,
   TuneResult,
 } from "@gavrovesk/protocol/wire/em";
-import { bandName, mhz, round, spanText } from "../../em/numbers.js";
+import { bandName, mhz, mm, signedMm, spanText } from "../../em/numbers.js";
 import { targetText } from "../../em/tune/findings.js";
 import { table } from "../design.js";
-import { bwText, dB, findingLines, NO_BANDWIDTH, noteLines, parts, resonanceText, signedMm, zText } from "./format.js";
+import { bwText, dB, findingLines, NO_BANDWIDTH, noteLines, parts, resonanceText, zText } from "./format.js";
 
 const OPS_TIP = "sch_edit takes these ops as they are: it changes the schematic and the board follows, as a step with Undo.";
 
@@ -65,8 +65,6 @@ export function describeMatch(result: MatchResult, row: number): string {
     `Sourcing fields in this project: ${joined([fields.mpn, fields.distributor?.field], ", ")}. Nothing was changed.`,
   ]);
 }
-
-const mm = (length: number): string => `${round(length, 2)} mm`;
 
 function proposalTable({ by, length, resonance, mesh, s11, bandwidth, band, edges, shift }: TuneProposal): string {
   const atEdges = `S11 at ${mhz(band.start)} / ${mhz(band.stop)}`;

@@ -1,0 +1,109 @@
+// An RF setup's row in the list of setups: its latest outcome, and whether the board or the setup has changed since.
+
+import { antennaStatus, type RfStatus } from "@gavrovesk/protocol/sim";
+import type { RfSetup } from "@gavrovesk/protocol/sim/document";
+import type {
+  AntennaResult,
+  EmProjectStatus,
+  FeedResult,
+  MatchResult,
+  RfLatest,
+  Served,
+  SetupResults,
+  TuneResult,
+} from "@gavrovesk/protocol/wire/em";
+import type { AntennaAnalysis, RunProgress } from "@gavrovesk/protocol/wire/runs";
+import type { SetupOutcome, SimSetupRow } from "@gavrovesk/protocol/wire/sim";
+import { s11Verdict, worstS11 } from "../em/card.js";
+import { round, signedMm } from "../em/numbers.js";
+import { analysisKey, rfKey, rfOwnKey, unlessRefused } from "./rf.js";
+
+export type RfResult = Served<FeedResult> | Served<AntennaResult>;
+
+type Judged = Pick<SetupOutcome, "status" | "verdict">;
+
+const TONES: Record<RfStatus, SetupOutcome["status"]> = { ok: "ok", note: "warn", warning: "fail" };
+
+/** `em` is null when the EM service could not be asked. */
+export function rfRow(
+  setup: RfSetup,
+  em: EmProjectStatus | null,
+  live: RunProgress | undefined,
+  kept: SetupResults,
+): SimSetupRow {
+  const { id, name } = setup;
+  const row: SimSetupRow = { id, kind: "rf", name, subtitle: subtitleOf(setup), last: ownOutcome(setup, em, live) };
+  if (setup.kind !== "antenna") return row;
+  const blocked = rfBlocked(setup, em);
+  const line = (kind: AntennaAnalysis) => {
+    const record = kept[kind];
+    if (live?.analysis === kind) return { last: running(live.since), blocked: blocked[kind] };
+    if (!record) return { last: null, blocked: blocked[kind] };
+    const { result } = record;
+    const judged = result.kind === "tune" ? judgeTune(result) : judgeMatch(result);
+    return { last: outcome(result.at, judged, keptStale(setup, kind, record, em)), blocked: blocked[kind] };
+  };
+  return { ...row, tune: line("tune"), match: line("match") };
+}
+
+/** The latest check of the setup's net or antenna, whoever asked for it. */
+export function rfResult({ kind, net, footprint }: RfSetup, em: EmProjectStatus | null): RfResult | null {
+  if (kind === "feed") return em?.results.find((result) => result.net === net) ?? null;
+  return em?.antennas.find(({ antenna }) => antenna === (footprint || net)) ?? null;
+}
+
+export function rfBlocked(setup: RfSetup, em: EmProjectStatus | null): RfLatest["blocked"] {
+  const match = rfResult(setup, em) ? null : "analysis";
+  return { tune: setup.footprint ? "footprint" : match, match };
+}
+
+export const ownStale = (setup: RfSetup, result: RfResult, em: EmProjectStatus | null): boolean =>
+  boardChanged(result, em) || rfOwnKey(setup) !== result.key;
+
+export function keptStale(
+  setup: RfSetup,
+  kind: AntennaAnalysis,
+  { request, result }: NonNullable<SetupResults[AntennaAnalysis]>,
+  em: EmProjectStatus | null,
+): boolean {
+  const key = rfKey(setup, kind);
+  return boardChanged(result, em) || key === null || key !== unlessRefused(() => analysisKey(kind, request));
+}
+
+const boardChanged = ({ boardSha }: { boardSha: string }, em: EmProjectStatus | null): boolean =>
+  Boolean(em?.boardSha) && em!.boardSha !== boardSha;
+
+function subtitleOf({ kind, net, footprint, bands }: RfSetup): string {
+  const subject = kind === "antenna" ? footprint || net || "No antenna" : net || "No net";
+  const named = bands.map(({ name, start, stop }) => name || `${round(start / 1e6, 2)}–${round(stop / 1e6, 2)} MHz`);
+  return [subject, ...named].join(" · ");
+}
+
+function ownOutcome(setup: RfSetup, em: EmProjectStatus | null, live: RunProgress | undefined): SetupOutcome | null {
+  if (live && !live.analysis) return running(live.since);
+  if (setup.kind === "feed" && em?.running?.net === setup.net) return running(em.running.since);
+  const result = rfResult(setup, em);
+  if (!result) return null;
+  const s11 = "kind" in result ? result.band.s11 : worstS11(result);
+  const judged = { status: TONES[result.status], verdict: Number.isFinite(s11) ? s11Verdict(s11) : null };
+  return outcome(result.at, judged, ownStale(setup, result, em));
+}
+
+function judgeTune({ status, op }: TuneResult): Judged {
+  if (status === "unreachable") return { status: "fail", verdict: "Unreachable" };
+  const isMet = status !== "not-met";
+  return { status: isMet ? "ok" : "warn", verdict: op ? signedMm(op.by) : isMet ? "Met" : "Not met" };
+}
+
+function judgeMatch({ solutions: [best] }: MatchResult): Judged {
+  if (!best) return { status: "fail", verdict: "No solution" };
+  return { status: TONES[antennaStatus(best.after.worst)], verdict: s11Verdict(best.after.worst) };
+}
+
+const running = (at: number): SetupOutcome => ({ at, status: "running", verdict: null });
+
+const outcome = (at: number, { status, verdict }: Judged, stale: boolean): SetupOutcome => ({
+  at,
+  status: stale ? "stale" : status,
+  verdict,
+});
