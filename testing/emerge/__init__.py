@@ -1,7 +1,6 @@
 """A stand-in for the EMerge solver, with the names, arguments, array shapes and habits that our runner relies on. It draws
-and meshes with the real gmsh, but solves nothing: its answers are formulas (see answers.py). To use it by hand, make a
-`venv --without-pip --system-site-packages`, link this folder into its site-packages, and name its Python in
-GAVROVESK_EM_PYTHON.
+and meshes with the real gmsh, but solves nothing: its answers are formulas (see answers.py). install.py makes a Python
+that has it, to be named in GAVROVESK_EM_PYTHON.
 
 EMERGE_STAND_IN may hold a JSON record:
     coarser     every mesh size is multiplied by it (4), to be quick

@@ -6,7 +6,10 @@ import type { RunProgress } from "@gavrovesk/protocol/wire/runs";
 import type { SimMethods } from "@gavrovesk/protocol/wire/sim";
 import type { ChangeContext, Doc, DocItem, DocumentStore } from "../docstore.js";
 
+import type { RfSetups } from "./rfsetups.js";
+
 export interface SimService {
+  readonly rf: RfSetups;
   readonly store: Pick<DocumentStore<Doc, DocItem>, "observed" | "close">;
   read(projectId: string): Promise<SimMethods["sim.read"]["result"]>;
   edit(projectId: string, ops: readonly unknown[], context: ChangeContext): Promise<SimMethods["sim.edit"]["result"]>;

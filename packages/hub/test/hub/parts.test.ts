@@ -154,9 +154,7 @@ it("writes what an analysis result proposed, on the board as it was saved", asyn
   expect(await apply()).toMatchObject({ error: expect.stringContaining("KiCad has unsaved changes to the board.") });
   board.mockResolvedValueOnce({ open: true, unsaved: null });
   expect(await apply()).toMatchObject({ error: expect.stringContaining("did not answer") });
-  await expect(apply()).rejects.toThrow("EM analysis is not built yet.");
 
-  vi.spyOn(hub, "em").mockResolvedValue({} as Awaited<ReturnType<typeof hub.em>>);
   applyPlan.mockResolvedValue({ kind: "sch", sheet: "amp.kicad_sch", ops: [], label: "matching AE1" });
   editSchematic.mockImplementation(async ({ root }) => {
     appendFileSync(join(root, "amp.kicad_sch"), "\n");
