@@ -10,7 +10,16 @@ export const s11Verdict = (s11: number): string => `S11 ${decibels(s11)}`;
 
 export const worstS11 = ({ bands }: FeedResult): number => Math.max(...bands.map(({ s11 }) => s11));
 
-function antennaCard({ antenna, id, status, band, resonance, bandwidth, farfield, convergence }: AntennaResult): RfCard {
+function antennaCard({
+  antenna,
+  id,
+  status,
+  band,
+  resonance,
+  bandwidth,
+  farfield,
+  convergence,
+}: AntennaResult): RfCard {
   const { value, unit } = scaleOf(resonance.f);
   const figures = [
     { label: "Resonance", value: `${value(resonance.f)} ${unit}${resonance.edge ? " · Edge" : ""}` },

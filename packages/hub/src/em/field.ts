@@ -39,6 +39,6 @@ export function fieldOverlay({ box }: EmFieldGrid, url: string, plain: BoardOver
 
 /** NaN, a cell off the mesh, stays. */
 export function fieldDb(strength: Float32Array): Float32Array {
-  const peak = strength.reduce((most, e) => (e > most ? e : most), 0);
+  const peak = strength.reduce((most, e) => Math.max(most, e || 0), 0);
   return strength.map((e) => (Number.isNaN(e) ? e : e > 0 ? 20 * Math.log10(e / peak) : Number.NEGATIVE_INFINITY));
 }

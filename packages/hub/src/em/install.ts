@@ -57,7 +57,8 @@ export async function findEm(dataDir: string, lock = EM_LOCK): Promise<{ status:
 
   const named = process.env.GAVROVESK_EM_PYTHON;
   if (named) {
-    if (!(await exists(named))) return none("error", `GAVROVESK_EM_PYTHON names ${named}, which does not exist.`, "env");
+    if (!(await exists(named)))
+      return none("error", `GAVROVESK_EM_PYTHON names ${named}, which does not exist.`, "env");
     return ready({ python: named, dir: join(dataDir, "em", "scripts-env"), source: "env" });
   }
   const reason = lock.unsupported[platformKey()];
@@ -154,7 +155,11 @@ async function installPackages(
 }
 
 async function checkSolver(python: string, cwd: string, lock: EmLock): Promise<void> {
-  const { code, stdout, stderr } = await runQuiet(python, ["-I", "-c", CHECK], { cwd, env: pythonEnv(), timeoutMs: 5 * MINUTE });
+  const { code, stdout, stderr } = await runQuiet(python, ["-I", "-c", CHECK], {
+    cwd,
+    env: pythonEnv(),
+    timeoutMs: 5 * MINUTE,
+  });
   if (code === 0 && lastLine(stdout) === lock.emerge) return;
   const said = stderr.trim().split(/\r?\n/).slice(-2).join(" ") || stdout.trim();
   throw new Error(`The solver was installed but does not start: ${said.slice(0, 400)}`);
@@ -175,7 +180,12 @@ async function needRoom(dir: string): Promise<void> {
     );
 }
 
-const statusOf = (lock: EmLock, state: EmStatus["state"], error: string | null, source: EmStatus["source"]): EmStatus => ({
+const statusOf = (
+  lock: EmLock,
+  state: EmStatus["state"],
+  error: string | null,
+  source: EmStatus["source"],
+): EmStatus => ({
   state,
   version: lock.emerge,
   download: `Python ${lock.python.version} and EMerge ${lock.emerge} with the packages it needs (numpy, scipy, gmsh, vtk and others), ${lock.download}`,

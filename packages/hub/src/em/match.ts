@@ -39,7 +39,10 @@ export async function matchAnalysis(
 ): Promise<MatchResult> {
   const { band, sweep } = request;
   const { label, network } = await board.ask("networkOf", request);
-  const [{ s11, ohms, id }, shelf] = await Promise.all([services.solve(solveRequest(request, network)), shelfOf(services)]);
+  const [{ s11, ohms, id }, shelf] = await Promise.all([
+    services.solve(solveRequest(request, network)),
+    shelfOf(services),
+  ]);
   const centre = centreOf(band);
   const q = { ...MATCH_Q, ...request.q, at: centre };
   const bench: Bench = {
@@ -56,7 +59,9 @@ export async function matchAnalysis(
   const fitted = found.flatMap(({ type, elements: ideal }) => {
     const at = fitToSlots(network.slots, ideal);
     if (!at) skipped.add(labelOf(ideal));
-    return at ? { type, ideal, at, ...searchRounded(ideal, { L: "E12", C: "E24" }, bench.load, bench.band, Z0, bench.loss) } : [];
+    return at
+      ? { type, ideal, at, ...searchRounded(ideal, { L: "E12", C: "E24" }, bench.load, bench.band, Z0, bench.loss) }
+      : [];
   });
   const f = linspace(sweep.start, sweep.stop, POINTS.smith);
   const solutions = fitted
@@ -109,6 +114,11 @@ export function solveRequest(request: MatchRequest, { port, slots }: MatchNetwor
 async function shelfOf({ schematics, parts: source, fab }: MatchServices): Promise<Shelf> {
   const { fields, parts } = await offThread(SOURCING, named<typeof readSchematics>("readSchematics"), [schematics]);
   const symbols = [...fields.values()];
-  const { sourcing } = fab ?? inferFab(null, symbols.map((own) => ({ fields: own }))).fab;
+  const { sourcing } =
+    fab ??
+    inferFab(
+      null,
+      symbols.map((own) => ({ fields: own })),
+    ).fab;
   return { project: parts, source, fields, names: sourcingFields(symbols, sourcing) };
 }

@@ -59,11 +59,16 @@ export class EmQueue {
       this.#attach(other.handle, setupId);
       return other.job as Promise<Result>;
     }
-    if (other) return Promise.reject(new Error(`A check of ${other.net} is running for this project; cancel it first.`));
+    if (other)
+      return Promise.reject(new Error(`A check of ${other.net} is running for this project; cancel it first.`));
 
     const handle = this.#runs.start(projectId, "rf", setupId ?? "", EM_STEPS[kind], kind === "tune" ? kind : analysis);
     // Setups that can't be read leave the check without one.
-    if (!setupId) check.findSetup().then((found) => this.#attach(handle, found), () => {});
+    if (!setupId)
+      check.findSetup().then(
+        (found) => this.#attach(handle, found),
+        () => {},
+      );
     const abort = new AbortController();
     const onStage = (stage: string) => {
       running.stage = stage;
@@ -78,7 +83,16 @@ export class EmQueue {
       this.#afterCheck();
     });
     const stage = "Waiting for another check to finish";
-    const running: RunningCheck = { key, net: label, stage, since: Date.now(), abort, job, followers: new Set(), handle };
+    const running: RunningCheck = {
+      key,
+      net: label,
+      stage,
+      since: Date.now(),
+      abort,
+      job,
+      followers: new Set(),
+      handle,
+    };
     this.#running.set(projectId, running);
     // This also handles the failure of a check that nobody waits for any more.
     (hold ? job.then(() => hold) : job).then(

@@ -59,6 +59,10 @@ export function touchstone(f: readonly number[], S: SMatrix, ohms: number, comme
   // A two-port's line alone goes by columns: S11, S21, S12, S22.
   const entries = S.length === 2 ? [S[0]![0]!, S[1]![0]!, S[0]![1]!, S[1]![1]!] : S.flat();
   const rows = f.map((hertz, k) => [hertz, ...entries.flatMap((entry) => entry[k]!.map((v) => v.toExponential(9)))]);
-  const lines = [...comments.map((comment) => `! ${comment}`), `# Hz S RI R ${ohms}`, ...rows.map((row) => row.join(" "))];
+  const lines = [
+    ...comments.map((comment) => `! ${comment}`),
+    `# Hz S RI R ${ohms}`,
+    ...rows.map((row) => row.join(" ")),
+  ];
   return `${lines.join("\n")}\n`;
 }

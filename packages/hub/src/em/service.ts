@@ -4,11 +4,11 @@
 import { readFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
-import type { RfSetup } from "@gavrovesk/protocol/sim/document";
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { EmModelError } from "@gavrovesk/kicad/em";
 import type { EmModelView } from "@gavrovesk/protocol/emmodel";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
+import type { RfSetup } from "@gavrovesk/protocol/sim/document";
 import type {
   AntennaPlan,
   AntennaPlots,
@@ -165,11 +165,16 @@ export class EmService implements KeptResults {
   async tuneAntenna(projectId: string, raw: unknown, { setupId }: RunFor = {}): Promise<TuneResult> {
     const request = emTuneRequest(raw);
     const key = tuneKeyOf(request);
-    return this.#check(projectId, request, { setupId, key, label: request.net, kind: "tune" }, async (board, context) => {
-      const result = await antennaTune(board, request, context);
-      await this.#keepProposal(projectId, "tune", key, { request, result }, setupId);
-      return result;
-    });
+    return this.#check(
+      projectId,
+      request,
+      { setupId, key, label: request.net, kind: "tune" },
+      async (board, context) => {
+        const result = await antennaTune(board, request, context);
+        await this.#keepProposal(projectId, "tune", key, { request, result }, setupId);
+        return result;
+      },
+    );
   }
 
   /** Only the antenna's solve is in the queue; its progress shows until the networks are worked out and kept. */
@@ -402,14 +407,19 @@ export class EmService implements KeptResults {
   }
 
   async #modelNow(projectId: string, { kind, request }: RfRequest): Promise<EmModelView | null> {
-    const asked: RfRequest = kind === "feed" ? { kind, request: emRequest(request) } : { kind, request: emAntennaRequest(request) };
+    const asked: RfRequest =
+      kind === "feed" ? { kind, request: emRequest(request) } : { kind, request: emAntennaRequest(request) };
     const board = await this.board(projectId);
     const now = await board.ask("view", asked).catch((error: unknown) => {
       if (error instanceof EmModelError) return null;
       throw error;
     });
     if (!now) return null;
-    const last = await this.#store.one(projectId, kind, asked.kind === "feed" ? asked.request.net : antennaLabel(asked.request));
+    const last = await this.#store.one(
+      projectId,
+      kind,
+      asked.kind === "feed" ? asked.request.net : antennaLabel(asked.request),
+    );
     const solved = last?.boardSha === board.sha ? await this.#solvedModel(last.id) : null;
     const isSame = solved?.kind === kind && isDeepStrictEqual([solved.region, solved.ports], [now.region, now.ports]);
     return { ...now.view, run: isSame ? last!.id : null };

@@ -58,7 +58,9 @@ export class EmStore {
   }
 
   async setupResults(projectId: string, setupId: string): Promise<SetupResults> {
-    const [tune, match] = await Promise.all(ANALYSES.map((kind) => readJsonOrNull(this.#setupFile(projectId, setupId, kind))));
+    const [tune, match] = await Promise.all(
+      ANALYSES.map((kind) => readJsonOrNull(this.#setupFile(projectId, setupId, kind))),
+    );
     return { tune, match } as SetupResults;
   }
 

@@ -47,7 +47,10 @@ export async function antennaTune(board: SavedBoard, request: TuneRequest, conte
     target: request.target.kind === "band" ? { kind: "band" as const, ...band, name: bandName(band) } : request.target,
     tolerance,
     arm: { net, end: emToBoard(model, tip), length, width, reach, along: armAlong(model.arm!) },
-    reach: { shortest: reachAt(options.lo, search, slope, options), longest: reachAt(options.hi, search, slope, options) },
+    reach: {
+      shortest: reachAt(options.lo, search, slope, options),
+      longest: reachAt(options.hi, search, slope, options),
+    },
   };
 
   let outcome: Pick<TuneResult, "status" | "proposal" | "op" | "findings">;
@@ -109,7 +112,9 @@ function checkedTarget(request: TuneRequest): number {
   if (dimension !== "arm")
     throw new EmModelError("The dimension em_tune changes is the arm: the open arm of an antenna drawn in tracks.");
   if (!(f > sweep.start && f < sweep.stop))
-    throw new EmModelError(`The target (${mhz(f)}) lies outside the sweep (${spanText(sweep)}): widen the sweep round it.`);
+    throw new EmModelError(
+      `The target (${mhz(f)}) lies outside the sweep (${spanText(sweep)}): widen the sweep round it.`,
+    );
   return f;
 }
 

@@ -1,14 +1,14 @@
 // EM analysis in the hub.
 
 import { isText, recordOf } from "@gavrovesk/protocol/json";
+import type { RfSetup } from "@gavrovesk/protocol/sim/document";
 import type { EmMethods } from "@gavrovesk/protocol/wire/em";
 import { text } from "../handlers/params.js";
 import { fabOf, libraryIndex, tellRun } from "../hub/services.js";
-import { emConsented, setEmConsent } from "../setup/choices.js";
-import type { RfSetup } from "@gavrovesk/protocol/sim/document";
 import type { Wiring } from "../hub/wiring.js";
 import type { Hub } from "../hub.js";
 import { field, foundInProject, type Get, sendFixed } from "../server/files.js";
+import { emConsented, setEmConsent } from "../setup/choices.js";
 import type { EmService } from "./service.js";
 
 export const emWiring: Wiring<EmService, EmMethods> = {

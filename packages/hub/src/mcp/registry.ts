@@ -33,10 +33,16 @@ export const tool =
   <Input extends z.ZodObject>(
     name: string,
     config: ToolConfig<Input>,
-    run: (chat: ToolContext, input: z.output<Input>, request: ServerContext) => CallToolResult | Promise<CallToolResult>,
+    run: (
+      chat: ToolContext,
+      input: z.output<Input>,
+      request: ServerContext,
+    ) => CallToolResult | Promise<CallToolResult>,
   ): Registration =>
   (server, chat) => {
-    server.registerTool<z.ZodObject, z.ZodObject>(name, config, (input, request) => run(chat, input as z.output<Input>, request));
+    server.registerTool<z.ZodObject, z.ZodObject>(name, config, (input, request) =>
+      run(chat, input as z.output<Input>, request),
+    );
   };
 
 type Register = (

@@ -1,7 +1,6 @@
 // Draws over the board what an RF setup's check would model: the copper that the solver gets and that it doesn't, the
 // ports, and a feed's cross-sections. It is made from the very model that is solved.
 
-import type { RfSetup } from "@gavrovesk/protocol/sim/document";
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import {
   type EmAntennaModel,
@@ -16,6 +15,7 @@ import { boxesMeet } from "@gavrovesk/kicad/polyclip";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { BoardOverlay, OverlayMark } from "@gavrovesk/protocol/overlay";
 import type { Point } from "@gavrovesk/protocol/point";
+import type { RfSetup } from "@gavrovesk/protocol/sim/document";
 import type { AntennaRequest } from "@gavrovesk/protocol/wire/em";
 import { alongFeed, feedSections } from "../em/feed/sections.js";
 import { boardExtent } from "../em/keepout.js";
@@ -68,7 +68,9 @@ export const antennaModelOverlay = (board: BoardFile, model: EmAntennaModel): Bo
 export function netPads(board: BoardFile, net: string): string[] {
   const names = board
     .footprints()
-    .flatMap(({ reference, pads }) => pads.flatMap((pad) => (pad.net === net && pad.number ? `${reference}.${pad.number}` : [])));
+    .flatMap(({ reference, pads }) =>
+      pads.flatMap((pad) => (pad.net === net && pad.number ? `${reference}.${pad.number}` : [])),
+    );
   return [...new Set(names)].sort(naturalOrder);
 }
 

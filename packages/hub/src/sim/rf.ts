@@ -1,6 +1,7 @@
 // How an RF setup becomes a request of the EM service, and which setup a check belongs to that was started without one.
 // The requests are not checked yet: the EM service does that when it gets them.
 
+import type { RfSetup } from "@gavrovesk/protocol/sim/document";
 import type {
   AntennaRequest,
   FeedRequest,
@@ -9,7 +10,6 @@ import type {
   NamedBand,
   TuneRequest,
 } from "@gavrovesk/protocol/wire/em";
-import type { RfSetup } from "@gavrovesk/protocol/sim/document";
 import type { AntennaAnalysis } from "@gavrovesk/protocol/wire/runs";
 import {
   antennaKeyOf,

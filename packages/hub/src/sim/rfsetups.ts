@@ -44,7 +44,14 @@ export class RfSetups {
     const kept = await Promise.all(rf.map((setup) => this.#keptOf(projectId, setup)));
     const status = await this.#status(projectId);
     const runs = (await this.#host.em()).progress(projectId);
-    return rf.map((setup, i) => rfRow(setup, status, runs.find(({ setupId }) => setupId === setup.id), kept[i]!));
+    return rf.map((setup, i) =>
+      rfRow(
+        setup,
+        status,
+        runs.find(({ setupId }) => setupId === setup.id),
+        kept[i]!,
+      ),
+    );
   }
 
   /** An antenna setup's Tune and Match. */
@@ -108,7 +115,8 @@ export class RfSetups {
     const em = await this.#host.em();
     if (analysis) {
       const request = await this.analysisRequest(projectId, setupId, analysis);
-      if (analysis === "tune") return { kind: "tune", setupId, result: await em.tuneAntenna(projectId, request, { setupId }) };
+      if (analysis === "tune")
+        return { kind: "tune", setupId, result: await em.tuneAntenna(projectId, request, { setupId }) };
       return { kind: "match", setupId, result: await em.match(projectId, request, { setupId }) };
     }
     const { kind, request } = rfRequest(await this.#need(projectId, setupId));
@@ -149,7 +157,9 @@ export class RfSetups {
   }
 
   async #keptOf(projectId: string, { id, kind }: RfSetup): Promise<SetupResults> {
-    return kind === "antenna" ? (await this.#host.em()).setupResults(projectId, id).catch(() => NOTHING_KEPT) : NOTHING_KEPT;
+    return kind === "antenna"
+      ? (await this.#host.em()).setupResults(projectId, id).catch(() => NOTHING_KEPT)
+      : NOTHING_KEPT;
   }
 
   async #result(projectId: string, setupId: string): Promise<RfResult | null> {

@@ -79,7 +79,12 @@ function beforeAndAfter(name: string, { smith: { f, antenna, matched } }: MatchS
     { id: "matched", label: "Matched", color: 1, f, ...matched },
   ];
   const [before, after] = traces.map(({ id, label, re, im }) =>
-    curve(id, label, f, re.map((part, i): ComplexPair => [part, im[i] ?? 0])),
+    curve(
+      id,
+      label,
+      f,
+      re.map((part, i): ComplexPair => [part, im[i] ?? 0]),
+    ),
   );
   return {
     smith: { z0: 50, traces, markers: edgeMarkers(band) },

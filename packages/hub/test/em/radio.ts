@@ -55,7 +55,12 @@ export async function makeRadio(): Promise<string> {
     { ...capacitor, ref: "C2", value: "DNP" },
     { lib: "power:GND", as: "gnd" },
   ];
-  const nets = { RF: ["U1.1", "J1.1"], SRC: ["U2.1", "C1.1", "L1.1"], ANT: ["L1.2", "C2.1"], GND: ["C1.2", "C2.2", "gnd.1"] };
+  const nets = {
+    RF: ["U1.1", "J1.1"],
+    SRC: ["U2.1", "C1.1", "L1.1"],
+    ANT: ["L1.2", "C2.1"],
+    GND: ["C1.2", "C2.2", "gnd.1"],
+  };
   const ops = [
     ...parts.map((part, i) => ({ op: "place", at: [50.8 + 25.4 * i, 76.2], ...part })),
     ...Object.entries(nets).map(([net, pins]) => ({ op: "connect", net, pins })),

@@ -116,8 +116,7 @@ export class Axes {
   direction = ([x, y]: Point): Point => [r6(x), r6(-y)];
 
   /** The largest loop of a ring. */
-  ring = (ring: Ring): Ring =>
-largest(this.#loops(ring));
+  ring = (ring: Ring): Ring => largest(this.#loops(ring));
 
   /** A shape, in several parts where it hung together by less than a nanometre. */
   shapes = ({ layer, net, role, source, outer, holes }: EmShape): EmShape[] => {

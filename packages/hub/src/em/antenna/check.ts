@@ -172,7 +172,14 @@ function farFieldOf({ farfield }: SweepResult): FarField | null {
   if (!farfield) return null;
   const { f, peak, planes, lossy, efficiency, grid } = farfield;
   const { gain, realized, directivity, theta, phi } = peak;
-  return { f, peak: { gain, realized, directivity, theta, phi }, cuts: planes, lossy, efficiency, ...(grid && { grid }) };
+  return {
+    f,
+    peak: { gain, realized, directivity, theta, phi },
+    cuts: planes,
+    lossy,
+    efficiency,
+    ...(grid && { grid }),
+  };
 }
 
 function findings(
@@ -188,7 +195,10 @@ function findings(
   );
   if (resonance.edge) {
     const end = isLowestAtStart ? "start" : "end";
-    add("warning", `S11 is lowest at the sweep's ${end} (${mhz(f)}): the resonance may lie beyond it; widen the sweep.`);
+    add(
+      "warning",
+      `S11 is lowest at the sweep's ${end} (${mhz(f)}): the resonance may lie beyond it; widen the sweep.`,
+    );
   } else if (f < band.start || f > band.stop) {
     const [side, cure] =
       f < centre ? ["below", "long; a shorter arm raises it"] : ["above", "short; a longer arm lowers it"];

@@ -150,7 +150,8 @@ function estimate(coarser: number, sections: number): FeedPlan["estimate"] {
 }
 
 function stackText({ floor, layers, plies }: RunnableFeed): string {
-  if (!floor) return `${layers.length} copper layers, ${thicknessOf({ top: plies[0]!.top, bottom: plies.at(-1)!.bottom })} mm`;
+  if (!floor)
+    return `${layers.length} copper layers, ${thicknessOf({ top: plies[0]!.top, bottom: plies.at(-1)!.bottom })} mm`;
   const between = plies.map((ply) => `${thicknessOf(ply)} mm, εr ${ply.er}, tanδ ${ply.tand}`);
   return `${layers[0]!.name} over ${floor.name}: ${between.join("; ")}`;
 }

@@ -80,11 +80,20 @@ async function in2d(section: FeedSection, { stack, masks }: Feed, { calc }: Feed
       return null;
     });
   const coat = masks.get(layer);
-  const [built, modelled] = await Promise.all([solve(null, coat === "default" ? undefined : coat), solve(layer, "none")]);
+  const [built, modelled] = await Promise.all([
+    solve(null, coat === "default" ? undefined : coat),
+    solve(layer, "none"),
+  ]);
   return { z2d: figure(built?.z0, 2), z2dModel: figure(modelled?.z0, 2), eeff2dModel: figure(modelled?.eeff, 3) };
 }
 
-async function in3d({ w, g }: FeedSection, feed: RunnableFeed, stage: string, context: FeedContext, gathered: Gathered) {
+async function in3d(
+  { w, g }: FeedSection,
+  feed: RunnableFeed,
+  stage: string,
+  context: FeedContext,
+  gathered: Gathered,
+) {
   const model: LineModel = {
     schema: EM_SCHEMA,
     kind: "line",

@@ -57,6 +57,8 @@ async function jobFolders(runsDir: string): Promise<{ name: string; used: number
 
 async function bytesIn(dir: string): Promise<number> {
   const entries = (await readdir(dir, { recursive: true, withFileTypes: true }).catch(nullIfMissing)) ?? [];
-  const files = entries.filter((entry) => entry.isFile()).map((entry) => statOrNull(join(entry.parentPath, entry.name)));
+  const files = entries
+    .filter((entry) => entry.isFile())
+    .map((entry) => statOrNull(join(entry.parentPath, entry.name)));
   return (await Promise.all(files)).reduce((sum, stats) => sum + (stats?.size ?? 0), 0);
 }

@@ -73,7 +73,10 @@ async function solve(env: EmEnv, dir: string, model: JobModel, options: JobOptio
   const partial = join(dir, JOB_FILES.partial);
   await mkdir(dir, { recursive: true });
   await writeFile(join(dir, JOB_FILES.model), JSON.stringify(model));
-  await writeFile(join(dir, JOB_FILES.options), JSON.stringify({ threads, maxTets, gbBase, gbPerKtet, checkAvailable }));
+  await writeFile(
+    join(dir, JOB_FILES.options),
+    JSON.stringify({ threads, maxTets, gbBase, gbPerKtet, checkAvailable }),
+  );
   await rm(partial, { force: true });
 
   const began = Date.now();
@@ -102,7 +105,10 @@ function failureOf(ended: Ended, peak: number, limit: number, timeoutMs: number)
   }
   if (ended.stopped === "cancelled") return stopped();
   if (ended.stopped === "timeout")
-    return new EmRunError("timeout", `The solve took longer than ${Math.round(timeoutMs / 60_000)} minutes and was stopped.`);
+    return new EmRunError(
+      "timeout",
+      `The solve took longer than ${Math.round(timeoutMs / 60_000)} minutes and was stopped.`,
+    );
   const large = events.find(({ event }) => event === "too-large");
   if (large) {
     const message = `The mesh has ${count(countOf(large.tets))} tetrahedra, more than the ${count(countOf(large.limit))} that fit in Vesk's memory limit for a solve (it would need about ${gb(large.need)}).`;
@@ -116,7 +122,9 @@ function failureOf(ended: Ended, peak: number, limit: number, timeoutMs: number)
   if (code === 0) return null;
   const lines = ended.tail.split("\n").flatMap((line) => line.trim() || []);
   const said = lines.length > 0 ? `: ${lines.slice(-3).join(" ").slice(0, 600)}` : ".";
-  return new EmRunError("failed", messages(ended, "error").at(-1) ?? `The solver stopped (exit ${code})${said}`, { code });
+  return new EmRunError("failed", messages(ended, "error").at(-1) ?? `The solver stopped (exit ${code})${said}`, {
+    code,
+  });
 }
 
 const messages = ({ events }: Ended, name: string): string[] =>

@@ -40,8 +40,14 @@ export function antennaOf(
   if (footprint === undefined) return { antennaNet: net!, label: net! };
   const antenna = board.footprint(footprint) ?? refuse(`There is no footprint ${footprint} on the board.`);
   const pad =
-    feed === undefined ? onlyFeed(antenna) : (findPad(board, feed)?.pad ?? refuse(`There is no pad ${feed} on the board.`));
-  return { antennaNet: pad.net || refuse("The antenna's feed pad is on no net."), antennaRef: footprint, label: footprint };
+    feed === undefined
+      ? onlyFeed(antenna)
+      : (findPad(board, feed)?.pad ?? refuse(`There is no pad ${feed} on the board.`));
+  return {
+    antennaNet: pad.net || refuse("The antenna's feed pad is on no net."),
+    antennaRef: footprint,
+    label: footprint,
+  };
 }
 
 export function findNetwork(
@@ -69,7 +75,9 @@ export function findNetwork(
   const sourcePads = board
     .footprints()
     .filter(({ reference }) => !isSlot(reference))
-    .flatMap(({ reference, pads }) => pads.flatMap(({ net, number }) => (net === sourceNet ? `${reference}.${number}` : [])));
+    .flatMap(({ reference, pads }) =>
+      pads.flatMap(({ net, number }) => (net === sourceNet ? `${reference}.${number}` : [])),
+    );
   return { antennaNet, sourceNet, slots, port: `${series[0]!.ref}.${series[0]!.pads[1]}`, sourcePads };
 }
 
@@ -135,7 +143,12 @@ function shuntAt(parts: readonly Part[], node: string): MatchSlot[] {
 
 const refsOf = (found: readonly { part: Part }[]): string => found.map(({ part }) => part.ref).join(" and ");
 
-const slotOf = ({ footprint, ref, kind }: Part, topology: MatchSlot["topology"], a: PadInfo, b: PadInfo): MatchSlot => ({
+const slotOf = (
+  { footprint, ref, kind }: Part,
+  topology: MatchSlot["topology"],
+  a: PadInfo,
+  b: PadInfo,
+): MatchSlot => ({
   ref,
   kind,
   topology,

@@ -67,7 +67,8 @@ export function pickPart(
     Math.abs((parseValue(part.value) ?? Number.NaN) - value) <= 0.01 * value &&
     (size === "" || sizeCode(part.footprint ?? "") === size);
   const rank = (part: KnownPart) => (part.mpn ? 0 : 2) + (numberOf(part) ? 0 : 1);
-  const best = <Part extends KnownPart>(parts: readonly Part[]) => parts.filter(fits).sort((a, b) => rank(a) - rank(b))[0];
+  const best = <Part extends KnownPart>(parts: readonly Part[]) =>
+    parts.filter(fits).sort((a, b) => rank(a) - rank(b))[0];
   const chosen = (part: KnownPart) => ({
     ref,
     libId: part.libId,
@@ -83,17 +84,36 @@ export function pickPart(
   if (used) return { ...chosen(used), source: "used", from: `used before (${used.folder})` };
   const plain = source?.library(kind, size);
   const unnumbered = { ref, value: text, number: null, mpn: null };
-  if (!plain) return { ...unnumbered, source: "none", libId: null, footprint: null, from: "no part found for this value" };
-  return { ...unnumbered, source: "library", ...plain, from: `${plain.libId} with ${plain.footprint}: no part number on file` };
+  if (!plain)
+    return { ...unnumbered, source: "none", libId: null, footprint: null, from: "no part found for this value" };
+  return {
+    ...unnumbered,
+    source: "library",
+    ...plain,
+    from: `${plain.libId} with ${plain.footprint}: no part number on file`,
+  };
 }
 
-function settingOf({ ref, kind, topology, footprint }: MatchSlot, element: MatchElement | undefined, shelf: Shelf): SlotSetting {
+function settingOf(
+  { ref, kind, topology, footprint }: MatchSlot,
+  element: MatchElement | undefined,
+  shelf: Shelf,
+): SlotSetting {
   if (!element) {
-    const empty = topology === "series" ? ({ fit: "link", text: "0R" } as const) : ({ fit: "dnp", text: "not fitted" } as const);
+    const empty =
+      topology === "series" ? ({ fit: "link", text: "0R" } as const) : ({ fit: "dnp", text: "not fitted" } as const);
     return { ref, kind, topology, value: 0, part: null, ...empty };
   }
   const text = formatValue(element.value, element.kind);
-  return { ref, fit: "element", kind, topology, value: element.value, text, part: pickPart(ref, element, footprint, shelf) };
+  return {
+    ref,
+    fit: "element",
+    kind,
+    topology,
+    value: element.value,
+    text,
+    part: pickPart(ref, element, footprint, shelf),
+  };
 }
 
 function opsOf({ ref: target, dnp }: MatchSlot, setting: SlotSetting, shelf: Shelf): MatchOp[] {
@@ -114,7 +134,10 @@ function wantedFields({ text, part }: SlotSetting, own: Fields, { mpn, distribut
   for (const name of names) if (MPN_FIELDS.test(name) || distributorOf(name)) wanted.set(name, null);
   wanted.set(names.find((name) => MPN_FIELDS.test(name)) ?? mpn, part?.mpn ?? null);
   if (distributor)
-    wanted.set(names.find((name) => distributorOf(name)?.id === distributor.id) ?? distributor.field, part?.number ?? null);
+    wanted.set(
+      names.find((name) => distributorOf(name)?.id === distributor.id) ?? distributor.field,
+      part?.number ?? null,
+    );
   return wanted;
 }
 

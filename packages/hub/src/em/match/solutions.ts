@@ -61,7 +61,10 @@ export function solutionsAt(load: Complex, f: number): { found: Candidate[]; why
 export function judge(network: readonly MatchElement[], { load, band, sweep, loss }: Bench): MatchJudgement {
   const worst = Math.max(1e-6, ...response(network, load, band, Z0, loss).mag);
   const { bandwidth } = bandStats(response(network, load, sweep, Z0, loss), 10);
-  return { worst: round(20 * Math.log10(worst), 2), bandwidth: bandwidth && { start: bandwidth.lo, stop: bandwidth.hi } };
+  return {
+    worst: round(20 * Math.log10(worst), 2),
+    bandwidth: bandwidth && { start: bandwidth.lo, stop: bandwidth.hi },
+  };
 }
 
 /** The slot of each element, the earliest that can be; null when they don't all find one in their order. */

@@ -11,7 +11,8 @@ export type Fields = ReadonlyMap<string, string>;
 /** The fields by reference, and the parts that are placed. It parses every sheet: for a thread. */
 export function readSchematics(texts: readonly string[]): { fields: Map<string, Fields>; parts: KnownPart[] } {
   const symbols = texts.flatMap((text) => symbolsOf(text));
-  const first = (fields: Fields, names: RegExp) => [...fields].find(([name, value]) => names.test(name) && value)?.[1] ?? null;
+  const first = (fields: Fields, names: RegExp) =>
+    [...fields].find(([name, value]) => names.test(name) && value)?.[1] ?? null;
   return {
     fields: new Map(symbols.map(({ fields }) => [fields.get("Reference")!, fields])),
     parts: symbols.map(({ libId, fields }) => ({
@@ -38,7 +39,11 @@ function symbolsOf(text: string): { libId: string; fields: Fields }[] {
   const sheet = parseSexpr(text);
   return (sheet ? children(sheet, "symbol") : []).flatMap((symbol) => {
     const [libId] = atoms(child(symbol, "lib_id"));
-    const fields = new Map(children(symbol, "property").map(atoms).map(([name = "", value = ""]) => [name, value]));
+    const fields = new Map(
+      children(symbol, "property")
+        .map(atoms)
+        .map(([name = "", value = ""]) => [name, value]),
+    );
     return libId !== undefined && fields.has("Reference") ? { libId, fields } : [];
   });
 }

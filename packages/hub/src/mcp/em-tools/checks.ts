@@ -101,11 +101,18 @@ function pattern({ f, peak, cuts, efficiency }: FarField): string[] {
   const cutRow = (cut: PatternCut) => {
     const [most, least] = [Math.max(...cut.gain), Math.min(...cut.gain)];
     const where = (gain: number) => angleText(cut, cut.angle[cut.gain.indexOf(gain)]!);
-    return [planeName(cut), `${most} dBi at most, ${least} dBi at least`, `most at ${where(most)}, least at ${where(least)}`];
+    return [
+      planeName(cut),
+      `${most} dBi at most, ${least} dBi at least`,
+      `most at ${where(most)}, least at ${where(least)}`,
+    ];
   };
   const gains = `${peak.gain} dBi (realized ${peak.realized} dBi, directivity ${peak.directivity} dBi)`;
   return [
-    table([`Pattern at ${mhz(f)}`, "Gain", "Where"], [["Peak", gains, `θ ${peak.theta}°, φ ${peak.phi}°`], ...cuts.map(cutRow)]),
+    table(
+      [`Pattern at ${mhz(f)}`, "Gain", "Where"],
+      [["Peak", gains, `θ ${peak.theta}°, φ ${peak.phi}°`], ...cuts.map(cutRow)],
+    ),
     efficiency
       ? `Radiation efficiency ${pct(efficiency.radiation)}, total ${pct(efficiency.total)} with the mismatch (dielectric loss only: copper is drawn lossless).`
       : "The model has no losses: no efficiency.",
@@ -129,7 +136,9 @@ function details({ farfield, sweep, band, resonance, curve, points, ohms, keepou
       samples.map((i) => [mhz(f[i]!), levelText(s11[i]!), zText(zOf(s11[i]!, ohms))]),
     ),
     others.length > 0 ? `Other copper in the antenna’s extent: ${others.join(", ")}.` : "",
-    arm ? `The open arm was changed in the model by ${arm.changed} mm (to ${arm.length} mm): the board is unchanged.` : "",
+    arm
+      ? `The open arm was changed in the model by ${arm.changed} mm (to ${arm.length} mm): the board is unchanged.`
+      : "",
   ];
 }
 

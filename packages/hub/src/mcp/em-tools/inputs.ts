@@ -30,8 +30,13 @@ export const checkInput = z.object({
     .optional()
     .describe("feed: the bands to judge inside the sweep (a radio's bands); by default the whole sweep"),
   footprint: z.string().optional().describe('antenna: its footprint ("AE1")'),
-  feed: z.string().optional().describe('antenna: the feed pad where the port goes ("AE1.1"); by default its one pad off ground'),
-  band_mhz: bandInput.optional().describe('antenna: the band it must cover ({name: "2.4 GHz ISM", start: 2400, stop: 2483.5})'),
+  feed: z
+    .string()
+    .optional()
+    .describe('antenna: the feed pad where the port goes ("AE1.1"); by default its one pad off ground'),
+  band_mhz: bandInput
+    .optional()
+    .describe('antenna: the band it must cover ({name: "2.4 GHz ISM", start: 2400, stop: 2483.5})'),
   margin: z
     .number()
     .optional()

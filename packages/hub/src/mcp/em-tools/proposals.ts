@@ -1,19 +1,14 @@
 // What an agent reads of a tuning and of a matching network, with the very operations that would write them.
 
 import { bracketed, joined } from "@gavrovesk/protocol/text";
-import type {
-  MatchJudgement,
-  MatchResult,
-  SlotSetting,
-  TuneProposal,
-  TuneResult,
-} from "@gavrovesk/protocol/wire/em";
+import type { MatchJudgement, MatchResult, SlotSetting, TuneProposal, TuneResult } from "@gavrovesk/protocol/wire/em";
 import { bandName, mhz, mm, signedMm, spanText } from "../../em/numbers.js";
 import { targetText } from "../../em/tune/findings.js";
 import { table } from "../design.js";
 import { bwText, dB, findingLines, NO_BANDWIDTH, noteLines, parts, resonanceText, zText } from "./format.js";
 
-const OPS_TIP = "sch_edit takes these ops as they are: it changes the schematic and the board follows, as a step with Undo.";
+const OPS_TIP =
+  "sch_edit takes these ops as they are: it changes the schematic and the board follows, as a step with Undo.";
 
 const STATUS = {
   proposed: "a change proposed",

@@ -14,8 +14,13 @@ const matchInput = z.object({
   footprint: z.string().optional().describe('The antenna\'s footprint ("AE1")'),
   net: z.string().optional().describe("Or the net that the antenna's tracks are on"),
   feed: z.string().optional().describe("The antenna's feed pad; by default its one pad off ground"),
-  parts: z.array(z.string()).optional().describe('The network\'s footprints (["C1","L1","C2"]), when it should not be looked for'),
-  sweep_mhz: sweepInput.optional().describe("Wide enough to show the resonance (2.4 GHz: [2200, 2700]); needed without a setup"),
+  parts: z
+    .array(z.string())
+    .optional()
+    .describe('The network\'s footprints (["C1","L1","C2"]), when it should not be looked for'),
+  sweep_mhz: sweepInput
+    .optional()
+    .describe("Wide enough to show the resonance (2.4 GHz: [2200, 2700]); needed without a setup"),
   band_mhz: bandInput.optional().describe("The band to match; needed without a setup"),
   margin: z.number().optional().describe("As for em_run"),
   q_inductor: z.number().optional().describe("At the band's center; default 30"),
@@ -30,7 +35,10 @@ const tuneInput = z.object({
   feed: z.string().optional().describe("The feed pad; by default the antenna's one pad on its net"),
   sweep_mhz: sweepInput.optional().describe("Wide enough for the resonance to move in (2.4 GHz: about [2100, 2800])"),
   band_mhz: bandInput.optional().describe("The band that the antenna must cover; needed without a setup"),
-  margin: z.number().optional().describe("Board kept round the antenna, mm; default a quarter wave at the sweep's start"),
+  margin: z
+    .number()
+    .optional()
+    .describe("Board kept round the antenna, mm; default a quarter wave at the sweep's start"),
   dimension: z.enum(["arm"]).optional().describe("What changes: the open arm (default)"),
   target: z.enum(["resonance", "band"]).optional().describe("Needed without a setup"),
   resonance_mhz: z.number().optional().describe('With target "resonance": where S11\'s minimum should be'),
@@ -92,7 +100,8 @@ function tuneRequest(input: z.output<typeof tuneInput>): object {
   const { sweep_mhz, band_mhz, dimension, target, resonance_mhz, tolerance_mhz } = input;
   if (!sweep_mhz || !band_mhz || !target)
     throw new Error("Give sweep_mhz, band_mhz and target, or setup: an antenna setup (RF-n).");
-  if (target === "resonance" && resonance_mhz === undefined) throw new Error('Give resonance_mhz with target "resonance".');
+  if (target === "resonance" && resonance_mhz === undefined)
+    throw new Error('Give resonance_mhz with target "resonance".');
   return {
     ...antennaRequest({ ...input, sweep_mhz }),
     dimension,

@@ -55,7 +55,9 @@ export const emRun = tool(
       call.follow();
       return call.answer<Awaited<typeof job>>(job, async (result) => {
         await emRan(chat.hub, projectId, chat.threadId, request, result);
-        return "kind" in result ? describeAntenna(result, { stale: false, details: false }) : describeFeed(result, false);
+        return "kind" in result
+          ? describeAntenna(result, { stale: false, details: false })
+          : describeFeed(result, false);
       });
     }),
 );
@@ -65,7 +67,7 @@ export const emResult = tool(
   {
     title: "EM check: latest result",
     description:
-      "The latest EM check again, without solving, and whether the board has changed since: a feed by its net; an antenna by its footprint (or kind \"antenna\" and its net), with the details (the pattern's cuts every 30°, S11 and Zin at the edges of the band and the sweep, the Touchstone file).",
+      'The latest EM check again, without solving, and whether the board has changed since: a feed by its net; an antenna by its footprint (or kind "antenna" and its net), with the details (the pattern\'s cuts every 30°, S11 and Zin at the edges of the band and the sweep, the Touchstone file).',
     inputSchema: z.object({
       kind: z.enum(["feed", "antenna"]).optional(),
       net: z.string().optional(),
