@@ -25,6 +25,7 @@ export function compile() {
 /** After `compile`: the UI imports the other packages' compiled files. */
 export function bundleUi() {
   node("node_modules/vite/bin/vite.js", "build", "packages/ui", "--logLevel", "warn");
+  node("scripts/notices.mjs");
 }
 
 /** Installs what the lock file names, unless that is done already. */

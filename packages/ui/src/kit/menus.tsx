@@ -13,28 +13,32 @@ export interface MenuItem {
   danger?: boolean;
   disabled?: boolean;
   title?: string;
+  /** Given, the item is a checkbox in that state. */
+  checked?: boolean;
   run(): void;
 }
 
-/** `children` is the button that opens it. `left` aligns the menu with the button's left edge instead of its right. */
-export function Menu({
-  items,
-  left,
-  children,
-}: {
+export interface MenuProps {
   items: readonly MenuItem[];
+  /** Aligns the menu with the button's left edge instead of its right. */
   left?: boolean;
+  /** It also closes when the mouse leaves it. */
+  fleeting?: boolean;
+  /** The button that opens it. */
   children: ReactElement;
-}) {
+}
+
+export function Menu({ items, left, fleeting, children }: MenuProps) {
   const [open, setOpen] = useState(false);
   return (
     <BaseMenu.Root open={open} onOpenChange={setOpen} modal={false}>
       <BaseMenu.Trigger render={children} onClick={stopHere} />
       <BaseMenu.Portal>
         <BaseMenu.Positioner className="positioner" align={left ? "start" : "end"} sideOffset={4}>
-          <BaseMenu.Popup className="menu" onClick={stopHere}>
-            {items.map(({ label, c, danger, disabled, title, run }) => (
+          <BaseMenu.Popup className="menu" onClick={stopHere} onMouseLeave={() => fleeting && setOpen(false)}>
+            {items.map(({ label, c, danger, disabled, title, checked, run }) => (
               <BaseMenu.Item
+                {...(checked !== undefined && { role: "menuitemcheckbox", "aria-checked": checked })}
                 key={label}
                 className={danger ? "danger" : undefined}
                 disabled={disabled}
@@ -46,6 +50,7 @@ export function Menu({
               >
                 {c && <Icon c={c} />}
                 {label}
+                {checked && <Icon c="ok" className="end" />}
               </BaseMenu.Item>
             ))}
           </BaseMenu.Popup>
@@ -55,9 +60,9 @@ export function Menu({
   );
 }
 
-export function MoreMenu({ items, label, sm = true }: { items: readonly MenuItem[]; label?: string; sm?: boolean }) {
+export function MoreMenu({ label, sm = true, ...menu }: Omit<MenuProps, "children"> & { label?: string; sm?: boolean }) {
   return (
-    <Menu items={items}>
+    <Menu {...menu}>
       <IconButton c="more" label={label} sm={sm} />
     </Menu>
   );

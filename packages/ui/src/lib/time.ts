@@ -1,5 +1,7 @@
 // Spans and times as a chat shows them. All are given in milliseconds.
 
+import { plural } from "@gavrovesk/protocol/text";
+
 /** "45 s", "2 min", "1 h 5 min". */
 export function durationText(span: number): string {
   const seconds = Math.max(0, Math.round(span / 1000));
@@ -26,4 +28,14 @@ export function timeText(at: number, now: number): string {
   if (date.toDateString() === new Date(now).toDateString()) return time;
   const near = Math.abs(now - at) < SIX_DAYS;
   return `${date.toLocaleDateString(undefined, near ? { weekday: "short" } : { month: "short", day: "numeric" })} ${time}`;
+}
+
+/** When a paired device was last heard from. */
+export function lastSeenText(at: number | null, now: number): string {
+  if (!at) return "Not seen";
+  const minutes = Math.floor((now - at) / 60_000);
+  const [hours, days] = [Math.floor(minutes / 60), Math.floor(minutes / 1440)];
+  if (minutes < 1) return "Seen just now";
+  if (days >= 30) return `Seen ${new Date(at).toLocaleDateString()}`;
+  return `Seen ${days ? plural(days, "day") : hours ? plural(hours, "hour") : plural(minutes, "minute")} ago`;
 }

@@ -32,5 +32,7 @@ const NONE: readonly HarnessInfo[] = [];
 
 export function useHarnesses(): readonly HarnessInfo[] {
   const agents = useSnapshot((snapshot) => snapshot.agentList);
-  return useAsk("harness.list", {}, { version: JSON.stringify(agents?.agents) }).answer?.harnesses ?? NONE;
+  // An install makes the program of an agent available that was listed already.
+  const installing = useSnapshot((snapshot) => snapshot.system?.busy ?? null);
+  return useAsk("harness.list", {}, { version: JSON.stringify([agents?.agents, installing]) }).answer?.harnesses ?? NONE;
 }

@@ -1,0 +1,46 @@
+// What the agents' programs say of themselves, kept while the settings are open.
+
+import type { AgentConnection } from "@gavrovesk/protocol/wire/agents";
+import { useState } from "react";
+import { useCan, useClient, useSnapshot } from "../client.js";
+import { useOnChange } from "../kit.js";
+import { useRequests } from "./requests.js";
+
+export interface Connections {
+  of(agent: string): AgentConnection | undefined;
+  checking: boolean;
+  check(): void;
+  signIn(agent: string): void;
+}
+
+/** How long after its start a sign-in in the browser is likely to be done. */
+const SIGN_IN_MS = 4000;
+
+export function useConnections(): Connections {
+  const client = useClient();
+  const can = useCan();
+  const checks = useRequests();
+  const { act } = useRequests();
+  const [list, setList] = useState<AgentConnection[]>([]);
+  const ask = (refresh: boolean) => async () =>
+    setList((await client.request("agents.connections", { refresh })).connections);
+
+  // An agent that was added or installed meanwhile has not been asked yet.
+  const agents = useSnapshot(({ agentList, system }) => `${agentList?.agents.map(({ id }) => id)} ${system?.busy}`);
+  useOnChange(agents, () => checks.load(ask(false)));
+
+  return {
+    of(agent) {
+      const found = list.find(({ harness }) => harness === agent);
+      // A sign-in shows on the hub's computer, which a paired device does not see.
+      return found && { ...found, canSignIn: found.canSignIn && can("agents.signIn") };
+    },
+    checking: checks.busy,
+    check: () => checks.act(ask(true)),
+    signIn: (harness) =>
+      act(async () => {
+        await client.request("agents.signIn", { harness });
+        setTimeout(() => checks.load(ask(true)), SIGN_IN_MS);
+      }),
+  };
+}

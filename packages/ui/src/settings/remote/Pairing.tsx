@@ -1,0 +1,73 @@
+// The three codes of a pairing window, each good for one device.
+
+import type { PairingView } from "@gavrovesk/protocol/wire/devices";
+import qrcode from "qrcode-generator";
+import { useMemo } from "react";
+import { useNow } from "../../kit.js";
+import { svgDataUrl } from "../../lib/text.js";
+import { clockText } from "../../lib/time.js";
+import { SmallButton, useCopied } from "../controls.js";
+import { useRequests } from "../requests.js";
+
+export interface PairingProps {
+  pairing: PairingView | null;
+  busy: boolean;
+  onPair(): void;
+  onHide(): void;
+}
+
+export function Pairing({ pairing, busy, onPair, onHide }: PairingProps) {
+  const now = useNow(1000);
+  const { act } = useRequests();
+  const { copied, write } = useCopied(2000);
+  if (!pairing || pairing.expiresAt <= now) {
+    return (
+      <SmallButton disabled={busy} onClick={onPair}>
+        Pair
+      </SmallButton>
+    );
+  }
+  const { link, computerLink, code, expiresAt } = pairing;
+  return (
+    <div className="pairing">
+      {link && <QrCode text={link} />}
+      <div className="stack">
+        {computerLink && (
+          <p className="row">
+            <span className="faint">Link</span>
+            <code className="cut" title={computerLink}>
+              {computerLink}
+            </code>
+            <SmallButton onClick={() => act(() => write(computerLink))}>{copied ? "Copied" : "Copy"}</SmallButton>
+          </p>
+        )}
+        {code && (
+          <p className="row">
+            <span className="faint">Code</span>
+            <code className="code">{code}</code>
+          </p>
+        )}
+        <p className="row">
+          <span className="muted">Expires in {clockText(Math.round((expiresAt - now) / 1000) * 1000)}</span>
+          <SmallButton className="ghost" disabled={busy} onClick={onHide}>
+            Hide
+          </SmallButton>
+        </p>
+      </div>
+    </div>
+  );
+}
+
+const MODULE_PX = 4;
+const BORDER_MODULES = 2;
+
+/** Black on white in either theme, as scanners expect. */
+function QrCode({ text }: { text: string }) {
+  const picture = useMemo(() => {
+    const code = qrcode(0, "M");
+    code.addData(text);
+    code.make();
+    return svgDataUrl(code.createSvgTag({ cellSize: MODULE_PX, margin: BORDER_MODULES * MODULE_PX }));
+  }, [text]);
+  return <img src={picture} alt="Pairing QR code" />;
+}
