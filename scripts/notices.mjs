@@ -82,7 +82,8 @@ function markdown(notices) {
   // A bar would end its cell, and a line of backticks its block.
   const row = (/** @type {unknown[]} */ ...cells) =>
     `| ${cells.map((cell) => String(cell).replace(/\|+/g, "/").replace(/\s+/g, " ")).join(" | ")} |`;
-  const block = (/** @type {string} */ text) => `\`\`\`\n${text.replace(/\r\n?/g, "\n").replaceAll("```", "'''")}\n\`\`\``;
+  const block = (/** @type {string} */ text) =>
+    `\`\`\`\n${text.replace(/\r\n?/g, "\n").replaceAll("```", "'''")}\n\`\`\``;
   return [
     "# Third-party notices\n",
     "## Software\n",

@@ -60,7 +60,11 @@ export function Menu({ items, left, fleeting, children }: MenuProps) {
   );
 }
 
-export function MoreMenu({ label, sm = true, ...menu }: Omit<MenuProps, "children"> & { label?: string; sm?: boolean }) {
+export function MoreMenu({
+  label,
+  sm = true,
+  ...menu
+}: Omit<MenuProps, "children"> & { label?: string; sm?: boolean }) {
   return (
     <Menu {...menu}>
       <IconButton c="more" label={label} sm={sm} />

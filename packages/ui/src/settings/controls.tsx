@@ -98,7 +98,12 @@ export function ListTools(props: { checking: boolean; onCheck(): void; adding: b
     <div className="row">
       <span className="end">
         <CheckAgain busy={props.checking} onClick={props.onCheck} />
-        <button type="button" className="button" aria-expanded={props.adding} onClick={() => props.onAdd(!props.adding)}>
+        <button
+          type="button"
+          className="button"
+          aria-expanded={props.adding}
+          onClick={() => props.onAdd(!props.adding)}
+        >
           <Icon c="add" />
           Add
         </button>

@@ -34,5 +34,7 @@ export function useHarnesses(): readonly HarnessInfo[] {
   const agents = useSnapshot((snapshot) => snapshot.agentList);
   // An install makes the program of an agent available that was listed already.
   const installing = useSnapshot((snapshot) => snapshot.system?.busy ?? null);
-  return useAsk("harness.list", {}, { version: JSON.stringify([agents?.agents, installing]) }).answer?.harnesses ?? NONE;
+  return (
+    useAsk("harness.list", {}, { version: JSON.stringify([agents?.agents, installing]) }).answer?.harnesses ?? NONE
+  );
 }

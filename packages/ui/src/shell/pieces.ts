@@ -28,6 +28,8 @@ export const PIECES: Pieces = {
   SideChat,
 
   HistoryPanel: lazyView(() => import("../history/HistoryPanel.js"), "HistoryPanel"),
+  SettingsDialog: lazyView(() => import("../settings/SettingsDialog.js"), "SettingsDialog"),
+  SetupRowView: lazyView(() => import("../settings/setup/SetupRowView.js"), "SetupRowView"),
 };
 
 interface InspectorViewProps {

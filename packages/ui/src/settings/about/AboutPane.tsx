@@ -31,7 +31,11 @@ export function AboutPane({ onPane }: SettingsPaneProps) {
         <p className="small muted">{system && `Version ${system.vesk}${bracketed(system.build)}`}</p>
       </div>
       <div className="card list">
-        <Way label="Third-party" words={packages === null ? "" : plural(packages, "package")} onClick={() => onPane("licences")} />
+        <Way
+          label="Third-party"
+          words={packages === null ? "" : plural(packages, "package")}
+          onClick={() => onPane("licences")}
+        />
         {usage && <Way label="Usage statistics" words={usageWords(usage)} onClick={() => setShowsUsage(true)} />}
       </div>
       {showsUsage && usage && <UsageDialog usage={usage} onClose={() => setShowsUsage(false)} />}

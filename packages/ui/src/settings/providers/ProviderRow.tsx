@@ -57,7 +57,10 @@ export function ProviderRow({ provider, command, onConnect, onModels, onRemove }
 const SEARCH_FROM = 9;
 const MOST_SHOWN = 200;
 
-function ProviderModelsEditor({ models, onModels }: Pick<ProviderEntry, "models"> & Pick<ProviderRowProps, "onModels">) {
+function ProviderModelsEditor({
+  models,
+  onModels,
+}: Pick<ProviderEntry, "models"> & Pick<ProviderRowProps, "onModels">) {
   const [search, setSearch] = useState("");
   const listed = models.filter(({ custom }) => !custom);
   const own = models.filter(({ custom }) => custom).map(({ value }) => value);

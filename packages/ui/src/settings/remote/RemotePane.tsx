@@ -122,7 +122,15 @@ function PortField({ state, busy, onPort }: { state: DevicesState; busy: boolean
   );
 }
 
-function Paired({ devices, busy, onRevoke }: { devices: ConnectedDevice[]; busy: boolean; onRevoke(id: string): void }) {
+function Paired({
+  devices,
+  busy,
+  onRevoke,
+}: {
+  devices: ConnectedDevice[];
+  busy: boolean;
+  onRevoke(id: string): void;
+}) {
   const now = useNow(30_000);
   if (devices.length === 0) return <None />;
   return (
