@@ -14,7 +14,6 @@ import { digest, readTextOrNull, replaceWith } from "../files.js";
 import { type RunResult, run } from "../run.js";
 import { KeptThread, named } from "../threads.js";
 import type { findFootprint, findSymbol } from "./inspect/read.js";
-import { sheetFiles } from "./project.js";
 import { inScratchFolder } from "./scratch.js";
 import { kicadEnv } from "./settings.js";
 
@@ -49,8 +48,8 @@ export class PartInspector {
 
   /** Null when neither the schematic nor the board has the reference. */
   async inspect(root: string, { sch, pcb }: Design, ref: string): Promise<PartInspection | null> {
-    const sheets = sch === null ? [] : [...new Set((await sheetFiles(root, sch)).values())];
-    const symbol = await this.#thread.call(READ, named<typeof findSymbol>("findSymbol"), [root, sheets, ref]);
+    const symbol =
+      sch === null ? null : await this.#thread.call(READ, named<typeof findSymbol>("findSymbol"), [root, sch, ref]);
     const onBoard = async () => {
       if (pcb === null) return null;
       const found = await this.#thread.call(READ, named<typeof findFootprint>("findFootprint"), [join(root, pcb), ref]);

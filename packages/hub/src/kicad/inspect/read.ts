@@ -9,6 +9,7 @@ import { num } from "@gavrovesk/protocol/kicad/sexpr";
 import type { BoardPlacement, PartInspection } from "@gavrovesk/protocol/wire/library";
 import { said } from "../../library/scan.js";
 import { anonymous } from "../../library/used.js";
+import { sheetFiles } from "../project.js";
 
 export interface PlacedSymbol {
   facts: Omit<PartInspection, "ref" | "board" | "symbolSvg" | "footprintSvg">;
@@ -30,8 +31,8 @@ const SKIP_FIELDS = new Set([
   ...["ki_keywords", "ki_fp_filters", "ki_description"],
 ]);
 
-export async function findSymbol(root: string, sheets: readonly string[], ref: string): Promise<PlacedSymbol | null> {
-  for (const sheet of sheets) {
+export async function findSymbol(root: string, sch: string, ref: string): Promise<PlacedSymbol | null> {
+  for (const sheet of new Set((await sheetFiles(root, sch)).values())) {
     const file = await readHolding(join(root, sheet), ref);
     const placed = file && childrenOf(file.root, "symbol").find((symbol) => referencesOf(glance(symbol)).includes(ref));
     if (!file || !placed) continue;
