@@ -2,7 +2,7 @@
 
 import type { Point } from "@gavrovesk/protocol/point";
 import { angleText, type BoardFile, type FootprintInfo, norm180, toIU } from "../board.js";
-import type { CstList } from "../cst.js";
+import { atomsOf, type CstList, child, childrenOf } from "../cst.js";
 import { TextEdit } from "../edit.js";
 import { EditError } from "../errors.js";
 import { type FootprintPlacement, moveFootprint, turnFootprint } from "../footprint.js";
@@ -38,7 +38,7 @@ export function flip(run: Run, { ref }: FlipOp): void {
   run.summary.push(`flipped ${ref} to the ${side}`);
 }
 
-export function place(run: Run, { ref, at, rotation, side }: PlaceFootprintOp): void {
+export function place(run: Run, { ref, at, rotation, side, fieldsLike }: PlaceFootprintOp): void {
   const board = boardNow(run);
   const footprint = movable(board, ref);
   const to: FootprintPlacement = {
@@ -52,8 +52,25 @@ export function place(run: Run, { ref, at, rotation, side }: PlaceFootprintOp): 
     const by = offset(footprint.at, to.at);
     putBack(run, footprint, moveFootprint(toForm(board.text, footprint.node), by));
   } else turn(run, footprint, to);
+  if (fieldsLike !== undefined) placeFields(run, ref, fieldsLike);
   const turned = to.angle === 0 ? "" : `, ${degrees(to.angle)}°`;
   run.summary.push(`placed ${ref} at ${to.at[0]}, ${to.at[1]}${turned}${to.side === "back" ? ", on the back" : ""}`);
+}
+
+/** A field's place is written from its footprint's, so it is the same text in both. */
+function placeFields(run: Run, ref: string, like: string): void {
+  const board = boardNow(run);
+  const placesOf = (part: string) =>
+    new Map(
+      childrenOf(footprintOf(board, part).node, "property").map((field) => [atomsOf(field)[0], child(field, "at")]),
+    );
+  const models = placesOf(like);
+  const edit = new TextEdit(board.text);
+  for (const [name, at] of placesOf(ref)) {
+    const model = models.get(name);
+    if (at && model) edit.replaceList(at, toForm(board.text, model));
+  }
+  commit(run, edit);
 }
 
 const degrees = (angle: number) => angleText(norm180(angle));

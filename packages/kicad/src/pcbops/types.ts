@@ -30,6 +30,8 @@ export interface PlaceFootprintOp {
   at?: Readonly<Point>;
   rotation?: number;
   side?: "front" | "back";
+  /** A part of the same angle and side, whose reference and other fields this one's are put like. */
+  fieldsLike?: string;
 }
 
 export interface LockOp {

@@ -233,8 +233,11 @@ class Operations {
       for (const ref of partsOf(op)) {
         // a part without a net has no copper to lose
         if (!edited.board!.footprint(ref)?.pads.some(({ net }) => net !== undefined)) continue;
-        if (this.#draw(edited.board!, { op: "remove_copper", near: ref }) === 0) continue;
-        edited.wroteCopper = edited.needsFill = edited.vacated = true;
+        const told = edited.summary.length;
+        if (this.#draw(edited.board!, { op: "remove_copper", near: ref }) > 0)
+          edited.wroteCopper = edited.needsFill = edited.vacated = true;
+        // that a part had none is not worth a line for each part of a block
+        else edited.summary.length = told;
       }
     const board = edited.board ?? start;
     const changes = await itemOps(board, [op], (id) => hub.footprint(id));

@@ -97,9 +97,16 @@ function changesOf(board: BoardFile, op: Exclude<ItemOp, StackupOp>): BoardItemO
     case "lock":
       return [op];
     case "place": {
-      const { ref, at, rotation, side } = op;
+      const { ref, at, rotation, side, fieldsLike } = op;
       return [
-        { op: "place", ref, ...(at && { at }), ...(rotation !== undefined && { rotation }), ...(side && { side }) },
+        {
+          op: "place",
+          ref,
+          ...(at && { at }),
+          ...(rotation !== undefined && { rotation }),
+          ...(side && { side }),
+          ...(fieldsLike && { fieldsLike }),
+        },
       ];
     }
     case "move":

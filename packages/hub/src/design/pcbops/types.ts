@@ -70,6 +70,15 @@ export interface PlacingOp {
   reason?: string;
 }
 
+export interface PlaceOp extends PlacingOp {
+  op: "place";
+  at?: Point;
+  rotation?: number;
+  side?: BoardSide;
+  /** Only from repeating a copy: the counterpart, whose reference's place on the silkscreen is repeated too. */
+  fieldsLike?: string;
+}
+
 export interface PlaceNearOp extends PlacingOp {
   op: "place_near";
   anchor: string;
@@ -109,7 +118,7 @@ export type ItemOp =
   | RuleAreaOp
   | { op: "rule_area_delete"; area: string }
   | { op: "lock"; refs: string[] }
-  | (PlacingOp & { op: "place"; at?: Point; rotation?: number; side?: BoardSide })
+  | PlaceOp
   | (PlacingOp & { op: "move"; by: Point })
   | (PlacingOp & { op: "rotate"; angle: number; any?: unknown })
   | (PlacingOp & { op: "flip" })

@@ -164,7 +164,8 @@ function placeLike(copying: Copying, id: string): Expansion {
     if (!like || !part) continue;
     const at = moved(like.at, by);
     const off = distance(at, part.at);
-    if (!staying.has(part.reference)) ops.push({ op: "place", ref, at, rotation: like.angle, side: like.side });
+    if (!staying.has(part.reference))
+      ops.push({ op: "place", ref, at, rotation: like.angle, side: like.side, fieldsLike: model });
     else if (off > STAYING.mm || !turnedAlike(like, part, STAYING.degrees))
       notes.push(
         `${ref} stays (fixed or at an edge) ${round2(off)} mm from where ${model}'s place puts it; ${id} differs from ${from} around it.`,
@@ -199,13 +200,17 @@ function routeLike(copying: Copying, id: string, items: readonly CopperItem[]): 
     notes.push(`${id}: ${odd.join(", ")} ${verb} no single counterpart; ${whose} copper is left to draw.`);
   }
   const nets = [...new Set(mapped.values())].filter((net) => net !== null);
-  const group = stepFor(layout, nets)?.id;
-  if (group === undefined)
-    return `Not done: ${id}'s nets (${firstOf(nets, 4)}) are not all in one routing step; record one with them (layout_edit step), then repeat the copper.`;
+  // A copy may have more nets than one step takes.
+  const common = stepFor(layout, nets);
+  const stepOf = (net: string) => (common ?? stepFor(layout, [net]))?.id;
+  const stepless = nets.filter((net) => stepOf(net) === undefined);
+  if (stepless.length > 0)
+    return `Not done: ${id}'s nets (${firstOf(stepless, 4)}) are not all in one routing step; record one with them (layout_edit step), then repeat the copper.`;
 
   const ops = items.flatMap(({ kind, layers, width, drill, ...item }): PcbOp | [] => {
     const net = mapped.get(item.net!);
     if (!net || kind === "arc") return [];
+    const group = stepOf(net);
     const points = item.points.map((point) => moved(point, by));
     if (kind === "via") return { op: "via", net, at: points[0], size: { size: width, drill }, group };
     return { op: "track", net, path: [{ layer: layers[0], points }], width, any: true, group };

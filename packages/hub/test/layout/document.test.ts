@@ -1,0 +1,157 @@
+// The layout plan's file, its operations and its Markdown.
+
+import { layoutMarkdown } from "@gavrovesk/hub/layout/markdown";
+import { emptyLayout, findItem, type LayoutRecord } from "@gavrovesk/hub/layout/model";
+import { parseLayout, serializeLayout } from "@gavrovesk/hub/layout/model/file";
+import { layoutEditInput, parseLayoutOps } from "@gavrovesk/hub/layout/model/opshapes";
+import { applyLayoutOps, type LayoutOpsContext } from "@gavrovesk/hub/layout/ops";
+import { resolveFixed, resolveRegions } from "@gavrovesk/hub/layout/ops/shorthand";
+import type { LayoutOp } from "@gavrovesk/protocol/layout/ops";
+import { describe, expect, it } from "vitest";
+import { GADGET, modelsOf } from "./circuit.js";
+
+const AGENT = { kind: "agent", threadId: "T" } as const;
+const PERSON = { kind: "person" } as const;
+
+/** As an agent, with a reason for each operation that gives none. */
+const apply = (layout: LayoutRecord, ops: object[], context: Partial<LayoutOpsContext> = {}) =>
+  applyLayoutOps(
+    layout,
+    ops.map((op) => ({ reason: "why", ...op }) as LayoutOp),
+    {
+      by: AGENT,
+      rev: layout.rev + 1,
+      at: 5,
+      names: { nets: new Set(GADGET.nets.map(({ name }) => name)), refs: new Set(GADGET.parts.map(({ ref }) => ref)) },
+      proposal: modelsOf(GADGET).rows,
+      widthFor: (current) => current / 2,
+      ...context,
+    },
+  );
+
+const FULL = apply(emptyLayout(), [
+  { op: "class", id: "usb", adopt: true, pair: { width: 0.2, gap: 0.15 }, reason: "a | b\n  c" },
+  { op: "class", id: "rail", kind: "power", kicad: "PWR", nets: [" VIN", "+3V3", "VIN"], current: 2 },
+  { op: "group", id: "i2c", name: " I2C ", kind: "bus", nets: ["/SDA", "/SCL"] },
+  { op: "layers", count: 4, roles: [{ layer: "In1.Cu", role: "ground", net: "GND" }], vias: [{ size: 0.6, drill: 0.3 }] },
+  { op: "outline", shape: "rounded", size: [50, 30], radius: 2 },
+  { op: "edge", id: "J1", kind: "connector", edge: "left", fixed: { at: [1, 2], rotation: 90, side: "back" } },
+  { op: "edge", id: "under_antenna", kind: "keepout", along: 4 },
+  { op: "region", id: "mcu", name: "MCU", box: [0, 0, 20, 10] },
+  { op: "anchor", ref: "U1", region: "mcu", at: [5, 5] },
+  { op: "passive", ref: "C4", role: "decoupling", anchor: "U1.1" },
+  { op: "step", title: "Bus", kind: "signals", nets: ["/SDA"], defer: "later" },
+  { op: "step", title: "USB", kind: "diff", nets: ["/USB_D+"], layers: ["F.Cu"], viaBudget: 2, after: null },
+  { op: "decision", group: "layers", title: "Four", text: "Four layers.", agreed: true },
+  { op: "waiver", rule: "LW-503", target: "U1.2" },
+]);
+const { layout: PLAN } = FULL;
+
+describe("the file", () => {
+  it("reads back as it was written, and fills in what it leaves out", () => {
+    expect(FULL).toMatchObject({ errors: [], notes: ["rail: width 1 mm from 2 A (IPC-2221)."] });
+    const text = serializeLayout(PLAN);
+    expect(parseLayout(text)).toEqual({ ok: true, layout: PLAN });
+    expect([text.match(/"fixed"/g)?.length, text.includes('"blocks"')]).toEqual([1, false]);
+    expect(parseLayout('{"format": 1}')).toEqual({ ok: true, layout: emptyLayout() });
+    const step = { id: "RS-7", order: 0, title: "t", kind: "rf" };
+    expect(parseLayout(JSON.stringify({ format: 1, steps: [step] }))).toMatchObject({ layout: { next: { RS: 8 } } });
+  });
+
+  const row = { kind: "rf", kicad: "RF" };
+  it.each([
+    [{ classes: [{ id: "review", ...row }] }, "classes[0].id: expected a snake_case id"],
+    [{ classes: [{ id: "a", ...row }], regions: [{ id: "a", name: "", box: [0, 0, 1, 1] }] }, "regions[0].id: a appears twice"],
+    [{ edges: [{ id: "J6", kind: "other" }], anchors: [{ ref: "J6" }] }, "anchors[0]: J6 appears twice"],
+    [{ edges: [{ id: "LD-2", kind: "other" }] }, "edges[0]: expected a reference or a snake_case id"],
+    [{ layers: { count: 3 } }, "layers.count: expected one of 2, 4, 6"],
+    [{ decisions: [{ id: "LD-1", phase: "ready", title: "", agreed: false }] }, "decisions[0].agreed: expected true"],
+  ])("names the fault of %j", (fields, error) => {
+    expect(parseLayout(JSON.stringify({ format: 1, ...fields }))).toEqual({ ok: false, error, line: null });
+  });
+});
+
+describe("operations", () => {
+  it.each([
+    [{ op: "class", id: "rail", reason: " " }, "(class rail): reason is required"],
+    [{ op: "class", id: "routing" }, "routing is not a class row id"],
+    [{ op: "group", id: "under_antenna" }, "under_antenna is already an edge item id"],
+    [{ op: "class", id: "rf_75", adopt: true }, "Vesk proposes no class rf_75"],
+    [{ op: "class", id: "rail", nets: ["A", "B", "C", "D", "E", "F"] }, "A, B, C, D, E +1: no such net"],
+    [{ op: "class", id: "rail", via: { size: 9, drill: 1 } }, "via.size must be a number from 0.2 to 5."],
+    [{ op: "class", id: "usb", nets: ["/USB_D+"] }, "pair /USB_D+//USB_D-: both nets must be in the row's nets."],
+    [{ op: "class", id: "more", kind: "power", kicad: "P", nets: ["VIN"] }, "VIN is in class rows rail and more"],
+    [{ op: "anchor", ref: "J1" }, "J1 is already an edge item; a part is"],
+    [{ op: "passive", ref: "C99" }, "C99: no such part in the design."],
+    [{ op: "edge", id: "under_antenna", fixed: true }, "only a part is fixed"],
+    [{ op: "step", title: "t", kind: "rf", nets: [], after: "RS-9" }, "(step RS-3): after: no step RS-9."],
+    [{ op: "step", id: "RS-9" }, "No RS-9. Omit id to add a routing step."],
+    [{ op: "remove", id: "RS-1" }, "RS-1 has started; defer it"],
+    [{ op: "remove", id: "ready" }, "ready is a group of checks, not an item."],
+    [{ op: "waiver", rule: "LW-503", target: " U1.2" }, "LD-2 already waives LW-503 for U1.2."],
+    [{ op: "waiver", rule: "LW-801", target: "x" }, "LW-801: a waiver names one rule"],
+    [{ op: "decision", id: "LD-2", text: "x" }, "LD-2 is a waiver"],
+  ])("refuses %j", (op, error) => {
+    expect(apply(PLAN, [op]).errors).toEqual([expect.stringContaining(error)]);
+  });
+
+  it("tries every operation, changes nothing of its input, and hands out no number twice", () => {
+    const before = structuredClone(PLAN);
+    const waiver = { op: "waiver", rule: "LW-001", target: "x" };
+    const tried = apply(PLAN, [{ op: "remove", id: "RS-2" }, { op: "step", id: "RS-2" }, waiver, waiver]);
+    expect(tried).toMatchObject({ ids: ["RS-2", null, "LD-3", "LD-3"], layout: { rev: 1 } });
+    expect(tried.errors).toEqual([expect.stringContaining("ops[1] (step RS-2): RS-2 was removed; its number is not")]);
+    expect(PLAN).toEqual(before);
+  });
+
+  it("takes a decision as agreed only from the person or on their word", () => {
+    const note = { op: "decision", group: "ready", title: "t", text: "x" };
+    const made = (op: object, by: LayoutOpsContext["by"]) => {
+      const { status, agreed } = apply(PLAN, [{ ...note, ...op }], { by }).layout.decisions.at(-1)!;
+      return [status, agreed];
+    };
+    expect([made({}, AGENT), made({}, PERSON), made({ status: "superseded", agreed: true }, PERSON)]).toEqual([
+      ["proposed", undefined],
+      ["accepted", true],
+      ["superseded", undefined],
+    ]);
+  });
+
+  it("conflicts over what somebody else changed unseen, but not over steps that were only renumbered", () => {
+    const by = { kind: "agent", threadId: "other" } as const;
+    const ops = [{ op: "step", id: "RS-1", after: null }];
+    const conflicts = (list: object[], context: Partial<LayoutOpsContext>) =>
+      apply(PLAN, list, context).conflicts.map(({ id }) => id);
+    expect(conflicts(ops, { by })).toEqual(["RS-1"]);
+    expect(conflicts(ops, { by, seen: new Map([["RS-1", 1]]) })).toEqual([]);
+    expect([conflicts(ops, { by: PERSON }), conflicts([{ ...ops[0], base: 0 }], { by: PERSON })]).toEqual([[], ["RS-1"]]);
+    expect(findItem(apply(PLAN, ops).layout, "RS-2")?.item).toMatchObject({ order: 2, rev: 2 });
+  });
+
+  it("fills in a part's place and a proposed region, or says why not", () => {
+    const place = { at: [1, 2] as [number, number], rotation: 0, side: "front" as const };
+    const fix = (onBoard: boolean) =>
+      resolveFixed([{ op: "edge", id: "J1", fixed: true }], new Map([["J1", { ...place, onBoard }]]));
+    expect(fix(true)).toEqual([{ op: "edge", id: "J1", fixed: place }]);
+    expect(() => fix(false)).toThrow("J1 is outside the outline");
+    const adopt = (id: string) =>
+      resolveRegions(
+        [{ op: "region", id, adopt: true, name: "Mine" }],
+        [{ id: "radio", name: "Radio", blocks: ["u3"], box: [0, 0, 1, 1], why: "" }],
+      );
+    expect(adopt("radio")).toEqual([{ op: "region", id: "radio", name: "Mine", blocks: ["u3"], box: [0, 0, 1, 1] }]);
+    expect(() => adopt("mcu")).toThrow("Vesk proposes no region mcu; its regions are radio.");
+  });
+
+  it("takes from the person what it does not from an agent", () => {
+    const ops = [{ op: "step", id: "RS-1", reviewed: true, base: 1 }];
+    expect([parseLayoutOps(ops), layoutEditInput.safeParse({ ops }).success]).toEqual([ops, false]);
+    expect(() => parseLayoutOps([])).toThrow("Invalid operations: ops: at least 1 items.");
+    expect(() => parseLayoutOps([{ op: "layers", colour: 1 }])).toThrow("ops[0]: unknown field colour.");
+  });
+});
+
+it("writes the Markdown", () => {
+  expect(layoutMarkdown(emptyLayout())).toBe("# Layout, rev 0\n");
+  expect(layoutMarkdown(PLAN)).toMatchInlineSnapshot();
+});

@@ -1,0 +1,40 @@
+// In which order, and by which pins, a region's parts are placed.
+
+import { modelFrom } from "@gavrovesk/hub/layout/checks";
+import type { EdgeItem, LayoutRegion } from "@gavrovesk/hub/layout/model";
+import { blockOps, replicateOps } from "@gavrovesk/hub/layout/place";
+import { expect, it } from "vitest";
+import { boardOf, part } from "../../../kicad/test/copper.js";
+import { factsOf, item, OUTLINE, planOf } from "./checked.js";
+import { GADGET, modelsOf } from "./circuit.js";
+
+/** Every part waits below the outline, its pads in a row. */
+const staged = GADGET.parts.map(({ ref }, i) => {
+  const pins = GADGET.nets.flatMap(({ name, nodes }) => nodes.flatMap((node) => (node.ref === ref ? { name, ...node } : [])));
+  const pads = pins.sort((a, b) => Number(a.pin) - Number(b.pin));
+  return part(ref, `${i * 20} 60`, ...pads.map(({ name }, k): [string, string] => [name, `${k * 1.5} 0`]));
+});
+const facts = factsOf({ netlist: GADGET, board: boardOf(OUTLINE, ...staged) });
+const { rows } = modelsOf(GADGET);
+const blockOf = (ref: string) => modelFrom(facts, planOf(), rows)!.blocks.find(({ refs }) => refs.includes(ref))!.id;
+
+function placed(keys: string[], box: LayoutRegion["box"], edges: EdgeItem[] = []) {
+  const regions = [item<LayoutRegion>({ id: "r", name: "Here", box, blocks: keys.map(blockOf) })];
+  const made = blockOps(facts, planOf({ regions, edges }), rows, "r");
+  if (typeof made === "string") throw new Error(made);
+  return { ...made, said: made.ops.map(({ op, ref, anchor, side }) => [op, ref, anchor, side].join(" ").trim()) };
+}
+
+it("places the key part, then what must be nearest to its pins, block after block", () => {
+  const { said, ops, notes } = placed(["U2", "U1"], [55, 35, 5, 5], [item<EdgeItem>({ id: "D3", edge: "top" })]);
+  expect(said).toMatchInlineSnapshot();
+  expect(ops.find(({ ref }) => ref === "U1")).toMatchObject({ within: [5, 5, 55, 35], channel: { gap: 2 } });
+  expect(ops.at(-1)?.ignore).toEqual([]);
+  expect(notes).toEqual(["D3 stays where it is (fixed or at an edge)."]);
+});
+
+it("says when the key part has no room, and refuses what the plan or the design lacks", () => {
+  expect(placed(["U2"], [5, 5, 7, 7]).notes[0]).toContain("U2 has no room in Here (2 × 2 mm)");
+  expect(blockOps(facts, planOf(), rows, "r")).toContain("Not done: no region r in the layout");
+  expect(replicateOps(facts, planOf(), rows, blockOf("U2"))).toContain("is not a copy of a sheet drawn more than once");
+});

@@ -1,0 +1,73 @@
+// The layout plan in a hub without KiCad: its revisions, and what chats and the person do to each other's changes.
+
+import { readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { PERSON_CONTEXT } from "@gavrovesk/hub/docstore";
+import { expect, it } from "vitest";
+import { chat } from "../mcp/chat.js";
+
+const reason = "why";
+const row = (id: string, ...nets: string[]) => ({ op: "class", id, kind: "rf", kicad: "RF", nets, reason }) as const;
+
+it("lets a Plan chat record and read, has it read the person's change first, and waives a hit", async () => {
+  const { call, stage } = await chat({}, "plan");
+  const { hub, projectId } = stage;
+  const layout = await hub.layout();
+  expect(await call("layout_edit", { ops: [row("feed", "ANT")] })).toBe("Layout rev 1: added feed.");
+  expect(await call("layout_edit", { ops: [row("feed", "ANT")] })).toBe("Nothing changed (layout rev 1).");
+  expect(await call("layout_get", { id: "LD-4" })).toBe("✗ No LD-4 in the layout.");
+
+  const widen = { ops: [{ op: "class", id: "feed", width: 0.3, reason }] };
+  await layout.edit(projectId, [{ op: "class", id: "feed", width: 0.4 }], PERSON_CONTEXT);
+  expect(await call("layout_edit", widen)).toBe(
+    "✗ Not saved: changed since this chat last read feed (rev 2). Read them again with layout_get {id}.",
+  );
+  await layout.edit(projectId, [{ op: "class", id: "feed", width: 0.5 }], PERSON_CONTEXT);
+  expect(await call("layout_get", { id: "feed" })).toContain("Last changed at rev 3 by the person.");
+  expect(await call("layout_edit", widen)).toBe("Layout rev 4: changed feed.");
+
+  expect(await call("layout_get")).toContain("  - LW-104 feed: feed (rf) has no impedance target.");
+  expect(await layout.waive(projectId, "LW-104", "feed", "Short.")).toEqual({ rev: 5, id: "LD-1" });
+  expect(await call("layout_check", { group: "classes" })).toContain("0 errors, 0 warnings, 0 info, 1 waived");
+  expect(await call("layout_edit", { ops: [{ op: "remove", id: "LD-1" }] })).toContain("only the person removes it");
+  await layout.edit(projectId, [{ op: "decision", id: "LD-1", status: "superseded" }], PERSON_CONTEXT);
+  expect((await layout.check(projectId, "classes")).blocking).toBe(1);
+});
+
+it("undoes a turn but for a row whose net has moved on, and takes a step's state from the board alone", async () => {
+  const { call, stage, threadId } = await chat({ script: { turns: [[{ hang: "polite" }]] } });
+  const { hub, projectId, root } = stage;
+  const layout = await hub.layout();
+  const step = { op: "step", title: "Feed", kind: "rf", nets: ["ANT"], reason } as const;
+  await layout.edit(projectId, [row("feed", "ANT"), { ...step, nets: ["ANT"] }], PERSON_CONTEXT);
+  const first = (await layout.head(projectId))!;
+
+  await hub.send(threadId, "Tidy up.");
+  await expect.poll(() => hub.liveTurn(threadId)).not.toBeNull();
+  const turnId = hub.liveTurn(threadId)!;
+  await call("layout_get", { id: "feed" });
+  expect(await call("layout_edit", { ops: [{ op: "remove", id: "feed" }, step] })).toBe(
+    "Layout rev 2: added RS-2; removed feed.",
+  );
+  await hub.interrupt(threadId);
+  await stage.turns(threadId, 1);
+  await layout.edit(projectId, [row("other", "ANT")], PERSON_CONTEXT);
+  expect(await layout.undoTurn(threadId, turnId)).toEqual({
+    rev: 4,
+    reverted: ["RS-2"],
+    skipped: [{ id: "feed", why: "ANT is in other now; a net is in one row" }],
+  });
+
+  const move = () => layout.boardSteps(projectId, [{ id: "RS-1", state: "active" }], PERSON_CONTEXT);
+  expect([await move(), await move()]).toEqual([{ rev: 5 }, null]);
+  const file = join(root, ".gavrovesk/layout.json");
+  writeFileSync(file, readFileSync(file, "utf8").replace('"active"', '"done"'));
+  await layout.sync(projectId);
+  expect((await layout.item(projectId, "RS-1"))?.item).toMatchObject({ state: "active", by: { kind: "outside" } });
+
+  await layout.restore(projectId, first);
+  expect((await layout.peek(projectId)).layout).toMatchObject({ classes: [{ id: "feed" }], next: { RS: 3 } });
+  expect(stage.events("LayoutChanged").map(({ source }) => source)).toEqual(
+    "edit edit edit undo board outside restore".split(" "),
+  );
+});
