@@ -33,7 +33,12 @@ const FULL = apply(emptyLayout(), [
   { op: "class", id: "usb", adopt: true, pair: { width: 0.2, gap: 0.15 }, reason: "a | b\n  c" },
   { op: "class", id: "rail", kind: "power", kicad: "PWR", nets: [" VIN", "+3V3", "VIN"], current: 2 },
   { op: "group", id: "i2c", name: " I2C ", kind: "bus", nets: ["/SDA", "/SCL"] },
-  { op: "layers", count: 4, roles: [{ layer: "In1.Cu", role: "ground", net: "GND" }], vias: [{ size: 0.6, drill: 0.3 }] },
+  {
+    op: "layers",
+    count: 4,
+    roles: [{ layer: "In1.Cu", role: "ground", net: "GND" }],
+    vias: [{ size: 0.6, drill: 0.3 }],
+  },
   { op: "outline", shape: "rounded", size: [50, 30], radius: 2 },
   { op: "edge", id: "J1", kind: "connector", edge: "left", fixed: { at: [1, 2], rotation: 90, side: "back" } },
   { op: "edge", id: "under_antenna", kind: "keepout", along: 4 },
@@ -61,7 +66,10 @@ describe("the file", () => {
   const row = { kind: "rf", kicad: "RF" };
   it.each([
     [{ classes: [{ id: "review", ...row }] }, "classes[0].id: expected a snake_case id"],
-    [{ classes: [{ id: "a", ...row }], regions: [{ id: "a", name: "", box: [0, 0, 1, 1] }] }, "regions[0].id: a appears twice"],
+    [
+      { classes: [{ id: "a", ...row }], regions: [{ id: "a", name: "", box: [0, 0, 1, 1] }] },
+      "regions[0].id: a appears twice",
+    ],
     [{ edges: [{ id: "J6", kind: "other" }], anchors: [{ ref: "J6" }] }, "anchors[0]: J6 appears twice"],
     [{ edges: [{ id: "LD-2", kind: "other" }] }, "edges[0]: expected a reference or a snake_case id"],
     [{ layers: { count: 3 } }, "layers.count: expected one of 2, 4, 6"],
@@ -124,7 +132,10 @@ describe("operations", () => {
       apply(PLAN, list, context).conflicts.map(({ id }) => id);
     expect(conflicts(ops, { by })).toEqual(["RS-1"]);
     expect(conflicts(ops, { by, seen: new Map([["RS-1", 1]]) })).toEqual([]);
-    expect([conflicts(ops, { by: PERSON }), conflicts([{ ...ops[0], base: 0 }], { by: PERSON })]).toEqual([[], ["RS-1"]]);
+    expect([conflicts(ops, { by: PERSON }), conflicts([{ ...ops[0], base: 0 }], { by: PERSON })]).toEqual([
+      [],
+      ["RS-1"],
+    ]);
     expect(findItem(apply(PLAN, ops).layout, "RS-2")?.item).toMatchObject({ order: 2, rev: 2 });
   });
 
@@ -153,5 +164,72 @@ describe("operations", () => {
 
 it("writes the Markdown", () => {
   expect(layoutMarkdown(emptyLayout())).toBe("# Layout, rev 0\n");
-  expect(layoutMarkdown(PLAN)).toMatchInlineSnapshot();
+  expect(layoutMarkdown(PLAN)).toMatchInlineSnapshot(`
+    "# Layout, rev 1
+
+    ## Net classes
+
+    | Class | Kind | KiCad | Nets | Current | Width | Clearance | Target | Reason |
+    | --- | --- | --- | --- | --- | --- | --- | --- | --- |
+    | usb | diff | USB | /USB_D-, /USB_D+ | — | — | — | 90 Ω diff ±15% | a / b c |
+    | rail | power | PWR | +3V3, VIN | 2 A | 1 mm | — | — | why |
+
+    Pairs: usb: /USB_D+ / /USB_D-.
+
+    ## Groups
+
+    | Group | Kind | Nets | Parts | Reason |
+    | --- | --- | --- | --- | --- |
+    | i2c I2C | bus | /SCL, /SDA | — | why |
+
+    ## Layers
+
+    4 copper layers. why
+
+    | Layer | Role | Net | Direction |
+    | --- | --- | --- | --- |
+    | In1.Cu | ground | GND | — |
+
+    Vias: 0.6/0.3 mm.
+
+    ## Outline and edges
+
+    Outline: rounded 50 × 30 mm, corners r 2 mm. why
+
+    | Ref | Kind | Edge | Along | Inset | Fixed | Reason |
+    | --- | --- | --- | --- | --- | --- | --- |
+    | J1 | connector | left | — | — | 1, 2, 90°, back | why |
+    | under_antenna | keepout | — | 4 mm | — | — | why |
+
+    ## Floorplan
+
+    | Region | Box | Groups | Reason |
+    | --- | --- | --- | --- |
+    | mcu MCU | 0, 0, 20, 10 | — | why |
+
+    | Anchor | Region | At | Side | Reason |
+    | --- | --- | --- | --- | --- |
+    | U1 | mcu | 5, 5 | front | why |
+
+    ## Placement
+
+    | Ref | Role | Anchor | Reason |
+    | --- | --- | --- | --- |
+    | C4 | decoupling | U1.1 | why |
+
+    ## Routing steps
+
+    | Step | Kind | Nets | Layers | Vias | State | Reason |
+    | --- | --- | --- | --- | --- | --- | --- |
+    | RS-2 USB | diff | /USB_D+ | F.Cu | 2 | planned | why |
+    | RS-1 Bus | signals | /SDA | — | — | deferred | why (deferred: later) |
+
+    ## Decisions
+
+    | ID | Checks | Decision | Reason | Superseded |
+    | --- | --- | --- | --- | --- |
+    | LD-1 | Layers | Four: Four layers. | why |  |
+    | LD-2 | Placement | Waive LW-503 for U1.2 | why |  |
+    "
+  `);
 });

@@ -10,7 +10,9 @@ import { GADGET, modelsOf } from "./circuit.js";
 
 /** Every part waits below the outline, its pads in a row. */
 const staged = GADGET.parts.map(({ ref }, i) => {
-  const pins = GADGET.nets.flatMap(({ name, nodes }) => nodes.flatMap((node) => (node.ref === ref ? { name, ...node } : [])));
+  const pins = GADGET.nets.flatMap(({ name, nodes }) =>
+    nodes.flatMap((node) => (node.ref === ref ? { name, ...node } : [])),
+  );
   const pads = pins.sort((a, b) => Number(a.pin) - Number(b.pin));
   return part(ref, `${i * 20} 60`, ...pads.map(({ name }, k): [string, string] => [name, `${k * 1.5} 0`]));
 });
@@ -27,7 +29,25 @@ function placed(keys: string[], box: LayoutRegion["box"], edges: EdgeItem[] = []
 
 it("places the key part, then what must be nearest to its pins, block after block", () => {
   const { said, ops, notes } = placed(["U2", "U1"], [55, 35, 5, 5], [item<EdgeItem>({ id: "D3", edge: "top" })]);
-  expect(said).toMatchInlineSnapshot();
+  expect(said).toMatchInlineSnapshot(`
+    [
+      "place U2",
+      "place_near L1 U2.2",
+      "place_near C1 U2.1",
+      "place_near D1 U2.2",
+      "place_near C2 U2.3",
+      "place_near R1 U2.4 e",
+      "place_near R2 U2.4 e",
+      "place_near F1 C1.1",
+      "place_in U1",
+      "place_near Y1 U1.4",
+      "place_near C6 Y1.1",
+      "place_near D2 U1.5",
+      "place_near R4 U1.8",
+      "place_near R3 U1.7",
+      "place_near R5 U1.9",
+    ]
+  `);
   expect(ops.find(({ ref }) => ref === "U1")).toMatchObject({ within: [5, 5, 55, 35], channel: { gap: 2 } });
   expect(ops.at(-1)?.ignore).toEqual([]);
   expect(notes).toEqual(["D3 stays where it is (fixed or at an edge)."]);
