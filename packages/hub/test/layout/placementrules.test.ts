@@ -45,6 +45,13 @@ describe("Anchors", () => {
     ]);
   });
 
+  it("take an oscillator's supply for no clock line, and its rail's capacitors for no load", () => {
+    const netlist = netlistOf({ "+3V3": "X1.1 U1.1:VDD:power_in C1.1", GND: "C1.2" });
+    const board = boardOf(...["X1", "U1", "C1"].map((ref, i) => part(ref, `${20 * i} 0`, ["+3V3", "0 0"])));
+    expect(check("anchors", { netlist, board }).said(403)).toEqual([]);
+    expect(check("placement", { netlist, board }).said(509)).toEqual(["skipped: No crystal."]);
+  });
+
   it("let power cross no region, whichever way its corners are recorded", () => {
     const regions = [region("mcu", [25, 15, 15, 5]), region("entry", [0, 0, 10, 20])];
     expect(check("anchors", gadget({ J1: "2 10", F1: "40 10" }), { classes, regions }).said(404)).toEqual([

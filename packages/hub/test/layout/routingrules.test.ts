@@ -61,6 +61,12 @@ describe("A controlled line", () => {
     expect(facts[0]).toEqual({ label: "Impedance DP/DN", value: expect.stringMatching(/^[89]\d\.\d Ω \(target 90/) });
   });
 
+  it("is not held to a pair's target when it is in no pair", () => {
+    expect(said([{ ...USB, nets: ["RF"] }], PLANE, line(0.35))).toEqual([
+      "warning RF: RF is in no pair of usb, whose target is differential; it is not measured.",
+    ]);
+  });
+
   it("is solved once, until newer solves push it out", () => {
     SOLVED.clear();
     said([RF], PLANE, line(0.35));

@@ -2,6 +2,7 @@ import { checkPhase, fixedHits, hit, phaseCheck } from "@gavrovesk/hub/layout/ch
 import { proposeClasses } from "@gavrovesk/hub/layout/classify";
 import type { EdgeItem, LayerPlan, RoutingStep } from "@gavrovesk/hub/layout/model";
 import { PHASES } from "@gavrovesk/protocol/layout";
+import type { ImpedanceReport } from "@gavrovesk/protocol/wire/impedance";
 import { describe, expect, it } from "vitest";
 import { boardOf, corners, filled, part, STACKUP, track, via } from "../../../kicad/test/copper.js";
 import { check, factsOf, finding, item, OUTLINE, ohms, planOf, row, saidBy } from "./checked.js";
@@ -53,7 +54,8 @@ describe("A phase's check", () => {
       undefined,
       undefined,
     ]);
-    expect(check("review", { board: facts.board, netlist: null }).said(703)[0]).toMatch(/^skipped/);
+    const design = { pro: "amp.kicad_pro", pcb: "amp.kicad_pcb", sch: null };
+    expect(check("review", { design }).said(701, 703)).toEqual(["skipped: No schematic."]);
   });
 });
 
@@ -225,6 +227,24 @@ describe("Edges", () => {
 });
 
 describe("The review", () => {
+  it("tells what the impedance check found and measured", () => {
+    const line = (label: string, more: object) => ({ line: { label, ...ohms(90, "diff") }, vias: 2, ...more });
+    const report = {
+      findings: [{ line: "A/B", severity: "warning", text: "Off target.", at: null }],
+      lines: [
+        line("A/B", { z: [88.04, 101], coupled: 12.5, sections: [{}, {}], skew: { mm: 0.2 } }),
+        line("C/D", { status: "unrouted" }),
+      ],
+    } as unknown as ImpedanceReport;
+    const plan = planOf({ classes: [row("usb", "diff", [], ohms(90, "diff"))] });
+    const result = checkPhase("review", factsOf({ board: boardOf() }), plan, [], report);
+    expect(saidBy("LW-704", result)).toEqual(["warning A/B: Off target."]);
+    expect(result.facts.filter(({ label }) => label.startsWith("Impedance")).map(({ value }) => value)).toEqual([
+      "88.0–101.0 Ω over 12.5 mm coupled (target 90 Ω ±10%); 2 sections, 2 vias, skew 0.2 mm",
+      "not routed (target 90 Ω ±10%)",
+    ]);
+  });
+
   it("counts what KiCad finds and nobody excluded, and holds the board to the fab's minimums", () => {
     const findings = [
       finding("drc", "clearance"),

@@ -16,7 +16,7 @@ import { centreOf, fromBox } from "../floorplan/boxes.js";
 import { sortedNames, sum } from "../lists.js";
 import type { LayoutRecord, LayoutRegion } from "../model.js";
 import { powerChain } from "../powerchain.js";
-import { apart, pinsOfPart } from "../roles/topology.js";
+import { apart, isSupply, pinsOfPart } from "../roles/topology.js";
 import { anchorCandidates } from "../roles.js";
 import { rule } from "../rules.js";
 import { copperGap, netCopper, padDisc, trackPieces } from "./copper.js";
@@ -109,7 +109,9 @@ function crystalsAtPins(out: Verdicts, { t, pad, crystals }: Scene) {
   if (crystals.length === 0) out.skip("LW-403", "No crystal.");
   const { max } = rule("LW-403").params;
   for (const { ref, pin, net } of crystals.flatMap((crystal) => pinsOfPart(t, crystal))) {
-    const ic = t.isGround(net) ? undefined : t.on(net).find((other) => /^(?:U|IC)\d/.test(other.ref));
+    // An oscillator shares its supply with ICs that it does not clock.
+    const ic =
+      t.isGround(net) || isSupply(t, net) ? undefined : t.on(net).find((other) => /^(?:U|IC)\d/.test(other.ref));
     const at = pad(ref, pin);
     const d = apart(at, ic && pad(ic.ref, ic.pin));
     if (!ic || !Number.isFinite(d)) continue;

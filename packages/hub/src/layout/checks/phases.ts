@@ -3,6 +3,7 @@
 import type { PhaseId } from "@gavrovesk/protocol/layout";
 import type { PhaseCheck, PhaseResult } from "@gavrovesk/protocol/layout/status";
 import { naturalOrder } from "@gavrovesk/protocol/order";
+import type { ImpedanceReport } from "@gavrovesk/protocol/wire/impedance";
 import type { ProposedClass } from "../classify.js";
 import type { LayoutFacts } from "../context.js";
 import type { LayoutRecord } from "../model.js";
@@ -15,7 +16,7 @@ import { checkLayers } from "./layers.js";
 import { checkPlacement } from "./placement.js";
 import { routingCheck } from "./progress.js";
 import { checkReady } from "./ready.js";
-import { checkReview, type MeasuredLines } from "./review.js";
+import { checkReview } from "./review.js";
 import { judged, RANK, type Verdicts } from "./verdicts.js";
 
 type Check = (out: Verdicts, facts: LayoutFacts, layout: LayoutRecord, proposal: readonly ProposedClass[]) => void;
@@ -36,7 +37,7 @@ export function checkPhase(
   facts: LayoutFacts,
   layout: LayoutRecord,
   proposal: readonly ProposedClass[],
-  impedance: MeasuredLines | null = null,
+  impedance: ImpedanceReport | null = null,
 ): PhaseResult {
   return judged((out) => {
     if (phase === "review") checkReview(out, facts, layout, impedance);

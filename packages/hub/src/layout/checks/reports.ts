@@ -25,13 +25,11 @@ export function drcOf(facts: LayoutFacts, what = "DRC"): Findings {
   return drcProblems(checks).join(" ") || checks.findings.filter((each) => each.source !== "erc" && isLive(each));
 }
 
-/** Where KiCad can't read the schematic, its DRC compares nothing and reports no difference. */
+/** Without a schematic DRC compares nothing, and reports no difference. */
 export function parityOf(facts: LayoutFacts, what = "DRC"): Findings {
   const drc = drcOf(facts, what);
   if (typeof drc === "string") return drc;
-  if (facts.design.sch === null) return "No schematic.";
-  const found = drc.filter(({ source }) => source === "parity");
-  return found.length === 0 && !facts.netlist ? "Parity needs a schematic that KiCad can read." : found;
+  return facts.design.sch === null ? "No schematic." : drc.filter(({ source }) => source === "parity");
 }
 
 /** None from a DRC that did not run: for rules that do not rest on it. */

@@ -3,10 +3,9 @@
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { copperItems } from "@gavrovesk/kicad/route";
-import type { RuleSeverity } from "@gavrovesk/protocol/layout/status";
 import { plainOrder } from "@gavrovesk/protocol/order";
-import type { Point } from "@gavrovesk/protocol/point";
 import { joined, plural } from "@gavrovesk/protocol/text";
+import type { ImpedanceReport, LineReport } from "@gavrovesk/protocol/wire/impedance";
 import { itemNet } from "../../design/pcbedit/findings.js";
 import { fabOfFacts, type LayoutFacts, possessive } from "../context.js";
 import type { LayoutRecord } from "../model.js";
@@ -16,21 +15,7 @@ import { padsByNet } from "./survey.js";
 import { ruleIds, type Verdicts } from "./verdicts.js";
 import { figure, mm, NO_BOARD, targetText } from "./words.js";
 
-/** What the review reads of the impedance check. */
-export interface MeasuredLines {
-  findings: readonly { line: string; text: string; severity: RuleSeverity; at: Point | null }[];
-  lines: readonly {
-    line: { label: string; target: { ohms: number; tolerance: number } | null };
-    status: string;
-    z: readonly [least: number, greatest: number] | null;
-    coupled: number | null;
-    sections: readonly unknown[];
-    vias: number;
-    skew: { mm: number } | null;
-  }[];
-}
-
-export function checkReview(out: Verdicts, facts: LayoutFacts, layout: LayoutRecord, lines: MeasuredLines | null) {
+export function checkReview(out: Verdicts, facts: LayoutFacts, layout: LayoutRecord, lines: ImpedanceReport | null) {
   kicadsVerdict(out, facts);
   const { board } = facts;
   if (!board) return out.skip(ruleIds(704, 706), NO_BOARD);
@@ -66,7 +51,7 @@ function kicadsVerdict(out: Verdicts, facts: LayoutFacts) {
   out.fact("DRC", joined([`${errors.length} errors`, `${open.length} unconnected`, compared], ", "));
 }
 
-function lineText({ line, status, z, coupled, sections, vias, skew }: MeasuredLines["lines"][number]): string {
+function lineText({ line, status, z, coupled, sections, vias, skew }: LineReport): string {
   const want = line.target ? targetText(line.target) : "no target";
   if (status === "unrouted") return `not routed (${want})`;
   const measured = z ? `${[...new Set(z)].map((ohms) => ohms.toFixed(1)).join("–")} Ω` : "not solved";

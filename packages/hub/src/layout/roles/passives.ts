@@ -100,7 +100,8 @@ function capacitorRole(circuit: Circuit, part: NetlistPart, nets: string[]): Rol
 
   const boot = nets.some(isSwitchNet) && icPin(nets, /^(?:BST|BOOT|CB|BOOTSTRAP)$/i);
   if (boot) return serving("bootstrap", boot, `between ${named(boot)} and the switch node`);
-  const crystal = toGround && crystals(other)[0];
+  // An oscillator has a supply pin too, and its rail's capacitors load nothing.
+  const crystal = toGround && !isSupply(t, other) && crystals(other)[0];
   if (crystal) return serving("crystal-load", crystal, `between ${crystal.ref} pin ${crystal.pin} and ground`);
   const signals = live.filter((net) => !isSupply(t, net));
   const feedback = icPin(signals, /^(?:FB|ADJ|COMP|VFB)$/i);

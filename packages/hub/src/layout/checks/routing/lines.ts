@@ -54,7 +54,7 @@ export function impedances(out: Verdicts, routed: Routed) {
   const handled = new Set<string>();
   for (const net of controlled) {
     if (handled.has(net.name)) continue;
-    const { kind, pairs, target } = net.row!;
+    const { id, kind, pairs, target } = net.row!;
     const pair = kind === "diff" ? pairs.find((nets) => nets.includes(net.name)) : undefined;
     for (const name of pair ?? []) handled.add(name);
     const partner = pair && copperOf(board, pair[0] === net.name ? pair[1] : pair[0]);
@@ -66,6 +66,11 @@ export function impedances(out: Verdicts, routed: Routed) {
     // The first track of a pair is written before there is a gap to measure.
     if (!found && partner?.segs.length === 0)
       out.skip("LW-602", `${label}: ${partner.name} has no tracks yet; the planes under ${net.name} are checked.`);
+    // Alone it would have half the pair's impedance, and could never be written.
+    else if (!found && !pair && target!.mode === "diff")
+      out.hit("LW-602", label, `${label} is in no pair of ${id}, whose target is differential; it is not measured.`, {
+        severity: "warning",
+      });
     else if (!found && stack) found = measure(sections, net, partner, { stack, layers, grounds });
 
     if (Array.isArray(found)) tellImpedance(out, label, found, target!);
