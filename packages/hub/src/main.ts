@@ -19,7 +19,8 @@ import { useScratchFor } from "./kicad/scratch.js";
 import { holdHome, removeLock, runningHub, writeLock } from "./lock.js";
 import { openSignedIn, signInLink } from "./main/browser.js";
 import { options } from "./main/options.js";
-import { chosenKicadCli } from "./setup/choices.js";
+import { chosenKicadCli, readChoices } from "./setup/choices.js";
+import { useNgspiceOverride } from "./sim/engine/find.js";
 
 /** How long a hub that holds the home without answering gets to answer, or to end. */
 const PATIENCE_MS = 10_000;
@@ -47,6 +48,7 @@ const [kicadCli, { EventStore }, { Hub }, { startServer }] = await Promise.all([
   import("./server.js"),
 ]);
 useScratchFor(kicadCli);
+useNgspiceOverride(readChoices(home).ngspice ?? null);
 
 let { port } = wanted;
 const address = () => `http://127.0.0.1:${port}`;

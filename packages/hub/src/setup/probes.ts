@@ -5,9 +5,9 @@ import { lstat, readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { recordOf } from "@gavrovesk/protocol/json";
 import type { AgentConnection } from "@gavrovesk/protocol/wire/agents";
-import type { EmStatus } from "@gavrovesk/protocol/wire/em";
 import { AgentConnections, type ProbeOptions } from "../agents/probes.js";
 import { AGENT_TEMPLATES } from "../agents/templates.js";
+import { findEm } from "../em/install.js";
 import { findCommand } from "../env.js";
 import { readObject } from "../files.js";
 import { notBuilt } from "../hub/core.js";
@@ -54,7 +54,7 @@ export const templateConnections = (options: Partial<ProbeOptions> = {}): AgentC
     { ...options, models: false },
   );
 
-export function realProbes(_home: string, connections: AgentConnections, platform: NodeJS.Platform = process.platform) {
+export function realProbes(home: string, connections: AgentConnections, platform: NodeJS.Platform = process.platform) {
   return {
     installs: installedKicads,
     cliVersion: kicadCliVersion,
@@ -68,8 +68,11 @@ export function realProbes(_home: string, connections: AgentConnections, platfor
     /** Only the simulation service can tell. */
     ngspiceVersion: async (): Promise<string | null> => null,
     ngspiceWhy,
-    emStatus: (): Promise<EmStatus> => Promise.reject(notBuilt("The RF solver")),
-    emPython: (): Promise<string | null> => Promise.reject(notBuilt("The RF solver")),
+    emStatus: async () => (await findEm(home)).status,
+    async emPython(): Promise<string | null> {
+      const { env } = await findEm(home);
+      return env?.base ?? env?.python ?? null;
+    },
     missingLibs,
     dirSize,
     kikits: (): Promise<KikitFacts[]> => Promise.reject(notBuilt("KiKit")),

@@ -3,9 +3,9 @@
 
 import { existsSync } from "node:fs";
 import { homedir } from "node:os";
-import { join } from "node:path";
 import { messageOf } from "@gavrovesk/protocol/text";
 import type { InstallEntry, SetupState } from "@gavrovesk/protocol/wire/system";
+import { emHome } from "../em/install.js";
 import { findCommand } from "../env.js";
 import { logFailure } from "../hub/core.js";
 import { BUILD, VERSION } from "../shipped/version.js";
@@ -84,7 +84,7 @@ export class SystemService {
       env: process.env,
       arch: process.arch,
       osRelease: readOsRelease,
-      emDir: () => join(home, "em", "solver"),
+      emDir: () => emHome(home),
       userHome: homedir(),
       ...options,
       platform,

@@ -1,16 +1,20 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { emConsented, readChoices, setEmConsent } from "@gavrovesk/hub/setup/choices";
+import { EM_LOCK, emHome } from "@gavrovesk/hub/em/install";
+import { emConsented, readChoices } from "@gavrovesk/hub/setup/choices";
 import { runFollowed, type StepResult } from "@gavrovesk/hub/setup/installers";
 import type { SetupInstallers } from "@gavrovesk/hub/setup/probes";
 import { readInstalls, recordInstall } from "@gavrovesk/hub/setup/record";
+import type { SystemServiceOptions } from "@gavrovesk/hub/setup/service";
 import { afterEach, describe, expect, it, vi } from "vitest";
 import { scratch } from "../../../../testing/kicad.js";
+import { stage } from "../hub/stage.js";
 import { agent, kikit, machine, rowIn, solver } from "./machine.js";
 
 afterEach(() => {
   vi.useRealTimers();
   vi.restoreAllMocks();
+  vi.unstubAllEnvs();
 });
 
 const BUSY = "Another install is running. Wait for it, or cancel it.";
@@ -154,20 +158,38 @@ it("lists what lies in the hub's own folders after the record's valid entries", 
   expect(listed).toEqual(["git 2027", "kikit:10 2026", "em ", "kikit:9 "]);
 });
 
-it("removes the RF solver with its consent and its entry, and nothing that is not the hub's own", async () => {
-  const home = scratch("home");
-  let folder = join(home, "em", "solver");
-  mkdirSync(join(folder, "venv"), { recursive: true });
-  const emStatus = async () => solver(existsSync(folder) ? "ready" : "missing");
-  const { service, seen } = machine({ home, emDir: () => folder, probes: { emStatus } });
-  await service.act("em", "install");
-  setEmConsent(home, true);
-  expect(rowIn(await service.act("em", "remove"), "em").dot).toBe("absent");
-  expect(rowIn(seen.told.at(-2), "em")).toMatchObject({ state: "Removing", button: undefined });
-  expect([readdirSync(join(home, "em")), emConsented(home), readInstalls(home)]).toEqual([[], false, []]);
+describe("the RF solver", () => {
+  it("is asked for with the person's consent, found in the hub's home, and removed with that consent", async () => {
+    const { hub, home, messages } = await stage({ watch: false });
+    const system = await hub.system();
+    vi.stubEnv("GAVROVESK_UV", "/none");
+    // The libraries that this machine may lack are not installed by a test.
+    const emInstall: SystemServiceOptions["emInstall"] = async (...how) => (await hub.em()).install(...how);
+    const failing = machine({ home, emInstall }).service;
+    expect(rowIn(await failing.act("em", "install"), "em").state).toBe("Install failed");
+    expect(emConsented(home)).toBe(true);
 
-  folder = join(home, "em");
-  expect(rowIn(await service.act("em", "remove"), "em")).toMatchObject({ dot: "ready", state: "Remove failed" });
+    mkdirSync(join(emHome(home), "venv", "bin"), { recursive: true });
+    writeFileSync(join(emHome(home), "venv/bin/python"), "#!/bin/sh\necho Python 3.12.4\n", { mode: 0o755 });
+    writeFileSync(join(emHome(home), "installed.json"), JSON.stringify({ emerge: EM_LOCK.emerge, uv: "0.13.1" }));
+    await machine({ home }).service.act("em", "install");
+    expect(rowIn(await system.status(true), "em")).toMatchObject({
+      state: `EMerge ${EM_LOCK.emerge}`,
+      title: `${emHome(home)}\n1 MB\nPython 3.12.4`,
+    });
+
+    expect(rowIn(await system.act("em", "remove"), "em").dot).toBe("absent");
+    const told = messages.find((message) => message.kind === "system")!;
+    expect(rowIn(told.state, "em")).toMatchObject({ state: "Removing", button: undefined });
+    expect([readdirSync(join(home, "em")), emConsented(home), readInstalls(home)]).toEqual([[], false, []]);
+  });
+
+  it("is not removed from a folder that is not the hub's own", async () => {
+    const folder = scratch();
+    const { service } = machine({ emDir: () => folder, probes: { emStatus: async () => solver("ready") } });
+    expect(rowIn(await service.act("em", "remove"), "em")).toMatchObject({ dot: "ready", state: "Remove failed" });
+    expect(existsSync(folder)).toBe(true);
+  });
 });
 
 it("keeps the chosen kicad-cli and ngspice, refuses what does not work, and clears both", async () => {
