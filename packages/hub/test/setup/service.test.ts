@@ -6,6 +6,7 @@ import { runFollowed, type StepResult } from "@gavrovesk/hub/setup/installers";
 import type { SetupInstallers } from "@gavrovesk/hub/setup/probes";
 import { readInstalls, recordInstall } from "@gavrovesk/hub/setup/record";
 import type { SystemServiceOptions } from "@gavrovesk/hub/setup/service";
+import { platformKey } from "@gavrovesk/hub/uv";
 import { afterEach, describe, expect, it, vi } from "vitest";
 import { scratch } from "../../../../testing/kicad.js";
 import { stage } from "../hub/stage.js";
@@ -163,6 +164,8 @@ describe("the RF solver", () => {
     const { hub, home, messages } = await stage({ watch: false });
     const system = await hub.system();
     vi.stubEnv("GAVROVESK_UV", "/none");
+    // The lock may name no Python for this machine; none is fetched here.
+    EM_LOCK.python.builds[platformKey()] ??= { file: "", sha256: "", size: 0 };
     // The libraries that this machine may lack are not installed by a test.
     const emInstall: SystemServiceOptions["emInstall"] = async (...how) => (await hub.em()).install(...how);
     const failing = machine({ home, emInstall }).service;
