@@ -15,6 +15,10 @@ export const MPN_FIELD_NAMES = [
 
 export const MANUFACTURER_FIELD_NAMES = ["Manufacturer", "MFR", "Mfr"] as const;
 
+/** Fields for buying, which go stale when the part changes. */
+export const SOURCING_FIELD =
+  /^(?:lcsc(?: ?part|_part)?|jlcpcb|jlc|mpn|mfr(?: ?part)?|manufacturer(?:[ _]part[ _]number)?|mouser|digi-?key)$/i;
+
 export interface Distributor {
   id: "LCSC" | "Mouser" | "DigiKey";
   /** In order of preference. */

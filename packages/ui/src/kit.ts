@@ -2,7 +2,7 @@
 
 export { AppIconPicker, hasAppIcons, useAppIcon } from "./kit/appicon.js";
 export { useAttempt } from "./kit/attempt.js";
-export { AgentButton, IconButton, keyActivate, ToolButton } from "./kit/buttons.js";
+export { AgentButton, editorKeys, IconButton, keyActivate, ToolButton } from "./kit/buttons.js";
 export { CardLine } from "./kit/CardLine.js";
 export {
   BriefChip,
@@ -11,6 +11,7 @@ export {
   DesignContext,
   NetChip,
   RefChip,
+  RefChips,
   statusWord,
   useDesign,
 } from "./kit/chips.js";
@@ -19,11 +20,13 @@ export { classes } from "./kit/classes.js";
 export { Dialog } from "./kit/Dialog.js";
 export { DRAG_TYPE, type DragPayload, dragProps, readDrop } from "./kit/drag.js";
 export { FingerprintReveal } from "./kit/FingerprintReveal.js";
+export { useGrowingList } from "./kit/growing.js";
 export {
   useActions,
   useKeyedState,
   useNow,
   useOnChange,
+  useSettled,
   useStable,
   useStoredSize,
   useStoredSwitch,

@@ -1,6 +1,7 @@
 // Forecasts a part swap, and turns one placed unit over to its new symbol. A part is one reference with all its units,
 // on every sheet that draws it; only the design's own sheets count, since a folder can hold several designs.
 
+import { SOURCING_FIELD } from "@gavrovesk/protocol/fabs";
 import type { PinMap } from "@gavrovesk/protocol/wire/parts";
 import { atomsOf, type CstList, child, childrenOf, parseCst } from "../cst.js";
 import type { TextEdit } from "../edit.js";
@@ -84,10 +85,6 @@ export interface NewSymbol {
 }
 
 const STANDARD = ["Reference", "Value", "Footprint", "Datasheet", "Description"];
-
-/** Fields for buying, which go stale when the part changes. */
-const SOURCING_FIELD =
-  /^(?:lcsc(?: ?part|_part)?|jlcpcb|jlc|mpn|mfr(?: ?part)?|manufacturer(?:[ _]part[ _]number)?|mouser|digi-?key)$/i;
 
 /** The side of the body on which a pin of that angle sits. */
 const SIDES: Readonly<Record<number, PinSide>> = { 0: "left", 90: "bottom", 180: "right", 270: "top" };

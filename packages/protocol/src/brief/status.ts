@@ -32,6 +32,13 @@ export type DiagramCheck =
   | { ok: true; type: string; nodes: string[]; functions: string[] }
   | { ok: false; error: string; line: number | null; column: number | null };
 
+/** Mermaid's error in one line. Its long message would repeat the position, and end in a line with a caret. */
+export function diagramParseFault(failure: { shortMessage: string; line?: number | null; column?: number | null }) {
+  const [first = "", ...rest] = failure.shortMessage.split("\n");
+  const error = rest.length > 1 ? `${first.replace(/:$/, "")}: ${rest.at(-1)}` : first;
+  return { error, line: failure.line || null, column: failure.column || null };
+}
+
 /** Where a symbol or footprint comes from. */
 export const AVAILABILITY = {
   project: "in the project library",

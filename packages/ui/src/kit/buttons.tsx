@@ -80,3 +80,15 @@ export function keyActivate(action: (event: KeyboardEvent) => void) {
     },
   };
 }
+
+/** The key handler of an inline editor: Enter in a one-line field saves, Escape cancels. */
+export function editorKeys(save: (() => unknown) | null, cancel: () => unknown) {
+  return (event: KeyboardEvent) => {
+    const enter = event.key === "Enter" && !event.shiftKey && (event.target as Element).matches("input, select");
+    const action = event.key === "Escape" ? cancel : enter && save;
+    if (!action || event.nativeEvent.isComposing) return;
+    event.preventDefault();
+    event.stopPropagation();
+    action();
+  };
+}

@@ -5,6 +5,7 @@ import { netKind, unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import { plural } from "@gavrovesk/protocol/text";
 import { createContext, type ReactNode, useContext } from "react";
 import { type BriefMap, type DesignIndex, netByAlias, partPin } from "../lib/design-index.js";
+import { libName } from "../lib/text.js";
 import { classes } from "./classes.js";
 import { type DragPayload, dragProps } from "./drag.js";
 
@@ -30,18 +31,31 @@ export const useDesign = (): Design => useContext(DesignContext);
 const ATTACH_HINT = "Shift-click or drag to attach to chat";
 const INSPECT_HINT = `Click to inspect · ${ATTACH_HINT}`;
 
-/** The reference is `part`, since React keeps the name `ref` for itself. */
-export function RefChip({ part, pin, children }: { part: string; pin?: string; children?: ReactNode }) {
+/** The reference is `part`, since React keeps the name `ref` for itself. `note` is a further line of the tooltip. */
+export function RefChip(props: { part: string; pin?: string; note?: string; children?: ReactNode }) {
+  const { part, pin, note, children } = props;
   const { index, openRef } = useDesign();
   const known = index?.parts.get(part);
   const text = pin ? `${part}.${pin}` : part;
   const net = pin && index?.pinNet.get(text);
-  const facts = [part, known?.value, known?.footprint?.split(":").at(-1), net && `pin ${pin} on ${unescapeNet(net)}`];
-  const lines = [facts.filter(Boolean).join(" · "), INSPECT_HINT];
+  const facts = [part, known?.value, libName(known?.footprint), net && `pin ${pin} on ${unescapeNet(net)}`];
+  const lines = [facts.filter(Boolean).join(" · "), note, INSPECT_HINT];
   return (
     <Chip look="part" text={text} lines={lines} payload={{ ref: part }} open={(shift) => openRef(part, shift)}>
       {children}
     </Chip>
+  );
+}
+
+/** The first parts, and how many more there are. */
+export function RefChips({ refs, most }: { refs: readonly string[]; most: number }) {
+  return (
+    <span className="wrap tight">
+      {refs.slice(0, most).map((ref) => (
+        <RefChip key={ref} part={ref} />
+      ))}
+      {refs.length > most && <span className="small faint">+{refs.length - most}</span>}
+    </span>
   );
 }
 

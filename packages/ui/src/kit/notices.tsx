@@ -26,15 +26,17 @@ export interface NoticeProps {
   c?: GlyphKey;
   text: ReactNode;
   title?: string;
+  /** A screen reader says it at once. An error always is one. */
+  alert?: boolean;
   /** The notice's buttons. */
   children?: ReactNode;
 }
 
 const TONE_GLYPHS: Partial<Record<Tone, GlyphKey>> = { error: "error", warn: "warning" };
 
-export function Notice({ tone, c = tone && TONE_GLYPHS[tone], text, title, children }: NoticeProps) {
+export function Notice({ tone, c = tone && TONE_GLYPHS[tone], text, title, alert, children }: NoticeProps) {
   return (
-    <div className={classes("notice", tone)} role={tone === "error" ? "alert" : undefined}>
+    <div className={classes("notice", tone)} role={alert || tone === "error" ? "alert" : undefined}>
       {c && <Icon c={c} size={14} />}
       <p title={title}>{text}</p>
       {children}

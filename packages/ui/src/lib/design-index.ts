@@ -4,6 +4,7 @@ import { lastSegment, netAliases, netKind, unescapeNet } from "@gavrovesk/protoc
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { BriefIndexEntry } from "@gavrovesk/protocol/wire/brief";
+import { sheetLabel } from "./text.js";
 
 type Net = Netlist["nets"][number];
 
@@ -68,6 +69,15 @@ export function partLabel(index: DesignIndex | null, ref: string): string {
 }
 
 export const isSinglePinNet = (net: Net): boolean => net.nodes.length === 1 && netKind(net) !== "unconnected";
+
+/** KiCad gives each pin that is on no net a net of its own. */
+export const isRealNet = (name: string | null): name is string => Boolean(name) && !name!.startsWith("unconnected-");
+
+/** The names of the sheets that a net's parts are drawn on. */
+export function sheetsOfNet(index: DesignIndex, { nodes }: Net): string[] {
+  const files = new Set(nodes.flatMap(({ ref }) => index.parts.get(ref)?.sheet ?? []));
+  return [...new Set([...files].map(sheetLabel))];
+}
 
 /** The net that a simulation takes as its ground, of these full names. */
 export function groundNet(names: Iterable<string>): string | null {

@@ -70,3 +70,10 @@ export function inPrefix(value: number, exponent: number): number {
 }
 
 const trimZeros = (text: string): string => (text.includes(".") ? text.replace(/\.?0*$/, "") : text);
+
+/** A plain decimal number as it is typed, with a point or a comma; null for anything else. */
+export function parseNumber(text: string): number | null {
+  const plain = text.trim().replace(",", ".");
+  const number = /^[+-]?(?:\d+\.?\d*|\.\d+)(?:e[+-]?\d+)?$/i.test(plain) ? Number(plain) : Number.NaN;
+  return Number.isFinite(number) ? number : null;
+}

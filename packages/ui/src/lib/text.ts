@@ -39,6 +39,12 @@ export const fileName = (path: string): string => path.slice(path.lastIndexOf("/
 
 export const sheetLabel = (path: string): string => fileName(path).replace(/\.kicad_sch$/, "");
 
+/** A symbol's or a footprint's name without its library. */
+export const libName = (id: string | null | undefined): string => id?.split(":").at(-1) ?? "";
+
+/** The words of a typed list, each once. */
+export const splitLinks = (text: string): string[] => [...new Set(text.split(/[\s,;]+/).filter(Boolean))];
+
 export function svgDataUrl(svg: string): string {
   const bytes = Array.from(new TextEncoder().encode(svg), (byte) => String.fromCharCode(byte));
   return `data:image/svg+xml;base64,${btoa(bytes.join(""))}`;

@@ -27,7 +27,6 @@ export function Inspector({ shell, project, target }: { shell: Shell; project: P
   const showInKicad = () => kicad.show(target.kind === "part" ? { refs: [name] } : { net: name });
   const common = {
     project,
-    threads,
     chat: side && PIECES.SideChat && (
       <PIECES.SideChat
         project={project}
@@ -42,7 +41,6 @@ export function Inspector({ shell, project, target }: { shell: Shell; project: P
         onClose={sideChat.close}
       />
     ),
-    onClose: shell.selection.closeInspector,
     onAskAbout: (label: string, text: string) => sideChat.askAbout(anchor, label, text),
     onPlot: useProbe(shell, project.id),
     onShowInKicad: kicad.live?.board && can("kicad.show") ? showInKicad : undefined,

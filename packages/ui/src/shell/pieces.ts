@@ -26,7 +26,8 @@ interface Pieces {
 export const PIECES: Pieces = {
   AgentPane,
   SideChat,
-
+  PartInspectorView: lazyView(() => import("../parts/PartInspectorView.js"), "PartInspectorView"),
+  NetInspectorView: lazyView(() => import("../parts/NetInspectorView.js"), "NetInspectorView"),
   HistoryPanel: lazyView(() => import("../history/HistoryPanel.js"), "HistoryPanel"),
   SettingsDialog: lazyView(() => import("../settings/SettingsDialog.js"), "SettingsDialog"),
   SetupRowView: lazyView(() => import("../settings/setup/SetupRowView.js"), "SetupRowView"),
@@ -34,10 +35,8 @@ export const PIECES: Pieces = {
 
 interface InspectorViewProps {
   project: ProjectState;
-  threads: ById<ThreadState>;
   /** The side chat about this item, once the person has asked about it. */
   chat: ReactNode;
-  onClose(): void;
   onAskAbout(label: string, text: string): void;
   /** `probe` is "V(net)" or "I(ref)". */
   onPlot(probe: string): void;

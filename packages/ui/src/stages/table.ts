@@ -24,6 +24,9 @@ interface StageViews {
 }
 
 export const STAGE_VIEWS: StageViews = {
+  brief: lazyView(() => import("./brief/BriefStage.js"), "BriefStage"),
+  parts: lazyView(() => import("./parts/PartsStage.js"), "PartsStage"),
+  nets: lazyView(() => import("./nets/NetsStage.js"), "NetsStage"),
   review: lazyView(() => import("./review/ReviewStage.js"), "ReviewStage"),
   design: lazyView(() => import("./design/DesignStage.js"), "DesignStage"),
 };

@@ -1,6 +1,6 @@
 // What runs in the diagrams' thread. Mermaid parses without a page; only drawing needs one.
 
-import type { DiagramCheck } from "@gavrovesk/protocol/brief/status";
+import { type DiagramCheck, diagramParseFault } from "@gavrovesk/protocol/brief/status";
 import { listOf, recordOf } from "@gavrovesk/protocol/json";
 import { messageOf } from "@gavrovesk/protocol/text";
 import { MermaidError, prepare } from "mermaid";
@@ -18,10 +18,7 @@ export async function parseDiagram(source: string): Promise<DiagramCheck> {
     return { ok: true, type: diagramType || "unknown", nodes, functions: [] };
   } catch (error) {
     if (!(error instanceof MermaidError)) return { ok: false, error: messageOf(error), line: null, column: null };
-    // The long message repeats the position, and ends in a line with a caret.
-    const [first = "", ...rest] = error.shortMessage.split("\n");
-    const reason = rest.length > 1 ? `${first.replace(/:$/, "")}: ${rest.at(-1)}` : first;
-    return { ok: false, error: reason, line: error.line || null, column: error.column || null };
+    return { ok: false, ...diagramParseFault(error) };
   }
 }
 

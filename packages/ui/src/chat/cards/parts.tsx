@@ -6,7 +6,8 @@ import { plural } from "@gavrovesk/protocol/text";
 import type { ResultOf } from "@gavrovesk/protocol/wire";
 import { useState } from "react";
 import { CardLine, RefChip } from "../../kit.js";
-import { linesOf, svgDataUrl } from "../../lib/text.js";
+import { isRealNet } from "../../lib/design-index.js";
+import { libName, linesOf, svgDataUrl } from "../../lib/text.js";
 import type { ChatActions } from "../../shell/actions.js";
 import { CardButton } from "./CardButton.js";
 
@@ -100,7 +101,7 @@ export function PartSwapItem({
   const unconnected = swap.board?.unconnected ?? [];
   const what = (
     <>
-      <RefChip part={swap.ref} /> {swap.from.split(":").at(-1)} → {swap.to.split(":").at(-1)}
+      <RefChip part={swap.ref} /> {libName(swap.from)} → {libName(swap.to)}
     </>
   );
   const compare = () => (staged ? drafts.show() : drafts.compare(`cp:swap-${at}`, swap.board !== null));
@@ -122,7 +123,7 @@ function swapLines({ swap, files, inDraft }: ThreadItemOf<"swap">): string {
   const { board, footprint } = swap;
   const others = swap.refs.filter((ref) => ref !== swap.ref);
   const change = (from: string | null, to: string | null) => `${from || "—"} → ${to || "—"}`;
-  const onNet = (net: string | null) => (net && !net.startsWith("unconnected-") ? ` · ${unescapeNet(net)}` : "");
+  const onNet = (net: string | null) => (isRealNet(net) ? ` · ${unescapeNet(net)}` : "");
   return linesOf(
     others.length > 0 && `Shared sheet: ${others.join(", ")} changed too`,
     ...swap.pins.map(({ from, to, net }) => change(from, to.join(",")) + onNet(net)),

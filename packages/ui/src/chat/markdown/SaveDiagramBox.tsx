@@ -1,6 +1,7 @@
 import { DIAGRAM_KINDS, type DiagramKind } from "@gavrovesk/protocol/brief";
 import { type KeyboardEvent, useState } from "react";
 import { ErrorNotice, Select, useAttempt, useDesign } from "../../kit.js";
+import { freeSlug } from "../../lib/slug.js";
 import { capitalize } from "../../lib/text.js";
 import type { DiagramSaver } from "../diagram-saver.js";
 
@@ -57,15 +58,7 @@ export function SaveDiagramBox({ text, save, onDone }: { text: string; save: Dia
 
 /** The snake_case id that a title suggests, numbered on while it is taken. */
 export function diagramId(title: string, taken?: { has(id: string): boolean } | null): string {
-  const words = title
-    .normalize("NFKD")
-    .toLowerCase()
-    .replace(/[^a-z0-9]+/g, "_")
-    .replace(/^_|_$/g, "");
-  const plain = words.replace(/^(?=\d)/, "d_").slice(0, 40) || "diagram";
-  let id = plain;
-  for (let n = 2; taken?.has(id); n++) id = `${plain.slice(0, 36)}_${n}`;
-  return id;
+  return freeSlug(title, "d_", taken) || freeSlug("diagram", "d_", taken);
 }
 
 /** The Brief draws its power tree from the top down, and its block diagram from left to right. */

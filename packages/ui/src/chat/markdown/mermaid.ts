@@ -1,7 +1,8 @@
 // Draws a Mermaid text. Import it only with `import()`: the renderer is large. Its colours come from the variables that
 // patterns.css sets on `.diagram`, so a drawing follows the theme without being drawn again.
 
-import mermaid from "mermaid";
+import { diagramParseFault } from "@gavrovesk/protocol/brief/status";
+import mermaid, { MermaidError, prepare } from "mermaid";
 
 mermaid.initialize({
   securityLevel: "strict",
@@ -26,4 +27,15 @@ export async function drawDiagram(text: string): Promise<DocumentFragment> {
   // Its nodes may be links, which a picture could not hold.
   template.content.querySelector("svg")?.setAttribute("role", "group");
   return template.content;
+}
+
+/** Why a text does not parse; null when it does. */
+export async function diagramFault(text: string): Promise<ReturnType<typeof diagramParseFault> | null> {
+  try {
+    await prepare(text);
+    return null;
+  } catch (error) {
+    if (error instanceof MermaidError) return diagramParseFault(error);
+    throw error;
+  }
 }

@@ -5,6 +5,7 @@ import { plural } from "@gavrovesk/protocol/text";
 import { useMemo } from "react";
 import { classes } from "../../kit.js";
 import { type BomChange, bomDiff, groupBom } from "../../lib/bom.js";
+import { libName } from "../../lib/text.js";
 
 const DIFF_TONES = { added: "ok", changed: "warn", removed: "danger" } as const;
 const DIFF_WORDS = { added: "Added · ", changed: "", removed: "Removed · " } as const;
@@ -44,7 +45,7 @@ export function BomView({ rows, base }: { rows: readonly BomRow[]; base: readonl
                   {value}
                 </td>
                 <td className="cut small muted" title={footprint}>
-                  {footprint.split(":").at(-1)}
+                  {libName(footprint)}
                 </td>
                 <td className={mpn ? "mono" : "faint"}>{mpn || "—"}</td>
               </tr>

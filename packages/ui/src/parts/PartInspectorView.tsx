@@ -1,0 +1,198 @@
+// One part of the design: its pictures, properties and pins, and what can be done with it. Its close button is the drawer's.
+
+import { mpnOf } from "@gavrovesk/protocol/fabs";
+import { joined, labelled } from "@gavrovesk/protocol/text";
+import type { BoardPlacement, PartInspection } from "@gavrovesk/protocol/wire/library";
+import { useState } from "react";
+import { useAsk } from "../client.js";
+import { InspectorComments } from "../comments.js";
+import { AgentButton, ErrorNotice, Loading, NetChip, RefChip, useDesign, useGrowingList } from "../kit.js";
+import { isRealNet } from "../lib/design-index.js";
+import { formatFixed, formatNumber } from "../lib/numbers.js";
+import { libName, sheetLabel } from "../lib/text.js";
+import type { PartInspectorProps } from "../shell/pieces.js";
+import { Fact, OutLink, Picture, ShowInKicad, SupplierField } from "./pieces.js";
+import { type Replaced, ReplacePartDialog, SwapNotesList } from "./ReplacePartDialog.js";
+
+export function PartInspectorView(props: PartInspectorProps) {
+  const { project, partRef, version, chat, onAskAbout, onReplaced } = props;
+  const {
+    answer: info,
+    error,
+    loading,
+    refresh,
+  } = useAsk("part.inspect", { projectId: project.id, ref: partRef }, { version });
+  const [replacing, setReplacing] = useState(false);
+  const [replaced, setReplaced] = useState<Replaced | null>(null);
+  const done = (outcome: Replaced) => {
+    setReplacing(false);
+    setReplaced(outcome);
+    refresh();
+    onReplaced(`Replaced · ${partRef}`, outcome.before);
+  };
+  const shown = error === null && info;
+  return (
+    <div className="scroll inspector">
+      <div className="group">
+        <div className="row">
+          <RefChip part={partRef} />
+          <span className="cut muted">{info?.value}</span>
+          {info?.dnp && (
+            <span className="badge end" title="Do not populate">
+              DNP
+            </span>
+          )}
+        </div>
+        <ErrorNotice error={error} />
+        {shown === null && (loading ? <Loading /> : <p className="faint">Not found</p>)}
+        {shown && (
+          <>
+            <Pictures info={shown} />
+            {replaced && (replaced.afterTree ?? project.tree) === project.tree && (
+              <SwapNotesList swap={replaced.swap} />
+            )}
+            <Actions {...props} info={shown} onReplace={replacing ? null : () => setReplacing(true)} />
+          </>
+        )}
+      </div>
+      {info && replacing && (
+        <ReplacePartDialog projectId={project.id} info={info} onDone={done} onCancel={() => setReplacing(false)} />
+      )}
+      {shown && (
+        <>
+          <Properties info={shown} />
+          <PartPinsTable info={shown} />
+          <InspectorComments
+            project={project}
+            on={{ ref: partRef }}
+            onAsk={(text, label) => onAskAbout(label ?? partRef, text)}
+          />
+        </>
+      )}
+      {chat}
+    </div>
+  );
+}
+
+function Pictures({ info: { ref, libId, footprint, symbolSvg, footprintSvg } }: { info: PartInspection }) {
+  if (!symbolSvg && !footprintSvg) return null;
+  return (
+    <div className="previews">
+      <Picture
+        kind="symbol"
+        svg={symbolSvg}
+        title="Schematic symbol"
+        caption={`Symbol${labelled(" · ", libId)}`}
+        alt={`${ref} symbol`}
+      />
+      <Picture
+        kind="footprint"
+        svg={footprintSvg}
+        title="Footprint"
+        caption={`Footprint · ${libName(footprint)}`}
+        alt={`${ref} footprint`}
+      />
+    </div>
+  );
+}
+
+function Actions(props: PartInspectorProps & { info: PartInspection; onReplace: (() => void) | null }) {
+  const { info, onReplace, onShowInKicad, onPlot, onAskAbout } = props;
+  const { ref } = info;
+  const mpn = mpnOf(new Map(info.fields.map(({ name, value }) => [name, value])));
+  const phrase = `${ref} (${joined([info.value, mpn], ", ")})`;
+  const explain = `Explain what ${phrase} does in this circuit and what connects to it.`;
+  const alternatives = `Find drop-in alternatives for ${phrase}: same footprint and electrical fit. Record them in the Brief with brief_candidates, under a function with refs [${ref}], with their sources; check each pin map with part_swap apply: false.`;
+  const check = `Check ${phrase} against its datasheet: footprint, pin mapping and ratings in this circuit.`;
+  return (
+    <>
+      <div className="wrap">
+        <ShowInKicad title="Select it in the KiCad board editor and center the view on it" onClick={onShowInKicad} />
+        <button
+          type="button"
+          className="button sm"
+          title="Replace with another symbol and footprint, keeping every connection"
+          disabled={!onReplace}
+          onClick={() => onReplace?.()}
+        >
+          Replace…
+        </button>
+        {/^[RCLVI]\d/i.test(ref) && (
+          <button type="button" className="button sm" onClick={() => onPlot(`I(${ref})`)}>
+            Plot I
+          </button>
+        )}
+      </div>
+      <div className="wrap">
+        <AgentButton sm label="Explain" onClick={() => onAskAbout(`Explain ${ref}`, explain)} />
+        <AgentButton
+          sm
+          label="Alternatives"
+          title="Find alternatives"
+          onClick={() => onAskAbout(`Alternatives for ${ref}`, alternatives)}
+        />
+        <AgentButton sm label="Check" onClick={() => onAskAbout(`Check ${ref}`, check)} />
+      </div>
+    </>
+  );
+}
+
+function Properties({
+  info: { value, footprint, fields, datasheet, description, sheet, board },
+}: {
+  info: PartInspection;
+}) {
+  return (
+    <div className="group">
+      <dl className="props">
+        <Fact name="Value">{value || "—"}</Fact>
+        <Fact name="Footprint">{footprint || "—"}</Fact>
+        {fields.map((field) => (
+          <SupplierField key={field.name} {...field} />
+        ))}
+        <Fact name="Datasheet">
+          {datasheet && (
+            <OutLink href={datasheet} plain={datasheet}>
+              Open
+            </OutLink>
+          )}
+        </Fact>
+        <Fact name="Description">{description}</Fact>
+        <Fact name="Sheet">{sheet && sheetLabel(sheet)}</Fact>
+        <Fact name="Placement">{board && placementText(board)}</Fact>
+      </dl>
+    </div>
+  );
+}
+
+function placementText({ layer, x, y, rotation }: BoardPlacement): string {
+  const place = `${formatFixed(x, 2)}, ${formatFixed(y, 2)} mm`;
+  return joined([layer === "B.Cu" ? "Bottom" : "Top", place, rotation !== 0 && `${formatNumber(rotation)}°`], " · ");
+}
+
+function PartPinsTable({ info }: { info: PartInspection }) {
+  const { index } = useDesign();
+  const pins: readonly { pin: string; fn: string | null; net: string | null }[] =
+    index?.pinsOf.get(info.ref) ?? info.board?.pads.map(({ pad, net }) => ({ pin: pad, fn: null, net })) ?? [];
+  const { rows, more } = useGrowingList(pins);
+  if (pins.length === 0) return null;
+  const netOf = (net: string) => (index?.nets.has(net) ? <NetChip name={net} /> : <span className="mono">{net}</span>);
+  return (
+    <div className="group">
+      <h3>Pins and nets</h3>
+      <table className="table dense pins">
+        <tbody>
+          {rows.map(({ pin, fn, net }, at) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: several pads may have one number
+            <tr key={at} className={isRealNet(net) ? undefined : "free"}>
+              <td className="mono faint">{pin}</td>
+              <td className="text">{fn !== pin && fn}</td>
+              <td className="num">{isRealNet(net) ? netOf(net) : "not connected"}</td>
+            </tr>
+          ))}
+        </tbody>
+      </table>
+      {more}
+    </div>
+  );
+}

@@ -1,0 +1,298 @@
+// Replacing a part, inside its inspector: find the new one, review the hub's plan, apply it.
+
+import type { SwapView } from "@gavrovesk/protocol/events";
+import { joined, plural } from "@gavrovesk/protocol/text";
+import type { PartInspection } from "@gavrovesk/protocol/wire/library";
+import type { SwapOutcome } from "@gavrovesk/protocol/wire/parts";
+import { useState } from "react";
+import { useAsk, useClient } from "../client.js";
+import { classes, ErrorNotice, Icon, Select, Spinner, useAttempt, useOnChange, useSettled } from "../kit.js";
+import { isRealNet } from "../lib/design-index.js";
+import { libName } from "../lib/text.js";
+import { foundKey, libIdOf } from "./hits.js";
+import { Fact, PinNet } from "./pieces.js";
+import { HitButton, HitList, SearchField, useLibrarySearch } from "./search.js";
+import {
+  newPinLabel,
+  type SwapChanges,
+  type SwapPick,
+  shortSwapMessage,
+  sourcingFields,
+  sourcingValue,
+  swapRequest,
+} from "./swap.js";
+
+export type Replaced = Extract<SwapOutcome, { ok: true }>;
+
+export interface ReplacePartDialogProps {
+  projectId: string;
+  info: PartInspection;
+  onDone(replaced: Replaced): void;
+  onCancel(): void;
+}
+
+const HITS = 10;
+const PAUSE_MS = 350;
+
+export function ReplacePartDialog(props: ReplacePartDialogProps) {
+  const { projectId, info, onCancel } = props;
+  const [text, setText] = useState(info.value);
+  const [pick, setPick] = useState<SwapPick | null>(null);
+  const { answer, error, busy } = useLibrarySearch(projectId, pick ? "" : text, HITS);
+  if (pick) return <Review {...props} pick={pick} onBack={() => setPick(null)} />;
+
+  const { used = [], symbols = [] } = answer ?? {};
+  const row = (key: string, pick: SwapPick, line: string) => (
+    <div key={key} className="item">
+      <HitButton name={pick.label} onPick={() => setPick(pick)}>
+        <small>{line}</small>
+      </HitButton>
+    </div>
+  );
+  return (
+    <section className="group replace" aria-label={`Replace ${info.ref}`}>
+      <h3>Replace {info.ref}</h3>
+      <SearchField value={text} busy={busy} onChange={setText} />
+      <ErrorNotice error={error} />
+      <HitList title="On earlier boards" earlier>
+        {used.map((hit) => {
+          const { libId, footprint, value, mpn, lcsc } = hit;
+          const pick = { label: value || libId, symbol: libId, footprint, value, mpn, lcsc };
+          return row(foundKey({ kind: "used", hit }), pick, joined([libId, libName(footprint), mpn || lcsc], " · "));
+        })}
+      </HitList>
+      <HitList title="Installed symbols">
+        {symbols.map((hit) =>
+          row(libIdOf(hit), { label: libIdOf(hit), symbol: libIdOf(hit) }, hit.description || hit.value),
+        )}
+      </HitList>
+      {answer && used.length + symbols.length === 0 && <p className="faint">None</p>}
+      <div className="wrap">
+        <button type="button" className="button ghost sm" onClick={() => onCancel()}>
+          Cancel
+        </button>
+      </div>
+    </section>
+  );
+}
+
+function Review(props: ReplacePartDialogProps & { pick: SwapPick; onBack(): void }) {
+  const { projectId, info, pick, onDone, onCancel, onBack } = props;
+  const client = useClient();
+  const [changes, setChanges] = useState<SwapChanges>({ pins: new Map(), fields: new Map() });
+  const request = swapRequest(info, pick, changes);
+  const key = JSON.stringify(request);
+  const settled = useSettled(key, PAUSE_MS);
+  const asked = useAsk("part.swap", settled === key && { projectId, request, apply: false });
+  const applying = useAttempt();
+  // The last plan stays while the next is made.
+  const [plan, setPlan] = useState<SwapView | null>(null);
+  useOnChange(asked.answer, () => asked.answer && setPlan(asked.answer.swap ?? null));
+  useOnChange(key, () => applying.setError(null));
+
+  const busy = settled !== key || asked.loading || applying.busy;
+  const planError = asked.error ?? (asked.answer?.ok === false && !asked.answer.swap ? asked.answer.error : null);
+  const apply = () =>
+    applying.run(async () => {
+      const answer = await client.request("part.swap", { projectId, request, apply: true });
+      if (answer.ok) return onDone(answer);
+      if (answer.swap) setPlan(answer.swap);
+      throw new Error([answer.error, ...(answer.failed ?? [])].join(" "));
+    });
+  const planned = (name: string) => plan?.fields.find((field) => field.name === name)?.to;
+  const footprint = plan && [plan.footprint.from, plan.footprint.to].map((id) => libName(id) || "—").join(" → ");
+  return (
+    <fieldset className="group replace" aria-label={`Replace ${info.ref}`} disabled={applying.busy}>
+      <h3 className="row">
+        Replace {info.ref} {busy && <Spinner />}
+      </h3>
+      <p className="mono cut" title={pick.symbol}>
+        {pick.label}
+      </p>
+      {plan && (
+        <PinPlan
+          plan={plan}
+          changed={changes.pins}
+          onChange={(pin, targets) => setChanges({ ...changes, pins: new Map(changes.pins).set(pin, targets) })}
+        />
+      )}
+      <dl className="props">
+        <FieldRow
+          name="Value"
+          value={changes.value ?? planned("Value") ?? info.value}
+          onChange={(value) => setChanges({ ...changes, value })}
+        />
+        {sourcingFields(info).map(({ name, value }) => (
+          <FieldRow
+            key={name}
+            name={name}
+            value={changes.fields.get(name) ?? sourcingValue(name, pick) ?? value}
+            onChange={(value) => setChanges({ ...changes, fields: new Map(changes.fields).set(name, value) })}
+          />
+        ))}
+        <Fact name="Footprint">{footprint ?? "…"}</Fact>
+      </dl>
+      {plan?.board && <Lines lines={boardLines(plan.board)} />}
+      <Lines
+        tone="error"
+        lines={[planError ?? [], applying.error ?? [], plan?.errors ?? []].flat().map((text) => ({ text }))}
+      />
+      <Lines tone="warn" lines={plan?.warnings.map(shortened) ?? []} />
+      <div className="wrap">
+        <button
+          type="button"
+          className="button primary sm"
+          disabled={busy || !plan || plan.errors.length > 0 || planError !== null}
+          onClick={apply}
+        >
+          Replace
+        </button>
+        <button type="button" className="button sm" onClick={() => onBack()}>
+          Back
+        </button>
+        <button type="button" className="button ghost sm" onClick={() => onCancel()}>
+          Cancel
+        </button>
+      </div>
+    </fieldset>
+  );
+}
+
+interface PinPlanProps {
+  plan: SwapView;
+  changed: SwapChanges["pins"];
+  onChange(oldPin: string, targets: readonly string[]): void;
+}
+
+function PinPlan({ plan: { pins, newPins }, changed, onChange }: PinPlanProps) {
+  const row = ({ from, fromName, to, net, by }: SwapView["pins"][number]) => {
+    if (from === null) {
+      return (
+        <tr key={`new ${to}`} className="added">
+          <td className="faint">—</td>
+          <td>{to.map((number) => newPinLabel(newPins, number)).join(", ")}</td>
+          <td className="faint">Unconnected</td>
+        </tr>
+      );
+    }
+    const targets = changed.get(from) ?? to;
+    return (
+      <tr key={from} className={classes(targets.length === 0 && isRealNet(net) && "dropped flagged")}>
+        <td>
+          {from} <span className="faint">{fromName}</span>
+        </td>
+        <td title={by ? `Matched by ${by}` : "Not matched"}>
+          <Targets oldPin={from} targets={targets} newPins={newPins} onChange={(targets) => onChange(from, targets)} />
+        </td>
+        <td>
+          <PinNet net={net} />
+        </td>
+      </tr>
+    );
+  };
+  return (
+    <div className="scroll">
+      <table className="table dense swap-pins">
+        <thead>
+          <tr>
+            <th>Old pin</th>
+            <th>New pins</th>
+            <th>Net</th>
+          </tr>
+        </thead>
+        <tbody>{pins.map(row)}</tbody>
+      </table>
+    </div>
+  );
+}
+
+function Targets(props: {
+  oldPin: string;
+  targets: readonly string[];
+  newPins: SwapView["newPins"];
+  onChange(targets: readonly string[]): void;
+}) {
+  const { oldPin, targets, newPins, onChange } = props;
+  const others = [...new Set(newPins.map(({ number }) => number))].filter((number) => !targets.includes(number));
+  return (
+    <div className="wrap">
+      {targets.map((number) => (
+        <span key={number} className="token">
+          {newPinLabel(newPins, number)}
+          <button
+            type="button"
+            aria-label={`Take pin ${number} off`}
+            onClick={() => onChange(targets.filter((other) => other !== number))}
+          >
+            <Icon c="close" size={11} />
+          </button>
+        </span>
+      ))}
+      <Select
+        quiet
+        label={`Add a new pin to old pin ${oldPin}`}
+        value=""
+        options={[
+          { value: "", label: targets.length > 0 ? "+" : "—" },
+          ...others.map((value) => ({ value, label: newPinLabel(newPins, value) })),
+        ]}
+        onChange={(number: string) => onChange([...targets, number])}
+      />
+    </div>
+  );
+}
+
+function FieldRow({ name, value, onChange }: { name: string; value: string; onChange(value: string): void }) {
+  return (
+    <Fact name={name}>
+      <input className="input" aria-label={name} value={value} onChange={(event) => onChange(event.target.value)} />
+    </Fact>
+  );
+}
+
+interface Line {
+  text: string;
+  title?: string;
+  mono?: boolean;
+}
+
+const shortened = (title: string): Line => ({ text: shortSwapMessage(title), title });
+
+const boardLines = ({ footprints, padNets, unconnected, notes }: NonNullable<SwapView["board"]>): Line[] => [
+  ...footprints.map((title) => ({ text: `Board · ${shortSwapMessage(title)}`, title })),
+  ...padNets.map((text) => ({ text, mono: true })),
+  ...(unconnected.length > 0 ? [{ text: `To route: ${plural(unconnected.length, "track end")}` }] : []),
+  ...notes.map(shortened),
+];
+
+/** What a replacement left to do. */
+export function SwapNotesList({ swap: { board, erc = [], warnings } }: { swap: SwapView }) {
+  const behind = (label: string, lines: readonly string[] = []) => lines.map((line) => ({ text: label + line }));
+  const notes = [...(board?.notes ?? []), ...warnings].map(shortened);
+  return (
+    <Lines
+      tone="warn"
+      lines={[
+        ...behind("To route: ", board?.unconnected),
+        ...behind("DRC: ", board?.drc),
+        ...behind("ERC: ", erc),
+        ...notes,
+      ]}
+    />
+  );
+}
+
+function Lines({ lines, tone }: { lines: readonly Line[]; tone?: "error" | "warn" }) {
+  if (lines.length === 0) return null;
+  return (
+    <ul className="verdicts">
+      {lines.map(({ text, title, mono }, at) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: two lines may be equal
+        <li key={at} className={classes(mono && "mono", !tone && "muted")} title={title}>
+          {tone && <Icon c={tone === "warn" ? "warning" : "error"} className={tone} />}
+          {text}
+        </li>
+      ))}
+    </ul>
+  );
+}

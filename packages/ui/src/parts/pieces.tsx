@@ -1,0 +1,118 @@
+// Small pieces that show a part, wherever it is shown.
+
+import type { ReactNode } from "react";
+import { Icon, NetChip, WebLink, webAddress } from "../kit.js";
+import { isRealNet } from "../lib/design-index.js";
+import { svgDataUrl } from "../lib/text.js";
+import { supplierUrl } from "./hits.js";
+import type { Mark } from "./marks.js";
+import "./parts.css";
+
+const GLYPHS = { ok: "ok", warn: "warning", bad: "notDone" } as const;
+
+export function HealthMark({ mark: { tone, title } }: { mark: Mark }) {
+  return (
+    <span className="mark" role="img" aria-label={title} title={title}>
+      <Icon c={GLYPHS[tone]} className={tone} />
+    </span>
+  );
+}
+
+/** The cells of `count` columns, which stay empty without marks. */
+export function HealthCells({ marks, count }: { marks: readonly Mark[] | null | undefined; count: number }) {
+  if (!marks) return <td colSpan={count} />;
+  return marks.map((mark, at) => (
+    // biome-ignore lint/suspicious/noArrayIndexKey: the columns are fixed
+    <td key={at} className="mark">
+      <HealthMark mark={mark} />
+    </td>
+  ));
+}
+
+const CANDIDATE_COLUMNS = { Sym: "Symbol", Fp: "Footprint", "3D": "3D model" };
+
+/** `titles`: the columns' tooltips by their heads. */
+export function HealthHeads({ titles = CANDIDATE_COLUMNS }: { titles?: Record<string, string> }) {
+  return Object.entries(titles).map(([head, title]) => (
+    <th key={head} className="mark" title={title}>
+      {head}
+    </th>
+  ));
+}
+
+/** A row of a `.props` list; nothing without a value. */
+export function Fact({ name, mono, children }: { name: string; mono?: boolean; children: ReactNode }) {
+  if (!children) return null;
+  return (
+    <>
+      <dt>{name}</dt>
+      <dd className={mono ? "mono" : undefined}>{children}</dd>
+    </>
+  );
+}
+
+/** What is no web address shows as `plain`, without a link. */
+export function OutLink({ href, plain, children }: { href: string | null; plain?: string; children: string }) {
+  if (!webAddress(href)) return plain ?? children;
+  return (
+    <WebLink href={href} className="link">
+      {children}
+      <Icon c="web" size={11} />
+    </WebLink>
+  );
+}
+
+export function SupplierField({ name, value }: { name: string; value: string | null }) {
+  return <Fact name={name}>{value && <OutLink href={supplierUrl(name, value)}>{value}</OutLink>}</Fact>;
+}
+
+export function PinNet({ net }: { net: string | null }) {
+  return isRealNet(net) ? <NetChip name={net} /> : <span className="faint">—</span>;
+}
+
+export interface Pictures {
+  symbol: string | null;
+  footprint: string | null;
+}
+
+export function Previews({ symbol, footprint }: Pictures) {
+  if (!symbol && !footprint) return null;
+  return (
+    <div className="previews">
+      <Picture kind="symbol" svg={symbol} caption="Symbol" />
+      <Picture kind="footprint" svg={footprint} caption="Footprint" />
+    </div>
+  );
+}
+
+interface PictureProps {
+  kind: keyof Pictures;
+  svg: string | null;
+  caption: string;
+  alt?: string;
+  title?: string;
+}
+
+/** Always an image, never markup in the page: KiCad drew it from a file that came with a project. */
+export function Picture({ kind, svg, caption, alt = "", title }: PictureProps) {
+  if (!svg) return null;
+  return (
+    <figure>
+      <img className={kind} src={svgDataUrl(svg)} alt={alt} title={title} />
+      <figcaption className="cut" title={caption}>
+        {caption}
+      </figcaption>
+    </figure>
+  );
+}
+
+/** Nothing while KiCad does not have the board open. */
+export function ShowInKicad({ title, onClick }: { title: string; onClick: (() => void) | undefined }) {
+  if (!onClick) return null;
+  return (
+    <button type="button" className="button sm" title={title} onClick={() => onClick()}>
+      <Icon c="showInKicad" />
+      Show in KiCad
+    </button>
+  );
+}

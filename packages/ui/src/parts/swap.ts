@@ -1,0 +1,70 @@
+// The request that replaces a part, and the hub's answer in few words.
+
+import type { SwapView } from "@gavrovesk/protocol/events";
+import { distributorOf, isMpnField, SOURCING_FIELD } from "@gavrovesk/protocol/fabs";
+import type { PartInspection } from "@gavrovesk/protocol/wire/library";
+import type { PartSwapRequest } from "@gavrovesk/protocol/wire/parts";
+
+/** The new part. One from an earlier board brings more than its symbol. */
+export interface SwapPick {
+  label: string;
+  symbol: string;
+  footprint?: string;
+  value?: string;
+  mpn?: string;
+  lcsc?: string;
+}
+
+/** What the person changed of the hub's plan. */
+export interface SwapChanges {
+  value?: string;
+  /** By old pin; none drops its connection. */
+  pins: ReadonlyMap<string, readonly string[]>;
+  fields: ReadonlyMap<string, string>;
+}
+
+type Part = Pick<PartInspection, "ref" | "fields">;
+
+export const sourcingFields = ({ fields }: Part) => fields.filter(({ name }) => SOURCING_FIELD.test(name));
+
+/** What the new part has for a sourcing field. */
+export const sourcingValue = (name: string, { mpn, lcsc }: SwapPick): string | undefined =>
+  (isMpnField(name) ? mpn : distributorOf(name)?.id === "LCSC" && lcsc) || undefined;
+
+export function swapRequest(part: Part, pick: SwapPick, changes: SwapChanges): PartSwapRequest {
+  const fields = sourcingFields(part).flatMap(({ name }) => {
+    const value = changes.fields.get(name) ?? sourcingValue(name, pick);
+    return value === undefined ? [] : [[name, value || null]];
+  });
+  const pins = [...changes.pins].map(([pin, targets]) => [pin, targets.length > 0 ? targets : null]);
+  return {
+    ref: part.ref,
+    symbol: pick.symbol,
+    footprint: pick.footprint || undefined,
+    value: changes.value ?? (pick.value || undefined),
+    pins: pins.length > 0 ? Object.fromEntries(pins) : undefined,
+    fields: fields.length > 0 ? Object.fromEntries(fields) : undefined,
+  };
+}
+
+export function newPinLabel(newPins: SwapView["newPins"], number: string): string {
+  const name = newPins.find((pin) => pin.number === number)?.name;
+  return name && name !== "~" && name !== number ? `${number} ${name}` : number;
+}
+
+const SHORT_FORMS: [RegExp, string][] = [
+  [/^KiCad has (.+?) open: .*$/s, "Open in KiCad: $1"],
+  [/^Pins with no pad on .+?: (.+)\.$/, "No pad: $1"],
+  [/^Pads of .+ with no pin, left unconnected: (.+)\.$/, "Unconnected pads: $1"],
+  [
+    /^(\S+) is not on the board yet; update the PCB from the schematic in KiCad\.$/,
+    "$1 not on board · Update PCB in KiCad",
+  ],
+  [/^(\S+: .+?)(?:, in place at | kept at ).*$/, "$1"],
+  [/^(Net .+ renamed .+) \(tracks follow\)$/, "$1"],
+];
+
+export function shortSwapMessage(message: string): string {
+  const form = SHORT_FORMS.find(([pattern]) => pattern.test(message));
+  return form ? message.replace(...form) : message;
+}

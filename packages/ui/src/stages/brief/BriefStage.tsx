@@ -1,0 +1,248 @@
+// The Brief stage: its bar and notices, the document, and the drawer beside it.
+
+import type { Brief } from "@gavrovesk/protocol/brief/document";
+import type { DocLogEntry } from "@gavrovesk/protocol/state";
+import type { BriefReading } from "@gavrovesk/protocol/wire/brief";
+import { memo, type ReactNode, useMemo, useState } from "react";
+import { useClient } from "../../client.js";
+import {
+  AgentButton,
+  classes,
+  EmptyState,
+  ErrorNotice,
+  Icon,
+  IconButton,
+  Loading,
+  SideDrawer,
+  Spinner,
+  StageBar,
+  ToolButton,
+  useActions,
+  useOnChange,
+} from "../../kit.js";
+import type { CandidateSeed } from "../../parts/hits.js";
+import { LibraryFinder } from "../../parts/LibraryFinder.js";
+import type { BriefStageProps } from "../inputs.js";
+import { ArchitectureSection } from "./Architecture.js";
+import { BriefBanners, BriefConflict, RevisionNotice } from "./banners.js";
+import { briefSections, ExportMenu, Outline } from "./bar.js";
+import { BriefContext, useBrief, useBriefDocument } from "./context.js";
+import { DecisionsSection } from "./Decisions.js";
+import type { BriefDocument, BriefDocumentState } from "./document.js";
+import { BriefItemDrawer } from "./ItemDrawer.js";
+import { BriefAside } from "./items.js";
+import { NotesSection } from "./Notes.js";
+import { PartsSection } from "./PartChoices.js";
+import { CandidateEditor } from "./PartEditors.js";
+import { QuestionsSection } from "./Questions.js";
+import { RequirementsSection } from "./Requirements.js";
+import { BriefTitle, SummarySection } from "./Summary.js";
+import "./brief.css";
+
+type BriefAsideMode =
+  { kind: "item"; id: string } | { kind: "library"; functionId: string } | { kind: "history" | "inspector" } | null;
+
+const SAVING_WORDS = { saving: "Saving…", unsaved: "Unsaved", saved: "Saved" };
+
+export function BriefStage(props: BriefStageProps) {
+  const { read, ...doc } = useBriefDocument(props.project.id, props.version);
+  if (read) return <ReadBrief {...props} {...doc} read={read} />;
+  return doc.error ? <ErrorNotice error={doc.error} /> : <Loading />;
+}
+
+function ReadBrief(props: BriefStageProps & BriefDocumentState & { api: BriefDocument; read: BriefReading }) {
+  const { project, threads, focus, api, read, held, onNewPlanChat } = props;
+  const [mode, setMode] = useState<BriefAsideMode>(null);
+  const [started, setStarted] = useState(false);
+  const revisions = useRevisions(api);
+  const { viewing } = revisions;
+  const brief = viewing?.brief ?? read.brief;
+  const editable = !viewing && !read.invalid;
+  const selected = mode?.kind === "item" ? mode.id : null;
+  const sections = briefSections(brief);
+  const blank = sections.length === 0 && !brief.summary.title;
+  const empty = blank && editable && !started;
+
+  const { open, search, ask, onCancelNew } = useActions({
+    open(id: string) {
+      setMode({ kind: "item", id });
+      requestAnimationFrame(() => scrollToItem(id));
+    },
+    search: (functionId: string) => setMode({ kind: "library", functionId }),
+    ask: (text: string) => props.onAsk(text),
+    onCancelNew: () => setStarted(false),
+  });
+  const marked = useMemo(() => new Set(props.marked), [props.marked]);
+  const context = useMemo(
+    () => ({ brief, status: read.status, api, editable, selected, marked, open, search, ask }),
+    [brief, read.status, api, editable, selected, marked, open, search, ask],
+  );
+
+  useOnChange(props.asideKey, () => props.asideKey !== null && setMode({ kind: "inspector" }));
+  useOnChange(focus?.n, () => {
+    if (!focus) return;
+    revisions.end();
+    open(focus.id);
+  });
+  useOnChange(selected, () => props.onItem(selected));
+
+  const close = () => {
+    if (mode?.kind === "history") revisions.end();
+    if (mode?.kind === "inspector") props.onCloseAside();
+    setMode(null);
+  };
+  const drawer = (label: string, body: ReactNode) =>
+    body && <SideDrawer tabs={[{ id: label, label, body }]} active={label} onTab={() => {}} onClose={close} />;
+  const history = mode?.kind === "history";
+  const viewed = viewing?.entry.after ?? null;
+
+  return (
+    <BriefContext value={context}>
+      <StageBar
+        title="Brief"
+        end={
+          <>
+            {!empty && <span className="status faint">{SAVING_WORDS[props.saving]}</span>}
+            {props.planRunning && (
+              <span className="badge accent" role="status" aria-label="Plan chat running" title="Plan chat running">
+                <Spinner />
+              </span>
+            )}
+            <ToolButton c="history" on={history} onClick={history ? close : () => setMode({ kind: "history" })} />
+            <ExportMenu api={api} canReveal={props.canReveal} />
+          </>
+        }
+        primary={
+          <button type="button" className="button primary" title="New Plan chat" onClick={() => onNewPlanChat()}>
+            <Icon c="agent" />
+            Plan chat
+          </button>
+        }
+      >
+        {sections.length > 0 && <Outline sections={sections} />}
+      </StageBar>
+      <ErrorNotice error={props.error}>
+        <IconButton c="close" sm label="Dismiss" onClick={() => api.setError(null)} />
+      </ErrorNotice>
+      <BriefBanners read={read} card={project.brief} onRestore={revisions.restore} onImport={revisions.importEdited} />
+      {held && <BriefConflict held={held} api={api} threads={threads} />}
+      {viewing && (
+        <RevisionNotice
+          entry={viewing.entry}
+          threads={threads}
+          onRestore={!read.invalid && viewed !== project.brief?.head ? () => revisions.restore(viewed) : null}
+          onClose={revisions.end}
+        />
+      )}
+      <div className="stage-body brief-stage">
+        {empty ? (
+          <EmptyState c="brief" text="Empty Brief" action={{ label: "Add requirement", run: () => setStarted(true) }}>
+            <AgentButton label="Plan chat" title="New Plan chat" onClick={onNewPlanChat} />
+          </EmptyState>
+        ) : (
+          <div className={classes("stage-main scroll", viewing && "viewing")}>
+            <Sections projectName={project.name} startAdding={started && blank} onCancelNew={onCancelNew} />
+          </div>
+        )}
+        {mode?.kind === "item" && <BriefItemDrawer id={mode.id} onClose={close} />}
+        {mode?.kind === "library" && editable && (
+          <FinderAside key={mode.functionId} functionId={mode.functionId} onClose={close} />
+        )}
+        {mode?.kind === "inspector" && drawer("Inspector", props.aside)}
+        {history &&
+          drawer(
+            "History",
+            props.historyPanel({
+              group: "brief",
+              briefShown: viewed,
+              onBrief: revisions.toggle,
+              restoreBrief: revisions.restore,
+            }),
+          )}
+      </div>
+    </BriefContext>
+  );
+}
+
+/** Not drawn again for what only the bar shows, such as the saving state. */
+const Sections = memo(function Sections(props: { projectName: string; startAdding: boolean; onCancelNew(): void }) {
+  return (
+    <article className="document">
+      <BriefTitle projectName={props.projectName} />
+      <SummarySection />
+      <RequirementsSection startAdding={props.startAdding} onCancelNew={props.onCancelNew} />
+      <ArchitectureSection />
+      <PartsSection />
+      <DecisionsSection />
+      <QuestionsSection />
+      <NotesSection />
+    </article>
+  );
+});
+
+/** The library finder for a function; what is added there is completed in the candidate's editor. */
+function FinderAside({ functionId, onClose }: { functionId: string; onClose(): void }) {
+  const { brief, api, ask } = useBrief();
+  const [seed, setSeed] = useState<CandidateSeed | null>(null);
+  const name = brief.functions.find(({ id }) => id === functionId)?.name ?? "";
+  const back = () => setSeed(null);
+  return (
+    <BriefAside
+      title={seed ? `Add candidate · ${functionId}` : "Find part"}
+      wide={seed !== null}
+      onClose={seed ? back : onClose}
+    >
+      {seed && (
+        <div className="group">
+          <CandidateEditor functionId={functionId} seed={seed} onDone={back} />
+        </div>
+      )}
+      <div hidden={seed !== null}>
+        <LibraryFinder
+          projectId={api.projectId}
+          seed={name}
+          context={`${functionId} · ${name}`}
+          onAsk={ask}
+          onAdd={setSeed}
+        />
+      </div>
+    </BriefAside>
+  );
+}
+
+/** The past revision that is viewed, and the ways in which the hub puts another Brief in this one's place. */
+function useRevisions(api: BriefDocument) {
+  const client = useClient();
+  const { projectId } = api;
+  const [viewing, setViewing] = useState<{ entry: DocLogEntry; brief: Brief } | null>(null);
+  const end = () => setViewing(null);
+  return {
+    viewing,
+    end,
+    toggle: (entry: DocLogEntry) =>
+      api.attempt(async () => {
+        if (entry.after === viewing?.entry.after) return end();
+        const brief = entry.after && (await client.request("brief.at", { projectId, commit: entry.after }));
+        if (!brief) throw new Error("Revision not found");
+        setViewing({ entry, brief });
+      }),
+    restore: (commit: string | null) =>
+      api.attempt(async () => {
+        await client.request("brief.restore", { projectId, commit });
+        api.reload();
+        await api.reading;
+        end();
+      }),
+    importEdited: () =>
+      api.attempt(async () => {
+        await client.request("brief.importEdited", { projectId });
+        api.reload();
+      }),
+  };
+}
+
+function scrollToItem(id: string): void {
+  const element = document.getElementById(`brief-item-${id}`) ?? document.getElementById(`brief-${id}`);
+  element?.closest("details")?.setAttribute("open", "");
+  element?.scrollIntoView({ block: "center" });
+}

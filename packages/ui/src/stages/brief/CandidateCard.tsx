@@ -1,0 +1,333 @@
+// One candidate in the drawer: its checks, figures and sources, and the person's decision on it.
+
+import { specValue } from "@gavrovesk/protocol/brief";
+import { type Candidate, candidateStatus } from "@gavrovesk/protocol/brief/document";
+import type { CandidateCheck } from "@gavrovesk/protocol/brief/status";
+import type { SwapView } from "@gavrovesk/protocol/events";
+import { entryOf } from "@gavrovesk/protocol/state";
+import { joined } from "@gavrovesk/protocol/text";
+import { useState } from "react";
+import { MarkdownText } from "../../chat/MarkdownText.js";
+import { useClient } from "../../client.js";
+import { AgentButton, BriefChip, classes, ErrorNotice, Spinner, statusWord, useAttempt, WebLink } from "../../kit.js";
+import { DatasheetViewer } from "../../parts/DatasheetViewer.js";
+import { httpsLink } from "../../parts/hits.js";
+import { PartPreviews } from "../../parts/PartPreviews.js";
+import { Fact, HealthMark, OutLink, PinNet, SupplierField } from "../../parts/pieces.js";
+import { checkLines, linkHost, withParam } from "./candidates.js";
+import { useAuthorText, useBrief, useBriefSave } from "./context.js";
+import { BriefField, ItemEditor } from "./editors.js";
+import { AuthorLine, BriefAside, RowButton, StatusPill } from "./items.js";
+import { EvidenceBadge, NeedMark, ReportedBadge } from "./PartChoices.js";
+import { CandidateEditor } from "./PartEditors.js";
+import { FOUND_VIA_LABELS, JLC_TIERS } from "./words.js";
+
+interface CardProps {
+  candidate: Candidate;
+  check: CandidateCheck | undefined;
+}
+
+/** Shows a page of the kept datasheet; null while none is kept. */
+type OnPage = ((page: number) => void) | null;
+
+export function CandidateCard({ candidate, onClose }: { candidate: Candidate; onClose(): void }) {
+  const { status, editable } = useBrief();
+  const [editing, setEditing] = useState(false);
+  const [page, setPage] = useState<number | null>(null);
+  const title = `${candidate.id} · ${candidate.mpn}`;
+  if (editing && editable) {
+    return (
+      <BriefAside key="editor" title={title} wide onClose={onClose}>
+        <div className="group">
+          <CandidateEditor functionId={candidate.function} candidate={candidate} onDone={() => setEditing(false)} />
+        </div>
+      </BriefAside>
+    );
+  }
+  const check = entryOf(status.candidates, candidate.id);
+  const kept = check?.datasheet.state === "cached" ? check.datasheet.id : null;
+  const card = { candidate, check, onPage: kept ? setPage : null };
+  return (
+    <BriefAside title={title} onClose={onClose}>
+      <div className="group">
+        <Head {...card} />
+        <PartPreviews wanted={wantedPictures(card)} />
+        <Actions {...card} onEdit={() => setEditing(true)} />
+      </div>
+      <Checks {...card} />
+      {candidate.specs.length > 0 && <SpecsTable {...card} />}
+      {(candidate.lcsc || candidate.reported) && <Supplier candidate={candidate} />}
+      <Found candidate={candidate} />
+      <Passage title="Rationale" text={candidate.rationale} />
+      <Passage title="Notes" text={candidate.notes} />
+      {kept && page !== null && <DatasheetViewer id={kept} page={page} onClose={() => setPage(null)} />}
+    </BriefAside>
+  );
+}
+
+function wantedPictures({ candidate: { symbol, footprint, part }, check }: CardProps) {
+  const states = [check?.symbol.state, check?.footprint.state];
+  if (part && states.includes("made")) return { partId: part };
+  const where = (state: string) => ({
+    symbol: states[0] === state ? symbol : null,
+    footprint: states[1] === state ? footprint : null,
+  });
+  return { installed: where("installed"), earlier: where("past-board") };
+}
+
+function Head({ candidate, check }: CardProps) {
+  const status = candidateStatus(candidate);
+  const decider = useAuthorText(candidate.decidedBy);
+  return (
+    <>
+      <div>
+        <strong className="mono" title={candidate.description ?? undefined}>
+          {candidate.mpn}
+        </strong>
+        <p className="small muted">{joined([candidate.manufacturer, candidate.package], " · ") || "—"}</p>
+      </div>
+      <div className="wrap">
+        <StatusPill status={status} title={candidate.decidedBy ? `${statusWord(status)} by ${decider}` : undefined} />
+        <BriefChip id={candidate.function} />
+        {check && <EvidenceBadge check={check} />}
+      </div>
+    </>
+  );
+}
+
+function Actions({ candidate, check, onPage, onEdit }: CardProps & { onPage: OnPage; onEdit(): void }) {
+  const { editable, ask } = useBrief();
+  const { busy, save } = useBriefSave();
+  const [rejecting, setRejecting] = useState(false);
+  const pinMap = usePinMap(candidate);
+  if (rejecting && editable) return <RejectEditor candidate={candidate} onDone={() => setRejecting(false)} />;
+
+  const { id, status } = candidate;
+  const mpnPage = check?.datasheet.mpnPage;
+  const link = httpsLink(candidate.datasheet);
+  const choose = () => save({ op: "candidate", id, status: "chosen", base: candidate.rev });
+  const prompt = `Check ${id} against its datasheet: package, pins and ratings for ${candidate.function}.`;
+  return (
+    <>
+      <div className="wrap">
+        {editable && status !== "chosen" && (
+          <button type="button" className="button primary sm" disabled={busy} onClick={choose}>
+            Choose
+          </button>
+        )}
+        {editable && status !== "rejected" && <RowButton label="Reject…" solid onClick={() => setRejecting(true)} />}
+        {editable && <RowButton label="Edit" solid onClick={onEdit} />}
+        <AgentButton sm onClick={() => ask(prompt)} />
+        {onPage && (
+          <RowButton
+            label="Open datasheet"
+            solid
+            title={mpnPage ? `At p. ${mpnPage}, where it names the part` : undefined}
+            onClick={() => onPage(mpnPage ?? 1)}
+          />
+        )}
+        {!onPage && link && (
+          <WebLink href={link} className="button sm">
+            Open datasheet
+          </WebLink>
+        )}
+        {pinMap.check && (
+          <button type="button" className="button sm" disabled={pinMap.busy} onClick={pinMap.check}>
+            {pinMap.busy && <Spinner />}
+            Check pin map
+          </button>
+        )}
+      </div>
+      <ErrorNotice error={pinMap.error} />
+      {pinMap.swap && <SwapPinsTable swap={pinMap.swap} />}
+    </>
+  );
+}
+
+function RejectEditor({ candidate, onDone }: { candidate: Candidate; onDone(): void }) {
+  const [reason, setReason] = useState("");
+  const rationale = reason.trim();
+  return (
+    <ItemEditor
+      item={candidate}
+      op={rationale ? { op: "candidate", status: "rejected", rationale } : null}
+      removable={false}
+      onDone={onDone}
+    >
+      <BriefField label="Reason" wide focus value={reason} onChange={setReason} />
+    </ItemEditor>
+  );
+}
+
+/** How the candidate would take the place of its function's part. Nothing is written. */
+function usePinMap({ function: functionId, symbol, footprint, value, mpn }: Candidate) {
+  const { brief, status, api } = useBrief();
+  const client = useClient();
+  const { busy, error, run } = useAttempt();
+  const [swap, setSwap] = useState<SwapView | null>(null);
+  const ref = brief.functions.find(({ id }) => id === functionId)?.refs[0];
+  if (!ref || !symbol || !status.design) return {};
+  const check = () =>
+    run(async () => {
+      setSwap(null);
+      const request = { ref, symbol, footprint: footprint ?? undefined, value: value ?? mpn };
+      const answer = await client.request("part.swap", {
+        projectId: api.projectId,
+        threadId: null,
+        request,
+        apply: false,
+      });
+      if (!answer.ok) throw new Error(answer.error);
+      setSwap(answer.swap);
+    });
+  return { busy, error, swap, check };
+}
+
+function SwapPinsTable({ swap }: { swap: SwapView }) {
+  return (
+    <table className="table dense swap-pins">
+      <thead>
+        <tr>
+          <th>Old pin</th>
+          <th>New pin</th>
+          <th>Net</th>
+        </tr>
+      </thead>
+      <tbody>
+        {swap.pins.map(({ from, fromName, to, toName, net }) => (
+          <tr key={`${from} ${to}`} className={classes(from === null && "added", to.length === 0 && "dropped")}>
+            <td>
+              {from ?? "—"} <span className="faint">{fromName}</span>
+            </td>
+            <td>
+              {to.join(", ") || "—"} <span className="faint">{toName}</span>
+            </td>
+            <td>
+              <PinNet net={net} />
+            </td>
+          </tr>
+        ))}
+      </tbody>
+    </table>
+  );
+}
+
+function Checks({ candidate, check }: CardProps) {
+  const { pending } = useBrief().status;
+  if (!check) return <p className="group small faint">{pending ? "Index building." : "Not checked."}</p>;
+  return (
+    <div className="group">
+      <h3>Checks</h3>
+      <ul className="verdicts">
+        {checkLines(candidate, check).map(({ mark, text, title }) => (
+          <li key={text} title={title}>
+            <HealthMark mark={mark} />
+            {text}
+          </li>
+        ))}
+      </ul>
+    </div>
+  );
+}
+
+function SpecsTable({ candidate, check, onPage }: CardProps & { onPage: OnPage }) {
+  const link = httpsLink(candidate.datasheet);
+  const pageLink = (page: number) =>
+    onPage ? (
+      <button type="button" className="link" onClick={() => onPage(page)}>
+        p. {page}
+      </button>
+    ) : (
+      <WebLink href={link && `${link.split("#")[0]}#page=${page}`} className="link">
+        p. {page}
+      </WebLink>
+    );
+  return (
+    <div className="group">
+      <h3>Specs</h3>
+      <table className="table dense pins">
+        <tbody>
+          {candidate.specs.map((spec, at) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: a param may have several rows
+            <tr key={at}>
+              <td className="muted">{spec.param}</td>
+              <td className="text">
+                {specValue(spec)}
+                <NeedMark ok={withParam(check?.needs, spec.param)?.ok} param={spec.param} />
+              </td>
+              <td className="num">{spec.page !== null && pageLink(spec.page)}</td>
+            </tr>
+          ))}
+        </tbody>
+      </table>
+    </div>
+  );
+}
+
+function Supplier({ candidate }: { candidate: Candidate }) {
+  const { lcsc, reported } = candidate;
+  return (
+    <div className="group">
+      <h3>
+        <ReportedBadge candidate={candidate} />
+      </h3>
+      <dl className="props">
+        <SupplierField name="LCSC" value={lcsc} />
+        <Fact name="Tier">{reported?.jlc && `${JLC_TIERS[reported.jlc]} (JLCPCB)`}</Fact>
+        <Fact name="Price">{reported?.price}</Fact>
+        <Fact name="Stock">{reported?.stock}</Fact>
+        {reported && (
+          <Fact name="Date">
+            {reported.date}
+            {reported.url && " · "}
+            {reported.url && <SourceLink url={reported.url} />}
+          </Fact>
+        )}
+      </dl>
+    </div>
+  );
+}
+
+function SourceLink({ url }: { url: string }) {
+  return (
+    <OutLink href={url} plain={url}>
+      {linkHost(url) ?? "source"}
+    </OutLink>
+  );
+}
+
+function Found({ candidate }: { candidate: Candidate }) {
+  const { found, symbol, footprint, value, by, at } = candidate;
+  return (
+    <div className="group">
+      <h3>Found</h3>
+      <dl className="props">
+        <Fact name="Via">{FOUND_VIA_LABELS[found.via]}</Fact>
+        <Fact name="Date">{found.date}</Fact>
+        <Fact name="Source">{found.url && <SourceLink url={found.url} />}</Fact>
+        <Fact name="Symbol" mono>
+          {symbol}
+        </Fact>
+        <Fact name="Footprint" mono>
+          {footprint}
+        </Fact>
+        <Fact name="Value" mono>
+          {value}
+        </Fact>
+        <Fact name="Changed">
+          <AuthorLine by={by} at={at} />
+        </Fact>
+      </dl>
+    </div>
+  );
+}
+
+function Passage({ title, text }: { title: string; text: string | null }) {
+  if (!text) return null;
+  return (
+    <div className="group">
+      <h3>{title}</h3>
+      <MarkdownText text={text} />
+    </div>
+  );
+}

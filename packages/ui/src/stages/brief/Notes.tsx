@@ -1,0 +1,122 @@
+// The Brief's notes.
+
+import { isBriefSlug } from "@gavrovesk/protocol/brief";
+import type { BriefNote } from "@gavrovesk/protocol/brief/document";
+import { useState } from "react";
+import { MarkdownText } from "../../chat/MarkdownText.js";
+import { useBrief } from "./context.js";
+import { BriefField, ConfirmRemove, ItemEditor, ProseEditor, useItemEditing } from "./editors.js";
+import { AddButton, AuthorLine, BriefSection, SectionButton, useItemPlace } from "./items.js";
+import { noteId } from "./words.js";
+
+export function NotesSection() {
+  const { brief, editable } = useBrief();
+  const [adding, setAdding] = useState(false);
+  const [editing, setEditing] = useState<string | null>(null);
+  const add = () => setAdding(true);
+  const added = (id: string | null) => {
+    setAdding(false);
+    if (id) setEditing(id);
+  };
+  return (
+    <BriefSection
+      id="notes"
+      title="Notes"
+      empty={brief.notes.length === 0 && !adding && { add: "Add", onAdd: add }}
+      actions={<AddButton onClick={add} />}
+    >
+      {adding && editable && <NewNoteEditor onDone={added} />}
+      {brief.notes.map((note) => (
+        <NoteItem
+          key={note.id}
+          note={note}
+          editing={editable && editing === note.id}
+          onEdit={() => editable && setEditing(note.id)}
+          onClose={() => setEditing((id) => (id === note.id ? null : id))}
+        />
+      ))}
+    </BriefSection>
+  );
+}
+
+function NewNoteEditor({ onDone }: { onDone(id: string | null): void }) {
+  const { brief } = useBrief();
+  const [title, setTitle] = useState("");
+  const id = noteId(title, brief);
+  return (
+    <div className="card editing">
+      <ItemEditor
+        op={isBriefSlug(id) ? { op: "note", id, title: title.trim(), text: "" } : null}
+        onDone={() => onDone(id)}
+        onCancel={() => onDone(null)}
+      >
+        <BriefField label="Title" wide focus value={title} onChange={setTitle} />
+      </ItemEditor>
+    </div>
+  );
+}
+
+function NoteItem(props: { note: BriefNote; editing: boolean; onEdit(): void; onClose(): void }) {
+  const { note, editing, onEdit, onClose } = props;
+  const { id } = note;
+  return (
+    <div {...useItemPlace(id, "card brief-note")}>
+      <header className="row">
+        {editing ? (
+          <NoteTitleEditor note={note} onEnd={onClose} />
+        ) : (
+          <>
+            <h4>{note.title}</h4>
+            <span className="mono faint">{id}</span>
+            <span className="end">
+              <SectionButton c="edit" label="Edit" onClick={onEdit} />
+            </span>
+          </>
+        )}
+      </header>
+      {editing ? (
+        <ProseEditor
+          id={id}
+          item={note}
+          op={(text, base) => ({ op: "note", id, text, base })}
+          label="Note"
+          rows={8}
+          onClose={onClose}
+        />
+      ) : (
+        // biome-ignore lint/a11y/noStaticElementInteractions: a short cut to the Edit button
+        <div className="passage" onDoubleClick={onEdit}>
+          {note.text ? <MarkdownText text={note.text} /> : <p className="faint">Empty.</p>}
+          <AuthorLine by={note.by} at={note.at} />
+        </div>
+      )}
+    </div>
+  );
+}
+
+function NoteTitleEditor({ note, onEnd }: { note: BriefNote; onEnd(): void }) {
+  const { id } = note;
+  const editing = useItemEditing(id, note.rev, onEnd);
+  // Not `note.title`: passing through the field must not send the old title over one that was changed elsewhere.
+  const [saved, setSaved] = useState(note.title);
+  const leave = (title: string) => {
+    if (!title || title === saved) return;
+    void editing.send(
+      (base) => ({ op: "note", id, title, base }),
+      () => setSaved(title),
+    );
+  };
+  return (
+    <>
+      <input
+        className="input"
+        aria-label="Title"
+        defaultValue={saved}
+        onBlur={(event) => leave(event.target.value.trim())}
+        onKeyDown={(event) => event.key === "Enter" && !event.nativeEvent.isComposing && event.currentTarget.blur()}
+      />
+      <span className="mono faint">{id}</span>
+      <ConfirmRemove onRemove={() => editing.send((base) => ({ op: "remove", id, base }))} />
+    </>
+  );
+}

@@ -1,0 +1,175 @@
+// The table of requirements, and their editor.
+
+import { countsOf, PRIORITIES, REQUIREMENT_CATEGORIES, REQUIREMENT_STATUSES } from "@gavrovesk/protocol/brief";
+import type { Requirement } from "@gavrovesk/protocol/brief/document";
+import type { BriefOp } from "@gavrovesk/protocol/brief/ops";
+import { useState } from "react";
+import { Segmented, statusWord } from "../../kit.js";
+import { splitLinks } from "../../lib/text.js";
+import { useBrief, useBriefSave } from "./context.js";
+import { BriefField, ChoiceField, ItemEditor, useFields } from "./editors.js";
+import {
+  AddButton,
+  BriefIdText,
+  BriefSection,
+  EditButton,
+  LinkChips,
+  RowButton,
+  StatusPill,
+  useItemRow,
+} from "./items.js";
+import { CATEGORY_LABELS, orNull, PRIORITY_LABELS } from "./words.js";
+
+const FILTERS = [
+  { value: "all", label: "All" },
+  { value: "proposed", label: "Proposed" },
+  { value: "agreed", label: "Agreed" },
+] as const;
+
+export function RequirementsSection({ startAdding, onCancelNew }: { startAdding: boolean; onCancelNew(): void }) {
+  const { brief, editable } = useBrief();
+  const { requirements } = brief;
+  const [opened, setOpened] = useState(startAdding ? "new" : null);
+  const [filter, setFilter] = useState<(typeof FILTERS)[number]["value"]>("all");
+  const editing = editable ? opened : null;
+  const { requirements: active, proposed } = countsOf(brief);
+  const add = () => setOpened("new");
+  const close = () => setOpened(null);
+  const cancelNew = () => {
+    close();
+    onCancelNew();
+  };
+  // The row that is being edited stays, also when an agent's change takes it out of the filter.
+  const shown = requirements.filter(({ id, status }) => filter === "all" || status === filter || id === editing);
+  return (
+    <BriefSection
+      id="requirements"
+      title="Requirements"
+      meta={active > 0 && `${active - proposed} of ${active} agreed`}
+      empty={requirements.length === 0 && editing !== "new" && { add: "Add", onAdd: add }}
+      actions={
+        <>
+          {requirements.length > 0 && <Segmented label="Show" options={FILTERS} value={filter} onChange={setFilter} />}
+          {editing !== "new" && <AddButton onClick={add} />}
+        </>
+      }
+    >
+      {/* One table also for the first editor, which would lose its text if an agent's requirement moved it into one. */}
+      <div className="wide-table">
+        <table className="table requirements">
+          <thead hidden={requirements.length === 0}>
+            <tr>
+              {["ID", "Requirement", "Category", "Priority", "Verification", "Status"].map((name) => (
+                <th key={name}>{name}</th>
+              ))}
+            </tr>
+          </thead>
+          <tbody>
+            {editing === "new" && <RequirementEditRow onDone={close} onCancel={cancelNew} />}
+            {shown.map((req) =>
+              editing === req.id ? (
+                <RequirementEditRow key={req.id} req={req} onDone={close} />
+              ) : (
+                <RequirementRow key={req.id} req={req} onEdit={() => setOpened(req.id)} />
+              ),
+            )}
+          </tbody>
+        </table>
+      </div>
+    </BriefSection>
+  );
+}
+
+function RequirementRow({ req, onEdit }: { req: Requirement; onEdit(): void }) {
+  const { editable } = useBrief();
+  const { busy, save } = useBriefSave();
+  const decide = (status: Requirement["status"]) => save({ op: "requirement", id: req.id, status, base: req.rev });
+  return (
+    <tr {...useItemRow("requirement", req, req.status)}>
+      <td className="mono faint">{req.id}</td>
+      <td className="text" title={req.note ?? undefined}>
+        <BriefIdText text={req.text} />
+        <LinkChips links={req.links} />
+      </td>
+      <td className="small muted">{CATEGORY_LABELS[req.category]}</td>
+      <td className={`small ${req.priority}`}>{PRIORITY_LABELS[req.priority]}</td>
+      <td className="small muted verify">{req.verify ? <BriefIdText text={req.verify} /> : "—"}</td>
+      <td>
+        <div className="verdict">
+          <StatusPill status={req.status} />
+          <EditButton id={req.id} reveal onClick={onEdit} />
+          {editable && req.status === "proposed" && (
+            <div className="row">
+              <RowButton label="Agree" solid disabled={busy} onClick={() => decide("agreed")} />
+              <RowButton label="Drop" disabled={busy} onClick={() => decide("dropped")} />
+            </div>
+          )}
+        </div>
+      </td>
+    </tr>
+  );
+}
+
+interface RequirementEditorProps {
+  req?: Requirement;
+  onDone(): void;
+  onCancel?(): void;
+}
+
+function RequirementEditRow(props: RequirementEditorProps) {
+  return (
+    <tr>
+      <td className="mono faint">{props.req?.id ?? "New"}</td>
+      <td className="text" colSpan={5}>
+        <RequirementEditor {...props} />
+      </td>
+    </tr>
+  );
+}
+
+function RequirementEditor({ req, onDone, onCancel }: RequirementEditorProps) {
+  const [more, setMore] = useState(req !== undefined);
+  const [typed, field] = useFields({
+    text: req?.text ?? "",
+    category: req?.category ?? "other",
+    priority: req?.priority ?? "should",
+    status: req?.status ?? "proposed",
+    verify: req?.verify ?? "",
+    note: req?.note ?? "",
+    links: req?.links.join(", ") ?? "",
+  });
+  const op: BriefOp<"requirement"> = {
+    op: "requirement",
+    ...typed,
+    text: typed.text.trim(),
+    verify: orNull(typed.verify),
+    note: orNull(typed.note),
+    links: splitLinks(typed.links),
+  };
+  return (
+    <ItemEditor
+      item={req}
+      op={op.text ? op : null}
+      onDone={onDone}
+      onCancel={onCancel}
+      extra={!more && <RowButton label="More fields" onClick={() => setMore(true)} />}
+    >
+      <BriefField label="Requirement" wide focus {...field("text")} />
+      {more && (
+        <>
+          <ChoiceField
+            label="Category"
+            {...field("category")}
+            of={REQUIREMENT_CATEGORIES}
+            word={(key) => CATEGORY_LABELS[key]}
+          />
+          <ChoiceField label="Priority" {...field("priority")} of={PRIORITIES} word={(key) => PRIORITY_LABELS[key]} />
+          <ChoiceField label="Status" {...field("status")} of={REQUIREMENT_STATUSES} word={statusWord} />
+          <BriefField label="Verification" wide {...field("verify")} />
+          <BriefField label="Note" wide {...field("note")} />
+          <BriefField label="Links" wide mono {...field("links")} />
+        </>
+      )}
+    </ItemEditor>
+  );
+}

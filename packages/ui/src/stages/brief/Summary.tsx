@@ -1,0 +1,88 @@
+// The Brief's title and its summary, which are one item.
+
+import { useState } from "react";
+import { MarkdownText } from "../../chat/MarkdownText.js";
+import { editorKeys, IconButton } from "../../kit.js";
+import { useBrief } from "./context.js";
+import { EditorActions, ProseEditor, useItemEditing } from "./editors.js";
+import { AuthorLine, BriefSection, SectionButton, useItemPlace } from "./items.js";
+
+export function BriefTitle({ projectName }: { projectName: string }) {
+  const { brief, editable } = useBrief();
+  const [editing, setEditing] = useState(false);
+  const title = brief.summary.title || projectName;
+  if (editing && editable) {
+    return <TitleEditor title={title} projectName={projectName} onDone={() => setEditing(false)} />;
+  }
+  return (
+    <header className="row">
+      <h2>{title}</h2>
+      {editable && <IconButton c="edit" sm label="Edit title" onClick={() => setEditing(true)} />}
+    </header>
+  );
+}
+
+function TitleEditor({ title, projectName, onDone }: { title: string; projectName: string; onDone(): void }) {
+  const { brief, api } = useBrief();
+  const [typed, setTyped] = useState(title);
+  const [busy, setBusy] = useState(false);
+  const editing = useItemEditing("summary", brief.summary.rev, onDone);
+  const save = async () => {
+    if (busy) return;
+    setBusy(true);
+    const own = typed.trim() !== projectName && typed.trim();
+    const { saved } = await editing.send((base) => ({ op: "summary", title: own || null, base }));
+    await api.reading;
+    setBusy(false);
+    if (saved) onDone();
+  };
+  return (
+    <header className="row title-editor">
+      <input
+        className="input"
+        aria-label="Title"
+        // biome-ignore lint/a11y/noAutofocus: the person has just opened it
+        autoFocus
+        value={typed}
+        onChange={(event) => setTyped(event.target.value)}
+        onKeyDown={editorKeys(save, onDone)}
+      />
+      <EditorActions onSave={save} onCancel={onDone} busy={busy} />
+    </header>
+  );
+}
+
+export function SummarySection() {
+  const { brief, editable } = useBrief();
+  const { summary } = brief;
+  const [opened, setOpened] = useState(false);
+  const editing = opened && editable;
+  const place = useItemPlace("summary", "passage");
+  const edit = () => setOpened(editable);
+  return (
+    <BriefSection
+      id="summary"
+      title="Summary"
+      empty={!summary.text && !editing && { add: "Add", onAdd: edit }}
+      actions={!editing && <SectionButton c="edit" label="Edit" onClick={edit} />}
+    >
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: a short cut to the Edit button */}
+      <div {...place} onDoubleClick={edit}>
+        {editing ? (
+          <ProseEditor
+            id="summary"
+            item={summary}
+            op={(text, base) => ({ op: "summary", text, base })}
+            label="Summary"
+            placeholder="Summary"
+            rows={6}
+            onClose={() => setOpened(false)}
+          />
+        ) : (
+          <MarkdownText text={summary.text} />
+        )}
+        {!editing && summary.rev > 0 && <AuthorLine by={summary.by} at={summary.at} />}
+      </div>
+    </BriefSection>
+  );
+}

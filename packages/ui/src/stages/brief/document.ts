@@ -1,0 +1,145 @@
+// The page's copy of one project's Brief, and the way its edits take to the hub. It is bound to its project and works on
+// when the stage is gone, so an editor's last save still arrives where it was typed.
+
+import type { BriefItem } from "@gavrovesk/protocol/brief/document";
+import type { BriefOp } from "@gavrovesk/protocol/brief/ops";
+import { messageOf } from "@gavrovesk/protocol/text";
+import type { BriefReading } from "@gavrovesk/protocol/wire/brief";
+import type { DocConflict } from "@gavrovesk/protocol/wire/documents";
+import type { HubClient } from "../../client.js";
+
+/** `theirs`: the person chose the other side of a conflict. */
+export type BriefEditOutcome = { saved: true; rev: number; theirs?: never } | { saved: false; theirs: boolean };
+
+export const NOT_SAVED: BriefEditOutcome = { saved: false, theirs: false };
+
+export interface HeldConflict {
+  ops: readonly BriefOp[];
+  conflicts: readonly DocConflict<BriefItem>[];
+  answer(outcome: BriefEditOutcome | Promise<BriefEditOutcome>): void;
+}
+
+export interface BriefDocumentState {
+  read: BriefReading | null;
+  error: string | null;
+  held: HeldConflict | null;
+  saving: "saving" | "unsaved" | "saved";
+}
+
+/** An agent's turn changes the Brief several times in a row. */
+const SETTLE_MS = 300;
+const CONNECTION_FAILURE = /^Not connected|Disconnected/;
+
+export class BriefDocument {
+  state: BriefDocumentState = { read: null, error: null, held: null, saving: "saved" };
+  /** Settles when the latest read has been answered. */
+  reading: Promise<void> = Promise.resolve();
+  readonly projectId: string;
+  readonly #client: Pick<HubClient, "request">;
+  readonly #listeners = new Set<() => void>();
+  readonly #dirty = new Set<string>();
+  #inFlight = 0;
+  #readsSent = 0;
+  #readShown = 0;
+  #timer: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(client: Pick<HubClient, "request">, projectId: string) {
+    this.#client = client;
+    this.projectId = projectId;
+  }
+
+  readonly subscribe = (listener: () => void): (() => void) => {
+    this.#listeners.add(listener);
+    return () => this.#listeners.delete(listener);
+  };
+
+  /** The Brief may have changed. */
+  changed(): void {
+    clearTimeout(this.#timer);
+    if (this.state.read) this.#timer = setTimeout(() => this.reload(), SETTLE_MS);
+    else this.reload();
+  }
+
+  reload(): void {
+    clearTimeout(this.#timer);
+    this.reading = this.#read();
+  }
+
+  /** Never fails. After a conflict the outcome waits for the person's choice. */
+  async edit(ops: readonly BriefOp[]): Promise<BriefEditOutcome> {
+    this.#inFlight++;
+    this.#set({});
+    const answer = await this.#client
+      .request("brief.edit", { projectId: this.projectId, ops })
+      .catch((failure) => ({ ok: false as const, errors: [messageOf(failure)], conflicts: [] }));
+    this.#inFlight--;
+    if (answer.ok) {
+      this.setError(null);
+      this.reload();
+      return { saved: true, rev: answer.rev };
+    }
+    if (answer.conflicts.length === 0) {
+      this.setError(answer.errors.join(" "));
+      return NOT_SAVED;
+    }
+    this.reload();
+    this.state.held?.answer(NOT_SAVED);
+    return new Promise((resolve) => this.#set({ held: { ops, conflicts: answer.conflicts, answer: resolve } }));
+  }
+
+  keepMine(): void {
+    const { held } = this.state;
+    if (!held) return;
+    const rebased = held.ops.map((op) => {
+      const conflict = held.conflicts.find(({ id }) => id === (op.op === "summary" ? "summary" : op.id));
+      return conflict ? { ...op, base: conflict.rev } : op;
+    });
+    this.#set({ held: null });
+    held.answer(this.edit(rebased));
+  }
+
+  takeTheirs(): void {
+    this.state.held?.answer({ saved: false, theirs: true });
+    this.#set({ held: null });
+    this.reload();
+  }
+
+  /** Marks or clears an item's unsaved text. */
+  dirty(id: string, on: boolean): void {
+    if (on === this.#dirty.has(id)) return;
+    if (on) this.#dirty.add(id);
+    else this.#dirty.delete(id);
+    this.#set({});
+  }
+
+  setError(error: string | null): void {
+    this.#set({ error });
+  }
+
+  /** Runs something whose failure belongs into the error line. */
+  async attempt(action: () => Promise<unknown>): Promise<void> {
+    await action().catch((failure) => this.setError(messageOf(failure)));
+  }
+
+  async #read(): Promise<void> {
+    const number = ++this.#readsSent;
+    await this.attempt(async () => {
+      const news = await this.#client.request("brief.read", { projectId: this.projectId });
+      if (number < this.#readShown) return;
+      this.#readShown = number;
+      const { read, error } = this.state;
+      this.#set({
+        // Each of the person's edits is read twice: at once, and when its event comes.
+        read: JSON.stringify(news) === JSON.stringify(read) ? read : news,
+        error: !read || CONNECTION_FAILURE.test(error ?? "") ? null : error,
+      });
+    });
+  }
+
+  #set(change: Partial<BriefDocumentState>): void {
+    const state = { ...this.state, ...change };
+    const unsaved = this.#dirty.size > 0 || state.held !== null;
+    this.state = { ...state, saving: this.#inFlight > 0 ? "saving" : unsaved ? "unsaved" : "saved" };
+    for (const listener of this.#listeners) listener();
+  }
+}

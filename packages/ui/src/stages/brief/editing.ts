@@ -1,0 +1,82 @@
+// The summary and a note can have two editors open, of the title and of the text. They share one base revision and send
+// one after the other: else each would take the other's edit for somebody else's, and the person would conflict with
+// themselves.
+
+import type { BriefOp } from "@gavrovesk/protocol/brief/ops";
+import { readBriefDraft, writeBriefDraft } from "../../lib/brief-drafts.js";
+import { type BriefDocument, type BriefEditOutcome, NOT_SAVED } from "./document.js";
+
+const EDITINGS = new WeakMap<BriefDocument, Map<string, ItemEditing>>();
+
+export function editingOf(doc: BriefDocument, id: string): ItemEditing {
+  const items = EDITINGS.get(doc) ?? new Map<string, ItemEditing>();
+  const editing = items.get(id) ?? new ItemEditing(doc, id);
+  EDITINGS.set(doc, items.set(id, editing));
+  return editing;
+}
+
+export class ItemEditing {
+  readonly doc: BriefDocument;
+  readonly id: string;
+  base = 0;
+  readonly #editors = new Set<{ onEnd(): void }>();
+  #queue: Promise<unknown> = Promise.resolve();
+  #waiting = 0;
+  /** Counts the times that all was given up; what was queued before is not sent. */
+  #ends = 0;
+
+  constructor(doc: BriefDocument, id: string) {
+    this.doc = doc;
+    this.id = id;
+  }
+
+  /**
+   * @param rev the item's revision as this editor shows it
+   * @param onEnd the item was removed, or the person took the other side of a conflict: the editor must close
+   * @returns how to leave
+   */
+  join(rev: number, onEnd: () => void): () => void {
+    if (this.#editors.size === 0 && this.#waiting === 0) this.base = rev;
+    const editor = { onEnd };
+    this.#editors.add(editor);
+    return () => this.#editors.delete(editor);
+  }
+
+  /** `make` is called when the edits before are answered; null has nothing to send any more, and counts as saved. */
+  send(make: (base: number) => BriefOp | null, onSaved?: () => void): Promise<BriefEditOutcome> {
+    const ends = this.#ends;
+    this.#waiting++;
+    const sent = this.#queue.then(async (): Promise<BriefEditOutcome> => {
+      try {
+        if (ends !== this.#ends) return NOT_SAVED;
+        const op = make(this.base);
+        if (!op) return { saved: true, rev: this.base };
+        const outcome = await this.doc.edit([op]);
+        if (outcome.theirs || (outcome.saved && op.op === "remove")) this.#end();
+        else if (outcome.saved) {
+          this.#raise(outcome.rev);
+          onSaved?.();
+        }
+        return outcome;
+      } finally {
+        this.#waiting--;
+      }
+    });
+    this.#queue = sent;
+    return sent;
+  }
+
+  #raise(rev: number): void {
+    const draft = readBriefDraft(this.doc.projectId, this.id);
+    if (draft?.base === this.base) writeBriefDraft(this.doc.projectId, this.id, { ...draft, base: rev });
+    this.base = rev;
+  }
+
+  #end(): void {
+    this.#ends++;
+    writeBriefDraft(this.doc.projectId, this.id, null);
+    this.doc.dirty(this.id, false);
+    for (const { onEnd } of this.#editors) onEnd();
+    this.#editors.clear();
+  }
+}

@@ -1,0 +1,78 @@
+// A long text while it is edited: kept in the browser at every key, and saved whenever the typing pauses.
+
+import type { BriefOp } from "@gavrovesk/protocol/brief/ops";
+import { draftState, readBriefDraft, writeBriefDraft } from "../../lib/brief-drafts.js";
+import type { ItemEditing } from "./editing.js";
+
+const PAUSE_MS = 800;
+
+export type ProseOp = (text: string, base: number) => BriefOp;
+
+export class Prose {
+  text: string;
+  readonly #editing: ItemEditing;
+  readonly #op: ProseOp;
+  readonly #rev: number;
+  /** Of a text that was typed earlier and never saved. */
+  readonly #draftBase: number | null;
+  #saved: string;
+  #timer: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(editing: ItemEditing, item: { text: string; rev: number }, op: ProseOp) {
+    const start = draftState(readBriefDraft(editing.doc.projectId, editing.id), item);
+    this.text = start.text;
+    this.#editing = editing;
+    this.#op = op;
+    this.#rev = item.rev;
+    this.#draftBase = start.unsaved ? start.base : null;
+    this.#saved = item.text;
+  }
+
+  /** @returns what to call when the editor goes away, which saves one last time */
+  open(onEnd: () => void): () => void {
+    const editing = this.#editing;
+    let ended = false;
+    const leave = editing.join(this.#rev, () => {
+      ended = true;
+      clearTimeout(this.#timer);
+      onEnd();
+    });
+    editing.base = Math.min(editing.base, this.#draftBase ?? editing.base);
+    this.#keep();
+    return () => {
+      if (!ended) void this.save();
+      leave();
+    };
+  }
+
+  type(text: string): void {
+    this.text = text;
+    this.#keep();
+    clearTimeout(this.#timer);
+    this.#timer = setTimeout(() => this.save(), PAUSE_MS);
+  }
+
+  /** Answers whether the hub has the text as it was when its turn came. */
+  async save(): Promise<boolean> {
+    clearTimeout(this.#timer);
+    let sent = this.text;
+    const outcome = await this.#editing.send(
+      (base) => {
+        sent = this.text;
+        return sent === this.#saved ? null : this.#op(sent, base);
+      },
+      () => {
+        this.#saved = sent;
+        this.#keep();
+      },
+    );
+    return outcome.saved;
+  }
+
+  #keep(): void {
+    const { doc, id, base } = this.#editing;
+    const unsaved = this.text !== this.#saved;
+    writeBriefDraft(doc.projectId, id, unsaved ? { text: this.text, base } : null);
+    doc.dirty(id, unsaved);
+  }
+}

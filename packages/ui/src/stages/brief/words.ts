@@ -1,0 +1,121 @@
+// The Brief's labels, and the plain functions between its records and what is typed or shown.
+
+import {
+  CONCISE,
+  type DiagramKind,
+  type FoundVia,
+  factLines,
+  needText,
+  type Priority,
+  type RequirementCategory,
+} from "@gavrovesk/protocol/brief";
+import type { Brief, BriefDecision, BriefFunction, BriefQuestion } from "@gavrovesk/protocol/brief/document";
+import type { CandidateCheck } from "@gavrovesk/protocol/brief/status";
+import { labelled } from "@gavrovesk/protocol/text";
+import { freeSlug } from "../../lib/slug.js";
+
+export const CATEGORY_LABELS: Record<RequirementCategory, string> = {
+  function: "Functional",
+  power: "Power",
+  interface: "Interface",
+  environment: "Environment",
+  mechanical: "Mechanical",
+  manufacturing: "Manufacturing",
+  compliance: "Compliance",
+  other: "Other",
+};
+
+export const PRIORITY_LABELS: Record<Priority, string> = { must: "Must", should: "Should", may: "May" };
+
+export const FOUND_VIA_LABELS: Record<FoundVia, string> = {
+  "past-board": "Earlier board",
+  library: "KiCad library",
+  web: "Web",
+  datasheet: "Datasheet",
+  person: "Person",
+  memory: "Memory",
+};
+
+export const EVIDENCE_LABELS: Record<CandidateCheck["evidence"], string> = {
+  verified: "Verified",
+  linked: "Linked",
+  none: "No source",
+};
+
+export const JLC_TIERS = { basic: "Basic", preferred: "Preferred", extended: "Extended" };
+
+export const revisionDate = (at: number): string =>
+  new Date(at).toLocaleString(undefined, { month: "short", day: "numeric", hour: "2-digit", minute: "2-digit" });
+
+export const localTime = (at: number): string => new Date(at).toLocaleString();
+
+export const orNull = (typed: string): string | null => typed.trim() || null;
+
+export const splitLines = (text: string): string[] =>
+  text
+    .split("\n")
+    .map((line) => line.trim())
+    .filter(Boolean);
+
+/** Functions, diagrams and notes share one namespace. */
+export const slugsOf = ({ functions, diagrams, notes }: Brief): Set<string> =>
+  new Set([...functions, ...diagrams, ...notes].map(({ id }) => id));
+
+/** Empty for a title without a letter or a digit. */
+export const noteId = (title: string, brief: Brief): string => freeSlug(title, "n_", slugsOf(brief));
+
+export const needsText = ({ needs }: BriefFunction): string => needs.map(needText).join(" · ");
+
+export const findCandidatesPrompt = (fn: BriefFunction): string =>
+  `Find candidates for ${fn.id} (${fn.name})${labelled(": ", needsText(fn))}. Record them with brief_candidates, earlier boards first; mark one recommended.`;
+
+/** A list of facts; one long fact is a text. */
+export function rationaleView(rationale: string | null): string | string[] | null {
+  const facts = factLines(rationale);
+  if (facts.length === 0) return null;
+  return facts.length === 1 && facts[0]!.length > CONCISE.decision.fact ? facts[0]! : facts;
+}
+
+/** The questions that a decision came from. */
+export function decisionProvenance({ links, by }: BriefDecision) {
+  const questions = links.filter((id) => /^Q-[1-9]\d*$/.test(id));
+  if (questions.length === 0) return null;
+  return { questions, who: { agent: "chat", outside: "outside", person: null }[by.kind] };
+}
+
+export const longContext = ({ context }: BriefQuestion): boolean => context.length > 2 || context.join("").length > 160;
+
+export const personAnswers = (questions: readonly BriefQuestion[]): BriefQuestion[] =>
+  questions.filter(
+    (q) => q.status === "answered" && q.answer && q.by.kind === "person" && q.answeredBy?.kind === "person",
+  );
+
+/** A line that is an option already keeps that option's id. */
+export const optionsFromText = (text: string, current: BriefQuestion["options"]) =>
+  splitLines(text).map((line) => current.find((option) => option.text === line) ?? line);
+
+export type Starter = Extract<DiagramKind, "block" | "power"> | "blank";
+
+const STARTER_NODES = 24;
+
+export function starterDiagram(kind: Starter, { functions }: Pick<Brief, "functions">): string {
+  if (kind === "blank") return "flowchart LR\n";
+  const node = ({ id, name }: BriefFunction) => `${id}["${name.replaceAll('"', "'")}"]`;
+  const source = (head: string, lines: string[]) => [head, ...lines].join("\n  ");
+  if (kind === "block") {
+    const example = ['input["Input"] --> core["Core"]', 'core --> output["Output"]'];
+    return source("flowchart LR", functions.length ? functions.slice(0, STARTER_NODES).map(node) : example);
+  }
+  const rails = functions
+    .filter(
+      ({ group, name }) => /power|supply/i.test(group ?? "") || /regulat|buck|boost|ldo|supply|charger/i.test(name),
+    )
+    .map((fn, at) => `vin -->${at === 0 ? '|"VIN"|' : ""} ${node(fn)}`);
+  const example = ['vin -->|"rail · current"| reg["Regulator"]'];
+  return source("flowchart TD", ['vin["Input"]', ...(rails.length ? rails : example)]);
+}
+
+export function diagramErrorLine(line: number | null, column: number | null, message: string): string {
+  if (line === null) return message;
+  return `Line ${line}${column === null ? "" : `:${column}`} · ${message.replace(/^Parse error on line \d+:\s*/i, "")}`;
+}

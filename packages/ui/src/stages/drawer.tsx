@@ -1,0 +1,44 @@
+// The drawer of the Parts and the Nets stage: the inspector, and tools that the bar's buttons open beside it.
+
+import { type ReactNode, useState } from "react";
+import { SideDrawer, useOnChange } from "../kit.js";
+import type { InspectorProps } from "./inputs.js";
+
+const LABELS = { finder: "Find part", inspector: "Inspector", history: "History" };
+
+type Tab = keyof typeof LABELS;
+type Tool = Exclude<Tab, "inspector">;
+
+/** @param tools make the body of each, which happens only while its tab shows */
+export function useStageDrawer(
+  { aside, asideKey, onCloseAside }: InspectorProps,
+  tools: Partial<Record<Tool, () => ReactNode>>,
+) {
+  const [opened, setOpened] = useState<readonly Tab[]>([]);
+  const [chosen, setChosen] = useState<Tab>("inspector");
+  useOnChange(asideKey, () => asideKey !== null && setChosen("inspector"));
+  const tabs = (Object.keys(LABELS) as Tab[]).filter((tab) => (tab === "inspector" ? aside : opened.includes(tab)));
+  const shown = [chosen, "inspector" as const, ...tabs].find((tab) => tabs.includes(tab)) ?? null;
+
+  const close = () => (shown === "inspector" ? onCloseAside() : setOpened(opened.filter((tab) => tab !== shown)));
+  return {
+    shown,
+    toggle(tool: Tool) {
+      if (tool === shown) return close();
+      setOpened([...opened, tool]);
+      setChosen(tool);
+    },
+    element: (
+      <SideDrawer<Tab>
+        tabs={tabs.map((id) => ({
+          id,
+          label: LABELS[id],
+          body: id === "inspector" ? aside : id === shown && tools[id]?.(),
+        }))}
+        active={shown}
+        onTab={setChosen}
+        onClose={close}
+      />
+    ),
+  };
+}

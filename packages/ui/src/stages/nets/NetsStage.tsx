@@ -1,0 +1,153 @@
+// The Nets stage: every net of the schematic, or the connections that are planned.
+
+import { naturalOrder } from "@gavrovesk/protocol/order";
+import { memo, useDeferredValue, useMemo, useState } from "react";
+import {
+  classes,
+  dragProps,
+  ErrorNotice,
+  Icon,
+  keyActivate,
+  Loading,
+  NetChip,
+  RefChips,
+  Segmented,
+  StageBar,
+  ToolButton,
+  useDesign,
+  useGrowingList,
+} from "../../kit.js";
+import { type DesignIndex, isSinglePinNet, sheetsOfNet } from "../../lib/design-index.js";
+import { useStageDrawer } from "../drawer.js";
+import type { NetsStageProps } from "../inputs.js";
+import { ConnectionPlanView } from "./ConnectionPlanView.js";
+import { filterNets, NET_FILTERS, type NetFilter, type NetRow, netMatchesFilter, netRows } from "./netlist.js";
+import "./nets.css";
+
+const VIEWS = [
+  { value: "netlist", label: "Netlist", title: "All nets in the schematic" },
+  { value: "planned", label: "Planned", title: "Planned connections, checked against the schematic" },
+] as const;
+
+export function NetsStage(props: NetsStageProps) {
+  const { project, version, error, onAsk } = props;
+  const { index } = useDesign();
+  const [view, setView] = useState<(typeof VIEWS)[number]["value"]>("netlist");
+  const [search, setSearch] = useState<Search>({ filter: "all", text: "" });
+  const drawer = useStageDrawer(props, { history: props.historyPanel });
+  return (
+    <>
+      <StageBar
+        title="Nets"
+        end={<ToolButton c="history" on={drawer.shown === "history"} onClick={() => drawer.toggle("history")} />}
+      >
+        <Segmented label="View" options={VIEWS} value={view} onChange={setView} />
+      </StageBar>
+      <ErrorNotice error={error} />
+      <div className="stage-body">
+        <div className="stage-main nets">
+          {view === "planned" && <ConnectionPlanView projectId={project.id} version={version} onAsk={onAsk} />}
+          {view === "netlist" &&
+            (index ? <Netlist {...props} index={index} search={search} onSearch={setSearch} /> : !error && <Loading />)}
+        </div>
+        {drawer.element}
+      </div>
+    </>
+  );
+}
+
+interface Search {
+  filter: NetFilter;
+  text: string;
+}
+
+function Netlist(props: NetsStageProps & { index: DesignIndex; search: Search; onSearch(search: Search): void }) {
+  const { index, selected, attached, onOpen, search, onSearch } = props;
+  const all = useMemo(() => netRows(index), [index]);
+  const filters = useMemo(
+    () =>
+      NET_FILTERS.map((each) => ({ ...each, count: all.filter((row) => netMatchesFilter(row, each.value)).length })),
+    [all],
+  );
+  // The typed key shows first, the table follows.
+  const applied = useDeferredValue(search);
+  const passing = useMemo(() => filterNets(all, applied.filter, applied.text), [all, applied]);
+  const { rows, more } = useGrowingList(passing, applied);
+  return (
+    <>
+      <div className="filter-bar">
+        <Segmented
+          label="Show"
+          options={filters}
+          value={search.filter}
+          onChange={(filter) => onSearch({ ...search, filter })}
+        />
+        <label className="input">
+          <Icon c="find" />
+          <input
+            aria-label="Filter nets"
+            placeholder="Filter"
+            value={search.text}
+            onChange={(event) => onSearch({ ...search, text: event.target.value })}
+          />
+        </label>
+      </div>
+      <div key={`${applied.filter} ${applied.text}`} className="scroll">
+        <table className="table netlist">
+          <thead>
+            <tr>
+              <th>Net</th>
+              <th className="num">Pins</th>
+              <th>Parts</th>
+              <th>Sheets</th>
+            </tr>
+          </thead>
+          <tbody>
+            {rows.map((row) => (
+              <Row
+                key={row.net.name}
+                index={index}
+                row={row}
+                on={row.net.name === selected || attached.includes(row.net.name)}
+                onOpen={onOpen}
+              />
+            ))}
+          </tbody>
+        </table>
+        {more}
+        {rows.length === 0 && <p className="group faint">No matching nets.</p>}
+      </div>
+    </>
+  );
+}
+
+const Row = memo(function Row(props: {
+  index: DesignIndex;
+  row: NetRow;
+  on: boolean;
+  onOpen: NetsStageProps["onOpen"];
+}) {
+  const { index, row, on, onOpen } = props;
+  const { name, nodes } = row.net;
+  const sheets = sheetsOfNet(index, row.net).join(", ");
+  return (
+    <tr
+      className={classes(on && "on", !on && isSinglePinNet(row.net) && "flagged")}
+      title="Click to inspect · Shift-click or drag to attach to chat"
+      onClick={(event) => onOpen(name, event.shiftKey)}
+      {...keyActivate(() => onOpen(name, false))}
+      {...dragProps({ net: name }, row.display)}
+    >
+      <td>
+        <NetChip name={name} />
+      </td>
+      <td className="num">{nodes.length}</td>
+      <td className="refs">
+        <RefChips refs={[...new Set(nodes.map(({ ref }) => ref))].sort(naturalOrder)} most={10} />
+      </td>
+      <td className="small muted cut" title={sheets}>
+        {sheets}
+      </td>
+    </tr>
+  );
+});

@@ -1,0 +1,46 @@
+// Changing one net of the connection plan, which agents write too, and the plan's words.
+
+import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
+import type { ConnectionPlan, PlannedNet, PlannedPinStatus, PlanStatus } from "@gavrovesk/protocol/wire/library";
+
+/**
+ * The plan with one net added (`was` is null), replaced, or removed (`now` is null). `was` is the net as it was loaded:
+ * an agent may have moved or changed it since, so it is looked for by its content, then by its name.
+ */
+export function withNet(plan: ConnectionPlan, was: PlannedNet | null, now: PlannedNet | null): ConnectionPlan {
+  const put = now ? [now] : [];
+  if (!was) return { ...plan, nets: [...plan.nets, ...put] };
+  const at = indexOfNet(plan.nets, was);
+  if (at < 0 && now) throw new Error(`${was.name} is no longer in the plan.`);
+  return at < 0 ? plan : { ...plan, nets: plan.nets.toSpliced(at, 1, ...put) };
+}
+
+export function indexOfNet(nets: readonly PlannedNet[], net: PlannedNet): number {
+  const namesakes = nets.filter(({ name }) => name === net.name);
+  const same = namesakes.find(({ pins, note }) => pins.join() === net.pins.join() && note === net.note);
+  const found = same ?? (namesakes.length === 1 ? namesakes[0] : undefined);
+  return found ? nets.indexOf(found) : -1;
+}
+
+export const PLAN_STATE_LABELS = { done: "Done", joined: "Name differs", partial: "Partial", todo: "To do" };
+
+export function plannedPinTitle({ spec, ref, state, net }: PlannedPinStatus): string {
+  return {
+    ok: `${spec} is on this net`,
+    elsewhere: `${spec} is on ${unescapeNet(net ?? "")} instead`,
+    unconnected: `${spec} is not connected`,
+    "missing-part": `${ref} is not in the schematic`,
+    "unknown-pin": `${ref} has no pin “${spec.slice(spec.lastIndexOf(".") + 1)}”`,
+  }[state];
+}
+
+/** What to ask the agent for; null when all is done. */
+export function planPrompt({ nets, parts }: PlanStatus): string | null {
+  const names = nets.flatMap(({ name, state }) => (state === "done" ? [] : name)).join(", ");
+  const refs = parts.flatMap(({ ref, placed }) => (placed ? [] : ref)).join(", ");
+  if (names) {
+    return `Complete the unfinished planned nets (connections_get lists them): ${names}. Place missing parts, edit with sch_edit and summarize the changes.`;
+  }
+  if (!refs) return null;
+  return `Place the planned parts not yet in the schematic (connections_get lists them): ${refs}. Use the Brief’s place operation for each linked candidate (brief_get {id}).`;
+}

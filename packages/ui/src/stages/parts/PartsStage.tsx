@@ -1,0 +1,146 @@
+// The Parts stage: the bill of materials as KiCad exports it, held against the libraries and the Brief.
+
+import { useMemo, useState } from "react";
+import { useAsk } from "../../client.js";
+import {
+  ErrorNotice,
+  Icon,
+  Loading,
+  Notice,
+  Segmented,
+  Spinner,
+  StageBar,
+  ToolButton,
+  useOnChange,
+} from "../../kit.js";
+import { libraryProblemText } from "../../parts/hits.js";
+import { LibraryFinder } from "../../parts/LibraryFinder.js";
+import { useStageDrawer } from "../drawer.js";
+import type { PartsStageProps } from "../inputs.js";
+import { bomGroups, bomLineLabel, hasLibraryGap, plannedParts, worstHealth } from "./lines.js";
+import { BomTable, type Line, PlannedPartsTable } from "./tables.js";
+import "./parts.css";
+
+const FILTERS = [
+  { value: "all", label: "All", passes: () => true },
+  { value: "unsourced", label: "Not sourced", passes: ({ sourced, dnp }: Line) => !sourced && !dnp },
+  {
+    value: "gaps",
+    label: "Library gaps",
+    title: "Missing library symbol, footprint or 3D model",
+    passes: ({ health, dnp }: Line) => !dnp && hasLibraryGap(health),
+  },
+  { value: "dnp", label: "DNP", passes: ({ dnp }: Line) => dnp },
+];
+
+const PLANNED = { value: "planned", label: "Planned", title: "Chosen in the Brief, not in the schematic" };
+
+export function PartsStage(props: PartsStageProps) {
+  const { project, version, selected, onAsk } = props;
+  const projectId = project.id;
+  const bom = useAsk("review.bom", { projectId }, { version });
+  const health = useAsk("parts.health", { projectId }, { version });
+  const libraries = useAsk("library.status", { projectId }, { version });
+  const brief = useAsk("brief.read", { projectId }, { version: `${version} ${props.briefVersion}` });
+  const [filter, setFilter] = useState("all");
+  const drawer = useStageDrawer(props, {
+    finder: () => (
+      <div className="scroll">
+        <LibraryFinder projectId={projectId} onAsk={onAsk} />
+      </div>
+    ),
+    history: props.historyPanel,
+  });
+
+  const lines = useMemo(() => {
+    const byRef = new Map(health.answer?.parts.map((part) => [part.ref, part]));
+    return bomGroups(bom.answer?.rows ?? []).map((group) => ({ ...group, health: worstHealth(group, byRef) }));
+  }, [bom.answer, health.answer]);
+  const filters = FILTERS.map((each) => ({ ...each, count: lines.filter(each.passes).length }));
+  const gaps = bom.answer && health.answer && filters.find(({ value }) => value === "gaps")!.count;
+  useOnChange(gaps, () => gaps !== null && props.onGaps(gaps));
+
+  const planned = plannedParts(brief.error ? null : brief.answer);
+  const offered = planned.length > 0 || filter === PLANNED.value ? [{ ...PLANNED, count: planned.length }] : [];
+  const passes = FILTERS.find(({ value }) => value === filter)?.passes;
+  const problems = libraries.answer?.problems.filter(({ used }) => used) ?? [];
+  const select = (keys: readonly string[]) => {
+    const attached = lines.filter(({ key }) => keys.includes(key));
+    props.onSelect(
+      attached.map(({ key }) => key),
+      attached.map(bomLineLabel),
+    );
+  };
+  const refresh = () => {
+    for (const asked of [bom, health, libraries]) asked.refresh();
+  };
+
+  return (
+    <>
+      <StageBar
+        title="Parts"
+        end={
+          <>
+            {selected.length > 0 && (
+              <span className="badge accent" title="Attached to the chat">
+                {selected.length} selected
+              </span>
+            )}
+            <ToolButton c="refresh" disabled={bom.loading} onClick={refresh}>
+              {bom.loading && <Spinner />}
+            </ToolButton>
+            <ToolButton c="history" on={drawer.shown === "history"} onClick={() => drawer.toggle("history")} />
+          </>
+        }
+        primary={
+          <button
+            type="button"
+            className="button primary"
+            aria-pressed={drawer.shown === "finder"}
+            onClick={() => drawer.toggle("finder")}
+          >
+            <Icon c="find" />
+            Find part
+          </button>
+        }
+      />
+      <ErrorNotice error={bom.error} />
+      {problems.length > 0 && (
+        <Notice
+          tone="warn"
+          text={
+            problems.length === 1
+              ? `Library unreadable: ${problems[0]!.nickname}`
+              : `${problems.length} libraries unreadable`
+          }
+          title={libraryProblemText(problems)}
+        />
+      )}
+      <div className="stage-body">
+        <div className="stage-main">
+          {bom.answer ? (
+            <>
+              <div className="filter-bar">
+                <Segmented label="Show" options={[...filters, ...offered]} value={filter} onChange={setFilter} />
+              </div>
+              {passes ? (
+                <BomTable
+                  key={filter}
+                  lines={lines.filter(passes)}
+                  selected={selected}
+                  onSelect={select}
+                  onInspect={props.onInspect}
+                />
+              ) : (
+                <PlannedPartsTable planned={planned} onAsk={onAsk} />
+              )}
+            </>
+          ) : (
+            bom.loading && <Loading />
+          )}
+        </div>
+        {drawer.element}
+      </div>
+    </>
+  );
+}

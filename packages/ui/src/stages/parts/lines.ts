@@ -1,0 +1,96 @@
+// The lines of the Parts stage: like parts together, how healthy their libraries are, and what is only planned.
+
+import type { Candidate } from "@gavrovesk/protocol/brief/document";
+import type { CandidateCheck } from "@gavrovesk/protocol/brief/status";
+import { naturalOrder } from "@gavrovesk/protocol/order";
+import { entryOf } from "@gavrovesk/protocol/state";
+import { firstFew } from "@gavrovesk/protocol/text";
+import type { BriefReading } from "@gavrovesk/protocol/wire/brief";
+import type { SourcedBomRow } from "@gavrovesk/protocol/wire/design";
+import type { PartHealth } from "@gavrovesk/protocol/wire/library";
+import { libName } from "../../lib/text.js";
+import { type Mark, mark } from "../../parts/marks.js";
+
+export type BomGroup = Omit<SourcedBomRow, "ref" | "manufacturer"> & { key: string; refs: string[] };
+
+export type Health = Omit<PartHealth, "ref" | "sourced">;
+
+/** In the order of their first references. */
+export function bomGroups(rows: readonly SourcedBomRow[]): BomGroup[] {
+  const groups = new Map<string, BomGroup>();
+  for (const { ref, value, footprint, mpn, dnp, suppliers, sourced } of rows.toSorted((a, b) =>
+    naturalOrder(a.ref, b.ref),
+  )) {
+    const key = JSON.stringify([value, footprint, mpn, dnp, suppliers]);
+    if (!groups.get(key)?.refs.push(ref))
+      groups.set(key, { key, refs: [ref], value, footprint, mpn, dnp, suppliers, sourced });
+  }
+  return [...groups.values()];
+}
+
+export const bomLineLabel = ({ refs, value, footprint }: BomGroup): string =>
+  `${firstFew(refs, 4, ", ")} (${value}, ${libName(footprint)})`;
+
+// Each from best to worst.
+const SYMBOL = {
+  library: mark(true, false, "Symbol in an installed library"),
+  embedded: mark(false, false, "Symbol embedded in schematic; library not installed"),
+};
+const FOOTPRINT = {
+  ok: mark(true, false, "Footprint in an installed library"),
+  none: mark(false, true, "No footprint set"),
+  "not-found": mark(false, false, "Footprint not found in its library"),
+  "missing-lib": mark(false, false, "Footprint library missing from disk"),
+};
+const MODEL = {
+  ok: mark(true, false, "3D model file present"),
+  none: mark(false, true, "Footprint has no 3D model"),
+  unknown: mark(false, true, "3D model status unknown"),
+  missing: mark(false, false, "3D model file missing"),
+};
+
+export const HEALTH_COLUMNS = {
+  Sym: SYMBOL.library.title,
+  Fp: FOOTPRINT.ok.title,
+  "3D": MODEL.ok.title,
+  Doc: "Datasheet set",
+};
+
+export function worstHealth({ refs }: Pick<BomGroup, "refs">, byRef: ReadonlyMap<string, Health>): Health | null {
+  const known = refs.flatMap((ref) => byRef.get(ref) ?? []);
+  if (known.length === 0) return null;
+  const worst = <Fact extends "symbol" | "footprint" | "model">(fact: Fact, scale: Record<Health[Fact], Mark>) =>
+    Object.keys(scale).findLast((state) => known.some((health) => health[fact] === state)) as Health[Fact];
+  return {
+    symbol: worst("symbol", SYMBOL),
+    footprint: worst("footprint", FOOTPRINT),
+    model: worst("model", MODEL),
+    datasheet: known.every(({ datasheet }) => datasheet),
+  };
+}
+
+export const healthMarks = ({ symbol, footprint, model, datasheet }: Health): Mark[] => [
+  SYMBOL[symbol],
+  FOOTPRINT[footprint],
+  MODEL[model],
+  mark(datasheet, true, datasheet ? "Datasheet set" : "No datasheet"),
+];
+
+export const hasLibraryGap = (health: Health | null): boolean =>
+  health !== null && healthMarks(health).some(({ tone }) => tone === "bad");
+
+export interface Planned {
+  candidate: Candidate;
+  check: CandidateCheck | undefined;
+}
+
+/** What the Brief has chosen and the schematic does not hold yet. */
+export function plannedParts(read: BriefReading | null): Planned[] {
+  if (!read) return [];
+  const { brief, status } = read;
+  return brief.functions.flatMap(({ id }) => {
+    const candidate = brief.candidates.find((each) => each.function === id && each.status === "chosen");
+    if (!candidate || entryOf(status.functions, id)?.state === "placed") return [];
+    return { candidate, check: entryOf(status.candidates, candidate.id) };
+  });
+}

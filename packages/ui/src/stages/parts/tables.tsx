@@ -1,0 +1,163 @@
+// The bill of materials, and the parts that are only planned.
+
+import { isPlaceable } from "@gavrovesk/protocol/brief/status";
+import { AgentButton, classes, dragProps, keyActivate, RefChips, useGrowingList } from "../../kit.js";
+import { libName } from "../../lib/text.js";
+import { candidateMarks } from "../../parts/marks.js";
+import { HealthCells, HealthHeads } from "../../parts/pieces.js";
+import { type BomGroup, bomLineLabel, HEALTH_COLUMNS, type Health, healthMarks, type Planned } from "./lines.js";
+
+export type Line = BomGroup & { health: Health | null };
+
+export interface BomTableProps {
+  lines: readonly Line[];
+  /** The keys of the lines that are attached to the chat. */
+  selected: readonly string[];
+  onSelect(keys: readonly string[]): void;
+  onInspect(ref: string): void;
+}
+
+export function BomTable({ lines, selected, onSelect, onInspect }: BomTableProps) {
+  const { rows, more } = useGrowingList(lines);
+  const attached = new Set(selected);
+  const all = lines.length > 0 && lines.every(({ key }) => attached.has(key));
+  const toggle = (key: string) =>
+    onSelect(attached.has(key) ? selected.filter((other) => other !== key) : [...selected, key]);
+  return (
+    <div className="scroll">
+      <table className="table bom">
+        <thead>
+          <tr>
+            <th>
+              <input
+                type="checkbox"
+                aria-label="Select all shown"
+                checked={all}
+                onChange={() => onSelect(all ? [] : lines.map(({ key }) => key))}
+              />
+            </th>
+            <PartHeads what="References" />
+            <HealthHeads titles={HEALTH_COLUMNS} />
+          </tr>
+        </thead>
+        <tbody>
+          {rows.map((line) => (
+            <BomRow
+              key={line.key}
+              line={line}
+              on={attached.has(line.key)}
+              onToggle={() => toggle(line.key)}
+              onOpen={() => onInspect(line.refs[0]!)}
+            />
+          ))}
+        </tbody>
+      </table>
+      {more}
+    </div>
+  );
+}
+
+function PartHeads({ what }: { what: string }) {
+  return (
+    <>
+      <th className="num">Qty</th>
+      {[what, "Value", "Footprint", "Manufacturer part", "Supplier"].map((name) => (
+        <th key={name}>{name}</th>
+      ))}
+    </>
+  );
+}
+
+function BomRow({ line, on, onToggle, onOpen }: { line: Line; on: boolean; onToggle(): void; onOpen(): void }) {
+  const { key, refs, value, footprint, mpn, dnp, sourced, health } = line;
+  const suppliers = Object.entries(line.suppliers).map((supplier) => supplier.join(" "));
+  const missing = suppliers.length === 0 && !dnp && !sourced;
+  return (
+    <tr
+      className={classes(dnp && "dnp", on && "on")}
+      title="Click to inspect · Shift-click or drag to attach to chat"
+      onClick={(event) => (event.shiftKey ? onToggle() : onOpen())}
+      {...keyActivate(onOpen)}
+      {...dragProps({ line: { key, label: bomLineLabel(line) } }, refs.join(", "))}
+    >
+      <td>
+        <input
+          type="checkbox"
+          aria-label={`Select ${refs.join(", ")}`}
+          checked={on}
+          onChange={onToggle}
+          onClick={(event) => event.stopPropagation()}
+        />
+      </td>
+      <td className="num">{dnp ? "DNP" : refs.length}</td>
+      <td className="refs">
+        <RefChips refs={refs} most={12} />
+      </td>
+      <Cut text={value} />
+      <Cut text={libName(footprint)} look="small muted" />
+      <Cut text={mpn} look="mono" />
+      {missing ? <td className="small warn">not sourced</td> : <Cut text={suppliers.join(" · ")} look="small muted" />}
+      <HealthCells marks={health && healthMarks(health)} count={4} />
+    </tr>
+  );
+}
+
+/** Shorter texts are never cut, and leave the row its tooltip. */
+const UNCUT = 20;
+
+function Cut({ text, look }: { text: string | null; look?: string }) {
+  if (!text) return <td className="faint">—</td>;
+  return (
+    <td className={classes("cut", look)} title={text.length > UNCUT ? text : undefined}>
+      {text}
+    </td>
+  );
+}
+
+export function PlannedPartsTable({ planned, onAsk }: { planned: readonly Planned[]; onAsk(text: string): void }) {
+  return (
+    <div className="scroll">
+      <table className="table bom">
+        <thead>
+          <tr>
+            <PartHeads what="Candidate" />
+            <HealthHeads />
+          </tr>
+        </thead>
+        <tbody>
+          {planned.map((part) => (
+            <PlannedRow key={part.candidate.id} {...part} onAsk={onAsk} />
+          ))}
+        </tbody>
+      </table>
+    </div>
+  );
+}
+
+function PlannedRow({ candidate, check, onAsk }: Planned & { onAsk(text: string): void }) {
+  const { id, mpn, value, footprint, lcsc } = candidate;
+  const placeable =
+    check &&
+    (isPlaceable(check.symbol.state) || check.symbol.state === "past-board") &&
+    isPlaceable(check.footprint.state);
+  const prompt = placeable
+    ? `Place ${id} (${mpn}, ${candidate.function}) per the Brief: brief_get {id: "${id}"} gives the place operation.`
+    : `Make the ${mpn} symbol and footprint from its datasheet with part_make, then part_save.`;
+  return (
+    <tr>
+      <td className="num faint">—</td>
+      <td>
+        <span className="row">
+          <span className="mono">{id}</span>
+          <span className="mono faint">{candidate.function}</span>
+          <AgentButton sm label={placeable ? "Place" : "Make part"} onClick={() => onAsk(prompt)} />
+        </span>
+      </td>
+      <Cut text={value ?? mpn} />
+      <Cut text={libName(footprint)} look="small muted" />
+      <Cut text={mpn} look="mono" />
+      <Cut text={lcsc && `LCSC ${lcsc} (reported)`} look="small muted" />
+      <HealthCells marks={candidateMarks(check)} count={3} />
+    </tr>
+  );
+}

@@ -1,0 +1,170 @@
+import { readFileSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { Brief } from "@gavrovesk/protocol/brief/document";
+import type { BriefOp } from "@gavrovesk/protocol/brief/ops";
+import type { Locator, Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { look, openWorkbench } from "../../../../testing/browser.js";
+import { scratch } from "../../../../testing/kicad.js";
+
+const button = (scope: Page | Locator, name: string) => scope.getByRole("button", { name, exact: true });
+const field = (scope: Page | Locator, name: string) => scope.getByRole("textbox", { name, exact: true });
+const section = (page: Page, name: string) => page.getByRole("region", { name, exact: true });
+
+async function openBrief(ops: BriefOp[] = []) {
+  const bench = await openWorkbench({ root: scratch(), stage: "brief", script: { turns: [[]] } });
+  const file = join(bench.root, ".gavrovesk/brief.json");
+  const edit = async (...ops: BriefOp[]) =>
+    expect(await bench.ask("brief.edit", { projectId: bench.projectId, ops })).toMatchObject({ ok: true });
+  if (ops.length > 0) await edit(...ops);
+  return { ...bench, file, edit, onDisk: (): Brief => JSON.parse(readFileSync(file, "utf8")) };
+}
+
+test("the person never conflicts with themselves, and decides where they do with somebody else", async () => {
+  const { page, edit, onDisk } = await openBrief([{ op: "summary", text: "A sensor." }]);
+  const notes = section(page, "Notes");
+  const text = field(notes, "Note");
+  const banner = page.getByRole("alert").filter({ hasText: "power changed elsewhere" });
+  const noteIs = (note: object) => expect.poll(() => onDisk().notes[0]).toMatchObject(note);
+
+  await button(notes, "Add").click();
+  await page.keyboard.type("Power\n");
+  await text.fill("From USB.");
+  await noteIs({ text: "From USB." });
+  await field(notes, "Title").fill("Power budget");
+  await text.fill("From USB-C.");
+  await noteIs({ title: "Power budget", text: "From USB-C." });
+
+  await edit({ op: "note", id: "power", text: "Theirs." });
+  await text.fill("Mine.");
+  await banner.waitFor();
+  await look(page, "brief-conflict");
+  await button(banner, "Keep mine").click();
+  await noteIs({ text: "Mine." });
+
+  await edit({ op: "note", id: "power", text: "Theirs again." });
+  await text.fill("Mine again.");
+  await button(banner, "Use theirs").click();
+  await notes.getByText("Theirs again.").waitFor();
+  await page.getByText("Saved", { exact: true }).waitFor();
+  await noteIs({ text: "Theirs again." });
+
+  // With the page's clock stopped, the pause that would save the text never comes.
+  await button(section(page, "Summary"), "Edit").click();
+  await page.evaluate("window.setTimeout = () => 0");
+  await field(page, "Summary").fill("A sensor for meeting ro");
+  await page.reload();
+  await button(section(page, "Summary"), "Edit").click();
+  expect(await field(page, "Summary").inputValue()).toBe("A sensor for meeting ro");
+  await page.getByText("Unsaved").waitFor();
+  await page.getByRole("button", { name: /^Enclosure/ }).click();
+  await expect.poll(() => onDisk().summary.text).toBe("A sensor for meeting ro");
+});
+
+test("the person writes a Brief from nothing", async () => {
+  const { page, onDisk } = await openBrief();
+  const save = async () => {
+    await button(page, "Save").click();
+    await button(page, "Save").waitFor({ state: "detached" });
+  };
+  await page.getByRole("heading", { name: "Empty Brief" }).waitFor();
+  await look(page, "brief-empty");
+  await button(page, "Add requirement").click();
+  await page.keyboard.press("Escape");
+  await button(page, "Add requirement").click();
+  await page.keyboard.type("Runs from USB");
+  await button(page, "More fields").click();
+  await page.getByLabel("Priority").selectOption("Must");
+  await look(page, "brief-first");
+  await save();
+
+  await button(page, "Add function").click();
+  await page.keyboard.type("buck");
+  await field(page, "Name").fill("3.3 V buck");
+  await field(page, "Requirements").fill("REQ-1; REQ-1");
+  await button(page, "Add need").click();
+  await field(page, "Param").fill("Iout");
+  await page.getByLabel("Check").selectOption("≥");
+  await field(page, "Min").fill("1.5A");
+  expect(await button(page, "Save").isDisabled()).toBe(true);
+  await look(page, "brief-function-editor");
+  await field(page, "Min").fill("1,5");
+  await save();
+
+  await button(section(page, "Architecture"), "Add").click();
+  await button(page, "Power tree").click();
+  const source = await field(page, "Mermaid source").inputValue();
+  await page.locator(".drawing").getByText("3.3 V buck").waitFor();
+  await field(page, "Mermaid source").fill(`${source}\n  buck --> [`);
+  await page.getByText(/^Line 4:\d+ · /).waitFor();
+  expect(await button(page, "Save").isDisabled()).toBe(true);
+  await look(page, "brief-diagram-editor");
+  await field(page, "Mermaid source").fill(source);
+  await save();
+
+  await button(section(page, "Questions"), "Add").click();
+  await page.keyboard.type("A battery?");
+  await field(page, "Options").fill("Yes\nNo");
+  await save();
+  await button(section(page, "Decisions"), "Add").click();
+  await page.keyboard.type("USB only");
+  await field(page, "Decision").fill("No battery, as Q-1 says.");
+  await field(page, "Why").fill("Cheaper\nSmaller");
+  await field(page, "Links").fill("Q-1, REQ-1");
+  await save();
+  await button(page, "Why").click();
+  await look(page, "brief-decisions");
+  await button(page, "Accept").click();
+  await button(page, "No").click();
+  await button(page, "Answers to chat").click();
+  await expect.poll(() => field(page, "Message").inputValue()).toBe("Answers:\nQ-1: No");
+  await button(section(page, "Decisions"), "Q-1").first().click();
+  await page.locator("#brief-item-Q-1").waitFor();
+  await look(page, "brief-answered");
+
+  expect(onDisk()).toMatchObject({
+    requirements: [{ text: "Runs from USB", priority: "must", status: "proposed" }],
+    functions: [{ id: "buck", requirements: ["REQ-1"], needs: [{ param: "Iout", op: ">=", min: 1.5, max: null }] }],
+    diagrams: [{ id: "power", mermaid: 'flowchart TD\n  vin["Input"]\n  vin -->|"VIN"| buck["3.3 V buck"]' }],
+    decisions: [{ status: "accepted", rationale: "Cheaper\nSmaller" }],
+    questions: [{ status: "answered", answer: "No" }],
+  });
+});
+
+test("a past revision and a broken file are read-only, and both can be restored", async () => {
+  const { page, edit, file, onDisk } = await openBrief([{ op: "summary", text: "First." }]);
+  const editable = () => button(page, "Edit title").isVisible();
+  await edit({ op: "summary", text: "Second." });
+  await page.getByText("Second.").waitFor();
+
+  await button(page, "History").click();
+  await page
+    .getByRole("complementary", { name: "History" })
+    .getByRole("button", { name: /summary/i })
+    .last()
+    .click();
+  const revision = page.locator(".notice", { hasText: /^Rev 1 · .* · Person/ });
+  await page.getByText("First.").waitFor();
+  expect(await editable()).toBe(false);
+  await look(page, "brief-revision");
+  await button(revision, "Restore").click();
+  await expect.poll(editable).toBe(true);
+  expect(onDisk().summary.text).toBe("First.");
+
+  writeFileSync(file, "{");
+  await page.getByText("brief.json invalid").waitFor();
+  expect(await editable()).toBe(false);
+  await look(page, "brief-invalid");
+  await button(page, "Restore last valid").click();
+  await expect.poll(editable).toBe(true);
+
+  rmSync(file);
+  await button(page.locator(".notice", { hasText: "brief.json missing" }), "Restore").click();
+  await page.getByText("brief.json missing").waitFor({ state: "detached" });
+  expect(onDisk().summary.text).toBe("First.");
+
+  await page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
+  await button(page, "Export").click();
+  await page.getByRole("menuitem", { name: "Copy as Markdown" }).click();
+  await expect.poll(() => page.evaluate("navigator.clipboard.readText()")).toContain("First.");
+});

@@ -1,0 +1,47 @@
+import type { Brief, BriefFunction, Candidate } from "@gavrovesk/protocol/brief/document";
+import { expect, test } from "vitest";
+import { lcscCheck, sortCandidates, specColumns } from "../../src/stages/brief/candidates.js";
+import { noteId, optionsFromText, rationaleView, starterDiagram } from "../../src/stages/brief/words.js";
+
+const candidate = (id: string, status: string, params: string, recommended = false) =>
+  ({ id, status, recommended, specs: params.split(" ").map((param) => ({ param })) }) as Candidate;
+
+test("candidates stand by status and number, and are compared by what is needed, then by what two of them state", () => {
+  const sorted = sortCandidates([
+    candidate("CAND-1", "rejected", "Iq fsw Rds Tj"),
+    candidate("CAND-12", "candidate", "iq FSW Rds Tj"),
+    candidate("CAND-3", "candidate", "Alone Alone"),
+    candidate("CAND-20", "candidate", "vin", true),
+    candidate("CAND-30", "chosen", "VIN"),
+  ]);
+  expect(sorted.map(({ id }) => id)).toEqual(["CAND-30", "CAND-20", "CAND-3", "CAND-12", "CAND-1"]);
+  const needs = [
+    { param: "Unstated", op: ">=" },
+    { param: "Alone", op: null },
+    { param: "Vin", op: "covers" },
+  ];
+  expect(specColumns({ needs } as BriefFunction, sorted)).toEqual(["Vin", "iq", "FSW", "Rds"]);
+});
+
+test.each([
+  [[false], "C1 is LM317 on amp", true],
+  [[false, true], "C1: same part on earlier boards", false],
+  [[null], "C1: on earlier boards, part not named there", false],
+  [[], "C1", false],
+])("an LCSC number that earlier boards have on the same part: %j", (sames, text, bad) => {
+  const seen = sames.map((same) => ({ folder: "amp", part: "LM317", same }));
+  expect(lcscCheck({ lcsc: "C1" }, { lcsc: { state: "ok", seen } })).toMatchObject({ text, bad });
+});
+
+test("typed texts become ids, options, facts and diagrams", () => {
+  const brief = {
+    functions: [{ id: "power", name: 'A 1" jack' }],
+    diagrams: [],
+    notes: [{ id: "power_2" }],
+  } as unknown as Brief;
+  expect(["Power", "3V3 rail", "?!"].map((title) => noteId(title, brief))).toEqual(["power_3", "n_3v3_rail", ""]);
+  const yes = { id: "a", text: "yes" };
+  expect(optionsFromText("yes\n\n maybe", [yes, { id: "b", text: "no" }])).toEqual([yes, "maybe"]);
+  expect(["x".repeat(150), "- a\n- b", "\n"].map(rationaleView)).toEqual(["x".repeat(150), ["a", "b"], null]);
+  expect(starterDiagram("block", brief)).toBe(`flowchart LR\n  power["A 1' jack"]`);
+});

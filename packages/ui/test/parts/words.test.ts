@@ -1,0 +1,104 @@
+import type { SourcedBomRow } from "@gavrovesk/protocol/wire/design";
+import type { UsedHit } from "@gavrovesk/protocol/wire/library";
+import { expect, test } from "vitest";
+import { designIndex } from "../../src/lib/design-index.js";
+import { candidateSeed, supplierUrl, usesText } from "../../src/parts/hits.js";
+import { shortSwapMessage, swapRequest } from "../../src/parts/swap.js";
+import { filterNets, type NetFilter, netRows } from "../../src/stages/nets/netlist.js";
+import { withNet } from "../../src/stages/nets/plan.js";
+import { bomGroups, type Health, hasLibraryGap, worstHealth } from "../../src/stages/parts/lines.js";
+
+test("like parts share a line, whose health is that of the worst", () => {
+  const row = (ref: string, LCSC: string) => ({ ref, value: "1k", suppliers: { LCSC } }) as unknown as SourcedBomRow;
+  const groups = bomGroups([row("R10", "C1"), row("R9", "C2"), row("R2", "C1")]);
+  expect(groups.map(({ refs }) => refs)).toEqual([["R2", "R10"], ["R9"]]);
+
+  const fine: Health = { symbol: "library", footprint: "none", model: "unknown", datasheet: true };
+  const byRef = new Map<string, Health>([
+    ["R2", { ...fine, footprint: "missing-lib" }],
+    ["R10", { ...fine, footprint: "not-found", datasheet: false }],
+    ["R9", fine],
+  ]);
+  const health = groups.map((group) => worstHealth(group, byRef));
+  expect(health).toEqual([{ ...fine, footprint: "missing-lib", datasheet: false }, fine]);
+  expect(health.map(hasLibraryGap)).toEqual([true, false]);
+});
+
+test.each<[NetFilter, string, string[]]>([
+  ["all", "", ["GND", "D/N", "unconnected-(R50-Pad1)"]],
+  ["all", " R5 ", ["GND", "D/N", "unconnected-(R50-Pad1)"]],
+  ["all", "r5.2", ["D/N"]],
+  ["all", "slash", ["D/N"]],
+  ["all", "d/n", ["D/N"]],
+  ["all", "C1", []],
+  ["single", "", ["D/N"]],
+])("the nets under %s that match %j", (filter, text, shown) => {
+  const net = (name: string, ...pins: string[]) => ({
+    name,
+    netClass: null,
+    nodes: pins.map((each) => ({ ref: each.split(".")[0]!, pin: each.at(-1)!, fn: null, type: null })),
+  });
+  const nets = [net("unconnected-(R50-Pad1)", "R50.1"), net("/D{slash}N", "R5.2"), net("GND", "R5.1", "C10.1")];
+  expect(filterNets(netRows(designIndex({ parts: [], nets })), filter, text).map(({ display }) => display)).toEqual(
+    shown,
+  );
+});
+
+test("a planned net is found again by its content, else by a name that only it has", () => {
+  const net = (name: string, ...pins: string[]) => ({ name, pins });
+  const plan = { nets: [net("A", "R1.1"), net("A", "R2.1"), net("B", "R3.1")], parts: [] };
+  expect(withNet(plan, net("A", "R2.1"), null).nets).toEqual([net("A", "R1.1"), net("B", "R3.1")]);
+  expect(withNet(plan, net("B"), net("C")).nets[2]).toEqual(net("C"));
+  expect(() => withNet(plan, net("A"), net("C"))).toThrow("no longer in the plan");
+  expect(withNet(plan, net("Gone"), null)).toEqual(plan);
+});
+
+test("a replacement takes the new part's numbers, then what the person typed", () => {
+  const fields = ["lcsc", "MPN", "Mouser", "DigiKey", "MPN2"].map((name) => ({ name, value: "old" }));
+  const pick = { label: "", symbol: "L:S", footprint: "", mpn: "NEW", lcsc: "C5" };
+  const changes = {
+    pins: new Map([
+      ["1", []],
+      ["2", ["3"]],
+    ]),
+    fields: new Map([["Mouser", ""]]),
+  };
+  expect(swapRequest({ ref: "U1", fields }, pick, changes)).toEqual({
+    ref: "U1",
+    symbol: "L:S",
+    pins: { 1: null, 2: ["3"] },
+    fields: { lcsc: "C5", MPN: "NEW", Mouser: null },
+  });
+});
+
+test.each([
+  ["KiCad has a.kicad_sch open: save and close it.", "Open in KiCad: a.kicad_sch"],
+  ["Pins with no pad on Lib:SOT-23: 4, 5.", "No pad: 4, 5"],
+  ["Pads of Lib:SOT-223 with no pin, left unconnected: 4.", "Unconnected pads: 4"],
+  ["U1: A → B, in place at 1, 2", "U1: A → B"],
+  ["Net A renamed B (tracks follow)", "Net A renamed B"],
+  ["Something else.", "Something else."],
+])("%s", (message, line) => expect(shortSwapMessage(message)).toBe(line));
+
+test("a part of earlier boards starts a candidate, with only what the Brief takes", () => {
+  const uses = ["a", "b", "c", "d"].map((folder) => ({ folder, refs: folder === "a" ? [..."12345"] : ["R1"], at: 0 }));
+  const hit: UsedHit = {
+    libId: "Device:R",
+    value: "1k",
+    footprint: "",
+    lcsc: "x",
+    mpn: "RC06",
+    datasheet: "",
+    uses,
+    symbolHash: null,
+  };
+  expect(candidateSeed({ kind: "used", hit })).toMatchObject({ mpn: "RC06", value: "1k", footprint: null, lcsc: null });
+  const sheets = ["~", "http://a.test/b.pdf", "https://a.test/b.pdf", "docs/b.pdf"];
+  const kept = sheets.map((datasheet) => candidateSeed({ kind: "used", hit: { ...hit, datasheet } }).datasheet);
+  expect(kept).toEqual([null, null, ...sheets.slice(2)]);
+  expect(usesText(hit)).toBe("a (1, 2, 3, 4…) · b (R1) · c (R1) +1");
+  expect([supplierUrl("LCSC", "x"), supplierUrl("Mouser PN", "a&b")]).toEqual([
+    null,
+    expect.stringMatching(/\/c\/\?q=a%26b$/),
+  ]);
+});
