@@ -2,7 +2,7 @@
 // Chromium with an empty cache.
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { cpSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
@@ -91,17 +91,22 @@ async function median(browser: Browser, link: string, measure: (page: Page) => P
   return middle(times);
 }
 
-const middle = (values: number[]): number => values.sort((a, b) => a - b)[values.length >> 1]!;
+export const middle = (values: number[]): number => values.sort((a, b) => a - b)[values.length >> 1]!;
 
 function firstScriptsKb(): number {
   const scripts = readFileSync(new URL("index.html", UI), "utf8").match(/assets\/[^"]+\.js/g) ?? [];
   return Math.round(scripts.reduce((sum, file) => sum + gzipSync(readFileSync(new URL(file, UI))).length, 0) / 1000);
 }
 
-/** A hub with this log, and one agent that talks for a minute. */
-async function withHub(log: EventBody[], measure: (link: string) => Promise<Row[]>): Promise<Row[]> {
+/** A hub with this log, and one agent that talks for a minute. Its project is empty, or a copy of `folder`. */
+export async function withHub(
+  log: EventBody[],
+  measure: (link: string) => Promise<Row[]>,
+  folder?: string,
+): Promise<Row[]> {
   const home = mkdtempSync(join(tmpdir(), "vesk-bench-"));
   const root = mkdtempSync(join(tmpdir(), "vesk-bench-"));
+  if (folder) cpSync(folder, root, { recursive: true });
   const store = new EventStore(join(home, "events.sqlite"));
   for (const body of log) store.append(body.type === "ProjectAdded" ? { ...body, root } : body);
   store.close();

@@ -35,7 +35,8 @@ export function useProjectDesign({ project }: Place) {
     nets: key(sheets, useFileKey(projectId, ".gavrovesk/plan.json")),
     board: key(project?.tree, boardFile),
     briefData,
-    brief: key(briefData, useFileKey(projectId, ".gavrovesk/brief.md")),
+    /** The Brief's checks also follow the datasheets that are kept, and what is placed. */
+    brief: key(briefData, useFileKey(projectId, ".gavrovesk/brief.md"), JSON.stringify(project?.datasheets), sheets),
     sim: key(project?.tree, project?.sim?.rev ?? 0, useFileKey(projectId, ".gavrovesk/sim.json")),
     fab: key(boardFile, panelFile, useFileKey(projectId, ".gavrovesk/fab.json"), project?.panel?.build),
   };

@@ -36,7 +36,11 @@ export function useSelection({ projectId, stage, navigate }: Place, { index, bri
   const [briefItem, setBriefItem] = useKeyedState<string | null>(projectId, null);
   const [benchFocus, setBenchFocus] = useKeyedState<BenchFocus | null>(projectId, null);
   const [pickedBench, setPickedBench] = useKeyedState<string | null>(projectId, null);
-  useOnChange(stage, () => stage !== "brief" && setBriefMarks([]));
+  useOnChange(stage, () => {
+    if (stage === "brief") return;
+    setBriefMarks([]);
+    setBriefFocus(null);
+  });
 
   // A part's label follows its value.
   const attachments = useMemo(

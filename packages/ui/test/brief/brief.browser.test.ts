@@ -49,7 +49,7 @@ test("the person never conflicts with themselves, and decides where they do with
   await page.getByText("Saved", { exact: true }).waitFor();
   await noteIs({ text: "Theirs again." });
 
-  // With the page's clock stopped, the pause that would save the text never comes.
+  // Without the page's timers, the pause that would save the text never comes.
   await button(section(page, "Summary"), "Edit").click();
   await page.evaluate("window.setTimeout = () => 0");
   await field(page, "Summary").fill("A sensor for meeting ro");

@@ -32,13 +32,22 @@ export const BriefContext = createContext<BriefContextValue | null>(null);
 
 export const useBrief = (): BriefContextValue => useContext(BriefContext)!;
 
+/** Nothing tells the page when the library's index is built, and the candidates' checks with it. */
+const INDEXING_MS = 3000;
+
 /** The project stays the first one: a stage is made anew for each. */
 export function useBriefDocument(projectId: string, version: string) {
   const client = useClient();
   const [api] = useState(() => new BriefDocument(client, projectId));
   const connection = useSnapshot((snapshot) => snapshot.connected && snapshot.hellos);
   useOnChange(`${connection} ${version}`, () => connection && api.changed());
-  return { api, ...useSyncExternalStore(api.subscribe, () => api.state) };
+  const state = useSyncExternalStore(api.subscribe, () => api.state);
+  const pending = connection && state.read?.status.pending;
+  useOnChange(pending, () => {
+    const timer = pending ? setInterval(() => api.changed(), INDEXING_MS) : undefined;
+    return () => clearInterval(timer);
+  });
+  return { api, ...state };
 }
 
 /** `onDone` runs when the edit is saved or given up for theirs, and the page shows the result. */

@@ -1,0 +1,111 @@
+// The Parts, Nets and Brief stages at their largest, in Chromium: how soon a table follows the hub's answer, and a
+// character its key.
+import { join } from "node:path";
+import { chromium, type Locator, type Page } from "playwright-core";
+import { DEMOS, type Row } from "./bench.js";
+import { middle, withHub } from "./ui.bench.js";
+
+/** Notes when each method's answer came, when each table was first painted, and how long each key took to show. */
+const WATCH = `
+  Object.assign(window, { answered: {}, shown: {}, keys: [] });
+  const painted = (then) => requestAnimationFrame(() => setTimeout(() => then(performance.now())));
+  const send = WebSocket.prototype.send;
+  const methods = new Map();
+  WebSocket.prototype.send = function (text) {
+    const { id, method } = JSON.parse(text);
+    methods.set(id, method);
+    if (window.socket !== this) {
+      window.socket = this;
+      this.addEventListener("message", ({ data, timeStamp }) => (answered[methods.get(JSON.parse(data).id)] ??= timeStamp));
+    }
+    send.call(this, text);
+  };
+  new MutationObserver(() => {
+    for (const table of [".bom", ".netlist"]) {
+      if (table in shown || !document.querySelector(table + " tbody tr")) continue;
+      shown[table] = 0;
+      painted((now) => (shown[table] = now));
+    }
+  }).observe(document, { childList: true, subtree: true });
+  addEventListener("keydown", ({ timeStamp }) => painted((now) => keys.push(now - timeStamp)));
+`;
+
+const projectId = "p";
+
+export async function rows(): Promise<Row[]> {
+  const browser = await chromium.launch({ executablePath: "/usr/bin/chromium" });
+  const measure = async (link: string) => {
+    const open = async (stage: string) => {
+      const page = await browser.newPage({ viewport: { width: 1440, height: 900 } });
+      page.setDefaultTimeout(300_000);
+      await page.addInitScript(WATCH);
+      await page.goto(`${link}&s=${stage}`);
+      return page;
+    };
+    const on = "vme-wren";
+    const parts = await open("parts");
+    const table = [{ what: "Parts, after the hub's answer", on, ours: await tableTime(parts, ".bom", "review.bom") }];
+    await parts.close();
+    const nets = await open("nets");
+    table.push({ what: "Nets, after the hub's answer", on, ours: await tableTime(nets, ".netlist", "design.netlist") });
+    table.push(
+      ...(await keyTimes(nets.getByLabel("Filter nets"), "the Nets filter", on, ["gnd", "ic1", "net-(r", "a"])),
+    );
+    await nets.close();
+    const note = await noteOfFullBrief(await open("brief"));
+    return [
+      ...table,
+      ...(await keyTimes(note, "a note", "300 requirements", ["The rail holds", "within three", "per cent"])),
+    ];
+  };
+  try {
+    return await withHub(
+      [{ type: "ProjectAdded", projectId, name: "wren", root: "" }],
+      measure,
+      join(DEMOS, "vme-wren"),
+    );
+  } finally {
+    await browser.close();
+  }
+}
+
+async function tableTime(page: Page, table: string, method: string): Promise<number> {
+  await page.waitForFunction(`shown["${table}"]`);
+  return page.evaluate<number>(`shown["${table}"] - answered["${method}"]`);
+}
+
+/** Between the texts is a pause in which a note is saved, so that its answer meets the next keys. */
+async function keyTimes(field: Locator, where: string, on: string, texts: string[]): Promise<Row[]> {
+  const page = field.page();
+  for (const text of texts) {
+    await field.selectText();
+    await page.keyboard.type(text, { delay: 100 });
+    await page.waitForTimeout(750);
+  }
+  const keys = await page.evaluate<number[]>("keys");
+  return [
+    { what: `a key in ${where}, median`, on, ours: middle(keys) },
+    { what: `a key in ${where}, slowest of ${keys.length}`, on, ours: Math.max(...keys) },
+  ];
+}
+
+async function noteOfFullBrief(page: Page): Promise<Locator> {
+  await page.getByText("Empty Brief").waitFor();
+  const requirements = Array.from({ length: 100 }, (_, n) => ({
+    op: "requirement",
+    text: `Rail ${n} holds within 3 % under the load that REQ-1 names`,
+    links: ["IC1"],
+  }));
+  for (const ops of [
+    requirements,
+    requirements,
+    requirements,
+    [{ op: "note", id: "power", title: "Power", text: "" }],
+  ]) {
+    const request = JSON.stringify({ id: 0, method: "brief.edit", params: { projectId, ops } });
+    await page.evaluate(`socket.send(${JSON.stringify(request)})`);
+  }
+  await page.locator("#brief-item-REQ-300").waitFor();
+  await page.locator("#brief-item-power").getByText("Empty.").dblclick();
+  return page.locator("#brief-item-power textarea");
+}

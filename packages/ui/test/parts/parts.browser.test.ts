@@ -1,0 +1,237 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { Locator, Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { look, openWorkbench, type Workbench } from "../../../../testing/browser.js";
+import { copyOf, filesBelow, kicadCli, SYMBOLS, scratch } from "../../../../testing/kicad.js";
+import { pdf } from "../../../hub/test/library/fixtures.js";
+
+const button = (scope: Page | Locator, name: string) => scope.getByRole("button", { name, exact: true });
+const field = (scope: Page | Locator, name: string) => scope.getByRole("textbox", { name, exact: true });
+const drawer = (page: Page) => page.getByRole("main").getByRole("complementary");
+const row = (page: Page, text: string) => page.locator(".stage-main tbody tr", { hasText: text });
+
+/** Has the stand-in play its next turn. */
+async function agentTurn({ ask, projectId, harness }: Workbench, mode: "plan" | "direct"): Promise<void> {
+  const { threadId } = await ask("thread.create", { projectId, harness, mode });
+  await ask("turn.send", { threadId, text: "Go on." });
+}
+
+/** A copy of the small demo whose own table names one of KiCad's libraries: a test's hub indexes no others. */
+function demoWith(library: string): string {
+  const root = copyOf("ecc83");
+  const row = `(lib (name "${library}")(type "KiCad")(uri "${SYMBOLS}/${library}.kicad_sym")(options "")(descr ""))`;
+  const table = join(root, "sym-lib-table");
+  writeFileSync(table, readFileSync(table, "utf8").replace(/\)\s*$/, `${row})`));
+  return root;
+}
+
+/** Which pins KiCad finds joined, whatever their nets are called. */
+function connections(sheet: string): string[] {
+  const file = join(scratch(), "netlist.xml");
+  kicadCli("sch", "export", "netlist", "--format", "kicadxml", "-o", file, sheet);
+  const nets = readFileSync(file, "utf8").split("<net ").slice(1);
+  const pinsOf = (net: string) =>
+    [...net.matchAll(/<node ref="(.*?)" pin="(.*?)"/g)].map(([, ref, pin]) => `${ref}.${pin}`);
+  return nets.map((net) => pinsOf(net).sort().join(" ")).sort();
+}
+
+test("a part is replaced with every connection, and Undo brings back the same bytes", async () => {
+  const { page, root } = await openWorkbench({ root: demoWith("Device"), stage: "parts" });
+  const sheet = join(root, "ecc83-pp.kicad_sch");
+  const design = () =>
+    [".kicad_sch", ".kicad_pcb"].flatMap((end) => filesBelow(root, end)).map((file) => readFileSync(file, "utf8"));
+  const before = { design: design(), connections: connections(sheet) };
+
+  await button(page, "R3").click();
+  await drawer(page).getByAltText("R3 footprint").waitFor();
+  await row(page, "R3")
+    .getByRole("img", { name: /^Footprint/ })
+    .waitFor();
+  await look(page, "parts-inspector");
+  await button(page, "Replace…").click();
+  await field(page, "Search").fill("R_US");
+  await page.getByRole("button", { name: /^Device:R_US / }).click();
+  await button(page, "Take pin 2 off").click();
+  await page.locator("tr.dropped").waitFor();
+  await look(page, "parts-replace");
+  await page.getByLabel("Add a new pin to old pin 2").selectOption("2");
+  await field(page, "Value").fill("47k");
+  await button(page, "Replace").click();
+
+  await page.getByText("Replaced · R3").waitFor();
+  expect(readFileSync(sheet, "utf8")).toContain('(lib_id "Device:R_US")');
+  expect(connections(sheet)).toEqual(before.connections);
+  await button(page.locator(".toast"), "Undo").click();
+  await expect.poll(design).toEqual(before.design);
+});
+
+test("an agent's change on a sub-sheet shows in the table and the open inspector", async () => {
+  const root = copyOf("pic_programmer");
+  const sub = join(root, "pic_sockets.kicad_sch");
+  writeFileSync(sub, readFileSync(sub, "utf8").replace(/"Datasheet" "[^"]*"/g, '"Datasheet" "javascript:alert(1)"'));
+  const ops = [{ op: "set_fields", target: "C6", fields: { Value: "470nF" } }];
+  const script = { turns: [[{ tool: "sch_edit", input: { sheet: "pic_sockets.kicad_sch", ops } }]] };
+  const bench = await openWorkbench({ root, stage: "parts", script });
+  const { page } = bench;
+  await button(page, "C6").click();
+  await drawer(page).getByText("pic_sockets", { exact: true }).waitFor();
+  await drawer(page).getByText("javascript:alert(1)").waitFor();
+  expect(await drawer(page).getByRole("link").count()).toBe(0);
+
+  await agentTurn(bench, "direct");
+  await row(page, "470nF").getByText("C6").waitFor();
+  await drawer(page).getByRole("definition").getByText("470nF").waitFor();
+  await page.getByLabel("Select C6").check();
+  await page.getByText("1 selected").waitFor();
+
+  await button(drawer(page), "GND").click();
+  await page.getByRole("tab", { name: "Netlist" }).waitFor();
+  await drawer(page)
+    .getByText(/^\d+ pins · Power$/)
+    .waitFor();
+  await look(page, "nets-inspector");
+  await field(page, "Filter nets").fill("c6.2");
+  await expect.poll(() => page.locator(".netlist td:first-child").allInnerTexts()).toEqual(["GND"]);
+  await field(page, "Filter nets").fill("nothing");
+  await page.getByText("No matching nets.").waitFor();
+  await look(page, "nets-none");
+});
+
+test("a planned net is saved as that net, whatever an agent did to the plan meanwhile", async () => {
+  const { page, ask, projectId } = await openWorkbench({ demo: "ecc83", stage: "nets" });
+  const [first, second, third, fourth] = [
+    { name: "IN", pins: ["P1.2", "R3.1"] },
+    { name: "GND", pins: ["R3.2", "R2.2"] },
+    { name: "BIAS", pins: ["R2.1", "R9.1", "R1.7"], note: "For the new stage" },
+    { name: "LED", pins: [] },
+  ];
+  const parts = [{ ref: "R9", lib: "Device:R", value: "1k", fields: { LCSC: "C21190" } }, { ref: "R1" }];
+  const setNets = (...nets: (typeof first)[]) => ask("plan.set", { projectId, plan: { nets, parts } });
+  const nets = async () => (await ask("plan.get", { projectId })).plan.nets;
+  await page.getByRole("tab", { name: "Planned" }).click();
+  await button(page, "Add").waitFor();
+  await look(page, "nets-planned-empty");
+  await setNets(first, second, third, fourth);
+  await page.getByText("1 of 4 done").waitFor();
+  await look(page, "nets-planned");
+
+  await button(row(page, "BIAS"), "Edit").click();
+  await field(page, "Pins").fill("R2.1; U1.3,U1.3");
+  await setNets(second, third, fourth);
+  await page.getByText("1 of 3 done").waitFor();
+  await button(page, "Save").click();
+  await expect.poll(nets).toEqual([second, { ...third, pins: ["R2.1", "U1.3"] }, fourth]);
+
+  await button(row(page, "LED"), "Edit").click();
+  await field(page, "Pins").fill("R1.1");
+  await setNets(second);
+  await button(page, "Save").click();
+  await page.getByRole("alert").getByText("LED is no longer in the plan.").waitFor();
+  expect([await field(page, "Pins").inputValue(), await nets()]).toEqual(["R1.1", [second]]);
+  await look(page, "nets-planned-gone");
+});
+
+test("an agent proposes, and the person agrees, reads, rejects, finds and chooses", async () => {
+  const root = demoWith("Regulator_Linear");
+  const sheet = pdf("AMS1117", [[72, 760, "AMS1117-3.3 regulator"]], [[72, 760, "Electrical characteristics"]]);
+  writeFileSync(join(root, "ams1117.pdf"), sheet);
+  const candidate = (mpn: string, amps: number, more: object) => ({
+    mpn,
+    specs: [{ param: "Iout", max: amps, unit: "A", page: 2 }],
+    found: { via: "memory" },
+    ...more,
+  });
+  const ops = [
+    { op: "summary", title: "Valve preamp", text: "A small preamplifier with a **3.3 V** rail for its control." },
+    {
+      op: "requirement",
+      text: "3.3 V holds within 3 % at 800 mA",
+      category: "power",
+      priority: "must",
+      links: ["GND"],
+    },
+    { op: "requirement", text: "Fits within 34 × 58 mm", category: "mechanical", verify: "Calipers" },
+    {
+      op: "function",
+      id: "ldo",
+      name: "3.3 V regulator",
+      needs: [{ param: "Iout", op: ">=", min: 0.8, unit: "A" }],
+      requirements: ["REQ-1"],
+    },
+    { op: "question", text: "Does it need a status light?", options: ["One LED", "None"] },
+  ];
+  const candidates = [
+    candidate("AMS1117-3.3", 1, {
+      manufacturer: "AMS",
+      package: "SOT-223",
+      symbol: "Regulator_Linear:AMS1117-3.3",
+      footprint: "Package_TO_SOT_SMD:SOT-223-3_TabPin2",
+      datasheet: "./ams1117.pdf",
+      lcsc: "C6186",
+      recommended: true,
+    }),
+    candidate("MCP1700-3302", 0.25, { manufacturer: "Microchip", package: "SOT-23" }),
+    candidate("XC6220B331", 1, {}),
+  ];
+  const turn = [
+    { tool: "brief_edit", input: { ops } },
+    {
+      tool: "brief_diagram",
+      input: { id: "power", title: "Power tree", kind: "power", mermaid: "flowchart LR\n usb[USB] --> ldo[Regulator]" },
+    },
+    { tool: "brief_candidates", input: { function: "ldo", candidates } },
+  ];
+  const bench = await openWorkbench({ root, stage: "brief", script: { turns: [turn] } });
+  const { page } = bench;
+  await agentTurn(bench, "plan");
+  await row(page, "AMS1117-3.3").getByText("Verified").waitFor();
+  await button(row(page, "REQ-1"), "Agree").click();
+  await page.getByText("1 of 2 agreed").waitFor();
+  await look(page, "brief-full");
+
+  await page.getByText("AMS1117-3.3").click();
+  await drawer(page).getByText("Datasheet p. 1").waitFor();
+  await drawer(page).locator("img.footprint").waitFor();
+  await look(page, "brief-candidate");
+  await button(page, "Open datasheet").click();
+  await page.getByAltText("Page 1").waitFor();
+  await page.keyboard.press("ArrowRight");
+  await page.getByAltText("Page 2").waitFor();
+  await page.getByText("p. 2 of 2").waitFor();
+  await look(page, "brief-datasheet");
+  await page.keyboard.press("Escape");
+
+  await page.getByText("MCP1700-3302").click();
+  await button(page, "Reject…").click();
+  await page.keyboard.type("Too weak\n");
+  await row(page, "MCP1700-3302").getByText("Rejected").waitFor();
+
+  await button(page, "Find part").click();
+  await field(page, "Search").fill("LD1117S33");
+  await page.getByRole("button", { name: /^Regulator_Linear:LD1117S33TR_SOT223 / }).click();
+  await drawer(page).locator("img.symbol").waitFor();
+  await look(page, "brief-finder");
+  await button(drawer(page), "Add").click();
+  await button(page, "Add spec").click();
+  await look(page, "brief-add-candidate");
+  await button(page, "Save").click();
+  await row(page, "CAND-4").getByText("CAND-4").click();
+  await button(page, "Choose").click();
+  await page.getByText("1 of 1 chosen").waitFor();
+  expect(JSON.parse(readFileSync(join(root, ".gavrovesk/brief.json"), "utf8"))).toMatchObject({
+    requirements: [{ status: "agreed" }, { status: "proposed" }],
+    candidates: [
+      { status: "candidate" },
+      { status: "rejected", rationale: "Too weak" },
+      { status: "candidate" },
+      { status: "chosen", symbol: "Regulator_Linear:LD1117S33TR_SOT223", found: { via: "library" } },
+    ],
+  });
+
+  await page.getByRole("button", { name: /^Parts/ }).click();
+  await page.getByRole("tab", { name: "Planned 1" }).click();
+  await button(page, "Place").click();
+  await expect.poll(() => field(page, "Message").inputValue()).toMatch(/^Place CAND-4 \(LD1117S33TR_SOT223, ldo\)/);
+  await look(page, "parts-planned");
+});
