@@ -33,6 +33,7 @@ const ALWAYS = new Set(
     "brief.json",
     "brief.md",
     "plan.json",
+    "parts.json",
     "panel.json",
     "fab.json",
     "layout.json",

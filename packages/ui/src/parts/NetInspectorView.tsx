@@ -19,45 +19,47 @@ export function NetInspectorView({ project, name, chat, onAskAbout, onPlot, onSh
   const explain = `Explain net ${short}: what drives it, what reads it, and what it is for.`;
   const check = `Check net ${short} against the datasheets: pin functions, drive conflicts, pull-ups/downs, voltage levels and anything missing.`;
   return (
-    <div className="scroll inspector">
-      <div className="group">
-        <div className="wrap">
-          <NetChip name={name} />
-          <span className="small muted">
-            {net && `${plural(net.nodes.length, "pin")} · ${NET_KIND_LABELS[netKind(net)]}`}
-          </span>
-          {net && isSinglePinNet(net) && <span className="badge warn">Single-pin net</span>}
-        </div>
-        {net ? (
+    <>
+      <div className="scroll inspector">
+        <div className="group">
           <div className="wrap">
-            <ShowInKicad
-              title="Highlight the net in the KiCad board editor and select its pads"
-              onClick={onShowInKicad}
-            />
-            {net.nodes.length > 0 && (
-              <button type="button" className="button sm" onClick={() => onPlot(`V(${name})`)}>
-                Plot
-              </button>
-            )}
-            <AgentButton sm label="Explain" onClick={() => onAskAbout(`Explain ${short}`, explain)} />
-            <AgentButton sm label="Check" onClick={() => onAskAbout(`Check ${short}`, check)} />
+            <NetChip name={name} />
+            <span className="small muted">
+              {net && `${plural(net.nodes.length, "pin")} · ${NET_KIND_LABELS[netKind(net)]}`}
+            </span>
+            {net && isSinglePinNet(net) && <span className="badge warn">Single-pin net</span>}
           </div>
-        ) : (
-          <p className="faint">Not found</p>
+          {net ? (
+            <div className="wrap">
+              <ShowInKicad
+                title="Highlight the net in the KiCad board editor and select its pads"
+                onClick={onShowInKicad}
+              />
+              {net.nodes.length > 0 && (
+                <button type="button" className="button sm" onClick={() => onPlot(`V(${name})`)}>
+                  Plot
+                </button>
+              )}
+              <AgentButton sm label="Explain" onClick={() => onAskAbout(`Explain ${short}`, explain)} />
+              <AgentButton sm label="Check" onClick={() => onAskAbout(`Check ${short}`, check)} />
+            </div>
+          ) : (
+            <p className="faint">Not found</p>
+          )}
+        </div>
+        {net && (
+          <>
+            <NetFacts index={index} net={net} />
+            <InspectorComments
+              project={project}
+              on={{ net: name }}
+              onAsk={(text, label) => onAskAbout(label ?? short, text)}
+            />
+          </>
         )}
       </div>
-      {net && (
-        <>
-          <NetFacts index={index} net={net} />
-          <InspectorComments
-            project={project}
-            on={{ net: name }}
-            onAsk={(text, label) => onAskAbout(label ?? short, text)}
-          />
-        </>
-      )}
       {chat}
-    </div>
+    </>
   );
 }
 

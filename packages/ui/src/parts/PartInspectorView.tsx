@@ -32,45 +32,47 @@ export function PartInspectorView(props: PartInspectorProps) {
   };
   const shown = error === null && info;
   return (
-    <div className="scroll inspector">
-      <div className="group">
-        <div className="row">
-          <RefChip part={partRef} />
-          <span className="cut muted">{info?.value}</span>
-          {info?.dnp && (
-            <span className="badge end" title="Do not populate">
-              DNP
-            </span>
+    <>
+      <div className="scroll inspector">
+        <div className="group">
+          <div className="row">
+            <RefChip part={partRef} />
+            <span className="cut muted">{info?.value}</span>
+            {info?.dnp && (
+              <span className="badge end" title="Do not populate">
+                DNP
+              </span>
+            )}
+          </div>
+          <ErrorNotice error={error} />
+          {shown === null && (loading ? <Loading /> : <p className="faint">Not found</p>)}
+          {shown && (
+            <>
+              <Pictures info={shown} />
+              {replaced && (replaced.afterTree ?? project.tree) === project.tree && (
+                <SwapNotesList swap={replaced.swap} />
+              )}
+              <Actions {...props} info={shown} onReplace={replacing ? null : () => setReplacing(true)} />
+            </>
           )}
         </div>
-        <ErrorNotice error={error} />
-        {shown === null && (loading ? <Loading /> : <p className="faint">Not found</p>)}
+        {info && replacing && (
+          <ReplacePartDialog projectId={project.id} info={info} onDone={done} onCancel={() => setReplacing(false)} />
+        )}
         {shown && (
           <>
-            <Pictures info={shown} />
-            {replaced && (replaced.afterTree ?? project.tree) === project.tree && (
-              <SwapNotesList swap={replaced.swap} />
-            )}
-            <Actions {...props} info={shown} onReplace={replacing ? null : () => setReplacing(true)} />
+            <Properties info={shown} />
+            <PartPinsTable info={shown} />
+            <InspectorComments
+              project={project}
+              on={{ ref: partRef }}
+              onAsk={(text, label) => onAskAbout(label ?? partRef, text)}
+            />
           </>
         )}
       </div>
-      {info && replacing && (
-        <ReplacePartDialog projectId={project.id} info={info} onDone={done} onCancel={() => setReplacing(false)} />
-      )}
-      {shown && (
-        <>
-          <Properties info={shown} />
-          <PartPinsTable info={shown} />
-          <InspectorComments
-            project={project}
-            on={{ ref: partRef }}
-            onAsk={(text, label) => onAskAbout(label ?? partRef, text)}
-          />
-        </>
-      )}
       {chat}
-    </div>
+    </>
   );
 }
 

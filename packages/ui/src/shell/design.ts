@@ -36,7 +36,7 @@ export function useProjectDesign({ project }: Place) {
     board: key(project?.tree, boardFile),
     briefData,
     /** The Brief's checks also follow the datasheets that are kept, and what is placed. */
-    brief: key(briefData, useFileKey(projectId, ".gavrovesk/brief.md"), JSON.stringify(project?.datasheets), sheets),
+    brief: key(briefData, useFileKey(projectId, ".gavrovesk/brief.md", ".gavrovesk/parts.json"), sheets),
     sim: key(project?.tree, project?.sim?.rev ?? 0, useFileKey(projectId, ".gavrovesk/sim.json")),
     fab: key(boardFile, panelFile, useFileKey(projectId, ".gavrovesk/fab.json"), project?.panel?.build),
   };

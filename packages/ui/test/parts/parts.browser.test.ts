@@ -90,7 +90,14 @@ test("an agent's change on a sub-sheet shows in the table and the open inspector
   await drawer(page)
     .getByText(/^\d+ pins · Power$/)
     .waitFor();
+  await button(drawer(page), "Explain").click();
+  await page.getByRole("region", { name: "Chat about GND" }).getByText("Explain GND").waitFor();
   await look(page, "nets-inspector");
+  await button(drawer(page), "Close").first().click();
+  await page.locator(".netlist tbody tr").last().scrollIntoViewIfNeeded();
+  await page.locator(".more-rows").waitFor({ state: "detached" });
+  await page.getByRole("tab", { name: `All ${await page.locator(".netlist tbody tr").count()}` }).waitFor();
+  await look(page, "nets");
   await field(page, "Filter nets").fill("c6.2");
   await expect.poll(() => page.locator(".netlist td:first-child").allInnerTexts()).toEqual(["GND"]);
   await field(page, "Filter nets").fill("nothing");
