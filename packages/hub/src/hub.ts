@@ -102,6 +102,7 @@ export class Hub {
   readonly draftsRoot: string;
   readonly partsRoot: string;
   readonly datasheetsRoot: string;
+  readonly simRoot: string;
 
   // Made at their first use
   readonly services: Services = servicesOf(this);
@@ -161,6 +162,7 @@ export class Hub {
     this.draftsRoot = folder("drafts");
     this.partsRoot = folder("parts");
     this.datasheetsRoot = folder("datasheets");
+    this.simRoot = folder("sim");
 
     this.agents = new AgentStore(home, opts.harnesses);
     this.agentStore = new AgentSettingsStore(home);

@@ -3,7 +3,7 @@
 
 import { readFile, writeFile } from "node:fs/promises";
 import { dirname, isAbsolute, join, posix } from "node:path";
-import { readOrNull } from "../files.js";
+import { addFiles } from "./further.js";
 import { inScratchFolder } from "../kicad/scratch.js";
 import { askHub, named, offThread, SpareThread } from "../threads.js";
 import { keptNetlist } from "./netlists.js";
@@ -78,21 +78,6 @@ async function edit(input: SchEditInput, copy: DesignCopy, sheet: string): Promi
 
   const late = await writeChecked(root, writes, input.heldNow, "the edit check");
   return late === null ? { ok: true, files: writes.map(({ path }) => path), summary, placed, changes } : refused(late);
-}
-
-/** Adds the writes of the further files that the project lacks, or answers the sentence that refuses them. */
-async function addFiles(root: string, files: readonly NewFile[], writes: FileWrite[]): Promise<string | null> {
-  const added = new Map<string, Buffer>();
-  for (const { path, data } of files) {
-    if (path.split(/[\\/]/).includes("..") || isAbsolute(path)) return `${path}: not a path inside the project`;
-    const bytes = Buffer.from(data);
-    const there = added.get(path) ?? (await readOrNull(join(root, path)));
-    if (there?.equals(bytes)) continue;
-    if (there) return `${path} is already in the project with other contents. Nothing was written.`;
-    added.set(path, bytes);
-    writes.push({ path, data: bytes, expect: null });
-  }
-  return null;
 }
 
 /** Adds the write of the board that follows the edit, or answers the sentence that refuses the edit. */

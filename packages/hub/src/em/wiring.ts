@@ -35,7 +35,7 @@ export const emWiring: Wiring<EmService, EmMethods> = {
     "em.run": async ({ projectId, request }) => (await hub.em()).run(text(projectId), request),
     "em.antennaPlan": async ({ projectId, setupId, antenna, request, quick, cached }) => {
       const options = { quick: quick === true, cached: cached === true };
-      if (isText(setupId)) return (await hub.sim()).antennaPlan(text(projectId), setupId, options);
+      if (isText(setupId)) return (await hub.sim()).rf.antennaPlan(text(projectId), setupId, options);
       const { footprint, net } = recordOf(antenna);
       if (isText(footprint)) return (await hub.em()).planAlone(text(projectId), { footprint }, options);
       if (net) return (await hub.em()).planAlone(text(projectId), { net: text(net) }, options);
@@ -52,7 +52,7 @@ export const emWiring: Wiring<EmService, EmMethods> = {
     },
     "em.model": async ({ projectId, id, setupId }) => {
       if (isText(id)) return (await hub.em()).model(text(projectId), { id });
-      return isText(setupId) ? (await hub.sim()).emModel(text(projectId), setupId) : null;
+      return isText(setupId) ? (await hub.sim()).rf.model(text(projectId), setupId) : null;
     },
   }),
   routes: { "/api/em/touchstone": touchstone, "/api/em/field": fieldPicture },

@@ -1,51 +1,303 @@
-// Simulation, as its callers see it. It is not built yet: the service itself takes this file's place.
+// The service behind the Simulate stage. It keeps the project's setups and runs circuit benches itself; an RF setup's
+// work goes to the EM service (`rf`), a thermal case's to the thermal service.
 
-import type { EmModelView } from "@gavrovesk/protocol/emmodel";
-import type { AntennaPlan } from "@gavrovesk/protocol/wire/em";
-import type { RunProgress } from "@gavrovesk/protocol/wire/runs";
-import type { SimMethods } from "@gavrovesk/protocol/wire/sim";
-import type { ChangeContext, Doc, DocItem, DocumentStore } from "../docstore.js";
+import type { EventBody } from "@gavrovesk/protocol/events";
+import type { BoardOverlay } from "@gavrovesk/protocol/overlay";
+import type { PlotSpec } from "@gavrovesk/protocol/plot";
+import { type Bench, kindOf, type Setup, type SimDocument } from "@gavrovesk/protocol/sim/document";
+import { entryOf } from "@gavrovesk/protocol/state";
+import { messageOf } from "@gavrovesk/protocol/text";
+import type { AntennaAnalysis, RunProgress } from "@gavrovesk/protocol/wire/runs";
+import type {
+  ModelHealth,
+  SetupRan,
+  SimEditResult,
+  SimRead,
+  SimRunSummary,
+  SimSetupRow,
+} from "@gavrovesk/protocol/wire/sim";
+import { type ChangeContext, DocumentStore } from "../docstore.js";
+import { logFailure } from "../hub/core.js";
+import { offThread } from "../threads.js";
+import { type BenchPower, benchPower } from "./bench/power.js";
+import type { Rig } from "./bench/rig.js";
+import { capped, failureSummary, type RunOptions, runBench } from "./bench/run.js";
+import { RunCache } from "./cache.js";
+import { behavior, Circuits, type SimDesign, schematicSha, simDesign } from "./design.js";
+import { Engine } from "./engine.js";
+import { includeFacts, modelHealth } from "./health.js";
+import type { SimServiceHost } from "./host.js";
+import { applySimOps, diffSim, SIM_SPEC } from "./model.js";
+import { plotSpec } from "./plot.js";
+import { RfSetups } from "./rfsetups.js";
+import { benchRow, thermalRow } from "./rows.js";
+import { type RunSteps, Runs } from "./runs.js";
+import { addModel, type ModelAdded, type ModelRequest } from "./vendor.js";
 
-import type { RfSetups } from "./rfsetups.js";
+const STEPS: RunSteps = [
+  ["netlist", "Netlist"],
+  ["solve", "Solve"],
+  ["done", "Done"],
+];
+const PLOT_POINTS = 2400;
+const HEALTH = new URL("./health.js", import.meta.url).href;
 
-export interface SimService {
+export class SimService {
+  readonly store: DocumentStore<SimDocument, Setup>;
+  /** Benches, and the thermal service's solves. */
+  readonly runs: Runs;
+  readonly engine: Engine;
+  readonly cache: RunCache;
   readonly rf: RfSetups;
-  readonly store: Pick<DocumentStore<Doc, DocItem>, "observed" | "close">;
-  read(projectId: string): Promise<SimMethods["sim.read"]["result"]>;
-  edit(projectId: string, ops: readonly unknown[], context: ChangeContext): Promise<SimMethods["sim.edit"]["result"]>;
-  undoTurn(threadId: string, turnId: string, redo: boolean): Promise<SimMethods["sim.undoTurn"]["result"]>;
-  status(): Promise<SimMethods["sim.status"]["result"]>;
-  health(projectId: string): Promise<SimMethods["sim.health"]["result"]>;
-  start(projectId: string, benchId: string, context: ChangeContext): Promise<SimMethods["sim.run"]["result"]>;
-  runSetup(
+  readonly #host: SimServiceHost;
+  readonly #circuits: Circuits;
+  /** What stops the person's runs, by project and bench. */
+  readonly #started = new Map<string, AbortController>();
+  readonly #closing = new AbortController();
+
+  constructor(host: SimServiceHost) {
+    this.#host = host;
+    this.store = new DocumentStore({ ...host, commit: (body) => this.#commitChange(body) }, SIM_SPEC);
+    this.runs = new Runs(host.run);
+    this.engine = new Engine(host.cli);
+    this.cache = new RunCache(host.cacheDir, host.cacheBytes);
+    this.rf = new RfSetups();
+    this.#circuits = new Circuits(host);
+  }
+
+  close(): void {
+    this.#closing.abort();
+    this.store.close();
+  }
+
+  // The document
+
+  async read(projectId: string): Promise<SimRead> {
+    const { doc, invalid, missing } = await this.store.current(projectId);
+    return { doc, invalid, missing };
+  }
+
+  async bench(projectId: string, id: string): Promise<Bench> {
+    const { doc, invalid } = await this.read(projectId);
+    if (invalid) throw new Error(SIM_SPEC.unreadableText(invalid));
+    const bench = doc.benches.find((one) => one.id === id);
+    if (bench) return bench;
+    const others = doc.benches.map((one) => `${one.id} ${one.name}`).join(", ");
+    throw new Error(`No bench ${id}. ${others ? `Benches: ${others}.` : "Make one with sim_bench_edit."}`);
+  }
+
+  edit(projectId: string, ops: readonly unknown[], context: ChangeContext): Promise<SimEditResult> {
+    const refuse = (error: string): SimEditResult => ({ ok: false, error });
+    return this.store.change<SimEditResult, SimEditResult>(projectId, context, refuse, (from, rev, at) => {
+      const applied = applySimOps(from, ops, { rev, at, by: context.by });
+      if (!applied.ok) return { ok: false, refusal: applied };
+      const { doc, added, changed } = applied;
+      const result = (saved: number) => ({ ok: true as const, rev: saved, added, changed });
+      return { ok: true, doc: { ...doc, rev }, changes: diffSim(from, doc), result };
+    });
+  }
+
+  // Models
+
+  /** `root` is a chat's draft; without it the project is read. */
+  async health(projectId: string, root?: string): Promise<ModelHealth> {
+    const where = await simDesign(this.#host, projectId, root);
+    const { circuit, netlist, errors } = await this.#circuits.of(where);
+    const cards = circuit.includes;
+    const includes = await (cards.length > 0
+      ? offThread(HEALTH, includeFacts, [cards, where.places])
+      : includeFacts(cards, where.places));
+    return modelHealth(netlist, circuit, includes, errors);
+  }
+
+  /** `root` is asked anew after the edit, with which a Staged chat's draft may begin. */
+  addModel(
+    projectId: string,
+    threadId: string | null,
+    request: ModelRequest,
+    root: () => Promise<string>,
+  ): Promise<ModelAdded> {
+    return addModel(
+      {
+        design: async () => simDesign(this.#host, projectId, await root()),
+        netlist: this.#host.netlist,
+        install: () => this.engine.install(),
+        edit: (sheet, ops, files) => this.#host.editFields(projectId, threadId, sheet, ops, files),
+        health: async () => (await this.health(projectId, await root())).rows,
+      },
+      request,
+    );
+  }
+
+  // Benches
+
+  /** Fails only when the bench or the design can't be had; a run that fails is a summary. */
+  async run(
+    projectId: string,
+    benchId: string,
+    { threadId, turnId }: ChangeContext,
+    options: RunOptions & { root?: string } = {},
+  ): Promise<SimRunSummary> {
+    const bench = await this.bench(projectId, benchId);
+    const signal = this.#untilClosed(options.signal);
+    const progress = this.runs.start(projectId, "circuit", benchId, STEPS);
+    const onProgress = (text: string) => {
+      options.onProgress?.(text);
+      const percent = /(\d+(?:\.\d+)?)\s*%/.exec(text)?.[1];
+      if (percent && !bench.sweep) progress.detail(`${Math.round(Number(percent))}%`);
+    };
+    let ok = false;
+    try {
+      const where = await simDesign(this.#host, projectId, options.root);
+      const started = Date.now();
+      const summary = await this.#rig(where)
+        .then((rig) => runBench(rig, bench, this.engine.name, { signal, onProgress }, progress))
+        .catch((error) => failureSummary(bench, this.engine.name, started, messageOf(error)));
+      summary.ms = Date.now() - started;
+      ok = summary.ok;
+      const ran = { projectId, threadId, turnId, benchId, benchName: bench.name, run: capped(summary) };
+      // A run that was stopped leaves the last one standing.
+      if (!(ok ? this.#closing.signal : signal).aborted) this.#host.commit({ type: "SimRan", ...ran });
+      return summary;
+    } finally {
+      progress.end(ok);
+    }
+  }
+
+  /** The person's run, which takes the place of their earlier one of this bench. */
+  async start(projectId: string, benchId: string, context: ChangeContext): Promise<SimRunSummary> {
+    const key = `${projectId}:${benchId}`;
+    const stop = new AbortController();
+    this.cancel(projectId, benchId);
+    this.#started.set(key, stop);
+    try {
+      return await this.run(projectId, benchId, context, { signal: stop.signal });
+    } finally {
+      if (this.#started.get(key) === stop) this.#started.delete(key);
+    }
+  }
+
+  /** An agent's run is not stopped. */
+  cancel(projectId: string, benchId: string): void {
+    this.#started.get(`${projectId}:${benchId}`)?.abort();
+  }
+
+  lastRun(projectId: string, benchId: string): SimRunSummary | undefined {
+    return entryOf(entryOf(this.#host.state().projects, projectId)?.sim?.runs, benchId);
+  }
+
+  async benchPower(projectId: string, benchId: string, options: { signal?: AbortSignal } = {}): Promise<BenchPower> {
+    const bench = await this.bench(projectId, benchId);
+    const rig = await this.#rig(await simDesign(this.#host, projectId));
+    return benchPower(rig, bench, this.#untilClosed(options.signal));
+  }
+
+  /** The schematic's hash; null without a schematic, or when it can't be read. */
+  schematicNow(projectId: string): Promise<string | null> {
+    return this.#host
+      .design(projectId)
+      .then(({ root, design }) => schematicSha(root, design))
+      .catch(() => null);
+  }
+
+  /** The same, asked only when one of these benches has a run that it could make stale. */
+  async schematicFor(projectId: string, benches: readonly Bench[]): Promise<string | null> {
+    return benches.some(({ id }) => this.lastRun(projectId, id)?.schematicSha) ? this.schematicNow(projectId) : null;
+  }
+
+  // Setups of any kind
+
+  async list(projectId: string): Promise<SimSetupRow[]> {
+    const { benches, rf, thermal } = (await this.read(projectId)).doc;
+    const results = async () => (await this.#host.thermal()).results(projectId);
+    const [sha, rfRows, solved] = await Promise.all([
+      this.schematicFor(projectId, benches),
+      this.rf.rows(projectId, rf),
+      thermal.length > 0 ? results().catch(() => null) : null,
+    ]);
+    const live = ({ id }: Setup) => this.runs.of(projectId, id);
+    return [
+      ...benches.map((bench) => benchRow(bench, this.lastRun(projectId, bench.id), live(bench), sha)),
+      ...rfRows,
+      ...thermal.map((setup) => thermalRow(setup, live(setup), solved, benches)),
+    ];
+  }
+
+  running(projectId: string): RunProgress[] {
+    return [...this.runs.list(projectId), ...this.rf.running(projectId)];
+  }
+
+  async runSetup(
     projectId: string,
     setupId: string,
     context: ChangeContext,
-    analysis?: "tune" | "match",
-  ): Promise<SimMethods["sim.runSetup"]["result"]>;
-  rfLatest(projectId: string, setupId: string): Promise<SimMethods["sim.rfLatest"]["result"]>;
-  /** An antenna setup's kept Tune or Match. */
-  rfKept(
-    projectId: string,
-    setupId: string,
-    kind: "tune" | "match",
-  ): Promise<{ stale: boolean; result: unknown } | null>;
-  cancel(projectId: string, benchId: string): Promise<void>;
-  cancelSetup(projectId: string, setupId: string): Promise<void>;
-  vectors(run: string, options: { probes?: string[]; points?: number }): Promise<SimMethods["sim.vectors"]["result"]>;
-  list(projectId: string): Promise<SimMethods["sim.list"]["result"]>;
-  plot(projectId: string, setupId: string): Promise<SimMethods["sim.plot"]["result"]>;
-  smith(projectId: string, setupId: string): Promise<SimMethods["sim.smith"]["result"]>;
-  polar(projectId: string, setupId: string): Promise<SimMethods["sim.polar"]["result"]>;
-  overlay(
+    analysis?: AntennaAnalysis,
+  ): Promise<SetupRan> {
+    const kind = analysis ? "rf" : kindOf(setupId);
+    if (kind === "bench") return { kind, setupId, run: await this.start(projectId, setupId, context) };
+    if (kind !== "thermal") return this.rf.run(projectId, setupId, analysis);
+    if (!(await this.#hasCase(projectId, setupId))) throw new Error(`No ${setupId}.`);
+    return { kind, setupId, result: await (await this.#host.thermal()).run(projectId, setupId, context) };
+  }
+
+  async cancelSetup(projectId: string, setupId: string): Promise<void> {
+    const kind = kindOf(setupId);
+    if (kind === "rf") await this.rf.cancel(projectId, setupId);
+    else if (kind === "thermal") (await this.#host.thermal()).cancelCase(projectId, setupId);
+    else this.cancel(projectId, setupId);
+  }
+
+  async plot(projectId: string, setupId: string): Promise<PlotSpec | null> {
+    if (kindOf(setupId) === "rf") return this.rf.plot(projectId, setupId);
+    const last = this.lastRun(projectId, setupId);
+    if (!last) return null;
+    const { sweep } = last;
+    const points = sweep
+      ? sweep.points.map(({ run, ok, value }) => ({ run, ok, label: `${sweep.target}=${value}` }))
+      : [{ run: last.id, ok: last.ok, label: null }];
+    const runs = [];
+    for (const { run, label } of points.filter(({ ok }) => ok)) {
+      const v = await this.cache.vectors(run, { points: PLOT_POINTS }).catch(() => null); // pruned since
+      if (v) runs.push({ label, v });
+    }
+    const bench = (await this.read(projectId)).doc.benches.find(({ id }) => id === setupId);
+    return plotSpec(last.analysis, runs, bench?.name ?? setupId);
+  }
+
+  async overlay(
     projectId: string,
     setupId: string,
     layer: string | null,
     view: "field" | null,
-  ): Promise<SimMethods["sim.overlay"]["result"]>;
-  running(projectId: string): RunProgress[];
-  emModel(projectId: string, setupId: string): Promise<EmModelView | null>;
-  antennaPlan(projectId: string, setupId: string, options: { quick: boolean; cached: boolean }): Promise<AntennaPlan>;
-  /** Looks for ngspice again at the next use. */
-  resetEngine(): void;
+  ): Promise<BoardOverlay | null> {
+    if (kindOf(setupId) === "rf") return this.rf.overlay(projectId, setupId, view);
+    if (view !== null || !(await this.#hasCase(projectId, setupId))) return null;
+    return (await this.#host.thermal()).overlay(projectId, setupId, layer).catch(() => null); // an unreadable board
+  }
+
+  async #hasCase(projectId: string, caseId: string): Promise<boolean> {
+    return (await this.read(projectId)).doc.thermal.some(({ id }) => id === caseId);
+  }
+
+  async #rig(where: SimDesign): Promise<Rig> {
+    const install = this.engine.install();
+    const entry = await this.#circuits.of(where);
+    return { ...entry, install, places: where.places, behavior: await behavior(where), cache: this.cache };
+  }
+
+  #untilClosed(signal?: AbortSignal): AbortSignal {
+    return AbortSignal.any([this.#closing.signal, ...(signal ? [signal] : [])]);
+  }
+
+  /** The results of a setup go with it. */
+  #commitChange(body: EventBody): void {
+    this.#host.commit(body);
+    if (body.type !== "SimChanged") return;
+    const forget = async (kind: string, id: string) => {
+      if (kind === "rf") await this.rf.forget(body.projectId, id);
+      if (kind === "thermal") await (await this.#host.thermal()).forget(body.projectId, id);
+    };
+    for (const { op, kind, id } of body.changes)
+      if (op === "removed") forget(kind, id).catch(logFailure(`Removing ${id}’s results`));
+  }
 }

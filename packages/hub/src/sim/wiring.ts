@@ -1,21 +1,27 @@
 // Simulation in the hub.
 
+import { homedir } from "node:os";
+import { join } from "node:path";
 import { isText, listOf } from "@gavrovesk/protocol/json";
 import type { SimMethods } from "@gavrovesk/protocol/wire/sim";
 import { PERSON_CONTEXT } from "../docstore/types.js";
 import { text } from "../handlers/params.js";
+import { tellRun } from "../hub/services.js";
+import type { Hub } from "../hub.js";
+import type { SimServiceHost } from "./host.js";
 import type { Wiring } from "../hub/wiring.js";
 import type { SimService } from "./service.js";
 
 export const simWiring: Wiring<SimService, SimMethods> = {
   title: "Simulation",
+  make: async (hub) => new (await import("./service.js")).SimService(hostOf(hub)),
   handlers: (hub) => ({
-    "sim.status": async () => (await hub.sim()).status(),
+    "sim.status": async () => (await hub.sim()).engine.status(),
     "sim.health": async ({ projectId }) => (await hub.sim()).health(text(projectId)),
     "sim.read": async ({ projectId }) => (await hub.sim()).read(text(projectId)),
     "sim.edit": async ({ projectId, ops }) => (await hub.sim()).edit(text(projectId), listOf(ops), PERSON_CONTEXT),
     "sim.undoTurn": async ({ threadId, turnId, redo }) =>
-      (await hub.sim()).undoTurn(text(threadId), text(turnId), redo === true),
+      (await hub.sim()).store.undoTurn(text(threadId), text(turnId), redo === true),
     "sim.run": async ({ projectId, benchId }) =>
       (await hub.sim()).start(text(projectId), text(benchId), PERSON_CONTEXT),
     "sim.runSetup": async ({ projectId, setupId, analysis }) =>
@@ -25,21 +31,21 @@ export const simWiring: Wiring<SimService, SimMethods> = {
         PERSON_CONTEXT,
         analysis === "tune" || analysis === "match" ? analysis : undefined,
       ),
-    "sim.rfLatest": async ({ projectId, setupId }) => (await hub.sim()).rfLatest(text(projectId), text(setupId)),
+    "sim.rfLatest": async ({ projectId, setupId }) => (await hub.sim()).rf.latest(text(projectId), text(setupId)),
     "sim.cancel": async ({ projectId, setupId, benchId }) => {
       if (setupId) await (await hub.sim()).cancelSetup(text(projectId), text(setupId));
-      else await (await hub.sim()).cancel(text(projectId), text(benchId));
+      else (await hub.sim()).cancel(text(projectId), text(benchId));
       return {};
     },
     "sim.vectors": async ({ run, probes, points }) =>
-      (await hub.sim()).vectors(text(run), {
+      (await hub.sim()).cache.vectors(text(run), {
         ...(Array.isArray(probes) && { probes: probes.map(text) }),
         ...(typeof points === "number" && { points }),
       }),
     "sim.list": async ({ projectId }) => (await hub.sim()).list(text(projectId)),
     "sim.plot": async ({ projectId, setupId }) => (await hub.sim()).plot(text(projectId), text(setupId)),
-    "sim.smith": async ({ projectId, setupId }) => (await hub.sim()).smith(text(projectId), text(setupId)),
-    "sim.polar": async ({ projectId, setupId }) => (await hub.sim()).polar(text(projectId), text(setupId)),
+    "sim.smith": async ({ projectId, setupId }) => (await hub.sim()).rf.smith(text(projectId), text(setupId)),
+    "sim.polar": async ({ projectId, setupId }) => (await hub.sim()).rf.polar(text(projectId), text(setupId)),
     "sim.overlay": async ({ projectId, setupId, layer, view }) =>
       (await hub.sim()).overlay(
         text(projectId),
@@ -50,6 +56,21 @@ export const simWiring: Wiring<SimService, SimMethods> = {
     "sim.running": async ({ projectId }) => (await hub.sim()).running(text(projectId)),
   }),
   document: { name: "sim", what: "simulation benches", observed: (sim, projectId) => sim.store.observed(projectId) },
-  kicadChanged: (sim) => sim.resetEngine(),
-  close: (sim) => sim.store.close(),
+  kicadChanged: (sim) => sim.engine.reset(),
+  close: (sim) => sim.close(),
 };
+
+const hostOf = (hub: Hub): SimServiceHost => ({
+  state: () => hub.state,
+  root: (projectId) => hub.requireProject(projectId).root,
+  history: (projectId) => hub.history(projectId),
+  commit: (body) => hub.commit(body),
+  design: (projectId) => hub.design(projectId),
+  cli: () => hub.kicadCli ?? null,
+  netlist: (root, sch) => hub.netlists().get(root, sch),
+  cacheDir: join(hub.simRoot, "runs"),
+  home: homedir(),
+  editFields: (...edit) => hub.editSchematic(...edit),
+  thermal: () => hub.thermal(),
+  run: (...told) => tellRun(hub, ...told),
+});

@@ -4,11 +4,13 @@ import type { ThermalMethods } from "@gavrovesk/protocol/wire/thermal";
 import { PERSON_CONTEXT } from "../docstore/types.js";
 import { text } from "../handlers/params.js";
 import type { Wiring } from "../hub/wiring.js";
+import type { Hub } from "../hub.js";
 import { field, foundInProject, type Get, sendFixed } from "../server/files.js";
 import type { ThermalService } from "./service.js";
 
 export const thermalWiring: Wiring<ThermalService, ThermalMethods> = {
   title: "Thermal analysis",
+  make,
   handlers: (hub) => ({
     "thermal.run": async ({ projectId, caseId }) =>
       (await hub.thermal()).run(text(projectId), text(caseId), PERSON_CONTEXT),
@@ -22,6 +24,19 @@ export const thermalWiring: Wiring<ThermalService, ThermalMethods> = {
   routes: { "/api/thermal/raster": raster },
   close: (thermal) => thermal.close(),
 };
+
+async function make(hub: Hub): Promise<ThermalService> {
+  const [{ ThermalService }, sim] = await Promise.all([import("./service.js"), hub.sim()]);
+  return new ThermalService({
+    dataDir: hub.opts.dataDir ?? hub.simRoot,
+    design: (projectId) => hub.design(projectId),
+    commit: (body) => hub.closed || hub.commit(body),
+    read: (projectId) => sim.read(projectId),
+    schematicNow: (projectId) => sim.schematicNow(projectId),
+    benchPower: (...asked) => sim.benchPower(...asked),
+    runs: sim.runs,
+  });
+}
 
 async function raster(get: Get): Promise<void> {
   const { hub, query, response } = get;

@@ -5,6 +5,7 @@
 import { rename } from "node:fs/promises";
 import type { Approval } from "@gavrovesk/protocol/wire/chats";
 import { planRestore, type RestoreOptions, type RestorePlan } from "../../design/restore.js";
+import { addFiles } from "../../design/further.js";
 import type { EditorBoard } from "../../design/types.js";
 import { inside, PartialWriteError, writeFiles } from "../../design/write.js";
 import { projectChain } from "../../history.js";
@@ -17,7 +18,7 @@ import { filesOf } from "../restore.js";
 import { snapshot } from "../steps.js";
 import type { NetlistEffect } from "../types.js";
 import { changeOf } from "./effect.js";
-import { dropDraft } from "./folder.js";
+import { dropDraft, furtherFiles, readDraftMeta } from "./folder.js";
 import { overlayDraft, rebaseDraft, replayDraft } from "./redo.js";
 
 export interface ApprovalOptions {
@@ -93,8 +94,13 @@ export async function approveNow(
   const held = (await kicadHolds(hub, projectId, touched)).filter((file) => !viaKicad.includes(file));
   if (held.length > 0 && !options.force) return { ok: false, openInKicad: held };
 
+  const writes = [...plan.writes];
+  const further = furtherFiles(await readDraftMeta(hub, threadId)).filter(({ path }) => !touched.includes(path));
+  const conflict = await addFiles(root, further, writes);
+  if (conflict !== null) return { ok: false, conflict };
+
   try {
-    await writeFiles(root, plan.writes);
+    await writeFiles(root, writes);
   } catch (error) {
     if (error instanceof PartialWriteError) {
       const step = await history.capture(chain, null, `unfinished approval of ${draft?.head}`).catch(() => null);

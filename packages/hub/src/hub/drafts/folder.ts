@@ -5,6 +5,7 @@ import { existsSync } from "node:fs";
 import { mkdir, readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { entryOf, type ThreadState } from "@gavrovesk/protocol/state";
+import type { NewFile } from "../../design/types.js";
 import { replaceFile, scratchRm } from "../../files.js";
 import { type DesignHistory, draftChain, threadChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
@@ -29,6 +30,15 @@ export async function readDraftMeta(hub: Hub, threadId: string): Promise<DraftMe
       ...(draft?.held && { held: draft.held.files }),
     };
   }
+}
+
+/**
+ * What the draft's edits wrote beside the design, such as SPICE models. The history records no such file, so only the
+ * record brings them into the project, or into a folder that is made anew.
+ */
+export function furtherFiles({ edits }: DraftMeta): NewFile[] {
+  const files = edits.flatMap((edit) => (edit.kind === "sch" ? (edit.files ?? []) : []));
+  return [...new Map(files.map((file) => [file.path, file])).values()];
 }
 
 /** Reads back a Buffer as JSON writes one. */

@@ -16,7 +16,7 @@ import { boardInput } from "../edits.js";
 import * as pipelines from "../pipelines.js";
 import { libraryIndex, needKicad } from "../services.js";
 import type { DraftEdit } from "../types.js";
-import { freshFolder, layOut, readDraftMeta, tellDraft, writeDraftMeta } from "./folder.js";
+import { freshFolder, furtherFiles, layOut, readDraftMeta, tellDraft, writeDraftMeta } from "./folder.js";
 
 /**
  * Works on a version in a scratch folder; `record` answers the changed folder as a version. Its chain is gone
@@ -75,7 +75,8 @@ export async function rebaseDraft(hub: Hub, threadId: string, base: string | nul
   const { projectId } = requireThread(hub, threadId);
   const history = hub.history(projectId);
   const meta = { ...(await readDraftMeta(hub, threadId)), base };
-  const { dir } = await freshFolder(hub, projectId, threadId, version);
+  const { dir, root } = await freshFolder(hub, projectId, threadId, version);
+  await writeFiles(root, furtherFiles(meta));
   await writeDraftMeta(hub, threadId, meta);
   const chain = draftChain(threadId);
   await history.dropChain(chain);

@@ -57,7 +57,7 @@ async function apply(hub: Hub, projectId: string, source: ApplySource): Promise<
     sha: sha256(text),
     sheetOf,
     fab: await fabOf(hub, projectId),
-    setupKept: async (setupId, kind) => (await hub.sim()).rfKept(projectId, setupId, kind),
+    setupKept: async (setupId, kind) => (await hub.sim()).rf.kept(projectId, setupId, kind),
   });
   const { label } = plan;
 

@@ -1,0 +1,80 @@
+// What each part dissipates on a bench, for the thermal analysis: the bench runs once more with an ammeter at every pin
+// of every part but the sources.
+
+import { setImmediate as nextTurn } from "node:timers/promises";
+import type { Bench } from "@gavrovesk/protocol/sim/document";
+import { listed } from "@gavrovesk/protocol/text";
+import { vectorFinder } from "../engine/run.js";
+import { integral } from "../traces.js";
+import { LEFT_OUT, NO_MODEL, type SensedPart } from "./render.js";
+import { prepare, type Rig, timeoutMsOf } from "./rig.js";
+
+export interface BenchPower {
+  parts: { ref: string; watts: number }[];
+  benchRev: number;
+  schematicSha: string;
+  /** Notes for the thermal result. */
+  left: string[];
+}
+
+const MIN_POWER = 0.001;
+const NAMED = 20;
+const TRAN_NO_CURRENTS = "Transient bench: run it with currents saved";
+
+/** At the operating point, or for a transient its mean. */
+export async function benchPower(rig: Rig, bench: Bench, signal?: AbortSignal): Promise<BenchPower> {
+  const { id } = bench;
+  const transient = bench.analysis.kind === "tran";
+  const bare: Bench = {
+    ...bench,
+    analysis: transient ? bench.analysis : { kind: "op" },
+    probes: [],
+    measures: [],
+    options: { ...bench.options, saveAll: false },
+  };
+  const prepared = await prepare(rig, bare, { sense: ({ letter }) => !"VIK".includes(letter) });
+  if (!prepared.job) throw new Error(`${id}: ${prepared.error}`);
+  const reply = await rig.cache.runUncached(prepared.job, { timeoutMs: timeoutMsOf(bench), signal });
+  if (!reply.ok) throw new Error(`${id}’s operating point: ${reply.error}`);
+
+  const find = vectorFinder(reply);
+  const series = (name: string) => find(name)?.re;
+  const powers: BenchPower["parts"] = [];
+  for (const { ref, pins } of prepared.rendered.sensed) {
+    const watts = transient ? meanPower(reply.scale?.re, pins, series) : powerAt(1, pins, series)?.[0];
+    if (watts === undefined || !Number.isFinite(watts))
+      throw new Error(transient ? `${id}: ${TRAN_NO_CURRENTS}` : `${id}’s operating point kept no current for ${ref}`);
+    powers.push({ ref, watts });
+    await nextTurn(); // a transient may have millions of points
+  }
+  const absent = prepared.rendered.excluded.filter(({ why }) => why === NO_MODEL || why === LEFT_OUT);
+  const more = absent.length > NAMED ? ` and ${absent.length - NAMED} more` : "";
+  const left = [
+    `Power: ${id}’s ${transient ? "mean over the transient" : "DC operating point"}`,
+    listed(`Not in ${id}: `, refsOf(absent.slice(0, NAMED))) + more,
+    listed("Delivering power: ", refsOf(powers.filter(({ watts }) => watts <= -MIN_POWER))),
+  ];
+  const parts = powers.filter(({ watts }) => watts >= MIN_POWER);
+  return { parts, benchRev: bench.rev, schematicSha: rig.schematicSha, left: left.filter(Boolean) };
+}
+
+type Series = (name: string) => Float64Array | undefined;
+
+/** Not a number when that can't be told. */
+function meanPower(time: Float64Array | undefined, pins: SensedPart["pins"], series: Series): number {
+  const power = time && powerAt(time.length, pins, series);
+  return power ? integral({ x: time, y: power }) / (time.at(-1)! - time[0]!) : Number.NaN;
+}
+
+/** At each of the first points; null when a vector is missing or short. */
+function powerAt(points: number, pins: SensedPart["pins"], series: Series): Float64Array | null {
+  const power = new Float64Array(points);
+  for (const { node, source } of pins.filter(({ node }) => node !== "0")) {
+    const [volts, amps] = [series(node), series(`${source}#branch`)];
+    if (!volts || !amps || Math.min(volts.length, amps.length) < points) return null;
+    for (let i = 0; i < points; i++) power[i]! += volts[i]! * amps[i]!;
+  }
+  return power;
+}
+
+const refsOf = (parts: readonly { ref: string }[]) => parts.map(({ ref }) => ref);

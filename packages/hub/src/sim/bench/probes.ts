@@ -1,0 +1,78 @@
+// A bench's probes, V(net), V(net,net) and I(part), as the vectors that ngspice keeps for them.
+
+import type { Bench } from "@gavrovesk/protocol/sim/document";
+import type { DeckNames, Reason } from "./values.js";
+
+export interface BenchProbe {
+  probe: string;
+  unit: "V" | "A";
+  vectors: string[];
+  /** "diff": the first vector minus the second. */
+  combine: "one" | "diff";
+}
+
+/** The ground's vector, which no deck saves: it reads as zeros. */
+export const GROUND_VECTOR = "v(0)";
+
+/** By which a probe's trace is found. */
+export const probeKey = (probe: string): string => probe.replace(/\s/g, "").toUpperCase();
+
+/** What a noise analysis keeps, whatever its probes are. Its measures name these. */
+export const isNoiseProbe = (probe: string): boolean => /^[OI]NOISE$/.test(probeKey(probe));
+
+/** The bench's probes and those of its measures, each once. */
+export function uniqueProbes({ probes, measures }: Pick<Bench, "probes" | "measures">): string[] {
+  const unique = new Map<string, string>();
+  for (const probe of [...probes, ...measures.map(({ of }) => of)]) {
+    const bare = probe.replace(/\s/g, "");
+    if (!unique.has(bare)) unique.set(bare, probe.trim());
+  }
+  return [...unique.values()];
+}
+
+/** Splits at the commas outside round brackets: a net may be called "Net-(U1-A,B)". */
+export function probeArgs(inner: string): string[] {
+  const args = [""];
+  let depth = 0;
+  for (const char of inner) {
+    if (char === "(") depth++;
+    if (char === ")" && --depth < 0) return [];
+    if (char === "," && depth === 0) args.push("");
+    else args[args.length - 1] += char;
+  }
+  return depth === 0 ? args.map((arg) => arg.trim()).filter(Boolean) : [];
+}
+
+export function readProbe(probe: string): { current: boolean; args: string[] } {
+  const [, letter = "", inner = ""] = /^([VI])\s*\((.*)\)$/is.exec(probe.trim()) ?? [];
+  return { current: letter.toUpperCase() === "I", args: probeArgs(inner) };
+}
+
+/** `ammeters` holds, by the element's name in lower case, the 0 V sources that stand in series with some. */
+export function probeVectors(
+  text: string,
+  names: DeckNames,
+  ammeters: ReadonlyMap<string, string> = new Map(),
+): BenchProbe | Reason {
+  const probe = text.trim();
+  const { current, args } = readProbe(probe);
+  const [target] = args;
+  if (target === undefined) return { reason: "write V(net), V(net,net) or I(part)" };
+  if (!current) {
+    if (args.length > 2) return { reason: "V(a) or V(a,b)" };
+    const nodes = args.map(names.node);
+    const vectors = nodes.map((node) => `v(${node})`);
+    const refused = nodes.find((node) => typeof node !== "string");
+    return refused ?? { probe, unit: "V", vectors, combine: args.length === 2 ? "diff" : "one" };
+  }
+  if (args.length > 1) return { reason: "I(part): one part" };
+  const element = names.element(target);
+  if (!element) return { reason: `${target} is not a part of the circuit or an element of the bench` };
+  const { letter } = element;
+  if (!"VIRCL".includes(letter))
+    return { reason: `I(…) is for two-terminal parts (R, C, L, sources); ${target} is a ${letter} element` };
+  const name = element.name.toLowerCase();
+  const source = letter === "V" ? name : ammeters.get(name);
+  const vector = source ? `${source}#branch` : `@${name}[${letter === "I" ? "current" : "i"}]`;
+  return { probe, unit: "A", vectors: [vector], combine: "one" };
+}

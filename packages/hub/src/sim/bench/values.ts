@@ -1,0 +1,170 @@
+// Checks what people and agents type into a bench (values, sources, an analysis) and writes it as ngspice reads it.
+// Nothing throws: what is refused gives a short reason, before which the deck's writer puts what it concerns.
+
+import type { BenchAnalysis, FrequencySweep } from "@gavrovesk/protocol/sim/document";
+import { formatSpice, INFIX, isSpiceValue, parseSpiceNumber } from "@gavrovesk/protocol/spice";
+import { probeArgs } from "./probes.js";
+
+export interface Reason {
+  reason: string;
+}
+
+export const isReason = (answer: unknown): answer is Reason =>
+  typeof answer === "object" && answer !== null && "reason" in answer;
+
+/** What an analysis and the probes may name. */
+export interface DeckNames {
+  /** The deck's node of a net, as somebody wrote that. */
+  node(net: string): string | Reason;
+  /** A part that the bench keeps, by its reference, or an element of the bench, by its id in any case. */
+  element(target: string): { name: string; letter: string } | undefined;
+}
+
+const DIGITS = 12;
+const MAX_STEPS = 5_000_000;
+const SOURCE_FN = /^(pulse|sin|pwl|exp|sffm|am)\s*\((.*)\)$/is;
+
+/** The value at its shortest. */
+export const shortest = (value: number): string => formatSpice(value, DIGITS);
+
+/** A number as it was typed, unless ngspice reads that otherwise: it takes 1k5 for 1000, 3μ for 3 and 2A for 2e-18. */
+export function forDeck(number: string): string {
+  const misread = INFIX.test(number) || /μ|^[+-]?[\d.]+(?:e[+-]?\d+)?a/i.test(number);
+  return misread && beginsWithNumber(number) ? shortest(parseSpiceNumber(number)!) : number;
+}
+
+export const beginsWithNumber = (text = ""): boolean => Number.isFinite(parseSpiceNumber(text));
+
+/** One clean number for the deck. */
+export const strictNumber = (text: string): string | null =>
+  isSpiceValue(text) && beginsWithNumber(text) ? forDeck(text.trim()) : null;
+
+export function passiveValue(typed: string): string | Reason {
+  const text = typed.trim();
+  if (strictNumber(text) === null) return { reason: `“${text}” is not a value` };
+  const value = parseSpiceNumber(text)!;
+  return value > 0 ? shortest(value) : { reason: `“${text}” must be more than 0` };
+}
+
+export function sourceValue(typed: string): string | Reason {
+  const text = typed.trim();
+  if (text === "") return { reason: "empty" };
+  if (/[\r\n]/.test(text)) return { reason: "one line only" };
+  const words: string[] = text.match(/[a-z]+\s*\([^()]*\)|[^\s()]+/gi) ?? [];
+  if (words.join("").replace(/\s/g, "") !== text.replace(/\s/g, ""))
+    return { reason: `“${text}” is not a source value` };
+
+  const pieces: string[] = [];
+  for (let word = words.shift(); word !== undefined; word = words.shift()) {
+    const call = SOURCE_FN.exec(word);
+    const mode = word.toLowerCase();
+    if (call) {
+      const made = sourceFunction(call[1]!, call[2]!);
+      if (isReason(made)) return made;
+      pieces.push(made);
+    } else if (mode === "dc" || mode === "ac") {
+      if (!beginsWithNumber(words[0])) return { reason: `${mode} takes a number` };
+      pieces.push(mode, forDeck(words.shift()!));
+      if (mode === "ac" && strictNumber(words[0] ?? "") !== null) pieces.push(forDeck(words.shift()!));
+    } else if (pieces.length === 0 && strictNumber(word) !== null) pieces.push("dc", forDeck(word));
+    else return { reason: `“${word}” in “${text}”` };
+  }
+  return pieces.join(" ");
+}
+
+export function analysisLine(analysis: BenchAnalysis, names: DeckNames): string | Reason {
+  switch (analysis.kind) {
+    case "op":
+      return ".op";
+    case "dc": {
+      const { source, start, stop, step } = analysis;
+      const numbers = [number("start", start), number("stop", stop), positive("step", step)];
+      const falls = parseSpiceNumber(stop)! < parseSpiceNumber(start)! && {
+        reason: `stop ${stop} is below start ${start}: a DC sweep runs from its start up to its stop`,
+      };
+      return card(".dc", sourceName("swept", source, names), ...numbers, falls);
+    }
+    case "ac":
+      return card(".ac", ...frequencies(analysis));
+    case "tran": {
+      const { step, stop, maxStep, start = maxStep && "0", uic } = analysis;
+      const tooMany = Math.round(parseSpiceNumber(stop)! / parseSpiceNumber(step)!) > MAX_STEPS && {
+        reason: "more than five million steps: a larger step, or a shorter stop",
+      };
+      return card(
+        ".tran",
+        positive("step", step),
+        positive("stop", stop),
+        start ? number("start", start) : maxStep && "0",
+        maxStep && positive("maxStep", maxStep),
+        tooMany,
+        uic && "uic",
+      );
+    }
+    case "noise": {
+      const nodes = probeArgs(analysis.output).map(names.node);
+      if (nodes.length < 1 || nodes.length > 2) return { reason: 'output: a net, or two as "a,b"' };
+      const output = nodes.find(isReason) ?? `v(${nodes.join(",")})`;
+      return card(".noise", output, sourceName("input", analysis.source, names), ...frequencies(analysis));
+    }
+  }
+}
+
+/** About how much a run keeps of each vector, and what would make that less. */
+export interface RunSize {
+  points: number;
+  /** For each point: 2 when they are complex. */
+  values: number;
+  unit: "steps" | "points";
+  less: string;
+}
+
+export function runSize(analysis: BenchAnalysis): RunSize | null {
+  const read = (text: string) => parseSpiceNumber(text) ?? Number.NaN;
+  const size = (points: number, values: number, unit: RunSize["unit"], less: string) =>
+    Number.isFinite(points) && points > 0 ? { points, values, unit, less: `fewer probes, ${less}` } : null;
+  if (analysis.kind === "op" || analysis.kind === "noise") return null;
+  const stop = read(analysis.stop);
+  if (analysis.kind === "tran")
+    return size(stop / read(analysis.maxStep || analysis.step), 1, "steps", "a shorter stop or a larger step");
+  const start = read(analysis.start);
+  if (analysis.kind === "dc")
+    return size(Math.abs(stop - start) / read(analysis.step) + 1, 1, "points", "a larger step or a narrower sweep");
+  if (!(start > 0 && stop > start)) return null;
+  const { sweep, points } = analysis;
+  const all = sweep === "lin" ? points : points * (sweep === "dec" ? Math.log10 : Math.log2)(stop / start) + 1;
+  return size(all, 2, "points", "fewer points or a narrower sweep");
+}
+
+function sourceFunction(name: string, inside: string): string | Reason {
+  const args = inside.split(/[\s,]+/).filter(Boolean);
+  if (args.length === 0 || !args.every((arg) => beginsWithNumber(arg))) return { reason: `${name}(…) takes numbers` };
+  if (/pwl/i.test(name) && args.length % 2 === 1) return { reason: "pwl(…) takes time, value pairs" };
+  return `${name.toLowerCase()}(${args.map(forDeck).join(" ")})`;
+}
+
+/** The words as a card, or the first reason among them. */
+const card = (...words: (string | Reason | false | undefined)[]): string | Reason =>
+  words.find(isReason) ?? words.filter(Boolean).join(" ");
+
+const number = (field: string, text: string): string | Reason =>
+  strictNumber(text) ?? { reason: text.trim() === "" ? `${field} is needed` : `${field} “${text}” is not a number` };
+
+function positive(field: string, text: string): string | Reason {
+  const read = number(field, text);
+  return isReason(read) || parseSpiceNumber(text)! > 0 ? read : { reason: `${field} must be more than 0` };
+}
+
+const frequencies = ({ sweep, points, start, stop }: FrequencySweep) => [
+  sweep,
+  Number.isInteger(points) && points >= 1 && points <= 10000 ? String(points) : { reason: "points: 1 to 10000" },
+  positive("start", start),
+  positive("stop", stop),
+];
+
+function sourceName(role: "swept" | "input", source: string, names: DeckNames): string | Reason {
+  const element = names.element(source);
+  return element && "VI".includes(element.letter)
+    ? element.name
+    : { reason: `the ${role} source ${source} is not a V or I source of the circuit` };
+}

@@ -1,0 +1,134 @@
+// A run's folder in the cache: "vectors.bin" with the values of its x axis and of its probes, and "index.json", which
+// says where they lie. The index is written last, so a folder without it holds no run.
+
+import { mkdir, rm, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import type { AnalysisKind } from "@gavrovesk/protocol/sim/document";
+import { type BenchProbe, GROUND_VECTOR, probeKey } from "../bench/probes.js";
+import { type EngineReply, type EngineVector, vectorFinder } from "../engine/run.js";
+
+export const INDEX_FILE = "index.json";
+export const VECTORS_FILE = "vectors.bin";
+
+/** Offsets and lengths count values. */
+export interface RunIndex {
+  x: { name: string; unit: string; length: number; offset: number; log: boolean } | null;
+  series: RunSeries[];
+  version: string | null;
+  output: string[];
+  ok: boolean;
+  error: string | null;
+  ms: number;
+  /** Vectors that ngspice did not have, and the probes that needed them. */
+  missing: string[];
+  /** Not stored. */
+  cached?: true;
+}
+
+export interface RunSeries {
+  probe: string;
+  unit: string;
+  complex: boolean;
+  length: number;
+  offset: number;
+  imag: number | null;
+}
+
+/** What is to be kept of a run. */
+export interface Wanted {
+  probes: readonly BenchProbe[];
+  analysis: AnalysisKind;
+  /** What people call the deck's nodes: "V(/OUT)" for "n_out". */
+  names: ReadonlyMap<string, string>;
+}
+
+/** A series' values are `plus` less `minus`; what is absent is the ground. */
+interface Difference {
+  probe: string;
+  unit: string;
+  plus?: EngineVector | undefined;
+  minus?: EngineVector | undefined;
+}
+
+const OUTPUT_LINES = 200;
+/** Values worked out between two turns of the event loop. */
+const PIECE = 1 << 18;
+
+/** A failed run is answered and not written. */
+export async function keep(folder: string, reply: EngineReply, wanted: Wanted): Promise<RunIndex> {
+  const { version, ok, error, ms, scale } = reply;
+  const output = reply.output.slice(-OUTPUT_LINES);
+  const index: RunIndex = { x: null, series: [], version, output, ok, error, ms, missing: [...reply.missing] };
+  if (!ok) return index;
+
+  const length = scale?.re.length ?? 1;
+  const log = wanted.analysis === "ac" || wanted.analysis === "noise";
+  index.x = scale && { name: scale.name, unit: scaleUnit(scale.name), length, offset: 0, log };
+  const columns: Column[] = scale ? [[scale.re, null]] : [];
+  for (const { probe, unit, plus, minus } of seriesOf(reply, wanted, length, index.missing)) {
+    const complex = Boolean(plus?.im ?? minus?.im) || wanted.analysis === "ac";
+    const offset = columns.length * length;
+    columns.push([plus?.re, minus?.re]);
+    if (complex) columns.push([plus?.im, minus?.im]);
+    index.series.push({ probe, unit, complex, length, offset, imag: complex ? offset + length : null });
+  }
+  try {
+    await mkdir(folder, { recursive: true });
+    await writeFile(join(folder, VECTORS_FILE), pieces(columns, length));
+    await writeFile(join(folder, INDEX_FILE), JSON.stringify(index));
+  } catch (failure) {
+    await rm(folder, { recursive: true, force: true }).catch(() => {});
+    throw failure;
+  }
+  return index;
+}
+
+type Column = [plus: Float64Array | null | undefined, minus: Float64Array | null | undefined];
+
+function* pieces(columns: readonly Column[], length: number): Generator<Uint8Array> {
+  for (const [plus, minus] of columns)
+    for (let start = 0; start < length; start += PIECE) {
+      const piece = new Float64Array(Math.min(PIECE, length - start));
+      if (plus) piece.set(plus.subarray(start, start + piece.length));
+      if (minus) for (let i = 0; i < piece.length; i++) piece[i]! -= minus[start + i]!;
+      yield new Uint8Array(piece.buffer);
+    }
+}
+
+function scaleUnit(name: string): string {
+  if (name === "time") return "s";
+  if (name === "frequency") return "Hz";
+  return name.startsWith("i-") ? "A" : name.startsWith("temp") ? "°C" : "V";
+}
+
+function seriesOf(reply: EngineReply, { probes, analysis, names }: Wanted, length: number, missing: string[]) {
+  // Asked for what it did not save, ngspice may answer a device's last value alone.
+  const vectors = reply.vectors.filter(({ re }) => re.length === length);
+  const series: Difference[] = [];
+  if (analysis === "noise") {
+    for (const plus of vectors)
+      if (plus.name === "onoise_spectrum") series.push({ probe: "onoise", unit: "V/√Hz", plus });
+      else if (plus.name === "inoise_spectrum") series.push({ probe: "inoise", unit: "V/√Hz (input)", plus });
+    return series;
+  }
+  const find = vectorFinder({ vectors });
+  for (const { probe, unit, vectors: needed } of probes) {
+    const [plus, minus] = needed.map((name) => (name === GROUND_VECTOR ? undefined : find(name)));
+    if (needed.some((name) => name !== GROUND_VECTOR && !find(name))) missing.push(probe);
+    else series.push({ probe, unit, plus, minus });
+  }
+  const keys = new Set(series.map(({ probe }) => probeKey(probe)));
+  for (const plus of analysis === "op" ? vectors : []) {
+    const label = labelOf(plus.name.toLowerCase(), names);
+    if (label === null || keys.has(probeKey(label))) continue;
+    keys.add(probeKey(label));
+    series.push({ probe: label, unit: label.startsWith("I(") ? "A" : "V", plus });
+  }
+  return series;
+}
+
+function labelOf(vector: string, names: Wanted["names"]): string | null {
+  const [, branch, device] = /^(.+)#branch$|^@(\w+)\[(?:i|current)\]$/.exec(vector) ?? [];
+  const element = branch ?? device;
+  return names.get(vector) ?? (element === undefined ? null : `I(${element.toUpperCase()})`);
+}

@@ -1,0 +1,102 @@
+// What is worked out from a kept run's values: its measures, and its traces thinned for drawing. A run may hold 400 MB,
+// so for a large one these are called in a thread.
+
+import { join } from "node:path";
+import type { Bench } from "@gavrovesk/protocol/sim/document";
+import type { Judged, MeasureResult, RunVectors } from "@gavrovesk/protocol/wire/sim";
+import { probeKey } from "../bench/probes.js";
+import { readDoubles } from "../doubles.js";
+import { check, measure } from "../measures.js";
+import { countWhile } from "../traces.js";
+import { type RunIndex, VECTORS_FILE } from "./keep.js";
+
+export interface KeptRun {
+  id: string;
+  folder: string;
+  index: RunIndex;
+}
+
+/** Every value of a run. */
+export interface RunSamples {
+  run: string;
+  x: { name: string; unit: string; log: boolean; values: Float64Array };
+  series: { name: string; unit: string; complex: boolean; values: Float64Array; imag: Float64Array | null }[];
+}
+
+/** Of the named probes, or of all when none is named. */
+export async function samplesOf({ id, folder, index }: KeptRun, probes: readonly string[] = []): Promise<RunSamples> {
+  const read = (offset: number, length: number) => readDoubles(join(folder, VECTORS_FILE), offset, length);
+  const keys = new Set(probes.map(probeKey));
+  const series: RunSamples["series"] = [];
+  for (const { probe, unit, complex, offset, length, imag } of index.series) {
+    if (keys.size > 0 && !keys.has(probeKey(probe))) continue;
+    const values = await read(offset, length);
+    series.push({ name: probe, unit, complex, values, imag: imag === null ? null : await read(imag, length) });
+  }
+  const { name = "point", unit = "", log = false } = index.x ?? {};
+  const values = index.x ? await read(index.x.offset, index.x.length) : new Float64Array(1);
+  return { run: id, x: { name, unit, log, values }, series };
+}
+
+export async function measureRun(
+  run: KeptRun,
+  bench: Pick<Bench, "analysis" | "measures" | "checks">,
+): Promise<Pick<Judged, "measures" | "checks">> {
+  const probes = bench.measures.map(({ of }) => of);
+  const samples = probes.length > 0 ? await samplesOf(run, probes) : null;
+  const measures = bench.measures.map((asked): MeasureResult => {
+    const { id, of, fn } = asked;
+    const { x, series } = samples!;
+    // Two nets may differ in nothing but their case.
+    const named = series.filter(({ name }) => probeKey(name) === probeKey(of));
+    const kept = named.find(({ name }) => name.replace(/\s/g, "") === of.replace(/\s/g, "")) ?? named[0];
+    const error = `${of} was not kept by the run`;
+    if (!kept) return { id, of, fn, value: null, unit: "", text: error, error };
+    const trace = { x: x.values, y: kept.values, im: kept.imag, unit: kept.unit, xUnit: x.unit };
+    return measure(asked, trace, bench.analysis.kind);
+  });
+  return { measures, checks: bench.checks.map((asked) => check(asked, measures)) };
+}
+
+/** At most `limit` values of each probe: the lowest and the highest of each stretch of x, so no peak is lost. */
+export async function drawRun(run: KeptRun, probes: readonly string[], limit: number): Promise<RunVectors> {
+  const { x, series } = await samplesOf(run, probes);
+  const buckets = x.values.length > limit ? bucketsOf(x, Math.floor(limit / 2)) : null;
+  const at = (values: Float64Array, picks?: number[]) => picks?.map((i) => values[i]!) ?? Array.from(values);
+  return {
+    run: run.id,
+    x: { ...x, values: at(x.values, buckets?.flat()) },
+    series: series.map(({ values, imag, ...about }) => {
+      const picks = buckets?.flatMap((bucket) => extremes(values, imag, bucket));
+      return { ...about, values: at(values, picks), ...(imag && { imag: at(imag, picks) }) };
+    }),
+    decimated: buckets !== null,
+  };
+}
+
+type Bucket = [first: number, last: number];
+
+/** Of equal widths on the axis as it is drawn; the empty ones are left out. */
+function bucketsOf({ values, log }: RunSamples["x"], count: number): Bucket[] {
+  const place = log && values[0]! > 0 && values.at(-1)! > 0 ? Math.log10 : (value: number) => value;
+  const [from, to] = [place(values[0]!), place(values.at(-1)!)];
+  const buckets: Bucket[] = [];
+  for (let b = 1, first = 0; b <= count; b++) {
+    const bound = from + ((to - from) * b) / count;
+    const end = b === count ? values.length : countWhile(values, (value) => place(value) <= bound);
+    if (end > first) buckets.push([first, end - 1]);
+    first = Math.max(first, end);
+  }
+  return buckets;
+}
+
+/** In the order in which they occur. */
+function extremes(re: Float64Array, im: Float64Array | null, [first, last]: Bucket): number[] {
+  const size = (i: number) => (im ? re[i]! ** 2 + im[i]! ** 2 : re[i]!);
+  let [low, high] = [first, first];
+  for (let i = first + 1; i <= last; i++) {
+    if (size(i) < size(low)) low = i;
+    if (size(i) > size(high)) high = i;
+  }
+  return low < high ? [low, high] : [high, low];
+}

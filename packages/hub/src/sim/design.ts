@@ -1,0 +1,123 @@
+// A design as the simulator sees it, in the project's folder or in a chat's draft of it: its circuit, read once for each
+// state of its files, and where its models are.
+
+import { createHash } from "node:crypto";
+import { dirname, join, resolve } from "node:path";
+import { recordOf } from "@gavrovesk/protocol/json";
+import { netAliases } from "@gavrovesk/protocol/kicad/nets";
+import type { Design, Netlist } from "@gavrovesk/protocol/kicad/reports";
+import { readOrNull, sha256, statOrNull } from "../files.js";
+import { listSchematics } from "../kicad/designs.js";
+import { hashFile } from "../kicad/keep.js";
+import { readProject } from "../kicad/project.js";
+import type { RenderOptions } from "./bench/render.js";
+import { exportSpice } from "./export.js";
+import type { SimServiceHost } from "./host.js";
+import { type KicadCircuit, readCircuit } from "./spice/circuit.js";
+import { allowedFolders, drafted, includedBy, type ModelPlaces } from "./spice/includes.js";
+
+export interface SimDesign {
+  design: Design;
+  /** Where its KiCad files are read. */
+  root: string;
+  places: ModelPlaces;
+}
+
+export interface CircuitEntry {
+  circuit: KicadCircuit;
+  netlist: Netlist;
+  /** What KiCad said while it exported. */
+  errors: string[];
+  schematicSha: string;
+}
+
+const CIRCUITS_KEPT = 8;
+const DEFAULT_BEHAVIOR = "ltpsa";
+/** ngspice's compatibility modes, by the number of KiCad's setting. */
+const BEHAVIOR = [null, null, "psa", "lta", "ltpsa", "hsa"];
+
+/** `root` is the project's folder, or a draft's. */
+export async function simDesign(host: SimServiceHost, projectId: string, root?: string): Promise<SimDesign> {
+  const { root: project, design } = await host.design(projectId);
+  const places: ModelPlaces = { allowed: allowedFolders(project, host.home), base: dirname(join(project, design.pro)) };
+  if (root === undefined || root === project) return { design, root: project, places };
+  return { design, root, places: { ...places, draft: { root, of: project } } };
+}
+
+export class Circuits {
+  readonly #host: Pick<SimServiceHost, "cli" | "netlist">;
+  /** By folder. */
+  readonly #kept = new Map<string, { key: string; models: string; entry: CircuitEntry }>();
+
+  constructor(host: Pick<SimServiceHost, "cli" | "netlist">) {
+    this.#host = host;
+  }
+
+  async of({ root, design, places }: SimDesign): Promise<CircuitEntry> {
+    const { sch, pro } = design;
+    const cli = this.#host.cli();
+    if (sch === null) throw new Error("This design has no schematic to simulate.");
+    if (cli === null) throw new Error("kicad-cli not found. Install KiCad 9 or later.");
+    const sha = (await schematicSha(root, design))!;
+    const settings = await readOrNull(join(root, pro)).catch(() => null);
+    const key = sha256([cli, pro, sha256(settings ?? ""), sha].join("\0"));
+    const kept = this.#kept.get(root);
+    if (kept?.key === key && kept.models === (await modelStamps(kept.entry, places))) return kept.entry;
+
+    const [spice, netlist] = await Promise.all([
+      exportSpice(cli, root, sch, places.draft?.of),
+      this.#host.netlist(root, sch),
+    ]);
+    const entry = { circuit: readCircuit(spice.text, netlist), netlist, errors: spice.stderr, schematicSha: sha };
+    this.#kept.set(root, { key, models: await modelStamps(entry, places), entry });
+    for (const oldest of [...this.#kept.keys()].slice(0, -CIRCUITS_KEPT)) this.#kept.delete(oldest);
+    return entry;
+  }
+}
+
+/** Over all of the design's schematic files; null when it has none. */
+export async function schematicSha(root: string, design: Design): Promise<string | null> {
+  if (design.sch === null) return null;
+  const hash = createHash("sha256");
+  for (const file of await listSchematics(root, design))
+    await hashFile(hash.update(file), join(root, file)).catch(() => {}); // one that can't be read counts as empty
+  return hash.digest("hex");
+}
+
+/** The compatibility mode that KiCad's own simulator would use. */
+export async function behavior({ root, design }: SimDesign): Promise<string | null> {
+  const { schematic } = recordOf(await readProject(root, design.pro));
+  const mode = recordOf(recordOf(schematic).ngspice).model_mode;
+  const known = typeof mode === "number" ? BEHAVIOR[mode] : undefined;
+  return known === undefined ? DEFAULT_BEHAVIOR : known;
+}
+
+export function renderFacts({ nets, parts }: Netlist, bench: { ground: string }): RenderOptions {
+  const aliases = netAliases(nets);
+  const sheets = new Map(parts.map(({ ref, sheet }) => [ref, sheet]));
+  return {
+    resolveNet(text) {
+      const name = (text.trim() === "0" ? bench.ground : text).trim();
+      const found = aliases.get(name) ?? [];
+      if (found.length === 0) return { reason: `No net named “${name}”` };
+      // A net's full name always means that net, also where it is the end of another's.
+      const net = found.length === 1 ? found[0] : found.find((full) => full === name);
+      return net ?? { reason: `“${name}” names ${found.length} nets: ${found.join(", ")}` };
+    },
+    sheetOf: (ref) => sheets.get(ref) ?? null,
+    dnp: new Set(parts.filter(({ dnp }) => dnp).map(({ ref }) => ref)),
+  };
+}
+
+/** KiCad takes the order of a part's nodes from its model's file, so a circuit holds only while those files stay. */
+async function modelStamps({ circuit, netlist }: CircuitEntry, places: ModelPlaces): Promise<string> {
+  const names = [
+    ...circuit.includes.map(({ text }) => includedBy(text)?.name),
+    ...netlist.parts.map(({ fields }) => fields["Sim.Library"]?.replace(/^\$\{KIPRJMOD\}[/\\]/, "")),
+  ];
+  const stamp = async (name: string) => {
+    const file = await statOrNull(await drafted(resolve(places.base, name), places)).catch(() => null);
+    return `${file?.mtimeMs}:${file?.size}`;
+  };
+  return (await Promise.all([...new Set(names)].filter((name) => name !== undefined).map(stamp))).join();
+}

@@ -1,0 +1,54 @@
+// What the hub and a sim worker say to one another.
+
+export interface SimJob {
+  lib: string;
+  codemodels: readonly string[];
+  /** ngspice's compatibility mode, such as "ltpsa". */
+  behavior: string | null;
+  deck: string;
+  vectors: readonly string[];
+  /** Every vector of the result, in place of `vectors`. */
+  all: boolean;
+  noise: boolean;
+}
+
+export interface Done<Vector> {
+  type: "done";
+  ok: boolean;
+  error: string | null;
+  version: string | null;
+  plot: string | null;
+  /** The x axis; an operating point has none. */
+  scale: Vector | null;
+  vectors: Vector[];
+  missing: string[];
+  /** ngspice's last lines, each beginning "stdout" or "stderr". */
+  output: string[];
+}
+
+/**
+ * The values come in a file of the run's folder, since 400 MB in a message would hold the hub for seconds. Offsets
+ * count doubles; the imaginary parts follow the real ones.
+ */
+export interface FiledVector {
+  name: string;
+  offset: number;
+  length: number;
+  complex: boolean;
+}
+
+export const VALUES_FILE = "values.bin";
+
+export type SimReply = { type: "progress"; text: string } | Done<FiledVector>;
+
+export const failure = (job: SimJob, error: string): Done<never> => ({
+  type: "done",
+  ok: false,
+  error,
+  version: null,
+  plot: null,
+  scale: null,
+  vectors: [],
+  missing: [...job.vectors],
+  output: [],
+});

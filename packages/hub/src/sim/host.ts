@@ -1,0 +1,29 @@
+// What the simulation service needs of the hub.
+
+import type { Design, Netlist } from "@gavrovesk/protocol/kicad/reports";
+import type { NewFile, SheetOp } from "../design/types.js";
+import type { DocumentStoreHost } from "../docstore/types.js";
+import type { SchOutcome } from "../hub/types.js";
+import type { ThermalService } from "../thermal/service.js";
+import type { TellRun } from "./runs.js";
+
+export interface SimServiceHost extends DocumentStoreHost {
+  design(projectId: string): Promise<{ root: string; design: Design }>;
+  cli(): string | null;
+  netlist(root: string, sch: string): Promise<Netlist>;
+  /** The run cache's folder and its size limit. */
+  cacheDir: string;
+  cacheBytes?: number;
+  /** The person's, whose KiCad documents may hold models. */
+  home: string;
+  /** A checked schematic edit, which also writes the further files. */
+  editFields(
+    projectId: string,
+    threadId: string | null,
+    sheet: string,
+    ops: readonly SheetOp[],
+    files: readonly NewFile[],
+  ): Promise<SchOutcome>;
+  thermal(): Promise<Pick<ThermalService, "results" | "overlay" | "run" | "cancelCase" | "forget">>;
+  run: TellRun;
+}

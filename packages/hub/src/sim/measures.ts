@@ -1,0 +1,183 @@
+// A bench's measures, each one number from one trace, and its checks, each a measure held against limits. Nothing here
+// fails: a problem is a result without a value, or a check that can't be judged.
+
+import { AC_FNS, type AnalysisKind, type BenchCheck, type BenchMeasure } from "@gavrovesk/protocol/sim/document";
+import { formatSi, parseSpiceNumber } from "@gavrovesk/protocol/spice";
+import type { CheckResult, MeasureResult } from "@gavrovesk/protocol/wire/sim";
+import {
+  type Curve,
+  crossing,
+  type Edge,
+  gains,
+  highest,
+  integral,
+  lowest,
+  phases,
+  type SimTrace,
+  valueAt,
+  windowed,
+} from "./traces.js";
+
+interface Measured {
+  /** Null without an error: a crossing that never happens. */
+  value: number | null;
+  unit: string;
+  error?: string;
+}
+
+/** A measure's numbers, read. */
+interface Span {
+  from: number | undefined;
+  to: number | undefined;
+  at: number | undefined;
+}
+
+const CROSSES = { rise: "rises through", fall: "falls through", any: "crosses" };
+
+export function measure(asked: BenchMeasure, trace: SimTrace, analysis: AnalysisKind): MeasureResult {
+  const { id, of, fn, edge = "any", level } = asked;
+  const { value, unit, error } = measureValue(asked, trace, analysis);
+  if (error !== undefined) return { id, of, fn, value: null, unit, text: error, error };
+  if (value === null) return { id, of, fn, value, unit, text: "not found" };
+  const through = level === undefined ? "midway" : formatSi(parseSpiceNumber(level) ?? Number.NaN, trace.unit);
+  const where = fn === "cross" ? ` (where ${of} ${CROSSES[edge]} ${through})` : "";
+  return { id, of, fn, value, unit, text: shown(value, unit, (decimals) => fixed(value, decimals)) + where };
+}
+
+export function measureValue(asked: BenchMeasure, trace: SimTrace, analysis: AnalysisKind): Measured {
+  const span: Span = { from: undefined, to: undefined, at: undefined };
+  for (const name of ["from", "to", "at"] as const) {
+    const text = asked[name];
+    if (text === undefined) continue;
+    span[name] = parseSpiceNumber(text) ?? undefined;
+    if (span[name] === undefined) return failed(notANumber(name, text));
+  }
+  const { x, y, im, unit } = trace;
+  if (!im && AC_FNS.some((fn) => fn === asked.fn)) return failed(`${asked.fn} is for AC results`);
+  if (x.length === 0) return failed("no points", unit);
+  if (analysis === "op" || x.length === 1)
+    return im ? failed("no AC values at an operating point") : { value: y[0]!, unit };
+  const measured = im ? ofAc(asked, trace, im, span) : ofReal(asked, trace, span);
+  // The gain of a node without a signal; JSON could not carry it.
+  return Number.isFinite(measured.value ?? 0) ? measured : failed("no finite value", measured.unit);
+}
+
+export function check(asked: BenchCheck, results: readonly MeasureResult[]): CheckResult {
+  const { id, measure, requirement } = asked;
+  const judged = (pass: boolean | null, text: string) => ({
+    id,
+    measure,
+    ...(requirement && { requirement }),
+    pass,
+    text,
+  });
+  const result = results.find(({ id }) => id === measure);
+  if (!result) return judged(null, `no measure ${measure}`);
+  const { value, unit, error, text } = result;
+  if (value === null) return judged(null, `${measure}: ${error ?? "not measured"}`);
+  const [min, max] = [asked.min, asked.max].map((limit) => (limit === undefined ? limit : parseSpiceNumber(limit)));
+  if (min === null || max === null) return judged(null, "a limit is not a number");
+  const [low, high] = [min, max].map((limit) => limit !== undefined && shown(limit, unit, () => String(limit)));
+  const limits = low && high ? `${low} to ${high}` : low ? `≥ ${low}` : high ? `≤ ${high}` : "no limits";
+  return judged(value >= (min ?? value) && value <= (max ?? value), `${text} (${limits})`);
+}
+
+/** Never "-0.00". */
+export const fixed = (value: number, decimals: number): string => value.toFixed(decimals).replace(/^-(?=[0.]*$)/, "");
+
+const shown = (value: number, unit: string, plain: (decimals: number) => string) =>
+  unit === "dB" ? `${plain(2)} dB` : unit === "°" ? `${plain(1)}°` : formatSi(value, unit);
+
+const failed = (error: string, unit = ""): Measured => ({ value: null, unit, error });
+
+const notANumber = (name: string, text: string) => `${name} “${text}” is not a number`;
+
+function ofAc({ fn }: BenchMeasure, { x, y }: SimTrace, im: Float64Array, { from, to, at }: Span): Measured {
+  const gain = gains(y, im);
+  const window = windowed(x, gain, from, to);
+  const inWindow = (unit: string, of: () => number | null) =>
+    window.x.length === 0 ? failed("empty window", unit) : { value: of(), unit };
+  const atFrequency = (unit: string, values: Float64Array, needs: string) =>
+    at === undefined ? failed(needs, unit) : { value: valueAt(x, values, at), unit };
+  const fallsThrough = (level: number) => crossing(onLogAxis(window), level, "fall");
+  switch (fn) {
+    case "gain":
+      return atFrequency("dB", gain, "gain needs at (a frequency)");
+    case "at":
+      return atFrequency("dB", gain, "at needs a frequency");
+    case "phase":
+      return atFrequency("°", phases(y, im), "phase needs at (a frequency)");
+    case "min":
+      return inWindow("dB", () => lowest(window.y));
+    case "max":
+    case "peak":
+      return inWindow("dB", () => highest(window.y));
+    case "f3db":
+      return inWindow("Hz", () => {
+        const decades = fallsThrough(window.y[0]! - 3);
+        return decades === null ? null : 10 ** decades;
+      });
+    case "pm": {
+      const unity = fallsThrough(0);
+      if (unity === null) return failed("the gain never falls through 0 dB in the window", "°");
+      const phase = onLogAxis(windowed(x, phases(y, im), from, to));
+      return { value: 180 + valueAt(phase.x, phase.y, unity), unit: "°" };
+    }
+    default:
+      return failed(`${fn} is not for AC results: use gain, phase, f3db, peak, pm, min, max or at`);
+  }
+}
+
+const onLogAxis = ({ x, y }: Curve): Curve => ({ x: x.map((f) => Math.log10(Math.max(f, 1e-30))), y });
+
+function ofReal(asked: BenchMeasure, trace: SimTrace, { from, to, at }: Span): Measured {
+  const { unit, xUnit } = trace;
+  const window = windowed(trace.x, trace.y, from, to);
+  const { x, y } = window;
+  if (x.length === 0) return failed("empty window", unit);
+  const [first, last, span] = [y[0]!, y.at(-1)!, x.at(-1)! - x[0]!];
+  switch (asked.fn) {
+    case "min":
+      return { value: lowest(y), unit };
+    case "max":
+      return { value: highest(y), unit };
+    case "pp":
+      return { value: highest(y) - lowest(y), unit };
+    case "avg":
+      return { value: span === 0 ? first : integral(window) / span, unit };
+    case "rms":
+      return { value: span === 0 ? Math.abs(first) : Math.sqrt(integral({ x, y: y.map((v) => v * v) }) / span), unit };
+    case "final":
+      return { value: last, unit };
+    case "at":
+      return at === undefined ? failed("at needs a point (at)", unit) : { value: valueAt(trace.x, trace.y, at), unit };
+    case "integral":
+      return { value: integral(window), unit: unit === "A" ? "C" : `${unit}·${xUnit}` };
+    case "cross": {
+      const level = asked.level === undefined ? (first + last) / 2 : parseSpiceNumber(asked.level);
+      if (level === null) return failed(notANumber("level", asked.level!), xUnit);
+      return { value: crossing(window, level, asked.edge), unit: xUnit };
+    }
+    case "rise":
+    case "fall":
+      return transition(window, last === first ? asked.fn : last > first ? "rise" : "fall", xUnit);
+    default:
+      return settling(window, (asked.band ?? "2%").trim(), xUnit);
+  }
+}
+
+function transition(window: Curve, edge: Edge, unit: string): Measured {
+  const [first, last] = [window.y[0]!, window.y.at(-1)!];
+  const at = (share: number) => crossing(window, first + share * (last - first), edge);
+  const [begins, ends] = [at(0.1), at(0.9)];
+  if (begins === null || ends === null) return failed("no full 10–90 % transition in the window", unit);
+  return { value: ends - begins, unit };
+}
+
+function settling({ x, y }: Curve, band: string, unit: string): Measured {
+  const final = y.at(-1)!;
+  const width = band.endsWith("%") ? (Math.abs(final) * Number.parseFloat(band)) / 100 : (parseSpiceNumber(band) ?? 0);
+  if (!(Number.isFinite(width) && width > 0)) return failed(`band “${band}” is not a percentage or a value`, unit);
+  const outside = y.findLastIndex((value) => Math.abs(value - final) > width);
+  return { value: x[outside + 1]! - x[0]!, unit };
+}

@@ -1,0 +1,75 @@
+// A bench's run as a chart: one curve for each probe, or for a sweep a family of them.
+
+import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
+import type { PlotAxis, PlotSeries, PlotSpec } from "@gavrovesk/protocol/plot";
+import type { AnalysisKind } from "@gavrovesk/protocol/sim/document";
+import { joined } from "@gavrovesk/protocol/text";
+import type { RunVectors } from "@gavrovesk/protocol/wire/sim";
+import { gains, phases } from "./traces.js";
+
+export interface PlottedRun {
+  /** A sweep's point: "R7=10k". */
+  label: string | null;
+  v: RunVectors;
+}
+
+/** Null when there is nothing to draw. */
+export function plotSpec(analysis: AnalysisKind, runs: readonly PlottedRun[], title = ""): PlotSpec | null {
+  const x = runs[0]?.v.x;
+  const curves = curvesOf(runs);
+  if (analysis === "op" || !x || x.values.length < 2 || curves.length === 0) return null;
+  return {
+    title,
+    x: { label: xLabel(x.name), unit: x.unit, log: x.log },
+    ...(analysis === "ac" ? gainAndPhase(curves) : byUnit(curves, analysis === "noise")),
+    markers: [],
+    decimated: runs.some(({ v }) => v.decimated),
+  };
+}
+
+type Curve = PlotSeries & { imag: number[] | undefined };
+type Drawn = Pick<PlotSpec, "y" | "y2" | "series">;
+
+/** Probe by probe, and within each run by run. */
+function curvesOf(runs: readonly PlottedRun[]): Curve[] {
+  const probes = [...new Set(runs.flatMap(({ v }) => v.series.map(({ name }) => name)))];
+  return probes.flatMap((probe, color) =>
+    runs.flatMap(({ label, v }, k): Curve[] => {
+      const series = v.series.find(({ name }) => name === probe);
+      if (!series) return [];
+      const shade = runs.length > 1 ? k / (runs.length - 1) : 0;
+      const look = { color, shade, axis: "left", dashed: false, points: false } as const;
+      const values = { unit: series.unit, x: v.x.values, y: series.values, imag: series.imag };
+      return [{ id: `${probe}|${k}`, label: joined([unescapeNet(probe), label], " "), ...values, ...look }];
+    }),
+  );
+}
+
+const gainAndPhase = (curves: readonly Curve[]): Drawn => ({
+  y: { label: "Gain", unit: "dB", log: false },
+  y2: { label: "Phase", unit: "°", log: false },
+  series: curves.flatMap(({ imag, id, label, y, ...curve }): PlotSeries[] => [
+    { ...curve, id: `${id}|db`, label: `${label} dB`, unit: "dB", y: [...gains(y, imag)] },
+    { ...curve, id: `${id}|ph`, label: `${label} phase`, unit: "°", y: [...phases(y, imag)], axis: "right", dashed: true },
+  ]),
+});
+
+/** The second unit gets the right axis; a third shares the left one. */
+function byUnit(curves: readonly Curve[], log: boolean): Drawn {
+  const [left, right] = new Set(curves.map(({ unit }) => unit));
+  return {
+    y: axisOf(left!, log),
+    y2: right === undefined ? null : axisOf(right, false),
+    series: curves.map(({ imag: _imag, ...curve }) => ({ ...curve, axis: curve.unit === right ? "right" : "left" })),
+  };
+}
+
+function axisOf(unit: string, log: boolean): PlotAxis {
+  if (unit.startsWith("V/√Hz")) return { label: "Noise", unit: "V/√Hz", log };
+  return { label: unit === "V" ? "Voltage" : unit === "A" ? "Current" : "Value", unit, log };
+}
+
+function xLabel(name: string): string {
+  if (name.endsWith("-sweep")) return "Swept source";
+  return name === "time" ? "Time" : name === "frequency" ? "Frequency" : name;
+}

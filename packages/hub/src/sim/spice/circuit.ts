@@ -1,0 +1,127 @@
+// Ties KiCad's SPICE netlist to the design: each element to its part, each node to its net. One reading serves every
+// bench and every point of a sweep.
+
+import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
+import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
+import { ANALYSES, letterOf, modelsOf, nodeTokens, readDeck, type SpiceCard } from "./deck.js";
+
+export interface KicadCircuit {
+  title: string;
+  parts: CircuitPart[];
+  /** References of the parts that KiCad wrote without a model. */
+  missing: string[];
+  /** Elements that stand for no part, or whose letter has no known layout. */
+  loose: SpiceCard[];
+  models: SpiceCard[];
+  includes: SpiceCard[];
+  /** Parameters, options and whole subcircuits: they go into every deck. */
+  keep: string[];
+  /** The netlist's own analyses, and how many .control blocks it has. Neither is ever run. */
+  directives: string[];
+  controls: number;
+  /** KiCad's net names, by the names of their nodes. */
+  nets: Map<string, string>;
+}
+
+export interface CircuitPart {
+  ref: string;
+  /** The element's: "XU1" for U1. */
+  name: string;
+  letter: string;
+  /** Net names, or the node as written where no net is known. */
+  nodes: string[];
+  /** What follows the nodes: value or model, and parameters. */
+  tail: string[];
+}
+
+const KEEP: ReadonlySet<string> = new Set(["param", "func", "global", "options", "option", "opt", "temp", "csparam"]);
+
+export function readCircuit(spice: string, netlist: Netlist): KicadCircuit {
+  const deck = readDeck(spice);
+  const refs = new Map(netlist.parts.map(({ ref }) => [ref.toLowerCase(), ref]));
+  const models = new Set(modelsOf(deck).map(({ name }) => name));
+  const circuit: KicadCircuit = {
+    title: deck.title ?? "KiCad schematic",
+    parts: [],
+    missing: [],
+    loose: [],
+    models: [],
+    includes: [],
+    keep: [],
+    directives: [],
+    controls: 0,
+    nets: netsByNode(netlist),
+  };
+  for (const [card, ...block] of inBlocks(deck.cards)) {
+    if (card.kind === "element") addElement(circuit, card, refs, models);
+    else if (card.name === "control") circuit.controls++;
+    else if (card.name === "model") circuit.models.push(card);
+    else if (["include", "inc", "lib"].includes(card.name)) circuit.includes.push(card);
+    else if (ANALYSES.has(card.name)) circuit.directives.push(card.text);
+    else if (card.name === "subckt" || KEEP.has(card.name))
+      circuit.keep.push([card, ...block].map(({ text }) => text).join("\n"));
+  }
+  return circuit;
+}
+
+/** The node that KiCad's SPICE export writes for a net. */
+export const spiceNetName = (name: string): string =>
+  unescapeNet(name)
+    .replaceAll("~{", "_")
+    .replaceAll("}", "")
+    .replace(/[\s%()<>,]/g, "_");
+
+export const isSemiconductor = ({ letter }: CircuitPart): boolean => "DQJMZ".includes(letter);
+
+/** Whether one of KiCad's built-in models, such as "__D1", sets nothing. A level or a channel's kind is no parameter. */
+export const isBareModel = ({ models }: KicadCircuit, name: string): boolean =>
+  models
+    .filter(({ tokens }) => tokens[1]?.toLowerCase() === name.toLowerCase())
+    .every(({ tokens }) => tokens.slice(3).every((token) => /^(?:level=|version=|[np]chan$)/i.test(token)));
+
+/** The references of the parts that run on the simulator's default parameters. */
+export const genericParts = (circuit: KicadCircuit): string[] =>
+  circuit.parts
+    .filter((part) => isSemiconductor(part) && part.tail.some((token) => isOwnModel(token, part.ref)))
+    .filter(({ ref }) => isBareModel(circuit, `__${ref}`))
+    .map(({ ref }) => ref);
+
+const isOwnModel = (token: string, ref: string) => token.toLowerCase() === `__${ref.toLowerCase()}`;
+
+function netsByNode({ nets }: Netlist): Map<string, string> {
+  const byNode = new Map<string, string>();
+  for (const { name } of nets) if (!byNode.has(spiceNetName(name))) byNode.set(spiceNetName(name), name);
+  // KiCad writes a ground that is a sheet's label without the sheet.
+  for (const ground of ["GND", "0"]) {
+    const [only, more] = nets.filter(({ name }) => name.split("/").at(-1)!.toUpperCase() === ground);
+    if (!byNode.has(ground) && only && !more) byNode.set(ground, only.name);
+  }
+  return byNode;
+}
+
+/** Each card alone, but a .control or .subckt card with all up to its end. */
+function inBlocks(cards: readonly SpiceCard[]): [SpiceCard, ...SpiceCard[]][] {
+  const blocks: [SpiceCard, ...SpiceCard[]][] = [];
+  const ends: string[] = [];
+  for (const card of cards) {
+    if (ends.length > 0) blocks.at(-1)!.push(card);
+    else blocks.push([card]);
+    if (card.kind !== "dot") continue;
+    if (card.name === ends.at(-1)) ends.pop();
+    else if (card.name === "subckt" && ends.at(-1) !== "endc") ends.push("ends");
+    else if (card.name === "control" && ends.length === 0) ends.push("endc");
+  }
+  return blocks;
+}
+
+function addElement(circuit: KicadCircuit, card: SpiceCard, refs: Map<string, string>, models: Set<string>): void {
+  const { name, tokens } = card;
+  const ref = refs.get(name.toLowerCase()) ?? refs.get(name.slice(1).toLowerCase());
+  const positions = nodeTokens(card, models);
+  if (ref !== undefined && tokens.length === 2 && isOwnModel(tokens[1]!, ref)) circuit.missing.push(ref);
+  else if (ref === undefined || positions === null) circuit.loose.push(card);
+  else {
+    const nodes = positions.map((at) => circuit.nets.get(tokens[at]!) ?? tokens[at]!);
+    circuit.parts.push({ ref, name, letter: letterOf(card), nodes, tail: tokens.slice(nodes.length + 1) });
+  }
+}

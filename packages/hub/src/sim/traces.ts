@@ -1,0 +1,91 @@
+// Arithmetic on a simulated trace, whose x ascends in steps of any size. Between samples it is a straight line.
+
+export interface Curve {
+  x: Float64Array;
+  y: Float64Array;
+}
+
+/** `y` holds the real parts. An operating point has one x, which is 0. */
+export interface SimTrace extends Curve {
+  im: Float64Array | null;
+  unit: string;
+  xUnit: string;
+}
+
+export type Edge = "rise" | "fall" | "any";
+
+/** Beyond the ends, the value there. */
+export function valueAt(x: ArrayLike<number>, y: ArrayLike<number>, at: number): number {
+  if (x.length === 0) return Number.NaN;
+  if (at <= x[0]!) return y[0]!;
+  const i = countWhile(x, (value) => value <= at) - 1;
+  if (i === x.length - 1 || x[i] === at) return y[i]!;
+  return y[i]! + ((y[i + 1]! - y[i]!) * (at - x[i]!)) / (x[i + 1]! - x[i]!);
+}
+
+/** The samples between two points, with a point at either end that lies inside the trace. */
+export function windowed(x: Float64Array, y: Float64Array, from = x[0] ?? 0, to = x.at(-1) ?? 0): Curve {
+  if (x.length === 0 || to < from) return { x: x.subarray(0, 0), y: y.subarray(0, 0) };
+  const inside = (at: number) => at > x[0]! && at < x.at(-1)!;
+  const start = countWhile(x, (value) => value < from);
+  const end = countWhile(x, (value) => value <= to);
+  const before = inside(from) ? [from] : [];
+  const after = inside(to) && (end > start ? x[end - 1] : before[0]) !== to ? [to] : [];
+  const cut = (values: Float64Array, at: (point: number) => number) => {
+    if (before.length + after.length === 0) return values.subarray(start, end);
+    const window = new Float64Array(before.length + end - start + after.length);
+    window.set(before.map(at));
+    window.set(values.subarray(start, end), before.length);
+    window.set(after.map(at), window.length - after.length);
+    return window;
+  };
+  return { x: cut(x, (point) => point), y: cut(y, (point) => valueAt(x, y, point)) };
+}
+
+export const lowest = (y: Float64Array): number => y.reduce((a, b) => Math.min(a, b));
+
+export const highest = (y: Float64Array): number => y.reduce((a, b) => Math.max(a, b));
+
+/** By the trapezoid rule. */
+export function integral({ x, y }: Curve): number {
+  let sum = 0;
+  for (let i = 1; i < x.length; i++) sum += ((y[i - 1]! + y[i]!) / 2) * (x[i]! - x[i - 1]!);
+  return sum;
+}
+
+/** The first x at which the curve comes to the level from one side. */
+export function crossing({ x, y }: Curve, level: number, edge: Edge = "any"): number | null {
+  for (let i = 1; i < x.length; i++) {
+    const a = y[i - 1]! - level;
+    const b = y[i]! - level;
+    if ((a < 0 && b >= 0 && edge !== "fall") || (a > 0 && b <= 0 && edge !== "rise"))
+      return x[i - 1]! + ((x[i]! - x[i - 1]!) * a) / (a - b);
+  }
+  return null;
+}
+
+export const db = (re: number, im = 0): number => 20 * Math.log10(Math.sqrt(re * re + im * im));
+
+export const gains = (re: ArrayLike<number>, im: ArrayLike<number> = []): Float64Array =>
+  Float64Array.from(re, (real, i) => db(real, im[i]));
+
+/** Degrees, without jumps of a whole turn. */
+export function phases(re: ArrayLike<number>, im: ArrayLike<number> = []): Float64Array {
+  const degrees = Float64Array.from(re, (real, i) => (Math.atan2(im[i] ?? 0, real) * 180) / Math.PI);
+  for (let i = 1; i < degrees.length; i++) {
+    const jump = degrees[i]! - degrees[i - 1]!;
+    if (Math.abs(jump) > 180) degrees[i]! -= 360 * Math.round(jump / 360);
+  }
+  return degrees;
+}
+
+/** How many values at the start pass a test that, once failed, fails for the rest. */
+export function countWhile(values: ArrayLike<number>, passes: (value: number) => boolean): number {
+  let [low, high] = [0, values.length];
+  while (low < high) {
+    const middle = (low + high) >>> 1;
+    if (passes(values[middle]!)) low = middle + 1;
+    else high = middle;
+  }
+  return low;
+}
