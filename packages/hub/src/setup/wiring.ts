@@ -25,7 +25,7 @@ export const systemWiring: Wiring<SystemService, SystemMethods> = {
       emInstall: async (onProgress, signal) => (await hub.em()).install(onProgress, signal),
       setNgspice(lib) {
         useNgspiceOverride(lib);
-        hub.services.sim.made?.resetEngine();
+        hub.services.sim.made?.engine.reset();
       },
       onChange: (state) => push(hub, { kind: "system", state }),
       agentInstalled(template) {
@@ -34,7 +34,7 @@ export const systemWiring: Wiring<SystemService, SystemMethods> = {
         if (!hub.agents.state().agents.some((agent) => agent.template === template)) hub.addAgent({ template });
       },
       probes: {
-        ngspiceVersion: async () => (await (await hub.sim()).status()).version,
+        ngspiceVersion: async () => (await (await hub.sim()).engine.status()).version,
         plugin: async () => (await hub.kicadPlugin()).installed,
         installPlugin: () => hub.installKicadPlugin(),
         ...(kicadRunning && { kicadRunning }),

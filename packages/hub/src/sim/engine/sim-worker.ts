@@ -114,7 +114,7 @@ function fileVectors(ngspice: Ngspice, job: SimJob, plot: string) {
     const values = ngspice.vector(name);
     if (!values) return null;
     const parts = values.im && !realOnly ? [values.re, values.im] : [values.re];
-    for (const part of parts) appendFileSync(join(folder, VALUES_FILE), part);
+    for (const part of parts) appendFileSync(join(folder, VALUES_FILE), new Uint8Array(part.buffer, part.byteOffset, part.byteLength));
     const filed = { name, offset, length: values.re.length, complex: parts.length === 2 };
     offset += parts.length * filed.length;
     return filed;

@@ -1,0 +1,97 @@
+// Benches and their runs as an agent reads them.
+
+import type { Bench } from "@gavrovesk/protocol/sim/document";
+import { bracketed, joined, labelled, listed, plural } from "@gavrovesk/protocol/text";
+import type { CheckResult, SimEditResult, SimRunSummary } from "@gavrovesk/protocol/wire/sim";
+import { NO_MODEL } from "../../sim/bench/render.js";
+import { benchRow, benchStale } from "../../sim/rows.js";
+import { table } from "../design.js";
+
+const WARNINGS = 12;
+
+export function describeRun(run: SimRunSummary, bench: Bench): string {
+  const { ok, cached, engine, ms, x, vectors, sweep, generic, excluded, outside } = run;
+  const outcome = `${ok ? "ran" : "did not run"}${cached ? " (from the cache)" : ""}`;
+  const others = excluded.filter(({ why }) => why !== NO_MODEL).map(({ ref, why }) => `${ref} (${why})`);
+  // A sweep's own id names no values.
+  const kept = sweep?.points[0]?.run ?? run.id;
+  return joined(
+    [
+      `# ${bench.id} ${bench.name}: ${outcome} · ${engine} · ${(ms / 1000).toFixed(1)} s`,
+      labelled("Error: ", run.error),
+      `Analysis: ${analysisLine(bench)}.`,
+      x &&
+        vectors.length > 0 &&
+        `Kept: ${vectors.map(({ name }) => name).join(", ")} over ${x.length} points of ${x.name}${bracketed(x.unit)}. Read values with sim_vectors {run: "${kept}"}.`,
+      ...(sweep ? [`Sweep of ${sweep.target}:`, sweepTable(sweep)] : judgedTables(run)),
+      generic.length > 0 && `Generic default models (not the parts’ own): ${generic.join(", ")}.`,
+      withoutModels(excluded.filter(({ why }) => why === NO_MODEL).map(({ ref }) => ref)),
+      listed("Left out: ", others),
+      outside > 0 && `${plural(outside, "part")} outside the bench’s scope.`,
+      ...run.warnings.slice(0, WARNINGS).map((warning) => `Warning: ${warning}`),
+    ],
+    "\n",
+  );
+}
+
+export function analysisLine({ analysis: a }: Pick<Bench, "analysis">): string {
+  switch (a.kind) {
+    case "op":
+      return "operating point";
+    case "dc":
+      return `DC sweep of ${a.source}, ${a.start} to ${a.stop} by ${a.step}`;
+    case "ac":
+      return `AC ${a.sweep} ${a.points}, ${a.start} Hz to ${a.stop} Hz`;
+    case "tran":
+      return `transient to ${a.stop} s (step ${a.step} s${labelled(", max ", a.maxStep)})`;
+    case "noise":
+      return `noise at ${a.output} from ${a.source}, ${a.start} to ${a.stop} Hz`;
+  }
+}
+
+/** As the Simulate stage judges it. */
+export function lastRun(bench: Bench, run: SimRunSummary | undefined, schematicSha: string | null): string {
+  if (!run) return "never";
+  const stale = benchStale(bench, run, schematicSha) && "the bench or the schematic changed since";
+  return `${benchRow(bench, run, null, schematicSha).last?.verdict}${bracketed(stale)}`;
+}
+
+export const describeEdit = ({ added, changed }: SimEditResult & { ok: true }): string =>
+  [...added.map((id) => `${id} added`), ...changed.map((id) => `${id} changed`)].join(", ") || "Nothing changed";
+
+const verdictOf = (check: CheckResult | undefined) => (check?.pass ? "pass" : check?.pass === false ? "FAIL" : "—");
+
+const judgedTables = ({ measures, checks }: SimRunSummary) => [
+  measures.length > 0 &&
+    table(
+      ["Measure", "Of", "Value"],
+      measures.map(({ id, fn, of, text }) => [id, `${fn} of ${of}`, text]),
+    ),
+  // Without an empty line, Markdown would take two tables for one.
+  checks.length > 0 &&
+    (measures.length > 0 ? "\n" : "") +
+      table(
+        ["Check", "Result", "Measured (limits)", "Requirement"],
+        checks.map((check) => [check.id, verdictOf(check), check.text, check.requirement ?? ""]),
+      ),
+];
+
+function sweepTable({ target, points }: NonNullable<SimRunSummary["sweep"]>): string {
+  // A point that failed has no measures to name the columns.
+  const { measures, checks } = points.find(({ ok }) => ok) ?? points[0]!;
+  return table(
+    [target, ...[...measures, ...checks].map(({ id }) => id), "run"],
+    points.map((point) => [
+      point.value,
+      ...measures.map((_, i) => point.measures[i]?.text ?? "—"),
+      ...checks.map((_, i) => verdictOf(point.checks[i])),
+      point.ok ? point.run : `error: ${point.error}`,
+    ]),
+  );
+}
+
+function withoutModels(refs: readonly string[]): string {
+  if (refs.length === 0) return "";
+  const [itIs, it] = refs.length === 1 ? ["It is", "it"] : ["They are", "them"];
+  return `Left out, no model: ${refs.join(", ")}. ${itIs} in the bench’s scope: give ${it} a model (sim_model_add), or leave ${it} out on purpose (exclude).`;
+}

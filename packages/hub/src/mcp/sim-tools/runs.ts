@@ -1,0 +1,122 @@
+// The tools that run a bench and read the values that a run kept.
+
+import { setImmediate as nextTurn } from "node:timers/promises";
+import { kindOf } from "@gavrovesk/protocol/sim/document";
+import { formatSi, parseSpiceNumber } from "@gavrovesk/protocol/spice";
+import type { ServerContext } from "@modelcontextprotocol/server";
+import { z } from "zod";
+import type { RunSamples } from "../../sim/cache/read.js";
+import { fixed } from "../../sim/measures.js";
+import { gains, phases, valueAt } from "../../sim/traces.js";
+import { fail, text } from "../answers.js";
+import { byAgent, projectOf, table } from "../design.js";
+import { READS, type ToolContext, tool, WRITES } from "../registry.js";
+import { progressLine, within } from "../waiting.js";
+import { describeRun } from "./describe.js";
+
+const WAIT_MS = 45_000;
+
+const bench = z.string().describe("SB-n");
+
+export const run = tool(
+  "sim_run",
+  {
+    title: "Run a bench",
+    description: [
+      "Runs the bench with KiCad's ngspice on the design (in a Staged chat, with its draft): once, or once per value of its sweep.",
+      "Answers the measures and checks, what was left out (no model, outside the scope) and the simulator's warnings.",
+      "The same circuit is answered from the cache. A long run goes on after the call answers; calling again waits for it.",
+    ].join(" "),
+    inputSchema: z.object({ bench }),
+    annotations: READS,
+  },
+  (chat, input, request) => runAndTell("sim_run", chat, request, input.bench),
+);
+
+export const sweep = tool(
+  "sim_sweep",
+  {
+    title: "Sweep a value",
+    description: [
+      "Runs the bench once per value of a part (by reference), of a bench element (by id) or of temp, and answers each value's measures and checks: for choosing a value before changing the design with sch_edit set_fields.",
+      "The sweep stays on the bench; sim_bench_edit set with sweep null removes it.",
+    ].join(" "),
+    inputSchema: z.object({
+      bench,
+      target: z.string().describe("R7, VIN or temp"),
+      values: z.array(z.string()).min(1).max(40),
+    }),
+    annotations: WRITES,
+  },
+  async (chat, { bench: id, target, values }, request) => {
+    const set = { op: "set", id, patch: { sweep: { target, values } } };
+    const edit = await (await chat.hub.sim()).edit(projectOf(chat).projectId, [set], byAgent(chat));
+    return edit.ok ? runAndTell("sim_sweep", chat, request, id) : fail(edit.error);
+  },
+);
+
+export const vectors = tool(
+  "sim_vectors",
+  {
+    title: "Simulated values",
+    description:
+      "The values of a run's probes, at given points of its x axis or at evenly spaced ones. AC values come as gain in dB and phase. An operating point has every node's voltage.",
+    inputSchema: z.object({
+      run: z.string().describe("The id that sim_run gave, or a bench (SB-n) for its last run"),
+      probes: z.array(z.string()).optional().describe("Only these"),
+      at: z.array(z.string()).max(200).optional().describe('Times, frequencies or swept values: ["1m", "2.5m"]'),
+      points: z.number().int().min(2).max(200).default(20),
+    }),
+    annotations: READS,
+  },
+  async (chat, { run: named, probes, at, points }) => {
+    const sim = await chat.hub.sim();
+    const ofBench = kindOf(named) === "bench";
+    const last = ofBench ? sim.lastRun(projectOf(chat).projectId, named) : undefined;
+    if (ofBench && !last) return fail(`${named} has not run yet: sim_run {bench: "${named}"}.`);
+    const first = last?.sweep?.points[0] ?? (last && { ...last, run: last.id });
+    if (first && !first.ok) return fail(`${named}’s last run kept no values: ${first.error}`);
+    const samples = await sim.cache.samples(first?.run ?? named, probes);
+    if (samples.x.values.length === 0) return fail("The run kept no values.");
+    const xs = at?.length ? at.flatMap((point) => parseSpiceNumber(point) ?? []) : evenly(samples.x, points);
+    return text(`Run ${samples.run}${ofBench ? ` (${named}’s last run)` : ""}:\n${await valuesTable(samples, xs)}`);
+  },
+);
+
+async function runAndTell(name: "sim_run" | "sim_sweep", chat: ToolContext, request: ServerContext, id: string) {
+  const { projectId } = projectOf(chat);
+  const sim = await chat.hub.sim();
+  const setup = await sim.bench(projectId, id);
+  const root = await chat.hub.workingRoot(chat.threadId);
+  const line = progressLine(name, `Simulating ${id}`, chat, request);
+  const onProgress = (status: string) => line.tell(status, Number(/(\d+(?:\.\d+)?)%/.exec(status)?.[1] ?? 0));
+  const done = await within(sim.run(projectId, id, byAgent(chat), { root, onProgress }), WAIT_MS).finally(line.end);
+  if (done) return (done.result.ok ? text : fail)(describeRun(done.result, setup));
+  const again = name === "sim_run" ? " again" : "";
+  return text(`${id} is still running in Vesk. Call sim_run {bench: "${id}"}${again} to wait for it.`);
+}
+
+function evenly({ values, log }: RunSamples["x"], count: number): number[] {
+  if (values.length <= count) return [...values];
+  const [lo, hi] = [values[0]!, values.at(-1)!];
+  const at = (share: number) => (log ? lo * (hi / lo) ** share : lo + (hi - lo) * share);
+  return Array.from({ length: count }, (_, i) => at(i / (count - 1)));
+}
+
+async function valuesTable({ x, series }: RunSamples, xs: readonly number[]): Promise<string> {
+  const column = (head: string, values: Float64Array, write: (value: number) => string) => [
+    head,
+    ...xs.map((at) => write(valueAt(x.values, values, at))),
+  ];
+  const columns = [[x.name, ...xs.map((at) => formatSi(at, x.unit))]];
+  const decimals = (value: number) => fixed(value, 2);
+  for (const { name, unit, values, imag } of series) {
+    if (!imag) columns.push(column(`${name} (${unit})`, values, (value) => formatSi(value, unit)));
+    else {
+      columns.push(column(`${name} dB`, gains(values, imag), decimals), column(`${name} °`, phases(values, imag), decimals));
+      await nextTurn(); // each goes through the whole trace
+    }
+  }
+  const [head, ...rows] = columns[0]!.map((_, row) => columns.map((cells) => cells[row]!));
+  return table(head!, rows);
+}
