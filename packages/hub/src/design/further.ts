@@ -19,4 +19,3 @@ export async function addFiles(root: string, files: readonly NewFile[], writes: 
   }
   return null;
 }
-

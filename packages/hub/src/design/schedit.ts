@@ -2,10 +2,10 @@
 // that they promise, and the board follows what changed on placed parts. Only then is anything written.
 
 import { readFile, writeFile } from "node:fs/promises";
-import { dirname, isAbsolute, join, posix } from "node:path";
-import { addFiles } from "./further.js";
+import { dirname, join, posix } from "node:path";
 import { inScratchFolder } from "../kicad/scratch.js";
 import { askHub, named, offThread, SpareThread } from "../threads.js";
+import { addFiles } from "./further.js";
 import { keptNetlist } from "./netlists.js";
 import type { BoardJob, BoardPlaces, editAndJudge, FollowedBoard, followBoard, SheetJob } from "./schedit/thread.js";
 import {
@@ -20,7 +20,7 @@ import {
   tablesOf,
   writeChecked,
 } from "./sheets.js";
-import type { NewFile, SchEditInput, SchEditResult } from "./types.js";
+import type { SchEditInput, SchEditResult } from "./types.js";
 import type { FileWrite } from "./write.js";
 
 export { checkExpectations, connectionChanges, netChanges, partChanges, pinNets } from "./schedit/changes.js";

@@ -64,7 +64,12 @@ function tools(kicadCli: string | null | undefined): string {
     ? `kicad-cli is at ${cliForAgents(kicadCli)} to export something; in a Plan chat, give its outputs an absolute path outside the project folder.`
     : "";
   const rules = `Change the design only with Vesk's tools (the "vesk" MCP server), and read it with them rather than as file text: they answer from the KiCad netlist, board and checks. KiCad measures each change, its result says what it did, and it becomes a step that \`design_restore\` can take back during this turn and that the person can undo. Never write KiCad files as text (.kicad_sch, .kicad_pcb, .kicad_sym, .kicad_mod), and never change a board with pcbnew scripts. Only one agent should write a given board or schematic at a time. Call \`show\` to light up the parts and nets you talk about on the person's screen. The tools already cover the design, so write no scripts of your own for it and do not read KiCad files by hand: \`board_get\` answers about the board (parts, pads, what is near a point, edges, copper, zones, net classes and design rules, what is unrouted, what can be routed, where a part fits, DRC findings, a picture of any area, what changed since your last turn); \`sheet_get\`, \`net_get\`, \`nets_find\` and \`part_get\` answer about the schematic; \`checks_run\` runs ERC and DRC. When no tool answers what you need, say what you were looking for.`;
-  return sentences(rules, said("loading"), cli, said("exports"));
+  return sentences(
+    rules,
+    "Simulation, RF, panel and order-file tools may need loading first with your tool search.",
+    cli,
+    said("exports"),
+  );
 }
 
 const LAYOUT =

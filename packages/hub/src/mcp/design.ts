@@ -6,6 +6,7 @@ import { DISTRIBUTORS, distributorPart, mpnOf, type PartFields } from "@gavroves
 import { netAliases } from "@gavrovesk/protocol/kicad/nets";
 import type { Design, Netlist, NetlistNet, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { entryOf } from "@gavrovesk/protocol/state";
+import type { ChangeContext } from "../docstore/types.js";
 import type { ToolContext } from "./registry.js";
 
 export const NO_DESIGN =
@@ -46,6 +47,13 @@ export function projectOf({ hub, threadId }: ToolContext): ChatProject {
     drafting: draft !== null,
   };
 }
+
+/** Who makes a change of the project's documents, or starts a run: the chat's agent, in its live turn. */
+export const byAgent = ({ hub, threadId }: ToolContext): ChangeContext => ({
+  by: { kind: "agent", threadId },
+  threadId,
+  turnId: hub.liveTurn(threadId),
+});
 
 export async function designOf(chat: ToolContext): Promise<ChatDesign> {
   const project = projectOf(chat);

@@ -11,7 +11,7 @@ import { groupBy } from "../layout/lists.js";
 import { layoutEditInput } from "../layout/model/opshapes.js";
 import { findItem, itemsOf } from "../layout/model.js";
 import { bullets, fail, lines, text, warningLines } from "./answers.js";
-import { projectOf } from "./design.js";
+import { byAgent, projectOf } from "./design.js";
 import { checksView, groupCheck } from "./layout-tools/checks.js";
 import type { View } from "./layout-tools/format.js";
 import { classesView, decisionsView, groupsView, itemView, overview } from "./layout-tools/record.js";
@@ -92,10 +92,8 @@ const layoutEdit = tool(
     annotations: DESTROYS,
   },
   async (chat, { ops }) => {
-    const { hub, threadId } = chat;
     const { projectId } = projectOf(chat);
-    const context = { by: { kind: "agent", threadId }, threadId, turnId: hub.liveTurn(threadId) } as const;
-    const outcome = await (await hub.layout()).edit(projectId, ops, context);
+    const outcome = await (await chat.hub.layout()).edit(projectId, ops, byAgent(chat));
     if (!outcome.ok) {
       const { conflicts, errors } = outcome;
       const stale = conflicts.map(({ id, rev }) => `${id} (rev ${rev})`);

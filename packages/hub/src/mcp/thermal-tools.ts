@@ -32,7 +32,9 @@ const setupEdit = tool(
     const edit = await (await chat.hub.sim()).edit(projectOf(chat).projectId, ops, byAgent(chat));
     if (!edit.ok) return fail(edit.error);
     const id = [...edit.added, ...edit.changed].find((one) => kindOf(one) === "thermal");
-    return text(`${describeEdit(edit)} (setups rev ${edit.rev}).${id ? ` Solve with thermal_run {case: "${id}"}.` : ""}`);
+    return text(
+      `${describeEdit(edit)} (setups rev ${edit.rev}).${id ? ` Solve with thermal_run {case: "${id}"}.` : ""}`,
+    );
   },
 );
 

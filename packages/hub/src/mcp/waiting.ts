@@ -26,7 +26,9 @@ export function progressLine(tool: string, title: string, { hub, threadId }: Too
       if (progressToken === undefined) return;
       const progress = percent === undefined ? { progress: told++ } : { progress: percent, total: 100 };
       // The agent may have hung up.
-      mcpReq.notify({ method: "notifications/progress", params: { progressToken, ...progress, message } }).catch(() => {});
+      mcpReq
+        .notify({ method: "notifications/progress", params: { progressToken, ...progress, message } })
+        .catch(() => {});
     },
     end(): void {
       ended = true;

@@ -33,8 +33,6 @@ export interface Words {
   noDesign?: string;
   /** What else a message's context block says. */
   context?: string;
-  /** Which tools may need loading first. */
-  loading?: string;
   /** Where panels and order files come from. */
   exports?: string;
   layout?: string;

@@ -109,7 +109,10 @@ export class RunCache {
       await utimes(folder, new Date(), new Date()).catch(() => {});
       return { ...kept, cached: true };
     }
-    const index = await this.#slots.run(async () => keep(folder, await runEngine(job, options), wanted), options.signal);
+    const index = await this.#slots.run(
+      async () => keep(folder, await runEngine(job, options), wanted),
+      options.signal,
+    );
     if (index.ok) void this.prune();
     return index;
   }

@@ -62,7 +62,8 @@ const verdict = (kind: ModelKind, detail: string, note: string, problem = false)
 });
 
 function judge(part: NetlistPart, element: CircuitPart | undefined, circuit: KicadCircuit, includes: IncludeFacts) {
-  if (circuit.missing.includes(part.ref)) return verdict("missing", "Left out", "no model: left out of every simulation");
+  if (circuit.missing.includes(part.ref))
+    return verdict("missing", "Left out", "no model: left out of every simulation");
   if (!element) return withoutElement(part, circuit);
   if (part.dnp)
     return verdict("excluded", "DNP", "do not populate: left out of runs unless a bench asks for them (options.dnp)");
@@ -100,21 +101,25 @@ function passive(part: NetlistPart, { letter, tail }: CircuitPart): Verdict {
       flag: "Partly read",
       problem: false,
     },
-    letter === "R" && /\dM(?![eE][gG])/.test(shown) && number < 0.01 && {
-      note: `Value “${part.value}” reads as ${read} in SPICE (M is milli); write Meg`,
-      flag: "M = milli",
-      problem: true,
-    },
+    letter === "R" &&
+      /\dM(?![eE][gG])/.test(shown) &&
+      number < 0.01 && {
+        note: `Value “${part.value}” reads as ${read} in SPICE (M is milli); write Meg`,
+        flag: "M = milli",
+        problem: true,
+      },
     (/^\$\{SIM\.PARAMS\}$/i.test(shown) || (Boolean(params) && shown === params!.trim())) && {
       note: `Value shows the model’s parameters (\${SIM.PARAMS}), so the bill of materials and the board read “${params || part.value}”`,
       flag: "Value = Sim params",
       problem: false,
     },
-    letter === "L" && number >= 1e-4 && looksLikeBead(part) && {
-      note: `a ferrite-bead symbol simulated as ${read}`,
-      flag: "Bead as inductor",
-      problem: true,
-    },
+    letter === "L" &&
+      number >= 1e-4 &&
+      looksLikeBead(part) && {
+        note: `a ferrite-bead symbol simulated as ${read}`,
+        flag: "Bead as inductor",
+        problem: true,
+      },
   ].filter((doubt) => doubt !== false);
   const large = tooLarge(part, letter, number);
   const base = device ? `${read} from its Sim fields${bracketed(params)}` : `${read} from its value`;
@@ -145,14 +150,20 @@ function subcircuit({ fields }: NetlistPart, { tail }: CircuitPart, { defined, i
     library,
   });
   const file = defined.get(subckt);
-  if (file !== undefined) return row(`${model} · ${basename(file)}`, `subcircuit ${model} from ${basename(file)}`, false);
+  if (file !== undefined)
+    return row(`${model} · ${basename(file)}`, `subcircuit ${model} from ${basename(file)}`, false);
   const name = library.split(/[/\\]/).at(-1)!;
   const issue = name !== "" && issues.find(({ file }) => file.endsWith(name));
   if (issue) return row(`${name}: ${issue.text.split(": ")[0]}`, `${library}: ${issue.text}`, true);
   return row(`${model} not found`, `subcircuit ${model} is not in the included models${bracketed(library)}`, true);
 }
 
-function semiconductor(part: NetlistPart, element: CircuitPart, circuit: KicadCircuit, includes: IncludeFacts): Verdict {
+function semiconductor(
+  part: NetlistPart,
+  element: CircuitPart,
+  circuit: KicadCircuit,
+  includes: IncludeFacts,
+): Verdict {
   const { "Sim.Type": type, "Sim.Params": params, "Sim.Library": library = "" } = part.fields;
   const device = part.fields["Sim.Device"] || element.letter;
   const model = element.tail.findLast((token) => !token.includes("="))?.toLowerCase() ?? "";
@@ -167,5 +178,9 @@ function semiconductor(part: NetlistPart, element: CircuitPart, circuit: KicadCi
   const file = includes.defined.get(model);
   if (file === undefined)
     return { ...verdict("vendor", `${model} not found`, `model ${model} is not in the included models`, true), model };
-  return { ...verdict("vendor", `${model} · ${basename(file)}`, `model ${model} from ${basename(file)}`), model, library };
+  return {
+    ...verdict("vendor", `${model} · ${basename(file)}`, `model ${model} from ${basename(file)}`),
+    model,
+    library,
+  };
 }

@@ -1,8 +1,10 @@
 // What the simulation service needs of the hub.
 
 import type { Design, Netlist } from "@gavrovesk/protocol/kicad/reports";
+import type { RunProgress } from "@gavrovesk/protocol/wire/runs";
 import type { NewFile, SheetOp } from "../design/types.js";
 import type { DocumentStoreHost } from "../docstore/types.js";
+import type { EmService } from "../em/service.js";
 import type { SchOutcome } from "../hub/types.js";
 import type { ThermalService } from "../thermal/service.js";
 import type { TellRun } from "./runs.js";
@@ -25,5 +27,8 @@ export interface SimServiceHost extends DocumentStoreHost {
     files: readonly NewFile[],
   ): Promise<SchOutcome>;
   thermal(): Promise<Pick<ThermalService, "results" | "overlay" | "run" | "cancelCase" | "forget">>;
+  em(): Promise<EmService>;
+  /** The EM checks under way; asking does not make that service. */
+  emRuns(projectId: string): RunProgress[];
   run: TellRun;
 }

@@ -50,7 +50,15 @@ const gainAndPhase = (curves: readonly Curve[]): Drawn => ({
   y2: { label: "Phase", unit: "°", log: false },
   series: curves.flatMap(({ imag, id, label, y, ...curve }): PlotSeries[] => [
     { ...curve, id: `${id}|db`, label: `${label} dB`, unit: "dB", y: [...gains(y, imag)] },
-    { ...curve, id: `${id}|ph`, label: `${label} phase`, unit: "°", y: [...phases(y, imag)], axis: "right", dashed: true },
+    {
+      ...curve,
+      id: `${id}|ph`,
+      label: `${label} phase`,
+      unit: "°",
+      y: [...phases(y, imag)],
+      axis: "right",
+      dashed: true,
+    },
   ]),
 });
 

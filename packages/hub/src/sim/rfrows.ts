@@ -17,6 +17,7 @@ import type { SetupOutcome, SimSetupRow } from "@gavrovesk/protocol/wire/sim";
 import { s11Verdict, worstS11 } from "../em/card.js";
 import { round, signedMm } from "../em/numbers.js";
 import { analysisKey, rfKey, rfOwnKey, unlessRefused } from "./rf.js";
+import { runningSince } from "./rows.js";
 
 export type RfResult = Served<FeedResult> | Served<AntennaResult>;
 
@@ -37,7 +38,7 @@ export function rfRow(
   const blocked = rfBlocked(setup, em);
   const line = (kind: AntennaAnalysis) => {
     const record = kept[kind];
-    if (live?.analysis === kind) return { last: running(live.since), blocked: blocked[kind] };
+    if (live?.analysis === kind) return { last: runningSince(live.since), blocked: blocked[kind] };
     if (!record) return { last: null, blocked: blocked[kind] };
     const { result } = record;
     const judged = result.kind === "tune" ? judgeTune(result) : judgeMatch(result);
@@ -80,8 +81,8 @@ function subtitleOf({ kind, net, footprint, bands }: RfSetup): string {
 }
 
 function ownOutcome(setup: RfSetup, em: EmProjectStatus | null, live: RunProgress | undefined): SetupOutcome | null {
-  if (live && !live.analysis) return running(live.since);
-  if (setup.kind === "feed" && em?.running?.net === setup.net) return running(em.running.since);
+  if (live && !live.analysis) return runningSince(live.since);
+  if (setup.kind === "feed" && em?.running?.net === setup.net) return runningSince(em.running.since);
   const result = rfResult(setup, em);
   if (!result) return null;
   const s11 = "kind" in result ? result.band.s11 : worstS11(result);
@@ -99,8 +100,6 @@ function judgeMatch({ solutions: [best] }: MatchResult): Judged {
   if (!best) return { status: "fail", verdict: "No solution" };
   return { status: TONES[antennaStatus(best.after.worst)], verdict: s11Verdict(best.after.worst) };
 }
-
-const running = (at: number): SetupOutcome => ({ at, status: "running", verdict: null });
 
 const outcome = (at: number, { status, verdict }: Judged, stale: boolean): SetupOutcome => ({
   at,

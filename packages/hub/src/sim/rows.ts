@@ -30,13 +30,20 @@ export function thermalRow(
 ): SimSetupRow {
   const { id, name, ambient, air, power, bench } = setup;
   const watts = Math.round(power.reduce((sum, part) => sum + part.watts, 0) * 1000) / 1000;
-  const subtitle = joined([`${ambient} °C`, air === "fan" ? "Fan" : "Still air", power.length > 0 && `${watts} W`, bench], " · ");
+  const subtitle = joined(
+    [`${ambient} °C`, air === "fan" ? "Fan" : "Still air", power.length > 0 && `${watts} W`, bench],
+    " · ",
+  );
   const row = (last: SetupOutcome | null): SimSetupRow => ({ id, kind: "thermal", name, subtitle, last });
   const result = thermal?.results.get(id);
   if (live) return row(runningSince(live.since));
   if (!thermal || !result) return row(null);
   const stale = thermalStale(setup, result, thermal.boardSha, benches, thermal.schematicSha);
-  return row({ at: result.at, status: stale ? "stale" : thermalTone(result), verdict: `Max ${Math.round(result.max.t)} °C` });
+  return row({
+    at: result.at,
+    status: stale ? "stale" : thermalTone(result),
+    verdict: `Max ${Math.round(result.max.t)} °C`,
+  });
 }
 
 export const benchStale = (bench: Pick<Bench, "rev">, run: SimRunSummary, schematicSha: string | null): boolean =>

@@ -61,7 +61,7 @@ export class SimService {
     this.runs = new Runs(host.run);
     this.engine = new Engine(host.cli);
     this.cache = new RunCache(host.cacheDir, host.cacheBytes);
-    this.rf = new RfSetups();
+    this.rf = new RfSetups({ read: async (projectId) => (await this.read(projectId)).doc, em: host.em });
     this.#circuits = new Circuits(host);
   }
 
@@ -212,7 +212,7 @@ export class SimService {
     const results = async () => (await this.#host.thermal()).results(projectId);
     const [sha, rfRows, solved] = await Promise.all([
       this.schematicFor(projectId, benches),
-      this.rf.rows(projectId, rf),
+      this.rf.rows(projectId, { rf }),
       thermal.length > 0 ? results().catch(() => null) : null,
     ]);
     const live = ({ id }: Setup) => this.runs.of(projectId, id);
@@ -224,7 +224,7 @@ export class SimService {
   }
 
   running(projectId: string): RunProgress[] {
-    return [...this.runs.list(projectId), ...this.rf.running(projectId)];
+    return [...this.runs.list(projectId), ...this.#host.emRuns(projectId)];
   }
 
   async runSetup(

@@ -102,12 +102,16 @@ async function fillIn(added: ModelAdded, site: ModelSite, request: ModelRequest)
   for (const ref of refs) added.plans.set(ref, planModelPins(pinsOf(netlist, ref), model.nodes, request.pins));
   const maps = [...new Set([...added.plans.values()].map(({ simPins }) => simPins))];
   if (maps.length > 1)
-    throw new Error(`The parts map their pins differently (${maps.join(" | ")}): add the model to each part separately.`);
+    throw new Error(
+      `The parts map their pins differently (${maps.join(" | ")}): add the model to each part separately.`,
+    );
 
   added.smoke = await smokeTest(site.install(), where, text, model, request.file);
   const errors = [...added.plans].flatMap(([ref, plan]) => plan.errors.map((error) => `${ref}: ${error}`));
   if (errors.length > 0)
-    throw new Error(`${errors.join("; ")}. Map them with pins: {"<symbol pin>": "<model node>"} (null: no connection).`);
+    throw new Error(
+      `${errors.join("; ")}. Map them with pins: {"<symbol pin>": "<model node>"} (null: no connection).`,
+    );
   if (!added.smoke.ok) throw new Error(`ngspice could not run the model on its own: ${added.smoke.error}`);
 
   const library = await placeFor(where, request.file ? basename(request.file) : `${model.name}.lib`, model, text);

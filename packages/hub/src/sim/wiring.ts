@@ -7,14 +7,23 @@ import type { SimMethods } from "@gavrovesk/protocol/wire/sim";
 import { PERSON_CONTEXT } from "../docstore/types.js";
 import { text } from "../handlers/params.js";
 import { tellRun } from "../hub/services.js";
+import type { Wiring } from "../hub/wiring.js";
 import type { Hub } from "../hub.js";
 import type { SimServiceHost } from "./host.js";
-import type { Wiring } from "../hub/wiring.js";
 import type { SimService } from "./service.js";
 
 export const simWiring: Wiring<SimService, SimMethods> = {
   title: "Simulation",
-  make: async (hub) => new (await import("./service.js")).SimService(hostOf(hub)),
+  async make(hub) {
+    const [{ SimService }, { useNgspiceOverride }, { readChoices }] = await Promise.all([
+      import("./service.js"),
+      import("./engine/find.js"),
+      import("../setup/choices.js"),
+    ]);
+    // The setup service keeps it up to date, but may not have been made yet.
+    if (hub.opts.dataDir) useNgspiceOverride(readChoices(hub.opts.dataDir).ngspice ?? null);
+    return new SimService(hostOf(hub));
+  },
   handlers: (hub) => ({
     "sim.status": async () => (await hub.sim()).engine.status(),
     "sim.health": async ({ projectId }) => (await hub.sim()).health(text(projectId)),
@@ -72,5 +81,7 @@ const hostOf = (hub: Hub): SimServiceHost => ({
   home: homedir(),
   editFields: (...edit) => hub.editSchematic(...edit),
   thermal: () => hub.thermal(),
+  em: () => hub.em(),
+  emRuns: (projectId) => hub.services.em.made?.progress(projectId) ?? [],
   run: (...told) => tellRun(hub, ...told),
 });

@@ -4,8 +4,8 @@
 
 import { rename } from "node:fs/promises";
 import type { Approval } from "@gavrovesk/protocol/wire/chats";
-import { planRestore, type RestoreOptions, type RestorePlan } from "../../design/restore.js";
 import { addFiles } from "../../design/further.js";
+import { planRestore, type RestoreOptions, type RestorePlan } from "../../design/restore.js";
 import type { EditorBoard } from "../../design/types.js";
 import { inside, PartialWriteError, writeFiles } from "../../design/write.js";
 import { projectChain } from "../../history.js";

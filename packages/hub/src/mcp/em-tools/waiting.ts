@@ -7,6 +7,7 @@ import { EmMissing } from "../../em/solver.js";
 import { fail, text } from "../answers.js";
 import { projectOf } from "../design.js";
 import type { ToolContext } from "../registry.js";
+import { progressLine, within } from "../waiting.js";
 
 export interface LongTool {
   name: string;
@@ -38,14 +39,14 @@ export async function longCall(
 ): Promise<CallToolResult> {
   const { projectId } = projectOf(chat);
   const em = await chat.hub.em();
-  const stages = teller(tool, chat, request);
+  const stages = progressLine(tool.name, tool.title, chat, request);
   let unfollow = () => {};
   const call: LongCall = {
     em,
     projectId,
     tell: stages.tell,
     follow() {
-      unfollow = em.follow(projectId, stages.tell);
+      unfollow = em.follow(projectId, (stage) => stages.tell(stage));
     },
     async answer(job, describe) {
       const done = await within(job, Number(process.env.GAVROVESK_EM_WAIT_MS) || WAIT_MS);
@@ -61,36 +62,6 @@ export async function longCall(
     unfollow();
     stages.end();
   }
-}
-
-/** Tells stages to the chat, and to the agent if it asked for progress. */
-function teller({ name, title }: LongTool, { hub, threadId }: ToolContext, { mcpReq }: ServerContext) {
-  const progressToken = mcpReq._meta?.progressToken;
-  let told = 0;
-  let ended = false;
-  return {
-    tell(message: string): void {
-      // A job that goes on after the call must not bring the chat's line back.
-      if (ended) return;
-      hub.toolProgress(threadId, name, `${title}: ${message}`);
-      if (progressToken === undefined) return;
-      const params = { progressToken, progress: told++, message };
-      // The agent may have hung up.
-      mcpReq.notify({ method: "notifications/progress", params }).catch(() => {});
-    },
-    end(): void {
-      ended = true;
-      hub.toolProgress(threadId, name, null);
-    },
-  };
-}
-
-/** Null when the time has passed first; a later failure of the job then goes to nobody. */
-function within<Result>(job: Promise<Result>, ms: number): Promise<{ result: Result } | null> {
-  return new Promise((resolve, reject) => {
-    const timer = setTimeout(() => resolve(null), ms).unref();
-    job.then((result) => resolve({ result }), reject).finally(() => clearTimeout(timer));
-  });
 }
 
 function goesOn({ name, what, more = "" }: LongTool, since: number | null): string {

@@ -118,7 +118,9 @@ const warningOf = ({ problem }: ModelHealthRow) => (problem ? " ⚠" : "");
 function describePlan({ model, plans, smoke, fields, file }: ModelAdded): string {
   if (!model) return "";
   const alone = smoke.ok ? (smoke.error ?? "reads and solves it") : `failed: ${smoke.error ?? "not run"}`;
-  const set = Object.entries(fields ?? {}).map(([name, value]) => (value === null ? `${name} cleared` : `${name} = ${value}`));
+  const set = Object.entries(fields ?? {}).map(([name, value]) =>
+    value === null ? `${name} cleared` : `${name} = ${value}`,
+  );
   return joined(
     [
       model.kind === "subckt"
@@ -135,5 +137,11 @@ function describePlan({ model, plans, smoke, fields, file }: ModelAdded): string
 const pinTable = ({ rows }: PinPlan) =>
   table(
     ["Pin", "Name", "Net", "Model", "Matched by"],
-    rows.map(({ pin, name, net, to, by }) => [pin, name || "—", net || "—", to ?? "—", by ?? (net ? "unmatched" : "—")]),
+    rows.map(({ pin, name, net, to, by }) => [
+      pin,
+      name || "—",
+      net || "—",
+      to ?? "—",
+      by ?? (net ? "unmatched" : "—"),
+    ]),
   );

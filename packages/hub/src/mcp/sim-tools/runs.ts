@@ -113,7 +113,10 @@ async function valuesTable({ x, series }: RunSamples, xs: readonly number[]): Pr
   for (const { name, unit, values, imag } of series) {
     if (!imag) columns.push(column(`${name} (${unit})`, values, (value) => formatSi(value, unit)));
     else {
-      columns.push(column(`${name} dB`, gains(values, imag), decimals), column(`${name} °`, phases(values, imag), decimals));
+      columns.push(
+        column(`${name} dB`, gains(values, imag), decimals),
+        column(`${name} °`, phases(values, imag), decimals),
+      );
       await nextTurn(); // each goes through the whole trace
     }
   }

@@ -122,7 +122,9 @@ class DeckWriter {
     const probes = uniqueProbes(this.#bench)
       .filter((probe) => !(analysis.kind === "noise" && isNoiseProbe(probe)))
       .flatMap((probe) => this.#checked(`Probe ${probe}`, probeVectors(probe, this.#names, this.#ammeters)) ?? []);
-    const sensed = this.#sensed.flatMap(({ pins }) => pins.flatMap((pin) => [`v(${pin.node})`, `${pin.source}#branch`]));
+    const sensed = this.#sensed.flatMap(({ pins }) =>
+      pins.flatMap((pin) => [`v(${pin.node})`, `${pin.source}#branch`]),
+    );
     // With a .save of anything but its own results, ngspice does not run a noise analysis.
     const wanted = analysis.kind === "noise" ? [] : [...probes.flatMap(({ vectors }) => vectors), ...sensed];
     const saves = [...new Set(wanted)].filter((vector) => vector !== GROUND_VECTOR);

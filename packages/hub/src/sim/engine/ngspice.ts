@@ -33,7 +33,15 @@ const vectorInfo = koffi.struct("vector_info", {
 
 export function loadNgspice(path: string, on: NgspiceListener) {
   const lib = koffi.load(path);
-  const init = lib.func("ngSpice_Init", "int", [SendChar, SendStat, ControlledExit, "void *", "void *", BGThreadRunning, "void *"]);
+  const init = lib.func("ngSpice_Init", "int", [
+    SendChar,
+    SendStat,
+    ControlledExit,
+    "void *",
+    "void *",
+    BGThreadRunning,
+    "void *",
+  ]);
   const circ = lib.func("int ngSpice_Circ(const char **)");
   const allPlots = lib.func("void *ngSpice_AllPlots()");
   const allVecs = lib.func("void *ngSpice_AllVecs(const char *)");

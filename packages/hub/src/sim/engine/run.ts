@@ -46,7 +46,12 @@ export async function runEngine(job: SimJob, options: EngineOptions): Promise<En
       re: values.subarray(offset, offset + length),
       im: complex ? values.subarray(offset + length, offset + 2 * length) : null,
     });
-    return { ...done, scale: done.scale && read(done.scale), vectors: done.vectors.map(read), ms: Date.now() - started };
+    return {
+      ...done,
+      scale: done.scale && read(done.scale),
+      vectors: done.vectors.map(read),
+      ms: Date.now() - started,
+    };
   } finally {
     await rm(folder, scratchRm()).catch(() => {});
   }

@@ -103,7 +103,9 @@ const engineWords = (output: readonly string[]): string =>
 
 /** The spectrum; the current plot holds the integrated noise. */
 function noisePlot(ngspice: Ngspice): string | undefined {
-  const plot = ngspice.plots().find((name) => name.startsWith("noise") && ngspice.vectorNames(name).includes("frequency"));
+  const plot = ngspice
+    .plots()
+    .find((name) => name.startsWith("noise") && ngspice.vectorNames(name).includes("frequency"));
   if (plot) ngspice.command(`setplot ${plot}`);
   return plot;
 }
@@ -114,13 +116,15 @@ function fileVectors(ngspice: Ngspice, job: SimJob, plot: string) {
     const values = ngspice.vector(name);
     if (!values) return null;
     const parts = values.im && !realOnly ? [values.re, values.im] : [values.re];
-    for (const part of parts) appendFileSync(join(folder, VALUES_FILE), new Uint8Array(part.buffer, part.byteOffset, part.byteLength));
+    for (const part of parts)
+      appendFileSync(join(folder, VALUES_FILE), new Uint8Array(part.buffer, part.byteOffset, part.byteLength));
     const filed = { name, offset, length: values.re.length, complex: parts.length === 2 };
     offset += parts.length * filed.length;
     return filed;
   };
   const listed = ngspice.vectorNames(plot);
-  const axis = ["time", "frequency"].find((name) => listed.includes(name)) ?? listed.find((name) => name.endsWith("-sweep"));
+  const axis =
+    ["time", "frequency"].find((name) => listed.includes(name)) ?? listed.find((name) => name.endsWith("-sweep"));
   const scale = axis === undefined ? null : file(axis, true);
   const names = job.all ? listed.filter((name) => name !== axis) : job.vectors;
   const filed = names.map((name) => file(name));

@@ -39,7 +39,9 @@ export interface ModelInfo {
 
 /** The words of the cards that run an analysis or ask for its output. */
 export const ANALYSES: ReadonlySet<string> = new Set(
-  "op dc ac tran noise tf pz sens disto four pss sp meas measure save probe print plot ic nodeset width step".split(" "),
+  "op dc ac tran noise tf pz sens disto four pss sp meas measure save probe print plot ic nodeset width step".split(
+    " ",
+  ),
 );
 
 const COMMENT_WINDOW = 12;

@@ -17,8 +17,10 @@ const MAX_DEPTH = 8;
 /** More than this is inlined in a thread. */
 export const LARGE_TEXT = MB / 4;
 
-export const ENCRYPTED = /\$CDNENC(?:START|FINISH)|^[ \t]*\*+[ \t]*LTspice[ \t]+Encrypted|^[ \t]*\*[ \t]*Encrypted[ \t]+(?:PSpice|model)/im;
-export const IS_ENCRYPTED = "an encrypted model: ngspice cannot read it. Ask the vendor for an unencrypted SPICE model.";
+export const ENCRYPTED =
+  /\$CDNENC(?:START|FINISH)|^[ \t]*\*+[ \t]*LTspice[ \t]+Encrypted|^[ \t]*\*[ \t]*Encrypted[ \t]+(?:PSpice|model)/im;
+export const IS_ENCRYPTED =
+  "an encrypted model: ngspice cannot read it. Ask the vendor for an unencrypted SPICE model.";
 const OUTSIDE =
   "outside the project’s folders: Vesk reads models from the project (and the two folders above it) or ~/Documents/KiCad. Copy the model into the project (sim_model_add does that).";
 

@@ -1,0 +1,87 @@
+// The operating points of KiCad's simulation demos, against the ngspice program on KiCad's own netlist.
+
+import { cpSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { PERSON_CONTEXT } from "@gavrovesk/hub/docstore/types";
+import { spiceNetName } from "@gavrovesk/hub/sim/spice/circuit";
+import { expect, it } from "vitest";
+import { DEMOS, kicadCli, rounds, scratch, tool } from "../../../../testing/kicad.js";
+import { stage } from "../hub/stage.js";
+
+const ALL = [
+  "power_supplies/buck_conv",
+  "power_supplies/royer",
+  "gain_control",
+  "class-d",
+  "sallen_key",
+  "subsheets",
+  "laser_driver",
+];
+
+async function inFolderWithBlank(demo: string) {
+  const design = scratch("design");
+  cpSync(join(DEMOS, "simulation", demo), join(design, "My Design"), { recursive: true });
+  const { hub, projectId, root } = await stage({ design, kicadCli: "kicad-cli", watch: false });
+  const sim = await hub.sim();
+  const run = async (bench: object) => {
+    await sim.edit(projectId, [{ op: "add", bench: { name: "Demo", ...bench } }], PERSON_CONTEXT);
+    const again = () => sim.start(projectId, "SB-1", PERSON_CONTEXT);
+    return { summary: await again(), again };
+  };
+  return { sim, run, folder: join(root, "My Design") };
+}
+
+it.each(ALL.slice(0, rounds(3)))("finds ngspice's own operating point of %s", async (demo) => {
+  const { sim, run, folder } = await inFolderWithBlank(demo);
+  const project = readdirSync(folder).find((name) => name.endsWith(".kicad_pro"))!;
+  const cwd = scratch("judge");
+  kicadCli(
+    "sch",
+    "export",
+    "netlist",
+    "--format",
+    "spice",
+    "-o",
+    join(cwd, "kicad.cir"),
+    join(folder, project.replace(/pro$/, "sch")),
+  );
+  const netlist = readFileSync(join(cwd, "kicad.cir"), "utf8");
+  const circuit = netlist
+    .replace(/^\.control$.*?^\.endc$/gms, "")
+    .replace(/^\.(?:tran|ac|probe|save|ic|end)\b.*$/gim, "");
+  writeFileSync(join(cwd, ".spiceinit"), "set ngbehavior=ltpsa\n");
+  writeFileSync(
+    join(cwd, "op.cir"),
+    `${circuit}\n.options rshunt=1e12\n.control\nop\nset filetype=ascii\nwrite op.raw\nquit\n.endc\n.end\n`,
+  );
+  tool("ngspice", ["-b", "op.cir"], { cwd });
+  const [, variables, values] = readFileSync(join(cwd, "op.raw"), "utf8").split(/^(?:Variables|Values):\n/m);
+  const numbers = values!.trim().split(/\s+/).slice(1).map(Number);
+  const judged = new Map(
+    variables!
+      .trim()
+      .split("\n")
+      .map((line, i) => [line.trim().split("\t")[1]!, numbers[i]!]),
+  );
+
+  const { summary } = await run({ analysis: { kind: "op" }, ground: /\sGND\s/.test(netlist) ? "GND" : "0" });
+  expect(summary).toMatchObject({ ok: true, error: null, excluded: [] });
+  const nodes = (await sim.cache.samples(summary.id)).series.filter(({ unit }) => unit === "V");
+  expect(nodes.length).toBeGreaterThan(3);
+  for (const { name, values } of nodes) {
+    const volts = judged.get(`v(${spiceNetName(name.slice(2, -1)).toLowerCase()})`)!;
+    expect(Math.abs(values[0]! - volts), `${name} is ${volts}`).toBeLessThan(1e-6 + 1e-5 * Math.abs(volts));
+  }
+});
+
+it("reads a model's data file, and runs again when that has changed", async () => {
+  const { run, folder } = await inFolderWithBlank("up-down-counter");
+  const { summary, again } = await run({
+    analysis: { kind: "tran", step: "1u", stop: "200u" },
+    measures: [{ id: "swing", of: "V(/q1)", fn: "pp" }],
+  });
+  expect(summary).toMatchObject({ error: null, measures: [{ value: expect.closeTo(5, 0) }] });
+  const table = join(folder, "state-3bit-count.in");
+  writeFileSync(table, readFileSync(table, "utf8").replaceAll("1s", "0s"));
+  expect(await again()).toMatchObject({ cached: false, measures: [{ value: 0 }] });
+});

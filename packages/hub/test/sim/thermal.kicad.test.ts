@@ -1,0 +1,58 @@
+// Thermal cases through the agents' tools in a Plan chat, on KiCad's USB hub.
+
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, it, vi } from "vitest";
+import { DEMOS } from "../../../../testing/kicad.js";
+import { eventually } from "../../../../testing/wait.js";
+import { chat, rowsOf } from "../mcp/chat.js";
+
+it("solves a case, shows it as a row and a card, and forgets it with the case", async () => {
+  const { call, stage, threadId } = await chat({ design: join(DEMOS, "stickhub"), kicadCli: "kicad-cli" }, "plan");
+  const { hub, projectId } = stage;
+  const [sim, thermal] = await Promise.all([hub.sim(), hub.thermal()]);
+  const cards = () => stage.thread(threadId).items.filter(({ kind }) => kind === "thermal");
+  const row = async () => (await sim.list(projectId)).find(({ id }) => id === "TH-1");
+
+  // R1 gets 0.5 W from a bench: 10 mA through 5 kΩ.
+  const { nets } = await hub.netlists().get(stage.root, "StickHub.kicad_sch");
+  const [pos, neg] = nets.filter(({ nodes }) => nodes.some(({ ref }) => ref === "R1")).map(({ name }) => name);
+  const bench = {
+    name: "Heater",
+    ground: neg,
+    scope: { sheets: [], parts: ["R1"] },
+    overrides: [{ ref: "R1", value: "5k" }],
+    elements: [{ id: "I1", kind: "I", pos, neg, value: "10m" }],
+    analysis: { kind: "op" },
+  };
+  await call("sim_bench_edit", { ops: [{ op: "add", bench }] });
+  const busy = { name: "Busy", power: [{ ref: "U1", watts: 1, thetaJB: 20 }], bench: "SB-1" };
+  expect(await call("sim_setup_edit", { ops: [{ op: "add", thermal: busy }] })).toBe(
+    'TH-1 added (setups rev 2). Solve with thermal_run {case: "TH-1"}.',
+  );
+  expect(await call("thermal_run", { case: "TH-2" })).toBe("✗ No thermal case TH-2. Cases: TH-1 Busy.");
+
+  const said = await call("thermal_run", { case: "TH-1" });
+  expect(Object.fromEntries(rowsOf(said).map((cells) => [cells[0], [Number(cells[1]), cells.at(-1)]])), said).toEqual({
+    U1: [1, "typed"],
+    R1: [expect.closeTo(0.5, 6), "SB-1"],
+  });
+  expect(cards()).toHaveLength(1);
+  const { result } = (await thermal.result(projectId, "TH-1"))!;
+  expect(await row()).toMatchObject({
+    subtitle: "25 °C · Still air · 1 W · SB-1",
+    last: { status: expect.not.stringMatching("stale"), verdict: `Max ${Math.round(result.max.t)} °C` },
+  });
+  expect((await sim.overlay(projectId, "TH-1", "B.Cu", null))!.marks[0]).toMatchObject({ kind: "image" });
+  writeFileSync(join(stage.root, "StickHub.kicad_pcb"), "\n", { flag: "a" });
+  expect((await row())!.last!.status).toBe("stale");
+
+  vi.stubEnv("GAVROVESK_THERMAL_WAIT_MS", "1");
+  expect(await call("thermal_run", { case: "TH-1" }).finally(vi.unstubAllEnvs)).toMatch(
+    /^TH-1 is still solving in Vesk\./,
+  );
+  await eventually(() => expect(cards()).toHaveLength(2));
+
+  await call("sim_setup_edit", { ops: [{ op: "remove", id: "TH-1" }] });
+  await eventually(async () => expect((await thermal.results(projectId)).results.size).toBe(0));
+});

@@ -1,0 +1,185 @@
+// Benches through the agents' tools, on KiCad's demos, with formulas and ngspice as the judges.
+
+import { cpSync, existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { PERSON_CONTEXT } from "@gavrovesk/hub/docstore/types";
+import type { BenchFields } from "@gavrovesk/protocol/sim/document";
+import { expect, it } from "vitest";
+import { DEMOS, kicadCli, scratch } from "../../../../testing/kicad.js";
+import { eventually } from "../../../../testing/wait.js";
+import { chat, rowsOf } from "../mcp/chat.js";
+
+const SIMULATION = join(DEMOS, "simulation");
+
+/** R1 (100 Ω) and C1 (1 µF) of the demo are a low-pass from /in to /subsheet1/in; R2 (1 kΩ) lies from /out2 to ground. */
+const LOW_PASS = { sheets: [], parts: ["R1", "C1"] };
+const ONE_K = { sheets: [], parts: ["R2"] };
+const source = (id: string, pos: string, value: string) => ({ id, kind: id[0] as "V" | "I", pos, neg: "0", value });
+
+async function benches(mode: "plan" | "direct" = "plan") {
+  const made = await chat({ design: join(SIMULATION, "subsheets"), kicadCli: "kicad-cli" }, mode);
+  const { hub, projectId } = made.stage;
+  const sim = await hub.sim();
+  const add = async (bench: Partial<BenchFields>) => {
+    const answer = await made.call("sim_bench_edit", { ops: [{ op: "add", bench: { name: "Try", ...bench } }] });
+    return /^SB-\d+(?= added)/.exec(answer)?.[0] ?? expect.fail(answer);
+  };
+  /** Answers the tool's words and the values of the bench's measures. */
+  const run = async (bench: Partial<BenchFields>) => {
+    const id = await add(bench);
+    const said = await made.call("sim_run", { bench: id });
+    return { id, said, values: sim.lastRun(projectId, id)!.measures.map(({ value }) => value!) };
+  };
+  return { ...made, sim, projectId, add, run };
+}
+
+it("gives what the formulas give, in every kind of analysis", async () => {
+  const { call, run, sim, projectId, stage } = await benches();
+  expect(await call("sim_status")).toMatch(/^KiCad simulator: ngspice-\d+.* \(\/.*\)\.\nNo benches yet/);
+
+  const ac = await run({
+    scope: LOW_PASS,
+    elements: [source("VIN", "/in", "ac 1")],
+    analysis: { kind: "ac", sweep: "dec", points: 50, start: "1", stop: "1Meg" },
+    measures: [
+      { id: "corner", of: "V(/subsheet1/in)", fn: "f3db" },
+      { id: "current", of: "I(C1)", fn: "gain", at: "1Meg" },
+    ],
+    checks: [{ id: "wide", measure: "corner", min: "1k5", requirement: "REQ-1" }],
+  });
+  expect(Math.abs(ac.values[0]! * 2 * Math.PI * 1e-4 - 1), ac.said).toBeLessThan(0.005);
+  expect(ac.values[1]).toBeCloseTo(-40, 2);
+  expect(ac.said).toMatch(
+    /^# SB-1 Try: ran · ngspice-.*\| wide \| pass \| 1\.58\d kHz \(≥ 1\.5 kHz\) \| REQ-1 \|\n11 parts outside/s,
+  );
+  expect(await call("sim_run", { bench: ac.id })).toContain("ran (from the cache)");
+  expect(rowsOf(await call("sim_vectors", { run: ac.id, probes: ["v(/subsheet1/in)"], at: ["1591.55"] }))).toEqual([
+    ["1.592 kHz", "-3.01", "-45.00"],
+  ]);
+
+  const noise = await run({
+    scope: ONE_K,
+    elements: [source("IIN", "/out2", "dc 0 ac 1")],
+    analysis: { kind: "noise", output: "/out2", source: "IIN", sweep: "dec", points: 2, start: "10", stop: "1k" },
+    probes: ["V(/out2)"],
+    measures: [{ id: "density", of: "onoise", fn: "at", at: "100" }],
+  });
+  expect(noise.values[0]! * 1e9, noise.said).toBeCloseTo(4.07, 2);
+
+  // As typed, ngspice would read these sources as 2 mA, 3 A and 2e-18 A.
+  const op = await run({
+    scope: ONE_K,
+    elements: [source("I1", "/out2", "-2m5"), source("I2", "/out2", "-3μ"), source("I3", "/out2", "-0.002A")],
+    analysis: { kind: "op" },
+    measures: ["V(/out2)", "I(I1)", "I(R2)", "V(0)", "V(GND,/out2)"].map((of) => ({ id: of, of, fn: "final" })),
+  });
+  expect(op.values, op.said).toEqual([4.503, -0.0025, 0.004503, 0, -4.503].map((value) => expect.closeTo(value, 6)));
+
+  const dc = await run({
+    scope: ONE_K,
+    elements: [source("VIN", "/out2", "5")],
+    analysis: { kind: "dc", source: "vin", start: "0", stop: "5", step: "0.5" },
+    measures: [{ id: "at2mA", of: "I(R2)", fn: "cross", level: "2m" }],
+  });
+  expect(dc.values[0], dc.said).toBeCloseTo(2, 6);
+  expect((await sim.benchPower(projectId, dc.id)).parts).toEqual([{ ref: "R2", watts: expect.closeTo(0.025, 8) }]);
+
+  const step = await run({
+    scope: LOW_PASS,
+    elements: [source("VIN", "/in", "pulse(0 10 0 1n 1n 1 2)")],
+    analysis: { kind: "tran", step: "1u", stop: "2m" },
+    measures: [{ id: "edge", of: "V(/subsheet1/in)", fn: "rise" }],
+  });
+  expect(step.values[0]! / (Math.log(9) * 1e-4), step.said).toBeCloseTo(1, 2);
+  // The resistor burns as much as the capacitor takes in: CV²/2 in 2 ms.
+  const { parts, left } = await sim.benchPower(projectId, step.id);
+  expect(parts.map(({ watts }) => watts)).toEqual([expect.closeTo(0.025, 3), expect.closeTo(0.025, 3)]);
+  expect(left).toEqual(["Power: SB-5’s mean over the transient"]);
+
+  const swept = await call("sim_sweep", { bench: step.id, target: "R1", values: ["50", "0", "100"] });
+  expect(rowsOf(swept)).toEqual([
+    ["50", expect.stringMatching(/^1(09\.\d|10) µs$/), expect.stringMatching(/^\w{24}$/)],
+    ["0", "—", "error: Override R1: “0” must be more than 0"],
+    ["100", expect.stringMatching(/^2(19\.\d|20) µs$/), expect.stringMatching(/^\w{24}$/)],
+  ]);
+  expect((await sim.plot(projectId, step.id))!.series).toMatchObject([
+    { label: "V(/subsheet1/in) R1=50", shade: 0 },
+    { label: "V(/subsheet1/in) R1=100", shade: 1 },
+  ]);
+  expect((await sim.plot(projectId, ac.id))!.series.map(({ axis }) => axis).join()).toBe("left,right,left,right");
+
+  const outcomes = async () => (await sim.list(projectId)).map(({ last }) => `${last?.status} ${last?.verdict}`);
+  expect(await outcomes()).toEqual(["ok 1 pass", "none Ran", "none Ran", "none Ran", "fail Failed"]);
+  writeFileSync(join(stage.root, "subsheet2.kicad_sch"), "\n", { flag: "a" });
+  expect((await outcomes())[0]).toBe("stale 1 pass");
+  expect(rowsOf(await call("sim_bench_get"))[0]!.at(-1)).toBe("1 pass (the bench or the schematic changed since)");
+  expect(await call("sim_bench_get", { id: "SB-9" })).toMatch(/^✗ No bench SB-9\. Benches: SB-1 Try, /);
+});
+
+it("says why a bench did not run, and records nothing of one that is stopped", async () => {
+  const { add, run, sim, projectId, stage } = await benches();
+  const coil = { id: "L1", kind: "L", pos: "/out2", neg: "GND", value: "1m" } as const;
+  const shorted = await run({ scope: ONE_K, elements: [source("VIN", "/out2", "1"), coil], analysis: { kind: "op" } });
+  expect(shorted.said).toMatch(/^✗ .* did not run.*\nError: the simulation stopped: .*singular matrix/);
+
+  // It would take hours: every step of 1 ns is forced, and nearly none is kept.
+  const endless: Partial<BenchFields> = {
+    scope: LOW_PASS,
+    elements: [source("VIN", "/in", "pulse(0 1 0 1n 1n 1n 4n)")],
+    analysis: { kind: "tran", step: "1", start: "9.9", stop: "10" },
+  };
+  const limited = await run({ ...endless, options: { timeout: 1 } });
+  expect(limited.said).toContain("Error: stopped after 1 s (the bench’s time limit)");
+
+  const id = await add(endless);
+  const solving = () =>
+    eventually(() => expect(sim.running(projectId).map(({ steps }) => steps[1]!.state)).toEqual(["active"]));
+  const first = sim.start(projectId, id, PERSON_CONTEXT);
+  await solving();
+  const second = sim.start(projectId, id, PERSON_CONTEXT);
+  expect(await first).toMatchObject({ ok: false, error: "cancelled" });
+  await solving();
+  expect((await sim.list(projectId)).at(-1)!.last!.status).toBe("running");
+  await sim.cancelSetup(projectId, id);
+  expect(await second).toMatchObject({ ok: false, error: "cancelled" });
+  expect(stage.events("SimRan").map(({ benchId }) => benchId)).toEqual(["SB-1", "SB-2"]);
+  expect(sim.running(projectId)).toEqual([]);
+});
+
+it("adds a model in a Staged chat: it runs in the draft and after the approval, beside the project's own models", async () => {
+  const design = scratch("design");
+  mkdirSync(join(design, "models"));
+  cpSync(join(SIMULATION, "laser_driver"), join(design, "my board"), { recursive: true });
+  // One of the design's models lies above its folder.
+  const sheet = "my board/laser_driver.kicad_sch";
+  cpSync(join(design, "my board/laser.lib"), join(design, "models/diode.lib"));
+  writeFileSync(
+    join(design, sheet),
+    readFileSync(join(design, sheet), "utf8").replace('"laser.lib"', '"../models/diode.lib"'),
+  );
+  const { call, stage, threadId } = await chat({ design, kicadCli: "kicad-cli" }, "review");
+  const file = join(SIMULATION, "sallen_key/ad8051.lib");
+
+  const pins = { 1: "1", 2: "2", 3: "99", 4: "50", 5: "45" };
+  expect(await call("sim_model_add", { refs: ["U1"], file })).toMatch(
+    /^✗ U1: pin 3 .* no model node takes it; .* Map them with pins/,
+  );
+  expect(await call("sim_model_add", { refs: ["U1"], file, pins })).toMatch(/\nNothing written yet/);
+  const added = await call("sim_model_add", { refs: ["U1"], file, pins, apply: true });
+  expect(added).toMatch(
+    /^Drafted .*; file my board\/spice\/ad8051\.lib\.\nNow: U1 vendor model: subcircuit AD8051 from ad8051\.lib$/s,
+  );
+  expect(existsSync(join(stage.root, "my board/spice"))).toBe(false);
+  expect(await call("sim_models")).toMatch(
+    /3 vendor model.*\nNothing to show\.\nThe schematic’s own directives .*: \.tran 10p 150n$/,
+  );
+
+  await call("sim_bench_edit", { ops: [{ op: "add", bench: { name: "Bias", analysis: { kind: "op" } } }] });
+  expect(await call("sim_run", { bench: "SB-1" })).toMatch(/^# SB-1 Bias: ran · /);
+  expect(await stage.hub.approveDraft(threadId)).toMatchObject({ ok: true });
+  expect(await call("sim_run", { bench: "SB-1" })).toMatch(/^# SB-1 Bias: ran /);
+
+  const exported = join(scratch("netlist"), "out.cir");
+  kicadCli("sch", "export", "netlist", "--format", "spice", "-o", exported, join(stage.root, sheet));
+  expect(readFileSync(exported, "utf8")).toContain("XU1 Net-_U1-+_ Net-_U1--_ VDD VSS Net-_Q1-B_ AD8051");
+});
