@@ -82,6 +82,6 @@ it("reads a model's data file, and runs again when that has changed", async () =
   });
   expect(summary).toMatchObject({ error: null, measures: [{ value: expect.closeTo(5, 0) }] });
   const table = join(folder, "state-3bit-count.in");
-  writeFileSync(table, readFileSync(table, "utf8").replaceAll("1s", "0s"));
+  writeFileSync(table, readFileSync(table, "utf8").replaceAll("1z", "0s"));
   expect(await again()).toMatchObject({ cached: false, measures: [{ value: 0 }] });
 });

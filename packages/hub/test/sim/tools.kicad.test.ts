@@ -150,12 +150,14 @@ it("adds a model in a Staged chat: it runs in the draft and after the approval, 
   const design = scratch("design");
   mkdirSync(join(design, "models"));
   cpSync(join(SIMULATION, "laser_driver"), join(design, "my board"), { recursive: true });
-  // One of the design's models lies above its folder.
+  // One of the design's models lies above its folder. The demo is of KiCad 7, whose files are not edited.
   const sheet = "my board/laser_driver.kicad_sch";
   cpSync(join(design, "my board/laser.lib"), join(design, "models/diode.lib"));
   writeFileSync(
     join(design, sheet),
-    readFileSync(join(design, sheet), "utf8").replace('"laser.lib"', '"../models/diode.lib"'),
+    readFileSync(join(design, sheet), "utf8")
+      .replace('"laser.lib"', '"../models/diode.lib"')
+      .replace("(version 20230121)", "(version 20231120)"),
   );
   const { call, stage, threadId } = await chat({ design, kicadCli: "kicad-cli" }, "review");
   const file = join(SIMULATION, "sallen_key/ad8051.lib");
