@@ -21,7 +21,7 @@ import type { LayoutFacts } from "./context.js";
 import { BoardText } from "./walk/board.js";
 import type { Gathering } from "./walk/facts.js";
 import { type BoardFormat, boardRules, copperEdgeRule, formatOf, netSettings } from "./walk/project.js";
-import { Survey, WalkThread } from "./walk/survey.js";
+import { type Measure, Survey, WalkThread } from "./walk/survey.js";
 
 export { classProposal, fabOfFacts, type LayoutFacts } from "./context.js";
 export {
@@ -41,10 +41,11 @@ export interface WalkDeps {
   cli(): string | null;
   /** From the hub's own cache. */
   netlist(root: string, sch: string): Promise<Netlist>;
-  /** What fails of these three counts as not known. */
-  health?(netlist: Netlist, projectDir: string): Promise<LayoutFacts["health"] | undefined>;
+  /** What fails of these four counts as not known. */
+  health?(netlist: Netlist, projectDir: string): Promise<LayoutFacts["health"]>;
   brief?(projectId: string): Promise<Brief>;
   fab?(projectId: string): Promise<Fab | undefined>;
+  measure?: Measure;
   /** The product's own KiCad settings. */
   configHome: string;
 }
@@ -102,7 +103,9 @@ export class Walk {
     if (!kept) this.#facts.set(projectId, (kept = new Map()));
     const known = kept.get(folder);
     if (known?.key === key && Date.now() < known.until) return known.survey;
-    const survey = this.#gather(projectId, folder, found.design, brief).then((all) => new Survey(all, this.#thread));
+    const survey = this.#gather(projectId, folder, found.design, brief).then(
+      (all) => new Survey(all, this.#thread, this.#deps.measure),
+    );
     const entry = { key, survey, until: Infinity };
     kept.set(folder, entry);
     survey.then(

@@ -55,9 +55,14 @@ export const makeWalk = (hub: Hub): Walk =>
     design: (projectId) => hub.design(projectId),
     cli: () => hub.kicadCli,
     netlist: (root, sch) => hub.netlists().get(root, sch),
-    health: async (netlist, projectDir) => (await hub.services.library.ifBuilt())?.health(netlist, projectDir),
+    health: async (netlist, projectDir) => (await hub.library()).health(netlist, projectDir),
     brief: async (projectId) => (await (await hub.brief()).peek(projectId)).brief,
     fab: (projectId) => fabOf(hub, projectId),
+    // Outside the tool call that asked: the solves may go on long after it.
+    measure: (survey, layout) =>
+      hub.outside(async () =>
+        (await import("../impedance/answers.js")).measureLines(survey, layout, await hub.impedance()),
+      ),
     configHome: join(hub.opts.dataDir ?? hub.privateDir, "kicad-config"),
   });
 

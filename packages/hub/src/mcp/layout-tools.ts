@@ -3,13 +3,13 @@
 
 import type { DocChange } from "@gavrovesk/protocol/events";
 import { isLayoutId, PHASES } from "@gavrovesk/protocol/layout";
+import type { LayoutStatus } from "@gavrovesk/protocol/layout/status";
 import { listed } from "@gavrovesk/protocol/text";
-import type { LayoutReading } from "@gavrovesk/protocol/wire/layout";
 import type { McpServer } from "@modelcontextprotocol/server";
 import { z } from "zod";
 import { groupBy } from "../layout/lists.js";
 import { layoutEditInput } from "../layout/model/opshapes.js";
-import { findItem, itemsOf } from "../layout/model.js";
+import { findItem, itemsOf, type LayoutRecord } from "../layout/model.js";
 import { bullets, fail, lines, text, warningLines } from "./answers.js";
 import { byAgent, projectOf } from "./design.js";
 import { checksView, groupCheck } from "./layout-tools/checks.js";
@@ -19,18 +19,26 @@ import { routingView } from "./layout-tools/routing.js";
 import { anchorsView, blocksView, edgesView, layersView, placementView, type Viewing } from "./layout-tools/views.js";
 import { DESTROYS, READS, type ToolContext, tool } from "./registry.js";
 
+type Section = (layout: LayoutRecord, viewing: Viewing) => View | Promise<View>;
+
+/** Only these sections wait for the checks, which may be solving fields. */
+const withStatus =
+  (view: (layout: LayoutRecord, status: LayoutStatus) => View): Section =>
+  async (layout, { hub, projectId, root }) =>
+    view(layout, await (await hub.layout()).status(projectId, layout, root));
+
 const SECTIONS = {
   blocks: blocksView,
-  classes: classesView,
+  classes: withStatus(classesView),
   groups: groupsView,
   layers: layersView,
   edges: edgesView,
   anchors: anchorsView,
   placement: placementView,
-  routing: routingView,
+  routing: withStatus(routingView),
   decisions: decisionsView,
-  checks: checksView,
-} satisfies Record<string, (reading: LayoutReading, viewing: Viewing) => View | Promise<View>>;
+  checks: withStatus(checksView),
+} satisfies Record<string, Section>;
 
 async function planOf(chat: ToolContext) {
   const { hub, threadId } = chat;
@@ -67,10 +75,10 @@ const layoutGet = tool(
       service.saw(chat.threadId, [{ id: wanted, rev: found.item.rev }]);
       return text(itemView(found, chat.threadId));
     }
-    const reading = await service.read(projectId, root);
-    if (!section) return text(overview(plan.name, reading));
-    const view: View = await SECTIONS[section](reading, plan);
-    const shown = itemsOf(reading.layout).filter(({ kind }) => kind === view.shows);
+    if (!section) return text(overview(plan.name, await service.read(projectId, root)));
+    const { layout } = await service.peek(projectId);
+    const view = await SECTIONS[section](layout, plan);
+    const shown = itemsOf(layout).filter(({ kind }) => kind === view.shows);
     service.saw(
       chat.threadId,
       shown.map(({ id, item }) => ({ id, rev: item.rev })),

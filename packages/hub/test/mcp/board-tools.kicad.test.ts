@@ -171,7 +171,7 @@ it("refuses calls that ask for nothing it can answer, and writes only what the c
     ["board_get", { what: "pads", refs: [] }, /^No such pads\.$/],
     ["board_get", { what: "near", at: [-500, -500] }, /^Nothing within 2 mm of \(-500, -500\)\.$/],
     ["board_get", { what: "fits", ref: "X9" }, /^✗ Not done: No footprint X9 on the board\.$/],
-    ["board_get", { what: "classes" }, /^✗ .*what/],
+    ["board_get", { what: "colours" }, /^✗ .*what/],
     ["pcb_edit", { ops: Array(61).fill({ op: "sync" }) }, /^✗ .*60/],
     ["pcb_edit", { ops: [{ op: "sync" }], apply: true }, /^✗ .*apply/],
     ["pcb_edit", { ops: [{ op: "flip", ref: "C1", far: 1 }] }, /^✗ Not done: op 1 \(flip\): unknown field far\./],

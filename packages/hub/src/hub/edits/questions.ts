@@ -6,6 +6,7 @@ import type { Hub } from "../../hub.js";
 import type { BoardSide } from "../../layout/model.js";
 import type { FitSpot } from "../../layout/slots.js";
 import { type BoardPlace, BoardThread, boardThread } from "../../threads/boardthread.js";
+import { within } from "../../within.js";
 import { layoutRecord } from "../services.js";
 import type { Routable, RoutableCheck } from "../types.js";
 import { type CopperRules, fitSpots, SEARCHES, trialOf, tryRouting } from "./searches.js";
@@ -61,19 +62,6 @@ function keepCheck(hub: Hub, projectId: string, check: RoutableCheck): void {
   check.job.catch(() => {
     if (hub.routableChecks.get(projectId) === check) hub.routableChecks.delete(projectId);
   });
-}
-
-/** What a job answers, or null when that takes longer. */
-export async function within<T>(job: Promise<T>, ms: number): Promise<T | null> {
-  let timer: NodeJS.Timeout | undefined;
-  const patience = new Promise<null>((resolve) => {
-    timer = setTimeout(() => resolve(null), ms);
-  });
-  try {
-    return await Promise.race([job, patience]);
-  } finally {
-    clearTimeout(timer);
-  }
 }
 
 /** Places where a part would fit, nearest to what it connects to first, or to a pin. */

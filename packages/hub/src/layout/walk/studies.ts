@@ -2,6 +2,7 @@
 
 import type { PhaseId } from "@gavrovesk/protocol/layout";
 import type { PhaseCheck } from "@gavrovesk/protocol/layout/status";
+import type { ImpedanceReport } from "@gavrovesk/protocol/wire/impedance";
 import { checkPhase, edgesOf, phaseCheck } from "../checks.js";
 import type { ProposedClass } from "../classify.js";
 import type { LayoutFacts } from "../context.js";
@@ -37,7 +38,7 @@ export function check(
   layout: LayoutRecord,
   proposal: readonly ProposedClass[],
   phase: PhaseId,
-  impedance: Parameters<typeof checkPhase>[4],
+  impedance: ImpedanceReport | null,
 ): PhaseCheck {
   const meta = { at: Date.now(), kicad: formatOf(facts.major).kicad, boardSha: facts.boardSha };
   return phaseCheck(phase, checkPhase(phase, facts, layout, proposal, impedance), meta);

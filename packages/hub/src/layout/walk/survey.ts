@@ -3,9 +3,11 @@
 
 import type { PhaseId } from "@gavrovesk/protocol/layout";
 import type { EdgePartBox, LayoutOverlays, PhaseCheck } from "@gavrovesk/protocol/layout/status";
+import type { ImpedanceReport } from "@gavrovesk/protocol/wire/impedance";
 import { sha256 } from "../../files.js";
 import type { BoardQuestion } from "../../threads/boardthread.js";
 import { askHub, KeptThread, named } from "../../threads.js";
+import { within } from "../../within.js";
 import type { ProposedClass } from "../classify.js";
 import type { LayoutFacts } from "../context.js";
 import type { FootprintPlace } from "../edges.js";
@@ -80,6 +82,9 @@ async function withSolves(asked: Asked, call: (question: Question) => Promise<An
   return answer;
 }
 
+/** The impedance check of the plan's controlled lines. */
+export type Measure = (survey: Survey, layout: LayoutRecord) => Promise<ImpedanceReport>;
+
 let surveys = 0;
 
 export class Survey {
@@ -88,10 +93,12 @@ export class Survey {
   readonly #id = ++surveys;
   readonly #gathering: Gathering;
   readonly #thread: WalkThread;
+  readonly #measure: Measure | undefined;
   /** The latest answer to each question, with what it was worked out from. */
   readonly #answers = new Map<string, { from: string; answer: Promise<unknown> }>();
 
-  constructor(gathering: Gathering, thread: WalkThread) {
+  constructor(gathering: Gathering, thread: WalkThread, measure?: Measure) {
+    this.#measure = measure;
     this.facts = factsOf(gathering);
     this.#gathering = gathering;
     this.#thread = thread;
@@ -103,11 +110,20 @@ export class Survey {
     );
   }
 
-  /** Before waivers. */
-  check(phase: PhaseId, layout: LayoutRecord, _solvesMs: number): Promise<PhaseCheck> {
-    return this.#kept(phase, keyOf(layout), () =>
-      this.ask(STUDIES, named<typeof studies.check>("check"), layout, [phase, null]),
+  /** Before waivers. The review waits for the impedance check so long, in ms, and then does without it. */
+  async check(phase: PhaseId, layout: LayoutRecord, solvesMs: number): Promise<PhaseCheck> {
+    const lines = phase === "review" ? await within(this.#measured(layout), solvesMs) : null;
+    return this.#kept(phase, `${keyOf(layout)} ${lines !== null}`, () =>
+      this.ask(STUDIES, named<typeof studies.check>("check"), layout, [phase, lines]),
     );
+  }
+
+  /** Hundreds of solves can take minutes. They go on when nobody waits, for a later read to find. */
+  async #measured(layout: LayoutRecord): Promise<ImpedanceReport | null> {
+    const measure = this.#measure;
+    if (!measure || !this.#gathering.text || !layout.classes.some(({ target }) => target)) return null;
+    // The review tells of a check that failed as of one that did not run.
+    return this.#kept("impedance", JSON.stringify(layout.classes), () => measure(this, layout)).catch(() => null);
   }
 
   overlays(layout: LayoutRecord): Promise<LayoutOverlays> {

@@ -1,10 +1,10 @@
 // The layout's checks as an agent reads them.
 
 import { PHASES } from "@gavrovesk/protocol/layout";
-import type { PhaseCheck, RuleHit, RuleSeverity } from "@gavrovesk/protocol/layout/status";
+import type { LayoutStatus, PhaseCheck, RuleHit, RuleSeverity } from "@gavrovesk/protocol/layout/status";
 import { plural } from "@gavrovesk/protocol/text";
-import type { LayoutReading } from "@gavrovesk/protocol/wire/layout";
 import { n } from "../../layout/markdown.js";
+import type { LayoutRecord } from "../../layout/model.js";
 import { rulesOf } from "../../layout/rules.js";
 import { groupName, type Line, linesOf, tableOf, type View, view } from "./format.js";
 
@@ -18,7 +18,7 @@ export function groupCheck(check: PhaseCheck): string {
   ]);
 }
 
-export function checksView({ status: { checks } }: LayoutReading): View {
+export function checksView(_layout: LayoutRecord, { checks }: LayoutStatus): View {
   const groups = PHASES.flatMap((phase) => {
     const check = checks[phase];
     return [`## ${groupName(phase)}`, ...(check ? checkLines(check, 40) : ["Not available."])];
@@ -27,7 +27,7 @@ export function checksView({ status: { checks } }: LayoutReading): View {
 }
 
 /** Every group in a line, with its first errors. */
-export const checksInBrief = ({ status: { checks } }: LayoutReading): string[] =>
+export const checksInBrief = ({ checks }: LayoutStatus): string[] =>
   PHASES.flatMap((phase) => {
     const check = checks[phase];
     if (!check) return `- ${groupName(phase)}: not run.`;

@@ -2,7 +2,7 @@
 
 import type { Author } from "@gavrovesk/protocol/events";
 import { decisionAgreed } from "@gavrovesk/protocol/layout";
-import type { ProposedClass } from "@gavrovesk/protocol/layout/status";
+import type { LayoutStatus, ProposedClass } from "@gavrovesk/protocol/layout/status";
 import { bracketed, firstFew, joined, labelled, listed, plural } from "@gavrovesk/protocol/text";
 import type { LayoutReading } from "@gavrovesk/protocol/wire/layout";
 import {
@@ -29,7 +29,7 @@ export function overview(project: string, reading: LayoutReading): string {
     "## Recorded",
     ...recorded(reading).map((line) => `- ${line}.`),
     "## Checks",
-    ...checksInBrief(reading),
+    ...checksInBrief(status),
     "Sections: blocks, classes, groups, layers, edges, anchors, placement, routing, decisions, checks; id: one item (LD-n, RS-n, a class, a reference). layout_check {group} runs one group in full.",
   ];
   return view(lines, "layout_get {section}").text;
@@ -76,7 +76,7 @@ function who(by: Author, threadId: string): string {
   return by.kind === "person" ? "the person" : "outside Vesk";
 }
 
-export function classesView({ layout, status: { proposal, kicadClasses } }: LayoutReading): View {
+export function classesView(layout: LayoutRecord, { proposal, kicadClasses }: LayoutStatus): View {
   const { unclassified } = proposal;
   const read = Object.entries(kicadClasses).flatMap(([net, name]) => (name === "Default" ? [] : `${net} → ${name}`));
   const rows = layout.classes.map((row) => classRow(row));
@@ -109,7 +109,7 @@ const proposedRow = (row: ProposedClass): string[] => [
   row.evidence.slice(0, 2).join("; "),
 ];
 
-export const groupsView = ({ layout }: LayoutReading): View =>
+export const groupsView = (layout: LayoutRecord): View =>
   view(["# Groups", tableOf(GROUP_HEAD, groupRows(layout)) ?? "No groups yet."], "layout_get {id}", "group");
 
 function sorted({ decisions }: LayoutRecord) {
@@ -122,7 +122,7 @@ function sorted({ decisions }: LayoutRecord) {
   };
 }
 
-export function decisionsView({ layout }: LayoutReading): View {
+export function decisionsView(layout: LayoutRecord): View {
   const { agreed, notes, waivers, superseded } = sorted(layout);
   const under = (list: readonly LayoutDecision[], ...head: string[]) => {
     const rows = list.map(({ id, phase, title, text, reason }) => [id, phase, title, text, reason]);

@@ -1,16 +1,15 @@
 // The routing steps as an agent reads them: those recorded, those proposed, and what comes next.
 
 import { activeStepId, type RoutingTier, TIER_NAMES } from "@gavrovesk/protocol/layout";
-import type { PlannedStep, RoutingOverlay } from "@gavrovesk/protocol/layout/status";
+import type { LayoutStatus, PlannedStep, RoutingOverlay } from "@gavrovesk/protocol/layout/status";
 import { entryOf } from "@gavrovesk/protocol/state";
 import { bracketed, listed } from "@gavrovesk/protocol/text";
-import type { LayoutReading } from "@gavrovesk/protocol/wire/layout";
 import { listCell, n } from "../../layout/markdown.js";
 import type { LayoutRecord, RoutingStep } from "../../layout/model.js";
 import { allRules } from "../../layout/rules.js";
 import { TIERS, tableOf, type View, view } from "./format.js";
 
-export function routingView({ layout, status: { routing } }: LayoutReading): View {
+export function routingView(layout: LayoutRecord, { routing }: LayoutStatus): View {
   const rows = layout.steps
     .toSorted((a, b) => a.order - b.order)
     .map((step) => stepRow(step, routing && entryOf(routing.progress, step.id)));

@@ -3,7 +3,6 @@
 
 import { PHASE_LABEL } from "@gavrovesk/protocol/layout";
 import { labelled, messageOf } from "@gavrovesk/protocol/text";
-import type { LayoutReading } from "@gavrovesk/protocol/wire/layout";
 import type { Hub } from "../../hub.js";
 import { fixedCell, listCell, n, passiveRows, ROLE_HEAD, roleRows } from "../../layout/markdown.js";
 import type { LayoutRecord } from "../../layout/model.js";
@@ -36,14 +35,14 @@ async function read<Name extends keyof typeof readings>(
   return survey.ask<[], ReturnType<(typeof readings)[Name]>>(READINGS, { name }, layout, []);
 }
 
-export async function blocksView({ layout }: LayoutReading, viewing: Viewing): Promise<View> {
+export async function blocksView(layout: LayoutRecord, viewing: Viewing): Promise<View> {
   const lines = (await read("blocks", layout, viewing)) ?? [
     "The schematic could not be read, so there are no blocks yet.",
   ];
   return view(["# Blocks", ...lines], 'layout_get {section: "blocks"}');
 }
 
-export async function layersView({ layout }: LayoutReading, viewing: Viewing): Promise<View> {
+export async function layersView(layout: LayoutRecord, viewing: Viewing): Promise<View> {
   const { layers: plan } = layout;
   const board = await read("layers", layout, viewing);
   const lines = [
@@ -84,7 +83,7 @@ async function geometryLines({ label, lines }: ControlledGeometry, hub: Hub): Pr
   ];
 }
 
-export async function edgesView({ layout }: LayoutReading, viewing: Viewing): Promise<View> {
+export async function edgesView(layout: LayoutRecord, viewing: Viewing): Promise<View> {
   const { outline, edges } = layout;
   const rows = edges.map((item) => {
     const { id, kind, edge, along, inset, reason } = item;
@@ -102,7 +101,7 @@ export async function edgesView({ layout }: LayoutReading, viewing: Viewing): Pr
   return view(lines, 'layout_get {id: "<ref>"}', "edge");
 }
 
-export async function anchorsView({ layout }: LayoutReading, viewing: Viewing): Promise<View> {
+export async function anchorsView(layout: LayoutRecord, viewing: Viewing): Promise<View> {
   const regions = layout.regions.map(({ id, name, blocks, box, reason }) => [
     id,
     name,
@@ -128,7 +127,7 @@ export async function anchorsView({ layout }: LayoutReading, viewing: Viewing): 
   return view(lines, "layout_get {id}");
 }
 
-export async function placementView({ layout }: LayoutReading, viewing: Viewing): Promise<View> {
+export async function placementView(layout: LayoutRecord, viewing: Viewing): Promise<View> {
   const lines = [
     `# ${PHASE_LABEL.placement}`,
     tableOf(["Part", "Role", "Anchor", "Reason"], passiveRows(layout)) ??

@@ -1,8 +1,8 @@
 // How long a tool waits for the library's index.
 
-import { within } from "../../hub/edits/questions.js";
 import type { Hub } from "../../hub.js";
 import type { LibraryService } from "../../library/service.js";
+import { within } from "../../within.js";
 
 /** Agents give up on a call after 60 s, and the first indexing may take longer. */
 const INDEX_WAIT_MS = 20_000;

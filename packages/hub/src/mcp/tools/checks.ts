@@ -2,9 +2,9 @@
 
 import type { CheckReport, Design, Finding } from "@gavrovesk/protocol/kicad/reports";
 import { z } from "zod";
-import { within } from "../../hub/edits/questions.js";
 import { needKicad } from "../../hub/services.js";
 import { runChecks } from "../../kicad/checks.js";
+import { within } from "../../within.js";
 import { lines, text } from "../answers.js";
 import { designOf, table } from "../design.js";
 import { READS, tool } from "../registry.js";

@@ -1,0 +1,53 @@
+// What the walk keeps, and for how long.
+
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { emptyBrief } from "@gavrovesk/hub/brief/model";
+import { Walk, type WalkDeps } from "@gavrovesk/hub/layout/walk";
+import type { ImpedanceReport } from "@gavrovesk/protocol/wire/impedance";
+import { expect, it, onTestFinished, vi } from "vitest";
+import { scratch } from "../../../../testing/kicad.js";
+import { boardOf } from "../../../kicad/test/copper.js";
+import { OUTLINE, ohms, planOf, row, saidBy } from "./checked.js";
+
+function walkWith(deps: Partial<WalkDeps>): Walk {
+  const root = scratch("design");
+  writeFileSync(join(root, "amp.kicad_pro"), "{}");
+  writeFileSync(join(root, "amp.kicad_pcb"), boardOf(OUTLINE).text);
+  const walk = new Walk({
+    design: async () => ({ root, design: { pro: "amp.kicad_pro", pcb: "amp.kicad_pcb", sch: null } }),
+    cli: () => null,
+    netlist: () => Promise.reject(new Error("No schematic.")),
+    configHome: scratch("config"),
+    ...deps,
+  });
+  vi.spyOn(walk, "cliFor").mockImplementation(async () => deps.cli?.() ?? null);
+  vi.spyOn(walk, "classesFor").mockResolvedValue(null);
+  onTestFinished(() => walk.close());
+  return walk;
+}
+
+it("reviews without an impedance check that takes long, and with it once it is there", async () => {
+  let finish!: (lines: ImpedanceReport) => void;
+  const measure = vi.fn(() => new Promise<ImpedanceReport>((resolve) => (finish = resolve)));
+  const survey = await walkWith({ measure }).survey("P");
+  const plan = planOf({ classes: [row("feed", "rf", ["ANT"], ohms(50))] });
+  const said = async () => saidBy("LW-704", await survey.check("review", plan, 0));
+  expect(await said()).toEqual(["skipped: The impedance check did not run."]);
+  const findings = [{ line: "ANT", text: "Off.", severity: "error", at: null }] as const;
+  finish({ lines: [], findings: [...findings], stackup: "", method: "", solves: 0 });
+  expect([await said(), measure.mock.calls.length]).toEqual([["error ANT: Off."], 1]);
+});
+
+it("gathers anew when the Brief changes, and a minute after KiCad's checks failed", async () => {
+  const brief = emptyBrief();
+  const walk = walkWith({ cli: () => join(scratch("none"), "kicad-cli"), brief: async () => brief });
+  const first = await walk.survey("P");
+  expect(await walk.survey("P")).toBe(first);
+  brief.rev++;
+  const second = await walk.survey("P");
+  expect(second).not.toBe(first);
+  const later = vi.spyOn(Date, "now").mockReturnValue(Date.now() + 61_000);
+  onTestFinished(() => later.mockRestore());
+  expect(await walk.survey("P")).not.toBe(second);
+});
