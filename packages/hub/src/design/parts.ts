@@ -14,9 +14,10 @@ import {
   symbolForm,
   symbolLibrary,
 } from "@gavrovesk/kicad/part";
-import { atoms, children, parseSexpr } from "@gavrovesk/protocol/kicad/sexpr";
+import { children, parseSexpr } from "@gavrovesk/protocol/kicad/sexpr";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import { exportSvg } from "../kicad/inspect.js";
+import { padNumber } from "../library/scan.js";
 import { findFootprint } from "../library/tables.js";
 import type { PartSyntax } from "./parts/save.js";
 import type { MadePart } from "./types.js";
@@ -46,7 +47,7 @@ export async function makePart({ spec, library, cli, dir, folder, kicad }: MakeP
   const { footprint } = spec;
   const found =
     typeof footprint === "string" ? parseSexpr((await findFootprint(footprint, folder, cli)) ?? "") : undefined;
-  const pads = found && children(found, "pad").map((pad) => atoms(pad)[0] ?? "");
+  const pads = found && children(found, "pad").map(padNumber);
 
   await writeFile(join(home, "spec.json"), JSON.stringify(spec, null, 2));
   await writeFile(

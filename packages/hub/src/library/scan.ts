@@ -139,12 +139,20 @@ export function scanFootprint(text: string, fallbackName: string): FootprintScan
     name,
     description: atoms(child(root, "descr"))[0] ?? "",
     tags: atoms(child(root, "tags"))[0] ?? "",
-    pads: new Set(pads.flatMap(([number]) => number || [])).size,
+    pads: new Set(children(root, "pad").flatMap((pad) => padNumber(pad) || [])).size,
     smd: pads.some(([, type]) => type === "smd"),
     tht: pads.some(([, type]) => type === "thru_hole"),
     ...packageOf(name),
     models: children(root, "model").flatMap((model) => atoms(model)[0] || []),
   };
+}
+
+/** KiCad drops the number of a bare hole and of a pad without copper; its own libraries give some of those one. */
+export function padNumber(pad: SexprList): string {
+  const [number = "", type] = atoms(pad);
+  const layers = child(pad, "layers");
+  const copper = !layers || atoms(layers).some((layer) => layer.endsWith(".Cu"));
+  return copper && type !== "np_thru_hole" ? number : "";
 }
 
 export function packageOf(name: string): PackageSize {

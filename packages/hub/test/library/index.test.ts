@@ -35,7 +35,7 @@ function project(): string {
     "sym-lib-table": libTable("sym", { Own: "own.kicad_sym", Gone: "gone.kicad_sym", Idle: "idle.kicad_sym" }),
     "fp-lib-table": libTable("fp", { Own: "own.pretty" }),
     "own.kicad_sym": library(symbol("XLM317", "lm317 lm317 to"), REGULATOR, DERIVED, symbol("R_1"), symbol("R")),
-    "own.pretty/file.kicad_mod": `(module QFN_4x4mm_P0.5mm (descr "Flat") (pad 1 smd) (pad 1 smd) (pad 2 thru_hole) (pad "" np_thru_hole) (model "\${KIPRJMOD}/m.wrl"))`,
+    "own.pretty/file.kicad_mod": `(module QFN_4x4mm_P0.5mm (descr "Flat") (pad 1 smd) (pad 1 smd) (pad 2 thru_hole) (pad "" smd) (pad 3 np_thru_hole) (pad 4 smd (layers F.Paste)) (model "\${KIPRJMOD}/m.wrl"))`,
     "own.pretty/broken.kicad_mod": "(footprint",
     "m.step": "",
   });
