@@ -25,7 +25,7 @@ export const symbol = (name: string, description = "", ...units: number[][]) =>
 
 export const libTable = (kind: "sym" | "fp", rows: Record<string, string>) =>
   `(${kind}_lib_table ${Object.entries(rows)
-    .map(([name, file]) => `(lib (name "${name}")(type "KiCad")(uri "\${KIPRJMOD}/${file}"))`)
+    .map(([name, file]) => `(lib (name "${name}")(type "Kicad")(uri "\${KIPRJMOD}/${file}"))`)
     .join("")})`;
 
 export const SENSOR: PartSpec = {

@@ -154,7 +154,8 @@ function parseLibTable(
   return children(table, "lib").map((lib) => {
     const value = (name: string) => atoms(child(lib, name))[0] ?? "";
     const uri = value("uri");
-    const type = value("type") || "KiCad";
+    // KiCad ignores letter case here: its own table of version 9.0.2 has a row of type "Kicad".
+    const type = value("type").replace(/^(?:kicad)?$/i, "KiCad");
     const path = expandVars(uri, variables);
     const status = child(lib, "disabled")
       ? "disabled"
