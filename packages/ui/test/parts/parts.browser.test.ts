@@ -199,7 +199,7 @@ test("an agent proposes, and the person agrees, reads, rejects, finds and choose
 
   await page.getByText("AMS1117-3.3").click();
   await drawer(page).getByText("Datasheet p. 1").waitFor();
-  await drawer(page).locator("img.footprint").waitFor();
+  await drawer(page).locator("img.symbol").waitFor();
   await look(page, "brief-candidate");
   await button(page, "Open datasheet").click();
   await page.getByAltText("Page 1").waitFor();

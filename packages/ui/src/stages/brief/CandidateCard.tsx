@@ -2,7 +2,7 @@
 
 import { specValue } from "@gavrovesk/protocol/brief";
 import { type Candidate, candidateStatus } from "@gavrovesk/protocol/brief/document";
-import type { CandidateCheck } from "@gavrovesk/protocol/brief/status";
+import { type Availability, type CandidateCheck, isPlaceable } from "@gavrovesk/protocol/brief/status";
 import type { SwapView } from "@gavrovesk/protocol/events";
 import { entryOf } from "@gavrovesk/protocol/state";
 import { joined } from "@gavrovesk/protocol/text";
@@ -66,13 +66,12 @@ export function CandidateCard({ candidate, onClose }: { candidate: Candidate; on
 }
 
 function wantedPictures({ candidate: { symbol, footprint, part }, check }: CardProps) {
-  const states = [check?.symbol.state, check?.footprint.state];
-  if (part && states.includes("made")) return { partId: part };
-  const where = (state: string) => ({
-    symbol: states[0] === state ? symbol : null,
-    footprint: states[1] === state ? footprint : null,
+  const where = (fits: (state: Availability) => boolean) => ({
+    symbol: check && fits(check.symbol.state) ? symbol : null,
+    footprint: check && fits(check.footprint.state) ? footprint : null,
   });
-  return { installed: where("installed"), earlier: where("past-board") };
+  if (part && [check?.symbol.state, check?.footprint.state].includes("made")) return { partId: part };
+  return { installed: where(isPlaceable), earlier: where((state) => state === "past-board") };
 }
 
 function Head({ candidate, check }: CardProps) {
