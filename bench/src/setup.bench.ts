@@ -21,6 +21,8 @@ export async function rows(): Promise<Row[]> {
   const store = new EventStore(join(home, "events.sqlite"));
   const hub = new Hub({ store, harnesses: [], kicadCli: "kicad-cli", dataDir: home, watch: false, prebuild3d: false });
   try {
+    // first, while nothing else takes memory
+    const flooded = await flood(home);
     cpSync(join(DEMOS, "vme-wren"), join(home, "project"), { recursive: true });
     const projectId = await hub.addProject(join(home, "project"));
     const system = await hub.system();
@@ -31,8 +33,9 @@ export async function rows(): Promise<Row[]> {
       first,
       again,
       await timed("setup: status without a look", "this machine", () => system.status()),
+      await timed("project.info, with loading its code", "vme-wren", () => projectInfo(hub, projectId)),
       await timed("project.info", "vme-wren", () => projectInfo(hub, projectId)),
-      await flood(home),
+      flooded,
     ];
   } finally {
     await hub.close();

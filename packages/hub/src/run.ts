@@ -173,6 +173,15 @@ export function follow(
   });
 }
 
+/**
+ * A text with a piece added, cut back to its last `kept` characters once it is twice as long. Cutting it at every piece
+ * would copy it each time.
+ */
+export function keepEnd(text: string, piece: string, kept: number): string {
+  const all = text + piece;
+  return all.length > 2 * kept ? all.slice(-kept) : all;
+}
+
 function lowerPriority(pid: number): void {
   try {
     setPriority(pid, Math.max(getPriority(), constants.priority.PRIORITY_BELOW_NORMAL));

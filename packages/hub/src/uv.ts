@@ -11,7 +11,7 @@ import { naturalOrder } from "@gavrovesk/protocol/order";
 import { reach, saveBody, whatCame } from "./download.js";
 import { type Env, findCommand } from "./env.js";
 import { renameRetry, scratchRm } from "./files.js";
-import { follow } from "./run.js";
+import { follow, keepEnd } from "./run.js";
 import { dataPath } from "./shipped/data.js";
 
 export interface UvBuild {
@@ -211,8 +211,7 @@ export async function runQuiet(
   const output = { stdout: "", stderr: "" };
   const decoders = { stdout: new StringDecoder(), stderr: new StringDecoder() };
   const { started, code, error } = await follow(program, args, options, (chunk, stream) => {
-    const text = output[stream] + decoders[stream].write(chunk);
-    output[stream] = text.length > 2 * KEPT_CHARACTERS ? text.slice(-KEPT_CHARACTERS) : text;
+    output[stream] = keepEnd(output[stream], decoders[stream].write(chunk), KEPT_CHARACTERS);
   });
   if (!started) throw error;
   return { code, ...output };

@@ -8,7 +8,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { fetchHttps } from "../download.js";
 import { alive, type Env, launch, quoteWords, shQuote } from "../env.js";
 import { readOrNull, readTextOrNull } from "../files.js";
-import { follow } from "../run.js";
+import { follow, keepEnd } from "../run.js";
 import type { InstallStep, ScriptPlan } from "./plans.js";
 import { LOGIN_SHELL } from "./terminal.js";
 
@@ -44,10 +44,10 @@ export async function runFollowed(
   const how = { cwd, env, signal, stdin, verbatim, graceMs: GRACE_MS, leavesServices: true };
   const { started, code, error } = await follow(file, args, how, (chunk, stream) => {
     const text = decoders[stream].write(chunk);
-    output = (output + text).slice(-KEPT_CHARACTERS);
+    output = keepEnd(output, text, KEPT_CHARACTERS);
     onOutput?.(text);
   });
-  return { code, output: started ? output : error!.message };
+  return { code, output: started ? output.slice(-KEPT_CHARACTERS) : error!.message };
 }
 
 /** Fetches a maker's install script and runs it. The makers publish no digests: HTTPS is all that vouches for it. */

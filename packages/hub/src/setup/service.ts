@@ -8,6 +8,7 @@ import type { InstallEntry, SetupState } from "@gavrovesk/protocol/wire/system";
 import { emHome } from "../em/install.js";
 import { findCommand } from "../env.js";
 import { logFailure } from "../hub/core.js";
+import { keepEnd } from "../run.js";
 import { BUILD, VERSION } from "../shipped/version.js";
 import { readChoices, writeChoices } from "./choices.js";
 import { gather, type Lookout, or, readOsRelease, type SetupFacts } from "./facts.js";
@@ -52,7 +53,7 @@ interface InstallJob {
   cancel: AbortController;
   progress: InstallProgress | null;
   detail: string | null;
-  /** The end of its output, from which the progress is read. */
+  /** The end of its output, from which the progress is read when it is told. */
   out: string;
 }
 
@@ -107,6 +108,7 @@ export class SystemService {
   state(): SetupState {
     if (!this.#facts) throw new Error("Setup has not looked yet.");
     const job = this.#job?.operation.shown === false ? null : this.#job;
+    if (job) job.progress = progressIn(job.out) ?? job.progress;
     const live = {
       busy: job?.id ?? null,
       progress: job?.progress ?? null,
@@ -218,12 +220,12 @@ export class SystemService {
       signal: job.cancel.signal,
       progress: (progress, detail) => {
         job.progress = progress;
+        job.out = "";
         job.detail = detail ?? job.detail;
         this.#emitSoon();
       },
       output: (text) => {
-        job.out = (job.out + text).slice(-KEPT_CHARACTERS);
-        job.progress = progressIn(job.out) ?? job.progress;
+        job.out = keepEnd(job.out, text, KEPT_CHARACTERS);
         this.#emitSoon();
       },
     };
