@@ -1,4 +1,4 @@
-import { execFileSync, spawn } from "node:child_process";
+import { execFileSync, spawn, spawnSync } from "node:child_process";
 import {
   cpSync,
   existsSync,
@@ -78,9 +78,10 @@ describe("terminals", () => {
 
   it("follow an install through the window's files, and remove them", async () => {
     const folder = scratch();
-    const ran = await runInTerminal(sh('echo "$1"; exit 4', "it's $HOME"), folder, { open, pollMs: 200 });
+    const ran = await runInTerminal(sh('echo "$1"; exit 4', "it's $HOME"), folder, { open, pollMs: 1000 });
     expect(ran).toEqual({ code: 4, output: "it's $HOME\n" });
-    const closed = await runInTerminal(sh("kill -9 $PPID"), folder, { open, pollMs: 5 });
+    const gone = async (file: string) => writeFileSync(file.replace(/command$/, "pid"), `${spawnSync("true").pid}`);
+    const closed = await runInTerminal(sh(""), folder, { open: gone, pollMs: 1 });
     expect(closed).toEqual({ code: null, output: "\nThe Terminal window was closed." });
     const never = await runInTerminal(sh(""), folder, { open: async () => {}, pollMs: 1, startMs: 1 });
     expect([never.output, readdirSync(folder)]).toEqual(["\nTerminal did not start the install.", []]);

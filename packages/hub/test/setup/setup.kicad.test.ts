@@ -1,12 +1,15 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { Auth, loadSecret } from "@gavrovesk/hub/auth";
 import { findCommand } from "@gavrovesk/hub/env";
 import { apiSockets } from "@gavrovesk/hub/kicad/api/client";
 import { KicadLink } from "@gavrovesk/hub/kicad/api/link";
 import { kicadRunning } from "@gavrovesk/hub/kicad/held";
 import { run } from "@gavrovesk/hub/run";
+import { writeChoices } from "@gavrovesk/hub/setup/choices";
 import { openTerminal } from "@gavrovesk/hub/setup/terminal";
 import { projectInfo } from "@gavrovesk/hub/setup/wiring";
+import { findNgspice } from "@gavrovesk/hub/sim/engine/find";
 import { afterEach, expect, it, vi } from "vitest";
 import {
   copyOf,
@@ -20,6 +23,8 @@ import {
   virtualScreen,
 } from "../../../../testing/kicad.js";
 import { stage } from "../hub/stage.js";
+import { client } from "../server/clients.js";
+import { READY, start } from "../server/program.js";
 import { rowIn } from "./machine.js";
 
 afterEach(() => void vi.unstubAllEnvs());
@@ -34,10 +39,20 @@ it("names the real versions, and reads a netlist with a kicad-cli that is chosen
 
   const after = await system.act("kicad", "path", "kicad-cli");
   expect(rowIn(after, "kicad")).toMatchObject({ dot: "ready", state: /^[\d.]+/.exec(kicadCli("version"))![0] });
-  expect(rowIn(after, "spice").state).toMatch(/^ngspice/);
+  const packaged = tool("dpkg-query", ["-W", "libngspice0"]);
+  expect(rowIn(after, "spice").state).toBe(`ngspice ${/\t([\d.]+)/.exec(packaged)![1]}`);
   const { root, design } = await hub.design(projectId);
   expect((await hub.netlists().get(root, design.sch!)).parts.map(({ ref }) => ref)).toContain("U1");
   expect(hub.kicadCli).toBe(findCommand("kicad-cli"));
+});
+
+it("simulates with the chosen ngspice after a restart, before anybody has opened the setup", async () => {
+  const [home, ngspice] = [scratch("home"), join(scratch("lib"), "libngspice.so")];
+  symlinkSync(findNgspice(null)!.lib, ngspice);
+  writeChoices(home, { ngspice });
+  const port = await start(["--home", home, "--port", "0"]).line(READY);
+  const person = await client(`http://127.0.0.1:${port}`, new Auth(await loadSecret(home)).uiToken());
+  expect(await person.ask("sim.status")).toMatchObject({ lib: ngspice });
 });
 
 it("turns on the API server in settings that KiCad wrote, once its editor is closed", async () => {
