@@ -1,8 +1,8 @@
 // A datasheet that the hub keeps, a page at a time.
 
-import { useEffect, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { authFetch, gavroveskDesktop, useAsk } from "../client.js";
-import { Dialog, ErrorNotice, Icon, IconButton, Spinner, useAttempt, useStable } from "../kit.js";
+import { Dialog, ErrorNotice, Icon, IconButton, Spinner, useAttempt, useOnChange, useStable } from "../kit.js";
 import "./parts.css";
 
 /** How long the new window has to load the PDF. */
@@ -14,6 +14,8 @@ export function DatasheetViewer({ id, page: first, onClose }: { id: string; page
   // The last page stays while the next is drawn.
   const [shown, setShown] = useState(asked.answer);
   if (asked.answer && asked.answer !== shown) setShown(asked.answer);
+  const body = useRef<HTMLDivElement>(null);
+  useOnChange(shown?.page, () => body.current?.scrollTo(0, 0));
   const opening = useAttempt();
   const pages = shown?.pages ?? 0;
   const page = pages ? Math.min(wanted, pages) : wanted;
@@ -60,7 +62,7 @@ export function DatasheetViewer({ id, page: first, onClose }: { id: string; page
       onClose={onClose}
     >
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: a keyboard must be able to scroll it */}
-      <div className="stack" tabIndex={0}>
+      <div ref={body} className="stack" tabIndex={0}>
         <ErrorNotice error={error} />
         {!error && shown && <img src={`data:image/png;base64,${shown.png}`} alt={`Page ${shown.page}`} />}
       </div>

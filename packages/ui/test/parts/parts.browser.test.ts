@@ -74,6 +74,8 @@ test("an agent's change on a sub-sheet shows in the table and the open inspector
   const script = { turns: [[{ tool: "sch_edit", input: { sheet: "pic_sockets.kicad_sch", ops } }]] };
   const bench = await openWorkbench({ root, stage: "parts", script });
   const { page } = bench;
+  await row(page, "C6").getByRole("img").first().waitFor();
+  await look(page, "parts");
   await button(page, "C6").click();
   await drawer(page).getByText("pic_sockets", { exact: true }).waitFor();
   await drawer(page).getByText("javascript:alert(1)").waitFor();
@@ -241,4 +243,20 @@ test("an agent proposes, and the person agrees, reads, rejects, finds and choose
   await button(page, "Place").click();
   await expect.poll(() => field(page, "Message").inputValue()).toMatch(/^Place CAND-4 \(LD1117S33TR_SOT223, ldo\)/);
   await look(page, "parts-planned");
+});
+
+test("a schematic that KiCad can't read is said so, not shown as an empty design", async () => {
+  const root = copyOf("ecc83");
+  writeFileSync(join(root, "ecc83-pp.kicad_sch"), "(kicad_sch (version 20250114) (nonsense))");
+  const { page } = await openWorkbench({ root, stage: "parts" });
+  await page
+    .getByRole("alert")
+    .getByText(/BOM export/)
+    .waitFor();
+  await look(page, "parts-failed");
+  await page.getByRole("button", { name: /^Nets/ }).click();
+  await page.getByRole("tab", { name: "Netlist" }).waitFor();
+  await page.getByRole("alert").waitFor();
+  expect(await page.getByRole("table").count()).toBe(0);
+  await look(page, "nets-failed");
 });

@@ -103,7 +103,7 @@ function BomRow({ line, on, onToggle, onOpen }: { line: Line; on: boolean; onTog
 }
 
 /** Shorter texts are never cut, and leave the row its tooltip. */
-const UNCUT = 20;
+const UNCUT = 12;
 
 function Cut({ text, look }: { text: string | null; look?: string }) {
   if (!text) return <td className="faint">—</td>;
