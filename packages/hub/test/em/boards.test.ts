@@ -1,0 +1,189 @@
+// What is found on a board without solving: a feed's cross-sections, an antenna's keepout, a matching network.
+
+import { feedSections } from "@gavrovesk/hub/em/feed/sections";
+import { antennaKeepout } from "@gavrovesk/hub/em/keepout";
+import { findNetwork } from "@gavrovesk/hub/em/match/network";
+import { type KnownPart, type Shelf, settle } from "@gavrovesk/hub/em/match/parts";
+import { currentNetwork } from "@gavrovesk/hub/em/match/solutions";
+import { formatValue, parseValue } from "@gavrovesk/hub/em/match/values";
+import { antennaModel, feedModel } from "@gavrovesk/hub/em/models";
+import { type DrawnShape, drawShapes } from "@gavrovesk/hub/em/view";
+import { rfOverlay } from "@gavrovesk/hub/sim/overlay";
+import { circleRing } from "@gavrovesk/kicad/polyclip";
+import type { RfSetup } from "@gavrovesk/protocol/sim/document";
+import type { MatchSlot } from "@gavrovesk/protocol/wire/em";
+import { expect, test } from "vitest";
+import { boardOf, filled, part, STACKUP, track } from "../../../kicad/test/copper.js";
+
+const sweep = { start: 2e9, stop: 3e9 };
+const BOARD = [
+  STACKUP,
+  '(gr_rect (start 0 0) (end 40 20) (layer "Edge.Cuts"))',
+  filled("GND", "In1.Cu", "plane", 0, 0, 40, 20),
+];
+const LINE = [
+  part("U1", "10 10", ["RF", "0 0"]),
+  part("J1", "20 10", ["RF", "0 0"]),
+  track("RF", "10 10", "20 10", { width: 0.3 }),
+];
+
+test("a feed is cut where ground begins beside it, and drawn with its sections and ports", () => {
+  const board = boardOf(...BOARD, ...LINE, filled("GND", "F.Cu", "beside", 15, 10.35, 25, 14));
+  const model = feedModel(board, { net: "RF", sweep });
+  expect(model.stackNotes).toEqual(["The stackup gives no loss tangent for some plies: FR-4's 0.02 is used"]);
+  expect(feedSections(model)).toEqual([
+    { from: 1.5, to: 5, layer: "F.Cu", structure: "microstrip", w: 0.3, g: null },
+    { from: 5, to: 8.5, layer: "F.Cu", structure: "cpwg", w: 0.3, g: 0.2 },
+  ]);
+  const setup = { kind: "feed", net: "RF", ends: null, margin: null, sweep: null, bands: [] } as unknown as RfSetup;
+  const { marks, pads } = rfOverlay(board, setup)!;
+  expect(marks.flatMap((mark) => (mark.kind === "label" ? [[mark.text, ...mark.at]] : []))).toEqual([
+    ["0.3 mm", 13.25, 9.3],
+    ["0.3 / 0.2 mm", 16.75, 9.4],
+    ["P1", 9.5, 10],
+    ["P2", 20.5, 10],
+  ]);
+  expect(pads).toEqual(["J1.1", "U1.1"]);
+  expect(rfOverlay(board, { ...setup, net: "NONE" })).toBeNull();
+});
+
+test("a cut-out leaves the board its outline, and is said to be left out", () => {
+  const hole = '(gr_circle (center 30 5) (end 31 5) (layer "Edge.Cuts"))';
+  const request = { kind: "antenna", net: "RF", feed: "U1.1", sweep, band: sweep } as const;
+  const [whole, holed] = [[], [hole]].map((more) => antennaModel(boardOf(...BOARD, ...LINE, ...more), request));
+  expect(holed!.footprint).toEqual(whole!.footprint);
+  expect(holed!.leftOut).toEqual([...whole!.leftOut, "Cut-outs in the board"]);
+});
+
+test.each([
+  ["20 10", [10.5, 9.25, 20.35, 10.75]],
+  ["2 10", [1.65, 9.25, 9.5, 10.75]],
+  ["10 3", [9.25, 2.65, 10.75, 9.5]],
+  ["10 17", [9.25, 10.5, 10.75, 17.35]],
+])("the keepout of an arm to %s ends at its feed pad", (tip, [x1, y1, x2, y2]) => {
+  const board = boardOf(...BOARD, part("U1", "10 10", ["/ANT", "0 0"]), track("/ANT", "10 10", tip));
+  const keepout = antennaKeepout(board, antennaModel(board, { kind: "antenna", net: "/ANT", sweep, band: sweep }))!;
+  expect([keepout.name, keepout.outline[0], keepout.outline[2]]).toEqual(["KO_ANT", [x1, y1], [x2, y2]]);
+});
+
+test("copper over the budget keeps the signal first, then the largest", () => {
+  const disc = (role: DrawnShape["role"], radius: number) => ({
+    layer: "F.Cu",
+    role,
+    outer: circleRing([0, 0], radius, 8),
+    holes: [],
+  });
+  const shapes = [disc("ground", 20), disc("ground", 30), disc("signal", 10)];
+  expect(drawShapes(shapes, 16)).toEqual(shapes.slice(1));
+  expect(drawShapes(shapes, 3)).toEqual([shapes[2]]);
+});
+
+// Matching networks
+
+const between = (ref: string, a: string, b: string) => part(ref, "0 0", [a, "0 0"], [b, "1 0"]);
+const PI = [
+  part("U1", "0 0", ["SRC", "0 0"]),
+  between("C1", "SRC", "GND"),
+  between("L1", "ANT", "SRC"),
+  between("C2", "GND", "ANT"),
+];
+
+test("a network is found from the source to the antenna", () => {
+  expect(findNetwork(boardOf(...PI), "ANT")).toMatchObject({
+    sourceNet: "SRC",
+    sourcePads: ["U1.1"],
+    port: "L1.1",
+    slots: [
+      { ref: "C1", topology: "shunt", pads: ["1", "2"] },
+      { ref: "L1", topology: "series", pads: ["2", "1"] },
+      { ref: "C2", topology: "shunt", pads: ["2", "1"] },
+    ],
+  });
+  expect(findNetwork(boardOf(...PI, between("R1", "ANT", "TEST")), "ANT", undefined, ["R1"]).sourceNet).toBe("TEST");
+});
+
+test.each<[string[], string[], string]>([
+  [[between("R1", "ANT", "TEST")], [], "L1 and R1 are all in series from ANT: name the network's footprints (parts)."],
+  [[between("C3", "SRC", "/GND")], [], "C1 and C3 all shunt SRC to ground"],
+  [
+    [between("C3", "SRC", "A"), between("FB1", "A", "B"), between("R1", "B", "C")],
+    [],
+    "More than three parts in series",
+  ],
+  [[], ["C1", "C2"], "between the antenna's feed and the RF side among the parts named."],
+  [[], ["U1"], "U1 is not a two-pad capacitor, inductor or resistor"],
+  [[between("C9", "A", "GND")], ["L1", "C9"], "C9 is not on the path from ANT"],
+])("a network that is not clear is refused (%#)", (more, named, reason) => {
+  expect(() => findNetwork(boardOf(...PI, ...more), "ANT", undefined, named)).toThrow(reason);
+});
+
+const slot = (ref: string, topology: MatchSlot["topology"], value: string, dnp?: true): MatchSlot => ({
+  ...{
+    ref,
+    kind: ref[0] as MatchSlot["kind"],
+    topology,
+    value,
+    footprint: "0402",
+    pads: ["1", "2"] as [string, string],
+  },
+  ...(dnp && { dnp }),
+});
+
+test("the values that a board has are read, unless they make no network", () => {
+  expect(["3n3", "2.2 pF", "0R", "4k7", "10P"].map(parseValue)).toEqual([
+    expect.closeTo(3.3e-9, 15),
+    expect.closeTo(2.2e-12, 18),
+    0,
+    null,
+    null,
+  ]);
+  expect([formatValue(1e-6, "C"), formatValue(1.5e-6, "L")]).toEqual(["1000nF", "1.5uH"]);
+  expect(currentNetwork([slot("C1", "shunt", "1p"), slot("R1", "series", "0"), slot("C2", "shunt", "DNP")])).toEqual([
+    { kind: "C", topology: "shunt", value: 1e-12 },
+  ]);
+  expect(currentNetwork([slot("L1", "series", "3n3", true)])).toBeNull();
+});
+
+test("a solution takes known parts, and leaves no number of the old part behind", () => {
+  const known = (value: string, footprint: string, lcsc: string): KnownPart => ({
+    libId: "Device:C",
+    value,
+    footprint,
+    lcsc,
+    mpn: "",
+  });
+  const shelf: Shelf = {
+    project: [known("2p2", "C_0603_1608Metric", "C1"), known("2p2", "C_0402_1005Metric", "C2")],
+    source: { used: () => [], library: (kind) => ({ libId: `Device:${kind}`, footprint: "Inductor_SMD:L_0402" }) },
+    names: { mpn: "MPN", distributor: { id: "LCSC", field: "LCSC" } },
+    fields: new Map([
+      ["L1", new Map(Object.entries({ Value: "1n", "Part Number": "OLD", Mouser: "81-OLD", LCSC: "" }))],
+    ]),
+  };
+  const slots = [
+    slot("C1", "shunt", "", true),
+    slot("L1", "series", "1n"),
+    slot("C2", "shunt", "1p"),
+    slot("C3", "series", "9p"),
+  ];
+  const { settings, ops, notes } = settle(
+    slots,
+    [
+      { kind: "C", topology: "shunt", value: 2.2e-12 },
+      { kind: "L", topology: "series", value: 3.3e-9 },
+    ],
+    shelf,
+  );
+  expect(settings.map(({ part }) => part?.source)).toEqual(["project", "library", undefined, undefined]);
+  expect(ops).toEqual([
+    { op: "set_flags", target: "C1", dnp: false },
+    { op: "set_fields", target: "C1", fields: { Value: "2.2pF", LCSC: "C2" } },
+    { op: "set_fields", target: "L1", fields: { Value: "3.3nH", "Part Number": null, Mouser: null } },
+    { op: "set_flags", target: "C2", dnp: true },
+    { op: "set_fields", target: "C3", fields: { Value: "0R" } },
+  ]);
+  expect(notes).toEqual([
+    expect.stringMatching(/^C2 is not fitted/),
+    expect.stringMatching(/^C3 is a 0 Ω link.*part_swap/),
+  ]);
+});

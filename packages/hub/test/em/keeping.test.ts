@@ -1,0 +1,118 @@
+// The machine's queue, the kept results, and the pruning of what they don't need.
+
+import { mkdirSync, readdirSync, utimesSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { emLimitBytes, pruneRuns } from "@gavrovesk/hub/em/job";
+import { EmQueue, type QueuedCheck } from "@gavrovesk/hub/em/queue";
+import { EmStore, fileOf } from "@gavrovesk/hub/em/store";
+import type { FeedResult, SetupResults } from "@gavrovesk/protocol/wire/em";
+import type { RunProgress } from "@gavrovesk/protocol/wire/runs";
+import { expect, test, vi } from "vitest";
+import { scratch } from "../../../../testing/kicad.js";
+
+const DAY = 24 * 3_600_000;
+const key = (digit: number) => String(digit).repeat(24);
+
+function later<T>() {
+  let settle!: { resolve(value: T): void; reject(error: Error): void };
+  const promise = new Promise<T>((resolve, reject) => {
+    settle = { resolve, reject };
+  });
+  return { promise, ...settle };
+}
+
+const check = (
+  key: string,
+  work: () => Promise<string>,
+  more: Partial<QueuedCheck<string>> = {},
+): QueuedCheck<string> => ({
+  ...{ key, label: "/RF", kind: "feed" as const, findSetup: async () => null, work },
+  ...more,
+});
+
+test("an equal check is joined, another of the project is refused, and other projects wait their turn", async () => {
+  const queue = new EmQueue(
+    () => {},
+    () => {},
+  );
+  const first = later<string>();
+  const never = vi.fn(async () => "never");
+  const running = queue.check(
+    "A",
+    check("one", () => first.promise),
+  );
+  const joined = queue.check("A", check("one", never, { setupId: "RF-2" }));
+  expect(queue.progress("A")).toMatchObject([{ setupId: "RF-2" }]);
+  await expect(queue.check("A", check("two", never))).rejects.toThrow(
+    "A check of /RF is running for this project; cancel it first.",
+  );
+
+  const waiting = queue.check("B", check("one", never)).catch((error) => error.message);
+  const third = queue.check(
+    "C",
+    check("one", async () => `after ${queue.running("A")}`),
+  );
+  expect(queue.running("B")?.stage).toBe("Waiting for another check to finish");
+  const plan = queue.estimates("D");
+  await plan.slot(never);
+  queue.cancel("B");
+  first.resolve("done");
+  expect(await Promise.all([running, joined, waiting, third])).toEqual(["done", "done", "Stopped", "after null"]);
+  expect([plan.busy, never.mock.calls]).toEqual([true, []]);
+});
+
+test("a held check frees its project, and its progress ends as the hold does", async () => {
+  const told: (RunProgress | null)[] = [];
+  const queue = new EmQueue(
+    (_project, _run, progress) => told.push(progress),
+    () => {},
+  );
+  const hold = later<void>();
+  await queue.check(
+    "A",
+    check("one", async () => "", { hold: hold.promise, analysis: "match" }),
+  );
+  expect([queue.running("A"), queue.progress("A")]).toMatchObject([null, [{ analysis: "match" }]]);
+  hold.reject(new Error("No network."));
+  await expect.poll(() => told.at(-1)).toBeNull();
+  expect(told.at(-2)!.steps[0]!.state).toBe("failed");
+});
+
+test("a damaged result counts as none, and the others hold their job folders", async () => {
+  const home = scratch("em");
+  const store = new EmStore(home);
+  expect(fileOf("/RF_OUT")).toBe("RF_OUT-700c28.json");
+  const result = { id: key(1), at: 1, field: { file: join(store.runsDir, key(2), "field.f32") } } as FeedResult;
+  await store.keep("P", "feed", "/RF", result);
+  await store.keepForSetup("P", "RF-1", "match", { result: { solve: key(3) } } as SetupResults["match"]);
+  writeFileSync(join(home, "results", "P", fileOf("/CUT")), '{"id": "');
+  expect([await store.all("P", "feed"), await store.one("P", "feed", "/CUT")]).toEqual([[result], null]);
+  expect(await store.referenced()).toEqual(new Set([key(1), key(2), key(3)]));
+  await expect(store.all("..", "feed")).rejects.toThrow("Invalid project.");
+  await expect(store.forgetSetup("P", "../RF-1")).rejects.toThrow("Invalid setup.");
+});
+
+test("job folders go when they are old, then the least recently used until the rest fit", async () => {
+  const runs = scratch("runs");
+  for (const [name, days] of [
+    [key(1), 50],
+    [key(2), 40],
+    [key(3), 3],
+    [key(4), 2],
+    ["notes", 90],
+  ] as const) {
+    mkdirSync(join(runs, name));
+    writeFileSync(join(runs, name, "field.f32"), "0123456789");
+    utimesSync(join(runs, name), new Date(Date.now() - days * DAY), new Date(Date.now() - days * DAY));
+  }
+  const keep = new Set([key(1)]);
+  expect(await pruneRuns(runs, { keep })).toEqual([key(2)]);
+  expect(await pruneRuns(runs, { keep, maxBytes: 20 })).toEqual([key(3)]);
+  expect(readdirSync(runs).sort()).toEqual([key(1), key(4), "notes"]);
+});
+
+test("a solve may take 40% of the machine's memory, within 2 to 8 GB", () => {
+  vi.stubEnv("GAVROVESK_EM_MAX_GB", "much");
+  expect([4, 10, 64].map((gb) => emLimitBytes(gb * 2 ** 30) / 2 ** 30)).toEqual([2, 4, 8]);
+  vi.unstubAllEnvs();
+});

@@ -1,0 +1,113 @@
+// What is read from solved S-parameters, how a tuning searches, and how a check's time is told.
+
+import { antennaConvergence, bandwidthOf, resonanceOf, zOf } from "@gavrovesk/hub/em/antenna/read";
+import { at, bandResults, convergence } from "@gavrovesk/hub/em/feed/read";
+import { fieldDb } from "@gavrovesk/hub/em/field";
+import { meshPair, touchstone } from "@gavrovesk/hub/em/response";
+import { EmTrack } from "@gavrovesk/hub/em/track";
+import { type SearchOptions, tuneSearch } from "@gavrovesk/hub/em/tune/search";
+import type { ComplexPair, EmResponse, FeedResponse } from "@gavrovesk/protocol/wire/em";
+import { expect, test } from "vitest";
+
+const polar = (db: number, degrees = 0): ComplexPair => {
+  const [size, angle] = [10 ** (db / 20), (degrees * Math.PI) / 180];
+  return [size * Math.cos(angle), size * Math.sin(angle)];
+};
+
+const feed = (...s: ComplexPair[]): FeedResponse => ({ f: s.map((_, i) => i + 1), s11: s, s21: s, s22: s });
+
+test("a feed is read in dB between its points, and its phase the short way round", () => {
+  const response = feed(polar(-20, 170), polar(-10, -170));
+  expect(at(response, "s11", 1.5)).toBeCloseTo(-15);
+  expect(at(response, "s11", 7)).toBeCloseTo(-10);
+  expect(at(response, "s21", 1.5, "degrees")).toBeCloseTo(180);
+  expect(bandResults(response, [{ name: "B", start: 1, stop: 2 }])).toMatchObject([
+    { s11: -10, s21: -20, mismatch: 0.458 },
+  ]);
+  expect(bandResults(feed([1, 0], [1, 0]), [{ start: 1, stop: 2 }])[0]!.mismatch).toBe(90);
+  const turned = feed(polar(-21, -170), polar(-10, -170));
+  expect(convergence(response, turned, [{ start: 1, stop: 2 }])).toEqual({ s11: 1, s21: 1, phase: 20 });
+});
+
+test("meshes without both curves are compared where both were solved", () => {
+  const points = (...f: number[]): EmResponse => ({ f, s11: f.map((each) => [each, 0]) });
+  const coarse = { points: points(1, 3, 4), curve: null };
+  expect(meshPair({ points: points(1, 2, 3), curve: points(9) }, coarse)).toEqual([points(1, 3), points(1, 3)]);
+  expect(meshPair({ points: points(1, 2), curve: null }, coarse)).toBeNull();
+});
+
+test("an antenna's resonance, bandwidth and impedance", () => {
+  const dip = (...levels: number[]): EmResponse => ({
+    f: levels.map((_, i) => 2.4e9 + i * 13e6),
+    s11: levels.map((db) => polar(db)),
+  });
+  expect(resonanceOf(dip(-5, -15, -15, -12))).toEqual({ f: 2.413e9, s11: -15, edge: false, i: 1 });
+  expect(bandwidthOf(dip(-5, -15, -15, -12), 1)).toEqual({
+    start: expect.closeTo(2.4065e9),
+    stop: 2.439e9,
+    open: true,
+  });
+  expect(bandwidthOf(dip(-5, -9, -5), 1)).toBeNull();
+  expect(zOf([0.2, 0.4], 50)).toEqual({ r: expect.closeTo(50), x: expect.closeTo(50) });
+  expect(antennaConvergence(dip(-20, -9), dip(-9, -20), { start: 2.4e9, stop: 2.41e9 })).toMatchObject({
+    shift: 13e6,
+    tolerance: 12e6,
+    converged: false,
+  });
+});
+
+test("a two-port's Touchstone line has S21 before S12", () => {
+  const entry = (re: number): ComplexPair[] => [[re, -0.01]];
+  const S = [
+    [entry(0.11), entry(0.12)],
+    [entry(0.21), entry(0.22)],
+  ];
+  expect(touchstone([2.4e9], S, 50, ["A feed"])).toBe(
+    `! A feed\n# Hz S RI R 50\n2400000000${[1.1, 2.1, 1.2, 2.2].map((re) => ` ${re}00000000e-1 -1.000000000e-2`).join("")}\n`,
+  );
+});
+
+test("the field is drawn in dB below its peak", () => {
+  const levels = fieldDb(new Float32Array([Number.NaN, 200, 2, 0]));
+  expect([...levels]).toEqual([Number.NaN, 0, -40, Number.NEGATIVE_INFINITY]);
+});
+
+// A quarter-wave arm that resonates at 2500 MHz as drawn, seen through a sweep that it can leave
+test.each<[string, Partial<SearchOptions>, string, number]>([
+  ["as drawn", { target: 2500e6 }, "met", 1],
+  ["longer", { target: 2300e6 }, "met", 4],
+  ["past the sweep's end and back", { target: 2800e6, slope0: () => -30e6 }, "met", 5],
+  ["out of reach", { target: 2900e6, lo: -1 }, "unreachable", 2],
+  ["finer than a step", { target: 2499.6e6, tolerance: () => 1 }, "stalled", 1],
+  ["out of solves", { target: 2100e6, tolerance: () => 1, max: 2 }, "budget", 2],
+])("a tuning's search: %s", async (_, options, status, most) => {
+  const evaluate = async (by: number) => {
+    const f = (2500e6 * 22) / (22 + by);
+    return { by, value: Math.min(Math.max(f, 2e9), 3e9), edge: f <= 2e9 || f >= 3e9 };
+  };
+  const usual = { target: 0, tolerance: () => 6e6, lo: -8, hi: 8, slope0: () => -167e6, max: 5 };
+  const search = await tuneSearch(evaluate, { ...usual, ...options });
+  expect(search.status).toBe(status);
+  expect(search.points.length).toBeLessThanOrEqual(most);
+  if (status === "met") expect(Math.abs(search.best.value - options.target!)).toBeLessThanOrEqual(6e6);
+});
+
+test("the time left follows the machine's pace, and then the sweep's", () => {
+  let seconds = 0;
+  const track = new EmTrack(null, () => seconds * 1000);
+  track.expect([
+    ["coarse", 60],
+    ["fine", null],
+  ]);
+  expect(track.eta()).toBeNull();
+  track.expect([["fine", 100]]);
+  track.part("coarse");
+  seconds = 90;
+  track.part("fine");
+  expect(track.eta()).toBe(150);
+  const hear = track.events({ mesh: "refine" });
+  hear({ event: "stage", stage: "solve", points: 10 });
+  seconds += 40;
+  hear({ event: "progress", stage: "solve", done: 2, of: 10 });
+  expect(track.eta()).toBe(160);
+});

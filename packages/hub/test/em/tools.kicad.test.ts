@@ -1,0 +1,191 @@
+// An agent checks a feed, and analyses, tunes and matches an antenna, through its tools and the real runner.
+
+import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { inflateSync } from "node:zlib";
+import { EM_LOCK } from "@gavrovesk/hub/em/install";
+import { platformKey } from "@gavrovesk/hub/uv";
+import { THERMAL_RAMP } from "@gavrovesk/protocol/thermal";
+import type { EmProjectStatus } from "@gavrovesk/protocol/wire/em";
+import { beforeAll, expect, test, vi } from "vitest";
+import { pcbnew, scratch } from "../../../../testing/kicad.js";
+import { chatOf, rowsOf } from "../mcp/chat.js";
+import { bearing, client, served } from "../server/clients.js";
+import { ANTENNA, FEED, makeRadio } from "./radio.js";
+import { useStandIn } from "./solver.js";
+
+let design: string;
+beforeAll(async () => {
+  design = await makeRadio();
+});
+
+async function bench() {
+  const { stage, local, token } = await served({ design, kicadCli: "kicad-cli" });
+  const { hub, projectId } = stage;
+  const { call } = await chatOf(stage, hub.createThread(projectId, null, null, "direct"));
+  const person = await client(local, token);
+  const ask = (method: string, params: object = {}) => person.ask(method, { projectId, ...params });
+  vi.stubEnv("GAVROVESK_EM_WAIT_MS", "800000");
+  return {
+    stage,
+    call,
+    ask,
+    status: () => ask("em.status") as Promise<EmProjectStatus>,
+    get: (url: string) => fetch(local + url, { headers: bearing(token) }),
+    board: join(stage.root, "radio.kicad_pcb"),
+  };
+}
+
+test("a feed is planned, solved while the agent comes back for it, and kept", async () => {
+  const { stage, call, ask, status, get, board } = await bench();
+  const [log, hold] = ["log", "hold"].map((name) => join(scratch("solver"), name)) as [string, string];
+  useStandIn({ log, hold });
+  const plan = await call("em_plan", FEED);
+  expect(plan).toMatch(
+    /^# \/RF: U1\.1 to J1\.1, 11 mm of 0\.35 mm track\n.*F\.Cu over In1\.Cu.*\nEstimate: meshes of about/s,
+  );
+
+  writeFileSync(hold, "");
+  vi.stubEnv("GAVROVESK_EM_WAIT_MS", "1");
+  expect(await call("em_run", FEED)).toMatch(
+    /^The check is running \(\d+ s so far\) and goes on in Vesk\. Call em_run again/,
+  );
+  await expect.poll(async () => (await status()).running?.stage).toBe("Coarser mesh: frequency 1 of 10");
+  expect(await call("em_run", { ...FEED, margin: 2 })).toBe(
+    "✗ A check of /RF is running for this project; cancel it first.",
+  );
+  rmSync(hold);
+  vi.stubEnv("GAVROVESK_EM_WAIT_MS", "800000");
+  const answer = await call("em_run", FEED);
+  expect(answer).toMatch(/^# \/RF: U1\.1 \(port 1\) to J1\.1 \(port 2\), .*: S11 at or under −15 dB in every band\n/);
+  expect(stage.events("EmRan")).toMatchObject([
+    { setupId: null, card: { kind: "feed", subject: "/RF", status: "ok" } },
+  ]);
+
+  const [result] = (await status()).results;
+  const { points, field, sections, meshes, id } = result!;
+  expect(meshes[1]!.tets).toBeGreaterThan(meshes[0]!.tets);
+  // Hammerstad's formula gives 54.5 Ω for this line.
+  expect(sections).toMatchObject([{ z3d: expect.closeTo(54.5, 0), z2dModel: expect.closeTo(54.5, -0.5) }]);
+  const rows = (await (await get(result!.touchstoneUrl!)).text()).split("\n").filter((line) => /^\d/.test(line));
+  expect(rows.map((row) => row.split(" ").slice(0, 5).map(Number))).toEqual(
+    points.f.map((f, i) => [f, ...[...points.s11[i]!, ...points.s21[i]!].map((part) => expect.closeTo(part, 8))]),
+  );
+
+  // The track runs along the region's lower side and up its right one.
+  const png = Buffer.from(await (await get(result!.fieldUrl!)).arrayBuffer());
+  const pixels = inflateSync(png.subarray(41));
+  const colourAt = (x: number, y: number) => {
+    const [column, row] = [x - field!.box.x1, y - field!.box.y1].map((mm) => Math.floor(mm / field!.pitch));
+    return [...pixels.subarray(row! * (4 * field!.nx + 1) + 1 + 4 * column!).subarray(0, 3)];
+  };
+  const heat = (x: number, y: number) => colourAt(x, y).reduce((sum, part) => sum + part);
+  expect(colourAt(105, 114)).toEqual([...THERMAL_RAMP[0]!]);
+  expect(Math.min(heat(105, 119.15), heat(109.15, 116))).toBeGreaterThan(2 * Math.max(heat(105, 114), heat(103, 116)));
+  expect((await get(result!.fieldUrl!.replace(id, "0".repeat(24)))).status).toBe(404);
+  expect(await ask("em.model", { id })).toMatchObject({ kind: "feed", run: id, floor: { layer: "In1.Cu" } });
+
+  const started = readFileSync(log, "utf8");
+  expect(rowsOf(await call("em_run", FEED))).toEqual(rowsOf(answer));
+  expect([await call("em_plan", FEED), readFileSync(log, "utf8")]).toEqual([plan, started]);
+  writeFileSync(board, `${readFileSync(board, "utf8")}\n`);
+  expect(await call("em_result", { net: "/RF" })).toContain("\nThe board has changed since this check");
+});
+
+test("an antenna is analysed and tuned, and its arm and keepout are written", async () => {
+  const { call, ask, status, board } = await bench();
+  useStandIn();
+  const analysis = { kind: "antenna", ...ANTENNA };
+  expect(await call("em_run", analysis)).toContain("the antenna is electrically short; a longer arm lowers it.");
+  const { farfield, meshes } = (await status()).antennas[0]!;
+  const { gain, theta, phi } = farfield!.grid!;
+  expect([farfield!.peak.directivity, gain.length, gain[0]!.length]).toEqual([1.76, 37, 73]);
+  expect([gain[theta.indexOf(90)]![phi.indexOf(0)], gain[theta.indexOf(90)]![phi.indexOf(90)]]).toEqual([-120, 1.8]);
+  expect(farfield!.cuts.map(({ plane, axes }) => `${plane} ${axes}`)).toEqual(["E XZ", "H YZ"]);
+  expect(await call("em_plan", analysis)).toContain(
+    `about ${meshes.map(({ tets }) => tets.toLocaleString("en-US")).join(" and ")} tetrahedra`,
+  );
+
+  const tuning = await call("em_tune", { ...ANTENNA, target: "resonance", resonance_mhz: 2440 });
+  expect(tuning).toMatch(
+    /: a change proposed\n.*\| 1 \| coarser \(kept\) \|.*op: "extend", net: "\/ANT", end: \[127, 104\]/s,
+  );
+  expect((await status()).tunes[0]!.solves.length).toBeLessThanOrEqual(6);
+  expect(await ask("em.plots", { antenna: "/ANT" })).toMatchObject({
+    s11: { series: [{ id: "s11" }, { id: "tuned" }] },
+  });
+  expect(await ask("design.apply", { source: { kind: "tune", id: "/ANT" } })).toMatchObject({ ok: true });
+  expect(await call("em_run", analysis)).toContain("S11 at or under −10 dB across ISM");
+  expect(Math.abs((await status()).antennas[0]!.resonance.f - 2440e6)).toBeLessThanOrEqual(6.1e6);
+
+  const groundUnderArm = (refill: string) =>
+    pcbnew(
+      `board = pcbnew.LoadBoard(sys.argv[1])\n${refill}
+ground = next(zone for zone in board.Zones() if not zone.GetIsRuleArea())
+print([ground.HitTestFilledArea(pcbnew.In1_Cu, pcbnew.VECTOR2I(118_000_000, y)) for y in (111_000_000, 115_000_000)])`,
+      board,
+    ).trim();
+  expect(groundUnderArm("")).toBe("[True, True]");
+  expect(await ask("design.apply", { source: { kind: "keepout", id: "/ANT" } })).toMatchObject({ ok: true });
+  expect(groundUnderArm("pcbnew.ZONE_FILLER(board).Fill(board.Zones())")).toBe("[False, True]");
+  expect(await ask("em.antennaPlan", { antenna: { net: "/ANT" }, quick: true })).toMatchObject({
+    estimate: null,
+    addKeepout: { name: "KO_ANT", exists: true },
+  });
+});
+
+test("a π network is matched, and its values are written as they are proposed", async () => {
+  const { stage, call, status } = await bench();
+  useStandIn();
+  const answer = await call("em_match", { ...ANTENNA, row: 2 });
+  const { matches, antennas } = await status();
+  const { topology, settings, after } = matches[0]!.solutions[1]!;
+  expect([antennas[0]!.antenna, topology]).toEqual([
+    "/ANT at L1.2",
+    expect.stringMatching(/^π, .*: shunt C – series L – shunt C$/),
+  ]);
+
+  // The ladder by hand, from the antenna to the source, as admittance and impedance in turn
+  type Z = [number, number];
+  const inverse = ([a, b]: Z): Z => [a / (a * a + b * b), -b / (a * a + b * b)];
+  const lossy = ([a, b]: Z, x: number, q: number): Z => [a + x / q, b + x];
+  const [c1, l1, c2] = settings.map(({ value }) => value) as [number, number, number];
+  const { f, s11 } = antennas[0]!.curve!;
+  const levels = f.flatMap((hertz, i) => {
+    if (hertz < 2400e6 || hertz > 2483.5e6) return [];
+    const [[a, b], w] = [s11[i]!, 2 * Math.PI * hertz];
+    const load: Z = [(50 * (1 - a * a - b * b)) / ((1 - a) ** 2 + b * b), (100 * b) / ((1 - a) ** 2 + b * b)];
+    const [r, x] = inverse(lossy(inverse(lossy(inverse(lossy(inverse(load), w * c2, 60)), w * l1, 30)), w * c1, 60));
+    return 20 * Math.log10(Math.hypot(r - 50, x) / Math.hypot(r + 50, x));
+  });
+  expect(after.worst).toBeCloseTo(Math.max(...levels), 0);
+  expect(after.worst).toBeLessThan(-10);
+
+  expect(await call("sch_edit", JSON.parse(/^sch_edit (\{.*)$/m.exec(answer)![1]!))).toMatch(/^Saved/);
+  const { parts } = await stage.hub.netlists().get(stage.root, "radio.kicad_sch");
+  expect(settings.map(({ ref }) => parts.find((part) => part.ref === ref)!.value)).toEqual(
+    settings.map(({ text }) => text),
+  );
+  expect(readFileSync(join(stage.root, "radio.kicad_sch"), "utf8")).not.toContain("OLD-0R");
+});
+
+test("without the person's consent nothing is installed, and a check can be stopped", async ({ onTestFinished }) => {
+  const { stage, call, ask, status } = await bench();
+  const shipped = { ...EM_LOCK };
+  const builds = { [platformKey()]: { file: "", sha256: "", size: 1 } };
+  Object.assign(EM_LOCK, { python: { ...shipped.python, builds }, unsupported: {} });
+  onTestFinished(() => void Object.assign(EM_LOCK, shipped));
+  expect(await call("em_run", { ...FEED, install: true })).toMatch(/^✗ .* only when the person agrees: ask them/);
+  expect(await call("em_run", FEED)).toMatch(
+    /^✗ The EM solver \(EMerge 2\.8\.9\) is not installed: .* Ask the person to install/,
+  );
+  expect(["em", "uv"].filter((folder) => existsSync(join(stage.home, folder)))).toEqual([]);
+
+  const hold = join(scratch("solver"), "hold");
+  writeFileSync(hold, "");
+  useStandIn({ hold });
+  const running = call("em_run", FEED);
+  await expect.poll(async () => (await status()).running).not.toBeNull();
+  await ask("em.cancel");
+  expect([await running, await status()]).toMatchObject(["✗ Stopped", { running: null, results: [] }]);
+});
