@@ -3,11 +3,11 @@ and meshes with the real gmsh, but solves nothing: its answers are formulas (see
 that has it, to be named in GAVROVESK_EM_PYTHON.
 
 EMERGE_STAND_IN may hold a JSON record:
-    coarser     every mesh size is multiplied by it (4), to be quick
+    coarser     every mesh size is multiplied by it (8), to be quick
     freeGb      what psutil then says is free
     log         a file that gets a line when a process loads this package, and one when it ends
     hold        a sweep waits for as long as this file exists
-    fault       "fit", "field", "impedance", "mode" or "nan": what goes wrong
+    fault       "fit", "impedance", "mode" or "nan": what goes wrong
 """
 
 import atexit
@@ -61,7 +61,10 @@ class Simulation:
         fields.setNumbers(least, "FieldsList", self.mesher.mesh_fields)
         fields.setAsBackgroundMesh(least)
         gmsh.option.setNumber("Mesh.MeshSizeExtendFromBoundary", 0)
-        gmsh.option.setNumber("Mesh.MeshSizeFactor", TOLD.get("coarser", 4))
+        gmsh.option.setNumber("Mesh.MeshSizeFactor", TOLD.get("coarser", 8))
+        assert gmsh.option.getNumber("General.NumThreads") != 16, "Choosing the algorithm has set 16 threads."
+        # On meshes this small, more threads only spin.
+        gmsh.option.setNumber("General.NumThreads", 1)
         gmsh.model.mesh.generate(3)
         tets = gmsh.model.mesh.getElementsByType(4)[1].reshape(-1, 4)
 

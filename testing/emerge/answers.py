@@ -27,8 +27,6 @@ def sweep(frequencies, ports, absorbing, fault):
         return np.linspace(frequencies[0], frequencies[-1], count)
 
     def find(freq):
-        if fault == "field" and not absorbing:
-            raise ValueError("No solution.")
         nearest = frequencies[np.argmin(abs(frequencies - freq))]
         return Field(signal, 1 - abs(S(1, 1, nearest)) ** 2)
 
@@ -56,8 +54,10 @@ class Field:
         at, gap = xs + 1j * ys, np.full(xs.shape, np.inf)
         for ring in self.signal.rings:
             corners = ring[:, 0] + 1j * ring[:, 1]
-            for a, b in zip(corners, np.roll(corners, 1)):
-                gap = np.minimum(gap, abs(a + np.clip(((at - a) / (b - a)).real, 0, 1) * (b - a) - at))
+            (x1, y1), (x2, y2) = ring.min(axis=0) - 3e-3, ring.max(axis=0) + 3e-3
+            near = (x1 < xs) & (xs < x2) & (y1 < ys) & (ys < y2)
+            a, b, p = corners[:, None], np.roll(corners, 1)[:, None], at[near]
+            gap[near] = np.minimum(gap[near], abs(a + np.clip(((p - a) / (b - a)).real, 0, 1) * (b - a) - p).min(axis=0))
         x1, y1, _, x2, y2, _ = gmsh.model.getBoundingBox(-1, -1)
         on_mesh = (x1 <= xs) & (xs <= x2) & (y1 <= ys) & (ys <= y2)
         return Record(normE=np.where(on_mesh, 3e4 / (1 + (gap / 0.2e-3) ** 2), np.nan))

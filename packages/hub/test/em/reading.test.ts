@@ -76,7 +76,7 @@ test("the field is drawn in dB below its peak", () => {
 test.each<[string, Partial<SearchOptions>, string, number]>([
   ["as drawn", { target: 2500e6 }, "met", 1],
   ["longer", { target: 2300e6 }, "met", 4],
-  ["past the sweep's end and back", { target: 2800e6, slope0: () => -30e6 }, "met", 5],
+  ["past the sweep's end and back", { target: 2800e6, slope0: () => -60e6 }, "met", 5],
   ["out of reach", { target: 2900e6, lo: -1 }, "unreachable", 2],
   ["finer than a step", { target: 2499.6e6, tolerance: () => 1 }, "stalled", 1],
   ["out of solves", { target: 2100e6, tolerance: () => 1, max: 2 }, "budget", 2],

@@ -1,0 +1,55 @@
+// What EM analysis costs in the hub itself: a quick plan, and a check whose jobs are all kept. The solver is the stand-in.
+import { execFileSync } from "node:child_process";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { monitorEventLoopDelay } from "node:perf_hooks";
+import type { Row } from "./bench.js";
+import { withProject } from "./hub.js";
+
+const sweep = { start: 2e9, stop: 3e9 };
+const FEED = { net: "/U2D+", sweep };
+
+async function timed(what: string, on: string, job: () => Promise<unknown>): Promise<Row[]> {
+  const delay = monitorEventLoopDelay({ resolution: 1 });
+  delay.enable();
+  const start = performance.now();
+  await job();
+  const ours = performance.now() - start;
+  delay.disable();
+  return [
+    { what, on, ours },
+    { what: "  the event loop's longest hold meanwhile", on, ours: delay.max / 1e6 },
+  ];
+}
+
+const onStickhub = () =>
+  withProject("stickhub", async (hub, projectId) => {
+    const em = await hub.em();
+    const { ends } = await em.plan(projectId, FEED, { cached: true });
+    const plan = () => em.planAntenna(projectId, { ...FEED, feed: ends[1], band: sweep }, { quick: true });
+    const rows = await timed("a quick antenna plan", "stickhub", plan);
+    await em.run(projectId, FEED);
+    return [...rows, ...(await timed("a feed check from kept jobs", "stickhub", () => em.run(projectId, FEED)))];
+  });
+
+const onLargeBoard = () =>
+  withProject("vme-wren", async (hub, projectId) => {
+    const em = await hub.em();
+    const refused = () => em.plan(projectId, { net: "none", sweep }).catch(() => {});
+    return [
+      ...(await timed("EM status", "vme-wren", () => em.status(projectId))),
+      ...(await timed("read a board for a plan", "vme-wren", refused)),
+    ];
+  });
+
+export async function rows(): Promise<Row[]> {
+  const venv = mkdtempSync(join(tmpdir(), "vesk-emerge-"));
+  process.env.GAVROVESK_EM_PYTHON = execFileSync("python3", ["testing/emerge/install.py", venv]).toString().trim();
+  try {
+    return [...(await onStickhub()), ...(await onLargeBoard())];
+  } finally {
+    delete process.env.GAVROVESK_EM_PYTHON;
+    rmSync(venv, { recursive: true });
+  }
+}
