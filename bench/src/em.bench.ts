@@ -26,9 +26,11 @@ async function timed(what: string, on: string, job: () => Promise<unknown>): Pro
 const onStickhub = () =>
   withProject("stickhub", async (hub, projectId) => {
     const em = await hub.em();
-    const { ends } = await em.plan(projectId, FEED, { cached: true });
-    const plan = () => em.planAntenna(projectId, { ...FEED, feed: ends[1], band: sweep }, { quick: true });
-    const rows = await timed("a quick antenna plan", "stickhub", plan);
+    const plan = () => em.planAntenna(projectId, { ...FEED, feed: "D4.2", band: sweep }, { quick: true });
+    const rows = [
+      ...(await timed("the first quick antenna plan, with its thread's start", "stickhub", plan)),
+      ...(await timed("a quick antenna plan", "stickhub", plan)),
+    ];
     await em.run(projectId, FEED);
     return [...rows, ...(await timed("a feed check from kept jobs", "stickhub", () => em.run(projectId, FEED)))];
   });

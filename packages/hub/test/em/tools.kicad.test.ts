@@ -93,11 +93,19 @@ test("a feed is planned, solved while the agent comes back for it, and kept", as
 });
 
 test("an antenna is analysed and tuned, and its arm and keepout are written", async () => {
-  const { call, ask, status, board } = await bench();
+  const { stage, call, ask, status, board } = await bench();
   useStandIn();
+  const rf = {
+    ...{ name: "Antenna", kind: "antenna", net: "/ANT", ends: ["L1.2", "L1.2"], sweep: { start: 2e9, stop: 3e9 } },
+    bands: [{ name: "ISM", start: 2400e6, stop: 2483.5e6 }],
+    tune: { target: { kind: "resonance", f: 2440e6 }, tolerance: null },
+  };
+  expect(await ask("sim.edit", { ops: [{ op: "add", rf }] })).toMatchObject({ added: ["RF-1"] });
+  const setupId = "RF-1";
+  expect(await call("em_tune", { setup: setupId })).toMatch(/^✗ RF-1’s antenna has no analysis yet/);
   const analysis = { kind: "antenna", ...ANTENNA };
   expect(await call("em_run", analysis)).toContain("the antenna is electrically short; a longer arm lowers it.");
-  const { farfield, meshes } = (await status()).antennas[0]!;
+  const { farfield, meshes, id } = (await status()).antennas[0]!;
   const { gain, theta, phi } = farfield!.grid!;
   expect([farfield!.peak.directivity, gain.length, gain[0]!.length]).toEqual([1.76, 37, 73]);
   expect([gain[theta.indexOf(90)]![phi.indexOf(0)], gain[theta.indexOf(90)]![phi.indexOf(90)]]).toEqual([-120, 1.8]);
@@ -106,6 +114,14 @@ test("an antenna is analysed and tuned, and its arm and keepout are written", as
     `about ${meshes.map(({ tets }) => tets.toLocaleString("en-US")).join(" and ")} tetrahedra`,
   );
 
+  expect(stage.events("EmRan")).toMatchObject([{ setupId, card: { kind: "antenna", status: "note" } }]);
+  expect(await ask("sim.polar", { setupId })).toMatchObject({ floor: -20, cuts: [{ label: "E plane · XZ" }, {}] });
+  expect(await ask("em.model", { setupId })).toMatchObject({ subject: "/ANT", run: id });
+  expect(await ask("sim.overlay", { setupId, view: "field" })).toMatchObject({
+    marks: ["image", "box", "box", "circle", "label"].map((kind) => ({ kind })),
+  });
+
+  // Asked without the setup, it is still that setup's own Tune.
   const tuning = await call("em_tune", { ...ANTENNA, target: "resonance", resonance_mhz: 2440 });
   expect(tuning).toMatch(
     /: a change proposed\n.*\| 1 \| coarser \(kept\) \|.*op: "extend", net: "\/ANT", end: \[127, 104\]/s,
@@ -114,8 +130,9 @@ test("an antenna is analysed and tuned, and its arm and keepout are written", as
   expect(await ask("em.plots", { antenna: "/ANT" })).toMatchObject({
     s11: { series: [{ id: "s11" }, { id: "tuned" }] },
   });
-  expect(await ask("design.apply", { source: { kind: "tune", id: "/ANT" } })).toMatchObject({ ok: true });
-  expect(await call("em_run", analysis)).toContain("S11 at or under −10 dB across ISM");
+  expect(await ask("design.apply", { source: { kind: "tune", id: "/ANT", setupId } })).toMatchObject({ ok: true });
+  expect(await ask("sim.runSetup", { setupId })).toMatchObject({ kind: "antenna", result: { status: "ok" } });
+  expect(await ask("sim.list")).toMatchObject([{ last: { status: "ok" }, tune: { last: { status: "stale" } } }]);
   expect(Math.abs((await status()).antennas[0]!.resonance.f - 2440e6)).toBeLessThanOrEqual(6.1e6);
 
   const groundUnderArm = (refill: string) =>
