@@ -1,10 +1,9 @@
 // The cards of results in a chat's timeline, by the kind of item, fetched when first shown. An item whose kind is not
-// listed has no card. A row reads:
-//
-//     sim: lazyView(() => import("./cards/SimCard.js"), "SimCard"),
+// listed has no card.
 
 import type { ProjectState, ThreadItemOf, ThreadState } from "@gavrovesk/protocol/state";
 import type { ComponentType } from "react";
+import { lazyView } from "../kit.js";
 import type { ChatActions } from "../shell/actions.js";
 
 export type ResultKind = "sim" | "thermal" | "rf" | "fab";
@@ -16,4 +15,8 @@ export interface CardProps<Kind extends ResultKind> {
   actions: ChatActions;
 }
 
-export const RESULT_CARDS: { [Kind in ResultKind]?: ComponentType<CardProps<Kind>> } = {};
+export const RESULT_CARDS: { [Kind in ResultKind]?: ComponentType<CardProps<Kind>> } = {
+  sim: lazyView(() => import("./cards/analyses.js"), "SimCard"),
+  thermal: lazyView(() => import("./cards/analyses.js"), "ThermalCard"),
+  rf: lazyView(() => import("./cards/analyses.js"), "RfCard"),
+};

@@ -1,6 +1,7 @@
 // What is drawn over a sheet or a board. Places are the design's, in millimetres; widths are CSS pixels.
 
 import type { Box, CompareItem, ItemChange } from "@gavrovesk/protocol/kicad/compare";
+import type { BoardOverlay, OverlayTone } from "@gavrovesk/protocol/overlay";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 
 type Spot = Readonly<Point>;
@@ -36,6 +37,22 @@ export const CHANGE_COLORS = { added: "#3fb37f", changed: "#e0a63a", removed: "#
 export const PICK_COLOR = "#3fb37f";
 const PIN_COLOR = "#e5534b";
 const PIN_MARGIN = 1.5;
+
+export const MARK_COLORS: Readonly<Record<OverlayTone, string>> = {
+  accent: "#4fa3ff",
+  info: "#7cc4e8",
+  ok: "#3fb37f",
+  warn: "#e0a63a",
+  bad: "#e5534b",
+  muted: "#9aa4b2",
+};
+
+export const resultMarks = (overlay: BoardOverlay | null | undefined): Mark[] =>
+  (overlay?.marks ?? []).map((mark) => (mark.kind === "image" ? mark : { ...mark, color: MARK_COLORS[mark.tone] }));
+
+/** What the colours of an overlay's picture span. */
+export const pictureRange = (overlay: BoardOverlay | null | undefined) =>
+  overlay?.marks.find((mark) => mark.kind === "image")?.range;
 
 /** As much of a change as says where it is. */
 interface PlacedChange {

@@ -41,6 +41,17 @@ export function formatNumber(value: number, digits = 4): string {
   return trimZeros(formatFixed(value, digits - 1 - Math.floor(Math.log10(Math.abs(value)))));
 }
 
+/** As a number again, which a text then writes without trailing zeros. Halves go up. */
+export const rounded = (value: number, decimals: number): number => Math.round(value * 10 ** decimals) / 10 ** decimals + 0;
+
+export const fixedOrDash = (value: number | null | undefined, decimals = 2): string =>
+  typeof value === "number" && Number.isFinite(value) ? value.toFixed(decimals) : "—";
+
+export function secondsText(seconds: number): string {
+  const whole = Math.round(seconds);
+  return whole < 60 ? `${whole} s` : `${Math.floor(whole / 60)} min ${whole % 60} s`;
+}
+
 const fixedFormats: Intl.NumberFormat[] = [];
 
 /** With that many decimals, at most 12. Halves go away from zero as the number is written: `toFixed` makes 85.05 "85.0". */

@@ -16,7 +16,7 @@ export interface DesignViewState {
   mode: "2d" | "3d";
   /** Null while the drawer is closed. */
   tool: DrawerTab | null;
-  rfPane: string;
+  rfPane: "tune" | "match" | "keepout";
   impPane: "board" | "calc";
   layers: LayerView;
   comparing: boolean;

@@ -7,7 +7,7 @@ import { anchorKey } from "../lib/anchors.js";
 import type { InspectorProps, StageProps } from "../stages/inputs.js";
 import { STAGE_VIEWS as VIEWS } from "../stages/table.js";
 import { useHistoryActions } from "./actions.js";
-import { useHeatApi, useImpedanceApi, useRfApi } from "./analysis.js";
+import { useRfApi } from "./analysis.js";
 import { Inspector } from "./Inspector.js";
 import { PIECES } from "./pieces.js";
 import { selectionAnchor } from "./selection.js";
@@ -19,8 +19,7 @@ export function StageArea({ shell, project }: { shell: Shell; project: ProjectSt
   const { stage, state } = place;
   const can = useCan();
   const history = useHistoryActions(shell);
-  const analyses = { impedance: useImpedanceApi(project.id), rf: useRfApi(shell, project.id) };
-  const heat = useHeatApi(project.id);
+  const rf = useRfApi(shell, project.id);
   const { onInspect, onBuildStarted } = useActions({
     onInspect: (ref: string) => selection.inspectHere({ kind: "part", ref }),
     onBuildStarted: () => shell.setBuildNow(false),
@@ -116,7 +115,6 @@ export function StageArea({ shell, project }: { shell: Shell; project: ProjectSt
               kind: "pcb" as const,
               view: views.pcb,
               setView: views.setPcb,
-              heat,
               stackup: board ? stackup : undefined,
               pickNet: views.pickNet,
             }
@@ -126,7 +124,7 @@ export function StageArea({ shell, project }: { shell: Shell; project: ProjectSt
           <VIEWS.design
             {...common}
             {...inspector}
-            {...analyses}
+            rf={rf}
             {...own}
             info={info}
             thread={views.thread}

@@ -31,6 +31,7 @@ export const PIECES: Pieces = {
   HistoryPanel: lazyView(() => import("../history/HistoryPanel.js"), "HistoryPanel"),
   SettingsDialog: lazyView(() => import("../settings/SettingsDialog.js"), "SettingsDialog"),
   SetupRowView: lazyView(() => import("../settings/setup/SetupRowView.js"), "SetupRowView"),
+  StackupPanel: lazyView(() => import("../analysis/stackup.js"), "StackupPanel"),
 };
 
 interface InspectorViewProps {

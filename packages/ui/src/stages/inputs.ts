@@ -6,7 +6,7 @@ import type { ById, ProjectState, ThreadState } from "@gavrovesk/protocol/state"
 import type { ResultOf } from "@gavrovesk/protocol/wire";
 import type { Dispatch, ReactNode, SetStateAction } from "react";
 import type { DesignViewState } from "../lib/view-state.js";
-import type { HeatApi, ImpedanceApi, RfApi } from "../shell/analysis.js";
+import type { RfApi } from "../shell/analysis.js";
 import type { HistoryExtra } from "../shell/pieces.js";
 import type { Attachment } from "../shell/selection.js";
 import type { ReviewState, ReviewTarget } from "./review/state.js";
@@ -108,10 +108,8 @@ export interface DesignStageProps extends StageProps, InspectorProps {
   kicadLive: KicadLive;
   followKicad: boolean;
   onFollowKicad(on: boolean): void;
-  impedance: ImpedanceApi;
   rf: RfApi;
   // On Layout only
-  heat?: HeatApi;
   stackup?(): ReactNode;
   /** For the impedance pane. */
   pickNet?: FocusRequest<{ net: string }> | null;

@@ -29,4 +29,5 @@ export const STAGE_VIEWS: StageViews = {
   nets: lazyView(() => import("./nets/NetsStage.js"), "NetsStage"),
   review: lazyView(() => import("./review/ReviewStage.js"), "ReviewStage"),
   design: lazyView(() => import("./design/DesignStage.js"), "DesignStage"),
+  simulate: lazyView(() => import("./simulate/SimulateStage.js"), "SimulateStage"),
 };

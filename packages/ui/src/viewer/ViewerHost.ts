@@ -26,11 +26,13 @@ const PICK_PIXELS = 4;
 /** The pixels in one unit of a wheel event, by its `deltaMode`: pixels, lines, pages. */
 const WHEEL_UNITS = [1, 16, 400];
 
+const longerSide = (box: Box) => Math.max(box.x2 - box.x1, box.y2 - box.y1);
 const areaOf = ({ box }: { box: Box }) => (box.x2 - box.x1) * (box.y2 - box.y1);
 
 export class ViewerHost {
   readonly viewer: Viewer;
   private fitted = true;
+  private home: Box | null = null;
   private shiftDown = false;
   private downAt: XY | null = null;
   private visible: (layer: string) => boolean = () => true;
@@ -74,8 +76,14 @@ export class ViewerHost {
     const { outline, camera } = this.viewer;
     if (!outline) return;
     const { board, page } = outline;
-    camera.show(board ? grown(board, 0.06 * Math.max(board.x2 - board.x1, board.y2 - board.y1)) : page);
+    camera.show(this.home ?? (board ? grown(board, 0.06 * longerSide(board)) : page));
     this.viewer.redraw();
+  }
+
+  /** From now on `fit` shows this box; null for the whole drawing again. */
+  fitTo(box: Box | null): void {
+    this.home = box && grown(box, 0.08 * longerSide(box) + 1);
+    this.fit();
   }
 
   zoomBy(factor: number): void {

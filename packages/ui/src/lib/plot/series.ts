@@ -1,7 +1,7 @@
 // A plot's curves: their values, their paths and their colours.
 
 import type { Point } from "@gavrovesk/protocol/point";
-import { makeScale, type Span } from "./axes.js";
+import { makeScale, type Scale, type Span } from "./axes.js";
 
 /** Of lists of different lengths, the shorter one counts. */
 export interface Series {
@@ -38,7 +38,6 @@ export function* seriesValues(
   window: Span,
   log: { x?: boolean | undefined; y?: boolean | undefined } = {},
 ): Generator<number> {
-  const drawable = (value: number, logarithmic?: boolean) => Number.isFinite(value) && (!logarithmic || value > 0);
   for (const { x, y, axis = "left" } of series) {
     if (axis !== side) continue;
     const drawn = (i: number) => drawable(x[i]!, log.x) && drawable(y[i]!, log.y);
@@ -55,6 +54,60 @@ export function* seriesValues(
       }
     }
   }
+}
+
+export const drawable = (value: number, logarithmic?: boolean): boolean =>
+  Number.isFinite(value) && (!logarithmic || value > 0);
+
+/**
+ * A curve in pixels, with at most four points in a column of them, so that every peak and dip shows; null is a gap. All
+ * that lies left of the plot counts as one column, and so does all that lies right of it.
+ */
+export function decimate(xs: ArrayLike<number>, ys: ArrayLike<number>, x: Scale, y: Scale): (Point | null)[] {
+  const points: (Point | null)[] = [];
+  let column: Point[] = [];
+  let place = Number.NaN;
+  const flush = () => {
+    points.push(...(column.length > 4 ? extremesOf(column) : column));
+    column = [];
+  };
+  for (let i = 0; i < Math.min(xs.length, ys.length); i++) {
+    if (!drawable(xs[i]!, x.kind === "log") || !drawable(ys[i]!, y.kind === "log")) {
+      flush();
+      if (points.at(-1)) points.push(null);
+      continue;
+    }
+    const point: Point = [x.map(xs[i]!), y.map(ys[i]!)];
+    const own = Math.floor(Math.min(Math.max(point[0], x.range[0] - 1), x.range[1] + 1));
+    if (own !== place) flush();
+    place = own;
+    column.push(point);
+  }
+  flush();
+  return points;
+}
+
+function extremesOf(column: readonly Point[]): Point[] {
+  const [first, last] = [column[0]!, column.at(-1)!];
+  const top = column.reduce((best, point) => (point[1] < best[1] ? point : best));
+  const bottom = column.reduce((best, point) => (point[1] > best[1] ? point : best));
+  const between = top[0] <= bottom[0] ? [top, bottom] : [bottom, top];
+  return [first, ...between.filter((point) => point !== first && point !== last), last];
+}
+
+/** −1 for an empty list. */
+export const nearestIndex = (values: ArrayLike<number>, wanted: number): number =>
+  leastIndex(values.length, (i) => Math.abs(values[i]! - wanted));
+
+/** The first index below `count` with the least cost; −1 when none has a finite one. */
+export function leastIndex(count: number, cost: (index: number) => number): number {
+  let best = -1;
+  let least = Number.POSITIVE_INFINITY;
+  for (let i = 0; i < count; i++) {
+    const own = cost(i);
+    if (own < least) [best, least] = [i, own];
+  }
+  return best;
 }
 
 /** A polyline through points in pixels; null leaves a gap. */

@@ -8,6 +8,7 @@ import type { DesignIndex } from "../../lib/design-index.js";
 import type { DesignViewState, DrawerTab } from "../../lib/view-state.js";
 import { Board3DLazy, CameraChoices, type LayerRow, type SceneControls, ZoomButtons3D } from "../../viewer.js";
 import type { DesignStageProps, ItemFocus } from "../inputs.js";
+import { useAnalyses } from "./analyses.js";
 import { DesignBar } from "./DesignBar.js";
 import { useDrawer } from "./drawer.js";
 import { FileView } from "./FileView.js";
@@ -78,6 +79,9 @@ function Stage(props: DesignStageProps & { file: string }) {
   const offered: (DrawerTab | false)[] = [
     Boolean(aside) && "inspector",
     board && !solid && "layers",
+    board && !solid && "rf",
+    board && "impedance",
+    Boolean(props.stackup) && "stackup",
     comparing && "compare",
     "history",
   ];
@@ -85,10 +89,14 @@ function Stage(props: DesignStageProps & { file: string }) {
     props,
     offered.filter((tab) => tab !== false),
   );
+  const analyses = useAnalyses(props, file, fileVersion, drawer.active);
   const renderDrawer = (changes: ReactNode, layers: readonly LayerRow[]) =>
     drawer.render({
       inspector: () => aside,
-      layers: () => <LayersPanel layers={layers} view={view.layers} onChange={(layers) => change({ layers })} />,
+      layers: () => <LayersPanel layers={layers} view={view.layers} heat={analyses.heat} onChange={(layers) => change({ layers })} />,
+      rf: analyses.rfTool,
+      impedance: analyses.impedanceTool,
+      stackup: props.stackup,
       compare: () => changes,
       history: () =>
         props.historyPanel({ shown: version?.id, onShow: (next) => change({ checkpoint: next?.id ?? null }) }),
@@ -105,6 +113,9 @@ function Stage(props: DesignStageProps & { file: string }) {
     <>
       <DesignBar stage={props} file={file} version={version} change={change}>
         {drawer.button("layers")}
+        {drawer.button("rf")}
+        {drawer.button("impedance")}
+        {drawer.button("stackup")}
         {comparable && <ToolButton c="compare" on={comparing} onClick={toggleCompare} />}
         {drawer.button("history")}
       </DesignBar>
@@ -135,10 +146,12 @@ function Stage(props: DesignStageProps & { file: string }) {
           pin={pin?.file === file ? pin : null}
           layers={board ? view.layers : null}
           picked={props.picked.filter((pick) => pick.ref || pick.file === file)}
-          onPick={props.onPick}
+          onPick={analyses.onPick}
           focus={focus}
-          nets={props.nets}
-          corners={corners}
+          frame={analyses.frame}
+          nets={analyses.nets}
+          marks={analyses.marks}
+          corners={<>{corners}{analyses.legend}</>}
           drawer={renderDrawer}
         />
       )}

@@ -1,14 +1,18 @@
+import type { LatestThermal } from "@gavrovesk/protocol/wire/thermal";
 import { classes, IconButton } from "../../kit.js";
+import { heatGradient } from "../../lib/sim/thermal.js";
 import { LAYER_PRESETS, type LayerView, layerDisplayName } from "../../lib/view-state.js";
 import type { LayerRow } from "../../viewer.js";
 
 export interface LayersPanelProps {
   layers: readonly LayerRow[];
   view: LayerView;
+  /** Null without a thermal result. */
+  heat: LatestThermal | null;
   onChange(view: LayerView): void;
 }
 
-export function LayersPanel({ layers, view, onChange }: LayersPanelProps) {
+export function LayersPanel({ layers, view, heat, onChange }: LayersPanelProps) {
   const showOnly = (shows: (layer: string) => boolean) =>
     onChange({ ...view, hidden: new Set(layers.map(({ name }) => name).filter((name) => !shows(name))) });
   const toggle = (name: string) => {
@@ -56,6 +60,29 @@ export function LayersPanel({ layers, view, onChange }: LayersPanelProps) {
           );
         })}
       </div>
+      <div className="group list layers">
+        <HeatRow heat={heat} on={view.heat && heat !== null} onChange={(heat) => onChange({ ...view, heat })} />
+      </div>
+    </div>
+  );
+}
+
+function HeatRow({ heat, on, onChange }: { heat: LatestThermal | null; on: boolean; onChange(on: boolean): void }) {
+  const title = heat ? `${heat.caseId} ${heat.name}${heat.stale ? " · Board changed" : ""}` : "No thermal result";
+  return (
+    <div className={classes("item layer", !on && "off")} title={title}>
+      <span className="swatch" style={{ background: heatGradient() }} />
+      <span className="cut row">
+        Heat <span className={classes("mono", heat?.stale ? "warn" : "faint")}>{heat?.caseId}</span>
+      </span>
+      <IconButton
+        sm
+        c={on ? "shown" : "hidden"}
+        label={on ? "Hide heat" : "Show heat"}
+        on={on}
+        disabled={!heat}
+        onClick={() => onChange(!on)}
+      />
     </div>
   );
 }

@@ -23,6 +23,7 @@ export function useDrawer({ view, setView, asideKey, onCloseAside }: DesignStage
   };
   const listed = offered.filter((tab) => !DRAWER_TABS_WIDE.has(tab) || tab === active || joined.includes(tab));
   return {
+    active,
     button: (tab: Exclude<DrawerTab, "inspector">) =>
       offered.includes(tab) && (
         <ToolButton c={tab} on={tab === active} onClick={() => (tab === active ? close() : open(tab))} />

@@ -1,0 +1,21 @@
+import type { BoardOverlay } from "@gavrovesk/protocol/overlay";
+import { CanvasCorner } from "../kit.js";
+import { pictureRange } from "../lib/marks.js";
+import { MINUS } from "../lib/numbers.js";
+import { celsius, heatGradient } from "../lib/sim/thermal.js";
+import "./analysis.css";
+
+/** What the colours of a heat map or a field picture mean; nothing for an overlay without one. */
+export function RangeLegend({ overlay, layer }: { overlay: BoardOverlay | null; layer?: string | undefined }) {
+  const range = pictureRange(overlay);
+  if (!range) return null;
+  const text = (value: number) => (range.unit === "°C" ? celsius(value) : `${value} ${range.unit}`.replace(/^-/, MINUS));
+  return (
+    <CanvasCorner at="bl" className="small">
+      <span>{text(range.min)}</span>
+      <i className="heat-ramp" style={{ background: heatGradient() }} />
+      {layer && <span className="faint">{layer}</span>}
+      <span>{text(range.max)}</span>
+    </CanvasCorner>
+  );
+}

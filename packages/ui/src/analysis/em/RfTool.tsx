@@ -1,0 +1,188 @@
+// The RF tab beside the board: it follows the antenna that the person is looking at, shows its latest analysis, and draws
+// and applies what is proposed for it.
+
+import type { ApplySource } from "@gavrovesk/protocol/events";
+import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
+import type { PlotSpec } from "@gavrovesk/protocol/plot";
+import type { RfSetup } from "@gavrovesk/protocol/sim/document";
+import { messageOf } from "@gavrovesk/protocol/text";
+import type { EmProjectStatus } from "@gavrovesk/protocol/wire/em";
+import { useEffect, useState } from "react";
+import { useAsk, useClient } from "../../client.js";
+import { classes, Icon, Loading, NetChip, RefChip, Segmented, Spinner, useDesign, useNow } from "../../kit.js";
+import { type Mark, resultMarks } from "../../lib/marks.js";
+import { secondsText } from "../../lib/numbers.js";
+import { antennaFigures, convergenceLabel, dbText, mhzRange, VERDICT_TONES } from "../../lib/rf/figures.js";
+import { armMarks, keepoutMarks } from "../../lib/rf/marks.js";
+import { armKey, findRfSetup, pickedSubject, type RfSubject, rfSubject } from "../../lib/rf/setups.js";
+import type { DesignViewState } from "../../lib/view-state.js";
+import { PlotOf } from "../../plots.js";
+import type { RfApi } from "../../shell/analysis.js";
+import { FiguresTable } from "../FiguresTable.js";
+import { OpenInKicad } from "../stackup.js";
+import { BoardChanged, RfBar, SimulateButton } from "./bars.js";
+import { KeepoutSection, MatchSection, type SectionProps, TuneSection } from "./proposals.js";
+import { useEmStatus } from "./status.js";
+
+type Pane = DesignViewState["rfPane"];
+
+export interface RfToolProps {
+  projectId: string;
+  rf: RfApi;
+  pane: Pane;
+  onPane(pane: Pane): void;
+  picked: readonly { ref?: string }[];
+  nets: readonly string[];
+  boardVersion: string;
+  /** Must keep its identity. */
+  onMarks(marks: readonly Mark[]): void;
+  onOpenKicad?: (() => void) | undefined;
+}
+
+const PANES = [
+  { value: "tune", label: "Tune" },
+  { value: "match", label: "Match" },
+  { value: "keepout", label: "Keepout" },
+] as const;
+
+const SECTIONS = { tune: TuneSection, match: MatchSection, keepout: KeepoutSection };
+
+export function RfTool(props: RfToolProps) {
+  const { projectId, boardVersion } = props;
+  const { index } = useDesign();
+  const status = useEmStatus(projectId, boardVersion);
+  const read = useAsk("sim.read", { projectId }, { version: `${boardVersion} ${status.kept}` });
+  if ([status, read].some(({ answer, error }) => !answer && !error)) return <Loading />;
+  const setups = read.answer?.doc.rf ?? [];
+  const design = { parts: [...(index?.parts.values() ?? [])], nets: [...(index?.nets.keys() ?? [])] };
+  const subject = pickedSubject(props.picked, props.nets) ?? rfSubject(status.answer?.antennas ?? [], setups, design);
+  return (
+    <div className="scroll stack analysis">
+      {subject ? (
+        <Antenna key={armKey(subject)} {...props} subject={subject} setup={findRfSetup(setups, subject, "antenna")} status={status} />
+      ) : (
+        <p className="faint">No antenna</p>
+      )}
+    </div>
+  );
+}
+
+interface AntennaProps extends RfToolProps {
+  subject: RfSubject;
+  setup: RfSetup | undefined;
+  status: ReturnType<typeof useEmStatus>;
+}
+
+function Antenna(props: AntennaProps) {
+  const { projectId, rf, pane, boardVersion, onMarks, subject, setup, status } = props;
+  const client = useClient();
+  const name = armKey(subject);
+  const [applied, setApplied] = useState(0);
+  const [busy, setBusy] = useState<SectionProps["busy"]>(null);
+  const [failure, setFailure] = useState<SectionProps["failure"]>(null);
+
+  const version = `${setup?.rev} ${boardVersion} ${applied}`;
+  const about = setup ? { setupId: setup.id } : { antenna: subject };
+  const planned = useAsk("em.antennaPlan", { projectId, ...about, quick: true }, { version });
+  const results = { version: `${version} ${status.kept}` };
+  const latest = useAsk("sim.rfLatest", setup && { projectId, setupId: setup.id }, results);
+  const plots = useAsk("em.plots", !setup && { projectId, antenna: name }, results);
+  const plan = planned.error ? null : planned.answer;
+  const tune = latest.answer?.tune;
+
+  useEffect(() => {
+    const keepout = plan?.addKeepout;
+    onMarks([
+      ...resultMarks(plan?.overlay),
+      ...(pane === "keepout" && keepout && !keepout.exists ? keepoutMarks(keepout) : []),
+      ...(pane === "tune" && tune && !tune.stale ? armMarks(tune.result) : []),
+    ]);
+    return () => onMarks([]);
+  }, [pane, plan, tune, onMarks]);
+
+  const apply = async (source: ApplySource) => {
+    setBusy(source.kind);
+    setFailure(null);
+    const setupId = source.kind === "keepout" ? undefined : setup?.id;
+    const outcome = await rf.apply({ ...source, setupId }).catch((error) => ({ ok: false as const, error: messageOf(error) }));
+    if (outcome.ok) setApplied((count) => count + 1);
+    else setFailure({ kind: source.kind, text: outcome.error });
+    status.refresh();
+    setBusy(null);
+  };
+  const simulate: SectionProps["simulate"] = (tab) => rf.simulate(subject, "antenna", tab);
+  // Whether it was stopped or not, the status tells.
+  const stop = () => client.request("em.cancel", { projectId }).then(status.refresh, status.refresh);
+
+  const band = setup?.bands[0];
+  const lacksStackup = planned.error?.includes("its stackup is needed");
+  const running = status.answer?.running;
+  const Section = SECTIONS[pane];
+  return (
+    <>
+      <RfBar end={lacksStackup && <OpenInKicad onClick={props.onOpenKicad} />}>
+        {"footprint" in subject ? <RefChip part={name} /> : <NetChip name={name} />}
+        {band && <span className="small muted">{band.name ?? mhzRange(band.start, band.stop)}</span>}
+        <Trouble text={lacksStackup ? "No stackup" : "No model"} why={planned.error} />
+        <Trouble text="Read failed" why={latest.error ?? plots.error ?? status.error} />
+      </RfBar>
+      {running && <Running {...running} own={running.net === name} onStop={stop} />}
+      <RfAnalysis status={status.answer} name={name} s11={(latest.answer?.plots ?? plots.answer)?.s11} onSimulate={() => simulate("antenna")} />
+      <Segmented label="Proposal" options={PANES} value={pane} onChange={props.onPane} />
+      <Section name={name} plan={plan} latest={latest.answer} busy={busy} failure={failure} apply={apply} simulate={simulate} />
+    </>
+  );
+}
+
+const Trouble = ({ text, why }: { text: string; why: string | null }) =>
+  why && (
+    <span className="badge warn" title={why}>
+      {text}
+    </span>
+  );
+
+function Running(props: NonNullable<EmProjectStatus["running"]> & { own: boolean; onStop(): void }) {
+  const { net, stage, since, own, onStop } = props;
+  const now = useNow(1000);
+  return (
+    <div className="row small muted" title={own ? stage : `${unescapeNet(net)}: ${stage}`}>
+      <Spinner />
+      {secondsText(Math.max(0, now - since) / 1000)}
+      <button type="button" className="button sm end" onClick={onStop}>
+        <Icon c="stop" />
+        Stop
+      </button>
+    </div>
+  );
+}
+
+interface RfAnalysisProps {
+  status: EmProjectStatus | null;
+  name: string;
+  s11: PlotSpec | null | undefined;
+  onSimulate(): void;
+}
+
+function RfAnalysis({ status, name, s11, onSimulate }: RfAnalysisProps) {
+  const result = status?.antennas.find(({ antenna }) => antenna === name);
+  const end = <SimulateButton onClick={onSimulate} />;
+  if (!result) {
+    return (
+      <RfBar end={end}>
+        <span className="faint">{status && status.install.state !== "ready" ? "No EM solver" : "No result"}</span>
+      </RfBar>
+    );
+  }
+  const meshes = convergenceLabel(result);
+  return (
+    <>
+      <RfBar end={end}>
+        <strong className={VERDICT_TONES[result.status]}>S11 {dbText(result.band.s11)}</strong>
+        <span className={classes("badge", meshes.tone)}>{meshes.text}</span>
+        <BoardChanged status={status} result={result} />
+      </RfBar>
+      {s11 && <PlotOf spec={s11} height={120} />}
+      <FiguresTable figures={antennaFigures(result).slice(0, 3)} />
+    </>
+  );
+}

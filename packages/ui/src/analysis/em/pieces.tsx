@@ -1,0 +1,112 @@
+// What the views of EM results are put together from.
+
+import type { AntennaPlots, AntennaResult, EmStackUsed, FeedResult, MatchResult } from "@gavrovesk/protocol/wire/em";
+import type { ReactNode } from "react";
+import { downloadFile } from "../../client.js";
+import { Collapsed, classes, Icon } from "../../kit.js";
+import { secondsText } from "../../lib/numbers.js";
+import { matchRows, stackBadges, type VerdictTone } from "../../lib/rf/figures.js";
+import { PlotOf, type SharedCursor, SmithOf } from "../../plots.js";
+import { NumberTable } from "../NumberTable.js";
+
+export function Verdict(props: { tone: VerdictTone | false | undefined; stale: boolean; title?: string; children: ReactNode }) {
+  return (
+    <div className="wrap">
+      <strong className={props.tone || undefined} title={props.title}>
+        {props.children}
+      </strong>
+      <StaleBadge stale={props.stale} />
+    </div>
+  );
+}
+
+export const StaleBadge = ({ stale }: { stale: boolean | undefined }) => stale && <span className="badge warn">Stale</span>;
+
+export function StackLine({ stack }: { stack: EmStackUsed }) {
+  return (
+    <div className="wrap">
+      {stackBadges(stack).map(({ text, assumed }, at) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: two plies may read the same
+        <span key={at} className={classes("badge", assumed && "warn")} title={assumed ? "Default" : undefined}>
+          {text}
+        </span>
+      ))}
+    </div>
+  );
+}
+
+export function TouchstoneLink({ url, path, onError }: { url: string | null; path: string | null; onError(error: unknown): void }) {
+  if (!url) return null;
+  return (
+    <div>
+      <button type="button" className="button sm" title={path ?? undefined} onClick={() => downloadFile(url).catch(onError)}>
+        <Icon c="download" />
+        Touchstone
+      </button>
+    </div>
+  );
+}
+
+export function EmModelDetails({ r }: { r: FeedResult | AntennaResult }) {
+  const leftOut = r.leftOut ?? r.left;
+  return (
+    <Collapsed label="Model" title={leftOut.length > 0 ? `Left out: ${leftOut.join(" · ")}` : undefined}>
+      <NumberTable
+        head={["Mesh", "Tets", "Signal", "Time", "Memory"]}
+        rows={r.meshes.map(({ tets, signal, seconds, peakGb }, at) => [
+          at === 0 ? "Coarser" : "Finer",
+          tets.toLocaleString("en"),
+          `${signal} mm`,
+          secondsText(seconds),
+          `${peakGb} GB`,
+        ])}
+      />
+      <p className="small faint">
+        EMerge {r.stats.emerge} · {secondsText(r.stats.seconds)} · {r.ohms} Ω
+      </p>
+    </Collapsed>
+  );
+}
+
+export function MatchNetwork({ m }: { m: MatchResult }) {
+  return (
+    <div className="wrap">
+      <span className="label">Network</span>
+      {m.network.slots.map(({ ref, topology, kind, dnp, value }) => (
+        <span key={ref} className="badge" title={`${ref} · ${topology} ${kind} · ${dnp ? "not fitted" : value || "—"}`}>
+          {ref}
+        </span>
+      ))}
+    </div>
+  );
+}
+
+export function MatchSolutions({ m, choice, onChoose }: { m: MatchResult; choice: number | null; onChoose(at: number): void }) {
+  if (m.solutions.length === 0) return <p className="faint">No solution</p>;
+  return (
+    <div className="list" role="listbox" aria-label="Solutions">
+      {matchRows(m).map(({ form, db, bw, values, parts }, at) => (
+        <button key={`${form} ${values}`} type="button" role="option" className="item solution" aria-selected={at === choice} onClick={() => onChoose(at)}>
+          <span className="cut">{form}</span>
+          <span>{db}</span>
+          <span className="muted">{bw}</span>
+          <span className="small">{values}</span>
+          <span className="small muted">{parts}</span>
+        </button>
+      ))}
+    </div>
+  );
+}
+
+export function MatchPlots(props: { plots: AntennaPlots; choice: number | null; antenna: string } & SharedCursor) {
+  const { plots, choice, antenna, ...cursor } = props;
+  const chosen = choice !== null && plots.match[choice];
+  return (
+    chosen && (
+      <>
+        <SmithOf spec={chosen.smith} size={220} title={`Smith chart of ${antenna}`} {...cursor} />
+        <PlotOf spec={chosen.s11} height={130} {...cursor} />
+      </>
+    )
+  );
+}

@@ -1,0 +1,109 @@
+// The RF tool's sections: what is proposed for an antenna, each with the button that writes it into the design.
+
+import type { ApplySource } from "@gavrovesk/protocol/events";
+import type { AntennaPlan, RfLatest } from "@gavrovesk/protocol/wire/em";
+import { type ReactNode, useState } from "react";
+import { Icon, Spinner, useKeyedState } from "../../kit.js";
+import { formatQuantity } from "../../lib/numbers.js";
+import { dbText, matchFigures, tuneText, tuneTone } from "../../lib/rf/figures.js";
+import type { RfTab } from "../../lib/rf/setups.js";
+import { FiguresTable } from "../FiguresTable.js";
+import { RfBar, SimulateButton } from "./bars.js";
+import { MatchNetwork, MatchPlots, MatchSolutions, StaleBadge } from "./pieces.js";
+
+type Kind = ApplySource["kind"];
+
+export interface SectionProps {
+  /** The antenna's footprint or net. */
+  name: string;
+  plan: AntennaPlan | null;
+  /** Null for an antenna without a setup. */
+  latest: RfLatest | null;
+  /** What is being applied. */
+  busy: Kind | null;
+  failure: { kind: Kind; text: string } | null;
+  apply(source: ApplySource): void;
+  simulate(tab: RfTab): void;
+}
+
+export function TuneSection(props: SectionProps) {
+  const { latest, plan } = props;
+  const kept = latest?.tune;
+  if (!kept && (latest?.blocked.tune === "footprint" || (plan && !plan.arm))) return <p className="faint">No arm</p>;
+  const fresh = kept && !kept.stale ? kept.result : null;
+  return (
+    <Proposal {...props} kind="tune" rerun={!fresh} source={fresh?.op && { id: fresh.antenna }}>
+      <span className={fresh ? tuneTone(fresh) : "faint"}>{kept ? tuneText(kept.result) : "No proposal"}</span>
+      {fresh?.proposal && <span className="muted">{formatQuantity(fresh.proposal.resonance, "Hz")}</span>}
+      <StaleBadge stale={kept?.stale} />
+    </Proposal>
+  );
+}
+
+export function MatchSection(props: SectionProps) {
+  const { latest, name } = props;
+  const kept = latest?.match;
+  const [choice, setChoice] = useKeyedState<number | null>(kept?.result.at, null);
+  const [cursor, setCursor] = useState<number | null>(null);
+  const fresh = kept && !kept.stale ? kept.result : null;
+  const chosen = choice === null ? undefined : fresh?.solutions[choice];
+  const source = fresh && choice !== null && chosen?.ops.length ? { id: fresh.antenna, choice } : null;
+  return (
+    <>
+      <Proposal {...props} kind="match" rerun={!fresh} source={source}>
+        {chosen && `S11 ${dbText(chosen.after.worst)}`}
+        {!kept && <span className="faint">No proposal</span>}
+        <StaleBadge stale={kept?.stale} />
+      </Proposal>
+      {kept && (
+        <>
+          <MatchNetwork m={kept.result} />
+          <FiguresTable figures={matchFigures(kept.result).map(({ label, value }) => ({ label, value }))} />
+          <MatchSolutions m={kept.result} choice={choice} onChoose={setChoice} />
+          <MatchPlots plots={latest.plots} choice={choice} antenna={name} cursor={cursor} onCursor={setCursor} />
+        </>
+      )}
+    </>
+  );
+}
+
+export function KeepoutSection(props: SectionProps) {
+  const keepout = props.plan?.addKeepout;
+  return (
+    <Proposal {...props} kind="keepout" source={keepout && !keepout.exists ? { id: props.name } : null}>
+      {keepout ? keepout.name : props.plan && <span className="faint">No keepout</span>}
+      {keepout?.exists && <span className="badge ok">Added</span>}
+    </Proposal>
+  );
+}
+
+interface ProposalProps extends SectionProps {
+  kind: Kind;
+  /** There is no proposal that still holds. */
+  rerun?: boolean;
+  /** What Apply writes, when it can. */
+  source: Omit<ApplySource, "kind"> | null | undefined;
+  children: ReactNode;
+}
+
+function Proposal({ kind, rerun, source, busy, failure, apply, simulate, children }: ProposalProps) {
+  const end =
+    rerun && kind !== "keepout" ? (
+      <SimulateButton text="Run in Simulate" onClick={() => simulate(kind)} />
+    ) : (
+      <button type="button" className="button primary sm" disabled={!source || busy !== null} onClick={() => source && apply({ kind, ...source })}>
+        {busy === kind ? <Spinner /> : <Icon c="apply" />}
+        Apply
+      </button>
+    );
+  return (
+    <>
+      <RfBar end={end}>{children}</RfBar>
+      {failure?.kind === kind && (
+        <p className="small error" role="alert" title={failure.text}>
+          Apply failed
+        </p>
+      )}
+    </>
+  );
+}

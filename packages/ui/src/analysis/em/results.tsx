@@ -1,0 +1,117 @@
+// What EM analysis found for a feed or an antenna, and what it proposes. These views only read.
+
+import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
+import type { PlotSpec, PolarSpec, SmithSpec } from "@gavrovesk/protocol/plot";
+import { antennaStatus, feedStatus } from "@gavrovesk/protocol/sim";
+import type { AntennaPlots, AntennaResult, FeedResult, MatchResult, Served, TuneResult } from "@gavrovesk/protocol/wire/em";
+import { useKeyedState } from "../../kit.js";
+import { fixedOrDash, formatQuantity } from "../../lib/numbers.js";
+import { antennaFigures, feedVerdict, feedWarnings, levelText, matchFigures, meshFigures, tuneFigures, tuneSolves, tuneText, tuneTone, VERDICT_TONES } from "../../lib/rf/figures.js";
+import { PlotOf, PolarOf, type SharedCursor, SmithOf } from "../../plots.js";
+import { FiguresTable } from "../FiguresTable.js";
+import { NumberTable } from "../NumberTable.js";
+import { EmModelDetails, MatchNetwork, MatchPlots, MatchSolutions, StackLine, TouchstoneLink, Verdict } from "./pieces.js";
+
+const PLOT_HEIGHT = 170;
+
+interface CheckProps<Result> extends SharedCursor {
+  r: Served<Result>;
+  plot: PlotSpec | null;
+  stale: boolean;
+  onError(error: unknown): void;
+}
+
+interface ProposalProps extends SharedCursor {
+  plots: AntennaPlots;
+  stale: boolean;
+}
+
+const marked = (text: string, look: string | false) => <span className={look || undefined}>{text}</span>;
+
+export function LineEmResult(props: CheckProps<FeedResult> & { smith: SmithSpec | null }) {
+  const { r, plot, smith, stale, onError, ...cursor } = props;
+  const verdict = feedVerdict(r);
+  const ohms = (z: number | null) => `${fixedOrDash(z, 1)} Ω`;
+  return (
+    <>
+      <Verdict tone={verdict?.tone} stale={stale} title={feedWarnings(r).join("\n")}>
+        {r.ends.join(" → ")}
+        {verdict && ` · ${verdict.text}`}
+      </Verdict>
+      {plot && <PlotOf spec={plot} height={PLOT_HEIGHT} {...cursor} />}
+      {smith && <SmithOf spec={smith} size={220} title={`Smith chart of ${unescapeNet(r.net)}`} {...cursor} />}
+      <NumberTable
+        head={["Band", "S11", "S21", "Mismatch"]}
+        rows={r.bands.map(({ name, s11, s21, mismatch }) => [
+          name,
+          marked(`${fixedOrDash(s11, 1)} dB`, feedStatus(s11) === "warning" && "warn"),
+          `${fixedOrDash(s21)} dB`,
+          `${fixedOrDash(mismatch)} dB`,
+        ])}
+      />
+      <FiguresTable figures={meshFigures(r)} />
+      <StackLine stack={r.stack} />
+      {r.sections.length > 0 && (
+        <NumberTable
+          head={["Line", "As built", "Modeled", "3D"]}
+          rows={r.sections.map(({ w, g, z2d, z2dModel, z3d }) => [g === null ? `${w} mm` : `${w} / ${g} mm`, ...[z2d, z2dModel, z3d].map(ohms)])}
+        />
+      )}
+      <TouchstoneLink url={r.touchstoneUrl} path={r.touchstone} onError={onError} />
+      <EmModelDetails r={r} />
+    </>
+  );
+}
+
+export function AntennaEmResult(props: CheckProps<AntennaResult> & { polar: PolarSpec | null }) {
+  const { r, plot, polar, stale, onError, ...cursor } = props;
+  return (
+    <>
+      <Verdict tone={VERDICT_TONES[r.status]} stale={stale}>
+        {r.band.name} · S11 {levelText(r.band.s11)}
+      </Verdict>
+      {plot && <PlotOf spec={plot} height={PLOT_HEIGHT} {...cursor} />}
+      <FiguresTable figures={antennaFigures(r)} />
+      {polar && <PolarOf spec={polar} size={240} title={`Pattern of ${r.antenna}`} />}
+      <StackLine stack={r.stack} />
+      <TouchstoneLink url={r.touchstoneUrl} path={r.touchstone} onError={onError} />
+      <EmModelDetails r={r} />
+    </>
+  );
+}
+
+export function TuneResultView({ r, stale, plots, ...cursor }: ProposalProps & { r: TuneResult }) {
+  const { unit, rows } = tuneSolves(r);
+  return (
+    <>
+      <Verdict tone={!stale && tuneTone(r)} stale={stale}>
+        {tuneText(r)}
+        {r.proposal && ` · ${formatQuantity(r.proposal.resonance, "Hz")}`}
+      </Verdict>
+      {plots.s11 && <PlotOf spec={plots.s11} height={PLOT_HEIGHT} {...cursor} />}
+      <FiguresTable figures={tuneFigures(r)} />
+      {rows.length > 0 && (
+        <NumberTable
+          head={["Solve", "mm", unit, "dB"]}
+          rows={rows.map(({ name, finer, by, resonance, band, edge }) => [marked(name, finer && "accent"), by, marked(resonance, edge && "warn"), band])}
+        />
+      )}
+    </>
+  );
+}
+
+export function MatchResultView({ m, stale, plots, ...cursor }: ProposalProps & { m: MatchResult }) {
+  const best = m.solutions[0]?.after.worst;
+  const [choice, setChoice] = useKeyedState<number | null>(m.at, best === undefined ? null : 0);
+  return (
+    <>
+      <Verdict tone={!stale && VERDICT_TONES[best === undefined ? "warning" : antennaStatus(best)]} stale={stale}>
+        {best === undefined ? "No solution" : `S11 ${levelText(best)}`}
+      </Verdict>
+      <MatchNetwork m={m} />
+      <FiguresTable figures={matchFigures(m)} />
+      <MatchSolutions m={m} choice={choice} onChoose={setChoice} />
+      <MatchPlots plots={plots} choice={choice} antenna={m.antenna} {...cursor} />
+    </>
+  );
+}

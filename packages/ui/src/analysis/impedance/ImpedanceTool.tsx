@@ -1,0 +1,145 @@
+// The Impedance tab beside the board: its controlled lines as they are routed, and a calculator that follows the picked one.
+
+import type { Box } from "@gavrovesk/protocol/kicad/compare";
+import type { BoardImpedance, ImpedanceReport, LineReport } from "@gavrovesk/protocol/wire/impedance";
+import { useState } from "react";
+import { useAsk } from "../../client.js";
+import { ErrorNotice, NetChip, Segmented, Spinner, useDesign, useOnChange } from "../../kit.js";
+import type { CalcForm } from "../../lib/impedance/calculator.js";
+import { lineBox, lineFigures, lineFindingBadges, lineForNet, lineSeed, netShortName, targetLabel, zRangeText } from "../../lib/impedance/lines.js";
+import type { DesignViewState } from "../../lib/view-state.js";
+import type { RfApi } from "../../shell/analysis.js";
+import { FeedCheckBar, RfBar } from "../em/bars.js";
+import { FiguresTable } from "../FiguresTable.js";
+import { ImpedanceCalculator } from "./ImpedanceCalculator.js";
+
+export interface ImpedanceToolProps {
+  projectId: string;
+  rf: RfApi;
+  net: string | null;
+  pane: DesignViewState["impPane"];
+  boardVersion: string;
+  onPane(pane: DesignViewState["impPane"]): void;
+  onNet(net: string): void;
+  /** The nets to light on the board. */
+  onLit(nets: readonly string[]): void;
+  onFrame(box: Box): void;
+  onOpenKicad?: (() => void) | undefined;
+}
+
+const PANES = [
+  { value: "board", label: "Board", title: "Controlled nets and pairs as routed" },
+  { value: "calc", label: "Calculator", title: "The picked line, or any line, on the board’s stackup" },
+] as const;
+
+const STATUS_TONES = { ok: "ok", measured: "", warning: "warn", error: "error", unrouted: "faint" } as const;
+
+export function ImpedanceTool(props: ImpedanceToolProps) {
+  const { projectId, net, pane, boardVersion: version, onPane } = props;
+  const board = useAsk("design.stackup", { projectId }, { version });
+  const all = useAsk("impedance.board", { projectId }, { version });
+  const listed = lineForNet(all.answer, net);
+  // A net that is in no controlled line is measured alone.
+  const alone = useAsk("impedance.board", all.answer && net !== null && !listed && { projectId, nets: [net] }, { version });
+  const report = listed ? all.answer : alone.answer;
+  const shown = listed ?? alone.answer?.lines[0];
+
+  const lit = shown?.line.nets ?? (net === null ? [] : [net]);
+  useOnChange(JSON.stringify(lit), () => props.onLit(lit));
+  const own = shown && board.answer ? lineSeed(shown, board.answer.stackup.copper) : null;
+  const [seed, setSeed] = useState<Partial<CalcForm> | null>(null);
+  useOnChange(JSON.stringify(own), () => own && setSeed(own));
+
+  const pick = (line: LineReport) => {
+    props.onNet(line.line.nets[0]!);
+    const box = lineBox(line);
+    if (box) props.onFrame(box);
+  };
+  return (
+    <div className="scroll stack analysis">
+      <Segmented label="Impedance" options={PANES} value={pane} onChange={onPane} />
+      {pane === "calc" && <ImpedanceCalculator projectId={projectId} board={board} seed={seed} />}
+      {pane === "board" && (
+        <>
+          <ErrorNotice error={all.error} />
+          <ControlledLines report={all.answer} busy={all.loading} shown={shown} onPick={pick} />
+          {shown && report && <ControlledLineRow report={report} shown={shown} onCalc={own && (() => onPane("calc"))} />}
+          {shown && !shown.line.pair && net !== null && <FeedCheckBar projectId={projectId} rf={props.rf} net={net} boardVersion={version} />}
+          {!shown && net !== null && (all.answer || all.loading) && (
+            <p className="row faint">
+              {all.loading || alone.loading ? <><Spinner /> Measuring…</> : <><NetChip name={net} /> No copper</>}
+            </p>
+          )}
+        </>
+      )}
+    </div>
+  );
+}
+
+interface ControlledLinesProps {
+  report: BoardImpedance | null;
+  busy: boolean;
+  shown: LineReport | undefined;
+  onPick(line: LineReport): void;
+}
+
+function ControlledLines({ report, busy, shown, onPick }: ControlledLinesProps) {
+  const { index } = useDesign();
+  return (
+    <>
+      <header className="row">
+        <h3 className="label">Controlled</h3>
+        {report?.from === "proposal" && (
+          <span className="badge" title="Targets Gavro Vesk inferred from the netlist">
+            Inferred
+          </span>
+        )}
+        {busy && <Spinner />}
+      </header>
+      {report?.lines.length === 0 && <p className="faint">None</p>}
+      <div className="list">
+        {report?.lines.map((one) => (
+          <button key={one.line.label} type="button" className="item solution" title={one.line.label} aria-current={one === shown || undefined} onClick={() => onPick(one)}>
+            <span className="cut">{one.line.nets.map((net) => index?.display.get(net) ?? netShortName(net)).join(" / ")}</span>
+            <span className={STATUS_TONES[one.status]}>{zRangeText(one)}</span>
+            {one.line.target && <span className="small muted">{targetLabel(one.line.target)}</span>}
+          </button>
+        ))}
+      </div>
+    </>
+  );
+}
+
+function ControlledLineRow({ report, shown, onCalc }: { report: ImpedanceReport; shown: LineReport; onCalc: (() => void) | null }) {
+  const { line, status } = shown;
+  const routed = status !== "unrouted";
+  const calculate = (
+    <button type="button" className="button sm" title="This line in the calculator" disabled={!onCalc} onClick={() => onCalc?.()}>
+      Calculate
+    </button>
+  );
+  return (
+    <section className="ruled">
+      <RfBar end={calculate}>
+        {line.nets.map((net) => (
+          <NetChip key={net} name={net} />
+        ))}
+      </RfBar>
+      <div className="wrap small muted">
+        <span className={`figure-line ${STATUS_TONES[status]}`}>{zRangeText(shown)}</span>
+        {routed && <span>{line.pair ? "Zdiff" : "Z0"}</span>}
+        {line.target && <span>target {targetLabel(line.target)}</span>}
+        {status === "warning" && <span className="badge warn">Off target</span>}
+        {status === "error" && <span className="badge error">Error</span>}
+      </div>
+      {routed && <FiguresTable figures={lineFigures(shown, report.stackup)} />}
+      <div className="wrap">
+        {lineFindingBadges(report.findings, line).map(([label, details]) => (
+          <span key={label} className="badge error" title={details.join("\n")}>
+            {label}
+          </span>
+        ))}
+      </div>
+    </section>
+  );
+}

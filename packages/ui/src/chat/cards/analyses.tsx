@@ -1,0 +1,78 @@
+// The cards of a bench's run, a thermal solve and an EM check.
+
+import type { ReactNode } from "react";
+import { CardLine } from "../../kit.js";
+import { measuresTable, partsWithoutModel, pointsOf, simRunStatus } from "../../lib/sim/runs.js";
+import { celsius, hottestFirst, junctionText } from "../../lib/sim/thermal.js";
+import { linesOf } from "../../lib/text.js";
+import type { ChatActions } from "../../shell/actions.js";
+import type { CardProps } from "../cards.js";
+import { CardButton } from "./CardButton.js";
+
+export function SimCard({ item: { benchId, benchName, run }, actions }: CardProps<"sim">) {
+  const { text, tone } = simRunStatus(run);
+  const unmodelled = partsWithoutModel(run);
+  const title = linesOf(
+    !run.ok && run.error,
+    ...(run.ok ? measuresTable(run).rows : []).map(({ id, cells }) => `${id}: ${cells.join(" · ")}`),
+    ...pointsOf(run).flatMap(({ value, checks }) =>
+      checks.map(({ id, pass, text }) => pass === false && `${id}${value ? ` @${value}` : ""} ✕ ${text}`),
+    ),
+    unmodelled.length > 0 && `No model: ${unmodelled.join(", ")}`,
+  );
+  return (
+    <SetupCard tag="Simulation" id={benchId} name={benchName} title={title} actions={actions}>
+      <span className={tone}>{text}</span>
+    </SetupCard>
+  );
+}
+
+export function ThermalCard({ item, actions }: CardProps<"thermal">) {
+  const { caseId, caseName, result, error } = item.run;
+  const hottest = hottestFirst(result?.parts ?? []).slice(0, 5);
+  const title = linesOf(error, ...hottest.map((part) => `${part.ref}: board ${celsius(part.max)} · Tj ${junctionText(part)}`));
+  return (
+    <SetupCard tag="Thermal" id={caseId} name={caseName} title={title} actions={actions}>
+      <span className={result ? "ok" : "error"}>{result ? `Max ${celsius(result.max.t)}` : "Failed"}</span>
+    </SetupCard>
+  );
+}
+
+const RF_TONES = { ok: "ok", note: "warn", warning: "error" } as const;
+
+export function RfCard({ item: { setupId, card }, actions }: CardProps<"rf">) {
+  const title = linesOf(...card.figures.map(({ label, value }) => `${label}: ${value}`));
+  return (
+    <SetupCard tag="RF" id={setupId} name={card.subject} title={title} actions={actions}>
+      <span className={`status ${RF_TONES[card.status]}`}>
+        <span className="dot" />
+        {card.verdict}
+      </span>
+    </SetupCard>
+  );
+}
+
+interface SetupCardProps {
+  tag: string;
+  id: string | null;
+  name: string;
+  title: string;
+  actions: ChatActions;
+  /** The outcome. */
+  children: ReactNode;
+}
+
+function SetupCard({ tag, id, name, title, actions, children }: SetupCardProps) {
+  const what = (
+    <>
+      <span className="mono faint">{id}</span> {name} · {children}
+    </>
+  );
+  return (
+    <div className="card">
+      <CardLine tag={tag} what={what} title={title}>
+        <CardButton onClick={() => actions.drafts.sim.open(id)}>Open</CardButton>
+      </CardLine>
+    </div>
+  );
+}

@@ -1,0 +1,132 @@
+// The fields of a `.form`: the label above, the unit inside.
+
+import { type ComponentProps, type ReactNode, useRef, useState } from "react";
+import { parseNumber } from "../lib/numbers.js";
+import { Select, type SelectProps } from "./choices.js";
+import { classes } from "./classes.js";
+import { Chevron } from "./icons.js";
+
+interface FieldProps {
+  label: string;
+  /** Takes the form's whole row. */
+  wide?: boolean;
+  /** The label is not shown, as in a table's cell. */
+  bare?: boolean;
+}
+
+/** Round a control that has an accessible name of its own. */
+export function Field({ label, wide, bare, children }: FieldProps & { children: ReactNode }) {
+  if (bare) return children;
+  return (
+    <div className={classes("field", wide && "wide")}>
+      <span>{label}</span>
+      {children}
+    </div>
+  );
+}
+
+export function SelectField<Value extends string>({ wide, ...select }: SelectProps<Value> & { wide?: boolean }) {
+  return (
+    <Field label={select.label} wide={wide}>
+      <Select {...select} />
+    </Field>
+  );
+}
+
+export interface TextFieldProps extends FieldProps, Omit<ComponentProps<"input">, "onChange"> {
+  value: string;
+  unit?: string | undefined;
+  mono?: boolean;
+  onChange(text: string): void;
+}
+
+/** Tells every key. */
+export function TextField({ label, wide, bare, unit, mono, title, onChange, ...input }: TextFieldProps) {
+  return (
+    <Field label={label} wide={wide} bare={bare}>
+      <label className="input" title={title}>
+        <input
+          aria-label={label}
+          className={mono ? "mono" : undefined}
+          spellCheck={false}
+          autoComplete="off"
+          onChange={(event) => onChange(event.target.value)}
+          {...input}
+        />
+        {unit && <span>{unit}</span>}
+      </label>
+    </Field>
+  );
+}
+
+/**
+ * Tells its trimmed text when it is left or at Enter. What was typed stays until `onChange` has settled, whatever arrives
+ * meanwhile; then the field shows `value` again, so a refused text goes back by itself.
+ */
+export function CommitTextField({ value, onChange, ...field }: Omit<TextFieldProps, "onChange"> & { onChange(text: string): unknown }) {
+  const [typed, setTyped] = useState<{ text: string } | null>(null);
+  const sent = useRef(typed);
+  const commit = async () => {
+    if (!typed || sent.current === typed) return;
+    const overtakes = sent.current !== null;
+    sent.current = typed;
+    try {
+      if (overtakes || typed.text.trim() !== value) await onChange(typed.text.trim());
+    } finally {
+      if (sent.current === typed) sent.current = null;
+      setTyped((now) => (now === typed ? null : now));
+    }
+  };
+  return (
+    <TextField
+      {...field}
+      value={typed?.text ?? value}
+      onChange={(text) => setTyped({ text })}
+      onBlur={commit}
+      onKeyDown={({ key, nativeEvent }) => key === "Enter" && !nativeEvent.isComposing && commit()}
+    />
+  );
+}
+
+type NumberFieldProps = Omit<TextFieldProps, "value" | "onChange" | "min" | "max"> & {
+  value: number | null;
+  min?: number;
+  max?: number;
+} & (
+    | { optional?: false; onChange(value: number): unknown }
+    | { optional: true; onChange(value: number | null): unknown }
+  );
+
+/** A `CommitTextField` that refuses what is no number within its bounds. An `optional` one may be emptied. */
+export function NumberField({ value, min = -Infinity, max = Infinity, optional, onChange, ...field }: NumberFieldProps) {
+  const commit = (text: string) => {
+    if (text === "") return optional && onChange(null);
+    const number = parseNumber(text);
+    return number !== null && number >= min && number <= max && number !== value && onChange(number);
+  };
+  return <CommitTextField {...field} inputMode={min < 0 ? "text" : "decimal"} value={String(value ?? "")} onChange={commit} />;
+}
+
+export function CheckField(props: { label: string; checked: boolean; disabled?: boolean; onChange(on: boolean): void }) {
+  const { label, onChange, ...input } = props;
+  return (
+    <label className="check">
+      <input type="checkbox" {...input} onChange={(event) => onChange(event.target.checked)} />
+      {label}
+    </label>
+  );
+}
+
+/** Closed at first. */
+export function Collapsed({ label, title, children }: { label: string; title?: string | undefined; children: ReactNode }) {
+  const [open, setOpen] = useState(false);
+  return (
+    <div className="stack">
+      <button type="button" className="fold" title={title} aria-expanded={open} onClick={() => setOpen(!open)}>
+        {label}
+        <Chevron />
+      </button>
+      {open && children}
+    </div>
+  );
+}

@@ -1,0 +1,111 @@
+// What is said of a board's controlled lines as they are routed.
+
+import { isPair } from "@gavrovesk/protocol/impedance";
+import type { Box } from "@gavrovesk/protocol/kicad/compare";
+import { lastSegment, unescapeNet } from "@gavrovesk/protocol/kicad/nets";
+import { capitalize } from "@gavrovesk/protocol/text";
+import type { ControlledLine, ImpedanceFinding, ImpedanceReport, LineReport, SectionReport } from "@gavrovesk/protocol/wire/impedance";
+import { type Figure, figuresOf } from "../figure.js";
+import { unionBox } from "../marks.js";
+import { rounded } from "../numbers.js";
+import { BOARD_STACKUP_ID, type CalcForm, defaultTarget, STRUCTURE_WORDS } from "./calculator.js";
+
+export const lineForNet = (report: ImpedanceReport | null, net: string | null): LineReport | undefined =>
+  report?.lines.find(({ line }) => net !== null && line.nets.includes(net));
+
+export const netShortName = (net: string): string => unescapeNet(lastSegment(net));
+
+export const targetLabel = ({ ohms, tolerance }: NonNullable<ControlledLine["target"]>): string =>
+  `${ohms} Ω ±${Math.round(tolerance * 100)}%`;
+
+export function zRangeText({ z, status }: Pick<LineReport, "z" | "status">): string {
+  if (status === "unrouted") return "Not routed";
+  if (!z) return "—";
+  return z[1] - z[0] < 0.05 ? `${z[0].toFixed(1)} Ω` : `${z[0].toFixed(1)}–${z[1].toFixed(1)} Ω`;
+}
+
+export const lineBox = ({ sections }: LineReport): Box | undefined =>
+  unionBox(sections.flatMap(({ from, to }) => [from, to]).map(([x, y]) => ({ x1: x, y1: y, x2: x, y2: y })));
+
+/** The longest measured one of the line's own kind. */
+export function mainSection({ line, sections }: LineReport): SectionReport | undefined {
+  return sections
+    .filter(({ kind, z, structure }) => kind === (line.pair ? "coupled" : "line") && z !== null && structure !== "none")
+    .sort((a, b) => b.length - a.length)[0];
+}
+
+/** 1 is the top. */
+export function copperIndex(layer: string, copper: number): number | null {
+  const inner = /^In(\d+)\.Cu$/.exec(layer);
+  return inner ? Number(inner[1]) + 1 : layer === "F.Cu" ? 1 : layer === "B.Cu" ? copper : null;
+}
+
+/** The calculator's form for a line's main section. */
+export function lineSeed(report: LineReport, copper: number): Partial<CalcForm> | null {
+  const section = mainSection(report);
+  const layer = section && copperIndex(section.layer, copper);
+  if (!section || !layer || section.structure === "none") return null;
+  const { structure, w, s, g } = section;
+  const { target } = report.line;
+  const text = (mm: number) => `${rounded(mm, 4)}`;
+  return {
+    structure,
+    template: BOARD_STACKUP_ID,
+    layer,
+    w: text(w),
+    ...(s !== null && { s: text(s) }),
+    ...(g !== null && { g: text(g) }),
+    solve: "none",
+    target: target && (target.mode === "diff") === isPair(structure) ? `${target.ohms}` : defaultTarget(structure),
+  };
+}
+
+export function lineFigures(report: LineReport, stackup: string): Figure[] {
+  const { line, length, coupled, uncoupled, skew, vias, layers, sections } = report;
+  const main = mainSection(report);
+  const alike = sections.filter(({ kind, structure, z }) => kind === main?.kind && structure === main.structure && z !== null);
+  const mm = (value: number, decimals = 2) => `${rounded(value, decimals)} mm`;
+  const range = (dimension: "w" | "s" | "g") => {
+    const values = alike.flatMap((section) => section[dimension] ?? []);
+    const [least, greatest] = [Math.min(...values), Math.max(...values)].map((value) => value.toFixed(2));
+    return values.length > 0 && `${least === greatest ? least : `${least}–${greatest}`} mm`;
+  };
+  return figuresOf({
+    Length: mm(length),
+    Coupled: line.pair && coupled !== null && mm(coupled) + (uncoupled ? ` · apart ${mm(uncoupled)}` : ""),
+    Skew: line.pair && skew && mm(skew.mm, 3) + (skew.ps === null ? "" : ` · ${rounded(skew.ps, 1)} ps`),
+    Vias: `${vias}`,
+    Layers: layers.join(", ") || "—",
+    Structure: main && (main.structure === "none" ? "No plane" : STRUCTURE_WORDS[main.structure].label),
+    Width: range("w"),
+    "Pair gap": range("s"),
+    "GND gap": range("g"),
+    Stackup: stackup === "none" ? "None" : "Board",
+  });
+}
+
+const FINDING_LABELS = [
+  ["no reference plane", "No reference plane"],
+  ["crosses a void", "Crosses a void"],
+  ["could not be solved", "Not solved"],
+  ["beyond twice the tolerance", "Far off target"],
+] as const;
+
+/** The line's errors by their kind. */
+export function lineFindingBadges(findings: readonly ImpedanceFinding[], line: ControlledLine): [label: string, details: string[]][] {
+  const groups = new Map<string, string[]>();
+  for (const { text } of findings.filter((one) => one.line === line.label && one.severity === "error")) {
+    const label = FINDING_LABELS.find(([words]) => text.includes(words))?.[1] ?? "Error";
+    groups.set(label, [...(groups.get(label) ?? []), findingText(text, line)]);
+  }
+  return [...groups];
+}
+
+/** Names are replaced as plain texts: a net's may hold anything. */
+export function findingText(text: string, { label, nets }: Pick<ControlledLine, "label" | "nets">): string {
+  let said = text;
+  if (text.startsWith(`${label}: `)) said = text.slice(label.length + 2);
+  else if (text.startsWith(`${label} `)) said = `The line${text.slice(label.length)}`;
+  for (const net of nets.toSorted((a, b) => b.length - a.length)) said = said.replaceAll(net, () => netShortName(net));
+  return capitalize(said.replace(/\bat -?\d+(?:\.\d+)?, -?\d+(?:\.\d+)?/g, "$& mm"));
+}

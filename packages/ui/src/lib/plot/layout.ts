@@ -1,0 +1,69 @@
+// Where everything of an x-y plot lies, for its size and its zoom, and what it reads at the cursor.
+
+import { formatQuantity } from "../numbers.js";
+import { type Axis, axisDomain, makeScale, PLOT_MARGIN, type Scale, type Span } from "./axes.js";
+import { decimate, drawable, nearestIndex, type Series, seriesValues, seriesXs, svgPath } from "./series.js";
+import { axisTicks } from "./ticks.js";
+
+export interface Curve extends Series {
+  dashed?: boolean;
+  /** Each sample gets a dot. */
+  points?: boolean;
+}
+
+export interface Axes {
+  x: Axis;
+  y: Axis;
+  y2?: Axis | null | undefined;
+}
+
+const MOST_DOTS = 400;
+
+export type PlotLayout = ReturnType<typeof plotLayout>;
+
+export function plotLayout(visible: readonly Curve[], axes: Axes, zoom: Span | null, width: number, height: number) {
+  const { left, top } = PLOT_MARGIN;
+  const right = width - (axes.y2 ? PLOT_MARGIN.rightY2 : PLOT_MARGIN.right);
+  const bottom = height - PLOT_MARGIN.bottom;
+  const series = axes.y2 ? visible : visible.map((curve): Curve => ({ ...curve, axis: "left" }));
+
+  const window = zoom ?? axisDomain({ ...axes.x, zero: false }, seriesXs(series));
+  const x = laidOut(axes.x, window, [left, right], (right - left) / 90);
+  const vertical = (axis: Axis, side: "left" | "right") => {
+    const domain = axisDomain(axis, seriesValues(series, side, window, { x: axes.x.log, y: axis.log }));
+    return laidOut(axis, domain, [bottom, top], (bottom - top) / 42);
+  };
+  const y = vertical(axes.y, "left");
+  const y2 = axes.y2 ? vertical(axes.y2, "right") : null;
+
+  const curves = series.map((curve) => {
+    const on = (curve.axis === "right" && y2) || y;
+    const points = decimate(curve.x, curve.y, x.scale, on.scale);
+    const dotted = curve.points && sampleCount(curve) <= MOST_DOTS;
+    return { ...curve, on, path: svgPath(points), dots: dotted ? points.filter((point) => point !== null) : [] };
+  });
+  return { box: { left, right, top, bottom }, x, y, y2, curves };
+}
+
+function laidOut(axis: Axis, domain: Span, range: Span, ticks: number) {
+  const scale = makeScale(axis.log ? "log" : "lin", domain, range);
+  return { unit: axis.unit, scale, ...axisTicks(axis, domain, Math.max(2, Math.floor(ticks))) };
+}
+
+export const sampleCount = ({ x, y }: Series): number => Math.min(x.length, y.length);
+
+/** The cursor snaps to the first curve's nearest sample; null when that lies outside the plot. */
+export function readoutAt({ x, curves }: PlotLayout, cursor: number) {
+  const xs = curves[0]?.x ?? [];
+  const at = xs[nearestIndex(xs, cursor)];
+  if (at === undefined || at < x.scale.domain[0] || at > x.scale.domain[1]) return null;
+  const rows = curves.map(({ id, label, color, on, ...samples }) => {
+    const index = nearestIndex(samples.x, at);
+    const value = samples.y[index] ?? Number.NaN;
+    const dot = fits(value, on.scale) ? { cx: x.scale.map(samples.x[index]!), cy: on.scale.map(value) } : null;
+    return { id, label, color, dot, text: formatQuantity(value, on.unit) };
+  });
+  return { pixel: x.scale.map(at), text: formatQuantity(at, x.unit, 6), rows };
+}
+
+export const fits = (value: number, scale: Scale): boolean => drawable(value, scale.kind === "log");

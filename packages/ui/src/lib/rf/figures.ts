@@ -1,0 +1,183 @@
+// The texts and figure rows of EM results.
+
+import type { RfStatus } from "@gavrovesk/protocol/sim";
+import type {
+  AntennaResult,
+  Bandwidth,
+  EmStackUsed,
+  FeedResult,
+  MatchResult,
+  MatchSolution,
+  SlotSetting,
+  TuneResult,
+} from "@gavrovesk/protocol/wire/em";
+import type { Figure } from "../figure.js";
+import { formatNumber, formatQuantity, inPrefix, MINUS, rounded, siExponent, siPrefix } from "../numbers.js";
+import { dbiText } from "../plot/polar.js";
+import { impedanceText } from "../plot/smith.js";
+
+export type VerdictTone = "ok" | "info" | "warn";
+
+export const VERDICT_TONES: Readonly<Record<RfStatus, VerdictTone>> = { ok: "ok", note: "info", warning: "warn" };
+
+/** An antenna whose S11 is above this, in dB, is not matched. */
+const MATCHED = -10;
+
+export const levelText = (db: number): string => formatQuantity(db, "dB", 3);
+
+export const dbText = (db: number): string => `${db < 0 ? MINUS : ""}${Math.abs(db).toFixed(1)} dB`;
+
+const signed = (mm: number) => `${mm > 0 ? "+" : mm < 0 ? MINUS : ""}${rounded(Math.abs(mm), 2)}`;
+
+export const signedMm = (mm: number): string => `${signed(mm)} mm`;
+
+/** Both ends with one prefix. */
+export function frequencyRange(start: number, stop: number): string {
+  const exponent = siExponent(Math.max(Math.abs(start), Math.abs(stop)));
+  return `${[start, stop].map((f) => formatNumber(inPrefix(f, exponent))).join("–")} ${siPrefix(exponent)}Hz`;
+}
+
+export const mhzRange = (start: number, stop: number): string => `${rounded(start / 1e6, 1)}–${rounded(stop / 1e6, 1)} MHz`;
+
+export function convergenceLabel({ convergence }: AntennaResult): { text: string; tone?: VerdictTone } {
+  if (!convergence) return { text: "One mesh" };
+  return convergence.converged ? { text: "Converged", tone: "ok" } : { text: "Not converged", tone: "warn" };
+}
+
+// Feeds
+
+export function feedVerdict({ bands, status }: FeedResult): { text: string; tone: VerdictTone } | null {
+  const worst = Math.max(...bands.map(({ s11 }) => s11).filter(Number.isFinite));
+  return Number.isFinite(worst) ? { text: `S11 ${levelText(worst)}`, tone: VERDICT_TONES[status] } : null;
+}
+
+export const feedWarnings = ({ findings }: FeedResult): string[] =>
+  findings.filter(({ severity, band }) => severity === "warning" && !band).map(({ text }) => text);
+
+export function meshFigures({ convergence }: FeedResult): Figure[] {
+  if (!convergence) return [{ label: "Meshes", value: "One" }];
+  const { s11, s21 } = convergence;
+  return [{ label: "Meshes", value: `ΔS11 ${s11} dB · ΔS21 ${s21} dB`, warn: s11 > 1 }];
+}
+
+// Antennas
+
+export function antennaFigures(result: AntennaResult): Figure[] {
+  const { resonance, bandwidth, zin, farfield, convergence } = result;
+  const efficiency = farfield?.efficiency;
+  const meshes = convergence && `${convergenceLabel(result).text} · ${formatQuantity(convergence.shift, "Hz", 3)}`;
+  return [
+    resonanceFigure(resonance.f, resonance.s11, resonance.edge),
+    bandwidthFigure(bandwidth),
+    { label: "Zin", value: impedanceText(zin) },
+    ...(farfield ? [{ label: "Peak gain", value: dbiText(farfield.peak.gain) }] : []),
+    ...(efficiency ? [{ label: "Efficiency", value: `${Math.round(efficiency.radiation * 100)}%` }] : []),
+    { label: "Meshes", value: meshes ?? "One", warn: convergence?.converged === false },
+  ];
+}
+
+const resonanceFigure = (f: number, s11: number, edge = false): Figure => ({
+  label: "Resonance",
+  value: `${formatQuantity(f, "Hz")} · ${levelText(s11)}${edge ? " · Edge" : ""}`,
+  warn: edge,
+});
+
+const bandwidthFigure = (band: Bandwidth | null): Figure => ({
+  label: "Bandwidth",
+  value: band ? `${band.open ? "≥ " : ""}${frequencyRange(band.start, band.stop)}` : "None",
+  warn: !band,
+});
+
+const levelFigure = (label: string, s11: number): Figure => ({ label, value: levelText(s11), warn: s11 > MATCHED });
+
+// Tuning
+
+export function tuneText({ op, status }: TuneResult): string {
+  if (op) return signedMm(op.by);
+  return status === "unchanged" ? "Met" : status === "unreachable" ? "Unreachable" : "Not met";
+}
+
+export const tuneTone = ({ status }: TuneResult): VerdictTone =>
+  status === "unreachable" ? "warn" : status === "not-met" ? "info" : "ok";
+
+export function tuneFigures({ proposal, status, reach }: TuneResult): Figure[] {
+  const figures: Figure[] = [];
+  if (proposal) {
+    const { by, length, resonance, s11, bandwidth, band, edges, shift } = proposal;
+    figures.push(
+      { label: "Arm", value: `${signedMm(by)} · ${formatNumber(length, 3)} mm` },
+      resonanceFigure(resonance, s11),
+      bandwidthFigure(bandwidth),
+      levelFigure("Band", band.s11),
+      { label: "Edges", value: `${formatNumber(edges.start, 3)} · ${levelText(edges.stop)}` },
+    );
+    if (shift !== null) figures.push({ label: "Meshes", value: formatQuantity(shift, "Hz", 3) });
+  }
+  if (status !== "proposed" && status !== "unchanged") {
+    const ends = [reach.shortest.value, reach.longest.value];
+    figures.push({ label: "Reach", value: frequencyRange(Math.min(...ends), Math.max(...ends)), warn: true });
+  }
+  return figures;
+}
+
+/** Only the solves on the coarser mesh are numbered. */
+export function tuneSolves({ solves }: TuneResult) {
+  const exponent = siExponent(Math.max(1, ...solves.map(({ resonance }) => Math.abs(resonance))));
+  let count = 0;
+  return {
+    unit: `${siPrefix(exponent)}Hz`,
+    rows: solves.map(({ mesh, by, resonance, band, edge }) => ({
+      name: mesh === "finer" ? "Finer" : `${++count}`,
+      finer: mesh === "finer",
+      by: signed(by),
+      resonance: formatNumber(inPrefix(resonance, exponent)),
+      band: formatNumber(band, 3),
+      edge,
+    })),
+  };
+}
+
+// Matching
+
+export const matchFigures = ({ zant, before, current, q }: MatchResult): Figure[] => [
+  { label: "Zant", value: impedanceText(zant) },
+  levelFigure("Alone", before.worst),
+  ...(current ? [levelFigure("Fitted", current.worst)] : []),
+  { label: "Q", value: `L ${q.inductor} · C ${q.capacitor}` },
+];
+
+export const matchRows = ({ solutions }: MatchResult) =>
+  solutions.map((solution) => {
+    const { worst, bandwidth } = solution.after;
+    return {
+      form: solution.topology.split(":")[0]!,
+      db: levelText(worst),
+      bw: bandwidth ? `${Math.round((bandwidth.stop - bandwidth.start) / 1e6)} MHz` : "—",
+      values: solution.settings.map(({ ref, text }) => `${ref} ${text}`).join(" · "),
+      parts: matchPartsText(solution),
+    };
+  });
+
+export const matchPartsText = ({ settings }: MatchSolution): string =>
+  settings.map((setting) => `${setting.ref} ${partText(setting)}`).join(" · ");
+
+function partText({ fit, part }: SlotSetting): string {
+  if (fit !== "element") return fit === "dnp" ? "not fitted" : "0 Ω";
+  if (!part || part.source === "none") return "no part";
+  return part.mpn ?? part.number ?? (part.source === "library" ? "library" : part.value);
+}
+
+// The model
+
+/** From the top down. Heights are 0 at the top of the first ply, and negative below. */
+export function stackBadges({ layers, plies, floor }: EmStackUsed): { text: string; assumed?: boolean }[] {
+  const waiting = layers.toSorted((a, b) => b.z - a.z);
+  const badges: { text: string; assumed?: boolean }[] = [];
+  let height = 0;
+  for (const { thickness, er, tand, assumed } of plies) {
+    while (waiting[0] && waiting[0].z >= height - 1e-6) badges.push({ text: waiting.shift()!.name });
+    badges.push({ text: `${thickness} mm εr ${er} tanδ ${tand}`, assumed });
+    height -= thickness;
+  }
+  return [...badges, ...waiting.map(({ name }) => ({ text: name })), ...(floor ? [{ text: `${floor} floor` }] : [])];
+}

@@ -1,0 +1,127 @@
+// One edit of a bench, in its form or in its JSON text, and the smallest patch that it comes to. What the person has not
+// touched is never sent, even where the form would write it another way than the agent did.
+
+import { isRecord } from "@gavrovesk/protocol/json";
+import { plainOrder } from "@gavrovesk/protocol/order";
+import { inBenchScope } from "@gavrovesk/protocol/sim";
+import type { Bench, BenchFields } from "@gavrovesk/protocol/sim/document";
+import { messageOf } from "@gavrovesk/protocol/text";
+import type { ModelHealth } from "@gavrovesk/protocol/wire/sim";
+import { validateBenchFields } from "./bench-check.js";
+import { ANALYSIS_KINDS, type BenchInputs, benchToFields, fieldsToBench } from "./bench-form.js";
+
+export const BENCH_FIELDS = [
+  ...(["name", "scope", "ground", "elements", "overrides", "exclude", "analysis"] as const),
+  ...(["probes", "measures", "checks", "sweep", "options", "notes"] as const),
+] satisfies (keyof BenchFields)[];
+
+const STAMPS = ["id", "rev", "at", "by"];
+
+export interface BenchEditState {
+  /** The bench as it was when the edit began. */
+  base: Bench;
+  mode: "form" | "text";
+  form: BenchInputs;
+  text: string;
+  error: string | null;
+}
+
+type Patch = Partial<BenchFields>;
+type Patched = { ok: true; patch: Patch } | { ok: false; error: string };
+
+export const startEdit = (base: Bench): BenchEditState => ({
+  base,
+  mode: "form",
+  form: benchToFields(base),
+  text: benchJson(base),
+  error: null,
+});
+
+export function benchEdit({ base, mode, form, text }: BenchEditState): Patched {
+  if (mode === "text") {
+    const read = checkBenchJson(text);
+    return read.ok ? { ok: true, patch: changedFields(read.patch, base) } : read;
+  }
+  const untouched = benchToFields(base);
+  if (stableJson(form) === stableJson(untouched)) return { ok: true, patch: {} };
+  const read = fieldsToBenchPatch(form);
+  return read.ok ? { ok: true, patch: changedFields(changedFields(read.patch, fieldsToBench(untouched)), base) } : read;
+}
+
+export function benchDirty(state: BenchEditState): boolean {
+  const edit = benchEdit(state);
+  return !edit.ok || Object.keys(edit.patch).length > 0;
+}
+
+/** What can't be carried over stays in its mode, with the reason as its error. */
+export function switchMode(state: BenchEditState, mode: BenchEditState["mode"]): BenchEditState {
+  if (mode === state.mode) return state;
+  const edit = benchEdit(state);
+  if (!edit.ok) return { ...state, error: edit.error };
+  const bench = { ...state.base, ...edit.patch };
+  if (mode === "text") return { ...state, mode, text: benchJson(bench), error: null };
+  const form = formOf(bench);
+  return form ? { ...state, mode, form, error: null } : { ...state, error: "A field has a shape that the form can’t show" };
+}
+
+/** The text's fields may hold anything: writing the form back touches each of its texts. */
+function formOf(bench: BenchFields): BenchInputs | null {
+  try {
+    const form = benchToFields(bench);
+    const { exclude, probes, scope, notes, elements, measures } = fieldsToBench(form);
+    const texts = [notes, ...elements.map(({ kind }) => kind), ...measures.map(({ fn }) => fn)];
+    const known = ANALYSIS_KINDS.some(({ value }) => value === form.analysis.kind);
+    validateBenchFields(form);
+    return known && [texts, exclude, probes, scope.parts].every((list) => list.every(isText)) ? form : null;
+  } catch {
+    return null; // something is no list, or no text
+  }
+}
+
+const isText = (value: unknown) => typeof value === "string";
+
+export function fieldsToBenchPatch(form: BenchInputs): Patched {
+  const error = validateBenchFields(form);
+  return error === null ? { ok: true, patch: fieldsToBench(form) } : { ok: false, error };
+}
+
+/** Only the fields' names are checked here; the hub checks their values. */
+export function checkBenchJson(text: string): Patched {
+  let given: unknown;
+  try {
+    given = JSON.parse(text);
+  } catch (error) {
+    return { ok: false, error: `Not valid JSON: ${messageOf(error)}` };
+  }
+  if (!isRecord(given)) return { ok: false, error: 'A bench is an object: {"name": …, "analysis": …}' };
+  const unknown = Object.keys(given).filter((key) => ![...BENCH_FIELDS, ...STAMPS].includes(key));
+  if (unknown.length > 0)
+    return { ok: false, error: `Unknown field${unknown.length > 1 ? "s" : ""}: ${unknown.join(", ")}` };
+  return { ok: true, patch: Object.fromEntries(BENCH_FIELDS.filter((key) => key in given).map((key) => [key, given[key]])) };
+}
+
+export const benchJson = ({ id, rev, at, by, ...fields }: Bench): string => JSON.stringify(fields, null, 2);
+
+export const changedFields = (patch: Patch, base: BenchFields): Patch =>
+  Object.fromEntries(
+    Object.entries(patch).filter(([key, value]) => stableJson(value) !== stableJson(base[key as keyof BenchFields])),
+  );
+
+export const stableJson = (value: unknown): string =>
+  JSON.stringify(value, (_, inner) =>
+    isRecord(inner) ? Object.fromEntries(Object.entries(inner).sort(([a], [b]) => plainOrder(a, b))) : inner,
+  );
+
+export const newBench = (n: number) => ({ name: `Bench ${n}`, analysis: { kind: "op" } }) as const;
+
+/** A transient from initial conditions needs no source. */
+export const hasSource = ({ elements, analysis }: BenchFields): boolean =>
+  elements.some(({ kind }) => kind === "V" || kind === "I") || (analysis.kind === "tran" && analysis.uic === true);
+
+/** Until the models are known, it may. */
+export function benchCanRun(bench: BenchFields, health: ModelHealth | null): boolean {
+  if (hasSource(bench) || !health) return true;
+  return health.rows.some(
+    ({ kind, ref, sheet }) => kind === "source" && !bench.exclude.includes(ref) && inBenchScope(bench, ref, sheet ?? undefined),
+  );
+}

@@ -1,0 +1,95 @@
+// What is said of a bench's run and of the parts' models, in the Simulate stage and on the chat's cards.
+
+import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
+import { naturalOrder } from "@gavrovesk/protocol/order";
+import type {
+  Judged,
+  ModelHealth,
+  ModelHealthRow,
+  ModelKind,
+  RunVectors,
+  SetupOutcome,
+  SimRunSummary,
+} from "@gavrovesk/protocol/wire/sim";
+import { formatQuantity } from "../numbers.js";
+
+export type RunTone = "ok" | "warn" | "error" | "faint";
+
+export const RUN_TONES: Readonly<Record<SetupOutcome["status"], RunTone>> = {
+  ok: "ok",
+  warn: "warn",
+  fail: "error",
+  stale: "warn",
+  running: "faint",
+  none: "faint",
+};
+
+/** A sweep's points, or else the run itself as one point without a value. */
+export const pointsOf = (run: SimRunSummary): readonly (Judged & { value?: string })[] => run.sweep?.points ?? [run];
+
+export function simRunStatus(run: SimRunSummary | null | undefined): { text: string; tone: RunTone } {
+  if (!run) return { text: "Not run", tone: "faint" };
+  if (!run.ok) return { text: "Failed", tone: "error" };
+  const checks = pointsOf(run).flatMap((point) => point.checks);
+  if (checks.length === 0) return { text: "Ran", tone: "faint" };
+  const count = (pass: boolean | null) => checks.filter((check) => check.pass === pass).length;
+  const [pass, fail, unmeasured] = [count(true), count(false), count(null)];
+  const verdict = fail > 0 ? `${fail}/${checks.length} fail` : pass > 0 && `${pass} pass`;
+  return {
+    text: [verdict, unmeasured > 0 && `${unmeasured} unmeasured`].filter(Boolean).join(" · "),
+    tone: fail > 0 ? "error" : unmeasured > 0 ? "warn" : "ok",
+  };
+}
+
+export const shortCheckText = (verdict: string): string =>
+  verdict.replace(/^(\d+) of (\d+) fail/, "$1/$2 fail").replace(/(\d+) not measured$/, "$1 unmeasured");
+
+/** A row for each measure, a column for each point. */
+export function measuresTable(run: SimRunSummary) {
+  const points = pointsOf(run);
+  const all = points.flatMap((point) => point.measures);
+  return {
+    head: run.sweep?.points.map(({ value }) => `${run.sweep?.target} ${value}`) ?? ["Value"],
+    rows: all
+      .filter(({ id }, at) => all.findIndex((first) => first.id === id) === at)
+      .map(({ id, fn, of }) => ({
+        id,
+        of: `${fn} of ${unescapeNet(of)}`,
+        cells: points.map(({ measures }) => measures.find((measure) => measure.id === id)?.text ?? "—"),
+      })),
+  };
+}
+
+export const partsWithoutModel = ({ excluded }: SimRunSummary): string[] =>
+  excluded.filter(({ why }) => why === "no model").map(({ ref }) => ref);
+
+/** What is numerical noise beside the largest value of its unit reads as 0. */
+export function opPointRows({ series }: RunVectors): { name: string; text: string }[] {
+  const shown = series.filter(({ name }) => name !== "V(0)");
+  const largest = new Map<string, number>();
+  for (const { unit, values } of shown)
+    if (Number.isFinite(values[0])) largest.set(unit, Math.max(largest.get(unit) ?? 0, Math.abs(values[0]!)));
+  return shown.map(({ name, unit, values }) => {
+    const value = values[0] ?? Number.NaN;
+    return { name, text: formatQuantity(Math.abs(value) < 1e-12 * (largest.get(unit) ?? 0) ? 0 : value, unit) };
+  });
+}
+
+export const MODEL_KIND_WORDS: Readonly<Record<ModelKind, string>> = {
+  vendor: "Vendor model",
+  typed: "Sim fields",
+  value: "From value",
+  source: "Source",
+  generic: "Generic default",
+  excluded: "Excluded",
+  missing: "No model",
+};
+
+export type HealthFilter = "problems" | "missing" | "all";
+
+export function modelHealthRows({ rows }: ModelHealth, filter: HealthFilter): ModelHealthRow[] {
+  if (filter === "all") return rows;
+  if (filter === "missing") return rows.filter(({ kind }) => kind === "missing");
+  const rank = ({ problem, kind }: ModelHealthRow) => [problem, kind === "generic", kind === "missing"].indexOf(true);
+  return rows.filter((row) => rank(row) >= 0).sort((a, b) => rank(a) - rank(b) || naturalOrder(a.ref, b.ref));
+}

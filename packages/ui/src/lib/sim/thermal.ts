@@ -1,0 +1,36 @@
+// The texts of thermal results.
+
+import { THERMAL_RAMP } from "@gavrovesk/protocol/thermal";
+import { formatFixed, MINUS, rounded } from "../numbers.js";
+
+export const celsius = (t: number, decimals = 1): string => `${formatFixed(t, decimals).replace(MINUS, "-")} °C`;
+
+export function heatGradient(): string {
+  const stops = THERMAL_RAMP.map((rgb, i) => `rgb(${rgb.join(" ")}) ${Math.round((100 * i) / (THERMAL_RAMP.length - 1))}%`);
+  return `linear-gradient(to right, ${stops.join(", ")})`;
+}
+
+/** By the junction where that is known, else by the board under the part. */
+export const hottestFirst = <Part extends { max: number; tj: number | null }>(parts: readonly Part[]): Part[] =>
+  parts.toSorted((a, b) => (b.tj ?? b.max) - (a.tj ?? a.max));
+
+export const junctionText = ({ tj }: { tj: number | null }): string => (tj === null ? "—" : celsius(tj));
+
+export const powerText = (watts: number): string =>
+  watts > 0 && watts < 1 ? `${rounded(watts * 1000, 1)} mW` : `${rounded(watts, 3)} W`;
+
+const SHORT_FORMS: readonly [RegExp, string][] = [
+  [/^(.+) as FR-4$/, "FR-4: $1"],
+  [/^Not on the board: /, "Off board: "],
+  [/^Not in [^:]+: /, "No power: "],
+  [/^Delivering power: /, "Sources: "],
+];
+
+export function thermalNotes(notes: readonly string[]): { text: string; short: string }[] {
+  return notes
+    .filter((text) => !/^(Copper drawings|Power: )/.test(text))
+    .map((text) => {
+      const form = SHORT_FORMS.find(([pattern]) => pattern.test(text));
+      return { text, short: form ? text.replace(...form) : text };
+    });
+}

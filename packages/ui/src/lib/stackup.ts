@@ -1,0 +1,23 @@
+// A board's layer build as it is drawn and written. Thicknesses are mm.
+
+import type { BoardStackup, StackupPly } from "@gavrovesk/protocol/stackup";
+import { rounded } from "./numbers.js";
+
+const THIN_PIXELS = 3;
+
+export const hasPlies = (stackup: BoardStackup | null | undefined): stackup is BoardStackup =>
+  Boolean(stackup && stackup.source !== "none" && stackup.plies.length > 0);
+
+export const thicknessText = (mm: number): string => (mm < 0.1 ? `${Math.round(mm * 1000)} µm` : `${rounded(mm, 3)} mm`);
+
+export const isDielectric = ({ kind }: Pick<StackupPly, "kind">): boolean => kind !== "copper" && kind !== "mask";
+
+/** In pixels, with one between plies. Only the dielectrics are to scale. */
+export function stackupRowHeights(plies: readonly Pick<StackupPly, "kind" | "thickness">[], total: number): number[] {
+  const dielectrics = plies.filter(isDielectric);
+  const thickness = dielectrics.reduce((sum, ply) => sum + ply.thickness, 0);
+  const room = Math.max(0, total - THIN_PIXELS * (plies.length - dielectrics.length) - plies.length);
+  return plies.map((ply) =>
+    isDielectric(ply) && thickness > 0 ? Math.max(THIN_PIXELS, (room * ply.thickness) / thickness) : THIN_PIXELS,
+  );
+}

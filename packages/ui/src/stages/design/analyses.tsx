@@ -1,0 +1,66 @@
+// What the analyses add to the Layout stage: the RF and impedance tabs, the heat map, and their marks on the board.
+
+import type { Box } from "@gavrovesk/protocol/kicad/compare";
+import { useMemo, useState } from "react";
+import { RangeLegend } from "../../analysis/RangeLegend.js";
+import { useAsk } from "../../client.js";
+import { lazyView, useOnChange } from "../../kit.js";
+import { type Mark, resultMarks } from "../../lib/marks.js";
+import type { DesignViewState, DrawerTab } from "../../lib/view-state.js";
+import type { DesignStageProps, FocusRequest, PickedItem } from "../inputs.js";
+
+const RfTool = lazyView(() => import("../../analysis/em/RfTool.js"), "RfTool");
+const ImpedanceTool = lazyView(() => import("../../analysis/impedance/ImpedanceTool.js"), "ImpedanceTool");
+
+/** @param tab the drawer's open tab */
+export function useAnalyses(props: DesignStageProps, file: string, boardVersion: string, tab: DrawerTab | null) {
+  const { project, view, setView, nets, picked, pickNet, rf, onOpenInKicad } = props;
+  const [rfMarks, setRfMarks] = useState<readonly Mark[]>([]);
+  const [net, setNet] = useState<string | null>(null);
+  const [lit, setLit] = useState<readonly string[]>([]);
+  const [frame, setFrame] = useState<FocusRequest<{ box: Box }> | null>(null);
+  useOnChange(nets.at(-1), () => nets.length > 0 && setNet(nets.at(-1)!));
+  useOnChange(pickNet?.n, () => pickNet && setNet(pickNet.net));
+  const { heat, layer, overlay } = useHeat(props, boardVersion, tab === "layers");
+
+  const change = (patch: Partial<DesignViewState>) => setView((view) => ({ ...view, ...patch }));
+  const tool = { projectId: project.id, rf, boardVersion, onOpenKicad: onOpenInKicad && (() => onOpenInKicad(file)) };
+  return {
+    heat,
+    frame,
+    legend: <RangeLegend overlay={overlay} layer={layer} />,
+    marks: useMemo(() => [...resultMarks(overlay), ...rfMarks], [overlay, rfMarks]),
+    nets: useMemo(() => (tab === "impedance" ? [...new Set([...nets, ...lit])] : nets), [tab, nets, lit]),
+    onPick(item: PickedItem, shift: boolean) {
+      if (item.net) setNet(item.net);
+      props.onPick(item, shift);
+    },
+    rfTool: () => (
+      <RfTool {...tool} pane={view.rfPane} onPane={(rfPane) => change({ rfPane })} picked={picked} nets={nets} onMarks={setRfMarks} />
+    ),
+    impedanceTool: () => (
+      <ImpedanceTool
+        {...tool}
+        pane={view.impPane}
+        onPane={(impPane) => change({ impPane })}
+        net={net}
+        onNet={setNet}
+        onLit={setLit}
+        onFrame={(box) => setFrame({ box, n: Date.now() })}
+      />
+    ),
+  };
+}
+
+/** The latest thermal result, and its map of the first layer that is not hidden. A failure counts as no result. */
+function useHeat({ kind, project, view }: DesignStageProps, version: string, listed: boolean) {
+  const shown = kind === "pcb" && view.mode === "2d" && view.layers.heat;
+  const latest = useAsk("thermal.latest", (shown || listed) && { projectId: project.id }, { version: `${version} ${listed}` });
+  const heat = latest.error ? null : latest.answer;
+  const layers = heat?.result.layers.map(({ name }) => name) ?? [];
+  const layer = layers.find((name) => !view.layers.hidden.has(name)) ?? layers[0];
+  const map = useAsk("sim.overlay", shown && heat && { projectId: project.id, setupId: heat.caseId, layer }, {
+    version: `${version} ${heat?.result.id}`,
+  });
+  return { heat, layer, overlay: map.error ? null : map.answer };
+}

@@ -1,0 +1,143 @@
+// What a bench puts on the circuit, and what its last run found.
+
+import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
+import type { Bench } from "@gavrovesk/protocol/sim/document";
+import type { SimRunSummary } from "@gavrovesk/protocol/wire/sim";
+import { NumberTable } from "../../../analysis/NumberTable.js";
+import { useAsk } from "../../../client.js";
+import { BriefChip, ErrorNotice, Notice, RefChip } from "../../../kit.js";
+import { measuresTable, opPointRows, partsWithoutModel, pointsOf } from "../../../lib/sim/runs.js";
+import { PlotOf } from "../../../plots.js";
+import { type PaneProps, useReported } from "../pane.js";
+import { NameChip, ProbeLabel } from "./pickers.js";
+
+export function BenchParts({ bench: { elements, overrides, exclude, probes } }: { bench: Bench }) {
+  if ([elements, overrides, exclude, probes].every((list) => list.length === 0)) return null;
+  return (
+    <div className="bench-parts">
+      {elements.map(({ id, pos, neg, value }) => (
+        <p key={id}>
+          <span className="mono">{id}</span> <NameChip name={pos} /> → <NameChip name={neg} /> <span className="mono">{value}</span>
+        </p>
+      ))}
+      {overrides.map(({ ref, value }) => (
+        <p key={ref}>
+          <RefChip part={ref} /> = <span className="mono">{value}</span>
+        </p>
+      ))}
+      <Parts label="Left out:" refs={exclude} />
+      {probes.length > 0 && <p>Probes: {probes.map(unescapeNet).join(", ")}</p>}
+    </div>
+  );
+}
+
+function Parts({ label, refs }: { label: string; refs: readonly string[] }) {
+  if (refs.length === 0) return null;
+  return (
+    <p className="wrap small muted">
+      {label}
+      {refs.map((ref) => (
+        <RefChip key={ref} part={ref} />
+      ))}
+    </p>
+  );
+}
+
+/** Made anew for each run. */
+export function BenchResults(props: Pick<PaneProps, "projectId" | "report"> & { bench: Bench; run: SimRunSummary }) {
+  const { projectId, bench, run, report } = props;
+  const op = run.analysis === "op";
+  const plot = useAsk("sim.plot", run.ok && !op && { projectId, setupId: bench.id });
+  // A swept operating point has no values of its own: its measures stand for it.
+  const vectors = useAsk("sim.vectors", run.ok && op && !run.sweep && { run: run.id });
+  useReported(report, plot, vectors);
+  return (
+    <>
+      {!run.ok && <ErrorNotice error={run.error} />}
+      {run.ok && run.benchRev !== bench.rev && <Notice tone="warn" text="Bench changed" />}
+      {plot.answer && <PlotOf spec={plot.answer} height={300} />}
+      {vectors.answer && (
+        <NumberTable
+          head={["Probe", "Value"]}
+          rows={opPointRows(vectors.answer).map(({ name, text }) => [<ProbeLabel key={name} probe={name} />, text])}
+        />
+      )}
+      <Measures run={run} />
+      <Checks run={run} />
+      {run.ok && <Parts label="No model" refs={partsWithoutModel(run)} />}
+      {run.ok && <Parts label="Generic" refs={run.generic} />}
+    </>
+  );
+}
+
+function Measures({ run }: { run: SimRunSummary }) {
+  const { head, rows } = measuresTable(run);
+  if (rows.length === 0) return null;
+  const columns = head.map((name, at) => ({ name, at, key: `${at} ${name}` }));
+  return (
+    <table className="table dense">
+      <thead>
+        <tr>
+          <th>Measure</th>
+          <th>Of</th>
+          {columns.map(({ name, key }) => (
+            <th key={key} className="num">
+              {name}
+            </th>
+          ))}
+        </tr>
+      </thead>
+      <tbody>
+        {rows.map(({ id, of, cells }) => (
+          <tr key={id}>
+            <td className="mono">{id}</td>
+            <td className="faint">{of}</td>
+            {columns.map(({ at, key }) => (
+              <td key={key} className="num">
+                {cells[at]}
+              </td>
+            ))}
+          </tr>
+        ))}
+      </tbody>
+    </table>
+  );
+}
+
+function Checks({ run }: { run: SimRunSummary }) {
+  const rows = pointsOf(run).flatMap(({ value, checks }, at) => checks.map((check) => ({ ...check, value, key: `${at} ${check.id}` })));
+  if (rows.length === 0) return null;
+  return (
+    <table className="table dense">
+      <thead>
+        <tr>
+          <th>Check</th>
+          {run.sweep && <th>{run.sweep.target}</th>}
+          <th>Result</th>
+          <th>Measured</th>
+          <th>Requirement</th>
+        </tr>
+      </thead>
+      <tbody>
+        {rows.map(({ key, id, value, pass, text, requirement }) => (
+          <tr key={key} className={pass === false ? "flagged" : undefined}>
+            <td className="mono">{id}</td>
+            {run.sweep && <td>{value}</td>}
+            <td>
+              {pass === null ? (
+                <span className="status faint">—</span>
+              ) : (
+                <span className={pass ? "status ok" : "status error"}>
+                  <span className="dot" />
+                  {pass ? "Pass" : "Fail"}
+                </span>
+              )}
+            </td>
+            <td className="text">{text}</td>
+            <td>{requirement && <BriefChip id={requirement} />}</td>
+          </tr>
+        ))}
+      </tbody>
+    </table>
+  );
+}

@@ -1,0 +1,135 @@
+// Naming nets, parts and probes in a bench's form: by a search of the design, or by typing what it doesn't have.
+
+import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
+import { naturalOrder } from "@gavrovesk/protocol/order";
+import { type KeyboardEvent, useId, useMemo, useState } from "react";
+import { chipFor, Field, Icon, IconButton, RefChip, type SelectOption, useDesign } from "../../../kit.js";
+
+const MOST_OPTIONS = 8;
+
+export function NameChip({ name }: { name: string }) {
+  return chipFor(useDesign().index, name, null) ?? <span className="mono">{unescapeNet(name)}</span>;
+}
+
+export function ProbeLabel({ probe }: { probe: string }) {
+  const [, letter, name = ""] = /^([VI])\((.+)\)$/.exec(probe) ?? [];
+  const chip = chipFor(useDesign().index, name, null);
+  return chip ? <span>{letter}({chip})</span> : <span className="mono">{unescapeNet(probe)}</span>;
+}
+
+function useOptions(of: "nets" | "parts"): SelectOption[] {
+  const { index } = useDesign();
+  return useMemo(() => {
+    if (of === "nets") return [...(index?.display ?? [])].map(([value, label]) => ({ value, label }));
+    const parts = [...(index?.parts.values() ?? [])].sort((a, b) => naturalOrder(a.ref, b.ref));
+    return parts.map(({ ref, value }) => ({ value: ref, label: `${ref} ${value}` }));
+  }, [index, of]);
+}
+
+/** One net or part; the empty text is none. */
+export function Picker(props: { label: string; of: "nets" | "parts"; value: string; onChange(value: string): void }) {
+  const { label, of, value, onChange } = props;
+  const options = useOptions(of);
+  return (
+    <Field label={label}>
+      {value ? (
+        <div className="row picked">
+          {of === "parts" ? <RefChip part={value} /> : <NameChip name={value} />}
+          <IconButton sm c="close" label={`Clear ${label.toLowerCase()}`} onClick={() => onChange("")} />
+        </div>
+      ) : (
+        <SearchCombo label={label} options={options} onPick={onChange} />
+      )}
+    </Field>
+  );
+}
+
+export function ItemsPicker(props: { of: "probes" | "parts"; items: readonly string[]; onChange(items: string[]): void }) {
+  const { of, items, onChange } = props;
+  const options = useOptions(of === "parts" ? "parts" : "nets");
+  const add = (name: string) => {
+    const item = of === "parts" || /^[VI]\(.+\)$/i.test(name) ? name : `V(${name})`;
+    if (!items.includes(item)) onChange([...items, item]);
+  };
+  return (
+    <div className="wrap">
+      {items.map((item) => (
+        <span key={item} className="token">
+          {of === "parts" ? <span><RefChip part={item} /></span> : <ProbeLabel probe={item} />}
+          <button type="button" aria-label={`Remove ${item}`} onClick={() => onChange(items.filter((other) => other !== item))}>
+            <Icon c="close" size={12} />
+          </button>
+        </span>
+      ))}
+      <SearchCombo label={of === "parts" ? "Part" : "Net"} options={options} onPick={add} />
+    </div>
+  );
+}
+
+function SearchCombo(props: { label: string; options: readonly SelectOption[]; onPick(value: string): void }) {
+  const { label, options, onPick } = props;
+  const id = useId();
+  const [query, setQuery] = useState("");
+  const [open, setOpen] = useState(false);
+  const [active, setActive] = useState<number | null>(null);
+  const wanted = query.trim().toLowerCase();
+  const texts = ({ label, value }: SelectOption) => [label.toLowerCase(), value.toLowerCase()];
+  const isWhole = (option: SelectOption) => Number(texts(option).includes(wanted));
+  // A name typed in full comes first, or Enter on GND could pick AGND.
+  const matches = options
+    .filter((option) => texts(option).some((text) => text.includes(wanted)))
+    .sort((a, b) => isWhole(b) - isWhole(a))
+    .slice(0, MOST_OPTIONS);
+  const listed = open && matches.length > 0;
+
+  const set = (text: string, opened: boolean) => {
+    setQuery(text);
+    setOpen(opened);
+    setActive(null);
+  };
+  const pick = (value: string) => {
+    if (value === "") return;
+    onPick(value);
+    set("", false);
+  };
+  const press = (event: KeyboardEvent) => {
+    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+    if (step) {
+      const from = active ?? (step > 0 ? -1 : 0);
+      setOpen(true);
+      setActive(matches.length > 0 ? (from + step + matches.length) % matches.length : null);
+    } else if (event.key === "Enter" && !event.nativeEvent.isComposing) pick(matches[active ?? 0]?.value ?? query.trim());
+    else if (event.key === "Escape" && listed) setOpen(false);
+    else return;
+    event.preventDefault();
+    event.stopPropagation();
+  };
+
+  return (
+    <div className="combo">
+      <input
+        className="input mono"
+        role="combobox"
+        aria-label={label}
+        aria-expanded={listed}
+        aria-controls={id}
+        aria-autocomplete="list"
+        aria-activedescendant={listed && active !== null ? `${id}-${active}` : undefined}
+        placeholder={label}
+        spellCheck={false}
+        value={query}
+        onChange={(event) => set(event.target.value, true)}
+        onFocus={() => setOpen(true)}
+        onBlur={() => setOpen(false)}
+        onKeyDown={press}
+      />
+      <div id={id} className="menu" role="listbox" aria-label={label} hidden={!listed} onMouseDown={(event) => event.preventDefault()}>
+        {(listed ? matches : []).map(({ value, label }, at) => (
+          <button key={value} id={`${id}-${at}`} type="button" role="option" tabIndex={-1} aria-selected={at === active} onClick={() => pick(value)}>
+            {label}
+          </button>
+        ))}
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,161 @@
+// What the Simulate stage hands its three panes, and the furniture that they share.
+
+import type { SimOp } from "@gavrovesk/protocol/sim/document";
+import type { RunProgress, RunStep } from "@gavrovesk/protocol/wire/runs";
+import type { SimEditResult, SimRead, SimSetupRow } from "@gavrovesk/protocol/wire/sim";
+import { type ReactNode, useEffect } from "react";
+import { Icon, type Kind, Meter, MoreMenu, NewMenu, Spinner, useNow, useOnChange, useStable } from "../../kit.js";
+import { secondsText } from "../../lib/numbers.js";
+import { RUN_TONES, shortCheckText } from "../../lib/sim/runs.js";
+import type { BenchFocus } from "../inputs.js";
+
+export interface PaneProps {
+  projectId: string;
+  read: SimRead;
+  /** These three are of the pane's own kind. */
+  rows: readonly SimSetupRow[];
+  runs: readonly RunProgress[];
+  focus: BenchFocus | null;
+  /** Fails with the hub's refusal; once it answers, `read` is as the hub saved it. */
+  edit(ops: readonly SimOp[]): Promise<SimEditResult & { ok: true }>;
+  /** Shows a failure in the stage's notice. */
+  report(error: unknown): void;
+  /** Makes the drawer, with this as its Setup tab. */
+  drawer(setup?: ReactNode): ReactNode;
+  publish(action: PaneAction | null): void;
+}
+
+export interface BoardPaneProps extends PaneProps {
+  pcb: string | null;
+  pcbVersion: string;
+  stackupLine: ReactNode;
+  /** The person has picked a setup in the list. */
+  onPicked(): void;
+}
+
+/** The stage's Run button. */
+export interface PaneAction {
+  disabled: boolean;
+  busy: boolean;
+  title?: string | undefined;
+  run(): void;
+}
+
+export function usePaneAction(publish: PaneProps["publish"], action: PaneAction | null): void {
+  const run = useStable(() => action?.run());
+  useOnChange(JSON.stringify(action), () => publish(action && { ...action, run }));
+  useEffect(() => () => publish(null), [publish]);
+}
+
+/** Hands each new failure of a pane's questions to the stage. */
+export function useReported(report: PaneProps["report"], ...asked: { error: string | null }[]): void {
+  const error = asked.find((one) => one.error)?.error;
+  useOnChange(error, () => error && report(new Error(error)));
+}
+
+interface SetupListProps extends Pick<PaneProps, "rows" | "read"> {
+  picked: string | undefined;
+  kinds?: readonly Kind[];
+  onPick(id: string): void;
+  onNew(kind?: string): void;
+  /** On top. */
+  children?: ReactNode;
+}
+
+export function SetupList({ rows, read, picked, kinds, onPick, onNew, children }: SetupListProps) {
+  return (
+    <div className="side scroll list setups">
+      {children}
+      {rows.map((row) => (
+        <button key={row.id} type="button" className="item setup" aria-current={row.id === picked || undefined} onClick={() => onPick(row.id)}>
+          <span className="cut" title={row.name}>
+            <span className="mono faint">{row.id}</span> {row.name}
+          </span>
+          <span className="row">
+            <span className="cut small faint" title={row.subtitle}>
+              {row.subtitle}
+            </span>
+            <span className="end">
+              <RunStatusChip row={row} />
+            </span>
+          </span>
+        </button>
+      ))}
+      <NewMenu kinds={kinds} disabled={read.invalid !== null} onNew={onNew} />
+    </div>
+  );
+}
+
+function RunStatusChip({ row: { last, tune, match } }: { row: SimSetupRow }) {
+  if ([last, tune?.last, match?.last].some((outcome) => outcome?.status === "running")) {
+    return (
+      <span className="status muted">
+        <Spinner />
+        Running
+      </span>
+    );
+  }
+  if (!last) return <span className="status faint">Not run</span>;
+  return (
+    <span className={`status ${RUN_TONES[last.status]}`} title={last.status === "stale" ? "Changed since" : undefined}>
+      <span className="dot" />
+      {last.verdict ? shortCheckText(last.verdict) : "Done"}
+    </span>
+  );
+}
+
+export function SetupHead(props: { id: string; name: string; title?: string; onRemove(): void; children?: ReactNode }) {
+  const { id, name, title = `${id} ${name}`, onRemove, children } = props;
+  return (
+    <header className="row">
+      <h2 className="heading cut" title={title}>
+        <span className="mono faint">{id}</span> {name}
+      </h2>
+      <div className="end">
+        {children}
+        <MoreMenu sm={false} items={[{ label: "Remove", c: "remove", danger: true, run: onRemove }]} />
+      </div>
+    </header>
+  );
+}
+
+const STEP_LOOKS: Record<RunStep["state"], [look: string, mark: ReactNode]> = {
+  done: ["completed", <Icon key="done" c="todoDone" className="ok" />],
+  active: ["in_progress", <Spinner key="active" />],
+  failed: ["error", <Icon key="failed" c="notDone" className="error" />],
+  todo: ["pending", <Icon key="todo" c="todoPending" />],
+};
+
+const GIB = 2 ** 30;
+
+export function RunSteps({ progress: { steps, since, eta, memory }, onStop }: { progress: RunProgress; onStop(): void }) {
+  const now = useNow(500);
+  const share = memory ? memory.now / Math.max(1, memory.limit) : 0;
+  return (
+    <div className="card card-body stack">
+      <ul className="todos" aria-live="polite">
+        {steps.map(({ id, state, label, detail }) => (
+          <li key={id} className={STEP_LOOKS[state][0]}>
+            {STEP_LOOKS[state][1]}
+            {label}
+            <span className="faint">{detail}</span>
+          </li>
+        ))}
+      </ul>
+      <div className="wrap small muted">
+        {secondsText(Math.max(0, now - since) / 1000)}
+        {eta !== undefined && ` · ${secondsText(eta)} left`}
+        {memory && (
+          <span className="row" title="Memory">
+            <Meter share={share} tone={share > 0.85 ? "warn" : undefined} />
+            {(memory.now / GIB).toFixed(1)} / {(memory.limit / GIB).toFixed(0)} GB
+          </span>
+        )}
+        <button type="button" className="button sm end" onClick={onStop}>
+          <Icon c="stop" />
+          Stop
+        </button>
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,205 @@
+// The RF tab: the setups, the picked one's model on the board, in 3D or as its field, and its form and results in the drawer.
+
+import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
+import type { BoardOverlay } from "@gavrovesk/protocol/overlay";
+import type { RfFields, RfSetup } from "@gavrovesk/protocol/sim/document";
+import type { EmProjectStatus, RfLatest } from "@gavrovesk/protocol/wire/em";
+import { useState } from "react";
+import { AntennaEmResult, LineEmResult, MatchResultView, TuneResultView } from "../../../analysis/em/results.js";
+import { RangeLegend } from "../../../analysis/RangeLegend.js";
+import { useAsk, useClient } from "../../../client.js";
+import { Boundary, CanvasCorner, EmptyState, Loading, Segmented, Spinner, useDesign, useOnChange } from "../../../kit.js";
+import { antennaRefs, type RfTab, rfAnalysis, rfNetsFirst, rfResultFor, rfTabState, subjectOf } from "../../../lib/rf/setups.js";
+import { EmModel3DLazy } from "../../../viewer.js";
+import { type BoardPaneProps, RunSteps, SetupHead, SetupList, usePaneAction, useReported } from "../pane.js";
+import { RfBoardView } from "../RfBoardView.js";
+import { MatchForm, SubjectForm, TuneForm } from "./forms.js";
+
+interface RfPaneProps extends BoardPaneProps {
+  em: EmProjectStatus | null;
+  /** Sends a request that runs the solver, and keeps the EM status fresh meanwhile. It never fails. */
+  askEm(request: () => Promise<unknown>): Promise<void>;
+}
+
+type Result = ReturnType<typeof rfResultFor>;
+
+const RF_KINDS = [
+  { id: "feed", label: "Feed" },
+  { id: "antenna", label: "Antenna" },
+];
+
+const RF_SUBTABS = [
+  { value: "antenna", label: "Antenna" },
+  { value: "tune", label: "Tune" },
+  { value: "match", label: "Match" },
+] as const;
+
+const VIEWS = [
+  { value: "2d", label: "2D" },
+  { value: "3d", label: "3D" },
+  { value: "field", label: "Field" },
+] as const;
+
+export function RfSetupsPane(props: RfPaneProps) {
+  const { projectId, read, rows, runs, focus, pcb, pcbVersion, em, edit, report } = props;
+  const client = useClient();
+  const { index } = useDesign();
+  const [picked, setPicked] = useState(focus?.benchId);
+  const [chosenTab, setTab] = useState<RfTab>("antenna");
+  const [starting, setStarting] = useState<{ id: string; tab: RfTab } | null>(null);
+  useOnChange(focus?.n, () => {
+    if (!focus) return;
+    setPicked(focus.benchId);
+    setTab(RF_SUBTABS.find(({ value }) => value === focus.tab)?.value ?? "antenna");
+  });
+
+  const setup = read.doc.rf.find(({ id }) => id === picked) ?? read.doc.rf[0];
+  const row = rows.find(({ id }) => id === setup?.id);
+  const tab = setup?.kind === "antenna" ? chosenTab : "antenna";
+  const result = setup ? rfResultFor(setup, em) : null;
+  const progress = runs.find((run) => run.setupId === setup?.id && rfAnalysis(run) === tab);
+
+  const about = setup && { projectId, setupId: setup.id };
+  const version = `${setup?.rev} ${pcbVersion}`;
+  const model = useAsk("sim.overlay", pcb !== null && about, { version });
+  const latest = useAsk("sim.rfLatest", setup?.kind === "antenna" && about, {
+    version: JSON.stringify([version, row?.last, row?.tune, row?.match, starting]),
+  });
+  useReported(report, model, latest);
+
+  const blocked = tab === "antenna" ? null : latest.answer ? latest.answer.blocked[tab] : (row?.[tab]?.blocked ?? null);
+  const state = rfTabState(row, tab, blocked);
+  const atWork = runs.length > 0 || Boolean(em?.running) || starting !== null;
+  const ready = em?.install.state === "ready";
+  const complete = setup && subjectOf(setup) && setup.bands.length > 0 && pcb !== null;
+  const run = async (setupId: string) => {
+    setStarting({ id: setupId, tab });
+    await props.askEm(() => client.request("sim.runSetup", { projectId, setupId, ...(tab !== "antenna" && { analysis: tab }) }));
+    setStarting(null);
+  };
+  usePaneAction(
+    props.publish,
+    setup
+      ? {
+          disabled: !state.run || !complete || !ready || atWork || blocked !== null || state.current,
+          busy: (starting?.id === setup.id && starting.tab === tab) || progress !== undefined,
+          title: em && !ready ? "Needs EMerge" : undefined,
+          run: () => run(setup.id),
+        }
+      : null,
+  );
+
+  const pick = (id: string | undefined) => {
+    if (id !== setup?.id) setTab("antenna");
+    setPicked(id);
+    props.onPicked();
+  };
+  const refs = antennaRefs([...(index?.parts.values() ?? [])]);
+  const nets = rfNetsFirst([...(index?.nets.keys() ?? [])]);
+  const add = (kind?: string) => {
+    const n = read.doc.next.RF;
+    const rf = kind === "feed" ? ({ name: `Feed ${n}`, kind, net: nets[0] } as const) : ({ name: `Antenna ${n}`, kind: "antenna", footprint: refs[0] } as const);
+    edit([{ op: "add", rf }]).then(({ added }) => pick(added[0]), report);
+  };
+
+  const body = (shown: RfSetup) => {
+    const form = { setup: shown, set: (patch: Partial<RfFields>) => edit([{ op: "set", id: shown.id, patch }]).catch(report) };
+    return (
+      <div key={shown.id} className="scroll stack analysis">
+        <SetupHead id={shown.id} name={shown.name} onRemove={() => edit([{ op: "remove", id: shown.id }]).catch(report)}>
+          {state.badge && <span className={state.current ? "badge ok" : "badge"}>{state.badge}</span>}
+        </SetupHead>
+        {shown.kind === "antenna" && <Segmented label="Analysis of the antenna" options={RF_SUBTABS} value={tab} onChange={setTab} />}
+        {tab === "antenna" && <SubjectForm {...form} refs={refs} nets={nets} model={model.answer} />}
+        {tab === "antenna" && props.stackupLine}
+        {tab === "tune" && (state.run ? <TuneForm {...form} /> : <p className="faint">No arm</p>)}
+        {tab === "match" && <MatchForm {...form} />}
+        {progress && <RunSteps progress={progress} onStop={() => client.request("sim.cancel", { projectId, setupId: shown.id }).catch(report)} />}
+        {!progress && atWork && (
+          <p className="row small muted">
+            <Spinner />
+            {em?.running ? unescapeNet(em.running.net) : "EM"}
+          </p>
+        )}
+        {tab === "antenna" && result && <CheckResults key={result.r.id} {...props} setupId={shown.id} result={result} stale={row?.last?.status === "stale"} />}
+        {tab !== "antenna" && state.run && latest.answer && <Proposals tab={tab} latest={latest.answer} />}
+      </div>
+    );
+  };
+
+  const empty = { label: "New setup", kinds: RF_KINDS, disabled: read.invalid !== null, run: add };
+  return (
+    <div className="stage-body">
+      <div className="with-board">
+        <SetupList rows={rows} read={read} picked={setup?.id} kinds={RF_KINDS} onPick={pick} onNew={add} />
+        <div className="stage-main">
+          {pcb === null ? <EmptyState c="layout" text="No board" /> : <Picture {...props} pcb={pcb} setup={setup} result={result} model={model.answer} />}
+        </div>
+      </div>
+      {props.drawer(setup ? body(setup) : <EmptyState c="rf" text="No setups" action={empty} />)}
+    </div>
+  );
+}
+
+interface PictureProps extends RfPaneProps {
+  pcb: string;
+  setup: RfSetup | undefined;
+  result: Result;
+  model: BoardOverlay | null;
+}
+
+function Picture({ projectId, pcb, pcbVersion, setup, result, model, report }: PictureProps) {
+  const [chosen, setChosen] = useState<(typeof VIEWS)[number]["value"]>("2d");
+  const field = result?.r.field;
+  const view = !setup || (chosen === "field" && !field) ? "2d" : chosen;
+  const about = setup && { projectId, setupId: setup.id };
+  const version = `${setup?.rev} ${pcbVersion} ${result?.r.id}`;
+  const picture = useAsk("sim.overlay", view === "field" && about && { ...about, view }, { version });
+  const solid = useAsk("em.model", view === "3d" && about, { version });
+  useReported(report, picture, solid);
+
+  const corner = setup && (
+    <CanvasCorner at="tl">
+      <Segmented label="Picture" options={VIEWS.filter(({ value }) => field || value !== "field")} value={view} onChange={setChosen} />
+      {solid.answer && <span className="small muted">{solid.answer.run ? "Solved" : "Plan"}</span>}
+      {view === "field" && field && <span className="small muted">{(field.f / 1e6).toFixed(1)} MHz</span>}
+    </CanvasCorner>
+  );
+  if (view === "3d") {
+    const nothing = solid.loading ? <Loading /> : <EmptyState c="rf" text="No model" />;
+    return (
+      <>
+        <Boundary>{solid.answer ? <EmModel3DLazy model={solid.answer} /> : nothing}</Boundary>
+        {corner}
+      </>
+    );
+  }
+  const net = view === "2d" && setup?.kind === "feed" ? setup.net : null;
+  return (
+    <RfBoardView projectId={projectId} path={pcb} version={pcbVersion} overlay={view === "field" ? picture.answer : model} net={net}>
+      {corner}
+      <RangeLegend overlay={picture.answer} />
+    </RfBoardView>
+  );
+}
+
+function CheckResults(props: RfPaneProps & { setupId: string; result: NonNullable<Result>; stale: boolean }) {
+  const { projectId, setupId, result, stale, report } = props;
+  const [cursor, setCursor] = useState<number | null>(null);
+  const about = { projectId, setupId };
+  const options = { version: result.r.at };
+  const plot = useAsk("sim.plot", about, options);
+  const smith = useAsk("sim.smith", result.kind === "feed" && about, options);
+  const polar = useAsk("sim.polar", result.kind === "antenna" && about, options);
+  useReported(report, plot, smith, polar);
+  const shared = { plot: plot.answer, stale, cursor, onCursor: setCursor, onError: report };
+  if (result.kind === "feed") return <LineEmResult r={result.r} smith={smith.answer} {...shared} />;
+  return <AntennaEmResult r={result.r} polar={polar.answer} {...shared} />;
+}
+
+function Proposals({ tab, latest: { tune, match, plots } }: { tab: "tune" | "match"; latest: RfLatest }) {
+  const [cursor, setCursor] = useState<number | null>(null);
+  const shared = { plots, cursor, onCursor: setCursor };
+  if (tab === "tune") return tune && <TuneResultView r={tune.result} stale={tune.stale} {...shared} />;
+  return match && <MatchResultView m={match.result} stale={match.stale} {...shared} />;
+}

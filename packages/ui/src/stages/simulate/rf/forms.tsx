@@ -1,0 +1,151 @@
+// The forms of an RF setup. Each field saves itself; a pair that is only half given waits in the form.
+
+import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
+import { naturalOrder } from "@gavrovesk/protocol/order";
+import type { BoardOverlay } from "@gavrovesk/protocol/overlay";
+import { RF_MARGIN } from "@gavrovesk/protocol/sim";
+import type { RfBand, RfFields, RfSetup } from "@gavrovesk/protocol/sim/document";
+import { useState } from "react";
+import { Collapsed, CommitTextField, Field, NumberField, Segmented, Select, SelectField, useDesign, useKeyedState } from "../../../kit.js";
+import { bandPreset, bandRange, fromMhz, matchSettings, RF_BAND_PRESETS, refList, replaceAt, type TuneFields, toMhz, tuneTargetFields, tuneTargetValue, withCurrent } from "../../../lib/rf/setups.js";
+
+interface FormProps {
+  setup: RfSetup;
+  /** Never fails. */
+  set(patch: Partial<RfFields>): Promise<unknown>;
+}
+
+interface SubjectProps extends FormProps {
+  refs: readonly string[];
+  nets: readonly string[];
+  model: BoardOverlay | null;
+}
+
+const prompt = (label: string) => ({ value: "", label, disabled: true });
+const choices = (current: string | null, list: readonly string[]) =>
+  withCurrent(current, list).map((value) => ({ value, label: unescapeNet(value) }));
+
+export function SubjectForm(props: SubjectProps) {
+  const { setup, set, refs, nets } = props;
+  const { kind, footprint, net } = setup;
+  return (
+    <>
+      {kind === "antenna" && (
+        <SelectField label="Antenna" options={[{ value: "", label: "Tracks" }, ...choices(footprint, refs)]} value={footprint ?? ""} onChange={(ref) => set({ footprint: ref || null })} />
+      )}
+      {(kind === "feed" || !footprint) && (
+        <SelectField label="Net" options={[prompt("Net"), ...choices(net, nets)]} value={net ?? ""} onChange={(net) => set({ net })} />
+      )}
+      {kind === "feed" && net && <EndPads key={net} {...props} net={net} />}
+      <Bands setup={setup} set={set} />
+      <Collapsed label="More">
+        <NumberField optional label="Margin" unit="mm" placeholder="Auto" {...RF_MARGIN[kind]} value={setup.margin} onChange={(margin) => set({ margin })} />
+      </Collapsed>
+    </>
+  );
+}
+
+function EndPads({ setup, set, model, net }: SubjectProps & { net: string }) {
+  const nodes = useDesign().index?.nets.get(net)?.nodes ?? [];
+  const pads = model?.pads ?? nodes.map(({ ref, pin }) => `${ref}.${pin}`).sort(naturalOrder);
+  const [pending, setPending] = useState<string[] | null>(null);
+  const ports = model?.ports?.length === 2 ? model.ports.map(({ pad }) => pad) : null;
+  const ends: readonly string[] = setup.ends ?? pending ?? ports ?? ["", ""];
+  const choose = (end: number, pad: string) => {
+    const next = ends[1 - end] === pad ? ends.toReversed() : ends.with(end, pad);
+    const [first, second] = next;
+    setPending(first && second ? null : next);
+    if (first && second) void set({ ends: [first, second] });
+  };
+  const select = (end: number) => {
+    const label = `P${end + 1}`;
+    const pad = ends[end] ?? "";
+    return <Select label={label} options={[prompt(label), ...choices(pad, pads)]} value={pad} onChange={(pad) => choose(end, pad)} />;
+  };
+  return (
+    <div className="row">
+      {select(0)}→{select(1)}
+      {setup.ends && (
+        <button type="button" className="button ghost sm" onClick={() => set({ ends: null })}>
+          Auto
+        </button>
+      )}
+    </div>
+  );
+}
+
+const BAND_CHOICES = [prompt("Band"), ...RF_BAND_PRESETS.map(({ id, label }) => ({ value: id, label })), { value: "custom", label: "Custom" }];
+
+function Bands({ setup: { bands }, set }: FormProps) {
+  const [custom, setCustom] = useState(false);
+  const choice = custom ? "custom" : (bandPreset(bands) ?? (bands.length > 0 ? "custom" : ""));
+  const choose = (id: string) => {
+    const preset = RF_BAND_PRESETS.find((one) => one.id === id);
+    setCustom(!preset);
+    if (preset) void set({ bands: preset.bands, sweep: null });
+  };
+  return (
+    <>
+      <SelectField label="Band" options={BAND_CHOICES} value={choice} onChange={choose} />
+      {choice === "custom" &&
+        (bands.length > 0 ? bands : [undefined]).map((band, at) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: a band is known by its place alone
+          <BandFields key={at} band={band} save={(next) => set({ bands: replaceAt(bands, at, next), sweep: null })} />
+        ))}
+    </>
+  );
+}
+
+function BandFields({ band, save }: { band: RfBand | undefined; save(band: RfBand): Promise<unknown> }) {
+  const saved = { start: toMhz(band?.start), stop: toMhz(band?.stop) };
+  const [half, setHalf] = useKeyedState<typeof saved | null>(JSON.stringify(saved), null);
+  const shown = half ?? saved;
+  const change = async (next: typeof saved) => {
+    const { start, stop } = next;
+    setHalf(next);
+    if (start === null || stop === null || stop <= start) return;
+    if (start !== saved.start || stop !== saved.stop) await save(bandRange(start, stop));
+    setHalf((now) => (now === next ? null : now));
+  };
+  return (
+    <div className="form">
+      <NumberField optional label="Start" unit="MHz" min={0.001} value={shown.start} onChange={(start) => change({ ...shown, start })} />
+      <NumberField optional label="Stop" unit="MHz" min={0.001} value={shown.stop} onChange={(stop) => change({ ...shown, stop })} />
+    </div>
+  );
+}
+
+const TARGETS = [
+  { value: "band", label: "Band" },
+  { value: "resonance", label: "Frequency" },
+] as const;
+
+export function TuneForm({ setup, set }: FormProps) {
+  const fields = tuneTargetFields(setup);
+  const change = (patch: Partial<TuneFields>) => set({ tune: tuneTargetValue({ ...fields, ...patch }) });
+  return (
+    <div className="form">
+      <Field wide label="Target">
+        <Segmented label="Target" options={TARGETS} value={fields.target} onChange={(target) => target !== fields.target && change({ target })} />
+      </Field>
+      {fields.target === "resonance" && (
+        <NumberField label="Frequency" unit="MHz" min={1} value={toMhz(fields.f)} onChange={(mhz: number) => change({ f: fromMhz(mhz) })} />
+      )}
+      <NumberField optional label="Tolerance" unit="MHz" placeholder="Auto" min={0.001} value={toMhz(fields.tolerance)} onChange={(mhz) => change({ tolerance: mhz && fromMhz(mhz) })} />
+    </div>
+  );
+}
+
+export function MatchForm({ setup, set }: FormProps) {
+  const { q, parts } = matchSettings(setup);
+  const quality = (label: string, of: keyof typeof q) => (
+    <NumberField optional label={label} placeholder="Auto" min={1} max={1000} value={q[of]} onChange={(value) => set({ match: { q: { ...q, [of]: value }, parts } })} />
+  );
+  return (
+    <div className="form">
+      {quality("Inductor Q", "inductor")}
+      {quality("Capacitor Q", "capacitor")}
+      <CommitTextField wide label="Parts" placeholder="Auto" value={parts.join(", ")} onChange={(text) => set({ match: { q, parts: refList(text) } })} />
+    </div>
+  );
+}

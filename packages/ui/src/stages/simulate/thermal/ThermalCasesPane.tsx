@@ -1,0 +1,113 @@
+// The Thermal tab: the cases, the board with the picked one's heat map, and its form and result in the drawer.
+
+import type { ThermalCase, ThermalFields } from "@gavrovesk/protocol/sim/document";
+import { messageOf } from "@gavrovesk/protocol/text";
+import { useState } from "react";
+import { RangeLegend } from "../../../analysis/RangeLegend.js";
+import { useAsk, useClient } from "../../../client.js";
+import { CanvasCorner, EmptyState, Field, NumberField, Segmented, SelectField, useOnChange } from "../../../kit.js";
+import { type BoardPaneProps, RunSteps, SetupHead, SetupList, usePaneAction, useReported } from "../pane.js";
+import { RfBoardView } from "../RfBoardView.js";
+import { PowerTable } from "./PowerTable.js";
+import { ThermalResultView } from "./ThermalResultView.js";
+
+const AIRS = [
+  { value: "still", label: "Still" },
+  { value: "fan", label: "Fan" },
+] as const;
+
+export function ThermalCasesPane(props: BoardPaneProps & { noStackup: boolean }) {
+  const { projectId, read, rows, runs, focus, pcb, pcbVersion, edit, report } = props;
+  const client = useClient();
+  const [picked, setPicked] = useState(focus?.benchId);
+  const [chosenLayer, setChosenLayer] = useState("");
+  const [starting, setStarting] = useState(false);
+  useOnChange(focus?.n, () => focus && setPicked(focus.benchId));
+  const shown = read.doc.thermal.find(({ id }) => id === picked) ?? read.doc.thermal[0];
+  const progress = runs.find(({ setupId }) => setupId === shown?.id);
+
+  const judged = useAsk("thermal.result", shown && { projectId, caseId: shown.id }, {
+    version: `${read.doc.rev} ${pcbVersion} ${progress?.runId} ${starting}`,
+  });
+  const result = judged.answer?.result;
+  const layers = result?.layers.map(({ name }) => name) ?? [];
+  const layer = layers.includes(chosenLayer) ? chosenLayer : layers[0];
+  const overlay = useAsk("sim.overlay", shown && pcb !== null && { projectId, setupId: shown.id, layer }, {
+    version: `${result?.id} ${pcbVersion}`,
+  });
+  useReported(report, judged, overlay);
+
+  const run = async (caseId: string) => {
+    setStarting(true);
+    await client.request("thermal.run", { projectId, caseId }).catch((error) => messageOf(error) !== "Stopped" && report(error));
+    setStarting(false);
+  };
+  const heated = shown && (shown.bench !== null || shown.power.some(({ watts }) => watts > 0));
+  usePaneAction(
+    props.publish,
+    shown
+      ? {
+          disabled: pcb === null || props.noStackup || !heated || starting || runs.length > 0 || read.invalid !== null,
+          busy: progress !== undefined,
+          run: () => run(shown.id),
+        }
+      : null,
+  );
+
+  const pick = (id: string | undefined) => {
+    setPicked(id);
+    props.onPicked();
+  };
+  const add = () => edit([{ op: "add", thermal: { name: `Case ${read.doc.next.TH}` } }]).then(({ added }) => pick(added[0]), report);
+  const setup = shown ? (
+    <div key={shown.id} className="scroll stack analysis">
+      <SetupHead id={shown.id} name={shown.name} onRemove={() => edit([{ op: "remove", id: shown.id }]).catch(report)} />
+      <CaseFields {...props} shown={shown} />
+      {props.stackupLine}
+      <PowerTable shown={shown} docRev={read.doc.rev} edit={edit} report={report} />
+      {progress && <RunSteps progress={progress} onStop={() => client.request("thermal.cancel", { projectId }).catch(report)} />}
+      {judged.answer && <ThermalResultView {...judged.answer} />}
+    </div>
+  ) : (
+    <EmptyState c="heat" text="No cases" action={{ label: "New case", disabled: read.invalid !== null, run: add }} />
+  );
+
+  return (
+    <div className="stage-body">
+      <div className="with-board">
+        <SetupList rows={rows} read={read} picked={shown?.id} onPick={pick} onNew={add} />
+        <div className="stage-main">
+          {pcb === null ? (
+            <EmptyState c="layout" text="No board" />
+          ) : (
+            <RfBoardView projectId={projectId} path={pcb} version={pcbVersion} overlay={overlay.answer}>
+              {layers.length > 1 && (
+                <CanvasCorner at="tl" className="scroll">
+                  <Segmented label="Layer" options={layers.map((value) => ({ value, label: value }))} value={layer ?? null} onChange={setChosenLayer} />
+                </CanvasCorner>
+              )}
+              <RangeLegend overlay={overlay.answer} />
+            </RfBoardView>
+          )}
+        </div>
+      </div>
+      {props.drawer(setup)}
+    </div>
+  );
+}
+
+function CaseFields({ shown, read, edit, report }: BoardPaneProps & { shown: ThermalCase }) {
+  const set = (patch: Partial<ThermalFields>) => edit([{ op: "set", id: shown.id, patch }]).catch(report);
+  const benches = read.doc.benches.map(({ id, name }) => ({ value: id, label: `${id} ${name}` }));
+  return (
+    <div className="form">
+      <NumberField label="Ambient" unit="°C" min={-60} max={200} value={shown.ambient} onChange={(ambient: number) => set({ ambient })} />
+      <Field label="Air">
+        <Segmented label="Air" options={AIRS} value={shown.air} onChange={(air) => air !== shown.air && set({ air })} />
+      </Field>
+      {benches.length > 0 && (
+        <SelectField wide label="Bench" options={[{ value: "", label: "No bench" }, ...benches]} value={shown.bench ?? ""} onChange={(bench) => set({ bench: bench || null })} />
+      )}
+    </div>
+  );
+}

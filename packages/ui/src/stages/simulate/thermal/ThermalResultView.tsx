@@ -1,0 +1,43 @@
+import { thermalTone } from "@gavrovesk/protocol/thermal";
+import type { JudgedThermal } from "@gavrovesk/protocol/wire/thermal";
+import { NumberTable } from "../../../analysis/NumberTable.js";
+import { Collapsed, RefChip } from "../../../kit.js";
+import { RUN_TONES } from "../../../lib/sim/runs.js";
+import { celsius, hottestFirst, junctionText, powerText, thermalNotes } from "../../../lib/sim/thermal.js";
+
+export function ThermalResultView({ result, stale }: JudgedThermal) {
+  const { max, parts, layers, stats, bench, left } = result;
+  return (
+    <>
+      <div className="wrap">
+        <span className={`figure-line ${RUN_TONES[thermalTone(result)]}`}>{celsius(max.t)}</span>
+        <span className="small muted">Max · {max.layer}</span>
+        {stale && <span className="badge warn">Board changed</span>}
+      </div>
+      {parts.length > 0 && (
+        <NumberTable
+          head={["Part", "W", "Board", "Tj"]}
+          rows={hottestFirst(parts).map((part) => [<RefChip key={part.ref} part={part.ref} />, powerText(part.watts), celsius(part.max), junctionText(part)])}
+        />
+      )}
+      <Collapsed label="Model">
+        <div className="small muted">
+          {layers.map(({ name, min, max }) => (
+            <p key={name}>
+              {name} {min.toFixed(1)}–{celsius(max)}
+            </p>
+          ))}
+          <p>
+            {stats.cell} mm · {stats.cells.toLocaleString("en-US")} cells · {stats.iterations} it · {(stats.ms / 1000).toFixed(1)} s
+          </p>
+          {bench && <p>Power · {bench}</p>}
+          {thermalNotes(left).map(({ text, short }) => (
+            <p key={text} title={text}>
+              {short}
+            </p>
+          ))}
+        </div>
+      </Collapsed>
+    </>
+  );
+}
