@@ -88,10 +88,13 @@ export const kicadCli = (...args: string[]) => tool("kicad-cli", args);
 
 export const kicadMajor = () => Number.parseInt(kicadCli("version"), 10);
 
+/** Debian's KiCad 10 calls a method that its iterators lack, in `GetTracks` and `GetDrawings`. */
+const ITERATES = "pcbnew.SwigPyIterator.next = pcbnew.SwigPyIterator.__next__";
+
 /** Runs a script in KiCad's Python; `pcbnew`, `json` and `sys` are imported, and what it prints is answered. */
 export function pcbnew(script: string, ...args: string[]): string {
   const file = join(scratch("python"), "script.py");
-  writeFileSync(file, `import json, sys\nimport pcbnew\n${script}`);
+  writeFileSync(file, `import json, sys\nimport pcbnew\n${ITERATES}\n${script}`);
   return tool("python3", [file, ...args]);
 }
 

@@ -20,8 +20,8 @@ export { classes } from "./kit/classes.js";
 export { Dialog } from "./kit/Dialog.js";
 export { DRAG_TYPE, type DragPayload, dragProps, readDrop } from "./kit/drag.js";
 export { FingerprintReveal } from "./kit/FingerprintReveal.js";
-export { useGrowingList } from "./kit/growing.js";
 export { CheckField, Collapsed, CommitTextField, Field, NumberField, SelectField, TextField } from "./kit/fields.js";
+export { useGrowingList } from "./kit/growing.js";
 export {
   useActions,
   useKeyedState,

@@ -9,7 +9,8 @@ import "./analysis.css";
 export function RangeLegend({ overlay, layer }: { overlay: BoardOverlay | null; layer?: string | undefined }) {
   const range = pictureRange(overlay);
   if (!range) return null;
-  const text = (value: number) => (range.unit === "°C" ? celsius(value) : `${value} ${range.unit}`.replace(/^-/, MINUS));
+  const text = (value: number) =>
+    range.unit === "°C" ? celsius(value) : `${value} ${range.unit}`.replace(/^-/, MINUS);
   return (
     <CanvasCorner at="bl" className="small">
       <span>{text(range.min)}</span>

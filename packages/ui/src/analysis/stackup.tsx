@@ -101,7 +101,9 @@ export function StackupLine({ stackup: answer, onOpen }: { stackup: DesignStacku
     <button type="button" className="item stackup-line" onClick={() => onOpen()}>
       <span className="label">Stackup</span>
       {answer && hasPlies(answer.stackup) ? (
-        <span className="cut small">{[plural(answer.stackup.copper, "layer"), answer.preset].filter(Boolean).join(" · ")}</span>
+        <span className="cut small">
+          {[plural(answer.stackup.copper, "layer"), answer.preset].filter(Boolean).join(" · ")}
+        </span>
       ) : (
         <span className="small warn">None</span>
       )}

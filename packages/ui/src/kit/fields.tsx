@@ -63,7 +63,11 @@ export function TextField({ label, wide, bare, unit, mono, title, onChange, ...i
  * Tells its trimmed text when it is left or at Enter. What was typed stays until `onChange` has settled, whatever arrives
  * meanwhile; then the field shows `value` again, so a refused text goes back by itself.
  */
-export function CommitTextField({ value, onChange, ...field }: Omit<TextFieldProps, "onChange"> & { onChange(text: string): unknown }) {
+export function CommitTextField({
+  value,
+  onChange,
+  ...field
+}: Omit<TextFieldProps, "onChange"> & { onChange(text: string): unknown }) {
   const [typed, setTyped] = useState<{ text: string } | null>(null);
   const sent = useRef(typed);
   const commit = async () => {
@@ -98,16 +102,35 @@ type NumberFieldProps = Omit<TextFieldProps, "value" | "onChange" | "min" | "max
   );
 
 /** A `CommitTextField` that refuses what is no number within its bounds. An `optional` one may be emptied. */
-export function NumberField({ value, min = -Infinity, max = Infinity, optional, onChange, ...field }: NumberFieldProps) {
+export function NumberField({
+  value,
+  min = -Infinity,
+  max = Infinity,
+  optional,
+  onChange,
+  ...field
+}: NumberFieldProps) {
   const commit = (text: string) => {
     if (text === "") return optional && onChange(null);
     const number = parseNumber(text);
     return number !== null && number >= min && number <= max && number !== value && onChange(number);
   };
-  return <CommitTextField {...field} inputMode={min < 0 ? "text" : "decimal"} value={String(value ?? "")} onChange={commit} />;
+  return (
+    <CommitTextField
+      {...field}
+      inputMode={min < 0 ? "text" : "decimal"}
+      value={String(value ?? "")}
+      onChange={commit}
+    />
+  );
 }
 
-export function CheckField(props: { label: string; checked: boolean; disabled?: boolean; onChange(on: boolean): void }) {
+export function CheckField(props: {
+  label: string;
+  checked: boolean;
+  disabled?: boolean;
+  onChange(on: boolean): void;
+}) {
   const { label, onChange, ...input } = props;
   return (
     <label className="check">
@@ -118,7 +141,15 @@ export function CheckField(props: { label: string; checked: boolean; disabled?: 
 }
 
 /** Closed at first. */
-export function Collapsed({ label, title, children }: { label: string; title?: string | undefined; children: ReactNode }) {
+export function Collapsed({
+  label,
+  title,
+  children,
+}: {
+  label: string;
+  title?: string | undefined;
+  children: ReactNode;
+}) {
   const [open, setOpen] = useState(false);
   return (
     <div className="stack">

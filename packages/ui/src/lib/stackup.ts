@@ -8,7 +8,8 @@ const THIN_PIXELS = 3;
 export const hasPlies = (stackup: BoardStackup | null | undefined): stackup is BoardStackup =>
   Boolean(stackup && stackup.source !== "none" && stackup.plies.length > 0);
 
-export const thicknessText = (mm: number): string => (mm < 0.1 ? `${Math.round(mm * 1000)} µm` : `${rounded(mm, 3)} mm`);
+export const thicknessText = (mm: number): string =>
+  mm < 0.1 ? `${Math.round(mm * 1000)} µm` : `${rounded(mm, 3)} mm`;
 
 export const isDielectric = ({ kind }: Pick<StackupPly, "kind">): boolean => kind !== "copper" && kind !== "mask";
 

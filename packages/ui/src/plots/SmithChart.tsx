@@ -55,7 +55,14 @@ export function SmithChart({ title, traces, z0, markers, size, cursor, onCursor 
   const place = ([a, b]: ComplexPair) => ({ x: centre + rim * a, y: centre - rim * b });
   const grid = useMemo(() => gridOf(centre, rim), [centre, rim]);
   const paths = useMemo(
-    () => traces.map((trace) => smithPath(trace.re.flatMap((_, i) => sampleOf(trace, i) ?? []).map(({ gamma }) => gamma), centre, rim)),
+    () =>
+      traces.map((trace) =>
+        smithPath(
+          trace.re.flatMap((_, i) => sampleOf(trace, i) ?? []).map(({ gamma }) => gamma),
+          centre,
+          rim,
+        ),
+      ),
     [traces, centre, rim],
   );
 

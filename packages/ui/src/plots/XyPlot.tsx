@@ -4,7 +4,15 @@ import type { PlotMarker, PlotSpec } from "@gavrovesk/protocol/plot";
 import { memo, type PointerEvent, useId, useMemo, useState } from "react";
 import { classes } from "../kit.js";
 import type { Span } from "../lib/plot/axes.js";
-import { type Axes, type Curve, fits, type PlotLayout, plotLayout, readoutAt, sampleCount } from "../lib/plot/layout.js";
+import {
+  type Axes,
+  type Curve,
+  fits,
+  type PlotLayout,
+  plotLayout,
+  readoutAt,
+  sampleCount,
+} from "../lib/plot/layout.js";
 import { plotSpecProps } from "../lib/plot/specs.js";
 import { Key, pointerAt, type SharedCursor, useWidth } from "./shared.js";
 
@@ -90,7 +98,10 @@ export function XyPlot({ title, series, x, y, y2, markers, height, ...shared }: 
       {readout && (
         <div
           className="readout"
-          style={{ top: top + 6, ...(readout.pixel > (left + right) / 2 ? { left: left + 6 } : { right: width - right + 6 }) }}
+          style={{
+            top: top + 6,
+            ...(readout.pixel > (left + right) / 2 ? { left: left + 6 } : { right: width - right + 6 }),
+          }}
         >
           <strong>{readout.text}</strong>
           {readout.rows.map((row) => (

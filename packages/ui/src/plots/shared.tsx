@@ -58,14 +58,29 @@ interface DiscProps {
 }
 
 /** A round chart with its readout and its legend. */
-export function Disc({ disc: { ref, side, centre, rim }, title, grid, readout, curves, onPointer, children }: DiscProps) {
+export function Disc({
+  disc: { ref, side, centre, rim },
+  title,
+  grid,
+  readout,
+  curves,
+  onPointer,
+  children,
+}: DiscProps) {
   const move = (event: PointerEvent<SVGElement>) => {
     const [x, y] = pointerAt(event);
     onPointer([(x - centre) / rim, (y - centre) / rim]);
   };
   return (
     <div className="plot round" ref={ref}>
-      <svg width={side} height={side} role="img" aria-label={title} onPointerMove={move} onPointerLeave={() => onPointer(null)}>
+      <svg
+        width={side}
+        height={side}
+        role="img"
+        aria-label={title}
+        onPointerMove={move}
+        onPointerLeave={() => onPointer(null)}
+      >
         <circle className="disc" cx={centre} cy={centre} r={rim} />
         <g className="rules">{grid}</g>
         <circle className="rim" cx={centre} cy={centre} r={rim} />

@@ -48,7 +48,8 @@ export function useProbe({ design, selection, toasts }: Shell, projectId: string
     });
 }
 
-const readSetups = async (client: HubClient, projectId: string) => (await client.request("sim.read", { projectId })).doc;
+const readSetups = async (client: HubClient, projectId: string) =>
+  (await client.request("sim.read", { projectId })).doc;
 
 /** Answers the id of the first setup that was added. */
 async function editSetups(client: HubClient, projectId: string, ops: ParamsOf<"sim.edit">["ops"]) {

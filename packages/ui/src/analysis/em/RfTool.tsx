@@ -59,7 +59,13 @@ export function RfTool(props: RfToolProps) {
   return (
     <div className="scroll stack analysis">
       {subject ? (
-        <Antenna key={armKey(subject)} {...props} subject={subject} setup={findRfSetup(setups, subject, "antenna")} status={status} />
+        <Antenna
+          key={armKey(subject)}
+          {...props}
+          subject={subject}
+          setup={findRfSetup(setups, subject, "antenna")}
+          status={status}
+        />
       ) : (
         <p className="faint">No antenna</p>
       )}
@@ -104,7 +110,9 @@ function Antenna(props: AntennaProps) {
     setBusy(source.kind);
     setFailure(null);
     const setupId = source.kind === "keepout" ? undefined : setup?.id;
-    const outcome = await rf.apply({ ...source, setupId }).catch((error) => ({ ok: false as const, error: messageOf(error) }));
+    const outcome = await rf
+      .apply({ ...source, setupId })
+      .catch((error) => ({ ok: false as const, error: messageOf(error) }));
     if (outcome.ok) setApplied((count) => count + 1);
     else setFailure({ kind: source.kind, text: outcome.error });
     status.refresh();
@@ -127,9 +135,22 @@ function Antenna(props: AntennaProps) {
         <Trouble text="Read failed" why={latest.error ?? plots.error ?? status.error} />
       </RfBar>
       {running && <Running {...running} own={running.net === name} onStop={stop} />}
-      <RfAnalysis status={status.answer} name={name} s11={(latest.answer?.plots ?? plots.answer)?.s11} onSimulate={() => simulate("antenna")} />
+      <RfAnalysis
+        status={status.answer}
+        name={name}
+        s11={(latest.answer?.plots ?? plots.answer)?.s11}
+        onSimulate={() => simulate("antenna")}
+      />
       <Segmented label="Proposal" options={PANES} value={pane} onChange={props.onPane} />
-      <Section name={name} plan={plan} latest={latest.answer} busy={busy} failure={failure} apply={apply} simulate={simulate} />
+      <Section
+        name={name}
+        plan={plan}
+        latest={latest.answer}
+        busy={busy}
+        failure={failure}
+        apply={apply}
+        simulate={simulate}
+      />
     </>
   );
 }

@@ -25,7 +25,13 @@ export function SimulateButton({ text = "Simulate", onClick }: { text?: string; 
   );
 }
 
-export function BoardChanged({ status, result }: { status: EmProjectStatus | null; result: { boardSha: string } | undefined }) {
+export function BoardChanged({
+  status,
+  result,
+}: {
+  status: EmProjectStatus | null;
+  result: { boardSha: string } | undefined;
+}) {
   const changed = result && status?.boardSha && status.boardSha !== result.boardSha;
   return changed && <span className="badge warn">Board changed</span>;
 }

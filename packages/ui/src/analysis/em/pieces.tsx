@@ -9,7 +9,12 @@ import { matchRows, stackBadges, type VerdictTone } from "../../lib/rf/figures.j
 import { PlotOf, type SharedCursor, SmithOf } from "../../plots.js";
 import { NumberTable } from "../NumberTable.js";
 
-export function Verdict(props: { tone: VerdictTone | false | undefined; stale: boolean; title?: string; children: ReactNode }) {
+export function Verdict(props: {
+  tone: VerdictTone | false | undefined;
+  stale: boolean;
+  title?: string;
+  children: ReactNode;
+}) {
   return (
     <div className="wrap">
       <strong className={props.tone || undefined} title={props.title}>
@@ -20,7 +25,8 @@ export function Verdict(props: { tone: VerdictTone | false | undefined; stale: b
   );
 }
 
-export const StaleBadge = ({ stale }: { stale: boolean | undefined }) => stale && <span className="badge warn">Stale</span>;
+export const StaleBadge = ({ stale }: { stale: boolean | undefined }) =>
+  stale && <span className="badge warn">Stale</span>;
 
 export function StackLine({ stack }: { stack: EmStackUsed }) {
   return (
@@ -35,11 +41,24 @@ export function StackLine({ stack }: { stack: EmStackUsed }) {
   );
 }
 
-export function TouchstoneLink({ url, path, onError }: { url: string | null; path: string | null; onError(error: unknown): void }) {
+export function TouchstoneLink({
+  url,
+  path,
+  onError,
+}: {
+  url: string | null;
+  path: string | null;
+  onError(error: unknown): void;
+}) {
   if (!url) return null;
   return (
     <div>
-      <button type="button" className="button sm" title={path ?? undefined} onClick={() => downloadFile(url).catch(onError)}>
+      <button
+        type="button"
+        className="button sm"
+        title={path ?? undefined}
+        onClick={() => downloadFile(url).catch(onError)}
+      >
         <Icon c="download" />
         Touchstone
       </button>
@@ -81,12 +100,27 @@ export function MatchNetwork({ m }: { m: MatchResult }) {
   );
 }
 
-export function MatchSolutions({ m, choice, onChoose }: { m: MatchResult; choice: number | null; onChoose(at: number): void }) {
+export function MatchSolutions({
+  m,
+  choice,
+  onChoose,
+}: {
+  m: MatchResult;
+  choice: number | null;
+  onChoose(at: number): void;
+}) {
   if (m.solutions.length === 0) return <p className="faint">No solution</p>;
   return (
     <div className="list" role="listbox" aria-label="Solutions">
       {matchRows(m).map(({ form, db, bw, values, parts }, at) => (
-        <button key={`${form} ${values}`} type="button" role="option" className="item solution" aria-selected={at === choice} onClick={() => onChoose(at)}>
+        <button
+          key={`${form} ${values}`}
+          type="button"
+          role="option"
+          className="item solution"
+          aria-selected={at === choice}
+          onClick={() => onChoose(at)}
+        >
           <span className="cut">{form}</span>
           <span>{db}</span>
           <span className="muted">{bw}</span>

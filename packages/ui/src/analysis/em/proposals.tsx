@@ -91,7 +91,12 @@ function Proposal({ kind, rerun, source, busy, failure, apply, simulate, childre
     rerun && kind !== "keepout" ? (
       <SimulateButton text="Run in Simulate" onClick={() => simulate(kind)} />
     ) : (
-      <button type="button" className="button primary sm" disabled={!source || busy !== null} onClick={() => source && apply({ kind, ...source })}>
+      <button
+        type="button"
+        className="button primary sm"
+        disabled={!source || busy !== null}
+        onClick={() => source && apply({ kind, ...source })}
+      >
         {busy === kind ? <Spinner /> : <Icon c="apply" />}
         Apply
       </button>

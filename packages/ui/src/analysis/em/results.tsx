@@ -3,14 +3,41 @@
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import type { PlotSpec, PolarSpec, SmithSpec } from "@gavrovesk/protocol/plot";
 import { antennaStatus, feedStatus } from "@gavrovesk/protocol/sim";
-import type { AntennaPlots, AntennaResult, FeedResult, MatchResult, Served, TuneResult } from "@gavrovesk/protocol/wire/em";
+import type {
+  AntennaPlots,
+  AntennaResult,
+  FeedResult,
+  MatchResult,
+  Served,
+  TuneResult,
+} from "@gavrovesk/protocol/wire/em";
 import { useKeyedState } from "../../kit.js";
 import { fixedOrDash, formatQuantity } from "../../lib/numbers.js";
-import { antennaFigures, feedVerdict, feedWarnings, levelText, matchFigures, meshFigures, tuneFigures, tuneSolves, tuneText, tuneTone, VERDICT_TONES } from "../../lib/rf/figures.js";
+import {
+  antennaFigures,
+  feedVerdict,
+  feedWarnings,
+  levelText,
+  matchFigures,
+  meshFigures,
+  tuneFigures,
+  tuneSolves,
+  tuneText,
+  tuneTone,
+  VERDICT_TONES,
+} from "../../lib/rf/figures.js";
 import { PlotOf, PolarOf, type SharedCursor, SmithOf } from "../../plots.js";
 import { FiguresTable } from "../FiguresTable.js";
 import { NumberTable } from "../NumberTable.js";
-import { EmModelDetails, MatchNetwork, MatchPlots, MatchSolutions, StackLine, TouchstoneLink, Verdict } from "./pieces.js";
+import {
+  EmModelDetails,
+  MatchNetwork,
+  MatchPlots,
+  MatchSolutions,
+  StackLine,
+  TouchstoneLink,
+  Verdict,
+} from "./pieces.js";
 
 const PLOT_HEIGHT = 170;
 
@@ -54,7 +81,10 @@ export function LineEmResult(props: CheckProps<FeedResult> & { smith: SmithSpec 
       {r.sections.length > 0 && (
         <NumberTable
           head={["Line", "As built", "Modeled", "3D"]}
-          rows={r.sections.map(({ w, g, z2d, z2dModel, z3d }) => [g === null ? `${w} mm` : `${w} / ${g} mm`, ...[z2d, z2dModel, z3d].map(ohms)])}
+          rows={r.sections.map(({ w, g, z2d, z2dModel, z3d }) => [
+            g === null ? `${w} mm` : `${w} / ${g} mm`,
+            ...[z2d, z2dModel, z3d].map(ohms),
+          ])}
         />
       )}
       <TouchstoneLink url={r.touchstoneUrl} path={r.touchstone} onError={onError} />
@@ -93,7 +123,12 @@ export function TuneResultView({ r, stale, plots, ...cursor }: ProposalProps & {
       {rows.length > 0 && (
         <NumberTable
           head={["Solve", "mm", unit, "dB"]}
-          rows={rows.map(({ name, finer, by, resonance, band, edge }) => [marked(name, finer && "accent"), by, marked(resonance, edge && "warn"), band])}
+          rows={rows.map(({ name, finer, by, resonance, band, edge }) => [
+            marked(name, finer && "accent"),
+            by,
+            marked(resonance, edge && "warn"),
+            band,
+          ])}
         />
       )}
     </>

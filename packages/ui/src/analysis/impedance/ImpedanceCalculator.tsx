@@ -6,7 +6,17 @@ import type { DesignStackup } from "@gavrovesk/protocol/wire/fab";
 import type { TemplateRow } from "@gavrovesk/protocol/wire/impedance";
 import { useState } from "react";
 import { type Asked, useAsk } from "../../client.js";
-import { classes, ErrorNotice, Loading, Segmented, SelectField, Spinner, TextField, useOnChange, useSettled } from "../../kit.js";
+import {
+  classes,
+  ErrorNotice,
+  Loading,
+  Segmented,
+  SelectField,
+  Spinner,
+  TextField,
+  useOnChange,
+  useSettled,
+} from "../../kit.js";
 import {
   BOARD_STACKUP_ID,
   CALC_DEFAULTS,
@@ -38,7 +48,10 @@ const SETTLE_MS = 350;
 const DIMENSIONS = {
   w: { title: "Width: each track’s width", solve: "The width that gives the target" },
   s: { title: "Spacing: the gap between the pair’s two tracks", solve: "The pair’s spacing that gives the target" },
-  g: { title: "Ground gap: from the track to the ground copper beside it", solve: "The ground gap that gives the target" },
+  g: {
+    title: "Ground gap: from the track to the ground copper beside it",
+    solve: "The ground gap that gives the target",
+  },
 };
 
 export function ImpedanceCalculator({ projectId, board, seed }: CalculatorProps) {
@@ -51,7 +64,10 @@ export function ImpedanceCalculator({ projectId, board, seed }: CalculatorProps)
   if (!templates.answer || (!usable && (board.loading || profile.loading))) return <Loading />;
 
   const chosen = typed.template === BOARD_STACKUP_ID && !usable ? "" : typed.template;
-  const form = { ...typed, template: chosen || firstStackup(templates.answer, usable, profile.answer?.profile.stackup ?? null) };
+  const form = {
+    ...typed,
+    template: chosen || firstStackup(templates.answer, usable, profile.answer?.profile.stackup ?? null),
+  };
   const context = calcContext(form, templates.answer, usable);
   const stack = context.board ?? context.template?.stack;
   const fields = { form, context, setForm };
@@ -71,7 +87,13 @@ interface FieldsProps {
   setForm(form: CalcForm): void;
 }
 
-function LineFields({ form, context, setForm, templates, hasBoard }: FieldsProps & { templates: readonly TemplateRow[]; hasBoard: boolean }) {
+function LineFields({
+  form,
+  context,
+  setForm,
+  templates,
+  hasBoard,
+}: FieldsProps & { templates: readonly TemplateRow[]; hasBoard: boolean }) {
   const { board, template, copper, structure, layers, layer } = context;
   const fab = template?.fab ?? "the fab";
   const grouped = templates.some((one) => one.fab !== templates[0]?.fab);
@@ -97,7 +119,10 @@ function LineFields({ form, context, setForm, templates, hasBoard }: FieldsProps
         />
         <SelectField
           label="Layer"
-          options={layers.map((n) => ({ value: `${n}`, label: `L${n}${n === 1 ? " (top)" : n === copper ? " (bottom)" : ""}` }))}
+          options={layers.map((n) => ({
+            value: `${n}`,
+            label: `L${n}${n === 1 ? " (top)" : n === copper ? " (bottom)" : ""}`,
+          }))}
           value={`${layer}`}
           onChange={(n) => setForm({ ...form, layer: Number(n) })}
         />
@@ -114,7 +139,11 @@ function LineFields({ form, context, setForm, templates, hasBoard }: FieldsProps
           label="Dielectric constants"
           options={[
             { value: "published", label: "Published Dk", title: `Dielectric constants from ${fab}’s stackup page` },
-            { value: "calculator", label: "Calculator Dk", title: `Per-layer Dk from ${fab}’s calculator data (cores by thickness)` },
+            {
+              value: "calculator",
+              label: "Calculator Dk",
+              title: `Per-layer Dk from ${fab}’s calculator data (cores by thickness)`,
+            },
           ]}
           value={form.dk}
           onChange={(dk) => setForm({ ...form, dk })}
@@ -144,7 +173,11 @@ function Dimensions({ form, context: { structure, solve }, setForm }: FieldsProp
         label="What to find"
         options={[
           { value: "none", label: "Analyze", title: "Z for these dimensions" },
-          ...dimensions.map((value) => ({ value, label: `Solve ${value.toUpperCase()}`, title: DIMENSIONS[value].solve })),
+          ...dimensions.map((value) => ({
+            value,
+            label: `Solve ${value.toUpperCase()}`,
+            title: DIMENSIONS[value].solve,
+          })),
         ]}
         value={solve}
         onChange={(solve) => setForm({ ...form, solve })}
@@ -153,7 +186,14 @@ function Dimensions({ form, context: { structure, solve }, setForm }: FieldsProp
         {dimensions
           .filter((one) => one !== solve)
           .map((one) => (
-            <TextField key={one} label={one.toUpperCase()} title={DIMENSIONS[one].title} unit="mm" value={form[one]} onChange={(text) => setForm({ ...form, [one]: text })} />
+            <TextField
+              key={one}
+              label={one.toUpperCase()}
+              title={DIMENSIONS[one].title}
+              unit="mm"
+              value={form[one]}
+              onChange={(text) => setForm({ ...form, [one]: text })}
+            />
           ))}
         {solve !== "none" && (
           <TextField
@@ -178,15 +218,25 @@ function Solution({ projectId, request }: { projectId: string; request: ReturnTy
   if (asked.answer && asked.answer !== last) setLast(asked.answer);
   const error = typeof request === "string" ? request : asked.error;
   if (error) return <ErrorNotice error={error} />;
-  if (!last) return <p className="row faint"><Spinner /> Solving…</p>;
+  if (!last)
+    return (
+      <p className="row faint">
+        <Spinner /> Solving…
+      </p>
+    );
 
   const { synthesis } = last;
   const pair = isPair(last.structure);
   return (
-    <section className={classes("ruled", !asked.answer && "outdated faint")} aria-label="Result" aria-busy={!asked.answer}>
+    <section
+      className={classes("ruled", !asked.answer && "outdated faint")}
+      aria-label="Result"
+      aria-busy={!asked.answer}
+    >
       {synthesis?.reachable && (
         <p>
-          {synthesis.for.toUpperCase()} <strong>{synthesis.value.toFixed(4)}</strong> mm for {synthesis.target.toFixed(1)} Ω
+          {synthesis.for.toUpperCase()} <strong>{synthesis.value.toFixed(4)}</strong> mm for{" "}
+          {synthesis.target.toFixed(1)} Ω
         </p>
       )}
       <div className="wrap">

@@ -6,7 +6,16 @@ import { useState } from "react";
 import { useAsk } from "../../client.js";
 import { ErrorNotice, NetChip, Segmented, Spinner, useDesign, useOnChange } from "../../kit.js";
 import type { CalcForm } from "../../lib/impedance/calculator.js";
-import { lineBox, lineFigures, lineFindingBadges, lineForNet, lineSeed, netShortName, targetLabel, zRangeText } from "../../lib/impedance/lines.js";
+import {
+  lineBox,
+  lineFigures,
+  lineFindingBadges,
+  lineForNet,
+  lineSeed,
+  netShortName,
+  targetLabel,
+  zRangeText,
+} from "../../lib/impedance/lines.js";
 import type { DesignViewState } from "../../lib/view-state.js";
 import type { RfApi } from "../../shell/analysis.js";
 import { FeedCheckBar, RfBar } from "../em/bars.js";
@@ -40,7 +49,9 @@ export function ImpedanceTool(props: ImpedanceToolProps) {
   const all = useAsk("impedance.board", { projectId }, { version });
   const listed = lineForNet(all.answer, net);
   // A net that is in no controlled line is measured alone.
-  const alone = useAsk("impedance.board", all.answer && net !== null && !listed && { projectId, nets: [net] }, { version });
+  const alone = useAsk("impedance.board", all.answer && net !== null && !listed && { projectId, nets: [net] }, {
+    version,
+  });
   const report = listed ? all.answer : alone.answer;
   const shown = listed ?? alone.answer?.lines[0];
 
@@ -63,11 +74,23 @@ export function ImpedanceTool(props: ImpedanceToolProps) {
         <>
           <ErrorNotice error={all.error} />
           <ControlledLines report={all.answer} busy={all.loading} shown={shown} onPick={pick} />
-          {shown && report && <ControlledLineRow report={report} shown={shown} onCalc={own && (() => onPane("calc"))} />}
-          {shown && !shown.line.pair && net !== null && <FeedCheckBar projectId={projectId} rf={props.rf} net={net} boardVersion={version} />}
+          {shown && report && (
+            <ControlledLineRow report={report} shown={shown} onCalc={own && (() => onPane("calc"))} />
+          )}
+          {shown && !shown.line.pair && net !== null && (
+            <FeedCheckBar projectId={projectId} rf={props.rf} net={net} boardVersion={version} />
+          )}
           {!shown && net !== null && (all.answer || all.loading) && (
             <p className="row faint">
-              {all.loading || alone.loading ? <><Spinner /> Measuring…</> : <><NetChip name={net} /> No copper</>}
+              {all.loading || alone.loading ? (
+                <>
+                  <Spinner /> Measuring…
+                </>
+              ) : (
+                <>
+                  <NetChip name={net} /> No copper
+                </>
+              )}
             </p>
           )}
         </>
@@ -99,8 +122,17 @@ function ControlledLines({ report, busy, shown, onPick }: ControlledLinesProps) 
       {report?.lines.length === 0 && <p className="faint">None</p>}
       <div className="list">
         {report?.lines.map((one) => (
-          <button key={one.line.label} type="button" className="item solution" title={one.line.label} aria-current={one === shown || undefined} onClick={() => onPick(one)}>
-            <span className="cut">{one.line.nets.map((net) => index?.display.get(net) ?? netShortName(net)).join(" / ")}</span>
+          <button
+            key={one.line.label}
+            type="button"
+            className="item solution"
+            title={one.line.label}
+            aria-current={one === shown || undefined}
+            onClick={() => onPick(one)}
+          >
+            <span className="cut">
+              {one.line.nets.map((net) => index?.display.get(net) ?? netShortName(net)).join(" / ")}
+            </span>
             <span className={STATUS_TONES[one.status]}>{zRangeText(one)}</span>
             {one.line.target && <span className="small muted">{targetLabel(one.line.target)}</span>}
           </button>
@@ -110,11 +142,25 @@ function ControlledLines({ report, busy, shown, onPick }: ControlledLinesProps) 
   );
 }
 
-function ControlledLineRow({ report, shown, onCalc }: { report: ImpedanceReport; shown: LineReport; onCalc: (() => void) | null }) {
+function ControlledLineRow({
+  report,
+  shown,
+  onCalc,
+}: {
+  report: ImpedanceReport;
+  shown: LineReport;
+  onCalc: (() => void) | null;
+}) {
   const { line, status } = shown;
   const routed = status !== "unrouted";
   const calculate = (
-    <button type="button" className="button sm" title="This line in the calculator" disabled={!onCalc} onClick={() => onCalc?.()}>
+    <button
+      type="button"
+      className="button sm"
+      title="This line in the calculator"
+      disabled={!onCalc}
+      onClick={() => onCalc?.()}
+    >
       Calculate
     </button>
   );

@@ -30,7 +30,10 @@ export function SimCard({ item: { benchId, benchName, run }, actions }: CardProp
 export function ThermalCard({ item, actions }: CardProps<"thermal">) {
   const { caseId, caseName, result, error } = item.run;
   const hottest = hottestFirst(result?.parts ?? []).slice(0, 5);
-  const title = linesOf(error, ...hottest.map((part) => `${part.ref}: board ${celsius(part.max)} · Tj ${junctionText(part)}`));
+  const title = linesOf(
+    error,
+    ...hottest.map((part) => `${part.ref}: board ${celsius(part.max)} · Tj ${junctionText(part)}`),
+  );
   return (
     <SetupCard tag="Thermal" id={caseId} name={caseName} title={title} actions={actions}>
       <span className={result ? "ok" : "error"}>{result ? `Max ${celsius(result.max.t)}` : "Failed"}</span>

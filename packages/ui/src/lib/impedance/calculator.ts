@@ -58,7 +58,8 @@ export const defaultTarget = (structure: LineStructure): string => (isPair(struc
 export const dimensionsOf = (structure: LineStructure): LineDimension[] =>
   (["w", "s", "g"] as const).filter((one) => one === "w" || (one === "s" ? isPair : isCoplanar)(structure));
 
-const solveOf = ({ solve }: CalcForm, structure: LineStructure) => dimensionsOf(structure).find((one) => one === solve) ?? "none";
+const solveOf = ({ solve }: CalcForm, structure: LineStructure): CalcForm["solve"] =>
+  dimensionsOf(structure).find((one) => one === solve) ?? "none";
 
 /** A target that the person has not changed follows the structure. */
 export function withStructure(form: CalcForm, structure: LineStructure): CalcForm {
@@ -67,7 +68,11 @@ export function withStructure(form: CalcForm, structure: LineStructure): CalcFor
 }
 
 /** The board's own stackup where it can be calculated with, else the fab profile's template, else the usual one. */
-export function firstStackup(templates: readonly TemplateRow[], board: BoardStackup | null, profile: string | null): string {
+export function firstStackup(
+  templates: readonly TemplateRow[],
+  board: BoardStackup | null,
+  profile: string | null,
+): string {
   if (board) return BOARD_STACKUP_ID;
   const usable = templates.filter((one) => one.usable);
   const defaults = usable.filter((one) => one.default);
@@ -133,20 +138,26 @@ export function calcFigures(result: ImpedanceResult): Figure[] {
     Copper: microns(model.t),
     Mask: model.mask && maskText(model.mask),
   });
-  const title = solver ? `${(solver.nodes / 1000).toFixed(0)}k nodes · ${solver.ms.toFixed(0)} ms` : result.estimate.model;
+  const title = solver
+    ? `${(solver.nodes / 1000).toFixed(0)}k nodes · ${solver.ms.toFixed(0)} ms`
+    : result.estimate.model;
   return figures.map((figure) => (figure.label === "Method" ? { ...figure, title } : figure));
 }
 
 const microns = (mm: number) => `${fixedOrDash(mm * 1000, 1)} µm`;
 
 const delayText = ({ delay, delayEven }: ImpedanceResult) =>
-  delayEven === null ? `${fixedOrDash(delay)} ps/mm` : `${fixedOrDash(delay)} odd / ${fixedOrDash(delayEven)} even ps/mm`;
+  delayEven === null
+    ? `${fixedOrDash(delay)} ps/mm`
+    : `${fixedOrDash(delay)} odd / ${fixedOrDash(delayEven)} even ps/mm`;
 
 const maskText = ({ onCopper, onLaminate, er }: MaskCoat) =>
   `${microns(onCopper)} on copper, ${microns(onLaminate)} on laminate, εr ${er.toFixed(1)}`;
 
 const dielectricText = (plies: readonly Ply[]) =>
-  plies.map(({ thickness, name, er }) => `${thickness.toFixed(4)} mm${name ? ` ${name}` : ""} εr ${er.toFixed(2)}`).join(" + ");
+  plies
+    .map(({ thickness, name, er }) => `${thickness.toFixed(4)} mm${name ? ` ${name}` : ""} εr ${er.toFixed(2)}`)
+    .join(" + ");
 
 function modelText({ model: { below, above, fill } }: ImpedanceResult): string {
   if (!above?.length) return dielectricText(below);

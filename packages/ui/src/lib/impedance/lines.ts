@@ -4,7 +4,13 @@ import { isPair } from "@gavrovesk/protocol/impedance";
 import type { Box } from "@gavrovesk/protocol/kicad/compare";
 import { lastSegment, unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import { capitalize } from "@gavrovesk/protocol/text";
-import type { ControlledLine, ImpedanceFinding, ImpedanceReport, LineReport, SectionReport } from "@gavrovesk/protocol/wire/impedance";
+import type {
+  ControlledLine,
+  ImpedanceFinding,
+  ImpedanceReport,
+  LineReport,
+  SectionReport,
+} from "@gavrovesk/protocol/wire/impedance";
 import { type Figure, figuresOf } from "../figure.js";
 import { unionBox } from "../marks.js";
 import { rounded } from "../numbers.js";
@@ -63,7 +69,9 @@ export function lineSeed(report: LineReport, copper: number): Partial<CalcForm> 
 export function lineFigures(report: LineReport, stackup: string): Figure[] {
   const { line, length, coupled, uncoupled, skew, vias, layers, sections } = report;
   const main = mainSection(report);
-  const alike = sections.filter(({ kind, structure, z }) => kind === main?.kind && structure === main.structure && z !== null);
+  const alike = sections.filter(
+    ({ kind, structure, z }) => kind === main?.kind && structure === main.structure && z !== null,
+  );
   const mm = (value: number, decimals = 2) => `${rounded(value, decimals)} mm`;
   const range = (dimension: "w" | "s" | "g") => {
     const values = alike.flatMap((section) => section[dimension] ?? []);
@@ -92,7 +100,10 @@ const FINDING_LABELS = [
 ] as const;
 
 /** The line's errors by their kind. */
-export function lineFindingBadges(findings: readonly ImpedanceFinding[], line: ControlledLine): [label: string, details: string[]][] {
+export function lineFindingBadges(
+  findings: readonly ImpedanceFinding[],
+  line: ControlledLine,
+): [label: string, details: string[]][] {
   const groups = new Map<string, string[]>();
   for (const { text } of findings.filter((one) => one.line === line.label && one.severity === "error")) {
     const label = FINDING_LABELS.find(([words]) => text.includes(words))?.[1] ?? "Error";

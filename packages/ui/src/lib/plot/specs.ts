@@ -11,7 +11,10 @@ export const plotSpecProps = ({ title, x, y, y2, series, markers }: PlotSpec) =>
   y,
   y2,
   markers,
-  series: series.map((one) => ({ ...one, color: shadeColor(seriesColor(one.color), one.shade, one.shade > 0 ? 2 : 1) })),
+  series: series.map((one) => ({
+    ...one,
+    color: shadeColor(seriesColor(one.color), one.shade, one.shade > 0 ? 2 : 1),
+  })),
 });
 
 export const smithProps = ({ z0, traces, markers }: SmithSpec) => ({ z0, markers, traces: traces.map(inColor) });

@@ -37,7 +37,8 @@ export function frequencyRange(start: number, stop: number): string {
   return `${[start, stop].map((f) => formatNumber(inPrefix(f, exponent))).join("–")} ${siPrefix(exponent)}Hz`;
 }
 
-export const mhzRange = (start: number, stop: number): string => `${rounded(start / 1e6, 1)}–${rounded(stop / 1e6, 1)} MHz`;
+export const mhzRange = (start: number, stop: number): string =>
+  `${rounded(start / 1e6, 1)}–${rounded(stop / 1e6, 1)} MHz`;
 
 export function convergenceLabel({ convergence }: AntennaResult): { text: string; tone?: VerdictTone } {
   if (!convergence) return { text: "One mesh" };

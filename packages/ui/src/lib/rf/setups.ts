@@ -52,7 +52,11 @@ export function rfSubject(
   return newest?.subject ?? (only && !another ? { footprint: only.ref } : null);
 }
 
-export function findRfSetup(setups: readonly RfSetup[], subject: RfSubject, kind: RfSetup["kind"]): RfSetup | undefined {
+export function findRfSetup(
+  setups: readonly RfSetup[],
+  subject: RfSubject,
+  kind: RfSetup["kind"],
+): RfSetup | undefined {
   return setups.find((setup) => {
     if (setup.kind !== kind) return false;
     if ("footprint" in subject) return setup.footprint === subject.footprint;
@@ -101,7 +105,8 @@ export const rfNetsFirst = (nets: readonly string[]): string[] => nets.toSorted(
 export const withCurrent = (current: string | null, list: readonly string[]): readonly string[] =>
   current && !list.includes(current) ? [current, ...list] : list;
 
-export const toMhz = (hertz: number | null | undefined): number | null => (hertz == null ? null : rounded(hertz / 1e6, 3));
+export const toMhz = (hertz: number | null | undefined): number | null =>
+  hertz == null ? null : rounded(hertz / 1e6, 3);
 
 /** Whole hertz: 433.05 × 10⁶ is not quite one as a product. */
 export const fromMhz = (mhz: number): number => Math.round(mhz * 1e6);
@@ -143,11 +148,18 @@ export const tuneTargetValue = ({ target, f, tolerance }: TuneFields): RfTune =>
   tolerance,
 });
 
-export const matchSettings = ({ match }: RfSetup): RfMatch => match ?? { q: { inductor: null, capacitor: null }, parts: [] };
+export const matchSettings = ({ match }: RfSetup): RfMatch =>
+  match ?? { q: { inductor: null, capacitor: null }, parts: [] };
 
 export const refList = (text: string): string[] => [
-  ...new Set(text.toUpperCase().split(/[\s,;]+/).filter((word) => REF_PATTERN.test(word))),
+  ...new Set(
+    text
+      .toUpperCase()
+      .split(/[\s,;]+/)
+      .filter((word) => REF_PATTERN.test(word)),
+  ),
 ];
 
 /** Past the end, it is appended. */
-export const replaceAt = <Item>(list: readonly Item[], index: number, item: Item): Item[] => list.toSpliced(index, 1, item);
+export const replaceAt = <Item>(list: readonly Item[], index: number, item: Item): Item[] =>
+  list.toSpliced(index, 1, item);

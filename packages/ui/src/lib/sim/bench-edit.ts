@@ -61,7 +61,9 @@ export function switchMode(state: BenchEditState, mode: BenchEditState["mode"]):
   const bench = { ...state.base, ...edit.patch };
   if (mode === "text") return { ...state, mode, text: benchJson(bench), error: null };
   const form = formOf(bench);
-  return form ? { ...state, mode, form, error: null } : { ...state, error: "A field has a shape that the form can’t show" };
+  return form
+    ? { ...state, mode, form, error: null }
+    : { ...state, error: "A field has a shape that the form can’t show" };
 }
 
 /** The text's fields may hold anything: writing the form back touches each of its texts. */
@@ -97,7 +99,10 @@ export function checkBenchJson(text: string): Patched {
   const unknown = Object.keys(given).filter((key) => ![...BENCH_FIELDS, ...STAMPS].includes(key));
   if (unknown.length > 0)
     return { ok: false, error: `Unknown field${unknown.length > 1 ? "s" : ""}: ${unknown.join(", ")}` };
-  return { ok: true, patch: Object.fromEntries(BENCH_FIELDS.filter((key) => key in given).map((key) => [key, given[key]])) };
+  return {
+    ok: true,
+    patch: Object.fromEntries(BENCH_FIELDS.filter((key) => key in given).map((key) => [key, given[key]])),
+  };
 }
 
 export const benchJson = ({ id, rev, at, by, ...fields }: Bench): string => JSON.stringify(fields, null, 2);
@@ -122,6 +127,7 @@ export const hasSource = ({ elements, analysis }: BenchFields): boolean =>
 export function benchCanRun(bench: BenchFields, health: ModelHealth | null): boolean {
   if (hasSource(bench) || !health) return true;
   return health.rows.some(
-    ({ kind, ref, sheet }) => kind === "source" && !bench.exclude.includes(ref) && inBenchScope(bench, ref, sheet ?? undefined),
+    ({ kind, ref, sheet }) =>
+      kind === "source" && !bench.exclude.includes(ref) && inBenchScope(bench, ref, sheet ?? undefined),
   );
 }

@@ -1,14 +1,14 @@
 // A bench as the texts of a form, kept as they were typed, and the way back to a bench's fields.
 
-import {
-  type AnalysisKind,
-  type BenchAnalysis,
-  type BenchCheck,
-  type BenchElement,
-  type BenchFields,
-  type BenchMeasure,
-  type FrequencySweep,
-  type MeasureFn,
+import type {
+  AnalysisKind,
+  BenchAnalysis,
+  BenchCheck,
+  BenchElement,
+  BenchFields,
+  BenchMeasure,
+  FrequencySweep,
+  MeasureFn,
 } from "@gavrovesk/protocol/sim/document";
 
 export interface BenchInputs extends Omit<BenchFields, "scope" | "analysis" | "sweep" | "options"> {
@@ -73,11 +73,16 @@ export function measureFields(fn: MeasureFn): readonly MeasureField[] {
 
 /** What the form has no control for, such as an element's note, comes along, so that it outlives a save. */
 export function benchToFields(bench: BenchFields): BenchInputs {
-  const { name, ground, elements, overrides, exclude, probes, measures, checks, notes, ...rest } = structuredClone(bench);
+  const { name, ground, elements, overrides, exclude, probes, measures, checks, notes, ...rest } =
+    structuredClone(bench);
   const { analysis, sweep, scope, options } = rest;
   return {
     ...{ name, ground, elements, overrides, exclude, probes, measures, checks, notes },
-    analysis: { ...emptyAnalysis(analysis.kind), ...analysis, points: "points" in analysis ? `${analysis.points}` : "" },
+    analysis: {
+      ...emptyAnalysis(analysis.kind),
+      ...analysis,
+      points: "points" in analysis ? `${analysis.points}` : "",
+    },
     sweep: sweep && { target: sweep.target, values: sweep.values.join(", ") },
     scopeSheets: scope.sheets.join(", "),
     scopeParts: scope.parts,

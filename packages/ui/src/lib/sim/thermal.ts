@@ -6,7 +6,9 @@ import { formatFixed, MINUS, rounded } from "../numbers.js";
 export const celsius = (t: number, decimals = 1): string => `${formatFixed(t, decimals).replace(MINUS, "-")} °C`;
 
 export function heatGradient(): string {
-  const stops = THERMAL_RAMP.map((rgb, i) => `rgb(${rgb.join(" ")}) ${Math.round((100 * i) / (THERMAL_RAMP.length - 1))}%`);
+  const stops = THERMAL_RAMP.map(
+    (rgb, i) => `rgb(${rgb.join(" ")}) ${Math.round((100 * i) / (THERMAL_RAMP.length - 1))}%`,
+  );
   return `linear-gradient(to right, ${stops.join(", ")})`;
 }
 

@@ -93,7 +93,14 @@ function Stage(props: DesignStageProps & { file: string }) {
   const renderDrawer = (changes: ReactNode, layers: readonly LayerRow[]) =>
     drawer.render({
       inspector: () => aside,
-      layers: () => <LayersPanel layers={layers} view={view.layers} heat={analyses.heat} onChange={(layers) => change({ layers })} />,
+      layers: () => (
+        <LayersPanel
+          layers={layers}
+          view={view.layers}
+          heat={analyses.heat}
+          onChange={(layers) => change({ layers })}
+        />
+      ),
       rf: analyses.rfTool,
       impedance: analyses.impedanceTool,
       stackup: props.stackup,
@@ -151,7 +158,12 @@ function Stage(props: DesignStageProps & { file: string }) {
           frame={analyses.frame}
           nets={analyses.nets}
           marks={analyses.marks}
-          corners={<>{corners}{analyses.legend}</>}
+          corners={
+            <>
+              {corners}
+              {analyses.legend}
+            </>
+          }
           drawer={renderDrawer}
         />
       )}

@@ -36,7 +36,14 @@ export function useAnalyses(props: DesignStageProps, file: string, boardVersion:
       props.onPick(item, shift);
     },
     rfTool: () => (
-      <RfTool {...tool} pane={view.rfPane} onPane={(rfPane) => change({ rfPane })} picked={picked} nets={nets} onMarks={setRfMarks} />
+      <RfTool
+        {...tool}
+        pane={view.rfPane}
+        onPane={(rfPane) => change({ rfPane })}
+        picked={picked}
+        nets={nets}
+        onMarks={setRfMarks}
+      />
     ),
     impedanceTool: () => (
       <ImpedanceTool
@@ -55,7 +62,9 @@ export function useAnalyses(props: DesignStageProps, file: string, boardVersion:
 /** The latest thermal result, and its map of the first layer that is not hidden. A failure counts as no result. */
 function useHeat({ kind, project, view }: DesignStageProps, version: string, listed: boolean) {
   const shown = kind === "pcb" && view.mode === "2d" && view.layers.heat;
-  const latest = useAsk("thermal.latest", (shown || listed) && { projectId: project.id }, { version: `${version} ${listed}` });
+  const latest = useAsk("thermal.latest", (shown || listed) && { projectId: project.id }, {
+    version: `${version} ${listed}`,
+  });
   const heat = latest.error ? null : latest.answer;
   const layers = heat?.result.layers.map(({ name }) => name) ?? [];
   const layer = layers.find((name) => !view.layers.hidden.has(name)) ?? layers[0];

@@ -100,7 +100,11 @@ export function SimulateStage(props: SimulateStageProps) {
           <>
             {ngspice.answer && <NgspiceBadge {...ngspice.answer} />}
             {em.answer && (
-              <EmBadge status={em.answer.install} installing={emRequest === "install"} onInstall={() => askEm("install", install)} />
+              <EmBadge
+                status={em.answer.install}
+                installing={emRequest === "install"}
+                onInstall={() => askEm("install", install)}
+              />
             )}
             {drawer.buttons}
           </>
@@ -132,10 +136,21 @@ export function SimulateStage(props: SimulateStageProps) {
       {invalid && <Notice tone="error" text="sim.json unreadable" title={invalid.error} />}
       {!pane && !read.error && <Loading />}
       {pane && tab === "circuit" && (
-        <BenchesPane {...pane} project={project} version={version} ngspice={ngspice.answer} onPick={props.onPick} onAsk={props.onAsk} />
+        <BenchesPane
+          {...pane}
+          project={project}
+          version={version}
+          ngspice={ngspice.answer}
+          onPick={props.onPick}
+          onAsk={props.onAsk}
+        />
       )}
-      {pane && tab === "rf" && <RfSetupsPane {...pane} {...board} em={em.answer} askEm={(request) => askEm("run", request)} />}
-      {pane && tab === "thermal" && <ThermalCasesPane {...pane} {...board} noStackup={known?.stackup.source === "none"} />}
+      {pane && tab === "rf" && (
+        <RfSetupsPane {...pane} {...board} em={em.answer} askEm={(request) => askEm("run", request)} />
+      )}
+      {pane && tab === "thermal" && (
+        <ThermalCasesPane {...pane} {...board} noStackup={known?.stackup.source === "none"} />
+      )}
     </>
   );
 }
@@ -146,7 +161,8 @@ function useProjectRuns(projectId: string, report: (error: unknown) => void) {
   const connection = useSnapshot((snapshot) => snapshot.connected && snapshot.hellos);
   useOnChange(
     connection,
-    () => connection && client.request("sim.running", { projectId }).then((now) => client.setRuns(projectId, now), report),
+    () =>
+      connection && client.request("sim.running", { projectId }).then((now) => client.setRuns(projectId, now), report),
   );
   return Object.values(useSnapshot((snapshot) => snapshot.runs)).filter((run) => run.projectId === projectId);
 }

@@ -23,7 +23,12 @@ export function useSimDrawer({ focus, aside, asideKey, onCloseAside, stackup, hi
     setChosen("setup");
   };
   const button = (tool: Tool, disabled: boolean) => (
-    <ToolButton c={tool} on={chosen === tool} disabled={disabled} onClick={() => (chosen === tool ? close : open)(tool)} />
+    <ToolButton
+      c={tool}
+      on={chosen === tool}
+      disabled={disabled}
+      onClick={() => (chosen === tool ? close : open)(tool)}
+    />
   );
 
   const render = (setup?: ReactNode) => {
@@ -37,7 +42,14 @@ export function useSimDrawer({ focus, aside, asideKey, onCloseAside, stackup, hi
     const active = (present.find(({ id }) => id === chosen) ?? present[0])?.id;
     if (!active) return null;
     const tabs = present.map(({ id, label, make }) => ({ id, label, body: id === active && make && make() }));
-    return <SideDrawer<Tab> tabs={tabs} active={active} onTab={setChosen} onClose={active === "setup" ? undefined : () => close(active)} />;
+    return (
+      <SideDrawer<Tab>
+        tabs={tabs}
+        active={active}
+        onTab={setChosen}
+        onClose={active === "setup" ? undefined : () => close(active)}
+      />
+    );
   };
 
   return {

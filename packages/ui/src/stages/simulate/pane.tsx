@@ -67,7 +67,13 @@ export function SetupList({ rows, read, picked, kinds, onPick, onNew, children }
     <div className="side scroll list setups">
       {children}
       {rows.map((row) => (
-        <button key={row.id} type="button" className="item setup" aria-current={row.id === picked || undefined} onClick={() => onPick(row.id)}>
+        <button
+          key={row.id}
+          type="button"
+          className="item setup"
+          aria-current={row.id === picked || undefined}
+          onClick={() => onPick(row.id)}
+        >
           <span className="cut" title={row.name}>
             <span className="mono faint">{row.id}</span> {row.name}
           </span>
@@ -128,7 +134,13 @@ const STEP_LOOKS: Record<RunStep["state"], [look: string, mark: ReactNode]> = {
 
 const GIB = 2 ** 30;
 
-export function RunSteps({ progress: { steps, since, eta, memory }, onStop }: { progress: RunProgress; onStop(): void }) {
+export function RunSteps({
+  progress: { steps, since, eta, memory },
+  onStop,
+}: {
+  progress: RunProgress;
+  onStop(): void;
+}) {
   const now = useNow(500);
   const share = memory ? memory.now / Math.max(1, memory.limit) : 0;
   return (

@@ -4,7 +4,16 @@ import { ELEMENT_KINDS, MEASURE_FNS } from "@gavrovesk/protocol/sim/document";
 import type { ComponentProps, ReactNode } from "react";
 import { CheckField, Collapsed, ErrorNotice, IconButton, Segmented, SelectField, TextField } from "../../../kit.js";
 import { type BenchEditState, switchMode } from "../../../lib/sim/bench-edit.js";
-import { ANALYSIS_KINDS, type AnalysisInputs, type AnalysisText, type BenchInputs, defaultAnalysis, measureFields, SWEEP_KINDS, sweepUnit } from "../../../lib/sim/bench-form.js";
+import {
+  ANALYSIS_KINDS,
+  type AnalysisInputs,
+  type AnalysisText,
+  type BenchInputs,
+  defaultAnalysis,
+  measureFields,
+  SWEEP_KINDS,
+  sweepUnit,
+} from "../../../lib/sim/bench-form.js";
 import { capitalize } from "../../../lib/text.js";
 import { ItemsPicker, Picker } from "./pickers.js";
 
@@ -35,7 +44,12 @@ export function BenchEditor({ state, onChange, onSave, onCancel }: BenchEditorPr
   return (
     <div className="stack bench-editor">
       <div>
-        <Segmented label="Editor" options={MODES} value={state.mode} onChange={(mode) => onChange(switchMode(state, mode))} />
+        <Segmented
+          label="Editor"
+          options={MODES}
+          value={state.mode}
+          onChange={(mode) => onChange(switchMode(state, mode))}
+        />
       </div>
       {state.mode === "form" ? (
         <>
@@ -92,8 +106,13 @@ function Basics({ form, change }: FormProps) {
 }
 
 function AnalysisFields({ analysis, set }: { analysis: AnalysisInputs; set(patch: Partial<AnalysisInputs>): void }) {
-  const bound = (field: AnalysisText) => ({ value: analysis[field], onChange: (text: string) => set({ [field]: text }) });
-  const amount = (label: string, field: AnalysisText) => <BenchField label={label} unit={sweepUnit(analysis.kind)} {...bound(field)} />;
+  const bound = (field: AnalysisText) => ({
+    value: analysis[field],
+    onChange: (text: string) => set({ [field]: text }),
+  });
+  const amount = (label: string, field: AnalysisText) => (
+    <BenchField label={label} unit={sweepUnit(analysis.kind)} {...bound(field)} />
+  );
   const source = <BenchField label="Source" {...bound("source")} />;
   const frequencies = (
     <>
@@ -142,18 +161,36 @@ function AnalysisFields({ analysis, set }: { analysis: AnalysisInputs; set(patch
 function Circuit({ form, change }: FormProps) {
   return (
     <>
-      <Entries name="Elements" items={form.elements} fresh={{ id: "", kind: "V", pos: "", neg: "", value: "" }} nameOf={({ id }) => id || "element"} onChange={(elements) => change({ elements })}>
+      <Entries
+        name="Elements"
+        items={form.elements}
+        fresh={{ id: "", kind: "V", pos: "", neg: "", value: "" }}
+        nameOf={({ id }) => id || "element"}
+        onChange={(elements) => change({ elements })}
+      >
         {({ id, kind, pos, neg, value }, set) => (
           <>
             <SelectField label="Kind" options={named(ELEMENT_KINDS)} value={kind} onChange={(kind) => set({ kind })} />
             <BenchField label="Id" value={id} onChange={(id) => set({ id })} />
             <Picker label="Net +" of="nets" value={pos} onChange={(pos) => set({ pos })} />
             <Picker label="Net −" of="nets" value={neg} onChange={(neg) => set({ neg })} />
-            <BenchField wide label="Value" unit={ELEMENT_UNITS[kind]} value={value} onChange={(value) => set({ value })} />
+            <BenchField
+              wide
+              label="Value"
+              unit={ELEMENT_UNITS[kind]}
+              value={value}
+              onChange={(value) => set({ value })}
+            />
           </>
         )}
       </Entries>
-      <Entries name="Overrides" items={form.overrides} fresh={{ ref: "", value: "" }} nameOf={({ ref }) => ref || "override"} onChange={(overrides) => change({ overrides })}>
+      <Entries
+        name="Overrides"
+        items={form.overrides}
+        fresh={{ ref: "", value: "" }}
+        nameOf={({ ref }) => ref || "override"}
+        onChange={(overrides) => change({ overrides })}
+      >
         {({ ref, value }, set) => (
           <>
             <Picker label="Part" of="parts" value={ref} onChange={(ref) => set({ ref })} />
@@ -169,29 +206,60 @@ function Circuit({ form, change }: FormProps) {
 }
 
 function Readings({ form, change }: FormProps) {
-  const measures = [{ value: "", label: "Measure" }, ...named([...new Set(form.measures.flatMap(({ id }) => id || []))])];
+  const measures = [
+    { value: "", label: "Measure" },
+    ...named([...new Set(form.measures.flatMap(({ id }) => id || []))]),
+  ];
   return (
     <>
       <FieldGroup name="Probes">
         <ItemsPicker of="probes" items={form.probes} onChange={(probes) => change({ probes })} />
       </FieldGroup>
-      <Entries name="Measures" items={form.measures} fresh={{ id: "", of: "", fn: "max" }} nameOf={({ id }) => id || "measure"} onChange={(measures) => change({ measures })}>
+      <Entries
+        name="Measures"
+        items={form.measures}
+        fresh={{ id: "", of: "", fn: "max" }}
+        nameOf={({ id }) => id || "measure"}
+        onChange={(measures) => change({ measures })}
+      >
         {(measure, set) => (
           <>
             <BenchField label="Name" value={measure.id} onChange={(id) => set({ id })} />
             <BenchField label="Of" value={measure.of} onChange={(of) => set({ of })} />
-            <SelectField label="Function" options={named(MEASURE_FNS)} value={measure.fn} onChange={(fn) => set({ fn })} />
+            <SelectField
+              label="Function"
+              options={named(MEASURE_FNS)}
+              value={measure.fn}
+              onChange={(fn) => set({ fn })}
+            />
             {measureFields(measure.fn).map((field) =>
               field === "edge" ? (
-                <SelectField key={field} label="Edge" options={EDGES} value={measure.edge ?? "any"} onChange={(edge) => set({ edge })} />
+                <SelectField
+                  key={field}
+                  label="Edge"
+                  options={EDGES}
+                  value={measure.edge ?? "any"}
+                  onChange={(edge) => set({ edge })}
+                />
               ) : (
-                <BenchField key={field} label={capitalize(field)} value={measure[field] ?? ""} onChange={(text) => set({ [field]: text })} />
+                <BenchField
+                  key={field}
+                  label={capitalize(field)}
+                  value={measure[field] ?? ""}
+                  onChange={(text) => set({ [field]: text })}
+                />
               ),
             )}
           </>
         )}
       </Entries>
-      <Entries name="Checks" items={form.checks} fresh={{ id: "", measure: "" }} nameOf={({ id }) => id || "check"} onChange={(checks) => change({ checks })}>
+      <Entries
+        name="Checks"
+        items={form.checks}
+        fresh={{ id: "", measure: "" }}
+        nameOf={({ id }) => id || "check"}
+        onChange={(checks) => change({ checks })}
+      >
         {({ id, measure, min = "", max = "", requirement = "" }, set) => (
           <>
             <BenchField label="Name" value={id} onChange={(id) => set({ id })} />
@@ -208,7 +276,14 @@ function Readings({ form, change }: FormProps) {
 
 function Sweep({ form: { sweep }, change }: FormProps) {
   return (
-    <Entries name="Sweep" most={1} items={sweep ? [sweep] : []} fresh={{ target: "", values: "" }} nameOf={() => "sweep"} onChange={([sweep = null]) => change({ sweep })}>
+    <Entries
+      name="Sweep"
+      most={1}
+      items={sweep ? [sweep] : []}
+      fresh={{ target: "", values: "" }}
+      nameOf={() => "sweep"}
+      onChange={([sweep = null]) => change({ sweep })}
+    >
       {({ target, values }, set) => (
         <>
           <BenchField label="Target" value={target} onChange={(target) => set({ target })} />
@@ -241,7 +316,13 @@ function More({ form, change }: FormProps) {
         </div>
       </FieldGroup>
       <FieldGroup name="Notes">
-        <textarea className="input" aria-label="Notes" rows={3} value={form.notes} onChange={(event) => change({ notes: event.target.value })} />
+        <textarea
+          className="input"
+          aria-label="Notes"
+          rows={3}
+          value={form.notes}
+          onChange={(event) => change({ notes: event.target.value })}
+        />
       </FieldGroup>
     </Collapsed>
   );
@@ -249,7 +330,15 @@ function More({ form, change }: FormProps) {
 
 const BenchField = (props: ComponentProps<typeof TextField>) => <TextField mono {...props} />;
 
-function FieldGroup({ name, onAdd, children }: { name: string; onAdd?: (() => void) | undefined; children: ReactNode }) {
+function FieldGroup({
+  name,
+  onAdd,
+  children,
+}: {
+  name: string;
+  onAdd?: (() => void) | undefined;
+  children: ReactNode;
+}) {
   return (
     <section className="ruled" aria-label={name}>
       <header className="row">

@@ -17,7 +17,8 @@ export function BenchParts({ bench: { elements, overrides, exclude, probes } }: 
     <div className="bench-parts">
       {elements.map(({ id, pos, neg, value }) => (
         <p key={id}>
-          <span className="mono">{id}</span> <NameChip name={pos} /> → <NameChip name={neg} /> <span className="mono">{value}</span>
+          <span className="mono">{id}</span> <NameChip name={pos} /> → <NameChip name={neg} />{" "}
+          <span className="mono">{value}</span>
         </p>
       ))}
       {overrides.map(({ ref, value }) => (
@@ -105,7 +106,9 @@ function Measures({ run }: { run: SimRunSummary }) {
 }
 
 function Checks({ run }: { run: SimRunSummary }) {
-  const rows = pointsOf(run).flatMap(({ value, checks }, at) => checks.map((check) => ({ ...check, value, key: `${at} ${check.id}` })));
+  const rows = pointsOf(run).flatMap(({ value, checks }, at) =>
+    checks.map((check) => ({ ...check, value, key: `${at} ${check.id}` })),
+  );
   if (rows.length === 0) return null;
   return (
     <table className="table dense">

@@ -8,7 +8,15 @@ import type { SimRunSummary, SimStatus } from "@gavrovesk/protocol/wire/sim";
 import { useState } from "react";
 import { useAsk, useClient } from "../../../client.js";
 import { EmptyState, IconButton, Notice, Segmented, useKeyedState, useOnChange } from "../../../kit.js";
-import { type BenchEditState, benchCanRun, benchDirty, benchEdit, hasSource, newBench, startEdit } from "../../../lib/sim/bench-edit.js";
+import {
+  type BenchEditState,
+  benchCanRun,
+  benchDirty,
+  benchEdit,
+  hasSource,
+  newBench,
+  startEdit,
+} from "../../../lib/sim/bench-edit.js";
 import { linesOf, sheetLabel } from "../../../lib/text.js";
 import { type PaneProps, RunSteps, SetupHead, SetupList, usePaneAction, useReported } from "../pane.js";
 import { BenchEditor } from "./BenchEditor.js";
@@ -44,7 +52,9 @@ export function BenchesPane(props: BenchesPaneProps) {
     setPicked(focus.benchId);
   });
 
-  const health = useAsk("sim.health", (view === "models" || (bench && !hasSource(bench))) && { projectId }, { version });
+  const health = useAsk("sim.health", (view === "models" || (bench && !hasSource(bench))) && { projectId }, {
+    version,
+  });
   useReported(report, health);
 
   const last = bench && entryOf(project.sim?.runs ?? {}, bench.id);
@@ -67,7 +77,8 @@ export function BenchesPane(props: BenchesPaneProps) {
       : null,
   );
 
-  const add = () => edit([{ op: "add", bench: newBench(read.doc.next.SB) }]).then(({ added }) => setPicked(added[0]), report);
+  const add = () =>
+    edit([{ op: "add", bench: newBench(read.doc.next.SB) }]).then(({ added }) => setPicked(added[0]), report);
   const save = async (state: BenchEditState) => {
     const made = benchEdit(state);
     if (!made.ok) return setEditing({ ...state, error: made.error });
@@ -107,7 +118,11 @@ export function BenchesPane(props: BenchesPaneProps) {
             title={benchTitle(bench, rows.find(({ id }) => id === bench.id)?.subtitle)}
             onRemove={() => edit([{ op: "remove", id: bench.id }]).catch(report)}
           >
-            <IconButton c="edit" disabled={own !== null || asking} onClick={() => (unsaved ? setAsking(true) : begin(bench))} />
+            <IconButton
+              c="edit"
+              disabled={own !== null || asking}
+              onClick={() => (unsaved ? setAsking(true) : begin(bench))}
+            />
           </SetupHead>
           {asking && editing && !own && (
             <Notice tone="warn" text={`Unsaved ${editing.base.id}`}>
@@ -119,15 +134,32 @@ export function BenchesPane(props: BenchesPaneProps) {
               </button>
             </Notice>
           )}
-          {own && <BenchEditor state={own} onChange={setEditing} onSave={() => save(own)} onCancel={() => setEditing(null)} />}
+          {own && (
+            <BenchEditor state={own} onChange={setEditing} onSave={() => save(own)} onCancel={() => setEditing(null)} />
+          )}
           {progress && (
-            <RunSteps progress={progress} onStop={() => client.request("sim.cancel", { projectId, benchId: bench.id }).catch(report)} />
+            <RunSteps
+              progress={progress}
+              onStop={() => client.request("sim.cancel", { projectId, benchId: bench.id }).catch(report)}
+            />
           )}
           <BenchParts bench={bench} />
-          {last && <BenchResults key={`${bench.id} ${last.id} ${last.at}`} projectId={projectId} bench={bench} run={last} report={report} />}
+          {last && (
+            <BenchResults
+              key={`${bench.id} ${last.id} ${last.at}`}
+              projectId={projectId}
+              bench={bench}
+              run={last}
+              report={report}
+            />
+          )}
         </div>
       ) : (
-        <EmptyState c="simulate" text="No benches" action={{ label: "New bench", disabled: read.invalid !== null, run: add }} />
+        <EmptyState
+          c="simulate"
+          text="No benches"
+          action={{ label: "New bench", disabled: read.invalid !== null, run: add }}
+        />
       )}
       {props.drawer()}
     </div>

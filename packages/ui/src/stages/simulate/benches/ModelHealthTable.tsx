@@ -25,7 +25,11 @@ export function ModelHealthTable(props: { health: Asked<ModelHealth>; views: Rea
         {health && (
           <Segmented
             label="Models"
-            options={FILTERS.map((one) => ({ ...one, title: directives, count: modelHealthRows(health, one.value).length }))}
+            options={FILTERS.map((one) => ({
+              ...one,
+              title: directives,
+              count: modelHealthRows(health, one.value).length,
+            }))}
             value={filter}
             onChange={setFilter}
           />

@@ -14,7 +14,13 @@ export function NameChip({ name }: { name: string }) {
 export function ProbeLabel({ probe }: { probe: string }) {
   const [, letter, name = ""] = /^([VI])\((.+)\)$/.exec(probe) ?? [];
   const chip = chipFor(useDesign().index, name, null);
-  return chip ? <span>{letter}({chip})</span> : <span className="mono">{unescapeNet(probe)}</span>;
+  return chip ? (
+    <span>
+      {letter}({chip})
+    </span>
+  ) : (
+    <span className="mono">{unescapeNet(probe)}</span>
+  );
 }
 
 function useOptions(of: "nets" | "parts"): SelectOption[] {
@@ -44,7 +50,11 @@ export function Picker(props: { label: string; of: "nets" | "parts"; value: stri
   );
 }
 
-export function ItemsPicker(props: { of: "probes" | "parts"; items: readonly string[]; onChange(items: string[]): void }) {
+export function ItemsPicker(props: {
+  of: "probes" | "parts";
+  items: readonly string[];
+  onChange(items: string[]): void;
+}) {
   const { of, items, onChange } = props;
   const options = useOptions(of === "parts" ? "parts" : "nets");
   const add = (name: string) => {
@@ -55,8 +65,18 @@ export function ItemsPicker(props: { of: "probes" | "parts"; items: readonly str
     <div className="wrap">
       {items.map((item) => (
         <span key={item} className="token">
-          {of === "parts" ? <span><RefChip part={item} /></span> : <ProbeLabel probe={item} />}
-          <button type="button" aria-label={`Remove ${item}`} onClick={() => onChange(items.filter((other) => other !== item))}>
+          {of === "parts" ? (
+            <span>
+              <RefChip part={item} />
+            </span>
+          ) : (
+            <ProbeLabel probe={item} />
+          )}
+          <button
+            type="button"
+            aria-label={`Remove ${item}`}
+            onClick={() => onChange(items.filter((other) => other !== item))}
+          >
             <Icon c="close" size={12} />
           </button>
         </span>
@@ -98,7 +118,8 @@ function SearchCombo(props: { label: string; options: readonly SelectOption[]; o
       const from = active ?? (step > 0 ? -1 : 0);
       setOpen(true);
       setActive(matches.length > 0 ? (from + step + matches.length) % matches.length : null);
-    } else if (event.key === "Enter" && !event.nativeEvent.isComposing) pick(matches[active ?? 0]?.value ?? query.trim());
+    } else if (event.key === "Enter" && !event.nativeEvent.isComposing)
+      pick(matches[active ?? 0]?.value ?? query.trim());
     else if (event.key === "Escape" && listed) setOpen(false);
     else return;
     event.preventDefault();
@@ -123,9 +144,24 @@ function SearchCombo(props: { label: string; options: readonly SelectOption[]; o
         onBlur={() => setOpen(false)}
         onKeyDown={press}
       />
-      <div id={id} className="menu" role="listbox" aria-label={label} hidden={!listed} onMouseDown={(event) => event.preventDefault()}>
+      <div
+        id={id}
+        className="menu"
+        role="listbox"
+        aria-label={label}
+        hidden={!listed}
+        onMouseDown={(event) => event.preventDefault()}
+      >
         {(listed ? matches : []).map(({ value, label }, at) => (
-          <button key={value} id={`${id}-${at}`} type="button" role="option" tabIndex={-1} aria-selected={at === active} onClick={() => pick(value)}>
+          <button
+            key={value}
+            id={`${id}-${at}`}
+            type="button"
+            role="option"
+            tabIndex={-1}
+            aria-selected={at === active}
+            onClick={() => pick(value)}
+          >
             {label}
           </button>
         ))}

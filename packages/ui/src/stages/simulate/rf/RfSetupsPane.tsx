@@ -8,8 +8,25 @@ import { useState } from "react";
 import { AntennaEmResult, LineEmResult, MatchResultView, TuneResultView } from "../../../analysis/em/results.js";
 import { RangeLegend } from "../../../analysis/RangeLegend.js";
 import { useAsk, useClient } from "../../../client.js";
-import { Boundary, CanvasCorner, EmptyState, Loading, Segmented, Spinner, useDesign, useOnChange } from "../../../kit.js";
-import { antennaRefs, type RfTab, rfAnalysis, rfNetsFirst, rfResultFor, rfTabState, subjectOf } from "../../../lib/rf/setups.js";
+import {
+  Boundary,
+  CanvasCorner,
+  EmptyState,
+  Loading,
+  Segmented,
+  Spinner,
+  useDesign,
+  useOnChange,
+} from "../../../kit.js";
+import {
+  antennaRefs,
+  type RfTab,
+  rfAnalysis,
+  rfNetsFirst,
+  rfResultFor,
+  rfTabState,
+  subjectOf,
+} from "../../../lib/rf/setups.js";
 import { EmModel3DLazy } from "../../../viewer.js";
 import { type BoardPaneProps, RunSteps, SetupHead, SetupList, usePaneAction, useReported } from "../pane.js";
 import { RfBoardView } from "../RfBoardView.js";
@@ -74,7 +91,9 @@ export function RfSetupsPane(props: RfPaneProps) {
   const complete = setup && subjectOf(setup) && setup.bands.length > 0 && pcb !== null;
   const run = async (setupId: string) => {
     setStarting({ id: setupId, tab });
-    await props.askEm(() => client.request("sim.runSetup", { projectId, setupId, ...(tab !== "antenna" && { analysis: tab }) }));
+    await props.askEm(() =>
+      client.request("sim.runSetup", { projectId, setupId, ...(tab !== "antenna" && { analysis: tab }) }),
+    );
     setStarting(null);
   };
   usePaneAction(
@@ -98,30 +117,55 @@ export function RfSetupsPane(props: RfPaneProps) {
   const nets = rfNetsFirst([...(index?.nets.keys() ?? [])]);
   const add = (kind?: string) => {
     const n = read.doc.next.RF;
-    const rf = kind === "feed" ? ({ name: `Feed ${n}`, kind, net: nets[0] } as const) : ({ name: `Antenna ${n}`, kind: "antenna", footprint: refs[0] } as const);
+    const rf =
+      kind === "feed"
+        ? ({ name: `Feed ${n}`, kind, net: nets[0] } as const)
+        : ({ name: `Antenna ${n}`, kind: "antenna", footprint: refs[0] } as const);
     edit([{ op: "add", rf }]).then(({ added }) => pick(added[0]), report);
   };
 
   const body = (shown: RfSetup) => {
-    const form = { setup: shown, set: (patch: Partial<RfFields>) => edit([{ op: "set", id: shown.id, patch }]).catch(report) };
+    const form = {
+      setup: shown,
+      set: (patch: Partial<RfFields>) => edit([{ op: "set", id: shown.id, patch }]).catch(report),
+    };
     return (
       <div key={shown.id} className="scroll stack analysis">
-        <SetupHead id={shown.id} name={shown.name} onRemove={() => edit([{ op: "remove", id: shown.id }]).catch(report)}>
+        <SetupHead
+          id={shown.id}
+          name={shown.name}
+          onRemove={() => edit([{ op: "remove", id: shown.id }]).catch(report)}
+        >
           {state.badge && <span className={state.current ? "badge ok" : "badge"}>{state.badge}</span>}
         </SetupHead>
-        {shown.kind === "antenna" && <Segmented label="Analysis of the antenna" options={RF_SUBTABS} value={tab} onChange={setTab} />}
+        {shown.kind === "antenna" && (
+          <Segmented label="Analysis of the antenna" options={RF_SUBTABS} value={tab} onChange={setTab} />
+        )}
         {tab === "antenna" && <SubjectForm {...form} refs={refs} nets={nets} model={model.answer} />}
         {tab === "antenna" && props.stackupLine}
         {tab === "tune" && (state.run ? <TuneForm {...form} /> : <p className="faint">No arm</p>)}
         {tab === "match" && <MatchForm {...form} />}
-        {progress && <RunSteps progress={progress} onStop={() => client.request("sim.cancel", { projectId, setupId: shown.id }).catch(report)} />}
+        {progress && (
+          <RunSteps
+            progress={progress}
+            onStop={() => client.request("sim.cancel", { projectId, setupId: shown.id }).catch(report)}
+          />
+        )}
         {!progress && atWork && (
           <p className="row small muted">
             <Spinner />
             {em?.running ? unescapeNet(em.running.net) : "EM"}
           </p>
         )}
-        {tab === "antenna" && result && <CheckResults key={result.r.id} {...props} setupId={shown.id} result={result} stale={row?.last?.status === "stale"} />}
+        {tab === "antenna" && result && (
+          <CheckResults
+            key={result.r.id}
+            {...props}
+            setupId={shown.id}
+            result={result}
+            stale={row?.last?.status === "stale"}
+          />
+        )}
         {tab !== "antenna" && state.run && latest.answer && <Proposals tab={tab} latest={latest.answer} />}
       </div>
     );
@@ -133,7 +177,11 @@ export function RfSetupsPane(props: RfPaneProps) {
       <div className="with-board">
         <SetupList rows={rows} read={read} picked={setup?.id} kinds={RF_KINDS} onPick={pick} onNew={add} />
         <div className="stage-main">
-          {pcb === null ? <EmptyState c="layout" text="No board" /> : <Picture {...props} pcb={pcb} setup={setup} result={result} model={model.answer} />}
+          {pcb === null ? (
+            <EmptyState c="layout" text="No board" />
+          ) : (
+            <Picture {...props} pcb={pcb} setup={setup} result={result} model={model.answer} />
+          )}
         </div>
       </div>
       {props.drawer(setup ? body(setup) : <EmptyState c="rf" text="No setups" action={empty} />)}
@@ -160,7 +208,12 @@ function Picture({ projectId, pcb, pcbVersion, setup, result, model, report }: P
 
   const corner = setup && (
     <CanvasCorner at="tl">
-      <Segmented label="Picture" options={VIEWS.filter(({ value }) => field || value !== "field")} value={view} onChange={setChosen} />
+      <Segmented
+        label="Picture"
+        options={VIEWS.filter(({ value }) => field || value !== "field")}
+        value={view}
+        onChange={setChosen}
+      />
       {solid.answer && <span className="small muted">{solid.answer.run ? "Solved" : "Plan"}</span>}
       {view === "field" && field && <span className="small muted">{(field.f / 1e6).toFixed(1)} MHz</span>}
     </CanvasCorner>
@@ -176,7 +229,13 @@ function Picture({ projectId, pcb, pcbVersion, setup, result, model, report }: P
   }
   const net = view === "2d" && setup?.kind === "feed" ? setup.net : null;
   return (
-    <RfBoardView projectId={projectId} path={pcb} version={pcbVersion} overlay={view === "field" ? picture.answer : model} net={net}>
+    <RfBoardView
+      projectId={projectId}
+      path={pcb}
+      version={pcbVersion}
+      overlay={view === "field" ? picture.answer : model}
+      net={net}
+    >
       {corner}
       <RangeLegend overlay={picture.answer} />
     </RfBoardView>

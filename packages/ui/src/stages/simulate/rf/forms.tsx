@@ -6,8 +6,31 @@ import type { BoardOverlay } from "@gavrovesk/protocol/overlay";
 import { RF_MARGIN } from "@gavrovesk/protocol/sim";
 import type { RfBand, RfFields, RfSetup } from "@gavrovesk/protocol/sim/document";
 import { useState } from "react";
-import { Collapsed, CommitTextField, Field, NumberField, Segmented, Select, SelectField, useDesign, useKeyedState } from "../../../kit.js";
-import { bandPreset, bandRange, fromMhz, matchSettings, RF_BAND_PRESETS, refList, replaceAt, type TuneFields, toMhz, tuneTargetFields, tuneTargetValue, withCurrent } from "../../../lib/rf/setups.js";
+import {
+  Collapsed,
+  CommitTextField,
+  Field,
+  NumberField,
+  Segmented,
+  Select,
+  SelectField,
+  useDesign,
+  useKeyedState,
+} from "../../../kit.js";
+import {
+  bandPreset,
+  bandRange,
+  fromMhz,
+  matchSettings,
+  RF_BAND_PRESETS,
+  refList,
+  replaceAt,
+  type TuneFields,
+  toMhz,
+  tuneTargetFields,
+  tuneTargetValue,
+  withCurrent,
+} from "../../../lib/rf/setups.js";
 
 interface FormProps {
   setup: RfSetup;
@@ -31,15 +54,33 @@ export function SubjectForm(props: SubjectProps) {
   return (
     <>
       {kind === "antenna" && (
-        <SelectField label="Antenna" options={[{ value: "", label: "Tracks" }, ...choices(footprint, refs)]} value={footprint ?? ""} onChange={(ref) => set({ footprint: ref || null })} />
+        <SelectField
+          label="Antenna"
+          options={[{ value: "", label: "Tracks" }, ...choices(footprint, refs)]}
+          value={footprint ?? ""}
+          onChange={(ref) => set({ footprint: ref || null })}
+        />
       )}
       {(kind === "feed" || !footprint) && (
-        <SelectField label="Net" options={[prompt("Net"), ...choices(net, nets)]} value={net ?? ""} onChange={(net) => set({ net })} />
+        <SelectField
+          label="Net"
+          options={[prompt("Net"), ...choices(net, nets)]}
+          value={net ?? ""}
+          onChange={(net) => set({ net })}
+        />
       )}
       {kind === "feed" && net && <EndPads key={net} {...props} net={net} />}
       <Bands setup={setup} set={set} />
       <Collapsed label="More">
-        <NumberField optional label="Margin" unit="mm" placeholder="Auto" {...RF_MARGIN[kind]} value={setup.margin} onChange={(margin) => set({ margin })} />
+        <NumberField
+          optional
+          label="Margin"
+          unit="mm"
+          placeholder="Auto"
+          {...RF_MARGIN[kind]}
+          value={setup.margin}
+          onChange={(margin) => set({ margin })}
+        />
       </Collapsed>
     </>
   );
@@ -60,7 +101,14 @@ function EndPads({ setup, set, model, net }: SubjectProps & { net: string }) {
   const select = (end: number) => {
     const label = `P${end + 1}`;
     const pad = ends[end] ?? "";
-    return <Select label={label} options={[prompt(label), ...choices(pad, pads)]} value={pad} onChange={(pad) => choose(end, pad)} />;
+    return (
+      <Select
+        label={label}
+        options={[prompt(label), ...choices(pad, pads)]}
+        value={pad}
+        onChange={(pad) => choose(end, pad)}
+      />
+    );
   };
   return (
     <div className="row">
@@ -74,7 +122,11 @@ function EndPads({ setup, set, model, net }: SubjectProps & { net: string }) {
   );
 }
 
-const BAND_CHOICES = [prompt("Band"), ...RF_BAND_PRESETS.map(({ id, label }) => ({ value: id, label })), { value: "custom", label: "Custom" }];
+const BAND_CHOICES = [
+  prompt("Band"),
+  ...RF_BAND_PRESETS.map(({ id, label }) => ({ value: id, label })),
+  { value: "custom", label: "Custom" },
+];
 
 function Bands({ setup: { bands }, set }: FormProps) {
   const [custom, setCustom] = useState(false);
@@ -109,8 +161,22 @@ function BandFields({ band, save }: { band: RfBand | undefined; save(band: RfBan
   };
   return (
     <div className="form">
-      <NumberField optional label="Start" unit="MHz" min={0.001} value={shown.start} onChange={(start) => change({ ...shown, start })} />
-      <NumberField optional label="Stop" unit="MHz" min={0.001} value={shown.stop} onChange={(stop) => change({ ...shown, stop })} />
+      <NumberField
+        optional
+        label="Start"
+        unit="MHz"
+        min={0.001}
+        value={shown.start}
+        onChange={(start) => change({ ...shown, start })}
+      />
+      <NumberField
+        optional
+        label="Stop"
+        unit="MHz"
+        min={0.001}
+        value={shown.stop}
+        onChange={(stop) => change({ ...shown, stop })}
+      />
     </div>
   );
 }
@@ -126,12 +192,31 @@ export function TuneForm({ setup, set }: FormProps) {
   return (
     <div className="form">
       <Field wide label="Target">
-        <Segmented label="Target" options={TARGETS} value={fields.target} onChange={(target) => target !== fields.target && change({ target })} />
+        <Segmented
+          label="Target"
+          options={TARGETS}
+          value={fields.target}
+          onChange={(target) => target !== fields.target && change({ target })}
+        />
       </Field>
       {fields.target === "resonance" && (
-        <NumberField label="Frequency" unit="MHz" min={1} value={toMhz(fields.f)} onChange={(mhz: number) => change({ f: fromMhz(mhz) })} />
+        <NumberField
+          label="Frequency"
+          unit="MHz"
+          min={1}
+          value={toMhz(fields.f)}
+          onChange={(mhz: number) => change({ f: fromMhz(mhz) })}
+        />
       )}
-      <NumberField optional label="Tolerance" unit="MHz" placeholder="Auto" min={0.001} value={toMhz(fields.tolerance)} onChange={(mhz) => change({ tolerance: mhz && fromMhz(mhz) })} />
+      <NumberField
+        optional
+        label="Tolerance"
+        unit="MHz"
+        placeholder="Auto"
+        min={0.001}
+        value={toMhz(fields.tolerance)}
+        onChange={(mhz) => change({ tolerance: mhz && fromMhz(mhz) })}
+      />
     </div>
   );
 }
@@ -139,13 +224,27 @@ export function TuneForm({ setup, set }: FormProps) {
 export function MatchForm({ setup, set }: FormProps) {
   const { q, parts } = matchSettings(setup);
   const quality = (label: string, of: keyof typeof q) => (
-    <NumberField optional label={label} placeholder="Auto" min={1} max={1000} value={q[of]} onChange={(value) => set({ match: { q: { ...q, [of]: value }, parts } })} />
+    <NumberField
+      optional
+      label={label}
+      placeholder="Auto"
+      min={1}
+      max={1000}
+      value={q[of]}
+      onChange={(value) => set({ match: { q: { ...q, [of]: value }, parts } })}
+    />
   );
   return (
     <div className="form">
       {quality("Inductor Q", "inductor")}
       {quality("Capacitor Q", "capacitor")}
-      <CommitTextField wide label="Parts" placeholder="Auto" value={parts.join(", ")} onChange={(text) => set({ match: { q, parts: refList(text) } })} />
+      <CommitTextField
+        wide
+        label="Parts"
+        placeholder="Auto"
+        value={parts.join(", ")}
+        onChange={(text) => set({ match: { q, parts: refList(text) } })}
+      />
     </div>
   );
 }

@@ -22,7 +22,11 @@ export function PowerTable({ shown, docRev, edit, report }: PowerTableProps) {
   const refs = useMemo(() => [...(index?.parts.keys() ?? [])].sort(naturalOrder), [index]);
   const suggestions = useId();
   const [typed, setTyped] = useState("");
-  const pending = useRef<{ power: Power | null; inFlight: number; rev: number }>({ power: null, inFlight: 0, rev: 0 }).current;
+  const pending = useRef<{ power: Power | null; inFlight: number; rev: number }>({
+    power: null,
+    inFlight: 0,
+    rev: 0,
+  }).current;
 
   const change = async (make: (power: Power) => Power) => {
     const ahead = pending.inFlight > 0 || docRev < pending.rev;
@@ -45,7 +49,10 @@ export function PowerTable({ shown, docRev, edit, report }: PowerTableProps) {
   const add = () => {
     const ref = typed.trim().toUpperCase();
     setTyped("");
-    if (ref) void change((power) => (power.some((row) => row.ref === ref) ? power : [...power, { ref, watts: 0, thetaJB: null }]));
+    if (ref)
+      void change((power) =>
+        power.some((row) => row.ref === ref) ? power : [...power, { ref, watts: 0, thetaJB: null }],
+      );
   };
 
   return (
@@ -64,20 +71,53 @@ export function PowerTable({ shown, docRev, edit, report }: PowerTableProps) {
               <RefChip part={ref} />
             </td>
             <td>
-              <NumberField bare label={`${ref} power`} unit="W" min={0} max={1000} value={watts} onChange={(watts: number) => set(ref, { watts })} />
+              <NumberField
+                bare
+                label={`${ref} power`}
+                unit="W"
+                min={0}
+                max={1000}
+                value={watts}
+                onChange={(watts: number) => set(ref, { watts })}
+              />
             </td>
             <td>
-              <NumberField bare optional label={`${ref} θJB`} unit="K/W" placeholder="—" min={0} max={1000} value={thetaJB} onChange={(thetaJB) => set(ref, { thetaJB })} />
+              <NumberField
+                bare
+                optional
+                label={`${ref} θJB`}
+                unit="K/W"
+                placeholder="—"
+                min={0}
+                max={1000}
+                value={thetaJB}
+                onChange={(thetaJB) => set(ref, { thetaJB })}
+              />
             </td>
             <td>
-              <IconButton sm c="remove" label={`Remove ${ref}`} title="Remove" onClick={() => change((power) => power.filter((row) => row.ref !== ref))} />
+              <IconButton
+                sm
+                c="remove"
+                label={`Remove ${ref}`}
+                title="Remove"
+                onClick={() => change((power) => power.filter((row) => row.ref !== ref))}
+              />
             </td>
           </tr>
         ))}
         <tr>
           <td colSpan={4}>
             <div className="row">
-              <TextField bare mono label="Part" placeholder="Part" list={suggestions} value={typed} onChange={setTyped} onKeyDown={({ key }) => key === "Enter" && add()} />
+              <TextField
+                bare
+                mono
+                label="Part"
+                placeholder="Part"
+                list={suggestions}
+                value={typed}
+                onChange={setTyped}
+                onKeyDown={({ key }) => key === "Enter" && add()}
+              />
               <button type="button" className="button" disabled={typed.trim() === ""} onClick={add}>
                 Add
               </button>

@@ -39,7 +39,9 @@ export function ThermalCasesPane(props: BoardPaneProps & { noStackup: boolean })
 
   const run = async (caseId: string) => {
     setStarting(true);
-    await client.request("thermal.run", { projectId, caseId }).catch((error) => messageOf(error) !== "Stopped" && report(error));
+    await client
+      .request("thermal.run", { projectId, caseId })
+      .catch((error) => messageOf(error) !== "Stopped" && report(error));
     setStarting(false);
   };
   const heated = shown && (shown.bench !== null || shown.power.some(({ watts }) => watts > 0));
@@ -58,14 +60,21 @@ export function ThermalCasesPane(props: BoardPaneProps & { noStackup: boolean })
     setPicked(id);
     props.onPicked();
   };
-  const add = () => edit([{ op: "add", thermal: { name: `Case ${read.doc.next.TH}` } }]).then(({ added }) => pick(added[0]), report);
+  const add = () =>
+    edit([{ op: "add", thermal: { name: `Case ${read.doc.next.TH}` } }]).then(({ added }) => pick(added[0]), report);
   const setup = shown ? (
     <div key={shown.id} className="scroll stack analysis">
-      <SetupHead id={shown.id} name={shown.name} onRemove={() => edit([{ op: "remove", id: shown.id }]).catch(report)} />
+      <SetupHead
+        id={shown.id}
+        name={shown.name}
+        onRemove={() => edit([{ op: "remove", id: shown.id }]).catch(report)}
+      />
       <CaseFields {...props} shown={shown} />
       {props.stackupLine}
       <PowerTable shown={shown} docRev={read.doc.rev} edit={edit} report={report} />
-      {progress && <RunSteps progress={progress} onStop={() => client.request("thermal.cancel", { projectId }).catch(report)} />}
+      {progress && (
+        <RunSteps progress={progress} onStop={() => client.request("thermal.cancel", { projectId }).catch(report)} />
+      )}
       {judged.answer && <ThermalResultView {...judged.answer} />}
     </div>
   ) : (
@@ -83,7 +92,12 @@ export function ThermalCasesPane(props: BoardPaneProps & { noStackup: boolean })
             <RfBoardView projectId={projectId} path={pcb} version={pcbVersion} overlay={overlay.answer}>
               {layers.length > 1 && (
                 <CanvasCorner at="tl" className="scroll">
-                  <Segmented label="Layer" options={layers.map((value) => ({ value, label: value }))} value={layer ?? null} onChange={setChosenLayer} />
+                  <Segmented
+                    label="Layer"
+                    options={layers.map((value) => ({ value, label: value }))}
+                    value={layer ?? null}
+                    onChange={setChosenLayer}
+                  />
                 </CanvasCorner>
               )}
               <RangeLegend overlay={overlay.answer} />
@@ -101,12 +115,25 @@ function CaseFields({ shown, read, edit, report }: BoardPaneProps & { shown: The
   const benches = read.doc.benches.map(({ id, name }) => ({ value: id, label: `${id} ${name}` }));
   return (
     <div className="form">
-      <NumberField label="Ambient" unit="°C" min={-60} max={200} value={shown.ambient} onChange={(ambient: number) => set({ ambient })} />
+      <NumberField
+        label="Ambient"
+        unit="°C"
+        min={-60}
+        max={200}
+        value={shown.ambient}
+        onChange={(ambient: number) => set({ ambient })}
+      />
       <Field label="Air">
         <Segmented label="Air" options={AIRS} value={shown.air} onChange={(air) => air !== shown.air && set({ air })} />
       </Field>
       {benches.length > 0 && (
-        <SelectField wide label="Bench" options={[{ value: "", label: "No bench" }, ...benches]} value={shown.bench ?? ""} onChange={(bench) => set({ bench: bench || null })} />
+        <SelectField
+          wide
+          label="Bench"
+          options={[{ value: "", label: "No bench" }, ...benches]}
+          value={shown.bench ?? ""}
+          onChange={(bench) => set({ bench: bench || null })}
+        />
       )}
     </div>
   );

@@ -17,7 +17,12 @@ export function ThermalResultView({ result, stale }: JudgedThermal) {
       {parts.length > 0 && (
         <NumberTable
           head={["Part", "W", "Board", "Tj"]}
-          rows={hottestFirst(parts).map((part) => [<RefChip key={part.ref} part={part.ref} />, powerText(part.watts), celsius(part.max), junctionText(part)])}
+          rows={hottestFirst(parts).map((part) => [
+            <RefChip key={part.ref} part={part.ref} />,
+            powerText(part.watts),
+            celsius(part.max),
+            junctionText(part),
+          ])}
         />
       )}
       <Collapsed label="Model">
@@ -28,7 +33,8 @@ export function ThermalResultView({ result, stale }: JudgedThermal) {
             </p>
           ))}
           <p>
-            {stats.cell} mm · {stats.cells.toLocaleString("en-US")} cells · {stats.iterations} it · {(stats.ms / 1000).toFixed(1)} s
+            {stats.cell} mm · {stats.cells.toLocaleString("en-US")} cells · {stats.iterations} it ·{" "}
+            {(stats.ms / 1000).toFixed(1)} s
           </p>
           {bench && <p>Power · {bench}</p>}
           {thermalNotes(left).map(({ text, short }) => (
