@@ -19,6 +19,7 @@ import { readProject } from "../kicad/project.js";
 import type { BoardPlace, BoardQuestion } from "../threads/boardthread.js";
 import type { LayoutFacts } from "./context.js";
 import { BoardText } from "./walk/board.js";
+import { shared } from "./walk/bytes.js";
 import type { Gathering } from "./walk/facts.js";
 import { type BoardFormat, boardRules, copperEdgeRule, formatOf, netSettings } from "./walk/project.js";
 import { type Measure, Survey, WalkThread } from "./walk/survey.js";
@@ -172,7 +173,7 @@ export class Walk {
       look && pcb !== null
         ? this.classesFor(root, pcb, look, typeof project === "object" ? JSON.stringify(project) : "")
         : null,
-      sheetTexts(root, design),
+      sheetFiles(root, design),
     ]);
 
     const length = (key: string) => {
@@ -269,14 +270,15 @@ async function inputsOf(root: string, design: Design, home: string): Promise<str
   return (await Promise.all(hashes)).join("|");
 }
 
-async function sheetTexts(root: string, design: Design): Promise<Map<string, string> | null> {
+async function sheetFiles(root: string, design: Design): Promise<Gathering["sheets"]> {
   if (design.sch === null) return null;
+  const sheets = new Map<string, Uint8Array>();
   try {
-    const files = await listSchematics(root, design);
-    return new Map(
-      await Promise.all(files.map(async (file) => [file, await readFile(join(root, file), "utf8")] as const)),
-    );
+    for (const file of await listSchematics(root, design))
+      sheets.set(file, await shared(await readFile(join(root, file))));
+    return sheets;
   } catch {
+    // a sheet that can't be read: the rules then do without the schematic
     return null;
   }
 }

@@ -4,9 +4,9 @@
 import { createHash } from "node:crypto";
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
-import { setImmediate as nextTurn } from "node:timers/promises";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { offThread } from "../../threads.js";
+import { shaOf, shared, textOf } from "./bytes.js";
 import { boardMajor } from "./project.js";
 
 /** What is known of a board without parsing it again. */
@@ -35,15 +35,12 @@ export class BoardText {
   static async read(root: string, file: string, known?: BoardText): Promise<BoardText> {
     const data = await readFile(join(root, file));
     const sha = await shaOf(data);
-    return known?.sha === sha && known.file === file ? known : new BoardText(file, data, sha);
+    return known?.sha === sha && known.file === file ? known : new BoardText(file, await shared(data), sha);
   }
 
   /** Fails with the reader's sentence. */
   get board(): BoardFile {
-    this.#board ??= new BoardFile(
-      this.file,
-      Buffer.from(this.data.buffer, this.data.byteOffset, this.data.length).toString("utf8"),
-    );
+    this.#board ??= new BoardFile(this.file, textOf(this.data));
     return this.#board;
   }
 
@@ -57,22 +54,9 @@ export class BoardText {
 }
 
 /** Threads call it. */
-export const lookAt = (file: string, data: Uint8Array): BoardLook =>
-  lookOf(new BoardFile(file, new TextDecoder("utf-8", { ignoreBOM: true }).decode(data)));
+export const lookAt = (file: string, data: Uint8Array): BoardLook => lookOf(new BoardFile(file, textOf(data)));
 
 const lookOf = (board: BoardFile): BoardLook => ({
   major: boardMajor(board),
   nets: createHash("sha256").update(board.netNames().sort().join("\0")).digest("hex"),
 });
-
-/** Some ten milliseconds of work at a time. */
-const AT_ONCE = 4 << 20;
-
-async function shaOf(data: Uint8Array): Promise<string> {
-  const hash = createHash("sha256");
-  for (let from = 0; from < data.length; from += AT_ONCE) {
-    if (from > 0) await nextTurn();
-    hash.update(data.subarray(from, from + AT_ONCE));
-  }
-  return hash.digest("hex");
-}

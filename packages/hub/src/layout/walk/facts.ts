@@ -3,6 +3,7 @@
 import type { SchematicProject } from "@gavrovesk/kicad/schematic";
 import type { LayoutFacts } from "../context.js";
 import type { BoardText } from "./board.js";
+import { textOf } from "./bytes.js";
 import { readSchematic } from "./project.js";
 
 export type PlainFacts = Omit<LayoutFacts, "board" | "schematic">;
@@ -11,8 +12,8 @@ export interface Gathering {
   plain: PlainFacts;
   /** Null without a board that reads. */
   text: BoardText | null;
-  /** The schematic's texts by file. */
-  sheets: ReadonlyMap<string, string> | null;
+  /** The schematic's files by name. */
+  sheets: ReadonlyMap<string, Uint8Array> | null;
 }
 
 /** The board and the schematic are parsed when first asked for. */
@@ -24,7 +25,9 @@ export function factsOf({ plain, text, sheets }: Gathering): LayoutFacts {
       return text?.board ?? null;
     },
     get schematic() {
-      if (schematic === undefined) schematic = sheets && readSchematic(plain.design, sheets);
+      if (schematic === undefined)
+        schematic =
+          sheets && readSchematic(plain.design, new Map([...sheets].map(([file, data]) => [file, textOf(data)])));
       return schematic;
     },
   };

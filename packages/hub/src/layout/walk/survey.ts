@@ -48,7 +48,12 @@ export class WalkThread {
 
   ask(id: number, { plain, text, sheets }: Gathering, layout: LayoutRecord, asked: Asked): Promise<unknown> {
     const about = { id, board: text && { file: text.file, sha: text.sha }, layout };
-    const send = askHub({ board: async () => text!.data, plain: async () => plain, sheets: async () => sheets });
+    const send = askHub({
+      board: async () => text!.data,
+      plain: async () => ({ ...plain, netlist: null, checks: null }),
+      json: async (report: "netlist" | "checks") => JSON.stringify(plain[report]),
+      sheets: async () => sheets,
+    });
     return withSolves(asked, (question) =>
       this.#thread.call(THREAD, named<typeof thread.study>("study"), [about, send, question], CALL),
     );

@@ -31,10 +31,12 @@ export interface Answered {
   solved: Solves;
 }
 
-/** Piece by piece, since the hub's loop stands still while one is copied. */
+/** Asked only for what the thread does not have yet. */
 export interface Sender {
   board(): Promise<Uint8Array>;
-  plain(): Promise<PlainFacts>;
+  plain(): Promise<Omit<PlainFacts, "netlist" | "checks">>;
+  /** KiCad's reports have megabytes, which cross several times quicker as JSON. */
+  json(report: "netlist" | "checks"): Promise<string>;
   sheets(): Promise<Gathering["sheets"]>;
 }
 
@@ -53,7 +55,11 @@ export async function study(
     kept = null;
     const gathering = {
       text: board && (await textOf(board, send)),
-      plain: await send.plain(),
+      plain: {
+        ...(await send.plain()),
+        netlist: JSON.parse(await send.json("netlist")),
+        checks: JSON.parse(await send.json("checks")),
+      },
       sheets: await send.sheets(),
     };
     kept = { id, facts: factsOf(gathering), proposals: new Map() };
