@@ -1,7 +1,7 @@
 import { type ReactNode, useEffect, useRef } from "react";
 import { useKeyedState } from "./hooks.js";
 
-const BATCH = 60;
+const BATCH = 40;
 
 /**
  * For a list that may have thousands of rows: the first ones, and further ones whenever `more`, which belongs right

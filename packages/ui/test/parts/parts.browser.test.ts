@@ -96,8 +96,11 @@ test("an agent's change on a sub-sheet shows in the table and the open inspector
   await page.getByRole("region", { name: "Chat about GND" }).getByText("Explain GND").waitFor();
   await look(page, "nets-inspector");
   await button(drawer(page), "Close").first().click();
-  await page.locator(".netlist tbody tr").last().scrollIntoViewIfNeeded();
-  await page.locator(".more-rows").waitFor({ state: "detached" });
+  const rowsLeft = async () => {
+    await page.locator(".netlist tbody tr").last().scrollIntoViewIfNeeded();
+    return page.locator(".more-rows").count();
+  };
+  await expect.poll(rowsLeft).toBe(0);
   await page.getByRole("tab", { name: `All ${await page.locator(".netlist tbody tr").count()}` }).waitFor();
   await look(page, "nets");
   await field(page, "Filter nets").fill("c6.2");

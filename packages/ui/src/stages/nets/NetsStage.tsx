@@ -1,7 +1,7 @@
 // The Nets stage: every net of the schematic, or the connections that are planned.
 
 import { naturalOrder } from "@gavrovesk/protocol/order";
-import { memo, useDeferredValue, useMemo, useState } from "react";
+import { memo, useDeferredValue, useMemo, useRef, useState } from "react";
 import {
   classes,
   dragProps,
@@ -16,6 +16,7 @@ import {
   ToolButton,
   useDesign,
   useGrowingList,
+  useOnChange,
 } from "../../kit.js";
 import { type DesignIndex, isSinglePinNet, sheetsOfNet } from "../../lib/design-index.js";
 import { useStageDrawer } from "../drawer.js";
@@ -73,6 +74,8 @@ function Netlist(props: NetsStageProps & { index: DesignIndex; search: Search; o
   const applied = useDeferredValue(search);
   const passing = useMemo(() => filterNets(all, applied.filter, applied.text), [all, applied]);
   const { rows, more } = useGrowingList(passing, applied);
+  const scroller = useRef<HTMLDivElement>(null);
+  useOnChange(applied, () => scroller.current?.scrollTo(0, 0));
   return (
     <>
       <div className="filter-bar">
@@ -92,7 +95,7 @@ function Netlist(props: NetsStageProps & { index: DesignIndex; search: Search; o
           />
         </label>
       </div>
-      <div key={`${applied.filter} ${applied.text}`} className="scroll">
+      <div ref={scroller} className="scroll">
         <table className="table netlist">
           <thead>
             <tr>

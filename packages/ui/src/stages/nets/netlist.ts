@@ -1,7 +1,7 @@
 // The nets of the design as the table lists and filters them.
 
 import { type NetKind, netKind, unescapeNet } from "@gavrovesk/protocol/kicad/nets";
-import type { NetlistNet } from "@gavrovesk/protocol/kicad/reports";
+import type { NetlistNet, NetlistNode } from "@gavrovesk/protocol/kicad/reports";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { type DesignIndex, isSinglePinNet } from "../../lib/design-index.js";
 
@@ -9,9 +9,8 @@ export interface NetRow {
   net: NetlistNet;
   kind: NetKind;
   display: string;
-  /** In lower case: the name as KiCad writes it and as people do, and every "r5" and "r5.2" on the net. */
+  /** In lower case: the name as KiCad writes it and as people do. */
   names: string[];
-  pins: ReadonlySet<string>;
 }
 
 const NET_KIND_ORDER = { power: 0, signal: 1, unnamed: 2, unconnected: 3 };
@@ -33,7 +32,6 @@ export function netRows({ nets, display }: DesignIndex): NetRow[] {
     kind: netKind(net),
     display: display.get(net.name) ?? net.name,
     names: [net.name.toLowerCase(), unescapeNet(net.name).toLowerCase()],
-    pins: new Set(net.nodes.flatMap(({ ref, pin }) => [ref.toLowerCase(), `${ref}.${pin}`.toLowerCase()])),
   }));
   return rows.sort((a, b) => NET_KIND_ORDER[a.kind] - NET_KIND_ORDER[b.kind] || naturalOrder(a.display, b.display));
 }
@@ -43,7 +41,9 @@ export const netMatchesFilter = ({ net, kind }: NetRow, filter: NetFilter): bool
 
 export function filterNets(rows: readonly NetRow[], filter: NetFilter, typed: string): NetRow[] {
   const text = typed.trim().toLowerCase();
+  const isNamed = ({ ref, pin }: NetlistNode) => ref.toLowerCase() === text || `${ref}.${pin}`.toLowerCase() === text;
   return rows.filter(
-    (row) => netMatchesFilter(row, filter) && (row.pins.has(text) || row.names.some((name) => name.includes(text))),
+    (row) =>
+      netMatchesFilter(row, filter) && (row.names.some((name) => name.includes(text)) || row.net.nodes.some(isNamed)),
   );
 }
