@@ -1,4 +1,6 @@
 // A running hub with a copy of a demo as its project, whose tools are called as an agent's program calls them.
+import type { ChildProcess } from "node:child_process";
+import { subscribe, unsubscribe } from "node:diagnostics_channel";
 import { cpSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -60,4 +62,24 @@ export async function withProject<T>(demo: string, use: (hub: Hub, projectId: st
     await hub.close();
     rmSync(dataDir, { recursive: true, force: true });
   }
+}
+
+/** A job's time, and for how much of it some other program was at work on a board. */
+export async function timedOnBoards(job: () => Promise<unknown>): Promise<{ total: number; kicad: number }> {
+  let [kicad, running, since] = [0, 0, 0];
+  const started = (message: unknown) => {
+    const child = (message as { process: ChildProcess }).process;
+    const start = performance.now();
+    child.once("spawn", () => {
+      if (!child.spawnargs.at(-1)?.endsWith(".kicad_pcb")) return;
+      if (running++ === 0) since = start;
+      child.once("exit", () => {
+        if (--running === 0) kicad += performance.now() - since;
+      });
+    });
+  };
+  subscribe("child_process", started);
+  const start = performance.now();
+  await job().finally(() => unsubscribe("child_process", started));
+  return { total: performance.now() - start, kicad };
 }

@@ -47,6 +47,8 @@ export interface Ending {
   started: boolean;
   /** The exit status; null when the program could not start, was stopped or was ended by a signal. */
   code: number | null;
+  /** Present when it was stopped or was ended by a signal. */
+  signal?: NodeJS.Signals;
   /** Present exactly when the run failed. */
   error?: Error;
 }
@@ -159,7 +161,8 @@ export function follow(
           : new Error(
               status === null ? `${program} was ended by ${ended?.signal}` : `${program} ended with status ${status}`,
             ));
-      resolve({ started: true, code: stopped ? null : status, ...(error && { error }) });
+      const by = ended?.signal ?? (stopped && "SIGTERM");
+      resolve({ started: true, code: stopped ? null : status, ...(by && { signal: by }), ...(error && { error }) });
     };
     // a signal that did not reach it; its end tells the rest
     child.on("error", () => {});

@@ -11,7 +11,7 @@ import { naturalOrder } from "@gavrovesk/protocol/order";
 import { reach, saveBody, whatCame } from "./download.js";
 import { type Env, findCommand } from "./env.js";
 import { renameRetry, scratchRm } from "./files.js";
-import { follow, keepEnd } from "./run.js";
+import { type FollowOptions, follow, keepEnd } from "./run.js";
 import { dataPath } from "./shipped/data.js";
 
 export interface UvBuild {
@@ -196,6 +196,7 @@ export const venvPython = (venv: string, platform: NodeJS.Platform = process.pla
 export interface QuietResult {
   /** Null when the program was killed. */
   code: number | null;
+  signal?: NodeJS.Signals;
   stdout: string;
   stderr: string;
 }
@@ -206,15 +207,15 @@ const KEPT_CHARACTERS = 1_000_000;
 export async function runQuiet(
   program: string,
   args: readonly string[],
-  options: { cwd?: string; env?: Env; timeoutMs?: number; signal?: AbortSignal | undefined } = {},
+  options: Pick<FollowOptions, "cwd" | "env" | "timeoutMs" | "graceMs" | "signal"> = {},
 ): Promise<QuietResult> {
   const output = { stdout: "", stderr: "" };
   const decoders = { stdout: new StringDecoder(), stderr: new StringDecoder() };
-  const { started, code, error } = await follow(program, args, options, (chunk, stream) => {
+  const { started, error, ...ending } = await follow(program, args, options, (chunk, stream) => {
     output[stream] = keepEnd(output[stream], decoders[stream].write(chunk), KEPT_CHARACTERS);
   });
   if (!started) throw error;
-  return { code, ...output };
+  return { ...ending, ...output };
 }
 
 /** The end of what a failed run said, in one line and without uv's advice on its own command line. */

@@ -15,11 +15,12 @@ import {
 import { round3 } from "@gavrovesk/kicad/route";
 import { numberOf } from "@gavrovesk/kicad/util";
 import type { Point } from "@gavrovesk/protocol/point";
+import type { BoardEdge } from "@gavrovesk/protocol/wire/panel";
 import { boardMajor } from "../layout/walk/project.js";
 import { isKikitFeature } from "./copies.js";
 
 export const EDGES = ["top", "bottom", "left", "right"] as const;
-export type Edge = (typeof EDGES)[number];
+export type Edge = BoardEdge;
 
 /** How near to an edge something is told. */
 export const NEAR = 3;

@@ -17,8 +17,9 @@ export interface BoardReading {
   facts: PanelFacts | null;
   factsError: string | null;
   fab: BoardFab;
-  /** The references of all footprints, and of the assembled ones on the back. */
+  /** The references of all footprints, of the assembled ones, and of those of them on the back. */
   refs: string[];
+  fitted: string[];
   bottom: string[];
   /** The assembled ones. */
   parts: { fields: Map<string, string> }[];
@@ -39,6 +40,7 @@ export async function readBoard(root: string, design: Design, markers: string[])
     ...factsOf(board, basename(src.pcb, ".kicad_pcb")),
     fab: boardFab(board),
     refs: footprints.map(({ reference }) => reference),
+    fitted: fitted.map(({ reference }) => reference),
     bottom: fitted.filter(({ side }) => side === "back").map(({ reference }) => reference),
     parts: fitted.map(({ properties }) => ({ fields: properties })),
     markers: markers.filter((marker) => new RegExp(marker, "i").test(text)),

@@ -1,35 +1,72 @@
-// The hub's one place for panels. It keeps the reading of each project's board, which the order files use too. Planning,
-// building and saving a panel are not built yet, and are refused.
+// The hub's one place for panels: their settings and plan, one build at a time for each project, and saving. It keeps the
+// reading of each project's board, which the order files use too.
 
-import type { Author } from "@gavrovesk/protocol/events";
+import { mkdir } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+import type { EventBody } from "@gavrovesk/protocol/events";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
-import type { KikitStatus, PanelBuild, PanelStatus } from "@gavrovesk/protocol/wire/panel";
-import { type Fab, fabOf, fabs, inferFab } from "../fab/registry.js";
-import { orderMarker } from "../fab/rules.js";
-import { readProfile } from "../fab/settings.js";
+import { messageOf } from "@gavrovesk/protocol/text";
+import type { BlockedBuild, KikitStatus, PanelBuild, PanelStatus } from "@gavrovesk/protocol/wire/panel";
+import { checked } from "../fab/entry.js";
+import type { Actor } from "../fab/outputs/host.js";
+import { type Fab, fabOf, fabs, inferFab, LEGACY_FAB } from "../fab/registry.js";
+import { countFindings, orderMarker } from "../fab/rules.js";
+import { changeProfile, currentProfile, readProfile, type SettingsHost, settingsWrite } from "../fab/settings.js";
 import { fabThread } from "../fab/thread.js";
-import { notBuilt } from "../hub/core.js";
+import { exists } from "../files.js";
+import { kicadFor, kicadInstalls } from "../kicad/installs.js";
 import { named } from "../threads.js";
+import { type BuildStep, buildPanel, JOBS } from "./build.js";
+import { buildFile, isPlainId, listBuilds, readBuild } from "./cache.js";
+import type { copyFor3d } from "./jobs.js";
+import { installKikit } from "./kikit/install.js";
+import { findKikit, type KikitLookup, NO_KICAD } from "./kikit.js";
+import { planPanel } from "./plan.js";
 import type { BoardReading, readBoard } from "./reading.js";
+import { panelFolder, type SaveOptions, saveBuild, trusted } from "./save.js";
+import { applyPatch, defaultSettings, patchSchema, readPanelFile, writePanelFile } from "./settings.js";
 import { sourceSha } from "./source.js";
 
 const READING = new URL("./reading.js", import.meta.url).href;
 
-export interface PanelServiceOptions {
+/** Whose KiKit is told of while the board can't be read. */
+const NEWEST_KICAD = 10;
+
+export interface PanelServiceOptions extends SettingsHost {
+  /** The hub's home. */
+  dataDir: string;
   /** The project's folder, also while it holds no design. */
   root(projectId: string): string;
   design(projectId: string): Promise<{ root: string; design: Design }>;
+  commit(event: EventBody<"PanelBuilt" | "PanelSaved">): unknown;
+  /** Those of the paths that a KiCad editor holds. */
+  openInKicad(root: string, paths: string[]): Promise<string[]>;
 }
 
-export interface KikitState {
-  status: KikitStatus;
-  kicad: { major: number } | null;
+/** A build can't start, because KiKit is not ready. */
+export class KikitMissing extends Error {
+  constructor(readonly status: KikitStatus) {
+    const { version, packages, size, target } = status.install;
+    super(
+      status.error ??
+        `KiKit is not installed for KiCad ${status.kicad?.version ?? ""}. Vesk can install KiKit ${version} (${packages}; ${size}) into ${target}, its own folder; KiCad itself is not changed.`,
+    );
+  }
+}
+
+interface RunningBuild {
+  done: Promise<PanelBuild>;
+  since: number;
+  step: BuildStep | null;
+  followers: Set<(step: BuildStep) => void>;
 }
 
 export class PanelService {
   readonly #options: PanelServiceOptions;
   /** By project. `key` names the board and its hash; those who ask while it is read share the one reading. */
   readonly #readings = new Map<string, { key: string; reading: Promise<BoardReading> }>();
+  readonly #running = new Map<string, RunningBuild>();
+  readonly #closing = new AbortController();
 
   constructor(options: PanelServiceOptions) {
     this.#options = options;
@@ -57,28 +94,242 @@ export class PanelService {
     return entry.reading;
   }
 
-  /** The fab in use: the saved profile's, for which the board is not read; else the one that the board names. */
   async fab(projectId: string): Promise<Fab> {
-    const saved = await readProfile(this.#options.root(projectId));
-    if (saved) return fabOf(saved.fab);
-    const board = await this.board(projectId).catch(() => null);
-    return inferFab(board?.fab ?? null, board?.parts).fab;
+    return fabInUse(this.#options.root(projectId), () => this.board(projectId).catch(() => null));
   }
 
-  status: (projectId: string) => Promise<PanelStatus> = refuse;
-  set: (projectId: string, patch: unknown, options: { replace: boolean }) => Promise<PanelStatus> = refuse;
-  buildForPerson: (projectId: string) => Promise<PanelBuild> = refuse;
-  save: (
+  /** A board that can't be read has no plan, and is no failure. */
+  async status(projectId: string): Promise<PanelStatus> {
+    const { board, planError } = await this.#boardIfAny(projectId);
+    const [{ settings, defaults, saved, fab }, kikit, [lastBuild = null]] = await Promise.all([
+      this.#stored(projectId, board),
+      findKikit(this.#options.dataDir, board?.fab.kicad ?? NEWEST_KICAD),
+      this.builds(projectId),
+    ]);
+    const boardSha = board?.src.sha ?? null;
+    return {
+      settings,
+      defaults,
+      plan: board?.facts ? planPanel(board.facts, settings, fab) : null,
+      planError,
+      kikit: kikit.status,
+      lastBuild,
+      saved,
+      stale: saved !== null && saved.sourceSha !== boardSha,
+      buildCurrent:
+        lastBuild?.sourceSha === boardSha &&
+        JSON.stringify(lastBuild.settings) === JSON.stringify(settings) &&
+        (lastBuild.fab ?? LEGACY_FAB) === fab.id,
+      building: this.#running.has(projectId),
+      boardSha,
+    };
+  }
+
+  /** A patch's assembly type is the profile's to keep. */
+  async set(
     projectId: string,
-    by: Author,
-    options: { buildId?: string; force: boolean; overwrite: boolean },
-  ) => Promise<{ files: string[]; folder: string }> = refuse;
-  /** A build's file by its role. */
-  file: (projectId: string, buildId: string, role: string) => Promise<string | null> = refuse;
+    patch: unknown,
+    { replace = false }: { replace?: boolean | undefined } = {},
+  ): Promise<PanelStatus> {
+    const given = checked(patchSchema, patch ?? {});
+    const { board } = await this.#boardIfAny(projectId);
+    await settingsWrite(this.#options, projectId, "panel settings", async () => {
+      const { root, basis, fab, settings, saved } = await this.#stored(projectId, board);
+      const base = replace ? { ...defaultSettings(board?.facts ?? null, fab), assembly: settings.assembly } : settings;
+      const changed = applyPatch(base, given);
+      if (given.assembly) await changeProfile(root, basis, { assembly: { type: given.assembly } });
+      await writePanelFile(root, { settings: changed, saved });
+    });
+    return this.status(projectId);
+  }
+
   /** The KiKit for the KiCad of the project's board. */
-  kikit: (projectId: string) => Promise<KikitState> = refuse;
+  async kikit(projectId: string): Promise<KikitLookup> {
+    return findKikit(this.#options.dataDir, (await this.board(projectId)).fab.kicad ?? NEWEST_KICAD);
+  }
+
+  /** For an agent; the person's install goes through the setup, which shows its progress. */
+  async install(projectId: string): Promise<KikitStatus> {
+    const { status, kicad } = await this.kikit(projectId);
+    if (status.state === "ready") return status;
+    if (!kicad) throw new Error(NO_KICAD);
+    await installKikit(this.#options.dataDir, kicad, { signal: this.#closing.signal });
+    return (await this.kikit(projectId)).status;
+  }
+
+  /** Joins the project's build when one is under way. */
+  build(projectId: string, threadId: string | null, signal?: AbortSignal): Promise<PanelBuild> {
+    const known = this.#running.get(projectId);
+    if (known) return known.done;
+    const tell = (step: BuildStep) => {
+      running.step = step;
+      for (const follower of running.followers) follower(step);
+    };
+    const stop = AbortSignal.any([this.#closing.signal, ...(signal ? [signal] : [])]);
+    const done = this.#build(projectId, threadId, stop, tell).finally(() => this.#running.delete(projectId));
+    const running: RunningBuild = { done, since: Date.now(), step: null, followers: new Set() };
+    this.#running.set(projectId, running);
+    return done;
+  }
+
+  async buildForPerson(projectId: string): Promise<PanelBuild | BlockedBuild> {
+    try {
+      return await this.build(projectId, null);
+    } catch (error) {
+      if (error instanceof KikitMissing && error.status.state === "missing")
+        return { blocked: "kikit-missing", kikit: error.status };
+      throw error;
+    }
+  }
+
+  /** Tells the step that the build is on, and each next one, until the answer is called. */
+  follow(projectId: string, follower: (step: BuildStep) => void): () => void {
+    const running = this.#running.get(projectId);
+    running?.followers.add(follower);
+    if (running?.step) follower(running.step);
+    return () => running?.followers.delete(follower);
+  }
+
+  buildingSince(projectId: string): number | null {
+    return this.#running.get(projectId)?.since ?? null;
+  }
+
+  cacheDir(projectId: string): string {
+    if (!isPlainId(projectId)) throw new Error("Invalid project.");
+    return join(this.#options.dataDir, "cache", "panels", projectId);
+  }
+
+  /** The newest first. */
+  async builds(projectId: string): Promise<PanelBuild[]> {
+    return listBuilds(this.cacheDir(projectId));
+  }
+
+  /** A build's file by its role. */
+  async file(projectId: string, buildId: string, role: string): Promise<string | null> {
+    const cacheDir = this.cacheDir(projectId);
+    const build = isPlainId(buildId) ? await readBuild(join(cacheDir, buildId)) : null;
+    return build && buildFile(cacheDir, build, role);
+  }
+
   /** A copy of a build's board whose 3D models can be found. */
-  board3d: (projectId: string, buildId: string) => Promise<string> = refuse;
+  async board3d(projectId: string, buildId: string): Promise<string> {
+    const pcb = await this.file(projectId, buildId, "pcb");
+    if (pcb === null) throw new Error(`No panel build ${buildId}.`);
+    const copy = join(this.cacheDir(projectId), buildId, "view3d", basename(pcb));
+    if (await exists(copy)) return copy;
+    const { root, design } = await this.#options.design(projectId);
+    await mkdir(dirname(copy), { recursive: true });
+    await fabThread.call(JOBS, named<typeof copyFor3d>("copyFor3d"), [
+      pcb,
+      copy,
+      join(root, panelFolder(design), ".."),
+    ]);
+    return copy;
+  }
+
+  async save(projectId: string, by: Actor, options: SaveOptions = {}): Promise<{ files: string[]; folder: string }> {
+    if (by.kind === "agent" && by.review)
+      throw new Error("In a Review or Plan chat the panel is a preview: the person saves it from the Fab stage.");
+    return settingsWrite(this.#options, projectId, "panel saved", async () => {
+      const board = await this.board(projectId);
+      const { root, settings, saved: last } = await this.#stored(projectId, board);
+      const openInKicad = (paths: string[]) => this.#options.openInKicad(root, paths);
+      const saving = { ...options, board, by, last, cacheDir: this.cacheDir(projectId), openInKicad };
+      const saved = await saveBuild(await this.builds(projectId), saving);
+      await writePanelFile(root, { settings, saved });
+      const { buildId, files } = saved;
+      this.#options.commit({
+        type: "PanelSaved",
+        projectId,
+        threadId: by.kind === "agent" ? by.threadId : null,
+        buildId,
+        files,
+      });
+      return { files, folder: panelFolder(board.design) };
+    });
+  }
+
+  /** Stops the builds and installs under way. */
+  close(): void {
+    this.#closing.abort();
+  }
+
+  async #build(
+    projectId: string,
+    threadId: string | null,
+    signal: AbortSignal,
+    onProgress: (step: BuildStep) => void,
+  ): Promise<PanelBuild> {
+    const board = await this.board(projectId);
+    const { facts } = board;
+    if (!facts) throw new Error(board.factsError!);
+    const { settings, fab } = await this.#stored(projectId, board);
+    const installs = await kicadInstalls();
+    const found = await findKikit(this.#options.dataDir, facts.kicad, installs);
+    if (!found.env) throw new KikitMissing(found.status);
+    // A Python that belongs to no known KiCad brings no kicad-cli.
+    const kicad = found.kicad?.cli ? found.kicad : kicadFor(installs, facts.kicad);
+    if (!kicad) throw new Error(NO_KICAD);
+
+    const kikit = { env: found.env, version: found.status.version! };
+    const cacheDir = this.cacheDir(projectId);
+    const build = await buildPanel({
+      board: { ...board, facts },
+      settings,
+      fab,
+      cacheDir,
+      kicad,
+      kikit,
+      signal,
+      onProgress,
+    });
+    const { id: buildId, ok, summary, findings, files } = build;
+    if (!this.#closing.signal.aborted)
+      this.#options.commit({
+        type: "PanelBuilt",
+        ...{ projectId, threadId, buildId, ok, boards: summary?.boards ?? 0 },
+        ...countFindings(findings),
+        ...(summary && { width: summary.width, height: summary.height }),
+        preview: files.preview !== undefined,
+      });
+    return build;
+  }
+
+  async #boardIfAny(projectId: string): Promise<{ board: BoardReading | null; planError: string | null }> {
+    try {
+      const board = await this.board(projectId);
+      return { board, planError: board.factsError };
+    } catch (error) {
+      return { board: null, planError: messageOf(error) };
+    }
+  }
+
+  /** panel.json as it counts: with the profile's assembly type, for the fab in use. */
+  async #stored(projectId: string, board: BoardReading | null) {
+    const { root, design } = board ?? (await this.#options.design(projectId));
+    const fab = await fabInUse(root, async () => board);
+    const { settings, defaults, saved } = await readPanelFile(root, board?.facts ?? null, fab);
+    const basis = {
+      board: board?.fab ?? null,
+      parts: board?.parts ?? [],
+      panelAssembly: defaults ? null : settings.assembly,
+    };
+    const { profile } = await currentProfile(root, basis);
+    return {
+      root,
+      fab,
+      basis,
+      defaults,
+      settings: { ...settings, assembly: profile.assembly.type },
+      saved: trusted(saved, design),
+    };
+  }
 }
 
-const refuse = (): Promise<never> => Promise.reject(notBuilt("Building panels"));
+/** The saved profile's, for which the board is not read; else the one that the board names. */
+async function fabInUse(root: string, read: () => Promise<BoardReading | null>): Promise<Fab> {
+  const saved = await readProfile(root);
+  if (saved) return fabOf(saved.fab);
+  const board = await read();
+  return inferFab(board?.fab ?? null, board?.parts).fab;
+}

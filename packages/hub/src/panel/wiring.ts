@@ -1,19 +1,26 @@
 // Panels in the hub.
 
 import { readFile } from "node:fs/promises";
-import type { PanelMethods } from "@gavrovesk/protocol/wire/panel";
+import type { KikitStatus, PanelMethods } from "@gavrovesk/protocol/wire/panel";
 import { PERSON, text } from "../handlers/params.js";
+import { commit, exclusive } from "../hub/core.js";
 import type { Wiring } from "../hub/wiring.js";
 import type { Hub } from "../hub.js";
+import { openInKicad } from "../kicad/held.js";
 import { TEXT } from "../server/answers.js";
 import { field, foundInProject, type Get, sendFixed } from "../server/files.js";
-import type { KikitState, PanelService } from "./service.js";
+import type { PanelService } from "./service.js";
 
 export const panelWiring: Wiring<PanelService, PanelMethods> = {
   title: "Building panels",
   async make(hub) {
     const { PanelService } = await import("./service.js");
     return new PanelService({
+      dataDir: hub.opts.dataDir ?? hub.privateDir,
+      commit: (event) => commit(hub, event),
+      openInKicad: (root, paths) => openInKicad(root, paths, hub.opts.kicadRunning),
+      exclusive: (projectId, job, what) => exclusive(hub, projectId, job, what),
+      record: (projectId, message) => hub.recordSettings(projectId, message),
       root: (projectId) => hub.requireProject(projectId).root,
       design: (projectId) => hub.design(projectId),
     });
@@ -32,10 +39,11 @@ export const panelWiring: Wiring<PanelService, PanelMethods> = {
     "kikit.install": ({ projectId }) => installKikit(hub, text(projectId)),
   }),
   routes: { "/api/panel-file": panelFile },
+  close: (panels) => panels.close(),
 };
 
 /** Installs KiKit for the KiCad of the project's board where it is missing. */
-export async function installKikit(hub: Hub, projectId: string): Promise<KikitState["status"]> {
+export async function installKikit(hub: Hub, projectId: string): Promise<KikitStatus> {
   const panels = await hub.panels();
   const before = await panels.kikit(projectId);
   if (before.status.state === "ready") return before.status;

@@ -8,13 +8,12 @@ import { AGENT_TEMPLATES } from "../agents/templates.js";
 import type { Env } from "../env.js";
 import type { InstalledKicad } from "../kicad/cli.js";
 import { settingsVersion } from "../kicad/settings.js";
+import { KIKIT_SIZE } from "../panel/kikit.js";
 import type { NgspiceInstall } from "../sim/engine/find.js";
 import { readChoices } from "./choices.js";
 import { GMSH_SONAMES, type SetupPlatform, type SetupTools } from "./plans.js";
 import { type GitFacts, type KikitFacts, NO_GIT, type SetupProbes } from "./probes.js";
 import type { KicadRelease } from "./release.js";
-
-const KIKIT_SIZE = "about 60 MB";
 
 export interface SetupFacts {
   platform: SetupPlatform;

@@ -10,12 +10,13 @@ import { AGENT_TEMPLATES } from "../agents/templates.js";
 import { findEm } from "../em/install.js";
 import { findCommand } from "../env.js";
 import { readObject } from "../files.js";
-import { notBuilt } from "../hub/core.js";
 import { forgetMissingKicads, installedKicads, kicadCliVersion, kicadConfigHome } from "../kicad/cli.js";
 import { kicadRunning } from "../kicad/held.js";
-import type { KicadInstall } from "../kicad/installs.js";
+import { type KicadInstall, kicadInstalls } from "../kicad/installs.js";
 import { defaultPluginsDir, installPlugin, pluginInstalled } from "../kicad/plugin.js";
 import { personalKicadSettings, settingsVersion } from "../kicad/settings.js";
+import { installKikit } from "../panel/kikit/install.js";
+import { findKikit, forgetProbes } from "../panel/kikit.js";
 import { MB, run } from "../run.js";
 import { findNgspice, ngspiceWhy } from "../sim/engine/find.js";
 import { type DmgOptions, installKicadDmg } from "./dmg.js";
@@ -75,11 +76,9 @@ export function realProbes(home: string, connections: AgentConnections, platform
     },
     missingLibs,
     dirSize,
-    kikits: (): Promise<KikitFacts[]> => Promise.reject(notBuilt("KiKit")),
-    installKikit: (
-      _kicad: KicadInstall,
-      _options: { signal: AbortSignal; onProgress(words: string): void },
-    ): Promise<string> => Promise.reject(notBuilt("KiKit")),
+    kikits: () => kikits(home),
+    installKikit: async (kicad: KicadInstall, options: { signal: AbortSignal; onProgress(words: string): void }) =>
+      (await installKikit(home, kicad, options)).version,
     pythonVersion: pyVersion,
     git: () => git(platform),
     agents: (refresh: boolean): Promise<AgentConnection[]> => connections.connections(refresh),
@@ -89,6 +88,7 @@ export function realProbes(home: string, connections: AgentConnections, platform
     /** Something may have been installed since the probes last asked. */
     forget(): void {
       forgetMissingKicads();
+      forgetProbes();
       connections.invalidate();
     },
   };
@@ -111,6 +111,21 @@ export function realInstallers(home: string, connections: AgentConnections, runn
     liveLink: (file: string) => enableKicadApi(file, { running }),
     npmBin,
   };
+}
+
+/** The KiKit of every KiCad. */
+async function kikits(home: string): Promise<KikitFacts[]> {
+  const facts = (await kicadInstalls()).map(async (kicad) => {
+    const [{ status }, python] = await Promise.all([findKikit(home, kicad.major, [kicad]), pyVersion(kicad.python)]);
+    return {
+      kicad,
+      version: status.state === "ready" ? status.version : null,
+      error: status.error,
+      where: status.where,
+      python,
+    };
+  });
+  return Promise.all(facts);
 }
 
 async function openInTerminal(file: string): Promise<void> {

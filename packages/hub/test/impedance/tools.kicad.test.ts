@@ -14,10 +14,8 @@ test("the USB pair is measured, and a slot in the plane under it is found", asyn
     handlers(stage.hub).get(method)!({ projectId: stage.projectId, ...params }, {});
   const before = (await ask("impedance.board")) as BoardImpedance;
   const usb = before.lines.find(({ line }) => line.pair && line.target?.ohms === 90)!;
-  const run = usb.sections
-    .filter(({ kind, layer }) => kind === "coupled" && layer === "F.Cu")
-    .sort((a, b) => b.length - a.length)[0]!;
-  expect(run).toMatchObject({ refs: ["In1.Cu"], problem: null });
+  const run = usb.sections.filter(({ kind }) => kind === "coupled").sort((a, b) => b.length - a.length)[0]!;
+  expect(run).toMatchObject({ layer: "B.Cu", refs: ["In2.Cu"], problem: null });
 
   const said = await call("impedance_check", { nets: usb.line.nets });
   console.log(said, before.solves);
@@ -33,14 +31,14 @@ test("the USB pair is measured, and a slot in the plane under it is found", asyn
   expect(((await ask("impedance.templates")) as TemplateRow[]).filter(({ usable }) => usable)).toHaveLength(28);
 
   const pcb = join(stage.root, "tinytapeout-demo.kicad_pcb");
-  const [x, y] = [0, 1].map((axis) => (run.from[axis]! + run.to[axis]!) / 2) as [number, number];
+  const [x, y] = run.to;
   const corners = [
     [-1, -1],
     [1, -1],
     [1, 1],
     [-1, 1],
   ].map(([dx, dy]) => `(xy ${x + dx! / 2} ${y + dy! / 2})`);
-  const slot = `(zone (layer "In1.Cu") (keepout (tracks allowed) (vias allowed) (pads allowed) (copperpour not_allowed) (footprints allowed)) (polygon (pts ${corners.join(" ")})))`;
+  const slot = `(zone (layer "In2.Cu") (keepout (tracks allowed) (vias allowed) (pads allowed) (copperpour not_allowed) (footprints allowed)) (polygon (pts ${corners.join(" ")})))`;
   writeFileSync(pcb, readFileSync(pcb, "utf8").replace(/\)\s*$/, `${slot})`));
   pcbnew(
     "board = pcbnew.LoadBoard(sys.argv[1])\npcbnew.ZONE_FILLER(board).Fill(board.Zones())\npcbnew.SaveBoard(sys.argv[1], board)",
@@ -50,7 +48,7 @@ test("the USB pair is measured, and a slot in the plane under it is found", asyn
   await ask("impedance.board", { nets: usb.line.nets });
   const voids = [
     ...(await call("impedance_check", { nets: usb.line.nets })).matchAll(
-      /(?:void in In1\.Cu's plane|no reference plane below it) at (\S+), ([\d.]+\d)/g,
+      /void in In2\.Cu's plane at (\S+), ([\d.]+\d)/g,
     ),
   ];
   expect(voids.filter(([, vx, vy]) => Math.hypot(Number(vx) - x, Number(vy) - y) < 1)).toHaveLength(1);

@@ -1,0 +1,60 @@
+"""KiKit's tabs plugin for Vesk: puts the tabs that were planned on the board as drawn onto every copy, however KiKit
+has turned it. It runs inside KiKit, on KiCad's Python; its argument is the path of the tabs file. y points down."""
+
+import json
+
+import pcbnew
+from kikit.annotations import TabAnnotation
+from kikit.plugin import TabsPlugin
+
+# The four quarter turns, counter-clockwise on the screen.
+TURNS = [((1, 0), (0, 1)), ((0, 1), (-1, 0)), ((-1, 0), (0, -1)), ((0, -1), (1, 0))]
+
+# How far outside the board's edge an annotation starts, in mm.
+OUTSIDE = 0.3
+
+
+class VeskTabs(TabsPlugin):
+    def buildTabAnnotations(self, panel):
+        with open(self.userArg, encoding="utf-8") as file:
+            plan = json.load(file)
+        half_width, half_height = plan["width"] / 2, plan["height"] / 2
+        anchor = plan.get("anchor")
+        places = [
+            (part.GetPosition().x, part.GetPosition().y)
+            for part in panel.board.GetFootprints()
+            if anchor and part.GetReference() == anchor["ref"]
+        ]
+        for copy in panel.substrates:
+            x1, y1, x2, y2 = copy.bounds()
+            cx, cy = (x1 + x2) / 2, (y1 + y2) / 2
+            found = [(x - cx, y - cy) for x, y in places if x1 <= x <= x2 and y1 <= y <= y2]
+            turn = nearest_turn(internal((anchor["dx"], anchor["dy"])), found[0]) if found else TURNS[0]
+            for tab in plan["tabs"]:
+                start, direction = edge_ray(tab["edge"], tab["at"], half_width, half_height)
+                x, y = turned(turn, internal(start))
+                origin = (round(cx + x), round(cy + y))
+                copy.annotations.append(TabAnnotation(None, origin, turned(turn, direction), pcbnew.FromMM(tab["width"])))
+
+
+def edge_ray(edge, at, half_width, half_height):
+    """A tab's start and its direction into the board, in mm from the board's centre as drawn."""
+    if edge == "top":
+        return (at, -half_height - OUTSIDE), (0, 1)
+    if edge == "bottom":
+        return (at, half_height + OUTSIDE), (0, -1)
+    if edge == "left":
+        return (-half_width - OUTSIDE, at), (1, 0)
+    return (half_width + OUTSIDE, at), (-1, 0)
+
+
+def nearest_turn(drawn, found):
+    return min(TURNS, key=lambda turn: sum((a - b) ** 2 for a, b in zip(turned(turn, drawn), found)))
+
+
+def turned(turn, point):
+    return tuple(row[0] * point[0] + row[1] * point[1] for row in turn)
+
+
+def internal(point):
+    return tuple(pcbnew.FromMM(mm) for mm in point)

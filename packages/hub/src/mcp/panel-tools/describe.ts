@@ -1,0 +1,155 @@
+// A panel's status and a build as an agent reads them.
+
+import { joined, labelled, plural } from "@gavrovesk/protocol/text";
+import type {
+  KikitStatus,
+  PanelBuild,
+  PanelPlan,
+  PanelSettings,
+  PanelStatus,
+  TabPlan,
+} from "@gavrovesk/protocol/wire/panel";
+import { countFindings } from "../../fab/rules.js";
+import { EDGES } from "../../panel/facts.js";
+import { figure } from "../../panel/findings.js";
+import { railGap } from "../../panel/plan.js";
+import { table } from "../design.js";
+import { findingsTable, paragraphs } from "../fab-tools/describe.js";
+
+const n = (value: number | null) => (value === null ? "—" : figure(value));
+const size = ({ width, height }: { width: number; height: number }) => `${n(width)} × ${n(height)} mm`;
+
+const WHERE = { vesk: "Vesk’s install", env: "GAVROVESK_KIKIT_PATH", kicad: "in the Python bundled with KiCad" };
+
+export function describeStatus(status: PanelStatus): string {
+  const { settings, plan, kikit, saved, lastBuild } = status;
+  const savedBoards = saved?.files.filter((file) => file.endsWith(".kicad_pcb")).join(", ");
+  const age = status.stale ? "OUT OF DATE: the board changed since; rebuild and save" : "up to date with the board";
+  const match = status.buildCurrent ? "matches the board and settings" : "older than the board or settings";
+  const head = [
+    `# Panel${status.defaults ? " (Vesk’s defaults; nothing set yet)" : ""}`,
+    plan ? planLine(plan) : `No plan: ${(status.planError ?? "no board").replace(/\.$/, "")}.`,
+    `KiKit: ${kikitWords(kikit)}${labelled(". ", kikit.note)}`,
+    saved ? `Saved: ${savedBoards} (build ${saved.buildId}), ${age}.` : "Saved: no panel in panel/ yet.",
+    lastBuild && `Last build ${lastBuild.id}: ${lastBuild.ok ? "built" : "failed"}, ${match}.`,
+    status.building && "A build is running.",
+  ];
+  return paragraphs(
+    joined(head, "\n"),
+    settingsTable(settings, plan?.board.name),
+    plan && overhangLine(plan),
+    plan?.tabs ? tabsTable(plan.tabs) : null,
+    findingsTable(plan?.findings ?? []),
+  );
+}
+
+const planLine = ({ board, panel }: PanelPlan) =>
+  `Board ${board.name}: ${size(board)}, ${board.copperLayers} layers, KiCad ${board.kicad} format. Panel ${size(panel)}, ${panel.boards} boards.`;
+
+function kikitWords({ state, version, kicad, where, install, error }: KikitStatus): string {
+  if (state === "ready") return `${version} for KiCad ${kicad?.version} (${WHERE[where ?? "kicad"]})`;
+  if (state !== "missing") return error ?? state;
+  return `not installed for KiCad ${kicad?.version}; panel_build {install_kikit: true} installs KiKit ${install.version} (${install.size}) into ${install.target}, once the person agrees`;
+}
+
+function settingsTable(settings: PanelSettings, board = "<board>"): string {
+  const { assembly, layout, cuts, rails, tooling, fiducials, sourceTolerance } = settings;
+  const at = ({ hoffset, voffset }: typeof tooling | typeof fiducials) => `at ${n(hoffset)} / ${n(voffset)} mm`;
+  const grid = [
+    `${layout.rows} rows × ${layout.cols} columns, ${n(layout.spacing)} mm apart`,
+    layout.rotation !== 0 && `turned ${layout.rotation}°`,
+    layout.alternate !== "none" &&
+      `alternate ${layout.alternate === "both" ? "rows and columns" : layout.alternate} turned 180°`,
+  ];
+  const bites = `mouse bites: ${n(cuts.drill)} mm holes at ${n(cuts.pitch)} mm, ${n(cuts.offset)} mm into the board, ${n(cuts.prolong)} mm past the tab`;
+  const holes = `${tooling.count} × ${n(tooling.diameter)} mm ${at(tooling)}, mask margin ${n(tooling.maskMargin)} mm`;
+  const marks = `${fiducials.count} × ${n(fiducials.copper)} mm copper, ${n(fiducials.opening)} mm opening, ${at(fiducials)}`;
+  return table(
+    ["Setting", "Value"],
+    [
+      ["Assembly", `${assembly === "none" ? "bare boards" : `${assembly} PCBA`} (the manufacturing profile’s)`],
+      ["Grid", joined(grid, ", ")],
+      ["Cuts", cuts.type === "vcut" ? `V-cut, copper kept ${n(cuts.clearance)} mm back` : bites],
+      ["Tabs", tabsWords(settings)],
+      [
+        "Rails",
+        rails.type === "none"
+          ? "none"
+          : `${rails.type}, ${n(rails.width)} mm, ${n(railGap(settings))} mm from the boards`,
+      ],
+      ["Tooling holes", tooling.count > 0 ? holes : "none"],
+      ["Fiducials", fiducials.count > 0 ? marks : "none"],
+      ["Rail text", settings.text || "none"],
+      ["Mill radius", `${n(settings.millRadius)} mm`],
+      ["Source tolerance", sourceTolerance === null ? "from the board" : `${n(sourceTolerance)} mm`],
+      ["File name", `${settings.name ?? `${board}-panel`}.kicad_pcb`],
+    ],
+  );
+}
+
+function tabsWords({ tabs: { type, width, count, partClearance } }: PanelSettings): string {
+  if (type === "full") return "full edges";
+  if (type === "fixed") return `${count || 2} per edge, ${n(width)} mm`;
+  return `where the edge is clear, ${n(width)} mm, ${n(partClearance)} mm from fitted parts${count ? `, at most ${count} per edge` : ""}`;
+}
+
+function overhangLine({ overhang, sourceTolerance }: PanelPlan): string | null {
+  const past = EDGES.filter((edge) => overhang[edge].mm > 0).map(
+    (edge) => `${overhang[edge].refs.join(", ")} ${n(overhang[edge].mm)} mm past the ${edge} edge`,
+  );
+  return past.length > 0 ? `Past the outline: ${past.join("; ")}. Source tolerance ${n(sourceTolerance)} mm.` : null;
+}
+
+function tabsTable({ placed, blocked, edges }: TabPlan): string {
+  const rows = EDGES.map((edge) => {
+    const places = placed.filter((tab) => tab.edge === edge).map(({ at }) => n(at));
+    const reasons = new Set(blocked.filter((block) => block.edge === edge).map(({ why }) => why));
+    return [
+      edge,
+      edges[edge],
+      places.join(", ") || "—",
+      edges[edge] === "open" ? "" : [...reasons].join("; ") || "nothing",
+    ];
+  });
+  return `Tabs per board (mm from the board's center along each edge; edges facing the open side get none):\n${table(["Edge", "Faces", "Tabs at", "Kept off by"], rows)}`;
+}
+
+export function describeBuild(build: PanelBuild, picture: string | null): string {
+  const { id, ok, seconds, kikit, kicad, findings } = build;
+  const { errors } = countFindings(findings);
+  return paragraphs(
+    `# Panel build ${id}: ${ok ? "built" : "failed"} in ${n(seconds)} s (KiKit ${kikit}, KiCad ${kicad})${errors > 0 ? `, ${plural(errors, "error")}` : ""}`,
+    measuredTable(build),
+    labelled("KiKit said:\n", build.log),
+    findingsTable(findings),
+    labelled("Picture of the top: ", picture),
+  );
+}
+
+const measuredTable = ({ summary, drc, settings }: PanelBuild) =>
+  summary &&
+  table(
+    ["", "Measured on the panel"],
+    [
+      ["Boards", `${summary.boards}`],
+      ["Size", size(summary)],
+      ["Rails", summary.rails],
+      [
+        "Tabs",
+        settings.cuts.type === "vcut"
+          ? `V-cut lines: ${summary.vcuts}`
+          : `${summary.tabs} (${summary.mouseBites} mouse-bite holes)`,
+      ],
+      [
+        "Fiducials",
+        `${summary.fiducials} (top and bottom), ${n(summary.fiducialCopper)} mm copper, ${n(summary.fiducialOpening)} mm opening`,
+      ],
+      ["Tooling holes", `${summary.toolingHoles} × ${n(summary.toolingDrill)} mm`],
+      [
+        "DRC",
+        drc
+          ? `${drc.errors} errors, ${drc.warnings} warnings; ${drc.expected} from the panel's own features`
+          : "not run",
+      ],
+    ],
+  );

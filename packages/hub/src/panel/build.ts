@@ -1,0 +1,285 @@
+// One build of a panel, in a folder of its own in the cache: KiKit makes it from a copy of the board, KiCad refills its
+// zones, checks and draws it. What KiKit or KiCad fail at is a finding of the build's record, and never thrown.
+
+import { randomUUID } from "node:crypto";
+import { copyFile, mkdir, readFile, rm, writeFile } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
+import type { PanelBuild, PanelSettings } from "@gavrovesk/protocol/wire/panel";
+import { REFILL_PY } from "../design/refill.js";
+import type { Fab } from "../fab/registry.js";
+import { veskFinding } from "../fab/rules.js";
+import { fabThread } from "../fab/thread.js";
+import { exists, replaceJson, scratchRm, sha256 } from "../files.js";
+import type { KicadInstall } from "../kicad/installs.js";
+import { cliFailure, kicadEnv } from "../kicad/settings.js";
+import { dataPath } from "../shipped/data.js";
+import { named } from "../threads.js";
+import { runQuiet } from "../uv.js";
+import { buildFile, listBuilds, prune, writeBuild } from "./cache.js";
+import type { PanelFacts } from "./facts.js";
+import type * as jobs from "./jobs.js";
+import { kikitErrors, kikitFinding, linesOf } from "./kikit/errors.js";
+import { type KikitEnv, kikitEnv } from "./kikit.js";
+import { planPanel } from "./plan.js";
+import { bareLengths, kikitPreset, type Preset, unknownKeys } from "./preset.js";
+import type { BoardReading } from "./reading.js";
+import { panelName } from "./settings.js";
+import { sourceSha } from "./source.js";
+
+export const JOBS = import.meta.resolve("./jobs.js");
+
+/** Count it up when the finishing changes, so that no older build is taken for a new one. */
+const POST_VERSION = 1;
+const LIMIT_MS = { python: 900_000, drc: 600_000, render: 300_000 };
+const GRACE_MS = 5000;
+
+export interface BuildStep {
+  /** From 1. */
+  step: number;
+  of: number;
+  what: string;
+}
+
+export interface BuildInput {
+  board: BoardReading & { facts: PanelFacts };
+  settings: PanelSettings;
+  fab: Fab;
+  cacheDir: string;
+  kicad: KicadInstall;
+  kikit: { env: KikitEnv; version: string };
+  signal?: AbortSignal | undefined;
+  onProgress?(step: BuildStep): void;
+}
+
+interface Build extends BuildInput {
+  folder: string;
+  record: PanelBuild;
+  /** The board's copy, and the panel. */
+  source: string;
+  pcb: string;
+}
+
+/** A good build of the same board and settings is answered again, and becomes the newest. */
+export async function buildPanel(input: BuildInput): Promise<PanelBuild> {
+  const { board, settings, fab, cacheDir, kicad, kikit } = input;
+  const plan = planPanel(board.facts, settings, fab);
+  const { width, height, anchor } = board.facts;
+  const tabs = plan.tabs && { width, height, anchor, tabs: plan.tabs.placed };
+  const presetFor = (folder: string) =>
+    kikitPreset(settings, {
+      sourceTolerance: plan.sourceTolerance,
+      tabsPlugin: tabs && { code: `${join(folder, "vesk_tabs.py")}.VeskTabs`, arg: join(folder, "tabs.json") },
+      refillZones: false,
+    });
+  const made = { sourceSha: board.src.sha, settings, fab: fab.id };
+  const versions = { kikit: kikit.version, kicad: kicad.version };
+  const key = sha256(
+    JSON.stringify({ ...made, preset: presetFor("<build>"), tabs, ...versions, post: POST_VERSION }),
+  ).slice(0, 24);
+  const known = await reused(cacheDir, key);
+  if (known) return known;
+
+  const at = Date.now();
+  const id = `${new Date(at).toISOString().slice(0, 19).replace(/[-:]/g, "").replace("T", "-")}-${randomUUID().slice(0, 6)}`;
+  const folder = join(cacheDir, id);
+  const blank = { seconds: 0, summary: null, drc: null, findings: plan.findings, log: null };
+  const record: PanelBuild = {
+    id,
+    at,
+    key,
+    ok: false,
+    ...made,
+    ...versions,
+    ...blank,
+    files: { preset: "preset.json" },
+  };
+  const pcb = join(folder, "out", `${panelName(settings, board.src.pcb)}.kicad_pcb`);
+  const build = { ...input, folder, record, pcb, source: await copySource(board, folder) };
+  if (await writePreset(build, presetFor(folder), tabs)) await runSteps(build);
+
+  record.seconds = Math.round((Date.now() - at) / 100) / 10;
+  writeBuild(cacheDir, record);
+  // A folder that is in use goes with the next build.
+  await prune(cacheDir).catch(() => {});
+  return record;
+}
+
+async function reused(cacheDir: string, key: string): Promise<PanelBuild | null> {
+  const builds = await listBuilds(cacheDir);
+  // One that KiCad could not fill or check is tried again: that may have been for a reason that passes.
+  const whole = ({ ok, drc, findings }: PanelBuild) =>
+    ok && drc !== null && !findings.some(({ rule }) => rule === "F-zones");
+  const build = builds.find((one) => one.key === key && whole(one));
+  if (!build || !(await exists(buildFile(cacheDir, build, "pcb")!))) return null;
+  if (build !== builds[0]) {
+    build.at = Date.now();
+    writeBuild(cacheDir, build);
+  }
+  return build;
+}
+
+/** Answers the path of the board's copy, which is the very board that was planned for. */
+async function copySource({ src, design }: BoardReading, folder: string): Promise<string> {
+  const copies = join(folder, "src");
+  for (const sub of [copies, join(folder, "out")]) await mkdir(sub, { recursive: true });
+  for (const file of [src.pcb, src.pro, src.dru]) if (file) await copyFile(file, join(copies, basename(file)));
+  if ((await sourceSha(copies, { ...design, pcb: basename(src.pcb) })) === src.sha)
+    return join(copies, basename(src.pcb));
+  await rm(folder, scratchRm());
+  throw new Error("The board changed as the build began: build the panel again.");
+}
+
+/** False for a preset that KiKit would misread. */
+async function writePreset({ folder, record, kikit }: Build, preset: Preset, tabs: object | null): Promise<boolean> {
+  const [unknown, bare] = [unknownKeys(preset).join(", "), bareLengths(preset).join(", ")];
+  if (unknown || bare) {
+    const text = unknown
+      ? `KiKit ${kikit.version} does not know these preset keys: ${unknown}.`
+      : `Lengths without units: ${bare}.`;
+    record.findings.push(veskFinding("F-preset", "built", "error", text));
+    return false;
+  }
+  replaceJson(join(folder, "preset.json"), preset);
+  if (tabs) {
+    // Read and written, since a packaged application keeps its data in an archive.
+    await writeFile(join(folder, "vesk_tabs.py"), await readFile(dataPath("vesk_tabs.py")));
+    replaceJson(join(folder, "tabs.json"), tabs);
+  }
+  return true;
+}
+
+/** KiCad 9's kicad-cli can't refill zones. */
+const drcRefills = ({ kicad }: Build) => kicad.major >= 10;
+
+async function runSteps(build: Build): Promise<void> {
+  const { record, signal, onProgress } = build;
+  const checks = drcRefills(build) ? { "refilling zones and DRC": check } : { "refilling zones": refill, DRC: check };
+  const later = Object.entries({ ...checks, "rendering the top": render });
+  const of = later.length + 1;
+  onProgress?.({ step: 1, of, what: "KiKit" });
+  const clean = await panelize(build);
+  if (!record.files.pcb) return;
+  for (const [i, [what, step]] of later.entries()) {
+    if (signal?.aborted) break;
+    onProgress?.({ step: i + 2, of, what });
+    await step(build);
+  }
+  if (signal?.aborted) record.findings.push(kikitFinding("The build was stopped."));
+  else record.ok = clean;
+}
+
+async function python({ kikit: { env }, folder, signal }: Build, ...args: string[]) {
+  return runQuiet(env.python, args, {
+    cwd: folder,
+    env: await kikitEnv(env),
+    timeoutMs: LIMIT_MS.python,
+    graceMs: GRACE_MS,
+    signal,
+  });
+}
+
+async function kicadCli({ kicad: { cli }, signal }: Build, timeoutMs: number, args: readonly string[], board: string) {
+  return runQuiet(cli, ["pcb", ...args, board], {
+    cwd: dirname(board),
+    env: await kicadEnv(cli),
+    timeoutMs,
+    graceMs: GRACE_MS,
+    signal,
+  });
+}
+
+/** Whether KiKit ended well. The record names the panel when there is one to go on with. */
+async function panelize(build: Build): Promise<boolean> {
+  const { folder, record, source, pcb } = build;
+  const [preset, resolved] = [join(folder, "preset.json"), join(folder, "resolved.json")];
+  const { code, signal, stdout, stderr } = await python(
+    build,
+    "-m",
+    "kikit.ui",
+    "panelize",
+    "-p",
+    preset,
+    "-d",
+    resolved,
+    source,
+    pcb,
+  );
+  await writeFile(join(folder, "kikit.log"), `${stdout}\n${stderr}`);
+  let failure = { fatal: false, findings: [] as FabFinding[] };
+  if (code !== 0) {
+    const lines = linesOf(stderr);
+    record.log = lines
+      .filter((line) => !line.includes("Debug: Adding duplicate"))
+      .slice(-12)
+      .join("\n");
+    // KiKit writes a stub of the board as it starts, so a file says nothing of how far it came.
+    const stopped = kikitFinding(`KiKit stopped (${signal}). ${lines.slice(-2).join(" ")}`.trim());
+    failure = signal ? { fatal: true, findings: [stopped] } : kikitErrors(stderr);
+  }
+  record.findings.push(...failure.findings);
+  if (failure.fatal) return false;
+  if (!(await exists(pcb))) {
+    if (code === 0) record.findings.push(kikitFinding("KiKit finished without writing the panel."));
+    return false;
+  }
+  const stem = `out/${basename(pcb, ".kicad_pcb")}`;
+  const written = {
+    pcb: `${stem}.kicad_pcb`,
+    pro: `${stem}.kicad_pro`,
+    dru: `${stem}.kicad_dru`,
+    resolved: "resolved.json",
+  };
+  for (const [role, file] of Object.entries(written))
+    if (await exists(join(folder, file))) record.files[role as keyof typeof written] = file;
+  await fabThread.call(JOBS, named<typeof jobs.finishFile>("finishFile"), [pcb]);
+  return code === 0;
+}
+
+async function refill(build: Build): Promise<void> {
+  const script = join(build.folder, "refill.py");
+  await writeFile(script, REFILL_PY);
+  const { code, signal, stderr } = await python(build, script, build.pcb);
+  if (code === 0) return;
+  const reason = linesOf(stderr).findLast((line) => !line.includes("Debug:")) || `exit ${code ?? signal}`;
+  const text = `Zones were not refilled: ${reason}. Refill them in KiCad before plotting.`;
+  build.record.findings.push(veskFinding("F-zones", "built", "warning", text));
+}
+
+async function check(build: Build): Promise<void> {
+  const { folder, record, pcb, source, board, settings, fab, kicad } = build;
+  const files = { pcb, drc: join(folder, "drc.json"), boardDrc: join(folder, "board-drc.json") };
+  const drc = (of: string, report: string, ...first: string[]) =>
+    kicadCli(
+      build,
+      LIMIT_MS.drc,
+      ["drc", ...first, "--format", "json", "--severity-all", "--units", "mm", "-o", report],
+      of,
+    );
+  const [{ stderr }] = await Promise.all([
+    drc(pcb, files.drc, ...(drcRefills(build) ? ["--refill-zones", "--save-board"] : [])),
+    drc(source, files.boardDrc),
+  ]);
+  if (build.signal?.aborted) return;
+  const { summary, findings, classified } = await fabThread.call(
+    JOBS,
+    named<typeof jobs.inspectPanel>("inspectPanel"),
+    [files, { refs: board.refs, fitted: board.fitted }, settings, fab],
+  );
+  record.summary = summary;
+  record.findings.push(...findings, ...(classified?.findings ?? []));
+  if (classified) {
+    record.drc = classified.drc;
+    record.files.drc = basename(files.drc);
+  } else record.findings.push(veskFinding("F-drc", "drc", "warning", await cliFailure("DRC", stderr, pcb, kicad.cli)));
+}
+
+/** A build is good without its picture. */
+async function render(build: Build): Promise<void> {
+  const { width, height } = build.record.summary!;
+  const high = Math.min(2400, Math.max(400, Math.round((1600 * height) / Math.max(1, width))));
+  const picture = join(build.folder, "preview-top.png");
+  const look = ["--side", "top", "--quality", "basic", "--background", "opaque", "-w", "1600", "-h", `${high}`];
+  const { code } = await kicadCli(build, LIMIT_MS.render, ["render", ...look, "-o", picture], build.pcb);
+  if (code === 0 && (await exists(picture))) build.record.files.preview = basename(picture);
+}

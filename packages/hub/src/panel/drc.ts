@@ -1,0 +1,113 @@
+// Sorts KiCad's DRC of a panel into three heaps: what the panel's own features cause, what the board has by itself, and
+// what is new.
+
+import { plainOrder } from "@gavrovesk/protocol/order";
+import type { FabFinding, FabSeverity } from "@gavrovesk/protocol/wire/fab";
+import type { PanelDrc } from "@gavrovesk/protocol/wire/panel";
+import { fewOf, firstOf, veskFinding } from "../fab/rules.js";
+
+/** What is read of kicad-cli's JSON. */
+export interface DrcReport {
+  violations?: DrcEntry[];
+  unconnected_items?: DrcEntry[];
+}
+
+export interface DrcEntry {
+  type: string;
+  severity: string;
+  excluded?: boolean;
+  items?: { description: string }[];
+}
+
+const PANEL_ITEM = /KiKit_(?:MB|TO|FID)_/;
+const LOST_LINKS = "footprint library links the copies lose outside the project";
+
+const WHY: ReadonlyMap<string, string> = new Map([
+  ["npth_inside_courtyard", "tab holes inside the courtyards of parts that are not fitted"],
+  ["lib_footprint_issues", LOST_LINKS],
+  ["lib_footprint_mismatch", LOST_LINKS],
+  ["invalid_outline", "V-cut lines on the outline layer"],
+  ["copper_edge_clearance", "copper at the V-cut lines"],
+  ["silk_edge_clearance", "silkscreen at the V-cut lines or KiKit features"],
+  ["solder_mask_bridge", "fiducial openings"],
+]);
+
+const OF_FEATURES = [
+  "solder_mask_bridge",
+  "silk_overlap",
+  "silk_over_copper",
+  "silk_edge_clearance",
+  "missing_courtyard",
+];
+const OF_V_CUTS = ["invalid_outline", "copper_edge_clearance", "silk_edge_clearance"];
+
+export function classifyDrc(
+  panel: DrcReport,
+  board: DrcReport | null,
+  copies: number,
+  fitted: ReadonlySet<string>,
+  vcut: boolean,
+): { drc: PanelDrc; findings: FabFinding[] } {
+  const live = liveEntries(panel);
+  const expected = new Set(live.filter((entry) => isExpected(entry, fitted, vcut)));
+  const own = byType(board ? liveEntries(board) : []);
+  const [inherited, fresh]: [string[], string[]] = [[], []];
+  let severity: FabSeverity = "warning";
+  for (const [type, entries] of byType(live.filter((entry) => !expected.has(entry)))) {
+    const more = entries.length - (own.get(type)?.length ?? 0) * copies;
+    if (more <= 0) inherited.push(`${type} ×${entries.length}`);
+    else fresh.push(`${type} ×${more}${entries.some(isError) ? "" : " (warnings)"}`);
+    if (more > 0 && entries.some(isError)) severity = "error";
+  }
+
+  const findings: FabFinding[] = [];
+  const tell = (level: FabSeverity, text: string, short?: string) =>
+    findings.push(veskFinding("F-drc", "drc", level, text, short));
+  if (expected.size > 0)
+    tell("info", `From the panel's own features, expected: ${[...byType(expected)].map(explained).join("; ")}.`);
+  if (inherited.length > 0)
+    tell(
+      "warning",
+      `From the board itself, once per copy: ${firstOf(inherited, 8)}.`,
+      `Board DRC ×copies: ${fewOf(inherited)}`,
+    );
+  if (fresh.length > 0) tell(severity, `New in the panel: ${firstOf(fresh, 8)}.`, `New: ${fewOf(fresh)}`);
+
+  const errors = live.filter(isError).length;
+  const counts = Object.fromEntries([...byType(live)].map(([type, { length }]) => [type, length]));
+  return { drc: { errors, warnings: live.length - errors, expected: expected.size, byType: counts }, findings };
+}
+
+const isError = ({ severity }: DrcEntry) => severity === "error";
+
+const liveEntries = ({ violations = [], unconnected_items: open = [] }: DrcReport) =>
+  [...violations, ...open].filter((entry) => !entry.excluded && (isError(entry) || entry.severity === "warning"));
+
+function byType(entries: Iterable<DrcEntry>): Map<string, DrcEntry[]> {
+  const types = new Map<string, DrcEntry[]>();
+  for (const entry of entries) {
+    if (!types.has(entry.type)) types.set(entry.type, []);
+    types.get(entry.type)!.push(entry);
+  }
+  return types;
+}
+
+/** The items that are not KiKit's, each by its footprint's reference where it is a footprint. */
+const othersOf = ({ items = [] }: DrcEntry) =>
+  items
+    .filter(({ description }) => !PANEL_ITEM.test(description))
+    .map(({ description }) => /Footprint (\S+)/.exec(description)?.[1]);
+
+function isExpected(entry: DrcEntry, fitted: ReadonlySet<string>, vcut: boolean): boolean {
+  const { type, items = [] } = entry;
+  if (WHY.get(type) === LOST_LINKS || (vcut && OF_V_CUTS.includes(type))) return true;
+  if (!items.some(({ description }) => PANEL_ITEM.test(description))) return false;
+  return type === "npth_inside_courtyard" ? !fitted.has(othersOf(entry)[0] ?? "") : OF_FEATURES.includes(type);
+}
+
+function explained([type, entries]: [string, DrcEntry[]]): string {
+  const refs =
+    type === "npth_inside_courtyard" ? [...new Set(entries.flatMap(othersOf).flatMap((ref) => ref ?? []))] : [];
+  const named = refs.length > 0 && refs.length <= 8 ? `: ${refs.sort(plainOrder).join(", ")}` : "";
+  return `${type} ×${entries.length} (${WHY.get(type) ?? "KiKit features"}${named})`;
+}

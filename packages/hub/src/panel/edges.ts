@@ -1,0 +1,67 @@
+// Which edge of the board faces what once its copies are turned and laid out. Directions have y downwards, and a
+// positive angle turns counter-clockwise on the screen, as in KiCad.
+
+import type { Point } from "@gavrovesk/protocol/point";
+import type { EdgeRole, PanelSettings } from "@gavrovesk/protocol/wire/panel";
+import { EDGES, type Edge } from "./facts.js";
+
+/** Two edges that face each other. A place t along `a` meets `factor` × t along `b`. */
+export interface EdgeLink {
+  a: Edge;
+  b: Edge;
+  factor: number;
+}
+
+/** Outwards. A side of a copy's cell in the panel is named like the edge that an unturned copy shows there. */
+const NORMAL: Record<Edge, Point> = { top: [0, -1], bottom: [0, 1], left: [-1, 0], right: [1, 0] };
+const TANGENT: Record<Edge, Point> = { top: [1, 0], bottom: [1, 0], left: [0, 1], right: [0, 1] };
+const RANK: Record<EdgeRole, number> = { open: 0, rail: 1, board: 2 };
+
+export const runsAcross = (edge: Edge): boolean => edge === "top" || edge === "bottom";
+
+export const hasRail = ({ type }: PanelSettings["rails"], side: Edge): boolean =>
+  type === "frame" || type === (runsAcross(side) ? "top-bottom" : "left-right");
+
+/** `railed` are the edges that face a rail on some copy, whatever they face on others. */
+export function edgeLinks({ layout, rails }: PanelSettings) {
+  const railed = new Set<Edge>();
+  const role: Record<Edge, EdgeRole> = { top: "open", bottom: "open", left: "open", right: "open" };
+  const links: EdgeLink[] = [];
+  const shown = (row: number, col: number, side: Edge) => edgeAt(side, copyAngle(layout, row, col));
+  const link = (a: ReturnType<typeof edgeAt>, b: typeof a) =>
+    links.push({ a: a.edge, b: b.edge, factor: a.sign * b.sign });
+  for (let row = 0; row < layout.rows; row++)
+    for (let col = 0; col < layout.cols; col++) {
+      const outer = {
+        top: row === 0,
+        bottom: row === layout.rows - 1,
+        left: col === 0,
+        right: col === layout.cols - 1,
+      };
+      for (const side of EDGES) {
+        const { edge } = shown(row, col, side);
+        const faces = !outer[side] ? "board" : hasRail(rails, side) ? "rail" : "open";
+        if (RANK[faces] > RANK[role[edge]]) role[edge] = faces;
+        if (faces === "rail") railed.add(edge);
+      }
+      if (!outer.bottom) link(shown(row, col, "bottom"), shown(row + 1, col, "top"));
+      if (!outer.right) link(shown(row, col, "right"), shown(row, col + 1, "left"));
+    }
+  return { role, links, railed };
+}
+
+function copyAngle({ rotation, alternate }: PanelSettings["layout"], row: number, col: number): number {
+  const flips = (which: "rows" | "cols", index: number) =>
+    alternate === which || alternate === "both" ? index % 2 : 0;
+  return (rotation + 180 * (flips("rows", row) + flips("cols", col))) % 360;
+}
+
+const turned = ([x, y]: Point, angle: number): Point => (angle === 0 ? [x, y] : turned([y, -x], angle - 90));
+
+const dot = (a: Point, b: Point) => a[0] * b[0] + a[1] * b[1];
+
+/** The edge that a turned copy shows on a side, and whether its places run with the panel's axis (1) or against it. */
+function edgeAt(side: Edge, angle: number): { edge: Edge; sign: number } {
+  const edge = EDGES.find((one) => dot(turned(NORMAL[one], angle), NORMAL[side]) === 1)!;
+  return { edge, sign: dot(turned(TANGENT[edge], angle), TANGENT[side]) };
+}

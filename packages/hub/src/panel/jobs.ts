@@ -1,0 +1,63 @@
+// What a build does with the panel's text. These run in a thread: a panel is as large as all its boards together.
+
+import { readFileSync, writeFileSync } from "node:fs";
+import { basename } from "node:path";
+import { BoardFile } from "@gavrovesk/kicad/board";
+import { child, childrenOf, parseCst } from "@gavrovesk/kicad/cst";
+import { TextEdit } from "@gavrovesk/kicad/edit";
+import { itemLayer } from "@gavrovesk/kicad/geometry";
+import type { PanelSettings } from "@gavrovesk/protocol/wire/panel";
+import type { Fab } from "../fab/registry.js";
+import { readObject, replaceFile } from "../files.js";
+import { classifyDrc, type DrcReport } from "./drc.js";
+import type { BoardReading } from "./reading.js";
+import { verifyPanel } from "./verify.js";
+
+const PROJECT = "$" + "{KIPRJMOD}/";
+
+export const finishFile = (pcb: string): void => writeFileSync(pcb, finishPanel(readFileSync(pcb, "utf8")));
+
+/** KiKit's V-cut labels leave the outline's layer, and the 3D models are found from the project's `panel` folder. */
+export function finishPanel(text: string): string {
+  const edit = new TextEdit(text);
+  for (const label of childrenOf(parseCst(text), "gr_text"))
+    if (itemLayer(label) === "Edge.Cuts") edit.replace(child(label, "layer")!, '(layer "Cmts.User")');
+  return withModelPaths(edit.apply(), (path) => {
+    if (path.startsWith(PROJECT)) return `${PROJECT}../${path.slice(PROJECT.length)}`;
+    // A drive letter, or a scheme such as that of embedded files.
+    return /^(?:[$/\\]|[a-z][\w+-]*:)/i.test(path) ? path : `../${path}`;
+  });
+}
+
+/** A copy of a finished panel that finds the models of the board in `folder` from anywhere. */
+export function copyFor3d(pcb: string, copy: string, folder: string): void {
+  const absolute = `${folder.replaceAll("\\", "/").replaceAll('"', '\\"')}/`;
+  const moved = (path: string) => path.replace(/^(?:\$\{KIPRJMOD\}\/)?\.\.\//, () => absolute);
+  replaceFile(copy, withModelPaths(readFileSync(pcb, "utf8"), moved));
+}
+
+/** Paths are given as they are written, with their escapes. */
+const withModelPaths = (text: string, change: (path: string) => string) =>
+  text.replace(/(\(model\s+")((?:[^"\\]|\\.)+)/g, (_, lead: string, path: string) => lead + change(path));
+
+/** `classified` is null when the panel's DRC left no report. */
+export function inspectPanel(
+  files: { pcb: string; drc: string; boardDrc: string },
+  source: Pick<BoardReading, "refs" | "fitted">,
+  settings: PanelSettings,
+  fab: Fab,
+) {
+  const panel = new BoardFile(basename(files.pcb), readFileSync(files.pcb, "utf8"));
+  const verified = verifyPanel(panel, source.refs, settings, fab);
+  const [report, ofBoard] = [files.drc, files.boardDrc].map((file) => readObject(file) as DrcReport | null);
+  const classified = report
+    ? classifyDrc(
+        report,
+        ofBoard ?? null,
+        verified.summary.boards,
+        new Set(source.fitted),
+        settings.cuts.type === "vcut",
+      )
+    : null;
+  return { ...verified, classified };
+}

@@ -1,0 +1,222 @@
+// What is known of a panel before it is built: its size, its tabs, and all that can be judged from the settings and the
+// board alone. It reads nothing but its arguments.
+
+import { round3 } from "@gavrovesk/kicad/route";
+import { capitalize, plural } from "@gavrovesk/protocol/text";
+import type { PanelPlan, PanelSettings, TabPlan } from "@gavrovesk/protocol/wire/panel";
+import { type Fab, tierLabel } from "../fab/registry.js";
+import { fewOf, firstOf, hasRule } from "../fab/rules.js";
+import { settingsFindings } from "./checks.js";
+import { edgeLinks, hasRail } from "./edges.js";
+import { EDGES, type NearEdgeItem, type PanelFacts } from "./facts.js";
+import { Findings, figure, mm as length } from "./findings.js";
+import { planTabs } from "./tabs.js";
+
+const mm = (value: number) => length(value, 2);
+const distinct = (names: readonly string[]) => [...new Set(names)];
+const list = (names: readonly string[], most = 6) => firstOf(distinct(names), most);
+
+export function planPanel(facts: PanelFacts, settings: PanelSettings, fab: Fab): PanelPlan {
+  const { name, width, height, copperLayers, thickness, kicad, footprints, overhang } = facts;
+  const size = panelSize(facts, settings);
+  const panel = { width: size.width, height: size.height, boards: settings.layout.rows * settings.layout.cols };
+  const out = new Findings(fab, "plan");
+  sizeFindings(out, facts, settings, panel);
+  overhangFindings(out, facts, settings);
+  const sourceTolerance = toleranceFor(out, facts, settings);
+  if (settings.cuts.type === "vcut") vCutFindings(out, facts, settings);
+  if (settings.rails.type === "none" && settings.assembly !== "none") heldEdgeFindings(out, facts, settings);
+  const tabs =
+    settings.tabs.type === "clear-edge" && settings.cuts.type !== "vcut" ? tabsFor(out, facts, settings) : null;
+  return {
+    board: { name, width, height, copperLayers, thickness, kicad, footprints },
+    panel,
+    overhang,
+    sourceTolerance,
+    tabs,
+    findings: [...settingsFindings(settings, fab), ...out.all],
+  };
+}
+
+export const railGap = ({ rails, layout }: PanelSettings): number => rails.gap ?? layout.spacing;
+
+export function panelSize(facts: Pick<PanelFacts, "width" | "height">, settings: PanelSettings) {
+  const { rows, cols, spacing, rotation } = settings.layout;
+  const [boardW, boardH] = rotation % 180 === 0 ? [facts.width, facts.height] : [facts.height, facts.width];
+  const span = (count: number, size: number, railed: boolean) =>
+    round3(count * size + (count - 1) * spacing + (railed ? 2 * (settings.rails.width + railGap(settings)) : 0));
+  return {
+    width: span(cols, boardW, hasRail(settings.rails, "left")),
+    height: span(rows, boardH, hasRail(settings.rails, "top")),
+    boardW,
+    boardH,
+  };
+}
+
+function sizeFindings(
+  out: Findings,
+  facts: PanelFacts,
+  { cuts, assembly }: PanelSettings,
+  panel: PanelPlan["panel"],
+): void {
+  const { width, height, boards } = panel;
+  const { call } = out.fab;
+  const [shorter, longer] = [Math.min(width, height), Math.max(width, height)];
+  const [short, dims] = [`Panel ${figure(width, 2)}×${figure(height, 2)}`, `${mm(width)} × ${mm(height)}`];
+  const within = (id: string, least: number, most: number, who: string) => {
+    if (shorter < least || longer > most)
+      out.add(
+        id,
+        `${short} · ${least}×${least}–${most}×${most}`,
+        `The panel is ${dims}; ${who} ${least} × ${least} to ${most} × ${most} mm.`,
+      );
+  };
+
+  if (cuts.type === "vcut")
+    within("P-11", out.number("P-11", "min"), out.number("P-11", "max"), "V-cut panels must be");
+
+  const [least, most] = out.range("P-40", assembly);
+  const tier = tierLabel(out.fab, assembly);
+  if (assembly !== "standard") within("P-40", least, most, `${tier} takes`);
+  else if (shorter < least)
+    out.add(
+      "P-40",
+      `${short} · min ${least}×${least}`,
+      `The panel is ${dims}; ${tier} needs at least ${least} × ${least} mm.`,
+    );
+  else if (longer > most)
+    out.add(
+      "P-40",
+      `${short} · max ${most}×${most}`,
+      `The panel is ${dims}; ${call} keeps assembly panels within ${most} × ${most} mm where possible.`,
+      "warning",
+    );
+
+  const [side, free] = [Math.min(facts.width, facts.height), out.number("P-16", "min")];
+  if (cuts.type === "vcut" && side < free)
+    out.add(
+      "P-16",
+      `Board side ${figure(side, 2)} · V-cut extra < ${free} mm`,
+      `A board side is ${mm(side)}: V-cut costs extra under ${free} mm.`,
+    );
+
+  const [[few, many], [small, large]] = [out.range("P-41", "boards"), out.range("P-41", "sides")];
+  if (assembly !== "none" && (boards > many || longer > large))
+    out.add(
+      "P-41",
+      `${short} · ${few}–${many} boards, ${small}–${large} mm`,
+      `${boards} boards, ${dims}: ${call} suggests ${few}-${many} boards and sides of ${small}-${large} mm for assembly.`,
+    );
+}
+
+function overhangFindings(out: Findings, { overhang }: PanelFacts, settings: PanelSettings): void {
+  const { role, links, railed } = edgeLinks(settings);
+  const { spacing } = settings.layout;
+  const gap = railGap(settings);
+  for (const edge of EDGES) {
+    const { mm: reach, refs } = overhang[edge];
+    if (reach <= 0) continue;
+    const partners = links.flatMap(({ a, b }) => (a === edge ? [b] : b === edge ? [a] : []));
+    const facing = Math.max(0, ...partners.map((partner) => overhang[partner].mm));
+    const text = `${list(refs)} ${refs.length === 1 ? "hangs" : "hang"} ${mm(reach)} past the ${edge} edge`;
+    if (role[edge] === "board" && round3(reach + facing) >= spacing)
+      out.add(
+        "F-overhang",
+        `${fewOf(refs)} into next board (${edge})`,
+        `${text}, into the board it faces (${mm(spacing)} apart).`,
+      );
+    else if (railed.has(edge) && reach >= gap)
+      out.add(
+        "F-overhang",
+        `${fewOf(refs)} over rail (${edge})`,
+        `${text}, over the rail (${mm(gap)} away): move the rails to the other edges, or leave a gap.`,
+      );
+    else if (role[edge] === "open") out.add("F-overhang", "", `${text}, on the open side of the panel.`, "info");
+  }
+}
+
+/** How far past the outline KiKit is to take parts along. */
+function toleranceFor(out: Findings, { overhang }: PanelFacts, { sourceTolerance: set }: PanelSettings): number {
+  const reach = Math.max(...EDGES.map((edge) => overhang[edge].mm));
+  const needed = Math.ceil(reach + 1);
+  if (set !== null && set < needed - 0.5)
+    out.add(
+      "F-source",
+      "Parts beyond source tolerance",
+      `Parts reach ${mm(reach)} past the outline; a source tolerance of ${mm(set)} leaves them off the copies.`,
+    );
+  return set ?? needed;
+}
+
+function vCutFindings(out: Findings, { items, thickness }: PanelFacts, settings: PanelSettings): void {
+  const { fab } = out;
+  const { role } = edgeLinks(settings);
+  const near = (wanted: NearEdgeItem["kind"], least: number) =>
+    items
+      .filter(({ kind, edge, depth }) => kind === wanted && role[edge] !== "open" && depth < least)
+      .map(({ what, edge }) => `${what} (${edge})`);
+
+  const { clearance } = settings.cuts;
+  const copper = near("copper", clearance);
+  if (copper.length > 0)
+    out.add(
+      hasRule(fab, "P-14") ? "P-14" : "F-vcut",
+      `Copper near V-cut · min ${mm(clearance)}`,
+      `Copper within ${mm(clearance)} of a V-cut: ${list(copper)}.`,
+    );
+
+  const apart = out.number("P-14", "parts");
+  const parts = near("part", apart);
+  if (parts.length > 0)
+    out.add(
+      "P-14",
+      `Parts near V-cut · min ${apart} mm`,
+      `Parts within ${apart} mm of a V-cut: ${list(parts)}.`,
+      "warning",
+    );
+
+  const thinnest = fab.capabilities.vcut?.minThickness ?? 0;
+  if (thickness < thinnest)
+    out.add(
+      "F-vcut",
+      `Thickness ${figure(thickness, 2)} · V-cut min ${thinnest} mm`,
+      `The board is ${mm(thickness)} thick; ${capitalize(fab.call)} scores V-cuts on ${thinnest} mm and thicker.`,
+    );
+}
+
+function heldEdgeFindings(out: Findings, { items }: PanelFacts, settings: PanelSettings): void {
+  const { role } = edgeLinks(settings);
+  const least = out.number("P-31", "min");
+  const near = items.filter(({ kind, edge, depth }) => kind === "part" && role[edge] === "open" && depth < least);
+  const refs = distinct(near.map(({ what }) => what));
+  if (refs.length > 0)
+    out.add(
+      "P-31",
+      `Near edge, no rails: ${fewOf(refs)}`,
+      `Without rails the assembly line holds the boards' edges; parts closer than ${least} mm: ${list(refs)}.`,
+    );
+}
+
+function tabsFor(out: Findings, facts: PanelFacts, settings: PanelSettings): TabPlan {
+  const { short, ...plan } = planTabs(facts, settings);
+  for (const { edge, placed } of short) {
+    const reasons = plan.blocked.filter((block) => block.edge === edge).map(({ why }) => why.split(" ")[0]!);
+    const lack =
+      placed === 0
+        ? `No clear stretch on the ${edge} edge for a ${mm(settings.tabs.width)} tab`
+        : `Only ${placed} tab fits on the ${edge} edge`;
+    out.add(
+      "P-23",
+      `${plural(placed, "tab")} on ${edge}`,
+      `${lack}${reasons.length > 0 ? `: ${list(reasons, 8)} in the way` : ""}.`,
+    );
+  }
+  const count = plan.placed.length;
+  if (count < 2)
+    out.add(
+      "F-tabs",
+      `${plural(count, "tab")} per board · min 2`,
+      `Only ${count} tab per board: the boards would not hold. Try fixed tabs, narrower tabs, or another layout.`,
+    );
+  return plan;
+}

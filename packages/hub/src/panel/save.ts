@@ -1,0 +1,115 @@
+// Puts a build into the `panel` folder beside the board. Every refusal comes before the first write, and nothing is
+// removed but what the last save wrote into that folder.
+
+import { readFile } from "node:fs/promises";
+import { join, posix } from "node:path";
+import type { Design } from "@gavrovesk/protocol/kicad/reports";
+import { plainOrder } from "@gavrovesk/protocol/order";
+import type { PanelBuild, SavedPanel } from "@gavrovesk/protocol/wire/panel";
+import { type FileWrite, writeFiles } from "../design/write.js";
+import type { Actor } from "../fab/outputs/host.js";
+import { readTextOrNull } from "../files.js";
+import { buildFile, namesIn } from "./cache.js";
+import type { BoardReading } from "./reading.js";
+import { panelName } from "./settings.js";
+
+const ENDINGS = { pcb: ".kicad_pcb", pro: ".kicad_pro", dru: ".kicad_dru", resolved: ".kikit.json" };
+const KICAD_FILE = /\.kicad_(?:pcb|pro|sch|dru|prl)$/;
+const EXCLUDES = ".gavrovesk/history-exclude";
+const EXCLUDES_HEAD = "# Panel rebuilt from the board by Vesk";
+
+export interface SaveOptions {
+  /** The newest unless given. */
+  buildId?: string;
+  /** The person's alone: in spite of errors, and of KiCad files that are somebody else's. */
+  force?: boolean;
+  overwrite?: boolean;
+}
+
+export interface Saving extends SaveOptions {
+  board: BoardReading;
+  cacheDir: string;
+  by: Actor;
+  last: SavedPanel | null;
+  openInKicad(paths: string[]): Promise<string[]>;
+}
+
+export const panelFolder = ({ pcb, pro }: Design): string => posix.join(posix.dirname(pcb ?? pro), "panel");
+
+/** The list comes with the project, and its files are deleted by the next save: only a panel's own can be on it. */
+export function trusted(saved: SavedPanel | null, design: Design): SavedPanel | null {
+  const lead = `${panelFolder(design)}/`;
+  const isOurs = (file: string) =>
+    file.startsWith(lead) &&
+    !/[/\\]/.test(file.slice(lead.length)) &&
+    Object.values(ENDINGS).some((end) => file.endsWith(end));
+  return saved && { ...saved, files: saved.files.filter(isOurs) };
+}
+
+export async function saveBuild(builds: readonly PanelBuild[], saving: Saving): Promise<SavedPanel> {
+  const { board, cacheDir, last } = saving;
+  const build = savable(builds, saving);
+  const folder = panelFolder(board.design);
+  const stem = `${folder}/${panelName(build.settings, board.src.pcb)}`;
+  const writes: FileWrite[] = [];
+  for (const [role, ending] of Object.entries(ENDINGS)) {
+    const file = buildFile(cacheDir, build, role);
+    if (file) writes.push({ path: stem + ending, data: await readFile(file) });
+  }
+  const files = writes.map(({ path }) => path);
+  const present = (await namesIn(join(board.root, folder))).sort(plainOrder).map((name) => `${folder}/${name}`);
+  await checkFolder(
+    folder,
+    present.filter((path) => KICAD_FILE.test(path)),
+    files,
+    saving,
+  );
+
+  const left = present.filter((path) => last?.files.includes(path) && !files.includes(path));
+  await writeFiles(board.root, [...writes, ...left.map((path) => ({ path, data: null }))]);
+  await excludeFromHistory(
+    board.root,
+    files.filter((path) => KICAD_FILE.test(path)),
+  );
+  return { at: Date.now(), buildId: build.id, sourceSha: build.sourceSha, files };
+}
+
+function savable(builds: readonly PanelBuild[], { buildId, board, by, force }: Saving): PanelBuild {
+  const build = buildId ? builds.find(({ id }) => id === buildId) : builds[0];
+  if (!build) throw new Error(buildId ? `No build ${buildId}.` : "Nothing built yet: build the panel first.");
+  if (!build.ok || !build.files.pcb) throw new Error("That build did not produce a usable panel.");
+  if (build.sourceSha !== board.src.sha)
+    throw new Error("The board changed since this build: rebuild the panel first.");
+  const errors = build.findings.filter(({ severity }) => severity === "error").map(({ text }) => text);
+  if (errors.length === 0 || (by.kind === "person" && force)) return build;
+  const way = by.kind === "person" ? "Save anyway to keep it." : "Only the person can save it anyway.";
+  throw new Error(
+    `The build has ${errors.length === 1 ? "an error" : `${errors.length} errors`}: ${errors.join(" ")} ${way}`,
+  );
+}
+
+async function checkFolder(folder: string, kicadFiles: string[], targets: string[], saving: Saving): Promise<void> {
+  const { by, overwrite, last } = saving;
+  // KiCad leaves a .kicad_prl beside every board that it has opened.
+  const foreign = kicadFiles.filter((path) => !last?.files.includes(path) && !path.endsWith(".kicad_prl"));
+  if (foreign.length > 0 && !(by.kind === "person" && overwrite)) {
+    const way =
+      by.kind === "person" ? "Replace them to save there." : "The person can replace them from the Fab stage.";
+    throw new Error(
+      `${folder}/ holds KiCad files Vesk did not write: ${foreign.map((path) => posix.basename(path)).join(", ")}. ${way}`,
+    );
+  }
+  const open = await saving.openInKicad([...new Set([...targets, ...kicadFiles])]);
+  if (open.length > 0) throw new Error(`KiCad has ${open.join(", ")} open: close the panel in KiCad first.`);
+}
+
+export async function excludeFromHistory(root: string, paths: readonly string[]): Promise<void> {
+  const old = (await readTextOrNull(join(root, EXCLUDES))) ?? "";
+  const there = old.split("\n").map((line) => line.trim());
+  const added = paths.filter((path) => !there.includes(path));
+  if (added.length === 0) return;
+  const lines = [...(old.includes(EXCLUDES_HEAD) ? [] : [EXCLUDES_HEAD]), ...added];
+  await writeFiles(root, [
+    { path: EXCLUDES, data: `${old}${old === "" || old.endsWith("\n") ? "" : "\n"}${lines.join("\n")}\n` },
+  ]);
+}

@@ -1,0 +1,145 @@
+// Where the tabs go: on straight stretches that are clear of copper and parts. All copies get the same tabs, so edges that
+// face each other anywhere in the panel must agree on them. Places are mm along an edge from the board's centre.
+
+import { round3 } from "@gavrovesk/kicad/route";
+import type { PanelSettings, PlacedTab, TabBlock, TabPlan } from "@gavrovesk/protocol/wire/panel";
+import { type EdgeLink, edgeLinks, runsAcross } from "./edges.js";
+import { EDGES, type Edge, type PanelFacts } from "./facts.js";
+
+/** Between a mouse-bite hole and copper. */
+const COPPER_CLEARANCE = 0.3;
+/** Kept clear at each end of a straight run, where a corner's arc begins. */
+const CORNER = 0.5;
+/** Between two tabs, beyond their widths and run-ons. */
+const BETWEEN = 1;
+/** The length of edge that one tab holds. */
+const SERVED = 60;
+
+type Run = [from: number, to: number];
+
+export interface ShortEdge {
+  edge: Edge;
+  placed: number;
+  wanted: number;
+}
+
+export function planTabs(facts: PanelFacts, settings: PanelSettings): TabPlan & { short: ShortEdge[] } {
+  const options = tabOptions(settings);
+  const { width, prolong, count } = options;
+  const { role, links } = edgeLinks(settings);
+  const blocked = edgeBlocks(facts, options);
+  const placed: PlacedTab[] = [];
+  const short: ShortEdge[] = [];
+  for (const { root, factors, symmetric } of groupsOf(links)) {
+    const members = EDGES.filter((edge) => factors.has(edge) && role[edge] !== "open");
+    if (members.length === 0) continue;
+    const shared = members
+      .map((edge) => scaled(centres(facts, edge, blocked, width / 2 + prolong), factors.get(edge)!))
+      .reduce(intersection);
+    const runs = symmetric ? intersection(shared, scaled(shared, -1)) : shared;
+    const wanted = count || Math.max(2, Math.ceil((runsAcross(root) ? facts.width : facts.height) / SERVED));
+    const places = choose(runs, wanted, width + 2 * prolong + BETWEEN, symmetric);
+    for (const edge of members) {
+      // Adding 0 makes a negative zero plain.
+      placed.push(...places.map((at) => ({ edge, at: round3(at * factors.get(edge)!) + 0, width })));
+      if (places.length < Math.min(2, wanted)) short.push({ edge, placed: places.length, wanted });
+    }
+  }
+  placed.sort((a, b) => EDGES.indexOf(a.edge) - EDGES.indexOf(b.edge) || a.at - b.at);
+  return { placed, blocked, edges: role, short };
+}
+
+export function tabOptions({ cuts, tabs: { width, partClearance, count } }: PanelSettings) {
+  const bites = cuts.type === "mousebites";
+  const holeRadius = bites ? cuts.drill / 2 : 0;
+  /** How far into the board the holes reach. */
+  const holeDepth = bites ? Math.max(0, cuts.offset) + holeRadius : 0;
+  return { width, prolong: bites ? cuts.prolong : 0, holeDepth, holeRadius, partClearance, count };
+}
+
+export function edgeBlocks({ items }: PanelFacts, options: ReturnType<typeof tabOptions>): TabBlock[] {
+  const { holeDepth, holeRadius, partClearance } = options;
+  return items.flatMap(({ edge, kind, ref, what, from, to, depth }) => {
+    const block = (margin: number, why: string) => [{ edge, from: from - margin, to: to + margin, why }];
+    if (kind === "overhang") return block(1, `${ref} past the edge`);
+    if (kind === "part") return depth < partClearance ? block(0.5, `${ref} ${depth.toFixed(2)} mm from the edge`) : [];
+    return depth < holeDepth + COPPER_CLEARANCE ? block(holeRadius + COPPER_CLEARANCE, what) : [];
+  });
+}
+
+/** Up to n places in the runs, ascending and at least the gap apart; symmetric ones come as ±v, and 0. */
+export function choose(runs: readonly Run[], n: number, gap: number, symmetric: boolean): number[] {
+  if (runs.length === 0 || n <= 0) return [];
+  const [lo, hi] = [runs[0]![0], runs.at(-1)![1]];
+  const picked: number[] = [];
+  const free = (at: number) => picked.every((other) => Math.abs(other - at) >= gap);
+  const nearest = (target: number) =>
+    runs
+      .map(([from, to]) => Math.min(to, Math.max(from, target)))
+      .reduce((best, at) => (Math.abs(at - target) < Math.abs(best - target) ? at : best));
+  if (symmetric) {
+    const pairs = Math.floor(n / 2);
+    for (let i = 0; i < pairs; i++) {
+      const at = nearest(hi - (i * (hi - gap / 2)) / pairs);
+      if (at >= gap / 2 && free(at) && free(-at)) picked.push(at, -at);
+    }
+    if ((n % 2 === 1 || picked.length === 0) && nearest(0) === 0 && free(0)) picked.push(0);
+  } else
+    for (let i = 0; i < n; i++) {
+      const at = nearest(n === 1 ? hi : lo + (i * (hi - lo)) / (n - 1));
+      if (free(at)) picked.push(at);
+    }
+  return picked.sort((a, b) => a - b);
+}
+
+/** Edges whose tabs must meet. A place t on the root is `factor` × t on a member; symmetric groups need -t as well. */
+interface EdgeGroup {
+  root: Edge;
+  factors: Map<Edge, number>;
+  symmetric: boolean;
+}
+
+function groupsOf(links: readonly EdgeLink[]): Set<EdgeGroup> {
+  const groups = new Map(
+    EDGES.map((root): [Edge, EdgeGroup] => [root, { root, factors: new Map([[root, 1]]), symmetric: false }]),
+  );
+  for (const { a, b, factor } of links) {
+    const [first, second] = [groups.get(a)!, groups.get(b)!];
+    const between = first.factors.get(a)! * factor * second.factors.get(b)!;
+    first.symmetric ||= first === second ? between === -1 : second.symmetric;
+    if (first === second) continue;
+    for (const [edge, own] of second.factors) {
+      first.factors.set(edge, own * between);
+      groups.set(edge, first);
+    }
+  }
+  return new Set(groups.values());
+}
+
+/** Where the centre of a tab that reaches `half` each way may lie. */
+function centres({ straight }: PanelFacts, edge: Edge, blocks: readonly TabBlock[], half: number): Run[] {
+  let runs = straight[edge]
+    .map(([from, to]): Run => [from + CORNER + half, to - CORNER - half])
+    .filter(([from, to]) => from <= to);
+  for (const block of blocks) {
+    if (block.edge !== edge) continue;
+    const [start, end] = [block.from - half, block.to + half];
+    runs = runs.flatMap(([from, to]): Run[] => {
+      if (end <= from || start >= to) return [[from, to]];
+      const sides: Run[] = [
+        [from, start],
+        [end, to],
+      ];
+      return sides.filter(([a, b]) => a < b);
+    });
+  }
+  return runs;
+}
+
+const scaled = (runs: Run[], factor: number): Run[] =>
+  factor === 1 ? runs : runs.map(([a, b]): Run => [-b, -a]).reverse();
+
+const intersection = (first: Run[], second: Run[]): Run[] =>
+  first
+    .flatMap(([a, b]) => second.map(([c, d]): Run => [Math.max(a, c), Math.min(b, d)]))
+    .filter(([from, to]) => from <= to);

@@ -1,0 +1,185 @@
+// Whether the panel that KiKit wrote is the one that was asked for. Everything is measured on the panel's file.
+
+import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
+import { type CstList, child, childrenOf, firstOf } from "@gavrovesk/kicad/cst";
+import { type Box, boardOutline, itemLayer, xy } from "@gavrovesk/kicad/geometry";
+import { round3 } from "@gavrovesk/kicad/route";
+import { numberOf } from "@gavrovesk/kicad/util";
+import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
+import type { PanelSettings, PanelSummary } from "@gavrovesk/protocol/wire/panel";
+import { type Fab, tierLabel } from "../fab/registry.js";
+import { fewOf, firstOf as listOf } from "../fab/rules.js";
+import { isKikitFeature, panelCopies } from "./copies.js";
+import { Findings, figure, mm } from "./findings.js";
+
+const RAILS = { "top-bottom": "top and bottom", "left-right": "left and right", frame: "frame" };
+
+/** `refs` are the references of the board's own footprints. */
+export function verifyPanel(
+  panel: BoardFile,
+  refs: readonly string[],
+  settings: PanelSettings,
+  fab: Fab,
+): { summary: PanelSummary; findings: FabFinding[] } {
+  const out = new Findings(fab, "built");
+  const footprints = panel.footprints();
+  const named = (start: string) => footprints.filter(({ reference }) => reference.startsWith(start));
+  const [bites, holes, marks] = [named("KiKit_MB_"), named("KiKit_TO_"), named("KiKit_FID_T_")];
+  const box = boardOutline(panel, footprints).box ?? { x1: 0, y1: 0, x2: 0, y2: 0 };
+  const [hole, mark] = [measured(holes, "drill"), measured(marks, "size")];
+  const { rails, cuts } = settings;
+  const summary: PanelSummary = {
+    boards: checkCopies(out, footprints, refs, settings),
+    width: round3(box.x2 - box.x1),
+    height: round3(box.y2 - box.y1),
+    rails: rails.type === "none" ? "none" : `${RAILS[rails.type]}, ${mm(rails.width)}`,
+    tabs: cuts.type === "mousebites" ? new Set(bites.map(({ reference }) => reference.split("_")[2])).size : 0,
+    mouseBites: bites.length,
+    vcuts: cuts.type === "vcut" ? vCutLines(panel, box) : 0,
+    fiducials: marks.length + named("KiKit_FID_B_").length,
+    toolingHoles: holes.length,
+    toolingDrill: hole?.size ?? null,
+    fiducialCopper: mark?.size ?? null,
+    fiducialOpening: mark?.opening ?? null,
+    footprints: footprints.length,
+  };
+  checkFiducials(out, marks.length, mark, settings);
+  checkTooling(out, holes.length, hole, settings);
+  checkCuts(out, summary, settings);
+  checkSize(out, summary, settings);
+  if (hole && hole.opening - hole.size > 1)
+    out.add(
+      "P-34",
+      `Tooling mask ${mm(hole.opening)}`,
+      `Tooling-hole mask openings measure ${mm(hole.opening)}.`,
+      "warning",
+    );
+  return { summary, findings: out.all };
+}
+
+/** KiKit puts a fiducial's on its pad, and a tooling hole's on the footprint. */
+export const maskMargin = (footprint: CstList, pad: CstList): number =>
+  numberOf(firstOf(pad, "solder_mask_margin") ?? firstOf(footprint, "solder_mask_margin"));
+
+type Measured = ReturnType<typeof measured>;
+
+function measured(features: readonly FootprintInfo[], what: "drill" | "size") {
+  const node = features.findLast(({ pads }) => pads.length > 0)?.node;
+  if (!node) return null;
+  const pad = child(node, "pad")!;
+  const size = numberOf(firstOf(pad, what));
+  return { size, opening: round3(size + 2 * maskMargin(node, pad)) };
+}
+
+/** Answers how many there are. */
+function checkCopies(
+  out: Findings,
+  footprints: readonly FootprintInfo[],
+  refs: readonly string[],
+  { layout }: PanelSettings,
+): number {
+  const { copies, copyOf } = panelCopies(footprints);
+  const wanted = layout.rows * layout.cols;
+  if (copies.length !== wanted)
+    out.add(
+      "F-copies",
+      `Copies ${copies.length} · settings ${wanted}`,
+      `The panel holds ${copies.length} copies of the board; the layout asks for ${wanted}.`,
+    );
+
+  const present = new Set([...copyOf].map(([{ reference }, copy]) => `${copy?.index} ${reference}`));
+  const own = new Set(refs.filter((reference) => reference !== "" && !isKikitFeature({ reference })));
+  const missing = new Map<string, number[]>();
+  for (const { index } of copies)
+    for (const ref of own) if (!present.has(`${index} ${ref}`)) missing.set(ref, [...(missing.get(ref) ?? []), index]);
+  const parts = [...missing].map(
+    ([ref, from]) => `${ref} (${from.length > 1 ? "boards" : "board"} ${from.join(", ")})`,
+  );
+  if (parts.length > 0)
+    out.add(
+      "F-copies",
+      `Missing from copies: ${fewOf([...missing.keys()])}`,
+      `Parts missing from copies: ${listOf(parts, 8)}. Parts past the outline need a larger source tolerance.`,
+    );
+  return copies.length;
+}
+
+function checkFiducials(out: Findings, found: number, mark: Measured, { fiducials }: PanelSettings): void {
+  const { count, copper, opening } = fiducials;
+  if (count === 0) return;
+  if (found !== count)
+    out.add(
+      "F-features",
+      `Top fiducials ${found} · settings ${count}`,
+      `${found} fiducials on the top; the settings ask for ${count}.`,
+    );
+  if (mark && Math.max(Math.abs(mark.size - copper), Math.abs(mark.opening - opening)) > 0.01)
+    out.add(
+      "F-features",
+      `Fiducials ${figure(mark.size)}/${figure(mark.opening)} · settings ${figure(copper)}/${figure(opening)}`,
+      `Fiducials measure ${mm(mark.size)} copper with a ${mm(mark.opening)} opening; the settings ask for ${mm(copper)} and ${mm(opening)}.`,
+    );
+}
+
+function checkTooling(
+  out: Findings,
+  found: number,
+  hole: Measured,
+  { tooling: { count, diameter } }: PanelSettings,
+): void {
+  if (count === 0) return;
+  if (found !== count)
+    out.add(
+      "F-features",
+      `Tooling holes ${found} · settings ${count}`,
+      `${found} tooling holes; the settings ask for ${count}.`,
+    );
+  if (hole && Math.abs(hole.size - diameter) > 0.005)
+    out.add(
+      "F-features",
+      `Tooling drill ${figure(hole.size)} · settings ${figure(diameter)}`,
+      `Tooling holes are drilled ${mm(hole.size)}; the settings ask for ${mm(diameter)}.`,
+    );
+}
+
+/** The lines on Edge.Cuts that cross the whole panel, but for its own edges. */
+function vCutLines(panel: BoardFile, { x1, y1, x2, y2 }: Box): number {
+  const crosses = (along: number, span: number, at: number, drift: number, edges: number[]) =>
+    Math.abs(drift) <= 0.001 && Math.abs(along) >= 0.95 * span && edges.every((edge) => Math.abs(at - edge) > 0.01);
+  return childrenOf(panel.root, "gr_line").filter((line) => {
+    const [[ax, ay], [bx, by]] = [xy(child(line, "start")), xy(child(line, "end"))];
+    if (panel.layer(itemLayer(line)) !== "Edge.Cuts") return false;
+    return crosses(bx - ax, x2 - x1, ay, by - ay, [y1, y2]) || crosses(by - ay, y2 - y1, ax, bx - ax, [x1, x2]);
+  }).length;
+}
+
+function checkCuts(out: Findings, { vcuts, tabs, boards }: PanelSummary, { cuts }: PanelSettings): void {
+  const most = out.number("P-11", "lines");
+  if (vcuts > 2 * most)
+    out.add(
+      "P-11",
+      `V-cut lines ${vcuts} · max ${most} per direction`,
+      `${vcuts} V-cut lines; ${out.fab.call} scores at most ${most} per direction.`,
+      "warning",
+    );
+  if (cuts.type === "mousebites" && tabs === 0 && boards > 0)
+    out.add("F-tabs", "No tabs", "No mouse-bite tabs in the panel: the boards are not attached.");
+}
+
+function checkSize(out: Findings, { width, height }: PanelSummary, { assembly }: PanelSettings): void {
+  const [least, most] = out.range("P-40", assembly);
+  const [short, text] = [`Panel ${figure(width)}×${figure(height)}`, `The panel measures ${mm(width)} × ${mm(height)}`];
+  if (assembly === "standard" && Math.min(width, height) < least)
+    out.add(
+      "P-40",
+      `${short} · min ${least}×${least}`,
+      `${text}; ${tierLabel(out.fab, assembly)} needs at least ${least} × ${least} mm.`,
+    );
+  else if (Math.max(width, height) > most)
+    out.add(
+      "P-40",
+      `${short} · max ${most}×${most}`,
+      `${text}, over ${out.fab.call}’s ${most} × ${most} mm for assembly.`,
+      "warning",
+    );
+}

@@ -1,0 +1,193 @@
+// Panels from the tools to the order files, with KiCad's own refill, DRC, picture and plots. KiKit is the stand-in unless
+// GAVROVESK_KIKIT_PATH names a real one; only the failures that it plays on request need the stand-in.
+
+import { appendFileSync, cpSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { fileURLToPath } from "node:url";
+import { alive } from "@gavrovesk/hub/env";
+import { kicadInstalls } from "@gavrovesk/hub/kicad/installs";
+import { panelFacts } from "@gavrovesk/hub/panel/facts";
+import { findKikit, KIKIT_LOCK } from "@gavrovesk/hub/panel/kikit";
+import { installKikit } from "@gavrovesk/hub/panel/kikit/install";
+import { BoardFile } from "@gavrovesk/kicad/board";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { DEMOS, pcbnew, scratch } from "../../../../testing/kicad.js";
+import { chat, chatOf } from "../mcp/chat.js";
+
+const STAND_IN = fileURLToPath(new URL("../../../../testing/kikit", import.meta.url));
+const KIKIT = process.env.GAVROVESK_KIKIT_PATH ?? STAND_IN;
+const PERSON = { kind: "person" } as const;
+
+beforeEach(() => {
+  vi.stubEnv("GAVROVESK_KIKIT_PATH", KIKIT);
+  vi.stubEnv("GAVROVESK_PANEL_WAIT_MS", "900000");
+});
+afterEach(() => vi.unstubAllEnvs());
+
+async function amplifier() {
+  const design = scratch("ecc83");
+  for (const ending of ["pcb", "pro", "sch"])
+    cpSync(join(DEMOS, `ecc83/ecc83-pp.kicad_${ending}`), join(design, `ecc83-pp.kicad_${ending}`));
+  const made = await chat({ design, kicadCli: "kicad-cli" });
+  const { hub, root, projectId } = made.stage;
+  return { ...made, hub, root, projectId, panels: await hub.panels(), pcb: join(root, "ecc83-pp.kicad_pcb") };
+}
+
+/** Each part's place and turn, as KiCad loads them. */
+const PARTS = `
+parts = pcbnew.LoadBoard(sys.argv[1]).Footprints()
+print(json.dumps([[p.GetReference(), pcbnew.ToMM(p.GetPosition().x), pcbnew.ToMM(p.GetPosition().y), p.GetOrientationDegrees()] for p in [parts[i] for i in range(len(parts))]]))
+`;
+type Part = [ref: string, x: number, y: number, angle: number];
+
+test("a turned panel has its tabs on every copy, is saved and ordered, and goes out of date with the board", async () => {
+  const { call, stage, hub, root, projectId, panels, pcb } = await amplifier();
+  const a = { layout: { rows: 1, cols: 2, rotation: 90, alternate: "cols" }, rails: { type: "frame" } };
+  expect(await call("panel_set", a)).toContain(
+    "| Grid | 1 rows × 2 columns, 2 mm apart, turned 90°, alternate cols turned 180° |",
+  );
+  const said = await call("panel_build");
+  console.log(said);
+  expect(said).toMatch(/: built in .*\| Boards \| 2 \|.*Picture of the top: .*Not saved yet:/s);
+  const { plan, lastBuild: first } = await panels.status(projectId);
+  expect(first!.summary).toMatchObject({
+    width: plan!.panel.width,
+    height: plan!.panel.height,
+    fiducials: 6,
+    toolingHoles: 3,
+  });
+  expect(first!.findings.filter(({ stage }) => stage === "built")).toEqual([]);
+
+  // Other settings, then the first again.
+  await call("panel_set", { layout: { cols: 1 }, name: "other" });
+  await call("panel_build");
+  await panels.save(projectId, PERSON, { force: true });
+  await call("panel_set", { ...a, name: null });
+  const [one, two] = await Promise.all([panels.build(projectId, null), panels.build(projectId, null)]);
+  expect([one.id, two]).toEqual([first!.id, one]);
+
+  const staged = await chatOf(stage, hub.createThread(projectId, null, null, "review"));
+  expect(await staged.call("panel_build", { save: true })).toContain("Not saved: In a Review or Plan chat");
+  const stored = JSON.parse(readFileSync(join(root, ".gavrovesk/panel.json"), "utf8"));
+  stored.saved.files.push(
+    "ecc83-pp.kicad_sch",
+    "ecc83-pp.kicad_pcb",
+    "panel/../ecc83-pp.kicad_pro",
+    "panel/mine.kicad_sch",
+  );
+  writeFileSync(join(root, ".gavrovesk/panel.json"), JSON.stringify(stored));
+  writeFileSync(join(root, "panel/mine.kicad_sch"), "");
+  await expect(panels.save(projectId, PERSON, { force: true })).rejects.toThrow(
+    "panel/ holds KiCad files Vesk did not write: mine.kicad_sch.",
+  );
+  await panels.save(projectId, PERSON, { force: true, overwrite: true });
+  expect((await panels.status(projectId)).saved?.buildId).toBe(first!.id);
+  expect(
+    readdirSync(join(root, "panel"))
+      .filter((name) => !name.endsWith("dru"))
+      .sort(),
+  ).toEqual(["ecc83-pp-panel.kicad_pcb", "ecc83-pp-panel.kicad_pro", "ecc83-pp-panel.kikit.json", "mine.kicad_sch"]);
+  expect(["pcb", "pro", "sch"].filter((ending) => existsSync(join(root, `ecc83-pp.kicad_${ending}`)))).toHaveLength(3);
+  expect((await hub.design(projectId)).design.pcb).toBe("ecc83-pp.kicad_pcb");
+
+  // Each tab's place follows from how KiCad finds one part of its copy turned and moved.
+  const parts: Part[] = JSON.parse(pcbnew(PARTS, join(root, "panel/ecc83-pp-panel.kicad_pcb")));
+  const [, x0, y0, angle0] = (JSON.parse(pcbnew(PARTS, pcb)) as Part[]).find(([ref]) => ref === "U1")!;
+  const { box, centre } = panelFacts(new BoardFile("", readFileSync(pcb, "utf8")), "");
+  const valves = parts.filter(([ref]) => ref === "U1").sort((p, q) => p[1] - q[1]);
+  expect(valves.map(([, , , angle]) => (angle - angle0 + 360) % 360)).toEqual([90, 270]);
+  expect(plan!.tabs!.placed.length).toBeGreaterThan(3);
+  for (const [, x, y, angle] of valves)
+    for (const { edge, at } of plan!.tabs!.placed) {
+      const [tx, ty] = {
+        top: [centre[0] + at, box.y1],
+        bottom: [centre[0] + at, box.y2],
+        left: [box.x1, centre[1] + at],
+        right: [box.x2, centre[1] + at],
+      }[edge];
+      const sin = Math.sin(((angle - angle0) * Math.PI) / 180);
+      const [px, py] = [x + sin * (ty! - y0), y - sin * (tx! - x0)];
+      const holes = parts.filter(([ref, hx, hy]) => ref.startsWith("KiKit_MB_") && Math.hypot(hx - px, hy - py) < 0.6);
+      expect(holes, `${edge} ${at}`).not.toEqual([]);
+    }
+
+  await call("fab_outputs", { target: "panel", folder: "order" });
+  const placed = readFileSync(join(root, "order/ecc83-pp-panel-cpl.csv"), "utf8")
+    .split("\n")
+    .filter((row) => /^"?U1_/.test(row));
+  expect(placed.map((row) => /U1_\d/.exec(row)![0])).toEqual(["U1_1", "U1_2"]);
+  const [left, right] = placed.map((row) => Number(/-?\d+\.\d+/.exec(row)![0]));
+  expect(left).toBeLessThan(right!);
+
+  appendFileSync(pcb, "\n");
+  expect(await call("panel_get")).toMatch(/OUT OF DATE: the board changed since.*older than the board or settings/s);
+  expect(await call("fab_outputs", { target: "panel" })).toContain("✗ The saved panel is out of date");
+  await expect(panels.save(projectId, PERSON)).rejects.toThrow("The board changed since this build");
+});
+
+test.runIf(KIKIT === STAND_IN)("a KiKit that fails, leaves markers or is stopped gives no panel to save", async () => {
+  const { call, projectId, panels } = await amplifier();
+  await call("panel_set", { layout: { rows: 1, cols: 1 }, cuts: { type: "vcut" } });
+  vi.stubEnv("KIKIT_STAND_IN", "fail");
+  expect(await call("panel_build", { save: true })).toMatch(
+    /: failed in .*KiKit: the stand-in was told to fail.*Not saved: That build did not produce a usable panel\./s,
+  );
+
+  vi.stubEnv("KIKIT_STAND_IN", "markers");
+  const marked = await panels.build(projectId, null);
+  expect(marked).toMatchObject({ ok: false, summary: { boards: 1, vcuts: 2 } });
+  expect(marked.findings.map(({ text }) => text)).toContain("KiKit at (25.00, 30.46) mm: A tab reaches nothing");
+
+  vi.stubEnv("KIKIT_STAND_IN", "hang");
+  vi.stubEnv("GAVROVESK_PANEL_WAIT_MS", "-1");
+  const stop = new AbortController();
+  const hanging = panels.build(projectId, null, stop.signal);
+  expect(await call("panel_build")).toMatch(/^Building the panel: KiKit \(\d+ s so far\); the build goes on in Vesk\./);
+  const cache = panels.cacheDir(projectId);
+  const pid = () =>
+    Number(
+      readdirSync(cache)
+        .map((id) => join(cache, id, "pid"))
+        .filter(existsSync)
+        .map((file) => readFileSync(file, "utf8"))[0] ?? 0,
+    );
+  await expect.poll(pid).toBeGreaterThan(0);
+  stop.abort();
+  const { ok, findings, files } = await hanging;
+  expect([ok, files.pcb, findings.at(-1)!.text, alive(pid())]).toEqual([
+    false,
+    undefined,
+    expect.stringMatching(/^KiKit stopped \(SIGTERM\)\./),
+    false,
+  ]);
+});
+
+test("a missing KiKit is asked about, and installed only from a lock that has its hashes", async () => {
+  vi.stubEnv("GAVROVESK_KIKIT_PATH", "");
+  const { call, projectId, panels } = await amplifier();
+  expect(await panels.buildForPerson(projectId)).toMatchObject({ blocked: "kikit-missing" });
+  expect(await call("panel_build")).toMatch(/^✗ KiKit is not installed for KiCad .* Ask the person;/);
+
+  const home = scratch("home");
+  const kicad = (await kicadInstalls())[0]!;
+  await expect(installKikit(home, kicad, { lock: { ...KIKIT_LOCK, requirements: "" } })).rejects.toThrow(
+    "has no package list for KiKit yet",
+  );
+
+  // This uv makes no virtual environments, so the packages go into a plain folder.
+  const uv = join(home, "uv.sh");
+  const script = `case $1 in --version) echo uv 9.9.9;; venv) exit 1;; pip) echo "$@" >${home}/asked; cat requirements.txt >>${home}/asked; cp -r ${STAND_IN} "$6";; esac`;
+  writeFileSync(uv, `#!/bin/sh\n${script}\n`, { mode: 0o755 });
+  vi.stubEnv("GAVROVESK_UV", uv);
+  vi.spyOn(console, "error").mockImplementationOnce(() => {});
+  mkdirSync(join(home, `kikit/kicad-${kicad.major}/old`), { recursive: true });
+  const options = { lock: { ...KIKIT_LOCK, requirements: "the test's own", build: "the test's own" } };
+  const installing = installKikit(home, kicad, options);
+  expect(installKikit(home, kicad, options)).toBe(installing);
+  expect(await installing).toMatchObject({ version: "1.8.1", venv: false });
+  expect(readFileSync(join(home, "asked"), "utf8")).toMatch(/--require-hashes --no-deps .*\nthe test's own/);
+  expect(
+    readdirSync(join(home, "kikit"), { recursive: true }).filter((path) => /partial|old$/.test(`${path}`)),
+  ).toEqual([]);
+  expect((await findKikit(home, kicad.major)).status).toMatchObject({ state: "ready", where: "vesk", note: null });
+});

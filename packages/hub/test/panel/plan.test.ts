@@ -1,0 +1,148 @@
+// A panel before and after KiKit, without it: the settings' findings, the tabs, the preset, and reading KiKit and the DRC.
+
+import { fabOf } from "@gavrovesk/hub/fab/registry";
+import { settingsFindings } from "@gavrovesk/hub/panel/checks";
+import { classifyDrc, type DrcEntry } from "@gavrovesk/hub/panel/drc";
+import { panelFacts } from "@gavrovesk/hub/panel/facts";
+import { finishPanel } from "@gavrovesk/hub/panel/jobs";
+import { kikitErrors } from "@gavrovesk/hub/panel/kikit/errors";
+import { planPanel } from "@gavrovesk/hub/panel/plan";
+import { bareLengths, kikitPreset, unknownKeys } from "@gavrovesk/hub/panel/preset";
+import { applyPatch, defaultSettings } from "@gavrovesk/hub/panel/settings";
+import { verifyPanel } from "@gavrovesk/hub/panel/verify";
+import type { PanelPatch } from "@gavrovesk/protocol/wire/panel";
+import { expect, it } from "vitest";
+import { boardOf, part, via } from "../../../kicad/test/copper.js";
+
+const JLC = fabOf("jlcpcb");
+const OUTLINE = '(gr_rect (start 0 0) (end 40 30) (layer "Edge.Cuts"))';
+const facts = (...items: string[]) => panelFacts(boardOf(OUTLINE, ...items), "amp");
+const settings = (patch: PanelPatch = {}, fab = JLC) => applyPatch(defaultSettings(null, fab), patch);
+const BARE: PanelPatch = { assembly: "none", fiducials: { count: 0 }, tooling: { count: 0 } };
+
+it.each<[PanelPatch, string[]]>([
+  [{}, ["info P-34 Tooling holes 1.152 · 1.152 or 2.0 mm"]],
+  [{ ...BARE, cuts: { pitch: 0.75 } }, ["warning P-22w Web 0.25 · min 0.3 mm"]],
+  [{ ...BARE, tabs: { width: 2 } }, ["error P-21 Tab width 2 · min 5 mm", "warning P-22w Holes per tab 4 · min 5"]],
+  [{ ...BARE, layout: { spacing: 1.5 } }, ["info P-20 Spacing 1.5 · 2 mm advised"]],
+  [
+    { ...BARE, cuts: { type: "vcut" }, layout: { spacing: 2 }, tabs: { type: "fixed" } },
+    ["warning P-15 Spacing 2 · V-cut 0 mm", "warning F-tabs V-cut needs full tabs"],
+  ],
+  [{ ...BARE, rails: { type: "none" }, text: "jlcjlcjlcjlc" }, ["error P-50 Remove JLCJLCJLCJLC"]],
+  [{ ...BARE, rails: { width: 2 } }, ["error P-30 Rails 2 · min 3 mm"]],
+  [{ assembly: "none", rails: { type: "left-right" } }, ["error F-rail Fiducials 9 in · rail 5 mm"]],
+  [{ assembly: "none", rails: { type: "none" } }, ["error F-rail No rails for fiducials or holes"]],
+])("finds in the settings %j", (patch, wanted) => {
+  expect(
+    settingsFindings(settings(patch), JLC).map(({ severity, rule, short }) => `${severity} ${rule} ${short}`),
+  ).toEqual(wanted);
+});
+
+it("holds a generic fab to our own checks alone", () => {
+  expect(planPanel(facts(), settings({}, fabOf()), fabOf()).findings).toEqual([]);
+});
+
+it("sizes a turned panel, and keeps the tabs of facing edges off what lies near either", () => {
+  expect(planPanel(facts(), settings({ layout: { cols: 3, rotation: 90 } }), JLC).panel).toEqual({
+    width: 94,
+    height: 96,
+    boards: 6,
+  });
+  const tabs = (patch: PanelPatch) =>
+    planPanel(facts(via("A", "38 0.6")), settings(patch), JLC).tabs!.placed.map(({ edge, at }) => `${edge} ${at}`);
+  expect(tabs({ layout: { rows: 1, cols: 1 } })).toEqual(["top -16.5", "top 14.15", "bottom -16.5", "bottom 16.5"]);
+  expect(tabs({ layout: { cols: 1 } })).toEqual(["top -16.5", "top 14.15", "bottom -16.5", "bottom 14.15"]);
+  expect(tabs({ layout: { rows: 3, cols: 1, alternate: "rows" }, tabs: { count: 3 } }).slice(0, 3)).toEqual([
+    "top -14.15",
+    "top 0",
+    "top 14.15",
+  ]);
+});
+
+it.each<[top: number, PanelPatch, string[]]>([
+  [1, {}, ["J1 into next board (top)", "J2 into next board (bottom)"]],
+  [0.9, {}, []],
+  [0.9, { rails: { gap: 1 } }, ["J2 over rail (bottom)"]],
+  [0.9, { sourceTolerance: 1.4 }, ["Parts beyond source tolerance"]],
+])("judges parts %d and 1 mm past the edges with %j", (top, patch, wanted) => {
+  const board = facts(part("J1", `20 ${0.5 - top}`, ["A", "0 0"]), part("J2", "20 30.5", ["A", "0 0"]));
+  const { findings } = planPanel(board, settings(patch), JLC);
+  expect(findings.filter(({ stage }) => stage === "plan").map(({ short }) => short)).toEqual(wanted);
+});
+
+it("writes presets that KiKit reads as they are meant", () => {
+  const options = { sourceTolerance: 1, tabsPlugin: null, refillZones: false };
+  const preset = kikitPreset(settings({ text: " A ", rails: { type: "left-right" }, cuts: { offset: -0.2 } }), options);
+  expect(preset).toMatchObject({
+    cuts: { offset: "-0.2mm" },
+    text: { text: "A", hoffset: "2.5mm", orientation: "90deg" },
+  });
+  const scored = kikitPreset(settings({ cuts: { type: "vcut" }, rails: { type: "frame" } }), options);
+  expect([preset, scored].flatMap((one) => [...unknownKeys(one), ...bareLengths(one)])).toEqual([]);
+  const wrong = { tabs: { spacing: "1mm", width: 3, hcount: 2 }, panel: {} };
+  expect([unknownKeys(wrong), bareLengths(wrong)]).toEqual([["tabs.spacing", "panel"], ["tabs.width"]]);
+});
+
+it("finishes a panel for the folder in which it is saved", () => {
+  const project = "$" + "{KIPRJMOD}/";
+  const kept = ["/a.step", "C:/a.step", "$" + "{LIB}/a.step", "kicad-embed://a.step"];
+  const panel = (layer: string, paths: string[]) =>
+    `(kicad_pcb (gr_text "V-CUT" (layer "${layer}")) (footprint ${paths.map((path) => `(model "${path}")`).join("")}))`;
+  expect(finishPanel(panel("Edge.Cuts", [`${project}a.step`, "3d/a.step", ...kept]))).toBe(
+    panel("Cmts.User", [`${project}../a.step`, "../3d/a.step", ...kept]),
+  );
+});
+
+it("reads KiKit's failures", () => {
+  const markers = kikitErrors(`error markers was saved\n${"- Location [1, -2.5]\n    Bad tab\n".repeat(20)}`);
+  expect([markers.fatal, markers.findings.map(({ text }) => text)]).toEqual([
+    false,
+    Array(12).fill("KiKit at (1.00, -2.50) mm: Bad tab"),
+  ]);
+  expect(kikitErrors("12:00:00: Debug: x\nTraceback\nKeyError").findings[0]!.text).toBe("KiKit: Traceback KeyError");
+});
+
+it("names what a built panel lacks", () => {
+  const copy = (ref: string, n: number) => part(ref, `${10 + 20 * n} 10`, [`Board_${n}-A`, "0 0"]);
+  const { findings } = verifyPanel(
+    boardOf(OUTLINE, copy("U1", 0), copy("J1", 0), copy("U1", 1)),
+    ["U1", "J1"],
+    settings({ tooling: { count: 0 } }),
+    JLC,
+  );
+  expect(findings.map(({ short }) => short)).toEqual([
+    "Copies 2 · settings 4",
+    "Missing from copies: J1",
+    "Top fiducials 0 · settings 3",
+    "No tabs",
+    "Panel 40×30 · min 70×70",
+  ]);
+  expect(findings[1]!.text).toContain("J1 (board 2)");
+});
+
+it("sorts a panel's DRC into the expected, the board's own and the new", () => {
+  const entry = (type: string, ...items: string[]): DrcEntry => ({
+    type,
+    severity: "error",
+    items: items.map((description) => ({ description })),
+  });
+  const hole = (ref: string) => entry("npth_inside_courtyard", "NPTH pad of KiKit_MB_1_1", `Footprint ${ref}`);
+  const own = [entry("clearance"), entry("track_width")];
+  const violations = [
+    hole("H1"),
+    hole("J1"),
+    entry("missing_courtyard", "Footprint KiKit_TO_1"),
+    ...own,
+    ...own,
+    entry("clearance"),
+    { ...entry("x"), excluded: true },
+  ];
+  const { drc, findings } = classifyDrc({ violations }, { violations: own }, 2, new Set(["J1"]), false);
+  expect(drc).toMatchObject({ errors: 8, warnings: 0, expected: 2 });
+  expect(findings.map(({ severity, text }) => `${severity} ${text}`)).toEqual([
+    "info From the panel's own features, expected: npth_inside_courtyard ×1 (tab holes inside the courtyards of parts that are not fitted: H1); missing_courtyard ×1 (KiKit features).",
+    "warning From the board itself, once per copy: track_width ×2.",
+    "error New in the panel: npth_inside_courtyard ×1, clearance ×1.",
+  ]);
+});
