@@ -18,14 +18,12 @@ test("the USB pair is measured, and a slot in the plane under it is found", asyn
   expect(run).toMatchObject({ layer: "B.Cu", refs: ["In2.Cu"], problem: null });
 
   const said = await call("impedance_check", { nets: usb.line.nets });
-  console.log(said, before.solves);
   expect(said).toContain("targets from the classes Vesk infers from the netlist (none recorded); 0 field solves.");
   expect(rowsOf(said)[0]!.slice(0, 2)).toEqual([usb.line.label, expect.stringMatching(/^90 Ω/)]);
   expect(await call("impedance_check", { nets: ["GND"] })).toBe("✗ None of GND is in a controlled line.");
 
   const { structure, layer, w, s, g } = run;
   const calculated = await call("impedance_calc", { structure, layer, w, s, g: g ?? undefined });
-  console.log(calculated);
   expect(calculated).toContain("· the board’s stackup (Physical Stackup in KiCad)");
   expect(calculated).toContain(`| 2D field solver | ${run.z!.toFixed(2)} Ω |`);
   expect(((await ask("impedance.templates")) as TemplateRow[]).filter(({ usable }) => usable)).toHaveLength(28);
@@ -51,7 +49,7 @@ test("the USB pair is measured, and a slot in the plane under it is found", asyn
       /void in In2\.Cu's plane at (\S+), ([\d.]+\d)/g,
     ),
   ];
-  expect(voids.filter(([, vx, vy]) => Math.hypot(Number(vx) - x, Number(vy) - y) < 1)).toHaveLength(1);
+  expect(new Set(voids.map(([, vx, vy]) => Math.hypot(Number(vx) - x, Number(vy) - y) < 1))).toEqual(new Set([true]));
 });
 
 test("the calculator needs no design when it is given a stackup", async () => {

@@ -32,6 +32,8 @@ export async function chat(scene: Scene = {}, mode: ThreadMode = "direct"): Prom
 export async function chatOf(made: Stage, threadId: string): Promise<Chat> {
   const mcp = new VeskMcp(made.hub, "1.2.3");
   const server = createServer((request, response) => void mcp.serve(threadId, request, response));
+  // A test that holds the loop while KiCad runs would find its idle connection closed as it sends the next call.
+  server.keepAliveTimeout = 0;
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
   closing.push(async () => {
     await mcp.close();

@@ -47,7 +47,6 @@ test("a turned panel has its tabs on every copy, is saved and ordered, and goes 
     "| Grid | 1 rows × 2 columns, 2 mm apart, turned 90°, alternate cols turned 180° |",
   );
   const said = await call("panel_build");
-  console.log(said);
   expect(said).toMatch(/: built in .*\| Boards \| 2 \|.*Picture of the top: .*Not saved yet:/s);
   const { plan, lastBuild: first } = await panels.status(projectId);
   expect(first!.summary).toMatchObject({
@@ -59,15 +58,17 @@ test("a turned panel has its tabs on every copy, is saved and ordered, and goes 
   expect(first!.findings.filter(({ stage }) => stage === "built")).toEqual([]);
 
   // Other settings, then the first again.
-  await call("panel_set", { layout: { cols: 1 }, name: "other" });
-  await call("panel_build");
-  await panels.save(projectId, PERSON, { force: true });
+  await call("panel_set", { layout: { cols: 1 }, rails: { type: "top-bottom" }, name: "other" });
+  expect(await call("panel_build", { save: true })).toContain("Saved into panel/: other.kicad_pcb, other.kicad_pro, ");
   await call("panel_set", { ...a, name: null });
   const [one, two] = await Promise.all([panels.build(projectId, null), panels.build(projectId, null)]);
   expect([one.id, two]).toEqual([first!.id, one]);
 
   const staged = await chatOf(stage, hub.createThread(projectId, null, null, "review"));
   expect(await staged.call("panel_build", { save: true })).toContain("Not saved: In a Review or Plan chat");
+  expect(await call("panel_build", { save: true })).toMatch(
+    /Not saved: The build has .* Only the person can save it anyway\.$/,
+  );
   const stored = JSON.parse(readFileSync(join(root, ".gavrovesk/panel.json"), "utf8"));
   stored.saved.files.push(
     "ecc83-pp.kicad_sch",
