@@ -42,6 +42,9 @@ type Part = [ref: string, x: number, y: number, angle: number];
 
 test("a turned panel has its tabs on every copy, is saved and ordered, and goes out of date with the board", async () => {
   const { call, stage, hub, root, projectId, panels, pcb } = await amplifier();
+  // Only parts with a number are placed.
+  const number = '(property "MPN" "X" (at 0 0) (layer "F.Fab") (hide yes))';
+  writeFileSync(pcb, readFileSync(pcb, "utf8").replaceAll("(attr through_hole)", `${number} $&`));
   const a = { layout: { rows: 1, cols: 2, rotation: 90, alternate: "cols" }, rails: { type: "frame" } };
   expect(await call("panel_set", a)).toContain(
     "| Grid | 1 rows × 2 columns, 2 mm apart, turned 90°, alternate cols turned 180° |",
@@ -113,12 +116,11 @@ test("a turned panel has its tabs on every copy, is saved and ordered, and goes 
     }
 
   await call("fab_outputs", { target: "panel", folder: "order" });
-  const placed = readFileSync(join(root, "order/ecc83-pp-panel-cpl.csv"), "utf8")
-    .split("\n")
-    .filter((row) => /^"?U1_/.test(row));
-  expect(placed.map((row) => /U1_\d/.exec(row)![0])).toEqual(["U1_1", "U1_2"]);
-  const [left, right] = placed.map((row) => Number(/-?\d+\.\d+/.exec(row)![0]));
-  expect(left).toBeLessThan(right!);
+  const [, ...rows] = readFileSync(join(root, "order/ecc83-pp-panel-cpl.csv"), "utf8").trim().split("\n");
+  const across = new Map(rows.map((row) => [row.split(",")[0]!, Number(row.split(",").at(-4))]));
+  const refs = ["C1", "C2", "P1", "P2", "P3", "P4", "R1", "R2", "R3", "R4", "U1"];
+  expect(rows.map((row) => row.split(",")[0]).sort()).toEqual(refs.flatMap((ref) => [`${ref}_1`, `${ref}_2`]));
+  expect(refs.filter((ref) => across.get(`${ref}_1`)! < across.get(`${ref}_2`)!)).toEqual(refs);
 
   appendFileSync(pcb, "\n");
   expect(await call("panel_get")).toMatch(/OUT OF DATE: the board changed since.*older than the board or settings/s);
