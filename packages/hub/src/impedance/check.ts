@@ -7,9 +7,9 @@ import type { ImpedanceFinding, ImpedanceReport, LineReport, SectionReport } fro
 import { presetOf } from "../fab/matching.js";
 import { type Fab, impedanceFab } from "../fab/registry.js";
 import { templatesOf } from "../fab/stackups.js";
+import { round2 } from "../layout/lists.js";
 import { isLong, isRunning, lineFindings } from "./findings.js";
 import type { TracedBoard, TracedLine } from "./trace.js";
-import { round2 } from "./words.js";
 
 type Solution = Pick<ImpedanceResult, "z0" | "zdiff" | "delay">;
 

@@ -3,8 +3,9 @@
 import type { NetStub } from "@gavrovesk/kicad/netpath";
 import { labelled } from "@gavrovesk/protocol/text";
 import type { ControlledLine, ImpedanceFinding, LineReport, SectionReport } from "@gavrovesk/protocol/wire/impedance";
+import { round2 } from "../layout/lists.js";
 import type { TracedLine } from "./trace.js";
-import { place, round1, round2 } from "./words.js";
+import { place, round1 } from "./words.js";
 
 type Said = Omit<ImpedanceFinding, "line">;
 
