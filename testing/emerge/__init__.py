@@ -156,7 +156,7 @@ class Boundaries:
 
     def LumpedPort(self, face, port_number, width=None, height=None, direction=None, Z0=50):
         assert port_number == len(self.ports) + 1 and width > 0 and height > 0 and direction == ZAX
-        self.ports.append(SimpleNamespace(at=face.centre, ohms=Z0))
+        self.ports.append(SimpleNamespace(at=face.centre, ohms=Z0, rises=face.rises))
 
     def ModalPort(self, face, port_number, modetype=None):
         return SimpleNamespace(available_modes={})

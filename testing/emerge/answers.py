@@ -88,6 +88,8 @@ def _feed(ports):
         a = np.cos(turn) + b * pad
         c = (a * a - 1) / b
         back, through = (b - c) / (2 * a + b + c), 2 / (2 * a + b + c)
+        # A plate is drawn from the ground to the pad, and driven upwards.
+        through = through if ports[0].rises == ports[1].rises else -through
         return [[back, through], [through, back]]
 
     return scatter

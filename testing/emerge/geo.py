@@ -66,6 +66,7 @@ def Plate(origin, u, v):
     origin, u, v = np.array(origin), np.array(u), np.array(v)
     plate = Shape(_face([origin, origin + u, origin + u + v, origin + v]))
     plate.centre = origin + (u + v) / 2
+    plate.rises = v[2] > 0
     return plate
 
 

@@ -254,11 +254,13 @@ class Job:
         tell("stage", stage="solve", points=self.points)
         # The size of a group: one frequency's matrices at a time, where the default holds them all.
         data = self.sim.mw.run_sweep(frequency_groups=1)
-        grid, count = data.scalar.grid, len(ports)
+        grid = data.scalar.grid
+        # Every port is driven along +z, which is the wrong way round for a pad whose ground lies above it.
+        signs = [1 if port["top"] > port["bottom"] else -1 for port in ports]
         return data, {
             "freq": floats(grid.freq),
-            "S": matrix(count, grid.S),
-            "dense": fitted(grid, count, dense),
+            "S": matrix(signs, grid.S),
+            "dense": fitted(grid, signs, dense),
             "ports": [port["name"] for port in ports],
             "ohms": [port["ohms"] for port in ports],
         }
@@ -277,10 +279,10 @@ def check_size(counts, options):
         sys.exit(7)
 
 
-def fitted(grid, count, points):
+def fitted(grid, signs, points):
     try:
         f = grid.dense_f(points)
-        curve = {"f": floats(f), "S": matrix(count, lambda i, j: grid.model_S(i, j, f))}
+        curve = {"f": floats(f), "S": matrix(signs, lambda i, j: grid.model_S(i, j, f))}
         json.dumps(curve, allow_nan=False)
         return curve
     except Exception as error:  # Whatever keeps the fit from converging: the solved points stand without it.
@@ -316,7 +318,7 @@ class Copper:
 
     def make_ports(self, job):
         for number, (port, face) in enumerate(zip(self.ports, self.plates), 1):
-            width, height = port["width"] * MM, (port["top"] - port["bottom"]) * MM
+            width, height = port["width"] * MM, abs(port["top"] - port["bottom"]) * MM
             job.sim.mw.bc.LumpedPort(face, number, width=width, height=height, direction=em.ZAX, Z0=port["ohms"])
 
 
@@ -535,9 +537,9 @@ def decibels(power, decimals):
     return rounded(10 * np.log10(np.maximum(power, TINY)), decimals)
 
 
-def matrix(count, entry):
-    ports = range(1, count + 1)
-    return [[[[float(s.real), float(s.imag)] for s in entry(i, j)] for j in ports] for i in ports]
+def matrix(signs, entry):
+    ports = list(enumerate(signs, 1))
+    return [[[[float(s.real), float(s.imag)] for s in a * b * entry(i, j)] for j, b in ports] for i, a in ports]
 
 
 def unit(vector):

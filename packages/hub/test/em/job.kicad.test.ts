@@ -156,3 +156,20 @@ test("an answer that is no number is not kept, and one without a fitted curve st
   expect([result.freq.length, result.dense, notes]).toEqual([10, null, ["No fitted curve: The fit did not converge."]]);
   expect(existsSync(join(dir, "field.f32"))).toBe(true);
 });
+
+test("a feed that ends on the board's other side keeps the sign of its S21", async () => {
+  const board = boardOf(
+    ...[
+      STACKUP,
+      ...["In1.Cu", "In2.Cu"].map((layer) => filled("GND", layer, "plane", 0, 0, 40, 20)),
+      via("RF", "11 10"),
+    ],
+    ...[part("U1", "10 10", ["RF", "0 0"]), part("J1", "12 10", ["RF", "0 0", 1, 'smd rect (layers "B.Cu")'])],
+    ...[track("RF", "10 10", "11 10"), track("RF", "11 10", "12 10", { layer: "B.Cu" })],
+  );
+  const model = runnable(feedModel(board, { net: "RF", sweep: { start: 1e8, stop: 2e8 }, margin: 0.5 }));
+  const env = await envWith(undefined, useStandIn());
+  const { result } = await runEmJob(env, env.dir, model, { limitBytes: 4096 * MB });
+  expect(model.ports.map(({ top, bottom }) => top > bottom)).toEqual([true, false]);
+  expect([result.S[1]![0]![0]![0], result.dense!.S[1]![0]![0]![0]]).toEqual([expect.closeTo(1), expect.closeTo(1)]);
+});
