@@ -1,7 +1,6 @@
 // What a kept analysis result stands for as a step of the design: an antenna's tuned arm, the values of a matching network,
 // a keepout round an antenna. A result belongs to the board as it was saved then, and only what it proposed is written.
 
-import type { BoardFile } from "@gavrovesk/kicad/board";
 import { EmModelError } from "@gavrovesk/kicad/em";
 import { EditError } from "@gavrovesk/kicad/errors";
 import type { ApplySource } from "@gavrovesk/protocol/events";
@@ -25,18 +24,13 @@ export interface KeptResults {
   tuneResult(projectId: string, antenna: string): Promise<TuneResult | null>;
   matchResult(projectId: string, antenna: string): Promise<MatchResult | null>;
   /** Null when there is no area to keep out of; throws `EmModelError` for a board that can't be modelled. */
-  keepout(
-    projectId: string,
-    board: BoardFile,
-    antenna: { footprint: string } | { net: string },
-  ): Promise<KeepoutProposal | null>;
+  keepout(projectId: string, antenna: string): Promise<KeepoutProposal | null>;
 }
 
 export interface ApplyContext {
   em: KeptResults;
   projectId: string;
-  /** As saved, with the SHA-256 of its text. */
-  board: BoardFile;
+  /** SHA-256 of the board as it is saved. */
   sha: string;
   /** The schematic file that a part is drawn on. */
   sheetOf(ref: string): Promise<string | null>;
@@ -171,9 +165,8 @@ async function keptBySetup<Result extends TuneResult | MatchResult>(
   return result;
 }
 
-async function keepout({ id }: ApplySource, { em, projectId, board, fab }: ApplyContext): Promise<ApplyStep> {
-  const antenna = board.footprint(id) ? { footprint: id } : { net: id };
-  const proposal = await em.keepout(projectId, board, antenna).catch((error) => {
+async function keepout({ id }: ApplySource, { em, projectId, fab }: ApplyContext): Promise<ApplyStep> {
+  const proposal = await em.keepout(projectId, id).catch((error) => {
     throw error instanceof EmModelError ? new ApplyRefused(error.message) : error;
   });
   if (!proposal) return refuse(`${id}'s copper leaves no area for a keepout beside its feed.`);

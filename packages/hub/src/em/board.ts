@@ -1,12 +1,12 @@
 // A board as it was saved at one moment. A check asks it for models over many minutes, and all must be of that same board.
 // It is parsed and modelled in a thread, which keeps the board that it was asked about last.
 
-import { readFile } from "node:fs/promises";
+import { open } from "node:fs/promises";
 import { basename } from "node:path";
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { EmModelError } from "@gavrovesk/kicad/em";
 import { digest } from "../files.js";
-import { askHub, type KeptThread, named } from "../threads.js";
+import { type KeptThread, named } from "../threads.js";
 import type { answer, Questions } from "./questions.js";
 
 type ArgsOf<Question> = Question extends (board: BoardFile, ...args: infer Args) => unknown ? Args : never;
@@ -23,26 +23,37 @@ export class SavedBoard {
   ) {}
 
   static async read(thread: KeptThread, file: string): Promise<SavedBoard> {
-    return SavedBoard.of(thread, basename(file), await readFile(file));
-  }
-
-  static async of(thread: KeptThread, name: string, bytes: Uint8Array): Promise<SavedBoard> {
-    return new SavedBoard(thread, name, bytes, await digest("sha256", bytes));
+    const bytes = await readShared(file);
+    return new SavedBoard(thread, basename(file), bytes, await digest("sha256", bytes));
   }
 
   async ask<Name extends keyof Questions>(
     question: Name,
     ...args: ArgsOf<Questions[Name]>
   ): Promise<ReturnType<Questions[Name]>> {
-    const file = askHub({ bytes: async () => this.bytes });
     try {
-      const board = { name: this.name, sha: this.sha };
-      return (await this.thread.call(QUESTIONS, named<typeof answer>("answer"), [board, file, question, args], {
+      const board = { name: this.name, sha: this.sha, bytes: this.bytes };
+      return (await this.thread.call(QUESTIONS, named<typeof answer>("answer"), [board, question, args], {
         silent: "The thread that models boards ended",
       })) as ReturnType<Questions[Name]>;
     } catch (error) {
       // Only its name comes across.
       throw error instanceof Error && error.name === "EmModelError" ? new EmModelError(error.message) : error;
     }
+  }
+}
+
+/** Into memory that threads share: copying a large board into one would hold the event loop. */
+async function readShared(file: string): Promise<Uint8Array> {
+  const handle = await open(file);
+  try {
+    const bytes = new Uint8Array(new SharedArrayBuffer((await handle.stat()).size));
+    for (let at = 0; ; ) {
+      const { bytesRead } = await handle.read(bytes, at, bytes.length - at, at);
+      at += bytesRead;
+      if (bytesRead === 0 || at === bytes.length) return bytes.subarray(0, at);
+    }
+  } finally {
+    await handle.close();
   }
 }

@@ -1,11 +1,11 @@
 // What a `SavedBoard` can be asked. This runs in its thread; every answer is plain data.
 
 import { BoardFile } from "@gavrovesk/kicad/board";
-import type { AntennaRequest, FeedRequest } from "@gavrovesk/protocol/wire/em";
+import type { AntennaRequest, AntennaResult, FeedRequest } from "@gavrovesk/protocol/wire/em";
 import { antennaModelOverlay, rfOverlay } from "../sim/overlay.js";
 import type { RfRequest } from "../sim/rf.js";
 import { feedSections } from "./feed/sections.js";
-import { antennaKeepout } from "./keepout.js";
+import { antennaAloneRequest, antennaKeepout } from "./keepout.js";
 import { networkOf } from "./match/network.js";
 import { antennaModel, feedModel } from "./models.js";
 import { boardMasks, emStack } from "./stack.js";
@@ -26,7 +26,11 @@ const QUESTIONS = {
     return { model, overlay: antennaModelOverlay(board, model), keepout: antennaKeepout(board, model) };
   },
 
-  keepout: (board: BoardFile, request: AntennaRequest) => antennaKeepout(board, antennaModel(board, request)),
+  /** `name` is a footprint's reference, or else a net. */
+  keepout(board: BoardFile, name: string, last: AntennaResult | null) {
+    const antenna = board.footprint(name) ? { footprint: name } : { net: name };
+    return antennaKeepout(board, antennaModel(board, antennaAloneRequest(antenna, last)));
+  },
 
   view(board: BoardFile, { kind, request }: RfRequest) {
     const model = kind === "feed" ? feedModel(board, request) : antennaModel(board, request);
@@ -38,16 +42,15 @@ export type Questions = typeof QUESTIONS;
 
 let last: { sha: string; board: BoardFile } | null = null;
 
-export async function answer(
-  { name, sha }: { name: string; sha: string },
-  file: { bytes(): Promise<Uint8Array> },
+export function answer(
+  { name, sha, bytes }: { name: string; sha: string; bytes: Uint8Array },
   question: keyof Questions,
   args: unknown[],
-): Promise<unknown> {
+): unknown {
   if (last?.sha !== sha) {
     // The old board goes before the new one comes: either may take a gigabyte.
     last = null;
-    last = { sha, board: new BoardFile(name, Buffer.from(await file.bytes()).toString("utf8")) };
+    last = { sha, board: new BoardFile(name, Buffer.from(bytes.buffer, 0, bytes.length).toString("utf8")) };
   }
   return (QUESTIONS[question] as (board: BoardFile, ...args: unknown[]) => unknown)(last.board, ...args);
 }

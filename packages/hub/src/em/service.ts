@@ -4,7 +4,6 @@
 import { readFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
-import type { BoardFile } from "@gavrovesk/kicad/board";
 import { EmModelError } from "@gavrovesk/kicad/em";
 import type { EmModelView } from "@gavrovesk/protocol/emmodel";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
@@ -132,12 +131,12 @@ export class EmService implements KeptResults {
 
   /** For an antenna without a setup. */
   async planAlone(projectId: string, antenna: Antenna, how: PlanHow = {}): Promise<AntennaPlan> {
-    return this.planAntenna(projectId, await this.#aloneRequest(projectId, antenna), how);
+    const last = await this.antennaResult(projectId, nameOf(antenna));
+    return this.planAntenna(projectId, antennaAloneRequest(antenna, last), how);
   }
 
-  async keepout(projectId: string, { file, text }: BoardFile, antenna: Antenna): Promise<KeepoutProposal | null> {
-    const board = await SavedBoard.of(this.#thread, file, Buffer.from(text));
-    return board.ask("keepout", await this.#aloneRequest(projectId, antenna));
+  async keepout(projectId: string, antenna: string): Promise<KeepoutProposal | null> {
+    return (await this.board(projectId)).ask("keepout", antenna, await this.antennaResult(projectId, antenna));
   }
 
   // Checks. Each is in the queue by the time that it first waits, so its caller can follow it at once.
@@ -389,10 +388,6 @@ export class EmService implements KeptResults {
     const setups = await this.#host.setups(projectId);
     for (const id of new Set([...(setupId ? [setupId] : []), ...setupsWithKey(setups, kind, key)]))
       await this.#store.keepForSetup(projectId, id, kind, record);
-  }
-
-  async #aloneRequest(projectId: string, antenna: Antenna): Promise<AntennaRequest> {
-    return antennaAloneRequest(antenna, await this.antennaResult(projectId, nameOf(antenna)));
   }
 
   async #byRun(projectId: string, runId: string): Promise<FeedResult | AntennaResult | null> {

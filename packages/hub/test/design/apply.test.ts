@@ -1,5 +1,4 @@
 import { type ApplyContext, applyPlan, type KeptResults, parseApplySource } from "@gavrovesk/hub/design/apply";
-import { BoardFile } from "@gavrovesk/kicad/board";
 import { EmModelError } from "@gavrovesk/kicad/em";
 import { expect, test } from "vitest";
 
@@ -15,10 +14,6 @@ test.each([
   expect(() => parseApplySource(source)).toThrow(sentence);
 });
 
-const board = new BoardFile(
-  "b.kicad_pcb",
-  '(kicad_pcb (version 20241229) (footprint "L:A" (property "Reference" "AE1")))',
-);
 const extend = { op: "extend", net: "/ANT", end: [10, 20], by: 1.5 };
 const tuned = { antenna: "/ANT", boardSha: "now", status: "proposed", arm: { net: "/ANT", end: [10, 20] }, op: extend };
 const values = ["C1", "L1", "L2"].map((target) => ({ op: "set_fields", target, fields: {} }));
@@ -43,7 +38,6 @@ const apply = (source: object, kept: object = {}, setup?: object) =>
       ...kept,
     } as unknown as KeptResults,
     projectId: "P",
-    board,
     sha: "now",
     sheetOf: async (ref) => ({ C1: "rf.kicad_sch", L1: "rf.kicad_sch", L2: "amp.kicad_sch" })[ref] ?? null,
     setupKept: async () => setup ?? null,

@@ -1,12 +1,10 @@
 // Writes what a kept analysis result proposed, as one checked step of the person's own. A result belongs to the board as
 // it was saved, so nothing is applied while a chat or KiCad holds another one.
 
-import { readFile } from "node:fs/promises";
 import { join } from "node:path";
-import { BoardFile } from "@gavrovesk/kicad/board";
 import type { ApplySource } from "@gavrovesk/protocol/events";
 import type { ApplyOutcome } from "@gavrovesk/protocol/wire/design";
-import { sha256 } from "../../files.js";
+import { hashFile } from "../../files.js";
 import { projectChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
 import { NO_KICAD_CLI } from "../../kicad/cli.js";
@@ -38,7 +36,7 @@ async function apply(hub: Hub, projectId: string, source: ApplySource): Promise<
   const { root, design } = await hub.design(projectId);
   const { pcb, sch } = design;
   if (pcb === null) return refused("The project has no board.");
-  const text = await readFile(join(root, pcb), "utf8");
+  const sha = await hashFile(join(root, pcb));
   const { open, unsaved } = await kicadBoard(hub, projectId).catch(() => ({ open: false, unsaved: null }));
   if (unsaved) return refused("KiCad has unsaved changes to the board. Save them in KiCad, then apply.");
   if (open && unsaved === null)
@@ -53,8 +51,7 @@ async function apply(hub: Hub, projectId: string, source: ApplySource): Promise<
   const plan = await pipelines.applyPlan(source, {
     em: await hub.em(),
     projectId,
-    board: new BoardFile(pcb, text),
-    sha: sha256(text),
+    sha,
     sheetOf,
     fab: await fabOf(hub, projectId),
     setupKept: async (setupId, kind) => (await hub.sim()).rf.kept(projectId, setupId, kind),
