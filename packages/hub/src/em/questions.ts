@@ -21,9 +21,14 @@ const QUESTIONS = {
     return { model, sections: feedSections(model), stack: emStack(board).stack, masks: boardMasks(board) };
   },
 
-  antennaDrawn(board: BoardFile, request: AntennaRequest) {
+  /** The copper is most of a model, and only meshing needs it. */
+  antennaDrawn(board: BoardFile, request: AntennaRequest, withCopper: boolean) {
     const model = antennaModel(board, request);
-    return { model, overlay: antennaModelOverlay(board, model), keepout: antennaKeepout(board, model) };
+    return {
+      model: withCopper ? model : { ...model, copper: [] },
+      overlay: antennaModelOverlay(board, model),
+      keepout: antennaKeepout(board, model),
+    };
   },
 
   /** `name` is a footprint's reference, or else a net. */

@@ -9,8 +9,8 @@ import type { RunnableModel } from "./job.js";
 export type DrawnShape = Pick<EmShape, "layer" | "role" | "outer" | "holes">;
 
 export const VIEW_VERTICES = 8000;
-/** In mm. Once the tolerance is at or past it, whole shapes are left out instead. */
-const COARSEST = 0.2;
+/** How far outlines may be off, in mm. Past the last, whole shapes are left out instead. */
+const TOLERANCES = [0.01, 0.02, 0.04, 0.08, 0.16, 0.32];
 
 export function modelView(model: RunnableModel, run: string | null): EmModelView {
   const copper = drawShapes(model.copper, VIEW_VERTICES);
@@ -41,10 +41,21 @@ export function modelView(model: RunnableModel, run: string | null): EmModelView
 }
 
 /** The shapes with at most `budget` points in all, in their order. One is always kept, however large. */
-export function drawShapes(shapes: readonly DrawnShape[], budget: number, tolerance = 0.01): DrawnShape[] {
-  const drawn = shapes.flatMap((shape) => simplified(shape, tolerance) ?? []);
-  if (sizeOf(drawn).vertices <= budget) return drawn;
-  if (tolerance < COARSEST) return drawShapes(shapes, budget, 2 * tolerance);
+export function drawShapes(shapes: readonly DrawnShape[], budget: number): DrawnShape[] {
+  const at = (tolerance: number) => shapes.flatMap((shape) => simplified(shape, tolerance) ?? []);
+  const fits = (drawn: readonly DrawnShape[]) => sizeOf(drawn).vertices <= budget;
+  // The coarsest first: where even that is too much, as for a whole board, the others need not be tried.
+  const coarsest = at(TOLERANCES.at(-1)!);
+  if (!fits(coarsest)) return mostTelling(coarsest, budget);
+  for (const tolerance of TOLERANCES.slice(0, -1)) {
+    const drawn = at(tolerance);
+    if (fits(drawn)) return drawn;
+  }
+  return coarsest;
+}
+
+/** The signal's copper before all other, then the largest. */
+function mostTelling(drawn: readonly DrawnShape[], budget: number): DrawnShape[] {
   const ranked = drawn
     .map((shape) => ({ shape, isSignal: Number(shape.role === "signal"), area: Math.abs(signedArea(shape.outer)) }))
     .sort((a, b) => b.isSignal - a.isSignal || b.area - a.area);

@@ -96,7 +96,7 @@ export async function antennaPlan(
   request: AntennaRequest,
   options: PlanOptions,
 ): Promise<AntennaPlan> {
-  const { model, overlay, keepout } = await board.ask("antennaDrawn", request);
+  const { model, overlay, keepout } = await board.ask("antennaDrawn", request, options.env !== null);
   const { box, arm, layers } = model;
   const [port] = model.ports;
   const { shapes, vertices, vias, area } = model.stats;
