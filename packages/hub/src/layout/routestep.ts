@@ -79,7 +79,9 @@ export function stepSpec(
   settings: CopperSettings,
   board: BoardFile | null,
 ): { spec: RouteStepSpec; rules: ClearanceRules } {
-  const { nets, layers, viaBudget } = step;
+  const { nets, viaBudget } = step;
+  // A step that names no layers may use any, but is not to cut up a plane.
+  const layers = step.layers.length === 0 && board ? signalLayers(board, layout) : step.layers;
   const refs = board ? [...(stepParts(board, layout, step) ?? [])].sort(plainOrder) : step.refs;
   const pairs = layout.classes
     .filter(({ kind }) => kind === "diff")

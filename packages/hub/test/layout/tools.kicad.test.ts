@@ -147,7 +147,7 @@ it("has a step done once the router has drawn it, and active again when KiCad sa
   const agent = await chat({ design, kicadCli: "kicad-cli" });
   const { hub, projectId, root } = agent.stage;
   const file = join(root, "pic_programmer.kicad_pcb");
-  const step = { op: "step", title: "Lamps and bases", kind: "signals", nets, layers: ["F.Cu", "B.Cu"], viaBudget: 2 };
+  const step = { op: "step", title: "Lamps and bases", kind: "signals", nets, viaBudget: 2 };
   expect(await record(agent, step)).toBe("Layout rev 1: added RS-1.");
   expect(await edit(agent, { op: "route_step", step: "RS-1" })).toMatch(/^Saved/);
   expect(drc(file).unconnected_items).toEqual([]);
