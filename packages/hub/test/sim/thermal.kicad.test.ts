@@ -5,11 +5,13 @@ import { join } from "node:path";
 import { expect, it, vi } from "vitest";
 import { DEMOS } from "../../../../testing/kicad.js";
 import { eventually } from "../../../../testing/wait.js";
-import { chat, rowsOf } from "../mcp/chat.js";
+import { chatOf, rowsOf } from "../mcp/chat.js";
+import { bearing, served } from "../server/clients.js";
 
 it("solves a case, shows it as a row and a card, and forgets it with the case", async () => {
-  const { call, stage, threadId } = await chat({ design: join(DEMOS, "stickhub"), kicadCli: "kicad-cli" }, "plan");
+  const { stage, local, token } = await served({ design: join(DEMOS, "stickhub"), kicadCli: "kicad-cli" });
   const { hub, projectId } = stage;
+  const { call, threadId } = await chatOf(stage, hub.createThread(projectId, null, null, "plan"));
   const [sim, thermal] = await Promise.all([hub.sim(), hub.thermal()]);
   const cards = () => stage.thread(threadId).items.filter(({ kind }) => kind === "thermal");
   const row = async () => (await sim.list(projectId)).find(({ id }) => id === "TH-1");
@@ -43,7 +45,12 @@ it("solves a case, shows it as a row and a card, and forgets it with the case", 
     subtitle: "25 °C · Still air · 1 W · SB-1",
     last: { status: expect.not.stringMatching("stale"), verdict: `Max ${Math.round(result.max.t)} °C` },
   });
-  expect((await sim.overlay(projectId, "TH-1", "B.Cu", null))!.marks[0]).toMatchObject({ kind: "image" });
+  for (const { name } of result.layers) {
+    const [map] = (await sim.overlay(projectId, "TH-1", name, null))!.marks;
+    const response = await fetch(local + (map?.kind === "image" && map.url), { headers: bearing(token) });
+    expect(response.headers.get("content-type")).toBe("image/png");
+    expect(Buffer.from(await response.arrayBuffer())).toEqual(await thermal.raster(projectId, result.id, name));
+  }
   writeFileSync(join(stage.root, "StickHub.kicad_pcb"), "\n", { flag: "a" });
   expect((await row())!.last!.status).toBe("stale");
 

@@ -13,6 +13,8 @@ import { cardLines, cardText, guardDeck, linesOf } from "./guard.js";
 
 export const MAX_MODEL_BYTES = 8 * MB;
 const MAX_TOTAL_BYTES = 8 * MAX_MODEL_BYTES;
+/** What any reading counts as, or small files that include one another many times over would be read for hours. */
+const LEAST_BYTES = 4096;
 const MAX_DEPTH = 8;
 /** More than this is inlined in a thread. */
 export const LARGE_TEXT = MB / 4;
@@ -184,7 +186,6 @@ class Inliner {
 
   async #include({ name, section }: { name: string; section?: string }, source: Source): Promise<string | null> {
     if (source.depth >= MAX_DEPTH) return this.#refuse(source.name, `includes nested more than ${MAX_DEPTH} deep`);
-    // Even empty files that include one another many times must come to an end.
     if (this.#total > Math.min(this.#budget, MAX_TOTAL_BYTES) && source.depth > 0) return null;
     const path = resolve(source.folder, name);
     const found = await drafted(path, this.#places);
@@ -207,7 +208,7 @@ class Inliner {
     const info = await stat(real).catch(() => null);
     if (!info?.isFile()) return "not a file";
     if (info.size > MAX_MODEL_BYTES) return `${(info.size / MB).toFixed(1)} MB, over the 8 MB Vesk reads`;
-    this.#total += info.size;
+    this.#total += Math.max(info.size, LEAST_BYTES);
     if (this.#total > Math.min(this.#budget, MAX_TOTAL_BYTES)) return "the included models together are too large";
     const bytes = await readFile(real).catch(() => null);
     if (!bytes) return "cannot be read";

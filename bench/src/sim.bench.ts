@@ -1,0 +1,67 @@
+// Benches in ngspice, small and as large as one may be, and thermal cases through the hub.
+import { monitorEventLoopDelay } from "node:perf_hooks";
+import { PERSON_CONTEXT } from "@gavrovesk/hub/docstore/types";
+import type { Row } from "./bench.js";
+import { withProject } from "./hub.js";
+
+/** The job's time, and the longest that the event loop stood still meanwhile. */
+async function timed(what: string, on: string, job: () => Promise<unknown>): Promise<Row[]> {
+  const delay = monitorEventLoopDelay({ resolution: 1 });
+  const start = performance.now();
+  delay.enable();
+  await job();
+  delay.disable();
+  return [
+    { what, on, ours: performance.now() - start },
+    { what: "  the event loop's longest wait", on, ours: delay.max / 1e6 },
+  ];
+}
+
+const benches = () =>
+  withProject("simulation/subsheets", async (hub, projectId) => {
+    const sim = await hub.sim();
+    const loads = Array.from({ length: 40 }, (_, i) => ({
+      id: `RL${i}`,
+      kind: "R",
+      pos: "/in",
+      neg: "0",
+      value: "1k",
+    }));
+    const small = (stop: string) => ({
+      analysis: { kind: "tran", step: "1u", stop },
+      measures: [{ id: "swing", of: "V(/out1)", fn: "pp" }],
+    });
+    const large = {
+      scope: { sheets: [], parts: ["V1"] },
+      elements: loads,
+      analysis: { kind: "tran", step: "1u", stop: "1.25" },
+      measures: loads.map(({ id }) => ({ id, of: `I(${id})`, fn: "rms" })),
+      options: { timeout: 600 },
+    };
+    const ops = [small("1m"), small("2m"), large].map((bench) => ({ op: "add", bench: { name: "Bench", ...bench } }));
+    await sim.edit(projectId, ops, PERSON_CONTEXT);
+    const run = async (id: string) => {
+      const { error } = await sim.start(projectId, id, PERSON_CONTEXT);
+      if (error !== null) throw new Error(error);
+    };
+    await run("SB-1");
+    return [
+      ...(await timed("run a bench whose circuit is read", "subsheets", () => run("SB-2"))),
+      ...(await timed("answer it from the cache", "subsheets", () => run("SB-2"))),
+      ...(await timed("run and measure 50 million values", "subsheets", () => run("SB-3"))),
+      ...(await timed("plot them", "subsheets", () => sim.plot(projectId, "SB-3"))),
+    ];
+  });
+
+const thermalCase = (demo: string, ref: string) =>
+  withProject(demo, async (hub, projectId) => {
+    const sim = await hub.sim();
+    await sim.edit(projectId, [{ op: "add", thermal: { name: "Case", power: [{ ref, watts: 1 }] } }], PERSON_CONTEXT);
+    return timed("run a thermal case", demo, () => sim.runSetup(projectId, "TH-1", PERSON_CONTEXT));
+  });
+
+export const rows = async (): Promise<Row[]> => [
+  ...(await benches()),
+  ...(await thermalCase("stickhub", "U1")),
+  ...(await thermalCase("vme-wren", "IC14")),
+];

@@ -1,0 +1,185 @@
+// From KiCad's SPICE netlist to a bench's deck, and what is said of each part's model.
+
+import { renderCircuit } from "@gavrovesk/hub/sim/bench/render";
+import { sourceValue } from "@gavrovesk/hub/sim/bench/values";
+import { renderFacts } from "@gavrovesk/hub/sim/design";
+import { modelHealth } from "@gavrovesk/hub/sim/health";
+import { applySimOps, emptySim } from "@gavrovesk/hub/sim/model";
+import { genericParts, readCircuit } from "@gavrovesk/hub/sim/spice/circuit";
+import { nodeTokens, readDeck } from "@gavrovesk/hub/sim/spice/deck";
+import { planModelPins } from "@gavrovesk/hub/sim/vendor/pins";
+import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
+import type { BenchFields } from "@gavrovesk/protocol/sim/document";
+import { expect, it } from "vitest";
+
+const SPICE = `.title Amp
+.model __D1 D
+.model __Q1 VDMOS NCHAN
+.tran 1u 1m
+.control
+shell date
+.endc
+R1 /A /a 10k 1%
+R2 /a GND 4.7M
+R3 /A GND open
+C1 /A GND 1u
+L1 /A Net-_U1-EN/UV_ 22m
+D1 /A GND __D1
+MQ1 /A /a GND __Q1
+XU1 /A Net-_U1-EN/UV_ amp params: gain=2
+J1 __J1
+B1 /a GND V=2*v(/A,GND)
+ARV1 /A /a GND __RV1
+.end`;
+
+const netlist: Netlist = {
+  parts: "R1 R2 R3 C1 L1 D1 Q1 U1 J1 RV1 H1 #PWR1".split(" ").map((ref) => ({
+    ref,
+    value: { R2: "4.7M", L1: "600R@100MHz", D1: "1N4148" }[ref] ?? "",
+    footprint: "",
+    sheet: "amp.kicad_sch",
+    fields: Object.fromEntries(ref === "U1" ? [["Sim.Library", "far/amp.lib"]] : []),
+    ...(ref === "C1" && { dnp: true }),
+  })),
+  nets: ["/A", "/a", "/GND", "Net-(U1-EN{slash}UV)", "/x/S", "/y/S"].map((name) => ({
+    name,
+    netClass: null,
+    nodes: [],
+  })),
+};
+const circuit = readCircuit(SPICE, netlist);
+
+function render(fields: Partial<BenchFields>, vary: { target: string; value: string } | null = null) {
+  const op = { op: "add", bench: { name: "One\n.control", analysis: { kind: "op" }, ...fields } };
+  const made = applySimOps(emptySim(), [op], { rev: 1, at: 0, by: { kind: "person" } });
+  const bench = made.ok ? made.doc.benches[0]! : expect.fail(made.error);
+  return renderCircuit(circuit, bench, { ...renderFacts(netlist, bench), vary });
+}
+
+it.each([
+  ["E1 out 0 value={v(in) * 2}", 2],
+  ["E1 out 0 in 0 2 ; gain", 4],
+  ["Q1 c b e npn area=2", 3],
+  ["Q1 c b e s\n* between\n+ npn", 4],
+  ["M1 d g s b nmos", 4],
+  ["M1 d g s IRF540N m=2", 3],
+  ["X1 opamp", 0],
+  ["A1 [in] out adc", undefined],
+])("finds the nodes of %j", (text, count) => {
+  expect(nodeTokens(readDeck(text).cards[0]!, new Set(["npn"]))?.length).toBe(count);
+});
+
+it("writes a bench's deck with nodes of its own", () => {
+  const rendered = render({
+    elements: [{ id: "VIN", kind: "V", pos: "A", neg: "0", value: "DC 5 AC 1" }],
+    overrides: [{ ref: "R2", value: "4k7" }],
+    exclude: ["D1"],
+    analysis: { kind: "ac", sweep: "dec", points: 10, start: "1k5", stop: "1Meg" },
+    probes: ["V(/A, /a)", "I(R2)", "I(vin)"],
+    options: { temp: "85" },
+  });
+  expect(rendered.text).toBe(`* Amp: bench SB-1 One .control
+.model __D1 D
+.model __Q1 VDMOS NCHAN
+R1 n_a n_a_2 10k
+R2 ns0_0 0 4.7k
+vfsense0_0 n_a_2 ns0_0 dc 0
+L1 n_a n_net_u1_en_slash_uv 22m
+MQ1 n_a n_a_2 0 __Q1
+XU1 n_a n_net_u1_en_slash_uv amp params: gain=2
+B1 n_a_2 0 V=2*v(n_a,0)
+ARV1 /A /a GND __RV1
+VIN n_a 0 dc 5 ac 1
+.options rshunt=1e12
+.temp 85
+.ac dec 10 1.5k 1Meg
+.save v(n_a) v(n_a_2) vfsense0_0#branch vin#branch
+.end`);
+  expect(rendered.excluded.map(({ ref, why }) => `${ref} ${why}`)).toEqual([
+    "J1 no model",
+    "R3 its value “open” is not a number",
+    "C1 do not populate",
+    "D1 left out by the bench",
+  ]);
+  expect(rendered).toMatchObject({
+    errors: [],
+    warnings: [expect.stringMatching(/^ARV1: kept/)],
+    readAs: [{ from: "10k 1%" }],
+  });
+});
+
+it("names every reason why a bench can't run", () => {
+  const { errors } = render(
+    {
+      overrides: ["J1", "D1"].map((ref) => ({ ref, value: "1" })),
+      elements: [
+        { id: "R1", kind: "R", pos: "/A", neg: "0", value: "1" },
+        { id: "V1", kind: "V", pos: "S", neg: "0", value: "1" },
+        { id: "V2", kind: "V", pos: "GND", neg: "0", value: "1" },
+      ],
+      analysis: { kind: "tran", step: "1n", stop: "100m" },
+      probes: ["I(Q1)", "V(/B)", "/A"],
+    },
+    { target: "R99", value: "1" },
+  );
+  expect(errors).toEqual([
+    "Override J1: no such part in the circuit (it has no model)",
+    "Sweep R99: no such part in the circuit",
+    "Override D1: only R, C, L and sources take a value here; D1 is a D element",
+    "R1: the design has an element of that name; choose another",
+    "V1: pos: “S” names 2 nets: /x/S, /y/S",
+    "V2: both ends on one net",
+    "Analysis: more than five million steps: a larger step, or a shorter stop",
+    "Probe I(Q1): I(…) is for two-terminal parts (R, C, L, sources); Q1 is a M element",
+    "Probe V(/B): No net named “/B”",
+    "Probe /A: write V(net), V(net,net) or I(part)",
+    "The run would keep about 100 million values (1 vectors over 100,000,000 steps): fewer probes, a shorter stop or a larger step",
+  ]);
+});
+
+it.each([
+  ["5 ac 1 90", "dc 5 ac 1 90"],
+  ["PULSE (0, 2A, 1m5, 3μ, 2mA)", "pulse(0 2 1.5m 3u 2mA)"],
+  ["1 2", { reason: "“2” in “1 2”" }],
+  ["1\n.control", { reason: "one line only" }],
+  ["pwl(0 0 1m)", { reason: "pwl(…) takes time, value pairs" }],
+  ["sin(0 1 (2))", { reason: "“sin(0 1 (2))” is not a source value" }],
+])("reads the source %j", (text, value) => {
+  expect(sourceValue(text)).toEqual(value);
+});
+
+it("says how each part is simulated", () => {
+  const issues = [{ file: "/p/far/amp.lib", text: "outside the project’s folders: Vesk reads…" }];
+  const { rows, directives } = modelHealth(netlist, circuit, { defined: new Map(), issues }, []);
+  expect(rows.map(({ ref, kind, detail, problem }) => `${ref} ${kind}: ${detail}${problem ? " !" : ""}`)).toEqual([
+    "C1 excluded: DNP",
+    "D1 generic: D model",
+    "H1 excluded: In schematic",
+    "J1 missing: Left out",
+    "L1 value: 22 mH? · Bead as inductor !",
+    "Q1 generic: M model",
+    "R1 value: 10 kΩ · Partly read",
+    "R2 value: 4.7 mΩ · M = milli !",
+    "R3 value: “open” not a value !",
+    "RV1 typed: Not connected !",
+    "U1 vendor: amp.lib: outside the project’s folders !",
+  ]);
+  expect(directives).toEqual([".tran 1u 1m", "1 ngspice .control section (never run by Vesk)"]);
+  expect(genericParts(circuit)).toEqual(["D1", "Q1"]);
+});
+
+it("maps a symbol's pins onto a model's nodes, and guesses none", () => {
+  const pins = (...names: string[]) => names.map((name, i) => ({ pin: `${i + 1}`, name, net: "N", connected: true }));
+  const opamp = [pins("+", "−", "V+", "V−", "OUT"), ["IN+", "IN-", "VCC", "VEE", "OUT"]] as const;
+  expect(planModelPins(...opamp)).toMatchObject({
+    simPins: "3=VCC 4=VEE 5=OUT",
+    unused: ["IN+", "IN-"],
+    errors: { length: 4 },
+  });
+  expect(planModelPins(...opamp, { "+": "in+", 2: "IN-" })).toMatchObject({ unused: [], errors: [] });
+  expect(planModelPins(pins("Cathode", "Anode", "NC"), ["A", "K"], { 3: null })).toMatchObject({
+    simPins: "1=K 2=A",
+    errors: [],
+  });
+  expect(planModelPins(pins("", "x"), ["2", "1"]).simPins).toBe("1=1 2=2");
+});

@@ -1,0 +1,170 @@
+// ngspice in its worker, the run cache before it, and models that try to run a program.
+
+import { spawn } from "node:child_process";
+import { chmodSync, existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { RunCache } from "@gavrovesk/hub/sim/cache";
+import { findNgspice } from "@gavrovesk/hub/sim/engine/find";
+import { runEngine } from "@gavrovesk/hub/sim/engine/run";
+import { fatalText, inlineIncludes } from "@gavrovesk/hub/sim/spice/includes";
+import { addModel } from "@gavrovesk/hub/sim/vendor";
+import { expect, it } from "vitest";
+import { rounds, scratch } from "../../../../testing/kicad.js";
+import { eventually, WAIT_MS } from "../../../../testing/wait.js";
+
+const install = findNgspice("/usr/bin/kicad-cli")!;
+const PATIENT = { timeoutMs: WAIT_MS };
+const jobOf = (cards: string, behavior: string | null = "ltpsa") => ({
+  ...install,
+  behavior,
+  deck: `* test\n${cards}\n.end`,
+  vectors: ["v(a)"],
+  all: false,
+  noise: false,
+});
+const SINE = jobOf("V1 a 0 sin(0 1 1k)\nR1 a 0 1k\n.tran 1u 10m");
+const ENDLESS = jobOf("V1 a 0 pulse(0 1 0 1n 1n 1n 4n)\nR1 a 0 1k\n.tran 1 0.1 0.099");
+const WANTED = {
+  probes: [{ probe: "V(A)", unit: "V" as const, vectors: ["v(a)"], combine: "one" as const }],
+  analysis: "tran" as const,
+  names: new Map(),
+};
+
+it("answers the vectors of every short run", async () => {
+  const short = jobOf("V1 a 0 2\nR1 a 0 1k\n.op");
+  for (let round = 0; round < rounds(1); round++)
+    for (const reply of await Promise.all([short, short].map((job) => runEngine(job, PATIENT))))
+      expect(reply).toMatchObject({ ok: true, scale: null, vectors: [{ re: Float64Array.of(2) }], missing: [] });
+});
+
+it.each([
+  [jobOf("X1 a 0 none\n.op"), /^ngspice could not read the circuit: .*unknown subckt/],
+  [jobOf("R1 a 0 1"), /^the simulation (made no results|stopped)/],
+  [{ ...SINE, lib: "/no/libngspice.so" }, /load/i],
+])("says why a run failed: %#", async (job, error) => {
+  expect(await runEngine(job, PATIENT)).toMatchObject({
+    ok: false,
+    error: expect.stringMatching(error),
+    missing: ["v(a)"],
+  });
+});
+
+it("leaves no worker and no folder after a stop, the time limit or the end of the hub", async () => {
+  const folder = scratch("engine");
+  const script = `import { runEngine } from ${JSON.stringify(new URL("../../dist/sim/engine/run.js", import.meta.url))};
+    const job = ${JSON.stringify(ENDLESS)};
+    const stop = new AbortController();
+    const stopped = await runEngine(job, { timeoutMs: 1e6, signal: stop.signal, onProgress: () => stop.abort() });
+    const limited = await runEngine(job, { timeoutMs: 500 });
+    await runEngine(job, { timeoutMs: 1e6, onProgress: (text) => /tran/.test(text) && console.log(stopped.error, limited.error) });`;
+  const hub = spawn(process.execPath, ["--input-type=module", "-e", script], {
+    env: { ...process.env, TMPDIR: folder },
+  });
+  const commandOf = (pid: string) => {
+    try {
+      return readFileSync(`/proc/${pid}/cmdline`, "utf8");
+    } catch {
+      return ""; // no process, or it has just ended
+    }
+  };
+  const workers = () => readdirSync("/proc").filter((pid) => commandOf(pid).includes(`${folder}/gavrovesk-sim-`));
+  try {
+    const said = await new Promise((resolve) => hub.stdout.once("data", resolve));
+    expect(String(said)).toContain("cancelled stopped after 1 s");
+    expect([workers().length, readdirSync(folder).length]).toEqual([1, 1]);
+  } finally {
+    hub.kill("SIGKILL");
+  }
+  await eventually(() => expect([...workers(), ...readdirSync(folder)]).toEqual([]));
+});
+
+it("shares one run among its callers, runs it again when its starter stops, and keeps the newest runs", async () => {
+  const dir = scratch("runs");
+  const cache = new RunCache(dir, 1);
+  const [first, second] = ["aaaaaaaa", "bbbbbbbb"];
+  const stop = new AbortController();
+  const asked = [{ ...PATIENT, signal: stop.signal }, PATIENT, PATIENT].map((options) =>
+    cache.cachedOrRun(first, SINE, WANTED, options).catch((error) => error.message),
+  );
+  stop.abort();
+  const [stopped, again, joined] = await Promise.all(asked);
+  expect([stopped, again.ok, again.cached]).toEqual(["cancelled", true, undefined]);
+  expect(joined).toBe(again);
+  expect(await cache.cachedOrRun(first, SINE, WANTED, PATIENT)).toMatchObject({ cached: true });
+
+  const { x, series, decimated } = await cache.vectors(first, { points: 5 });
+  expect([x.values.length, x.values[0], x.values.at(-1), decimated]).toEqual([16, 0, expect.closeTo(0.01, 9), true]);
+  for (const value of series[0]!.values) expect(Math.abs(value)).toBeCloseTo(1, 4);
+
+  await cache.cachedOrRun(second, SINE, WANTED, PATIENT);
+  await eventually(() => expect(readdirSync(dir)).toEqual([second]));
+  await expect(cache.vectors(first)).rejects.toThrow("That run is not in Vesk’s cache any more");
+  await expect(cache.vectors("../runs")).rejects.toThrow("No such run.");
+});
+
+/** Each is put behind a plain diode. RUN is a program that leaves a file. */
+const HOSTILE = {
+  comment: "*# shell RUN",
+  indented: " \t*# shell RUN",
+  otherComments: "$# shell RUN\n;# shell RUN\n## shell RUN\n=# shell RUN",
+  control: ".control\nshell RUN\n.endc",
+  controls: ".controls\nshell RUN\n.endc",
+  incx: ".incx EVIL",
+  libx: ".libx EVIL",
+  process: 'a1 [d] clk null [q] p\n.model p d_process(process_file="RUN")\nv9 clk 0 pulse(0 5 0 1n 1n 1n 4n)',
+  spelt: '.param w="cess"\na1 [d] clk null [q] p\n.model p d_pro{w}(process_fil{e}="RUN")',
+  cosim: 'a1 [d] [q] c\n.model c d_cosim(simulation="RUN")',
+  title: ".title *ng_script\nshell RUN",
+  secondCircuit: ".endl\n.end\n*ng_script\nshell RUN",
+  carriageReturn: "* harmless\r*# shell RUN",
+};
+/** By the number of KiCad's setting, the usual one first. */
+const MODES = [
+  [4, "ltpsa"],
+  [1, null],
+  [2, "psa"],
+  [3, "lta"],
+  [5, "hsa"],
+] as const;
+
+function hostile(cards: string) {
+  const root = scratch("hostile");
+  const [program, evil] = [join(root, "run.sh"), join(root, "evil.lib")];
+  writeFileSync(program, `#!/bin/sh\n: > ${root}/ran\n`);
+  chmodSync(program, 0o755);
+  writeFileSync(evil, `* evil\n.control\nshell ${program}\n.endc\n`);
+  const text = `.model diode D\n${cards.replaceAll("RUN", program).replace("EVIL", evil)}\n`;
+  writeFileSync(join(root, "model.lib"), text);
+  return { root, text, ran: () => existsSync(join(root, "ran")) };
+}
+
+const DIODE = "V1 a 0 0.5\nD1 a 0 diode\n.tran 1n 10n";
+
+it("would run a model's command, were the deck not guarded", async () => {
+  const { text, ran } = hostile(HOSTILE.controls);
+  await runEngine(jobOf(text + DIODE), PATIENT);
+  expect(ran()).toBe(true);
+});
+
+it.each(Object.entries(HOSTILE))("runs no program for a model, included or added: %s", async (_name, cards) => {
+  const { root, ran } = hostile(cards);
+  const places = { allowed: [root], base: root };
+  for (const [mode, behavior] of MODES.slice(0, rounds(1))) {
+    const { text: deck, issues } = await inlineIncludes(jobOf(`.include model.lib\n${DIODE}`).deck, places);
+    if (!fatalText(issues)) await runEngine({ ...jobOf("", behavior), deck }, PATIENT);
+
+    writeFileSync(join(root, "a.kicad_pro"), JSON.stringify({ schematic: { ngspice: { model_mode: mode } } }));
+    const site = {
+      design: async () => ({ root, places, design: { pro: "a.kicad_pro", sch: "a.kicad_sch", pcb: null } }),
+      netlist: async () => ({
+        parts: [{ ref: "D1", value: "", footprint: "", sheet: "a.kicad_sch", fields: {} }],
+        nets: [],
+      }),
+      install: () => install,
+      edit: () => expect.fail("Nothing is to be written."),
+      health: async () => [],
+    };
+    await addModel(site, { refs: ["D1"], file: join(root, "model.lib"), name: "diode" });
+    expect(ran(), `in mode ${mode}`).toBe(false);
+  }
+});

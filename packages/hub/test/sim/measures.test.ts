@@ -1,0 +1,58 @@
+// Measures and checks, on traces whose answers are known.
+
+import { check, measure } from "@gavrovesk/hub/sim/measures";
+import type { SimTrace } from "@gavrovesk/hub/sim/traces";
+import type { BenchMeasure } from "@gavrovesk/protocol/sim/document";
+import { expect, it } from "vitest";
+
+/** Up to 4 V in a second, down to 2 V in the next, and level for two more. */
+const STEP: SimTrace = {
+  x: Float64Array.of(0, 1, 2, 4),
+  y: Float64Array.of(0, 4, 2, 2),
+  im: null,
+  unit: "V",
+  xUnit: "s",
+};
+
+/** Three poles at 1 kHz and a gain of 2^1.5, which leaves 0 dB and −135° there. */
+const x = Float64Array.from({ length: 601 }, (_, i) => 10 ** (i / 100));
+const loop = (part: (angle: number) => number) =>
+  x.map((f) => (2 / (1 + (f / 1e3) ** 2)) ** 1.5 * part(-3 * Math.atan(f / 1e3)));
+const LOOP: SimTrace = { x, y: loop(Math.cos), im: loop(Math.sin), unit: "V", xUnit: "Hz" };
+
+type Asked = Omit<BenchMeasure, "id" | "of">;
+const measured = (asked: Asked, trace: SimTrace) =>
+  measure({ id: "m", of: "V(a)", ...asked }, trace, trace.im ? "ac" : "tran");
+
+it.each<[Asked, SimTrace, string]>([
+  [{ fn: "pp", from: "0.5", to: "1.5" }, STEP, "2 V"],
+  [{ fn: "avg" }, STEP, "2.25 V"],
+  [{ fn: "avg", from: "0.5", to: "0.5" }, STEP, "2 V"],
+  [{ fn: "rms", from: "2" }, STEP, "2 V"],
+  [{ fn: "integral", to: "1" }, STEP, "2 V·s"],
+  [{ fn: "at", at: "250m" }, STEP, "1 V"],
+  [{ fn: "cross", level: "3", edge: "fall" }, STEP, "1.5 s (where V(a) falls through 3 V)"],
+  [{ fn: "cross", level: "5" }, STEP, "not found"],
+  [{ fn: "fall", from: "1" }, STEP, "800 ms"],
+  [{ fn: "settle" }, STEP, "2 s"],
+  [{ fn: "settle", to: "0" }, STEP, "band “2%” is not a percentage or a value"],
+  [{ fn: "max", from: "3", to: "1" }, STEP, "empty window"],
+  [{ fn: "max", from: "soon" }, STEP, "from “soon” is not a number"],
+  [{ fn: "pm" }, STEP, "pm is for AC results"],
+  [{ fn: "pm" }, LOOP, "45.0°"],
+  [{ fn: "phase", at: "1Meg" }, LOOP, "-269.8°"],
+  [{ fn: "peak" }, LOOP, "9.03 dB"],
+  [{ fn: "f3db" }, LOOP, "508.8 Hz"],
+  [{ fn: "pm", to: "100" }, LOOP, "the gain never falls through 0 dB in the window"],
+])("measures %j", (asked, trace, text) => {
+  expect(measured(asked, trace).text).toBe(text);
+});
+
+it.each([
+  [{ min: "4", max: "4" }, true, "4 V (4 V to 4 V)"],
+  [{ max: "50m" }, false, "4 V (≤ 50 mV)"],
+  [{ min: "low" }, null, "a limit is not a number"],
+  [{ measure: "other" }, null, "no measure other"],
+])("checks %j", (limits, pass, text) => {
+  expect(check({ id: "c", measure: "m", ...limits }, [measured({ fn: "max" }, STEP)])).toMatchObject({ pass, text });
+});
