@@ -14,6 +14,7 @@ import {
   lowest,
   phases,
   type SimTrace,
+  squaredIntegral,
   valueAt,
   windowed,
 } from "./traces.js";
@@ -146,7 +147,7 @@ function ofReal(asked: BenchMeasure, trace: SimTrace, { from, to, at }: Span): M
     case "avg":
       return { value: span === 0 ? first : integral(window) / span, unit };
     case "rms":
-      return { value: span === 0 ? Math.abs(first) : Math.sqrt(integral({ x, y: y.map((v) => v * v) }) / span), unit };
+      return { value: span === 0 ? Math.abs(first) : Math.sqrt(squaredIntegral(window) / span), unit };
     case "final":
       return { value: last, unit };
     case "at":

@@ -42,9 +42,24 @@ export function windowed(x: Float64Array, y: Float64Array, from = x[0] ?? 0, to 
   return { x: cut(x, (point) => point), y: cut(y, (point) => valueAt(x, y, point)) };
 }
 
-export const lowest = (y: Float64Array): number => y.reduce((a, b) => Math.min(a, b));
+export function lowest(y: Float64Array): number {
+  let least = y[0]!;
+  for (let i = 1; i < y.length; i++) least = Math.min(least, y[i]!);
+  return least;
+}
 
-export const highest = (y: Float64Array): number => y.reduce((a, b) => Math.max(a, b));
+export function highest(y: Float64Array): number {
+  let most = y[0]!;
+  for (let i = 1; i < y.length; i++) most = Math.max(most, y[i]!);
+  return most;
+}
+
+/** The integral of the squared values, by the trapezoid rule. */
+export function squaredIntegral({ x, y }: Curve): number {
+  let sum = 0;
+  for (let i = 1; i < x.length; i++) sum += ((y[i - 1]! * y[i - 1]! + y[i]! * y[i]!) / 2) * (x[i]! - x[i - 1]!);
+  return sum;
+}
 
 /** By the trapezoid rule. */
 export function integral({ x, y }: Curve): number {

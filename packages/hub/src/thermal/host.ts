@@ -2,17 +2,9 @@
 
 import type { EventBody } from "@gavrovesk/protocol/events";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
+import type { ThermalFields } from "@gavrovesk/protocol/sim/document";
 
-export interface ThermalCase {
-  id: string;
-  name: string;
-  rev: number;
-  ambient: number;
-  air: "still" | "fan";
-  power: readonly { ref: string; watts: number; thetaJB: number | null }[];
-  /** It gives the power of the parts that `power` leaves out or lists at 0 W. */
-  bench: string | null;
-}
+export type ThermalCase = ThermalFields & { id: string; rev: number };
 
 export interface ThermalSetups {
   thermal: readonly ThermalCase[];

@@ -1,14 +1,16 @@
 // ngspice in its worker, the run cache before it, and models that try to run a program.
 
 import { spawn } from "node:child_process";
-import { chmodSync, existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { randomUUID } from "node:crypto";
+import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { RunCache } from "@gavrovesk/hub/sim/cache";
 import { findNgspice } from "@gavrovesk/hub/sim/engine/find";
 import { runEngine } from "@gavrovesk/hub/sim/engine/run";
 import { fatalText, inlineIncludes } from "@gavrovesk/hub/sim/spice/includes";
 import { addModel } from "@gavrovesk/hub/sim/vendor";
-import { expect, it } from "vitest";
+import { expect, it, onTestFinished } from "vitest";
 import { rounds, scratch } from "../../../../testing/kicad.js";
 import { eventually, WAIT_MS } from "../../../../testing/wait.js";
 
@@ -118,17 +120,20 @@ const HOSTILE = {
   secondCircuit: ".endl\n.end\n*ng_script\nshell RUN",
   carriageReturn: "* harmless\r*# shell RUN",
 };
-/** By the number of KiCad's setting, the usual one first. */
+/** By the number of KiCad's setting. The first lets the most through: "ltpsa" drops comments itself. */
 const MODES = [
-  [4, "ltpsa"],
   [1, null],
+  [4, "ltpsa"],
   [2, "psa"],
   [3, "lta"],
   [5, "hsa"],
 ] as const;
 
 function hostile(cards: string) {
-  const root = scratch("hostile");
+  // ngspice puts most lines into lower case, and would not find the program in a scratch folder's name.
+  const root = join(tmpdir(), `vesk-hostile-${randomUUID()}`);
+  mkdirSync(root, { mode: 0o700 });
+  onTestFinished(() => rmSync(root, { recursive: true }));
   const [program, evil] = [join(root, "run.sh"), join(root, "evil.lib")];
   writeFileSync(program, `#!/bin/sh\n: > ${root}/ran\n`);
   chmodSync(program, 0o755);
@@ -141,8 +146,8 @@ function hostile(cards: string) {
 const DIODE = "V1 a 0 0.5\nD1 a 0 diode\n.tran 1n 10n";
 
 it("would run a model's command, were the deck not guarded", async () => {
-  const { text, ran } = hostile(HOSTILE.controls);
-  await runEngine(jobOf(text + DIODE), PATIENT);
+  const { text, ran } = hostile(HOSTILE.comment);
+  await runEngine(jobOf(text + DIODE, null), PATIENT);
   expect(ran()).toBe(true);
 });
 

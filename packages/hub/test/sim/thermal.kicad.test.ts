@@ -32,6 +32,9 @@ it("solves a case, shows it as a row and a card, and forgets it with the case", 
   expect(await call("sim_setup_edit", { ops: [{ op: "add", thermal: busy }] })).toBe(
     'TH-1 added (setups rev 2). Solve with thermal_run {case: "TH-1"}.',
   );
+  expect(await call("sim_setup_edit", { ops: [{ op: "set", id: "TH-1", patch: { air: "wind" } }] })).toContain(
+    "patch.air: expected one of still, fan",
+  );
   expect(await call("thermal_run", { case: "TH-2" })).toBe("✗ No thermal case TH-2. Cases: TH-1 Busy.");
 
   const said = await call("thermal_run", { case: "TH-1" });

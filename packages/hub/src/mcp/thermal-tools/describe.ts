@@ -1,5 +1,6 @@
 // A thermal solve as an agent reads it.
 
+import { digits } from "@gavrovesk/protocol/spice";
 import type { StackupPly } from "@gavrovesk/protocol/stackup";
 import type { ThermalResult } from "@gavrovesk/protocol/wire/thermal";
 import { hottestFirst } from "../../thermal/result.js";
@@ -29,7 +30,7 @@ const partsTable = ({ parts, bench }: ThermalResult) =>
     ["Part", "W", "Board under pads (mean / max)", "Board 1 mm out", "θJB", "Tj", "Power"],
     hottestFirst(parts).map(({ ref, watts, mean, max, edge, thetaJB, tj, from }) => [
       ref,
-      String(watts),
+      from === "bench" ? digits(watts, 4) : String(watts),
       `${c(mean)} / ${c(max)}`,
       c(edge),
       thetaJB === null ? "—" : `${thetaJB} K/W`,

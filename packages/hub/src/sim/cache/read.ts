@@ -92,11 +92,18 @@ function bucketsOf({ values, log }: RunSamples["x"], count: number): Bucket[] {
 
 /** In the order in which they occur. */
 function extremes(re: Float64Array, im: Float64Array | null, [first, last]: Bucket): number[] {
-  const size = (i: number) => (im ? re[i]! ** 2 + im[i]! ** 2 : re[i]!);
-  let [low, high] = [first, first];
-  for (let i = first + 1; i <= last; i++) {
-    if (size(i) < size(low)) low = i;
-    if (size(i) > size(high)) high = i;
+  const low = { at: first, size: Number.POSITIVE_INFINITY };
+  const high = { at: first, size: Number.NEGATIVE_INFINITY };
+  for (let i = first; i <= last; i++) {
+    const size = im ? re[i]! * re[i]! + im[i]! * im[i]! : re[i]!;
+    if (size < low.size) {
+      low.at = i;
+      low.size = size;
+    }
+    if (size > high.size) {
+      high.at = i;
+      high.size = size;
+    }
   }
-  return low < high ? [low, high] : [high, low];
+  return low.at < high.at ? [low.at, high.at] : [high.at, low.at];
 }

@@ -37,7 +37,13 @@ const setThermal = set(idOf("TH"), thermalPatchSchema);
 const removeAny = remove(idOf("SB", "RF", "TH"));
 
 export const benchOpSchema = z.discriminatedUnion("op", [addBench, set(idOf("SB"), patchSchema), remove(idOf("SB"))]);
-export const setupOpSchema = z.union([addRf, addThermal, setRf, setThermal, remove(idOf("RF", "TH"))]);
+export const setupOpSchema = z.union([addRf, addThermal, setRf, setThermal, remove(idOf("RF", "TH"))], {
+  // A union's own message is "Invalid input".
+  error: ({ input }) => {
+    const issue = schemaOf(input).safeParse(input).error?.issues[0];
+    return issue ? dottedIssueText(issue, input, "op") : "a bench is changed with sim_bench_edit";
+  },
+});
 
 const DEFAULTS: Omit<BenchFields, "name" | "analysis"> = {
   scope: { sheets: [], parts: [] },

@@ -17,6 +17,8 @@ const between = (least: number, most: number) => z.number().min(least).max(most)
 
 export const idOf = (...prefixes: SetupPrefix[]) =>
   z.string().regex(new RegExp(`^(?:${prefixes.join("|")})-\\d{1,9}$`), {
+    // So that among the shapes of operations, one for another kind of setup is not taken for the one that was meant.
+    abort: true,
     error: `${prefixes.map((prefix) => `${prefix}-n`).join(" or ")}, at most 9 digits`,
   });
 
