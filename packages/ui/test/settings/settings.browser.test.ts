@@ -118,6 +118,8 @@ test("adds an endpoint, starts Plan chats with its model, and removes it", async
   const pane = await openPane(page, "Providers");
   await rowOf(pane, "Anthropic").waitFor();
   await button(pane, "Add").click();
+  await button(rowOf(pane, "DeepSeek"), "OpenCode").click();
+  await rowOf(pane, "DeepSeek").getByText("opencode auth login").waitFor();
   await field(pane, "Endpoint name").fill("My Box");
   await field(pane, "Models").fill("m1, m2");
   await field(pane, "Base address").fill("127.0.0.1:8080/v1");
@@ -254,8 +256,11 @@ test("tells what it is made of and what it reports, and has the desktop's panes 
   const usage = page.getByRole("dialog", { name: "Usage statistics" });
   await usage.getByLabel("Share").waitFor();
   await look(page, "settings-usage");
+  await usage.getByLabel("Share").click();
+  await usage.getByRole("checkbox", { checked: false, disabled: false }).waitFor();
   await page.keyboard.press("Escape");
   await usage.waitFor({ state: "detached" });
+  await pane.getByText("Not shared").waitFor();
   await look(page, "settings-about");
 
   await pane.getByRole("button", { name: /^Third-party \d+ packages/ }).click();
