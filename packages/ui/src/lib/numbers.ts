@@ -46,7 +46,7 @@ export const rounded = (value: number, decimals: number): number =>
   Math.round(value * 10 ** decimals) / 10 ** decimals + 0;
 
 export const fixedOrDash = (value: number | null | undefined, decimals = 2): string =>
-  typeof value === "number" && Number.isFinite(value) ? value.toFixed(decimals) : "—";
+  typeof value === "number" && Number.isFinite(value) ? value.toFixed(decimals).replace(/^-(?=[0.]+$)/, "") : "—";
 
 export function secondsText(seconds: number): string {
   const whole = Math.round(seconds);

@@ -4,7 +4,9 @@ import type { Viewer } from "@gavrovesk/viewer/viewer";
 import type { Page } from "playwright-core";
 import { openWorkbench, type Scene } from "../../../../testing/browser.js";
 
-declare const __veskViewers: Viewer[];
+declare global {
+  const __veskViewers: Viewer[];
+}
 
 export async function openDesign(stage: "schematic" | "layout" | "review", scene: Scene) {
   const bench = await openWorkbench({ ...scene, stage: `${stage}&debug` });

@@ -1,0 +1,143 @@
+// Circuit benches from the form to the plot, with ngspice. R1 and C1 of the demo are a low-pass from /in to /subsheet1/in.
+
+import { expect, test } from "vitest";
+import { look, openWorkbench } from "../../../../testing/browser.js";
+import { button, combo, enter, field, tab } from "./page.js";
+
+const demo = "simulation/subsheets";
+const OUT = "V(/subsheet1/in)";
+
+test("a low-pass goes from the form to its plot, is swept and checked, and a long run is stopped", async () => {
+  const { page, ask, projectId } = await openWorkbench({ demo, stage: "simulate" });
+  const group = (name: string) => page.getByRole("region", { name, exact: true });
+  const save = async () => {
+    await button(page, "Save").click();
+    await button(page, "Save").waitFor({ state: "detached" });
+  };
+  await button(page, "New bench").waitFor();
+  await look(page, "benches-empty");
+  await button(page, "New bench").click();
+  await button(page, "Edit").click();
+  await combo(page, "Analysis").selectOption("AC");
+  await button(page, "Add elements").click();
+  await button(page, "Save").click();
+  await page.getByRole("alert").getByText("Element: id is empty").waitFor();
+  await field(page, "Id").fill("VIN");
+  await enter(combo(page, "Net +"), "/in");
+  await enter(combo(page, "Net −"), "GND");
+  await field(group("Elements"), "Value").fill("ac 1");
+  for (const [part, value] of [
+    ["R1", "1k"],
+    ["C1", "159.155n"],
+  ] as const) {
+    await button(page, "Add overrides").click();
+    await enter(combo(group("Overrides"), "Part"), part);
+    await field(group("Overrides"), "Value").last().fill(value);
+  }
+  await enter(combo(group("Probes"), "Net"), "/subsheet1/in");
+  await page.locator(".bench-editor .fold").click();
+  for (const part of ["R1", "C1"]) await enter(combo(group("Scope"), "Part"), part);
+  await field(page, "Name").scrollIntoViewIfNeeded();
+  await look(page, "bench-form");
+  await save();
+  await button(page, "Run").click();
+
+  // 1 kHz lies two of the five decades in.
+  const area = page.locator(".plot .area");
+  const { width, height } = (await area.boundingBox())!;
+  await area.hover({ position: { x: 0.4 * width, y: height / 2 } });
+  await expect.poll(() => page.locator(".readout").innerText()).toMatch(/^1 kHz\s.*\s−3\.01 dB/s);
+
+  await button(page, "Edit").click();
+  await tab(page, "Text").click();
+  const more = {
+    sweep: { target: "R1", values: ["500", "1k", "2k"] },
+    measures: [{ id: "corner", of: OUT, fn: "f3db" }],
+    checks: [{ id: "wide", measure: "corner", min: "900" }],
+  };
+  await field(page, "Bench").fill(JSON.stringify(more));
+  await save();
+  await page.getByText("Bench changed").waitFor();
+  await button(page, "Run").click();
+  await button(page, "Simulate 1 fail").waitFor();
+  await expect.poll(() => page.locator(".curve").count()).toBeGreaterThanOrEqual(3);
+  await page.locator(".setup").getByText("1/3 fail").waitFor();
+  await area.hover();
+  await look(page, "bench-sweep");
+
+  const analysis = { kind: "tran", step: "1n", stop: "10m", maxStep: "10p", start: "9.999m" } as const;
+  await ask("sim.edit", {
+    projectId,
+    ops: [
+      { op: "set", id: "SB-1", patch: { analysis, sweep: null, measures: [], checks: [], options: { timeout: 600 } } },
+    ],
+  });
+  await page.getByText("Bench changed").waitFor();
+  await button(page, "Run").click();
+  await button(page, "Stop").waitFor();
+  await look(page, "bench-running");
+  await button(page, "Stop").click();
+  await button(page, "Stop").waitFor({ state: "detached" });
+  await look(page, "bench-stopped");
+
+  await tab(page, "Models").click();
+  await tab(page, /^All \d+/).click();
+  await look(page, "models");
+  await tab(page, "Benches").click();
+  await page.getByRole("main").getByRole("button", { name: "More" }).click();
+  await page.getByRole("menuitem", { name: "Remove" }).click();
+  await button(page, "Simulate").waitFor();
+});
+
+test("an agent's benches of every kind are saved untouched without a request, and its run has a card", async () => {
+  const frequencies = { sweep: "dec", points: 5, start: "10", stop: "1k" };
+  const ops = [
+    { kind: "op" },
+    { kind: "dc", source: "VIN", start: "0", stop: "5", step: "1" },
+    { kind: "ac", ...frequencies },
+    { kind: "tran", step: "1u", stop: "1m", uic: false },
+    { kind: "noise", output: "/subsheet1/in", source: "VIN", ...frequencies },
+  ].map((analysis) => {
+    const elements = [{ id: "VIN", kind: "V", pos: "/in", neg: "0", value: "dc 5 ac 1", note: "the supply" }];
+    return {
+      op: "add",
+      bench: { name: analysis.kind, scope: { sheets: [], parts: ["R1", "C1"] }, elements, analysis, probes: [OUT] },
+    };
+  });
+  const steps = [
+    { tool: "sim_bench_edit", input: { ops } },
+    { tool: "sim_run", input: { bench: "SB-1" } },
+  ];
+  const { page, ask, projectId } = await openWorkbench({ demo, script: { turns: [steps] } });
+  await page.getByRole("textbox", { name: "Message" }).fill("Simulate");
+  await page.locator(".send:enabled").click();
+  await button(page.locator(".card-line", { hasText: "SB-1 op · Ran" }), "Open").click();
+  await page.getByRole("cell", { name: "5 V" }).first().waitFor();
+  await look(page, "bench-operating-point");
+
+  const { rev } = (await ask("sim.read", { projectId })).doc;
+  await page.evaluate(() => {
+    const { send } = WebSocket.prototype;
+    WebSocket.prototype.send = function (data) {
+      if (String(data).includes("sim.edit")) console.error(`Sent ${data}`);
+      send.call(this, data);
+    };
+  });
+  for (let n = 1; n <= ops.length; n++) {
+    await page.locator(".setup", { hasText: `SB-${n}` }).click();
+    await button(page, "Edit").click();
+    await button(page, "Save").click();
+    await button(page, "Save").waitFor({ state: "detached" });
+  }
+  await button(page, "Edit").click();
+  await field(page, "Name").fill("Changed");
+  await page.locator(".setup", { hasText: "SB-2" }).click();
+  await button(page, "Edit").click();
+  await page.getByText("Unsaved SB-5").waitFor();
+  await button(page, "Keep").click();
+  await page.locator(".setup", { hasText: "SB-5" }).click();
+  expect([await field(page, "Name").inputValue(), (await ask("sim.read", { projectId })).doc.rev]).toEqual([
+    "Changed",
+    rev,
+  ]);
+});

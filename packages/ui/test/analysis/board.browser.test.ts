@@ -1,0 +1,154 @@
+// The analyses of a board: heat, impedance and RF, in the Simulate stage and beside the layout.
+
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { THERMAL_RAMP } from "@gavrovesk/protocol/thermal";
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { look, openWorkbench } from "../../../../testing/browser.js";
+import { pcbnew } from "../../../../testing/kicad.js";
+import { makeRadio } from "../../../hub/test/em/radio.js";
+import { useStandIn } from "../../../hub/test/em/solver.js";
+import { camera, colorAt, openDesign, sharp } from "../design/page.js";
+import { button, combo, enter, field, tab } from "./page.js";
+
+const stage = (page: Page, name: string) =>
+  page
+    .getByRole("navigation")
+    .getByRole("button", { name: new RegExp(`^${name}`) })
+    .click();
+
+/** The point of the board at which the marks are brightest; null while there is no heat map. */
+const hottestAt = (page: Page) =>
+  page.evaluate((ramp) => {
+    const canvas = document.querySelector<HTMLCanvasElement>("canvas.marks");
+    const data = canvas?.getContext("2d")?.getImageData(0, 0, canvas.width, canvas.height).data ?? [];
+    const apart = (i: number) => Math.hypot(...ramp.map((part, k) => part - data[4 * i + k]!));
+    let best = 0;
+    for (let i = 0; i < data.length / 4; i++) if (apart(i) < apart(best)) best = i;
+    if (!canvas || !(apart(best) < 40)) return null;
+    return __veskViewers.at(-1)!.camera.toBoard({ x: best % canvas.width, y: Math.floor(best / canvas.width) });
+  }, THERMAL_RAMP.at(-1)!);
+
+test("a thermal case is set up and run, and its heat lies on the part that has the power", async () => {
+  const { page, root, ask, projectId } = await openWorkbench({ demo: "stickhub", stage: "simulate&debug" });
+  await tab(page, "Thermal 0").click();
+  await button(page, "New case").click();
+  for (const ref of ["u1", "C1"]) await enter(combo(page, "Part"), ref);
+  await enter(field(page, "U1 power"), "1");
+  await enter(field(page, "C1 power"), "0,001");
+  await enter(field(page, "Ambient"), "2000");
+  await expect.poll(() => field(page, "Ambient").inputValue()).toBe("25");
+  await page.getByText("1.001 W").waitFor();
+  await button(page, "Run").click();
+  await page.getByText(/^Max · /).waitFor();
+  const layer = (await ask("thermal.latest", { projectId }))!.result.max.layer;
+  await tab(page, layer).click();
+
+  const script = `box = pcbnew.LoadBoard(sys.argv[1]).FindFootprintByReference("U1").GetBoundingBox(False)
+print(json.dumps([pcbnew.ToMM(side) for side in (box.GetLeft(), box.GetTop(), box.GetRight(), box.GetBottom())]))`;
+  const [left, top, right, bottom] = JSON.parse(pcbnew(script, join(root, "StickHub.kicad_pcb")));
+  const onThePart = async () => {
+    const at = await hottestAt(page);
+    return at !== null && at.x > left && at.x < right && at.y > top && at.y < bottom;
+  };
+  await expect.poll(onThePart).toBe(true);
+  await look(page, "thermal");
+
+  await stage(page, "Layout");
+  await button(page, "Layers").click();
+  if (layer !== "F.Cu") await button(page, "Hide F.Cu").click();
+  await button(page, "Show heat").click();
+  await expect.poll(onThePart).toBe(true);
+  await look(page, "layout-heat");
+});
+
+test("a routed pair is lit and framed, and the calculator finds the width for 50 Ω", async () => {
+  const { page, ask, projectId } = await openDesign("layout", { demo: "tiny_tapeout" });
+  await button(page, "Stackup").click();
+  await page.getByRole("cell", { name: "In2.Cu" }).waitFor();
+  await look(page, "stackup");
+  await button(page, "Impedance").click();
+  const [line] = (await ask("impedance.board", { projectId })).lines;
+  const before = await camera(page);
+  await page.getByTitle(line!.line.label, { exact: true }).click();
+  await page.getByText("Coupled", { exact: true }).waitFor();
+  await expect.poll(async () => (await camera(page)).zoom).toBeGreaterThan(before.zoom);
+  await sharp(page);
+  const { from, to } = line!.sections.toSorted((a, b) => b.length - a.length)[0]!;
+  const onTheLine = () => colorAt(page, (from[0] + to[0]) / 2, (from[1] + to[1]) / 2);
+  const lit = await onTheLine();
+  await look(page, "impedance-line");
+
+  await button(page, "Calculate").click();
+  await page.getByText("Zodd / Zeven").waitFor();
+  await combo(page, "Structure").selectOption("Microstrip");
+  await combo(page, "Stackup").selectOption("JLC04161H-7628");
+  await tab(page, "Solve W").click();
+  const found = page.getByText(/^W \d\.\d{4} mm for 50\.0 Ω$/);
+  expect(Number((await found.innerText()).split(" ")[1])).toBeCloseTo(0.35, 1);
+  await found.scrollIntoViewIfNeeded();
+  await look(page, "impedance-calculator");
+  await button(page, "Impedance").click();
+  await expect.poll(onTheLine).not.toBe(lit);
+});
+
+test("a feed and an antenna are solved, and the tuning is applied beside the board", async () => {
+  const root = await makeRadio();
+  useStandIn();
+  const env = Object.fromEntries(Object.entries(process.env).filter(([name]) => /^(GAVROVESK_EM|EMERGE)_/.test(name)));
+  const { page, ask, projectId } = await openWorkbench({ root, stage: "simulate", env: env as Record<string, string> });
+  const run = async () => {
+    await button(page, "Run").click();
+    await page.getByText("Current", { exact: true }).waitFor();
+  };
+  await tab(page, "RF 0").click();
+  await button(page, "New setup").click();
+  await page.getByRole("menuitem", { name: "Feed" }).click();
+  await combo(page, "Net").selectOption("/RF");
+  await combo(page, "Band").selectOption("2400–2483.5 MHz");
+  await expect.poll(() => combo(page, "P2").inputValue()).toBe("J1.1");
+  await run();
+  const smith = page.getByRole("img", { name: "Smith chart of /RF" });
+  await smith.waitFor();
+  await page.locator(".plot .area").hover();
+  await page.getByText(/GHz · .* Ω · RL .* · VSWR /).waitFor();
+  await tab(page, "Field").click();
+  await page.locator(".heat-ramp").waitFor();
+  await look(page, "rf-feed");
+  const [download] = await Promise.all([page.waitForEvent("download"), button(page, "Touchstone").click()]);
+  expect(readFileSync(await download.path(), "utf8")).toMatch(/^# Hz S RI R 50/im);
+  await tab(page, "3D").click();
+  await page.getByRole("img", { name: "EM model in 3D" }).waitFor();
+  await look(page, "rf-model");
+  await tab(page, "2D").click();
+
+  const bands = [{ name: "ISM", start: 2400e6, stop: 2483.5e6 }];
+  const rf = { name: "Whip", net: "/ANT", sweep: { start: 2e9, stop: 3e9 }, bands };
+  await ask("sim.edit", { projectId, ops: [{ op: "add", rf: { ...rf, kind: "antenna", ends: ["L1.2", "L1.2"] } }] });
+  await page.locator(".setup", { hasText: "Whip" }).click();
+  await tab(page, "Tune").click();
+  await page.getByText("Antenna first").waitFor();
+  await tab(page, "Antenna").click();
+  await run();
+  await page.getByRole("img", { name: "Pattern of /ANT" }).hover();
+  await look(page, "rf-antenna");
+  for (const [name, shown] of [
+    ["Tune", "Edges"],
+    ["Match", "Zant"],
+  ] as const) {
+    await tab(page, name).click();
+    await run();
+    await page.getByText(shown, { exact: true }).waitFor();
+    await look(page, `rf-${name.toLowerCase()}`);
+  }
+
+  await stage(page, "Layout");
+  await button(page, "RF").click();
+  await page.getByText("Resonance", { exact: true }).waitFor();
+  await button(page, "Apply").waitFor();
+  await look(page, "rf-tool");
+  await button(page, "Apply").click();
+  await button(page, "Run in Simulate").waitFor();
+  await page.getByText("Board changed").waitFor();
+});

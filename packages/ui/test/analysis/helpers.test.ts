@@ -1,0 +1,209 @@
+import type { Bench } from "@gavrovesk/protocol/sim/document";
+import type { TemplateRow } from "@gavrovesk/protocol/wire/impedance";
+import type { SimRunSummary } from "@gavrovesk/protocol/wire/sim";
+import { describe, expect, test } from "vitest";
+import {
+  CALC_DEFAULTS,
+  type CalcForm,
+  calcContext,
+  impedanceRequest,
+  withStructure,
+} from "../../src/lib/impedance/calculator.js";
+import { findingText } from "../../src/lib/impedance/lines.js";
+import { makeScale } from "../../src/lib/plot/axes.js";
+import { plotLayout, readoutAt } from "../../src/lib/plot/layout.js";
+import { nearestAngle, polarAngle, polarPath, polarPoint, polarScale } from "../../src/lib/plot/polar.js";
+import { decimate } from "../../src/lib/plot/series.js";
+import {
+  gammaOfZ,
+  impedanceAt,
+  reactanceArc,
+  resistanceCircle,
+  returnLoss,
+  vswr,
+  zOfGamma,
+} from "../../src/lib/plot/smith.js";
+import { frequencyRange, signedMm } from "../../src/lib/rf/figures.js";
+import { bandPreset, bandRange, refList, rfNetsFirst, rfSubject } from "../../src/lib/rf/setups.js";
+import { benchEdit, startEdit, switchMode } from "../../src/lib/sim/bench-edit.js";
+import { type BenchInputs, defaultAnalysis } from "../../src/lib/sim/bench-form.js";
+import { measuresTable, opPointRows, simRunStatus } from "../../src/lib/sim/runs.js";
+import { celsius, thermalNotes } from "../../src/lib/sim/thermal.js";
+
+describe("charts", () => {
+  test("thinning keeps a spike of one sample, and breaks the line where there is no number", () => {
+    const xs = Array.from({ length: 10_000 }, (_, i) => i);
+    const ys = xs.map((x) => (x === 4321 ? 9 : x === 8000 ? Number.NaN : 1));
+    const points = decimate(xs, ys, makeScale("lin", [0, 10_000], [0, 100]), makeScale("lin", [0, 10], [100, 0]));
+    expect(points.length).toBeLessThanOrEqual(4 * 101 + 1);
+    expect(points.filter((point) => point?.[1] !== 90)).toEqual([[expect.closeTo(43.21), 10], null]);
+  });
+
+  test("the readout snaps to the first curve's sample, and a zoom between two samples keeps the line", () => {
+    const curves = [
+      { id: "a", label: "a", x: [0, 1, 2], y: [0, 10, 20] },
+      { id: "b", label: "b", x: [0, 1.2], y: [1e-3, 2e-3], axis: "right" as const },
+    ];
+    const axes = { x: { label: "t", unit: "s" }, y: { label: "U", unit: "V" }, y2: { label: "I", unit: "A" } };
+    expect(readoutAt(plotLayout(curves, axes, null, 600, 300), 0.7)).toMatchObject({
+      text: "1 s",
+      rows: [{ text: "10 V" }, { text: "2 mA" }],
+    });
+    const zoomed = plotLayout(curves, axes, [0.25, 0.75], 600, 300);
+    expect([zoomed.y.scale.domain, readoutAt(zoomed, 0.4)]).toEqual([[2.25, 7.75], null]);
+  });
+
+  test("the Smith chart's grid and readings agree with complex arithmetic", () => {
+    for (const r of [0, 0.2, 1, 5])
+      for (const x of [-2, -0.2, 0.5, 5]) {
+        // (z − 1) / (z + 1), by sizes and angles
+        const size = Math.hypot(r - 1, x) / Math.hypot(r + 1, x);
+        const angle = Math.atan2(x, r - 1) - Math.atan2(x, r + 1);
+        const gamma = gammaOfZ([r, x]);
+        expect([gamma, zOfGamma(gamma)].flat()).toEqual(
+          [size * Math.cos(angle), size * Math.sin(angle), r, x].map((part) => expect.closeTo(part, 9)),
+        );
+        expect(Math.hypot(gamma[0] - resistanceCircle(r).centre, gamma[1])).toBeCloseTo(resistanceCircle(r).radius, 9);
+        for (const [a, b] of reactanceArc(x)) expect(Math.hypot(a - 1, b - 1 / x)).toBeCloseTo(1 / Math.abs(x), 5);
+      }
+    expect([impedanceAt([0.2, 0.1]), impedanceAt([1, 0])]).toEqual(["73.08 + j15.38 Ω", "open"]);
+    expect([vswr([0.3, 0.4]), vswr([0, 1]), returnLoss([0, -0.1])]).toEqual([3, Infinity, 20]);
+  });
+
+  test("a pattern has 0° on top, turns clockwise, and is closed when it goes all round", () => {
+    expect([0, 90, -135].map((angle) => polarAngle(polarPoint(angle, 2)))).toEqual([0, 90, -135]);
+    expect(nearestAngle([0, 120, 240], -100)).toBe(2);
+    const path = (angle: number[]) => polarPath({ angle, gain: [12, -5, -25] }, polarScale(-20), 100, 80);
+    expect([path([0, 90, 350]), path([-180, 90, 180]).at(-1)]).toEqual(["M100.0 20.0L140.0 100.0L100.0 100.0", "Z"]);
+  });
+});
+
+describe("a bench's edit", () => {
+  const bench: Bench = {
+    ...{ id: "SB-1", rev: 1, at: 0, by: { kind: "person" }, name: "Step", ground: "GND", notes: "" },
+    scope: { sheets: ["power supply.kicad_sch"], parts: [] },
+    elements: [{ id: "V1", kind: "V", pos: "IN", neg: "GND", value: "dc 5", note: "USB" }],
+    analysis: { kind: "tran", step: "1u", stop: "1m" },
+    // The form has no field for the level of a "max".
+    measures: [{ id: "top", of: "V(OUT)", fn: "max", level: "1" }],
+    ...{ overrides: [], exclude: [], probes: [], checks: [], sweep: null, options: {} },
+  };
+  const start = startEdit(bench);
+  const edited = (change: Partial<BenchInputs>) => benchEdit({ ...start, form: { ...start.form, ...change } });
+  const element = bench.elements[0]!;
+
+  test("sends only what was touched, also after a visit to the text", () => {
+    expect(benchEdit(switchMode(switchMode(start, "text"), "form"))).toEqual({ ok: true, patch: {} });
+    expect(edited({ name: " Load ", scopeParts: ["R1"], elements: [{ ...element, value: "dc 3" }] })).toEqual({
+      ok: true,
+      patch: { name: "Load", scope: { ...bench.scope, parts: ["R1"] }, elements: [{ ...element, value: "dc 3" }] },
+    });
+  });
+
+  test.each<[Partial<BenchInputs>, string]>([
+    [{ ground: " " }, "Ground is empty"],
+    [{ analysis: { ...defaultAnalysis("tran"), maxStep: "10k 1%" } }, "Max step: not a number"],
+    [{ analysis: defaultAnalysis("noise") }, "Source is empty"],
+    [{ analysis: { ...defaultAnalysis("ac"), points: "1.5" } }, "Points: 1 to 10000"],
+    [{ elements: [element, { ...element, id: "v1" }] }, "v1: duplicate"],
+    [{ elements: [{ ...element, id: "RLOAD" }] }, "RLOAD: starts with V"],
+    [{ measures: [{ id: "g", of: "V(OUT)", fn: "gain" }] }, "g: at is empty"],
+    [{ checks: [{ id: "low", measure: "peak", max: "1" }] }, "low: no measure peak"],
+    [{ checks: [{ id: "low", measure: "top" }] }, "low: min or max"],
+    [{ sweep: { target: "R1", values: "1k, big" } }, "Sweep: not a number"],
+  ])("refuses a form: %#", (change, error) => expect(edited(change)).toEqual({ ok: false, error }));
+
+  test.each([
+    ["{", "Not valid JSON: "],
+    ["[]", "A bench is an object"],
+    ['{"foo": 1, "id": 2, "bar": 3}', "Unknown fields: foo, bar"],
+    ['{"elements": 3}', "shape"],
+    ['{"analysis": {}}', "shape"],
+    ['{"probes": [{}]}', "shape"],
+  ])("stays with the text %s", (text, error) => {
+    expect(switchMode({ ...start, mode: "text", text }, "form")).toMatchObject({
+      mode: "text",
+      error: expect.stringContaining(error),
+    });
+  });
+});
+
+test("a sweep's verdict and table count all of its points", () => {
+  const point = (value: string, ids: string[], passes: (boolean | null)[]) => ({
+    value,
+    measures: ids.map((id) => ({ id, fn: "max", of: "V(A{slash}B)", text: `${id}@${value}` })),
+    checks: passes.map((pass) => ({ pass })),
+  });
+  const run = {
+    ok: true,
+    sweep: { target: "R1", points: [point("1k", ["a"], [true, null]), point("2k", ["b", "a"], [false])] },
+  } as SimRunSummary;
+  expect(simRunStatus(run)).toEqual({ text: "1/3 fail · 1 unmeasured", tone: "error" });
+  expect(measuresTable(run)).toMatchObject({
+    head: ["R1 1k", "R1 2k"],
+    rows: [{ of: "max of V(A/B)", cells: ["a@1k", "a@2k"] }, { cells: ["—", "b@2k"] }],
+  });
+});
+
+test("the calculator asks for what its stackup can hold", () => {
+  const templates = [
+    { name: "two", layers: 2, usable: true },
+    { name: "vague", layers: 6, usable: false },
+  ] as TemplateRow[];
+  const request = (change: Partial<CalcForm>) => {
+    const form = { ...CALC_DEFAULTS, template: "two", ...change };
+    return impedanceRequest(form, calcContext(form, templates, null));
+  };
+  expect(request({ structure: "diff-stripline", layer: 3, w: "0,2", solve: "s", mask: "none" })).toEqual({
+    ...{ structure: "diff-microstrip", stackup: { template: "two", dk: "published" }, layer: 1, w: 0.2, mask: "none" },
+    solve: { for: "s", target: 50 },
+  });
+  expect([request({ w: "0.2 mm" }), request({ template: "vague" })]).toEqual([
+    "W must be a positive length in mm.",
+    "vague: plies not known. Choose another stackup.",
+  ]);
+  expect(["50", "45"].map((target) => withStructure({ ...CALC_DEFAULTS, target }, "diff-cpwg").target)).toEqual([
+    "90",
+    "45",
+  ]);
+});
+
+test("the RF tool follows the newest antenna, else the board's only one", () => {
+  const design = { parts: [{ ref: "AE1" }, { ref: "U1" }], nets: ["/ANT"] };
+  const results = [
+    { antenna: "AE1", at: 1 },
+    { antenna: "/ANT", at: 2 },
+    { antenna: "gone", at: 3 },
+  ];
+  const two = { ...design, parts: [...design.parts, { ref: "J1", value: "Antenna" }] };
+  expect([rfSubject(results, [], design), rfSubject([], [], design), rfSubject([], [], two)]).toEqual([
+    { net: "/ANT" },
+    { footprint: "AE1" },
+    null,
+  ]);
+});
+
+test.each<[unknown, unknown]>([
+  [celsius(85.05), "85.1 °C"],
+  [thermalNotes(["Power: SB-2", "Not in SB-2: U3"]).map(({ short }) => short), ["No power: U3"]],
+  [
+    opPointRows({
+      series: [0, 5, 3e-15].map((value, i) => ({ name: `V(${i})`, unit: "V", values: [value] })),
+    } as never).map(({ text }) => text),
+    ["5 V", "0 V"],
+  ],
+  [
+    [frequencyRange(2.38e9, 2.52e9), signedMm(0.001), signedMm(-2.7)],
+    ["2.38–2.52 GHz", "+0 mm", "−2.7 mm"],
+  ],
+  [
+    [bandPreset([{ start: 433_050_000, stop: 434_790_000 }]), bandPreset([bandRange(902, 928), bandRange(863, 870)])],
+    ["433", null],
+  ],
+  [refList("c1, l2;C1 x"), ["C1", "L2"]],
+  [rfNetsFirst(["GRANT", "/RF_OUT", "A10", "A2"]), ["/RF_OUT", "A2", "A10", "GRANT"]],
+  [
+    findingText("USB crosses a void under /a/D$&+ at 1.5, -2.", { label: "USB", nets: ["/a/D", "/a/D$&+"] }),
+    "The line crosses a void under D$&+ at 1.5, -2 mm.",
+  ],
+])("reads %j", (made, wanted) => expect(made).toEqual(wanted));
