@@ -3,6 +3,7 @@
 import { plural } from "@gavrovesk/protocol/text";
 import type { SimRunSummary } from "@gavrovesk/protocol/wire/sim";
 import { type DesignIndex, isSinglePinNet } from "../lib/design-index.js";
+import { pointsOf } from "../lib/sim/runs.js";
 import type { StageId } from "../stages/list.js";
 
 export interface Badge {
@@ -17,7 +18,7 @@ export interface BadgeFacts {
   /** Lines of the bill of materials that the libraries do not cover. */
   gaps: number | null;
   nets: DesignIndex["nets"] | null;
-  runs: readonly Pick<SimRunSummary, "checks">[];
+  runs: readonly SimRunSummary[];
   /** Null before the checks have run; `failed` when ERC or DRC could not. */
   review: { errors: number; warnings: number; failed: boolean } | null;
   panelStale: boolean;
@@ -26,7 +27,10 @@ export interface BadgeFacts {
 export function stageBadges(facts: BadgeFacts): Partial<Record<StageId, Badge>> {
   const { design, openQuestions, gaps, nets, runs, review, panelStale } = facts;
   const singlePin = [...(nets?.values() ?? [])].filter(isSinglePinNet).length;
-  const failing = runs.flatMap((run) => run.checks).filter((check) => check.pass === false).length;
+  const failing = runs
+    .flatMap(pointsOf)
+    .flatMap((point) => point.checks)
+    .filter((check) => check.pass === false).length;
 
   const badges: Partial<Record<StageId, Badge>> = {};
   if (openQuestions > 0) badges.brief = { text: `${openQuestions} open`, tone: "warn" };

@@ -65,11 +65,17 @@ test("a low-pass goes from the form to its plot, is swept and checked, and a lon
   await area.hover();
   await look(page, "bench-sweep");
 
-  const analysis = { kind: "tran", step: "1n", stop: "10m", maxStep: "10p", start: "9.999m" } as const;
+  // A billion edges
+  const elements = [{ id: "VIN", kind: "V" as const, pos: "/in", neg: "GND", value: "PULSE(0 1 0 1n 1n 4n 10n)" }];
+  const analysis = { kind: "tran", step: "1", start: "9.9", stop: "10" } as const;
   await ask("sim.edit", {
     projectId,
     ops: [
-      { op: "set", id: "SB-1", patch: { analysis, sweep: null, measures: [], checks: [], options: { timeout: 600 } } },
+      {
+        op: "set",
+        id: "SB-1",
+        patch: { elements, analysis, sweep: null, measures: [], checks: [], options: { timeout: 600 } },
+      },
     ],
   });
   await page.getByText("Bench changed").waitFor();

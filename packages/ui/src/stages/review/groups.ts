@@ -6,6 +6,7 @@ import type { CheckReport, Finding } from "@gavrovesk/protocol/kicad/reports";
 import { PHASES, type PhaseId } from "@gavrovesk/protocol/layout";
 import type { Point } from "@gavrovesk/protocol/point";
 import type { SimRunSummary } from "@gavrovesk/protocol/wire/sim";
+import { pointsOf } from "../../lib/sim/runs.js";
 import { sheetLabel } from "../../lib/text.js";
 import type { ReviewTarget } from "./state.js";
 
@@ -169,7 +170,11 @@ function panelGroup(status: ReviewSources["panel"]): CheckGroup {
 function simGroup(all: readonly SimRunSummary[], benches: ReviewSources["benches"]): CheckGroup {
   // The fold keeps the last run of a removed bench for ever.
   const runs = benches ? all.filter(({ benchId }) => benches.has(benchId)) : all;
-  const rows = runs.flatMap(({ benchId, checks }) => {
+  const rows = runs.flatMap((run) => {
+    const { benchId } = run;
+    const checks = pointsOf(run).flatMap(({ value, checks }) =>
+      checks.map((check) => (value ? { ...check, id: `${check.id} @${value}` } : check)),
+    );
     const bench = `${benchId} ${benches?.get(benchId) ?? ""}`.trim();
     const failed = checks.filter(({ pass }) => pass === false).map((check) => ({ ...check, severity: "error" }));
     return problemRows(failed, ({ requirement }) => ({
