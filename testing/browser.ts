@@ -2,10 +2,14 @@
 // files named *.browser.test.ts; the test commands build the UI first. An uncaught error or a console error on any page
 // fails the test.
 //
+// Mind that an element's `title` is empty while the mouse rests on it (kit/Tooltips.tsx), also when it has only moved under
+// the mouse: wait for a title before the first click, or move the mouse away.
+//
 // GAVROVESK_SHOTS=FOLDER keeps the screenshots that tests take, and one of every page whose test failed.
 // GAVROVESK_WAIT_S shortens how long a locator waits, while a test is being written.
 
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { createServer } from "node:net";
 import { basename, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { WS_AUTH_PREFIX, WS_PROTOCOL } from "@gavrovesk/hub/auth";
@@ -30,6 +34,8 @@ export interface Scene {
   stage?: string;
   /** What the one agent, "Stand-in", plays: a script, or the name of one in testing/agents. Without it there is none. */
   script?: object | string;
+  /** The test kills the hub and starts it again. */
+  restarts?: boolean;
   /** Of the hub. */
   env?: Record<string, string>;
   /** Of the browser; the window is 1440 by 900. */
@@ -55,7 +61,7 @@ export interface Workbench {
   /** A page of another browser, which is signed in nowhere. */
   stranger(options?: BrowserContextOptions): Promise<Page>;
   killHub(): Promise<void>;
-  /** At the same address. */
+  /** At the same address. The scene must say `restarts`. */
   startHub(): Promise<void>;
 }
 
@@ -67,7 +73,7 @@ export async function openWorkbench(scene: Scene = {}): Promise<Workbench> {
   const home = scratch("user");
   const env = { PATH: process.env.PATH ?? "", HOME: home, GAVROVESK_KICAD_CLI: "", ...scene.env };
   let hub: Started;
-  let port = "0";
+  let port = scene.restarts ? await lastingPort() : "0";
   const startHub = async () => {
     hub = start(["--port", port], env);
     port = await hub.line(READY);
@@ -83,6 +89,9 @@ export async function openWorkbench(scene: Scene = {}): Promise<Workbench> {
   const harness = scene.script ? await addStandIn(ask, scene.script) : "";
   const link = `${base}/#token=${token}`;
   const page = await watchedPage(scene.browser);
+  // Or a new chat would go to an agent program that is installed on this machine.
+  if (harness)
+    await page.addInitScript(`if (location.host) localStorage["gavrovesk.harness"] ??= ${JSON.stringify(harness)}`);
   if (scene.initScript) await page.context().addInitScript(scene.initScript);
   await page.goto(scene.stage ? `${link}&s=${scene.stage}` : link);
   await page.locator('.workspace[aria-busy="false"]').waitFor();
@@ -96,19 +105,25 @@ export async function openWorkbench(scene: Scene = {}): Promise<Workbench> {
 
 /** Checks the page with axe-core in both themes, and keeps NAME-light.png and NAME-dark.png when asked to. */
 export async function look(page: Page, name: string): Promise<void> {
-  // Not a script element, which the page's policy may refuse.
-  await page.evaluate(readFileSync(fileURLToPath(import.meta.resolve("axe-core/axe.min.js")), "utf8"));
+  if (!(await page.evaluate("'axe' in window"))) {
+    // Not a script element, which the page's policy may refuse.
+    await page.evaluate(readFileSync(fileURLToPath(import.meta.resolve("axe-core/axe.min.js")), "utf8"));
+  }
   for (const colorScheme of ["dark", "light"] as const) {
-    // Without motion no colour is measured halfway through a transition.
-    await page.emulateMedia({ colorScheme, reducedMotion: "reduce" });
+    await page.emulateMedia({ colorScheme });
     await screenshot(page, `${name}-${colorScheme}`);
-    expect(await seriousFindings(page), `axe-core on ${name}, ${colorScheme}`).toEqual([]);
+    // Only colours differ between the themes.
+    const only = colorScheme === "dark" ? { runOnly: ["color-contrast", "link-in-text-block"] } : {};
+    // Polled, since a page that changes under axe's hands shows faults that no state of it has.
+    const message = `axe-core on ${name}, ${colorScheme}`;
+    await expect.poll(() => seriousFindings(page, only), { message, interval: 1000, timeout: WAIT_MS }).toEqual([]);
   }
 }
 
-async function seriousFindings(page: Page): Promise<string[]> {
-  const { violations } = await page.evaluate(() =>
-    (globalThis as unknown as { axe: typeof axe }).axe.run({ resultTypes: ["violations"] }),
+async function seriousFindings(page: Page, options: axe.RunOptions): Promise<string[]> {
+  const { violations } = await page.evaluate(
+    (options) => (globalThis as unknown as { axe: typeof axe }).axe.run({ ...options, resultTypes: ["violations"] }),
+    options,
   );
   return violations
     .filter(({ impact }) => impact === "serious" || impact === "critical")
@@ -121,14 +136,24 @@ async function screenshot(page: Page, name: string): Promise<void> {
   await page.screenshot({ path: join(SHOTS, `${name}.png`) });
 }
 
+/** Without a graphics card, a spinner keeps a processor busy for as long as the test waits. */
+const STILL_SPINNERS = `{
+  const sheet = new CSSStyleSheet();
+  sheet.replaceSync(".spinner { animation: none }");
+  document.adoptedStyleSheets = [sheet];
+}`;
+
 async function watchedPage(options?: BrowserContextOptions): Promise<Page> {
   const context = await (await browser!).newContext({
     viewport: { width: 1440, height: 900 },
     locale: "en-US",
     ignoreHTTPSErrors: true,
+    // No colour is measured halfway through a transition.
+    reducedMotion: "reduce",
     ...options,
   });
   context.setDefaultTimeout(WAIT_MS);
+  await context.addInitScript(STILL_SPINNERS);
   const errors: string[] = [];
   context.on("weberror", (failure) => errors.push(failure.error().stack ?? failure.error().message));
   context.on("console", (message) => {
@@ -143,6 +168,15 @@ async function watchedPage(options?: BrowserContextOptions): Promise<Page> {
     expect(errors, "errors on the page").toEqual([]);
   });
   return page;
+}
+
+/** A free port below those that the system hands out, so that no other test is given it while the hub is down. */
+async function lastingPort(port = 20_000 + (process.pid % 10_000)): Promise<string> {
+  const probe = createServer();
+  const free = await new Promise((resolve) =>
+    probe.on("error", () => resolve(false)).listen(port, "127.0.0.1", () => probe.close(() => resolve(true))),
+  );
+  return free ? String(port) : lastingPort(port + 1);
 }
 
 export async function addStandIn(ask: Workbench["ask"], script: object | string): Promise<string> {

@@ -1,6 +1,8 @@
 // The design as it is and as it was: checks, bill of materials, plots, netlist, versions.
 
+import { existsSync } from "node:fs";
 import { rm } from "node:fs/promises";
+import { join } from "node:path";
 import { isText } from "@gavrovesk/protocol/json";
 import type { BomRow } from "@gavrovesk/protocol/kicad/reports";
 import type { DesignMethods } from "@gavrovesk/protocol/wire/design";
@@ -18,7 +20,8 @@ export function designHandlers(hub: Hub): HandlersOf<DesignMethods> {
     if (!isText(commit) || !isCommitId(commit)) throw new Error("Invalid version ID.");
     const version = await hub.history(projectId).checkout(commit);
     try {
-      return await exportBom(cli, version.root, sch);
+      // A chat that made the project began without a schematic.
+      return existsSync(join(version.root, sch)) ? await exportBom(cli, version.root, sch) : [];
     } finally {
       await rm(version.dir, { recursive: true, force: true });
     }

@@ -101,7 +101,7 @@ export function AgentPane(pane: AgentPaneProps) {
         />
       ) : (
         <div className="start">
-          {pane.suggestions.map(({ label, text }) => (
+          {(choice.newChat ? pane.suggestions : []).map(({ label, text }) => (
             <button key={label} type="button" className="button agent" title={text} onClick={() => suggest(text)}>
               <Icon c="agent" />
               {label}

@@ -17,7 +17,7 @@ interface PaneComposerProps {
   dropping: boolean;
   focusKey: unknown;
   children: ReactNode;
-  onSend(text: string): void;
+  onSend(text: string): Promise<boolean>;
 }
 
 export function PaneComposer({ pane, sending, dropping, focusKey, children, onSend }: PaneComposerProps) {
@@ -25,10 +25,11 @@ export function PaneComposer({ pane, sending, dropping, focusKey, children, onSe
   const [duplicate, setDuplicate] = useKeyedState<{ text: string; age: number } | null>(thread?.id, null);
   const last = useRef<{ threadId: string | undefined; text: string; at: number } | null>(null);
 
-  const send = (text: string) => {
+  const send = async (text: string) => {
     setDuplicate(null);
     last.current = { threadId: thread?.id, text, at: Date.now() };
-    onSend(text);
+    // What never arrived is not repeated by trying again.
+    if (!(await onSend(text))) last.current = null;
   };
   const sendUnlessRepeated = (text: string) => {
     const sentAt = last.current?.text === text && last.current.threadId === thread?.id ? last.current.at : 0;
@@ -39,7 +40,7 @@ export function PaneComposer({ pane, sending, dropping, focusKey, children, onSe
   };
   const sendAgain = (text: string) => {
     sending.setText("");
-    send(text);
+    void send(text);
   };
 
   const ago = duplicate && duplicate.age >= JUST_NOW_MS && `${Math.round(duplicate.age / 1000)} s`;

@@ -34,7 +34,10 @@ export function useSending(thread: ThreadState | null) {
   const ownChat = thread !== null && (sent?.threadId ?? thread.id) === thread.id;
   if (sent && ownChat && said > sent.base) setSent(null);
 
-  /** After a failure, what was typed comes back, unless the person has typed on. A `label` leaves the instructions out. */
+  /**
+   * Answers whether it went. If not, what was typed comes back, unless the person has typed on. A `label` leaves the
+   * instructions out.
+   */
   async function send(typed: string, label: string | undefined, deliver: (message: Message) => Promise<boolean>) {
     const used = label ? null : instructions;
     const message = label ? { text: typed, label } : withInstructions(typed, used);
@@ -44,9 +47,10 @@ export function useSending(thread: ThreadState | null) {
     setSends(sends + 1);
     const went = await deliver(message);
     setSent((now) => (now === pending ? null : now));
-    if (went) return;
+    if (went) return true;
     setText((now) => now || typed);
     setInstructions((now) => now ?? used);
+    return false;
   }
 
   /** Puts a stage's question into the composer. */

@@ -1,11 +1,9 @@
-// An agent's tool calls in a few words: for the head and the rows of a tool group, and for lists of steps.
+// An agent's tool calls in a few words, for the head and the rows of a tool group.
 
 import { recordOf } from "@gavrovesk/protocol/json";
-import { commandWords, isTodoTool, veskToolName } from "@gavrovesk/protocol/progress";
-import { clip, oneLine, plural } from "@gavrovesk/protocol/text";
+import { isTodoTool, veskToolName } from "@gavrovesk/protocol/progress";
+import { oneLine, plural } from "@gavrovesk/protocol/text";
 import { baseName } from "./os.js";
-import { capitalize } from "./text.js";
-import { AGENT_TOOL_WORDS, TOOL_TITLES } from "./tool-words.js";
 
 interface Call {
   name: string;
@@ -79,15 +77,4 @@ export function toolTarget(given: unknown): string {
   if (Array.isArray(input.todos)) return plural(input.todos.length, "item");
   const file = text("file_path", "path", "notebook_path");
   return file ? baseName(file) : oneLine(text("command", "pattern", "url", "query", "description") ?? "");
-}
-
-/** A title of a word or two: "Board edit", "DRC". */
-export function toolTitle(name: string, input: unknown): string {
-  const own = veskToolName(name, input);
-  if (own) return TOOL_TITLES.get(own) ?? capitalize(own.replaceAll("_", " "));
-  if (isTodoTool(name)) return "Tasks";
-  if (["Bash", "PowerShell", "run_terminal_command"].includes(name)) {
-    return /^Running (DRC|ERC)$/.exec(commandWords(String(recordOf(input).command ?? "")))?.[1] ?? "Command";
-  }
-  return AGENT_TOOL_WORDS.get(name) ?? (clip(capitalize(oneLine(name).split(" ", 2).join(" ")), 24) || "Working");
 }

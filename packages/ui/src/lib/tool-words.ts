@@ -7,7 +7,7 @@ import { clipLine } from "@gavrovesk/protocol/text";
 import { capitalize } from "./text.js";
 
 /** Our own tools; one that is not here is titled from its name. */
-export const TOOL_TITLES: ReadonlyMap<string, string> = new Map([
+const TOOL_TITLES: ReadonlyMap<string, string> = new Map([
   ["design_overview", "Overview"],
   ["part_get", "Part"],
   ["net_get", "Net"],
@@ -54,7 +54,7 @@ export const TOOL_TITLES: ReadonlyMap<string, string> = new Map([
 ]);
 
 /** The tools that agent programs bring along. */
-export const AGENT_TOOL_WORDS: ReadonlyMap<string, string> = new Map([
+const AGENT_TOOL_WORDS: ReadonlyMap<string, string> = new Map([
   ["Read", "Reading"],
   ["Write", "Writing"],
   ["Edit", "Editing"],

@@ -2,11 +2,11 @@
 
 import type { ProjectState, ThreadMode } from "@gavrovesk/protocol/state";
 import { messageOf } from "@gavrovesk/protocol/text";
+import { AgentPane } from "../chat/AgentPane.js";
 import type { NewChat } from "../chat/inputs.js";
 import { useCan, useClient } from "../client.js";
 import { useActions } from "../kit.js";
 import { useChatActions, useSend } from "./actions.js";
-import { PIECES } from "./pieces.js";
 import { QUICK_PROMPTS } from "./prompts.js";
 import type { Shell } from "./state.js";
 
@@ -44,9 +44,8 @@ export function AgentColumn({ shell, project }: { shell: Shell; project: Project
     },
   });
 
-  if (!PIECES.AgentPane) return null;
   return (
-    <PIECES.AgentPane
+    <AgentPane
       project={project}
       threads={place.threads}
       thread={thread}

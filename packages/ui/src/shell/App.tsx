@@ -12,7 +12,6 @@ import { useDesktopCommands } from "./commands.js";
 import { Dialogs } from "./Dialogs.js";
 import { useAgentPointer, useReportedView, useUnfoldForDrafts } from "./following.js";
 import { useHubStates } from "./hub-states.js";
-import { PIECES } from "./pieces.js";
 import { SidebarRail } from "./SidebarRail.js";
 import { StageArea } from "./StageArea.js";
 import { LockedScreen } from "./signin/LockedScreen.js";
@@ -72,7 +71,7 @@ function Workspace({ shell }: { shell: Shell }) {
             {project ? <StageArea shell={shell} project={project} /> : connected && <Welcome shell={shell} />}
           </Boundary>
         </main>
-        {project && PIECES.AgentPane && !shell.pane.folded && (
+        {project && !shell.pane.folded && (
           <Splitter
             label="Resize agent panel"
             size={{ ...AGENT, value: agent }}

@@ -29,7 +29,7 @@ export function Dialogs({ shell }: { shell: Shell }) {
         {dialog?.kind === "project" && place.project && (
           <ProjectInfoDialog shell={shell} project={place.project} onClose={close} />
         )}
-        {dialog?.kind === "settings" && PIECES.SettingsDialog && (
+        {dialog?.kind === "settings" && (
           <PIECES.SettingsDialog harnesses={shell.harnesses} pane={dialog.pane} onClose={close} />
         )}
       </Boundary>

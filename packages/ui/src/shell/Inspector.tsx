@@ -1,6 +1,7 @@
 // The inspector of a part or a net, with the side chat about it, as a stage's drawer shows it.
 
 import { entryOf, type ProjectState } from "@gavrovesk/protocol/state";
+import { SideChat } from "../chat/SideChat.js";
 import { useCan } from "../client.js";
 import { anchorKey, anchorMatches } from "../lib/anchors.js";
 import { useChatActions } from "./actions.js";
@@ -27,8 +28,8 @@ export function Inspector({ shell, project, target }: { shell: Shell; project: P
   const showInKicad = () => kicad.show(target.kind === "part" ? { refs: [name] } : { net: name });
   const common = {
     project,
-    chat: side && PIECES.SideChat && (
-      <PIECES.SideChat
+    chat: side && (
+      <SideChat
         project={project}
         thread={thread}
         harnesses={shell.harnesses}
@@ -46,17 +47,14 @@ export function Inspector({ shell, project, target }: { shell: Shell; project: P
     onShowInKicad: kicad.live?.board && can("kicad.show") ? showInKicad : undefined,
   };
 
-  if (target.kind === "net")
-    return PIECES.NetInspectorView && <PIECES.NetInspectorView key={name} {...common} name={name} />;
+  if (target.kind === "net") return <PIECES.NetInspectorView key={name} {...common} name={name} />;
   return (
-    PIECES.PartInspectorView && (
-      <PIECES.PartInspectorView
-        key={name}
-        {...common}
-        partRef={name}
-        version={shell.design.versions.part}
-        onReplaced={(text, before) => toasts.show({ text, action: restores.undoAction(project.id, { before }) })}
-      />
-    )
+    <PIECES.PartInspectorView
+      key={name}
+      {...common}
+      partRef={name}
+      version={shell.design.versions.part}
+      onReplaced={(text, before) => toasts.show({ text, action: restores.undoAction(project.id, { before }) })}
+    />
   );
 }

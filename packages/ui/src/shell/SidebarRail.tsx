@@ -5,9 +5,8 @@ import type { ProjectState } from "@gavrovesk/protocol/state";
 import { gavroveskDesktop, useAsk, useCan, useClient, useSnapshot } from "../client.js";
 import { classes, Icon, IconButton, Select, Spinner, useAppIcon } from "../kit.js";
 import { STAGE_LIST, type StageId } from "../stages/list.js";
-import { planSources, problemCounts, reviewGroups } from "../stages/review/groups.js";
+import { problemCounts, reviewGroups } from "../stages/review/groups.js";
 import { stageBadges } from "./badges.js";
-import { PIECES } from "./pieces.js";
 import type { Shell } from "./state.js";
 
 export function SidebarRail({ shell }: { shell: Shell }) {
@@ -61,7 +60,7 @@ export function SidebarRail({ shell }: { shell: Shell }) {
       )}
       {project && <StageRows shell={shell} project={project} />}
       <footer>
-        {can("settings.write") && PIECES.SettingsDialog && (
+        {can("settings.write") && (
           <button
             type="button"
             className="item"
@@ -106,13 +105,14 @@ function StageRows({ shell, project }: { shell: Shell; project: ProjectState }) 
 }
 
 function useBadges({ design: known, gaps, review }: Shell, project: ProjectState) {
-  const { info, design, index, layout, panel, panelStale, versions } = known;
+  const { info, design, index, panel, panelStale, versions } = known;
   // The state keeps a bench's last run for ever, also once the bench is removed.
   const allRuns = Object.values(project.sim?.runs ?? {});
   const asked = useAsk("sim.read", allRuns.length > 0 && { projectId: project.id }, { version: versions.sim });
-  const benches = (asked.answer as { doc: { benches: readonly { id: string }[] } } | null)?.doc.benches;
+  const benches = asked.answer?.doc.benches;
   const runs = allRuns.filter((run) => benches?.some(({ id }) => id === run.benchId) ?? true);
-  const groups = review.checks && reviewGroups({ run: review.checks, ...planSources(layout, panel), runs });
+  const run = review.state.checks;
+  const groups = run && reviewGroups({ run, layout: review.layout, panel, runs });
 
   return stageBadges({
     design: info && (design ? { sheets: info.sheets } : "none"),

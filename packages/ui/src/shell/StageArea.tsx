@@ -28,10 +28,9 @@ export function StageArea({ shell, project }: { shell: Shell; project: ProjectSt
   const common: StageProps = {
     project,
     onAsk: pane.onAsk,
-    historyPanel: (extra) =>
-      PIECES.HistoryPanel && (
-        <PIECES.HistoryPanel project={project} threads={state.threads} actions={history} {...extra} />
-      ),
+    historyPanel: (extra) => (
+      <PIECES.HistoryPanel project={project} threads={state.threads} actions={history} {...extra} />
+    ),
   };
   const { inspected } = selection;
   const inspector: InspectorProps = {
@@ -40,14 +39,13 @@ export function StageArea({ shell, project }: { shell: Shell; project: ProjectSt
     onCloseAside: selection.closeInspector,
   };
   const onOpenInKicad = can("kicad.launch") ? kicad.openFile : undefined;
-  const stackup = () =>
-    PIECES.StackupPanel && (
-      <PIECES.StackupPanel
-        projectId={project.id}
-        version={versions.board}
-        onOpenKicad={onOpenInKicad && (() => onOpenInKicad(board))}
-      />
-    );
+  const stackup = () => (
+    <PIECES.StackupPanel
+      projectId={project.id}
+      version={versions.board}
+      onOpenKicad={onOpenInKicad && (() => onOpenInKicad(board))}
+    />
+  );
   const running = (mode: ThreadMode) => place.threads.some((thread) => thread.mode === mode && thread.runningTurn);
 
   if (stage === "enclosure") return null;
@@ -181,11 +179,9 @@ export function StageArea({ shell, project }: { shell: Shell; project: ProjectSt
           <VIEWS.review
             {...common}
             baseCommit={place.thread?.steps[0]?.commit ?? null}
-            state={shell.review}
-            setState={shell.setReview}
-            layout={shell.design.layout}
+            {...shell.review}
+            design={design}
             panel={shell.design.panel}
-            board={board}
             boardVersion={versions.board}
             onOpen={views.openTarget}
           />

@@ -33,7 +33,6 @@ export function Welcome({ shell }: { shell: Shell }) {
 function WelcomeSetup({ shell, rows, busy }: { shell: Shell; rows: SetupRow[]; busy: string | null }) {
   const client = useClient();
   const { SetupRowView } = PIECES;
-  if (!SetupRowView) return null;
   const act = (item: string, action: string, value?: string) =>
     shell.toasts.runToasted(async () =>
       client.set({ system: await client.request("system.act", { item, action, value }) }),

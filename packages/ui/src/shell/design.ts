@@ -7,7 +7,7 @@ import type { DesignInfo } from "../stages/inputs.js";
 import type { Place } from "./route.js";
 
 /** An agent's step writes several files; one question follows them all. */
-const SETTLE_MS = 300;
+export const SETTLE_MS = 300;
 
 const NO_DESIGNS: DesignInfo = { designs: [], schematics: [], sheets: 0 };
 
@@ -28,6 +28,7 @@ export function useProjectDesign({ project }: Place) {
   const boardFile = useFileKey(projectId, board);
   const briefData = key(project?.brief?.rev ?? 0, useFileKey(projectId, ".gavrovesk/brief.json"));
   const panelFile = useFileKey(projectId, ".gavrovesk/panel.json");
+  const layoutFiles = useFileKey(projectId, ".gavrovesk/layout.json", board, design?.pro);
   const versions = {
     /** The count of sheets is in it because a new one has no version until it changes. */
     sheets: key(info?.schematics.length, sheets),
@@ -39,20 +40,15 @@ export function useProjectDesign({ project }: Place) {
     brief: key(briefData, useFileKey(projectId, ".gavrovesk/brief.md", ".gavrovesk/parts.json"), sheets),
     sim: key(project?.tree, project?.sim?.rev ?? 0, useFileKey(projectId, ".gavrovesk/sim.json")),
     fab: key(boardFile, panelFile, useFileKey(projectId, ".gavrovesk/fab.json"), project?.panel?.build),
+    layout: key(project?.layout?.rev, project?.layout?.head, layoutFiles, sheets),
   };
-  const layoutFiles = useFileKey(projectId, ".gavrovesk/layout.json", board, design?.pro);
 
   const netlist = useAsk("design.netlist", design?.sch ? params : null, { version: versions.sheets });
   const briefIndex = useAsk("brief.index", params, { version: briefData, delayMs: SETTLE_MS });
-  const layout = useAsk("layout.read", params, {
-    version: key(project?.layout?.rev, project?.layout?.head, layoutFiles, sheets),
-    delayMs: SETTLE_MS,
-  });
   const panelAsked = useAsk("panel.get", board ? params : null, {
     version: key(boardFile, panelFile, project?.panel?.saved, project?.panel?.build),
   });
   const panel = panelAsked.loading ? null : panelAsked.answer;
-  const panelStatus = panel as { saved: unknown; stale: boolean } | null;
 
   return {
     /** Null until the hub has answered. */
@@ -64,9 +60,8 @@ export function useProjectDesign({ project }: Place) {
     index: useMemo(() => netlist.answer && designIndex(netlist.answer), [netlist.answer]),
     netlistError: netlist.error,
     briefIndex: useMemo(() => briefIndex.answer && byId(briefIndex.answer.items), [briefIndex.answer]),
-    layout: layout.answer,
     panel,
-    panelStale: Boolean(panelStatus?.saved && panelStatus.stale),
+    panelStale: Boolean(panel?.saved && panel.stale),
   };
 }
 

@@ -1,31 +1,13 @@
-// The views that the shell places but that belong to other folders. One that is not listed is left out. All but the chats,
-// which the first screen shows, are fetched when first shown.
+// The views that the shell places but that belong to other folders, fetched when first shown, and their inputs.
 
 import type { ById, DocLogEntry, ProjectState, ThreadState } from "@gavrovesk/protocol/state";
 import type { SetupRow } from "@gavrovesk/protocol/wire/system";
-import type { ComponentType, ReactNode } from "react";
-import { AgentPane } from "../chat/AgentPane.js";
-import type { AgentPaneProps, SideChatProps } from "../chat/inputs.js";
-import { SideChat } from "../chat/SideChat.js";
+import type { ReactNode } from "react";
 import type { DesignVersion } from "../history/entries.js";
 import { lazyView } from "../kit.js";
-import type { SettingsDialogProps } from "../settings/panes.js";
 import type { HistoryActions } from "./actions.js";
 
-interface Pieces {
-  AgentPane?: ComponentType<AgentPaneProps>;
-  SideChat?: ComponentType<SideChatProps>;
-  PartInspectorView?: ComponentType<PartInspectorProps>;
-  NetInspectorView?: ComponentType<NetInspectorProps>;
-  HistoryPanel?: ComponentType<HistoryPanelProps>;
-  StackupPanel?: ComponentType<StackupPanelProps>;
-  SettingsDialog?: ComponentType<SettingsDialogProps>;
-  SetupRowView?: ComponentType<SetupRowProps>;
-}
-
-export const PIECES: Pieces = {
-  AgentPane,
-  SideChat,
+export const PIECES = {
   PartInspectorView: lazyView(() => import("../parts/PartInspectorView.js"), "PartInspectorView"),
   NetInspectorView: lazyView(() => import("../parts/NetInspectorView.js"), "NetInspectorView"),
   HistoryPanel: lazyView(() => import("../history/HistoryPanel.js"), "HistoryPanel"),

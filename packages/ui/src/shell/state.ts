@@ -1,15 +1,15 @@
 // The state that several views share, one hook for each topic. A topic is given the topics that it builds on.
 
 import { useState } from "react";
-import { useKeyedState, useStable } from "../kit.js";
+import { useKeyedState } from "../kit.js";
 import type { SettingsPane } from "../settings/panes.js";
-import { newReviewState } from "../stages/review/state.js";
 import { useProjectDesign } from "./design.js";
 import { useFolders } from "./folders.js";
 import { useHarnesses } from "./hub-states.js";
 import { useKicad } from "./kicad.js";
 import { usePane } from "./pane.js";
 import { useRestores } from "./restore.js";
+import { useReview } from "./review.js";
 import { usePlace } from "./route.js";
 import { useSelection } from "./selection.js";
 import { useSideChat } from "./side-chat.js";
@@ -30,12 +30,6 @@ export function useShell() {
   const selection = useSelection(place, design);
   const views = useDesignViews(place, design, selection);
 
-  const [review, setAnyReview] = useKeyedState(place.projectId, newReviewState);
-  // Checks take long. What they found in one project must not be shown for the next.
-  const isOpen = useStable((projectId: typeof place.projectId) => projectId === place.projectId);
-  const setReview: typeof setAnyReview = (change) => {
-    if (isOpen(place.projectId)) setAnyReview(change);
-  };
   // The Parts stage counts them; the count holds until a sheet changes.
   const [gaps, setGaps] = useKeyedState<number | null>(`${place.projectId} ${design.versions.sheets}`, null);
   const [buildNow, setBuildNow] = useKeyedState(place.projectId, false);
@@ -55,8 +49,7 @@ export function useShell() {
     sideChat: useSideChat(place, design, pane, toasts),
     folders: useFolders(place, pane, toasts, () => openDialog({ kind: "folder" })),
     harnesses: useHarnesses(),
-    review,
-    setReview,
+    review: useReview(place, design),
     gaps,
     setGaps,
     buildNow,

@@ -2,6 +2,7 @@
 // index are not among it: a stage takes those from `useClient`, `useSnapshot`, `useFileKey` and `useDesign`. A stage is
 // made anew for each project. A `version` is a change key for `useAsk`.
 
+import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import type { ById, ProjectState, ThreadState } from "@gavrovesk/protocol/state";
 import type { ResultOf } from "@gavrovesk/protocol/wire";
 import type { Dispatch, ReactNode, SetStateAction } from "react";
@@ -9,6 +10,7 @@ import type { DesignViewState } from "../lib/view-state.js";
 import type { RfApi } from "../shell/analysis.js";
 import type { HistoryExtra } from "../shell/pieces.js";
 import type { Attachment } from "../shell/selection.js";
+import type { ReviewSources } from "./review/groups.js";
 import type { ReviewState, ReviewTarget } from "./review/state.js";
 
 /** Something to bring into view. `n` is the time of the request, which makes each one new. */
@@ -143,9 +145,9 @@ export interface ReviewStageProps extends StageProps {
   baseCommit: string | null;
   state: ReviewState;
   setState: Dispatch<SetStateAction<ReviewState>>;
-  layout: ResultOf<"layout.read"> | null;
+  layout: ReviewSources["layout"];
   panel: ResultOf<"panel.get"> | null;
-  board: string | null;
+  design: Design;
   boardVersion: string;
   onOpen(target: ReviewTarget): void;
 }

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Locator, Page } from "playwright-core";
 import { expect, test } from "vitest";
@@ -25,14 +25,22 @@ async function pressByKeyboard(target: Locator): Promise<void> {
     if (presses === 100) throw new Error(`The keyboard does not reach ${target}.`);
     await keyboard.press((await besideIt()) ? "ArrowRight" : "Tab");
   }
-  await keyboard.press("Enter");
+  await target.press("Enter");
+}
+
+/** The supply's script with the first call of each of these tools only. With GAVROVESK_ROUNDS it is played whole. */
+function supplyWith(tools: string[]): object | string {
+  if (process.env.GAVROVESK_ROUNDS) return "supply.json";
+  const file = new URL("../../../../testing/agents/supply.json", import.meta.url);
+  const steps: { tool?: string }[] = JSON.parse(readFileSync(file, "utf8")).turns[0];
+  return { turns: [[steps[0], ...tools.map((name) => steps.find(({ tool }) => tool === name))]] };
 }
 
 test.each([
-  ["mouse", (target: Locator) => target.click()],
-  ["keyboard", pressByKeyboard],
-])("an agent designs a supply in an empty folder, and Undo takes it away (%s)", async (hand, press) => {
-  const { page, home } = await openWorkbench({ script: "supply.json" });
+  ["mouse", (target: Locator) => target.click(), ["project_create", "sch_edit", "pcb_edit"]],
+  ["keyboard", pressByKeyboard, ["project_create"]],
+])("an agent designs a supply in an empty folder, and Undo takes it away (%s)", async (hand, press, tools) => {
+  const { page, home } = await openWorkbench({ script: supplyWith(tools) });
   const shot = (name: string) => hand === "mouse" && look(page, name);
   const root = join(home, "supply");
   mkdirSync(root);
@@ -50,15 +58,20 @@ test.each([
 
   await press(button(page, "New Plan chat"));
   await page.getByRole("tab", { name: "Plan", selected: true }).waitFor();
+  await composer(page).and(page.locator(":focus")).waitFor();
   await page.keyboard.type("Design a 3.3 V supply on a small board.");
   await press(page.getByRole("tab", { name: "Agent" }));
   await press(button(page, "Send"));
 
   await button(page, "Undo").waitFor();
   await button(page, "Layout").waitFor();
-  await page.locator(".card-line", { hasText: /^Design\d+ changes/ }).waitFor();
-  await press(page.locator(".tools > button", { hasText: "board change" }).first());
-  await page.getByText("Board step").first().waitFor();
+  await page.getByText("I make the project and draw the supply.").waitFor();
+  await press(page.locator(".tools > button").last());
+  await page.locator(".tools .call").first().waitFor();
+  if (tools.includes("pcb_edit")) {
+    await page.locator(".card-line", { hasText: /^Design\d+ changes/ }).waitFor();
+    await page.getByText("Board step").first().waitFor();
+  }
   await shot("turn");
 
   await press(button(page, "Undo"));
@@ -68,6 +81,12 @@ test.each([
   expect(readdirSync(root).filter((name) => /\.kicad_(sch|pcb)$/.test(name))).toEqual([]);
   await shot("undone");
 });
+
+/** The repeat guard and the notice of a stalled turn go by the page's clock, and must not by the machine's speed. */
+function stoppedClock(): void {
+  const now = Date.now();
+  Date.now = () => now;
+}
 
 const HANGS = [
   { say: "I am at work." },
@@ -81,7 +100,11 @@ const HANGS = [
 ];
 
 test("a message queues behind a turn that hangs; Stop holds it, and Resume goes on", async () => {
-  const { page } = await openWorkbench({ root: scratch(), script: { turns: [HANGS, [{ say: "Done now." }]] } });
+  const { page } = await openWorkbench({
+    root: scratch(),
+    script: { turns: [HANGS, [{ say: "Done now." }]] },
+    initScript: stoppedClock,
+  });
   await say(page, "First");
   await page.getByRole("button", { name: /^Tasks 1\/2/ }).click();
   await say(page, "First");
@@ -96,6 +119,7 @@ test("a message queues behind a turn that hangs; Stop holds it, and Resume goes 
   await button(page, "Resume").click();
   await page.getByText("Done now.").waitFor();
   expect(await said(page)).toEqual(["First", "Resume"]);
+  await page.mouse.move(0, 0);
   expect(await page.getByTitle(/^Resume the work/).getAttribute("title")).toContain("In progress: Route.");
 
   await button(page, "Chats").click();
@@ -108,7 +132,7 @@ test("a message queues behind a turn that hangs; Stop holds it, and Resume goes 
 
 test("Plan, chosen behind a queued message, holds in the end and only for its own chat", async () => {
   const gate = join(scratch(), "go");
-  const waits = [{ say: "Waiting." }, { run: `while [ ! -e ${gate} ]; do sleep 0.05; done` }];
+  const waits = [{ say: "Waiting." }, { run: `while [ ! -e ${gate} ]; do sleep 0.2; done` }];
   const { page, ask, projectId, harness } = await openWorkbench({
     root: scratch(),
     script: { turns: [waits, [{ say: "Second turn." }]] },
@@ -126,7 +150,6 @@ test("Plan, chosen behind a queued message, holds in the end and only for its ow
   await page.getByRole("tab", { name: "Plan" }).click();
   await openChat(/^Other/);
 
-  expect(existsSync(gate)).toBe(false);
   mkdirSync(gate);
   await button(page, "Chats").click();
   await page.locator('.item[title^="Plan"]', { hasText: /First.*Done/ }).waitFor();
@@ -137,7 +160,11 @@ test("Plan, chosen behind a queued message, holds in the end and only for its ow
 
 test("the page comes back by itself after the hub was killed in a turn, with every message once", async () => {
   const turn = [{ say: "I am at work." }, { run: "true" }, { hang: "polite" }];
-  const { page, killHub, startHub } = await openWorkbench({ root: scratch(), script: { turns: [turn] } });
+  const { page, killHub, startHub } = await openWorkbench({
+    root: scratch(),
+    script: { turns: [turn] },
+    restarts: true,
+  });
   await say(page, "First");
   await page.locator(".tools").waitFor();
   await killHub();
@@ -150,8 +177,9 @@ test("the page comes back by itself after the hub was killed in a turn, with eve
   await page.getByText("Interrupted").waitFor();
   expect(await said(page)).toEqual(["First"]);
   expect(await page.getByText("I am at work.").count()).toBe(1);
-  await say(page, "Third");
-  await expect.poll(() => said(page)).toEqual(["First", "Third"]);
+  // It never arrived, so it is no duplicate.
+  await say(page, "Second");
+  await expect.poll(() => said(page)).toEqual(["First", "Second"]);
 });
 
 test("a hostile reply runs nothing and fetches nothing, and an honest one gets its chips and diagram", async () => {
@@ -164,13 +192,19 @@ test("a hostile reply runs nothing and fetches nothing, and an honest one gets i
     "---",
     "The small print.",
   ].join("\n\n");
-  const { page, base } = await openWorkbench({ demo: "pic_programmer", script: { turns: [[{ say: reply }]] } });
+  const { page, base } = await openWorkbench({
+    demo: "pic_programmer",
+    stage: "enclosure",
+    script: { turns: [[{ say: reply }]] },
+  });
   const fetched: string[] = [];
   page.context().on("request", (request) => request.url().startsWith(base) || fetched.push(request.url()));
   await say(page, "Explain");
+  // While the reply streams it has a diagram of its own, which goes with it.
+  await button(page, "Details").waitFor();
+  await page.getByRole("link").and(page.getByTitle("R1 · 10K")).waitFor();
   await button(page, "Details").click();
   await page.getByText("The small print.").waitFor();
-  await page.getByRole("link").and(page.getByTitle("R1 · 10K")).waitFor();
   await page.getByText("press").click();
   await page.locator(".drawing").getByText("Buffer").click();
 

@@ -5,7 +5,8 @@ import { diagramId } from "../../src/chat/markdown/SaveDiagramBox.js";
 import { withInstructions } from "../../src/chat/sending.js";
 import { groupTimeline, splitDetails } from "../../src/chat/timeline/entries.js";
 import { designIndex } from "../../src/lib/design-index.js";
-import { toolSummary, toolTarget, toolTitle } from "../../src/lib/tool-calls.js";
+import { toolSummary, toolTarget } from "../../src/lib/tool-calls.js";
+import { toolTitle } from "../../src/lib/tool-words.js";
 
 test("calls in a row are one group, and next steps come last in their turn", () => {
   const kinds = ["tool", "tool", "pcb-step", "next-steps", "tool", "turn-end", "message", "next-steps", "tool"];

@@ -132,7 +132,7 @@ test("an agent's edit shows in Compare where the person was looking, and History
 });
 
 test("what changed while the hub was stopped shows by itself, and a broken file says so", async () => {
-  const { page, root, killHub, startHub } = await openDesign("layout", { demo: DEMO });
+  const { page, root, killHub, startHub } = await openDesign("layout", { demo: DEMO, restarts: true });
   const file = join(root, BOARD);
   const text = readFileSync(file, "utf8");
   const [x, y] = new BoardFile(BOARD, text).footprint("P101")!.at;

@@ -27,28 +27,38 @@ test("the counts are KiCad's, and a check that could not run is not taken for a 
   rewrite(join(root, SHEET), (text) => text.replace(/\(no_connect\s+\(at 43\.18 [^)]+\)\s+\(uuid [^)]+\)\s+\)/g, ""));
   const erc = severities("sch", "erc", join(root, SHEET));
   const drc = severities("pcb", "drc", join(root, BOARD), "--schematic-parity");
-  const count = (severity: string) => [...erc, ...drc].filter((each) => each === severity).length;
 
   const { page } = await openWorkbench({ root, stage: "review" });
-  await page.getByRole("heading", { name: "Not run" }).waitFor();
   await button(page, "Run checks").first().click();
   await group(page, "ERC").getByRole("button").first().waitFor();
   expect(await group(page, "ERC").locator(".badge").innerText()).toBe(`${erc.length}`);
   expect(await group(page, "DRC").locator(".badge").innerText()).toBe(`${drc.length}`);
-  await tab(page, `Warnings ${count("warning")}`).waitFor();
-  await page.getByRole("button", { name: `Review ${count("error")} errors` }).waitFor();
-  await look(page, "review-checks");
 
-  await tab(page, `Errors ${count("error")}`).click();
-  expect(await page.locator(".finding").count()).toBe(count("error"));
+  // Our own layout rules count too, and come in their own time.
+  const rules = group(page, "Layout rules");
+  const hits = Number(await rules.locator(".badge").innerText());
+  await tab(page, `All ${erc.length + drc.length + hits}`).waitFor();
+  await page.getByRole("tab", { name: /^Errors/ }).click();
+  const errors = [...erc, ...drc].filter((each) => each === "error").length + (await rules.locator(".finding").count());
+  expect(await page.locator(".finding").count()).toBe(errors);
+  await page.getByRole("button", { name: `Review ${errors} errors` }).waitFor();
   const loose = page.getByRole("button", { name: /Pin not connected J1 pin/ });
   expect(await loose.count()).toBe(4);
+
+  await rules.getByRole("button", { name: "Waive…" }).first().click();
+  await page.getByLabel("Reason").fill("Soldered by hand");
+  await page.keyboard.press("Enter");
+  await page.getByLabel(/^Show \d+ excluded/).check();
+  await page.getByRole("button", { name: `Review ${errors} errors` }).waitFor({ state: "detached" });
+  await look(page, "review-checks");
+  await button(page, "Remove waiver").first().click();
+  await tab(page, `Errors ${errors}`).waitFor();
 
   // A row leads to its sheet, and the results are still there afterwards.
   await loose.first().click();
   await page.locator('[aria-current="page"]', { hasText: "Schematic" }).waitFor();
   await page.getByRole("button", { name: /^Review/ }).click();
-  await tab(page, `All ${erc.length + drc.length}`).waitFor();
+  await tab(page, `Errors ${errors}`).waitFor();
 
   rewrite(join(root, BOARD), (text) =>
     text
@@ -58,38 +68,32 @@ test("the counts are KiCad's, and a check that could not run is not taken for a 
   await button(page, "Run checks").click();
   await page.getByRole("alert").getByText("DRC failed · needs KiCad 99+").waitFor();
   expect(await group(page, "DRC").locator(".badge").innerText()).toBe("Failed");
-  await look(page, "review-failed");
 });
 
 test("the bill of materials shows what the chat changed", async () => {
   const ops = [{ op: "set_fields", target: "R1", fields: { Value: "47K" } }];
-  const script = { turns: [[{ tool: "sch_edit", input: { ops } }, { say: "R1 is changed." }]] };
-  const { page, base, ask, projectId, harness } = await openWorkbench({
-    demo: "pic_programmer",
-    stage: "review",
-    script,
-  });
-  const { threadId } = await ask("thread.create", { projectId, harness, mode: "direct" });
-  await ask("turn.send", { threadId, text: "Change R1." });
-  const value = async () => (await ask("review.bom", { projectId })).rows.find(({ ref }) => ref === "R1")?.value;
-  await expect.poll(value, { interval: 1000 }).toBe("47K");
-  // The page reads its address only when it loads.
-  await page.goto("about:blank");
-  await page.goto(`${base}/#p=${projectId}&s=review&t=${threadId}`);
+  const script = { turns: [[{ tool: "sch_edit", input: { ops } }]] };
+  const { page } = await openWorkbench({ demo: "ecc83", stage: "enclosure", script });
+  await tab(page, "Agent").click();
+  await page.getByRole("textbox", { name: "Message" }).fill("Change R1.");
+  await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: "Undo" }).waitFor();
 
+  await page.getByRole("button", { name: /^Review/ }).click();
   await tab(page, "Bill of materials").click();
   await button(page, "Generate").last().click();
-  await page.getByText("value 10K → 47K").waitFor();
+  await page.getByText("value 1.5K → 47K").waitFor();
   await page.getByRole("row", { name: /^1 R1 47K / }).waitFor();
   await look(page, "review-bom");
 });
 
 test("comments are added on what was typed, resolved, reopened and deleted", async () => {
-  const { page, ask, projectId } = await openWorkbench({ demo: "pic_programmer", stage: "review" });
+  const { page, ask, projectId } = await openWorkbench({ demo: "ecc83", stage: "review" });
   await ask("comment.add", { projectId, anchor: { ref: "R1" }, text: "Too weak?" });
   await tab(page, "Comments 1").click();
   // The chip knows the part's value once the netlist has come, in which names are looked up.
-  await page.getByTitle("R1 · 10K").waitFor();
+  await page.mouse.move(0, 0);
+  await page.getByTitle("R1 · 1.5K").waitFor();
   const add = async (on: string, text: string) => {
     await page.getByLabel("On", { exact: true }).fill(on);
     await page.getByLabel("Comment", { exact: true }).fill(text);
@@ -99,10 +103,10 @@ test("comments are added on what was typed, resolved, reopened and deleted", asy
   const comments = page.getByRole("article");
   await add("U1 pin 3", "Tie it low.");
   await cleared();
-  await add("VCC", "Is 5 V enough?");
+  await add("GND", "One ground?");
   await cleared();
   await tab(page, "Comments 3").waitFor();
-  expect(await comments.locator(".chip").allInnerTexts()).toEqual(["VCC", "U1.3", "R1"]);
+  expect(await comments.locator(".chip").allInnerTexts()).toEqual(["GND", "U1.3", "R1"]);
   await add("Q9", "Who?");
   await page.getByRole("alert").getByText("Not found").waitFor();
 

@@ -40,7 +40,7 @@ async function chat(page: Page): Promise<void> {
 }
 
 test("takes a newcomer from the welcome screen to a chat with an own program", async () => {
-  const { page, home, ask, killHub, startHub } = await openWorkbench({ env: { PATH } });
+  const { page, home, ask, killHub, startHub } = await openWorkbench({ env: { PATH }, restarts: true });
   await rowOf(page, "Agent").getByText("None").waitFor();
   await look(page, "welcome-rows");
   await button(page, "Choose…").click();

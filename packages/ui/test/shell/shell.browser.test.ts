@@ -8,18 +8,18 @@ test("typing into the composer never lets in a browser that asks to pair; a clic
   const { page, ask, stranger } = await openWorkbench({ root: scratch(), script });
   const { listening } = await ask("devices.enable", { enabled: true, port: 0 });
   await ask("devices.browsers", { enabled: true });
-  const { code } = await ask("devices.pair", {});
   const phone = await stranger({ viewport: { width: 390, height: 820 }, hasTouch: true, isMobile: true });
   await phone.goto(`https://127.0.0.1:${listening}`);
-  await phone.getByLabel("Code").fill(code!.toLowerCase());
   await phone.getByRole("button", { name: "Show" }).click();
   await look(phone, "pairing");
+  const { code } = await ask("devices.pair", {});
+  await phone.getByLabel("Code").fill(code!.toLowerCase());
 
   await page.getByRole("textbox", { name: "Message" }).focus();
   const allow = page.getByRole("alertdialog").getByRole("button", { name: "Allow" });
   let armed = false;
   const typing = (async () => {
-    while (!armed) await page.keyboard.type("go on ");
+    while (!armed) await page.keyboard.type("go on ", { delay: 10 });
     await page.keyboard.type("and on \n");
   })();
   await phone.getByRole("button", { name: "Sign in" }).click();
@@ -42,7 +42,7 @@ test("typing into the composer never lets in a browser that asks to pair; a clic
 });
 
 test("sizes, the fold and the place outlast a reload, and a stage that cannot be fetched says so", async () => {
-  const { page } = await openWorkbench({ demo: "ecc83", script });
+  const { page } = await openWorkbench({ demo: "ecc83", stage: "enclosure", script });
   const handle =
     (await page
       .getByRole("separator", { name: "Resize stage list", includeHidden: true })
@@ -52,11 +52,11 @@ test("sizes, the fold and the place outlast a reload, and a stage that cannot be
   await page.mouse.move(700, 400);
   await page.mouse.up();
   await page.getByRole("button", { name: "Fold", exact: true }).click();
-  await page.getByRole("button", { name: "Enclosure" }).click();
+  await page.getByRole("button", { name: /^Nets/ }).click();
 
   await page.reload();
   await page.locator(".agent-strip").waitFor();
-  await page.locator('[aria-current="page"]', { hasText: "Enclosure" }).waitFor();
+  await page.locator('[aria-current="page"]', { hasText: "Nets" }).waitFor();
   expect((await page.locator(".rail").boundingBox())?.width).toBe(360);
 
   // React itself reports what a boundary caught.
@@ -71,6 +71,7 @@ test("sizes, the fold and the place outlast a reload, and a stage that cannot be
 test("the desktop's commands open stages and dialogs, and connect to a computer that wants its code", async () => {
   const { page } = await openWorkbench({
     demo: "ecc83",
+    stage: "nets",
     initScript: () => {
       Object.assign(globalThis, {
         gavroveskDesktop: {
@@ -93,7 +94,7 @@ test("the desktop's commands open stages and dialogs, and connect to a computer 
   const command = (...args: string[]) => page.evaluate(`command(...${JSON.stringify(args)})`);
   await command("stage", "enclosure");
   await command("stage", "constructor");
-  expect(page.url()).toContain("s=enclosure");
+  expect(await page.evaluate("location.hash")).toContain("s=enclosure");
 
   await command("project-info");
   await page.getByRole("dialog", { name: "Project" }).getByRole("heading", { name: "ecc83" }).waitFor();
@@ -102,9 +103,9 @@ test("the desktop's commands open stages and dialogs, and connect to a computer 
 
   await command("feedback");
   await page.getByText(/^Sent with Gavro Vesk/).waitFor();
-  await page.getByLabel("Message").fill("Nice.");
+  await page.getByRole("dialog").getByLabel("Message").fill("Nice.");
   await page.getByLabel("Email").fill("nobody");
-  await page.getByRole("button", { name: "Send", exact: true }).click();
+  await page.getByRole("dialog").getByRole("button", { name: "Send" }).click();
   await page.getByText("That email address doesn't look right.").waitFor();
   await look(page, "feedback");
 

@@ -2,14 +2,14 @@ import { expect, test } from "vitest";
 import { look, openWorkbench } from "../../../../testing/browser.js";
 
 test("the link's token leaves the address and the history, a second tab works, and signing out locks both", async () => {
-  const { page, base, link } = await openWorkbench({ demo: "pic_programmer", stage: "review" });
-  expect(page.url()).toBe(`${base}/#s=review`);
+  const { page, base, link } = await openWorkbench({ demo: "pic_programmer", stage: "enclosure" });
+  expect(await page.evaluate("location.href")).toBe(`${base}/#s=enclosure`);
   const devtools = await page.context().newCDPSession(page);
   const { entries } = await devtools.send("Page.getNavigationHistory");
   expect(entries.map(({ url }) => url).join()).not.toContain("token");
 
   const second = await page.context().newPage();
-  await second.goto(base);
+  await second.goto(`${base}/#s=enclosure`);
   await second.getByRole("button", { name: "Schematic 2 sheets" }).waitFor();
   await look(second, "workspace");
 
@@ -29,5 +29,5 @@ test("the link's token leaves the address and the history, a second tab works, a
 
   await page.getByLabel("Sign-in link").fill(link);
   await page.keyboard.press("Enter");
-  await page.locator('[aria-current="page"]', { hasText: "Review" }).waitFor();
+  await page.locator('[aria-current="page"]', { hasText: "Enclosure" }).waitFor();
 });

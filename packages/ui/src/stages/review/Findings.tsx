@@ -3,6 +3,7 @@
 import { useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { classes, Icon, type IconKey, Notice, Segmented, SeverityIcon, Spinner } from "../../kit.js";
+import { linesOf } from "../../lib/text.js";
 import { type CheckGroup, checkFailText, problemCounts, type ReviewRow } from "./groups.js";
 import type { ReviewTarget } from "./state.js";
 
@@ -117,7 +118,8 @@ function FindingRow({ row, onOpen }: { row: ReviewRow; onOpen(target: ReviewTarg
     <button
       type="button"
       className={classes("item finding", excluded && "excluded")}
-      title={title ?? undefined}
+      // KiCad's sentences are often longer than the row.
+      title={title?.startsWith(text) ? title : linesOf(text, title)}
       disabled={!open}
       onClick={() => open && onOpen(open)}
     >

@@ -1,6 +1,5 @@
 // The Review stage: every known problem of the design in one list, the bill of materials, and the comments.
 
-import { isText, listOf, recordOf } from "@gavrovesk/protocol/json";
 import { useMemo, useState } from "react";
 import { useAsk, useClient } from "../../client.js";
 import { CommentsSection } from "../../comments.js";
@@ -14,12 +13,12 @@ import {
   Spinner,
   StageBar,
   ToolButton,
+  useAttempt,
 } from "../../kit.js";
-import { errorText } from "../../lib/text.js";
 import type { ReviewStageProps } from "../inputs.js";
 import { BomView } from "./BomView.js";
 import { Findings } from "./Findings.js";
-import { type ImpedanceFindings, planSources, reviewGroups } from "./groups.js";
+import { reviewGroups } from "./groups.js";
 import type { ReviewState } from "./state.js";
 import "./review.css";
 
@@ -130,15 +129,8 @@ export function ReviewStage(inputs: ReviewStageProps) {
 function useReviewActions({ project, baseCommit, setState }: ReviewStageProps) {
   const projectId = project.id;
   const client = useClient();
-  const [busy, setBusy] = useState(false);
-  const [error, setError] = useState<string | null>(null);
+  const { busy, error, run: act } = useAttempt();
   const merge = (news: Partial<ReviewState>) => setState((state) => ({ ...state, ...news }));
-  const act = async (action: () => Promise<unknown>) => {
-    setBusy(true);
-    setError(null);
-    await action().catch((failure) => setError(errorText(failure)));
-    setBusy(false);
-  };
   return {
     busy,
     error,
@@ -161,36 +153,32 @@ function useReviewActions({ project, baseCommit, setState }: ReviewStageProps) {
     removeWaiver: (id: string) =>
       act(async () => {
         // An edit that is refused is an answer, not a failed request.
-        const { ok, errors } = recordOf(
-          await client.request("layout.edit", { projectId, ops: [{ op: "remove", id }] }),
-        );
-        if (ok === false) throw new Error(listOf(errors).find(isText) ?? `${id} changed meanwhile`);
+        const answer = await client.request("layout.edit", { projectId, ops: [{ op: "remove", id }] });
+        if (!answer.ok) throw new Error(answer.errors[0] ?? `${id} changed meanwhile`);
       }),
   };
 }
 
 /** Asks for the impedance report and the benches' names while the checks are shown. */
-function useGroups({ project, state, layout, panel, board, boardVersion }: ReviewStageProps) {
+function useGroups({ project, state, layout, panel, design, boardVersion }: ReviewStageProps) {
+  const board = design.pcb;
   const asking = state.section === "checks" && { projectId: project.id };
   const runs = project.sim?.runs;
   const ran = Object.keys(runs ?? {}).length;
   const lines = useAsk("impedance.board", board !== null && asking, { version: `${board}|${boardVersion}` });
-  const setups = useAsk("sim.read", ran > 0 && asking, { version: `${ran}|${project.sim?.rev}` })
-    .answer as Setups | null;
-  const report = lines.error === null ? (lines.answer as ImpedanceFindings | null) : null;
+  const setups = useAsk("sim.read", ran > 0 && asking, { version: `${ran}|${project.sim?.rev}` }).answer;
+  const report = lines.error === null ? lines.answer : null;
   const impedance = lines.loading && !lines.answer && lines.error === null ? "loading" : report;
   return useMemo(() => {
     const benches = setups && new Map(setups.doc.benches.map(({ id, name }) => [id, name]));
     return reviewGroups({
       run: state.checks,
-      ...planSources(layout, panel),
+      design,
+      layout,
+      panel,
       impedance,
       runs: Object.values(runs ?? {}),
       benches,
     });
-  }, [state.checks, layout, impedance, panel, runs, setups]);
-}
-
-interface Setups {
-  doc: { benches: readonly { id: string; name: string }[] };
+  }, [state.checks, design, layout, impedance, panel, runs, setups]);
 }

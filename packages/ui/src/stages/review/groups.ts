@@ -2,7 +2,7 @@
 // of the first load and imports no view.
 
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
-import type { CheckReport, Finding } from "@gavrovesk/protocol/kicad/reports";
+import type { CheckReport, Design, Finding } from "@gavrovesk/protocol/kicad/reports";
 import { PHASES, type PhaseId } from "@gavrovesk/protocol/layout";
 import type { Point } from "@gavrovesk/protocol/point";
 import type { SimRunSummary } from "@gavrovesk/protocol/wire/sim";
@@ -56,7 +56,7 @@ interface LayoutHit extends Problem {
 
 type LayoutChecks = Partial<Record<PhaseId, { hits: readonly LayoutHit[] } | null>>;
 
-export interface ImpedanceFindings {
+interface ImpedanceFindings {
   lines: readonly { line: { label: string; nets: readonly string[] } }[];
   findings: readonly (Problem & { line: string })[];
 }
@@ -73,7 +73,9 @@ interface PanelFindings {
 /** Each is null or left out where it is not known. */
 export interface ReviewSources {
   run: CheckReport | null;
-  layout?: LayoutChecks | null;
+  /** KiCad checks only the files that it has. */
+  design?: Pick<Design, "sch" | "pcb">;
+  layout?: LayoutChecks | "loading" | null;
   impedance?: ImpedanceFindings | "loading" | null;
   panel?: PanelFindings | null;
   /** The last run of each bench. */
@@ -82,23 +84,16 @@ export interface ReviewSources {
   benches?: ReadonlyMap<string, string> | null;
 }
 
-export function reviewGroups({ run, layout, impedance, panel, runs = [], benches }: ReviewSources): CheckGroup[] {
+export function reviewGroups(sources: ReviewSources): CheckGroup[] {
+  const { run, design, layout, impedance, panel, runs = [], benches } = sources;
   return [
-    kicadGroup("erc", run),
-    kicadGroup("drc", run),
+    design?.sch === null ? checkGroup("erc", [], "—") : kicadGroup("erc", run),
+    design?.pcb === null ? checkGroup("drc", [], "—") : kicadGroup("drc", run),
     layoutGroup(layout),
     impedanceGroup(impedance),
     panelGroup(panel),
     simGroup(runs, benches),
   ];
-}
-
-/** From the answers of `layout.read` and `panel.get`. */
-export function planSources(layout: unknown, panel: unknown): Pick<ReviewSources, "layout" | "panel"> {
-  return {
-    layout: (layout as { status: { checks: LayoutChecks } | null } | null)?.status?.checks ?? null,
-    panel: panel as PanelFindings | null,
-  };
 }
 
 export function problemCounts(groups: readonly CheckGroup[]): { errors: number; warnings: number } {
@@ -135,6 +130,7 @@ function problemRows<P extends Problem>(problems: readonly P[], rest: (problem: 
 }
 
 function layoutGroup(checks: ReviewSources["layout"]): CheckGroup {
+  if (checks === "loading") return { ...checkGroup("layout", []), loading: true };
   if (!checks) return checkGroup("layout", [], "Not run");
   const hits = PHASES.flatMap((phase) => (phase === "ready" ? [] : (checks[phase]?.hits ?? [])));
   const rows = problemRows(hits, ({ rule, target, at = null, waived = null }) => ({
