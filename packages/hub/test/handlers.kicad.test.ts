@@ -2,7 +2,7 @@ import { readdirSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { findKicadCli } from "@gavrovesk/hub/kicad/cli";
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import { DEMOS, scratch } from "../../../testing/kicad.js";
 import { ask, bearing, client, served } from "./server/clients.js";
 
@@ -26,10 +26,12 @@ it("shows a client the design as KiCad reads it, now and at a version", async ()
   const now = (await local.ask("review.bom", { projectId })) as { rows: { ref: string; sourced: boolean }[] };
   expect(now.rows.map(({ ref }) => ref)).toContain("U1");
   expect(now.rows.every(({ sourced }) => sourced === false)).toBe(true);
-  const before = readdirSync(tmpdir()).filter((name) => name.startsWith("gavrovesk-step-"));
+  // In a folder of its own, since other tests read versions too.
+  vi.stubEnv("TMPDIR", scratch("tmp"));
   expect(await local.ask("review.bom", { projectId, commit: version!.commit })).toEqual(now);
   expect(await local.ask("review.bom", { projectId, commit: "HEAD" })).toBe("Invalid version ID.");
-  expect(readdirSync(tmpdir()).filter((name) => name.startsWith("gavrovesk-step-"))).toEqual(before);
+  expect(readdirSync(tmpdir()).filter((name) => name.startsWith("gavrovesk-step-"))).toEqual([]);
+  vi.unstubAllEnvs();
 
   const { key } = (await local.ask("design.plot", { projectId, kind: "board" })) as { key: string };
   const plot = await ask(site.local, "GET", `/api/plot?project=${projectId}&kind=board&key=${key}`, own);

@@ -73,6 +73,17 @@ test.each([
     await page.getByText("Board step").first().waitFor();
   }
   await shot("turn");
+  if (tools.includes("sch_edit")) {
+    // The chat began without a schematic to compare with.
+    const main = page.getByRole("main");
+    await press(page.getByRole("button", { name: /^Review/ }));
+    await press(main.getByRole("tab", { name: "Bill of materials" }));
+    await press(button(main, "Generate").last());
+    await main
+      .getByText(/^Added · 10u/)
+      .first()
+      .waitFor();
+  }
 
   await press(button(page, "Undo"));
   await page.getByText(/^Undone · \d+ files/).waitFor();

@@ -71,7 +71,7 @@ test("the counts are KiCad's, and a check that could not run is not taken for a 
 });
 
 test("the bill of materials shows what the chat changed", async () => {
-  const ops = [{ op: "set_fields", target: "R1", fields: { Value: "47K" } }];
+  const ops = [{ op: "set_fields", target: "R1", fields: { Value: "4K7" } }];
   const script = { turns: [[{ tool: "sch_edit", input: { ops } }]] };
   const { page } = await openWorkbench({ demo: "ecc83", stage: "enclosure", script });
   await tab(page, "Agent").click();
@@ -82,8 +82,8 @@ test("the bill of materials shows what the chat changed", async () => {
   await page.getByRole("button", { name: /^Review/ }).click();
   await tab(page, "Bill of materials").click();
   await button(page, "Generate").last().click();
-  await page.getByText("value 1.5K → 47K").waitFor();
-  await page.getByRole("row", { name: /^1 R1 47K / }).waitFor();
+  await page.getByText("value 1.5K → 4K7").waitFor();
+  await page.getByRole("row", { name: /^1 R1 4K7 / }).waitFor();
   await look(page, "review-bom");
 });
 

@@ -47,7 +47,7 @@ interface Problem {
   text: string;
 }
 
-interface LayoutHit extends Problem {
+export interface LayoutHit extends Problem {
   rule: string;
   target: string;
   at?: Readonly<Point> | null;
