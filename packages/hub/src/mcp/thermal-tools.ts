@@ -5,12 +5,12 @@ import { kindOf } from "@gavrovesk/protocol/sim/document";
 import type { McpServer } from "@modelcontextprotocol/server";
 import { z } from "zod";
 import { setupOpSchema } from "../sim/model/ops.js";
+import { within } from "../within.js";
 import { fail, text } from "./answers.js";
 import { byAgent, projectOf } from "./design.js";
 import { READS, type ToolContext, tool, WRITES } from "./registry.js";
 import { describeEdit } from "./sim-tools/describe.js";
 import { describeThermal } from "./thermal-tools/describe.js";
-import { within } from "./waiting.js";
 
 const WAIT_MS = 50_000;
 
@@ -61,7 +61,7 @@ const run = tool(
       const done = await within(thermal.run(projectId, id, byAgent(chat)), waitMs);
       if (!done) return text(`${id} is still solving in Vesk. Call thermal_run {case: "${id}"} again to wait for it.`);
       const latest = await thermal.result(projectId, id);
-      return text(describeThermal(done.result, name, latest?.result.id === done.result.id && latest.stale));
+      return text(describeThermal(done, name, latest?.result.id === done.id && latest.stale));
     } finally {
       hub.toolProgress(threadId, "thermal_run", null);
     }

@@ -4,10 +4,11 @@
 import type { CallToolResult, ServerContext } from "@modelcontextprotocol/server";
 import type { EmService } from "../../em/service.js";
 import { EmMissing } from "../../em/solver.js";
+import { within } from "../../within.js";
 import { fail, text } from "../answers.js";
 import { projectOf } from "../design.js";
+import { progressLine } from "../progress.js";
 import type { ToolContext } from "../registry.js";
-import { progressLine, within } from "../waiting.js";
 
 export interface LongTool {
   name: string;
@@ -25,7 +26,10 @@ export interface LongCall {
   /** Tells the stages of the project's check from now on. */
   follow(): void;
   /** The job's result in words, or that it goes on. */
-  answer<Result>(job: Promise<Result>, describe: (result: Result) => string | Promise<string>): Promise<CallToolResult>;
+  answer<Result extends object>(
+    job: Promise<Result>,
+    describe: (result: Result) => string | Promise<string>,
+  ): Promise<CallToolResult>;
 }
 
 const INSTALL_HINT = "Ask the person to install EMerge from Simulate (Install EMerge); then call again.";
@@ -50,7 +54,7 @@ export async function longCall(
     },
     async answer(job, describe) {
       const done = await within(job, Number(process.env.GAVROVESK_EM_WAIT_MS) || WAIT_MS);
-      return text(done ? await describe(done.result) : goesOn(tool, em.runningSince(projectId)));
+      return text(done ? await describe(done) : goesOn(tool, em.runningSince(projectId)));
     },
   };
   try {

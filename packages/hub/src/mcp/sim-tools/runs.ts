@@ -8,10 +8,11 @@ import { z } from "zod";
 import type { RunSamples } from "../../sim/cache/read.js";
 import { fixed } from "../../sim/measures.js";
 import { gains, phases, valueAt } from "../../sim/traces.js";
+import { within } from "../../within.js";
 import { fail, text } from "../answers.js";
 import { byAgent, projectOf, table } from "../design.js";
+import { progressLine } from "../progress.js";
 import { READS, type ToolContext, tool, WRITES } from "../registry.js";
-import { progressLine, within } from "../waiting.js";
 import { describeRun } from "./describe.js";
 
 const WAIT_MS = 45_000;
@@ -91,7 +92,7 @@ async function runAndTell(name: "sim_run" | "sim_sweep", chat: ToolContext, requ
   const line = progressLine(name, `Simulating ${id}`, chat, request);
   const onProgress = (status: string) => line.tell(status, Number(/(\d+(?:\.\d+)?)%/.exec(status)?.[1] ?? 0));
   const done = await within(sim.run(projectId, id, byAgent(chat), { root, onProgress }), WAIT_MS).finally(line.end);
-  if (done) return (done.result.ok ? text : fail)(describeRun(done.result, setup));
+  if (done) return (done.ok ? text : fail)(describeRun(done, setup));
   const again = name === "sim_run" ? " again" : "";
   return text(`${id} is still running in Vesk. Call sim_run {bench: "${id}"}${again} to wait for it.`);
 }

@@ -1,16 +1,7 @@
-// For tools whose work may outlast a call: an agent gives up on one after a minute, so a tool waits a while and then lets
-// the work go on in the hub.
+// The progress of a tool whose work takes long, and may go on in the hub after the call has answered.
 
 import type { ServerContext } from "@modelcontextprotocol/server";
 import type { ToolContext } from "./registry.js";
-
-/** Null when the time has passed first; a later failure of the job then goes to nobody. */
-export function within<Result>(job: Promise<Result>, ms: number): Promise<{ result: Result } | null> {
-  return new Promise((resolve, reject) => {
-    const timer = setTimeout(() => resolve(null), ms).unref();
-    job.then((result) => resolve({ result }), reject).finally(() => clearTimeout(timer));
-  });
-}
 
 /** Tells a tool's progress to the chat, behind the title, and to the agent if it asked for that. */
 export function progressLine(tool: string, title: string, { hub, threadId }: ToolContext, { mcpReq }: ServerContext) {
