@@ -30,7 +30,7 @@ export async function measureLines(
   impedance: ImpedanceService,
   choice: LineChoice = {},
 ): Promise<BoardImpedance> {
-  const found = await survey.ask(TRACE, named<typeof traceDesign>("traceDesign"), layout, [choice]);
+  const found = await survey.askOnce(TRACE, named<typeof traceDesign>("traceDesign"), layout, [choice]);
   if (!found) throw new Error("The project has no board.");
   const { facts } = survey;
   return { ...(await impedance.check(found.traced, fabOfFacts(facts))), from: found.from, boardSha: facts.boardSha };

@@ -7,8 +7,10 @@ import type { ImpedanceFinding, ImpedanceReport, LineReport, SectionReport } fro
 import { presetOf } from "../fab/matching.js";
 import { type Fab, impedanceFab } from "../fab/registry.js";
 import { templatesOf } from "../fab/stackups.js";
+import { sha256 } from "../files.js";
 import { round2 } from "../layout/lists.js";
-import { isLong, isRunning, lineFindings } from "./findings.js";
+import { lineFindings } from "./findings.js";
+import { isLong, isRunning, stretchesOf } from "./stretches.js";
 import type { TracedBoard, TracedLine } from "./trace.js";
 
 type Solution = Pick<ImpedanceResult, "z0" | "zdiff" | "delay">;
@@ -26,18 +28,19 @@ export async function impedanceCheck(
 ): Promise<ImpedanceReport> {
   const layers = calcLayers(traced.stackup);
   const preset = presetOf(traced.stackup, templatesOf(fab));
-  const fabPart = impedanceFab(fab)!;
+  const common = layers && { stackup: { layers }, fab: impedanceFab(fab)! };
+  // Most of a request, and the same in all of them.
+  const commonKey = sha256(JSON.stringify(common ?? null));
   let solves = 0;
   const solve: Solve = async (line) => {
-    if (!layers) return null;
-    const input = { ...line, stackup: { layers }, fab: fabPart };
-    const key = JSON.stringify(input);
+    if (!common) return null;
+    const key = commonKey + JSON.stringify(line);
     if (!cache.has(key)) {
       solves++;
       // A section that the calculator refuses is reported as not solved.
       cache.set(
         key,
-        solver(input).catch(() => null),
+        solver({ ...line, ...common }).catch(() => null),
       );
     }
     return cache.get(key)!;
@@ -87,7 +90,7 @@ async function solved({ report, ends }: TracedLine, solve: Solve): Promise<LineR
   const coupled = sections.find(({ kind, z }) => kind === "coupled" && z !== null);
   const delay = coupled && (await solveSection(coupled, solve))?.delay;
   const skew = report.skew && { mm: report.skew.mm, ps: delay ? round2(report.skew.mm * delay) : null };
-  return { ...report, skew, launches, sections, z: rangeOf(sections) };
+  return { ...report, skew, launches, sections, z: rangeOf(stretchesOf(report.line, sections)) };
 }
 
 const solveSection = async ({ structure, layer, refs, w, s, g }: SectionReport, solve: Solve) =>

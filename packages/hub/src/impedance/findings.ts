@@ -4,16 +4,11 @@ import type { NetStub } from "@gavrovesk/kicad/netpath";
 import { labelled } from "@gavrovesk/protocol/text";
 import type { ControlledLine, ImpedanceFinding, LineReport, SectionReport } from "@gavrovesk/protocol/wire/impedance";
 import { round2 } from "../layout/lists.js";
+import { isLong, isRunning, misses, stretchesOf } from "./stretches.js";
 import type { TracedLine } from "./trace.js";
 import { place, round1 } from "./words.js";
 
 type Said = Omit<ImpedanceFinding, "line">;
-
-/** A shorter stretch is a small discontinuity whatever its impedance, and gets a note at most. */
-export const isLong = ({ length }: SectionReport): boolean => length >= 1;
-
-/** The line as it was designed: not by a pad, and a pair at its gap. */
-export const isRunning = ({ kind }: SectionReport): boolean => kind === "line" || kind === "coupled";
 
 export function lineFindings(traced: TracedLine): ImpedanceFinding[] {
   const { report, hasTracks } = traced;
@@ -25,7 +20,7 @@ export function lineFindings(traced: TracedLine): ImpedanceFinding[] {
       : [
           bareLaunches(report),
           narrowPlane(traced),
-          ...report.sections.map((section) => sectionFinding(line, section)),
+          ...stretchesOf(line, report.sections).map((section) => sectionFinding(line, section)),
           ...launchFindings(traced),
           ...report.stubs.map((stub) => stubNote(line, stub)),
           ...traced.partnerStubs.map((stub) => stubNote(line, stub, line.pair![1])),
@@ -35,10 +30,6 @@ export function lineFindings(traced: TracedLine): ImpedanceFinding[] {
 }
 
 const note = (text: string, at: Said["at"] = null): Said => ({ severity: "info", text, at });
-
-/** Whether an impedance is further from the target than so many times its tolerance. */
-const misses = (z: number, { target }: ControlledLine, times = 1) =>
-  target !== null && Math.abs(z - target.ohms) > times * target.tolerance * target.ohms;
 
 function bareLaunches({ line, sections }: LineReport): Said | null {
   const bare = sections.filter(({ structure, problem }) => structure === "none" && problem === null);

@@ -12,6 +12,7 @@ import type { LayoutFacts } from "../layout/context.js";
 import type { LayoutRecord } from "../layout/model.js";
 import { controlledLines, type LineClass, linesOfNets } from "./lines.js";
 import { GroundPlanes } from "./planes.js";
+import { inSteps, runsBy } from "./runs.js";
 import { type LineSample, NEAR, type Surroundings, samplesOf } from "./samples.js";
 
 export interface TracedBoard {
@@ -79,7 +80,9 @@ function traceLine(board: BoardFile, around: Surroundings, line: ControlledLine)
   const routed = route.path.length > 0;
   const samples = routed ? samplesOf(around, route, partner) : [];
   const gap = partner && (line.gap ?? usualGap(samples));
-  const sections = runsOf(samples, gap).map((run) => sectionOf(run, partner !== null, gap));
+  const sections = runsBy(samples, (sample) => geometryOf(sample, gap)).map((run) =>
+    sectionOf(run, partner !== null, gap),
+  );
   const narrow = samples.filter((sample) => sample.narrow && !sample.launch);
   return {
     report: {
@@ -129,18 +132,10 @@ function pairFigures(route: NetRoute, partner: NetRoute, samples: readonly LineS
   };
 }
 
-function runsOf(samples: readonly LineSample[], gap: number | null): LineSample[][] {
-  const runs: LineSample[][] = [];
-  let before = "";
-  for (const sample of samples) {
-    const { layer, refs, w, s, g, launch, problem } = sample;
-    const steps = [w / 0.0005, isCoupled(sample, gap) ? s! / 0.002 : null, g === null ? null : g / 0.01];
-    const geometry = JSON.stringify([layer, refs, steps.map((n) => n && Math.round(n)), launch, problem !== null]);
-    if (geometry === before) runs.at(-1)!.push(sample);
-    else runs.push([sample]);
-    before = geometry;
-  }
-  return runs;
+function geometryOf(sample: LineSample, gap: number | null): string {
+  const { layer, refs, w, s, g, launch, problem } = sample;
+  const sizes = [inSteps(w, 0.0005), isCoupled(sample, gap) ? inSteps(s, 0.002) : null, inSteps(g, 0.01)];
+  return JSON.stringify([layer, refs, sizes, launch, problem !== null]);
 }
 
 function sectionOf(run: readonly LineSample[], isPair: boolean, gap: number | null): SectionReport {

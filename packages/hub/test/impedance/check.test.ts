@@ -6,7 +6,9 @@ import type { LineClass } from "@gavrovesk/hub/impedance/lines";
 import { parseImpedanceInput } from "@gavrovesk/hub/impedance/request";
 import { ImpedanceService } from "@gavrovesk/hub/impedance/service";
 import { traceLines } from "@gavrovesk/hub/impedance/trace";
+import { describeCheck } from "@gavrovesk/hub/mcp/impedance-tools/describe";
 import type { ImpedanceInput } from "@gavrovesk/protocol/impedance";
+import type { ImpedanceReport } from "@gavrovesk/protocol/wire/impedance";
 import { describe, expect, it, onTestFinished } from "vitest";
 import { boardOf, filled, part, STACKUP, track, via } from "../../../kicad/test/copper.js";
 
@@ -80,6 +82,41 @@ describe("the check of routed lines", () => {
   ])("takes %d Ω for 50 as %s", async (ohms, status, text) => {
     const { lines, findings } = await measure([STACKUP, LINE, plane("In1.Cu")], { ohms });
     expect([lines[0]!.status, lines[0]!.z, findings[0]?.text]).toEqual([status, [ohms, ohms], text]);
+  });
+
+  describe("a line that ragged ground cuts into slivers", () => {
+    const teeth = Array.from({ length: 40 }, (_, i) =>
+      filled("GND", "F.Cu", "", i / 2, 0.3 + (i % 2) / 20, (i + 1) / 2, 5),
+    );
+    const texts = ({ findings }: ImpedanceReport) => findings.map(({ text }) => text);
+
+    it("is judged over its whole length, and listed in few rows", async () => {
+      const report = await measure([STACKUP, LINE, plane("In1.Cu"), ...teeth], { ohms: 70 });
+      expect(report.lines[0]).toMatchObject({ status: "error", z: [70, 70], sections: { length: 42 } });
+      expect(texts(report)[0]).toBe(
+        "A: 70 Ω over 19.5 mm on F.Cu at 0.38, 0; target 50 Ω ±10%, beyond twice the tolerance.",
+      );
+      expect(describeCheck({ ...report, from: "layout", boardSha: null })).toContain(
+        "| line | cpwg | F.Cu | In1.Cu | 19.5 mm | 0.3 | — | 0.15–0.2 | 70.0 Ω | 0.38, 0.00 |",
+      );
+    });
+
+    it("misses its plane once", async () => {
+      const report = await measure([STACKUP, LINE, ...teeth]);
+      expect(texts(report).filter((text) => text.includes("below"))).toHaveLength(1);
+    });
+  });
+
+  it("keeps a slanted pair in one section when its gap lies between two steps", async () => {
+    const apart = (0.3 + 0.127) * Math.SQRT2;
+    const pads = (ref: string, at: string) => part(ref, at, ["A", "0 0", 0.2], ["B", `0 ${apart.toFixed(6)}`, 0.2]);
+    const board = boardOf(
+      ...[STACKUP, filled("GND", "In1.Cu", "", -5, -5, 25, 25), pads("U1", "0 0"), pads("J1", "20 20")],
+      track("A", "0 0", "20 20", { width: 0.3 }),
+      track("B", `0 ${(apart - 2e-6).toFixed(6)}`, `20 ${(20 + apart + 2e-6).toFixed(6)}`, { width: 0.3 }),
+    );
+    const { sections } = traceLines(board, [USB]).lines[0]!.report;
+    expect(sections.filter(({ length }) => length > 1)).toMatchObject([{ kind: "coupled", s: 0.127, length: 27.533 }]);
   });
 
   it("measures a pair's gap, skew and stubs, and solves nothing twice", async () => {

@@ -132,9 +132,7 @@ export class Survey {
   }
 
   overlays(layout: LayoutRecord): Promise<LayoutOverlays> {
-    return this.#kept("overlays", keyOf(layout), () =>
-      this.ask(STUDIES, named<typeof studies.overlays>("overlays"), layout, []),
-    );
+    return this.askOnce(STUDIES, named<typeof studies.overlays>("overlays"), layout, []);
   }
 
   floorplan(layout: LayoutRecord): Promise<Floorplan | null> {
@@ -149,6 +147,17 @@ export class Survey {
     args: NoInfer<Args>,
   ): Promise<Awaited<Answer>> {
     return this.#thread.ask(this.#id, this.#gathering, layout, { module, name, args }) as Promise<Awaited<Answer>>;
+  }
+
+  /** Like `ask`, but the function's latest answer stands for as long as the plan and the arguments are the same. */
+  askOnce<Args extends unknown[], Answer>(
+    module: string,
+    study: Study<Args, Answer> | { name: string; signature?: Study<Args, Answer> },
+    layout: LayoutRecord,
+    args: NoInfer<Args>,
+  ): Promise<Awaited<Answer>> {
+    const from = `${keyOf(layout)} ${JSON.stringify(args)}`;
+    return this.#kept(`${module} ${study.name}`, from, () => this.ask(module, study, layout, args));
   }
 
   #kept<T>(question: string, from: string, work: () => Promise<T>): Promise<T> {

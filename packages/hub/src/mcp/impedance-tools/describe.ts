@@ -1,10 +1,13 @@
 // A calculation and the board's check as an agent reads them.
 
+import { round3 } from "@gavrovesk/kicad/route";
 import { round4 } from "@gavrovesk/kicad/util";
 import type { ImpedanceResult, LineFlag, LineStructure, LineValues, Ply } from "@gavrovesk/protocol/impedance";
 import { joined, labelled, plural } from "@gavrovesk/protocol/text";
 import type { BoardImpedance, LineReport, SectionReport } from "@gavrovesk/protocol/wire/impedance";
 import { PS_PER_MM } from "@gavrovesk/tline/calc";
+import { runsBy } from "../../impedance/runs.js";
+import { isLong } from "../../impedance/stretches.js";
 import { table } from "../design.js";
 
 const NAMES: Record<LineStructure, string> = {
@@ -97,7 +100,7 @@ export function describeCheck({ stackup, method, from, solves, lines, findings }
     `${method}; targets from ${targets}; ${plural(solves, "field solve")}.`,
     table(["Line", "Target", "Z", "Coupled", "Length", "Vias", "Skew", "Status"], lines.map(lineRow)),
     ...lines.flatMap(({ line, sections }) =>
-      sections.length > 0 ? [`## ${line.label}`, table(sectionHead, sections.map(sectionRow))] : [],
+      sections.length > 0 ? [`## ${line.label}`, table(sectionHead, rowsOf(sections).map(sectionRow))] : [],
     ),
     ...Object.entries(GROUPS).flatMap(([level, title]) => {
       const own = findings.filter(({ severity }) => severity === level).map(({ text }) => `- ${text}`);
@@ -117,13 +120,33 @@ const lineRow = ({ line: { label, target }, z, coupled, length, vias, skew, stat
   status,
 ];
 
-const sectionRow = ({ kind, structure, layer, refs, length, w, s, g, z, from }: SectionReport) => [
-  kind,
-  structure,
-  layer,
-  refs.join(", ") || "none",
-  `${length} mm`,
-  ...[w, s, g].map((size) => `${size ?? "—"}`),
-  ohm(z, 1),
-  from.map((coordinate) => coordinate.toFixed(2)).join(", "),
-];
+/** With more sections than this, a line's short ones share rows: one board's arcs made a table of 760. */
+const MOST_ROWS = 24;
+
+function rowsOf(sections: readonly SectionReport[]): SectionReport[][] {
+  return runsBy(sections, (section) => {
+    const { kind, layer, refs, s } = section;
+    // Without a gap, Z is one track's and not the pair's.
+    return sections.length <= MOST_ROWS || isLong(section) ? null : `${kind} ${layer} ${refs} ${s === null}`;
+  });
+}
+
+function sectionRow(run: readonly SectionReport[]): string[] {
+  const { kind, layer, refs, from } = run[0]!;
+  const span = (key: "w" | "s" | "g" | "z", write: (value: number) => string = String) => {
+    const values = run.flatMap((section) => section[key] ?? []);
+    return values.length > 0 ? [...new Set([Math.min(...values), Math.max(...values)].map(write))].join("–") : "—";
+  };
+  return [
+    kind,
+    [...new Set(run.map(({ structure }) => structure))].join(", "),
+    layer,
+    refs.join(", ") || "none",
+    `${round3(run.reduce((sum, { length }) => sum + length, 0))} mm`,
+    span("w"),
+    span("s"),
+    span("g"),
+    span("z", (z) => ohm(z, 1)),
+    from.map((coordinate) => coordinate.toFixed(2)).join(", "),
+  ];
+}

@@ -1,0 +1,40 @@
+// How a line's sections are judged. Along an arc, or beside a pour's ragged edge, the gaps change with every step, and a
+// line falls into hundreds of slivers. Judged one by one they would tell one void a hundred times, and each would be too
+// short for its impedance to count. So neighbours with the same fault are judged as one stretch.
+
+import { round3 } from "@gavrovesk/kicad/route";
+import type { ControlledLine, SectionReport } from "@gavrovesk/protocol/wire/impedance";
+import { round2 } from "../layout/lists.js";
+import { runsBy } from "./runs.js";
+
+/** A shorter stretch is a small discontinuity whatever its impedance, and gets a note at most. */
+export const isLong = ({ length }: SectionReport): boolean => length >= 1;
+
+/** The line as it was designed: not by a pad, and a pair at its gap. */
+export const isRunning = ({ kind }: SectionReport): boolean => kind === "line" || kind === "coupled";
+
+/** Whether an impedance is further from the target than so many times its tolerance. */
+export const misses = (z: number, { target }: ControlledLine, times = 1) =>
+  target !== null && Math.abs(z - target.ohms) > times * target.tolerance * target.ohms;
+
+/** The sections, with one in place of each stretch. */
+export const stretchesOf = (line: ControlledLine, sections: readonly SectionReport[]): SectionReport[] =>
+  runsBy(sections, (section) => faultOf(line, section)).map((run) => (run.length > 1 ? asOne(run) : run[0]!));
+
+/** Null for a section that stands alone. */
+function faultOf(line: ControlledLine, section: SectionReport): string | null {
+  const { layer, refs, kind, structure, z, problem } = section;
+  if (problem !== null) return `reference ${layer} ${refs}`;
+  if (z === null) return `unsolved ${layer} ${kind} ${structure}`;
+  if (isLong(section) || !misses(z, line)) return null;
+  return `${z > line.target!.ohms ? "high" : "low"} ${layer} ${kind}`;
+}
+
+function asOne(run: readonly SectionReport[]): SectionReport {
+  const length = run.reduce((sum, section) => sum + section.length, 0);
+  const mean = (key: "z" | "s", round: (value: number) => number) =>
+    length === 0 || run.some((section) => section[key] === null)
+      ? run[0]![key]
+      : round(run.reduce((sum, section) => sum + section[key]! * section.length, 0) / length);
+  return { ...run[0]!, to: run.at(-1)!.to, length: round3(length), z: mean("z", round2), s: mean("s", round3) };
+}
