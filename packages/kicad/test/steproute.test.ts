@@ -72,6 +72,10 @@ test("pads off their plane drop to it by a via", () => {
   const teardrop = `(zone (net "A") (layer "F.Cu") (name "$teardrop_padvia$") (attr (teardrop (type padvia)))
     (polygon (pts ${drop})) (filled_polygon (layer "F.Cu") (pts ${drop})))`;
   expect(drawn(board(EDGE, ...TWO, plane(fill), teardrop), step(["A"]), rules).routed).toEqual(["U1.1  1", "U2.1  1"]);
+  // On the pads' own layer a track reaches it, and a via would dangle.
+  const beside = "(xy -9 2) (xy 29 2) (xy 29 9) (xy -9 9)";
+  const top = `(zone (net "A") (layer "F.Cu") (polygon (pts ${beside})) (filled_polygon (layer "F.Cu") (pts ${beside})))`;
+  expect(drawn(board(EDGE, ...TWO, top), step(["A"]), rules).routed).toEqual(["U1.1  0", "U2.1  0"]);
   // A plane that is not filled yet can't be dropped to.
   expect(drawn(board(EDGE, ...TWO, plane("")), step(["A"]), rules).routed).toEqual(["U1.1 U2.1 0"]);
 });

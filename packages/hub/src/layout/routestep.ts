@@ -129,7 +129,7 @@ const SHOWN_OBSTACLES = 3;
 /** What was drawn, then a line for each connection that was not. */
 export function routeNotes({ id, title }: RoutingStep, { routed, failed, ripped }: RouteStepResult): string[] {
   const vias = routed.reduce((sum, done) => sum + done.vias, 0);
-  const drops = routed.filter(({ to }) => to === "").length;
+  const drops = routed.filter(({ drop }) => drop).length;
   const pairs = routed.filter(({ pair }) => pair).length;
   const kinds = [
     drops > 0 && `${drops} to ${drops === 1 ? "its" : "their"} plane by a via`,

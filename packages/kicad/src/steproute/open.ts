@@ -5,10 +5,10 @@ import { type BoardFile, copperLayers } from "../board.js";
 import { connectivity, fillName, itemsByNet, linksAmong, touch, type UnroutedLink } from "../connectivity.js";
 import { padByName } from "../route/pads.js";
 import { zones } from "../zones.js";
-import type { ConnectionEnd, RouteStepSpec, StepConnection } from "./types.js";
+import type { ConnectionEnd, Plane, RouteStepSpec, StepConnection } from "./types.js";
 
-/** The filled polygons of a net's zones, on every layer. */
-export type Planes = ReadonlyMap<string, readonly Point[][]>;
+/** Each net's plane. */
+export type Planes = ReadonlyMap<string, Plane>;
 
 /** An open link of a coupled pair. */
 export interface PairConnection {
@@ -27,10 +27,10 @@ export const refOf = (pad: string): string => pad.slice(0, pad.lastIndexOf("."))
 
 /** The planes of some nets. A net whose zones are not filled has none. */
 export function planes(board: BoardFile, nets: readonly string[]): Planes {
-  const found = new Map<string, Point[][]>();
+  const found = new Map<string, Plane>();
   for (const zone of zones(board)) {
     if (zone.keepout || zone.teardrop || zone.net === null || !nets.includes(zone.net)) continue;
-    const fills = [...zone.fills.values()].flat();
+    const fills = [...zone.fills].flatMap(([layer, polygons]) => polygons.map((polygon) => ({ layer, polygon })));
     if (fills.length > 0) found.set(zone.net, [...(found.get(zone.net) ?? []), ...fills]);
   }
   return found;

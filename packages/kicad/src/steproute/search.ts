@@ -1,5 +1,5 @@
 // Finds the way of one connection over several layers: an A* search whose states are cells of a grid on a layer, with the
-// direction that led into them. It ends exactly on a pad, or with a via inside the net's plane.
+// direction that led into them. It ends exactly on a pad, or inside the net's plane.
 
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { shapeDistance } from "../board.js";
@@ -36,7 +36,7 @@ import {
 } from "../route/search.js";
 import type { RouteLeg, ViaSize } from "../route/tracks.js";
 import { boxHolds, EVERY_LAYER, fillHolds, SpatialIndex } from "../spatial.js";
-import type { NetSize, RouteStepSpec, SearchResult, StepConnection } from "./types.js";
+import type { NetSize, Plane, RouteStepSpec, SearchResult, StepConnection } from "./types.js";
 
 /** How far beside the straight way each try may go, in mm, and how many states it may look at. */
 export const CORRIDORS = [
@@ -69,7 +69,7 @@ export function route(
   spec: RouteStepSpec,
   rules: ClearanceRules,
   outline: Box | null,
-  plane: readonly Point[][] | undefined,
+  plane: Plane | undefined,
 ): SearchResult {
   const off = [connection.a, connection.b].find((end) => end && !(outline && boxHolds(outline, end.at)));
   if (off) return { ok: false, why: `${off.name} is not on the board yet`, obstacles: [], states: 0 };
@@ -101,7 +101,7 @@ export function search(
   corridor: number,
   cap: number,
   viaPenalty: number,
-  plane: readonly Point[][] | undefined,
+  plane: Plane | undefined,
 ): SearchResult {
   const { net, a, b, minRun, startDir = NO_DIRECTION, endDir } = connection;
   const { layers, cost } = spec;
@@ -187,7 +187,10 @@ export function search(
         const { cell, layer } = read(on);
         return { point: grid.point(...grid.cell(cell)), layer: layers[layer]! };
       });
-      return { ok: true, ...pathOf(trail, end, b === undefined), states: taken };
+      // a via that meets the plane on the track's own layer only would lead nowhere
+      const drops =
+        !b && plane!.some((fill) => fill.layer !== layers[layer] && fillHolds(fill.polygon, grid.point(i, j)));
+      return { ok: true, ...pathOf(trail, end, drops), states: taken };
     }
 
     for (let next = 0; next < 8; next++) {
@@ -223,7 +226,7 @@ function fieldOf(
   rules: ClearanceRules,
   width: number,
   corridor: number,
-  plane: readonly Point[][] | undefined,
+  plane: Plane | undefined,
 ) {
   const { layers } = spec;
   const track = { net, width, own, rules };
@@ -247,7 +250,7 @@ function fieldOf(
     around,
     isFree: around.map((on) => grid.test((point) => on.isFree(point))),
     viaOk: grid.test((point) => places.isFree(point)),
-    dropOk: grid.test((point) => places.isOffPads(point) && plane!.some((polygon) => fillHolds(polygon, point))),
+    dropOk: grid.test((point) => places.isOffPads(point) && plane!.some(({ polygon }) => fillHolds(polygon, point))),
     /** Absent for a drop. */
     goal: b && new Goal(b, pitch),
   };

@@ -61,6 +61,9 @@ export interface StepConnection {
   minRun?: number;
 }
 
+/** The filled polygons of a net's zones, on every layer. */
+export type Plane = readonly { layer: string; polygon: Point[] }[];
+
 export type SearchResult =
   | {
       ok: true;
@@ -82,7 +85,7 @@ export interface RoutedConnection {
   /** In mm. */
   length: number;
   vias: number;
-  /** Where a drop's via goes. */
+  /** Where a drop's via goes; none where the track ends in the plane's own layer. */
   drop?: Point;
   /** On the first track of a pair. */
   pair?: {
