@@ -107,7 +107,12 @@ export function stepSpec(
       cost: COST,
       ...(pairs.length > 0 && { pairs }),
     },
-    rules: { clearance: (net) => settings.geometry(net).clearance, edge: settings.edge, hole: settings.hole },
+    rules: {
+      clearance: (net) => settings.geometry(net).clearance,
+      edge: settings.edge,
+      hole: settings.hole,
+      holeToHole: settings.holeToHole,
+    },
   };
 }
 

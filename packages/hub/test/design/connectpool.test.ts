@@ -50,6 +50,7 @@ function settings() {
     }),
     edge: 0.3,
     hole: 0.25,
+    holeToHole: 0.25,
     minWidth: 0.1,
   };
 }

@@ -31,6 +31,7 @@ const settings: CopperSettings = {
   geometry: (net) => ({ ...plain, ...nets.get(net) }),
   edge: 0.3,
   hole: 0.25,
+  holeToHole: 0.25,
   minWidth: 0.1,
 };
 

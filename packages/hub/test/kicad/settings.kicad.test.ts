@@ -1,9 +1,10 @@
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { cpSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { runChecks } from "@gavrovesk/hub/kicad/checks";
 import { candidates, findKicadCli, installedKicads, kicadCliVersion, useKicadConfig } from "@gavrovesk/hub/kicad/cli";
 import { agentKicadConfig, cliFailure, kicadEnv } from "@gavrovesk/hub/kicad/settings";
 import { afterAll, beforeAll, expect, it } from "vitest";
-import { kicadMajor, scratch } from "../../../../testing/kicad.js";
+import { DEMOS, kicadMajor, scratch } from "../../../../testing/kicad.js";
 
 const env = { ...process.env };
 const personal = scratch("personal");
@@ -52,6 +53,25 @@ it("runs KiCad with the person's libraries and variables, in a folder of its own
   rmSync(join(personal, version, "fp-lib-table"));
   await kicadEnv("kicad-cli");
   expect(copied("fp-lib-table")).toBeNull();
+});
+
+it("checks with KiCad's stock libraries where the person has no table", async () => {
+  for (const folder of [personal, ours]) rmSync(folder, { recursive: true });
+  const root = scratch("stock");
+  cpSync(join(DEMOS, "ecc83"), root, { recursive: true });
+  const design = { pro: "ecc83-pp.kicad_pro", sch: "ecc83-pp.kicad_sch", pcb: null };
+  const ids = ["Resistor_SMD:R_0603_1608Metric", "Resistor_SMD:Misspelt"];
+  const text = readFileSync(join(root, design.sch), "utf8");
+  const named = text.replace(
+    /(?<="Footprint" ")[^"]*R_Axial[^"]*/g,
+    () => ids.pop() ?? "Resistor_SMD:R_0402_1005Metric",
+  );
+  write(root, design.sch, named);
+  write(root, design.pro, "{}");
+  const { findings } = await runChecks(root, design, "kicad-cli");
+  expect(findings.flatMap(({ description }) => (description.includes("Resistor_SMD") ? description : []))).toEqual([
+    expect.stringContaining("Misspelt"),
+  ]);
 });
 
 it("finds the newest KiCad that answers, the one on PATH first", async () => {

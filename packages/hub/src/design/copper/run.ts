@@ -41,6 +41,7 @@ export const rulesOf = (settings: CopperSettings): ClearanceRules => ({
   clearance: (net) => (net === null ? 0 : settings.geometry(net).clearance),
   edge: settings.edge,
   hole: settings.hole,
+  holeToHole: settings.holeToHole,
 });
 
 /** Makes changes of the board's items. */

@@ -26,6 +26,8 @@ export interface CopperSettings {
   edge: number;
   /** From copper to a hole. */
   hole: number;
+  /** Between the walls of two holes. */
+  holeToHole: number;
   /** The board's narrowest track. */
   minWidth: number;
 }

@@ -1,13 +1,17 @@
-// How a net's copper is drawn: by its row of the layout plan, else by its KiCad class, else by the Default class.
+// How a net's copper is drawn: by its row of the layout plan, else by its KiCad class, else by the Default class. A class
+// may ask for less than the board's own minimums, and then those hold, as in KiCad's router and its DRC.
 
+import { HOLE_TO_HOLE, round3, type ViaSize } from "@gavrovesk/kicad/route";
 import type { LayoutRecord } from "../../layout/model.js";
 import { parse } from "../../layout/netclasses.js";
 import {
   boardRules,
   copperEdgeRule,
   holeClearanceRule,
+  holeToHoleRule,
   netSettings,
   type ProjectClass,
+  viaRules,
 } from "../../layout/walk/project.js";
 import type { CopperSettings, NetGeometry } from "../copper/types.js";
 
@@ -24,6 +28,12 @@ export function copperSettings(
   const { classes, assignments } = netSettings(settings);
   const defaults = classes.find(({ name }) => name === "Default");
   const planned = layout.layers?.vias[0];
+  const { minClearance, minTrack } = boardRules(settings);
+  const least = viaRules(settings);
+  const allowed = (via: ViaSize): ViaSize => {
+    const drill = Math.max(via.drill, least.drill);
+    return { size: Math.max(via.size, least.size, round3(drill + 2 * least.ring)), drill };
+  };
 
   const classOf = (net: string | null, named: string | undefined): ProjectClass | undefined => {
     const names = [named ?? (net === null ? undefined : (kicadClasses?.get(net) ?? assignments.get(net)))].flat();
@@ -39,14 +49,17 @@ export function copperSettings(
     return {
       kind: row?.kind ?? null,
       row,
-      width: row?.width ?? length("track_width", 0.2),
-      clearance: row?.clearance ?? length("clearance", 0.2),
-      via: row?.via ??
-        both(mm(own, "via_diameter"), mm(own, "via_drill"), (size, drill) => ({ size, drill })) ??
-        (planned && { size: planned.size, drill: planned.drill }) ?? {
-          size: mm(defaults, "via_diameter") ?? 0.6,
-          drill: mm(defaults, "via_drill") ?? 0.3,
-        },
+      width: row?.width ?? Math.max(length("track_width", 0.2), minTrack ?? 0),
+      clearance: Math.max(row?.clearance ?? length("clearance", 0.2), minClearance ?? 0),
+      via:
+        row?.via ??
+        allowed(
+          both(mm(own, "via_diameter"), mm(own, "via_drill"), (size, drill) => ({ size, drill })) ??
+            (planned && { size: planned.size, drill: planned.drill }) ?? {
+              size: mm(defaults, "via_diameter") ?? 0.6,
+              drill: mm(defaults, "via_drill") ?? 0.3,
+            },
+        ),
       pair:
         row?.pair ??
         both(mm(own, "diff_pair_width"), mm(own, "diff_pair_gap"), (width, gap) => ({ width, gap })) ??
@@ -64,7 +77,8 @@ export function copperSettings(
     },
     edge: copperEdgeRule(settings) ?? 0.3,
     hole: holeClearanceRule(settings),
-    minWidth: boardRules(settings).minTrack ?? 0.1,
+    holeToHole: holeToHoleRule(settings) ?? HOLE_TO_HOLE,
+    minWidth: minTrack ?? 0.1,
   };
 }
 

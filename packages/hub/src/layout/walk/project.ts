@@ -62,6 +62,16 @@ export const boardRules = (project: unknown): { minClearance: number | null; min
   minTrack: boardRule(project, "min_track_width"),
 });
 
+/** The least that the board's vias may have, in mm: across, as their drill, and as the ring around that. */
+export const viaRules = (project: unknown): { size: number; drill: number; ring: number } => ({
+  size: boardRule(project, "min_via_diameter") ?? 0,
+  drill: boardRule(project, "min_through_hole_diameter") ?? 0,
+  ring: boardRule(project, "min_via_annular_width") ?? 0,
+});
+
+/** How far the walls of two holes keep apart, in mm. */
+export const holeToHoleRule = (project: unknown): number | null => boardRule(project, "min_hole_to_hole");
+
 /** The major version of the KiCad that a board is for. What the last builds before KiCad 10 ("9.99") wrote is KiCad 10's. */
 export function boardMajor({ version, root }: BoardFile): number {
   const generator = atomsOf(child(root, "generator_version"))[0] ?? null;
