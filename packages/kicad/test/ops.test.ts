@@ -140,6 +140,16 @@ describe("disconnect", () => {
     }
   });
 
+  test("takes back the port that connect repeated, so as not to rename the net", () => {
+    const drawn = `(hierarchical_label "OUT" (shape output) (at 20 20 0) (uuid "port"))`;
+    const joined: SheetOp[] = [place({ ref: "R1" }), { op: "connect", net: "OUT", pins: ["R1.2"] }];
+    const labels = (...calls: SheetOp[][]) =>
+      run("root.kicad_sch", calls, {}, drawn).sheet.text.match(/\w*label "OUT"\s+\(\w+ \w+/g);
+    const port = expect.stringMatching(/^hierarchical_label .*shape output$/s);
+    expect(labels(joined)).toEqual([port, port]);
+    expect(labels(joined, [{ op: "disconnect", pin: "R1.2" }])).toEqual([port]);
+  });
+
   test("frees a pin for another net in the same call", () => {
     const ops: SheetOp[] = [
       { op: "disconnect", pin: "R1.2" },

@@ -3,7 +3,7 @@
 import { childrenOf } from "../cst.js";
 import { EditError } from "../errors.js";
 import { key, pieces, pointAt, refAt, type SheetPoint, wirePoints } from "../schematic.js";
-import { freeStubEnd, type LabelKind, rotationFor } from "../sheetitems.js";
+import { freeStubEnd, rotationFor } from "../sheetitems.js";
 import { joinedWith } from "../swap/connections.js";
 import {
   type Call,
@@ -17,19 +17,20 @@ import {
   splitPin,
   stackOf,
 } from "./call.js";
+import { labelsNamed } from "./trace.js";
 import type { ConnectOp } from "./types.js";
 import { isUnnamed, wayTo } from "./way.js";
-import { drawLabel, drawWire, onSegment, removeItems } from "./wiring.js";
+import { drawLabel, drawWire, type LabelText, onSegment, removeItems } from "./wiring.js";
 
 export function connect(call: Call, op: ConnectOp): void {
   const way = wayTo(call, op);
   const { name, global, formerly, anchor } = way;
-  const kind = global ? "global_label" : "label";
+  const label = labelFor(call, name, global);
   const isTheNet = (net: string) =>
     net === formerly || net === name || (!formerly?.startsWith("/") && lastPart(net) === name);
 
   const pins = [...op.pins];
-  if (typeof anchor === "object") drawLabel(call, kind, name, anchor, 0);
+  if (typeof anchor === "object") drawLabel(call, label, anchor, 0);
   else if (anchor !== undefined && !pins.includes(anchor)) pins.unshift(anchor);
 
   const done = new Set<string>();
@@ -51,13 +52,23 @@ export function connect(call: Call, op: ConnectOp): void {
       }
     if (!isNamed) noteMoved(call, found, formerly ?? name);
     if (isNamed && text !== anchor) call.summary.push(`${id} was already on ${name}`);
-    else labelPin(call, found, kind, name);
+    else labelPin(call, found, label);
   }
   call.summary.push(`connected ${pins.join(", ")} to ${name}${global ? " (global label)" : ""}`);
 }
 
+/**
+ * A name that the sheet has only as a port is repeated as one. KiCad ranks a local label above a port, and would call the
+ * whole net by it: the net would lose its class, and its place in the layout plan.
+ */
+function labelFor(call: Call, name: string, global: boolean): LabelText {
+  if (global) return { kind: "global_label", name };
+  const labels = labelsNamed(call, name);
+  return (labels.every(({ kind }) => kind === "hierarchical_label") && labels[0]) || { kind: "label", name };
+}
+
 /** Puts a label at a pin that has a wire, else at the end of a new wire out of the pin, else on the pin itself. */
-function labelPin(call: Call, { pin, ref }: FoundPin, kind: LabelKind, name: string): void {
+function labelPin(call: Call, { pin, ref }: FoundPin, label: LabelText): void {
   const joined = joinedWith(call.sheet, [pin.at]);
   const flags = childrenOf(call.sheet.root, "no_connect").filter((flag) => joined.has(key(pointAt(flag))));
   removeItems(call, flags);
@@ -68,7 +79,7 @@ function labelPin(call: Call, { pin, ref }: FoundPin, kind: LabelKind, name: str
   if (!stub && isCrossed(call, pin.at))
     throw new EditError(`No free spot to label ${ref}.${pin.number}: something is drawn right next to it.`);
   if (stub) drawWire(call, pin.at, stub);
-  drawLabel(call, kind, name, stub ?? pin.at, rotationFor(pin.out));
+  drawLabel(call, label, stub ?? pin.at, rotationFor(pin.out));
 }
 
 /** Whether a wire or bus passes over a point without being joined there. A label would join it. */

@@ -28,7 +28,7 @@ import { LABELS, onSegment, type StraightWire, textOfLabel, wiresOf } from "./wi
 /**
  * Takes a pin off its net: the wire from the pin goes, back to the next pin, sheet pin, junction, branch or dead end.
  * Where something else stays connected there, it keeps its net: the labels of the wire move to that point. A hierarchical
- * label is the sheet's port and stays too, since the sheets above would lose their connection with it.
+ * label is the sheet's port, and the last of its name stays too: the sheets above would lose their connection with it.
  */
 export function disconnect(call: Call, op: DisconnectOp): void {
   const { sheet } = call;
@@ -96,7 +96,10 @@ export function disconnect(call: Call, op: DisconnectOp): void {
 
   /** Where the port of a wire that leads nowhere else goes on: where it is or, when that is at the pin, beside it. */
   function placeOfPort(): string | undefined {
-    const ports = labels.filter((item) => item.name === "hierarchical_label");
+    const elsewhere = childrenOf(sheet.root, "hierarchical_label").filter((item) => !labels.includes(item));
+    const ports = labels.filter(
+      (item) => item.name === "hierarchical_label" && !elsewhere.some((twin) => labelName(twin) === labelName(item)),
+    );
     const place = ports.map((item) => key(pointAt(item))).find((there) => there !== start);
     if (!ports[0] || place) return place;
     const cleared = new TextEdit(sheet.text);

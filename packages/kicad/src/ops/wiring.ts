@@ -36,6 +36,13 @@ export const DRAWN: readonly string[] = [...LABELS, "wire", "junction", "no_conn
 const isLabel = (item: CstList) => (LABELS as readonly string[]).includes(item.name);
 export const textOfLabel = (label: CstList) => atomsOf(label)[0] ?? "";
 
+/** What a label says, wherever it stands. */
+export interface LabelText {
+  kind: LabelKind;
+  name: string;
+  shape?: string;
+}
+
 export interface StraightWire {
   node: CstList;
   a: SheetPoint;
@@ -80,8 +87,8 @@ function draw(call: Call, kind: string, form: (uuid: string) => KicadExpr): void
 
 export const drawWire = (call: Call, a: SheetPoint, b: SheetPoint) =>
   draw(call, "wire", (uuid) => wireForm(a, b, uuid));
-export const drawLabel = (call: Call, kind: LabelKind, name: string, at: SheetPoint, angle: number) =>
-  draw(call, kind, (uuid) => labelForm(kind, name, at, angle, uuid, "input", call.syntax));
+export const drawLabel = (call: Call, { kind, name, shape }: LabelText, at: SheetPoint, angle: number) =>
+  draw(call, kind, (uuid) => labelForm(kind, name, at, angle, uuid, shape, call.syntax));
 const pointOf = ([x, y]: Readonly<Point>): SheetPoint => ({ x, y });
 
 export function wire(call: Call, op: WireOp): void {
@@ -91,7 +98,8 @@ export function wire(call: Call, op: WireOp): void {
 }
 
 export function label(call: Call, op: LabelOp): void {
-  drawLabel(call, op.kind === "global" ? "global_label" : "label", op.name, pointOf(op.at), op.rotation ?? 0);
+  const kind = op.kind === "global" ? "global_label" : "label";
+  drawLabel(call, { kind, name: op.name }, pointOf(op.at), op.rotation ?? 0);
   call.summary.push(`labeled ${op.name} at ${spot(op.at)}`);
 }
 
