@@ -51,11 +51,21 @@ test("connect joins the net that is meant, or says how to", async () => {
 });
 
 test("connect reaches the second use of a shared sheet", async () => {
-  const { saved } = await open("complex_hierarchy");
+  const { saved, netlist } = await open("complex_hierarchy");
+  const before = pinNets(await netlist());
   const place = { ...part("R0"), ref: undefined };
-  for (const use of ["horizontal", "vertical"]) {
+  for (const [use, pin] of [
+    ["horizontal", "Q201.1"],
+    ["vertical", "Q302.1"],
+  ] as const) {
     const net = `/ampli_ht_${use}/PIEZO_IN`;
-    const nets = await saved("ampli_ht", { ...place, at: [508, 25.4 * use.length] }, connect(net, "r0.1"));
+    const nets = await saved(
+      "ampli_ht",
+      { ...place, at: [508, 25.4 * use.length] },
+      connect(net, "r0.1"),
+      connect(before.get(pin)!, "r0.2"),
+    );
+    expect(before.get(pin)).toMatch(/^Net-\(/);
     expect(new Set(Object.values(nets).filter((its) => its.endsWith("PIEZO_IN"))).size).toBe(2);
   }
 });

@@ -30,8 +30,8 @@ export interface Call {
   readonly handles: Map<string, string>;
   /** References in use anywhere in the project, those handed out in this call included. */
   readonly used: Set<string>;
-  /** An unnamed net that this call gave a label, to the label's text. */
-  readonly named: Map<string, string>;
+  /** An unnamed net that this call gave a label, to the label's text and the use of the sheet that it runs through. */
+  readonly named: Map<string, { name: string; path: string }>;
   /** References of parts that this call moved, deleted or took off the board: their pins may have left their nets. */
   readonly loose: Set<string>;
   /** Pins (REF.PIN) that this call connected to another net, or to none. */

@@ -34,7 +34,7 @@ export function wayTo(call: Call, op: ConnectOp): Way {
   const name = lastPart(given.replace(/^\//, ""));
   const paths = usesMeant(call, op.pins);
   const path = paths[0]!;
-  if (isUnnamed(name)) return { ...naming(call, name, op.net), global: op.global ?? false, path, formerly: undefined };
+  if (isUnnamed(name)) return { ...naming(call, name, op.net), global: op.global ?? false, formerly: undefined };
   const labels = labelsNamed(call, name);
   const isBare = !given.startsWith("/");
   const isGlobal = isBare && isGlobalNet(call.context.pinNets, name);
@@ -123,18 +123,19 @@ function pinsHere(call: Call, isNet: (net: string) => boolean): string[] {
 }
 
 /** Gives an unnamed net a name, once in a call. */
-function naming(call: Call, net: string, asked: string): Pick<Way, "name" | "anchor"> {
+function naming(call: Call, net: string, asked: string): Pick<Way, "name" | "path" | "anchor"> {
   const known = call.named.get(net);
-  if (known !== undefined) return { name: known };
+  if (known !== undefined) return known;
   const isNet = (its: string) => its === net || lastPart(its) === net;
   if (![...(call.context.pinNets?.values() ?? [])].some(isNet)) throw new EditError(`There is no net ${asked}.`);
   const [anchor] = pinsHere(call, isNet);
   if (!anchor)
     throw new EditError(`${asked} has no pin on ${call.sheet.file}; connect on the sheet where it is drawn.`);
   const name = labelForUnnamed(call, net);
-  call.named.set(net, name);
+  const path = usesMeant(call, [anchor])[0]!;
+  call.named.set(net, { name, path });
   call.summary.push(`named the unnamed net ${net} “${name}” so new pins can join it`);
-  return { name, anchor };
+  return { name, path, anchor };
 }
 
 /** A label's text for an unnamed net, Net-(U9-VDD) becoming U9_VDD; never one that names another net already. */
