@@ -13,3 +13,6 @@ export function setupCount(rows: readonly SetupRowState[]): number {
   const noAgent = rows.some((row) => row.group === "agents") && !rows.some(agentReady);
   return missing + (noAgent ? 1 : 0);
 }
+
+/** Named on the button that installs it, in the setup and on the Fab stage. */
+export const KIKIT_ORIGIN = { licence: "MIT", host: "pypi.org" };

@@ -20,10 +20,20 @@ export { classes } from "./kit/classes.js";
 export { Dialog } from "./kit/Dialog.js";
 export { DRAG_TYPE, type DragPayload, dragProps, readDrop } from "./kit/drag.js";
 export { FingerprintReveal } from "./kit/FingerprintReveal.js";
-export { CheckField, Collapsed, CommitTextField, Field, NumberField, SelectField, TextField } from "./kit/fields.js";
+export {
+  CheckField,
+  Collapsed,
+  CommitTextField,
+  Field,
+  NumberField,
+  type NumberFieldProps,
+  SelectField,
+  TextField,
+} from "./kit/fields.js";
 export { useGrowingList } from "./kit/growing.js";
 export {
   useActions,
+  useCopied,
   useKeyedState,
   useNow,
   useOnChange,

@@ -7,7 +7,7 @@ export type { SceneControls } from "./viewer/three/orbit.js";
 export { type Shown, useShownFile } from "./viewer/useShownFile.js";
 export { ViewerCanvas } from "./viewer/ViewerCanvas.js";
 export type { LayerRow, PickPoint, ViewerHost } from "./viewer/ViewerHost.js";
-export type { Status } from "./viewer/ViewStatus.js";
+export { type Status, ViewStatus } from "./viewer/ViewStatus.js";
 
 export const Board3DLazy = lazyView(() => import("./viewer/Board3D.js"), "Board3D");
 export const EmModel3DLazy = lazyView(() => import("./viewer/EmModel3D.js"), "EmModel3D");

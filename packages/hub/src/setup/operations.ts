@@ -5,6 +5,7 @@ import { existsSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { join, resolve, win32 } from "node:path";
 import { isText, listOf } from "@gavrovesk/protocol/json";
+import { KIKIT_ORIGIN } from "@gavrovesk/protocol/setup";
 import type { EmStatus } from "@gavrovesk/protocol/wire/em";
 import type { InstallEntry } from "@gavrovesk/protocol/wire/system";
 import { prependPath } from "../env.js";
@@ -23,7 +24,6 @@ import {
   gitPlan,
   type InstallPlan,
   type InstallStep,
-  KIKIT,
   kicadPlan,
   ngspicePlan,
 } from "./plans.js";
@@ -267,5 +267,5 @@ export const kikitEntry = (major: number, version: string): Installed => ({
   name: `KiKit (KiCad ${major})`,
   version,
   source,
-  ...KIKIT,
+  ...KIKIT_ORIGIN,
 });

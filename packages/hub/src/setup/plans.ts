@@ -47,7 +47,6 @@ const FLATPAK_KICAD = `flatpak remote-add --user --if-not-exists flathub ${FLATH
 const KICAD: Origin = { licence: "GPL-3.0", host: "kicad.org" };
 const GIT: Origin = { licence: "GPL-2.0", host: "git-scm.com" };
 const NGSPICE: Origin = { licence: "BSD-3-Clause", host: "ngspice.sourceforge.io" };
-export const KIKIT: Origin = { licence: "MIT", host: "pypi.org" };
 export const EMERGE: Origin = { licence: "GPL-2.0", host: "pypi.org" };
 
 export function kicadPlan(platform: SetupPlatform, tools: SetupTools, osRelease = ""): InstallPlan {

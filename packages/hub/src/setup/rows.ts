@@ -4,7 +4,7 @@
 import { homedir } from "node:os";
 import { sep } from "node:path";
 import { filled } from "@gavrovesk/protocol/json";
-import { setupCount } from "@gavrovesk/protocol/setup";
+import { KIKIT_ORIGIN, setupCount } from "@gavrovesk/protocol/setup";
 import { joined, labelled, type Piece, plural } from "@gavrovesk/protocol/text";
 import type { AgentConnection, AgentTemplate } from "@gavrovesk/protocol/wire/agents";
 import type { SetupButton, SetupChoice, SetupMenuItem, SetupRow, SetupState } from "@gavrovesk/protocol/wire/system";
@@ -17,7 +17,6 @@ import {
   emLibsPlan,
   gitPlan,
   type InstallPlan,
-  KIKIT,
   kicadPlan,
   ngspicePlan,
   type Origin,
@@ -183,7 +182,7 @@ function kikitRow({ kicad, version, error, where, python }: KikitFacts, size: st
   const detail = `KiCad ${kicad.major}`;
   const itsPython = lines(labelled("Python ", python), tilde(kicad.python));
   if (version) return row("ready", version, { detail, title: lines(KIKIT_PLACES[where ?? "kicad"], itsPython) });
-  const button = installButton(KIKIT);
+  const button = installButton(KIKIT_ORIGIN);
   if (error) return row("missing", detail, { title: lines(error, itsPython), button });
   return row("absent", plainSize(size), { detail, title: itsPython, button });
 }

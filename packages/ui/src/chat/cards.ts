@@ -19,4 +19,5 @@ export const RESULT_CARDS: { [Kind in ResultKind]?: ComponentType<CardProps<Kind
   sim: lazyView(() => import("./cards/analyses.js"), "SimCard"),
   thermal: lazyView(() => import("./cards/analyses.js"), "ThermalCard"),
   rf: lazyView(() => import("./cards/analyses.js"), "RfCard"),
+  fab: lazyView(() => import("./cards/FabCard.js"), "FabCard"),
 };

@@ -92,10 +92,11 @@ export function CommitTextField({
   );
 }
 
-type NumberFieldProps = Omit<TextFieldProps, "value" | "onChange" | "min" | "max"> & {
+export type NumberFieldProps = Omit<TextFieldProps, "value" | "onChange" | "min" | "max"> & {
   value: number | null;
   min?: number;
   max?: number;
+  whole?: boolean;
 } & (
     | { optional?: false; onChange(value: number): unknown }
     | { optional: true; onChange(value: number | null): unknown }
@@ -106,6 +107,7 @@ export function NumberField({
   value,
   min = -Infinity,
   max = Infinity,
+  whole,
   optional,
   onChange,
   ...field
@@ -113,6 +115,7 @@ export function NumberField({
   const commit = (text: string) => {
     if (text === "") return optional && onChange(null);
     const number = parseNumber(text);
+    if (whole && !Number.isInteger(number)) return;
     return number !== null && number >= min && number <= max && number !== value && onChange(number);
   };
   return (

@@ -91,3 +91,17 @@ export function useSettled<Value>(value: Value, ms: number): Value {
   }, [value, ms]);
   return settled;
 }
+
+/** `copied` holds for a moment after each copy. `write` fails when the browser refuses; `copy` then does nothing. */
+export function useCopied(forMs = 1500) {
+  const [copies, setCopies] = useState(0);
+  useOnChange(copies, () => {
+    const timer = setTimeout(() => setCopies(0), forMs);
+    return () => clearTimeout(timer);
+  });
+  const write = async (text: string) => {
+    await navigator.clipboard.writeText(text);
+    setCopies((count) => count + 1);
+  };
+  return { copied: copies > 0, write, copy: (text: string) => void write(text).catch(() => {}) };
+}

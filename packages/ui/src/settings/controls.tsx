@@ -1,7 +1,7 @@
 // Small pieces that several panes are made of.
 
-import { type ComponentProps, type KeyboardEvent, type ReactNode, useState } from "react";
-import { classes, Icon, IconButton, Spinner, type Tone, useOnChange } from "../kit.js";
+import { type ComponentProps, type KeyboardEvent, type ReactNode } from "react";
+import { classes, Icon, IconButton, Spinner, type Tone, useCopied } from "../kit.js";
 
 export function Section({ label, children }: { label: string; children: ReactNode }) {
   return (
@@ -163,18 +163,4 @@ export function CommandCopy({ text }: { text: string }) {
       </IconButton>
     </span>
   );
-}
-
-/** `copied` holds for a moment after each copy. `write` fails when the browser refuses; `copy` then does nothing. */
-export function useCopied(forMs = 1500) {
-  const [copies, setCopies] = useState(0);
-  useOnChange(copies, () => {
-    const timer = setTimeout(() => setCopies(0), forMs);
-    return () => clearTimeout(timer);
-  });
-  const write = async (text: string) => {
-    await navigator.clipboard.writeText(text);
-    setCopies((count) => count + 1);
-  };
-  return { copied: copies > 0, write, copy: (text: string) => void write(text).catch(() => {}) };
 }

@@ -1,10 +1,12 @@
-// The drawer of the Parts and the Nets stage: the inspector, and tools that the bar's buttons open beside it.
+// The drawer of the Parts, Nets and Fab stages: the inspector, and tools that the bar's buttons open beside it.
 
 import { type ReactNode, useState } from "react";
 import { SideDrawer, useOnChange } from "../kit.js";
 import type { InspectorProps } from "./inputs.js";
 
-const LABELS = { finder: "Find part", inspector: "Inspector", history: "History" };
+const LABELS = { finder: "Find part", inspector: "Inspector", stackup: "Stackup", history: "History" };
+
+export const NO_INSPECTOR: InspectorProps = { aside: null, asideKey: null, onCloseAside() {} };
 
 type Tab = keyof typeof LABELS;
 type Tool = Exclude<Tab, "inspector">;

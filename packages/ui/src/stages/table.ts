@@ -30,4 +30,5 @@ export const STAGE_VIEWS: StageViews = {
   review: lazyView(() => import("./review/ReviewStage.js"), "ReviewStage"),
   design: lazyView(() => import("./design/DesignStage.js"), "DesignStage"),
   simulate: lazyView(() => import("./simulate/SimulateStage.js"), "SimulateStage"),
+  fab: lazyView(() => import("./fab/FabStage.js"), "FabStage"),
 };

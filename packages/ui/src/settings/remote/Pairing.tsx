@@ -3,10 +3,10 @@
 import type { PairingView } from "@gavrovesk/protocol/wire/devices";
 import qrcode from "qrcode-generator";
 import { useMemo } from "react";
-import { useNow } from "../../kit.js";
+import { useCopied, useNow } from "../../kit.js";
 import { svgDataUrl } from "../../lib/text.js";
 import { clockText } from "../../lib/time.js";
-import { SmallButton, useCopied } from "../controls.js";
+import { SmallButton } from "../controls.js";
 import { useRequests } from "../requests.js";
 
 export interface PairingProps {

@@ -3,9 +3,18 @@
 import type { SetupButton, SetupMenuItem, SetupRow } from "@gavrovesk/protocol/wire/system";
 import { useState } from "react";
 import { useAsk, useClient, useSnapshot } from "../../client.js";
-import { classes, type MenuItem, MoreMenu, Select, useKeyedState, useOnChange, webAddress } from "../../kit.js";
+import {
+  classes,
+  type MenuItem,
+  MoreMenu,
+  Select,
+  useCopied,
+  useKeyedState,
+  useOnChange,
+  webAddress,
+} from "../../kit.js";
 import type { SetupRowProps } from "../../shell/pieces.js";
-import { Dot, Fields, onEscape, SmallButton, TextInput, useCopied } from "../controls.js";
+import { Dot, Fields, onEscape, SmallButton, TextInput } from "../controls.js";
 
 const TONES = { ready: "ok", missing: "warn", running: "accent", absent: false } as const;
 

@@ -1,0 +1,105 @@
+// Building a panel, with the question whether to install KiKit, and the words for its plan and its builds.
+
+import { bracketed, joined, plural } from "@gavrovesk/protocol/text";
+import type { ProfileStatus } from "@gavrovesk/protocol/wire/fab";
+import type { BlockedBuild, KikitStatus, PanelBuild, PanelPlan, PanelStatus } from "@gavrovesk/protocol/wire/panel";
+import { rounded } from "../numbers.js";
+
+export interface BuildOperations {
+  build(): Promise<PanelBuild | BlockedBuild>;
+  install(): Promise<KikitStatus>;
+}
+
+export type BuildOutcome = { ask: KikitStatus } | { built: PanelBuild };
+
+export const KIKIT_MISSING = (answer: PanelBuild | BlockedBuild): answer is BlockedBuild =>
+  "blocked" in answer && answer.blocked === "kikit-missing";
+
+export async function runPanelBuild({ build }: BuildOperations): Promise<BuildOutcome> {
+  const answer = await build();
+  return KIKIT_MISSING(answer) ? { ask: answer.kikit } : { built: answer };
+}
+
+export async function installKikitAndBuild(operations: BuildOperations, installed?: () => void): Promise<BuildOutcome> {
+  const { state, error } = await operations.install();
+  if (state !== "ready") throw new Error(error ?? "KiKit was not installed.");
+  installed?.();
+  return runPanelBuild(operations);
+}
+
+export const kikitInstallLabel = ({ install }: KikitStatus): string =>
+  `Install KiKit · ${install.size.replace(/^about\s+/i, "")}`;
+
+export const kikitSetupRow = ({ kicad }: KikitStatus): string | null => kicad && `kikit:${kicad.major}`;
+
+/** Why no panel can be built; null where one can, if need be after an install. */
+export function kikitTrouble({ state, version, error }: KikitStatus): string | null {
+  if (state === "ready" || state === "missing") return null;
+  const [, least] = (state === "no-kicad" ? /KiCad (\S+) or later/ : /older than (\S+),/).exec(error ?? "") ?? [];
+  if (state === "no-kicad") return `No KiCad${bracketed(least && `${least}+`)}`;
+  return version && least ? `KiKit ${version} too old (${least}+)` : "KiKit can’t run";
+}
+
+export type Freshness = "current" | "board-changed" | "settings-changed";
+
+export function panelFreshness(build: PanelBuild, { lastBuild, buildCurrent, boardSha }: PanelStatus): Freshness {
+  const newest = build.id === lastBuild?.id;
+  if (newest && buildCurrent) return "current";
+  return !newest || (boardSha !== null && boardSha !== build.sourceSha) ? "board-changed" : "settings-changed";
+}
+
+export const panelFileUrl = (project: string, build: string, role: "pcb" | "preview"): string =>
+  `/api/panel-file?${new URLSearchParams({ project, build, role })}`;
+
+export const mmLabel = (length: number | null, digits = 2): string =>
+  length === null ? "—" : `${rounded(length, digits)} mm`;
+
+const sizeText = ({ width, height }: { width: number; height: number }) => `${mmLabel(width)} × ${mmLabel(height)}`;
+
+const dotted = (...pieces: string[]) => pieces.join(" · ");
+
+/** Terms and what they say, in order. A term that says nothing is not shown. */
+export type Terms = Record<string, string | null | undefined>;
+
+export function assemblyText({ settings: { assembly } }: PanelStatus, status: ProfileStatus | null): string {
+  if (assembly === "none") return "Bare boards";
+  if (!status) return assembly;
+  const { sides } = status.profile.assembly;
+  const label = status.options.assembly.find(({ id }) => id === assembly)?.label ?? assembly;
+  return dotted(label, sides === "both" ? "both sides" : `${sides} side`, status.fab.name);
+}
+
+const EDGES = ["top", "bottom", "left", "right"] as const;
+
+export function planTerms({ board, panel, tabs, overhang }: PanelPlan, saved: PanelStatus["saved"]): Terms {
+  const tabsOn = (edge: (typeof EDGES)[number]) =>
+    `${edge} ${tabs?.edges[edge] === "open" ? "open" : tabs?.placed.filter((tab) => tab.edge === edge).length}`;
+  const past = EDGES.map((edge) => {
+    const { mm, refs } = overhang[edge];
+    return mm > 0 && `${refs.join(", ")} ${mmLabel(mm)} (${edge})`;
+  });
+  return {
+    Board: dotted(board.name, sizeText(board), plural(board.copperLayers, "layer"), `KiCad ${board.kicad} format`),
+    Panel: dotted(sizeText(panel), plural(panel.boards, "board")),
+    "Tabs per board": tabs && dotted(...EDGES.map(tabsOn)),
+    "Past the outline": joined(past, " · ") || "—",
+    Saved: saved?.files.find((file) => file.endsWith(".kicad_pcb")),
+  };
+}
+
+export function buildTerms({ summary, settings, drc }: PanelBuild): Terms {
+  if (!summary) return {};
+  const { fiducials, fiducialCopper, fiducialOpening, toolingHoles, toolingDrill } = summary;
+  return {
+    Boards: dotted(`${summary.boards}`, sizeText(summary)),
+    Rails: summary.rails,
+    ...(settings.cuts.type === "mousebites"
+      ? { Tabs: dotted(plural(summary.tabs, "tab"), plural(summary.mouseBites, "mouse-bite hole")) }
+      : { "V-cuts": plural(summary.vcuts, "line") }),
+    Fiducials: dotted(`${fiducials}`, `${mmLabel(fiducialCopper)} copper`, `${mmLabel(fiducialOpening)} opening`),
+    "Tooling holes": `${toolingHoles} × ${mmLabel(toolingDrill, 3)}`,
+    DRC: drc
+      ? dotted(`${plural(drc.errors, "error")}, ${plural(drc.warnings, "warning")}`, `${drc.expected} expected`)
+      : "not run",
+  };
+}

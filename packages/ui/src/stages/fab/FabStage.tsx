@@ -1,0 +1,270 @@
+// The Fab stage: what is ordered from whom, the panel, and the files to send.
+
+import { messageOf } from "@gavrovesk/protocol/text";
+import type { FabRule, ProfilePatch } from "@gavrovesk/protocol/wire/fab";
+import type { KikitStatus, PanelPatch, PanelStatus } from "@gavrovesk/protocol/wire/panel";
+import { useState } from "react";
+import { StackupLine } from "../../analysis/stackup.js";
+import { useAsk, useClient } from "../../client.js";
+import {
+  ErrorNotice,
+  Icon,
+  Loading,
+  Notice,
+  Segmented,
+  Spinner,
+  StageBar,
+  ToolButton,
+  useNow,
+  useOnChange,
+} from "../../kit.js";
+import { type BuildOperations, type BuildOutcome, installKikitAndBuild, runPanelBuild } from "../../lib/fab/panel.js";
+import { NO_INSPECTOR, useStageDrawer } from "../drawer.js";
+import type { FabStageProps } from "../inputs.js";
+import { FabProfileEditor } from "./FabProfileEditor.js";
+import { KikitInstallNotice } from "./KikitInstallNotice.js";
+import { OrderFilesView } from "./OrderFilesView.js";
+import { PanelReport } from "./PanelReport.js";
+import { PanelSettingsEditor } from "./PanelSettingsEditor.js";
+import { useWork, type Work } from "./work.js";
+import "./fab.css";
+
+const TABS = [
+  { value: "profile", label: "Profile" },
+  { value: "panel", label: "Panel" },
+  { value: "files", label: "Order files" },
+] as const;
+
+const NO_RULES: readonly FabRule[] = [];
+
+/** A build of somebody else's that breaks off tells nobody. */
+const BUILDING_POLL_MS = 3000;
+
+export function FabStage(props: FabStageProps) {
+  const { project, version, pcbVersion, buildNow } = props;
+  const projectId = project.id;
+  const client = useClient();
+  const [tab, setTab] = useState<(typeof TABS)[number]["value"]>("panel");
+  const drawer = useStageDrawer(NO_INSPECTOR, { stackup: props.stackup, history: props.historyPanel });
+
+  const panel = useAsk("panel.get", { projectId }, { version });
+  const profile = useAsk("fab.profile", { projectId }, { version });
+  const status = panel.answer;
+  const fab = profile.answer?.profile.fab;
+  const rules = useAsk("fab.rules", fab ? { fab } : null).answer ?? NO_RULES;
+  const stackup = useAsk("design.stackup", tab === "profile" && { projectId }, { version: `${pcbVersion} ${fab}` });
+  useOnChange(status?.building && !panel.loading, () => {
+    const timer = status?.building && !panel.loading ? setTimeout(panel.refresh, BUILDING_POLL_MS) : undefined;
+    return () => clearTimeout(timer);
+  });
+
+  const work = useWork(() => {
+    panel.refresh();
+    profile.refresh();
+  });
+  const { run, busy, locked, refusal } = work;
+  const builder = useBuilder(projectId, work);
+  const build = () => {
+    setTab("panel");
+    void builder.build();
+  };
+  useOnChange(buildNow, () => {
+    if (!buildNow) return;
+    props.onBuildStarted();
+    build();
+  });
+
+  const patchPanel = (patch: PanelPatch) =>
+    run("Saving", async () => panel.setAnswer(await client.request("panel.set", { projectId, patch })));
+  const patchProfile = (patch: ProfilePatch, reset = false) =>
+    run("Saving", async () => profile.setAnswer(await client.request("fab.setProfile", { projectId, patch, reset })));
+  const save = (overrule?: "force" | "overwrite") => {
+    const overwrite = overrule === "overwrite";
+    const hasErrors = status?.lastBuild?.findings.some(({ severity }) => severity === "error");
+    const force = overrule === "force" || (overwrite && hasErrors);
+    return run("Saving", () =>
+      client.request("panel.save", { projectId, buildId: status?.lastBuild?.id, force, overwrite }),
+    );
+  };
+
+  const body = () => {
+    if (!status) return !panel.error && <Loading />;
+    switch (tab) {
+      case "profile":
+        if (!profile.answer) return !profile.error && <Loading />;
+        return (
+          <FabProfileEditor
+            st={profile.answer}
+            rules={rules}
+            disabled={locked}
+            onPatch={patchProfile}
+            stack={
+              (stackup.answer || stackup.error) && (
+                <StackupLine
+                  stackup={stackup.error ? null : stackup.answer}
+                  onOpen={() => drawer.shown === "stackup" || drawer.toggle("stackup")}
+                />
+              )
+            }
+          />
+        );
+      case "panel":
+        return (
+          <>
+            <PanelSettingsEditor s={status.settings} disabled={locked} onPatch={patchPanel} />
+            <PanelReport
+              projectId={projectId}
+              status={status}
+              profile={profile.answer}
+              rules={rules}
+              onProfile={() => setTab("profile")}
+            >
+              {builder.question && (
+                <KikitInstallNotice
+                  kikit={builder.question}
+                  installing={busy?.label === "Installing"}
+                  canInstall={props.canInstall}
+                  busy={busy !== null}
+                  onInstall={builder.install}
+                  onClose={builder.closeQuestion}
+                />
+              )}
+            </PanelReport>
+          </>
+        );
+      case "files":
+        return (
+          <OrderFilesView
+            projectId={projectId}
+            st={status}
+            rules={rules}
+            work={work}
+            version={`${version} ${JSON.stringify(profile.answer?.profile)}`}
+            chatRunning={props.chatRunning}
+          />
+        );
+    }
+  };
+
+  return (
+    <>
+      <StageBar
+        title="Fab"
+        end={
+          <>
+            <Progress busy={busy} status={status} />
+            <ToolButton c="stackup" on={drawer.shown === "stackup"} onClick={() => drawer.toggle("stackup")} />
+            <ToolButton c="history" on={drawer.shown === "history"} onClick={() => drawer.toggle("history")} />
+            {status && <SaveButton status={status} busy={busy !== null} onClick={() => save()} />}
+          </>
+        }
+        primary={<BuildButton status={status} locked={locked} onClick={build} />}
+      >
+        <Segmented label="Section" options={TABS} value={tab} onChange={setTab} />
+      </StageBar>
+      {refusal ? (
+        <Notice tone="error" text={refusal.short ?? refusal.text} title={refusal.short && refusal.text}>
+          {refusal.overrule && (
+            <button type="button" className="button sm" disabled={busy !== null} onClick={() => save(refusal.overrule)}>
+              {refusal.overrule === "force" ? "Save anyway" : "Replace"}
+            </button>
+          )}
+        </Notice>
+      ) : (
+        <ErrorNotice error={panel.error ?? profile.error} />
+      )}
+      <div className="stage-body">
+        <div className="fab">
+          <div className="columns">{body()}</div>
+        </div>
+        {drawer.element}
+      </div>
+    </>
+  );
+}
+
+/** Builds, and keeps the question whether to install KiKit when a build was refused for want of it. */
+function useBuilder(projectId: string, { run }: Work) {
+  const client = useClient();
+  const [question, setQuestion] = useState<KikitStatus | null>(null);
+  const operations: BuildOperations = {
+    build: () => client.request("panel.build", { projectId }),
+    install: () => client.request("kikit.install", { projectId }),
+  };
+  const take = (outcome: BuildOutcome) => setQuestion("ask" in outcome ? outcome.ask : null);
+  const unlessCanceled = (failure: unknown) => {
+    if (!/^Cancell?ed$/.test(messageOf(failure))) throw failure;
+  };
+  return {
+    question,
+    closeQuestion: () => setQuestion(null),
+    build: () => run("Building", () => runPanelBuild(operations).then(take)),
+    install: () =>
+      run("Installing", (relabel) =>
+        installKikitAndBuild(operations, () => {
+          setQuestion(null);
+          relabel("Building");
+        }).then(take, unlessCanceled),
+      ),
+  };
+}
+
+function Progress({ busy, status }: { busy: Work["busy"]; status: PanelStatus | null }) {
+  return (
+    <>
+      {(busy || status?.building) && (
+        <span className="status muted fab-busy">
+          <Spinner />
+          {busy ? <Elapsed key={busy.since} {...busy} /> : "Building…"}
+        </span>
+      )}
+      {status?.saved && (
+        <span
+          className={status.stale ? "badge warn" : "badge ok"}
+          title={status.stale ? "Saved panel out of date: rebuild and save" : "Saved panel up to date"}
+        >
+          Saved
+        </span>
+      )}
+    </>
+  );
+}
+
+function Elapsed({ label, since }: NonNullable<Work["busy"]>) {
+  return `${label}… ${Math.round((useNow(1000) - since) / 1000)} s`;
+}
+
+function SaveButton({ status, busy, onClick }: { status: PanelStatus; busy: boolean; onClick(): void }) {
+  const { lastBuild, buildCurrent } = status;
+  const title = buildCurrent
+    ? "Save this build into panel/ beside the board"
+    : "The board or settings changed since this build: rebuild first";
+  return (
+    <button
+      type="button"
+      className="button"
+      title={lastBuild ? title : "Build the panel first"}
+      disabled={busy || !lastBuild?.ok || !buildCurrent}
+      onClick={onClick}
+    >
+      Save
+    </button>
+  );
+}
+
+function BuildButton({ status, locked, onClick }: { status: PanelStatus | null; locked: boolean; onClick(): void }) {
+  const kikit = status?.kikit;
+  const ready = kikit?.state === "ready";
+  return (
+    <button
+      type="button"
+      className="button primary"
+      title={ready ? `KiKit ${kikit.version} · KiCad ${kikit.kicad?.version}` : undefined}
+      disabled={locked || !status?.plan || status.building || !(ready || kikit?.state === "missing")}
+      onClick={onClick}
+    >
+      <Icon c="build" />
+      Build panel
+    </button>
+  );
+}

@@ -1,0 +1,213 @@
+// The files for the fab: their settings, the button that writes them, and what the last write came to.
+
+import { plural } from "@gavrovesk/protocol/text";
+import type { FabRule, OrderFilesResult, OrderTarget, OutputsPatch } from "@gavrovesk/protocol/wire/fab";
+import type { PanelStatus } from "@gavrovesk/protocol/wire/panel";
+import { type MouseEvent, useRef, useState } from "react";
+import { useAsk, useClient } from "../../client.js";
+import { CommitTextField, ErrorNotice, Icon, IconButton, Segmented, TextField } from "../../kit.js";
+import { leaveOffWord, leftOffByReason, rotationSourceWord } from "../../lib/fab/order.js";
+import { splitLinks } from "../../lib/text.js";
+import { OrderNotes } from "./OrderNotes.js";
+import { FabFindings, FabGroup, Ruled, TermList } from "./pieces.js";
+import type { Work } from "./work.js";
+
+interface OrderFilesViewProps {
+  projectId: string;
+  st: PanelStatus;
+  rules: readonly FabRule[];
+  work: Work;
+  version: string;
+  chatRunning: boolean;
+}
+
+export function OrderFilesView({ projectId, st, rules, work, version, chatRunning }: OrderFilesViewProps) {
+  const client = useClient();
+  const settings = useAsk("fab.get", { projectId }, { version });
+  const [target, setTarget] = useState<OrderTarget>(st.saved || st.lastBuild ? "panel" : "board");
+  const [typedFolder, setTypedFolder] = useState<string | null>(null);
+  const [written, setWritten] = useState<{ result: OrderFilesResult; count: number } | null>(null);
+  const folderField = useRef<HTMLInputElement>(null);
+  if (settings.error || !settings.answer) {
+    return (
+      <div className="subject">
+        <ErrorNotice error={settings.error} />
+      </div>
+    );
+  }
+
+  const { outputs } = settings.answer;
+  const folder = typedFolder?.trim() || outputs.folder[target];
+  const panelPossible = Boolean((st.saved && !st.stale) || (st.lastBuild?.ok && st.buildCurrent));
+  const noPanel = panelPossible ? undefined : "Build the panel (and save it) first";
+
+  const set = async (patch: OutputsPatch) => {
+    settings.setAnswer(await client.request("fab.set", { projectId, patch }));
+    settings.refresh();
+  };
+  const save = (patch: OutputsPatch) => work.run("Saving", () => set(patch));
+  const saveFolder = async () => {
+    if (folder !== outputs.folder[target]) await save({ folder: { [target]: folder } });
+    setTypedFolder((now) => (now === typedFolder ? null : now));
+  };
+  // The map is sent whole, so it is made from what is saved when its turn comes.
+  const saveRotation = (footprint: string, degrees: number | null) =>
+    work.run("Saving", async () => {
+      const saved = new Map(Object.entries((await client.request("fab.get", { projectId })).outputs.rotations));
+      if (degrees === null) saved.delete(footprint);
+      else saved.set(footprint, degrees);
+      await set({ rotations: Object.fromEntries(saved) });
+    });
+  const write = () =>
+    work.run("Writing", async () => {
+      const result = await client.request("fab.outputs", { projectId, request: { target, folder } });
+      setWritten((last) => ({ result, count: (last?.count ?? 0) + 1 }));
+    });
+  /** A folder that is being typed is then not left, and so not saved. */
+  const stayInFolder = (event: MouseEvent) => document.activeElement === folderField.current && event.preventDefault();
+
+  return (
+    <>
+      <div className="side scroll order-form">
+        <FabGroup title="Files for">
+          <div className="field wide" onMouseDownCapture={stayInFolder}>
+            <Segmented
+              label="Files for"
+              options={[
+                { value: "board", label: "The board" },
+                { value: "panel", label: "Its panel", disabled: !panelPossible, title: noPanel },
+              ]}
+              value={target}
+              onChange={(next) => {
+                setTarget(next);
+                setTypedFolder(null);
+              }}
+            />
+          </div>
+          <TextField
+            ref={folderField}
+            wide
+            mono
+            label="Folder"
+            value={typedFolder ?? folder}
+            onChange={setTypedFolder}
+            onBlur={saveFolder}
+            onKeyDown={({ key, currentTarget }) => key === "Enter" && currentTarget.blur()}
+          />
+        </FabGroup>
+        <FabGroup title="Not assembled">
+          <CommitTextField
+            wide
+            mono
+            label="Leave off"
+            value={outputs.leaveOff.join(", ")}
+            onChange={(text) => save({ leaveOff: splitLinks(text) })}
+          />
+        </FabGroup>
+        <FabGroup title="Rotation corrections">
+          {Object.entries(outputs.rotations).map(([footprint, degrees]) => (
+            <div key={footprint} className="row wide rotation">
+              <span className="mono cut" title={footprint}>
+                {footprint}
+              </span>
+              <span className="end small">{degrees}°</span>
+              <IconButton sm c="remove" onClick={() => saveRotation(footprint, null)} />
+            </div>
+          ))}
+          <RotationAddRow onAdd={saveRotation} />
+        </FabGroup>
+      </div>
+      <div className="subject scroll stack">
+        <div className="row">
+          <button
+            type="button"
+            className="button primary"
+            title={target === "panel" ? noPanel : undefined}
+            disabled={work.locked || (target === "panel" && !panelPossible)}
+            onMouseDown={stayInFolder}
+            onClick={write}
+          >
+            <Icon c="save" />
+            Write
+          </button>
+          {chatRunning && <span className="small faint">Chat running: board in progress</span>}
+        </div>
+        {written && <Written result={written.result} rules={rules} />}
+        <OrderNotes projectId={projectId} target={target} version={`${version} ${written?.count} ${chatRunning}`} />
+      </div>
+    </>
+  );
+}
+
+function RotationAddRow({ onAdd }: { onAdd(footprint: string, degrees: number): void }) {
+  const [footprint, setFootprint] = useState("");
+  const [degrees, setDegrees] = useState("180");
+  return (
+    <form
+      className="wide new-rotation"
+      onSubmit={(event) => {
+        event.preventDefault();
+        onAdd(footprint.trim(), Number(degrees));
+        setFootprint("");
+      }}
+    >
+      <TextField bare mono label="Footprint" placeholder="Footprint" value={footprint} onChange={setFootprint} />
+      <TextField bare label="Degrees" unit="°" value={degrees} onChange={setDegrees} />
+      <button type="submit" className="button" disabled={!footprint.trim() || !Number.isFinite(Number(degrees))}>
+        Add
+      </button>
+    </form>
+  );
+}
+
+function Written({ result, rules }: { result: OrderFilesResult; rules: readonly FabRule[] }) {
+  const { folder, bomLines, placements, boards, files, leftOff, rotated } = result;
+  const reasons = leftOffByReason(leftOff).map(([why, refs]) => (
+    <p key={why}>
+      <span className="muted" title={why}>
+        {leaveOffWord(why)}:
+      </span>{" "}
+      {refs.join(", ")}
+    </p>
+  ));
+  return (
+    <>
+      <Ruled label="Written">
+        <TermList
+          terms={{
+            Folder: <span className="mono">{folder}</span>,
+            BOM: plural(bomLines, "line"),
+            Placements: `${placements}${boards > 1 ? ` on ${plural(boards, "board")}` : ""}`,
+            Files: files.map(({ path }) => path).join(" · "),
+            "Not assembled": reasons.length > 0 ? reasons : "—",
+          }}
+        />
+        {rotated.length > 0 && (
+          <table className="table dense rotated">
+            <thead>
+              <tr>
+                <th>Rotation correction</th>
+                <th className="num">Degrees</th>
+                <th className="num">Placements</th>
+                <th>From</th>
+              </tr>
+            </thead>
+            <tbody>
+              {rotated.map(({ footprint, degrees, count, from }) => (
+                <tr key={`${footprint} ${degrees} ${from}`}>
+                  <td className="mono cut" title={footprint}>
+                    {footprint}
+                  </td>
+                  <td className="num">{degrees}°</td>
+                  <td className="num">{count}</td>
+                  <td title={from}>{rotationSourceWord(from)}</td>
+                </tr>
+              ))}
+            </tbody>
+          </table>
+        )}
+      </Ruled>
+      <FabFindings findings={result.findings} rules={rules} />
+    </>
+  );
+}

@@ -1,0 +1,75 @@
+// Beside the panel's settings: the newest build's picture, the plan, what was built, and what is wrong with it.
+
+import { joined } from "@gavrovesk/protocol/text";
+import type { FabRule, ProfileStatus } from "@gavrovesk/protocol/wire/fab";
+import type { KikitStatus, PanelBuild, PanelStatus } from "@gavrovesk/protocol/wire/panel";
+import type { ReactNode } from "react";
+import { ErrorNotice, Notice } from "../../kit.js";
+import { assemblyText, buildTerms, kikitTrouble, panelFreshness, planTerms } from "../../lib/fab/panel.js";
+import { linesOf } from "../../lib/text.js";
+import { PanelViewer } from "./PanelViewer.js";
+import { FabFindings, Ruled, TermList } from "./pieces.js";
+
+interface PlanProps {
+  status: PanelStatus;
+  profile: ProfileStatus | null;
+  onProfile(): void;
+}
+
+interface PanelReportProps extends PlanProps {
+  projectId: string;
+  rules: readonly FabRule[];
+  /** Stands on top. */
+  children: ReactNode;
+}
+
+export function PanelReport({ projectId, rules, children, ...plan }: PanelReportProps) {
+  const { status } = plan;
+  const build = status.lastBuild;
+  return (
+    <div className="subject scroll stack">
+      {children}
+      {build?.files.pcb && (
+        <PanelViewer projectId={projectId} build={build} freshness={panelFreshness(build, status)} />
+      )}
+      <PanelPlanSummary {...plan} />
+      <KikitStateNotice kikit={status.kikit} />
+      {build && <PanelBuildSummary build={build} />}
+      <FabFindings findings={(status.buildCurrent ? build : status.plan)?.findings ?? []} rules={rules} />
+    </div>
+  );
+}
+
+function PanelPlanSummary({ status, profile, onProfile }: PlanProps) {
+  if (!status.plan) return <ErrorNotice error={status.planError ?? "No board"} />;
+  const title = linesOf(
+    profile?.seeded ? "Seeded from the board" : "From the profile",
+    "The profile’s fab and assembly type set which rules apply",
+  );
+  const Assembly = (
+    <>
+      {assemblyText(status, profile)}{" "}
+      <button type="button" className="link" title={title} onClick={onProfile}>
+        Profile
+      </button>
+    </>
+  );
+  return <TermList terms={{ Assembly, ...planTerms(status.plan, status.saved) }} />;
+}
+
+function KikitStateNotice({ kikit }: { kikit: KikitStatus }) {
+  const trouble = kikitTrouble(kikit);
+  return trouble && <Notice tone="error" text={trouble} title={kikit.error ?? undefined} />;
+}
+
+const WHEN = { month: "short", day: "numeric", hour: "numeric", minute: "2-digit" } as const;
+
+function PanelBuildSummary({ build }: { build: PanelBuild }) {
+  const { at, ok, seconds, kikit, kicad, log } = build;
+  const made = `${new Date(at).toLocaleString(undefined, WHEN)} · ${seconds} s · KiKit ${kikit} · KiCad ${kicad}`;
+  return (
+    <Ruled label={ok ? "Built" : "Build failed"} title={joined([made, log], "\n\n")}>
+      {build.summary && <TermList terms={buildTerms(build)} />}
+    </Ruled>
+  );
+}

@@ -1,0 +1,197 @@
+// KiKit is the stand-in unless GAVROVESK_KIKIT_PATH names a real one.
+
+import { appendFileSync, existsSync, mkdirSync, readFileSync, renameSync, rmdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { fileURLToPath } from "node:url";
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { look, openWorkbench } from "../../../../testing/browser.js";
+import { copyOf } from "../../../../testing/kicad.js";
+
+const STAND_IN = fileURLToPath(new URL("../../../../testing/kikit", import.meta.url));
+const WITH_KIKIT = { GAVROVESK_KIKIT_PATH: process.env.GAVROVESK_KIKIT_PATH ?? STAND_IN };
+
+const tab = (page: Page, name: string) => page.getByRole("tab", { name, exact: true });
+const button = (page: Page, name: string) => page.getByRole("main").getByRole("button", { name, exact: true });
+const field = (page: Page, name: string) => page.getByRole("textbox", { name, exact: true });
+const choice = (page: Page, name: string) => page.getByRole("combobox", { name, exact: true });
+const group = (page: Page, name: string) => page.getByRole("region", { name, exact: true });
+const idle = (page: Page) => page.locator(".fab-busy").waitFor({ state: "detached" });
+
+test("a profile is chosen, and a panel is set up, built, saved, ordered and outdated by its board", async () => {
+  const { page, root, ask, projectId } = await openWorkbench({ demo: "stickhub", stage: "fab", env: WITH_KIKIT });
+  await tab(page, "Profile").click();
+  await page.getByRole("heading", { name: "Not saved" }).waitFor();
+  await choice(page, "Fab").selectOption({ label: "JLCPCB" });
+  await page.getByRole("heading", { name: "Saved · fab.json" }).waitFor();
+  await choice(page, "Surface finish").selectOption({ label: "OSP" });
+  await expect.poll(() => choice(page, "Surface finish").inputValue()).toBe("osp");
+  await look(page, "fab-profile");
+  await page.locator(".stackup-line").click();
+  await page.locator(".drawer .stackup").waitFor();
+  await look(page, "fab-stackup");
+  await button(page, "Stackup").click();
+
+  // Five fields without a pause, the last of them left by the click on Build.
+  await tab(page, "Panel").click();
+  await field(page, "Rows").focus();
+  await field(page, "Rows").selectText();
+  await page.keyboard.type("1");
+  for (const text of ["2", "2,5", "", "", "", "0.6", "1"]) {
+    await page.keyboard.press("Tab");
+    await page.keyboard.type(text);
+  }
+  await button(page, "Build panel").click();
+  await group(page, "Built").waitFor();
+  const { lastBuild, buildCurrent } = await ask("panel.get", { projectId });
+  expect({ buildCurrent, ...lastBuild!.settings }).toMatchObject({
+    buildCurrent: true,
+    layout: { rows: 1, cols: 2, spacing: 2.5 },
+    cuts: { drill: 0.6, pitch: 1 },
+  });
+  const shown = () => page.locator(".panel-viewer .view-status").waitFor({ state: "detached" });
+  await shown();
+  await look(page, "fab-panel");
+  await tab(page, "Render").click();
+  await expect
+    .poll(() => page.getByAltText(/^Panel build/).evaluate((img: HTMLImageElement) => img.naturalWidth))
+    .toBeGreaterThan(0);
+  await look(page, "fab-render");
+  await tab(page, "3D").click();
+  await page.locator(".viewer.solid canvas").waitFor();
+  await shown();
+  await look(page, "fab-3d");
+  await tab(page, "2D").click();
+
+  // Two small boards are less than the fab assembles, and the folder holds somebody's file.
+  mkdirSync(join(root, "panel"));
+  writeFileSync(join(root, "panel/mine.kicad_sch"), "");
+  await button(page, "Save").click();
+  await page
+    .getByRole("alert")
+    .getByText(/^\d+ build errors?$/)
+    .waitFor();
+  await look(page, "fab-refused");
+  await button(page, "Save anyway").click();
+  await page.getByText("panel/ has other KiCad files: mine.kicad_sch").waitFor();
+  await button(page, "Replace").click();
+  await page.getByTitle("Saved panel up to date").waitFor();
+  expect(existsSync(join(root, "panel/StickHub-panel.kicad_pcb"))).toBe(true);
+
+  await tab(page, "Order files").click();
+  await button(page, "Write").click();
+  await group(page, "Written").getByText("fab/panel").waitFor();
+  await look(page, "fab-panel-files");
+
+  appendFileSync(join(root, "StickHub.kicad_pcb"), "\n");
+  await page.getByRole("button", { name: "Fab Out of date" }).waitFor();
+  await expect.poll(() => button(page, "Write").isDisabled()).toBe(true);
+  await tab(page, "Panel").click();
+  await page.getByTitle("The board changed since this build: rebuild the panel").waitFor();
+  expect(await button(page, "Save").isDisabled()).toBe(true);
+  await shown();
+  await look(page, "fab-outdated");
+});
+
+test("order files are written with what was just typed, and never after it was refused", async () => {
+  const root = copyOf("stickhub");
+  const board = join(root, "StickHub.kicad_pcb");
+  // The demo's parts have no numbers, and would all be left off.
+  const numbered = readFileSync(board, "utf8").replace(/\(property "Value" ("[^"]*")/g, '(property "MPN" $1 (at 0 0) (layer "F.Fab") (hide yes))\n$&');
+  writeFileSync(board, numbered);
+  const { page, ask, projectId } = await openWorkbench({ root, stage: "fab" });
+  const outputs = async () => (await ask("fab.get", { projectId })).outputs;
+  const todo = group(page, "Before ordering");
+
+  await button(page, "Build panel").click();
+  await page.getByText(/^Install KiKit · \d+ MB$/).waitFor();
+  expect(await page.getByRole("alert").count()).toBe(0);
+  await look(page, "fab-install");
+  await button(page, "Cancel").click();
+
+  // A refused value goes back, and the build that waited for it does not start.
+  const rows = await field(page, "Rows").inputValue();
+  await field(page, "Rows").fill("99");
+  await button(page, "Build panel").click();
+  await page.getByRole("alert").waitFor();
+  await idle(page);
+  expect([await field(page, "Rows").inputValue(), await button(page, "Install").count()]).toEqual([rows, 0]);
+
+  await tab(page, "Order files").click();
+  await field(page, "Footprint").fill("Mine");
+  await button(page, "Add").click();
+  await page.getByTitle("Mine").waitFor();
+  await ask("fab.set", { projectId, patch: { rotations: { Mine: 180, Agents: 90 } } });
+  await field(page, "Footprint").fill("/^1005_R/");
+  await button(page, "Add").click();
+  await expect.poll(async () => (await outputs()).rotations).toEqual({ Mine: 180, Agents: 90, "/^1005_R/": 180 });
+
+  // The refusal comes between the press and the release.
+  await idle(page);
+  await field(page, "Leave off").fill("C1");
+  const settings = join(root, ".gavrovesk/fab.json");
+  renameSync(settings, `${settings}.kept`);
+  mkdirSync(settings);
+  await button(page, "Write").hover();
+  await page.mouse.down();
+  await page.getByRole("alert").waitFor();
+  await button(page, "Write").hover();
+  await page.mouse.up();
+  await idle(page);
+  expect([await page.getByRole("alert").count(), existsSync(join(root, "fab"))]).toEqual([1, false]);
+  rmdirSync(settings);
+  renameSync(`${settings}.kept`, settings);
+  await page.getByTitle("Agents", { exact: true }).waitFor();
+
+  await field(page, "Leave off").fill("C2  C1,,");
+  await button(page, "Write").click();
+  const written = group(page, "Written");
+  await written.getByText("Leave-off: C1, C2").waitFor();
+  const [folder, , , files] = await written.getByRole("definition").allInnerTexts();
+  const paths = files!.split(" · ").map((file) => join(root, folder!, file));
+  expect(paths.filter(existsSync)).toHaveLength(4);
+  expect(readFileSync(paths[2]!, "utf8").match(/^C[123]\b/gm)).toEqual(["C3"]);
+  await look(page, "fab-files");
+
+  appendFileSync(board, "\n");
+  await todo.getByText("Order files stale").waitFor();
+  await button(page, "Write").click();
+  await todo.getByText("Order files stale").waitFor({ state: "detached" });
+
+  await field(page, "Folder").fill("once");
+  await button(page, "Write").click();
+  await written.getByText("once", { exact: true }).waitFor();
+  await tab(page, "The board").click();
+  expect([await field(page, "Folder").inputValue(), (await outputs()).folder.board]).toEqual([folder, folder]);
+});
+
+test("an agent's panel is saved from its card, and rebuilt from there when the board has changed", async () => {
+  const layout = { rows: 1, cols: 2 };
+  const script = {
+    turns: [[{ tool: "panel_set", input: { layout } }, { tool: "panel_build", input: {} }, { say: "Built." }]],
+  };
+  const { page, root, ask, projectId } = await openWorkbench({
+    demo: "stickhub",
+    stage: "fab",
+    script,
+    env: WITH_KIKIT,
+  });
+  await page.getByRole("textbox", { name: "Message" }).fill("Build a panel");
+  await page.keyboard.press("Enter");
+  const card = page.locator(".card", { hasText: "Panel of 2 boards" });
+  await card.getByRole("button", { name: "Save to panel/" }).click();
+  await card.getByRole("button", { name: "Save anyway" }).waitFor();
+  await group(page, "Built").waitFor();
+  await look(page, "fab-card");
+  await card.getByRole("button", { name: "Save anyway" }).click();
+  await card.getByText("Saved", { exact: true }).waitFor();
+
+  appendFileSync(join(root, "StickHub.kicad_pcb"), "\n");
+  await page
+    .getByRole("button", { name: /^Brief/ })
+    .first()
+    .click();
+  await card.getByRole("button", { name: "Rebuild" }).click();
+  await page.getByText(/^Building… \d+ s$/).waitFor();
+  await expect.poll(async () => (await ask("panel.get", { projectId })).building).toBe(true);
+});

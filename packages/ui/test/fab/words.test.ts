@@ -1,0 +1,69 @@
+import { buildErrorsRefusal, foreignFilesRefusal, readRefusal } from "@gavrovesk/protocol/panel";
+import type { KikitStatus, PanelBuild, PanelStatus } from "@gavrovesk/protocol/wire/panel";
+import { expect, test, vi } from "vitest";
+import { checksLines, outputsLines, outputsTitle } from "../../src/lib/fab/card.js";
+import { dropToolNames, leaveOffWord } from "../../src/lib/fab/order.js";
+import { installKikitAndBuild, kikitTrouble, panelFreshness } from "../../src/lib/fab/panel.js";
+
+test.each([
+  [buildErrorsRefusal(["Too small."], true), "1 build error", "force"],
+  [buildErrorsRefusal(["A.", "B."], true), "2 build errors", "force"],
+  [buildErrorsRefusal(["A."], false), undefined, undefined],
+  [
+    foreignFilesRefusal("hw/panel", ["rev. 2.kicad_pcb"], true),
+    "hw/panel/ has other KiCad files: rev. 2.kicad_pcb",
+    "overwrite",
+  ],
+  ["KiCad has Save anyway.kicad_pcb open: close the panel in KiCad first.", undefined, undefined],
+])("what the refusal %j offers", (text, short, overrule) => {
+  expect(readRefusal(text)).toEqual({ text, short, overrule });
+});
+
+test("nothing is built after an install that did not bring KiKit", async () => {
+  const [build, installed] = [vi.fn(), vi.fn()];
+  const install = async () => ({ state: "error", error: null }) as KikitStatus;
+  await expect(installKikitAndBuild({ build, install }, installed)).rejects.toThrow("KiKit was not installed.");
+  expect([build.mock.calls, installed.mock.calls]).toEqual([[], []]);
+});
+
+test.each([
+  ["missing", null, null, null],
+  ["no-kicad", null, "No KiCad found. Install KiCad 9 or later.", "No KiCad (9+)"],
+  ["error", "1.7.2", "KiKit 1.7.2 is older than 1.8.0, the first to support KiCad 10.", "KiKit 1.7.2 too old (1.8.0+)"],
+  ["error", null, "No pcbnew", "KiKit can’t run"],
+])("KiKit in the state %s, version %s", (state, version, error, words) => {
+  expect(kikitTrouble({ state, version, error } as KikitStatus)).toBe(words);
+});
+
+test.each([
+  [true, "a", "current"],
+  [false, "b", "board-changed"],
+  [false, "a", "settings-changed"],
+  [false, null, "settings-changed"],
+])("a build of the board a: current %s, the board now %s", (buildCurrent, boardSha, freshness) => {
+  const lastBuild = { id: "1", sourceSha: "a" } as PanelBuild;
+  expect(panelFreshness(lastBuild, { lastBuild, buildCurrent, boardSha } as PanelStatus)).toBe(freshness);
+});
+
+test("the hub's reasons and to-dos are shortened for a person", () => {
+  const reasons = ["excluded from the BOM", "no LCSC number", "no MPN", "constructor"];
+  expect(reasons.map(leaveOffWord)).toEqual(["No BOM", "No LCSC", "No MPN", "constructor"]);
+  expect(dropToolNames("Build the panel (Fab › Panel, or panel_build), or wait.")).toBe(
+    "Build the panel (Fab › Panel), or wait.",
+  );
+});
+
+test("a chat's card says what is known of a build and its files", () => {
+  const totals = { errors: 0, warnings: 1, infos: null };
+  const build = { id: "1", ok: true, boards: 4, width: 142.004, height: 72.5, preview: false, ...totals };
+  const output = { target: "panel", folder: "fab", files: ["a.zip"], preview: false, ...totals, errors: 2 } as const;
+  const item = { build, saved: ["panel/a.kicad_pcb", "panel/a.kicad_pro"], outputs: [output] };
+  expect([outputsTitle(item), ...checksLines(item), ...outputsLines(item)]).toEqual([
+    "Panel of 4 boards · 142 × 72.5 mm",
+    "Panel checks: No errors · 1 warning",
+    "Order-file checks: 2 errors · 1 warning",
+    "panel/: a.kicad_pcb, a.kicad_pro",
+    "fab/: a.zip, gerber/",
+  ]);
+  expect(outputsTitle({ ...item, build: { ...build, ok: false } })).toBe("Panel build failed");
+});
