@@ -5,6 +5,7 @@ import { readFile } from "node:fs/promises";
 import { join, posix } from "node:path";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import { plainOrder } from "@gavrovesk/protocol/order";
+import { buildErrorsRefusal, foreignFilesRefusal } from "@gavrovesk/protocol/panel";
 import type { PanelBuild, SavedPanel } from "@gavrovesk/protocol/wire/panel";
 import { type FileWrite, writeFiles } from "../design/write.js";
 import type { Actor } from "../fab/outputs/host.js";
@@ -82,10 +83,7 @@ function savable(builds: readonly PanelBuild[], { buildId, board, by, force }: S
     throw new Error("The board changed since this build: rebuild the panel first.");
   const errors = build.findings.filter(({ severity }) => severity === "error").map(({ text }) => text);
   if (errors.length === 0 || (by.kind === "person" && force)) return build;
-  const way = by.kind === "person" ? "Save anyway to keep it." : "Only the person can save it anyway.";
-  throw new Error(
-    `The build has ${errors.length === 1 ? "an error" : `${errors.length} errors`}: ${errors.join(" ")} ${way}`,
-  );
+  throw new Error(buildErrorsRefusal(errors, by.kind === "person"));
 }
 
 async function checkFolder(folder: string, kicadFiles: string[], targets: string[], saving: Saving): Promise<void> {
@@ -93,11 +91,8 @@ async function checkFolder(folder: string, kicadFiles: string[], targets: string
   // KiCad leaves a .kicad_prl beside every board that it has opened.
   const foreign = kicadFiles.filter((path) => !last?.files.includes(path) && !path.endsWith(".kicad_prl"));
   if (foreign.length > 0 && !(by.kind === "person" && overwrite)) {
-    const way =
-      by.kind === "person" ? "Replace them to save there." : "The person can replace them from the Fab stage.";
-    throw new Error(
-      `${folder}/ holds KiCad files Vesk did not write: ${foreign.map((path) => posix.basename(path)).join(", ")}. ${way}`,
-    );
+    const names = foreign.map((path) => posix.basename(path));
+    throw new Error(foreignFilesRefusal(folder, names, by.kind === "person"));
   }
   const open = await saving.openInKicad([...new Set([...targets, ...kicadFiles])]);
   if (open.length > 0) throw new Error(`KiCad has ${open.join(", ")} open: close the panel in KiCad first.`);

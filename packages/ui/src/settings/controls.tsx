@@ -1,6 +1,6 @@
 // Small pieces that several panes are made of.
 
-import { type ComponentProps, type KeyboardEvent, type ReactNode } from "react";
+import type { ComponentProps, KeyboardEvent, ReactNode } from "react";
 import { classes, Icon, IconButton, Spinner, type Tone, useCopied } from "../kit.js";
 
 export function Section({ label, children }: { label: string; children: ReactNode }) {

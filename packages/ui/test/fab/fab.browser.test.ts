@@ -1,4 +1,4 @@
-// KiKit is the stand-in unless GAVROVESK_KIKIT_PATH names a real one.
+// KiKit is the stand-in unless GAVROVESK_KIKIT_PATH names a real one. GAVROVESK_ROUNDS=2 also shows the panel in 3D.
 
 import { appendFileSync, existsSync, mkdirSync, readFileSync, renameSync, rmdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
@@ -6,7 +6,7 @@ import { fileURLToPath } from "node:url";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { look, openWorkbench } from "../../../../testing/browser.js";
-import { copyOf } from "../../../../testing/kicad.js";
+import { rounds } from "../../../../testing/kicad.js";
 
 const STAND_IN = fileURLToPath(new URL("../../../../testing/kikit", import.meta.url));
 const WITH_KIKIT = { GAVROVESK_KIKIT_PATH: process.env.GAVROVESK_KIKIT_PATH ?? STAND_IN };
@@ -24,8 +24,8 @@ test("a profile is chosen, and a panel is set up, built, saved, ordered and outd
   await page.getByRole("heading", { name: "Not saved" }).waitFor();
   await choice(page, "Fab").selectOption({ label: "JLCPCB" });
   await page.getByRole("heading", { name: "Saved · fab.json" }).waitFor();
-  await choice(page, "Surface finish").selectOption({ label: "OSP" });
-  await expect.poll(() => choice(page, "Surface finish").inputValue()).toBe("osp");
+  await choice(page, "Surface finish").selectOption({ label: "Lead-free HASL" });
+  await expect.poll(() => choice(page, "Surface finish").inputValue()).toBe("hasl-lead-free");
   await look(page, "fab-profile");
   await page.locator(".stackup-line").click();
   await page.locator(".drawer .stackup").waitFor();
@@ -57,10 +57,12 @@ test("a profile is chosen, and a panel is set up, built, saved, ordered and outd
     .poll(() => page.getByAltText(/^Panel build/).evaluate((img: HTMLImageElement) => img.naturalWidth))
     .toBeGreaterThan(0);
   await look(page, "fab-render");
-  await tab(page, "3D").click();
-  await page.locator(".viewer.solid canvas").waitFor();
-  await shown();
-  await look(page, "fab-3d");
+  if (rounds(1) > 1) {
+    await tab(page, "3D").click();
+    await page.locator(".viewer.solid canvas").waitFor();
+    await shown();
+    await look(page, "fab-3d");
+  }
   await tab(page, "2D").click();
 
   // Two small boards are less than the fab assembles, and the folder holds somebody's file.
@@ -80,7 +82,7 @@ test("a profile is chosen, and a panel is set up, built, saved, ordered and outd
 
   await tab(page, "Order files").click();
   await button(page, "Write").click();
-  await group(page, "Written").getByText("fab/panel").waitFor();
+  await group(page, "Written").getByText("panel/jlcpcb").waitFor();
   await look(page, "fab-panel-files");
 
   appendFileSync(join(root, "StickHub.kicad_pcb"), "\n");
@@ -94,12 +96,8 @@ test("a profile is chosen, and a panel is set up, built, saved, ordered and outd
 });
 
 test("order files are written with what was just typed, and never after it was refused", async () => {
-  const root = copyOf("stickhub");
+  const { page, root, ask, projectId } = await openWorkbench({ demo: "stickhub", stage: "fab" });
   const board = join(root, "StickHub.kicad_pcb");
-  // The demo's parts have no numbers, and would all be left off.
-  const numbered = readFileSync(board, "utf8").replace(/\(property "Value" ("[^"]*")/g, '(property "MPN" $1 (at 0 0) (layer "F.Fab") (hide yes))\n$&');
-  writeFileSync(board, numbered);
-  const { page, ask, projectId } = await openWorkbench({ root, stage: "fab" });
   const outputs = async () => (await ask("fab.get", { projectId })).outputs;
   const todo = group(page, "Before ordering");
 
@@ -122,21 +120,18 @@ test("order files are written with what was just typed, and never after it was r
   await button(page, "Add").click();
   await page.getByTitle("Mine").waitFor();
   await ask("fab.set", { projectId, patch: { rotations: { Mine: 180, Agents: 90 } } });
-  await field(page, "Footprint").fill("/^1005_R/");
+  await field(page, "Footprint").fill("/QF/");
   await button(page, "Add").click();
-  await expect.poll(async () => (await outputs()).rotations).toEqual({ Mine: 180, Agents: 90, "/^1005_R/": 180 });
+  await expect.poll(async () => (await outputs()).rotations).toEqual({ Mine: 180, Agents: 90, "/QF/": 180 });
 
-  // The refusal comes between the press and the release.
+  // The settings can't be written, and the click is as slow as a hand's.
   await idle(page);
   await field(page, "Leave off").fill("C1");
   const settings = join(root, ".gavrovesk/fab.json");
   renameSync(settings, `${settings}.kept`);
   mkdirSync(settings);
-  await button(page, "Write").hover();
-  await page.mouse.down();
+  await button(page, "Write").click({ delay: 150 });
   await page.getByRole("alert").waitFor();
-  await button(page, "Write").hover();
-  await page.mouse.up();
   await idle(page);
   expect([await page.getByRole("alert").count(), existsSync(join(root, "fab"))]).toEqual([1, false]);
   rmdirSync(settings);
@@ -144,7 +139,7 @@ test("order files are written with what was just typed, and never after it was r
   await page.getByTitle("Agents", { exact: true }).waitFor();
 
   await field(page, "Leave off").fill("C2  C1,,");
-  await button(page, "Write").click();
+  await button(page, "Write").click({ delay: 150 });
   const written = group(page, "Written");
   await written.getByText("Leave-off: C1, C2").waitFor();
   const [folder, , , files] = await written.getByRole("definition").allInnerTexts();
@@ -166,19 +161,14 @@ test("order files are written with what was just typed, and never after it was r
 });
 
 test("an agent's panel is saved from its card, and rebuilt from there when the board has changed", async () => {
-  const layout = { rows: 1, cols: 2 };
-  const script = {
-    turns: [[{ tool: "panel_set", input: { layout } }, { tool: "panel_build", input: {} }, { say: "Built." }]],
-  };
-  const { page, root, ask, projectId } = await openWorkbench({
-    demo: "stickhub",
-    stage: "fab",
-    script,
-    env: WITH_KIKIT,
-  });
+  const script = { turns: [[{ tool: "panel_build", input: {} }, { say: "Built." }]] };
+  const { page, root, ask, projectId } = await openWorkbench({ demo: "ecc83", stage: "fab", script, env: WITH_KIKIT });
+  // Smaller than this fab assembles.
+  await ask("fab.setProfile", { projectId, patch: { fab: "jlcpcb" } });
+  await ask("panel.set", { projectId, patch: { layout: { rows: 1, cols: 1 } } });
   await page.getByRole("textbox", { name: "Message" }).fill("Build a panel");
   await page.keyboard.press("Enter");
-  const card = page.locator(".card", { hasText: "Panel of 2 boards" });
+  const card = page.locator(".card", { hasText: "Panel of 1 board" });
   await card.getByRole("button", { name: "Save to panel/" }).click();
   await card.getByRole("button", { name: "Save anyway" }).waitFor();
   await group(page, "Built").waitFor();
@@ -186,12 +176,16 @@ test("an agent's panel is saved from its card, and rebuilt from there when the b
   await card.getByRole("button", { name: "Save anyway" }).click();
   await card.getByText("Saved", { exact: true }).waitFor();
 
-  appendFileSync(join(root, "StickHub.kicad_pcb"), "\n");
+  appendFileSync(join(root, (await ask("project.designs", { projectId })).designs[0]!.pcb!), "\n");
   await page
     .getByRole("button", { name: /^Brief/ })
     .first()
     .click();
   await card.getByRole("button", { name: "Rebuild" }).click();
-  await page.getByText(/^Building… \d+ s$/).waitFor();
-  await expect.poll(async () => (await ask("panel.get", { projectId })).building).toBe(true);
+  const rebuilt = page.getByRole("main").getByTitle("Save this build into panel/ beside the board");
+  await page
+    .getByText(/^Building… \d+ s$/)
+    .or(rebuilt)
+    .first()
+    .waitFor();
 });

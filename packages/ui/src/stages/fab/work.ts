@@ -4,7 +4,7 @@
 
 import { type Refusal, readRefusal } from "@gavrovesk/protocol/panel";
 import { messageOf } from "@gavrovesk/protocol/text";
-import { useEffect, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { useStable } from "../../kit.js";
 
 export type BusyLabel = "Saving" | "Building" | "Installing" | "Writing";
@@ -23,32 +23,21 @@ export interface Work {
   refusal: Refusal | null;
 }
 
-const GESTURES = ["pointerdown", "keydown", "click"] as const;
-
 export function useWork(afterEach: () => void): Work {
   const [busy, setBusy] = useState<Work["busy"]>(null);
   const [locks, setLocks] = useState(0);
   const [refusal, setRefusal] = useState<Refusal | null>(null);
-  const [queue] = useState({ last: Promise.resolve(), refusals: 0, seen: 0 });
-
-  // The press leaves the field and only the release clicks, so a quick refusal falls between the two. What counts as seen
-  // is what was there at the press. The window hears of an event after the page's own handlers have.
-  useEffect(() => {
-    const see = () => {
-      queue.seen = queue.refusals;
-    };
-    for (const gesture of GESTURES) addEventListener(gesture, see);
-    return () => {
-      for (const gesture of GESTURES) removeEventListener(gesture, see);
-    };
-  }, [queue]);
+  const [queue] = useState({ last: Promise.resolve(), refusals: 0 });
+  const pressed = useButtonPress(() => queue.refusals);
 
   const run: Run = useStable((label, operation) => {
-    const { seen } = queue;
+    const press = pressed.current;
+    const seen = press?.refusals ?? queue.refusals;
     const lock = label === "Saving" ? 0 : 1;
     const relabel = (next: BusyLabel) => setBusy({ label: next, since: Date.now() });
     setLocks((count) => count + lock);
     queue.last = queue.last.then(async () => {
+      await press?.ended;
       const refusedMeanwhile = queue.refusals > seen;
       try {
         if (refusedMeanwhile && label !== "Saving") return;
@@ -67,4 +56,34 @@ export function useWork(afterEach: () => void): Work {
     return queue.last;
   });
   return { run, busy, locked: locks > 0, refusal };
+}
+
+const RELEASES = ["pointerup", "pointercancel"] as const;
+
+/**
+ * The press of a button that is under way. The press leaves a field and only the release clicks, so the field's save waits
+ * for both: a notice that came or went in between would move the button from under the pointer.
+ */
+function useButtonPress(refusals: () => number) {
+  const press = useRef<{ refusals: number; ended: Promise<void> } | null>(null);
+  const begin = useStable(({ button, target }: PointerEvent) => {
+    if (button !== 0 || !(target instanceof Element && target.closest("button"))) return;
+    const ended = new Promise<void>((resolve) => {
+      const release = () => {
+        for (const type of RELEASES) removeEventListener(type, release, true);
+        // The click follows in the same task.
+        setTimeout(() => {
+          if (press.current?.ended === ended) press.current = null;
+          resolve();
+        });
+      };
+      for (const type of RELEASES) addEventListener(type, release, true);
+    });
+    press.current = { refusals: refusals(), ended };
+  });
+  useEffect(() => {
+    addEventListener("pointerdown", begin, true);
+    return () => removeEventListener("pointerdown", begin, true);
+  }, [begin]);
+  return press;
 }
