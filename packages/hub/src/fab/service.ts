@@ -92,8 +92,9 @@ export class FabOutputs {
     const profile = await this.#status(read);
     const panel = target === "panel" ? await this.#host.panels.status(projectId) : null;
     const { outputs } = await readFabSettings(root, fabOf(profile.fab.id));
+    const plotted = this.#host.plottedBuild(projectId);
     // A folder that is set outside the project holds no order files.
-    const found = await foundOrderFiles(root, design, outputs.folder[target], panel).catch(() => null);
+    const found = await foundOrderFiles(root, design, outputs.folder[target], panel, plotted).catch(() => null);
     const previewed = written?.files.map(({ path }) => path).filter((path) => !path.endsWith("/")) ?? [];
     return orderNotes({
       target,

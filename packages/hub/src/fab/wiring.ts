@@ -17,6 +17,7 @@ export const fabWiring: Wiring<FabOutputs, FabMethods> = {
       commit: (event) => commit(hub, event),
       netlist: async (root, sch) => hub.netlists().get(root, sch),
       panels: await hub.panels(),
+      plottedBuild: (projectId) => hub.requireProject(projectId).plottedBuild,
       unsavedInKicad: (projectId) => hub.unsavedNow(projectId),
       exclusive: (projectId, job, what) => exclusive(hub, projectId, job, what),
       record: (projectId, message) => hub.recordSettings(projectId, message),

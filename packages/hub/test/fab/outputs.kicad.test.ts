@@ -3,12 +3,14 @@
 
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { fabOf } from "@gavrovesk/hub/fab/registry";
 import { hashFile } from "@gavrovesk/hub/files";
 import { handlers } from "@gavrovesk/hub/handlers";
 import { parseCsv } from "@gavrovesk/hub/kicad/bom";
+import { defaultSettings } from "@gavrovesk/hub/panel/settings";
 import { childrenOf, listsNamed, parseCst } from "@gavrovesk/kicad/cst";
 import { TextEdit } from "@gavrovesk/kicad/edit";
-import type { OrderFilesResult } from "@gavrovesk/protocol/wire/fab";
+import type { OrderFilesResult, OrderNotesResult } from "@gavrovesk/protocol/wire/fab";
 import type { PanelStatus } from "@gavrovesk/protocol/wire/panel";
 import { afterEach, expect, test, vi } from "vitest";
 import { DEMOS, filesBelow, kicadCli, pcbnew, rounds, scratch } from "../../../../testing/kicad.js";
@@ -25,6 +27,8 @@ const ask = ({ hub, projectId }: Stage, method: string, params: object = {}) =>
   handlers(hub).get(method)!({ projectId, ...params }, {});
 const write = (made: Stage, request: object = {}) =>
   ask(made, "fab.outputs", { request: { target: "board", ...request } }) as Promise<OrderFilesResult>;
+const todos = async (made: Stage, target: string) =>
+  ((await ask(made, "fab.notes", { target })) as OrderNotesResult).missing.map(({ short }) => short);
 const boardOf = async ({ hub, projectId, root }: Stage) => join(root, (await hub.design(projectId)).design.pcb!);
 const contents = (root: string) => Promise.all(filesBelow(root, "").map(async (file) => [file, await hashFile(file)]));
 
@@ -172,6 +176,25 @@ test("a panel is plotted as saved, else as built, and never when it is out of da
     "Placements for all 1 boards, designators <ref>_<board> (1 at the top left).",
   ]);
   expect(made.events("FabOutputsWritten").map(({ buildId }) => buildId)).toEqual(["B1", "B2"]);
+
+  // Files of the saved panel, made after a newer build, are stale once that one is saved in its place.
+  await plot({ buildCurrent: true });
+  const saved = { buildId: "B2", files: ["saved.kicad_pcb"] };
+  const status = { saved, lastBuild: { id: "B2", at: 0 }, settings: defaultSettings(null, fabOf()) };
+  vi.spyOn(panels, "status").mockResolvedValue(status as PanelStatus);
+  expect(await todos(made, "panel")).toContain("Order files stale");
+});
+
+test("files are stale when their board was saved while KiCad plotted it", async () => {
+  const made = await stage(demo("ecc83"));
+  await write(made);
+  expect(await todos(made, "board")).not.toContain("Order files stale");
+  const saving = join(scratch("cli"), "kicad-cli");
+  const script = `#!/bin/sh\n[ "$3" = drill ] && echo >> "${await boardOf(made)}"\nexec /usr/bin/kicad-cli "$@"\n`;
+  writeFileSync(saving, script, { mode: 0o755 });
+  vi.stubEnv("GAVROVESK_KICAD_CLI", saving);
+  await write(made);
+  expect(await todos(made, "board")).toContain("Order files stale");
 });
 
 test("an agent's order files are a preview unless its chat may write", async () => {

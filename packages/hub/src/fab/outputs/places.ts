@@ -35,6 +35,7 @@ export async function foundOrderFiles(
   design: Design,
   folder: string,
   panel: PanelStatus | null,
+  plottedBuild: string | undefined,
 ): Promise<{ files: string[]; filesBefore: string | null }> {
   const plotted = panel ? (savedBoard(panel) ?? panel.lastBuild?.files.pcb) : design.pcb;
   const changed = async (path: string) => (await statOrNull(join(root, path)))?.mtimeMs;
@@ -51,7 +52,9 @@ export async function foundOrderFiles(
     return { files, filesBefore: "the board’s last change" };
   const build = panel?.lastBuild;
   const stands = build && (panel.saved && !panel.stale ? panel.saved.buildId === build.id : panel.buildCurrent);
-  return { files, filesBefore: stands && oldest < build.at ? `panel build ${build.id}` : null };
+  // Files that are younger than a build may still be of the panel that was saved until that build replaced it.
+  const outdated = stands && (oldest < build.at || (plottedBuild ?? build.id) !== build.id);
+  return { files, filesBefore: outdated ? `panel build ${build.id}` : null };
 }
 
 const savedBoard = ({ saved }: PanelStatus) => saved?.files.find((file) => file.endsWith(".kicad_pcb"));

@@ -2,7 +2,7 @@
 // reaches the project in one write: a failure on the way leaves the earlier files as they were. The project's section
 // is held for that copy and for that write, never while KiCad runs.
 
-import { copyFile, mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { copyFile, mkdir, mkdtemp, readdir, readFile, rm, utimes, writeFile } from "node:fs/promises";
 import { basename, join, posix } from "node:path";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { FabFinding, OrderFilesRequest, OrderFilesResult } from "@gavrovesk/protocol/wire/fab";
@@ -81,7 +81,11 @@ export async function writeOrderFiles(
 
   const all = [...files, ...plotted];
   if (preview) await intoCache(folder, source.file, all);
-  else await host.exclusive(projectId, () => intoProject(root, folder, source.file, all), "writing the order files");
+  else {
+    await host.exclusive(projectId, () => intoProject(root, folder, source.file, all), "writing the order files");
+    // They are as old as their board: one that was saved while KiCad plotted must outdate them.
+    for (const { path } of files) await utimes(join(root, folder, path), made.readAt, made.readAt).catch(nullIfMissing);
+  }
   host.commit({
     type: "FabOutputsWritten",
     projectId,
@@ -139,9 +143,9 @@ async function make(host: FabOutputsOptions, projectId: string, source: string, 
       for (const kind of ["pro", "dru"]) {
         await copyFile(source.replace(/pcb$/, kind), board.replace(/pcb$/, kind)).catch(nullIfMissing);
       }
-      return unsaved;
+      return { unsaved, readAt: new Date() };
     };
-    const unsaved = await host.exclusive(projectId, copy, "reading the board for the order files");
+    const { unsaved, readAt } = await host.exclusive(projectId, copy, "reading the board for the order files");
     const [order, installs] = await Promise.all([
       fabThread.call(JOBS, named<typeof readOrder>("readOrder"), [board, asked]),
       kicadInstalls(),
@@ -158,6 +162,7 @@ async function make(host: FabOutputsOptions, projectId: string, source: string, 
     const read = async (path: string): Promise<OrderFile> => ({ path, data: await readFile(join(scratch, path)) });
     return {
       order,
+      readAt,
       findings: [...(unsaved ? [UNSAVED] : []), ...findings],
       files: [
         await read(zip),
