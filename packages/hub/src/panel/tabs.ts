@@ -33,8 +33,13 @@ export function planTabs(facts: PanelFacts, settings: PanelSettings): TabPlan & 
   for (const { root, factors, symmetric } of groupsOf(links)) {
     const members = EDGES.filter((edge) => factors.has(edge) && role[edge] !== "open");
     if (members.length === 0) continue;
+    const margin = (edge: Edge) =>
+      cornerMargin(
+        settings,
+        EDGES.some((other) => runsAcross(other) !== runsAcross(edge) && role[other] !== "open"),
+      );
     const shared = members
-      .map((edge) => scaled(centres(facts, edge, blocked, width / 2 + prolong), factors.get(edge)!))
+      .map((edge) => scaled(centres(facts, edge, blocked, width / 2 + prolong, margin(edge)), factors.get(edge)!))
       .reduce(intersection);
     const runs = symmetric ? intersection(shared, scaled(shared, -1)) : shared;
     const wanted = count || Math.max(2, Math.ceil((runsAcross(root) ? facts.width : facts.height) / SERVED));
@@ -116,10 +121,20 @@ function groupsOf(links: readonly EdgeLink[]): Set<EdgeGroup> {
   return new Set(groups.values());
 }
 
+/** Where the edge round the corner has tabs too, the outermost holes of the two must stay a pitch apart. */
+const cornerMargin = ({ cuts }: PanelSettings, shared: boolean): number =>
+  shared ? Math.max(CORNER, cuts.offset + cuts.pitch / Math.SQRT2) : CORNER;
+
 /** Where the centre of a tab that reaches `half` each way may lie. */
-function centres({ straight }: PanelFacts, edge: Edge, blocks: readonly TabBlock[], half: number): Run[] {
+function centres(
+  { straight }: PanelFacts,
+  edge: Edge,
+  blocks: readonly TabBlock[],
+  half: number,
+  corner: number,
+): Run[] {
   let runs = straight[edge]
-    .map(([from, to]): Run => [from + CORNER + half, to - CORNER - half])
+    .map(([from, to]): Run => [from + corner + half, to - corner - half])
     .filter(([from, to]) => from <= to);
   for (const block of blocks) {
     if (block.edge !== edge) continue;
