@@ -53,3 +53,12 @@ export const firstFew = (entries: readonly string[], most: number, between: stri
 
 /** A pattern that matches just this text. */
 export const escapeRegExp = (text: string): string => text.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&");
+
+/** Matches whole texts, letter case aside: "*" stands for any run of characters, "?" for one. */
+export function wildcards(glob: string): RegExp {
+  const pattern = glob
+    .replace(/[^*?]+/g, escapeRegExp)
+    .replaceAll("?", ".")
+    .replace(/\*+/g, ".*");
+  return new RegExp(`^${pattern}$`, "iu");
+}

@@ -14,10 +14,10 @@ import {
   symbolForm,
   symbolLibrary,
 } from "@gavrovesk/kicad/part";
-import { children, parseSexpr } from "@gavrovesk/protocol/kicad/sexpr";
+import { parseSexpr } from "@gavrovesk/protocol/kicad/sexpr";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import { exportSvg } from "../kicad/inspect.js";
-import { padNumber } from "../library/scan.js";
+import { numberedPads } from "../library/scan.js";
 import { findFootprint } from "../library/tables.js";
 import type { PartSyntax } from "./parts/save.js";
 import type { MadePart } from "./types.js";
@@ -47,7 +47,7 @@ export async function makePart({ spec, library, cli, dir, folder, kicad }: MakeP
   const { footprint } = spec;
   const found =
     typeof footprint === "string" ? parseSexpr((await findFootprint(footprint, folder, cli)) ?? "") : undefined;
-  const pads = found && children(found, "pad").map(padNumber);
+  const pads = found && numberedPads(found);
 
   await writeFile(join(home, "spec.json"), JSON.stringify(spec, null, 2));
   await writeFile(
@@ -88,7 +88,7 @@ async function kicadChecks({ footprint }: PartSpec, library: string, cli: string
 
 function footprintLine({ footprint }: PartSpec, library: string, numbers: readonly string[] | undefined): string {
   if (typeof footprint === "string")
-    return `Footprint ${footprint} (from library${numbers ? `, ${new Set(numbers.filter(Boolean)).size} pads` : ""})`;
+    return `Footprint ${footprint} (from library${numbers ? `, ${new Set(numbers).size} pads` : ""})`;
   const { name, pads, body } = footprint;
   const pitch = detectPitch(pads);
   const mounting = pads.every(({ kind = "smd" }) => kind === "smd") ? "surface mount" : "through hole";

@@ -4,6 +4,8 @@
 import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { isRecord, isText, listOf, recordOf } from "@gavrovesk/protocol/json";
+import { lastSegment, unescapeNet } from "@gavrovesk/protocol/kicad/nets";
+import { pinNumbers, refAndPin } from "@gavrovesk/protocol/kicad/pins";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import type {
   ConnectionPlan,
@@ -71,19 +73,24 @@ function planOf(value: unknown): ConnectionPlan | null {
 export function planStatus(plan: ConnectionPlan, netlist: Netlist): PlanStatus {
   const refs = new Set(netlist.parts.map(({ ref }) => ref));
   const find = pinFinder(netlist);
-  const pinStatus = (spec: string, wanted: string): PlannedPinStatus => {
-    const dot = spec.lastIndexOf(".");
-    const [ref, name] = dot > 0 ? [spec.slice(0, dot), spec.slice(dot + 1)] : [spec, ""];
-    const found = find(ref, name);
-    if (!refs.has(ref) || !found)
-      return { spec, ref, pin: null, state: refs.has(ref) ? "unknown-pin" : "missing-part", net: null };
-    const { pin, net } = found;
-    if (net.startsWith("unconnected-")) return { spec, ref, pin, state: "unconnected", net: null };
-    const ok = net.slice(net.lastIndexOf("/") + 1).toLowerCase() === wanted.toLowerCase();
-    return { spec, ref, pin, state: ok ? "ok" : "elsewhere", net };
-  };
   const nets = plan.nets.map(({ name, note = null, pins: specs }) => {
-    const pins = specs.map((spec) => pinStatus(spec, name));
+    const wanted = specs.map((spec) => {
+      const [ref, pin] = refAndPin(spec, (ref) => refs.has(ref));
+      return { spec, ref: ref || spec, nodes: find(ref, pin) };
+    });
+    const meant = netMeant(
+      name,
+      wanted.flatMap(({ nodes }) => nodes),
+    );
+    const pins = wanted.map(({ spec, ref, nodes }): PlannedPinStatus => {
+      // A name such as VDD stands for all pins that have it.
+      const node = nodes.find(({ net }) => net !== meant) ?? nodes.at(-1);
+      if (!refs.has(ref) || !node)
+        return { spec, ref, pin: null, state: refs.has(ref) ? "unknown-pin" : "missing-part", net: null };
+      const { pin, net } = node;
+      if (net.startsWith("unconnected-")) return { spec, ref, pin, state: "unconnected", net: null };
+      return { spec, ref, pin, state: net === meant ? "ok" : "elsewhere", net };
+    });
     return { name, note, state: netState(pins), pins };
   });
   return {
@@ -94,6 +101,17 @@ export function planStatus(plan: ConnectionPlan, netlist: Netlist): PlanStatus {
   };
 }
 
+interface PinOnNet {
+  pin: string;
+  net: string;
+}
+
+/** The first of the pins' nets that has the planned name. Only one counts: SDA on two sheets is two nets. */
+function netMeant(name: string, nodes: readonly PinOnNet[]): string | undefined {
+  const plain = (net: string) => unescapeNet(net).toLowerCase();
+  return nodes.find(({ net }) => [lastSegment(net), net].map(plain).includes(plain(name)))?.net;
+}
+
 function netState(pins: readonly PlannedPinStatus[]): PlannedNetStatus["state"] {
   const ok = pins.filter(({ state }) => state === "ok").length;
   if (ok > 0 && ok === pins.length) return "done";
@@ -101,15 +119,21 @@ function netState(pins: readonly PlannedPinStatus[]): PlannedNetStatus["state"] 
   return ok > 0 ? "partial" : "todo";
 }
 
-/** Finds a part's pin by its number, else by its name without KiCad's overbar markup. */
-function pinFinder({ nets }: Netlist): (ref: string, wanted: string) => { pin: string; net: string } | undefined {
-  const plain = (name: string) => name.replace(/[~{}]/g, "").toLowerCase();
-  const byNumber = new Map<string, { pin: string; net: string }>();
-  const byName = new Map<string, { pin: string; net: string }>();
+/** Finds a part's pin by its number, else its pins of that name, KiCad's overbar markup aside. */
+function pinFinder({ nets }: Netlist): (ref: string, wanted: string) => PinOnNet[] {
+  const plain = (name: string) => unescapeNet(name).replace(/[~{}]/g, "").toLowerCase();
+  const byNumber = new Map<string, PinOnNet>();
+  const byName = new Map<string, PinOnNet[]>();
   for (const { name: net, nodes } of nets)
     for (const { ref, pin, fn } of nodes) {
       byNumber.set(`${ref}.${pin}`, { pin, net });
-      if (fn && plain(fn)) byName.set(`${ref}.${plain(fn)}`, { pin, net });
+      const key = `${ref}.${plain(fn ?? "")}`;
+      if (fn && plain(fn)) byName.set(key, [...(byName.get(key) ?? []), { pin, net }]);
     }
-  return (ref, wanted) => byNumber.get(`${ref}.${wanted}`) ?? byName.get(`${ref}.${plain(wanted)}`);
+  return (ref, wanted) => {
+    // KiCad 10's netlist has the pin "[2,13]" as 2 and 13.
+    const numbers = byNumber.has(`${ref}.${wanted}`) ? [wanted] : pinNumbers(wanted);
+    const numbered = numbers.flatMap((number) => byNumber.get(`${ref}.${number}`) ?? []);
+    return numbered.length === numbers.length ? numbered : (byName.get(`${ref}.${plain(wanted)}`) ?? []);
+  };
 }

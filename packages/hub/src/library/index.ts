@@ -4,7 +4,7 @@
 
 import { open } from "node:fs/promises";
 import { splitId } from "@gavrovesk/protocol/kicad/libid";
-import { escapeRegExp, messageOf } from "@gavrovesk/protocol/text";
+import { messageOf, wildcards } from "@gavrovesk/protocol/text";
 import type { FootprintHit, IndexProgress, SymbolHit, UsedHit } from "@gavrovesk/protocol/wire/library";
 import { named, offThread, tellHub } from "../threads.js";
 import { newBrake, pull } from "./index/brake.js";
@@ -31,7 +31,7 @@ export class LibraryIndex implements IndexedSymbols {
   constructor(file: string, { exclude = [] }: { exclude?: readonly string[] } = {}) {
     this.#file = file;
     this.#db = openIndex(file);
-    this.#exclude = folderGlobs(exclude);
+    this.#exclude = exclude.flatMap((glob) => (glob.trim() ? wildcards(glob.trim()) : []));
     this.#countRows();
   }
 
@@ -199,14 +199,4 @@ export class LibraryIndex implements IndexedSymbols {
       this.progress.error = messageOf(error);
     });
   }
-}
-
-/** Each matches a folder's whole name, letter case aside. */
-function folderGlobs(globs: readonly string[]): RegExp[] {
-  const pattern = (glob: string) =>
-    glob
-      .replace(/[^*?]+/g, escapeRegExp)
-      .replace(/\?/g, ".")
-      .replace(/\*/g, ".*");
-  return globs.flatMap((glob) => (glob.trim() ? new RegExp(`^${pattern(glob.trim())}$`, "iu") : []));
 }

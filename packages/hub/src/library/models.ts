@@ -1,15 +1,26 @@
 // Finds the files of footprints' 3D models.
 
+import { resolve } from "node:path";
 import { exists } from "../files.js";
 import { expandVars } from "./tables.js";
 
+/** How KiCad 9 names a file that it keeps inside the footprint, symbol or design. */
+export const EMBEDDED = /^kicad-embed:\/\//;
+
 /** Whether one of the models is there, in its own format or in the other of KiCad's two. */
 export async function modelExists(models: readonly string[], variables: ReadonlyMap<string, string>): Promise<boolean> {
-  for (const model of models) {
-    const path = expandVars(model, variables);
-    if (path === null) continue;
+  if (models.some((model) => EMBEDDED.test(model))) return true;
+  for (const path of models.flatMap((model) => placesOf(model, variables)))
     for (const file of new Set([path, path.replace(/\.wrl$/i, ".step"), path.replace(/\.step$/i, ".wrl")]))
       if (await exists(file)) return true;
-  }
   return false;
+}
+
+/** KiCad looks for a relative path beside the project, then among its own models. */
+function placesOf(model: string, variables: ReadonlyMap<string, string>): string[] {
+  const path = expandVars(model, variables);
+  if (path === null) return [];
+  const own = [...variables.keys()].findLast((name) => /^KICAD\d+_3DMODEL_DIR$/.test(name));
+  const folders = [variables.get("KIPRJMOD"), own && variables.get(own)].flatMap((folder) => folder || []);
+  return [...new Set((folders.length > 0 ? folders : [""]).map((folder) => resolve(folder, path)))];
 }

@@ -139,7 +139,7 @@ export function scanFootprint(text: string, fallbackName: string): FootprintScan
     name,
     description: atoms(child(root, "descr"))[0] ?? "",
     tags: atoms(child(root, "tags"))[0] ?? "",
-    pads: new Set(children(root, "pad").flatMap((pad) => padNumber(pad) || [])).size,
+    pads: new Set(numberedPads(root)).size,
     smd: pads.some(([, type]) => type === "smd"),
     tht: pads.some(([, type]) => type === "thru_hole"),
     ...packageOf(name),
@@ -147,12 +147,17 @@ export function scanFootprint(text: string, fallbackName: string): FootprintScan
   };
 }
 
-/** KiCad drops the number of a bare hole and of a pad without copper; its own libraries give some of those one. */
-export function padNumber(pad: SexprList): string {
-  const [number = "", type] = atoms(pad);
-  const layers = child(pad, "layers");
-  const copper = !layers || atoms(layers).some((layer) => layer.endsWith(".Cu"));
-  return copper && type !== "np_thru_hole" ? number : "";
+/**
+ * The number of every pad that has one; several pads may share theirs. KiCad drops the number of a bare hole and of a
+ * pad without copper, and its own libraries give some of those one.
+ */
+export function numberedPads(footprint: SexprList): string[] {
+  return children(footprint, "pad").flatMap((pad) => {
+    const [number, type] = atoms(pad);
+    const layers = child(pad, "layers");
+    const copper = !layers || atoms(layers).some((layer) => layer.endsWith(".Cu"));
+    return number && copper && type !== "np_thru_hole" ? number : [];
+  });
 }
 
 export function packageOf(name: string): PackageSize {

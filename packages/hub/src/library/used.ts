@@ -9,6 +9,7 @@ import { turnFootprint } from "@gavrovesk/kicad/footprint";
 import { format, type KicadExpr, toForm } from "@gavrovesk/kicad/format";
 import { mapLists } from "@gavrovesk/kicad/formvalues";
 import { embeddedName, firstAtom, instanceRefs, properties } from "@gavrovesk/kicad/schematic";
+import { LCSC_FIELDS, MPN_FIELDS } from "@gavrovesk/protocol/fabs";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { UsedHit } from "@gavrovesk/protocol/wire/library";
 import { canonical, relativeIn } from "../paths.js";
@@ -28,9 +29,6 @@ export interface UsedFootprint {
   hash: string;
   text: string;
 }
-
-const MPN_FIELDS = /^(?:mpn|(?:manufacturer |mfr )?part number|mfr\.? ?pn)$/i;
-const LCSC_FIELDS = /^(?:lcsc(?: part(?: number)?)?|jlcpcb part ?#?)$/i;
 
 /** Parts with the same key are one. */
 export const partKey = (part: Pick<UsedHit, "libId" | "value" | "footprint" | "lcsc" | "mpn">): string =>

@@ -5,8 +5,10 @@ import { basename, join } from "node:path";
 import { checkCandidate } from "@gavrovesk/hub/brief/checks";
 import { PERSON_CONTEXT } from "@gavrovesk/hub/docstore";
 import { parseNetlist } from "@gavrovesk/hub/kicad/netlist";
+import { LibraryIndex } from "@gavrovesk/hub/library/index";
+import { readLibTables } from "@gavrovesk/hub/library/tables";
 import { atoms, children, parseSexpr } from "@gavrovesk/protocol/kicad/sexpr";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import {
   FOOTPRINTS,
   kicadMajor,
@@ -133,6 +135,43 @@ test("the design's own tables hide installed libraries, and a placeable pair is 
     },
     { suggested: null },
   ]);
+});
+
+test("a suggestion is the very part in the very package, or there is none", async () => {
+  const { stage } = await chat({ design: scratch("design"), kicadCli: "kicad-cli", library: false });
+  const index = new LibraryIndex(join(scratch("index"), "library.sqlite"));
+  onTestFinished(() => index.close());
+  const wanted = /^(?:Regulator_Linear|Package_SO|Package_TO_SOT_SMD|Resistor_SMD)$/;
+  await index.refresh((await readLibTables("kicad-cli")).filter(({ nickname }) => wanted.test(nickname)));
+  const env = { ...(await stage.hub.checkEnv(stage.projectId))!.env, index };
+  const check = (mpn: string, more: Parameters<typeof part>[1]) =>
+    checkCandidate(briefOf({ op: "function", id: "ldo", name: "x" }, part(mpn, more)).candidates[0]!, env);
+
+  for (const [mpn, name, symbol, expected] of [
+    ["AMS1117-3.3", "SOT-223", null, "Regulator_Linear:AMS1117-3.3 Package_TO_SOT_SMD:SOT-223-3_TabPin2"],
+    ["AP2112K-3.3TRG1", "SOT-23-5L", null, "Regulator_Linear:AP2112K-3.3 Package_TO_SOT_SMD:SOT-23-5"],
+    [
+      "LM358DR",
+      "SOIC-8 3.9x4.9mm",
+      "Amplifier_Operational:LM358",
+      "Amplifier_Operational:LM358 Package_SO:SOIC-8_3.9x4.9mm_P1.27mm",
+    ],
+    ["RC0603", "0603", "Device:R", "Device:R Resistor_SMD:R_0603_1608Metric"],
+    ["74HC595D", "SOIC-16", "74xx:74HC595", null],
+  ] as const) {
+    const { suggested } = await check(mpn, { package: name, symbol });
+    expect([mpn, suggested && `${suggested.symbol} ${suggested.footprint}`]).toEqual([mpn, expected]);
+  }
+  for (const [name, footprint, text] of [
+    ["SOT-223", "SOT-223-3_TabPin2", "SOT-223 fits 3 pads"],
+    ["SOT-223", "SOT-23", "Package SOT-223, footprint has 3 pads"],
+    ["SOT-323", "SOT-23", "Package SOT-323, footprint is a SOT-23"],
+  ])
+    expect((await check("X1", { package: name, footprint: `Package_TO_SOT_SMD:${footprint}` })).packageFit.text).toBe(
+      text,
+    );
+  const first = (query: string) => index.searchFootprints(query, 1)[0]?.name;
+  expect(["R 0603", "SOT 23", "TO 252 2"].map(first)).toEqual(["R_0603_1608Metric", "SOT-23", "TO-252-2"]);
 });
 
 const PADS = `

@@ -11,6 +11,7 @@ import type { CandidateSpec, FunctionNeed } from "@gavrovesk/protocol/brief/docu
 import type { BriefOp } from "@gavrovesk/protocol/brief/ops";
 import { expect, test } from "vitest";
 import { scratch } from "../../../../testing/kicad.js";
+import { libTable, put } from "../library/fixtures.js";
 import { briefOf, part } from "./briefs.js";
 
 const candidate = (mpn: string, more?: Partial<BriefOp<"candidate">>) =>
@@ -47,6 +48,9 @@ test.each([
   ["TSSOP20, 0.65 mm pitch", 20, 0.65, null],
   ["SOT-23", 3, null, "smd"],
   ["SOT-23-6", 6, null, "smd"],
+  ["SOT23-6L", 6, null, null],
+  ["SOT-23 (5)", 5, null, "smd"],
+  ["5-pin SOT-23", 5, null, "smd"],
   ["SC-70", null, null, "smd"],
   ["PDIP-8", 8, null, "tht"],
 ])("the package %s", (name, pins, pitch, mount) => {
@@ -68,6 +72,7 @@ test("the design's parts that are a candidate", () => {
 
 test("what earlier boards, a datasheet and a made part say of a candidate", async () => {
   const root = scratch();
+  put(root, { "fp-lib-table": libTable("fp", { Some: "some.pretty" }) });
   const row = (folder: string, more: Partial<UsedRow>): UsedRow => ({
     ...{
       path: `/boards/${folder}/a.kicad_sch`,
@@ -102,7 +107,7 @@ test("what earlier boards, a datasheet and a made part say of a candidate", asyn
       }),
       usedFootprints: () => [],
       searchSymbols: () => [],
-      searchFootprints: () => [{ lib: "Some", name: "SOIC-8" }],
+      searchFootprints: () => ["Some", "Elsewhere"].map((lib) => ({ lib, name: "SOIC-8", pads: 8 })),
       symbolsStartingWith: () => [],
     },
     datasheets: { "mpn:LM2675MX": "d1" },

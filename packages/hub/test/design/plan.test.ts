@@ -12,6 +12,9 @@ it.each([
   ["VCC", "U1.2", "todo", "elsewhere"],
   ["VCC", "U1 .1 U2.1 U1.9", "todo", "unknown-pin missing-part missing-part unknown-pin"],
   ["VCC", "", "todo", ""],
+  ["VCC", "U1.1 U1.5", "partial", "ok elsewhere"],
+  ["VCC", "U1.VDD", "todo", "elsewhere"],
+  ["R/W", "U1.P0.13 U1.[7-8]", "done", "ok ok"],
 ])("holds the net %s with %s against the netlist", (name, pins, state, states) => {
   const net = (name: string, ...nodes: [string, string][]) => ({
     name,
@@ -24,7 +27,9 @@ it.each([
       parts: [{ ref: "U1", value: "", footprint: "", sheet: null, fields: {} }],
       nets: [
         net("/power/VCC", ["1", "2"], ["3", "~{RESET}"]),
-        net("GND", ["2", "G"]),
+        net("/R{slash}W", ["7", "P0.13"], ["8", "D"]),
+        net("GND", ["2", "G"], ["6", "VDD"]),
+        net("/sensor/VCC", ["5", "VDD"]),
         net("unconnected-(U1-4)", ["4", "~"]),
       ],
     },

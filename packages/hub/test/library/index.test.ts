@@ -1,6 +1,7 @@
 import { rmSync, utimesSync } from "node:fs";
 import { join } from "node:path";
 import { LibraryIndex } from "@gavrovesk/hub/library/index";
+import { modelExists } from "@gavrovesk/hub/library/models";
 import { LibraryService } from "@gavrovesk/hub/library/service";
 import { librarySymbol } from "@gavrovesk/hub/library/tables";
 import { projectFolders } from "@gavrovesk/hub/library/used";
@@ -140,6 +141,14 @@ it("judges parts and libraries without an index", async () => {
     { nickname: "Gone", status: "missing", scope: "project", used: true },
     { nickname: "Idle", used: false },
   ]);
+});
+
+it("finds a model where KiCad looks", async () => {
+  const variables = new Map([["KIPRJMOD", join(project(), "hw")]]);
+  const found = ["m.wrl", "kicad-embed://n.step", "n.step", `\${NONE}/m.step`].map((model) =>
+    modelExists([model], variables),
+  );
+  expect(await Promise.all(found)).toEqual([true, true, false, false]);
 });
 
 it("learns the parts of earlier boards", async () => {

@@ -135,6 +135,16 @@ test("an earlier board's parts are found, placed and checked for the Brief, as i
 
   await call("project_create");
   expect(await call("sch_edit", { ops: [{ op: "place", lib: symbol, at: [101.6, 76.2] }] })).toContain("New parts: U1");
+  const dotted = [
+    { op: "place", lib: "MCU_Nordic:nRF52832-QFxx", at: [203.2, 101.6], as: "mcu" },
+    { op: "connect", net: "LED", pins: ["mcu.P0.13", "U2.P0.14"] },
+    { op: "set_fields", target: "mcu", fields: { Datasheet: `\${KIPRJMOD}/docs/ts100.pdf` } },
+  ];
+  expect(await call("sch_edit", { ops: dotted })).not.toMatch(/^✗/);
+  expect(await call("connections_set", { nets: [{ name: "LED", pins: ["U2.P0.13", "U2.P0.14"] }] })).toContain(
+    "1 already",
+  );
+  expect(idIn(await call("datasheet_get", { part: "U2" }))).toBe(id);
   expect(await call("part_swap", { ref: "U1", symbol: "A:B", apply: false })).toContain(
     "\nFind one with library_search.",
   );

@@ -1,7 +1,7 @@
 // The state of one `editSheet` call, and how its operations find parts and pins, commit their steps and make promises.
 // Every step parses the sheet anew, so nodes found before a `commit` are worthless after it.
 
-import { pinNumbers } from "@gavrovesk/protocol/kicad/pins";
+import { pinNumbers, refAndPin } from "@gavrovesk/protocol/kicad/pins";
 import type { Point } from "@gavrovesk/protocol/point";
 import { atomsOf, type CstList, child } from "../cst.js";
 import type { TextEdit } from "../edit.js";
@@ -146,7 +146,7 @@ export function findSymbol(call: Call, target: string): CstList {
 
 /** A part's pin by number or, failing that, by name, in whichever of its units has it. */
 export function findPin(call: Call, text: string): FoundPin {
-  const [target, wanted] = splitPin(text);
+  const [target, wanted] = splitGiven(call, text);
   if (!target) throw new EditError(`“${text}” is not a pin; write it as REF.PIN, e.g. U9.3 or U9.VDD.`);
   const units = unitsOf(call, target);
   if (units.length === 0) throw new EditError(`No part ${target} on ${call.sheet.file}.`);
@@ -157,14 +157,12 @@ export function findPin(call: Call, text: string): FoundPin {
 
 /** As `findPin`, for a pin that may well be on another sheet. */
 export function lookUpPin(call: Call, text: string): FoundPin | undefined {
-  const [target, wanted] = splitPin(text);
+  const [target, wanted] = splitGiven(call, text);
   return pinOf(call, unitsOf(call, target), target, wanted);
 }
 
-export function splitPin(text: string): [ref: string, pin: string] {
-  const dot = text.lastIndexOf(".");
-  return [text.slice(0, Math.max(0, dot)), text.slice(dot + 1)];
-}
+/** A pin as an operation gives it: by a reference or a handle, and by its number or its name. */
+export const splitGiven = (call: Call, text: string) => refAndPin(text, (target) => unitsOf(call, target).length > 0);
 
 /** The placed symbols that a handle or a reference names. */
 function unitsOf(call: Call, target: string): CstList[] {
@@ -236,7 +234,7 @@ export function noteMoved(call: Call, found: FoundPin, net: string | undefined):
 /** Promises that a pin is joined with nothing but the pins drawn on top of it. */
 export function promiseOpen(call: Call, found: FoundPin): void {
   const { sym, ref } = found;
-  const stack = stackOf(call, found).flatMap((pin) => pinIds(call, ref, pin).map((id) => splitPin(id)[1]));
+  const stack = stackOf(call, found).flatMap((pin) => pinIds(call, ref, pin).map((id) => refAndPin(id)[1]));
   for (const pin of new Set(stack))
     promise(call, sym, { kind: "pin-unconnected", ref, pin, ...(stack.length > 1 && { stack }) });
 }
@@ -251,7 +249,7 @@ function plainName(name: string): string {
 
 /** Whether this call may have taken a pin off the net it had before. */
 export function hasLeft(call: Call, pin: string): boolean {
-  return call.moved.has(pin) || call.loose.has(splitPin(pin)[0]);
+  return call.moved.has(pin) || call.loose.has(refAndPin(pin)[0]);
 }
 
 /**
@@ -274,7 +272,7 @@ export function expectations(call: Call, numbered: ReadonlyMap<string, string[]>
   /** A pin that was on the net before and that no operation has taken off it. */
   const pinOn = (net: string, except: string) =>
     [...(call.context.pinNets ?? [])].find(([pin, its]) => {
-      return its === net && pin !== except && !hasLeft(call, pin) && !splitPin(pin)[0].endsWith("?");
+      return its === net && pin !== except && !hasLeft(call, pin) && !refAndPin(pin)[0].endsWith("?");
     })?.[0];
   const nets = new Set(call.context.pinNets?.values());
   const first = new Map<Joined, string>();

@@ -1,5 +1,6 @@
 // The operation that puts pins on a net, by labels. Which text joins that net on this sheet is for `way.ts` to find.
 
+import { refAndPin } from "@gavrovesk/protocol/kicad/pins";
 import { childrenOf } from "../cst.js";
 import { EditError } from "../errors.js";
 import { key, pieces, pointAt, refAt, type SheetPoint, wirePoints } from "../schematic.js";
@@ -14,7 +15,7 @@ import {
   noteMoved,
   pinIds,
   promise,
-  splitPin,
+  splitGiven,
   stackOf,
 } from "./call.js";
 import { labelsNamed } from "./trace.js";
@@ -36,7 +37,7 @@ export function connect(call: Call, op: ConnectOp): void {
   const done = new Set<string>();
   for (const text of pins) {
     const found = findPin(call, text);
-    if (call.handles.has(splitPin(text)[0])) found.ref = refAt(found.sym, way.path);
+    if (call.handles.has(splitGiven(call, text)[0])) found.ref = refAt(found.sym, way.path);
     const { sym, pin, ref } = found;
     const id = `${ref}.${pin.number}`;
     if (done.has(id)) continue;
@@ -48,7 +49,7 @@ export function connect(call: Call, op: ConnectOp): void {
     for (const stacked of stackOf(call, found))
       for (const its of pinIds(call, ref, stacked)) {
         const notAlone = way.unsure && { notAlone: true as const };
-        promise(call, sym, { kind: "pin-on-net", ref, pin: splitPin(its)[1], net: name, ...notAlone }, way);
+        promise(call, sym, { kind: "pin-on-net", ref, pin: refAndPin(its)[1], net: name, ...notAlone }, way);
       }
     if (!isNamed) noteMoved(call, found, formerly ?? name);
     if (isNamed && text !== anchor) call.summary.push(`${id} was already on ${name}`);

@@ -7,7 +7,7 @@ import { EditError } from "../errors.js";
 import { instanceRefs, pointAt, type SheetPoint } from "../schematic.js";
 import { isGlobalNet } from "../sheetitems.js";
 import { indexOf, powerNamed } from "../swap/sheetindex.js";
-import { type Call, currentNet, hasLeft, type Joined, lastPart, lookUpPin, splitPin } from "./call.js";
+import { type Call, currentNet, hasLeft, type Joined, lastPart, lookUpPin, splitGiven } from "./call.js";
 import { labelsNamed, netAt, netText } from "./trace.js";
 import type { ConnectOp } from "./types.js";
 import { LABELS, textOfLabel } from "./wiring.js";
@@ -71,7 +71,7 @@ export function wayTo(call: Call, op: ConnectOp): Way {
 /** The uses of the sheet that the pins may be in: a reference names one, a handle stands for all. */
 function usesMeant(call: Call, pins: readonly string[]): readonly string[] {
   for (const text of pins) {
-    const found = call.handles.has(splitPin(text)[0]) ? undefined : lookUpPin(call, text);
+    const found = call.handles.has(splitGiven(call, text)[0]) ? undefined : lookUpPin(call, text);
     const paths = found ? call.paths.filter((path) => hasRefAt(found.sym, path, found.ref)) : [];
     if (paths.length > 0) return paths;
   }

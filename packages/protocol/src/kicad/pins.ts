@@ -25,3 +25,13 @@ function range(text: string): string[] | undefined {
   if (prefix !== otherPrefix || !(length >= 1 && length <= LONGEST_RANGE)) return undefined;
   return Array.from({ length }, (_, i) => `${prefix}${Number(from) + i}`);
 }
+
+/**
+ * Takes "REF.PIN" apart. A pin's name may hold a dot itself ("U1.P0.13"), so it is the last dot with a part before it,
+ * else the last. The reference is empty when there is no dot.
+ */
+export function refAndPin(text: string, isPart: (ref: string) => boolean = () => true): [ref: string, pin: string] {
+  const dots = [...text.matchAll(/\./g)].map(({ index }) => index);
+  const dot = (dots.length > 1 ? dots.findLast((at) => isPart(text.slice(0, at))) : undefined) ?? dots.at(-1) ?? -1;
+  return [text.slice(0, Math.max(0, dot)), text.slice(dot + 1)];
+}

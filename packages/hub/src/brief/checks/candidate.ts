@@ -9,7 +9,7 @@ import { distributorCheck, earlierBoards, lcscCheck, usesOf } from "./boards.js"
 import { datasheetCheck } from "./datasheet.js";
 import { type CandidateCheckEnv, oncePerRead } from "./env.js";
 import { type FoundFootprint, type FoundSymbol, footprintOf, symbolOf } from "./find.js";
-import { packageSize, padsFit, pitchFits } from "./packages.js";
+import { misfitsOf, packageSize } from "./packages.js";
 import { suggestions } from "./suggest.js";
 
 /** Its `placed` is left empty. */
@@ -104,16 +104,14 @@ function pinsPadsCheck(symbol: FoundSymbol, footprint: FoundFootprint, notes: Ch
 
 function packageCheck(
   name: string | null,
-  { pads, pitch }: FoundFootprint,
+  footprint: FoundFootprint,
   notes: CheckNote[],
 ): CandidateCheck["packageFit"] {
+  const { pads, pitch } = footprint;
   const size = packageSize(name ?? "");
-  if (pads === null || (size.pins === null && (size.pitch === null || pitch === null)))
+  if (name === null || pads === null || (size.pins === null && (size.pitch === null || pitch === null)))
     return { state: "unknown", text: "" };
-  const misfits: string[] = [];
-  if (size.pins !== null && !padsFit(size.pins, pads)) misfits.push(`Package ${name}, footprint has ${pads} pads`);
-  if (size.pitch !== null && pitch !== null && !pitchFits(size.pitch, pitch))
-    misfits.push(`Package pitch ${size.pitch} mm, footprint ${pitch} mm`);
+  const misfits = misfitsOf(name, footprint);
   for (const misfit of misfits) notes.push({ level: "warning", text: `${misfit}.` });
   if (misfits.length > 0) return { state: "mismatch", text: misfits.join("; ") };
   return { state: "match", text: `${name} fits ${pads} pads${pitch === null ? "" : `, P${pitch} mm`}` };

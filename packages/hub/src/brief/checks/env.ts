@@ -33,10 +33,12 @@ interface Named {
   name: string;
 }
 
+export type FootprintNamed = Named & { pads: number };
+
 /** What they ask of the library's index. It also holds other projects' libraries, so it never says what is installed. */
 export interface CheckIndex {
   searchSymbols(query: string, limit: number): Named[];
-  searchFootprints(query: string, limit: number): Named[];
+  searchFootprints(query: string, limit: number): FootprintNamed[];
   symbolsStartingWith(prefix: string): Named[];
   usedByPart(terms: string[], lcsc: string | null): UsedRow[];
   usedSymbolFor(libId: string): { text: string } | null;

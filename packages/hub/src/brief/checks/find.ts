@@ -23,8 +23,9 @@ export interface FoundSymbol {
   state: Availability;
   id: string | null;
   numbers: string[] | null;
-  /** The default footprint of an installed symbol. */
+  /** The default footprint of an installed symbol, and its footprint filters. */
   footprint?: string;
+  fpFilters?: string;
 }
 
 export interface FoundFootprint extends FootprintShape {

@@ -1,5 +1,8 @@
 // What a package's name, as a datasheet writes it, says of its pins, pitch and mounting.
 
+import { splitId } from "@gavrovesk/protocol/kicad/libid";
+import type { FoundFootprint } from "./find.js";
+
 /** Packages whose name does not count their pins. */
 const FIXED = new Map(
   Object.entries({
@@ -38,9 +41,15 @@ export function packageSize(name: string): NamedSize {
 function pinCount(name: string): number | null {
   // An exposed pad is "-1EP", "-EP" or "EP". In "QFN-24EP" the number is the package's own.
   const bare = name.toUpperCase().replace(/(?:(?<=\d)-\d|-)?EP(?![A-Z0-9])/g, " ");
+  // Makers write "SOT-23-5L", "SOT-23 (5)" and "5-pin SOT-23".
+  const spelt = /\b\d(?=L\b|[- ]?(?:PIN|LEAD))|(?<=\()\d(?=\))/.exec(bare)?.[0];
   for (const [, family = "", first, second] of bare.matchAll(/\b([A-Z]+)-?(\d{1,3})(?:-(\d{1,3}))?\b/g)) {
     const small = family === "SOT" || family === "SC" || family === "SOD";
-    const count = small ? (second ?? FIXED.get(`${family}-${first}`)) : COUNTED.test(family) ? first : undefined;
+    const count = small
+      ? (second ?? spelt ?? FIXED.get(`${family}-${first}`))
+      : COUNTED.test(family)
+        ? first
+        : undefined;
     if (count !== undefined) return Number(count);
   }
   return null;
@@ -53,8 +62,29 @@ const SMD =
 export const packageMount = (name: string): "smd" | "tht" | null =>
   THT.test(name) ? "tht" : SMD.test(name) ? "smd" : null;
 
-/** One pad more than pins is an exposed pad. */
-export const padsFit = (pins: number, pads: number): boolean => pads === pins || pads === pins + 1;
+/** Where the footprint is not of the package, in words; `id` is its "Lib:Name". */
+export function misfitsOf(name: string, { id, pads, lands, pitch }: FoundFootprint): string[] {
+  const size = packageSize(name);
+  const [wanted, drawn] = [outlineOf(name), outlineOf(splitId(id ?? "")[1])];
+  const misfits: string[] = [];
+  if (size.pins !== null && pads !== null && !padsFit(size.pins, pads, lands))
+    misfits.push(`Package ${name}, footprint has ${pads} pads`);
+  else if (wanted && drawn && wanted !== drawn) misfits.push(`Package ${name}, footprint is a ${drawn}`);
+  if (size.pitch !== null && pitch !== null && !pitchFits(size.pitch, pitch))
+    misfits.push(`Package pitch ${size.pitch} mm, footprint ${pitch} mm`);
+  return misfits;
+}
+
+/** One pad more than pins is an exposed pad; one less is a tab with its pin's number, as in SOT-223-3_TabPin2. */
+const padsFit = (pins: number, pads: number, lands: number | null): boolean =>
+  pads === pins || pads === pins + 1 || (pads === pins - 1 && lands === pins);
 
 /** To 0.005 mm, and a little for the rounding of the difference. */
-export const pitchFits = (a: number, b: number): boolean => Math.abs(a - b) <= 0.005 + 1e-9;
+const pitchFits = (a: number, b: number): boolean => Math.abs(a - b) <= 0.005 + 1e-9;
+
+/** Small packages that have as many pins as others of another size. SOT-353 and SOT-363 have the body of SOT-323. */
+function outlineOf(name: string): string | undefined {
+  const [, family, number] = /(?<![A-Z])(SO[TD])-?(\d+)/.exec(name.toUpperCase()) ?? [];
+  const outline = `${family}-${number}`;
+  return FIXED.has(outline) ? outline.replace(/SOT-3[56]3/, "SOT-323") : undefined;
+}

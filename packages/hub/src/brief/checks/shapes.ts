@@ -3,9 +3,8 @@
 import type { Mount } from "@gavrovesk/protocol/brief/status";
 import { pinNumbers } from "@gavrovesk/protocol/kicad/pins";
 import { atoms, child, children, parseSexpr, type SexprList } from "@gavrovesk/protocol/kicad/sexpr";
-import { padNumbers } from "../../design/swap/view.js";
 import { readTextOrNull } from "../../files.js";
-import { scanFootprint } from "../../library/scan.js";
+import { numberedPads, scanFootprint, scanSymbol } from "../../library/scan.js";
 import { readSymbol } from "../../library/tables/lookup.js";
 
 export const SHAPES = import.meta.url;
@@ -14,28 +13,35 @@ export interface SymbolShape {
   numbers: string[];
   /** Its default footprint; empty when it names none. */
   footprint: string;
+  /** The patterns of the footprints that suit it, separated by blanks. */
+  fpFilters: string;
 }
 
 /** Null for what is not known. */
 export interface FootprintShape {
   numbers: string[] | null;
   pads: number | null;
+  /** Its numbered pads, counting also those that share a number. */
+  lands: number | null;
   pitch: number | null;
   mount: Mount | null;
   models: string[] | null;
 }
 
-export const NO_SHAPE: FootprintShape = { numbers: null, pads: null, pitch: null, mount: null, models: null };
+export const NO_SHAPE: FootprintShape = {
+  numbers: null,
+  pads: null,
+  lands: null,
+  pitch: null,
+  mount: null,
+  models: null,
+};
 
 export async function readSymbolShape(file: string, name: string): Promise<SymbolShape | null> {
   const symbol = await readSymbol(file, name);
   if (!symbol) return null;
-  const fields = children(parseSexpr(symbol.text)!, "property").map(atoms);
-  const footprint = fields.find(([field]) => field === "Footprint")?.[1] ?? "";
-  return {
-    numbers: symbolPinNumbers([symbol.text, ...symbol.ancestors]),
-    footprint: footprint === "~" ? "" : footprint,
-  };
+  const { footprint = "", fpFilters = "" } = scanSymbol(symbol.text) ?? {};
+  return { numbers: symbolPinNumbers([symbol.text, ...symbol.ancestors]), footprint, fpFilters };
 }
 
 /** The pads that a symbol's pins stand for. The texts are its own and those it derives from: the first with pins counts. */
@@ -62,11 +68,6 @@ export function footprintShape(text: string, name: string): FootprintShape {
   if (!scan) return NO_SHAPE;
   const { smd, tht, pitch, models } = scan;
   const mount = smd && tht ? "mixed" : smd ? "smd" : tht ? "tht" : null;
-  try {
-    const numbers = padNumbers(text);
-    return { numbers, pads: numbers.length, pitch, mount, models };
-  } catch {
-    // The scan forgives a broken text where the strict reader does not.
-    return { numbers: null, pads: scan.pads, pitch, mount, models };
-  }
+  const lands = numberedPads(parseSexpr(text)!);
+  return { numbers: [...new Set(lands)], pads: scan.pads, lands: lands.length, pitch, mount, models };
 }

@@ -3,16 +3,20 @@
 import { mpnBase, normMpn } from "@gavrovesk/protocol/brief";
 import type { Candidate } from "@gavrovesk/protocol/brief/document";
 import { isPlaceable, type SuggestedPair } from "@gavrovesk/protocol/brief/status";
+import { escapeRegExp, wildcards } from "@gavrovesk/protocol/text";
 import type { Use } from "./boards.js";
-import type { CandidateCheckEnv, CheckIndex } from "./env.js";
+import type { CandidateCheckEnv, CheckIndex, FootprintNamed } from "./env.js";
 import { type FoundFootprint, type FoundSymbol, footprintOf, libraryOf, symbolOf } from "./find.js";
-import { packageMount, packageSize, padsFit, pitchFits } from "./packages.js";
+import { misfitsOf, packageMount } from "./packages.js";
 
 export interface Suggestions {
   symbols: string[];
   footprints: string[];
   pair: SuggestedPair | null;
 }
+
+/** More footprints than any one package has. */
+const MOST_HITS = 100;
 
 const idOf = ({ lib, name }: { lib: string; name: string }) => `${lib}:${name}`;
 const distinct = (ids: readonly (string | undefined)[]) => [...new Set(ids.flatMap((id) => id || []))];
@@ -33,31 +37,66 @@ export async function suggestions(
     : [];
   const searched = lacks(symbol) ? index.searchSymbols(mpnBase(candidate.mpn), 3).map(idOf) : [];
   const earlier = distinct(uses.map((use) => (use.is?.match === "exact" ? use.footprint : "")));
-  const byPackage = lacksFootprint && candidate.package ? index.searchFootprints(candidate.package, 3).map(idOf) : [];
+  const hits = lacksFootprint && candidate.package ? await ofPackage(candidate.package, env, index) : [];
   const firstFive = (ids: readonly (string | undefined)[], own: string | null) =>
     distinct(ids)
       .filter((id) => id !== own)
       .slice(0, 5);
 
   const symbols = lacks(symbol) ? await Promise.all(named.slice(0, 3).map((id) => symbolOf(env, id))) : [symbol];
-  const footprintsFor = async ({ footprint: usual }: FoundSymbol) => {
+  const footprintsFor = async (tried: FoundSymbol) => {
     if (!lacksFootprint) return [footprint];
-    const ids = distinct([...earlier, ...(candidate.package ? [usual, ...byPackage] : [])]).slice(0, 6);
+    const byPackage = candidate.package ? [tried.footprint, onlyOne(suiting(hits, tried), candidate.package)] : [];
+    const ids = distinct([...earlier, ...byPackage]).slice(0, 6);
     return (await Promise.all(ids.map((id) => footprintOf(env, id)))).filter(({ state }) => state === "installed");
   };
+  const likely = [...suiting(hits, symbols[0]), ...hits].map(idOf);
   return {
     symbols: firstFive([...named, ...searched], symbol.id),
-    footprints: lacksFootprint ? firstFive([symbol.footprint, ...earlier, ...byPackage], footprint.id) : [],
+    footprints: lacksFootprint
+      ? firstFive([symbol.footprint, ...earlier, ...distinct(likely).slice(0, 3)], footprint.id)
+      : [],
     pair: lacks(symbol) || lacksFootprint ? await pickSuggested(candidate, symbols, footprintsFor, footprint) : null,
   };
 }
 
-/** The installed symbols whose name the part number begins with. */
+/** Without those of other projects' libraries. */
+async function ofPackage(name: string, env: CandidateCheckEnv, index: CheckIndex): Promise<FootprintNamed[]> {
+  const found: FootprintNamed[] = [];
+  for (const hit of index.searchFootprints(name, MOST_HITS))
+    if (await libraryOf(env, "footprint", hit.lib)) found.push(hit);
+  return found;
+}
+
+/** The footprints that the symbol's filters allow and that have no pad too few, nor one to spare unless all have. */
+function suiting(hits: readonly FootprintNamed[], symbol: FoundSymbol | undefined): FootprintNamed[] {
+  const filters = (symbol?.fpFilters ?? "").split(/\s+/).filter(Boolean);
+  const patterns = filters.map((filter) => wildcards(filter.includes(":") ? filter : `*:${filter}`));
+  const allowed = hits.filter((hit) => patterns.length === 0 || patterns.some((pattern) => pattern.test(idOf(hit))));
+  const pins = symbol?.numbers?.length ?? 0;
+  const exact = allowed.filter(({ pads }) => pads === pins);
+  return exact.length > 0 ? exact : allowed.filter(({ pads }) => pads > pins);
+}
+
+/**
+ * The footprint of a package, where there is no choice but among its variants ("…_HandSoldering"). KiCad has four bodies
+ * for "SOIC-8", and a suggested one is placed without a second look.
+ */
+function onlyOne(hits: readonly FootprintNamed[], name: string): string | undefined {
+  // Datasheets call the wide body, KiCad's SOIC-16W, "SOIC-16" too.
+  const whole = new RegExp(`(?<![a-z0-9])${escapeRegExp(name.split(/\s+/)[0]!)}W?(?![a-z0-9])`, "i");
+  const [plain, ...others] = hits.filter((hit) => whole.test(hit.name)).sort((a, b) => a.name.length - b.name.length);
+  const alone = plain && (plain.name === name || others.every((other) => other.name.startsWith(`${plain.name}_`)));
+  return alone ? idOf(plain) : undefined;
+}
+
+/** The installed symbols whose name the part number begins with, the longest first: AMS1117-3.3 is no AMS1117. */
 async function namedLike({ mpn }: Candidate, env: CandidateCheckEnv, index: CheckIndex): Promise<string[]> {
   const norm = normMpn(mpn);
+  const like = index.symbolsStartingWith(norm.slice(0, 3)).filter(({ name }) => namePrefixes(name, norm));
   const found: string[] = [];
-  for (const symbol of index.symbolsStartingWith(norm.slice(0, 3)))
-    if (namePrefixes(symbol.name, norm) && (await libraryOf(env, "symbol", symbol.lib))) found.push(idOf(symbol));
+  for (const symbol of like.sort((a, b) => b.name.length - a.name.length))
+    if (await libraryOf(env, "symbol", symbol.lib)) found.push(idOf(symbol));
   return found;
 }
 
@@ -73,16 +112,14 @@ async function pickSuggested(
   footprintsFor: (symbol: FoundSymbol) => Promise<FoundFootprint[]>,
   own: FoundFootprint,
 ): Promise<SuggestedPair | null> {
-  const size = packageSize(candidate.package ?? "");
   const mounting = packageMount(candidate.package ?? "");
   for (const symbol of symbols) {
     const { state: symbolState, numbers: pins } = symbol;
     if (symbolState === "made" || symbolState === "missing" || symbolState === "unset" || !pins?.length) continue;
     for (const footprint of await footprintsFor(symbol)) {
-      const { numbers: pads, pitch, mount } = footprint;
+      const { numbers: pads, mount } = footprint;
       if (!isPlaceable(footprint.state) || !pads || !pins.every((pin) => pads.includes(pin))) continue;
-      if (size.pins !== null && !padsFit(size.pins, pads.length)) continue;
-      if (size.pitch !== null && pitch !== null && !pitchFits(size.pitch, pitch)) continue;
+      if (misfitsOf(candidate.package ?? "", footprint).length > 0) continue;
       if (footprint !== own && mounting && mount && mount !== "mixed" && mount !== mounting) continue;
       return { symbol: symbol.id!, symbolState, pins: pins.length, footprint: footprint.id!, pads: pads.length };
     }

@@ -21,7 +21,12 @@ export async function fetchPdf(source: string): Promise<Buffer> {
 }
 
 async function download(link: string): Promise<Buffer> {
-  const { ok, status, headers, body } = await fetch(link, { signal: AbortSignal.timeout(DOWNLOAD_MS) });
+  const { ok, status, headers, body } = await fetch(link, { signal: AbortSignal.timeout(DOWNLOAD_MS) }).catch(
+    (error) => {
+      // Node says "fetch failed" and keeps the reason, such as an unknown host, in the cause.
+      throw new Error(`Download failed from ${link}: ${error.cause?.message || error.cause?.code || error.message}.`);
+    },
+  );
   const declared = Number(headers.get("content-length"));
   if (!ok || declared > MAX_BYTES) await body?.cancel();
   if (!ok)

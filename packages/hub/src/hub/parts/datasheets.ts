@@ -2,12 +2,14 @@
 // project's .gavrovesk/parts.json.
 
 import { readFile } from "node:fs/promises";
-import { isAbsolute, join } from "node:path";
+import { isAbsolute, join, resolve } from "node:path";
 import { normMpn } from "@gavrovesk/protocol/brief";
 import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import type { DatasheetInfo } from "../../design/datasheets.js";
 import { writeFiles } from "../../design/write.js";
 import type { Hub } from "../../hub.js";
+import { EMBEDDED } from "../../library/models.js";
+import { expandVars, kicadVariables, libraryFolder } from "../../library/tables.js";
 import { requireProject } from "../core.js";
 
 export const PARTS_MANIFEST = ".gavrovesk/parts.json";
@@ -45,9 +47,20 @@ export async function datasheet(
         ? `No datasheet kept for ${mpn}. Give its link or file as source.`
         : "Provide a datasheet link or file, or a part with a Datasheet field.",
     );
-  const found = await store.add(/^(?:https?|file):/i.test(source) || isAbsolute(source) ? source : join(root, source));
+  const found = await store.add(await located(hub, root, source));
   await remember(root, [...keys, `url:${source}`], found.id);
   return found;
+}
+
+/** A link as it is, or the path of a file. A Datasheet field may name that by KiCad's variables. */
+async function located(hub: Hub, root: string, source: string): Promise<string> {
+  if (/^(?:https?|file):/i.test(source) || isAbsolute(source)) return source;
+  if (EMBEDDED.test(source))
+    throw new Error(
+      `${source.replace(EMBEDDED, "")} is embedded in KiCad’s files, where Vesk can’t read it. Provide a link or file instead.`,
+    );
+  const path = expandVars(source, await kicadVariables(hub.kicadCli, await libraryFolder(root)));
+  return resolve(root, path ?? source);
 }
 
 async function partOf(hub: Hub, projectId: string, ref: string): Promise<NetlistPart> {

@@ -8,16 +8,18 @@ export const wordsOf = (query: string): string[] => query.replaceAll("\0", " ").
 /** The full-text tables find any three characters in a row, and nothing shorter. */
 export const isLong = (word: string): boolean => [...word].length >= 3;
 
-/** The expression for a full-text table, empty when no word is long enough, and the test of the other words. */
-export function ftsQuery(query: string): { match: string; holdsShort(texts: readonly string[]): boolean } {
+/** Each becomes a condition, and SQLite nests no more than a thousand. */
+const MOST_SHORT = 50;
+
+/** The expression for a full-text table, empty when no word is long enough, and the other words. */
+export function ftsQuery(query: string): { match: string; short: string[] } {
   const words = wordsOf(query);
-  const short = words.filter((word) => !isLong(word)).map((word) => word.toLowerCase());
   return {
     match: words
       .filter(isLong)
       .map((word) => `"${word.replaceAll('"', '""')}"`)
       .join(" AND "),
-    holdsShort: (texts) => short.every((word) => texts.join(" ").toLowerCase().includes(word)),
+    short: [...new Set(words.filter((word) => !isLong(word)))].slice(0, MOST_SHORT),
   };
 }
 
@@ -28,22 +30,28 @@ type Stored<Hit> = {
   [Key in keyof Hit]: Hit[Key] extends boolean ? number : Hit[Key] extends string[] ? string : Hit[Key];
 };
 
-const SYMBOL =
-  "t.lib, t.name, t.extends, t.value, t.description, t.keywords, t.footprint, t.datasheet, t.pins, t.units, t.power";
-const FOOTPRINT = "t.lib, t.name, t.description, t.tags, t.pads, t.smd, t.tht, t.pitch, t.models";
+/** The columns of a hit, and those in which a short word may stand. */
+const TABLES = {
+  symbols: {
+    hit: "lib, name, extends, value, description, keywords, footprint, datasheet, pins, units, power",
+    words: ["name", "lib", "value", "description", "keywords"],
+  },
+  footprints: {
+    hit: "lib, name, description, tags, pads, smd, tht, pitch, models",
+    words: ["name", "lib", "description", "tags"],
+  },
+};
 
 export function searchSymbols(db: Db, query: string, limit: number): SymbolHit[] {
-  const words = (row: Stored<SymbolHit>) => [row.value, row.description, row.keywords];
-  return search(db, "symbols", SYMBOL, words, query, limit).map((row) => ({ ...row, power: row.power === 1 }));
+  return search<Stored<SymbolHit>>(db, "symbols", query, limit).map((row) => ({ ...row, power: row.power === 1 }));
 }
 
 export function searchFootprints(db: Db, query: string, limit: number): FootprintHit[] {
-  const words = (row: Stored<FootprintHit>) => [row.description, row.tags];
-  return search(db, "footprints", FOOTPRINT, words, query, limit).map(footprintHit);
+  return search<Stored<FootprintHit>>(db, "footprints", query, limit).map(footprintHit);
 }
 
 export function footprintNamed(db: Db, lib: string, name: string): FootprintHit | null {
-  const sql = `SELECT ${FOOTPRINT} FROM footprints t WHERE lib = ? AND name = ?`;
+  const sql = `SELECT ${TABLES.footprints.hit} FROM footprints WHERE lib = ? AND name = ?`;
   const row = db.prepare<string[], Stored<FootprintHit>>(sql).get(lib, name);
   return row ? footprintHit(row) : null;
 }
@@ -55,29 +63,41 @@ const footprintHit = (row: Stored<FootprintHit>): FootprintHit => ({
   models: JSON.parse(row.models),
 });
 
-/** The name as typed first, then names that begin so, then the rest; a hit in the name weighs ten in the text. */
-function search<Row extends { lib: string; name: string }>(
-  db: Db,
-  table: "symbols" | "footprints",
-  columns: string,
-  described: (row: Row) => string[],
-  query: string,
-  limit: number,
-): Row[] {
-  const typed = query.trim();
-  if (wordsOf(typed).length === 0) return [];
-  const { match, holdsShort } = ftsQuery(typed);
-  // The name as typed is fetched whatever its rank: hundreds of rows may say "LED" more often than Device:LED does.
-  const sql = match
-    ? `SELECT ${columns} FROM ${table}_fts f JOIN ${table} t ON t.id = f.rowid WHERE ${table}_fts MATCH :match
-       ORDER BY t.name = :typed COLLATE NOCASE DESC, bm25(${table}_fts, 10.0, 1.0) LIMIT :most`
-    : `SELECT ${columns} FROM ${table} t WHERE name LIKE :pattern ESCAPE '\\' ORDER BY length(name) LIMIT :most`;
-  const lower = typed.toLowerCase();
-  const score = ({ name }: Row) => (name.toLowerCase() === lower ? 0 : name.toLowerCase().startsWith(lower) ? 1 : 2);
-  return db
-    .prepare<object, Row>(sql)
-    .all({ match, typed, pattern: `%${literal(typed)}%`, most: 8 * limit })
-    .filter((row) => holdsShort([`${row.lib}:${row.name}`, ...described(row)]))
-    .sort((a, b) => score(a) - score(b))
-    .slice(0, limit);
+/**
+ * The name as typed first, then names that begin so, then names that have the words in a row ("R 0603", "0603"), each
+ * group with its shortest name first, which is the plain variant. Then the rest, where a hit in the name weighs ten in
+ * the text. All rows that match are ranked: hundreds may say "LED" more often than Device:LED does.
+ */
+function search<Row>(db: Db, table: keyof typeof TABLES, query: string, limit: number): Row[] {
+  const typed = wordsOf(query).join(" ");
+  if (typed === "") return [];
+  const { hit, words } = TABLES[table];
+  const { match, short } = ftsQuery(typed);
+  const rows = match
+    ? `${table} JOIN (SELECT rowid AS id, bm25(${table}_fts, 10.0, 1.0) AS rank FROM ${table}_fts
+         WHERE ${table}_fts MATCH :match) USING (id) WHERE true`
+    : `${table} WHERE ${like("name", "holds")}`;
+  const holdsShort = short.map((_, i) => ` AND (${words.map((column) => like(column, `short${i}`)).join(" OR ")})`);
+  const sql = `SELECT ${hit} FROM ${rows}${holdsShort.join("")} ORDER BY
+    CASE WHEN name = :typed COLLATE NOCASE THEN 0 WHEN ${like("name", "begins")} THEN 1000 + length(name)
+      WHEN ${like("name", "holds")} AND ${like(SPACED_NAME, "inRow")} THEN 2000 + length(name) ELSE 3000 END,
+    ${match ? "rank" : "length(name)"} LIMIT :limit`;
+  return db.prepare<object, Row>(sql).all({
+    match,
+    typed,
+    limit,
+    begins: `${literal(typed)}%`,
+    // Any one character between the words.
+    holds: `%${typed
+      .split(/[ _-](?=.)/)
+      .map(literal)
+      .join("_")}%`,
+    inRow: `% ${literal(typed.replace(/[_-]/g, " "))} %`,
+    ...Object.fromEntries(short.map((word, i) => [`short${i}`, `%${literal(word)}%`])),
+  });
 }
+
+/** A name with a blank around each of its words. */
+const SPACED_NAME = "' ' || replace(replace(name, '_', ' '), '-', ' ') || ' '";
+
+const like = (text: string, parameter: string) => `(${text}) LIKE :${parameter} ESCAPE '\\'`;

@@ -53,12 +53,15 @@ function partsWhere(db: Db, condition: string, values: readonly string[], most =
 
 export function partsByText(db: Db, query: string): PartRow[] {
   if (wordsOf(query).length === 0) return [];
-  const { match, holdsShort } = ftsQuery(query);
+  const { match, short } = ftsQuery(query);
   const pattern = `%${query.trim()}%`;
   const rows = match
     ? partsWhere(db, "id IN (SELECT rowid FROM used_fts WHERE used_fts MATCH ?)", [match])
     : partsWhere(db, "lib_id LIKE ? OR value LIKE ?", [pattern, pattern]);
-  return rows.filter((row) => holdsShort([row.libId, row.value, row.footprint, row.lcsc, row.mpn, row.folder]));
+  return rows.filter(({ libId, value, footprint, lcsc, mpn, folder }) => {
+    const text = [libId, value, footprint, lcsc, mpn, folder].join(" ").toLowerCase();
+    return short.every((word) => text.includes(word.toLowerCase()));
+  });
 }
 
 const SYNONYMS = [

@@ -1,11 +1,11 @@
 // The tools that keep a datasheet and read it.
 
-import { normMpn } from "@gavrovesk/protocol/brief";
 import { labelled } from "@gavrovesk/protocol/text";
 import { z } from "zod";
 import type { DatasheetInfo } from "../../design/datasheets.js";
 import { ASK_FOR_PDF, DatasheetRefused } from "../../library/refused.js";
 import { fail, lines, text } from "../answers.js";
+import { briefMatches } from "../brief-tools/overview.js";
 import { projectOf, table } from "../design.js";
 import { READS, tool, WRITES } from "../registry.js";
 
@@ -31,15 +31,11 @@ export const datasheetGet = tool(
     const sheet = await hub.datasheet(projectId, query).catch((error) => {
       throw error instanceof DatasheetRefused ? new Error(`${error.message} ${ASK_FOR_PDF}`) : error;
     });
-    const { brief } = await (await hub.brief()).peek(projectId);
-    const matches = brief.candidates
-      .filter((each) => (mpn && normMpn(each.mpn) === normMpn(mpn)) || (source && each.datasheet === source.trim()))
-      .map((each) => `${each.id} (${each.mpn})`);
     return text(
       lines([
         `Datasheet ${sheet.id}${labelled(": ", sheet.title)}, ${sheet.pages} pages.`,
         `PDF: ${sheet.file}`,
-        matches.length > 0 ? `Matches ${matches.join(", ")}.` : "",
+        await briefMatches(chat, mpn, source),
         sectionTable(sheet),
         `datasheet_find {id: "${sheet.id}", query} finds pages by words; datasheet_page gives a page's text.`,
       ]),
