@@ -9,7 +9,6 @@ import type { Hub } from "../hub.js";
 import type { BriefService, BriefServiceHost } from "./service.js";
 
 export const briefWiring: Wiring<BriefService, BriefMethods> = {
-  title: "The Brief",
   make: async (hub) => new (await import("./service.js")).BriefService(hostOf(hub)),
   handlers: (hub) => ({
     "brief.read": async ({ projectId }) => (await hub.brief()).read(text(projectId)),

@@ -12,7 +12,6 @@ import { emConsented, setEmConsent } from "../setup/choices.js";
 import type { EmService } from "./service.js";
 
 export const emWiring: Wiring<EmService, EmMethods> = {
-  title: "EM analysis",
   async make(hub) {
     const [{ EmService }, { indexParts }] = await Promise.all([import("./service.js"), import("./parts.js")]);
     const dataDir = hub.opts.dataDir ?? hub.privateDir;

@@ -8,7 +8,6 @@ import type { Wiring } from "../hub/wiring.js";
 import type { FabOutputs } from "./service.js";
 
 export const fabWiring: Wiring<FabOutputs, FabMethods> = {
-  title: "Writing order files",
   async make(hub) {
     const { FabOutputs } = await import("./service.js");
     return new FabOutputs({

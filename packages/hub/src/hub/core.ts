@@ -51,9 +51,6 @@ export function refusalOf(what: string, error: unknown): string {
 const isBug = (error: unknown): error is Error =>
   error instanceof TypeError || error instanceof RangeError || error instanceof ReferenceError;
 
-/** The refusal of something that this version lacks. */
-export const notBuilt = (what: string): Error => new Error(`${what} is not built yet.`);
-
 // The event log
 
 /**

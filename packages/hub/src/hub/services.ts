@@ -1,5 +1,4 @@
-// What the hub works out with the help of its services and of its caches of KiCad's exports. A service that is not built
-// yet gives these questions the answer of an empty one.
+// What the hub works out with the help of its services and of its caches of KiCad's exports.
 
 import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";

@@ -4,13 +4,10 @@
 import type { HandlersOf } from "../handlers/params.js";
 import type { Hub } from "../hub.js";
 import type { Route } from "../server/files.js";
-import { logFailure, notBuilt } from "./core.js";
+import { logFailure } from "./core.js";
 
 export interface Wiring<Service, Methods = unknown> {
-  /** How a sentence about it begins. */
-  title: string;
-  /** Absent while the service is not built: whoever asks for it is then refused with a sentence. */
-  make?(hub: Hub): Promise<Service>;
+  make(hub: Hub): Promise<Service>;
   handlers(hub: Hub): HandlersOf<Methods>;
   /** By path. All are GET and need a credential. */
   routes?: Readonly<Record<string, Route>>;
@@ -40,17 +37,11 @@ export class Lazy<Service> {
     this.#wiring = wiring;
   }
 
-  get built(): boolean {
-    return this.#wiring.make !== undefined;
-  }
-
   /** Calls go on in the order in which they asked. A making that failed is tried again at the next use. */
   get(): Promise<Service> {
-    const { make, title } = this.#wiring;
-    if (!make) return Promise.reject(notBuilt(title));
     if (this.#making) return this.#making;
     // Outside the tool call that may have asked first: the service's timers and workers would keep its chat's rights.
-    const making = this.#hub.outside(async () => make(this.#hub));
+    const making = this.#hub.outside(async () => this.#wiring.make(this.#hub));
     this.#making = making;
     making.then(
       (service) => {
@@ -64,14 +55,9 @@ export class Lazy<Service> {
     return making;
   }
 
-  /** For the hub's own questions, to which a service that is not built has nothing to say. */
-  async ifBuilt(): Promise<Service | null> {
-    return this.built ? this.get() : null;
-  }
-
   start(): void {
     const { start } = this.#wiring;
-    if (!this.built || !start?.when(this.#hub)) return;
+    if (!start?.when(this.#hub)) return;
     const run = () => this.get().then(start.run).catch(logFailure(start.what));
     this.#startTimer = setTimeout(run, start.afterMs).unref();
   }
@@ -79,7 +65,7 @@ export class Lazy<Service> {
   /** Has it look at its document; with a path, only when that is one of the document's files. */
   documentChanged(project: { id: string; name: string }, path?: string): void {
     const { document } = this.#wiring;
-    if (!this.built || !document) return;
+    if (!document) return;
     const files = [`.gavrovesk/${document.name}.json`, `.gavrovesk/${document.name}.md`];
     if (path !== undefined && !files.includes(path)) return;
     this.get()

@@ -12,7 +12,6 @@ export const MAX_NETS = 32;
 const answers = () => import("./answers.js");
 
 export const impedanceWiring: Wiring<ImpedanceService, ImpedanceMethods> = {
-  title: "The impedance calculator",
   make: async () => new (await import("./service.js")).ImpedanceService(),
   handlers: (hub) => ({
     "impedance.calc": async (params, client) => (await answers()).clientCalc(hub, params, client),

@@ -12,7 +12,6 @@ import type { LayoutService, LayoutServiceHost } from "./service.js";
 import { Walk } from "./walk.js";
 
 export const layoutWiring: Wiring<LayoutService, LayoutMethods> = {
-  title: "The layout plan",
   make: async (hub) => new (await import("./service.js")).LayoutService(hostOf(hub)),
   handlers: (hub) => ({
     "layout.read": async ({ projectId }) => (await hub.layout()).read(text(projectId)),

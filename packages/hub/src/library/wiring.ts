@@ -17,7 +17,6 @@ import type { LibraryService } from "./service.js";
 import { libraryFolder } from "./tables.js";
 
 export const libraryWiring: Wiring<LibraryService, Omit<LibraryMethods, "part.inspect" | "datasheet.page">> = {
-  title: "The parts library",
   async make(hub) {
     const { LibraryService } = await import("./service.js");
     const { dataDir = null, libraryScope = process.env.GAVROVESK_LIBRARY_SCOPE } = hub.opts;
@@ -79,7 +78,6 @@ export const libraryWiring: Wiring<LibraryService, Omit<LibraryMethods, "part.in
 };
 
 export const inspectorWiring: Wiring<PartInspector, Pick<LibraryMethods, "part.inspect">> = {
-  title: "The part inspector",
   async make(hub) {
     const { PartInspector } = await import("../kicad/inspect.js");
     return new PartInspector(hub.kicadCli, join(dirname(hub.glbDir), "previews"));
@@ -95,7 +93,6 @@ export const inspectorWiring: Wiring<PartInspector, Pick<LibraryMethods, "part.i
 };
 
 export const datasheetWiring: Wiring<DatasheetStore, Pick<LibraryMethods, "datasheet.page">> = {
-  title: "Keeping datasheets",
   async make(hub) {
     const { DatasheetStore } = await import("../design/datasheets.js");
     return new DatasheetStore(hub.datasheetsRoot);

@@ -1,4 +1,4 @@
-// The design tools of a chat's server, in the order in which an agent sees them. A service that is not built yet has none.
+// The design tools of a chat's server, in the order in which an agent sees them.
 
 import type { McpServer } from "@modelcontextprotocol/server";
 import { registerBoardTools } from "./board-tools.js";

@@ -12,7 +12,6 @@ import { field, foundInProject, type Get, sendFixed } from "../server/files.js";
 import type { PanelService } from "./service.js";
 
 export const panelWiring: Wiring<PanelService, PanelMethods> = {
-  title: "Building panels",
   async make(hub) {
     const { PanelService } = await import("./service.js");
     return new PanelService({

@@ -13,7 +13,6 @@ import { useNgspiceOverride } from "../sim/engine/find.js";
 import type { SystemService } from "./service.js";
 
 export const systemWiring: Wiring<SystemService, SystemMethods> = {
-  title: "The machine's setup",
   async make(hub) {
     const { SystemService } = await import("./service.js");
     const { kicadRunning } = hub.opts;

@@ -13,7 +13,6 @@ import type { SimServiceHost } from "./host.js";
 import type { SimService } from "./service.js";
 
 export const simWiring: Wiring<SimService, SimMethods> = {
-  title: "Simulation",
   async make(hub) {
     const [{ SimService }, { useNgspiceOverride }, { readChoices }] = await Promise.all([
       import("./service.js"),

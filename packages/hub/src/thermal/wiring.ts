@@ -9,7 +9,6 @@ import { field, foundInProject, type Get, sendFixed } from "../server/files.js";
 import type { ThermalService } from "./service.js";
 
 export const thermalWiring: Wiring<ThermalService, ThermalMethods> = {
-  title: "Thermal analysis",
   make,
   handlers: (hub) => ({
     "thermal.run": async ({ projectId, caseId }) =>

@@ -6,14 +6,14 @@ async function wired(more: Partial<Wiring<object>> = {}) {
   const { hub } = await stage();
   const make = vi.fn(async () => ({}));
   const close = vi.fn();
-  return { make, close, lazy: new Lazy(hub, { title: "Tea", handlers: () => ({}), make, close, ...more }) };
+  return { make, close, lazy: new Lazy(hub, { handlers: () => ({}), make, close, ...more }) };
 }
 
 it("makes a service once, at its first use, and again after a making that failed", async () => {
   const { lazy, make } = await wired();
   make.mockRejectedValueOnce(new Error("No water."));
   await expect(lazy.get()).rejects.toThrow("No water.");
-  const [first, second] = await Promise.all([lazy.get(), lazy.ifBuilt()]);
+  const [first, second] = await Promise.all([lazy.get(), lazy.get()]);
   expect(second).toBe(first);
   expect(lazy.made).toBe(first);
   expect(make).toHaveBeenCalledTimes(2);
@@ -30,13 +30,9 @@ it("closes a service that was still being made, and makes none to close it", asy
   expect([close.mock.calls, lazy.made]).toEqual([[[service]], null]);
 });
 
-it("makes anew what holds on to a KiCad, and refuses what is not built", async () => {
+it("makes anew what holds on to a KiCad", async () => {
   const { lazy } = await wired({ madeWithKicad: true });
   const before = await lazy.get();
   lazy.kicadChanged();
   expect(await lazy.get()).not.toBe(before);
-
-  const absent = (await wired({ make: undefined })).lazy;
-  await expect(absent.get()).rejects.toThrow("Tea is not built yet.");
-  expect(await absent.ifBuilt()).toBeNull();
 });

@@ -1,7 +1,4 @@
-// What an agent is told of `pcb_edit`: the one place where it learns the board's operations. Those that need a service
-// which is not built yet are left out.
-
-import { emWiring } from "../../em/wiring.js";
+// What an agent is told of `pcb_edit`: the one place where it learns the board's operations.
 
 export const PCB_EDIT = [
   "Changes the board and the project with a list of operations, applied in order as one step. KiCad reads back each change, refills the zones and runs DRC, and the result says what it found: DRC errors and open connections from before to after, each new fault with its place, plane areas that moved. `!` marks a net the call didn't name. The step is saved even when it adds faults, so that work may pass through them: fix what they say, or take the step back with design_restore. What can't be written is refused with the reason (copper too close to other copper, parts fixed for fit). Board millimeters, y down. Refused in Plan chats.",
@@ -30,5 +27,5 @@ export const PCB_EDIT = [
   `- route_step {step?} for a recorded step (the active one when none is named), or, when no step is recorded, {nets: up to 16, layers?, viaBudget?}: Vesk's router draws every open connection of the step on the board as the operations before it in the call leave it (remove_copper first to draw a routed step again), shortest first, on the step's layers (nets without layers: on every copper layer, those of planes too), within its via budget (vias only where one fits on every layer, never in a small SMD pad), at 45° with no corner under 90°, at the class width and clearance, a layer's planned direction preferred. A connection with no path removes the step's own routes in its way, is drawn first, and they are drawn again. Draw by hand (track, pair, connect) only what it could not draw. It is written as one step with the KiCad readback and DRC, and what it could not draw is named with why and what is in the way.`,
   '- via {net, at: [x, y]|near: "U9.6", within?: up to 2, stub?, size?: {size, drill}}; stitch {net, along: {net, offset, pitch}|area: [[x, y], …] with pitch, size?}: stitching vias along a net or over an area, at most 200; illegal spots are skipped.',
   "- remove_copper {net?|group?, between?: [pad, pad], near?: ref, at?: [x, y] with r, box?: [x1, y1, x2, y2]}: copper by net or group, between two pads, or near a footprint (near alone: all copper that serves the part), or every track and via touching a circle or a box, on one net or all (zones stay). cleanup {net?|group?}.",
-  `- extend {net, end?: [x, y], by}: an open track end (by default the net's one open end) moved along its segment by a length in mm, negative to shorten it${emWiring.make ? ", as em_tune proposes for an antenna's arm" : ""}. A longer end clears other copper and the edge.`,
+  `- extend {net, end?: [x, y], by}: an open track end (by default the net's one open end) moved along its segment by a length in mm, negative to shorten it, as em_tune proposes for an antenna's arm. A longer end clears other copper and the edge.`,
 ].join("\n");
