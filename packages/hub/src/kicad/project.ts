@@ -92,9 +92,8 @@ function sheetReader(root: string, pro: string, project?: ProjectFile): (file: s
     return name.replace(/\$\{([^}]*)\}/g, (written, variable: string) => known.get(variable) ?? written);
   };
   const read = async (file: string): Promise<Sheet[]> => {
-    const text = await readFile(join(root, file), "utf8").catch(() => "");
-    // most sheets hold no further ones
-    const schematic = /\(\s*sheet[\s()]/.test(text) ? parseSexpr(text) : undefined;
+    const data = await readFile(join(root, file)).catch(() => null);
+    const schematic = data && mayHoldSheets(data) && parseSexpr(data.toString("utf8"));
     if (!schematic) return [];
     const located = (name: string) =>
       isAbsolute(name) ? relative(root, name).split(sep).join("/") : posix.join(posix.dirname(file), name);
@@ -111,6 +110,13 @@ function sheetReader(root: string, pro: string, project?: ProjectFile): (file: s
     if (!sheets) known.set(file, (sheets = read(file)));
     return sheets;
   };
+}
+
+/** Most sheets hold no further ones, and to decode a large design's takes many times as long as to search their bytes. */
+function mayHoldSheets(data: Buffer): boolean {
+  for (let at = data.indexOf("sheet", 1); at >= 0; at = data.indexOf("sheet", at + 1))
+    if (/^[\s(]sheet[\s()]/.test(data.toString("latin1", at - 1, at + 6))) return true;
+  return false;
 }
 
 /** The sheet symbols of a schematic, with the file names that KiCad 10 and KiCad 9 read, "" for none. */

@@ -2,13 +2,14 @@
 // library of its tables before it checks anything: with the stock ones that is five times the work of the check itself.
 
 import { createReadStream } from "node:fs";
-import { copyFile, mkdir, readdir, writeFile } from "node:fs/promises";
+import { copyFile, mkdir, readdir, stat, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { atomsOf, type CstList, child, childrenOf, parseCst, textOf } from "@gavrovesk/kicad/cst";
 import { KicadSyntaxError } from "@gavrovesk/kicad/errors";
 import type { Env } from "../env.js";
 import { codeOf, readTextOrNull } from "../files.js";
 import { expandVars, kicadVariables, stockDirs } from "../library/tables/read.js";
+import { offThread } from "../threads.js";
 import { kicadCliVersion, kicadConfigHome } from "./cli.js";
 import { inScratchFolder } from "./scratch.js";
 import { kicadEnv, settingsVersion } from "./settings.js";
@@ -19,7 +20,7 @@ export async function withLibrariesOf<T>(
   files: readonly string[],
   use: (env: Env) => Promise<T>,
 ): Promise<T> {
-  const [env, version, named] = await Promise.all([kicadEnv(cli), kicadCliVersion(cli), librariesNamed(files)]);
+  const [env, version, named] = await Promise.all([kicadEnv(cli), kicadCliVersion(cli), librariesOf(files)]);
   if (version === null) return use(env);
   return inScratchFolder("gavrovesk-settings-", async (home) => {
     const from = join(kicadConfigHome(), settingsVersion(version));
@@ -84,13 +85,27 @@ const LIBRARY_ID = /\((lib_id|footprint|module|property\s+"Footprint")\s+(?:"((?
 /** More than any match of it is long, in characters. */
 const OVERLAP = 1024;
 
-/** The nicknames in the files' symbols, Footprint fields and footprints. Read in pieces, since a board can have 70 MB. */
-async function librariesNamed(files: readonly string[]): Promise<Record<"sym" | "fp", Set<string>>> {
+/** A thread takes longer to start than so many bytes take to search. */
+const LARGE = 4 << 20;
+
+type Nicknames = Record<"sym" | "fp", Set<string>>;
+
+async function librariesOf(files: readonly string[]): Promise<Nicknames> {
+  const found = await Promise.all([...new Set(files)].map((file) => stat(file).catch(() => null)));
+  const bytes = found.reduce((sum, info) => sum + (info?.size ?? 0), 0);
+  return bytes > LARGE ? offThread(import.meta.url, librariesNamed, [files]) : librariesNamed(files);
+}
+
+/**
+ * The nicknames in the files' symbols, Footprint fields and footprints. Read in pieces, since a board can have 70 MB.
+ * Threads call it.
+ */
+export async function librariesNamed(files: readonly string[]): Promise<Nicknames> {
   const named = { sym: new Set<string>(), fp: new Set<string>() };
   for (const file of new Set(files)) {
     let text = "";
     try {
-      for await (const piece of createReadStream(file, { encoding: "utf8", highWaterMark: 1 << 20 })) {
+      for await (const piece of createReadStream(file, { encoding: "utf8", highWaterMark: 1 << 18 })) {
         text = text.slice(-OVERLAP) + piece;
         for (const [, kind, quoted, bare = ""] of text.matchAll(LIBRARY_ID)) {
           const [nickname = ""] = (quoted?.replace(/\\(.)/g, "$1") ?? bare).split(":");

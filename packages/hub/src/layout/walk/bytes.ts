@@ -18,8 +18,8 @@ export async function shaOf(data: Uint8Array): Promise<string> {
 export const textOf = (data: Uint8Array): string =>
   Buffer.from(data.buffer, data.byteOffset, data.length).toString("utf8");
 
-/** Some ten milliseconds of work at a time. */
-const AT_ONCE = 4 << 20;
+/** A few milliseconds of work at a time: several readers may share one turn of the loop. */
+const AT_ONCE = 1 << 20;
 
 async function inPieces(data: Uint8Array, take: (piece: Uint8Array, from: number) => void): Promise<void> {
   for (let from = 0; from < data.length; from += AT_ONCE) {
