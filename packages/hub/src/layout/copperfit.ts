@@ -25,7 +25,7 @@ export interface ZoneShape {
   uuid: string | null;
 }
 
-/** The sentence that refuses a call's zones, or null. `board` is the one that the call starts from. */
+/** The sentence that refuses zone operations on a board, or null. */
 export function zoneFit(layout: LayoutRecord, board: BoardFile, ops: readonly PcbOp[]): string | null {
   for (const op of ops) {
     if (op.op !== "zone" && op.op !== "zone_edit" && op.op !== "zone_delete") continue;

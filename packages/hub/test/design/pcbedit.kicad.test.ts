@@ -162,7 +162,8 @@ test("tells how KiCad fills a new zone, and keeps the person from losing a plane
       /^Not done: zone ISLAND takes \d+ mm² of GND's plane on B\.Cu \(\d+ → \d+ mm²\)\. Nothing was written\.$/,
     ),
   });
-  const drawn = done(await edit([zone], { layout, report: true }));
+  const wider = { op: "zone_edit", zone: "ISLAND", set: { clearance: 0.5 } };
+  const drawn = done(await edit([zone, wider], { layout, report: true }));
   expect(drawn.summary).toContainEqual(
     expect.stringMatching(/^KiCad read back: zone ISLAND \(Net-\(P2-P1\)\) filled on B\.Cu \(\d+ mm²\)\.$/),
   );

@@ -25,8 +25,6 @@ export const refuse = (sentence: string): never => {
   throw new Refusal(sentence);
 };
 
-/** A file as it was read, with the hash that guards its write. */
-
 /** Null when there is no such file. */
 const readText = (root: string, file: string) => readHashed(join(root, file)).catch(nullIfMissing);
 
@@ -122,12 +120,10 @@ export async function carryOut(job: EditJob, start: Start, hub: HubCalls, signal
   };
   if (start.fromEditor)
     edited.summary.push("From the copy of the board open in KiCad: the board editor holds changes not yet saved.");
-  const ops = job.ops as readonly Named[];
-  settleNets(job, edited, ops);
 
   const settings = copperSettings(layout, edited.project, job.kicadClasses);
   const run = new Operations(job, edited, hub, settings, signal);
-  for (const op of ops) {
+  for (const op of job.ops as readonly Named[]) {
     try {
       await run.carryOut(op);
     } catch (error) {
@@ -146,23 +142,11 @@ function readBoard(file: string, text: string): BoardFile {
   }
 }
 
-/** Finds the nets that the copper operations work on, and judges their zones, before anything is drawn. */
-function settleNets({ layout }: EditJob, { start, nets }: Edited, ops: readonly Named[]): void {
-  const copper = ops.filter(({ op }) => COPPER_OPS.has(op));
-  if (copper.length === 0) return;
-  if (!start) throw new Refusal("Not done: no board.");
-  for (const op of copper) for (const net of workedOn(layout, start, op)) nets.add(net);
-  const clash = zoneFit(layout, start, copper);
-  if (clash !== null) refuse(clash);
-}
-
+/** The nets that a copper operation works on. */
 function workedOn(layout: EditJob["layout"], board: BoardFile, op: Named): readonly string[] {
   if (op.op === "zone_edit" || op.op === "zone_delete") {
-    try {
-      zoneNode(board, op.zone!);
-    } catch (error) {
-      refuse(`Not done: ${(error as Error).message}`);
-    }
+    // fails when the name stands for no zone, or for several
+    zoneNode(board, op.zone!);
     return [zoneNet(board, op.zone!) ?? []].flat();
   }
   if ((op.op === "remove_copper" || op.op === "cleanup") && op.group !== undefined && op.net === undefined) {
@@ -199,6 +183,11 @@ class Operations {
   }
 
   async #copper(board: BoardFile, op: Named): Promise<void> {
+    const { edited, job } = this;
+    for (const net of workedOn(job.layout, board, op)) edited.nets.add(net);
+    const clash = zoneFit(job.layout, board, [op]);
+    if (clash !== null) refuse(clash);
+
     const searched = new Map<PcbOp, ConnectResult>();
     if (op.op === "connect") {
       op.layer = connectLayer(board, op);
@@ -206,7 +195,6 @@ class Operations {
       searched.set(op, await connectOffLoop(board, { ...spec, timeLimit: SEARCH_MS }, rules, this.signal));
     }
     const removed = this.#draw(board, op, searched);
-    const { edited } = this;
     edited.wroteCopper = true;
     edited.needsFill = true;
     edited.vacated ||= removed > 0;

@@ -116,6 +116,7 @@ type ZoneOp = PcbOp & { name?: string; zone?: string; set?: { name?: string } };
 export function readZones({ summary, warnings }: Edited, board: BoardFile, ops: readonly ZoneOp[]): boolean {
   const drawn = ops.filter(({ op }) => op !== "zone_delete");
   let all = drawn.length > 0;
+  const told = new Set<ZoneInfo>();
   for (const op of drawn) {
     const named = op.name ?? op.zone!;
     const zone = zoneOf(board, op);
@@ -124,6 +125,8 @@ export function readZones({ summary, warnings }: Edited, board: BoardFile, ops: 
       all = false;
       continue;
     }
+    if (told.has(zone)) continue;
+    told.add(zone);
     const label = `zone ${zone.name ?? named} (${zone.net ?? "no net"})`;
     const layers = [...new Set(zone.layers)];
     const empty = layers.filter((layer) => !zone.area.get(layer));
