@@ -58,6 +58,12 @@ describe("the check of routed lines", () => {
       ["none "],
       ["A has no reference plane below it at 0.38, 0."],
     ],
+    [
+      "no plane, and ground beside a part of it",
+      [LINE, filled("GND", "F.Cu", "", 8, 0.3, 12, 5)],
+      ["none ", "none  0.15", "none "],
+      ["A has no reference plane below it at 0.38, 0."],
+    ],
     ["ground close by", [LINE, plane("In1.Cu"), filled("/GND", "F.Cu", "", -5, 0.3, 25, 5)], ["cpwg In1.Cu 0.15"], []],
     ["ground far off", [LINE, plane("In1.Cu"), filled("GND", "F.Cu", "", -5, 1.15, 25, 5)], ["microstrip In1.Cu"], []],
     ["planes on both sides", [...inner, plane("F.Cu"), plane("In2.Cu")], ["stripline F.Cu,In2.Cu"], []],

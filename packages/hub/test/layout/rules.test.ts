@@ -238,7 +238,7 @@ describe("The review", () => {
     } as unknown as ImpedanceReport;
     const plan = planOf({ classes: [row("usb", "diff", [], ohms(90, "diff"))] });
     const result = checkPhase("review", factsOf({ board: boardOf() }), plan, [], report);
-    expect(saidBy("LW-704", result)).toEqual(["warning A/B: Off target."]);
+    expect(saidBy("LW-704", result)).toEqual(["warning A/B: Off target.", "skipped: C/D is not routed."]);
     expect(result.facts.filter(({ label }) => label.startsWith("Impedance")).map(({ value }) => value)).toEqual([
       "88.0–101.0 Ω over 12.5 mm coupled (target 90 Ω ±10%); 2 sections, 2 vias, skew 0.2 mm",
       "not routed (target 90 Ω ±10%)",

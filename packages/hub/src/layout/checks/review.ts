@@ -23,7 +23,11 @@ export function checkReview(out: Verdicts, facts: LayoutFacts, layout: LayoutRec
   else if (!lines) out.skip("LW-704", "The impedance check did not run.");
   else {
     for (const { line, text, severity, at } of lines.findings) out.hit("LW-704", line, text, { severity, at });
-    for (const measured of lines.lines) out.fact(`Impedance ${measured.line.label}`, lineText(measured));
+    for (const measured of lines.lines) {
+      const { label } = measured.line;
+      out.fact(`Impedance ${label}`, lineText(measured));
+      if (measured.status === "unrouted") out.skip("LW-704", `${label} is not routed.`);
+    }
   }
   testPoints(out, board, layout);
   fabMinimums(out, board, facts);
