@@ -64,6 +64,11 @@ describe("proposed classes", () => {
     ]);
   });
 
+  it("leave an oscillator's supply a rail", () => {
+    const netlist = netlistOf({ "+3V3": "X1.4:Vdd:power_in U1.1", OSC: "X1.3:OUT:output U1.2" });
+    expect(rowsOf({ netlist })).toEqual(["pwr_3v3 power PWR_3V3 - +3V3", "clock clock Default - OSC"]);
+  });
+
   it("pair a part's USB pins whatever their nets are called", () => {
     const netlist = netlistOf({ "/a/ONE": "U1.1:DP J1.1", "/b/TWO": "U1.2:DM J1.2" });
     expect(proposeClasses({ netlist }).classes).toMatchObject([

@@ -57,6 +57,8 @@ describe("what parts are for", () => {
       );
     expect(served({ U1: at(0), U3: at(50), C4: at(6), C5: at(-1) })).toEqual(["C5", "C4", ""]);
     expect(served({ U1: at(0), U3: at(50), C4: at(6), C5: at(50, "b#") })).toEqual(["C4", "C4", ""]);
+    // U3 needs only one of the two that are drawn beside it.
+    expect(served({ U1: at(0), U3: at(50), C4: at(49), C5: at(60) })).toEqual(["C5", "", "C4"]);
     expect(served({}, { U3: 20, C4: 19 })).toEqual(["C5", "C5", "C4"]);
   });
 });

@@ -81,6 +81,7 @@ const plain = (kind: ClassKind, confidence: Claim["confidence"], why: string, ro
 });
 
 const isGround = ({ name }: NetlistNet) => !isUnnamed(name) && GROUND.test(ownName(name));
+const isPowerPin = ({ type }: NetlistNode) => type === "power_in" || type === "power_out";
 const libraryOf = (parts: Parts, { ref }: NetlistNode) => parts.get(ref)?.footprint.split(":")[0] ?? "";
 const icPin = ({ nodes }: NetlistNet, pattern: RegExp) =>
   nodes.find((node) => isIc(node.ref) && fnMatches(node, pattern));
@@ -116,6 +117,8 @@ function asRf({ nodes }: NetlistNet, parts: Parts): Claim | null {
 }
 
 function asCrystal({ nodes }: NetlistNet, parts: Parts): Claim | null {
+  // An oscillator is on a rail too.
+  if (nodes.some(isPowerPin)) return null;
   const pin = nodes.find((node) => {
     const library = libraryOf(parts, node);
     if (/^[YX]\d/i.test(node.ref) || library === "Crystal") return true;
@@ -127,8 +130,7 @@ function asCrystal({ nodes }: NetlistNet, parts: Parts): Claim | null {
 function claimPairs(nets: readonly NetlistNet[], claims: Map<string, Claim>): NetPair[] {
   const isExcluded = ({ name, nodes }: NetlistNet) =>
     ["ground", "clock", "switching"].includes(claims.get(name)?.kind ?? "") ||
-    (nodes.some(({ type }) => type === "power_in" || type === "power_out") &&
-      !nodes.some((node) => fnMatches(node, USB_PIN)));
+    (nodes.some(isPowerPin) && !nodes.some((node) => fnMatches(node, USB_PIN)));
   const pairs = findPairs(nets, new Set(nets.filter(isExcluded).map(({ name }) => name)));
   const byName = new Map(nets.map((net) => [net.name, net]));
   for (const [p, n] of pairs) {

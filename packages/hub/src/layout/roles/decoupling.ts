@@ -75,7 +75,7 @@ export function assignDecoupling(
     };
     const owned = groupBy(caps, ownerOf);
     const given = new Set<string>();
-    return pins.map((pin) => {
+    const assigned = pins.map((pin) => {
       const ranked = (owned.get(pin.ref) ?? [])
         .map((cap) => ({ cap, drawn: onSheet(pin, cap), placed: onBoard(pin, cap) }))
         .sort((a, b) => nearerFirst(a.drawn, b.drawn) || nearerFirst(a.placed, b.placed) || naturalOrder(a.cap, b.cap));
@@ -83,7 +83,35 @@ export function assignDecoupling(
       if (best) given.add(best.cap);
       return { pin, net, caps: best ? [best.cap] : [] };
     });
+    const spare = caps.filter((cap) => !given.has(cap));
+    return withSpares(assigned, spare, (pin, cap) => (Number.isFinite(onSheet(pin, cap)) ? onBoard(pin, cap) : null));
   });
+}
+
+/**
+ * A bank of capacitors is often drawn nearer to a small IC than to the large one that it is for. Pins that share a
+ * capacitor or have none take those that no pin was given, the nearest on the board first. `away` is null for a
+ * capacitor on another sheet.
+ */
+function withSpares(
+  assigned: DecouplingAssignment[],
+  spare: readonly string[],
+  away: (pin: PinRef, cap: string) => number | null,
+): DecouplingAssignment[] {
+  const sharers = groupBy(assigned, ({ caps }) => caps[0]);
+  const short = assigned.filter(({ caps: [cap] }) => cap === undefined || sharers.get(cap)!.length > 1);
+  const offers = short.flatMap((one) => {
+    if (spare.every((cap) => away(one.pin, cap) === null)) return [];
+    return [...one.caps, ...spare].map((cap) => ({ one, cap, far: away(one.pin, cap) }));
+  });
+  const served = new Map<DecouplingAssignment, string>();
+  const taken = new Set<string>();
+  for (const { one, cap } of offers.filter(({ far }) => far !== null).sort((a, b) => nearerFirst(a.far!, b.far!))) {
+    if (served.has(one) || taken.has(cap)) continue;
+    served.set(one, cap);
+    taken.add(cap);
+  }
+  return assigned.map((one) => (served.has(one) ? { ...one, caps: [served.get(one)!] } : one));
 }
 
 /** The part of the nearest pin; none when no distance is known. */
