@@ -59,6 +59,10 @@ export interface SpotOptions extends Pick<SlotOptions, "gap" | "ignore"> {
   channel?: { gap: number; own: ReadonlySet<string> };
   /** Keeps the part out of the outline's notches and cut-outs too, which a region alone does not. */
   onBoard?: boolean;
+  /** Further areas that the part keeps out of. */
+  avoid?: readonly Box[];
+  /** Takes the spot that leaves most of the region's length free, whatever pulls. */
+  pack?: boolean;
 }
 
 export interface FitOptions {
@@ -101,7 +105,7 @@ export function turn([u, v]: Point, degrees: number): Point {
   return [u * c + v * s, v * c - u * s];
 }
 
-const holds = (outer: Box, box: Box) =>
+export const holds = (outer: Box, box: Box) =>
   box.x1 >= outer.x1 && box.y1 >= outer.y1 && box.x2 <= outer.x2 && box.y2 <= outer.y2;
 
 const movedBox = ({ x1, y1, x2, y2 }: Box, [x, y]: Point): Box => ({ x1: x1 + x, y1: y1 + y, x2: x2 + x, y2: y2 + y });
@@ -165,6 +169,12 @@ export function extents(board: BoardFile, footprints = board.footprints()): Exte
   });
 }
 
+/** The one box round all that a part takes up; null for a part with neither courtyard nor pads. */
+export function boxTaken(board: BoardFile, part: FootprintInfo): Box | null {
+  const corners = extents(board, [part]).flatMap(({ box }) => cornersOf(box));
+  return corners.length > 0 ? boxOf(corners) : null;
+}
+
 interface Parts {
   footprints: FootprintInfo[];
   extents: Extent[];
@@ -180,12 +190,12 @@ function roomFor(board: BoardFile, ref: string, noRoom: string) {
   const { footprints, extents } = partsOf(board);
   const part = footprints.find(({ reference }) => reference === ref);
   if (!part) throw new Error(`No footprint ${ref} on the board.`);
-  const own = extents.filter(({ footprint }) => footprint === part);
-  if (own.length === 0) throw new Error(`${ref} has no courtyard and no pads${noRoom}`);
+  const box = boxTaken(board, part);
+  if (!box) throw new Error(`${ref} has no courtyard and no pads${noRoom}`);
   return {
     footprints,
     part,
-    box: boxOf(own.flatMap(({ box }) => cornersOf(box))),
+    box,
     others: extents.filter(({ footprint }) => footprint !== part),
     keepouts: keepoutsFor(board, footprints, ref),
   };
@@ -213,6 +223,37 @@ function keepoutsFor(board: BoardFile, footprints: FootprintInfo[], own: string)
 interface Blocker {
   box: Box;
   gap: number;
+}
+
+/**
+ * Drilled pads go through the board. Answers what a part must keep off on the other side, for its box at a turn: the
+ * drilled pads there, and every part there that its own drilled pads would meet.
+ */
+function fromOtherSide(part: FootprintInfo, others: readonly Extent[], gap: number) {
+  const behind = others.filter(({ side }) => side !== part.side);
+  const pads = [...new Set(behind.map(({ footprint }) => footprint))].flatMap(drilledPads);
+  const own = drilledPads(part).flatMap(cornersOf);
+  return (ownBox: Box, turned: (point: Point) => Point): Blocker[] => {
+    const pins = own.length > 0 && boxOf(own.map(turned));
+    // Drawn in by as much as the part's box reaches past its pads, so that the part's box can stand for them.
+    const met = pins
+      ? behind.map(({ box }) => ({
+          x1: box.x1 + ownBox.x2 - pins.x2,
+          y1: box.y1 + ownBox.y2 - pins.y2,
+          x2: box.x2 + ownBox.x1 - pins.x1,
+          y2: box.y2 + ownBox.y1 - pins.y1,
+        }))
+      : [];
+    return [...pads, ...met].map((box) => ({ box, gap }));
+  };
+}
+
+const isDrilled = ({ type }: { type: string }) => type === "thru_hole" || type === "np_thru_hole";
+
+function drilledPads(part: FootprintInfo): Box[] {
+  if (!part.pads.some(isDrilled)) return [];
+  const lists = childrenOf(glance(part.node), "pad");
+  return part.pads.flatMap((pad, i) => (isDrilled(pad) ? boxOfShape(padShape(part, lists[i]!)) : []));
 }
 
 const gapOf = ({ gap = 0.3 }: { gap?: number | undefined }) => Math.min(1, Math.max(0.2, gap));
@@ -299,7 +340,8 @@ function anchorPad({ footprints }: Parts, anchor: string) {
   return owner && pad && { owner, pad };
 }
 
-function pullTo(board: BoardFile, ref: string, anchor: string): Pull | null {
+/** Draws the part's pad on an anchor pin's net to that pin. */
+export function pullTo(board: BoardFile, ref: string, anchor: string): Pull | null {
   const parts = partsOf(board);
   const pin = anchorPad(parts, anchor)?.pad;
   const own = parts.footprints
@@ -323,12 +365,12 @@ export function slotNear(board: BoardFile, ref: string, anchor: string, options:
   const { box, others, keepouts } = roomFor(board, ref, PLACE_ANYWAY);
 
   const reach = grow(boxOf([pin.at]), RADIUS + 20);
-  const blockers: Blocker[] = [
-    ...others
-      .filter((other) => other.side === part.side && !ignore?.has(other.ref) && overlaps(other.box, reach))
-      .map(({ box }) => ({ box, gap })),
+  const near = others.filter((other) => !ignore?.has(other.ref) && overlaps(other.box, reach));
+  const beside: Blocker[] = [
+    ...near.filter((other) => other.side === part.side).map(({ box }) => ({ box, gap })),
     ...keepouts.map((box) => ({ box, gap: 0 })),
   ];
+  const behind = fromOtherSide(part, near, gap);
   const inner = grow(outline, -EDGE);
   const isBeside = {
     auto: () => true,
@@ -344,6 +386,7 @@ export function slotNear(board: BoardFile, ref: string, anchor: string, options:
   for (const rotation of ROTATIONS) {
     const turned = (point: Point) => turn(offset(part.at, point), rotation - part.angle);
     const ownBox = boxOf(cornersOf(box).map(turned));
+    const blockers = [...beside, ...behind(ownBox, turned)];
     const [padX, padY] = turned(own.at);
     const tied = ties.map(({ from, to }) => ({ from: turned(from), to }));
     // Neighbouring steps are mostly blocked by the same box.
@@ -406,13 +449,15 @@ export function spotFor(
   options: SpotOptions = {},
 ): PartSpot | null {
   const gap = gapOf(options);
-  const { ignore, channel } = options;
+  const { ignore, channel, avoid = [], pack } = options;
   const { part, box, others, keepouts } = roomFor(board, ref, PLACE_ANYWAY);
   const widest = Math.max(gap, channel?.gap ?? 0);
-  const blockers: Blocker[] = others
-    .filter((other) => other.side === part.side && !ignore?.has(other.ref) && overlaps(other.box, region, widest))
+  const near = others.filter((other) => !ignore?.has(other.ref) && overlaps(other.box, region, widest));
+  const beside: Blocker[] = near
+    .filter((other) => other.side === part.side)
     .map(({ ref, box }) => ({ box, gap: channel && !channel.own.has(ref) ? widest : gap }));
-  blockers.push(...keepouts.map((box) => ({ box, gap: 0 })));
+  beside.push(...[...keepouts, ...avoid].map((box) => ({ box, gap: 0 })));
+  const behind = fromOtherSide(part, near, gap);
 
   const pads = new Map(part.pads.map(({ number, at }) => [number, offset(part.at, at)]));
   const centre: Point = [(region.x1 + region.x2) / 2, (region.y1 + region.y2) / 2];
@@ -420,7 +465,9 @@ export function spotFor(
   let best: (PartSpot & { cost: number }) | undefined;
   for (const rotation of ROTATIONS) {
     const angle = rotation - part.angle;
-    const ownBox = boxOf(cornersOf(box).map((corner) => turn(offset(part.at, corner), angle)));
+    const turned = (point: Point) => turn(offset(part.at, point), angle);
+    const ownBox = boxOf(cornersOf(box).map(turned));
+    const blockers = [...beside, ...behind(ownBox, turned)];
     const middle: Point = [(ownBox.x1 + ownBox.x2) / 2, (ownBox.y1 + ownBox.y2) / 2];
     const drawn = pulls.flatMap(({ pin, to, w }) => {
       const pad = pads.get(pin);
@@ -428,12 +475,20 @@ export function spotFor(
     });
     if (pulls.length === 0) drawn.push({ from: middle, to: centre, w: 1 });
     for (const [x, y] of clearPlaces(ownBox, region, SPOT_GRID, blockers)) {
-      const cost = drawn.reduce((sum, { from, to, w }) => sum + w * between([x + from[0], y + from[1]], to), 0);
+      const cost = pack
+        ? packingCost(movedBox(ownBox, [x, y]), region)
+        : drawn.reduce((sum, { from, to, w }) => sum + w * between([x + from[0], y + from[1]], to), 0);
       if ((!best || cost < best.cost - SLACK) && isOnBoard(movedBox(ownBox, [x, y])))
         best = { at: [round3(x), round3(y)], rotation, distance: round3(cost), cost };
     }
   }
   return best ? { at: best.at, rotation: best.rotation, distance: best.distance } : null;
+}
+
+/** How far a box reaches along a region's longer side; of equal ones, the one that reaches less far across is cheaper. */
+function packingCost(box: Box, { x1, y1, x2, y2 }: Box): number {
+  const [right, down] = [box.x2 - x1, box.y2 - y1];
+  return x2 - x1 >= y2 - y1 ? right + down / 1000 : down + right / 1000;
 }
 
 // Anywhere on the board
@@ -565,7 +620,7 @@ function fitPads(board: BoardFile, part: FootprintInfo, flipped: boolean, turned
       layers: expandLayers(layers)
         .map((layer) => (flipped ? otherSide(layer) : layer))
         .filter((layer) => copper.includes(layer)),
-      drilled: type === "thru_hole" || type === "np_thru_hole",
+      drilled: isDrilled({ type }),
     };
   });
 }

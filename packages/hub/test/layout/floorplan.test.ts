@@ -49,6 +49,12 @@ function plan(width: number, height: number, model: Partial<BoardModel>, more: P
 }
 
 describe("a floorplan", () => {
+  it("gives a long part a region that it fits into", () => {
+    const parts = new Map([["header1", { at: [0, 99] as [number, number], box: box(0, 99, 4, 50), onBoard: false }]]);
+    const { x1, y1, x2, y2 } = fromBox(plan(80, 30, { blocks: [block("header", 1)] }, { parts }).regions[0]!.box);
+    expect([x2 - x1, y2 - y1]).toEqual([50.5, 6.5]);
+  });
+
   it("leaves what stands, merges small blocks, and follows pinned parts and links", () => {
     const blocks = [block("mcu", 5), block("led", 2), block("usb", 4), block("jack", 1)];
     const links = [
@@ -151,8 +157,9 @@ it("the search answers as a plain scan of the grid does, ties included", () => {
       return { name: "", centre: centreOf(boxes[0]!), boxes, weight: upTo(2), apart: 5 * upTo(2) };
     });
     const obstacles = some(10, spot);
-    const site = () => ({
+    const site = (): Site => ({
       need: 10 + upTo(40),
+      least: [0, 0],
       obstacles,
       neighbours,
       pins: some(1, () => ({ ref: "", yard: spot(), pull: 20 })),

@@ -6,7 +6,7 @@ import { blockOps, replicateOps } from "@gavrovesk/hub/layout/place";
 import { expect, it } from "vitest";
 import { boardOf, part } from "../../../kicad/test/copper.js";
 import { factsOf, item, OUTLINE, planOf } from "./checked.js";
-import { GADGET, modelsOf } from "./circuit.js";
+import { GADGET, modelsOf, netlistOf } from "./circuit.js";
 
 /** Every part waits below the outline, its pads in a row. */
 const staged = GADGET.parts.map(({ ref }, i) => {
@@ -51,6 +51,27 @@ it("places the key part, then what must be nearest to its pins, block after bloc
   expect(ops.find(({ ref }) => ref === "U1")).toMatchObject({ within: [5, 5, 55, 35], channel: { gap: 2 } });
   expect(ops.at(-1)?.ignore).toEqual([]);
   expect(notes).toEqual(["D3 stays where it is (fixed or at an edge)."]);
+});
+
+it("packs the large parts of a tight region first, and keeps what still finds no room out of the next region", () => {
+  const slab = (ref: string, i: number) =>
+    part(ref, `${i * 20} 60`, ["N", "0 0"]).replace(/\)$/, '(fp_rect (start -5 -4) (end 5 4) (layer "F.CrtYd")))');
+  const design = factsOf({
+    netlist: netlistOf({ N: "U1.1 K1.1" }),
+    board: boardOf(OUTLINE, ...["U1", "K1"].map(slab)),
+  });
+  const inRegion = (box: LayoutRegion["box"]) => {
+    const next = item<LayoutRegion>({ id: "next", box: [box[2], 0, 60, 40], blocks: [] });
+    const regions = [item<LayoutRegion>({ id: "r", name: "Here", box, blocks: ["u1"] }), next];
+    const made = blockOps(design, planOf({ regions }), [], "r");
+    if (typeof made === "string") throw new Error(made);
+    return [made.ops.find(({ ref }) => ref === "K1")?.at, ...made.notes];
+  };
+  expect(inRegion([5, 5, 26, 14])).toEqual([[10, 9], "Here is tight: K1 went in first, packed from one end."]);
+  expect(inRegion([5, 5, 16, 14])).toEqual([
+    [10.5, 18],
+    "K1 found no room in Here and lies outside it; give the region more room and place it again.",
+  ]);
 });
 
 it("says when the key part has no room, and refuses what the plan or the design lacks", () => {

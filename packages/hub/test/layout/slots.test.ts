@@ -46,6 +46,21 @@ describe("Places for one part", () => {
     expect(xs(resistor.replace(/\)$/, '(fp_rect (start -29 -10) (end -10 10) (layer "Edge.Cuts")))'))[2]).toBe(25);
   });
 
+  it("keeps drilled pads off the parts on the other side, whichever of the two comes later", () => {
+    const region = { x1: 10, y1: 10, x2: 30, y2: 30 };
+    const drilled = (text: string) => text.replaceAll(" smd ", " thru_hole ");
+    const behind = (text: string) => text.replaceAll('"F.', '"B.');
+    const [under, waiting] = [chip("U1", "20 20", "A", "B"), chip("R1", "50 30", "A", "C")];
+    const away = (...items: string[]) => {
+      const both = boardOf(edge, ...items);
+      const spots = [placeNear(both, "R1", "U1.1"), spotFor(both, "R1", region, [])!];
+      return spots.map(({ at: [x, y] }) => Math.abs(x - 20) >= 1.4 || Math.abs(y - 20) >= 1.1);
+    };
+    expect(away(behind(under), waiting)).toEqual([false, false]);
+    expect(away(behind(under), drilled(waiting))).toEqual([true, true]);
+    expect(away(behind(drilled(under)), waiting)).toEqual([true, true]);
+  });
+
   it("beside the pin that it serves, turned to where its other pad goes", () => {
     const slot = placeNear(board, "R1", "U1.2");
     expect(slot.distance).toBeLessThan(2.5);

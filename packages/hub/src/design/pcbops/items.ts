@@ -13,7 +13,7 @@ import type { Point } from "@gavrovesk/protocol/point";
 import { plural } from "@gavrovesk/protocol/text";
 import { edgePlacement } from "../../layout/edges.js";
 import { rule } from "../../layout/rules.js";
-import { alignMoves, distributeMoves, type Move, placeNear, spotFor } from "../../layout/slots.js";
+import { alignMoves, distributeMoves, type Move, type PartSpot, placeNear, spotFor } from "../../layout/slots.js";
 import type { PcbOp } from "../types.js";
 import { PLACING } from "./parse.js";
 import { FAB_STACKUPS, type FabStackups, stackupFor, templatePlies } from "./stackup.js";
@@ -118,9 +118,8 @@ function changesOf(board: BoardFile, op: Exclude<ItemOp, StackupOp>): BoardItemO
     case "edge":
       return [placed(op.ref, edgePlacement(board, op.ref, op.edge, op.along, op.inset, op.rotation))];
     case "place_near":
-      return [placed(op.ref, slotBy(board, op))];
     case "place_in":
-      return [placed(op.ref, spotIn(board, op))];
+      return [placed(op.ref, spotOf(board, op))];
     case "align":
       return alignMoves(board, op.refs, op.axis, typeof op.to === "number" ? op.to : undefined).map(moved);
     case "distribute":
@@ -162,6 +161,10 @@ function nextHole(refs: ReadonlySet<string>): string {
 }
 
 // Places for one part
+
+/** Where an operation that searches puts its part. Throws `EditError`. */
+export const spotOf = (board: BoardFile, op: PlaceNearOp | PlaceInOp): PartSpot =>
+  searched(() => (op.op === "place_near" ? slotBy(board, op) : spotIn(board, op)));
 
 const boxFrom = ([x1, y1, x2, y2]: readonly [number, number, number, number]): Box => ({ x1, y1, x2, y2 });
 

@@ -8,6 +8,7 @@ import { areaOf, centreOf } from "../floorplan/boxes.js";
 import { type FloorInput, type Floorplan, onBoard, proposeFloorplan } from "../floorplan.js";
 import type { LayoutRecord } from "../model.js";
 import { rule } from "../rules.js";
+import { boxTaken } from "../slots.js";
 import { type PlacementFacts, placementFacts } from "./placed.js";
 import { edgesOf, outlineOf, partsOf, yardsOf } from "./survey.js";
 
@@ -43,10 +44,16 @@ export function floorplanFor(
 
 export function floorInputFrom(board: BoardFile, model: BoardModel, layout: LayoutRecord): FloorInput {
   const { box: outline, chords } = outlineOf(board);
-  const parts = [...partsOf(board)].flatMap(([ref, { at }]) => {
+  const parts = [...partsOf(board)].flatMap(([ref, part]) => {
+    const { at, pads } = part;
     const box = yardsOf(board).get(ref) ?? null;
-    const isOn = onBoard(at, chords) || (box !== null && onBoard(centreOf(box), chords));
-    return ref === "" ? [] : [[ref, { at, box, onBoard: isOn }] as const];
+    // A mid-mount connector's body lies in a notch of the outline.
+    const isOn =
+      onBoard(at, chords) ||
+      (box !== null && onBoard(centreOf(box), chords)) ||
+      (pads.length > 0 && pads.every((pad) => onBoard(pad.at, chords)));
+    const taken = box || isOn ? null : boxTaken(board, part);
+    return ref === "" ? [] : [[ref, { at, box, onBoard: isOn, ...(taken && { taken }) }] as const];
   });
   return {
     model,

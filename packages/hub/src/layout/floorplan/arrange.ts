@@ -5,6 +5,7 @@
 import type { Box } from "@gavrovesk/kicad/geometry";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { centreOf, type Edge, fits, overlaps, rectGap } from "./boxes.js";
+import type { Sides } from "./sections.js";
 
 export interface Floor {
   /** The outline's box less the edge distance. */
@@ -26,6 +27,7 @@ export interface Neighbour {
 /** What a section sees while it is placed. */
 export interface Site {
   need: number;
+  least: Sides;
   obstacles: Box[];
   /** In block order. */
   neighbours: Neighbour[];
@@ -55,7 +57,7 @@ interface Priced {
 export function arrange(sites: readonly Site[], floor: Floor, mode: Mode): Box[] | null {
   let best: Box[] | null = null;
   let least = Number.POSITIVE_INFINITY;
-  for (const size of shapes(Math.max(...sites.map(({ need }) => need)))) {
+  for (const size of shapes(sites)) {
     for (const line of lines(floor.usable, size, sites.length > 1)) {
       const found = sites.length > 1 ? lineUp(sites, line, floor, mode) : cheapest(sites[0]!, line, floor, mode, least);
       if (!found || found.cost >= least - SLACK) continue;
@@ -69,10 +71,15 @@ export function arrange(sites: readonly Site[], floor: Floor, mode: Mode): Box[]
 export const gapTo = (box: Box, { boxes }: Neighbour): number =>
   boxes.reduce((least, other) => Math.min(least, rectGap(box, other)), Number.POSITIVE_INFINITY);
 
-function shapes(need: number): Size[] {
+/** Room enough is not all: a long connector needs a long region. */
+function shapes(sites: readonly Site[]): Size[] {
+  const most = (of: (site: Site) => number) => Math.max(...sites.map(of));
+  const need = most((site) => site.need);
+  const [longest, widest] = [most(({ least }) => least[0]), most(({ least }) => least[1])];
   const up = (length: number) => Math.ceil(length * 2) / 2;
   const sizes = ASPECTS.flatMap((aspect): Size[] => {
-    const [long, short] = [up(Math.sqrt(need * aspect)), up(Math.sqrt(need / aspect))];
+    const across = Math.max(widest, Math.min(Math.sqrt(need / aspect), need / longest));
+    const [long, short] = [up(Math.max(longest, Math.min(Math.sqrt(need * aspect), need / widest))), up(across)];
     return [
       [long, short],
       [short, long],

@@ -80,6 +80,7 @@ function siteOf(section: Section, sections: readonly Section[], regions: Regions
   const others = [...input.parts].filter(([ref, { onBoard }]) => onBoard && !section.yards.has(ref));
   return {
     need: section.need,
+    least: section.least,
     obstacles: [
       ...[...regions.values()].map((region) => grow(region, GAP)),
       ...input.keepouts,

@@ -14,8 +14,8 @@ export interface FloorInput {
   /** The outline with its cut-outs, its gaps closed (`joinLooseEnds`). */
   chords: readonly Edge[];
   keepouts: readonly Box[];
-  /** The board's footprints; `box` is the courtyard. */
-  parts: ReadonlyMap<string, { at: Point; box: Box | null; onBoard: boolean }>;
+  /** The board's footprints; `box` is the courtyard, and `taken` what a part without one takes up when it is placed. */
+  parts: ReadonlyMap<string, { at: Point; box: Box | null; taken?: Box; onBoard: boolean }>;
   /** The edge items that are fixed or have a side. */
   pinned: ReadonlySet<string>;
   edgeParts?: ReadonlySet<string>;
@@ -25,12 +25,16 @@ export interface FloorInput {
   edge?: number;
 }
 
+export type Sides = [long: number, short: number];
+
 export interface Section extends Pick<BoardBlock, "id" | "name" | "kind" | "copies"> {
   /** Its place in the order of the blocks. */
   index: number;
   blocks: string[];
   /** The room for its parts that are not on the board, in mm². */
   need: number;
+  /** The sides that its region must have at least, for each of those parts to fit into it. */
+  least: Sides;
   /** What its parts on the board take up, by reference. */
   yards: Map<string, Box>;
   pinned: string[];
@@ -45,6 +49,8 @@ export interface Section extends Pick<BoardBlock, "id" | "name" | "kind" | "copi
 const SMALL = 3;
 /** The room for a part without a courtyard, in mm². */
 const PART_AREA = 20;
+/** Parts are placed on a grid of this many mm, which a region's corner need not lie on. */
+const GRID_PLAY = 0.25;
 /** What a power link counts beside a signal link. */
 const POWER = 0.5;
 const STANDING = 0.8;
@@ -59,7 +65,9 @@ export function sectionsOf(input: FloorInput): Section[] {
     const members = [host, ...model.blocks.filter(({ id }) => id !== host.id && hostOf(id) === host.id)];
     const refs = sortedNames(members.flatMap((block) => block.refs));
     const yards = new Map(refs.filter((ref) => parts.get(ref)?.onBoard).map((ref) => [ref, yardOf(parts.get(ref)!)]));
-    const courtyards = refs.filter((ref) => !yards.has(ref)).map((ref) => parts.get(ref)?.box);
+    const courtyards = refs.filter((ref) => !yards.has(ref)).map((ref) => parts.get(ref)?.box ?? parts.get(ref)?.taken);
+    const sides = courtyards.flatMap((box) => (box ? [[box.x2 - box.x1, box.y2 - box.y1].sort((a, b) => b - a)] : []));
+    const most = (side: 0 | 1) => Math.max(0, ...sides.map((each) => each[side]! + GRID_PLAY));
     return {
       id: host.id,
       name: host.name,
@@ -68,6 +76,7 @@ export function sectionsOf(input: FloorInput): Section[] {
       index,
       blocks: members.map(({ id }) => id),
       need: sum(courtyards.map((box) => (box ? areaOf(box) * FILL : PART_AREA))),
+      least: [most(0), most(1)],
       yards,
       pinned: [...yards.keys()].filter((ref) => pinned.has(ref)),
       stands: yards.size > 0 && yards.size / refs.length >= STANDING,

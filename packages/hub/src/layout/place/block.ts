@@ -2,6 +2,7 @@
 // The operations run one after another, so a part is found by a later one where an earlier one put it.
 
 import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
+import { EditError } from "@gavrovesk/kicad/errors";
 import { type Box, boardOutline } from "@gavrovesk/kicad/geometry";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
 import { naturalOrder } from "@gavrovesk/protocol/order";
@@ -20,6 +21,7 @@ import { farads, type NetPin, type PassiveRole, type PinRef } from "../roles.js"
 import { rule } from "../rules.js";
 import { type PartSpot, type Pull, padAfter, spotFor } from "../slots.js";
 import { type Expansion, needsDesign } from "./expansion.js";
+import { areaOfPart, isTight, packBulky, placeOp, type Trial, tryOut } from "./trial.js";
 
 type Compass = "n" | "e" | "s" | "w";
 
@@ -46,7 +48,52 @@ export function blockOps(
   if (unknown.length > 0)
     return `Not done: region ${id} names ${unknown.join(", ")}, which the design has no block for (layout_get section blocks).`;
   const members = region.blocks.map((block) => blocks.get(block)!);
-  return new Placing(board, layout, region, members, model, placementFacts(facts, layout, proposal)).run();
+  const shared = placementFacts(facts, layout, proposal);
+  const placing = () => new Placing(board, layout, region, members, model, shared);
+  const plain = placing().run();
+  // A copy that reaches over its region's edge would be repeated onto its neighbour.
+  const isCopy = members.some(({ copies }) => copies !== null);
+  const avoid = layout.regions.filter((other) => isCopy || other !== region).map(({ box }) => fromBox(box));
+  try {
+    return fitted(board, region, avoid, plain, (packed) => placing().run(packed));
+  } catch (error) {
+    // The call's earlier operations may yet make room; if not, the edit itself refuses with this sentence.
+    if (error instanceof EditError) return plain;
+    throw error;
+  }
+}
+
+type Placed = Exclude<Expansion, string>;
+
+/** The designer's order as long as it fits the region; else the large parts first, if that leaves less outside. */
+function fitted(
+  board: BoardFile,
+  { name, box: corners }: LayoutRegion,
+  avoid: readonly Box[],
+  plain: Placed,
+  after: (packed: ReadonlyMap<string, PartSpot>) => Placed,
+): Placed {
+  const box = fromBox(corners);
+  const refs = plain.ops.map(({ ref }) => ref as string);
+  if (!isTight(board, refs, box)) return plain;
+  const tried = ({ ops, notes }: Placed) => ({ ...tryOut(board, ops, box, avoid), notes });
+  const spilt = ({ outside }: Trial) => sum(outside.map((ref) => areaOfPart(board, ref)));
+
+  let best = tried(plain);
+  // The key part stays free to take the middle as long as it can: its small parts need room on all its sides.
+  for (const first of [best.outside, refs]) {
+    const packed = best.outside.length > 0 && packBulky(board, first, refs, box);
+    if (!packed || packed.size === 0) continue;
+    const other = tried(after(packed));
+    other.notes.push(`${name} is tight: ${[...packed.keys()].join(", ")} went in first, packed from one end.`);
+    if (spilt(other) < spilt(best)) best = other;
+  }
+  const { ops, notes, outside } = best;
+  if (outside.length > 0)
+    notes.push(
+      `${outside.join(", ")} found no room in ${name} and ${outside.length === 1 ? "lies" : "lie"} outside it; give the region more room and place it again.`,
+    );
+  return { ops, notes };
 }
 
 /** On which side of a point a pin lies. */
@@ -85,8 +132,10 @@ class Placing {
     this.#toPlace = new Set(this.#refs.filter((ref) => this.#footprints.has(ref) && !staying.has(ref)));
   }
 
-  run(): Expansion {
+  /** `packed` has the parts whose places are settled beforehand. */
+  run(packed: ReadonlyMap<string, PartSpot> = new Map()): Placed {
     const notes = this.#notes;
+    for (const [ref, spot] of packed) this.#put(ref, spot);
     for (const ref of this.#refs)
       if (!this.#footprints.has(ref)) notes.push(`${ref} is not on the board; sync brings it.`);
     for (const [i, block] of this.members.entries()) {
@@ -106,13 +155,14 @@ class Placing {
     const box = this.#box;
     const gap = rule("LW-517").params.channel;
     const pulls = this.#pullsFor(ref);
-    if (!first) {
-      this.#add({ op: "place_in", ref, pulls, channel: { gap, own: sortedNames(block.refs) } });
-      return;
-    }
-    if (boxHolds(box, this.#footprints.get(ref)!.at)) {
+    if (first && boxHolds(box, this.#footprints.get(ref)!.at)) {
       this.#done.add(ref);
       this.#notes.push(`${ref} stays where it is, inside ${name}.`);
+      return;
+    }
+    // Our board does not show what is placed before it, so its spot is searched for when its turn comes.
+    if (!first || this.#ops.length > 0) {
+      this.#add({ op: "place_in", ref, pulls, channel: { gap, own: sortedNames(block.refs) } });
       return;
     }
     const ignore = new Set(this.#waiting());
@@ -127,7 +177,11 @@ class Placing {
       this.#notes.push(
         `${ref} has no room in ${name} ${gap} mm clear of the other blocks' parts (LW-517); placed closer.`,
       );
-    this.#ops.push({ op: "place", ref, at: spot.at, rotation: spot.rotation });
+    this.#put(ref, spot);
+  }
+
+  #put(ref: string, spot: PartSpot): void {
+    this.#ops.push(placeOp(ref, spot));
     this.#planned.set(ref, spot);
     this.#done.add(ref);
   }

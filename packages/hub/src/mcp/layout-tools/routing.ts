@@ -19,6 +19,7 @@ export function routingView(layout: LayoutRecord, { routing }: LayoutStatus): Vi
       "No steps recorded yet.",
     routing?.active && `Active: ${routing.active}.`,
     ...(routing?.plan.length ? proposedOrder(routing.plan) : []),
+    layout.classes.length === 0 && "Vesk proposes an order once the class rows are recorded (section classes).",
     "",
     routingNext(layout),
   ];

@@ -1,0 +1,99 @@
+// Tries a block's placement on a copy of the board. A proposed region is not much larger than its parts, so the key part
+// in its middle can leave no room for a large part that comes last; and a part that then lands in the next region
+// starts the same trouble there.
+
+import { BoardFile } from "@gavrovesk/kicad/board";
+import { type Box, boardOutline } from "@gavrovesk/kicad/geometry";
+import { editItems } from "@gavrovesk/kicad/pcbops";
+import { grow } from "@gavrovesk/kicad/route";
+import { spotOf } from "../../design/pcbops/items.js";
+import type { PlaceInOp, PlaceNearOp } from "../../design/pcbops/types.js";
+import type { PcbOp } from "../../design/types.js";
+import { areaOf } from "../floorplan/boxes.js";
+import { sum } from "../lists.js";
+import { rule } from "../rules.js";
+import { boxTaken, holds, type PartSpot, pullTo, spotFor } from "../slots.js";
+
+export interface Trial {
+  ops: PcbOp[];
+  /** The parts that found no room in the region. */
+  outside: string[];
+}
+
+/** A region whose parts cover less than this share of it has room for them in any order. */
+const TIGHT = 0.35;
+/** A part that covers this share of its region needs its room before the small ones cut it up. */
+const BULKY = 0.04;
+/** How far from its region, beyond its own size, a part without room looks for some, in mm. */
+const REACH = 10;
+
+const boxOfPart = (board: BoardFile, ref: string) => boxTaken(board, board.footprint(ref)!);
+
+export const areaOfPart = (board: BoardFile, ref: string): number => {
+  const box = boxOfPart(board, ref);
+  return box ? areaOf(box) : 0;
+};
+
+export const isTight = (board: BoardFile, refs: readonly string[], region: Box): boolean =>
+  sum(refs.map((ref) => areaOfPart(board, ref))) > TIGHT * areaOf(region);
+
+/** Runs placing operations. A part without room in the region gets a place beside it that is clear of `avoid`. */
+export function tryOut(start: BoardFile, asked: readonly PcbOp[], region: Box, avoid: readonly Box[]): Trial {
+  const trial: Trial = { ops: [], outside: [] };
+  let board = start;
+  for (const op of asked) {
+    const ref = op.ref as string;
+    const search = op.op === "place" ? null : (op as unknown as PlaceNearOp | PlaceInOp);
+    const next = withPart(board, ref, search ? spotOf(board, search) : (op as unknown as PartSpot));
+    const spills = search && !holds(grow(region, 0.001), boxOfPart(next, ref)!);
+    const spot = spills && spotBeside(board, search, region, avoid);
+    if (spills) trial.outside.push(ref);
+    trial.ops.push(spot ? placeOp(ref, spot) : op);
+    board = spot ? withPart(board, ref, spot) : next;
+  }
+  return trial;
+}
+
+/**
+ * Places for the large ones of some parts, the largest first, as close to one end of the region as they go. The parts
+ * that are `waiting` for their places are in nobody's way.
+ */
+export function packBulky(
+  start: BoardFile,
+  refs: readonly string[],
+  waiting: readonly string[],
+  region: Box,
+): Map<string, PartSpot> {
+  const area = (ref: string) => areaOfPart(start, ref);
+  const ignore = new Set(waiting);
+  const packed = new Map<string, PartSpot>();
+  let board = start;
+  for (const ref of refs.filter((each) => area(each) >= BULKY * areaOf(region)).sort((a, b) => area(b) - area(a))) {
+    const spot = spotFor(board, ref, region, [], { ignore, pack: true });
+    if (!spot) continue;
+    packed.set(ref, spot);
+    ignore.delete(ref);
+    board = withPart(board, ref, spot);
+  }
+  return packed;
+}
+
+export const placeOp = (ref: string, { at, rotation }: PartSpot) => ({ op: "place" as const, ref, at, rotation });
+
+const withPart = (board: BoardFile, ref: string, spot: PartSpot) =>
+  new BoardFile(board.file, editItems(board, [placeOp(ref, spot)], {}).text);
+
+function spotBeside(board: BoardFile, op: PlaceNearOp | PlaceInOp, region: Box, avoid: readonly Box[]) {
+  const outline = boardOutline(board).box;
+  if (!outline) return null;
+  const { x1, y1, x2, y2 } = boxOfPart(board, op.ref)!;
+  const [round, inner] = [grow(region, REACH + Math.max(x2 - x1, y2 - y1)), grow(outline, -rule("LW-502").params.min)];
+  const room = {
+    x1: Math.max(round.x1, inner.x1),
+    y1: Math.max(round.y1, inner.y1),
+    x2: Math.min(round.x2, inner.x2),
+    y2: Math.min(round.y2, inner.y2),
+  };
+  const pulls = op.op === "place_near" ? [pullTo(board, op.ref, op.anchor) ?? []].flat() : op.pulls;
+  return spotFor(board, op.ref, room, pulls, { ignore: new Set(op.ignore), avoid, onBoard: true });
+}
