@@ -30,6 +30,8 @@ const BALANCE = 1e-5;
 /** Changes of the coefficients: below the first a solve is full, below the second the passes end. */
 const NEAR = 0.01;
 const SETTLED = 0.001;
+/** Coefficients that still move by more in the last pass give no result. */
+const UNSETTLED = 0.05;
 /** What both faces together are guessed to give at first, in W/(m²·K). */
 const FIRST_H = 20;
 
@@ -83,8 +85,10 @@ export function settle(model: ThermalModel, input: ThermalInput, control: Therma
     const [top, bottom] = faces;
     faces = facesAt(theta);
     moved = Math.max(change(top, faces[0]), change(bottom, faces[1]));
+    const loss = ({ h, first }: Face) => h.reduce((sum, each, c) => sum + each * area * theta[first + c]!, 0);
+    if (outer >= maxOuter && moved > UNSETTLED)
+      throw new Error(`The temperatures did not settle in ${maxOuter} passes: check the parts’ watts.`);
     if (isLinear || outer >= maxOuter || (isFull && moved < SETTLED)) {
-      const loss = ({ h, first }: Face) => h.reduce((sum, each, c) => sum + each * area * theta[first + c]!, 0);
       const means = {
         top: top.convection,
         bottom: bottom.convection,
@@ -93,6 +97,11 @@ export function settle(model: ThermalModel, input: ThermalInput, control: Therma
       };
       return { theta, out: loss(top) + loss(bottom), means, iterations, outer, residual };
     }
+    // Taken as they are, the rises of a very hot board swing ever wider from pass to pass, and may end near the ambient.
+    // So they are scaled towards those that would give off the heat; what a face gives off grows by at most their
+    // fourth power.
+    const scale = watts > 0 ? (watts / (loss(faces[0]) + loss(faces[1]))) ** (1 / 4) : 1;
+    faces = facesAt(theta.map((rise) => rise * scale));
   }
 }
 

@@ -66,12 +66,12 @@ describe("against formulas", () => {
     expect(drop(vias)).toBeCloseTo(0.1 / (dielectric + barrel), 2);
   });
 
-  test("in free air the passes end where convection and radiation take all the heat", () => {
-    const { max, stats } = solveThermal(board(40, 40, 1, { cell: 2, sources: heat(2, rect(0, 0, 40, 40)) }));
+  test.each([2, 200])("in free air the passes end where convection and radiation take all of %d W", (watts) => {
+    const { max, stats } = solveThermal(board(40, 40, 1, { cell: 2, sources: heat(watts, rect(0, 0, 40, 40)) }));
     const rise = max.t - 25;
     const convected = (stillAir("top", rise, 25, 0.01) + stillAir("bottom", rise, 25, 0.01)) * rise;
     const radiated = 2 * 0.9 * SIGMA * ((max.t + 273.15) ** 4 - 298.15 ** 4);
-    expect((convected + radiated) * 16e-4).toBeCloseTo(2, 2);
+    expect(((convected + radiated) * 16e-4) / watts).toBeCloseTo(1, 2);
     expect(stats.balance.error).toBeLessThanOrEqual(1e-5);
   });
 
@@ -128,6 +128,7 @@ describe("the solver", () => {
     [{ cell: 0 }, "The cell size must be positive"],
     [{ outline: [rect(0, 0, 0.1, 0.1)] }, "No cell of the grid is on the board"],
     [{ sources: [{ id: "U7", watts: 1, layer: 2, pads: [] }] }, "U7: no layer 2"],
+    [{ sources: heat(50, rect(2, 2, 4, 4)), solver: { maxOuter: 2 } }, "The temperatures did not settle in 2 passes"],
     [{ solver: { maxIterations: 2 } }, /^The solve did not converge in 2 iterations \(residual \d\.\d\de[-+]\d\)$/],
   ])("refuses %j", (change, message) => {
     expect(() => solveThermal({ ...patchy, ...change })).toThrow(message);

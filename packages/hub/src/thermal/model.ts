@@ -9,6 +9,7 @@ import { outlineRings } from "@gavrovesk/kicad/outline";
 import { circleRing, type Ring, strokeRing } from "@gavrovesk/kicad/polyclip";
 import { arcPoints, copperItems } from "@gavrovesk/kicad/route";
 import { allZones } from "@gavrovesk/kicad/zones";
+import { plural } from "@gavrovesk/protocol/text";
 import type { Polygon } from "@gavrovesk/thermal/grid";
 import { type Barrel, type HeatSource, PLATING, type ThermalInput } from "@gavrovesk/thermal/input";
 import type { ThermalStack } from "./stack.js";
@@ -42,7 +43,7 @@ export function thermalInput(
   if (!outline) throw new Error("The board has no outline");
   const footprints = board.footprints();
   const sources = parts.map((part) => sourceOf(part, footprints, names));
-  const { copper, vias } = copperOf(board, footprints, names);
+  const { copper, vias, unfilled } = copperOf(board, footprints, names);
   return {
     outline: [outline],
     layers: names.map((name, l) => ({ name, thickness: stack.copper[l]!, copper: copper.get(name)! })),
@@ -52,7 +53,7 @@ export function thermalInput(
     boundary,
     cell,
     maxUnknowns,
-    left: [BOARD_LEFT, ...left],
+    left: [BOARD_LEFT, ...(unfilled > 0 ? [`${plural(unfilled, "zone")} not filled (no copper)`] : []), ...left],
   };
 }
 
@@ -91,9 +92,9 @@ function copperOf(board: BoardFile, footprints: readonly FootprintInfo[], names:
     for (const { layers, rings } of copperPads(footprint)) for (const ring of rings) add(layers, [ring]);
   for (const { at, drill, plated } of holes(footprints))
     if (plated) vias.push({ at, drill, from: 0, to: names.length - 1 });
-  for (const zone of allZones(board).filter(({ keepout }) => !keepout))
-    for (const [layer, rings] of zone.fills) for (const ring of rings) add([layer], [ring]);
-  return { copper, vias };
+  const zones = allZones(board).filter(({ keepout, layers }) => !keepout && layers.some((layer) => copper.has(layer)));
+  for (const zone of zones) for (const [layer, rings] of zone.fills) for (const ring of rings) add([layer], [ring]);
+  return { copper, vias, unfilled: zones.filter(({ fills }) => fills.size === 0).length };
 }
 
 function sourceOf(

@@ -12,9 +12,15 @@ import type { BoardSolve } from "./thermal-worker.js";
 
 const round = (value: number, decimals = 2) => Number(value.toFixed(decimals));
 
+/** Fails for a typed part whose heat reached no cell: it would read the ambient, as if it were cool. */
 export function resultOf(setup: ThermalCase, board: SavedBoard, power: CasePower, solve: BoardSolve): ThermalResult {
   const { layers, max, stats } = solve;
   const range = sharedRange(layers);
+  const outside = power.parts.filter((_, i) => solve.parts[i]!.watts === 0);
+  const refs = outside.map(({ ref }) => ref);
+  const isAll = outside.length === power.parts.length;
+  if (isAll || outside.some(({ from }) => from === "case"))
+    throw new Error(`Outside the board’s outline: ${refs.join(", ")}. Heat enters only at pads on the board.`);
   return {
     id: randomBytes(6).toString("hex"),
     caseId: setup.id,
@@ -31,18 +37,20 @@ export function resultOf(setup: ThermalCase, board: SavedBoard, power: CasePower
       max: round(max.t),
       hot: [round(max.x, 3), round(max.y, 3)],
     })),
-    parts: solve.parts.map((part, i) => ({
-      ref: part.ref,
-      watts: round(part.watts, 4),
-      mean: round(part.mean),
-      max: round(part.max),
-      edge: round(part.edge),
-      tj: part.tj === null ? null : round(part.tj),
-      thetaJB: power.parts[i]!.thetaJB ?? null,
-      from: power.parts[i]!.from,
-      layer: layers[part.layer]!.name,
-      at: part.at,
-    })),
+    parts: solve.parts
+      .map((part, i) => ({
+        ref: part.ref,
+        watts: round(part.watts, 4),
+        mean: round(part.mean),
+        max: round(part.max),
+        edge: round(part.edge),
+        tj: part.tj === null ? null : round(part.tj),
+        thetaJB: power.parts[i]!.thetaJB ?? null,
+        from: power.parts[i]!.from,
+        layer: layers[part.layer]!.name,
+        at: part.at,
+      }))
+      .filter(({ ref }) => !refs.includes(ref)),
     stats: {
       ms: round(stats.ms, 0),
       cells: stats.cells,
@@ -51,7 +59,7 @@ export function resultOf(setup: ThermalCase, board: SavedBoard, power: CasePower
       cell: stats.cell,
       balance: stats.balance.error,
     },
-    left: solve.left,
+    left: refs.length > 0 ? [...solve.left, `Outside the board’s outline: ${refs.join(", ")}`] : solve.left,
     grid: solve.grid,
     range: { min: round(range.min), max: round(range.max) },
     bench: setup.bench,

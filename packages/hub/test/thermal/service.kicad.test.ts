@@ -79,9 +79,18 @@ it("finds the part that is heated, cooler with a fan and hotter without the zone
   expect(await thermal.result("p", "TH-1")).toEqual({ result: still, stale: true });
   const bare = await thermal.run("p", "TH-1", PERSON_CONTEXT);
   expect(bare.max.t).toBeGreaterThan(still.max.t + 5);
+  expect([still, bare].map(({ left }) => left.some((note) => /zones not filled/.test(note)))).toEqual([false, true]);
   await thermal.forget("p", "TH-2");
   expect(runs()).toEqual([bare.id]);
   expect([...(await thermal.results("p")).results.keys()]).toEqual(["TH-1"]);
+});
+
+it("does not call a part cool that lies outside the outline", async () => {
+  const { thermal, pcb } = stage({});
+  const board = new BoardFile(pcb, readFileSync(pcb, "utf8"));
+  const [x, y] = board.footprint("U1")!.at;
+  writeFileSync(pcb, board.text.replace(`(at ${x} ${y}`, `(at ${x + 100} ${y}`));
+  await expect(thermal.run("p", "TH-1", PERSON_CONTEXT)).rejects.toThrow("Outside the board’s outline: U1.");
 });
 
 it("keeps a heat map of each layer, whose hottest pixel lies where the result says", async () => {
