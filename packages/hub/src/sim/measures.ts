@@ -11,6 +11,7 @@ import {
   gains,
   highest,
   integral,
+  isBeyond,
   lowest,
   phases,
   type SimTrace,
@@ -33,6 +34,7 @@ interface Span {
   at: number | undefined;
 }
 
+const AT_A_POINT: readonly string[] = ["at", "gain", "phase"];
 const CROSSES = { rise: "rises through", fall: "falls through", any: "crosses" };
 
 export function measure(asked: BenchMeasure, trace: SimTrace, analysis: AnalysisKind): MeasureResult {
@@ -58,6 +60,9 @@ export function measureValue(asked: BenchMeasure, trace: SimTrace, analysis: Ana
   if (x.length === 0) return failed("no points", unit);
   if (analysis === "op" || x.length === 1)
     return im ? failed("no AC values at an operating point") : { value: y[0]!, unit };
+  // The value at the trace's end would pass for the one that was asked for.
+  if (AT_A_POINT.includes(asked.fn) && span.at !== undefined && isBeyond(trace, span.at))
+    return failed(outsideRun(trace, span.at));
   const measured = im ? ofAc(asked, trace, im, span) : ofReal(asked, trace, span);
   // The gain of a node without a signal; JSON could not carry it.
   return Number.isFinite(measured.value ?? 0) ? measured : failed("no finite value", measured.unit);
@@ -81,6 +86,11 @@ export function check(asked: BenchCheck, results: readonly MeasureResult[]): Che
   const [low, high] = [min, max].map((limit) => limit !== undefined && shown(limit, unit, () => String(limit)));
   const limits = low && high ? `${low} to ${high}` : low ? `≥ ${low}` : high ? `≤ ${high}` : "no limits";
   return judged(value >= (min ?? value) && value <= (max ?? value), `${text} (${limits})`);
+}
+
+export function outsideRun({ x, xUnit }: Pick<SimTrace, "x" | "xUnit">, at: number): string {
+  const [point, first, last] = [at, x[0]!, x.at(-1)!].map((value) => formatSi(value, xUnit));
+  return `${point} is outside the run (${first} to ${last})`;
 }
 
 /** Never "-0.00". */

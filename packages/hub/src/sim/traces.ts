@@ -23,6 +23,17 @@ export function valueAt(x: ArrayLike<number>, y: ArrayLike<number>, at: number):
   return y[i]! + ((y[i + 1]! - y[i]!) * (at - x[i]!)) / (x[i + 1]! - x[i]!);
 }
 
+/**
+ * Whether a point lies beyond the trace by more than ngspice's own steps explain: a sweep may end a step short of its
+ * stop, and a transient with a start may begin a fiftieth of its length late.
+ */
+export function isBeyond({ x, xUnit }: Pick<SimTrace, "x" | "xUnit">, at: number): boolean {
+  if (x.length < 2) return false;
+  const [first, last] = [x[0]!, x.at(-1)!];
+  const early = xUnit === "s" ? (last - first) / 49 : 1e-9 * Math.abs(first);
+  return at < first - early || at > last + Math.max(last - x.at(-2)!, 1e-9 * Math.abs(last));
+}
+
 /** The samples between two points, with a point at either end that lies inside the trace. */
 export function windowed(x: Float64Array, y: Float64Array, from = x[0] ?? 0, to = x.at(-1) ?? 0): Curve {
   if (x.length === 0 || to < from) return { x: x.subarray(0, 0), y: y.subarray(0, 0) };

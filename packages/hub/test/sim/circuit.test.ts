@@ -5,7 +5,7 @@ import { sourceValue } from "@gavrovesk/hub/sim/bench/values";
 import { renderFacts } from "@gavrovesk/hub/sim/design";
 import { modelHealth } from "@gavrovesk/hub/sim/health";
 import { applySimOps, emptySim } from "@gavrovesk/hub/sim/model";
-import { genericParts, readCircuit } from "@gavrovesk/hub/sim/spice/circuit";
+import { genericParts, readCircuit, strayNodes } from "@gavrovesk/hub/sim/spice/circuit";
 import { nodeTokens, readDeck } from "@gavrovesk/hub/sim/spice/deck";
 import { planModelPins } from "@gavrovesk/hub/sim/vendor/pins";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
@@ -67,6 +67,23 @@ it.each([
   ["A1 [in] out adc", undefined],
 ])("finds the nodes of %j", (text, count) => {
   expect(nodeTokens(readDeck(text).cards[0]!, new Set(["npn"]))?.length).toBe(count);
+});
+
+it("finds the nets behind the nodes as KiCad 9 and 10 write them, and names the others", () => {
+  const names = ["/V_{CC}", "/x^{2}", "/a[1]b", "/a~b", "/R~{W}_{n}", "/gnd"];
+  const nets = names.map((name) => ({ name, netClass: null, nodes: [] }));
+  const read = readCircuit("XU1 /VCC /x2 /a_1_b /a_b /R_Wn gnd /_NO_NET_ NC-U1-0 amp", { ...netlist, nets });
+  expect(read.parts[0]!.nodes.slice(0, names.length)).toEqual(names);
+  expect(strayNodes(read)).toEqual(["/_NO_NET_"]);
+});
+
+it("measures noise against the bench's reference", () => {
+  const sweep = { sweep: "dec", points: 1, start: "1", stop: "10" } as const;
+  const { text } = render({
+    elements: [{ id: "VIN", kind: "V", pos: "A", neg: "0", value: "ac 1" }],
+    analysis: { kind: "noise", output: "/A", reference: "/a", source: "VIN", ...sweep },
+  });
+  expect(text).toContain(".noise v(n_a,n_a_2) VIN");
 });
 
 it("writes a bench's deck with nodes of its own", () => {

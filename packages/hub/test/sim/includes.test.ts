@@ -46,6 +46,9 @@ it.each([
   [".include binary.lib", "binary.lib: not a text file"],
   [".include secret.lib", "secret.lib: an encrypted model"],
   [".include self.lib", "self.lib: includes nested more than 8 deep"],
+  [".options measoutfile=corners.lib\n.meas\\\\\n tran m max v(a)", "the circuit: has a .meas card"],
+  ['.model pn numd\n+ output root="/anywhere"', "the circuit: uses numd, a model that writes files"],
+  [".model p ; a b\n+ {a}{b}", "the circuit: makes a model’s name or type from a parameter"],
   [".lib corners.lib ss", "corners.lib: has no section ss"],
   [
     ".model s filesource(file\n+ = ../../../far.lib)",

@@ -6,10 +6,10 @@ import { formatSi, parseSpiceNumber } from "@gavrovesk/protocol/spice";
 import type { ServerContext } from "@modelcontextprotocol/server";
 import { z } from "zod";
 import type { RunSamples } from "../../sim/cache/read.js";
-import { fixed } from "../../sim/measures.js";
-import { gains, phases, valueAt } from "../../sim/traces.js";
+import { fixed, outsideRun } from "../../sim/measures.js";
+import { gains, isBeyond, phases, valueAt } from "../../sim/traces.js";
 import { within } from "../../within.js";
-import { fail, text } from "../answers.js";
+import { fail, lines, text } from "../answers.js";
 import { byAgent, projectOf, table } from "../design.js";
 import { progressLine } from "../progress.js";
 import { READS, type ToolContext, tool, WRITES } from "../registry.js";
@@ -80,7 +80,15 @@ export const vectors = tool(
     const samples = await sim.cache.samples(first?.run ?? named, probes);
     if (samples.x.values.length === 0) return fail("The run kept no values.");
     const xs = at?.length ? at.flatMap((point) => parseSpiceNumber(point) ?? []) : evenly(samples.x, points);
-    return text(`Run ${samples.run}${ofBench ? ` (${named}’s last run)` : ""}:\n${await valuesTable(samples, xs)}`);
+    const axis = { x: samples.x.values, xUnit: samples.x.unit };
+    const beyond = xs.find((point) => isBeyond(axis, point));
+    return text(
+      lines([
+        `Run ${samples.run}${ofBench ? ` (${named}’s last run)` : ""}:`,
+        await valuesTable(samples, xs),
+        beyond === undefined ? "" : `Warning: ${outsideRun(axis, beyond)}; such rows repeat the nearest end’s values.`,
+      ]),
+    );
   },
 );
 

@@ -7,7 +7,7 @@ import type { RunIndex, Wanted } from "../cache/keep.js";
 import { runId, shortHash } from "../cache.js";
 import type { EngineOptions } from "../engine/run.js";
 import type { RunHandle } from "../runs.js";
-import { genericParts } from "../spice/circuit.js";
+import { genericParts, strayNodes } from "../spice/circuit.js";
 import { OUT_OF_SCOPE, type RenderedCircuit } from "./render.js";
 import { prepare, type Rig, timeoutMsOf } from "./rig.js";
 
@@ -126,6 +126,9 @@ function described({ circuit, errors, schematicSha }: Rig, { rendered, index }: 
   const left = new Set(excluded.map(({ ref }) => ref));
   const warnings = [
     ...rendered.warnings,
+    ...strayNodes(circuit)
+      .filter((node) => rendered.nodes.has(node))
+      .map((node) => `KiCad’s node ${node} matches no single net: the bench’s ground, elements and probes miss it`),
     ...readAs.map(({ ref, from, to }) => `${ref}: “${from}” read as ${to}`),
     ...errors.slice(0, KICAD_LINES),
     ...engineWarnings(index?.output ?? []),

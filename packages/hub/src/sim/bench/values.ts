@@ -102,7 +102,9 @@ export function analysisLine(analysis: BenchAnalysis, names: DeckNames): string 
       );
     }
     case "noise": {
-      const nodes = probeArgs(analysis.output).map(names.node);
+      const nets = probeArgs(analysis.output);
+      if (nets.length === 1 && analysis.reference?.trim()) nets.push(analysis.reference);
+      const nodes = nets.map(names.node);
       if (nodes.length < 1 || nodes.length > 2) return { reason: 'output: a net, or two as "a,b"' };
       const output = nodes.find(isReason) ?? `v(${nodes.join(",")})`;
       return card(".noise", output, sourceName("input", analysis.source, names), ...frequencies(analysis));

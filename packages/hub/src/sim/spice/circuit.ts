@@ -64,12 +64,17 @@ export function readCircuit(spice: string, netlist: Netlist): KicadCircuit {
   return circuit;
 }
 
-/** The node that KiCad's SPICE export writes for a net. */
+/** The node that KiCad's SPICE export writes for a net: "V_{CC}" is "VCC", "~{RST}" is "_RST", "D[1]" is "D_1_". */
 export const spiceNetName = (name: string): string =>
   unescapeNet(name)
-    .replaceAll("~{", "_")
-    .replaceAll("}", "")
-    .replace(/[\s%()<>,]/g, "_");
+    .replace(/[_^]\{|(?<=~)\{|\}/g, "")
+    .replace(/[\s%()<>,[\]~]/g, "_");
+
+/** The parts' nodes that stand for no known net. KiCad calls one that no pin takes "NC-…". */
+export function strayNodes({ parts, nets }: KicadCircuit): string[] {
+  const known = new Set(nets.values());
+  return [...new Set(parts.flatMap(({ nodes }) => nodes))].filter((node) => !known.has(node) && !/^NC[-_]/.test(node));
+}
 
 export const isSemiconductor = ({ letter }: CircuitPart): boolean => "DQJMZ".includes(letter);
 
@@ -92,9 +97,11 @@ function netsByNode({ nets }: Netlist): Map<string, string> {
   const byNode = new Map<string, string>();
   for (const { name } of nets) if (!byNode.has(spiceNetName(name))) byNode.set(spiceNetName(name), name);
   // KiCad writes a ground that is a sheet's label without the sheet.
+  const labelOf = (net: string) => net.split("/").at(-1)!;
   for (const ground of ["GND", "0"]) {
-    const [only, more] = nets.filter(({ name }) => name.split("/").at(-1)!.toUpperCase() === ground);
-    if (!byNode.has(ground) && only && !more) byNode.set(ground, only.name);
+    const [only, more] = nets.filter(({ name }) => labelOf(name).toUpperCase() === ground);
+    if (!only || more) continue;
+    for (const node of [ground, labelOf(only.name)]) if (!byNode.has(node)) byNode.set(node, only.name);
   }
   return byNode;
 }

@@ -1,6 +1,6 @@
 // The last reading of a deck before ngspice gets it. Model files come from strangers, and ngspice has many ways in which
-// a deck runs a program. It tests prefixes (".controls" is ".control") and has its own ideas of a comment, so this looks
-// at raw lines and errs on the wide side. All of it was seen in ngspice 44 and 47.
+// a deck runs a program or writes a file. It tests prefixes (".controls" is ".control") and has its own ideas of a
+// comment, so this looks at raw lines and errs on the wide side. All of it was seen in ngspice 44 and 47.
 
 const DROPPED = [
   // "*# command". A line that begins with "$", ";" and the like is made one that begins with "*" first.
@@ -10,9 +10,12 @@ const DROPPED = [
 ];
 /** What follows it would be a new circuit, with a title of its own. */
 const END = /^[^\w*]*\.end(?![\w])/i;
-const UNFOLLOWED = /^[^\w*$;]*(\.(?:control|inc|lib)\w*)/i;
+/** Cards that run commands or open files: ".meas" writes over the file that the option measoutfile names. */
+const UNFOLLOWED = /^[^\w*$;]*(\.(?:control|inc|lib|meas|snd)\w*)/i;
 const SECTION = /^\s*\.lib\s+[\w-]+\s*$/i;
 const RUNS_CODE = /\b(d_process|d_cosim)/i;
+/** A numerical device's "output" card writes files wherever it says, by a word that may be cut short. */
+const WRITES_FILES = /^\s*\.model.*\b(numd|nbjt|numos)/is;
 /** Parameters are put into a card as text, so one in its word, or in a model's name or type, could spell anything. */
 const SPELT = /^\s*(?:\.[^\s=]*[{']|\.model\S*[\s(),=]+(?:[^\s(),=]+[\s(),=]+)?[^\s(),=]*[{'"])/i;
 
@@ -44,15 +47,18 @@ export function guardDeck(deck: string): { text: string; refusals: string[] } {
     (line, i, all) => !DROPPED.some((pattern) => pattern.test(line)) && !(END.test(line) && i < all.length - 1),
   );
   const unfollowed = lines.flatMap((line) => (SECTION.test(line) ? [] : (UNFOLLOWED.exec(line)?.[1] ?? [])));
-  const cards = cardLines(lines).map((card) => cardText(card));
+  // With and without comments, whose words could pass for a model's name and type.
+  const cards = cardLines(lines).flatMap((card) => [cardText(card), cardText(card, withoutComment)]);
+  const named = (pattern: RegExp) => cards.flatMap((card) => pattern.exec(card)?.[1]?.toLowerCase() ?? []);
   const refusals = [
     ...unfollowed.map((word) => `has a ${word.toLowerCase()} card that Vesk does not pass to ngspice`),
-    ...cards
-      .flatMap((card) => RUNS_CODE.exec(card)?.[1] ?? [])
-      .map((model) => `uses ${model.toLowerCase()}, a model that runs a program: Vesk does not run it`),
+    ...named(RUNS_CODE).map((model) => `uses ${model}, a model that runs a program: Vesk does not run it`),
+    ...named(WRITES_FILES).map((model) => `uses ${model}, a model that writes files: Vesk does not run it`),
     ...(cards.some((card) => SPELT.test(card)) ? ["makes a model’s name or type from a parameter: write it out"] : []),
   ];
   return { text: lines.join("\n"), refusals: [...new Set(refusals)] };
 }
+
+const withoutComment = (line: string) => line.replace(/(?:;|\s\$|\/\/).*/s, "");
 
 const isRemark = (line: string) => /^\s*(?:[*$;]|\/\/|$)/.test(line);

@@ -119,7 +119,7 @@ export function includedBy(line: string): { name: string; section?: string } | n
 
 /** The word of a card that belongs to a circuit, and so not into a model. */
 export function analysisWord(line: string): string | null {
-  const word = /^\s*\.(\S+)/.exec(line)?.[1]?.toLowerCase();
+  const word = /^\s*\.(\w+)/.exec(line)?.[1]?.toLowerCase();
   return word !== undefined && (word === "end" || ANALYSES.has(word)) ? `.${word}` : null;
 }
 
