@@ -160,6 +160,20 @@ describe("Copper operations", () => {
       { op: "stitch", net: "GND", along: { net: "D", offset: 1, pitch: 0.5 } },
       ["stitch GND along D: offset 1 mm, pitch 0.5 mm: 12 vias"],
     ],
+    [
+      {
+        op: "stitch",
+        net: "GND",
+        area: [
+          [36, 10],
+          [44, 10],
+          [44, 12],
+          [36, 12],
+        ],
+        pitch: 2,
+      },
+      ["stitch GND: area at pitch 2 mm: 2 vias (2 spots skipped: not legal)"],
+    ],
     [{ op: "remove_copper", near: "U1" }, ["remove_copper copper: no copper to remove serving U1"]],
     [{ op: "remove_copper", net: "C" }, ["remove_copper C: 2 track segments and 0 vias removed"]],
     [

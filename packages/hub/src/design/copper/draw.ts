@@ -1,6 +1,8 @@
 // The copper operations that draw: tracks, pairs, searched connections, vias, and longer or shorter track ends.
 
+import { insidePolygon } from "@gavrovesk/kicad/board";
 import { EditError } from "@gavrovesk/kicad/errors";
+import { outlineRings } from "@gavrovesk/kicad/outline";
 import { extendEnd } from "@gavrovesk/kicad/pcbops";
 import {
   buildPair,
@@ -102,10 +104,16 @@ export function stitch(run: CopperRun, { net, along, area, pitch = 0, size }: St
   const geometry = run.settings.geometry(net);
   const via = size ?? geometry.via;
   const standing = standingOn(run.board);
-  const { spots, skipped } = along
+  const found = along
     ? stitchAlong(run.board, standing, net, along, via, run.rules)
     : stitchArea(standing, net, area ?? [], pitch, via, run.rules);
-  const apart = via.size + geometry.clearance;
+  // no clearance keeps a via from beside the board, or out of a cut-out
+  const rings = outlineRings(run.board);
+  const spots = found.spots.filter(
+    (spot) => !rings || rings.filter((ring) => insidePolygon(spot, ring)).length % 2 === 1,
+  );
+  const skipped = found.skipped + found.spots.length - spots.length;
+  const apart = Math.max(via.size + geometry.clearance, via.drill + run.settings.holeToHole);
   const kept: Point[] = [];
   for (const spot of spots) {
     if (kept.some((other) => Math.hypot(spot[0] - other[0], spot[1] - other[1]) < apart)) continue;
