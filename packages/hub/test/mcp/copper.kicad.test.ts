@@ -36,7 +36,13 @@ test("a net is routed at the width of its class's pattern, and no track crosses 
     ],
   };
   expect(await call("pcb_edit", { ops: [across] })).toMatch(/^✗ .*copper text on F\.Cu/s);
-  const found = await saved({ op: "remove_copper", net: "VCC", near: "U2" }, { op: "route_step", nets: ["VCC"] });
+  // they are in line already, and keep their copper
+  const align = { op: "align", refs: ["R1", "R2"], axis: "x", tracks: "remove" };
+  const found = await saved(
+    align,
+    { op: "remove_copper", net: "VCC", near: "U2" },
+    { op: "route_step", nets: ["VCC"] },
+  );
   expect(found.filter((type) => /unconnected|short|clearance/.test(type))).toEqual([]);
   const before = new Set(
     copperItems(new BoardFile("", readFileSync(join(DEMOS, "pic_programmer/pic_programmer.kicad_pcb"), "utf8"))).map(

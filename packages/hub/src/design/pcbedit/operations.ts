@@ -12,7 +12,7 @@ import { groupNets, zoneFit } from "../../layout/copperfit.js";
 import { IMPEDANCE_JSON, keepClasses, netclassWrite } from "../../layout/netclasses.js";
 import { connectOffLoop } from "../connectpool.js";
 import { type CopperStep, connectJob, connectLayer, copperOps, zoneNet } from "../copper.js";
-import { COPPER_OPS, itemOps } from "../pcbops.js";
+import { COPPER_OPS, itemOps, thatMove } from "../pcbops.js";
 import type { PcbOp } from "../types.js";
 import type { EditJob, HubCalls } from "./job.js";
 import { copperSettings } from "./settings.js";
@@ -218,7 +218,7 @@ class Operations {
   async #item(start: BoardFile, op: Named): Promise<void> {
     const { edited, hub } = this;
     if (op.tracks === "remove")
-      for (const ref of partsOf(op)) {
+      for (const ref of thatMove(start, op, partsOf(op))) {
         // a part without a net has no copper to lose
         if (!edited.board!.footprint(ref)?.pads.some(({ net }) => net !== undefined)) continue;
         const told = edited.summary.length;
@@ -229,6 +229,7 @@ class Operations {
       }
     const board = edited.board ?? start;
     const changes = await itemOps(board, [op], (id) => hub.footprint(id));
+    if (changes.length === 0 && "axis" in op) edited.summary.push(`${op.op}: the parts stand so already`);
     const done = editItems(board, changes, this.#project);
     edited.board = new BoardFile(board.file, done.text);
     const moved = new Set(done.expect.map(({ ref }) => ref));

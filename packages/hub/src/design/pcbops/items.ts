@@ -53,14 +53,21 @@ export async function itemOps(
 
 /** Refuses to move parts that the board lacks, or whose copper would be left behind unasked. */
 function mayMove(board: BoardFile, refs: ReadonlySet<string>, op: ItemOp): void {
-  const moving = "refs" in op ? op.refs : "ref" in op && op.ref !== undefined ? [op.ref] : [];
-  for (const ref of moving) {
-    if (!refs.has(ref)) throw new EditError(`No footprint ${ref} on ${board.file}.`);
-    if ("tracks" in op && op.tracks === "leave") continue;
+  const named = "refs" in op ? op.refs : "ref" in op && op.ref !== undefined ? [op.ref] : [];
+  for (const ref of named) if (!refs.has(ref)) throw new EditError(`No footprint ${ref} on ${board.file}.`);
+  if ("tracks" in op && op.tracks === "leave") return;
+  for (const ref of thatMove(board, op as PcbOp, named)) {
     const ends = copperOn(board, ref);
     if (ends === 0) continue;
     throw new EditError("tracks" in op && op.tracks === "remove" ? hasForeignCopper(ref, ends) : hasCopper(ref, ends));
   }
+}
+
+/** Of the parts that an operation names, those that it moves: one that is in line already keeps its place and its copper. */
+export function thatMove(board: BoardFile, asked: PcbOp, named: readonly string[]): readonly string[] {
+  const op = asked as unknown as ItemOp;
+  if (!("axis" in op) || !named.every((ref) => board.footprint(ref))) return named;
+  return changesOf(board, op).flatMap((change) => (change.op === "move" ? change.ref : []));
 }
 
 export const hasCopper = (ref: string, ends: number): string =>
