@@ -101,7 +101,9 @@ test("in a new project supplies are global, flags give way, and stacked pins are
     ...[connect("VBUS", "J1.A4", "R2.1"), connect("+3V3", "R2.2"), connect("AUDIO_IN", "R3.1")],
   );
   expect(nets).toMatchObject({ "J1.B9": "VBUS", "R2.2": "+3V3", "R3.1": "/AUDIO_IN" });
-  expect(await edit("", connect("GND", "R3.2"))).toMatch(/took the no-connect flag off R3\.2.*→ GND/s);
+  const said = await edit("", connect("GND", "R3.2", "J1.GND"), connect("DP", "J1.D+"));
+  expect(said).toMatch(/took the no-connect flag off R3\.2.*→ GND/s);
+  expect(said.match(/did not connect .*/g)).toEqual(["did not connect J1.B6 (D+)"]);
   const freed = await saved("", disconnect("J1.A4"));
   expect(Object.keys(freed).filter((pin) => freed[pin] === "VBUS")).toEqual(["R2.1"]);
 });

@@ -164,6 +164,20 @@ export function lookUpPin(call: Call, text: string): FoundPin | undefined {
 /** A pin as an operation gives it: by a reference or a handle, and by its number or its name. */
 export const splitGiven = (call: Call, text: string) => refAndPin(text, (target) => unitsOf(call, target).length > 0);
 
+/** The pins that a name given as REF.NAME stands for just as well as for the one that was found; none for a number. */
+export function namesakesOf(call: Call, text: string, { pin, ref }: FoundPin): FoundPin[] {
+  const [target, wanted] = splitGiven(call, text);
+  if (hasNumber(pin, wanted)) return [];
+  return unitsOf(call, target).flatMap((sym) => {
+    const lib = call.sheet.placedLib(sym);
+    return (lib ? symbolPins(sym, lib) : [])
+      .filter(({ name, number }) => number !== pin.number && plainName(name) === plainName(pin.name))
+      .map((other) => ({ sym, pin: other, ref }));
+  });
+}
+
+const hasNumber = ({ number }: SymbolPin, wanted: string) => number === wanted || pinNumbers(number).includes(wanted);
+
 /** The placed symbols that a handle or a reference names. */
 function unitsOf(call: Call, target: string): CstList[] {
   const handle = call.handles.get(target);
@@ -176,10 +190,7 @@ function unitsOf(call: Call, target: string): CstList[] {
 
 function pinOf(call: Call, units: readonly CstList[], target: string, wanted: string): FoundPin | undefined {
   const byName = plainName(wanted);
-  const tests = [
-    (pin: SymbolPin) => pin.number === wanted || pinNumbers(pin.number).includes(wanted),
-    (pin: SymbolPin) => plainName(pin.name) === byName,
-  ];
+  const tests = [(pin: SymbolPin) => hasNumber(pin, wanted), (pin: SymbolPin) => plainName(pin.name) === byName];
   for (const test of tests)
     for (const sym of units) {
       const lib = call.sheet.placedLib(sym);

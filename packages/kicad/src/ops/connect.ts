@@ -12,6 +12,7 @@ import {
   type FoundPin,
   findPin,
   lastPart,
+  namesakesOf,
   noteMoved,
   pinIds,
   promise,
@@ -35,11 +36,13 @@ export function connect(call: Call, op: ConnectOp): void {
   else if (anchor !== undefined && !pins.includes(anchor)) pins.unshift(anchor);
 
   const done = new Set<string>();
+  const namesakes: FoundPin[] = [];
   for (const text of pins) {
     const found = findPin(call, text);
     if (call.handles.has(splitGiven(call, text)[0])) found.ref = refAt(found.sym, way.path);
     const { sym, pin, ref } = found;
     const id = `${ref}.${pin.number}`;
+    namesakes.push(...namesakesOf(call, text, found));
     if (done.has(id)) continue;
     done.add(id);
     const current = currentNet(call, found);
@@ -56,6 +59,11 @@ export function connect(call: Call, op: ConnectOp): void {
     else labelPin(call, found, label);
   }
   call.summary.push(`connected ${pins.join(", ")} to ${name}${global ? " (global label)" : ""}`);
+
+  // the second D+ of a USB-C socket, or the other VDDs of a processor
+  const left = namesakes.filter((other) => !isTheNet(currentNet(call, other) ?? ""));
+  const told = new Set(left.map(({ ref, pin }) => `${ref}.${pin.number} (${pin.name})`));
+  if (told.size > 0) call.summary.push(`a name stands for one pin: this did not connect ${[...told].join(", ")}`);
 }
 
 /**
