@@ -10,6 +10,7 @@ import { findNgspice } from "@gavrovesk/hub/sim/engine/find";
 import { runEngine } from "@gavrovesk/hub/sim/engine/run";
 import { fatalText, inlineIncludes } from "@gavrovesk/hub/sim/spice/includes";
 import { addModel } from "@gavrovesk/hub/sim/vendor";
+import { readModel } from "@gavrovesk/hub/sim/vendor/model";
 import { expect, it, onTestFinished } from "vitest";
 import { rounds, scratch } from "../../../../testing/kicad.js";
 import { eventually, WAIT_MS } from "../../../../testing/wait.js";
@@ -149,6 +150,15 @@ it("would run a model's command, were the deck not guarded", async () => {
   const { text, ran } = hostile(HOSTILE.comment);
   await runEngine(jobOf(text + DIODE, null), PATIENT);
   expect(ran()).toBe(true);
+});
+
+it("adds a model without its commands, since KiCad's own simulator has no guard", async () => {
+  const { comment, indented, otherComments, title, carriageReturn } = HOSTILE;
+  const { root, ran } = hostile([comment, indented, otherComments, carriageReturn, title.split("\n")[0]].join("\n"));
+  const file = join(root, "model.lib");
+  writeFileSync(file, (await readModel({ file })).text);
+  expect(await runEngine(jobOf(`.include ${file}\n${DIODE}`, null), PATIENT)).toMatchObject({ ok: true });
+  expect(ran()).toBe(false);
 });
 
 it.each(Object.entries(HOSTILE))("runs no program for a model, included or added: %s", async (_name, cards) => {

@@ -47,7 +47,7 @@ it.each([
   [".include secret.lib", "secret.lib: an encrypted model"],
   [".include self.lib", "self.lib: includes nested more than 8 deep"],
   [".options measoutfile=corners.lib\n.meas\\\\\n tran m max v(a)", "the circuit: has a .meas card"],
-  ['.model pn numd\n+ output root="/anywhere"', "the circuit: uses numd, a model that writes files"],
+  ['.model pn numd\n+ output root="/anywhere"', "the circuit: uses numd, which writes files"],
   [".model p ; a b\n+ {a}{b}", "the circuit: makes a model’s name or type from a parameter"],
   [".lib corners.lib ss", "corners.lib: has no section ss"],
   [

@@ -69,6 +69,8 @@ it("finds the part that is heated, cooler with a fan and hotter without the zone
   expect(describeThermal(still, "Busy", false)).toMatch(
     /^# TH-1 Busy: hottest [\d.]+ °C on [FB]\.Cu at .* · 25 °C ambient, still air\n.*U1 \| 1 \|.*20 K\/W.*typed.*F\.Cu 35 µm · /s,
   );
+  const tooLow = { ...still, parts: still.parts.map((part) => ({ ...part, tj: part.mean - 1 })) };
+  expect(describeThermal(tooLow, "Busy", false)).toContain("Warning: U1’s Tj is too low");
   expect((await thermal.run("p", "TH-2", PERSON_CONTEXT)).max.t).toBeLessThan(still.max.t - 5);
   expect(await thermal.latest("p")).toMatchObject({ caseId: "TH-2", stale: false });
 

@@ -79,6 +79,7 @@ export const vectors = tool(
     if (first && !first.ok) return fail(`${named}’s last run kept no values: ${first.error}`);
     const samples = await sim.cache.samples(first?.run ?? named, probes);
     if (samples.x.values.length === 0) return fail("The run kept no values.");
+    if (probes?.length && samples.series.length === 0) return fail(`The run kept none of ${probes.join(", ")}.`);
     const xs = at?.length ? at.flatMap((point) => parseSpiceNumber(point) ?? []) : evenly(samples.x, points);
     const axis = { x: samples.x.values, xUnit: samples.x.unit };
     const beyond = xs.find((point) => isBeyond(axis, point));

@@ -2,7 +2,7 @@
 
 import { digits } from "@gavrovesk/protocol/spice";
 import type { StackupPly } from "@gavrovesk/protocol/stackup";
-import type { ThermalResult } from "@gavrovesk/protocol/wire/thermal";
+import type { ThermalPart, ThermalResult } from "@gavrovesk/protocol/wire/thermal";
 import { hottestFirst } from "../../thermal/result.js";
 import { table } from "../design.js";
 
@@ -17,6 +17,7 @@ export function describeThermal(result: ThermalResult, name: string, stale: bool
     `# ${caseId} ${name}: hottest ${spot} · ${ambient} °C ambient, ${air === "fan" ? "fan" : "still air"}`,
     ...(stale ? ["The board or the case has changed since this solve: run thermal_run again."] : []),
     partsTable(result),
+    ...result.parts.filter(({ tj, mean }) => tj !== null && tj < mean).map(tooLow),
     `Layers: ${layers.map((layer) => `${layer.name} ${layer.min.toFixed(1)}–${c(layer.max)}`).join(", ")}.`,
     `Stack (from KiCad): ${plies.map(plyText).join(" · ")}.`,
     `${grid}, ${(stats.ms / 1000).toFixed(1)} s; energy balance within ${(stats.balance * 100).toPrecision(2)} %.`,
@@ -24,6 +25,10 @@ export function describeThermal(result: ThermalResult, name: string, stale: bool
     `Left out of the model: ${left.join("; ")}.`,
   ].join("\n\n");
 }
+
+/** θJB is measured on a board with planes; with little copper the pads are far warmer than the board beside them. */
+const tooLow = ({ ref, mean }: ThermalPart) =>
+  `Warning: ${ref}’s Tj is too low: its junction is hotter than the board under its pads (${c(mean)}). Its θJB does not hold on this copper.`;
 
 const partsTable = ({ parts, bench }: ThermalResult) =>
   table(

@@ -15,7 +15,7 @@ const UNFOLLOWED = /^[^\w*$;]*(\.(?:control|inc|lib|meas|snd)\w*)/i;
 const SECTION = /^\s*\.lib\s+[\w-]+\s*$/i;
 const RUNS_CODE = /\b(d_process|d_cosim)/i;
 /** A numerical device's "output" card writes files wherever it says, by a word that may be cut short. */
-const WRITES_FILES = /^\s*\.model.*\b(numd|nbjt|numos)/is;
+const WRITES_FILES = /(?:^\s*\.model.*\b|(?=measoutfile))(numd|nbjt|numos|measoutfile)/is;
 /** Parameters are put into a card as text, so one in its word, or in a model's name or type, could spell anything. */
 const SPELT = /^\s*(?:\.[^\s=]*[{']|\.model\S*[\s(),=]+(?:[^\s(),=]+[\s(),=]+)?[^\s(),=]*[{'"])/i;
 
@@ -44,7 +44,7 @@ export const cardText = (lines: readonly string[], each = (line: string) => line
 /** The deck without the lines that would be commands, and why it must not run all the same. */
 export function guardDeck(deck: string): { text: string; refusals: string[] } {
   const lines = linesOf(deck.replaceAll("\0", " ")).filter(
-    (line, i, all) => !DROPPED.some((pattern) => pattern.test(line)) && !(END.test(line) && i < all.length - 1),
+    (line, i, all) => !isCommand(line) && !(END.test(line) && i < all.length - 1),
   );
   const unfollowed = lines.flatMap((line) => (SECTION.test(line) ? [] : (UNFOLLOWED.exec(line)?.[1] ?? [])));
   // With and without comments, whose words could pass for a model's name and type.
@@ -53,11 +53,17 @@ export function guardDeck(deck: string): { text: string; refusals: string[] } {
   const refusals = [
     ...unfollowed.map((word) => `has a ${word.toLowerCase()} card that Vesk does not pass to ngspice`),
     ...named(RUNS_CODE).map((model) => `uses ${model}, a model that runs a program: Vesk does not run it`),
-    ...named(WRITES_FILES).map((model) => `uses ${model}, a model that writes files: Vesk does not run it`),
+    ...named(WRITES_FILES).map((model) => `uses ${model}, which writes files: Vesk does not run it`),
     ...(cards.some((card) => SPELT.test(card)) ? ["makes a model’s name or type from a parameter: write it out"] : []),
   ];
   return { text: lines.join("\n"), refusals: [...new Set(refusals)] };
 }
+
+/** A model for KiCad's own simulator, which has no guard: its commands are made plain comments, and the rest is kept. */
+export const defused = (model: string): string =>
+  model.replace(/[^\r\n]+/g, (line) => (isCommand(line) && !/^\*[ \t]/.test(line) ? `* ${line}` : line));
+
+const isCommand = (line: string) => DROPPED.some((pattern) => pattern.test(line));
 
 const withoutComment = (line: string) => line.replace(/(?:;|\s\$|\/\/).*/s, "");
 

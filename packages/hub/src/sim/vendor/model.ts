@@ -5,7 +5,7 @@ import { readFile } from "node:fs/promises";
 import { basename, isAbsolute } from "node:path";
 import { statOrNull } from "../../files.js";
 import { modelsOf, readDeck, subcktsOf } from "../spice/deck.js";
-import { cardLines, linesOf } from "../spice/guard.js";
+import { cardLines, defused, linesOf } from "../spice/guard.js";
 import { analysisWord, ENCRYPTED, IS_ENCRYPTED, includedBy, MAX_MODEL_BYTES, modelText } from "../spice/includes.js";
 
 export interface ChosenModel {
@@ -28,7 +28,7 @@ const DEVICES = new Map([
 export async function readModel(given: { file?: string | undefined; text?: string | undefined }) {
   const text = given.file ? await fileText(given.file) : given.text;
   if (!text?.trim()) throw new Error("Give the model as file or text.");
-  return { text, source: given.file ? basename(given.file) : "the given text" };
+  return { text: defused(text), source: given.file ? basename(given.file) : "the given text" };
 }
 
 /** Call it in a thread for a large text. */
