@@ -26,6 +26,15 @@ import { WAIT_MS } from "./wait.js";
 const AGENTS = fileURLToPath(new URL("agents/", import.meta.url));
 const SHOTS = process.env.GAVROVESK_SHOTS;
 
+const UNWANTED_FEATURES = [
+  // Chromium 156 loads its address bar's menus for every window, also unseen: seconds of work in each test.
+  "WebUIOmniboxPopup,WebUIOmniboxAimPopup",
+  // The last such switch replaces Playwright's own, so what it turns off for Chromium is said again.
+  "AvoidUnnecessaryBeforeUnloadCheckSync,DestroyProfileOnBrowserClose,HttpsUpgrades,HttpsFirstBalancedModeAutoEnable",
+  "LensOverlay,MediaRouter,PaintHolding,SuppressFullscreenFromUnfocusedView,ThirdPartyStoragePartitioning",
+  "AvoidCorsURLLoaderRestartOnRedirect,OptimizationHints,NetworkTimeServiceQuerying,AimEnabled,PreconnectToSearch",
+].join();
+
 export interface Scene {
   /** A copy of this KiCad demo is the open project. */
   demo?: string;
@@ -78,7 +87,7 @@ export async function openWorkbench(scene: Scene = {}): Promise<Workbench> {
     hub = start(["--port", port], env);
     port = await hub.line(READY);
   };
-  browser ??= chromium.launch({ executablePath: "/usr/bin/chromium" });
+  browser ??= chromium.launch({ executablePath: "/usr/bin/chromium", args: [`--disable-features=${UNWANTED_FEATURES}`] });
   await startHub();
   const base = `http://127.0.0.1:${port}`;
   const token = await hub!.line(/#token=(\w{64})/);

@@ -1,7 +1,8 @@
-import { readFileSync, writeFileSync } from "node:fs";
+import { spawn } from "node:child_process";
+import { readdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { look, openWorkbench } from "../../../../testing/browser.js";
 import { copyOf, kicadCli, scratch } from "../../../../testing/kicad.js";
 
@@ -70,14 +71,27 @@ test("the counts are KiCad's, and a check that could not run is not taken for a 
   expect(await group(page, "DRC").locator(".badge").innerText()).toBe("Failed");
 });
 
-test("the bill of materials shows what the chat changed", async () => {
+test("a change waits while KiCad has the sheet open and is applied anyway; the bill of materials shows it", async () => {
   const ops = [{ op: "set_fields", target: "R1", fields: { Value: "4K7" } }];
   const script = { turns: [[{ tool: "sch_edit", input: { ops } }]] };
-  const { page } = await openWorkbench({ demo: "ecc83", stage: "enclosure", script });
+  // A lock counts only while a process of an editor's name runs.
+  const editor = join(scratch(), "eeschema");
+  symlinkSync("/bin/cat", editor);
+  const { stdin } = spawn(editor);
+  onTestFinished(() => void stdin.end());
+  const { page, root } = await openWorkbench({ demo: "ecc83", stage: "enclosure", script });
+  const sheets = readdirSync(root).filter((name) => name.endsWith(".kicad_sch"));
+  for (const name of sheets) writeFileSync(join(root, `~${name}.lck`), "{}");
   await tab(page, "Agent").click();
   await page.getByRole("textbox", { name: "Message" }).fill("Change R1.");
   await page.keyboard.press("Enter");
-  await page.getByRole("button", { name: "Undo" }).waitFor();
+  await page.getByText("2 files, not applied, waiting for KiCad").waitFor();
+  await page.getByRole("button", { name: "Apply", exact: true }).click();
+  const anyway = page.getByRole("alert").getByRole("button", { name: "Apply anyway" });
+  await anyway.waitFor();
+  await look(page, "held");
+  await anyway.click();
+  await page.getByText("Applied · 2 files").waitFor();
 
   await page.getByRole("button", { name: /^Review/ }).click();
   await tab(page, "Bill of materials").click();
