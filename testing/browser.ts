@@ -87,7 +87,10 @@ export async function openWorkbench(scene: Scene = {}): Promise<Workbench> {
     hub = start(["--port", port], env);
     port = await hub.line(READY);
   };
-  browser ??= chromium.launch({ executablePath: "/usr/bin/chromium", args: [`--disable-features=${UNWANTED_FEATURES}`] });
+  browser ??= chromium.launch({
+    executablePath: "/usr/bin/chromium",
+    args: [`--disable-features=${UNWANTED_FEATURES}`],
+  });
   await startHub();
   const base = `http://127.0.0.1:${port}`;
   const token = await hub!.line(/#token=(\w{64})/);

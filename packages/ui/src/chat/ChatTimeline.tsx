@@ -135,8 +135,8 @@ function Row({ entry, chat, summarized }: { entry: Entry; chat: Chat; summarized
         </>
       );
     default: {
-      const Card = RESULT_CARDS[item.kind] as ComponentType<CardProps<ResultKind>> | undefined;
-      return Card && <Card item={item} {...chat} />;
+      const Card = RESULT_CARDS[item.kind] as ComponentType<CardProps<ResultKind>>;
+      return <Card item={item} {...chat} />;
     }
   }
 }

@@ -1,5 +1,4 @@
-// The cards of results in a chat's timeline, by the kind of item, fetched when first shown. An item whose kind is not
-// listed has no card.
+// The cards of results in a chat's timeline, by the kind of item, fetched when first shown.
 
 import type { ProjectState, ThreadItemOf, ThreadState } from "@gavrovesk/protocol/state";
 import type { ComponentType } from "react";
@@ -15,7 +14,7 @@ export interface CardProps<Kind extends ResultKind> {
   actions: ChatActions;
 }
 
-export const RESULT_CARDS: { [Kind in ResultKind]?: ComponentType<CardProps<Kind>> } = {
+export const RESULT_CARDS: { [Kind in ResultKind]: ComponentType<CardProps<Kind>> } = {
   sim: lazyView(() => import("./cards/analyses.js"), "SimCard"),
   thermal: lazyView(() => import("./cards/analyses.js"), "ThermalCard"),
   rf: lazyView(() => import("./cards/analyses.js"), "RfCard"),

@@ -51,20 +51,18 @@ export function StageArea({ shell, project }: { shell: Shell; project: ProjectSt
   if (stage === "enclosure") return null;
   if (stage === "brief") {
     return (
-      VIEWS.brief && (
-        <VIEWS.brief
-          {...common}
-          {...inspector}
-          threads={state.threads}
-          version={versions.brief}
-          focus={selection.briefFocus}
-          marked={selection.briefMarks}
-          planRunning={running("plan")}
-          canReveal={can("os.reveal")}
-          onNewPlanChat={pane.newPlanChat}
-          onItem={selection.setBriefItem}
-        />
-      )
+      <VIEWS.brief
+        {...common}
+        {...inspector}
+        threads={state.threads}
+        version={versions.brief}
+        focus={selection.briefFocus}
+        marked={selection.briefMarks}
+        planRunning={running("plan")}
+        canReveal={can("os.reveal")}
+        onNewPlanChat={pane.newPlanChat}
+        onItem={selection.setBriefItem}
+      />
     );
   }
   if (info && (!design || (stage === "nets" && !design.sch))) {
@@ -73,33 +71,29 @@ export function StageArea({ shell, project }: { shell: Shell; project: ProjectSt
   }
   if (stage === "parts") {
     return (
-      VIEWS.parts && (
-        <VIEWS.parts
-          {...common}
-          {...inspector}
-          version={versions.sheets}
-          briefVersion={versions.briefData}
-          selected={selection.lines}
-          onSelect={selection.selectLines}
-          onInspect={onInspect}
-          onGaps={shell.setGaps}
-        />
-      )
+      <VIEWS.parts
+        {...common}
+        {...inspector}
+        version={versions.sheets}
+        briefVersion={versions.briefData}
+        selected={selection.lines}
+        onSelect={selection.selectLines}
+        onInspect={onInspect}
+        onGaps={shell.setGaps}
+      />
     );
   }
   if (stage === "nets") {
     return (
-      VIEWS.nets && (
-        <VIEWS.nets
-          {...common}
-          {...inspector}
-          version={versions.nets}
-          selected={selection.inspectedNet}
-          attached={selection.nets}
-          error={shell.design.netlistError}
-          onOpen={selection.openNet}
-        />
-      )
+      <VIEWS.nets
+        {...common}
+        {...inspector}
+        version={versions.nets}
+        selected={selection.inspectedNet}
+        attached={selection.nets}
+        error={shell.design.netlistError}
+        onOpen={selection.openNet}
+      />
     );
   }
   if (!info || !design) return null;
@@ -118,74 +112,66 @@ export function StageArea({ shell, project }: { shell: Shell; project: ProjectSt
             }
           : { kind: "sch" as const, view: views.sch, setView: views.setSch };
       return (
-        VIEWS.design && (
-          <VIEWS.design
-            {...common}
-            {...inspector}
-            rf={rf}
-            {...own}
-            info={info}
-            thread={views.thread}
-            threads={place.threads}
-            pin={views.pin}
-            focus={selection.focus}
-            picked={selection.picked}
-            nets={selection.nets}
-            onPick={selection.pick}
-            openInKicad={kicad.openFiles}
-            onOpenInKicad={onOpenInKicad}
-            kicadLive={kicad.live}
-            followKicad={kicad.follow}
-            onFollowKicad={kicad.setFollow}
-          />
-        )
+        <VIEWS.design
+          {...common}
+          {...inspector}
+          rf={rf}
+          {...own}
+          info={info}
+          thread={views.thread}
+          threads={place.threads}
+          pin={views.pin}
+          focus={selection.focus}
+          picked={selection.picked}
+          nets={selection.nets}
+          onPick={selection.pick}
+          openInKicad={kicad.openFiles}
+          onOpenInKicad={onOpenInKicad}
+          kicadLive={kicad.live}
+          followKicad={kicad.follow}
+          onFollowKicad={kicad.setFollow}
+        />
       );
     }
     case "simulate":
       if (!design.sch) return null;
       return (
-        VIEWS.simulate && (
-          <VIEWS.simulate
-            {...common}
-            {...inspector}
-            version={versions.sim}
-            focus={selection.benchFocus}
-            onPick={selection.setPickedBench}
-            pcb={board}
-            pcbVersion={versions.board}
-            stackup={board ? stackup : undefined}
-          />
-        )
+        <VIEWS.simulate
+          {...common}
+          {...inspector}
+          version={versions.sim}
+          focus={selection.benchFocus}
+          onPick={selection.setPickedBench}
+          pcb={board}
+          pcbVersion={versions.board}
+          stackup={board ? stackup : undefined}
+        />
       );
     case "fab":
       if (!board) return <EmptyState c="fab" text="No board" />;
       return (
-        VIEWS.fab && (
-          <VIEWS.fab
-            {...common}
-            version={versions.fab}
-            pcbVersion={versions.board}
-            chatRunning={running("direct")}
-            canInstall={can("kikit.install")}
-            stackup={stackup}
-            buildNow={shell.buildNow}
-            onBuildStarted={onBuildStarted}
-          />
-        )
+        <VIEWS.fab
+          {...common}
+          version={versions.fab}
+          pcbVersion={versions.board}
+          chatRunning={running("direct")}
+          canInstall={can("kikit.install")}
+          stackup={stackup}
+          buildNow={shell.buildNow}
+          onBuildStarted={onBuildStarted}
+        />
       );
     case "review":
       return (
-        VIEWS.review && (
-          <VIEWS.review
-            {...common}
-            baseCommit={place.thread?.steps[0]?.commit ?? null}
-            {...shell.review}
-            design={design}
-            panel={shell.design.panel}
-            boardVersion={versions.board}
-            onOpen={views.openTarget}
-          />
-        )
+        <VIEWS.review
+          {...common}
+          baseCommit={place.thread?.steps[0]?.commit ?? null}
+          {...shell.review}
+          design={design}
+          panel={shell.design.panel}
+          boardVersion={versions.board}
+          onOpen={views.openTarget}
+        />
       );
   }
 }

@@ -1,4 +1,4 @@
-// The view of each stage, fetched when it is first shown. A stage that is not listed stays empty.
+// The view of each stage, fetched when it is first shown.
 
 import type { ComponentType } from "react";
 import { lazyView } from "../kit.js";
@@ -13,14 +13,14 @@ import type {
 } from "./inputs.js";
 
 interface StageViews {
-  brief?: ComponentType<BriefStageProps>;
-  parts?: ComponentType<PartsStageProps>;
-  nets?: ComponentType<NetsStageProps>;
+  brief: ComponentType<BriefStageProps>;
+  parts: ComponentType<PartsStageProps>;
+  nets: ComponentType<NetsStageProps>;
   /** Schematic and Layout. */
-  design?: ComponentType<DesignStageProps>;
-  simulate?: ComponentType<SimulateStageProps>;
-  review?: ComponentType<ReviewStageProps>;
-  fab?: ComponentType<FabStageProps>;
+  design: ComponentType<DesignStageProps>;
+  simulate: ComponentType<SimulateStageProps>;
+  review: ComponentType<ReviewStageProps>;
+  fab: ComponentType<FabStageProps>;
 }
 
 export const STAGE_VIEWS: StageViews = {
