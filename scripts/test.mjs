@@ -52,7 +52,7 @@ function withWhatIsHere() {
   const major = Number.parseInt(output("kicad-cli", ["version"]) ?? "0", 10);
   const hasKicad =
     major >= 9 && existsSync("/usr/share/kicad/demos") && output("python3", ["-c", "import pcbnew"]) !== null;
-  // A test file says by its name that it needs KiCad or a browser, and by what it calls that it needs a further program.
+  // A test file says by its name that it needs KiCad, a browser or Python, and by what it calls that it needs more.
   const needs = [
     {
       what: "KiCad 9 or later with its Python, libraries and demos (kicad, kicad-symbols, kicad-footprints, kicad-demos)",
@@ -65,13 +65,19 @@ function withWhatIsHere() {
       here: electronForTests() !== null,
       named: /^apps\/.*\.browser\./,
     },
+    {
+      what: "the stand-in RF solver's Python packages (python3-gmsh, python3-numpy, python3-psutil, python3-loguru)",
+      here: output("python3", ["-c", "import gmsh, numpy, psutil, loguru"]) !== null,
+      named: /\.python\.test\./,
+      calls: /\buseStandIn\b/,
+    },
     { what: "a virtual screen (xvfb)", here: onPath("Xvfb"), calls: /\b(openEditor|Xvfb)\b/ },
     ...["ngspice", "atlc", "xterm"].map((name) => ({ what: name, here: onPath(name), calls: new RegExp(name) })),
   ].filter(({ here }) => !here);
 
   /** @type {Map<string, string[]>} */
   const left = new Map();
-  for (const file of testFiles().filter((name) => /\.(kicad|browser)\.test\./.test(name))) {
+  for (const file of testFiles().filter((name) => /\.(kicad|browser|python)\.test\./.test(name))) {
     const text = readFileSync(join(ROOT, file), "utf8");
     const need = needs.find(({ named, calls }) => named?.test(file) || calls?.test(text));
     if (need) left.set(need.what, [...(left.get(need.what) ?? []), file]);

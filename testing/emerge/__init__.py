@@ -62,6 +62,8 @@ class Simulation:
         fields.setAsBackgroundMesh(least)
         gmsh.option.setNumber("Mesh.MeshSizeExtendFromBoundary", 0)
         gmsh.option.setNumber("Mesh.MeshSizeFactor", TOLD.get("coarser", 8))
+        # Nothing is solved on these tetrahedra, and bettering their shapes would take most of a job's time.
+        gmsh.option.setNumber("Mesh.Optimize", 0)
         assert gmsh.option.getNumber("General.NumThreads") != 16, "Choosing the algorithm has set 16 threads."
         # On meshes this small, more threads only spin.
         gmsh.option.setNumber("General.NumThreads", 1)
@@ -133,6 +135,7 @@ class Microwave:
 
     def run_sweep(self, frequency_groups=-1):
         assert self.sim.mesh.n_tets > 0 and not self.sim.settings.check_ram
+        assert frequency_groups == 1, "A larger group holds the matrices of all its frequencies at once."
         for job in range(len(self.frequencies)):
             logger.info(f"[p00/t00-j{job + 1:03}] Calling SuperLU Solver.")
             while os.path.exists(TOLD.get("hold", "")):

@@ -20,6 +20,7 @@ class Shape:
         self.height = height
         self.material = None
         self.size = None
+        self.raised = False
         made.append(self)
 
     def tags(self, dim):
@@ -32,6 +33,7 @@ class Shape:
         return self
 
     def prio_up(self):
+        self.raised = True
         return self
 
     def background(self):
@@ -91,6 +93,7 @@ def unite(*objects):
 
 def commit():
     global _committed
+    assert all(shape.raised for shape in made if shape.material is PEC and shape.height), "A via ties with its ply."
     dimtags = [tag for shape in made for tag in shape.dimtags]
     pieces = dict(zip(dimtags, gmsh.model.occ.fragment(dimtags, [])[1]))
     gmsh.model.occ.synchronize()

@@ -153,6 +153,15 @@ export function someEdge(polygon: readonly Point[], box: Box, test: (a: Point, b
   return false;
 }
 
+/** How far from a point, along a unit direction, the edge from a to b is met; infinity when it is not within the reach. */
+export function rayToEdge([x, y]: Point, [ux, uy]: Point, reach: number, a: Point, b: Point): number {
+  const [ex, ey, dx, dy] = [b[0] - a[0], b[1] - a[1], a[0] - x, a[1] - y];
+  const cross = ux * ey - uy * ex;
+  if (Math.abs(cross) < 1e-12) return Infinity;
+  const [along, onEdge] = [(dx * ey - dy * ex) / cross, (dx * uy - dy * ux) / cross];
+  return along >= 0 && along <= reach && onEdge >= 0 && onEdge <= 1 ? along : Infinity;
+}
+
 /** What `pointInPolygon` answers, for many points in one large polygon such as a zone's fill. */
 export function fillHolds(polygon: readonly Point[], point: Point): boolean {
   if (polygon.length < LARGE) return insidePolygon(point, polygon);

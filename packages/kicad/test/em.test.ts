@@ -220,6 +220,12 @@ const chip = [
   ],
 ];
 
+test("pads without a number, and more of one number, leave the feed pad clear", () => {
+  const antenna = part("AE1", "18 10", ["ANT", "0 0"], ["ANT", "1 0"], ["", "2 0"]);
+  const renumbered = antenna.replace('(pad "2"', '(pad "1"').replace('(pad "3"', '(pad ""');
+  expect(antennaOf([renumbered, plane("B.Cu")], { footprint: "AE1" }).feed).toBe("AE1.1");
+});
+
 test("without its matching part a footprint antenna is fed at that part's pad", () => {
   const whole = antennaOf(chip, { footprint: "AE1" });
   expect(whole).toMatchObject({ feed: "AE1.1", arm: null });

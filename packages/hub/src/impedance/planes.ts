@@ -2,7 +2,7 @@
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { type Box, boxOf } from "@gavrovesk/kicad/geometry";
-import { boxesMeet, boxHolds, fillHolds, someEdge } from "@gavrovesk/kicad/spatial";
+import { boxesMeet, boxHolds, fillHolds, rayToEdge, someEdge } from "@gavrovesk/kicad/spatial";
 import { zones } from "@gavrovesk/kicad/zones";
 import type { Point } from "@gavrovesk/protocol/point";
 import type { CalcLayer } from "@gavrovesk/protocol/stackup";
@@ -28,15 +28,11 @@ export class GroundPlanes {
   }
 
   /** How far along the unit direction the first edge of ground lies; infinity when none does within the reach. */
-  ray(layer: string, from: Point, [ux, uy]: Point, reach: number): number {
-    const span = boxOf([from, [from[0] + ux * reach, from[1] + uy * reach]]);
+  ray(layer: string, from: Point, u: Point, reach: number): number {
+    const span = boxOf([from, [from[0] + u[0] * reach, from[1] + u[1] * reach]]);
     let nearest = Infinity;
     const cross = (a: Point, b: Point) => {
-      const [ex, ey, dx, dy] = [b[0] - a[0], b[1] - a[1], a[0] - from[0], a[1] - from[1]];
-      const den = ux * ey - uy * ex;
-      if (Math.abs(den) < 1e-12) return false;
-      const [along, onEdge] = [(dx * ey - dy * ex) / den, (dx * uy - dy * ux) / den];
-      if (along >= 0 && along <= reach && onEdge >= 0 && onEdge <= 1) nearest = Math.min(nearest, along);
+      nearest = Math.min(nearest, rayToEdge(from, u, reach, a, b));
       return false;
     };
     for (const { polygon, box } of this.#on(layer)) if (boxesMeet(box, span)) someEdge(polygon, span, cross);

@@ -58,5 +58,7 @@ test("the calculator needs no design when it is given a stackup", async () => {
   expect(await call("impedance_calc", { ...line, stackup: { template: "JLC04161H-7628" } })).toMatch(
     /^# Microstrip on L1 over L2 · JLC04161H-7628.*\nSolved W for 50 Ω: 0\.3\d+ mm \(\d+ evaluations\)\./,
   );
+  const hair = { structure: "cpwg", layer: 1, w: 0.0005, g: 0.2, stackup: { template: "JLC04161H-7628" } };
+  expect(rowsOf(await call("impedance_calc", hair)).map(([, z0]) => z0)).toEqual([expect.stringMatching(/^11\d/), "—"]);
   expect(await call("impedance_calc", line)).toMatch(/^✗ No stackup given;/);
 });

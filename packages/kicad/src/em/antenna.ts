@@ -416,7 +416,8 @@ export function findPad(
 }
 
 function onlyFeed(label: string, pads: readonly BoardPad[]): string {
-  const [first, ...more] = pads.map(nameOf);
+  // Pads without a number carry paste or stitch the antenna's layers, and several with one number are one pin.
+  const [first, ...more] = new Set(pads.filter(({ number }) => number !== "").map(nameOf));
   if (first === undefined) throw new EmModelError(`${label} has no pad off ground to feed: name the feed pad.`);
   if (more.length > 0) throw new EmModelError(`Name the feed pad: ${[first, ...more].join(", ")}.`);
   return first;

@@ -1,6 +1,7 @@
 // Cuts a feed into stretches of one layer, one track width and one gap to coplanar ground, by looking to both sides of it
 // every quarter of a millimetre. The launches at its two pads are no lines and are left out.
 
+import { rayToEdge } from "@gavrovesk/kicad/spatial";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import type { FeedSection } from "@gavrovesk/protocol/wire/em";
 import type { RunnableFeed } from "../job.js";
@@ -73,17 +74,8 @@ export const groundEdges = ({ copper }: Pick<RunnableFeed, "copper">, layer: str
     .flatMap((ring) => ring.map((a, i): Edge => [a, ring[(i + 1) % ring.length]!]));
 
 /** How far from `p` in the direction `u` the nearest edge lies; infinity without one within `max`. */
-export function ray(edges: readonly Edge[], p: Point, u: Point, max: number): number {
-  let nearest = Number.POSITIVE_INFINITY;
-  for (const [a, b] of edges) {
-    const [ex, ey, dx, dy] = [b[0] - a[0], b[1] - a[1], a[0] - p[0], a[1] - p[1]];
-    const cross = u[0] * ey - u[1] * ex;
-    if (Math.abs(cross) < 1e-12) continue;
-    const [t, s] = [(dx * ey - dy * ex) / cross, (dx * u[1] - dy * u[0]) / cross];
-    if (t >= 0 && t <= max && s >= 0 && s <= 1) nearest = Math.min(nearest, t);
-  }
-  return nearest;
-}
+export const ray = (edges: readonly Edge[], p: Point, u: Point, max: number): number =>
+  edges.reduce((nearest, [a, b]) => Math.min(nearest, rayToEdge(p, u, max, a, b)), Infinity);
 
 function* samples(model: Pick<RunnableFeed, "feed" | "pads" | "copper">): Generator<Sample> {
   const layers = new Set(model.feed.map(({ layer }) => layer));

@@ -42,6 +42,9 @@ function heading({ structure, method, model, synthesis }: ImpedanceResult): stri
 function valuesTable(result: ImpedanceResult): string {
   const isPair = result.zdiff !== null;
   const row = (model: string, { z0, zdiff, zcm, eeff, eeffEven }: LineValues, flags: readonly LineFlag[]) => {
+    // Far outside its range a closed form gives no number, though the field solver still does.
+    if (!Number.isFinite(isPair ? zdiff : z0))
+      return [model, ...Array(isPair ? 4 : 3).fill("—"), "No value for these dimensions"];
     const modes = isPair ? [eeff, eeffEven!] : [eeff];
     return [
       model,
