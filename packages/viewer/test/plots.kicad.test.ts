@@ -1,25 +1,32 @@
 import { readFileSync } from "node:fs";
 import { basename, join } from "node:path";
 import { expect, test } from "vitest";
-import { DEMOS, scratch } from "../../../testing/kicad.js";
+import { DEMOS, demoBoards, filesBelow, rounds, scratch } from "../../../testing/kicad.js";
 import { boardLikeness, sheetLikeness, withoutTexts } from "./plots.js";
 
 /** The demo's text with the least share of ink that must agree: without its texts, and with them. */
 function variants(file: string): [text: string, least: number][] {
-  const text = readFileSync(join(DEMOS, file), "utf8");
+  const text = readFileSync(file, "utf8");
+  // We draw the outlines that a file keeps of its fonts; KiCad letters anew, in another font where it lacks that one.
+  const least = text.includes("(render_cache") ? 0.85 : 0.9;
   return [
     [withoutTexts(text), 0.98],
-    [text, 0.9],
+    [text, least],
   ];
 }
 
-test("a board's copper, silkscreen and edge look as on KiCad's plot", async () => {
-  const text = readFileSync(join(DEMOS, "pic_programmer/pic_programmer.kicad_pcb"), "utf8");
-  for await (const { what, share } of boardLikeness("pic_programmer.kicad_pcb", text, scratch("plot")))
-    expect(share, what).toBeGreaterThan(0.98);
-});
+const demos = (all: string[], ...few: string[]) => (rounds(1) > 1 ? all : few.map((file) => join(DEMOS, file)));
 
-test.each(["pic_programmer/pic_programmer.kicad_sch", "video/video.kicad_sch"])(
+test.each(demos(demoBoards(), "pic_programmer/pic_programmer.kicad_pcb"))(
+  "the copper, silkscreen and edge of %s look as on KiCad's plot",
+  async (file) => {
+    for (const [text, least] of variants(file))
+      for await (const { what, share } of boardLikeness(basename(file), text, scratch("plot")))
+        expect(share, what).toBeGreaterThan(least);
+  },
+);
+
+test.each(demos(filesBelow(DEMOS, ".kicad_sch"), "pic_programmer/pic_programmer.kicad_sch", "video/video.kicad_sch"))(
   "%s looks as on KiCad's plot",
   async (file) => {
     for (const [text, least] of variants(file))

@@ -24,17 +24,25 @@ export interface Likeness {
 export async function* boardLikeness(name: string, text: string, folder: string): AsyncGenerator<Likeness> {
   const scene = readScene("pcb", name, text);
   const all = scene.outline.layers.map((layer) => layer.name);
-  const layers = all.filter((layer) => /\.Cu$|\.SilkS$|^Edge/.test(layer));
   const file = written(folder, name, text);
-  for (const layer of layers) {
-    const out = join(folder, "plot.svg");
-    const options = ["--mode-single", "--exclude-drawing-sheet", "--page-size-mode", "1", "--layers", layer];
-    if (!layer.endsWith(".Cu")) options.push("--drill-shape-opt", "0");
-    execFileSync("kicad-cli", ["pcb", "export", "svg", ...options, "-o", out, file], { stdio: "pipe" });
-    const { x1, y1, x2, y2 } = scene.outline.board ?? scene.outline.page;
-    const window: Window = [x1 - 5, y1 - 5, x2 - x1 + 10, y2 - y1 + 10];
-    const hidden = all.filter((other) => other !== layer);
-    yield await likeness(`${name} ${layer}`, scene, hidden, readFileSync(out, "utf8"), window);
+  const { x1, y1, x2, y2 } = scene.outline.board ?? scene.outline.page;
+  const window: Window = [x1 - 5, y1 - 5, x2 - x1 + 10, y2 - y1 + 10];
+  for (const [kind, more] of [
+    [/\.Cu$/, []],
+    [/\.SilkS$|^Edge/, ["--drill-shape-opt", "0"]],
+  ] as const) {
+    const layers = all.filter((layer) => kind.test(layer));
+    const options = ["--mode-multi", "--exclude-drawing-sheet", "--layers", layers.join(), ...more];
+    const said = execFileSync("kicad-cli", ["pcb", "export", "svg", ...options, "-o", `${folder}/`, file], {
+      encoding: "utf8",
+      stdio: "pipe",
+    });
+    // The files bear the names that the board's author gave the layers, and are told in the order asked for.
+    const plots = [...said.matchAll(/'(.*\.svg)'/g)].map(([, plot]) => plot!);
+    for (const [i, layer] of layers.entries()) {
+      const hidden = all.filter((other) => other !== layer);
+      yield await likeness(`${name} ${layer}`, scene, hidden, readFileSync(plots[i]!, "utf8"), window);
+    }
   }
 }
 

@@ -5,6 +5,8 @@ import type { Page } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
 import { look, openWorkbench } from "../../../../testing/browser.js";
 import { copyOf, kicadCli, scratch } from "../../../../testing/kicad.js";
+import { schematicPins } from "../../src/lib/kicad-text.js";
+import { markedAt, near } from "../design/page.js";
 
 const SHEET = "pic_programmer.kicad_sch";
 const BOARD = "pic_programmer.kicad_pcb";
@@ -29,7 +31,7 @@ test("the counts are KiCad's, and a check that could not run is not taken for a 
   const erc = severities("sch", "erc", join(root, SHEET));
   const drc = severities("pcb", "drc", join(root, BOARD), "--schematic-parity");
 
-  const { page } = await openWorkbench({ root, stage: "review" });
+  const { page } = await openWorkbench({ root, stage: "review&debug" });
   await button(page, "Run checks").first().click();
   await group(page, "ERC").getByRole("button").first().waitFor();
   expect(await group(page, "ERC").locator(".badge").innerText()).toBe(`${erc.length}`);
@@ -55,11 +57,16 @@ test("the counts are KiCad's, and a check that could not run is not taken for a 
   await button(page, "Remove waiver").first().click();
   await tab(page, `Errors ${errors}`).waitFor();
 
-  // A row leads to its sheet, and the results are still there afterwards.
-  await loose.first().click();
-  await page.locator('[aria-current="page"]', { hasText: "Schematic" }).waitFor();
-  await page.getByRole("button", { name: /^Review/ }).click();
-  await tab(page, `Errors ${errors}`).waitFor();
+  // Each row leads to its pin on the sheet, and the results are still there afterwards.
+  const pins = schematicPins(readFileSync(join(root, SHEET), "utf8")).filter(({ ref }) => ref === "J1");
+  for (const row of await loose.all()) {
+    const [, number] = /J1 pin (\d+)/.exec((await row.textContent())!)!;
+    const { x, y } = pins.find(({ pin }) => pin === number)!;
+    await row.click();
+    await expect.poll(() => markedAt(page, [0xe5, 0x53, 0x4b])).toEqual(near(x, y, 0.2));
+    await page.getByRole("button", { name: /^Review/ }).click();
+    await tab(page, `Errors ${errors}`).waitFor();
+  }
 
   rewrite(join(root, BOARD), (text) =>
     text
