@@ -129,10 +129,10 @@ export function XyPlot({ title, series, x, y, y2, markers, height, ...shared }: 
   );
 }
 
-function ReadoutRow({ color, label, text }: { color: string | undefined; label: string; text: string }) {
+function ReadoutRow({ color, dashed, label, text }: Pick<Curve, "color" | "dashed" | "label"> & { text: string }) {
   return (
     <>
-      <Key color={color} />
+      <Key color={color} dashed={dashed} />
       <span className="muted">{label}</span>
       <data>{text}</data>
     </>

@@ -54,6 +54,8 @@ print(json.dumps([pcbnew.ToMM(side) for side in (box.GetLeft(), box.GetTop(), bo
   };
   await expect.poll(onThePart).toBe(true);
   await look(page, "thermal");
+  await button(page.getByRole("complementary"), "U1").first().click();
+  await page.getByRole("complementary", { name: "Inspector" }).waitFor();
 
   await stage(page, "Layout");
   await button(page, "Layers").click();
@@ -61,6 +63,11 @@ print(json.dumps([pcbnew.ToMM(side) for side in (box.GetLeft(), box.GetTop(), bo
   await button(page, "Show heat").click();
   await expect.poll(onThePart).toBe(true);
   await look(page, "layout-heat");
+
+  // The inspector is still open, and does not hide the setup.
+  await stage(page, "Simulate");
+  await tab(page, "Thermal 1").click();
+  await field(page, "U1 power").waitFor();
 });
 
 test("a routed pair is lit and framed, and the calculator finds the width for 50 Ω", async () => {

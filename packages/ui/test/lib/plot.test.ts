@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { type Axis, axisDomain, dataRange, makeScale, type Span } from "../../src/lib/plot/axes.js";
+import { plotLayout } from "../../src/lib/plot/layout.js";
 import { seriesValues, shadeColor, svgPath } from "../../src/lib/plot/series.js";
 import { axisTicks } from "../../src/lib/plot/ticks.js";
 
@@ -8,6 +9,7 @@ const near = (values: readonly number[]) => values.map((value) => expect.closeTo
 test.each<[Partial<Axis>, number[], Span]>([
   [{}, [2, Number.NaN, 10], [1.6, 10.4]],
   [{}, [1], [0.95, 1.05]],
+  [{}, [2, 2 + 3e-11], [1.9, 2.1]],
   [{}, [0], [-1, 1]],
   [{ zero: true }, [-5, -2], [-5.25, 0]],
   [{ log: true }, [0, 1, 10], [1, 10]],
@@ -24,10 +26,17 @@ test.each<[Partial<Axis>, Span, string]>([
   [{}, [1, 1], "f: 1"],
   [{ unit: "Hz", log: true }, [1e3, 1e12], "f (Hz): 1k 100k 10M 1G 100G"],
   [{ log: true }, [1e3, 1e4], "f: 1000 2000 5000 10000"],
-  [{ log: true }, [2.4e9, 2.5e9], "f: "],
+  [{ unit: "V/√Hz", log: true }, [3e-8, 4e-7], "f (V/√Hz): 50n 100n 200n"],
+  [{ unit: "Hz", log: true }, [2.4e9, 2.5e9], "f (GHz): 2.40 2.42 2.44 2.46 2.48 2.50"],
 ])("the ticks of %j over %j", (axis, domain, text) => {
   const { title, ticks } = axisTicks({ label: "f", ...axis }, domain, 6);
   expect(`${title}: ${ticks.flatMap(({ label }) => label || []).join(" ")}`).toBe(text);
+});
+
+test("a y axis makes room for long labels", () => {
+  const axes = { x: { label: "t" }, y: { label: "U", unit: "V" } };
+  const left = (y: number[]) => plotLayout([{ id: "a", label: "", x: [0, 1], y }], axes, null, 600, 300).box.left;
+  expect([left([0, 3.3]), left([3.3, 3.30002])]).toEqual([46, 59]);
 });
 
 test("scales go both ways, also over a flat domain", () => {

@@ -22,7 +22,7 @@ export interface Scale {
   invert(pixel: number): number;
 }
 
-/** Pixels round the plot area. `rightY2` stands in for `right` when there is a right-hand axis. */
+/** The least pixels round the plot area. `rightY2` stands in for `right` when there is a right-hand axis. */
 export const PLOT_MARGIN = { left: 46, right: 12, rightY2: 46, top: 20, bottom: 30 } as const;
 
 export function makeScale(kind: ScaleKind, domain: Span, range: Span): Scale {
@@ -66,7 +66,8 @@ export function paddedDomain(
 ): Span {
   if (kind === "log") return range[1] / range[0] < 1.0001 ? [range[0] / 2, range[1] * 2] : range;
   const [low, high] = zero ? [Math.min(range[0], 0), Math.max(range[1], 0)] : range;
-  if (high === low || high - low < Math.abs(high) * 1e-12) {
+  // A node at rest wanders in the last digits of the solver's arithmetic, which must not fill the plot as a signal.
+  if (high === low || high - low < Math.abs(high) * 1e-9) {
     const room = low === 0 ? 1 : Math.abs(low) * 0.05;
     return [low - room, high + room];
   }

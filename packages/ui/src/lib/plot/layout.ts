@@ -3,7 +3,7 @@
 import { formatQuantity } from "../numbers.js";
 import { type Axis, axisDomain, makeScale, PLOT_MARGIN, type Scale, type Span } from "./axes.js";
 import { decimate, drawable, nearestIndex, type Series, seriesValues, seriesXs, svgPath } from "./series.js";
-import { axisTicks } from "./ticks.js";
+import { axisTicks, type Tick } from "./ticks.js";
 
 export interface Curve extends Series {
   dashed?: boolean;
@@ -22,19 +22,21 @@ const MOST_DOTS = 400;
 export type PlotLayout = ReturnType<typeof plotLayout>;
 
 export function plotLayout(visible: readonly Curve[], axes: Axes, zoom: Span | null, width: number, height: number) {
-  const { left, top } = PLOT_MARGIN;
-  const right = width - (axes.y2 ? PLOT_MARGIN.rightY2 : PLOT_MARGIN.right);
+  const { top } = PLOT_MARGIN;
   const bottom = height - PLOT_MARGIN.bottom;
   const series = axes.y2 ? visible : visible.map((curve): Curve => ({ ...curve, axis: "left" }));
 
   const window = zoom ?? axisDomain({ ...axes.x, zero: false }, seriesXs(series));
-  const x = laidOut(axes.x, window, [left, right], (right - left) / 90);
   const vertical = (axis: Axis, side: "left" | "right") => {
     const domain = axisDomain(axis, seriesValues(series, side, window, { x: axes.x.log, y: axis.log }));
     return laidOut(axis, domain, [bottom, top], (bottom - top) / 42);
   };
   const y = vertical(axes.y, "left");
   const y2 = axes.y2 ? vertical(axes.y2, "right") : null;
+  const left = Math.max(PLOT_MARGIN.left, labelRoom(y.ticks));
+  const rightMargin = y2 ? Math.max(PLOT_MARGIN.rightY2, labelRoom(y2.ticks)) : PLOT_MARGIN.right;
+  const right = Math.max(left + 1, width - rightMargin);
+  const x = laidOut(axes.x, window, [left, right], (right - left) / 90);
 
   const curves = series.map((curve) => {
     const on = (curve.axis === "right" && y2) || y;
@@ -44,6 +46,10 @@ export function plotLayout(visible: readonly Curve[], axes: Axes, zoom: Span | n
   });
   return { box: { left, right, top, bottom }, x, y, y2, curves };
 }
+
+/** In pixels. A ripple on a supply has labels such as "3.300015", which would read as other numbers if they were cut. */
+const labelRoom = (ticks: readonly Tick[]) =>
+  Math.ceil(7 + 6.5 * Math.max(0, ...ticks.map(({ label }) => label.length)));
 
 function laidOut(axis: Axis, domain: Span, range: Span, ticks: number) {
   const scale = makeScale(axis.log ? "log" : "lin", domain, range);
@@ -57,11 +63,11 @@ export function readoutAt({ x, curves }: PlotLayout, cursor: number) {
   const xs = curves[0]?.x ?? [];
   const at = xs[nearestIndex(xs, cursor)];
   if (at === undefined || at < x.scale.domain[0] || at > x.scale.domain[1]) return null;
-  const rows = curves.map(({ id, label, color, on, ...samples }) => {
+  const rows = curves.map(({ id, label, color, dashed, on, ...samples }) => {
     const index = nearestIndex(samples.x, at);
     const value = samples.y[index] ?? Number.NaN;
     const dot = fits(value, on.scale) ? { cx: x.scale.map(samples.x[index]!), cy: on.scale.map(value) } : null;
-    return { id, label, color, dot, text: formatQuantity(value, on.unit) };
+    return { id, label, color, dashed, dot, text: formatQuantity(value, on.unit) };
   });
   return { pixel: x.scale.map(at), text: formatQuantity(at, x.unit, 6), rows };
 }

@@ -15,7 +15,9 @@ const MAX_TICKS = 200;
 
 /** `count` is about how many ticks a linear axis should have. */
 export function axisTicks(axis: Axis, [low, high]: Span, count: number): { ticks: Tick[]; title: string } {
-  if (axis.log) return { ticks: logTicks(low, high, axis.unit), title: axisTitle(axis, "") };
+  const decades = axis.log ? logTicks(low, high, axis.unit) : [];
+  // One label gives no scale. A log axis that is zoomed in this far is nearly linear, and is labelled so.
+  if (decades.filter(({ label }) => label).length > 1) return { ticks: decades, title: axisTitle(axis, "") };
   const { ticks, prefix } = linearTicks(low, high, axis.unit, count);
   return { ticks, title: axisTitle(axis, prefix) };
 }
@@ -49,7 +51,8 @@ export function logTicks(low: number, high: number, unit?: string | null): Tick[
   const first = Math.floor(Math.log10(low) + TOLERANCE);
   const last = Math.ceil(Math.log10(high) - TOLERANCE);
   const every = last - first > 8 ? 2 : 1;
-  const narrow = Math.log10(high / low) <= 1 + TOLERANCE;
+  const powersInside = Math.floor(Math.log10(high) + TOLERANCE) - Math.ceil(Math.log10(low) - TOLERANCE) + 1;
+  const narrow = powersInside < 2 || Math.log10(high / low) <= 1 + TOLERANCE;
   const labelOf = (value: number) => {
     const exponent = SI_UNITS.has(unit ?? "") ? siExponent(value) : 0;
     return formatNumber(inPrefix(value, exponent), 3) + siPrefix(exponent);

@@ -61,7 +61,11 @@ export const defaultAnalysis = (kind: AnalysisKind): AnalysisInputs => ({
   ...(kind === "tran" && { step: "1u", stop: "1m" }),
 });
 
-export const sweepUnit = (kind: AnalysisKind): string => (kind === "tran" ? "s" : kind === "dc" ? "V" : "Hz");
+/** Of what an analysis steps through. A DC sweep may drive a current source. */
+export function sweepUnit({ kind, source }: AnalysisInputs): string {
+  if (kind === "dc") return /^\s*I/i.test(source) ? "A" : "V";
+  return kind === "tran" ? "s" : "Hz";
+}
 
 export type MeasureField = Exclude<keyof BenchMeasure, "id" | "of" | "fn">;
 

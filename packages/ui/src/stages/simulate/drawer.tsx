@@ -10,8 +10,9 @@ type Tab = Tool | "setup" | "inspector";
 export function useSimDrawer({ focus, aside, asideKey, onCloseAside, stackup, historyPanel }: SimulateStageProps) {
   const [chosen, setChosen] = useState<Tab>("setup");
   const [opened, setOpened] = useState<readonly Tab[]>([]);
-  useOnChange(focus?.n, () => setChosen("setup"));
+  // The later wins, and both run when the stage opens: an inspector that was left open elsewhere must not hide the setup.
   useOnChange(asideKey, () => asideKey && setChosen("inspector"));
+  useOnChange(focus?.n, () => setChosen("setup"));
 
   const open = (tool: Tool) => {
     setOpened([...opened, tool]);

@@ -111,7 +111,7 @@ function AnalysisFields({ analysis, set }: { analysis: AnalysisInputs; set(patch
     onChange: (text: string) => set({ [field]: text }),
   });
   const amount = (label: string, field: AnalysisText) => (
-    <BenchField label={label} unit={sweepUnit(analysis.kind)} {...bound(field)} />
+    <BenchField label={label} unit={sweepUnit(analysis)} {...bound(field)} />
   );
   const source = <BenchField label="Source" {...bound("source")} />;
   const frequencies = (

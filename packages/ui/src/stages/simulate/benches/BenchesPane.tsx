@@ -107,60 +107,67 @@ export function BenchesPane(props: BenchesPaneProps) {
   const unsaved = editing && read.doc.benches.some(({ id }) => id === editing.base.id) && benchDirty(editing);
   return (
     <div className="stage-body">
-      <SetupList rows={rows} read={read} picked={bench?.id} onPick={setPicked} onNew={add}>
-        {views}
-      </SetupList>
-      {bench ? (
-        <div className="subject scroll stack">
-          <SetupHead
-            id={bench.id}
-            name={bench.name}
-            title={benchTitle(bench, rows.find(({ id }) => id === bench.id)?.subtitle)}
-            onRemove={() => edit([{ op: "remove", id: bench.id }]).catch(report)}
-          >
-            <IconButton
-              c="edit"
-              disabled={own !== null || asking}
-              onClick={() => (unsaved ? setAsking(true) : begin(bench))}
-            />
-          </SetupHead>
-          {asking && editing && !own && (
-            <Notice tone="warn" text={`Unsaved ${editing.base.id}`}>
-              <button type="button" className="button sm" onClick={() => begin(bench)}>
-                Discard
-              </button>
-              <button type="button" className="button ghost sm" onClick={() => setAsking(false)}>
-                Keep
-              </button>
-            </Notice>
-          )}
-          {own && (
-            <BenchEditor state={own} onChange={setEditing} onSave={() => save(own)} onCancel={() => setEditing(null)} />
-          )}
-          {progress && (
-            <RunSteps
-              progress={progress}
-              onStop={() => client.request("sim.cancel", { projectId, benchId: bench.id }).catch(report)}
-            />
-          )}
-          <BenchParts bench={bench} />
-          {last && (
-            <BenchResults
-              key={`${bench.id} ${last.id} ${last.at}`}
-              projectId={projectId}
-              bench={bench}
-              run={last}
-              report={report}
-            />
-          )}
-        </div>
-      ) : (
-        <EmptyState
-          c="simulate"
-          text="No benches"
-          action={{ label: "New bench", disabled: read.invalid !== null, run: add }}
-        />
-      )}
+      <div className="with-list">
+        <SetupList rows={rows} read={read} picked={bench?.id} onPick={setPicked} onNew={add}>
+          {views}
+        </SetupList>
+        {bench ? (
+          <div className="subject scroll stack">
+            <SetupHead
+              id={bench.id}
+              name={bench.name}
+              title={benchTitle(bench, rows.find(({ id }) => id === bench.id)?.subtitle)}
+              onRemove={() => edit([{ op: "remove", id: bench.id }]).catch(report)}
+            >
+              <IconButton
+                c="edit"
+                disabled={own !== null || asking}
+                onClick={() => (unsaved ? setAsking(true) : begin(bench))}
+              />
+            </SetupHead>
+            {asking && editing && !own && (
+              <Notice tone="warn" text={`Unsaved ${editing.base.id}`}>
+                <button type="button" className="button sm" onClick={() => begin(bench)}>
+                  Discard
+                </button>
+                <button type="button" className="button ghost sm" onClick={() => setAsking(false)}>
+                  Keep
+                </button>
+              </Notice>
+            )}
+            {own && (
+              <BenchEditor
+                state={own}
+                onChange={setEditing}
+                onSave={() => save(own)}
+                onCancel={() => setEditing(null)}
+              />
+            )}
+            {progress && (
+              <RunSteps
+                progress={progress}
+                onStop={() => client.request("sim.cancel", { projectId, benchId: bench.id }).catch(report)}
+              />
+            )}
+            <BenchParts bench={bench} />
+            {last && (
+              <BenchResults
+                key={`${bench.id} ${last.id} ${last.at}`}
+                projectId={projectId}
+                bench={bench}
+                run={last}
+                report={report}
+              />
+            )}
+          </div>
+        ) : (
+          <EmptyState
+            c="simulate"
+            text="No benches"
+            action={{ label: "New bench", disabled: read.invalid !== null, run: add }}
+          />
+        )}
+      </div>
       {props.drawer()}
     </div>
   );

@@ -174,7 +174,7 @@ export function RfSetupsPane(props: RfPaneProps) {
   const empty = { label: "New setup", kinds: RF_KINDS, disabled: read.invalid !== null, run: add };
   return (
     <div className="stage-body">
-      <div className="with-board">
+      <div className="with-list">
         <SetupList rows={rows} read={read} picked={setup?.id} kinds={RF_KINDS} onPick={pick} onNew={add} />
         <div className="stage-main">
           {pcb === null ? (

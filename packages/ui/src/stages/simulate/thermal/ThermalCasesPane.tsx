@@ -83,7 +83,7 @@ export function ThermalCasesPane(props: BoardPaneProps & { noStackup: boolean })
 
   return (
     <div className="stage-body">
-      <div className="with-board">
+      <div className="with-list">
         <SetupList rows={rows} read={read} picked={shown?.id} onPick={pick} onNew={add} />
         <div className="stage-main">
           {pcb === null ? (
