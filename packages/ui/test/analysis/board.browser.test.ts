@@ -39,7 +39,7 @@ test("a thermal case is set up and run, and its heat lies on the part that has t
   await enter(field(page, "C1 power"), "0,001");
   await enter(field(page, "Ambient"), "2000");
   await expect.poll(() => field(page, "Ambient").inputValue()).toBe("25");
-  await page.getByText("1.001 W").waitFor();
+  await page.getByRole("cell", { name: "1.001 W" }).waitFor();
   await button(page, "Run").click();
   await page.getByText(/^Max · /).waitFor();
   const layer = (await ask("thermal.latest", { projectId }))!.result.max.layer;
