@@ -121,7 +121,8 @@ function netState(pins: readonly PlannedPinStatus[]): PlannedNetStatus["state"] 
 
 /** Finds a part's pin by its number, else its pins of that name, KiCad's overbar markup aside. */
 function pinFinder({ nets }: Netlist): (ref: string, wanted: string) => PinOnNet[] {
-  const plain = (name: string) => unescapeNet(name).replace(/[~{}]/g, "").toLowerCase();
+  // KiCad reads a blank in a pin's name as an underscore.
+  const plain = (name: string) => unescapeNet(name).replace(/[~{}]/g, "").replaceAll(" ", "_").toLowerCase();
   const byNumber = new Map<string, PinOnNet>();
   const byName = new Map<string, PinOnNet[]>();
   for (const { name: net, nodes } of nets)

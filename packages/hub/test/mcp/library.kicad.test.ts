@@ -86,6 +86,25 @@ print(json.dumps([dict(number=p.GetNumber(), at=[mm(p.GetX()), mm(p.GetY())], si
   },
 );
 
+test("a corrected part is placed as corrected, and parts placed before are named", async () => {
+  const { call } = await chat({ design: scratch("empty"), kicadCli: "kicad-cli" });
+  await call("project_create");
+  const save = async (spec: object) =>
+    call("part_save", { part: idIn(await call("part_make", spec)), overwrite: true });
+  const place = { op: "place", lib: "amp:TS100", at: [101.6, 76.2] };
+  expect(await save(SENSOR)).not.toContain("Warning");
+  await call("sch_edit", { ops: [place] });
+  const pins = SENSOR.pins.with(0, { number: "1", name: "V IN", type: "power_in" });
+  expect(await save({ ...SENSOR, pins })).toContain("\nWarning: the old version stays in U1,");
+  const again = [
+    { op: "delete", target: "U1" },
+    { ...place, ref: "U2" },
+    { op: "connect", net: "A", pins: ["U2.V IN"] },
+  ];
+  expect(await call("sch_edit", { ops: again })).not.toMatch(/^✗/);
+  expect(await call("connections_set", { nets: [{ name: "A", pins: ["U2.V IN"] }] })).toContain("1 already done");
+});
+
 test("an earlier board's parts are found, placed and checked for the Brief, as is a datasheet", async () => {
   const { call, stage } = await chat({ design: scratch("empty"), kicadCli: "kicad-cli" });
   const earlier = copyOf("ecc83");

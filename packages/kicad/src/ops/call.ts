@@ -255,6 +255,7 @@ function plainName(name: string): string {
   return name
     .replace(/~\{([^}]*)\}/g, "$1")
     .replace(/[{}~]/g, "")
+    .replaceAll(" ", "_")
     .toLowerCase();
 }
 

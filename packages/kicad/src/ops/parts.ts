@@ -4,7 +4,16 @@ import { atomsOf, type CstList, child, childrenOf } from "../cst.js";
 import { TextEdit } from "../edit.js";
 import { EditError } from "../errors.js";
 import { L, quote } from "../format.js";
-import { fieldName, firstAtom, instanceRefs, ownRefs, pointAt, properties, unitAndStyle } from "../schematic.js";
+import {
+  embeddedName,
+  fieldName,
+  firstAtom,
+  instanceRefs,
+  ownRefs,
+  pointAt,
+  properties,
+  unitAndStyle,
+} from "../schematic.js";
 import { hiddenField, insertLibSymbol, insertTopLevel, sheetSyntax } from "../sheetitems.js";
 import { numberOf } from "../util.js";
 import {
@@ -70,12 +79,20 @@ export function place(call: Call, op: PlaceOp): void {
   call.summary.push(`placed ${op.lib} as ${refs.join(" / ")} at ${spot(op.at)}`);
 }
 
-/** The sheet's own copy of a library symbol, embedded now when it has none. */
+/**
+ * The sheet's own copy of a library symbol, embedded now when it has none. A copy that outlived its last part gives way,
+ * as it would have at KiCad's next save: the part may have been deleted so that its symbol could be corrected.
+ */
 function embeddedCopy(call: Call, libId: string): CstList {
   const there = call.sheet.libSymbol(libId);
-  if (there) return there;
   const symbol = call.context.library.get(libId);
+  if (there && (!symbol || call.sheet.symbols().some((placed) => embeddedName(placed) === libId))) return there;
   if (!symbol) throw new EditError(`The symbol ${libId} was not found in the installed libraries.`);
+  if (there) {
+    const removal = new TextEdit(call.sheet.text);
+    removal.remove(there);
+    commit(call, removal);
+  }
   const edit = new TextEdit(call.sheet.text);
   insertLibSymbol(call.sheet, edit, embeddable(symbol));
   commit(call, edit);

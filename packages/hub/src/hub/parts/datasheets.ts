@@ -55,6 +55,8 @@ export async function datasheet(
 /** A link as it is, or the path of a file. A Datasheet field may name that by KiCad's variables. */
 async function located(hub: Hub, root: string, source: string): Promise<string> {
   if (/^(?:https?|file):/i.test(source) || isAbsolute(source)) return source;
+  // KiCad's own libraries have links without a scheme.
+  if (/^www\.[^/]+\//i.test(source)) return `https://${source}`;
   if (EMBEDDED.test(source))
     throw new Error(
       `${source.replace(EMBEDDED, "")} is embedded in KiCad’s files, where Vesk can’t read it. Provide a link or file instead.`,

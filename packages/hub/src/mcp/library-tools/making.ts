@@ -1,8 +1,9 @@
 // The tools that make a part which nobody has, and save it to the project's library.
 
 import { z } from "zod";
-import { text } from "../answers.js";
-import { tool, WRITES } from "../registry.js";
+import { lines, text } from "../answers.js";
+import { netlist } from "../design.js";
+import { type ToolContext, tool, WRITES } from "../registry.js";
 import { partSpecSchema } from "../schemas.js";
 
 export const partMake = tool(
@@ -41,11 +42,24 @@ export const partSave = tool(
     inputSchema: z.object({ part: z.string().describe("The id part_make gave"), overwrite: z.boolean().optional() }),
     annotations: WRITES,
   },
-  async ({ hub, threadId }, { part, overwrite = false }) => {
+  async (chat, { part, overwrite = false }) => {
+    const { hub, threadId } = chat;
     const { symbol, footprint, files, inDraft } = await hub.savePart(threadId, part, { overwrite });
     const what = `${symbol}${footprint === symbol ? "" : ` (footprint ${footprint})`}${inDraft ? " into your draft" : ""}`;
     return text(
-      `Saved ${what}: ${files.join(", ")}. Place it with sch_edit {op: "place", lib: "${symbol}", at: [x, y]}.`,
+      lines([
+        `Saved ${what}: ${files.join(", ")}. Place it with sch_edit {op: "place", lib: "${symbol}", at: [x, y]}.`,
+        overwrite ? await placedBefore(chat, symbol) : "",
+      ]),
     );
   },
 );
+
+/** A sheet draws its parts from its own copy of their symbol, and the board has its own of their footprint. */
+async function placedBefore(chat: ToolContext, symbol: string): Promise<string> {
+  // The part is saved, whether or not there is a netlist to be had.
+  const design = await netlist(chat).catch(() => null);
+  const refs = (design?.parts ?? []).flatMap(({ ref, lib }) => (lib === symbol ? ref : []));
+  if (refs.length === 0) return "";
+  return `Warning: the old version stays in ${refs.join(", ")}, and in any placed on the same sheet. To change them, make the part (and its land pattern) under a new name and use part_swap.`;
+}
