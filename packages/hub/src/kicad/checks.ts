@@ -132,21 +132,33 @@ function drcFindings(report: DrcReport, pcb: string): Finding[] {
 
 async function runErc(root: string, sch: string, cli: string): Promise<CheckReport> {
   const files = await sheetFiles(root, sch);
-  const { report, problem, said } = await runCheck("ERC", ["sch", "erc"], root, [sch, ...files.values()], cli);
-  if (problem !== undefined) return { findings: [], problems: [problem] };
-  const findings = ((report as ErcReport).sheets ?? []).flatMap(({ path = "/", violations = [] }) =>
-    violations.map((violation) => toFinding(violation, "erc", files.get(path) ?? null)),
+  return runCheck("ERC", ["sch", "erc"], root, [sch, ...files.values()], cli, async (output) =>
+    JSON.parse(await offThread(import.meta.url, ercFindings, [root, output, files])),
   );
-  const placed = await offThread(import.meta.url, placeErcItems, [root, findings, [...files.values()]]);
-  return { findings: inWords(placed, root, sch, said), problems: [] };
 }
 
-async function runDrc(root: string, design: Design, pcb: string, cli: string): Promise<CheckReport> {
-  const command = ["pcb", "drc", ...(design.sch === null ? [] : ["--schematic-parity"])];
-  const { report, problem, said } = await runCheck("DRC", command, root, [pcb], cli);
-  if (problem !== undefined) return { findings: [], problems: [problem] };
-  return { findings: inWords(drcFindings(report as DrcReport, pcb), root, pcb, said), problems: [] };
+/** A large design's report has many megabytes, so a thread reads it. Its findings cross several times quicker as JSON. */
+export async function ercFindings(root: string, output: string, files: ReadonlyMap<string, string>): Promise<string> {
+  const report = await reportIn<ErcReport>(output);
+  const findings = report?.sheets?.flatMap(({ path = "/", violations = [] }) =>
+    violations.map((violation) => toFinding(violation, "erc", files.get(path) ?? null)),
+  );
+  return JSON.stringify(report && (await placeErcItems(root, findings ?? [], [...files.values()])));
 }
+
+function runDrc(root: string, design: Design, pcb: string, cli: string): Promise<CheckReport> {
+  const command = ["pcb", "drc", ...(design.sch === null ? [] : ["--schematic-parity"])];
+  return runCheck("DRC", command, root, [pcb], cli, async (output) => {
+    const report = await reportIn<DrcReport>(output);
+    return report && drcFindings(report, pcb);
+  });
+}
+
+/** Null when KiCad wrote none, or only a part of one. */
+const reportIn = <Report>(output: string): Promise<Report | null> =>
+  readFile(output, "utf8")
+    .then(JSON.parse)
+    .catch(() => null);
 
 /**
  * Names files as seen from the folder of the checked one: KiCad 10.0.6 tells the full path of a missing library, and a
@@ -162,27 +174,30 @@ function inWords(findings: Finding[], root: string, file: string, said: (text: s
   return findings;
 }
 
-interface Checked {
-  report?: unknown;
-  problem?: string;
-  said: (text: string) => string;
-}
-
-/** Checks the first of the files. The libraries that they name are all that KiCad gets: parity compares with none. */
-function runCheck(what: string, command: string[], root: string, files: readonly string[], cli: string) {
+/**
+ * Checks the first of the files. The libraries that they name are all that KiCad gets: parity compares with none.
+ * `read` answers the findings in KiCad's report file, or null without a report.
+ */
+function runCheck(
+  what: string,
+  command: string[],
+  root: string,
+  files: readonly string[],
+  cli: string,
+  read: (output: string) => Promise<Finding[] | null>,
+): Promise<CheckReport> {
   const paths = files.map((each) => resolve(root, each));
   const file = paths[0]!;
-  return inScratchFolder("gavrovesk-checks-", async (folder): Promise<Checked> => {
+  return inScratchFolder("gavrovesk-checks-", async (folder) => {
     const output = join(folder, "report.json");
     const args = [...command, "--format", "json", "--severity-all", "--units", "mm"];
     const { stderr, said } = await withLibrariesOf(cli, paths, (env) =>
       kicadOnCopy(cli, [...args, "-o", output], file, { env }),
     );
-    try {
-      return { report: JSON.parse(await readFile(output, "utf8")), said };
-    } catch {
-      return { problem: await cliFailure(what, stderr, file, cli), said };
-    }
+    const findings = await read(output);
+    return findings
+      ? { findings: inWords(findings, root, files[0]!, said), problems: [] }
+      : { findings: [], problems: [await cliFailure(what, stderr, file, cli)] };
   });
 }
 
@@ -199,7 +214,7 @@ interface Drawn {
  * most ERC findings under the root sheet and write positions at a hundredth of their size; the items' uuids tell where
  * they really are. A pin, and what is found on no sheet, keeps its own position, at the right size.
  */
-export async function placeErcItems(root: string, findings: Finding[], sheets: readonly string[]): Promise<Finding[]> {
+async function placeErcItems(root: string, findings: Finding[], sheets: readonly string[]): Promise<Finding[]> {
   const drawn = new Map<string, Drawn>();
   for (const file of new Set([...findings.flatMap(({ file }) => file ?? []), ...sheets])) {
     const text = await readFile(join(root, file), "utf8").catch(() => null);

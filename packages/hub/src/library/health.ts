@@ -1,5 +1,6 @@
 // What each part of a design has and lacks. Its libraries are asked as KiCad would ask them now, so no index is needed.
 
+import { setImmediate as nextTurn } from "node:timers/promises";
 import { distributorPart, mpnOf } from "@gavrovesk/protocol/fabs";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import type { PartHealth } from "@gavrovesk/protocol/wire/library";
@@ -8,6 +9,9 @@ import { said, scanFootprint } from "./scan.js";
 import type { DesignLibraries } from "./tables.js";
 
 type FootprintHealth = Pick<PartHealth, "footprint" | "model">;
+
+/** Parts whose fields are searched before the hub goes on with its other work. */
+const AT_ONCE = 100;
 
 export async function partsHealth(
   { parts }: Netlist,
@@ -18,17 +22,22 @@ export async function partsHealth(
   // One after the other, and each name once: a large board has a thousand parts of a hundred kinds.
   const symbols = new Map<string, boolean>();
   const footprints = new Map<string, FootprintHealth>();
-  for (const { lib = "", footprint } of parts) {
+  const health: PartHealth[] = [];
+  for (const { ref, lib = "", footprint, fields } of parts) {
     if (!symbols.has(lib)) symbols.set(lib, await libraries.hasSymbol(lib));
     if (!footprints.has(footprint)) footprints.set(footprint, await footprintHealth(footprint, libraries, variables));
+    health.push({
+      ref,
+      symbol: symbols.get(lib) ? "library" : "embedded",
+      ...footprints.get(footprint)!,
+      datasheet: Object.entries(fields).some(
+        ([name, value]) => name.toLowerCase() === "datasheet" && said(value.trim()),
+      ),
+      sourced: Boolean(mpnOf(fields) || (distributor && said(distributorPart(fields, distributor)))),
+    });
+    if (health.length % AT_ONCE === 0) await nextTurn();
   }
-  return parts.map(({ ref, lib = "", footprint, fields }) => ({
-    ref,
-    symbol: symbols.get(lib) ? "library" : "embedded",
-    ...footprints.get(footprint)!,
-    datasheet: Object.entries(fields).some(([name, value]) => name.toLowerCase() === "datasheet" && said(value.trim())),
-    sourced: Boolean(mpnOf(fields) || (distributor && said(distributorPart(fields, distributor)))),
-  }));
+  return health;
 }
 
 async function footprintHealth(
