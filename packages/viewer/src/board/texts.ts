@@ -16,6 +16,7 @@ export function paintText(site: Site, form: Form): void {
   const pen = isHidden(form) ? undefined : penFor(site, form);
   if (!pen) return;
   const text = boardText(site, form, wordAt(form, form.name === "gr_text" ? 0 : 1));
+  if (text.text === "") return;
   const unlocked = flag(form, "unlocked", 2) || flag(part(form, "at"), "unlocked");
   if (site.angle !== undefined && !unlocked && form.name !== "gr_text") text.angle = upright(text.angle);
   const knockout = flag(part(form, "layer"), "knockout");
