@@ -10,7 +10,9 @@ board = pcbnew.LoadBoard(sys.argv[1])
 pcbnew.SaveBoard(sys.argv[2], board, True)
 board = pcbnew.LoadBoard(sys.argv[2])
 items = [*board.GetPads(), *board.GetTracks(), *board.Zones()]
-print(json.dumps(sorted(item.m_Uuid.AsString() + " " + item.GetNetname() for item in items if item.GetNetname())))
+# KiCad 10 writes no uuid for a teardrop, so zones are known by their nets alone.
+name = lambda item: "zone" if item.GetClass() == "ZONE" else item.m_Uuid.AsString()
+print(json.dumps(sorted(name(item) + " " + item.GetNetname() for item in items if item.GetNetname())))
 `;
 
 const boards = rounds(1) > 1 ? demoBoards() : [join(DEMOS, "pic_programmer/pic_programmer.kicad_pcb")];
@@ -27,7 +29,7 @@ test.each(boards)("every pad and copper item of %s, as this KiCad saves it, has 
     )
     .flatMap((item) => {
       const net = table.get(atoms(child(item, "net"))[0] ?? "");
-      return net ? `${atoms(child(item, "uuid"))[0]} ${net}` : [];
+      return net ? `${item.name === "zone" ? "zone" : atoms(child(item, "uuid"))[0]} ${net}` : [];
     });
   expect(ours.sort()).toEqual(theirs);
 });
