@@ -18,7 +18,7 @@ import { mayQuit, quitUnasked } from "./main/quit.js";
 import { answerRequests } from "./main/requests.js";
 import { guardSession } from "./main/session.js";
 import { lastWindowClosed, readSettings } from "./main/settings.js";
-import { home, NAME, ownCommand, ownFile, snapshot, state } from "./main/state.js";
+import { home, isLink, NAME, ownCommand, ownFile, snapshot, state } from "./main/state.js";
 import { startBackground } from "./main/watch.js";
 import { followHub, openLink, openWindow, showWindow } from "./main/window.js";
 import { childEnv, userPath } from "./platform.js";
@@ -117,6 +117,6 @@ function takeLinks(): void {
 }
 
 function openLinkIn(args: readonly string[]): void {
-  const link = args.find((arg) => arg.startsWith("gavrovesk://"));
+  const link = args.find(isLink);
   if (link) openLink(link);
 }

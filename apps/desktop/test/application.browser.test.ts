@@ -157,3 +157,11 @@ test("says why it can't start", async () => {
   expect(app.boxes()).toEqual([expect.stringMatching(/^Could not start Gavro Vesk \| .*secret is not a valid secret/)]);
   expect(readFileSync(join(app.hubHome, "secret"), "utf8")).toBe("no secret");
 });
+
+test("a snapshot that can't be written is a failure, and leaves no hub", async () => {
+  const app = new Application();
+  const picture = join(app.home, "missing", "page.png");
+  const { ended } = await app.start([], { GAVROVESK_SNAPSHOT: picture, GAVROVESK_SNAPSHOT_DELAY: "1" });
+  expect(await ended).toBe(1);
+  await expect.poll(() => app.hub()).toBeUndefined();
+});

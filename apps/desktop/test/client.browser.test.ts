@@ -78,7 +78,10 @@ test("pairs with a computer on the network by its code, and disconnects", async 
   const announced = `=;lo;IPv4;Lab\\032PC;_gavrovesk._tcp;local;lab.local;127.0.0.1;${other.port};`;
   mkdirSync(join(app.home, "bin"));
   writeFileSync(join(app.home, "bin/avahi-browse"), `#!/bin/sh\nprintf '%s\\n' '${announced}'\n`, { mode: 0o755 });
-  await app.start();
+  // Begun at login, without a window: after disconnecting there must be one all the same.
+  await app.start(["--background"]);
+  await eventually(() => app.labels("tray"));
+  await app.click("Open Gavro Vesk");
   await app.connected();
 
   const byCode = (code: string) => app.page(`gavroveskDesktop.connectByCode("Lab PC", "${code}")`);

@@ -1,7 +1,8 @@
 // Quitting: the question about running agents, and starting again as another computer's client or as its own.
 
 import { app, dialog } from "electron";
-import { ownCommand, state } from "./state.js";
+import { BACKGROUND_FLAG } from "../background.js";
+import { isLink, ownCommand, state } from "./state.js";
 
 /** Decides to quit, unless agents are at work and the person would rather not. */
 export function mayQuit(): boolean {
@@ -25,7 +26,9 @@ export function quitUnasked(): void {
   app.quit();
 }
 
+/** With a window, however this run began, and without following its link a second time. */
 export function relaunch(): void {
-  app.relaunch({ execPath: ownCommand()[0], args: process.argv.slice(1) });
+  const args = process.argv.slice(1).filter((arg) => arg !== BACKGROUND_FLAG && !isLink(arg));
+  app.relaunch({ execPath: ownCommand()[0], args });
   quitUnasked();
 }

@@ -42,6 +42,9 @@ export const userFile = (name: string): string => join(app.getPath("userData"), 
 export const ownCommand = (): [program: string, ...args: string[]] =>
   app.isPackaged ? [env.APPIMAGE || process.execPath] : [process.execPath, app.getAppPath()];
 
+/** Whether a launch argument is a link that the system hands over. */
+export const isLink = (argument: string): boolean => argument.startsWith("gavrovesk://");
+
 export function sameOrigin(a: string | undefined, b: string | null): boolean {
   if (a === undefined || b === null || !URL.canParse(a) || !URL.canParse(b)) return false;
   return new URL(a).origin === new URL(b).origin;

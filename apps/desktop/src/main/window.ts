@@ -6,7 +6,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { readObject } from "@gavrovesk/hub/files";
 import type { DesktopCommand } from "@gavrovesk/protocol/desktop";
 import { messageOf } from "@gavrovesk/protocol/text";
-import { BrowserWindow, shell } from "electron";
+import { app, BrowserWindow, shell } from "electron";
 import type { Channel } from "../channels.cjs";
 import { appIconFile } from "./icon.js";
 import { quitUnasked } from "./quit.js";
@@ -158,7 +158,8 @@ async function takeSnapshot(window: BrowserWindow, file: string): Promise<void> 
     await writeFile(file, (await window.webContents.capturePage()).toPNG());
   } catch (error) {
     console.error(`No snapshot: ${messageOf(error)}`);
-    process.exitCode = 1;
+    // Electron ignores `process.exitCode`, and an exit right now would leave the hub behind.
+    app.once("quit", () => app.exit(1));
   }
   quitUnasked();
 }
