@@ -213,9 +213,13 @@ function Targets(props: {
   onChange(targets: readonly string[]): void;
 }) {
   const { oldPin, targets, newPins, onChange } = props;
-  const others = [...new Set(newPins.map(({ number }) => number))].filter((number) => !targets.includes(number));
+  // Every row offers every pin, which for a large BGA is a million entries: a list is filled when it is reached for.
+  const [reached, setReached] = useState(false);
+  const reach = () => setReached(true);
+  const offered = reached ? [...new Set(newPins.map(({ number }) => number))] : [];
+  const others = offered.filter((number) => !targets.includes(number));
   return (
-    <div className="wrap">
+    <div className="wrap" onPointerDownCapture={reach} onFocusCapture={reach}>
       {targets.map((number) => (
         <span key={number} className="token">
           {newPinLabel(newPins, number)}

@@ -142,7 +142,9 @@ const Row = memo(function Row(props: {
       {...dragProps({ net: name }, row.display)}
     >
       <td>
-        <NetChip name={name} />
+        <NetChip name={name}>
+          <BreakableName name={row.display} />
+        </NetChip>
       </td>
       <td className="num">{nodes.length}</td>
       <td className="refs">
@@ -154,3 +156,16 @@ const Row = memo(function Row(props: {
     </tr>
   );
 });
+
+/** A name that is too long for its column breaks behind its sheet rather than inside a word. */
+function BreakableName({ name }: { name: string }) {
+  const cut = name.lastIndexOf("/") + 1;
+  if (cut <= 1) return name;
+  return (
+    <span>
+      {name.slice(0, cut)}
+      <wbr />
+      {name.slice(cut)}
+    </span>
+  );
+}
