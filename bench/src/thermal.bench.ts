@@ -26,8 +26,11 @@ const full: ThermalInput = {
   boundary: { ambient: 25 },
 };
 
-function made(what: string, solver: ThermalInput["solver"] & {}): Row {
-  const { stats } = solveThermal({ ...full, solver });
+/** With fixed coefficients there is one pass only. */
+const linear = { boundary: { ambient: 25, top: 10, bottom: 10, emissivity: 0 } };
+
+function made(what: string, changes: Partial<ThermalInput>): Row {
+  const { stats } = solveThermal({ ...full, ...changes });
   return {
     what: `${what} (${stats.iterations} iterations)`,
     on: `100 × 80 mm, ${stats.unknowns} unknowns`,
@@ -46,8 +49,8 @@ async function demo(path: string, ref: string): Promise<Row> {
 
 export const rows = async (): Promise<Row[]> => [
   made("thermal solve, all passes", {}),
-  made("one full solve, two-level", { maxOuter: 1 }),
-  made("one full solve, MIC(0)", { maxOuter: 1, preconditioner: "mic" }),
+  made("one full solve, two-level", linear),
+  made("one full solve, MIC(0)", { ...linear, solver: { preconditioner: "mic" } }),
   await demo("stickhub/StickHub.kicad_pcb", "U1"),
   await demo("vme-wren/vme-wren.kicad_pcb", "IC14"),
 ];
