@@ -26,8 +26,6 @@ export interface Restore {
 
 const GERUNDS = { Approve: "approving", Apply: "applying", Undo: "undoing", Redo: "redoing", Restore: "restoring" };
 
-export type Restores = ReturnType<typeof useRestores>;
-
 export function useRestores({ state }: Place, views: DesignViews, toasts: Toasts) {
   const client = useClient();
   const [restoring, setRestoring] = useState(false);
