@@ -1,0 +1,55 @@
+// Takes the README's pictures: a hub of its own, the demonstration played into it, and the workbench in Chromium.
+//
+//     npm run build && scripts/kicad-root node testing/screenshots.mjs
+
+import { execFile, spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { createInterface } from "node:readline";
+import { fileURLToPath } from "node:url";
+import { promisify } from "node:util";
+import { chromium } from "playwright-core";
+
+/** @param {string} path */
+const here = (path) => fileURLToPath(new URL(path, import.meta.url));
+const PICTURES = /** @type {const} */ ([
+  ["layout", "dark"],
+  ["parts", "light"],
+]);
+/** For the sharp picture, which follows the first. */
+const SETTLE_MS = 3000;
+
+const folder = mkdtempSync(join(tmpdir(), "vesk-pictures-"));
+const env = { ...process.env, GAVROVESK_HOME: join(folder, "home") };
+const hub = spawn(process.execPath, [here("../packages/hub/dist/main.js"), "--port", "0"], { env });
+const ended = once(hub, "exit");
+const browser = await chromium.launch({ executablePath: "/usr/bin/chromium" });
+try {
+  const link = await signInLink();
+  await promisify(execFile)(process.execPath, [here("demo.mjs"), join(folder, "supply")], { env });
+  for (const [stage, colorScheme] of PICTURES) {
+    const page = await browser.newPage({ viewport: { width: 1440, height: 900 }, colorScheme });
+    await page.goto(`${link}&s=${stage}`);
+    await page.getByRole("button", { name: /^Chats/ }).click();
+    await page.locator(".chat-list .pick").click();
+    await page.locator(".viewer canvas, main tbody tr").first().waitFor();
+    await page.mouse.move(0, 0);
+    await page.waitForTimeout(SETTLE_MS);
+    await page.screenshot({ path: here(`../docs/${stage}.png`) });
+  }
+} finally {
+  await browser.close();
+  hub.kill();
+  await ended;
+  rmSync(folder, { recursive: true, force: true });
+}
+
+async function signInLink() {
+  for await (const line of createInterface({ input: hub.stdout })) {
+    const [link] = /http\S+#token=\w+/.exec(line) ?? [];
+    if (link) return link;
+  }
+  throw new Error("The hub did not start.");
+}
