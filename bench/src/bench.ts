@@ -1,5 +1,6 @@
 // What a benchmark file gives: rows of one table. KiCad's own time is taken in the same run, since machines vary.
 import { spawnSync } from "node:child_process";
+import { monitorEventLoopDelay } from "node:perf_hooks";
 
 export interface Row {
   /** What was measured. */
@@ -23,6 +24,20 @@ export function time(job: () => unknown, runs = 3): number {
     best = Math.min(best, performance.now() - start);
   }
   return best;
+}
+
+/** A job's time, and the longest that it held the event loop. */
+export async function withLongestHold(what: string, on: string, job: () => Promise<unknown>): Promise<Row[]> {
+  const delay = monitorEventLoopDelay({ resolution: 1 });
+  delay.enable();
+  const start = performance.now();
+  await job();
+  const ours = performance.now() - start;
+  delay.disable();
+  return [
+    { what, on, ours },
+    { what: "  longest hold of the event loop", on, ours: delay.max / 1e6 },
+  ];
 }
 
 /** Runs a script in KiCad's Python (`pcbnew` and `time` are imported) that prints its own milliseconds. */

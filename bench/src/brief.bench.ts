@@ -2,12 +2,11 @@
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { monitorEventLoopDelay } from "node:perf_hooks";
 import { PERSON_CONTEXT } from "@gavrovesk/hub/docstore";
 import { Hub } from "@gavrovesk/hub/hub";
 import { EventStore } from "@gavrovesk/hub/store";
 import type { BriefOp } from "@gavrovesk/protocol/brief/ops";
-import type { Row } from "./bench.js";
+import { type Row, withLongestHold } from "./bench.js";
 
 const SYMBOLS = "/usr/share/kicad/symbols";
 
@@ -48,17 +47,7 @@ export async function rows(): Promise<Row[]> {
       }
     };
     const rows: Row[] = [];
-    const measure = async (what: string, on: string, job: () => Promise<unknown>) => {
-      const delay = monitorEventLoopDelay({ resolution: 1 });
-      delay.enable();
-      const start = performance.now();
-      await job();
-      rows.push(
-        { what, on, ours: performance.now() - start },
-        { what: "  longest hold of the event loop", on, ours: delay.max / 1e6 },
-      );
-      delay.disable();
-    };
+    const measure = async (...job: Parameters<typeof withLongestHold>) => rows.push(...(await withLongestHold(...job)));
     const reads = async (on: string) => {
       for (const what of ["brief.read, first", "brief.read, again"])
         await measure(what, on, () => service.read(projectId));

@@ -3,36 +3,25 @@ import { execFileSync } from "node:child_process";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { monitorEventLoopDelay } from "node:perf_hooks";
-import type { Row } from "./bench.js";
+import { type Row, withLongestHold } from "./bench.js";
 import { withProject } from "./hub.js";
 
 const sweep = { start: 2e9, stop: 3e9 };
 const FEED = { net: "/U2D+", sweep };
-
-async function timed(what: string, on: string, job: () => Promise<unknown>): Promise<Row[]> {
-  const delay = monitorEventLoopDelay({ resolution: 1 });
-  delay.enable();
-  const start = performance.now();
-  await job();
-  const ours = performance.now() - start;
-  delay.disable();
-  return [
-    { what, on, ours },
-    { what: "  the event loop's longest hold meanwhile", on, ours: delay.max / 1e6 },
-  ];
-}
 
 const onStickhub = () =>
   withProject("stickhub", async (hub, projectId) => {
     const em = await hub.em();
     const plan = () => em.planAntenna(projectId, { ...FEED, feed: "D4.2", band: sweep }, { quick: true });
     const rows = [
-      ...(await timed("the first quick antenna plan, with its thread's start", "stickhub", plan)),
-      ...(await timed("a quick antenna plan", "stickhub", plan)),
+      ...(await withLongestHold("the first quick antenna plan, with its thread's start", "stickhub", plan)),
+      ...(await withLongestHold("a quick antenna plan", "stickhub", plan)),
     ];
     await em.run(projectId, FEED);
-    return [...rows, ...(await timed("a feed check from kept jobs", "stickhub", () => em.run(projectId, FEED)))];
+    return [
+      ...rows,
+      ...(await withLongestHold("a feed check from kept jobs", "stickhub", () => em.run(projectId, FEED))),
+    ];
   });
 
 const onLargeBoard = () =>
@@ -40,8 +29,8 @@ const onLargeBoard = () =>
     const em = await hub.em();
     const refused = () => em.plan(projectId, { net: "none", sweep }).catch(() => {});
     return [
-      ...(await timed("EM status", "vme-wren", () => em.status(projectId))),
-      ...(await timed("read a board for a plan", "vme-wren", refused)),
+      ...(await withLongestHold("EM status", "vme-wren", () => em.status(projectId))),
+      ...(await withLongestHold("read a board for a plan", "vme-wren", refused)),
     ];
   });
 

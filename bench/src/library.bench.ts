@@ -2,12 +2,11 @@
 import { existsSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { monitorEventLoopDelay } from "node:perf_hooks";
 import { DatasheetStore } from "@gavrovesk/hub/design/datasheets";
 import { discoverDesigns } from "@gavrovesk/hub/kicad/designs";
 import { PartInspector } from "@gavrovesk/hub/kicad/inspect";
 import { LibraryService } from "@gavrovesk/hub/library/service";
-import { DEMOS, type Row, time } from "./bench.js";
+import { DEMOS, type Row, time, withLongestHold } from "./bench.js";
 
 export async function rows(): Promise<Row[]> {
   const home = mkdtempSync(join(tmpdir(), "vesk-bench-"));
@@ -20,17 +19,7 @@ export async function rows(): Promise<Row[]> {
     inspector: async () => inspector,
   });
   const rows: Row[] = [];
-  const measure = async (what: string, on: string, job: () => Promise<unknown>) => {
-    const delay = monitorEventLoopDelay({ resolution: 1 });
-    delay.enable();
-    const start = performance.now();
-    await job();
-    rows.push(
-      { what, on, ours: performance.now() - start },
-      { what: "  longest hold of the event loop", on, ours: delay.max / 1e6 },
-    );
-    delay.disable();
-  };
+  const measure = async (...job: Parameters<typeof withLongestHold>) => rows.push(...(await withLongestHold(...job)));
   try {
     await measure("first index", "standard libraries", () => library.refresh());
     await measure("refresh, nothing changed", "standard libraries", () => library.refresh(true));

@@ -1,21 +1,7 @@
 // Benches in ngspice, small and as large as one may be, and thermal cases through the hub.
-import { monitorEventLoopDelay } from "node:perf_hooks";
 import { PERSON_CONTEXT } from "@gavrovesk/hub/docstore/types";
-import type { Row } from "./bench.js";
+import { type Row, withLongestHold } from "./bench.js";
 import { withProject } from "./hub.js";
-
-/** The job's time, and the longest that the event loop stood still meanwhile. */
-async function timed(what: string, on: string, job: () => Promise<unknown>): Promise<Row[]> {
-  const delay = monitorEventLoopDelay({ resolution: 1 });
-  const start = performance.now();
-  delay.enable();
-  await job();
-  delay.disable();
-  return [
-    { what, on, ours: performance.now() - start },
-    { what: "  the event loop's longest wait", on, ours: delay.max / 1e6 },
-  ];
-}
 
 const benches = () =>
   withProject("simulation/subsheets", async (hub, projectId) => {
@@ -46,10 +32,10 @@ const benches = () =>
     };
     await run("SB-1");
     return [
-      ...(await timed("run a bench whose circuit is read", "subsheets", () => run("SB-2"))),
-      ...(await timed("answer it from the cache", "subsheets", () => run("SB-2"))),
-      ...(await timed("run and measure 50 million values", "subsheets", () => run("SB-3"))),
-      ...(await timed("plot them", "subsheets", () => sim.plot(projectId, "SB-3"))),
+      ...(await withLongestHold("run a bench whose circuit is read", "subsheets", () => run("SB-2"))),
+      ...(await withLongestHold("answer it from the cache", "subsheets", () => run("SB-2"))),
+      ...(await withLongestHold("run and measure 50 million values", "subsheets", () => run("SB-3"))),
+      ...(await withLongestHold("plot them", "subsheets", () => sim.plot(projectId, "SB-3"))),
     ];
   });
 
@@ -57,7 +43,7 @@ const thermalCase = (demo: string, ref: string) =>
   withProject(demo, async (hub, projectId) => {
     const sim = await hub.sim();
     await sim.edit(projectId, [{ op: "add", thermal: { name: "Case", power: [{ ref, watts: 1 }] } }], PERSON_CONTEXT);
-    return timed("run a thermal case", demo, () => sim.runSetup(projectId, "TH-1", PERSON_CONTEXT));
+    return withLongestHold("run a thermal case", demo, () => sim.runSetup(projectId, "TH-1", PERSON_CONTEXT));
   });
 
 export const rows = async (): Promise<Row[]> => [
