@@ -88,6 +88,21 @@ describe("Placement", () => {
     ]);
   });
 
+  it("runs a series part's path to the first part on its far net, whatever the order of the nets", () => {
+    const drawn = netlistOf({ NEAR: "U1.1 R1.1", FAR: "R1.2 J2.1 J1.1" });
+    const netlist = { ...drawn, parts: drawn.parts.toSorted((a, b) => a.ref.localeCompare(b.ref)) };
+    const board = boardOf(
+      part("U1", "0 0", ["NEAR", "0 0"]),
+      part("R1", "0 20", ["NEAR", "0 0"], ["FAR", "0 1"]),
+      part("J1", "40 0", ["FAR", "0 0"]),
+      part("J2", "0 40", ["FAR", "0 0"]),
+    );
+    const series = item<PassiveOverride>({ ref: "R1", role: "series", anchor: "U1.1" });
+    expect(check("placement", { netlist, board }, { passives: [series] }).said(512)).toEqual([
+      "info R1: R1 (series) is 20.0 mm off the path from U1 to its other end.",
+    ]);
+  });
+
   it("holds each passive to the pin that it serves", () => {
     const converter = { U2: "10 10", C1: "14 10", C2: "10 15", D1: "10 4", L1: "20 10", R2: "4 10" };
     const mcu = {

@@ -194,6 +194,7 @@ function nearTheirPins(out: Verdicts, scene: Scene) {
 /** The pad that a series part's line runs on to: the first that is no passive's. */
 function farEnd({ t, pad }: Scene, part: string, own: string | null): Point | null {
   const far = netsOf(t, part).find((net) => net !== own);
-  const ends = far === undefined ? [] : t.on(far).filter(({ ref }) => ref !== part && !/^(?:R|C|L|FB)\d/.test(ref));
+  const others = [...t.parts.keys()].filter((ref) => ref !== part && !/^(?:R|C|L|FB)\d/.test(ref));
+  const ends = others.flatMap((ref) => pinsOfPart(t, ref)).filter(({ net }) => net === far);
   return ends.map(({ ref, pin }) => pad(ref, pin)).find(Boolean) ?? null;
 }
