@@ -37,6 +37,18 @@ test("the 3D camera snaps and turns at its distance, and keeps its place without
   near(far / 2, 0, 0);
 });
 
+test("without perspective, a pan does not change by how much the next zoom enlarges", () => {
+  const orbit = new Orbit(null, () => {});
+  orbit.view("front");
+  orbit.setOrtho(true);
+  const scale = () => orbit.camera.projectionMatrix.elements[0]!;
+  const before = scale();
+  // biome-ignore lint/complexity/useLiteralKeys: the controls are private, and a pan moves their target with the camera
+  for (const point of [orbit.camera.position, orbit["controls"].target]) point.x += 2;
+  orbit.zoomBy(2);
+  expect(scale() / before).toBeCloseTo(2);
+});
+
 test("a thin stack is drawn thicker, and the air round it is not", () => {
   expect([stackExaggeration(20, 1.6), stackExaggeration(40, 0.2), stackExaggeration(40, 0)]).toEqual([1, 6, 1]);
   expect([-3, -1, 0, 2].map(exaggeratedZ(0, -1, 6))).toEqual([-8, -6, 0, 2]);

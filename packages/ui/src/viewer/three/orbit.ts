@@ -87,8 +87,8 @@ export class Orbit {
 
   /** Gives the flat camera the size that things have in perspective at the target, and draws. */
   refresh(): void {
-    const { position, aspect } = this.perspective;
-    const half = position.distanceTo(this.controls.target) * Math.tan((FIELD_OF_VIEW * Math.PI) / 360);
+    const { aspect } = this.perspective;
+    const half = this.offset().length() * Math.tan((FIELD_OF_VIEW * Math.PI) / 360);
     Object.assign(this.flat, { left: -half * aspect, right: half * aspect, top: half, bottom: -half });
     this.camera.updateProjectionMatrix();
     this.render();
@@ -109,7 +109,6 @@ export class Orbit {
   }
 
   private settle(): void {
-    this.perspective.position.copy(this.camera.position);
     this.flat.zoom = 1;
     this.controls.update();
     this.refresh();
