@@ -228,7 +228,8 @@ export class DocumentStore<D extends Doc, I extends DocItem> {
       const migration = this.migrated(current, Date.now());
       const rev = (migration ?? current.doc).rev + 1;
       const changes = this.broughtBack(current.doc, next, rev);
-      if (changes.length === 0 && !current.invalid && !current.missing) return { rev: current.doc.rev };
+      const differs = changes.length > 0 || this.spec.reordered?.(current.doc, next);
+      if (!differs && !current.invalid && !current.missing) return { rev: current.doc.rev };
       const extra =
         current.invalid && current.disk.json
           ? [{ name: this.chain.jsonName.replace(/\.json$/, ".invalid.json"), data: current.disk.json }]

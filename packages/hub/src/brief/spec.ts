@@ -1,7 +1,7 @@
 // What the document store needs to know of the Brief.
 
 import { briefUnreadableText, countsOf } from "@gavrovesk/protocol/brief";
-import { type Brief, type BriefItem, findItem, LIMITS } from "@gavrovesk/protocol/brief/document";
+import { type Brief, type BriefItem, findItem, itemsOf, LIMITS } from "@gavrovesk/protocol/brief/document";
 import { entryOf } from "@gavrovesk/protocol/state";
 import type { DocumentSpec } from "../docstore.js";
 import { briefChain } from "../history.js";
@@ -36,6 +36,7 @@ export const BRIEF_SPEC: DocumentSpec<Brief, BriefItem> = {
   render: renderBrief,
   sort: sortNumbered,
   diff: diffBriefs,
+  reordered: (from, to) => diffBriefs(from, to, new Set(itemsOf(to).map(({ id }) => id))).length > 0,
   find: findItem,
   same: sameContent,
   put,

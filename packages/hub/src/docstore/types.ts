@@ -50,6 +50,8 @@ export interface DocumentSpec<D extends Doc, I extends DocItem> {
   /** Puts the lists in their stored order, in place. */
   sort(doc: D): void;
   diff(from: D, to: D): DocChange[];
+  /** Whether two documents with the same items hold them in another order, which `diff` does not report. */
+  reordered?(from: D, to: D): boolean;
   find(doc: D, id: string): { kind: string; item: I } | null;
   /** Whether two items hold the same content, whoever changed them. */
   same(kind: string, a: I, b: I): boolean;

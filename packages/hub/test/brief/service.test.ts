@@ -176,3 +176,13 @@ test("mixed edits hand out no number twice, and every revision comes back as it 
   }
   expect(stage.events("BriefMarkdownEdited")).toEqual([]);
 });
+
+test("restoring a revision brings back an order that was changed since", async () => {
+  const { projectId, service, edit } = await opened();
+  await edit({ op: "note", id: "a", title: "A" }, { op: "note", id: "b", title: "B" });
+  const first = await service.head(projectId);
+  await edit({ op: "move", id: "b", after: null });
+  expect(await service.restore(projectId, first)).toEqual({ rev: 3 });
+  expect((await service.index(projectId)).map(({ id }) => id)).toEqual(["a", "b"]);
+  expect(await service.restore(projectId, first)).toEqual({ rev: 3 });
+});
