@@ -45,6 +45,13 @@ describe("Anchors", () => {
     ]);
   });
 
+  it("do not pass feeds and crystals whose parts are not on the board", () => {
+    expect(check("anchors", gadget({ U3: "10 10", U1: "10 28" }), { classes }).said(401, 403)).toEqual([
+      "skipped: FEED: its parts are not on the board yet.",
+      "skipped: Not on the board yet: Y1.",
+    ]);
+  });
+
   it("take an oscillator's supply for no clock line, and its rail's capacitors for no load", () => {
     const netlist = netlistOf({ "+3V3": "X1.1 U1.1:VDD:power_in C1.1", GND: "C1.2" });
     const board = boardOf(...["X1", "U1", "C1"].map((ref, i) => part(ref, `${20 * i} 0`, ["+3V3", "0 0"])));
@@ -56,6 +63,7 @@ describe("Anchors", () => {
     const regions = [region("mcu", [25, 15, 15, 5]), region("entry", [0, 0, 10, 20])];
     expect(check("anchors", gadget({ J1: "2 10", F1: "40 10" }), { classes, regions }).said(404)).toEqual([
       "info J1–F1: The power chain J1 → F1 crosses the MCU region.",
+      "skipped: Not on the board yet: U2, L1, U1, U3.",
     ]);
   });
 

@@ -133,6 +133,7 @@ describe("Layers", () => {
     expect(on().said(202, 203, 204)).toEqual([
       "info B.Cu: B.Cu references In2.Cu, a power plane.",
       "skipped: Not poured yet.",
+      "skipped: Not poured yet.",
     ]);
     const layers = item<LayerPlan>({ count: 4, roles: [] });
     expect(check("layers", { board: boardOf(OUTLINE) }, { layers }).said(205)[0]).toMatch(

@@ -82,7 +82,8 @@ function rfFeed(out: Verdicts, { board, netlist, brief, t, pad }: Scene, { rate,
     .map(({ ref, pin }) => pad(ref, pin));
   const routed = sum(trackPieces(board, net).map(({ a, b }) => distance(a, b)));
   const length = routed > 0 ? routed : apart(ends[0], ends.at(-1));
-  if (ends.length < 2 || !Number.isFinite(length)) return;
+  if (ends.length < 2) return;
+  if (!Number.isFinite(length)) return out.skip("LW-401", `${net}: its parts are not on the board yet.`);
 
   let feed = `${net}: ${tenths(length)} ${routed > 0 ? "routed" : "pad to pad"}`;
   const [hertz] = frequenciesIn(`${rate ?? ""} ${brief ? JSON.stringify(brief.requirements) : ""}`);
@@ -108,19 +109,22 @@ function rfFromConverters(out: Verdicts, { board, rows }: Scene, rf: readonly Ro
 function crystalsAtPins(out: Verdicts, { t, pad, crystals }: Scene) {
   if (crystals.length === 0) out.skip("LW-403", "No crystal.");
   const { max } = rule("LW-403").params;
+  const absent = new Set<string>();
   for (const { ref, pin, net } of crystals.flatMap((crystal) => pinsOfPart(t, crystal))) {
     // An oscillator shares its supply with ICs that it does not clock.
     const ic =
       t.isGround(net) || isSupply(t, net) ? undefined : t.on(net).find((other) => /^(?:U|IC)\d/.test(other.ref));
     const at = pad(ref, pin);
     const d = apart(at, ic && pad(ic.ref, ic.pin));
-    if (!ic || !Number.isFinite(d)) continue;
-    if (d <= max) out.fact(`${ref} to ${ic.ref}`, tenths(d));
+    if (!ic) continue;
+    if (!Number.isFinite(d)) absent.add(at ? ic.ref : ref);
+    else if (d <= max) out.fact(`${ref} to ${ic.ref}`, tenths(d));
     else
       out.hit("LW-403", ref, `${ref} pin ${pin} is ${tenths(d)} from ${ic.ref} pin ${ic.pin} (${max} mm at most).`, {
         at,
       });
   }
+  if (absent.size > 0) out.skip("LW-403", `Not on the board yet: ${[...absent].join(", ")}.`);
 }
 
 function powerFlow(out: Verdicts, { board, t }: Scene, regions: readonly LayoutRegion[]) {
@@ -128,6 +132,8 @@ function powerFlow(out: Verdicts, { board, t }: Scene, regions: readonly LayoutR
   if (chain.length < 2)
     return out.skip("LW-404", "No power chain (an entry connector and a regulator) in the netlist.");
   out.fact("Power chain", chain.join(" → "));
+  const absent = chain.filter((ref) => !partsOf(board).has(ref));
+  if (absent.length > 0) out.skip("LW-404", `Not on the board yet: ${absent.join(", ")}.`);
   for (const [i, to] of chain.slice(1).entries()) {
     const from = chain[i]!;
     const [a, b] = [from, to].map((ref) => partsOf(board).get(ref)?.at);

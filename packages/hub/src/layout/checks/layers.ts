@@ -149,7 +149,7 @@ function groundPlane(out: Verdicts, { board, poured, area }: Layers, roles: read
     out.hit("LW-203", "board", poured ? none : "The plan has no ground plane.");
     return out.skip("LW-204", "No ground layer.");
   }
-  if (!poured || area === 0) return out.skip("LW-204", "Not poured yet.");
+  if (!poured || area === 0) return out.skip(["LW-203", "LW-204"], "Not poured yet.");
   const { layer, net, share, fills, tracks } = ground;
   const { coverage } = rule("LW-203").params;
   const lead = `${layer} is ${percent(share)} ${net}`;
