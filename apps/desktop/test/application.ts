@@ -54,7 +54,9 @@ export class Application {
     screen ??= virtualScreen();
     const { home } = this;
     const PATH = `${join(home, "bin")}:${dirname(process.execPath)}:/usr/bin:/bin`;
-    const child = spawn(program ?? electronForTests()!.program, [...(program ? [] : [ENTRY]), ...FLAGS, ...args], {
+    // Chromium wipes the environment that /proc shows, so the clean-up knows the main process by this switch.
+    const switches = [...FLAGS, `--test-home=${home}`];
+    const child = spawn(program ?? electronForTests()!.program, [...(program ? [] : [ENTRY]), ...switches, ...args], {
       env: {
         HOME: home,
         XDG_CONFIG_HOME: join(home, ".config"),
