@@ -8,3 +8,5 @@ export const naturalOrder = (a: string, b: string): number => collator.compare(a
 
 /** Plain order by code units, for files and keys. */
 export const plainOrder = (a: string, b: string): number => (a < b ? -1 : a > b ? 1 : 0);
+
+export const clamp = (value: number, lo: number, hi: number): number => Math.min(hi, Math.max(lo, value));

@@ -2,6 +2,7 @@
 // once the target is bracketed. Every evaluation may be a field solve, so they are counted and none is made twice.
 
 import type { LineDimension, SynthesisResult } from "@gavrovesk/protocol/impedance";
+import { clamp } from "@gavrovesk/protocol/order";
 import type { LineSection } from "./line.js";
 import { mmText } from "./validity.js";
 
@@ -96,8 +97,6 @@ export const withValue = (line: LineSection, key: LineDimension, value: number):
   ...line,
   [key]: value,
 });
-
-export const clamp = (value: number, lo: number, hi: number): number => Math.min(hi, Math.max(lo, value));
 
 export function limitReason(key: LineDimension, end: "min" | "max", value: number, z: number, note?: string): string {
   const ends =

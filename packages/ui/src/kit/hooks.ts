@@ -1,5 +1,6 @@
 // Small hooks that any view may want.
 
+import { clamp } from "@gavrovesk/protocol/order";
 import { useCallback, useEffect, useInsertionEffect, useRef, useState } from "react";
 import { readStored, writeStored } from "../lib/storage.js";
 
@@ -47,19 +48,19 @@ export function useKeyedState<State>(key: unknown, start: State | (() => State))
   return [fresh, setState] as const;
 }
 
-/** A size in pixels that the browser remembers. */
+/** A size in pixels that the browser remembers. Storing null goes back to the standard. */
 export function useStoredSize(id: string, standard: number, min: number, max: number) {
   const key = `gavrovesk.size.${id}`;
   const [size, setSize] = useState(() => {
     const stored = Number(readStored(key) || Number.NaN);
-    return stored >= min && stored <= max ? stored : standard;
+    return stored >= min && stored <= max ? stored : null;
   });
-  const store = useStable((wanted: number) => {
-    const next = Math.round(Math.min(max, Math.max(min, wanted)));
+  const store = useStable((wanted: number | null) => {
+    const next = wanted === null ? null : Math.round(clamp(wanted, min, max));
     setSize(next);
-    writeStored(key, String(next));
+    writeStored(key, next === null ? null : String(next));
   });
-  return [size, store] as const;
+  return [size ?? standard, store] as const;
 }
 
 /** A switch that the browser remembers, on until it is turned off. */

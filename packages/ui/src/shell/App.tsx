@@ -5,9 +5,10 @@ import "./shell.css";
 import { type CSSProperties, useRef } from "react";
 import { DiagramContext } from "../chat/diagram-saver.js";
 import { useSnapshot } from "../client.js";
-import { Boundary, DesignContext, Spinner, Splitter, Tooltips, useStoredSize } from "../kit.js";
+import { Boundary, DesignContext, Spinner, Splitter, Tooltips } from "../kit.js";
 import { AgentColumn } from "./AgentColumn.js";
 import { useDiagramSaver } from "./actions.js";
+import { AGENT, AGENT_SHARE, RAIL, useColumnWidths } from "./columns.js";
 import { useDesktopCommands } from "./commands.js";
 import { Dialogs } from "./Dialogs.js";
 import { useAgentPointer, useReportedView, useUnfoldForDrafts } from "./following.js";
@@ -42,16 +43,10 @@ export function App() {
   );
 }
 
-const RAIL = { standard: 216, min: 160, max: 360 };
-const AGENT = { standard: 520, min: 320, max: 1100 };
-/** The most of the window that the agent pane takes; shell.css has the same figure. */
-const AGENT_SHARE = 0.42;
-
 function Workspace({ shell }: { shell: Shell }) {
   const { project, stage } = shell.place;
   const connected = useSnapshot((snapshot) => snapshot.connected);
-  const [rail, setRail] = useStoredSize("rail", RAIL.standard, RAIL.min, RAIL.max);
-  const [agent, setAgent] = useStoredSize("agent", AGENT.standard, AGENT.min, AGENT.max);
+  const { rail, setRail, agent, setAgent } = useColumnWidths();
   const dragFrom = useRef(0);
   const widths = { "--rail": `${rail}px`, "--agent": `${agent}px` } as CSSProperties;
 
@@ -64,7 +59,7 @@ function Workspace({ shell }: { shell: Shell }) {
           size={{ ...RAIL, value: rail }}
           onStart={() => (dragFrom.current = rail)}
           onDrag={(distance) => setRail(dragFrom.current + distance)}
-          onReset={() => setRail(RAIL.standard)}
+          onReset={() => setRail(null)}
         />
         <main className="stage">
           <Boundary key={`${project?.id} ${stage}`}>
@@ -77,7 +72,7 @@ function Workspace({ shell }: { shell: Shell }) {
             size={{ ...AGENT, value: agent }}
             onStart={() => (dragFrom.current = Math.min(agent, innerWidth * AGENT_SHARE))}
             onDrag={(distance) => setAgent(dragFrom.current - distance)}
-            onReset={() => setAgent(AGENT.standard)}
+            onReset={() => setAgent(null)}
           />
         )}
         {project && <AgentColumn key={project.id} shell={shell} project={project} />}

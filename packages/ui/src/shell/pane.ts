@@ -1,9 +1,10 @@
 // The agent pane as the shell sees it: whether it is folded, and what it has been asked.
 
 import type { ThreadMode } from "@gavrovesk/protocol/state";
-import { useState, useSyncExternalStore } from "react";
+import { useState } from "react";
 import type { AskRequest } from "../chat/inputs.js";
 import { useActions, useKeyedState, useOnChange, useStoredSize, useStoredSwitch } from "../kit.js";
+import { useNarrowWindow } from "./columns.js";
 import type { Place } from "./route.js";
 
 export type Pane = ReturnType<typeof usePane>;
@@ -40,13 +41,4 @@ export function usePane({ projectId, stage, thread, navigate }: Place) {
 
   const folded = narrow ? narrowFolded : storedFolded === 1;
   return { folded, ask, startMode, setStartMode, showChats, follow, setFollow, ...actions };
-}
-
-function useNarrowWindow(): boolean {
-  return useSyncExternalStore(onResize, () => matchMedia("(width < 900px)").matches);
-}
-
-function onResize(listener: () => void): () => void {
-  addEventListener("resize", listener);
-  return () => removeEventListener("resize", listener);
 }

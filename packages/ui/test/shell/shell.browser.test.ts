@@ -43,6 +43,14 @@ test("typing into the composer never lets in a browser that asks to pair; a clic
 
 test("sizes, the fold and the place outlast a reload, and a stage that cannot be fetched says so", async () => {
   const { page } = await openWorkbench({ demo: "ecc83", stage: "enclosure", script });
+  // Until they are dragged, the side columns leave a small window's stage its room.
+  const stageWidth = async () => (await page.locator("main.stage").boundingBox())?.width;
+  expect(await stageWidth()).toBe(704);
+  await page.setViewportSize({ width: 1024, height: 700 });
+  await expect.poll(stageWidth).toBe(520);
+  await page.setViewportSize({ width: 1440, height: 900 });
+  await expect.poll(stageWidth).toBe(704);
+
   const handle =
     (await page
       .getByRole("separator", { name: "Resize stage list", includeHidden: true })
