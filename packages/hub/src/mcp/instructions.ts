@@ -1,30 +1,22 @@
 // What the tool server tells an agent that connects: a map of the tools by area. How to behave is not in it; that is in
 // the standing instructions (kicad/instructions.ts). It names every tool that is registered and no other.
 
-import { said, sentences } from "./said.js";
-
-/** An area's line; none where nothing is said. */
-const area = (words: string, heading?: string): string[] => (words ? [sentences("-", heading, words)] : []);
-
 export const INSTRUCTIONS = [
   "Vesk is the app in which the person looks at this KiCad design. Its tools answer from KiCad's netlist, board and checks as small tables, and change the design as checked steps that the person can undo. The map:",
-  `- Start with \`design_overview\` (files, counts, the chat's mode, the Brief). \`view_get\` says what the person has open; \`show\` lights up parts, pins and nets on their screen.`,
+  "- Start with `design_overview` (files, counts, the chat's mode, the Brief). `view_get` says what the person has open; `show` lights up parts, pins and nets on their screen.",
   "- Schematic: `part_get` and `parts_find` for parts, `net_get` and `nets_find` for nets. `sheet_get` gives a sheet's parts, labels, coordinates and free space before `sch_edit` changes it. `checks_run` runs ERC and DRC.",
-  sentences("- Parts:", said("partsMap"), "`part_swap` replaces a part and carries its connections over."),
-  ...area(said("datasheetsMap"), "Datasheets:"),
+  "- Parts: `library_search` finds installed symbols and footprints, and the parts of earlier boards with their MPN and distributor numbers; `library_get` gives a symbol's pins or a footprint's pads. `parts_health` lists parts that lack a symbol, footprint, 3D model, datasheet or source. `part_make` draws a symbol and footprint from a datasheet's description and has KiCad check them; `part_save` puts the part in the project library. `part_swap` replaces a part and carries its connections over.",
+  "- Datasheets: `datasheet_get` keeps one for the project (by link, file, part or MPN); `datasheet_find` and `datasheet_page` read it.",
   "- `project_create` makes the KiCad project in a folder that has none.",
-  ...area(said("briefMap")),
-  ...area(said("connectionsMap")),
+  "- The Brief (requirements, functions with their candidates, diagrams, decisions, questions): `brief_get` reads it; `brief_edit`, `brief_diagram` and `brief_candidates` change it. Plan chats propose the work with `next_steps`.",
+  "- The Nets stage's planned connections, which are not the Brief: `connections_get`, `connections_set`.",
   "- Comments pinned to parts, pins and nets: `comments_get`, `comment_add`, `comment_resolve`.",
-  ...area(said("layoutMap")),
+  "- The layout record: `layout_get` (what is recorded, the checks in brief, the routing plan), `layout_edit` (records with reasons), `layout_check` (one group of checks in full).",
   "- The board: `board_get` answers one question per call (pads, distances, edges, copper, zones, net classes and design rules, what is unrouted, whether the open connections can get out, where a part fits, DRC findings, a picture of any area, what changed since your last turn). `pcb_edit` changes the board and says what KiCad finds. `design_restore` takes the design back to an earlier version of this turn. Parts fixed in place never move.",
-  ...area(said("profileMap", "panelMap", "orderMap", "impedanceMap"), "Manufacturing:"),
-  ...area(said("simMap")),
-  ...area(said("setupsMap")),
-  ...area(said("emMap")),
-  sentences(
-    "- In a Staged chat the design tools read and write the chat's draft; `draft_note` tells the person what the pending changes do and why.",
-    said("stagedMap"),
-  ),
+  "- Manufacturing: `fab_profile_get` and `fab_profile_set` are the profile of what is ordered from which fab, seeded from the board. `panel_get`, `panel_set` and `panel_build` plan and build a panel (KiKit, run by Vesk). `fab_outputs` writes the Gerbers, drill files, BOM and placements, and answers the order notes. `impedance_calc` gives Z0 or Zdiff on a stackup, or the width or gap for a target: quote its values with the model and the inputs that it names. `impedance_check` measures the board's controlled nets and pairs as routed (sections, reference planes and voids, coupled length, skew, stubs, launches).",
+  "- Simulation, with the ngspice of the person's KiCad install; benches belong to Vesk and are never parts in the schematic. `sim_status` says whether the simulator is there, and lists the benches. `sim_models` says how each part will be simulated and what is wrong with it; `sim_model_add` gives parts a vendor model that you fetched. `sim_bench_get` and `sim_bench_edit` are the benches (sources and loads on nets, analysis, measures, checks). `sim_run` runs one, `sim_sweep` tries values, `sim_vectors` reads values off a run.",
+  "- Simulate's RF setups and thermal cases: `sim_setup_edit` adds, changes and removes them. `thermal_run` solves a case on the board with Vesk's own solver (board temperatures per copper layer, parts' junction temperatures from their junction-to-board resistance).",
+  "- RF in 3D with EMerge, a field solver that Vesk installs on the person's consent: `em_plan` says what a check would model; `em_run` solves a feed between two pads (S11 and S21 in the radio's bands, on two meshes) or, with kind \"antenna\", an antenna (resonance, −10 dB bandwidth, input impedance, gain and pattern in its band); `em_result` gives the latest result again with its details; `em_match` finds an antenna's matching network (π or L) and answers values, parts and the `sch_edit` operations, writing nothing; `em_tune` proposes a change of an antenna arm for a target (resonance or band), which `pcb_edit` extend then writes; line impedance alone is `impedance_calc`'s.",
+  "- In a Staged chat the design tools read and write the chat's draft, while the Brief, the layout record and the planned connections are always the project's. `draft_note` tells the person what the pending changes do and why.",
   'An example written like sch_edit {op: "place", …} is one operation of the call\'s `ops` list. Quote reference designators and net names exactly as the tools give them.',
 ].join("\n");
