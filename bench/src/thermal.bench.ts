@@ -3,13 +3,13 @@ import { readFileSync } from "node:fs";
 import { solveInWorker } from "@gavrovesk/hub/thermal/run";
 import { thermalStack } from "@gavrovesk/hub/thermal/stack";
 import { BoardFile, copperLayers } from "@gavrovesk/kicad/board";
-import { boxRing } from "@gavrovesk/kicad/outline";
 import { readStackup } from "@gavrovesk/kicad/stackup";
+import { boxCorners } from "@gavrovesk/protocol/box";
 import type { ThermalInput } from "@gavrovesk/thermal/input";
 import { solveThermal } from "@gavrovesk/thermal/solve";
 import { DEMOS, type Row } from "./bench.js";
 
-const rect = (x1: number, y1: number, x2: number, y2: number) => [boxRing({ x1, y1, x2, y2 })];
+const rect = (x1: number, y1: number, x2: number, y2: number) => [boxCorners({ x1, y1, x2, y2 })];
 const outline = [rect(0, 0, 100, 80)];
 const tracks = Array.from({ length: 40 }, (_, i) => rect(5, 2 * i, 95, 2 * i + 0.4));
 const pad = rect(28, 28, 32, 32);

@@ -2,12 +2,13 @@
 // projects. What is started here lives on after the hub.
 
 import { spawn } from "node:child_process";
-import { readFile, stat } from "node:fs/promises";
+import { readFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, dirname, join, win32 } from "node:path";
 import { pathToFileURL } from "node:url";
 import type { RecentProject } from "@gavrovesk/protocol/wire/projects";
 import { findCommand } from "./env.js";
+import { isReachable } from "./files.js";
 import { kicadConfig } from "./library/tables.js";
 import { run } from "./run.js";
 
@@ -93,5 +94,3 @@ export async function kicadRecentProjects(): Promise<RecentProject[]> {
       projects.push({ name: basename(pro, ".kicad_pro"), pro, root: dirname(pro) });
   return projects;
 }
-
-const isReachable = async (path: string) => (await stat(path).catch(() => null)) !== null;

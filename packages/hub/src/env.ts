@@ -3,9 +3,10 @@
 // exactly, so that the Windows rules can be tried anywhere.
 
 import { type ChildProcess, execFile, type SpawnOptions, spawn } from "node:child_process";
-import { accessSync, constants, lstatSync, statSync } from "node:fs";
+import { accessSync, constants, lstatSync } from "node:fs";
 import { join, win32 } from "node:path";
 import { promisify } from "node:util";
+import { isFile } from "./files.js";
 
 export type Env = Record<string, string | undefined>;
 
@@ -209,14 +210,6 @@ export async function makeHomePrivate(home: string): Promise<boolean> {
     if (user === undefined) return false;
     await promisify(execFile)("icacls", privateAclArgs(home, user), options);
     return true;
-  } catch {
-    return false;
-  }
-}
-
-function isFile(path: string): boolean {
-  try {
-    return statSync(path, { throwIfNoEntry: false })?.isFile() ?? false;
   } catch {
     return false;
   }

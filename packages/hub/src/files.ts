@@ -1,12 +1,15 @@
 // Reading, hashing and replacing files. Files in a project folder are changed by `design/write` alone.
 
 export { type RetryOptions, renameRetry, retryBusy, scratchRm } from "./files/busy.js";
-export { digest, hashFile, sha256 } from "./files/hash.js";
+export { addFile, digest, hashFile, sha256 } from "./files/hash.js";
 export {
   codeOf,
   exists,
   type HashedText,
+  isFile,
   isMissing,
+  isReachable,
+  namesIn,
   nullIfMissing,
   readHashed,
   readJsonOrNull,

@@ -72,7 +72,6 @@ export {
   SAFE_ID,
   settingsChain,
   simChain,
-  stepRef,
   threadChain,
   VESK_BRANCH,
   VESK_MADE,

@@ -1,17 +1,20 @@
 // Reads from a board's copper what it joins: each net's islands, the links that are missing between them, and the track
 // ends and vias that meet nothing. As in KiCad, copper of one net joins wherever it overlaps on a layer: a link that is
 // missing here gets drawn by the router.
+
+import { type Box, boxesMeet, grow } from "@gavrovesk/protocol/box";
+import { groupBy } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { distance, type Point } from "@gavrovesk/protocol/point";
+import { round3 } from "@gavrovesk/protocol/rounding";
 import { type BoardFile, type CopperShape, segmentDistance, shapeDistance } from "./board.js";
 import { glance } from "./cst.js";
-import { type Box, boxOf } from "./geometry.js";
+import { boxOf } from "./geometry.js";
 import { arcPoints, copperItems } from "./route/copper.js";
-import { disc, grow, segmentSegment, segmentShape, shapeGap } from "./route/distance.js";
+import { disc, segmentSegment, segmentShape, shapeGap } from "./route/distance.js";
 import { boardDrawings } from "./route/drawings.js";
 import { padsOf, ringlessOn } from "./route/pads.js";
-import { round3 } from "./route/points.js";
-import { boxesMeet, EVERY_LAYER, fillHolds, SpatialIndex, someEdge } from "./spatial.js";
+import { EVERY_LAYER, fillHolds, SpatialIndex, someEdge } from "./spatial.js";
 import { type ZoneInfo, zones } from "./zones.js";
 
 /** How far a track's end may be from other copper and not dangle, in mm. */
@@ -231,17 +234,6 @@ export function endTouches(end: Point, width: number, item: NetItem): boolean {
   }
 }
 
-function grouped<T>(items: Iterable<T>, keyOf: (item: T) => number): Map<number, T[]> {
-  const groups = new Map<number, T[]>();
-  for (const item of items) {
-    const key = keyOf(item);
-    const group = groups.get(key);
-    if (group) group.push(item);
-    else groups.set(key, [item]);
-  }
-  return groups;
-}
-
 // Islands
 
 /** A net's items in the groups that touch together, and its copper that meets nothing. */
@@ -284,7 +276,7 @@ function joined(items: readonly NetItem[]): { islands: NetItem[][]; dangling: Da
       .map((at) => ({ net, item: id, at }));
   });
 
-  const islands = [...grouped(items.keys(), rootOf).values()].map((group) => group.map((i) => items[i]!));
+  const islands = [...groupBy(items.keys(), rootOf).values()].map((group) => group.map((i) => items[i]!));
   return { islands: islands.sort((a, b) => naturalOrder(a[0]!.id, b[0]!.id)), dangling };
 }
 
@@ -351,9 +343,6 @@ export function shared(a: ReadonlySet<string>, b: ReadonlySet<string>): boolean 
   for (const layer of a) if (b.has(layer)) return true;
   return false;
 }
-
-/** The distance from a point to a segment. */
-export const segDist = segmentDistance;
 
 /** The distance from a point to a polyline. */
 export function lineDist(point: Point, line: readonly Point[]): number {

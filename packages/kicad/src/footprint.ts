@@ -2,7 +2,6 @@
 export {
   arcCentre,
   arcMid,
-  arcMidOf,
   type FootprintPlacement,
   Frame,
   flipEffects,

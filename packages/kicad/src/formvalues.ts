@@ -79,9 +79,6 @@ export function withFirst(form: KicadExpr, text: string): KicadExpr {
   return at < 0 ? { ...form, items: [str(text), ...form.items] } : { ...form, items: form.items.with(at, str(text)) };
 }
 
-/** Uuids and names in plain order: by code units, never by the machine's locale. */
-export const plainOrder = (a: string, b: string): number => (a < b ? -1 : a > b ? 1 : 0);
-
 /** The first difference between two sequences decides, over the shorter of the two. */
 export function compareNumbers(a: readonly number[], b: readonly number[]): number {
   const shared = Math.min(a.length, b.length);

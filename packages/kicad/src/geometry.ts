@@ -1,7 +1,8 @@
 // Reads a board's drawings, courtyards, tracks, rule areas and holes as plain geometry in board millimetres, y downward.
 // What a footprint holds is placed on the board in whole nanometres, as KiCad places it; only its zones already stand in
 // board coordinates. Nothing here fails on a board's content: what is missing reads as zero, empty or null.
-import type { Box } from "@gavrovesk/protocol/kicad/compare";
+
+import { type Box, emptyBox } from "@gavrovesk/protocol/box";
 import type { Point } from "@gavrovesk/protocol/point";
 import {
   arcThrough,
@@ -17,8 +18,6 @@ import {
 import { atomsOf, type CstList, child, childrenOf, firstOf, glance } from "./cst.js";
 import { numberOf } from "./util.js";
 import { FORMATS } from "./versions.js";
-
-export type { Box } from "@gavrovesk/protocol/kicad/compare";
 
 /** One straight piece of a drawing. */
 export interface Chord {
@@ -91,15 +90,6 @@ type LayerName = (written: string) => string;
 const asWritten: LayerName = (name) => name;
 
 // Boxes and points
-
-export function emptyBox(): Box {
-  return {
-    x1: Number.POSITIVE_INFINITY,
-    y1: Number.POSITIVE_INFINITY,
-    x2: Number.NEGATIVE_INFINITY,
-    y2: Number.NEGATIVE_INFINITY,
-  };
-}
 
 /** The given box, or a new one, grown to take in every point. */
 export function boxOf(points: Iterable<readonly [x: number, y: number]>, into = emptyBox()): Box {

@@ -2,14 +2,15 @@
 // branches off. Places on the copper are nodes of a graph; copper that touches without sharing a place is joined by links
 // of length 0, so lengths are those of the tracks' centre lines, and a via adds none.
 
-import { distance, type Point } from "@gavrovesk/protocol/point";
+import { grow } from "@gavrovesk/protocol/box";
+import { distance, lineLength, type Point } from "@gavrovesk/protocol/point";
+import { round3 } from "@gavrovesk/protocol/rounding";
 import { type BoardFile, type CopperShape, padShape, segmentDistance, shapeDistance } from "./board.js";
 import { childrenOf, glance } from "./cst.js";
 import { boxOf } from "./geometry.js";
 import { arcPoints, type CopperItem, copperItems } from "./route/copper.js";
-import { boxOfShape, grow } from "./route/distance.js";
+import { boxOfShape } from "./route/distance.js";
 import { copperOn } from "./route/pads.js";
-import { round3 } from "./route/points.js";
 import { SpatialIndex } from "./spatial.js";
 
 /** A track, or the part of one between two branches. */
@@ -95,7 +96,7 @@ export function netCopper(board: BoardFile, items: readonly CopperItem[], net: s
     .filter(({ kind }) => kind !== "via")
     .map((item): NetPiece => {
       const pts = arcPoints(item.points);
-      return { item, layer: item.layers[0]!, pts, length: lengthOf(pts), width: item.width };
+      return { item, layer: item.layers[0]!, pts, length: lineLength(pts), width: item.width };
     });
   const pads: NetPad[] = [];
   for (const footprint of board.footprintsWith([net])) {
@@ -121,8 +122,6 @@ export function netCopper(board: BoardFile, items: readonly CopperItem[], net: s
   }
   return { pieces: splitAtTees(pieces), vias: own.filter(({ kind }) => kind === "via"), pads };
 }
-
-const lengthOf = (pts: readonly Point[]) => pts.slice(1).reduce((sum, point, i) => sum + distance(pts[i]!, point), 0);
 
 const endsOf = ({ pts }: NetPiece): [Point, Point] => [pts[0]!, pts[pts.length - 1]!];
 

@@ -1,9 +1,10 @@
 // Joins what is drawn on Edge.Cuts into closed rings. The drawings of a sound board need not meet exactly: KiCad closes
 // small gaps, and boards rely on it.
 
+import { boxCorners } from "@gavrovesk/protocol/box";
 import type { Point } from "@gavrovesk/protocol/point";
 import { type BoardFile, type FootprintInfo, insidePolygon, type PadInfo, writtenLayers } from "./board.js";
-import { type Box, boardOutline, boxOf, type Chord, footprintChords, polygonArea } from "./geometry.js";
+import { boardOutline, boxOf, type Chord, footprintChords, polygonArea } from "./geometry.js";
 import type { Ring } from "./polyclip.js";
 
 /** The widest gap in an outline that KiCad closes, in mm (9.0 and 10.0). */
@@ -17,10 +18,10 @@ export function outlineRings(board: BoardFile, footprints?: FootprintInfo[]): Ri
   const { chords, box } = boardOutline(board, footprints);
   if (!box) return null;
   const { rings, open } = closedRings(joinLooseEnds(chords));
-  if (rings.length === 0) return [boxRing(box)];
+  if (rings.length === 0) return [boxCorners(box)];
   const around = boxOf(open.flatMap(({ a, b }) => [a, b]));
   const within = ([x, y]: Point) => x > around.x1 && x < around.x2 && y > around.y1 && y < around.y2;
-  return rings.every((ring) => ring.every(within)) ? [boxRing(around), ...rings] : rings;
+  return rings.every((ring) => ring.every(within)) ? [boxCorners(around), ...rings] : rings;
 }
 
 /**
@@ -108,13 +109,6 @@ export function closedRings(chords: readonly Chord[]): { rings: Ring[]; open: Ch
   }
   return { rings, open };
 }
-
-export const boxRing = ({ x1, y1, x2, y2 }: Box): Ring => [
-  [x1, y1],
-  [x2, y1],
-  [x2, y2],
-  [x1, y2],
-];
 
 /** Points are the same when they are equal to 0.0001 mm. */
 const keyOf = ([x, y]: Point) => `${Math.round(x * 1e4)} ${Math.round(y * 1e4)}`;

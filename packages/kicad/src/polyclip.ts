@@ -2,9 +2,10 @@
 // clipped to a box and thinned. Points are in mm, y downward, and a ring does not repeat its first point. Coordinates are
 // compared exactly where a fill is taken apart, so never round or shift a fill before that.
 
+import type { Box } from "@gavrovesk/protocol/box";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { insidePolygon, segmentDistance } from "./board.js";
-import { type Box, boxOf } from "./geometry.js";
+import { boxOf } from "./geometry.js";
 
 export type Ring = Point[];
 
@@ -247,11 +248,6 @@ export function isConvex(polygon: Ring): boolean {
 }
 
 export const ringBox = (ring: Ring): Box => boxOf(ring);
-
-/** Whether two boxes overlap or touch. */
-export function boxesMeet(a: Box, b: Box): boolean {
-  return a.x1 <= b.x2 && b.x1 <= a.x2 && a.y1 <= b.y2 && b.y1 <= a.y2;
-}
 
 // Thinning
 

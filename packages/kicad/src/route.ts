@@ -15,11 +15,8 @@ export {
 } from "./route/copper.js";
 export {
   boxOfShape,
-  grow,
-  pointSegment,
   segmentSegment,
   segmentShape,
-  segmentsCross,
   shapeGap,
 } from "./route/distance.js";
 export { Heap } from "./route/heap.js";
@@ -40,7 +37,7 @@ export {
 } from "./route/obstacles.js";
 export { type PadRef, padByName } from "./route/pads.js";
 export { type BuiltPair, buildPair, offsetLine, type PairSpec } from "./route/pair.js";
-export { angleOf, DIRS, fmt, intersect, iu, knee, mmOf, octant, round3 } from "./route/points.js";
+export { angleOf, DIRS, fmt, intersect, knee, mmOf, octant } from "./route/points.js";
 export {
   type CopperGraph,
   type CopperNode,

@@ -3,9 +3,10 @@
 // same point when their keys are equal; never compare raw numbers.
 
 import { pinNumbers } from "@gavrovesk/protocol/kicad/pins";
+import { round4 } from "@gavrovesk/protocol/rounding";
 import { atomsOf, type CstAtom, type CstList, child, childrenOf, parseCst } from "./cst.js";
 import { EditError } from "./errors.js";
-import { numberOf, round4 } from "./util.js";
+import { numberOf } from "./util.js";
 
 export interface SheetPoint {
   x: number;

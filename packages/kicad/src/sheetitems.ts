@@ -1,5 +1,6 @@
 // Builds new schematic items and puts them where KiCad itself would save them, so that its next save moves nothing.
 
+import { round4 } from "@gavrovesk/protocol/rounding";
 import { atomsOf, type CstList, child, childrenOf } from "./cst.js";
 import type { TextEdit } from "./edit.js";
 import { EditError } from "./errors.js";
@@ -15,7 +16,6 @@ import {
   TYPE_ORDER,
   wirePoints,
 } from "./schematic.js";
-import { round4 } from "./util.js";
 import { field10, flag, kicadOf, type Syntax, symbolIn, syntaxOf, unquoted } from "./versions.js";
 
 export type LabelKind = "label" | "global_label" | "hierarchical_label";

@@ -1,9 +1,10 @@
 // Finds the items near a place on the board: a grid of square cells for each layer, whose cells list the items that
 // reach into them. Items are only ever added.
 
+import { type Box, boxesMeet } from "@gavrovesk/protocol/box";
 import type { Point } from "@gavrovesk/protocol/point";
 import { insidePolygon } from "./board.js";
-import { type Box, isEmptyBox } from "./geometry.js";
+import { isEmptyBox } from "./geometry.js";
 import { once } from "./util.js";
 
 /** Stands for every layer when an item is added. */
@@ -19,8 +20,6 @@ interface Grid {
 
 /** Both numbers in one small integer. Cells some 30 m apart share a list, which the boxes then tell apart. */
 const cellKey = (i: number, j: number) => ((i & 0x7fff) << 15) | (j & 0x7fff);
-
-export const boxesMeet = (a: Box, b: Box) => a.x1 <= b.x2 && a.x2 >= b.x1 && a.y1 <= b.y2 && a.y2 >= b.y1;
 
 export const boxHolds = (box: Box, [x, y]: Point) => x >= box.x1 && x <= box.x2 && y >= box.y1 && y <= box.y2;
 

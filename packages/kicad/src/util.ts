@@ -9,11 +9,6 @@ export function numberOf(text: string | undefined, fallback = 0): number {
   return text.charCodeAt(1) > 64 && /^0[xbo]/i.test(text) ? Number.NaN : Number(text);
 }
 
-/** A schematic coordinate rounded to KiCad's 0.0001 mm, halves up. */
-export function round4(v: number): number {
-  return Math.round(v * 10000) / 10000;
-}
-
 /** A reader that reads each object once and answers the same result for as long as the object lives. */
 export function once<K extends object, T>(read: (from: K) => T): (from: K) => T {
   const known = new WeakMap<K, { result: T }>();

@@ -1,5 +1,4 @@
 import {
-  boxesMeet,
   circleRing,
   clipHalf,
   clipPolygon,
@@ -14,6 +13,7 @@ import {
   strokeRing,
   unfracture,
 } from "@gavrovesk/kicad/polyclip";
+import { boxesMeet } from "@gavrovesk/protocol/box";
 import { expect, test } from "vitest";
 
 const rect = (x1: number, y1: number, x2: number, y2: number): Ring => [

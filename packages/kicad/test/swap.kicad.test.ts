@@ -8,7 +8,7 @@ import { editSheet, type LibrarySymbolText, type SheetOp } from "@gavrovesk/kica
 import { type PartPin, symbolForm } from "@gavrovesk/kicad/part";
 import { properties, SchematicProject, SheetFile } from "@gavrovesk/kicad/schematic";
 import { checkCarry, type SwapRequest, swapSymbol } from "@gavrovesk/kicad/swap";
-import { round4 } from "@gavrovesk/kicad/util";
+import { round4 } from "@gavrovesk/protocol/rounding";
 import { describe, expect, test } from "vitest";
 import { copyOf, kicadCli, kicadMajor, rounds, scratch } from "../../../testing/kicad.js";
 import { type Design, emptySheet, librarySymbols, netlistOf, readDesign, writeSheets } from "./design.js";

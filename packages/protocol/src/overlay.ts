@@ -1,6 +1,6 @@
 // What an analysis draws over the board's view. Geometry is in board millimetres, y downwards.
 
-import type { Box } from "./kicad/compare.js";
+import type { Box } from "./box.js";
 import type { Point } from "./point.js";
 
 export interface BoardOverlay {

@@ -62,3 +62,9 @@ export function wildcards(glob: string): RegExp {
     .replace(/\*+/g, ".*");
   return new RegExp(`^${pattern}$`, "iu");
 }
+
+/** What follows the last slash: a file's name, or a net's name without its sheet. */
+export const lastPart = (path: string): string => path.slice(path.lastIndexOf("/") + 1);
+
+/** A share of 1 in whole per cent: "45%". */
+export const percent = (share: number): string => `${Math.round(share * 100)}%`;

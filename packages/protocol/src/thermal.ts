@@ -17,6 +17,10 @@ export const THERMAL_RAMP: readonly (readonly [red: number, green: number, blue:
   [252, 255, 164],
 ];
 
+/** By the junction where that is known, else by the board under the part. */
+export const hottestFirst = <Part extends { max: number; tj: number | null }>(parts: readonly Part[]): Part[] =>
+  parts.toSorted((a, b) => (b.tj ?? b.max) - (a.tj ?? a.max));
+
 /** Tells a thermal result by its hottest place: the board's (`max.t`) or a part's junction (`tj`). */
 export function thermalTone(result: {
   max: { t: number };

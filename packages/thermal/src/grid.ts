@@ -1,6 +1,6 @@
 // The square grid over a board, and how much of each cell polygons cover. In board millimetres, y downwards.
 
-import type { Box } from "@gavrovesk/protocol/kicad/compare";
+import type { Box } from "@gavrovesk/protocol/box";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import type { ThermalGrid } from "@gavrovesk/protocol/thermal";
 

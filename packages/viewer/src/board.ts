@@ -1,5 +1,7 @@
 // A board's items, each handed to the painter of its kind.
-import { addPoint, type Box, emptyBox, propertyValue } from "@gavrovesk/protocol/kicad/compare";
+
+import { addPoint, type Box, emptyBox } from "@gavrovesk/protocol/box";
+import { propertyValue } from "@gavrovesk/protocol/kicad/compare";
 import { children, isList, unread } from "@gavrovesk/protocol/kicad/sexpr";
 import { paintTrack, paintVia, paintZone } from "./board/copper.js";
 import { paintDimension } from "./board/dimension.js";

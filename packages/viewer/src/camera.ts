@@ -1,5 +1,6 @@
 // Where the person looks. Points on the screen are CSS pixels from the canvas's top left corner.
-import type { Box } from "@gavrovesk/protocol/kicad/compare";
+
+import type { Box } from "@gavrovesk/protocol/box";
 
 export interface XY {
   x: number;

@@ -1,6 +1,7 @@
 // Points, placements and curves. Everything is in millimetres with y downwards, and angles are degrees counter-clockwise
 // as seen on the screen, which is how KiCad writes them.
-import { addPoint, type Box, emptyBox } from "@gavrovesk/protocol/kicad/compare";
+
+import { addPoint, type Box, emptyBox, grow } from "@gavrovesk/protocol/box";
 import type { Point } from "@gavrovesk/protocol/point";
 
 /** x, y, x, y … */
@@ -122,15 +123,8 @@ export function roundedRectangle(
 export function boxOf(path: Path, margin = 0): Box {
   const box = emptyBox();
   for (let i = 0; i < path.length; i += 2) addPoint(box, path[i]!, path[i + 1]!);
-  return grown(box, margin);
+  return grow(box, margin);
 }
-
-export const grown = ({ x1, y1, x2, y2 }: Box, margin: number): Box => ({
-  x1: x1 - margin,
-  y1: y1 - margin,
-  x2: x2 + margin,
-  y2: y2 + margin,
-});
 
 /** The box round all of these; absent when there is none. */
 export function union(boxes: Iterable<Box | undefined>): Box | undefined {

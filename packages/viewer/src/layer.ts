@@ -1,6 +1,7 @@
 // What the painters of items draw on, and what a picture is made from: a layer is a list of lines, areas, discs, texts
 // and pictures in the file's coordinates. A board has half a million of them, so they lie in typed arrays.
-import type { Box } from "@gavrovesk/protocol/kicad/compare";
+
+import type { Box } from "@gavrovesk/protocol/box";
 import { BoxTree } from "./boxtree.js";
 import { boxOf, type Path, type Place, placed, UNMOVED } from "./geometry.js";
 import { type Text, textCorners } from "./text/layout.js";

@@ -1,5 +1,6 @@
 // The paper, and KiCad's standard drawing sheet on it: the frame with its grid references, and the title block.
-import type { Box } from "@gavrovesk/protocol/kicad/compare";
+
+import type { Box } from "@gavrovesk/protocol/box";
 import { children } from "@gavrovesk/protocol/kicad/sexpr";
 import { type Form, numberAt, part, wordAt, wordOf } from "./forms.js";
 import { closed, rectangle } from "./geometry.js";

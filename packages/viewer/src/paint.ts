@@ -1,7 +1,8 @@
 // Paints a scene on a canvas, in the canvas's own pixels. It has to be quick without a GPU, so it leaves out what is
 // outside the view or under a pixel, and strokes thin lines as hairlines, which cost a tenth of real strokes.
-import type { Box } from "@gavrovesk/protocol/kicad/compare";
-import { grown, placedPath, within } from "./geometry.js";
+
+import { type Box, grow } from "@gavrovesk/protocol/box";
+import { placedPath, within } from "./geometry.js";
 import {
   AREA,
   COLOR,
@@ -96,7 +97,7 @@ class Brush {
     private readonly view: View,
     private readonly copper: number,
   ) {
-    this.window = grown(windowOf(view), 1 / view.scale);
+    this.window = grow(windowOf(view), 1 / view.scale);
     this.scale = view.scale;
     this.left = view.width / 2 - view.x * view.scale;
     this.top = view.height / 2 - view.y * view.scale;

@@ -1,5 +1,7 @@
 // A board or sheet, read and ready to be painted, and what lies under a point of it.
-import type { Box, TextKind } from "@gavrovesk/protocol/kicad/compare";
+
+import type { Box } from "@gavrovesk/protocol/box";
+import type { TextKind } from "@gavrovesk/protocol/kicad/compare";
 import { parseSexpr } from "@gavrovesk/protocol/kicad/sexpr";
 import { boardScene } from "./board.js";
 import { BoxTree } from "./boxtree.js";

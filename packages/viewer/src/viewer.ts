@@ -1,6 +1,8 @@
 // A KiCad board or sheet on a canvas. The page's thread only keeps the camera and moves the last picture to where the
 // camera is now; a worker reads the text and paints the next sharp picture. Nothing here ever moves the camera by itself.
-import type { Box, TextKind } from "@gavrovesk/protocol/kicad/compare";
+
+import type { Box } from "@gavrovesk/protocol/box";
+import type { TextKind } from "@gavrovesk/protocol/kicad/compare";
 import { Camera, type XY } from "./camera.js";
 import { watchGestures } from "./gestures.js";
 import { type Look, type View, windowOf } from "./paint.js";

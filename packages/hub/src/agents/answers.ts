@@ -2,6 +2,7 @@
 // data: a broken pattern matches nothing, and a section of another shape counts as absent.
 
 import { isRecord, isText, type Json, listOf, recordOf } from "@gavrovesk/protocol/json";
+import { capitalize } from "@gavrovesk/protocol/text";
 import type { AgentNaming, AgentTemplate, Choice } from "@gavrovesk/protocol/wire/agents";
 import { isTexts, textValues } from "./templates.js";
 
@@ -90,11 +91,9 @@ export function ruleLabel(rules: readonly LabelRule[], fields: Json | ((name: st
   );
   if (!rule) return null;
   return rule.label.replace(/\{([\w.]+)(\|cap)?\}/g, (_, name: string, cap?: string) =>
-    cap ? capital(text(name).toLowerCase()) : text(name),
+    cap ? capitalize(text(name).toLowerCase()) : text(name),
   );
 }
-
-export const capital = (text: string): string => text.charAt(0).toUpperCase() + text.slice(1);
 
 /** A sign-in check that answers JSON, perhaps after other words. */
 export function readJson(output: string, raw: unknown): SignInState {

@@ -4,7 +4,7 @@ import type { BriefMethods } from "@gavrovesk/protocol/wire/brief";
 import { PERSON_CONTEXT } from "../docstore/types.js";
 import { revision, text } from "../handlers/params.js";
 import { designNames, designParts } from "../hub/services.js";
-import type { Wiring } from "../hub/wiring.js";
+import { documentHost, type Wiring } from "../hub/wiring.js";
 import type { Hub } from "../hub.js";
 import type { BriefService, BriefServiceHost } from "./service.js";
 
@@ -36,10 +36,7 @@ export const briefWiring: Wiring<BriefService, BriefMethods> = {
 };
 
 const hostOf = (hub: Hub): BriefServiceHost => ({
-  state: () => hub.state,
-  root: (projectId) => hub.requireProject(projectId).root,
-  history: (projectId) => hub.history(projectId),
-  commit: (body) => hub.commit(body),
+  ...documentHost(hub),
   hasDesign: (projectId) => hub.design(projectId).then(() => true),
   names: (projectId) => designNames(hub, projectId),
   checks: (projectId) => hub.checkEnv(projectId),

@@ -14,7 +14,8 @@ import type { EditJob, HubCalls } from "./pcbedit/job.js";
 import type { DrawnStep } from "./pcbedit/routing.js";
 import type { drawStep, editInThread } from "./pcbedit/thread.js";
 import { fillZones } from "./refill.js";
-import { copyFiles, designSheets, refused } from "./sheets.js";
+import { refused } from "./refused.js";
+import { copyFiles, designSheets } from "./sheets.js";
 import type { PcbEditInput, PcbEditResult, PcbOp } from "./types.js";
 import { ConflictError, UnwritableError, writeFiles } from "./write.js";
 

@@ -3,6 +3,6 @@
 
 export { copperOn, hasCopper, itemOps, thatMove } from "./pcbops/items.js";
 export { opTarget } from "./pcbops/label.js";
-export { COPPER_OPS, HOLE_SIZES, ITEM_OPS, PLACING, parsePcbOps } from "./pcbops/parse.js";
+export { COPPER_OPS, HOLE_SIZES, PLACING, parsePcbOps } from "./pcbops/parse.js";
 export { type FabStackups, stackupFor, templatePlies } from "./pcbops/stackup.js";
 export type * from "./pcbops/types.js";

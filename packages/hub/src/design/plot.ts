@@ -4,20 +4,13 @@
 import { createHash, randomBytes } from "node:crypto";
 import { mkdir, readFile, rm, stat } from "node:fs/promises";
 import { basename, join, posix } from "node:path";
-import {
-  addPoint,
-  boardPads,
-  type CompareItem,
-  emptyBox,
-  itemsOf,
-  layerOf,
-  propertyValue,
-} from "@gavrovesk/protocol/kicad/compare";
+import { addPoint, emptyBox } from "@gavrovesk/protocol/box";
+import { boardPads, type CompareItem, itemsOf, layerOf, propertyValue } from "@gavrovesk/protocol/kicad/compare";
 import type { BoardPlot, Design, PlotInfo, PlotPage, PlotView, SchematicPlot } from "@gavrovesk/protocol/kicad/reports";
 import { atoms, child, children, num, parseSexpr, type SexprList } from "@gavrovesk/protocol/kicad/sexpr";
 import { naturalOrder } from "@gavrovesk/protocol/order";
-import { renameRetry } from "../files.js";
-import { hashFile, keepNewest } from "../kicad/keep.js";
+import { addFile, renameRetry } from "../files.js";
+import { keepNewest } from "../kicad/keep.js";
 import { onCopy } from "../kicad/scratch.js";
 import { MB, run } from "../run.js";
 import { offThread } from "../threads.js";
@@ -233,7 +226,7 @@ function pageOf({ file, path, uuidPath, name }: SheetUse, items: readonly Compar
 
 async function boardKey(file: string): Promise<string> {
   const hash = createHash("sha256").update("board\0");
-  await hashFile(hash, file);
+  await addFile(hash, file);
   return hash.update("\0").digest("hex").slice(0, 32);
 }
 

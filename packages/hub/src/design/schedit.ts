@@ -7,6 +7,7 @@ import { inScratchFolder } from "../kicad/scratch.js";
 import { askHub, named, offThread, SpareThread } from "../threads.js";
 import { addFiles } from "./further.js";
 import { keptNetlist } from "./netlists.js";
+import { refused } from "./refused.js";
 import type { BoardJob, BoardPlaces, editAndJudge, FollowedBoard, followBoard, SheetJob } from "./schedit/thread.js";
 import {
   closeFirst,
@@ -14,7 +15,6 @@ import {
   type DesignCopy,
   designSheets,
   NO_SCHEMATIC,
-  refused,
   sheetWrites,
   symbolOffers,
   tablesOf,

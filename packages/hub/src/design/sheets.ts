@@ -22,14 +22,9 @@ import { designLibraries, readLibTables } from "../library/tables.js";
 import { relativeIn } from "../paths.js";
 import { run } from "../run.js";
 import { offThread } from "../threads.js";
+import { refused } from "./refused.js";
 import type { HeldNow } from "./types.js";
 import { ConflictError, type FileWrite, UnwritableError, writeFiles } from "./write.js";
-
-export const refused = (error: string, failed?: readonly string[]): Refused => ({
-  ok: false,
-  error,
-  ...(failed && { failed }),
-});
 
 export const NO_SCHEMATIC = "This design has no schematic.";
 

@@ -15,6 +15,7 @@ import { findFootprint } from "../library/tables.js";
 import { named, offThread } from "../threads.js";
 import { boardCounts } from "./counts.js";
 import { keptNetlist } from "./netlists.js";
+import { refused } from "./refused.js";
 import {
   closeFirst,
   copyFiles,
@@ -23,7 +24,6 @@ import {
   exportNetlist,
   librariesOf,
   NO_SCHEMATIC,
-  refused,
   replaceFile,
   sheetWrites,
   symbolOffers,

@@ -3,10 +3,11 @@
 
 import { type BoardFile, copperLayers } from "@gavrovesk/kicad/board";
 import { type EmAntennaModel, emToBoard, findPad } from "@gavrovesk/kicad/em";
-import { type Box, boxOf, ruleAreas } from "@gavrovesk/kicad/geometry";
+import { boxOf, ruleAreas } from "@gavrovesk/kicad/geometry";
+import type { Box } from "@gavrovesk/protocol/box";
 import type { Point } from "@gavrovesk/protocol/point";
+import { rounded } from "@gavrovesk/protocol/rounding";
 import type { AntennaRequest, AntennaResult, KeepoutProposal } from "@gavrovesk/protocol/wire/em";
-import { round } from "./numbers.js";
 import { nameOf } from "./view.js";
 
 /** IPC-7351's courtyard excess, in mm. */
@@ -23,7 +24,7 @@ export function antennaKeepout(board: BoardFile, model: EmAntennaModel): Keepout
   const grown = { x1: extent.x1 - m, y1: extent.y1 - m, x2: extent.x2 + m, y2: extent.y2 + m };
   const { x1, y1, x2, y2 } = endedAtFeed(grown, board, model);
   if (!(x2 - x1 > SMALLEST && y2 - y1 > SMALLEST)) return null;
-  const corner = (x: number, y: number): Point => [round(x, 3), round(y, 3)];
+  const corner = (x: number, y: number): Point => [rounded(x, 3), rounded(y, 3)];
   const outline = [corner(x1, y1), corner(x2, y1), corner(x2, y2), corner(x1, y2)];
   const name = keepoutName(nameOf(model.antenna));
   const layers = copperLayers(board.layers.copper);
@@ -58,7 +59,7 @@ export function boardExtent(model: Pick<EmAntennaModel, "origin" | "extent">): B
 }
 
 /** The direction in which an arm grows, on the board, whose y runs the other way. */
-export const armAlong = ({ along: [x, y] }: { along: Point }): Point => [round(x, 3), round(-y, 3)];
+export const armAlong = ({ along: [x, y] }: { along: Point }): Point => [rounded(x, 3), rounded(-y, 3)];
 
 function endedAtFeed(box: Box, board: BoardFile, model: EmAntennaModel): Box {
   const pad = findPad(board, model.feed)?.pad;

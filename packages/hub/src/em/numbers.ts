@@ -1,14 +1,11 @@
 // How EM results round their figures and write them for people.
 
+import { rounded } from "@gavrovesk/protocol/rounding";
 import type { ComplexPair, FrequencySpan, NamedBand } from "@gavrovesk/protocol/wire/em";
 
 export const GB = 2 ** 30;
 
-/** Halves up, and never a negative zero. */
-export const round = (value: number, decimals: number): number =>
-  Math.round(value * 10 ** decimals) / 10 ** decimals + 0;
-
-export const gigabytes = (bytes: number): number => round(bytes / GB, 2);
+export const gigabytes = (bytes: number): number => rounded(bytes / GB, 2);
 
 export const secondsSince = (ms: number): number => Math.round((Date.now() - ms) / 100) / 10;
 
@@ -18,9 +15,9 @@ export const spanText = ({ start, stop }: FrequencySpan): string => `${mhz(start
 
 export const bandName = (band: NamedBand): string => band.name || spanText(band);
 
-export const signedMm = (mm: number): string => `${mm > 0 ? "+" : mm < 0 ? "−" : ""}${Math.abs(round(mm, 2))} mm`;
+export const signedMm = (mm: number): string => `${mm > 0 ? "+" : mm < 0 ? "−" : ""}${Math.abs(rounded(mm, 2))} mm`;
 
-export const mm = (length: number): string => `${round(length, 2)} mm`;
+export const mm = (length: number): string => `${rounded(length, 2)} mm`;
 
 /** With commas between the thousands. */
 export const count = (n: number): string => n.toLocaleString("en-US");

@@ -1,8 +1,8 @@
 // S-parameters over frequency as a job gives them, and what feeds and antennas read from them alike.
 
+import { rounded } from "@gavrovesk/protocol/rounding";
 import type { ComplexPair, EmResponse, FeedResponse, FrequencySpan } from "@gavrovesk/protocol/wire/em";
 import type { SMatrix, SweepResult } from "./job.js";
-import { round } from "./numbers.js";
 
 /** One mesh's answer: at the solved frequencies, and along the curve that was fitted through them. */
 export interface MeshAnswer<Response extends EmResponse> {
@@ -36,7 +36,7 @@ export const inBand = ({ f }: EmResponse, { start, stop }: FrequencySpan): numbe
 ];
 
 /** The power that a reflection of this level costs, in dB; at most 90. */
-export const mismatchOf = (s11: number): number => round(-10 * Math.log10(Math.max(1 - 10 ** (s11 / 10), 1e-9)), 3);
+export const mismatchOf = (s11: number): number => rounded(-10 * Math.log10(Math.max(1 - 10 ** (s11 / 10), 1e-9)), 3);
 
 /** Two meshes' responses that can be compared: both curves, or else the points that both solved. */
 export function meshPair<Response extends EmResponse>(

@@ -7,6 +7,7 @@ import { isDeepStrictEqual } from "node:util";
 import { EmModelError } from "@gavrovesk/kicad/em";
 import type { EmModelView } from "@gavrovesk/protocol/emmodel";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
+import { rounded } from "@gavrovesk/protocol/rounding";
 import type { RfSetup } from "@gavrovesk/protocol/sim/document";
 import type {
   AntennaPlan,
@@ -45,7 +46,7 @@ import { antennaAloneRequest } from "./keepout.js";
 import type { PartSource } from "./match/parts.js";
 import { matchAnalysis } from "./match.js";
 import { antennaLabel } from "./models.js";
-import { GB, round } from "./numbers.js";
+import { GB } from "./numbers.js";
 import { EmQueue, type QueuedCheck, type RunFor } from "./queue.js";
 import {
   antennaKeyOf,
@@ -242,7 +243,7 @@ export class EmService implements KeptResults {
       tunes,
       matches,
       boardSha,
-      limitGb: round(emLimitBytes() / GB, 1),
+      limitGb: rounded(emLimitBytes() / GB, 1),
     };
   }
 

@@ -4,10 +4,10 @@ import { type BoardFile, copperLayers } from "@gavrovesk/kicad/board";
 import type { EmLayer, EmPly, StackPly } from "@gavrovesk/kicad/em";
 import { readStackup } from "@gavrovesk/kicad/stackup";
 import type { MaskCoat } from "@gavrovesk/protocol/impedance";
+import { rounded } from "@gavrovesk/protocol/rounding";
 import { type CalcLayer, ER_FALLBACK } from "@gavrovesk/protocol/stackup";
 import type { EmStackUsed } from "@gavrovesk/protocol/wire/em";
 import { GROUND } from "../layout/classify/names.js";
-import { round } from "./numbers.js";
 
 export interface EmStack {
   /** From top to bottom, without the solder masks. */
@@ -68,7 +68,7 @@ export const stackUsed = (
   floor: model.floor?.name ?? null,
 });
 
-export const thicknessOf = ({ top, bottom }: Pick<EmPly, "top" | "bottom">): number => round(top - bottom, 3);
+export const thicknessOf = ({ top, bottom }: Pick<EmPly, "top" | "bottom">): number => rounded(top - bottom, 3);
 
 export const isGround = (net: string): boolean => GROUND.test(net.replace(/^\//, ""));
 

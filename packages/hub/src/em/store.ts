@@ -7,11 +7,11 @@
 // A file that is damaged counts as none, so that it can't take the others with it.
 
 import { createHash } from "node:crypto";
-import { mkdir, readdir, rm, writeFile } from "node:fs/promises";
+import { mkdir, rm, writeFile } from "node:fs/promises";
 import { dirname, isAbsolute, join, relative, sep } from "node:path";
 import { isText, type Json, recordOf } from "@gavrovesk/protocol/json";
 import type { AntennaResult, FeedResult, MatchResult, SetupResults, TuneResult } from "@gavrovesk/protocol/wire/em";
-import { nullIfMissing, readJsonOrNull, replaceWith } from "../files.js";
+import { namesIn, readJsonOrNull, replaceWith } from "../files.js";
 import { isJobKey } from "./job.js";
 import { fileSafe } from "./numbers.js";
 
@@ -109,8 +109,6 @@ async function write(file: string, record: unknown): Promise<void> {
   await mkdir(dirname(file), { recursive: true });
   await replaceWith(file, (temporary) => writeFile(temporary, JSON.stringify(record)));
 }
-
-const namesIn = async (dir: string): Promise<string[]> => (await readdir(dir).catch(nullIfMissing)) ?? [];
 
 async function recordsIn(dir: string): Promise<Json[]> {
   const files = (await namesIn(dir)).filter((name) => name.endsWith(".json"));

@@ -2,6 +2,7 @@
 // mesh, and the finer one confirms its answer. It proposes one board edit and writes nothing.
 
 import { EmModelError, emToBoard, quarterWave } from "@gavrovesk/kicad/em";
+import { rounded } from "@gavrovesk/protocol/rounding";
 import { messageOf } from "@gavrovesk/protocol/text";
 import type { TuneProposal, TuneRequest, TuneResult } from "@gavrovesk/protocol/wire/em";
 import { bandOf, resonanceOf, s11At, s11Pair } from "./antenna/read.js";
@@ -11,7 +12,7 @@ import { type CheckContext, keptTets, withoutStop } from "./check.js";
 import { failedAs } from "./job.js";
 import { armAlong } from "./keepout.js";
 import { notesOf, runnable } from "./models.js";
-import { bandName, level, mhz, round, secondsSince, spanText } from "./numbers.js";
+import { bandName, level, mhz, secondsSince, spanText } from "./numbers.js";
 import { targetFrequency } from "./requests.js";
 import { outOfReach, tuneFindings } from "./tune/findings.js";
 import { type SearchOptions, snap, type TunePoint, type TuneSearchResult, tuneSearch } from "./tune/search.js";
@@ -164,7 +165,7 @@ function shiftOf(fine: Solved, coarse: Solved): number | null {
 
 function proposalOf({ solve, curve }: Solved, { band }: TuneRequest, shift: number | null): TuneProposal {
   const { by, length, mesh, resonance, s11, bandwidth } = solve;
-  const levelAt = (f: number) => round(level(s11At(curve, f)), 2);
+  const levelAt = (f: number) => rounded(level(s11At(curve, f)), 2);
   const edges = { start: levelAt(band.start), stop: levelAt(band.stop) };
   return { by, length, mesh, resonance, s11, bandwidth, band: bandOf(curve, band), edges, shift, curve };
 }

@@ -1,6 +1,6 @@
 // Which of the fabs' templates a board's own stackup follows, how near it comes, and what differs. Lengths are mm.
 
-import { round4 } from "@gavrovesk/kicad/util";
+import { round4 } from "@gavrovesk/protocol/rounding";
 import type { BoardStackup } from "@gavrovesk/protocol/stackup";
 import type { StackupSummary, TemplateMatch } from "@gavrovesk/protocol/wire/fab";
 import type { StackupTemplate } from "@gavrovesk/tline/fab/template";

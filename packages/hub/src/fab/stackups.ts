@@ -1,8 +1,7 @@
 // The stackup templates that fabs publish, and which of them a board gets when nobody names one. Lengths are mm.
 
-import { round3 } from "@gavrovesk/kicad/route";
-import { round4 } from "@gavrovesk/kicad/util";
 import type { MaskCoat, TraceRules } from "@gavrovesk/protocol/impedance";
+import { round3, round4 } from "@gavrovesk/protocol/rounding";
 import { type BoardStackup, emptyStackup, type StackupPly } from "@gavrovesk/protocol/stackup";
 import { JLCPCB, jlcMask } from "@gavrovesk/tline/fab/jlcpcb";
 import { type StackupTemplate, sameTemplate, type TemplatePly } from "@gavrovesk/tline/fab/template";

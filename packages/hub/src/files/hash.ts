@@ -1,7 +1,7 @@
 // Hashes of texts, bytes and files, in hexadecimal digits.
 
-import { createHash } from "node:crypto";
-import { createReadStream } from "node:fs";
+import { createHash, type Hash } from "node:crypto";
+import { open } from "node:fs/promises";
 
 export function sha256(data: string | Uint8Array): string {
   return createHash("sha256").update(data).digest("hex");
@@ -23,6 +23,22 @@ export async function digest(algorithm: string, data: Uint8Array, header = ""): 
 /** The SHA-256 of a file, which is never in memory as a whole. */
 export async function hashFile(path: string): Promise<string> {
   const hash = createHash("sha256");
-  for await (const piece of createReadStream(path, { highWaterMark: PIECE })) hash.update(piece);
+  await addFile(hash, path);
   return hash.digest("hex");
+}
+
+/** Adds a file's bytes to a hash, a piece at a time, since a board can be large. */
+export async function addFile(hash: Hash, file: string): Promise<void> {
+  const handle = await open(file);
+  try {
+    // One buffer for all pieces: a stream makes and copies a new one for each, which takes longer than hashing it.
+    const piece = Buffer.allocUnsafe(1 << 19);
+    for (;;) {
+      const { bytesRead } = await handle.read(piece, 0, piece.length, null);
+      if (bytesRead === 0) return;
+      hash.update(piece.subarray(0, bytesRead));
+    }
+  } finally {
+    await handle.close();
+  }
 }

@@ -1,8 +1,8 @@
 // Reading files that may not be there. Only a missing file is null: one that can't be read, for want of permission for
 // instance, fails, since whoever takes it for missing goes on to make it anew or reports on a design without it.
 
-import { readFileSync, type Stats } from "node:fs";
-import { readFile, stat } from "node:fs/promises";
+import { readFileSync, type Stats, statSync } from "node:fs";
+import { readdir, readFile, stat } from "node:fs/promises";
 import { isRecord, type Json } from "@gavrovesk/protocol/json";
 import { sha256 } from "./hash.js";
 
@@ -28,6 +28,21 @@ export const readTextOrNull = (file: string): Promise<string | null> => readFile
 export const statOrNull = (path: string): Promise<Stats | null> => stat(path).catch(nullIfMissing);
 
 export const exists = async (path: string): Promise<boolean> => (await statOrNull(path)) !== null;
+
+/** The names in a folder; none when it is missing. */
+export const namesIn = async (folder: string): Promise<string[]> => (await readdir(folder).catch(nullIfMissing)) ?? [];
+
+/** Whether a file can be found at the path. Unlike `exists` it never fails: for places that may not be ours to read. */
+export function isFile(path: string): boolean {
+  try {
+    return statSync(path, { throwIfNoEntry: false })?.isFile() ?? false;
+  } catch {
+    return false;
+  }
+}
+
+/** As `isFile`, for anything at all. */
+export const isReachable = async (path: string): Promise<boolean> => (await stat(path).catch(() => null)) !== null;
 
 export interface HashedText {
   text: string;

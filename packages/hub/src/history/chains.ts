@@ -38,7 +38,6 @@ export function checkChain(chain: Chain): void {
 }
 
 export const chainRef = (chain: Chain): string => `refs/gavrovesk/${chain.kind}/${chain.id}/steps`;
-export const stepRef = (threadId: string): string => chainRef(threadChain(threadId));
 export const checkpointRef = (checkpointId: string): string => `refs/gavrovesk/checkpoints/${checkpointId}`;
 
 /** The branch in the person's repository that follows the design. */

@@ -6,7 +6,7 @@ import type { BoardCheckCounts } from "@gavrovesk/protocol/events";
 import { recordOf } from "@gavrovesk/protocol/json";
 import { entryOf } from "@gavrovesk/protocol/state";
 import { messageOf } from "@gavrovesk/protocol/text";
-import type { Refused } from "@gavrovesk/protocol/wire/design";
+import { refused } from "../design/refused.js";
 import type { NewFile, PcbEditDone, PcbEditInput, PcbOp, SchEditInput, SheetOp } from "../design/types.js";
 import { projectChain } from "../history.js";
 import type { Hub } from "../hub.js";
@@ -27,7 +27,6 @@ import type { Kept, PcbOutcome, SchOutcome, Written } from "./types.js";
 export { createProject } from "./edits/project.js";
 export { fits, routable } from "./edits/questions.js";
 
-const refused = (error: string): Refused => ({ ok: false, error });
 const unkept = <Outcome>(outcome: Outcome): Kept<Outcome> => ({ outcome, kept: null });
 
 // Schematics

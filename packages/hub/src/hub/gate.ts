@@ -1,8 +1,8 @@
 // What an agent may write in its chat's mode: asked before the agent program uses a tool of its own, and before the
 // hub's design tools write for the chat.
 
-import { statSync } from "node:fs";
 import { join, posix, resolve } from "node:path";
+import { isText, recordOf } from "@gavrovesk/protocol/json";
 import { entryOf, type ProjectState, type Step } from "@gavrovesk/protocol/state";
 import {
   type Dialect,
@@ -19,6 +19,7 @@ import {
 import { writeCheck } from "../design/write.js";
 import type { GateCall } from "../drivers/types.js";
 import { quoteWords } from "../env.js";
+import { isFile } from "../files.js";
 import { threadChain } from "../history.js";
 import type { Hub } from "../hub.js";
 import { canonical, canonicalTarget, relativeIn } from "../paths.js";
@@ -85,11 +86,6 @@ const WRITE_VERBS =
   /write|edit|create|delete|remove|move|rename|copy|patch|save|upload|mkdir|append|replace|apply|insert|update|put|set/i;
 
 type Input = Readonly<Record<string, unknown>>;
-
-const recordOf = (value: unknown): Input =>
-  typeof value === "object" && value !== null && !Array.isArray(value) ? (value as Input) : {};
-
-const isText = (value: unknown): value is string => typeof value === "string";
 
 const carriesContent = (input: Input): boolean => CONTENT_KEYS.some((key) => Object.hasOwn(input, key));
 
@@ -228,15 +224,6 @@ export function within(hub: Hub, root: string): Within {
     const place = relativeIn(real, canonicalTarget(file)) ?? (isFile(file) ? relativeIn(real, canonical(file)) : null);
     return place === "" ? "." : place;
   };
-}
-
-/** Also through a link: what is written to one outside the project may land inside it. */
-function isFile(path: string): boolean {
-  try {
-    return statSync(path).isFile();
-  } catch {
-    return false;
-  }
 }
 
 function realRoot(hub: Hub, root: string): string {

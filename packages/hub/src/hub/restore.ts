@@ -7,6 +7,7 @@ import type { BoardCheckCounts, FileChange } from "@gavrovesk/protocol/events";
 import { entryOf, type ProjectState, type ThreadState } from "@gavrovesk/protocol/state";
 import { messageOf } from "@gavrovesk/protocol/text";
 import type { RestoreResult } from "@gavrovesk/protocol/wire/design";
+import { refused } from "../design/refused.js";
 import { planRestore, type RestorePlan } from "../design/restore.js";
 import type { EditorBoard } from "../design/types.js";
 import { inside, PartialWriteError, writeFiles } from "../design/write.js";
@@ -217,8 +218,6 @@ export async function restoreOwn(hub: Hub, threadId: string, to: string): Promis
     "a chat's own restore",
   );
 }
-
-const refused = (error: string): OwnRestoreResult => ({ ok: false, error });
 
 async function restoreTurn(hub: Hub, thread: ThreadState, to: string): Promise<OwnRestoreResult> {
   const { id: threadId, projectId, runningTurn, turns, draft } = thread;

@@ -1,6 +1,7 @@
 // How a service hangs in the hub. Each says so in the `wiring.ts` of its own folder, which is loaded with the hub and so
 // imports nothing heavy: its `make` imports the service itself, at the first use.
 
+import type { DocumentStoreHost } from "../docstore/types.js";
 import type { HandlersOf } from "../handlers/params.js";
 import type { Hub } from "../hub.js";
 import type { Route } from "../server/files.js";
@@ -22,6 +23,14 @@ export interface Wiring<Service, Methods = unknown> {
   clientLeft?(service: Service, client: object): void;
   close?(service: Service): void;
 }
+
+/** What a service that keeps a project document needs of the hub. */
+export const documentHost = (hub: Hub): DocumentStoreHost => ({
+  state: () => hub.state,
+  root: (projectId) => hub.requireProject(projectId).root,
+  history: (projectId) => hub.history(projectId),
+  commit: (body) => hub.commit(body),
+});
 
 /** One hub's service, made at its first use and kept. */
 export class Lazy<Service> {

@@ -2,13 +2,13 @@
 // is asked for at a time, so that a person's own calculation waits for one at most.
 
 import type { ImpedanceInput, ImpedanceResult } from "@gavrovesk/protocol/impedance";
+import { round2 } from "@gavrovesk/protocol/rounding";
 import { calcLayers } from "@gavrovesk/protocol/stackup";
 import type { ImpedanceFinding, ImpedanceReport, LineReport, SectionReport } from "@gavrovesk/protocol/wire/impedance";
 import { presetOf } from "../fab/matching.js";
 import { type Fab, impedanceFab } from "../fab/registry.js";
 import { templatesOf } from "../fab/stackups.js";
 import { sha256 } from "../files.js";
-import { round2 } from "../layout/lists.js";
 import { lineFindings } from "./findings.js";
 import { isLong, isRunning, stretchesOf } from "./stretches.js";
 import type { TracedBoard, TracedLine } from "./trace.js";

@@ -1,12 +1,12 @@
 // What the check says of one measured line.
 
 import type { NetStub } from "@gavrovesk/kicad/netpath";
+import { round1, round2 } from "@gavrovesk/protocol/rounding";
 import { labelled } from "@gavrovesk/protocol/text";
 import type { ControlledLine, ImpedanceFinding, LineReport, SectionReport } from "@gavrovesk/protocol/wire/impedance";
-import { round2 } from "../layout/lists.js";
 import { isLong, isRunning, misses, stretchesOf } from "./stretches.js";
 import type { TracedLine } from "./trace.js";
-import { place, round1 } from "./words.js";
+import { place } from "./words.js";
 
 type Said = Omit<ImpedanceFinding, "line">;
 

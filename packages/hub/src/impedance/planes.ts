@@ -1,9 +1,10 @@
 // The ground that a track sees: the filled ground zones of each copper layer, and how far apart the layers lie.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
-import { type Box, boxOf } from "@gavrovesk/kicad/geometry";
-import { boxesMeet, boxHolds, fillHolds, rayToEdge, someEdge } from "@gavrovesk/kicad/spatial";
+import { boxOf } from "@gavrovesk/kicad/geometry";
+import { boxHolds, fillHolds, rayToEdge, someEdge } from "@gavrovesk/kicad/spatial";
 import { zones } from "@gavrovesk/kicad/zones";
+import { type Box, boxesMeet } from "@gavrovesk/protocol/box";
 import type { Point } from "@gavrovesk/protocol/point";
 import type { CalcLayer } from "@gavrovesk/protocol/stackup";
 import { GROUND } from "../layout/classify/names.js";

@@ -2,9 +2,8 @@
 // line falls into hundreds of slivers. Judged one by one they would tell one void a hundred times, and each would be too
 // short for its impedance to count. So neighbours with the same fault are judged as one stretch.
 
-import { round3 } from "@gavrovesk/kicad/route";
+import { round2, round3 } from "@gavrovesk/protocol/rounding";
 import type { ControlledLine, SectionReport } from "@gavrovesk/protocol/wire/impedance";
-import { round2 } from "../layout/lists.js";
 import { runsBy } from "./runs.js";
 
 /** A shorter stretch is a small discontinuity whatever its impedance, and gets a note at most. */

@@ -3,9 +3,9 @@
 
 import { type BoardFile, copperLayers } from "@gavrovesk/kicad/board";
 import { type NetPad, type NetRoute, type NetStub, netRoute } from "@gavrovesk/kicad/netpath";
-import { round3 } from "@gavrovesk/kicad/route";
 import { readStackup } from "@gavrovesk/kicad/stackup";
 import type { Point } from "@gavrovesk/protocol/point";
+import { round3 } from "@gavrovesk/protocol/rounding";
 import { type BoardStackup, calcLayers } from "@gavrovesk/protocol/stackup";
 import type { ControlledLine, LineReport, SectionReport } from "@gavrovesk/protocol/wire/impedance";
 import type { LayoutFacts } from "../layout/context.js";

@@ -4,7 +4,7 @@
 import { readFile } from "node:fs/promises";
 import { resolve } from "node:path";
 import { BoardFile } from "@gavrovesk/kicad/board";
-import type { Box } from "@gavrovesk/protocol/kicad/compare";
+import type { Box } from "@gavrovesk/protocol/box";
 import type { Point } from "@gavrovesk/protocol/point";
 import { offThread } from "../threads.js";
 import { parseCsv } from "./bom.js";

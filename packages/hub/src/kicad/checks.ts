@@ -5,14 +5,16 @@
 import { createHash } from "node:crypto";
 import { mkdir, readdir, readFile, realpath, stat, writeFile } from "node:fs/promises";
 import { dirname, join, posix, relative, resolve, sep } from "node:path";
-import { type Box, type CompareItem, itemsOf } from "@gavrovesk/protocol/kicad/compare";
+import type { Box } from "@gavrovesk/protocol/box";
+import { type CompareItem, itemsOf } from "@gavrovesk/protocol/kicad/compare";
 import type { CheckReport, Design, Finding, FindingItem, Severity } from "@gavrovesk/protocol/kicad/reports";
 import { atoms, child, children } from "@gavrovesk/protocol/kicad/sexpr";
 import { naturalOrder, plainOrder } from "@gavrovesk/protocol/order";
 import { findCommand } from "../env.js";
+import { addFile } from "../files.js";
 import { offThread } from "../threads.js";
 import { kicadOnCopy } from "./export.js";
-import { hashFile, keepNewest } from "./keep.js";
+import { keepNewest } from "./keep.js";
 import { sheetFiles } from "./project.js";
 import { inScratchFolder } from "./scratch.js";
 import { cliFailure } from "./settings.js";
@@ -370,7 +372,7 @@ async function checkKey(kind: string, root: string, files: string[], cli: string
   for (const file of [...new Set(files)].sort(plainOrder)) {
     hash.update(`${file}\0`);
     // a file that can't be read weighs the same as an empty one
-    await hashFile(hash, join(root, file)).catch(() => {});
+    await addFile(hash, join(root, file)).catch(() => {});
     hash.update("\0");
   }
   return hash.digest("hex");

@@ -1,7 +1,7 @@
 // Reads kicad-cli's GenCAD export of a board: where its parts sit, which net each pad is on, the outline's box and the
 // copper of each net. GenCAD counts y upwards; everything here is in the board's millimetres, y downwards.
 
-import type { Box } from "@gavrovesk/protocol/kicad/compare";
+import type { Box } from "@gavrovesk/protocol/box";
 import type { Point } from "@gavrovesk/protocol/point";
 
 export interface GencadPart {

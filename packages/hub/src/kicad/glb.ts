@@ -4,10 +4,10 @@
 import { createHash } from "node:crypto";
 import { mkdir, rm, stat, utimes } from "node:fs/promises";
 import { join } from "node:path";
-import { renameRetry } from "../files.js";
+import { addFile, renameRetry } from "../files.js";
 import { MB } from "../run.js";
 import { kicadOnCopy } from "./export.js";
-import { hashFile, keepNewest } from "./keep.js";
+import { keepNewest } from "./keep.js";
 import { cliFailure } from "./settings.js";
 
 /** "shell" is the bare board, quick to show first; "full" has the parts and the copper. */
@@ -135,6 +135,6 @@ export class GlbCache {
 /** The options are part of the key, so that other ones make new files. */
 async function keyOf(board: string, variant: GlbVariant): Promise<string> {
   const hash = createHash("sha1");
-  await hashFile(hash, board);
+  await addFile(hash, board);
   return `${hash.update(ARGS[variant].join(" ")).digest("hex")}-${variant}`;
 }

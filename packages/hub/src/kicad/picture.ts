@@ -7,7 +7,7 @@ import { join } from "node:path";
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { listsNamed } from "@gavrovesk/kicad/cst";
 import { TextEdit } from "@gavrovesk/kicad/edit";
-import { round3 } from "@gavrovesk/kicad/route";
+import { round3 } from "@gavrovesk/protocol/rounding";
 import { pictureInWorker } from "../design/datasheets/worker.js";
 import type { PictureLine, PictureMark } from "../design/pdf.js";
 import { MB, run } from "../run.js";

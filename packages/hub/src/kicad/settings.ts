@@ -7,7 +7,7 @@ import { homedir } from "node:os";
 import { basename, join, resolve } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import type { Env } from "../env.js";
-import { renameRetry } from "../files.js";
+import { isReachable, renameRetry } from "../files.js";
 import { kicadCliVersion, kicadConfigHome } from "./cli.js";
 
 const SHARED_SETTINGS = ["kicad_common.json", "sym-lib-table", "fp-lib-table", "design-block-lib-table"] as const;
@@ -21,7 +21,7 @@ export async function personalKicadBase(): Promise<string> {
   if (platform === "win32") return join(env.APPDATA ?? join(home, "AppData/Roaming"), "kicad");
   const usual = join(env.XDG_CONFIG_HOME || join(home, ".config"), "kicad");
   const flatpak = join(home, ".var/app/org.kicad.KiCad/config/kicad");
-  return !(await isThere(usual)) && (await isThere(flatpak)) ? flatpak : usual;
+  return !(await isReachable(usual)) && (await isReachable(flatpak)) ? flatpak : usual;
 }
 
 /** The person's settings folder of one settings version ("10.0"). */
@@ -202,5 +202,3 @@ async function sameCommon(a: string, b: string): Promise<boolean> {
     return false;
   }
 }
-
-const isThere = async (path: string) => (await stat(path).catch(() => null)) !== null;

@@ -12,7 +12,6 @@ import {
 } from "@gavrovesk/kicad/board";
 import { atomsOf, child, childrenOf, glance } from "@gavrovesk/kicad/cst";
 import {
-  type Box,
   boardOutline,
   boxOf,
   type Chord,
@@ -26,11 +25,12 @@ import {
   xy,
 } from "@gavrovesk/kicad/geometry";
 import { joinLooseEnds } from "@gavrovesk/kicad/outline";
-import { round3 } from "@gavrovesk/kicad/route";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
+import { areaOf, type Box } from "@gavrovesk/protocol/box";
 import type { EdgeKind } from "@gavrovesk/protocol/layout/status";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { Point } from "@gavrovesk/protocol/point";
+import { round3 } from "@gavrovesk/protocol/rounding";
 import type { BoardSide } from "./model.js";
 import { padBox, turn } from "./slots.js";
 
@@ -183,8 +183,7 @@ export function outlineLoops(board: BoardFile, footprints?: FootprintInfo[]): Ou
       closed.push(boxOf(group.map((key) => joined.get(key)!.at)));
     else open++;
   }
-  const area = ({ x1, y1, x2, y2 }: Box) => (x2 - x1) * (y2 - y1);
-  const outer = closed.reduce<Box | null>((most, one) => (most && area(most) >= area(one) ? most : one), null);
+  const outer = closed.reduce<Box | null>((most, one) => (most && areaOf(most) >= areaOf(one) ? most : one), null);
   const cutouts = closed.filter((loop) => loop !== outer && outer && isInside(loop, outer)).length;
   return { box, loops: closed.length, open, cutouts };
 }

@@ -1,7 +1,7 @@
 // The design tables that copper is sized by: IPC-2221's width for a current, what a via carries, and IPC-2221B's spacing
 // for a voltage. Lengths are mm, currents A, rises °C, copper weights ounces per square foot.
 
-import { round3 } from "@gavrovesk/kicad/route";
+import { round3 } from "@gavrovesk/protocol/rounding";
 
 export type LayerModel = "outer" | "inner";
 

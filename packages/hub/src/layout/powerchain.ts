@@ -1,6 +1,6 @@
 // The way that power takes through a design: entry, protection, regulator, its coil, and the first of its loads.
 
-import { sortedNames } from "./lists.js";
+import { sortedNames } from "@gavrovesk/protocol/lists";
 import { isSupply, type NetTopology, netsOf, pinsOfPart } from "./roles/topology.js";
 
 const PIN_IN = /^(?:VIN|IN|PVIN|VCC_IN|VBAT_IN)\d*$/i;

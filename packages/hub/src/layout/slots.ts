@@ -12,12 +12,14 @@ import {
   writtenLayers,
 } from "@gavrovesk/kicad/board";
 import { childrenOf, glance } from "@gavrovesk/kicad/cst";
-import { type Box, boardOutline, boxOf, courtyards, footprintChords, ruleAreas } from "@gavrovesk/kicad/geometry";
+import { boardOutline, boxOf, courtyards, footprintChords, ruleAreas } from "@gavrovesk/kicad/geometry";
 import { closedRings, joinLooseEnds } from "@gavrovesk/kicad/outline";
-import { boxOfShape, grow, type Obstacle, obstacles, round3, shapeGap } from "@gavrovesk/kicad/route";
+import { boxOfShape, type Obstacle, obstacles, shapeGap } from "@gavrovesk/kicad/route";
 import { once } from "@gavrovesk/kicad/util";
+import { type Box, boxCorners, grow } from "@gavrovesk/protocol/box";
 import { naturalOrder } from "@gavrovesk/protocol/order";
-import type { Point } from "@gavrovesk/protocol/point";
+import { distance, offset, type Point } from "@gavrovesk/protocol/point";
+import { round3 } from "@gavrovesk/protocol/rounding";
 import { fits, overlaps } from "./floorplan/boxes.js";
 import type { BoardSide } from "./model.js";
 
@@ -110,15 +112,6 @@ export const holds = (outer: Box, box: Box) =>
 
 const movedBox = ({ x1, y1, x2, y2 }: Box, [x, y]: Point): Box => ({ x1: x1 + x, y1: y1 + y, x2: x2 + x, y2: y2 + y });
 
-const cornersOf = ({ x1, y1, x2, y2 }: Box): Point[] => [
-  [x1, y1],
-  [x2, y1],
-  [x2, y2],
-  [x1, y2],
-];
-
-const offset = (from: Point, [x, y]: Point): Point => [x - from[0], y - from[1]];
-const between = (a: Point, b: Point) => Math.hypot(a[0] - b[0], a[1] - b[1]);
 const roundedPoint = ([x, y]: Point): Point => [round3(x) + 0, round3(y) + 0];
 
 // What parts take up
@@ -146,7 +139,7 @@ export function padGroups(pads: FootprintInfo["pads"]): FootprintInfo["pads"][] 
     const group = [left[0]!];
     left = left.slice(1);
     for (const pad of group) {
-      const isNear = (other: (typeof pads)[number]) => between(pad.at, other.at) < PAD_GROUP;
+      const isNear = (other: (typeof pads)[number]) => distance(pad.at, other.at) < PAD_GROUP;
       group.push(...left.filter(isNear));
       left = left.filter((other) => !isNear(other));
     }
@@ -171,7 +164,7 @@ export function extents(board: BoardFile, footprints = board.footprints()): Exte
 
 /** The one box round all that a part takes up; null for a part with neither courtyard nor pads. */
 export function boxTaken(board: BoardFile, part: FootprintInfo): Box | null {
-  const corners = extents(board, [part]).flatMap(({ box }) => cornersOf(box));
+  const corners = extents(board, [part]).flatMap(({ box }) => boxCorners(box));
   return corners.length > 0 ? boxOf(corners) : null;
 }
 
@@ -232,7 +225,7 @@ interface Blocker {
 function fromOtherSide(part: FootprintInfo, others: readonly Extent[], gap: number) {
   const behind = others.filter(({ side }) => side !== part.side);
   const pads = [...new Set(behind.map(({ footprint }) => footprint))].flatMap(drilledPads);
-  const own = drilledPads(part).flatMap(cornersOf);
+  const own = drilledPads(part).flatMap(boxCorners);
   return (ownBox: Box, turned: (point: Point) => Point): Blocker[] => {
     const pins = own.length > 0 && boxOf(own.map(turned));
     // Drawn in by as much as the part's box reaches past its pads, so that the part's box can stand for them.
@@ -385,15 +378,15 @@ export function slotNear(board: BoardFile, ref: string, anchor: string, options:
   let slot: (PartSpot & { score: number }) | undefined;
   for (const rotation of ROTATIONS) {
     const turned = (point: Point) => turn(offset(part.at, point), rotation - part.angle);
-    const ownBox = boxOf(cornersOf(box).map(turned));
+    const ownBox = boxOf(boxCorners(box).map(turned));
     const blockers = [...beside, ...behind(ownBox, turned)];
     const [padX, padY] = turned(own.at);
     const tied = ties.map(({ from, to }) => ({ from: turned(from), to }));
     // Neighbouring steps are mostly blocked by the same box.
     let blocker: Blocker | undefined;
     for (const [i, j] of offsets()) {
-      const distance = Math.hypot(i, j) * GRID;
-      if (slot && distance > slot.score + SLACK) break;
+      const away = Math.hypot(i, j) * GRID;
+      if (slot && away > slot.score + SLACK) break;
       const at: Point = [round3(pin.at[0] - padX + i * GRID), round3(pin.at[1] - padY + j * GRID)];
       const here = movedBox(ownBox, at);
       if (!holds(inner, here) || (within && !holds(within, here))) continue;
@@ -401,9 +394,9 @@ export function slotNear(board: BoardFile, ref: string, anchor: string, options:
       if (blocker && overlaps(here, blocker.box, blocker.gap)) continue;
       blocker = blockers.find((other) => overlaps(here, other.box, other.gap));
       if (blocker || !isOnBoard(here)) continue;
-      const lines = tied.reduce((sum, { from: [x, y], to }) => sum + between([at[0] + x, at[1] + y], to), 0);
-      const score = distance + TIE_WEIGHT * lines;
-      if (!slot || score < slot.score - SLACK) slot = { at, rotation, distance: round3(distance), score };
+      const lines = tied.reduce((sum, { from: [x, y], to }) => sum + distance([at[0] + x, at[1] + y], to), 0);
+      const score = away + TIE_WEIGHT * lines;
+      if (!slot || score < slot.score - SLACK) slot = { at, rotation, distance: round3(away), score };
       break;
     }
   }
@@ -413,8 +406,7 @@ export function slotNear(board: BoardFile, ref: string, anchor: string, options:
       `No legal slot for ${ref} within ${RADIUS} mm of ${anchor}${where}: the courtyards around it leave no room ${gap} mm clear.`,
     );
   }
-  const { at, rotation, distance } = slot;
-  return { at, rotation, distance };
+  return { at: slot.at, rotation: slot.rotation, distance: slot.distance };
 }
 
 /** Where a part's other pads go: each on a small net to the net's pad nearest the pin. */
@@ -432,7 +424,7 @@ function tiesOf({ footprints }: Parts, part: FootprintInfo, own: object, pin: Po
 
 const nearest = (from: Point, points: readonly Point[]): Point | undefined =>
   points.reduce<Point | undefined>(
-    (best, point) => (best && between(from, best) <= between(from, point) ? best : point),
+    (best, point) => (best && distance(from, best) <= distance(from, point) ? best : point),
     undefined,
   );
 
@@ -466,7 +458,7 @@ export function spotFor(
   for (const rotation of ROTATIONS) {
     const angle = rotation - part.angle;
     const turned = (point: Point) => turn(offset(part.at, point), angle);
-    const ownBox = boxOf(cornersOf(box).map(turned));
+    const ownBox = boxOf(boxCorners(box).map(turned));
     const blockers = [...beside, ...behind(ownBox, turned)];
     const middle: Point = [(ownBox.x1 + ownBox.x2) / 2, (ownBox.y1 + ownBox.y2) / 2];
     const drawn = pulls.flatMap(({ pin, to, w }) => {
@@ -477,7 +469,7 @@ export function spotFor(
     for (const [x, y] of clearPlaces(ownBox, region, SPOT_GRID, blockers)) {
       const cost = pack
         ? packingCost(movedBox(ownBox, [x, y]), region)
-        : drawn.reduce((sum, { from, to, w }) => sum + w * between([x + from[0], y + from[1]], to), 0);
+        : drawn.reduce((sum, { from, to, w }) => sum + w * distance([x + from[0], y + from[1]], to), 0);
       if ((!best || cost < best.cost - SLACK) && isOnBoard(movedBox(ownBox, [x, y])))
         best = { at: [round3(x), round3(y)], rotation, distance: round3(cost), cost };
     }
@@ -540,7 +532,7 @@ export function fitsFor(board: BoardFile, ref: string, options: FitOptions): Fit
       const [u, v] = offset(part.at, point);
       return flipped ? turn([u, -v], rotation + part.angle) : turn([u, v], rotation - part.angle);
     };
-    return { rotation, box: boxOf(cornersOf(box).map(turned)), pads: fitPads(board, part, flipped, turned) };
+    return { rotation, box: boxOf(boxCorners(box).map(turned)), pads: fitPads(board, part, flipped, turned) };
   });
   // Large boards have millions of places, so they are kept as columns of numbers and put in order only as far as needed.
   const [xs, ys, netLines, fromPin, turnOf]: [number[], number[], number[], number[], number[]] = [[], [], [], [], []];
@@ -552,8 +544,8 @@ export function fitsFor(board: BoardFile, ref: string, options: FitOptions): Fit
       for (const { at, others } of targets) {
         const here: Point = [x + at[0], y + at[1]];
         const to = nearest(here, others);
-        if (to) lines += between(here, to);
-        if (near) toPin = Math.min(toPin, between(here, near));
+        if (to) lines += distance(here, to);
+        if (near) toPin = Math.min(toPin, distance(here, near));
       }
       xs.push(round3(x));
       ys.push(round3(y));
@@ -574,7 +566,7 @@ export function fitsFor(board: BoardFile, ref: string, options: FitOptions): Fit
   for (const i of order) {
     const at: Point = [xs[i]!, ys[i]!];
     const { rotation, box, pads } = turns[turnOf[i]!]!;
-    if (offered.some((spot) => between(spot.at, at) < FIT_APART)) continue;
+    if (offered.some((spot) => distance(spot.at, at) < FIT_APART)) continue;
     if (!isOnBoard(movedBox(box, at)) || !pads.every((pad) => isClear(pad, at))) continue;
     offered.push({ at, rotation, side, netLines: netLines[i]!, ...(near && { fromPin: fromPin[i]! }) });
     if (offered.length >= max) break;

@@ -5,9 +5,10 @@ import { boardOutline, polygonArea } from "@gavrovesk/kicad/geometry";
 import { copperItems } from "@gavrovesk/kicad/route";
 import { readStackup } from "@gavrovesk/kicad/stackup";
 import { allZones } from "@gavrovesk/kicad/zones";
+import { sum } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
+import { round2 } from "@gavrovesk/protocol/rounding";
 import { outlineJoints } from "./edges.js";
-import { round2, sum } from "./lists.js";
 import type { ClassRow, LayerPlan } from "./model.js";
 import { rule } from "./rules.js";
 

@@ -10,9 +10,9 @@ import type { Brief } from "@gavrovesk/protocol/brief/document";
 import type { Design, Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import type { Fab } from "../fab/registry.js";
+import { addFile } from "../files.js";
 import { runChecks } from "../kicad/checks.js";
 import { listSchematics } from "../kicad/designs.js";
-import { hashFile } from "../kicad/keep.js";
 import { NetlistCache } from "../kicad/netlist.js";
 import { boardClasses, pcbnewFor } from "../kicad/pcbnew.js";
 import { readProject } from "../kicad/project.js";
@@ -264,7 +264,7 @@ async function inputsOf(root: string, design: Design, home: string): Promise<str
   const hashes = [...files].sort(plainOrder).map(async (file) => {
     const hash = createHash("sha256");
     // a file that can't be read counts as an empty one
-    await hashFile(hash, join(file === FAB_PATH ? home : root, file)).catch(() => {});
+    await addFile(hash, join(file === FAB_PATH ? home : root, file)).catch(() => {});
     return `${file}:${hash.digest("hex")}`;
   });
   return (await Promise.all(hashes)).join("|");

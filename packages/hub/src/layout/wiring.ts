@@ -6,7 +6,7 @@ import type { LayoutMethods } from "@gavrovesk/protocol/wire/layout";
 import { PERSON_CONTEXT } from "../docstore/types.js";
 import { revision, text } from "../handlers/params.js";
 import { fabOf } from "../hub/services.js";
-import type { Wiring } from "../hub/wiring.js";
+import { documentHost, type Wiring } from "../hub/wiring.js";
 import type { Hub } from "../hub.js";
 import type { LayoutService, LayoutServiceHost } from "./service.js";
 import { Walk } from "./walk.js";
@@ -41,10 +41,7 @@ export const layoutWiring: Wiring<LayoutService, LayoutMethods> = {
 };
 
 const hostOf = (hub: Hub): LayoutServiceHost => ({
-  state: () => hub.state,
-  root: (projectId) => hub.requireProject(projectId).root,
-  history: (projectId) => hub.history(projectId),
-  commit: (body) => hub.commit(body),
+  ...documentHost(hub),
   survey: (projectId, root) => hub.walk().survey(projectId, root),
 });
 

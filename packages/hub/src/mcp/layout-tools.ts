@@ -4,10 +4,10 @@
 import type { DocChange } from "@gavrovesk/protocol/events";
 import { isLayoutId, PHASES } from "@gavrovesk/protocol/layout";
 import type { LayoutStatus } from "@gavrovesk/protocol/layout/status";
+import { groupBy } from "@gavrovesk/protocol/lists";
 import { listed } from "@gavrovesk/protocol/text";
 import type { McpServer } from "@modelcontextprotocol/server";
 import { z } from "zod";
-import { groupBy } from "../layout/lists.js";
 import { layoutEditInput } from "../layout/model/opshapes.js";
 import { findItem, itemsOf, type LayoutRecord } from "../layout/model.js";
 import { bullets, fail, lines, text, warningLines } from "./answers.js";

@@ -1,10 +1,10 @@
 // A project's builds in the hub's cache, each in a folder of its id. A build's record is the last file that it writes, so
 // a folder without one is under way or was left behind.
 
-import { readdir, readFile, rm } from "node:fs/promises";
+import { readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { BuildFile, PanelBuild } from "@gavrovesk/protocol/wire/panel";
-import { nullIfMissing, replaceJson, scratchRm, statOrNull } from "../files.js";
+import { namesIn, replaceJson, scratchRm, statOrNull } from "../files.js";
 
 const KEEP = 8;
 const STRAY_MS = 3_600_000;
@@ -40,6 +40,3 @@ export async function prune(cacheDir: string): Promise<void> {
     if (changed < Date.now() - STRAY_MS && !(await readBuild(folder))) await rm(folder, scratchRm());
   }
 }
-
-/** None in a folder that is missing. */
-export const namesIn = async (folder: string): Promise<string[]> => (await readdir(folder).catch(nullIfMissing)) ?? [];

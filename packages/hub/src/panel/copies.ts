@@ -2,7 +2,8 @@
 // names the nets of its copy n "Board_n-…". Our own numbers run from the top left, whatever KiKit's are.
 
 import type { FootprintInfo } from "@gavrovesk/kicad/board";
-import { type Box, boxOf } from "@gavrovesk/kicad/geometry";
+import { boxOf } from "@gavrovesk/kicad/geometry";
+import type { Box } from "@gavrovesk/protocol/box";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 
 export const BOARD_NET = /^Board_(\d+)-/;

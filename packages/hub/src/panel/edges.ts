@@ -1,7 +1,7 @@
 // Which edge of the board faces what once its copies are turned and laid out. Directions have y downwards, and a
 // positive angle turns counter-clockwise on the screen, as in KiCad.
 
-import type { Point } from "@gavrovesk/protocol/point";
+import { dot, type Point } from "@gavrovesk/protocol/point";
 import type { EdgeRole, PanelSettings } from "@gavrovesk/protocol/wire/panel";
 import { EDGES, type Edge } from "./facts.js";
 
@@ -57,8 +57,6 @@ function copyAngle({ rotation, alternate }: PanelSettings["layout"], row: number
 }
 
 const turned = ([x, y]: Point, angle: number): Point => (angle === 0 ? [x, y] : turned([y, -x], angle - 90));
-
-const dot = (a: Point, b: Point) => a[0] * b[0] + a[1] * b[1];
 
 /** The edge that a turned copy shows on a side, and whether its places run with the panel's axis (1) or against it. */
 function edgeAt(side: Edge, angle: number): { edge: Edge; sign: number } {

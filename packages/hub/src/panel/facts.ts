@@ -3,18 +3,11 @@
 
 import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { atomsOf, child } from "@gavrovesk/kicad/cst";
-import {
-  type Box,
-  boardOutline,
-  boxOf,
-  type Chord,
-  courtyards,
-  fabAttributes,
-  tracks,
-} from "@gavrovesk/kicad/geometry";
-import { round3 } from "@gavrovesk/kicad/route";
+import { boardOutline, boxOf, type Chord, courtyards, fabAttributes, tracks } from "@gavrovesk/kicad/geometry";
 import { numberOf } from "@gavrovesk/kicad/util";
+import { type Box, grow } from "@gavrovesk/protocol/box";
 import type { Point } from "@gavrovesk/protocol/point";
+import { round2, round3, round4 } from "@gavrovesk/protocol/rounding";
 import type { BoardEdge } from "@gavrovesk/protocol/wire/panel";
 import { boardMajor } from "../layout/walk/project.js";
 import { isKikitFeature } from "./copies.js";
@@ -69,9 +62,6 @@ export interface PanelFacts {
   overhang: Record<Edge, EdgeOverhang>;
   anchor: PanelAnchor | null;
 }
-
-const round2 = (mm: number): number => Math.round(mm * 1e2) / 1e2;
-const round4 = (mm: number): number => Math.round(mm * 1e4) / 1e4;
 
 const forEdges = <T>(make: (edge: Edge) => T): Record<Edge, T> => ({
   top: make("top"),
@@ -155,7 +145,7 @@ function nearEdges(board: BoardFile, footprints: FootprintInfo[], outline: Box, 
   };
 
   for (const { kind, points, width, layers } of tracks(board))
-    note(grown(boxOf(points), width / 2), "copper", null, kind === "via" ? "via" : `track on ${layers[0]}`);
+    note(grow(boxOf(points), width / 2), "copper", null, kind === "via" ? "via" : `track on ${layers[0]}`);
   const yards = new Map<string, Box>();
   for (const { ref, box } of courtyards(board, footprints))
     yards.set(
@@ -185,8 +175,6 @@ function nearEdges(board: BoardFile, footprints: FootprintInfo[], outline: Box, 
   }
   return items;
 }
-
-const grown = ({ x1, y1, x2, y2 }: Box, by: number): Box => ({ x1: x1 - by, y1: y1 - by, x2: x2 + by, y2: y2 + by });
 
 const depthAt = (outline: Box, box: Box, edge: Edge): number =>
   ({

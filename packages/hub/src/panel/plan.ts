@@ -1,7 +1,8 @@
 // What is known of a panel before it is built: its size, its tabs, and all that can be judged from the settings and the
 // board alone. It reads nothing but its arguments.
 
-import { round3 } from "@gavrovesk/kicad/route";
+import { unique } from "@gavrovesk/protocol/lists";
+import { round3 } from "@gavrovesk/protocol/rounding";
 import { capitalize, plural } from "@gavrovesk/protocol/text";
 import type { PanelPlan, PanelSettings, TabPlan } from "@gavrovesk/protocol/wire/panel";
 import { type Fab, tierLabel } from "../fab/registry.js";
@@ -13,8 +14,7 @@ import { Findings, figure, mm as length } from "./findings.js";
 import { planTabs } from "./tabs.js";
 
 const mm = (value: number) => length(value, 2);
-const distinct = (names: readonly string[]) => [...new Set(names)];
-const list = (names: readonly string[], most = 6) => firstOf(distinct(names), most);
+const list = (names: readonly string[], most = 6) => firstOf(unique(names), most);
 
 export function planPanel(facts: PanelFacts, settings: PanelSettings, fab: Fab): PanelPlan {
   const { name, width, height, copperLayers, thickness, kicad, footprints, overhang } = facts;
@@ -188,7 +188,7 @@ function heldEdgeFindings(out: Findings, { items }: PanelFacts, settings: PanelS
   const { role } = edgeLinks(settings);
   const least = out.number("P-31", "min");
   const near = items.filter(({ kind, edge, depth }) => kind === "part" && role[edge] === "open" && depth < least);
-  const refs = distinct(near.map(({ what }) => what));
+  const refs = unique(near.map(({ what }) => what));
   if (refs.length > 0)
     out.add(
       "P-31",

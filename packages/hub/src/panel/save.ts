@@ -9,8 +9,8 @@ import { buildErrorsRefusal, foreignFilesRefusal } from "@gavrovesk/protocol/pan
 import type { PanelBuild, SavedPanel } from "@gavrovesk/protocol/wire/panel";
 import { type FileWrite, writeFiles } from "../design/write.js";
 import type { Actor } from "../fab/outputs/host.js";
-import { readTextOrNull } from "../files.js";
-import { buildFile, namesIn } from "./cache.js";
+import { namesIn, readTextOrNull } from "../files.js";
+import { buildFile } from "./cache.js";
 import type { BoardReading } from "./reading.js";
 import { panelName } from "./settings.js";
 

@@ -1,7 +1,7 @@
 // Where the tabs go: on straight stretches that are clear of copper and parts. All copies get the same tabs, so edges that
 // face each other anywhere in the panel must agree on them. Places are mm along an edge from the board's centre.
 
-import { round3 } from "@gavrovesk/kicad/route";
+import { round3 } from "@gavrovesk/protocol/rounding";
 import type { PanelSettings, PlacedTab, TabBlock, TabPlan } from "@gavrovesk/protocol/wire/panel";
 import { type EdgeLink, edgeLinks, runsAcross } from "./edges.js";
 import { EDGES, type Edge, type PanelFacts } from "./facts.js";

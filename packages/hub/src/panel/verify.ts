@@ -2,9 +2,10 @@
 
 import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { type CstList, child, childrenOf, firstOf } from "@gavrovesk/kicad/cst";
-import { type Box, boardOutline, itemLayer, xy } from "@gavrovesk/kicad/geometry";
-import { round3 } from "@gavrovesk/kicad/route";
+import { boardOutline, itemLayer, xy } from "@gavrovesk/kicad/geometry";
 import { numberOf } from "@gavrovesk/kicad/util";
+import type { Box } from "@gavrovesk/protocol/box";
+import { round3 } from "@gavrovesk/protocol/rounding";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
 import type { PanelSettings, PanelSummary } from "@gavrovesk/protocol/wire/panel";
 import { type Fab, tierLabel } from "../fab/registry.js";

@@ -6,9 +6,8 @@ import { dirname, join, resolve } from "node:path";
 import { recordOf } from "@gavrovesk/protocol/json";
 import { netAliases } from "@gavrovesk/protocol/kicad/nets";
 import type { Design, Netlist } from "@gavrovesk/protocol/kicad/reports";
-import { readOrNull, sha256, statOrNull } from "../files.js";
+import { addFile, readOrNull, sha256, statOrNull } from "../files.js";
 import { listSchematics } from "../kicad/designs.js";
-import { hashFile } from "../kicad/keep.js";
 import { readProject } from "../kicad/project.js";
 import type { RenderOptions } from "./bench/render.js";
 import { exportSpice } from "./export.js";
@@ -80,7 +79,7 @@ export async function schematicSha(root: string, design: Design): Promise<string
   if (design.sch === null) return null;
   const hash = createHash("sha256");
   for (const file of await listSchematics(root, design))
-    await hashFile(hash.update(file), join(root, file)).catch(() => {}); // one that can't be read counts as empty
+    await addFile(hash.update(file), join(root, file)).catch(() => {}); // one that can't be read counts as empty
   return hash.digest("hex");
 }
 

@@ -11,7 +11,7 @@ import {
   emToBoard,
 } from "@gavrovesk/kicad/em";
 import { ruleAreas } from "@gavrovesk/kicad/geometry";
-import { boxesMeet } from "@gavrovesk/kicad/polyclip";
+import { boxesMeet } from "@gavrovesk/protocol/box";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { BoardOverlay, OverlayMark } from "@gavrovesk/protocol/overlay";
 import type { Point } from "@gavrovesk/protocol/point";

@@ -1,5 +1,6 @@
 // An RF setup's row in the list of setups: its latest outcome, and whether the board or the setup has changed since.
 
+import { rounded } from "@gavrovesk/protocol/rounding";
 import { antennaStatus, type RfStatus } from "@gavrovesk/protocol/sim";
 import type { RfSetup } from "@gavrovesk/protocol/sim/document";
 import type {
@@ -15,7 +16,7 @@ import type {
 import type { AntennaAnalysis, RunProgress } from "@gavrovesk/protocol/wire/runs";
 import type { SetupOutcome, SimSetupRow } from "@gavrovesk/protocol/wire/sim";
 import { s11Verdict, worstS11 } from "../em/card.js";
-import { round, signedMm } from "../em/numbers.js";
+import { signedMm } from "../em/numbers.js";
 import { analysisKey, rfKey, rfOwnKey, unlessRefused } from "./rf.js";
 import { runningSince } from "./rows.js";
 
@@ -76,7 +77,9 @@ const boardChanged = ({ boardSha }: { boardSha: string }, em: EmProjectStatus | 
 
 function subtitleOf({ kind, net, footprint, bands }: RfSetup): string {
   const subject = kind === "antenna" ? footprint || net || "No antenna" : net || "No net";
-  const named = bands.map(({ name, start, stop }) => name || `${round(start / 1e6, 2)}–${round(stop / 1e6, 2)} MHz`);
+  const named = bands.map(
+    ({ name, start, stop }) => name || `${rounded(start / 1e6, 2)}–${rounded(stop / 1e6, 2)} MHz`,
+  );
   return [subject, ...named].join(" · ");
 }
 

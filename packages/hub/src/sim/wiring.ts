@@ -7,7 +7,7 @@ import type { SimMethods } from "@gavrovesk/protocol/wire/sim";
 import { PERSON_CONTEXT } from "../docstore/types.js";
 import { text } from "../handlers/params.js";
 import { tellRun } from "../hub/services.js";
-import type { Wiring } from "../hub/wiring.js";
+import { documentHost, type Wiring } from "../hub/wiring.js";
 import type { Hub } from "../hub.js";
 import type { SimServiceHost } from "./host.js";
 import type { SimService } from "./service.js";
@@ -69,10 +69,7 @@ export const simWiring: Wiring<SimService, SimMethods> = {
 };
 
 const hostOf = (hub: Hub): SimServiceHost => ({
-  state: () => hub.state,
-  root: (projectId) => hub.requireProject(projectId).root,
-  history: (projectId) => hub.history(projectId),
-  commit: (body) => hub.commit(body),
+  ...documentHost(hub),
   design: (projectId) => hub.design(projectId),
   cli: () => hub.kicadCli ?? null,
   netlist: (root, sch) => hub.netlists().get(root, sch),

@@ -1,9 +1,10 @@
 // A solve as it is kept and shown, and whether it still holds.
 
 import { randomBytes } from "node:crypto";
-import type { Box } from "@gavrovesk/protocol/kicad/compare";
+import type { Box } from "@gavrovesk/protocol/box";
 import type { BoardOverlay, OverlayMark } from "@gavrovesk/protocol/overlay";
-import type { ThermalPart, ThermalResult } from "@gavrovesk/protocol/wire/thermal";
+import { hottestFirst } from "@gavrovesk/protocol/thermal";
+import type { ThermalResult } from "@gavrovesk/protocol/wire/thermal";
 import { sharedRange } from "../heatmap.js";
 import type { SavedBoard } from "./board.js";
 import type { ThermalCase, ThermalSetups } from "./host.js";
@@ -82,10 +83,6 @@ export function thermalStale(
   const benchRev = benches.find(({ id }) => id === result.bench)?.rev ?? null;
   return benchRev !== result.benchRev || differ(schematicSha, result.schematicSha);
 }
-
-/** By the junction where it is known, else by the board under the pads. */
-export const hottestFirst = (parts: readonly ThermalPart[]): ThermalPart[] =>
-  parts.toSorted((a, b) => (b.tj ?? b.max) - (a.tj ?? a.max));
 
 /** As much of a result as a chat's card holds. */
 export const capped = (result: ThermalResult): ThermalResult => ({

@@ -2,7 +2,7 @@
 // the machine; a project has one at most, which a second request for the same case joins.
 
 import { join } from "node:path";
-import type { Box } from "@gavrovesk/protocol/kicad/compare";
+import type { Box } from "@gavrovesk/protocol/box";
 import type { BoardOverlay } from "@gavrovesk/protocol/overlay";
 import { messageOf } from "@gavrovesk/protocol/text";
 import type { JudgedThermal, LatestThermal, ThermalResult } from "@gavrovesk/protocol/wire/thermal";

@@ -2,9 +2,7 @@
 
 import { BoardFile, type FootprintInfo, onBoard } from "@gavrovesk/kicad/board";
 import { boxOf, footprintChords } from "@gavrovesk/kicad/geometry";
-import { boxRing } from "@gavrovesk/kicad/outline";
-import { grow } from "@gavrovesk/kicad/route";
-import type { Box } from "@gavrovesk/protocol/kicad/compare";
+import { type Box, boxCorners, grow } from "@gavrovesk/protocol/box";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import type { ThermalGrid } from "@gavrovesk/protocol/thermal";
 import { cellAt, gridOver } from "@gavrovesk/thermal/grid";
@@ -71,7 +69,7 @@ export function solveBoard(
 
   const parts = sources.map(({ id: ref, watts, layer, mean, max }, i): PartHeat => {
     const footprint = board.footprint(ref)!;
-    const ring = boxRing(grow(ownBox(board, footprint), EDGE_RING)).map((corner) =>
+    const ring = boxCorners(grow(ownBox(board, footprint), EDGE_RING)).map((corner) =>
       onBoard(footprint.at, footprint.angle, corner),
     );
     const edge = ringMean(grid, layers[layer]!.t, ring) ?? mean;

@@ -118,6 +118,20 @@ describe("The routing plan", () => {
     expect(proposePlan(layout, null)).toEqual([]);
   });
 
+  it("gives a crystal's nets a step of their own, without vias", () => {
+    const clocked = boardOf(
+      edge,
+      part("U1", "0 0", ["XI", "0 0"], ["XO", "2 0"], ["SCK", "4 0"]),
+      part("Y1", "0 5", ["XI", "0 0"], ["XO", "2 0"]),
+      part("P1", "20 0", ["SCK", "0 0"]),
+    );
+    const steps = proposePlan(planned([row("clk", "clock", ["XI", "XO", "SCK"])]), clocked);
+    expect(steps.map(({ title, nets, viaBudget }) => [title, nets.join(), viaBudget])).toEqual([
+      ["Crystal Y1", "XI,XO", 0],
+      ["Clocks", "SCK", 2],
+    ]);
+  });
+
   it("counts what a step still lacks at the parts that it serves", () => {
     const step = { id: "RS-1", nets: ["GND", "VCC"], refs: ["U2"], viaBudget: null };
     expect(stepParts(board, layout, step)).toEqual(new Set(["U2", "C2"]));

@@ -1,9 +1,9 @@
 import type { BoardBlock, BoardModel } from "@gavrovesk/hub/layout/blocks";
 import { type FloorInput, fits, fromBox, proposeFloorplan, rectGap } from "@gavrovesk/hub/layout/floorplan";
 import { arrange, type Floor, type Mode, type Site } from "@gavrovesk/hub/layout/floorplan/arrange";
-import { centreOf, overlaps } from "@gavrovesk/hub/layout/floorplan/boxes";
-import { type Box, chain } from "@gavrovesk/kicad/geometry";
-import { boxRing } from "@gavrovesk/kicad/outline";
+import { overlaps } from "@gavrovesk/hub/layout/floorplan/boxes";
+import { chain } from "@gavrovesk/kicad/geometry";
+import { type Box, boxCorners, centreOf } from "@gavrovesk/protocol/box";
 import { distance } from "@gavrovesk/protocol/point";
 import { describe, expect, it } from "vitest";
 import { random, rounds } from "../../../../testing/kicad.js";
@@ -14,7 +14,7 @@ const box = (x: number, y: number, width: number, height: number): Box => ({
   x2: x + width,
   y2: y + height,
 });
-const edgesOf = (...boxes: Box[]) => boxes.flatMap((each) => chain(boxRing(each), false, true));
+const edgesOf = (...boxes: Box[]) => boxes.flatMap((each) => chain(boxCorners(each), false, true));
 
 /** A block of parts named after it, each of which needs 20 mm². */
 const block = (id: string, parts: number, more: Partial<BoardBlock> = {}) =>

@@ -2,7 +2,9 @@
 // its feed pad, and air that absorbs. An antenna is a footprint or the tracks of a net. With the parts of its matching
 // network left out, the model is the antenna as that network sees it.
 
+import { areaOf, type Box, centreOf, grow } from "@gavrovesk/protocol/box";
 import { distance, type Point } from "@gavrovesk/protocol/point";
+import { round3 } from "@gavrovesk/protocol/rounding";
 import {
   type BoardFile,
   type CopperShape,
@@ -13,12 +15,10 @@ import {
   padShape,
 } from "../board.js";
 import { childrenOf, glance } from "../cst.js";
-import { type Box, boxOf } from "../geometry.js";
+import { boxOf } from "../geometry.js";
 import { clipPolygon, pointIn, type Ring, ringBox, signedArea, strokeRing } from "../polyclip.js";
 import { arcPoints, type CopperItem, copperItems, openEnds } from "../route/copper.js";
-import { grow } from "../route/distance.js";
 import { type BoardPad, copperOn, padsOf } from "../route/pads.js";
-import { round3 } from "../route/points.js";
 import { boxHolds, fillHolds } from "../spatial.js";
 import { type ZoneInfo, zones } from "../zones.js";
 import { ALWAYS_LEFT, nearestFrom, outerEdge, portAt, simplifiedNote } from "./feed.js";
@@ -177,7 +177,7 @@ export function emAntennaModel(board: BoardFile, spec: EmAntennaSpec): EmAntenna
 
   // The port
   const copperAtFeed = rings.filter(({ layer }) => layer === feedLayer);
-  const edge = outerEdge(feed, leavesPad(feed, copperAtFeed) ?? middle(extent));
+  const edge = outerEdge(feed, leavesPad(feed, copperAtFeed) ?? centreOf(extent));
   const from = heights.layers.findIndex(({ name }) => name === feedLayer);
   const below = nearestFrom(heights.layers, from).find(({ name }) =>
     cut.shapes.some((shape) => shape.role === "ground" && shape.layer === name && inShape(edge.at, shape)),
@@ -270,7 +270,6 @@ export function emAntennaModel(board: BoardFile, spec: EmAntennaSpec): EmAntenna
 const NAMED = 6;
 
 const nameOf = ({ ref, number }: Pick<BoardPad, "ref" | "number">) => `${ref}.${number}`;
-const middle = ({ x1, y1, x2, y2 }: Box): Point => [(x1 + x2) / 2, (y1 + y2) / 2];
 
 // The request
 
@@ -517,8 +516,6 @@ function merged(plies: readonly EmPly[], layers: readonly EmLayer[]): EmPly[] {
   }
   return kept;
 }
-
-const areaOf = ({ x1, y1, x2, y2 }: Box) => (x2 - x1) * (y2 - y1);
 
 /** The copper within the antenna's extent that is not its own, by layer. */
 function keepoutIn(extent: Box, layers: readonly string[], shapes: readonly EmShape[]): EmAntennaModel["keepout"] {

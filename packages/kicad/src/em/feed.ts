@@ -1,9 +1,10 @@
 // Cuts the model of an RF feed out of a board: the tracks between two pads, the copper round them, the stack down to the
 // ground plane next to them (or all of it), and a port at each pad.
 
+import type { Box } from "@gavrovesk/protocol/box";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { type BoardFile, type CopperShape, copperLayers } from "../board.js";
-import { type Box, boxOf } from "../geometry.js";
+import { boxOf } from "../geometry.js";
 import { type NetPad, type NetPiece, type NetRoute, netRoute } from "../netpath.js";
 import { pointIn, type Ring } from "../polyclip.js";
 import { copperItems } from "../route/copper.js";

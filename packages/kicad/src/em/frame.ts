@@ -1,13 +1,12 @@
 // What a feed's and an antenna's model share: the heights of the board's layers, the modelled part of the board, the way
 // into model coordinates, and the barrels. Copper counts as sheets, so only dielectrics have a height.
 
+import { type Box, grow } from "@gavrovesk/protocol/box";
 import type { Point } from "@gavrovesk/protocol/point";
 import type { BoardFile } from "../board.js";
-import type { Box } from "../geometry.js";
 import { outlineRings } from "../outline.js";
 import { clipRing, pointIn, type Ring, ringInside, signedArea } from "../polyclip.js";
 import type { CopperItem } from "../route/copper.js";
-import { grow } from "../route/distance.js";
 import { type EmBarrel, type EmLayer, EmModelError, type EmPly, type EmRole, type EmShape, r6 } from "./model.js";
 import type { Barrel } from "./region.js";
 

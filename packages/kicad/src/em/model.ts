@@ -2,10 +2,10 @@
 // both read. It is hashed as JSON: write its fields in the order in which they stand here. Board points have y downward,
 // model points upward, with the origin at the region's centre and z 0 at the copper of the feed or the antenna.
 
+import type { Box } from "@gavrovesk/protocol/box";
 import type { Point } from "@gavrovesk/protocol/point";
-import type { Box } from "../geometry.js";
+import { round3, round6 } from "@gavrovesk/protocol/rounding";
 import type { Ring } from "../polyclip.js";
-import { round3, round6 } from "../route/points.js";
 
 export interface EmFeedModel {
   schema: typeof EM_SCHEMA;

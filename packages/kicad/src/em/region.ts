@@ -1,12 +1,12 @@
 // The copper of every net inside a rectangle of the board, as closed rings: clipped, thinned and told apart by what it was
 // cut from.
 
+import { type Box, boxesMeet } from "@gavrovesk/protocol/box";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { arcThrough, type BoardFile, type CopperShape, onBoard, ptsOf } from "../board.js";
 import { type CstList, child, firstOf, glance } from "../cst.js";
-import { type Box, itemLayer, xy } from "../geometry.js";
+import { itemLayer, xy } from "../geometry.js";
 import {
-  boxesMeet,
   circleRing,
   clipPolygon,
   isConvex,

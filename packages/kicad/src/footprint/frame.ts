@@ -166,9 +166,6 @@ export function arcMid(start: NmPoint, end: NmPoint, centre: NmPoint): NmPoint {
   return [centre[0] + x, centre[1] + y];
 }
 
-/** The same for arcs that belong to no footprint, such as an outline's corners. */
-export const arcMidOf = arcMid;
-
 /** A vector's direction in degrees, exact on the axes and diagonals. */
 export function vectorAngle(x: number, y: number): number {
   if (y === 0) return x >= 0 ? 0 : 180;

@@ -3,7 +3,8 @@
  * goes in, a new form at the footprint's place comes out. Pads are in pads.ts.
  */
 
-import type { NmPoint } from "@gavrovesk/protocol/point";
+import { plainOrder } from "@gavrovesk/protocol/order";
+import { type NmPoint, samePoint } from "@gavrovesk/protocol/point";
 import {
   angleText,
   type BoardLayers,
@@ -25,7 +26,6 @@ import {
   mapItems,
   mapLists,
   mapPoints,
-  plainOrder,
   pointForm,
   pointOf,
   textsOf,
@@ -216,9 +216,8 @@ function boxCorners(box: KicadExpr, frame: Frame): NmPoint[] {
 
 /** The corners without those equal to the one before; `closed`: nor a last one equal to the first. */
 export function distinctCorners(all: NmPoint[], closed: boolean): NmPoint[] {
-  const same = (a: NmPoint, b: NmPoint) => a[0] === b[0] && a[1] === b[1];
-  const corners = all.filter((corner, i) => i === 0 || !same(corner, all[i - 1]!));
-  if (closed && corners.length > 1 && same(corners[0]!, corners.at(-1)!)) corners.pop();
+  const corners = all.filter((corner, i) => i === 0 || !samePoint(corner, all[i - 1]!));
+  if (closed && corners.length > 1 && samePoint(corners[0]!, corners.at(-1)!)) corners.pop();
   return corners;
 }
 

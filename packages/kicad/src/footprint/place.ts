@@ -3,6 +3,7 @@
  * write it: header, fields, instance data, settings, graphics, points, pads, zones, groups and models, in that order.
  */
 
+import { plainOrder } from "@gavrovesk/protocol/order";
 import type { NmPoint } from "@gavrovesk/protocol/point";
 import {
   type BoardLayers,
@@ -24,7 +25,6 @@ import {
   compareNumbers,
   mapItems,
   mapLists,
-  plainOrder,
   pointForm,
   pointOf,
   textsOf,

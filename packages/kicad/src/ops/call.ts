@@ -3,6 +3,7 @@
 
 import { pinNumbers, refAndPin } from "@gavrovesk/protocol/kicad/pins";
 import type { Point } from "@gavrovesk/protocol/point";
+import { lastPart } from "@gavrovesk/protocol/text";
 import { atomsOf, type CstList, child } from "../cst.js";
 import type { TextEdit } from "../edit.js";
 import { EditError } from "../errors.js";
@@ -305,9 +306,6 @@ export function expectations(call: Call, numbered: ReadonlyMap<string, string[]>
     };
   });
 }
-
-/** What a net is called on its own sheet. */
-export const lastPart = (net: string) => net.slice(net.lastIndexOf("/") + 1);
 
 export const spot = ([x, y]: Readonly<Point>) => `(${x}, ${y})`;
 

@@ -1,6 +1,7 @@
 // The operation that puts pins on a net, by labels. Which text joins that net on this sheet is for `way.ts` to find.
 
 import { refAndPin } from "@gavrovesk/protocol/kicad/pins";
+import { lastPart } from "@gavrovesk/protocol/text";
 import { childrenOf } from "../cst.js";
 import { EditError } from "../errors.js";
 import { key, pieces, pointAt, refAt, type SheetPoint, wirePoints } from "../schematic.js";
@@ -11,7 +12,6 @@ import {
   currentNet,
   type FoundPin,
   findPin,
-  lastPart,
   namesakesOf,
   noteMoved,
   pinIds,

@@ -2,12 +2,13 @@
 // call it otherwise, and one text on two sheets means two nets. A pin on a new net of the old name looks connected and
 // is not: that is refused here.
 
+import { lastPart } from "@gavrovesk/protocol/text";
 import { type CstList, childrenOf } from "../cst.js";
 import { EditError } from "../errors.js";
 import { instanceRefs, pointAt, type SheetPoint } from "../schematic.js";
 import { isGlobalNet } from "../sheetitems.js";
 import { indexOf, powerNamed } from "../swap/sheetindex.js";
-import { type Call, currentNet, hasLeft, type Joined, lastPart, lookUpPin, splitGiven } from "./call.js";
+import { type Call, currentNet, hasLeft, type Joined, lookUpPin, splitGiven } from "./call.js";
 import { labelsNamed, netAt, netText } from "./trace.js";
 import type { ConnectOp } from "./types.js";
 import { LABELS, textOfLabel } from "./wiring.js";

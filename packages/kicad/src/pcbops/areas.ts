@@ -1,7 +1,8 @@
 // The layout operations that add and remove areas with rules, which KiCad holds as zones without copper: keepouts, rule
 // areas, and mounting holes with the keepout around them. Polygons are in whole nanometres.
 
-import type { NmPoint } from "@gavrovesk/protocol/point";
+import { boxCorners } from "@gavrovesk/protocol/box";
+import { type NmPoint, segmentsCross } from "@gavrovesk/protocol/point";
 import { type BoardFile, copperLayers, rotateIU, toIU } from "../board.js";
 import { type CstList, child, childrenOf, firstOf, glance } from "../cst.js";
 import { TextEdit } from "../edit.js";
@@ -14,13 +15,6 @@ import { circlePoints, HOLE_KEEPOUT, keepoutLayers, ruleAreaForm } from "./forms
 import { footprintKey, zoneKey } from "./order.js";
 import { add, boardNow, commit, footprintOf, type Run, takeOff } from "./run.js";
 import type { KeepoutOp, MountingHoleOp, RuleAreaDeleteOp, RuleAreaOp } from "./types.js";
-
-const corners = (x1: number, y1: number, x2: number, y2: number): NmPoint[] => [
-  [x1, y1],
-  [x2, y1],
-  [x2, y2],
-  [x1, y2],
-];
 
 function addArea(
   run: Run,
@@ -54,7 +48,7 @@ export function keepoutPoints({ id, circle, rect, polygon }: KeepoutOp): NmPoint
     const [w, h] = toPoint(rect.size);
     if (![x, y, w, h].every(Number.isFinite) || w <= 0 || h <= 0)
       throw new EditError(`keepout ${id}: a rect needs at (its top left corner) and size above 0 (mm).`);
-    return corners(x, y, x + w, y + h);
+    return boxCorners({ x1: x, y1: y, x2: x + w, y2: y + h });
   }
   if (polygon && polygon.length >= 3) return polygon.map(toPoint);
   throw new EditError(`keepout ${id}: give a circle, a rect or a polygon of three or more points.`);
@@ -124,7 +118,7 @@ function aroundFootprint(board: BoardFile, ref: string, margin: number): Omit<Ru
   if (!courtyard) throw new EditError(`${ref} has no courtyard to take the area from; give points.`);
   const { x1, y1, x2, y2 } = courtyard.box;
   return {
-    points: corners(toIU(x1 - margin), toIU(y1 - margin), toIU(x2 + margin), toIU(y2 + margin)),
+    points: boxCorners({ x1: toIU(x1 - margin), y1: toIU(y1 - margin), x2: toIU(x2 + margin), y2: toIU(y2 + margin) }),
     said: `${ref}'s courtyard (${courtyard.side}) plus ${margin} mm`,
   };
 }
@@ -147,7 +141,7 @@ function underPad(board: BoardFile, name: string, margin: number): Omit<RuleArea
   }
   const [x, y] = toPoint(pad.at);
   const [hw, hh] = pad.size.map((size) => size / 2 + margin) as [number, number];
-  const points = corners(toIU(-hw), toIU(-hh), toIU(hw), toIU(hh)).map((corner): NmPoint => {
+  const points = boxCorners({ x1: toIU(-hw), y1: toIU(-hh), x2: toIU(hw), y2: toIU(hh) }).map((corner): NmPoint => {
     const [dx, dy] = rotateIU(...corner, pad.angle);
     return [x + dx, y + dy];
   });
@@ -161,14 +155,12 @@ const LEAST_AREA = 1_000_000;
 export function simplePolygon(points: readonly NmPoint[]): boolean {
   const count = points.length;
   if (count < 3 || !points.flat().every(Number.isFinite) || polygonArea(points) < LEAST_AREA) return false;
-  const side = (a: NmPoint, b: NmPoint, c: NmPoint) =>
-    Math.sign((b[0] - a[0]) * (c[1] - a[1]) - (b[1] - a[1]) * (c[0] - a[0]));
   for (let i = 0; i < count; i++) {
     const [a, b] = [points[i]!, points[i + 1 < count ? i + 1 : 0]!];
     for (let j = i + 2; j < count; j++) {
       if (i === 0 && j === count - 1) continue;
       const [c, d] = [points[j]!, points[(j + 1) % count]!];
-      if (side(a, b, c) * side(a, b, d) < 0 && side(c, d, a) * side(c, d, b) < 0) return false;
+      if (segmentsCross(a, b, c, d)) return false;
     }
   }
   return true;

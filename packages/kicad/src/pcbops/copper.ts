@@ -2,6 +2,7 @@
 // copper has worked out; clearances are checked there.
 
 import { distance, type Point } from "@gavrovesk/protocol/point";
+import { plural } from "@gavrovesk/protocol/text";
 import { type BoardFile, mmText, toIU } from "../board.js";
 import { atomsOf, type CstList, child, childrenOf, firstOf, glance } from "../cst.js";
 import { TextEdit } from "../edit.js";
@@ -13,7 +14,7 @@ import { copperItems, itemId, openEnds } from "../route/copper.js";
 import { type ZoneInfo, zoneOf } from "../zones.js";
 import { keepoutLayers, polygonForm, segmentForm, viaForm, type ZoneSpec, zoneForm } from "./forms.js";
 import { netCodes, trackKey, zoneKey } from "./order.js";
-import { add, boardNow, commit, counted, type Run, takeOff } from "./run.js";
+import { add, boardNow, commit, type Run, takeOff } from "./run.js";
 import type { ExtendOp, RemoveOp, SegmentOp, TrackOp, ViaOp, ZoneDeleteOp, ZoneEditOp, ZoneOp } from "./types.js";
 
 const lengthForm = (name: string, mm: number): KicadExpr => L(name, kw(mmText(toIU(mm))));
@@ -25,7 +26,7 @@ export function track(run: Run, { net, segments }: TrackOp): void {
     add(run, "track", trackKey(netCodes(run.board).get(net)!, segment.layer, "segment", uuid), form);
   }
   run.copper = true;
-  run.summary.push(`track ${net}: ${counted(segments.length, "segment")}`);
+  run.summary.push(`track ${net}: ${plural(segments.length, "segment")}`);
 }
 
 export function via(run: Run, { net, at, size, drill }: ViaOp): void {
@@ -198,7 +199,7 @@ export function removeItems(run: Run, { uuids }: RemoveOp): void {
   takeOff(edit, board, found);
   commit(run, edit);
   run.copper = true;
-  run.summary.push(`removed ${counted(found.length, "item")}`);
+  run.summary.push(`removed ${plural(found.length, "item")}`);
 }
 
 export function moveSegment(run: Run, { uuid, start, end }: SegmentOp): void {

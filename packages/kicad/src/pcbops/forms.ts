@@ -6,7 +6,7 @@
 import type { NmPoint } from "@gavrovesk/protocol/point";
 import { type BoardFile, copperLayers, kiRound, layerId, mmText, toIU } from "../board.js";
 import { EditError } from "../errors.js";
-import { arcMidOf } from "../footprint/frame.js";
+import { arcMid } from "../footprint/frame.js";
 import { distinctCorners } from "../footprint/items.js";
 import { type KicadExpr, kw, L, num, str } from "../format.js";
 import { childText, pointForm, toPoint } from "../formvalues.js";
@@ -85,7 +85,7 @@ export function outlineForms(outline: OutlineShape, width: number, uuid: () => s
   if (!(r > 0 && 2 * r <= Math.min(w, h)))
     throw new EditError("outline: a rounded rectangle’s radius must be above 0 and at most half its shorter side.");
   const arc = (from: NmPoint, to: NmPoint, centre: NmPoint) =>
-    edge("gr_arc", pointForm("start", from), pointForm("mid", arcMidOf(from, to, centre)), pointForm("end", to));
+    edge("gr_arc", pointForm("start", from), pointForm("mid", arcMid(from, to, centre)), pointForm("end", to));
   // Where the radius is half a side, no line is left between two arcs: KiCad's DRC calls one without length malformed.
   const side = (from: NmPoint, to: NmPoint) => (from[0] === to[0] && from[1] === to[1] ? [] : [line(from, to)]);
   const [right, bottom] = [x + w, y + h];

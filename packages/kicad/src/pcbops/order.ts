@@ -3,6 +3,7 @@
  * category, and within it by a key that differs between KiCad 9 (mostly uuids) and KiCad 10 (geometry, for graphics).
  */
 
+import { plainOrder } from "@gavrovesk/protocol/order";
 import type { NmPoint } from "@gavrovesk/protocol/point";
 import { type BoardFile, layerId } from "../board.js";
 import { atomsOf, type CstList, child, firstOf, glance } from "../cst.js";
@@ -10,7 +11,7 @@ import type { TextEdit } from "../edit.js";
 import { EditError } from "../errors.js";
 import { pointsOf } from "../footprint/items.js";
 import { fchild, type KicadExpr, toForm } from "../format.js";
-import { childLength, childText, plainOrder, pointOf } from "../formvalues.js";
+import { childLength, childText, pointOf } from "../formvalues.js";
 import { numberOf } from "../util.js";
 
 export type Category = "footprint" | "drawing" | "point" | "track" | "zone" | "group" | "generated";
@@ -143,17 +144,6 @@ function firstPlace(board: BoardFile, lists: readonly CstList[], category: Categ
   const end = lists.at(-1);
   if (!end) throw new EditError(`${board.file} has no layer table.`);
   return { after: end };
-}
-
-/** Queues the insertion of a footprint. */
-export function insertFootprint(
-  edit: TextEdit,
-  board: BoardFile,
-  side: "front" | "back",
-  uuid: string,
-  form: KicadExpr,
-): void {
-  insertTop(edit, board, "footprint", footprintKey(side, uuid), form);
 }
 
 export const footprintKey = (side: "front" | "back", uuid: string): ItemKey => [side === "back" ? 1 : 0, uuid];

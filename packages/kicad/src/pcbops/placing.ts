@@ -1,6 +1,7 @@
 // The layout operations on footprints: moving, turning, flipping, placing and locking them. And the board's outline.
 
 import type { Point } from "@gavrovesk/protocol/point";
+import { plural } from "@gavrovesk/protocol/text";
 import { angleText, type BoardFile, type FootprintInfo, norm180, toIU } from "../board.js";
 import { atomsOf, type CstList, child, childrenOf } from "../cst.js";
 import { TextEdit } from "../edit.js";
@@ -11,7 +12,7 @@ import { itemLayer } from "../geometry.js";
 import { edgeFootprint } from "../outline.js";
 import { outlineForms, outlineWidth } from "./forms.js";
 import { drawingKey } from "./order.js";
-import { add, boardNow, commit, counted, footprintOf, putBack, type Run, takeOff } from "./run.js";
+import { add, boardNow, commit, footprintOf, putBack, type Run, takeOff } from "./run.js";
 import type { FlipOp, LockOp, MoveFootprintOp, OutlineOp, PlaceFootprintOp, RotateOp } from "./types.js";
 
 export function move(run: Run, { ref, by }: MoveFootprintOp): void {
@@ -137,5 +138,5 @@ export function outline(run: Run, op: OutlineOp): void {
   const shape = op.polygon
     ? `${op.polygon.length}-sided polygon`
     : `${rounded ? "rounded rectangle" : "rectangle"} ${op.size?.[0]} × ${op.size?.[1]} mm${rounded ? `, corners ${op.radius} mm` : ""}`;
-  run.summary.push(`outline: ${shape}${old.length > 0 ? ` (replaced ${counted(old.length, "Edge.Cuts item")})` : ""}`);
+  run.summary.push(`outline: ${shape}${old.length > 0 ? ` (replaced ${plural(old.length, "Edge.Cuts item")})` : ""}`);
 }

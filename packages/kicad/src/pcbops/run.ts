@@ -117,6 +117,3 @@ export function putBack(run: Run, footprint: FootprintInfo, form: KicadExpr, sid
   run.touched.add(footprint.reference);
   run.copper = true;
 }
-
-/** A count and its word, which takes an "s" for any count but one. */
-export const counted = (count: number, word: string): string => `${count} ${word}${count === 1 ? "" : "s"}`;

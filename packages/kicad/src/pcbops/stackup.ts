@@ -1,5 +1,7 @@
 // Gives a board another number of copper layers and the plies to match: its layer table, its physical stackup, its
 // thickness, and what becomes of the items on layers that go.
+
+import { plural } from "@gavrovesk/protocol/text";
 import { BoardFile, copperLayers, layerId, mentions, mmText, toIU, writtenLayers } from "../board.js";
 import { atomsOf, type CstList, child, childrenOf, glance, listsNamed, walk } from "../cst.js";
 import { depthAt, TextEdit } from "../edit.js";
@@ -9,7 +11,7 @@ import { childText, mapItems, mapLists, textsOf } from "../formvalues.js";
 import { isTrack } from "../geometry.js";
 import { layerForm } from "./forms.js";
 import { type Category, categoryOf, drawingKey, type ItemKey, insertAll, netCode, trackKey, zoneKey } from "./order.js";
-import { counted, takeOff } from "./run.js";
+import { takeOff } from "./run.js";
 import type { StackupOp, StackupPly } from "./types.js";
 
 export interface Restacked {
@@ -60,8 +62,8 @@ export function restack(board: BoardFile, { count, plies, onRemoved }: Omit<Stac
   const [moved, deleted] = target === undefined ? [0, items.length] : [items.length, 0];
   let summary = `stackup: ${count} copper layers, ${total} mm`;
   if (removed.size > 0) summary += `; ${[...removed].join(" and ")} taken away`;
-  if (moved > 0) summary += `, ${counted(moved, "item")} moved to ${target}`;
-  if (deleted > 0) summary += `, ${counted(deleted, "item")} deleted`;
+  if (moved > 0) summary += `, ${plural(moved, "item")} moved to ${target}`;
+  if (deleted > 0) summary += `, ${plural(deleted, "item")} deleted`;
   if (added.length > 0) summary += `; ${added.join(" and ")} added`;
   return { text: edit.apply(), summary, moved, deleted };
 }
@@ -99,7 +101,7 @@ function itemsOn(board: BoardFile, layers: ReadonlySet<string>): CstList[] {
   }
   if (own > 0) {
     throw new EditError(
-      `stackup: footprints have their own copper on ${[...layers].join(", ")} (${counted(own, "item")}); ` +
+      `stackup: footprints have their own copper on ${[...layers].join(", ")} (${plural(own, "item")}); ` +
         "change those footprints first.",
     );
   }
@@ -110,10 +112,10 @@ function refuseItems(items: readonly CstList[], layers: string[]): never {
   const words = { segment: "track segment", arc: "track arc", via: "via", zone: "zone" };
   const counts = Object.entries(words).flatMap(([name, word]) => {
     const count = items.filter((item) => item.name === name).length;
-    return count > 0 ? counted(count, word) : [];
+    return count > 0 ? plural(count, word) : [];
   });
   throw new EditError(
-    `stackup: ${layers.join(" and ")} hold ${counts.join(", ") || counted(items.length, "item")}; ` +
+    `stackup: ${layers.join(" and ")} hold ${counts.join(", ") || plural(items.length, "item")}; ` +
       'say where they go: onRemoved {move: "<layer>"} or "delete".',
   );
 }

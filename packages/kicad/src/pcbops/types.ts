@@ -2,8 +2,9 @@
 // counter-clockwise on screen. A zone is named by its name, its uuid, or NET@LAYER (GND@In1.Cu); a track, via or zone
 // without a uuid by "@" and the offset at which its list starts in the board's text.
 
+import type { Box } from "@gavrovesk/protocol/box";
 import type { Point } from "@gavrovesk/protocol/point";
-import type { Box, Forbidden } from "../geometry.js";
+import type { Forbidden } from "../geometry.js";
 import type { OutlineShape, TrackSegment, ZoneSpec } from "./forms.js";
 
 export interface MoveFootprintOp {

@@ -1,4 +1,7 @@
 // The operations on footprints: exchanged, added and removed, and their references, links, fields and flags.
+
+import { itemName } from "@gavrovesk/protocol/kicad/libid";
+import { plural } from "@gavrovesk/protocol/text";
 import type { FootprintInfo } from "../board.js";
 import { atomsOf, type CstList, child, childrenOf, firstOf, glance } from "../cst.js";
 import { TextEdit } from "../edit.js";
@@ -15,7 +18,7 @@ import {
 } from "../footprint.js";
 import { L, quote, str, toForm } from "../format.js";
 import { footprintKey } from "../pcbops/order.js";
-import { add, boardNow, commit, counted, takeOff } from "../pcbops/run.js";
+import { add, boardNow, commit, takeOff } from "../pcbops/run.js";
 import { kicadOf } from "../versions.js";
 import { padNumbers, stillUnconnected, touchingEnds, zoneOnPads } from "./nets.js";
 import { find, resolve, type Sync, trackEnds } from "./run.js";
@@ -79,8 +82,7 @@ export function swapFootprint(sync: Sync, op: SwapFootprintOp): void {
   const node = glance(old.node);
   const own = fieldsOf(node);
   const values = new Map([...fields].filter((field): field is [string, string] => field[1] !== null));
-  const libName = (id: string) => id.slice(id.lastIndexOf(":") + 1);
-  if (!values.has("Value") && old.value === libName(old.libId)) values.set("Value", libName(libId));
+  if (!values.has("Value") && old.value === itemName(old.libId)) values.set("Value", itemName(libId));
   const input: PlaceFootprintInput = {
     ...ofBoard(sync),
     libText: op.libText,
@@ -195,7 +197,7 @@ export function removeFootprint(sync: Sync, { ref }: RemoveFootprintOp): void {
   if (footprint.locked) throw new EditError(`${ref} is locked; the person removes it in KiCad, or unlocks it first.`);
   const { length } = touchingEnds(board, footprint, trackEnds(sync));
   if (length > 0)
-    throw new EditError(`${ref} has copper on its pads (${counted(length, "end")}); remove it in KiCad, or keep it.`);
+    throw new EditError(`${ref} has copper on its pads (${plural(length, "end")}); remove it in KiCad, or keep it.`);
   const zone = zoneOnPads(board, footprint);
   if (zone !== undefined)
     throw new EditError(`${ref}'s pads are in zone ${zone}'s fill; remove it in KiCad, or keep it.`);

@@ -1,10 +1,12 @@
 // The operations on a board's nets: pads put on nets, and nets renamed or joined.
+
+import { plural } from "@gavrovesk/protocol/text";
 import { atomsOf, type CstAtom, type CstList, childrenOf, glance, listsNamed } from "../cst.js";
 import { TextEdit } from "../edit.js";
 import { EditError } from "../errors.js";
 import type { PadNetSpec } from "../footprint.js";
 import { quote } from "../format.js";
-import { boardNow, commit, counted } from "../pcbops/run.js";
+import { boardNow, commit } from "../pcbops/run.js";
 import { setPadNet, stillUnconnected, touchingEnds } from "./nets.js";
 import { find, resolve, type Sync, trackEnds } from "./run.js";
 import type { RenameNetOp, RenameNetsOp, SetPadNetsOp } from "./types.js";
@@ -30,7 +32,7 @@ export function setPadNets(sync: Sync, { ref, padNets }: SetPadNetsOp): void {
   commit(sync, edit);
   sync.unconnected.push(...stillUnconnected(sync.board, find(sync.board, ref), contacts));
   for (const [pad, net] of nets) sync.expect.push({ kind: "pad-net", ref, pad, net: net?.net.name ?? null });
-  sync.summary.push(`set nets on ${counted(nets.size, "pad")} of ${ref}`);
+  sync.summary.push(`set nets on ${plural(nets.size, "pad")} of ${ref}`);
 }
 
 export const renameNet = (sync: Sync, { from, to }: RenameNetOp): void =>

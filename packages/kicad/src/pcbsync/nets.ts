@@ -1,6 +1,7 @@
 // The nets of a board and its pads, and the copper that meets a footprint. A KiCad 9 board has a net table, whose codes its
 // items refer to; code 0 is no net. A KiCad 10 board names the net on each item.
 
+import type { Box } from "@gavrovesk/protocol/box";
 import type { Point } from "@gavrovesk/protocol/point";
 import {
   type BoardFile,
@@ -18,7 +19,7 @@ import { TextEdit } from "../edit.js";
 import { EditError, KicadSyntaxError } from "../errors.js";
 import { BEFORE_NET, netForms } from "../footprint/pads.js";
 import type { PadNetSpec } from "../footprint.js";
-import { type Box, boxOf, pointInPolygon } from "../geometry.js";
+import { boxOf, pointInPolygon } from "../geometry.js";
 import { numberOf } from "../util.js";
 import { zones } from "../zones.js";
 import type { UnconnectedCopper } from "./types.js";

@@ -2,13 +2,15 @@
 // so that nothing goes that KiCad counts as a connection; and what only a plane holds together stays.
 
 import { distance, type Point } from "@gavrovesk/protocol/point";
+import { round3 } from "@gavrovesk/protocol/rounding";
 import { type BoardFile, type CopperShape, shapeDistance } from "../board.js";
+import { toPoint } from "../formvalues.js";
 import { pointInPolygon } from "../geometry.js";
 import { fillHolds } from "../spatial.js";
 import { zones } from "../zones.js";
 import type { CopperItem } from "./copper.js";
 import { disc, shapeGap } from "./distance.js";
-import { fmt, iu, octant, round3 } from "./points.js";
+import { fmt, octant } from "./points.js";
 import { adjacency, type CopperNode, lineOf, nodesOf, type PadNode } from "./ripup.js";
 
 export interface CleanupPlan {
@@ -172,8 +174,8 @@ function straightOver(net: Net, a: Copper, b: Copper): [start: Point, end: Point
   if (shared < 0) return null;
   const joint = a.at[shared]!;
   const [farA, farB] = [a.at[1 - shared]!, b.at[1 - meets(joint)]!];
-  const into = octant(iu(farA), iu(joint));
-  if (into === null || into !== octant(iu(joint), iu(farB))) return null;
+  const into = octant(toPoint(farA), toPoint(joint));
+  if (into === null || into !== octant(toPoint(joint), toPoint(farB))) return null;
   const others = [...neighbours(net, a), ...neighbours(net, b)].filter(({ id }) => id !== a.id && id !== b.id);
   const endsHere = ({ kind, at, width, copper }: Node) =>
     at.some((end) => distance(end, joint) <= Math.max(width, a.width) / 2 + TOUCH) ||

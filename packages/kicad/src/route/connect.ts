@@ -1,16 +1,17 @@
 // Finds the way of one connection on one layer, inside a corridor round a guide line: an A* search over a fine grid that
 // starts at one end and joins the other exactly. The same request on the same board always answers the same points.
 
+import { type Box, grow } from "@gavrovesk/protocol/box";
 import { distance, type Point } from "@gavrovesk/protocol/point";
-import { type BoardFile, type CopperShape, shapeDistance } from "../board.js";
+import { type BoardFile, type CopperShape, segmentDistance, shapeDistance } from "../board.js";
 import { EditError } from "../errors.js";
-import { type Box, boxOf } from "../geometry.js";
+import { toPoint } from "../formvalues.js";
+import { boxOf } from "../geometry.js";
 import { boxHolds } from "../spatial.js";
-import { grow, pointSegment } from "./distance.js";
 import { Heap } from "./heap.js";
 import type { ClearanceRules, Obstacles } from "./obstacles.js";
 import { netText, padByName } from "./pads.js";
-import { DIRS, fmt, iu, octant, roundPoint } from "./points.js";
+import { DIRS, fmt, octant, roundPoint } from "./points.js";
 import {
   Goal,
   Grid,
@@ -110,7 +111,7 @@ function endOf(board: BoardFile, { net, layer }: ConnectSpec, end: string | { vi
 /** The distance from a point to the guide line. */
 export function toLine(point: Point, guide: readonly Point[]): number {
   let least = Number.POSITIVE_INFINITY;
-  for (let i = 1; i < guide.length; i++) least = Math.min(least, pointSegment(point, guide[i - 1]!, guide[i]!));
+  for (let i = 1; i < guide.length; i++) least = Math.min(least, segmentDistance(point, guide[i - 1]!, guide[i]!));
   return least;
 }
 
@@ -213,7 +214,7 @@ function straightIn(points: Point[], goal: Point, pad: CopperShape, around: Surr
   if (!isFirstTiny && distance(b, goal) >= TINY) return points;
   const anchorAt = isFirstTiny && n > 3 ? n - 4 : n - 3;
   const anchor = points[anchorAt]!;
-  const direction = octant(iu(anchor), iu(isFirstTiny ? a : b));
+  const direction = octant(toPoint(anchor), toPoint(isFirstTiny ? a : b));
   if (direction === null) return points;
   const [dx, dy] = DIRS[direction]!;
   const ahead = ((goal[0] - anchor[0]) * dx + (goal[1] - anchor[1]) * dy) / (dx * dx + dy * dy);

@@ -1,11 +1,10 @@
 // A board's track segments, arcs and vias as routing and copper edits take them, and the track ends that meet nothing.
 
 import type { Point } from "@gavrovesk/protocol/point";
-import { arcThrough, type BoardFile, netName, shapeDistance } from "../board.js";
+import { arcThrough, type BoardFile, netName, segmentDistance, shapeDistance } from "../board.js";
 import { type CstList, child, firstOf, glance } from "../cst.js";
 import { isTrack, viaSpan, xy } from "../geometry.js";
 import { numberOf, once } from "../util.js";
-import { pointSegment } from "./distance.js";
 import { padsOf } from "./pads.js";
 
 export interface CopperItem {
@@ -72,11 +71,11 @@ export function arcPoints(points: Point[]): Point[] {
 
 /** The distance from a point to a track's centre line. */
 export function toItem(point: Point, item: Pick<CopperItem, "kind" | "points">): number {
-  if (item.kind !== "arc") return pointSegment(point, item.points[0]!, item.points[item.points.length - 1]!);
+  if (item.kind !== "arc") return segmentDistance(point, item.points[0]!, item.points[item.points.length - 1]!);
   const line = arcPoints(item.points);
   return line
     .slice(1)
-    .reduce((least, b, i) => Math.min(least, pointSegment(point, line[i]!, b)), Number.POSITIVE_INFINITY);
+    .reduce((least, b, i) => Math.min(least, segmentDistance(point, line[i]!, b)), Number.POSITIVE_INFINITY);
 }
 
 /** Ends that share a place on a grid of 0.0001 mm are one. */

@@ -1,23 +1,17 @@
 // How far pieces of copper are from each other, in mm. Copper is a `CopperShape`: points swollen by a radius.
 
-import type { Point } from "@gavrovesk/protocol/point";
+import { type Box, emptyBox } from "@gavrovesk/protocol/box";
+import { type Point, segmentsCross } from "@gavrovesk/protocol/point";
 import { type CopperPart, type CopperShape, insidePolygon, segmentDistance } from "../board.js";
-import { type Box, emptyBox } from "../geometry.js";
-
-/** The distance from a point to a segment. */
-export const pointSegment = segmentDistance;
-
-/** Whether two segments cross properly; touching or running along each other is no crossing. */
-export function segmentsCross(a: Point, b: Point, c: Point, d: Point): boolean {
-  return side(a, b, c) * side(a, b, d) < 0 && side(c, d, a) * side(c, d, b) < 0;
-}
-
-/** On which side of the line through `a` and `b` a point lies: 1, -1, or 0 on it. */
-const side = (a: Point, b: Point, p: Point) => Math.sign((b[0] - a[0]) * (p[1] - a[1]) - (b[1] - a[1]) * (p[0] - a[0]));
 
 export function segmentSegment(a: Point, b: Point, c: Point, d: Point): number {
   if (segmentsCross(a, b, c, d)) return 0;
-  return Math.min(pointSegment(a, c, d), pointSegment(b, c, d), pointSegment(c, a, b), pointSegment(d, a, b));
+  return Math.min(
+    segmentDistance(a, c, d),
+    segmentDistance(b, c, d),
+    segmentDistance(c, a, b),
+    segmentDistance(d, a, b),
+  );
 }
 
 /** The gap between a segment's centre line and copper; 0 when they meet. */
@@ -32,7 +26,7 @@ export function segmentShape(a: Point, b: Point, shape: CopperShape): number {
 
 /** The least distance from a segment to a part's edges: a point, a stroke, or a polygon with its closing edge. */
 function toEdges(a: Point, b: Point, pts: readonly Point[]): number {
-  if (pts.length === 1) return pointSegment(pts[0]!, a, b);
+  if (pts.length === 1) return segmentDistance(pts[0]!, a, b);
   if (pts.length === 2) return segmentSegment(a, b, pts[0]!, pts[1]!);
   let least = Number.POSITIVE_INFINITY;
   let before = pts[pts.length - 1]!;
@@ -76,14 +70,6 @@ export function boxOfShape(shape: CopperShape): Box {
   }
   return box;
 }
-
-/** A box with each side moved out. */
-export const grow = ({ x1, y1, x2, y2 }: Box, by: number): Box => ({
-  x1: x1 - by,
-  y1: y1 - by,
-  x2: x2 + by,
-  y2: y2 + by,
-});
 
 /** A round piece of copper. */
 export const disc = (at: Point, radius: number): CopperShape => ({ parts: [{ pts: [at], radius }] });

@@ -1,10 +1,11 @@
 // Shapes and texts on copper layers, of the board and of its footprints. They are copper like any track: a shape may have
 // a net, a text never has.
 
+import type { Box } from "@gavrovesk/protocol/box";
 import type { Point } from "@gavrovesk/protocol/point";
 import { type BoardFile, type CopperShape, copperLayers, type FootprintInfo, onBoard } from "../board.js";
 import { type CstList, child, firstOf, glance } from "../cst.js";
-import { type Box, GRAPHICS, itemLayer, shapeChords } from "../geometry.js";
+import { GRAPHICS, itemLayer, shapeChords } from "../geometry.js";
 import { numberOf, once } from "../util.js";
 import { netOf } from "./copper.js";
 import { boxOfShape } from "./distance.js";

@@ -1,16 +1,18 @@
 // What stands in the way of new copper on a board, and whether new copper keeps its distance from it. A track is measured
 // against the pad or via around a hole, never against the hole; a via against the holes of every net, its own included.
 
+import { type Box, boxesMeet, grow } from "@gavrovesk/protocol/box";
 import type { Point } from "@gavrovesk/protocol/point";
+import { round3 } from "@gavrovesk/protocol/rounding";
 import { type BoardFile, type CopperShape, copperLayers, shapeDistance } from "../board.js";
-import { type Box, boardOutline, boxOf, ruleAreas } from "../geometry.js";
-import { boxesMeet, EVERY_LAYER, SpatialIndex } from "../spatial.js";
+import { boardOutline, boxOf, ruleAreas } from "../geometry.js";
+import { EVERY_LAYER, SpatialIndex } from "../spatial.js";
 import { once } from "../util.js";
 import { arcPoints, type CopperItem, copperItems } from "./copper.js";
-import { boxOfShape, disc, grow, segmentShape, shapeGap, stroke } from "./distance.js";
+import { boxOfShape, disc, segmentShape, shapeGap, stroke } from "./distance.js";
 import { copperDrawings } from "./drawings.js";
 import { copperOn, padsOf } from "./pads.js";
-import { fmt, round3 } from "./points.js";
+import { fmt } from "./points.js";
 
 export interface Obstacle {
   kind: "pad" | "hole" | "via" | "track" | "drawing" | "keepout" | "edge";

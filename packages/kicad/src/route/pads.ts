@@ -1,5 +1,6 @@
 // A board's pads as copper, read once for each board.
 
+import type { Box } from "@gavrovesk/protocol/box";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import {
   type BoardFile,
@@ -12,7 +13,6 @@ import {
 } from "../board.js";
 import { atomsOf, type CstList, child, childrenOf, firstOf, glance } from "../cst.js";
 import { EditError } from "../errors.js";
-import type { Box } from "../geometry.js";
 import { numberOf, once } from "../util.js";
 import { boxOfShape, disc, stroke } from "./distance.js";
 

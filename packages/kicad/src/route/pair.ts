@@ -3,8 +3,9 @@
 import { distance, type NmPoint, type Point } from "@gavrovesk/protocol/point";
 import type { BoardFile } from "../board.js";
 import { EditError } from "../errors.js";
+import { toPoint } from "../formvalues.js";
 import { padByName } from "./pads.js";
-import { fmt, iu, knee, mmOf, roundPoint } from "./points.js";
+import { fmt, knee, mmOf, roundPoint } from "./points.js";
 import { type BuiltTrack, buildTrack, cleanLeg, nearestDirection, project, type ViaSize } from "./tracks.js";
 
 export interface PairSpec {
@@ -79,7 +80,7 @@ function lastStretch(line: readonly Point[], pad: Point, other: readonly Point[]
 
 /** The centre line with each point moved so that the step to it runs at an exact multiple of 45°. */
 function snapCentre(name: string, centre: readonly Point[]): NmPoint[] {
-  const points = centre.map(iu);
+  const points = centre.map(toPoint);
   for (let i = 1; i < points.length; i++) {
     const a = points[i - 1]!;
     const b = points[i]!;

@@ -3,20 +3,17 @@
 // on screen, and y grows downward.
 
 import type { NmPoint, Point } from "@gavrovesk/protocol/point";
-import { IU_PER_MM, toIU } from "../board.js";
+import { round3, round6 } from "@gavrovesk/protocol/rounding";
+import { IU_PER_MM } from "../board.js";
+import { toPoint } from "../formvalues.js";
 
 // Numbers
 
-/** To 0.001 mm, halves up. */
-export const round3 = (v: number): number => Math.round(v * 1e3) / 1e3;
-/** To a nanometre, halves up. */
-export const round6 = (v: number): number => Math.round(v * 1e6) / 1e6;
 export const roundPoint = ([x, y]: Point): Point => [round6(x), round6(y)];
 
 /** A point as messages write it; adding 0 takes the sign off a negative zero. */
 export const fmt = ([x, y]: Point): string => `${round3(x) + 0}, ${round3(y) + 0}`;
 
-export const iu = ([x, y]: Point): NmPoint => [toIU(x), toIU(y)];
 export const mmOf = ([x, y]: NmPoint): Point => [x / IU_PER_MM, y / IU_PER_MM];
 
 // Directions
@@ -59,8 +56,8 @@ export function angleOf(a: Point, b: Point): number {
 
 /** The point at which a straight and a diagonal piece join two points; null when one piece does. */
 export function knee(a: Point, b: Point, diagonalFirst = false): Point | null {
-  const from = iu(a);
-  const to = iu(b);
+  const from = toPoint(a);
+  const to = toPoint(b);
   const dx = to[0] - from[0];
   const dy = to[1] - from[1];
   if ((dx === 0 && dy === 0) || octant(from, to) !== null) return null;

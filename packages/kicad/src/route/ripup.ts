@@ -1,14 +1,15 @@
 // Which copper a removal takes away: all of some nets, what joins two pads, what serves a part, or what lies in an area.
 // Copper belongs to the pads that it reaches without passing another pad.
 
+import { type Box, grow } from "@gavrovesk/protocol/box";
 import { distance, type Point } from "@gavrovesk/protocol/point";
-import { type BoardFile, type CopperShape, shapeDistance } from "../board.js";
+import { type BoardFile, type CopperShape, segmentDistance, shapeDistance } from "../board.js";
 import { EditError } from "../errors.js";
-import { type Box, boxOf, pointInPolygon } from "../geometry.js";
+import { boxOf, pointInPolygon } from "../geometry.js";
 import { SpatialIndex } from "../spatial.js";
 import { zones } from "../zones.js";
 import { arcPoints, type CopperItem, copperItems, toItem } from "./copper.js";
-import { boxOfShape, grow, pointSegment } from "./distance.js";
+import { boxOfShape } from "./distance.js";
 import { padsOf } from "./pads.js";
 
 export interface PadNode {
@@ -195,7 +196,7 @@ export function touchesArea({ points, width }: CopperItem, { at, r = 0, box }: R
   const half = width / 2;
   const pieces = points.length === 1 ? [[points[0]!, points[0]!]] : points.slice(1).map((b, i) => [points[i]!, b]);
   return pieces.some(([a, b]) => {
-    if (at) return pointSegment(at, a!, b!) <= r + half;
+    if (at) return segmentDistance(at, a!, b!) <= r + half;
     if (!box) return false;
     const [x1, y1, x2, y2] = box;
     return crossesBox(a!, b!, grow({ x1, y1, x2, y2 }, half));

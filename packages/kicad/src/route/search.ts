@@ -1,11 +1,13 @@
 // What the path searches share: the copper that a path keeps away from, the exact way from the grid into an end, and
 // the costs of the states they reach.
 
+import { type Box, grow } from "@gavrovesk/protocol/box";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { type CopperShape, shapeDistance } from "../board.js";
-import { type Box, boxOf } from "../geometry.js";
+import { toPoint } from "../formvalues.js";
+import { boxOf } from "../geometry.js";
 import { boxHolds, EVERY_LAYER, SpatialIndex } from "../spatial.js";
-import { boxOfShape, grow, segmentShape, shapeGap } from "./distance.js";
+import { boxOfShape, segmentShape, shapeGap } from "./distance.js";
 import {
   type ClearanceRules,
   LEAST_REACH,
@@ -15,7 +17,7 @@ import {
   type Obstacles,
   ownCopper,
 } from "./obstacles.js";
-import { DIRS, iu, knee, octant, turn } from "./points.js";
+import { DIRS, knee, octant, turn } from "./points.js";
 
 /** The direction of a state that none has led to. */
 export const NO_DIRECTION = 8;
@@ -145,7 +147,7 @@ export class Goal {
 function runsWell(points: readonly Point[], direction: number, around: Surroundings): boolean {
   let before = direction;
   for (let i = 1; i < points.length; i++) {
-    const next = octant(iu(points[i - 1]!), iu(points[i]!));
+    const next = octant(toPoint(points[i - 1]!), toPoint(points[i]!));
     if (next === null || !maySwing(before, next)) return false;
     before = next;
   }

@@ -1,11 +1,11 @@
 // The room that a text takes on the board. One in KiCad's stroke font stands as a box around each of its lines, a little
 // larger than the strokes; one in another font has its outlines in the file.
 
+import { boxCorners } from "@gavrovesk/protocol/box";
 import type { Point } from "@gavrovesk/protocol/point";
 import { type CopperShape, placeShape, ptsOf } from "../board.js";
 import { atomsOf, type CstList, child, childrenOf, firstOf } from "../cst.js";
 import { xy } from "../geometry.js";
-import { boxRing } from "../outline.js";
 import { numberOf } from "../util.js";
 
 /** How far the characters from " " to "~" advance, in 21sts of the text's width; as measured of KiCad 9.0.2. */
@@ -60,7 +60,7 @@ export function textShape(
     const [left, baseline] = [-share("left", "right") * length, top + height * (1 + LINE_PITCH * i)];
     const beyond = height * (LEVEL.test(line) ? SLACK : BEYOND);
     const box = { x1: left - aside, x2: left + length + aside, y1: baseline - height - beyond, y2: baseline + beyond };
-    const pts = boxRing(box).map(([x, y]): Point => [justify.includes("mirror") ? -x : x, y]);
+    const pts = boxCorners(box).map(([x, y]): Point => [justify.includes("mirror") ? -x : x, y]);
     return { pts, radius: radius + pen / 2 };
   });
   return placeShape({ parts }, place(xy(child(item, "at"))), drawnAngle(item));
@@ -82,5 +82,5 @@ function drawnAngle(item: CstList): number {
 
 function cornersOf(textBox: CstList): Point[] {
   const [[x1, y1], [x2, y2]] = [xy(child(textBox, "start")), xy(child(textBox, "end"))];
-  return child(textBox, "pts") ? ptsOf(child(textBox, "pts")) : boxRing({ x1, y1, x2, y2 });
+  return child(textBox, "pts") ? ptsOf(child(textBox, "pts")) : boxCorners({ x1, y1, x2, y2 });
 }

@@ -1,12 +1,14 @@
 // Turns a path given in millimetres into tracks and vias exact to the nanometre: every segment runs at a multiple of 45°,
 // ends sit on the pads they are meant for, and legs meet at their vias. Only geometry is judged here, never clearance.
 
-import { distance, type NmPoint, type Point } from "@gavrovesk/protocol/point";
+import { distance, type NmPoint, type Point, samePoint } from "@gavrovesk/protocol/point";
+import { round3 } from "@gavrovesk/protocol/rounding";
 import { type BoardFile, type CopperShape, copperLayers, shapeDistance } from "../board.js";
 import { EditError } from "../errors.js";
+import { toPoint } from "../formvalues.js";
 import { copperItems } from "./copper.js";
 import { netText, padByName, padsOf } from "./pads.js";
-import { angleOf, DIRS, fmt, intersect, iu, knee, mmOf, octant, round3, turn } from "./points.js";
+import { angleOf, DIRS, fmt, intersect, knee, mmOf, octant, turn } from "./points.js";
 
 /** Where a track passes through the board. */
 export interface ViaStep {
@@ -90,7 +92,7 @@ export function buildTrack(board: BoardFile, spec: TrackSpec): BuiltTrack {
   const segments = legs.flatMap(({ layer, points }) =>
     points.slice(1).flatMap((to, i) => {
       const from = points[i]!;
-      return same(from, to) ? [] : { layer, from: mmOf(from), to: mmOf(to), width };
+      return samePoint(from, to) ? [] : { layer, from: mmOf(from), to: mmOf(to), width };
     }),
   );
   return {
@@ -99,8 +101,6 @@ export function buildTrack(board: BoardFile, spec: TrackSpec): BuiltTrack {
     length: round3(segments.reduce((sum, { from, to }) => sum + distance(from, to), 0)),
   };
 }
-
-const same = (a: NmPoint, b: NmPoint) => a[0] === b[0] && a[1] === b[1];
 
 /** The path's legs and, between each and the next, its vias. */
 function walkPath(board: BoardFile, { net, path }: TrackSpec): { legs: Leg[]; vias: NmPoint[] } {
@@ -114,7 +114,7 @@ function walkPath(board: BoardFile, { net, path }: TrackSpec): { legs: Leg[]; vi
     if ("via" in step) {
       if (legs.length === 0) throw refuse("the path starts with a via; start on a layer ({layer, points}).");
       if (afterVia) throw refuse("two vias in a row; a leg on a layer goes between them.");
-      vias.push(iu(step.via));
+      vias.push(toPoint(step.via));
       continue;
     }
     const { layer, points } = step;
@@ -122,8 +122,8 @@ function walkPath(board: BoardFile, { net, path }: TrackSpec): { legs: Leg[]; vi
       throw refuse(`${board.file} has no copper layer ${layer} (it has ${copper.join(", ")}).`);
     if (points.length === 0) throw refuse(`a leg on ${layer} needs points.`);
     const before = legs[legs.length - 1];
-    if (before === undefined || afterVia) legs.push({ layer, points: points.map(iu) });
-    else if (before.layer === layer) before.points.push(...points.map(iu));
+    if (before === undefined || afterVia) legs.push({ layer, points: points.map(toPoint) });
+    else if (before.layer === layer) before.points.push(...points.map(toPoint));
     else
       throw refuse(
         `the path goes from ${before.layer} to ${layer} with no via; add {via: [x, y]} where it changes layer.`,
@@ -160,7 +160,7 @@ function snapEnd(board: BoardFile, spec: TrackSpec, which: "first" | "last", lay
   const named = which === "first" ? spec.from : spec.to;
   const { net } = spec;
   const point = mmOf(end);
-  if (!namesPad(named)) return { at: iu(ownCopperAt(board, net, layer, point, named === "via") ?? point) };
+  if (!namesPad(named)) return { at: toPoint(ownCopperAt(board, net, layer, point, named === "via") ?? point) };
 
   const pad = padByName(board, named, point);
   const refuse = (why: string) => new EditError(`track ${net}: ${why}`);
@@ -174,7 +174,7 @@ function snapEnd(board: BoardFile, spec: TrackSpec, which: "first" | "last", lay
         `start or end on the pad (within ${SNAP} mm of its center, or inside its copper).`,
     );
   }
-  return { at: iu(pad.at), pad: pad.shape };
+  return { at: toPoint(pad.at), pad: pad.shape };
 }
 
 /** The pad centre, via or track end of a net that a point on a layer is meant for. */
@@ -224,7 +224,7 @@ function snapAngles(name: string, points: NmPoint[], pad: CopperShape | undefine
   for (let i = 1; i < points.length; i++) {
     const a = points[i - 1]!;
     const b = points[i]!;
-    if (same(a, b) || octant(a, b) !== null) continue;
+    if (samePoint(a, b) || octant(a, b) !== null) continue;
     const { direction, angle, off } = nearestDirection(a, b);
     const exact = project(a, b, direction);
     const isLast = i === points.length - 1;
@@ -264,7 +264,7 @@ function slide(before: NmPoint, a: NmPoint, b: NmPoint, direction: number): NmPo
 
 /** A leg without repeated and collinear points. Corners under 90° are refused. */
 export function cleanLeg(name: string, leg: readonly NmPoint[]): NmPoint[] {
-  const points = leg.filter((point, i) => i === 0 || !same(point, leg[i - 1]!));
+  const points = leg.filter((point, i) => i === 0 || !samePoint(point, leg[i - 1]!));
   for (let i = 1; i < points.length - 1; ) {
     const b = points[i]!;
     const into = octant(points[i - 1]!, b);

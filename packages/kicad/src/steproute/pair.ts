@@ -1,9 +1,9 @@
 // Draws an open link of a coupled pair: one search for the centre line, out of the pads of one part and into those of the
 // other, and then the two tracks beside it.
 
-import { distance, type Point } from "@gavrovesk/protocol/point";
+import type { Box } from "@gavrovesk/protocol/box";
+import { distance, dot, type Point } from "@gavrovesk/protocol/point";
 import type { BoardFile } from "../board.js";
-import type { Box } from "../geometry.js";
 import { boxOfShape } from "../route/distance.js";
 import { type ClearanceRules, clearanceHits, Obstacles } from "../route/obstacles.js";
 import { type PadRef, padByName } from "../route/pads.js";
@@ -158,7 +158,6 @@ const drawn = ({ segments, length }: BuiltTrack) => ({
 // Directions
 
 const minus = (a: Point, b: Point): Point => [a[0] - b[0], a[1] - b[1]];
-const dot = (a: Point, b: Point) => a[0] * b[0] + a[1] * b[1];
 const middle = ([p, n]: PadPair): Point => [(p.at[0] + n.at[0]) / 2, (p.at[1] + n.at[1]) / 2];
 
 const unit = (direction: number): Point => {

@@ -1,10 +1,11 @@
 // Finds the way of one connection over several layers: an A* search whose states are cells of a grid on a layer, with the
 // direction that led into them. It ends exactly on a pad, or inside the net's plane.
 
-import { distance, type Point } from "@gavrovesk/protocol/point";
+import { type Box, grow } from "@gavrovesk/protocol/box";
+import { distance, lineLength, type Point } from "@gavrovesk/protocol/point";
+import { round6 } from "@gavrovesk/protocol/rounding";
 import { shapeDistance } from "../board.js";
-import { type Box, boxOf } from "../geometry.js";
-import { grow } from "../route/distance.js";
+import { boxOf } from "../geometry.js";
 import { Heap } from "../route/heap.js";
 import {
   breachOf,
@@ -20,7 +21,7 @@ import {
   trackObstacles,
   viaObstacles,
 } from "../route/obstacles.js";
-import { DIRS, round6, roundPoint } from "../route/points.js";
+import { DIRS, roundPoint } from "../route/points.js";
 import {
   Goal,
   Grid,
@@ -334,13 +335,10 @@ function pathOf(trail: readonly { point: Point; layer: string }[], end: readonly
 
   const cleaned = path.map((step) => ("via" in step ? step : { layer: step.layer, points: withoutIdle(step.points) }));
   const kept = cleaned.filter((step) => cleaned.length === 1 || "via" in step || step.points.length > 1);
-  const length = kept.reduce((sum, step) => sum + ("via" in step ? 0 : lengthOf(step.points)), 0);
+  const length = kept.reduce((sum, step) => sum + ("via" in step ? 0 : lineLength(step.points)), 0);
   const vias = kept.filter((step) => "via" in step).length;
   return { path: kept, length: round6(length), vias: vias + (drops ? 1 : 0), ...(drops && { drop }) };
 }
-
-export const lengthOf = (points: readonly Point[]): number =>
-  points.slice(1).reduce((sum, point, i) => sum + distance(points[i]!, point), 0);
 
 /** A polyline without the points that it passes straight, and without repeated ones. */
 function withoutIdle(points: readonly Point[]): Point[] {

@@ -1,10 +1,10 @@
 // Draws what a routing step lacks on the board: its coupled pairs, then the other connections, the shortest first. One that
 // finds no way may take up the step's routes in its way, once, if all of them can be drawn again after it.
 
+import { type Box, grow } from "@gavrovesk/protocol/box";
 import type { Point } from "@gavrovesk/protocol/point";
 import type { BoardFile } from "../board.js";
-import { type Box, boardOutline, boxOf } from "../geometry.js";
-import { grow } from "../route/distance.js";
+import { boardOutline, boxOf } from "../geometry.js";
 import { type ClearanceRules, Obstacles, obstacles } from "../route/obstacles.js";
 import { boxHolds } from "../spatial.js";
 import { connections, type PairConnection, pairConnections, planes } from "./open.js";

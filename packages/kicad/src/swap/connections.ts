@@ -1,6 +1,7 @@
 // Reads how a sheet is connected before a part on it is swapped: what is joined at a pin, what its wires reach, and the
 // name under which a net can be joined again.
 
+import { lastPart } from "@gavrovesk/protocol/text";
 import { type CstList, childrenOf } from "../cst.js";
 import {
   embeddedName,
@@ -122,8 +123,6 @@ export function joinedWith(sheet: SheetFile, starts: SheetPoint[]): Set<string> 
   }
   return new Set(reached.keys());
 }
-
-const lastPart = (net: string) => net.slice(net.lastIndexOf("/") + 1);
 
 /** The name under which an old pin's net is joined on this sheet. */
 export function labelFor(

@@ -1,10 +1,12 @@
 // Finds the path of a new wire to a pin, shaped as a person draws one: straight, with one bend, or first out from the
 // pin and then with one bend. Sheet points in mm, y growing downwards; wires are horizontal or vertical.
 
+import { round4 } from "@gavrovesk/protocol/rounding";
 import { atomsOf, type CstList, child, childrenOf } from "../cst.js";
 import {
   key,
   orientation,
+  pieces,
   placement,
   pointAt,
   type SheetFile,
@@ -12,7 +14,7 @@ import {
   type SymbolPin,
   unitItems,
 } from "../schematic.js";
-import { numberOf, round4 } from "../util.js";
+import { numberOf } from "../util.js";
 import { indexOf } from "./sheetindex.js";
 
 export type Segment = [SheetPoint, SheetPoint];
@@ -118,8 +120,6 @@ export function simplify(path: SheetPoint[]): SheetPoint[] | undefined {
   }
   return points.length < 2 ? undefined : points;
 }
-
-export const pieces = (path: SheetPoint[]): Segment[] => path.slice(1).map((to, i) => [path[i]!, to]);
 
 const lengthOf = (path: SheetPoint[]) =>
   pieces(path).reduce((sum, [a, b]) => sum + Math.abs(b.x - a.x) + Math.abs(b.y - a.y), 0);

@@ -4,6 +4,7 @@
 //
 // The sheet is parsed anew after every change: keep uuids and points, never nodes.
 
+import { round4 } from "@gavrovesk/protocol/rounding";
 import { atomsOf, type CstList, child, childrenOf } from "../cst.js";
 import { TextEdit } from "../edit.js";
 import { EditError } from "../errors.js";
@@ -12,6 +13,7 @@ import {
   embeddedName,
   key,
   netOfPin,
+  pieces,
   pointAt,
   properties,
   SheetFile,
@@ -28,7 +30,7 @@ import {
   sheetSyntax,
   wireForm,
 } from "../sheetitems.js";
-import { numberOf, round4 } from "../util.js";
+import { numberOf } from "../util.js";
 import { type Attachment, attachedAt, labelFor, type NetLabel, symbolOf } from "./connections.js";
 import {
   type Bounds,
@@ -36,7 +38,6 @@ import {
   inside,
   outFrom,
   overlaps,
-  pieces,
   powerOrigin,
   powerRotation,
   route,

@@ -2,20 +2,13 @@
 // differ, where each is drawn, and in a few words how it differs. Coordinates are millimetres as the file writes them,
 // y downwards; a library symbol's own coordinates have y upwards.
 
+import { addPoint, type Box, emptyBox } from "../box.js";
 import type { Point } from "../point.js";
 import { byteMap } from "./bytes.js";
 import { atoms, child, children, isList, num, parseSexpr, plainPoints, type SexprList, unread } from "./sexpr.js";
 
 /** "sch" for a sheet, "pcb" for a board. */
 export type TextKind = "sch" | "pcb";
-
-/** Millimetres; x1 is not above x2 and y1 not above y2. */
-export interface Box {
-  x1: number;
-  y1: number;
-  x2: number;
-  y2: number;
-}
 
 export interface CompareItem {
   /** What the item is found by in the other text: its uuid, or its kind and a count. */
@@ -277,20 +270,6 @@ export function hashText(text: string): string {
   h1 = Math.imul(h1 ^ (h1 >>> 16), 2246822507) ^ Math.imul(h2 ^ (h2 >>> 13), 3266489909);
   h2 = Math.imul(h2 ^ (h2 >>> 16), 2246822507) ^ Math.imul(h1 ^ (h1 >>> 13), 3266489909);
   return ((h2 & 0x1fffff) * 0x100000000 + (h1 >>> 0)).toString(16);
-}
-
-export const emptyBox = (): Box => ({
-  x1: Number.POSITIVE_INFINITY,
-  y1: Number.POSITIVE_INFINITY,
-  x2: Number.NEGATIVE_INFINITY,
-  y2: Number.NEGATIVE_INFINITY,
-});
-
-export function addPoint(box: Box, x: number, y: number): void {
-  box.x1 = Math.min(box.x1, x);
-  box.y1 = Math.min(box.y1, y);
-  box.x2 = Math.max(box.x2, x);
-  box.y2 = Math.max(box.y2, y);
 }
 
 /** The box with a margin all round; absent when no point was added. */

@@ -1,7 +1,7 @@
 // What KiCad's tools tell of a design, as the hub reads it and the UI shows it. Paths are relative to the project's
 // root with "/" between folders, lengths are millimetres, y grows downwards.
 
-import type { Box } from "./compare.js";
+import type { Box } from "../box.js";
 
 /** A KiCad design: three files with one stem. */
 export interface Design {

@@ -232,7 +232,8 @@ export function idOf(kind: LayoutKind, item: LayoutItem): string {
   return kind === "layers" ? "layer_plan" : "outline";
 }
 
-const KINDS = [
+/** In the file's order. */
+export const LAYOUT_KINDS = [
   "class",
   "group",
   "layers",
@@ -247,7 +248,7 @@ const KINDS = [
 
 /** Every item, in the file's order. */
 export const itemsOf = (layout: LayoutRecord): LayoutEntry[] =>
-  KINDS.flatMap((kind) => {
+  LAYOUT_KINDS.flatMap((kind) => {
     const items = kind === "layers" || kind === "outline" ? [layout[kind]] : listOf(layout, kind);
     return items.flatMap((item) => (item ? ({ kind, id: idOf(kind, item), item } as LayoutEntry) : []));
   });

@@ -3,7 +3,7 @@
 import type { DkSource, MaskCoat, TraceRules } from "@gavrovesk/protocol/impedance";
 import type { CalcLayer } from "@gavrovesk/protocol/stackup";
 import data from "#jlcpcb-stackups" with { type: "json" };
-import { type StackupTemplate, sameTemplate, type TemplatePly, type TraceMinimum, traceMinimum } from "./template.js";
+import { type StackupTemplate, sameTemplate, type TemplatePly } from "./template.js";
 
 /** Millimetres in a mil. */
 export const MIL = 0.0254;
@@ -74,5 +74,3 @@ export function jlcMask(kind: DkSource = "published", outerOz = 1): MaskCoat {
   const coat = kind === "published" ? published : outerOz >= 2 ? calculator.outer2oz : calculator.outer1oz;
   return { onCopper: coat.onCopper * MIL, onLaminate: coat.onLaminate * MIL, er: JLCPCB.mask[kind].er };
 }
-
-export const jlcMinimum = (coppers: number): TraceMinimum => traceMinimum(JLCPCB.rules, coppers);

@@ -1,7 +1,7 @@
 // How much a chat has used of its model's context, and its agent of the person's plan.
 
 import { type ById, entryOf, type UsageTotals } from "@gavrovesk/protocol/state";
-import { plural } from "@gavrovesk/protocol/text";
+import { percent, plural } from "@gavrovesk/protocol/text";
 import type { LimitWindow } from "@gavrovesk/protocol/wire/agents";
 import { classes, Meter } from "../kit.js";
 import { linesOf } from "../lib/text.js";
@@ -48,8 +48,6 @@ export function LimitBadge({ windows, names }: { windows: readonly LimitWindow[]
     </span>
   );
 }
-
-const percent = (share: number): string => `${Math.round(share * 100)}%`;
 
 function tokensText(count: number): string {
   if (count >= 1e6) return `${(count / 1e6).toFixed(1)}M`;

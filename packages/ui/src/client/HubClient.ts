@@ -2,7 +2,7 @@
 // nothing is resumed after a close: the state is simply folded again.
 
 import type { Method } from "@gavrovesk/protocol/access";
-import type { HubHello, HubMessage, HubReply, ParamsOf, ResultOf } from "@gavrovesk/protocol/wire";
+import type { HubHello, HubMessage, HubReply, HubRequest, ParamsOf, ResultOf } from "@gavrovesk/protocol/wire";
 import type { RunProgress } from "@gavrovesk/protocol/wire/runs";
 import { authFetch, browserLabel, currentSession, splitToken, storeSession } from "./session.js";
 import { type ClientSnapshot, changesOf, firstSnapshot, replaceProjectRuns } from "./snapshot.js";
@@ -31,7 +31,7 @@ export class HubClient {
       this.#pending.set(id, (reply) =>
         reply.ok ? resolve(reply.result as ResultOf<M>) : reject(new Error(reply.error)),
       );
-      this.#ws.send(JSON.stringify({ id, method, params }));
+      this.#ws.send(JSON.stringify({ id, method, params } satisfies HubRequest));
     });
   }
 

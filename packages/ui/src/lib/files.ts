@@ -8,12 +8,6 @@ export function fileUrl(projectId: string, path: string, commit?: string | null)
   return commit ? `${url}&commit=${commit}` : url;
 }
 
-/** Null when the hub has no such file or version. Fails when the hub can't be reached. */
-export async function fetchFile(projectId: string, path: string, commit?: string | null): Promise<string | null> {
-  const answer = await authFetch(fileUrl(projectId, path, commit));
-  return answer.ok ? answer.text() : null;
-}
-
 export async function loadImage(route: string): Promise<ImageBitmap> {
   const answer = await authFetch(route);
   if (!answer.ok) throw new Error(String(answer.status));

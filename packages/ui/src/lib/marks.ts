@@ -1,6 +1,7 @@
 // What is drawn over a sheet or a board. Places are the design's, in millimetres; widths are CSS pixels.
 
-import type { Box, CompareItem, ItemChange } from "@gavrovesk/protocol/kicad/compare";
+import type { Box } from "@gavrovesk/protocol/box";
+import type { CompareItem, ItemChange } from "@gavrovesk/protocol/kicad/compare";
 import type { BoardOverlay, OverlayTone } from "@gavrovesk/protocol/overlay";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 

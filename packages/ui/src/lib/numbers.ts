@@ -41,10 +41,6 @@ export function formatNumber(value: number, digits = 4): string {
   return trimZeros(formatFixed(value, digits - 1 - Math.floor(Math.log10(Math.abs(value)))));
 }
 
-/** As a number again, which a text then writes without trailing zeros. Halves go up. */
-export const rounded = (value: number, decimals: number): number =>
-  Math.round(value * 10 ** decimals) / 10 ** decimals + 0;
-
 export const fixedOrDash = (value: number | null | undefined, decimals = 2): string =>
   typeof value === "number" && Number.isFinite(value) ? value.toFixed(decimals).replace(/^-(?=[0.]+$)/, "") : "—";
 

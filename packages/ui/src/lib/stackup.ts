@@ -1,7 +1,7 @@
 // A board's layer build as it is drawn and written. Thicknesses are mm.
 
+import { rounded } from "@gavrovesk/protocol/rounding";
 import type { BoardStackup, StackupPly } from "@gavrovesk/protocol/stackup";
-import { rounded } from "./numbers.js";
 
 const THIN_PIXELS = 3;
 

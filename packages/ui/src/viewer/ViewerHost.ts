@@ -1,9 +1,9 @@
 // One behaviour for every 2D picture of a board or sheet: the wheel, fitting and framing, picks, layers and lit nets.
 // A view that the person never moved keeps fitting itself to new versions and sizes; one that they moved stays put.
 
-import type { Box, TextKind } from "@gavrovesk/protocol/kicad/compare";
+import { areaOf, type Box, grow } from "@gavrovesk/protocol/box";
+import type { TextKind } from "@gavrovesk/protocol/kicad/compare";
 import type { XY } from "@gavrovesk/viewer/camera";
-import { grown } from "@gavrovesk/viewer/geometry";
 import { Viewer } from "@gavrovesk/viewer/viewer";
 
 /** Where a click fell, and how far from it counts as a hit; all in mm. */
@@ -27,7 +27,6 @@ const PICK_PIXELS = 4;
 const WHEEL_UNITS = [1, 16, 400];
 
 const longerSide = (box: Box) => Math.max(box.x2 - box.x1, box.y2 - box.y1);
-const areaOf = ({ box }: { box: Box }) => (box.x2 - box.x1) * (box.y2 - box.y1);
 
 export class ViewerHost {
   readonly viewer: Viewer;
@@ -45,7 +44,7 @@ export class ViewerHost {
   ) {
     this.viewer = new Viewer(canvas, kind, {
       selectionColor: "rgba(224, 138, 76, 0.22)",
-      choose: (candidates) => candidates.reduce((best, next) => (areaOf(next) < areaOf(best) ? next : best)),
+      choose: (candidates) => candidates.reduce((best, next) => (areaOf(next.box) < areaOf(best.box) ? next : best)),
       onSelect: (id) => this.selected(id),
       onMove: () => {
         this.fitted = false;
@@ -76,13 +75,13 @@ export class ViewerHost {
     const { outline, camera } = this.viewer;
     if (!outline) return;
     const { board, page } = outline;
-    camera.show(this.home ?? (board ? grown(board, 0.06 * longerSide(board)) : page));
+    camera.show(this.home ?? (board ? grow(board, 0.06 * longerSide(board)) : page));
     this.viewer.redraw();
   }
 
   /** From now on `fit` shows this box; null for the whole drawing again. */
   fitTo(box: Box | null): void {
-    this.home = box && grown(box, 0.08 * longerSide(box) + 1);
+    this.home = box && grow(box, 0.08 * longerSide(box) + 1);
     this.fit();
   }
 
@@ -103,7 +102,7 @@ export class ViewerHost {
     const [x, y] = [(x1 + x2) / 2, (y1 + y2) / 2];
     const box = { x1: x - width / 2, y1: y - height / 2, x2: x + width / 2, y2: y + height / 2 };
     this.fitted = false;
-    this.viewer.camera.show(grown(box, margin ?? Math.max(width, height) * 0.35 + 6));
+    this.viewer.camera.show(grow(box, margin ?? Math.max(width, height) * 0.35 + 6));
     this.viewer.redraw();
   }
 

@@ -1,6 +1,6 @@
 // How each kind of mark is drawn. All sizes are CSS pixels.
 
-import type { Box } from "@gavrovesk/protocol/kicad/compare";
+import type { Box } from "@gavrovesk/protocol/box";
 import type { Point } from "@gavrovesk/protocol/point";
 import { arrowHead, type Mark, strokeHalo } from "../lib/marks.js";
 import type { ImageCache } from "./ImageCache.js";

@@ -1,7 +1,9 @@
 // Dimensions. The file has the measured points and the finished text; the lines and arrows follow from them.
+
+import { grow } from "@gavrovesk/protocol/box";
 import type { Point } from "@gavrovesk/protocol/point";
 import { type Form, numberOf, part, pathOf, wordAt, wordOf } from "../forms.js";
-import { circle, closed, grown, placeAt, placed, placedPath, rectangle, UNMOVED } from "../geometry.js";
+import { circle, closed, placeAt, placed, placedPath, rectangle, UNMOVED } from "../geometry.js";
 import { line } from "../layer.js";
 import { type Text, textBox } from "../text/layout.js";
 import { penFor, type Site } from "./site.js";
@@ -89,7 +91,7 @@ function leader(dimension: Dimension): void {
   aroundText(dimension, tip, end);
   if (!text) return;
   aroundText(dimension, end, [text.x, text.y]);
-  const { x1, y1, x2, y2 } = grown(textBox(text), text.thickness * 2);
+  const { x1, y1, x2, y2 } = grow(textBox(text), text.thickness * 2);
   const frames = [[], closed(rectangle(x1, y1, x2, y2)), circle((x1 + x2) / 2, (y1 + y2) / 2, (x2 - x1) / 2)];
   const frame = placedPath(placeAt(text.x, text.y, text.angle), frames[numberOf(style, "text_frame")] ?? []);
   draw(...frame.flatMap((x, i): Point[] => (i % 2 ? [] : [[x, frame[i + 1]!]])));

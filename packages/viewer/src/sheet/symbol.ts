@@ -1,8 +1,10 @@
 // A placed symbol: its library symbol's drawings and pins, and its own fields. A library symbol has y upwards.
-import { type Box, drawnFrom, placement, symbolBox, symbolUnit, unitDrawings } from "@gavrovesk/protocol/kicad/compare";
+
+import { type Box, grow } from "@gavrovesk/protocol/box";
+import { drawnFrom, placement, symbolBox, symbolUnit, unitDrawings } from "@gavrovesk/protocol/kicad/compare";
 import { children } from "@gavrovesk/protocol/kicad/sexpr";
 import { type Form, flag, idOf, numberOf, part, positionOf, wordAt, wordOf } from "../forms.js";
-import { boxOf, grown, type Path, type Place, placed, placedPath, within } from "../geometry.js";
+import { boxOf, type Path, type Place, placed, placedPath, within } from "../geometry.js";
 import { isHidden } from "../text/read.js";
 import { crossOut, paintFields } from "./labels.js";
 import { paintPin } from "./pin.js";
@@ -37,7 +39,7 @@ export function paintSymbol(sheet: Site, form: Form): void {
 
   const box = symbolBox(form, sheet.library);
   if (!box) return;
-  if (site.faded) crossOut(site, crossedBox(drawings, at, grown(box, -0.5)));
+  if (site.faded) crossOut(site, crossedBox(drawings, at, grow(box, -0.5)));
   sheet.targets.push({ id: idOf(form), box });
 }
 

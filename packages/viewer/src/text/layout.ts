@@ -1,5 +1,6 @@
 // Where the strokes of a text go. The proportions are KiCad's, as its plots show them.
-import type { Box } from "@gavrovesk/protocol/kicad/compare";
+
+import type { Box } from "@gavrovesk/protocol/box";
 import { type Path, type Place, placeAt, placedPath, rectangle, within } from "../geometry.js";
 import { glyphOf } from "./font.js";
 import { runsOf } from "./markup.js";

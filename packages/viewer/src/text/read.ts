@@ -1,5 +1,6 @@
 // A text's place and looks from its form, and texts in boxes.
-import type { Box } from "@gavrovesk/protocol/kicad/compare";
+
+import type { Box } from "@gavrovesk/protocol/box";
 import { atoms } from "@gavrovesk/protocol/kicad/sexpr";
 import { type Form, flag, numberAt, numberOf, part, positionOf, wordOf } from "../forms.js";
 import { placeAt, placed } from "../geometry.js";

@@ -1,7 +1,7 @@
 // How providers and models read.
 
+import { capitalize } from "@gavrovesk/protocol/text";
 import type { CatalogEntry } from "@gavrovesk/protocol/wire/agents";
-import { capital } from "../answers.js";
 import { loadDefaults } from "../templates.js";
 
 /** The providers that can be connected. */
@@ -37,5 +37,5 @@ function word(token: string): string {
   if (/^\d/.test(token)) return token.replace(/(?<=\d)b$/, "B");
   if (/^o\d/.test(token)) return token;
   if (/^[a-z]\d[\d.]*[a-z]?$/.test(token)) return token.toUpperCase();
-  return capital(token);
+  return capitalize(token);
 }

@@ -3,10 +3,11 @@
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { connectivity } from "@gavrovesk/kicad/connectivity";
-import { round3 } from "@gavrovesk/kicad/route";
 import { type ClassKind, type StepKind, TIER_OF } from "@gavrovesk/protocol/layout";
 import type { PlannedStep } from "@gavrovesk/protocol/layout/status";
+import { sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
+import { round3 } from "@gavrovesk/protocol/rounding";
 import type { ClassRow, LayoutRecord } from "../../layout/model.js";
 
 export type { PlannedStep };
@@ -25,10 +26,8 @@ const BUDGET: Readonly<Record<StepKind, number | null>> = {
   signals: 2,
 };
 
-const unique = (nets: Iterable<string>) => [...new Set(nets)];
-const sorted = (nets: Iterable<string>) => unique(nets).sort(naturalOrder);
 const isIc = (ref: string) => /^U\d/.test(ref);
-const isCrystal = (ref: string) => /^[Point]\d/.test(ref);
+const isCrystal = (ref: string) => /^[XY]\d/.test(ref);
 
 /** The copper layers that a kind of step is routed on. */
 export function layersFor({ layers }: LayoutRecord, kind: StepKind, row: ClassRow | null): string[] {
@@ -132,7 +131,7 @@ export function proposePlan(layout: LayoutRecord, board: BoardFile | null): Plan
   };
   /** Adds a step for the nets that no earlier one routes. */
   const add = (draft: Draft) => {
-    const nets = sorted(draft.nets).filter((net) => !taken.has(net));
+    const nets = sortedNames(draft.nets).filter((net) => !taken.has(net));
     push({ ...draft, nets });
     for (const net of nets) taken.add(net);
   };
@@ -163,7 +162,7 @@ export function proposePlan(layout: LayoutRecord, board: BoardFile | null): Plan
         add({ kind: "diff", title: `${row.id} pair ${pair.join("/")}`, nets: pair, row, reason });
   }
 
-  const clocks = sorted(routable(netsOf("clock")));
+  const clocks = sortedNames(routable(netsOf("clock")));
   for (const [ref, nets] of grouped(clocks, (net) => partsOn(net).find(isCrystal))) {
     const reason = `${ref} and its load caps: short, no vias, ground on both sides.`;
     add({ kind: "clock", title: `Crystal ${ref}`, nets, row: rowOf(nets[0]), viaBudget: 0, reason });
@@ -183,7 +182,7 @@ export function proposePlan(layout: LayoutRecord, board: BoardFile | null): Plan
       add({ kind: "high-current", title: `High current ${net}`, nets: [net], row, reason });
   }
 
-  const switching = sorted(routable(netsOf("switching")));
+  const switching = sortedNames(routable(netsOf("switching")));
   for (const [ref, nets] of grouped(switching, (net) => partsOn(net).find(isIc) ?? partsOn(net)[0])) {
     const feedback = netsOf("analog").filter(
       (net) => !taken.has(net) && /fb|feedback/i.test(net) && partsOn(net).includes(ref),
@@ -208,7 +207,9 @@ export function proposePlan(layout: LayoutRecord, board: BoardFile | null): Plan
     );
     if (!nets.some((net) => power.has(net))) continue;
     const reason = `${ref}: each supply pin to its cap, the cap to the plane by a via; ground pads to the ground plane.`;
-    push({ kind: "decoupling", title: `Decoupling ${ref}`, nets: sorted(nets).slice(0, MOST_NETS), reason }, [ref]);
+    push({ kind: "decoupling", title: `Decoupling ${ref}`, nets: sortedNames(nets).slice(0, MOST_NETS), reason }, [
+      ref,
+    ]);
   }
 
   add({
@@ -220,7 +221,7 @@ export function proposePlan(layout: LayoutRecord, board: BoardFile | null): Plan
   push({
     kind: "decoupling",
     title: "Plane and ground pads",
-    nets: sorted(routable([...planeNets, ...grounds])),
+    nets: sortedNames(routable([...planeNets, ...grounds])),
     reason: "The pads of plane and ground nets the IC steps left, each to its plane by a via.",
   });
 
@@ -256,7 +257,7 @@ export function proposePlan(layout: LayoutRecord, board: BoardFile | null): Plan
 
   const owner = (net: string) =>
     unique(partsOn(net)).sort((a, b) => padCount.get(b)! - padCount.get(a)! || naturalOrder(a, b))[0];
-  const owned = grouped(sorted(left(signals)), owner).map(([id, nets]) => ({ id, nets }));
+  const owned = grouped(sortedNames(left(signals)), owner).map(([id, nets]) => ({ id, nets }));
   for (const { id, nets, fine } of inOrder(owned))
     add({
       kind: "signals",

@@ -13,12 +13,12 @@ import {
   knee,
   openEnds,
   padByName,
-  round3,
   stitchAlong,
   stitchArea,
   viaNear,
 } from "@gavrovesk/kicad/route";
 import type { Point } from "@gavrovesk/protocol/point";
+import { round3 } from "@gavrovesk/protocol/rounding";
 import { plural } from "@gavrovesk/protocol/text";
 import type { ConnectOp, ExtendOp, PairOp, StitchOp, TrackOp, ViaOp } from "../pcbops/types.js";
 import type { PcbOp } from "../types.js";

@@ -14,11 +14,11 @@ import {
   type NewCopper,
   Obstacles,
   obstacles,
-  round3,
   teardropsOn,
   trackObstacles,
   viaObstacles,
 } from "@gavrovesk/kicad/route";
+import { round3 } from "@gavrovesk/protocol/rounding";
 import { plural } from "@gavrovesk/protocol/text";
 import type { CopperExpectation, CopperPlan, CopperSettings } from "./types.js";
 

@@ -2,8 +2,8 @@
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { EditError } from "@gavrovesk/kicad/errors";
-import { round3 } from "@gavrovesk/kicad/route";
-import type { Point } from "@gavrovesk/protocol/point";
+import { distance } from "@gavrovesk/protocol/point";
+import { round3 } from "@gavrovesk/protocol/rounding";
 import type { TrackOp } from "../pcbops/types.js";
 import type { CopperSettings, NetGeometry } from "./types.js";
 
@@ -52,7 +52,7 @@ export function widthFor(
 export function neckOf(board: BoardFile, { net, path, from, to }: TrackOp, { width }: NetGeometry): Neck | null {
   const [leg] = path;
   if (path.length !== 1 || !leg || "via" in leg) return null;
-  const length = leg.points.slice(1).reduce((sum, b, i) => sum + between(leg.points[i]!, b), 0);
+  const length = leg.points.slice(1).reduce((sum, b, i) => sum + distance(leg.points[i]!, b), 0);
   if (length > NECK + EPS) return null;
   for (const pad of [from, to]) {
     if (pad === undefined || pad === "via" || pad === "zone") continue;
@@ -67,5 +67,3 @@ export function neckOf(board: BoardFile, { net, path, from, to }: TrackOp, { wid
 /** What is told of a track that is narrower than its class. */
 export const neckNote = (net: string, drawn: number, width: number, { pad, narrow, length }: Neck): string =>
   `${net} necks to ${drawn} mm over ${round3(length)} mm into ${pad} (${round3(narrow)} mm wide; the class is ${width} mm)`;
-
-const between = (a: Point, b: Point) => Math.hypot(a[0] - b[0], a[1] - b[1]);

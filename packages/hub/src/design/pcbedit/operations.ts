@@ -3,10 +3,10 @@
 
 import { join } from "node:path";
 import { BoardFile } from "@gavrovesk/kicad/board";
-import type { Box } from "@gavrovesk/kicad/geometry";
 import { type BoardExpectation, editItems, zoneNode } from "@gavrovesk/kicad/pcbops";
 import { editBoard } from "@gavrovesk/kicad/pcbsync";
 import type { ConnectResult } from "@gavrovesk/kicad/route";
+import type { Box } from "@gavrovesk/protocol/box";
 import { type HashedText, nullIfMissing, readHashed } from "../../files.js";
 import { groupNets, zoneFit } from "../../layout/copperfit.js";
 import { IMPEDANCE_JSON, keepClasses, netclassWrite } from "../../layout/netclasses.js";

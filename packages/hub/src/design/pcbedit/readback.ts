@@ -2,10 +2,10 @@
 // what it reads otherwise refuses the edit.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
-import type { Box } from "@gavrovesk/kicad/geometry";
 import { outlineWidth, zoneNode } from "@gavrovesk/kicad/pcbops";
-import { round3 } from "@gavrovesk/kicad/route";
 import { type ZoneInfo, zones } from "@gavrovesk/kicad/zones";
+import type { Box } from "@gavrovesk/protocol/box";
+import { round3 } from "@gavrovesk/protocol/rounding";
 import { plural } from "@gavrovesk/protocol/text";
 import { type BoardFacts, checkBoardExpect, checkRoutes, gencadError, readFacts } from "../../kicad/boardfacts.js";
 import type { LayoutRecord } from "../../layout/model.js";

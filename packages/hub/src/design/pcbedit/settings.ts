@@ -1,7 +1,8 @@
 // How a net's copper is drawn: by its row of the layout plan, else by its KiCad class, else by the Default class. A class
 // may ask for less than the board's own minimums, and then those hold, as in KiCad's router and its DRC.
 
-import { HOLE_TO_HOLE, round3, type ViaSize } from "@gavrovesk/kicad/route";
+import { HOLE_TO_HOLE, type ViaSize } from "@gavrovesk/kicad/route";
+import { round3 } from "@gavrovesk/protocol/rounding";
 import type { LayoutRecord } from "../../layout/model.js";
 import { parse } from "../../layout/netclasses.js";
 import {

@@ -3,10 +3,10 @@
 
 import { type BoardFile, type FootprintInfo, footprintInfo } from "@gavrovesk/kicad/board";
 import { parseCst } from "@gavrovesk/kicad/cst";
-import { type Box, boardOutline, boxOf, courtyards } from "@gavrovesk/kicad/geometry";
-import { grow, round3 } from "@gavrovesk/kicad/route";
-import { boxesMeet } from "@gavrovesk/kicad/spatial";
+import { boardOutline, boxOf, courtyards } from "@gavrovesk/kicad/geometry";
+import { type Box, boxesMeet, grow } from "@gavrovesk/protocol/box";
 import type { Point } from "@gavrovesk/protocol/point";
+import { round3 } from "@gavrovesk/protocol/rounding";
 
 /** In mm: from the board to the row and from part to part, for small parts; and the least room beside any. */
 const BELOW = 10;

@@ -4,11 +4,12 @@
 import { type BoardFile, copperLayers, expandLayers, padShape, shapeDistance } from "@gavrovesk/kicad/board";
 import { childrenOf, glance } from "@gavrovesk/kicad/cst";
 import { EditError } from "@gavrovesk/kicad/errors";
-import { type Box, boardOutline } from "@gavrovesk/kicad/geometry";
+import { boardOutline } from "@gavrovesk/kicad/geometry";
 import type { BoardItemOp } from "@gavrovesk/kicad/pcbops";
 import { boxOfShape } from "@gavrovesk/kicad/route";
 import { SpatialIndex } from "@gavrovesk/kicad/spatial";
 import { once } from "@gavrovesk/kicad/util";
+import type { Box } from "@gavrovesk/protocol/box";
 import type { Point } from "@gavrovesk/protocol/point";
 import { plural } from "@gavrovesk/protocol/text";
 import { edgePlacement } from "../../layout/edges.js";

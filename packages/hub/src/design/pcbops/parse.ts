@@ -75,21 +75,6 @@ export const PLACING: ReadonlySet<string> = new Set([
   "place_in",
 ]);
 
-/** The operations that change the board's items. */
-export const ITEM_OPS: ReadonlySet<string> = new Set([
-  "stackup",
-  "outline",
-  "mounting_hole",
-  "keepout",
-  "rule_area",
-  "rule_area_delete",
-  "lock",
-  ...PLACING,
-  "align",
-  "distribute",
-  ...COPPER_OPS,
-]);
-
 export const HOLE_SIZES: readonly HoleSize[] = ["M2", "M2.5", "M3", "M4"];
 
 /** How many nets a routing step may have. */

@@ -2,6 +2,7 @@
 // meshes, and how far its resonance moves between them is how far the answer can be trusted.
 
 import { emToBoard } from "@gavrovesk/kicad/em";
+import { rounded } from "@gavrovesk/protocol/rounding";
 import { antennaStatus } from "@gavrovesk/protocol/sim";
 import { messageOf } from "@gavrovesk/protocol/text";
 import type { AntennaPlan, AntennaRequest, AntennaResult, EmFinding, FarField } from "@gavrovesk/protocol/wire/em";
@@ -20,7 +21,7 @@ import {
 import { failedAs, type RunnableAntenna, type SweepResult } from "../job.js";
 import { armAlong, boardExtent } from "../keepout.js";
 import { antennaLabel, finer, notesOf, runnable } from "../models.js";
-import { gigabytes, mhz, round, secondsSince } from "../numbers.js";
+import { gigabytes, mhz, secondsSince } from "../numbers.js";
 import { centreOf } from "../requests.js";
 import { antennaAnswer } from "../response.js";
 import { stackUsed, thicknessOf } from "../stack.js";
@@ -112,8 +113,8 @@ export async function antennaPlan(
     layers: layers.map(({ name }) => name),
     stack: model.plies.map((ply) => `${thicknessOf(ply)} mm εr ${ply.er} tanδ ${ply.tand}`).join(", "),
     box: {
-      size: [round(box.x2 - box.x1, 1), round(box.y2 - box.y1, 1), round(box.z2 - box.z1, 1)],
-      clearance: round(box.clearance, 1),
+      size: [rounded(box.x2 - box.x1, 1), rounded(box.y2 - box.y1, 1), rounded(box.z2 - box.z1, 1)],
+      clearance: rounded(box.clearance, 1),
     },
     copper: { shapes, vertices, vias, area },
     keepout: model.keepout,
@@ -133,7 +134,7 @@ async function estimate(model: RunnableAntenna, options: PlanOptions): Promise<A
   const fine = coarse && (await meshSize(finer(model), options));
   if (!fine) return null;
   const seconds = Math.round(antennaSeconds(model, coarse) + antennaSeconds(model, fine));
-  return { tets: [coarse, fine], gb: round(antennaGb(Math.max(coarse, fine)), 2), seconds };
+  return { tets: [coarse, fine], gb: rounded(antennaGb(Math.max(coarse, fine)), 2), seconds };
 }
 
 async function solveMeshes(model: RunnableAntenna, context: CheckContext) {

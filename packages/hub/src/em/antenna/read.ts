@@ -1,5 +1,6 @@
 // Reads an antenna's S11. Between two points its real and imaginary parts are taken as linear, since its level is not.
 
+import { rounded } from "@gavrovesk/protocol/rounding";
 import type {
   AntennaResult,
   BandResult,
@@ -11,7 +12,7 @@ import type {
   Resonance,
 } from "@gavrovesk/protocol/wire/em";
 import type { SweepResult } from "../job.js";
-import { bandName, level, round } from "../numbers.js";
+import { bandName, level } from "../numbers.js";
 import { antennaAnswer, around, inBand, meshPair, mismatchOf } from "../response.js";
 
 /** Two meshes agree when their resonances lie within this share of each other. */
@@ -36,14 +37,14 @@ export function zOf([a, b]: ComplexPair, ohms: number): { r: number; x: number }
 
 export function impedanceAt(response: EmResponse, f: number, ohms: number) {
   const { r, x } = zOf(s11At(response, f), ohms);
-  return { f, r: round(r, 1), x: round(x, 1) };
+  return { f, r: rounded(r, 1), x: rounded(x, 1) };
 }
 
 /** `i` is its place in the response. */
 export function resonanceOf({ f, s11 }: EmResponse): Resonance & { i: number } {
   const sizes = s11.map(([re, im]) => Math.hypot(re, im));
   const i = sizes.indexOf(Math.min(...sizes));
-  return { f: f[i]!, s11: round(level(s11[i]!), 2), edge: i === 0 || i === f.length - 1, i };
+  return { f: f[i]!, s11: rounded(level(s11[i]!), 2), edge: i === 0 || i === f.length - 1, i };
 }
 
 /** Round the point `i`; null when even that is above the limit. */
@@ -64,7 +65,7 @@ export function bandwidthOf({ f, s11 }: EmResponse, i: number, limit = -10): Ban
 
 export function bandOf(response: EmResponse, band: NamedBand): BandResult {
   const s11 = Math.max(...inBand(response, band).map((f) => level(s11At(response, f))));
-  return { name: bandName(band), start: band.start, stop: band.stop, s11: round(s11, 2), mismatch: mismatchOf(s11) };
+  return { name: bandName(band), start: band.start, stop: band.stop, s11: rounded(s11, 2), mismatch: mismatchOf(s11) };
 }
 
 export function antennaConvergence(
@@ -75,5 +76,5 @@ export function antennaConvergence(
   const apart = inBand(fine, band).map((f) => Math.abs(level(s11At(fine, f)) - level(s11At(coarse, f))));
   const { f } = resonanceOf(fine);
   const [shift, tolerance] = [Math.round(Math.abs(f - resonanceOf(coarse).f)), Math.round(CONVERGED * f)];
-  return { shift, s11: round(Math.max(...apart), 2), converged: shift <= tolerance, tolerance };
+  return { shift, s11: rounded(Math.max(...apart), 2), converged: shift <= tolerance, tolerance };
 }

@@ -2,6 +2,7 @@
 // and, where that fits in memory, on a finer one. How far the two differ is how far the answer can be trusted.
 
 import { emToBoard } from "@gavrovesk/kicad/em";
+import { rounded } from "@gavrovesk/protocol/rounding";
 import { feedStatus } from "@gavrovesk/protocol/sim";
 import { messageOf } from "@gavrovesk/protocol/text";
 import type { EmFinding, FeedPlan, FeedRequest, FeedResult } from "@gavrovesk/protocol/wire/em";
@@ -21,7 +22,7 @@ import {
 } from "../check.js";
 import { type EmJobAnswer, failedAs, type RunnableFeed } from "../job.js";
 import { bandsOf, finer, notesOf, runnable } from "../models.js";
-import { GB, gigabytes, round, secondsSince } from "../numbers.js";
+import { GB, gigabytes, secondsSince } from "../numbers.js";
 import { feedAnswer, meshPair } from "../response.js";
 import { stackUsed, thicknessOf } from "../stack.js";
 import { type FeedContext, type Gathered, LINE_SECONDS, linesSeconds, solveLines } from "./lines.js";
@@ -95,7 +96,7 @@ export async function feedCheck(board: SavedBoard, request: FeedRequest, context
     const [need, limit] = [neededGb(FEED_GB, coarserTets * FINE_RATIO), context.limitBytes / GB];
     if (need > limit) {
       gathered.notes.add(
-        `No second mesh: the finer one would need about ${round(need, 2)} GB, over the ${round(limit, 2)} GB limit, so there is no convergence check`,
+        `No second mesh: the finer one would need about ${rounded(need, 2)} GB, over the ${rounded(limit, 2)} GB limit, so there is no convergence check`,
       );
       track.expect([["fine", 0]]);
       return null;
@@ -126,8 +127,8 @@ export async function feedPlan(board: SavedBoard, request: FeedRequest, options:
     floor: model.floor?.name ?? null,
     stack: stackText(model),
     copper: { shapes, vertices, vias },
-    length: round(length, 3),
-    width: round(width, 3),
+    length: rounded(length, 3),
+    width: rounded(width, 3),
     sections,
     estimate: coarser > 0 ? estimate(coarser, sections.length) : null,
     limitGb: gigabytes(options.limitBytes),
@@ -146,7 +147,7 @@ export const feedSeconds = (coarser: number, finer: number, sections: number) =>
 function estimate(coarser: number, sections: number): FeedPlan["estimate"] {
   const tets = Math.round(coarser * FINE_RATIO);
   const { lines, coarse, fine } = feedSeconds(coarser, tets, sections);
-  return { tets: [coarser, tets], gb: round(neededGb(FEED_GB, tets), 2), seconds: Math.round(lines + coarse + fine) };
+  return { tets: [coarser, tets], gb: rounded(neededGb(FEED_GB, tets), 2), seconds: Math.round(lines + coarse + fine) };
 }
 
 function stackText({ floor, layers, plies }: RunnableFeed): string {
@@ -172,7 +173,7 @@ function findings(read: Pick<FeedResult, "ends" | "bands" | "convergence" | "sec
     if (z2dModel === null) continue;
     if (z2d !== null && Math.abs(z2dModel - z2d) > 2)
       info(
-        `The ${w} mm track${g === null ? "" : ` with ${g} mm gaps`} is ${z2d} Ω as built (2D, with copper thickness and solder mask) and ${z2dModel} Ω as the model draws it (thin copper, no mask${z3d === null ? "" : `; ${z3d} Ω in 3D`}): the model's line is ${round(z2dModel - z2d, 2)} Ω off the board's.`,
+        `The ${w} mm track${g === null ? "" : ` with ${g} mm gaps`} is ${z2d} Ω as built (2D, with copper thickness and solder mask) and ${z2dModel} Ω as the model draws it (thin copper, no mask${z3d === null ? "" : `; ${z3d} Ω in 3D`}): the model's line is ${rounded(z2dModel - z2d, 2)} Ω off the board's.`,
       );
     if (z3d !== null && Math.abs(z3d - z2dModel) > 0.05 * z2dModel)
       info(

@@ -3,11 +3,11 @@
 
 import { EM_SCHEMA, type StackPly } from "@gavrovesk/kicad/em";
 import type { ImpedanceInput, LineValues } from "@gavrovesk/protocol/impedance";
+import { rounded } from "@gavrovesk/protocol/rounding";
 import { messageOf } from "@gavrovesk/protocol/text";
 import type { FeedSection, SectionLines } from "@gavrovesk/protocol/wire/em";
 import { type CheckContext, jobNotes, type MemoryLine, memoryOnly, solveWithin, told, withoutStop } from "../check.js";
 import { failedAs, type LineModel, type RunnableFeed, stopped } from "../job.js";
-import { round } from "../numbers.js";
 import { type BoardMasks, tlStack } from "../stack.js";
 
 export interface FeedContext extends CheckContext {
@@ -122,4 +122,4 @@ async function in3d(
 }
 
 const figure = (value: number | null | undefined, decimals: number): number | null =>
-  typeof value === "number" ? round(value, decimals) : null;
+  typeof value === "number" ? rounded(value, decimals) : null;

@@ -1,7 +1,8 @@
 // Reads a feed's S-parameters in its bands. Between two points it is the level in dB that is taken as linear.
 
+import { rounded } from "@gavrovesk/protocol/rounding";
 import type { ComplexPair, FeedBandResult, FeedResponse, FeedResult, NamedBand } from "@gavrovesk/protocol/wire/em";
-import { bandName, level, round } from "../numbers.js";
+import { bandName, level } from "../numbers.js";
 import { around, inBand, mismatchOf } from "../response.js";
 
 type Parameter = "s11" | "s21" | "s22";
@@ -19,9 +20,9 @@ export const bandResults = (response: FeedResponse, bands: readonly NamedBand[])
       name: bandName(band),
       start: band.start,
       stop: band.stop,
-      s11: round(s11, 2),
-      s22: round(Math.max(...levels("s22")), 2),
-      s21: round(Math.min(...levels("s21")), 3),
+      s11: rounded(s11, 2),
+      s22: rounded(Math.max(...levels("s22")), 2),
+      s21: rounded(Math.min(...levels("s21")), 3),
       mismatch: mismatchOf(s11),
     };
   });
@@ -35,7 +36,7 @@ export function convergence(
     Math.max(0, ...bands.flatMap((band) => inBand(fine, band)).map((f) => Math.abs(difference(f))));
   const inLevel = (which: Parameter) => most((f) => at(fine, which, f) - at(coarse, which, f));
   const inPhase = most((f) => turn(at(fine, "s21", f, "degrees"), at(coarse, "s21", f, "degrees")));
-  return { s11: round(inLevel("s11"), 2), s21: round(inLevel("s21"), 3), phase: round(inPhase, 2) };
+  return { s11: rounded(inLevel("s11"), 2), s21: rounded(inLevel("s21"), 3), phase: rounded(inPhase, 2) };
 }
 
 const angle = ([re, im]: ComplexPair): number => (Math.atan2(im, re) * 180) / Math.PI;

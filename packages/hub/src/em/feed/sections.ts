@@ -3,9 +3,9 @@
 
 import { rayToEdge } from "@gavrovesk/kicad/spatial";
 import { distance, type Point } from "@gavrovesk/protocol/point";
+import { rounded } from "@gavrovesk/protocol/rounding";
 import type { FeedSection } from "@gavrovesk/protocol/wire/em";
 import type { RunnableFeed } from "../job.js";
-import { round } from "../numbers.js";
 
 type Edge = [Point, Point];
 
@@ -49,12 +49,12 @@ export function feedSections(model: Pick<RunnableFeed, "feed" | "pads" | "copper
   return runs.map((run) => {
     const [first, last] = [run[0]!, run.at(-1)!];
     return {
-      from: round(first.position - first.step / 2, 3),
-      to: round(last.position + last.step / 2, 3),
+      from: rounded(first.position - first.step / 2, 3),
+      to: rounded(last.position + last.step / 2, 3),
       layer: first.layer,
       structure: first.gap === null ? "microstrip" : "cpwg",
-      w: round(first.width, 3),
-      g: first.gap === null ? null : round(run.reduce((sum, { gap }) => sum + gap!, 0) / run.length, 3),
+      w: rounded(first.width, 3),
+      g: first.gap === null ? null : rounded(run.reduce((sum, { gap }) => sum + gap!, 0) / run.length, 3),
     };
   });
 }
@@ -113,4 +113,4 @@ function segments({ feed }: Pick<RunnableFeed, "feed">): Segment[] {
 const pointOn = ({ a, u }: Segment, t: number): Point => [a[0] + t * u[0], a[1] + t * u[1]];
 
 const signature = ({ layer, width, gap }: Sample): string =>
-  `${layer} ${round(width, 3)} ${gap === null ? "none" : Math.round(gap / GAP_STEP)}`;
+  `${layer} ${rounded(width, 3)} ${gap === null ? "none" : Math.round(gap / GAP_STEP)}`;

@@ -4,10 +4,11 @@
 import type { BoardFile, FootprintInfo, PadInfo } from "@gavrovesk/kicad/board";
 import { findPad } from "@gavrovesk/kicad/em";
 import { fabAttributes } from "@gavrovesk/kicad/geometry";
+import { itemName } from "@gavrovesk/protocol/kicad/libid";
 import type { MatchNetwork, MatchRequest, MatchSlot } from "@gavrovesk/protocol/wire/em";
 import { NAME_THE_ANTENNA } from "../requests.js";
 import { isGround } from "../stack.js";
-import { itemName, sizeCode } from "./values.js";
+import { sizeCode } from "./values.js";
 
 export class MatchError extends Error {}
 

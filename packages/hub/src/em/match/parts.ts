@@ -1,6 +1,7 @@
 // Picks a real part for each value of a matching network, and writes the schematic edits that would fit it.
 
 import { distributorOf, MPN_FIELDS } from "@gavrovesk/protocol/fabs";
+import { itemName } from "@gavrovesk/protocol/kicad/libid";
 import type { MatchElement } from "@gavrovesk/protocol/matching";
 import type {
   MatchOp,
@@ -11,7 +12,7 @@ import type {
   SourcingFieldNames,
 } from "@gavrovesk/protocol/wire/em";
 import type { Fields } from "./sourcing.js";
-import { formatValue, itemName, parseValue, sizeCode } from "./values.js";
+import { formatValue, parseValue, sizeCode } from "./values.js";
 
 export interface KnownPart {
   libId: string;

@@ -1,6 +1,7 @@
 // The L, π and T networks that match a load, how well each does with real parts, and which the board has room for.
 
 import type { MatchElement } from "@gavrovesk/protocol/matching";
+import { rounded } from "@gavrovesk/protocol/rounding";
 import type { MatchJudgement, MatchSlot } from "@gavrovesk/protocol/wire/em";
 import {
   bandStats,
@@ -12,7 +13,6 @@ import {
   response,
   tNetworks,
 } from "@gavrovesk/tline/matching";
-import { round } from "../numbers.js";
 import { parseValue } from "./values.js";
 
 export interface Candidate {
@@ -62,7 +62,7 @@ export function judge(network: readonly MatchElement[], { load, band, sweep, los
   const worst = Math.max(1e-6, ...response(network, load, band, Z0, loss).mag);
   const { bandwidth } = bandStats(response(network, load, sweep, Z0, loss), 10);
   return {
-    worst: round(20 * Math.log10(worst), 2),
+    worst: rounded(20 * Math.log10(worst), 2),
     bandwidth: bandwidth && { start: bandwidth.lo, stop: bandwidth.hi },
   };
 }

@@ -30,6 +30,3 @@ export function formatValue(value: number, kind: "L" | "C"): string {
 /** "0402" of "Capacitor_SMD:C_0402_1005Metric"; empty without one. */
 export const sizeCode = (footprint: string): string =>
   /(?:^|[_:])(0201|0402|0603|0805|1206|1210)(?![A-Za-z0-9])/.exec(footprint)?.[1] ?? "";
-
-/** A library id without its library. */
-export const itemName = (libId: string): string => libId.slice(libId.lastIndexOf(":") + 1);

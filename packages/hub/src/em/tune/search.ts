@@ -1,7 +1,7 @@
 // Finds the change of an arm's length that brings a frequency to its target, in as few solves as can be: each takes
 // minutes. A longer arm resonates lower, so it follows the falling slope until the target is bracketed, then the secant.
 
-import { round } from "../numbers.js";
+import { rounded } from "@gavrovesk/protocol/rounding";
 
 export interface TunePoint {
   /** The arm's change, in mm. */
@@ -73,7 +73,7 @@ export function slopeOf(all: readonly TunePoint[]): number | null {
 }
 
 export const snap = (by: number, { lo, hi }: { lo: number; hi: number }): number =>
-  round(Math.round(Math.min(Math.max(by, lo), hi) / STEP) * STEP, 6);
+  rounded(Math.round(Math.min(Math.max(by, lo), hi) / STEP) * STEP, 6);
 
 /** The next change between the nearest points on the target's two sides; null while it is not bracketed. */
 function withinBracket(points: readonly TunePoint[], target: number): number | null {

@@ -1,5 +1,6 @@
 // The solves of one tuning: the antenna with its arm changed, on either mesh, and how they show while they run.
 
+import { rounded } from "@gavrovesk/protocol/rounding";
 import type { EmResponse, TuneRequest, TuneSolve } from "@gavrovesk/protocol/wire/em";
 import { bandOf, bandwidthOf, resonanceOf, s11Of } from "../antenna/read.js";
 import { antennaSeconds, FINE_RATIO, solveAntenna } from "../antenna/solve.js";
@@ -7,7 +8,7 @@ import type { SavedBoard } from "../board.js";
 import { type CheckContext, jobNotes, memoryOnly, told } from "../check.js";
 import type { EmEvent, EmJobAnswer, RunnableAntenna } from "../job.js";
 import { finer, runnable } from "../models.js";
-import { gigabytes, round } from "../numbers.js";
+import { gigabytes } from "../numbers.js";
 import { centreOf } from "../requests.js";
 import type { TunePoint } from "./search.js";
 
@@ -49,7 +50,7 @@ export class ArmSolves {
     context.track.part(`${mesh}${this.on(mesh).length + 1}`);
     if (mesh === "coarser") context.track.step("search", `${n}/${TUNE_SOLVES.coarser}`);
     else context.track.step("confirm");
-    const label = `Tuning, solve ${n} (${mesh} mesh, arm ${by < 0 ? "" : "+"}${round(by, 2)} mm)`;
+    const label = `Tuning, solve ${n} (${mesh} mesh, arm ${by < 0 ? "" : "+"}${rounded(by, 2)} mm)`;
     const onEvent = told(label, context, this.#follower(mesh));
     const job = await solveAntenna(mesh === "finer" ? finer(model) : model, context, onEvent, rate);
     for (const note of jobNotes(`Solve ${n}`, job.notes)) this.notes.add(note);

@@ -1,7 +1,7 @@
 // What a fab will get wrong or leave out when it assembles from these files.
 
 import type { FootprintInfo } from "@gavrovesk/kicad/board";
-import { naturalOrder } from "@gavrovesk/protocol/order";
+import { sortedNames } from "@gavrovesk/protocol/lists";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
 import { type Fab, sourcingLabel } from "../registry.js";
 import type { RotationCorrection } from "../rotations.js";
@@ -32,15 +32,13 @@ export interface SortedParts {
 export function assemblyFindings({ placed, lines, unnumbered, misnamed }: SortedParts, fab: Fab): FabFinding[] {
   const rule = `F-${sourcingLabel(fab).toLowerCase()}`;
   return [
-    ...withoutNumber(sorted(unnumbered), fab, rule),
+    ...withoutNumber(sortedNames(unnumbered), fab, rule),
     ...lines.flatMap((line) => mixed(line, rule)),
     ...unturned(placed, fab),
     ...sides(placed, fab),
-    ...passedOver(sorted(misnamed)),
+    ...passedOver(sortedNames(misnamed)),
   ];
 }
-
-const sorted = (names: readonly string[]) => [...new Set(names)].sort(naturalOrder);
 
 function withoutNumber(refs: string[], fab: Fab, rule: string): FabFinding[] {
   if (refs.length === 0) return [];
@@ -58,7 +56,7 @@ function mixed(line: readonly PlacedPart[], rule: string): FabFinding[] {
   const names = [...new Set(line.map(({ name }) => name))];
   const found: FabFinding[] = [];
   if (values.length > 1) {
-    const designators = firstOf(sorted(line.map(({ designator }) => designator)), 6);
+    const designators = firstOf(sortedNames(line.map(({ designator }) => designator)), 6);
     const text = `${part} is used with different values (${values.join(", ")}): ${designators}.`;
     found.push(veskFinding(rule, "outputs", "warning", text, `${part}: mixed values`));
   }
@@ -73,7 +71,7 @@ function unturned(placed: readonly PlacedPart[], { call, outputs }: Fab): FabFin
   if (outputs.rotations.turned === null) return [];
   const turned = new RegExp(outputs.rotations.turned, "i");
   const corrected = new Set(placed.filter(({ correction }) => correction).map(({ name }) => name));
-  const names = sorted(placed.map(({ name }) => name)).filter((name) => turned.test(name) && !corrected.has(name));
+  const names = sortedNames(placed.map(({ name }) => name)).filter((name) => turned.test(name) && !corrected.has(name));
   if (names.length === 0) return [];
   const advice = `Check pin 1 in ${call}'s placement preview, and give a correction (rotations) where it is off.`;
   const text = `No rotation correction for ${firstOf(names)}: packages ${call} often turns. ${advice}`;
@@ -88,7 +86,7 @@ function sides(placed: readonly PlacedPart[], { call, outputs, services }: Fab):
     const text = `Every assembled part is on the bottom: order bottom-side assembly.${check("rotations")}`;
     return [veskFinding("F-sides", "outputs", "info", text)];
   }
-  const refs = sorted(below.map(({ ref }) => ref));
+  const refs = sortedNames(below.map(({ ref }) => ref));
   const oneSided = services.assembly.filter((tier) => !tier.sides.includes("both")).map(({ label }) => label);
   const limit = oneSided.length > 0 ? `; ${oneSided.join(" and ")} places one side only` : "";
   const both = `Parts on both sides (${refs.length} on the bottom: ${firstOf(refs, 8)}): double-sided assembly${limit}.`;

@@ -3,10 +3,10 @@
 
 import type { FootprintInfo } from "@gavrovesk/kicad/board";
 import { boxOf, fabAttributes } from "@gavrovesk/kicad/geometry";
-import { round4 } from "@gavrovesk/kicad/util";
 import { distributorPart, MANUFACTURER_FIELD_NAMES, mpnOf } from "@gavrovesk/protocol/fabs";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { Point } from "@gavrovesk/protocol/point";
+import { round4 } from "@gavrovesk/protocol/rounding";
 import type { FabFinding, OrderFilesResult, RotationUse } from "@gavrovesk/protocol/wire/fab";
 import { isKikitFeature, panelCopies } from "../../panel/copies.js";
 import { padBoxes } from "../../panel/facts.js";

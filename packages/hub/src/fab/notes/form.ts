@@ -1,5 +1,6 @@
 // The order form while it is filled in, and what it is filled in from.
 
+import { round2 } from "@gavrovesk/protocol/rounding";
 import type { NoteAction, NoteLine, OrderTarget, ProfileStatus } from "@gavrovesk/protocol/wire/fab";
 import type { PanelStatus } from "@gavrovesk/protocol/wire/panel";
 import type { OrderField } from "../entry.js";
@@ -38,8 +39,6 @@ export function todo({ missing }: Form, text: string, short: string): void {
   missing.push({ text, short });
 }
 
-export const hundredths = (mm: number): number => Math.round(mm * 100) / 100;
-
 /** `what` says what was measured. */
 export function answerSize(
   form: Form,
@@ -47,6 +46,6 @@ export function answerSize(
   what: string,
   source: string,
 ) {
-  const size = `${hundredths(width)} × ${hundredths(height)} mm`;
+  const size = `${round2(width)} × ${round2(height)} mm`;
   answer(form, "dimensions", `${size} (${what})`, source, size);
 }

@@ -1,8 +1,9 @@
 // The order form's answers that describe a panel made by the customer.
 
+import { round2 } from "@gavrovesk/protocol/rounding";
 import { plural } from "@gavrovesk/protocol/text";
 import type { PanelBuild, PanelSettings, PanelSummary } from "@gavrovesk/protocol/wire/panel";
-import { answer, answerSize, type Form, hundredths, type NotesInput, todo } from "./form.js";
+import { answer, answerSize, type Form, type NotesInput, todo } from "./form.js";
 
 /** The build that the notes describe. */
 export type MeasuredBuild = PanelBuild & { summary: PanelSummary };
@@ -83,7 +84,7 @@ export function panelContents(form: Form, build: MeasuredBuild): void {
   const features: { name?: string; long: string; short: string }[] = [
     rails.type === "none"
       ? { long: "no rails", short: "No rails" }
-      : { name: "rails", long: `rails ${RAIL[rails.type]}, ${hundredths(rails.width)} mm`, short: "Rails" },
+      : { name: "rails", long: `rails ${RAIL[rails.type]}, ${round2(rails.width)} mm`, short: "Rails" },
   ];
   if (fiducials > 0) {
     const sizes = `${fiducialCopper ?? "—"} mm copper, ${fiducialOpening ?? "—"} mm opening`;

@@ -1,6 +1,6 @@
 // Where a profile disagrees with the board or with what its fab offers, and what it still leaves open.
 
-import { round4 } from "@gavrovesk/kicad/util";
+import { round4 } from "@gavrovesk/protocol/rounding";
 import { capitalize, plural } from "@gavrovesk/protocol/text";
 import type { BoardFab, FabFinding, FabProfile, FabSeverity } from "@gavrovesk/protocol/wire/fab";
 import { matchFabTemplate } from "../matching.js";

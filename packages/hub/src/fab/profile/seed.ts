@@ -1,7 +1,7 @@
 // Proposes a profile from what the board and the panel settings say, with a sentence on the source of every value.
 
-import { round4 } from "@gavrovesk/kicad/util";
 import type { Finish } from "@gavrovesk/protocol/fabs";
+import { round4 } from "@gavrovesk/protocol/rounding";
 import { lowerFirst } from "@gavrovesk/protocol/text";
 import type { AssemblyType, BoardFab, FabProfile, ProfileSource, TemplateMatch } from "@gavrovesk/protocol/wire/fab";
 import type { StackupTemplate } from "@gavrovesk/tline/fab/template";

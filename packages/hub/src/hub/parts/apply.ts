@@ -4,6 +4,7 @@
 import { join } from "node:path";
 import type { ApplySource } from "@gavrovesk/protocol/events";
 import type { ApplyOutcome } from "@gavrovesk/protocol/wire/design";
+import { refused } from "../../design/refused.js";
 import { hashFile } from "../../files.js";
 import { projectChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
@@ -15,8 +16,6 @@ import * as pipelines from "../pipelines.js";
 import { fabOf } from "../services.js";
 import type { PcbOutcome, SchOutcome } from "../types.js";
 import { recordForPerson } from "./record.js";
-
-const refused = (error: string): ApplyOutcome => ({ ok: false, error });
 
 export async function applyDesign(hub: Hub, projectId: string, raw: unknown): Promise<ApplyOutcome> {
   requireProject(hub, projectId);

@@ -1,8 +1,8 @@
 // Replaces a part by another and keeps its connections, for a chat's agent or for the person.
 
 import { entryOf } from "@gavrovesk/protocol/state";
-import type { Refused } from "@gavrovesk/protocol/wire/design";
 import type { PartSwapRequest, SwapOutcome } from "@gavrovesk/protocol/wire/parts";
+import { refused } from "../../design/refused.js";
 import type { SwapInput, SwapResult } from "../../design/types.js";
 import { projectChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
@@ -17,8 +17,6 @@ import { libraryIndex } from "../services.js";
 import { changeThroughKicad, keepUnsaved, ownStep } from "../steps.js";
 import type { DraftFolder, FolderOutcome } from "../types.js";
 import { recordForPerson } from "./record.js";
-
-const refused = (error: string): Refused => ({ ok: false, error });
 
 /** Without `apply` only says how. No chat: the person does it. */
 export async function swapPart(

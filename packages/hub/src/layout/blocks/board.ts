@@ -1,6 +1,6 @@
 // The design as blocks: the steps of making it, in their order.
 
-import { sortedNames } from "../lists.js";
+import { sortedNames } from "@gavrovesk/protocol/lists";
 import { type BoardBlock, blocksOf } from "./block.js";
 import { type SheetCopies, sheetCopies } from "./copies.js";
 import { type BlockApart, type BlockLink, keptApart, linksOf, tiesOf } from "./links.js";

@@ -1,7 +1,7 @@
 // Finds the sheets that are drawn more than once, and matches their parts by the symbols' ids, which all copies share.
 
+import { groupBy, sortedNames } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
-import { groupBy, sortedNames } from "../lists.js";
 import type { NetTopology } from "../roles.js";
 import type { BoardBlock } from "./block.js";
 import { freeSlug } from "./names.js";

@@ -1,8 +1,9 @@
 // What draws blocks together, what keeps them apart, and how firmly each part hangs in its own.
 
 import type { ClassKind } from "@gavrovesk/protocol/layout";
+import { sortedNames, sum } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
-import { round2, sortedNames, sum } from "../lists.js";
+import { round2 } from "@gavrovesk/protocol/rounding";
 import { isSupply, netsOf } from "../roles/topology.js";
 import { rule } from "../rules.js";
 import type { BoardBlock } from "./block.js";

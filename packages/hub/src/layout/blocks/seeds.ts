@@ -1,8 +1,8 @@
 // Deals the wired parts out to blocks. A sub-sheet is one as it stands; the root sheet's parts gather round the Brief's
 // functions, the ICs and the connectors.
 
+import { greatest, groupBy, sortedNames } from "@gavrovesk/protocol/lists";
 import { isIc } from "../classify/names.js";
-import { greatest, groupBy, sortedNames } from "../lists.js";
 import { netsOf } from "../roles.js";
 import { freeSlug, sheetLabel } from "./names.js";
 import { WIDE, type Wiring } from "./wiring.js";

@@ -3,8 +3,8 @@
 import type { Brief } from "@gavrovesk/protocol/brief/document";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
+import { sortedNames } from "@gavrovesk/protocol/lists";
 import { prefixOf } from "../classify/names.js";
-import { sortedNames } from "../lists.js";
 import type { ClassRow } from "../model.js";
 import type { DecouplingAssignment, NetTopology, PassiveRole } from "../roles.js";
 

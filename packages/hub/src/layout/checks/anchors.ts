@@ -2,18 +2,18 @@
 // LW-406).
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
-import type { Box } from "@gavrovesk/kicad/geometry";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
+import { type Box, centreOf } from "@gavrovesk/protocol/box";
 import type { Brief } from "@gavrovesk/protocol/brief/document";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
+import { sortedNames, sum } from "@gavrovesk/protocol/lists";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { escapeRegExp } from "@gavrovesk/protocol/text";
 import type { ProposedClass } from "../classify.js";
 import type { LayoutFacts } from "../context.js";
 import type { EdgeSide } from "../edges.js";
-import { centreOf, fromBox } from "../floorplan/boxes.js";
-import { sortedNames, sum } from "../lists.js";
+import { fromBox } from "../floorplan/boxes.js";
 import type { LayoutRecord, LayoutRegion } from "../model.js";
 import { powerChain } from "../powerchain.js";
 import { apart, isSupply, pinsOfPart } from "../roles/topology.js";

@@ -1,10 +1,10 @@
 // Whether the plan's class table is complete, sized, and read back by KiCad as it is written (LW-101 to LW-106).
 
+import { groupBy } from "@gavrovesk/protocol/lists";
 import { firstFew, plural } from "@gavrovesk/protocol/text";
 import type { ProposedClass } from "../classify.js";
 import { fittedRefs, type LayoutFacts } from "../context.js";
 import { ipcSpacing } from "../ipc.js";
-import { groupBy } from "../lists.js";
 import type { ClassRow, LayoutRecord } from "../model.js";
 import { rule } from "../rules.js";
 import type { Verdicts } from "./verdicts.js";

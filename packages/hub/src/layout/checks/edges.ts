@@ -2,14 +2,14 @@
 
 import { type BoardFile, expandLayers } from "@gavrovesk/kicad/board";
 import { boxOf, pointInPolygon, type RuleArea } from "@gavrovesk/kicad/geometry";
-import { arcPoints, type CopperItem, copperItems, segmentsCross } from "@gavrovesk/kicad/route";
+import { arcPoints, type CopperItem, copperItems } from "@gavrovesk/kicad/route";
 import { someEdge } from "@gavrovesk/kicad/spatial";
+import { centreOf } from "@gavrovesk/protocol/box";
 import type { RuleHit } from "@gavrovesk/protocol/layout/status";
-import { distance } from "@gavrovesk/protocol/point";
+import { distance, segmentsCross } from "@gavrovesk/protocol/point";
 import { bracketed, joined, listed, plural } from "@gavrovesk/protocol/text";
 import { fabOfFacts, type LayoutFacts } from "../context.js";
 import { type EdgeCandidate, type MountHole, type OutlineLoops, overhangs } from "../edges.js";
-import { centreOf } from "../floorplan/boxes.js";
 import type { EdgeItem, LayoutRecord } from "../model.js";
 import { rule } from "../rules.js";
 import { drcOf, drcOfType, refIn } from "./reports.js";

@@ -1,10 +1,10 @@
 // From a design's facts to the models that plan its floor: its blocks, the board as the proposal reads it, and the proposal.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
+import { areaOf, centreOf } from "@gavrovesk/protocol/box";
 import { type BoardModel, boardModel } from "../blocks.js";
 import type { ProposedClass } from "../classify.js";
 import type { LayoutFacts } from "../context.js";
-import { areaOf, centreOf } from "../floorplan/boxes.js";
 import { type FloorInput, type Floorplan, onBoard, proposeFloorplan } from "../floorplan.js";
 import type { LayoutRecord } from "../model.js";
 import { rule } from "../rules.js";

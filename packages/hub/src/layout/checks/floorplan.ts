@@ -1,14 +1,12 @@
 // The plan's regions (LW-407 to LW-410), and the placed blocks against them and each other (LW-516, LW-517).
 
-import type { Box } from "@gavrovesk/kicad/geometry";
-import { grow } from "@gavrovesk/kicad/route";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
+import { type Box, centreOf, grow } from "@gavrovesk/protocol/box";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import { plural } from "@gavrovesk/protocol/text";
 import type { BoardBlock, BoardModel } from "../blocks.js";
 import type { ProposedClass } from "../classify.js";
 import type { LayoutFacts } from "../context.js";
-import { centreOf } from "../floorplan/boxes.js";
 import { type FloorInput, fits, fromBox, rectGap } from "../floorplan.js";
 import type { LayoutRecord, LayoutRegion } from "../model.js";
 import { rule } from "../rules.js";

@@ -5,14 +5,14 @@ import { type BoardFile, mentions } from "@gavrovesk/kicad/board";
 import { atomsOf, listsNamed } from "@gavrovesk/kicad/cst";
 import { readStackup } from "@gavrovesk/kicad/stackup";
 import { allZones } from "@gavrovesk/kicad/zones";
+import { greatest, groupBy } from "@gavrovesk/protocol/lists";
 import type { CalcLayer } from "@gavrovesk/protocol/stackup";
-import { bracketed, joined, listed, plural } from "@gavrovesk/protocol/text";
+import { bracketed, joined, listed, percent, plural } from "@gavrovesk/protocol/text";
 import { presetOf, type StackupPreset } from "../../fab/matching.js";
 import type { Fab } from "../../fab/registry.js";
 import { templatesOf } from "../../fab/stackups.js";
 import type { ProposedClass } from "../classify.js";
 import { fabOfFacts, type LayoutFacts } from "../context.js";
-import { greatest, groupBy } from "../lists.js";
 import type { LayerPlan, LayoutRecord } from "../model.js";
 import { rule } from "../rules.js";
 import { solve, structureOf } from "../solve.js";
@@ -20,7 +20,7 @@ import { boardStack, defaultRoles, density, type LayerUse, layerUse, outlineArea
 import { type Row, rowsOf } from "./placed.js";
 import { tlineStack } from "./survey.js";
 import { ruleIds, type Verdicts } from "./verdicts.js";
-import { NO_BOARD, percent, targetText } from "./words.js";
+import { NO_BOARD, targetText } from "./words.js";
 
 /** Narrower than the class proposal's names for ground: a plane of VSS_RF is the board's ground only when a row says so. */
 const GROUND = /^\/?(?:[ADPS]?GND|GND[AD]|GNDPWR|VSS|0V)$/i;

@@ -4,13 +4,14 @@
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { connectivity } from "@gavrovesk/kicad/connectivity";
 import type { LayoutOverlays, OverlayRole, RoutingOverlay } from "@gavrovesk/protocol/layout/status";
+import { greatest } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { distance } from "@gavrovesk/protocol/point";
+import { round2 } from "@gavrovesk/protocol/rounding";
 import { proposePlan } from "../../design/connectpool/plan.js";
 import { activeStep, stepProgress } from "../../design/connectpool/progress.js";
 import type { ProposedClass } from "../classify.js";
 import type { LayoutFacts } from "../context.js";
-import { greatest, round2 } from "../lists.js";
 import type { LayoutRecord } from "../model.js";
 import { powerChain } from "../powerchain.js";
 import { rule } from "../rules.js";

@@ -1,9 +1,9 @@
 // Whether each passive stands at the pin that it serves (LW-503 to LW-510, LW-512). What is not on the board is passed over.
 
 import { type BoardFile, segmentDistance } from "@gavrovesk/kicad/board";
+import { groupBy, sortedNames } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { SWITCH_PIN } from "../classify.js";
-import { groupBy, sortedNames } from "../lists.js";
 import { pinsOfPart } from "../roles/topology.js";
 import { netsOf, type PassiveRole, type PinRef } from "../roles.js";
 import { rule } from "../rules.js";

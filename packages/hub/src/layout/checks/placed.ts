@@ -3,12 +3,12 @@
 
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
+import { greatest, sortedNames } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { WEIGHT } from "../blocks.js";
 import type { ProposedClass } from "../classify.js";
 import type { LayoutFacts } from "../context.js";
-import { greatest, sortedNames } from "../lists.js";
 import type { ClassRow, LayoutRecord, PassiveOverride } from "../model.js";
 import { pinsOfPart } from "../roles/topology.js";
 import {

@@ -2,16 +2,17 @@
 // passives' rules among them are in passives.ts).
 
 import { type BoardFile, segmentDistance } from "@gavrovesk/kicad/board";
-import { type Box, fabAttributes } from "@gavrovesk/kicad/geometry";
-import { boxesMeet, boxHolds } from "@gavrovesk/kicad/spatial";
+import { fabAttributes } from "@gavrovesk/kicad/geometry";
+import { boxHolds } from "@gavrovesk/kicad/spatial";
+import { type Box, boxesMeet, centreOf } from "@gavrovesk/protocol/box";
+import { groupBy, sortedNames, sum } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { plural } from "@gavrovesk/protocol/text";
 import { WEIGHT } from "../blocks.js";
 import type { ProposedClass } from "../classify.js";
 import type { LayoutFacts } from "../context.js";
-import { centreOf, onBoard } from "../floorplan/boxes.js";
-import { groupBy, sortedNames, sum } from "../lists.js";
+import { onBoard } from "../floorplan/boxes.js";
 import type { LayoutRecord } from "../model.js";
 import { rule } from "../rules.js";
 import { edgePartsOf } from "./floor.js";

@@ -3,15 +3,15 @@
 import { type BoardFile, copperLayers } from "@gavrovesk/kicad/board";
 import { copperItems } from "@gavrovesk/kicad/route";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
+import { groupBy } from "@gavrovesk/protocol/lists";
 import { naturalOrder, plainOrder } from "@gavrovesk/protocol/order";
-import { joined, labelled, plural } from "@gavrovesk/protocol/text";
+import { joined, labelled, percent, plural } from "@gavrovesk/protocol/text";
 import { fittedRefs, type LayoutFacts } from "../context.js";
-import { groupBy } from "../lists.js";
 import { rule } from "../rules.js";
 import { drcOf, ercOf, findingAt, findingRef, findingText, parityOf } from "./reports.js";
 import { courtyardsOf, outlineOf } from "./survey.js";
 import type { Verdicts } from "./verdicts.js";
-import { NO_BOARD, percent } from "./words.js";
+import { NO_BOARD } from "./words.js";
 
 /** From this share of its parts on, a board counts as placed. */
 const PLACED = 0.95;

@@ -1,14 +1,15 @@
 // What many rules look up on a board, read once for as long as the board lives.
 
 import type { BoardFile, FootprintInfo, PadInfo } from "@gavrovesk/kicad/board";
-import { type Box, boardOutline, boxOf, courtyards } from "@gavrovesk/kicad/geometry";
+import { boardOutline, boxOf, courtyards } from "@gavrovesk/kicad/geometry";
 import { joinLooseEnds } from "@gavrovesk/kicad/outline";
 import { copperItems } from "@gavrovesk/kicad/route";
 import { readStackup } from "@gavrovesk/kicad/stackup";
 import { once } from "@gavrovesk/kicad/util";
+import type { Box } from "@gavrovesk/protocol/box";
+import { groupBy } from "@gavrovesk/protocol/lists";
 import { calcLayers } from "@gavrovesk/protocol/stackup";
 import { edgeFacts } from "../edges.js";
-import { groupBy } from "../lists.js";
 import type { PadLookup } from "../roles.js";
 
 export interface BoardPad extends PadInfo {

@@ -1,6 +1,7 @@
 // How the rules' sentences write figures and lists.
 
 import type { Point } from "@gavrovesk/protocol/point";
+import { percent } from "@gavrovesk/protocol/text";
 import type { ClassRow } from "../model.js";
 
 /** Rounded, without trailing zeros. */
@@ -10,8 +11,6 @@ export const mm = (length: number, decimals = 2): string => `${figure(length, de
 
 /** Always with one decimal: "2.0 mm". */
 export const tenths = (length: number): string => `${length.toFixed(1)} mm`;
-
-export const percent = (share: number): string => `${Math.round(share * 100)}%`;
 
 export const spot = ([x, y]: Point, decimals = 2): string => `${figure(x, decimals)}, ${figure(y, decimals)}`;
 

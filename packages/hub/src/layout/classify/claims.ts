@@ -4,7 +4,7 @@
 
 import type { NetlistNet, NetlistNode, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
-import { greatest } from "../lists.js";
+import { greatest } from "@gavrovesk/protocol/lists";
 import { interfaceOfNets } from "./interfaces.js";
 import {
   fnMatches,

@@ -2,8 +2,8 @@
 // several groups, and the same bus on two sheets gives two groups of one id.
 
 import type { NetlistNet, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
+import { groupBy, sortedNames } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
-import { groupBy, sortedNames } from "../lists.js";
 import { ownName, sheetOf, slug } from "./names.js";
 
 export interface ProposedGroup {

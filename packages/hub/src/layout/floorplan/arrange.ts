@@ -2,9 +2,9 @@
 // The answer is that of trying every position in order, the first of equal ones winning. It is quick because a line is
 // tested only against the obstacles that reach into it, and the dear tests are left to a box that could still win.
 
-import type { Box } from "@gavrovesk/kicad/geometry";
+import { type Box, centreOf } from "@gavrovesk/protocol/box";
 import { distance, type Point } from "@gavrovesk/protocol/point";
-import { centreOf, type Edge, fits, overlaps, rectGap } from "./boxes.js";
+import { type Edge, fits, overlaps, rectGap } from "./boxes.js";
 import type { Sides } from "./sections.js";
 
 export interface Floor {

@@ -1,15 +1,12 @@
 // Boxes against each other and against the board's outline. In mm, y downwards.
 
-import type { Box, Chord } from "@gavrovesk/kicad/geometry";
-import { grow, round3 } from "@gavrovesk/kicad/route";
+import type { Chord } from "@gavrovesk/kicad/geometry";
+import { type Box, centreOf, grow } from "@gavrovesk/protocol/box";
 import type { Point } from "@gavrovesk/protocol/point";
+import { round3 } from "@gavrovesk/protocol/rounding";
 
 export type Corners = [x1: number, y1: number, x2: number, y2: number];
 export type Edge = Pick<Chord, "a" | "b">;
-
-export const areaOf = ({ x1, y1, x2, y2 }: Box): number => (x2 - x1) * (y2 - y1);
-
-export const centreOf = ({ x1, y1, x2, y2 }: Box): Point => [(x1 + x2) / 2, (y1 + y2) / 2];
 
 /** Whether two boxes are closer than the gap on both axes; those that only touch are not. */
 export const overlaps = (a: Box, b: Box, gap = 0): boolean =>

@@ -1,11 +1,10 @@
 // Places the sections one after another, the most constrained first, and never takes one back.
 
-import type { Box } from "@gavrovesk/kicad/geometry";
-import { grow } from "@gavrovesk/kicad/route";
+import { areaOf, type Box, centreOf, grow } from "@gavrovesk/protocol/box";
+import { greatest, sum } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
-import { greatest, sum } from "../lists.js";
 import { arrange, GAP, gapTo, type Site } from "./arrange.js";
-import { areaOf, type Corners, centreOf, toBox } from "./boxes.js";
+import { type Corners, toBox } from "./boxes.js";
 import { type FloorInput, type Section, sectionsOf, yardOf } from "./sections.js";
 
 /** Each list is in block order. */

@@ -1,12 +1,12 @@
 // The units of a floorplan. A section is a block together with the small blocks that share its region.
 
-import { type Box, boxOf } from "@gavrovesk/kicad/geometry";
-import { grow } from "@gavrovesk/kicad/route";
+import { boxOf } from "@gavrovesk/kicad/geometry";
+import { areaOf, type Box, grow } from "@gavrovesk/protocol/box";
+import { sortedNames, sum } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { type BoardBlock, FILL } from "../blocks/block.js";
 import type { BlockLink, BoardModel } from "../blocks.js";
-import { sortedNames, sum } from "../lists.js";
-import { areaOf, type Edge } from "./boxes.js";
+import type { Edge } from "./boxes.js";
 
 export interface FloorInput {
   model: BoardModel;

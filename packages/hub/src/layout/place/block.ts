@@ -3,8 +3,10 @@
 
 import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { EditError } from "@gavrovesk/kicad/errors";
-import { type Box, boardOutline } from "@gavrovesk/kicad/geometry";
+import { boardOutline } from "@gavrovesk/kicad/geometry";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
+import { type Box, centreOf } from "@gavrovesk/protocol/box";
+import { greatest, sortedNames, sum } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { Point } from "@gavrovesk/protocol/point";
 import type { PcbOp } from "../../design/types.js";
@@ -12,9 +14,7 @@ import { type BoardBlock, type BoardModel, WEIGHT } from "../blocks.js";
 import { modelFrom, type PlacementFacts, partsOf, pinnedParts, placementFacts } from "../checks.js";
 import { isIc, type ProposedClass, prefixOf, SWITCH_PIN } from "../classify.js";
 import type { LayoutFacts } from "../context.js";
-import { centreOf } from "../floorplan/boxes.js";
 import { fromBox, toBox } from "../floorplan.js";
-import { greatest, sortedNames, sum } from "../lists.js";
 import type { LayoutRecord, LayoutRegion } from "../model.js";
 import { isSupply, pinsOfPart } from "../roles/topology.js";
 import { farads, type NetPin, type PassiveRole, type PinRef } from "../roles.js";

@@ -1,9 +1,10 @@
 // Repeats the placement or the copper of one copy of a sheet on its other copies.
 
 import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
-import type { Box } from "@gavrovesk/kicad/geometry";
-import { type CopperItem, copperItems, round3 } from "@gavrovesk/kicad/route";
-import { distance, type Point } from "@gavrovesk/protocol/point";
+import { type CopperItem, copperItems } from "@gavrovesk/kicad/route";
+import type { Box } from "@gavrovesk/protocol/box";
+import { distance, offset, type Point } from "@gavrovesk/protocol/point";
+import { round2, round3 } from "@gavrovesk/protocol/rounding";
 import type { PcbOp } from "../../design/types.js";
 import type { SheetCopies } from "../blocks.js";
 import { modelFrom, partsOf, pinnedParts } from "../checks.js";
@@ -11,7 +12,6 @@ import type { ProposedClass } from "../classify.js";
 import type { LayoutFacts } from "../context.js";
 import { stepFor } from "../copperfit.js";
 import { fromBox } from "../floorplan.js";
-import { round2 } from "../lists.js";
 import type { LayoutRecord } from "../model.js";
 import { type Expansion, needsDesign } from "./expansion.js";
 
@@ -103,7 +103,6 @@ function forEachTarget({ targets }: Copying, expand: (id: string) => Expansion):
 const pairsOf = ({ set, from }: Copying, id: string) =>
   set.rows.map((row) => [row[set.blocks.indexOf(from)] ?? null, row[set.blocks.indexOf(id)] ?? null] as const);
 
-const offset = (from: Point, to: Point): Point => [to[0] - from[0], to[1] - from[1]];
 const moved = ([x, y]: Point, by: Point): Point => [round3(x + by[0]), round3(y + by[1])];
 const firstOf = (names: readonly string[], most: number) =>
   `${names.slice(0, most).join(", ")}${names.length > most ? " …" : ""}`;

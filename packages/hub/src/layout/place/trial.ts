@@ -3,14 +3,13 @@
 // starts the same trouble there.
 
 import { BoardFile } from "@gavrovesk/kicad/board";
-import { type Box, boardOutline } from "@gavrovesk/kicad/geometry";
+import { boardOutline } from "@gavrovesk/kicad/geometry";
 import { editItems } from "@gavrovesk/kicad/pcbops";
-import { grow } from "@gavrovesk/kicad/route";
+import { areaOf, type Box, grow } from "@gavrovesk/protocol/box";
+import { sum } from "@gavrovesk/protocol/lists";
 import { spotOf } from "../../design/pcbops/items.js";
 import type { PlaceInOp, PlaceNearOp } from "../../design/pcbops/types.js";
 import type { PcbOp } from "../../design/types.js";
-import { areaOf } from "../floorplan/boxes.js";
-import { sum } from "../lists.js";
 import { rule } from "../rules.js";
 import { boxTaken, holds, type PartSpot, pullTo, spotFor } from "../slots.js";
 

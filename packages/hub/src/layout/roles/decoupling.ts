@@ -2,9 +2,9 @@
 // a capacitor belongs to the IC that it is drawn beside.
 
 import { instanceRefs, pointAt, properties, type SchematicProject, symbolPins } from "@gavrovesk/kicad/schematic";
+import { greatest, groupBy, sortedNames } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { Point } from "@gavrovesk/protocol/point";
-import { greatest, groupBy, sortedNames } from "../lists.js";
 import type { PassiveRole } from "./passives.js";
 import { apart, type NetTopology, nearerFirst, type PadLookup, type PinRef, pinsOfPart } from "./topology.js";
 

@@ -1,9 +1,9 @@
 // What each passive part is for, by the nets that it joins. The first rule that fits a part decides.
 
 import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
+import { groupBy, sortedNames } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { isIc, prefixOf, SWITCH_PIN } from "../classify/names.js";
-import { groupBy, sortedNames } from "../lists.js";
 import type { PassiveOverride } from "../model.js";
 import { farads, isCap, isConnector, isCrystal, isFerrite, isInductor, isLed, isRes, isTvs } from "./parts.js";
 import {

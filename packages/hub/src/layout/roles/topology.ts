@@ -1,10 +1,10 @@
 // A netlist's fitted parts with their pins, indexed by part and by net, and its rails.
 
 import type { Netlist, NetlistNode, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
+import { groupBy } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { GROUND, isIc, ownName, pinFn } from "../classify/names.js";
-import { groupBy } from "../lists.js";
 
 export interface PinRef {
   ref: string;

@@ -13,10 +13,10 @@ import {
 } from "@gavrovesk/kicad/board";
 import { connectivity } from "@gavrovesk/kicad/connectivity";
 import { atomsOf, child, childrenOf, glance } from "@gavrovesk/kicad/cst";
-import { type Box, boardOutline, courtyards, tracks } from "@gavrovesk/kicad/geometry";
-import { grow } from "@gavrovesk/kicad/route";
+import { boardOutline, courtyards, tracks } from "@gavrovesk/kicad/geometry";
 import { once } from "@gavrovesk/kicad/util";
 import { type ZoneInfo, zones } from "@gavrovesk/kicad/zones";
+import { type Box, grow } from "@gavrovesk/protocol/box";
 import type { Finding } from "@gavrovesk/protocol/kicad/reports";
 import type { Point } from "@gavrovesk/protocol/point";
 import { plural } from "@gavrovesk/protocol/text";

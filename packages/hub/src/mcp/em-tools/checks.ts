@@ -1,11 +1,12 @@
 // What an agent reads of a feed check and of an antenna analysis: the verdict, the figures, and how far to trust them.
 
+import { percent } from "@gavrovesk/protocol/text";
 import type { AntennaResult, ComplexPair, FarField, FeedResult, PatternCut } from "@gavrovesk/protocol/wire/em";
 import { CONVERGED, zOf } from "../../em/antenna/read.js";
 import { count, level, mhz, spanText } from "../../em/numbers.js";
 import { centreOf } from "../../em/requests.js";
 import { table } from "../design.js";
-import { bwText, copperText, dB, findingLines, noteLines, parts, pct, resonanceText, zText } from "./format.js";
+import { bwText, copperText, dB, findingLines, noteLines, parts, resonanceText, zText } from "./format.js";
 
 const FEED_VERDICTS = {
   ok: "S11 at or under −15 dB in every band",
@@ -114,7 +115,7 @@ function pattern({ f, peak, cuts, efficiency }: FarField): string[] {
       [["Peak", gains, `θ ${peak.theta}°, φ ${peak.phi}°`], ...cuts.map(cutRow)],
     ),
     efficiency
-      ? `Radiation efficiency ${pct(efficiency.radiation)}, total ${pct(efficiency.total)} with the mismatch (dielectric loss only: copper is drawn lossless).`
+      ? `Radiation efficiency ${percent(efficiency.radiation)}, total ${percent(efficiency.total)} with the mismatch (dielectric loss only: copper is drawn lossless).`
       : "The model has no losses: no efficiency.",
   ];
 }

@@ -1,6 +1,6 @@
 // The figures and lines that the EM tools' answers share.
 
-import { joined } from "@gavrovesk/protocol/text";
+import { joined, percent } from "@gavrovesk/protocol/text";
 import type { EmFinding, ForeignCopper, FrequencySpan } from "@gavrovesk/protocol/wire/em";
 import { mhz, spanText } from "../../em/numbers.js";
 
@@ -10,8 +10,6 @@ export const parts = (all: readonly (string | false | null | undefined)[]): stri
 
 export const dB = (value: number): string => `${value} dB`;
 
-export const pct = (share: number): string => `${Math.round(share * 100)}%`;
-
 export const zText = ({ r, x }: { r: number; x: number }): string =>
   `${r.toFixed(1)} ${x < 0 ? "−" : "+"} j${Math.abs(x).toFixed(1)} Ω`;
 
@@ -20,7 +18,7 @@ export const bwText = (span: FrequencySpan | null, more = ""): string =>
 
 export const resonanceText = (f: number, edge: boolean): string => `${mhz(f)}${edge ? " (sweep’s edge)" : ""}`;
 
-export const copperText = ({ area, share }: ForeignCopper): string => `${area} mm² (${pct(share)})`;
+export const copperText = ({ area, share }: ForeignCopper): string => `${area} mm² (${percent(share)})`;
 
 /** Those that only repeat a band's row of the table are left out. */
 export const findingLines = (findings: readonly EmFinding[], bands: readonly { name: string }[] = []): string[] =>

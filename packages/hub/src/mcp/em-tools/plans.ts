@@ -1,7 +1,7 @@
 // What an agent reads of a plan: what would be modelled, and what it would cost.
 
 import { boxOf } from "@gavrovesk/kicad/geometry";
-import type { Box } from "@gavrovesk/protocol/kicad/compare";
+import type { Box } from "@gavrovesk/protocol/box";
 import type { AntennaPlan, FeedPlan } from "@gavrovesk/protocol/wire/em";
 import { count } from "../../em/numbers.js";
 import { lines } from "../answers.js";

@@ -1,8 +1,7 @@
 // A calculation and the board's check as an agent reads them.
 
-import { round3 } from "@gavrovesk/kicad/route";
-import { round4 } from "@gavrovesk/kicad/util";
 import type { ImpedanceResult, LineFlag, LineStructure, LineValues, Ply } from "@gavrovesk/protocol/impedance";
+import { round3, round4 } from "@gavrovesk/protocol/rounding";
 import { joined, labelled, plural } from "@gavrovesk/protocol/text";
 import type { BoardImpedance, LineReport, SectionReport } from "@gavrovesk/protocol/wire/impedance";
 import { PS_PER_MM } from "@gavrovesk/tline/calc";

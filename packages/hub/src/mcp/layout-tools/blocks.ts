@@ -1,9 +1,9 @@
 // The design's blocks as an agent reads them.
 
+import { sum } from "@gavrovesk/protocol/lists";
 import { bracketed, firstFew, plural } from "@gavrovesk/protocol/text";
 import type { BoardBlock, BoardModel, SheetCopies } from "../../layout/blocks.js";
 import { modelFrom } from "../../layout/checks.js";
-import { sum } from "../../layout/lists.js";
 import { listCell, n } from "../../layout/markdown.js";
 import type { Study } from "../../layout/walk/thread.js";
 import { table } from "../design.js";

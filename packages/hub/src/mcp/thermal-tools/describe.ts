@@ -2,8 +2,8 @@
 
 import { digits } from "@gavrovesk/protocol/spice";
 import type { StackupPly } from "@gavrovesk/protocol/stackup";
+import { hottestFirst } from "@gavrovesk/protocol/thermal";
 import type { ThermalPart, ThermalResult } from "@gavrovesk/protocol/wire/thermal";
-import { hottestFirst } from "../../thermal/result.js";
 import { table } from "../design.js";
 
 const c = (t: number) => `${t.toFixed(1)} °C`;

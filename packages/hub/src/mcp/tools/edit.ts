@@ -2,7 +2,7 @@
 
 import type { SwapView } from "@gavrovesk/protocol/events";
 import { z } from "zod";
-import { fail, lines, text } from "../answers.js";
+import { bullets, fail, lines, text } from "../answers.js";
 import { designOf, editHead, projectOf, table } from "../design.js";
 import { DESTROYS, tool, WRITES } from "../registry.js";
 import { opSchema } from "../schemas.js";
@@ -68,17 +68,17 @@ annotate {}: numbers the parts still named like R?; every call does this after i
   async (chat, { sheet, ops }) => {
     const { projectId } = await designOf(chat);
     const edit = await chat.hub.editSchematic(projectId, chat.threadId, sheet || null, ops);
-    if (!edit.ok) return fail([edit.error, ...listed(edit.failed)].join("\n"));
+    if (!edit.ok) return fail([edit.error, ...bullets(edit.failed ?? [])].join("\n"));
     const { files, summary, placed, changes, saved } = edit;
     const parts = placed.map(({ handle, refs }) => (handle ? `${handle} = ` : "") + refs.join(" / "));
     const more = changes.length - MAX_CHANGES;
     return text(
       lines([
         files.length > 0 ? editHead(chat, files, undefined, saved) : "Nothing changed.",
-        ...listed(summary),
+        ...bullets(summary),
         parts.length > 0 ? `New parts: ${parts.join(", ")}` : "",
         changes.length > 0 ? "Netlist changes (from KiCad):" : "",
-        ...listed(changes.slice(0, MAX_CHANGES)),
+        ...bullets(changes.slice(0, MAX_CHANGES)),
         more > 0 ? `…and ${more} more` : "",
       ]),
     );
@@ -86,8 +86,6 @@ annotate {}: numbers the parts still named like R?; every call does this after i
 );
 
 const MAX_CHANGES = 60;
-
-const listed = (all: readonly string[] = []): string[] => all.map((line) => `- ${line}`);
 
 export const partSwap = tool(
   "part_swap",
@@ -117,7 +115,7 @@ export const partSwap = tool(
     if (!done.ok) {
       const unknown = done.error.includes("in none of the project’s or the installed libraries");
       const hint = unknown ? "Find one with library_search." : "";
-      return fail(lines([done.error, hint, ...listed(done.failed), done.swap ? describeSwap(done.swap) : ""]));
+      return fail(lines([done.error, hint, ...bullets(done.failed ?? []), done.swap ? describeSwap(done.swap) : ""]));
     }
     const { applied, swap, files, saved } = done;
     const { ref } = request;

@@ -14,8 +14,8 @@ import {
   symbolPins,
   wirePoints,
 } from "@gavrovesk/kicad/schematic";
-import { round4 } from "@gavrovesk/kicad/util";
-import { addPoint, type Box, emptyBox } from "@gavrovesk/protocol/kicad/compare";
+import { addPoint, type Box, emptyBox } from "@gavrovesk/protocol/box";
+import { round4 } from "@gavrovesk/protocol/rounding";
 import { z } from "zod";
 import { listSchematics } from "../../kicad/designs.js";
 import { offThread } from "../../threads.js";

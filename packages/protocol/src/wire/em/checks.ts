@@ -1,7 +1,7 @@
 // Plans and results of feed checks and antenna analyses. Frequencies are Hz, levels dB, impedances Ω, and places board
 // millimetres. A gigabyte is 2^30 bytes.
 
-import type { Box } from "../../kicad/compare.js";
+import type { Box } from "../../box.js";
 import type { BoardOverlay } from "../../overlay.js";
 import type { Point } from "../../point.js";
 import type { RfStatus } from "../../sim.js";

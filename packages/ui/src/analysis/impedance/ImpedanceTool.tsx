@@ -1,6 +1,6 @@
 // The Impedance tab beside the board: its controlled lines as they are routed, and a calculator that follows the picked one.
 
-import type { Box } from "@gavrovesk/protocol/kicad/compare";
+import type { Box } from "@gavrovesk/protocol/box";
 import type { BoardImpedance, ImpedanceReport, LineReport } from "@gavrovesk/protocol/wire/impedance";
 import { useState } from "react";
 import { useAsk } from "../../client.js";

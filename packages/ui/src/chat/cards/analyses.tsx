@@ -1,9 +1,10 @@
 // The cards of a bench's run, a thermal solve and an EM check.
 
+import { hottestFirst } from "@gavrovesk/protocol/thermal";
 import type { ReactNode } from "react";
 import { CardLine } from "../../kit.js";
 import { measuresTable, partsWithoutModel, pointsOf, simRunStatus } from "../../lib/sim/runs.js";
-import { celsius, hottestFirst, junctionText } from "../../lib/sim/thermal.js";
+import { celsius, junctionText } from "../../lib/sim/thermal.js";
 import { linesOf } from "../../lib/text.js";
 import type { ChatActions } from "../../shell/actions.js";
 import type { CardProps } from "../cards.js";

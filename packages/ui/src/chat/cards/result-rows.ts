@@ -1,5 +1,6 @@
 // What a turn changed in the project's documents, as the rows of its result cards.
 
+import { LAYOUT_KINDS } from "@gavrovesk/protocol/layout/document";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { TurnChange } from "@gavrovesk/protocol/state";
 import { plural } from "@gavrovesk/protocol/text";
@@ -16,18 +17,6 @@ export interface ResultRow {
 }
 
 const BRIEF_KIND_ORDER = ["summary", "requirement", "diagram", "function", "candidate", "decision", "question", "note"];
-const LAYOUT_KIND_ORDER = [
-  "class",
-  "group",
-  "layers",
-  "outline",
-  "edge",
-  "region",
-  "anchor",
-  "passive",
-  "step",
-  "decision",
-];
 
 export function turnResultRows(changes: readonly TurnChange[], brief: BriefMap | null): ResultRow[] {
   const rows = changes.map(({ kind, id, op, label }): ResultRow => {
@@ -47,7 +36,7 @@ export function layoutResultRows(changes: readonly TurnChange[]): ResultRow[] {
     title: stripIdPrefix(id, label),
     status: op === "removed" ? op : null,
   }));
-  return sortResultRows(rows, LAYOUT_KIND_ORDER);
+  return sortResultRows(rows, LAYOUT_KINDS);
 }
 
 export function simResultRows(changes: readonly TurnChange[]): ResultRow[] {

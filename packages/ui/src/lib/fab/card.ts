@@ -1,8 +1,8 @@
 // The texts of a chat's card for a panel or for order files.
 
+import { rounded } from "@gavrovesk/protocol/rounding";
 import type { FabBuild, ThreadItemOf } from "@gavrovesk/protocol/state";
 import { joined, labelled, plural } from "@gavrovesk/protocol/text";
-import { rounded } from "../numbers.js";
 import { fileName } from "../text.js";
 
 type FabItem = Pick<ThreadItemOf<"fab">, "build" | "saved" | "outputs">;

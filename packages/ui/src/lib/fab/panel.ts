@@ -1,9 +1,9 @@
 // Building a panel, with the question whether to install KiKit, and the words for its plan and its builds.
 
+import { rounded } from "@gavrovesk/protocol/rounding";
 import { bracketed, joined, plural } from "@gavrovesk/protocol/text";
 import type { ProfileStatus } from "@gavrovesk/protocol/wire/fab";
 import type { BlockedBuild, KikitStatus, PanelBuild, PanelPlan, PanelStatus } from "@gavrovesk/protocol/wire/panel";
-import { rounded } from "../numbers.js";
 
 export interface BuildOperations {
   build(): Promise<PanelBuild | BlockedBuild>;

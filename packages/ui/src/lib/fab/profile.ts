@@ -1,8 +1,8 @@
 // The tooltips that say where the profile's values, and a finding's rule, come from.
 
+import { rounded } from "@gavrovesk/protocol/rounding";
 import { joined, labelled } from "@gavrovesk/protocol/text";
 import type { BoardFab, FabFinding, FabRule, ProfileSource } from "@gavrovesk/protocol/wire/fab";
-import { rounded } from "../numbers.js";
 import { linesOf } from "../text.js";
 
 export const SOURCE_LABELS = { board: "Board", project: "Panel settings", default: "Default", profile: "Profile" };

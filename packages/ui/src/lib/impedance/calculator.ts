@@ -12,10 +12,11 @@ import {
   type MaskCoat,
   type Ply,
 } from "@gavrovesk/protocol/impedance";
+import { rounded } from "@gavrovesk/protocol/rounding";
 import { type BoardStackup, calcLayers } from "@gavrovesk/protocol/stackup";
 import type { TemplateRow } from "@gavrovesk/protocol/wire/impedance";
 import { type Figure, figuresOf } from "../figure.js";
-import { fixedOrDash, parseNumber, rounded } from "../numbers.js";
+import { fixedOrDash, parseNumber } from "../numbers.js";
 
 export const BOARD_STACKUP_ID = "board";
 

@@ -1,8 +1,9 @@
 // What is said of a board's controlled lines as they are routed.
 
+import type { Box } from "@gavrovesk/protocol/box";
 import { isPair } from "@gavrovesk/protocol/impedance";
-import type { Box } from "@gavrovesk/protocol/kicad/compare";
 import { lastSegment, unescapeNet } from "@gavrovesk/protocol/kicad/nets";
+import { rounded } from "@gavrovesk/protocol/rounding";
 import { capitalize } from "@gavrovesk/protocol/text";
 import type {
   ControlledLine,
@@ -13,7 +14,6 @@ import type {
 } from "@gavrovesk/protocol/wire/impedance";
 import { type Figure, figuresOf } from "../figure.js";
 import { unionBox } from "../marks.js";
-import { rounded } from "../numbers.js";
 import { BOARD_STACKUP_ID, type CalcForm, defaultTarget, STRUCTURE_WORDS } from "./calculator.js";
 
 export const lineForNet = (report: ImpedanceReport | null, net: string | null): LineReport | undefined =>

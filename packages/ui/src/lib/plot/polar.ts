@@ -1,7 +1,8 @@
 // A radiation pattern's place on a polar grid: 0° is up and angles grow clockwise. Radii run from 0 to 1 at the rim.
 
 import type { Point } from "@gavrovesk/protocol/point";
-import { formatNumber, formatQuantity, rounded } from "../numbers.js";
+import { rounded } from "@gavrovesk/protocol/rounding";
+import { formatNumber, formatQuantity } from "../numbers.js";
 import { leastIndex, svgPath } from "./series.js";
 
 export const POLAR_SPOKES = Array.from({ length: 12 }, (_, i) => i * 30) as readonly number[];

@@ -1,5 +1,6 @@
 // The texts and figure rows of EM results.
 
+import { rounded } from "@gavrovesk/protocol/rounding";
 import type { RfStatus } from "@gavrovesk/protocol/sim";
 import type {
   AntennaResult,
@@ -12,7 +13,7 @@ import type {
   TuneResult,
 } from "@gavrovesk/protocol/wire/em";
 import type { Figure } from "../figure.js";
-import { formatNumber, formatQuantity, inPrefix, MINUS, rounded, siExponent, siPrefix } from "../numbers.js";
+import { formatNumber, formatQuantity, inPrefix, MINUS, siExponent, siPrefix } from "../numbers.js";
 import { dbiText } from "../plot/polar.js";
 import { impedanceText } from "../plot/smith.js";
 

@@ -1,9 +1,9 @@
 // How proposals for an antenna are drawn on the board.
 
 import type { Point } from "@gavrovesk/protocol/point";
+import { rounded } from "@gavrovesk/protocol/rounding";
 import type { KeepoutProposal, TuneResult } from "@gavrovesk/protocol/wire/em";
 import { MARK_COLORS, type Mark } from "../marks.js";
-import { rounded } from "../numbers.js";
 
 /** The copper that a tuning adds to the arm's end, or takes from it. */
 export function armMarks({ op, arm: { end, along, width } }: TuneResult): Mark[] {

@@ -1,11 +1,11 @@
 // Which antenna or feed a view is about, and how an RF setup stands in its form. Frequencies are Hz unless they say MHz.
 
 import { naturalOrder } from "@gavrovesk/protocol/order";
+import { rounded } from "@gavrovesk/protocol/rounding";
 import type { RfBand, RfMatch, RfSetup, RfSpan, RfTune } from "@gavrovesk/protocol/sim/document";
 import type { AntennaResult, EmProjectStatus, RfBlock } from "@gavrovesk/protocol/wire/em";
 import type { RunProgress } from "@gavrovesk/protocol/wire/runs";
 import type { SimSetupRow } from "@gavrovesk/protocol/wire/sim";
-import { rounded } from "../numbers.js";
 
 export type RfSubject = { footprint: string } | { net: string };
 export type RfTab = "antenna" | "tune" | "match";

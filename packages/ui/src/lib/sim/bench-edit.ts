@@ -1,7 +1,7 @@
 // One edit of a bench, in its form or in its JSON text, and the smallest patch that it comes to. What the person has not
 // touched is never sent, even where the form would write it another way than the agent did.
 
-import { isRecord } from "@gavrovesk/protocol/json";
+import { isRecord, isText } from "@gavrovesk/protocol/json";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import { inBenchScope } from "@gavrovesk/protocol/sim";
 import type { Bench, BenchFields } from "@gavrovesk/protocol/sim/document";
@@ -79,8 +79,6 @@ function formOf(bench: BenchFields): BenchInputs | null {
     return null; // something is no list, or no text
   }
 }
-
-const isText = (value: unknown) => typeof value === "string";
 
 export function fieldsToBenchPatch(form: BenchInputs): Patched {
   const error = validateBenchFields(form);

@@ -1,7 +1,8 @@
 // The texts of thermal results.
 
+import { rounded } from "@gavrovesk/protocol/rounding";
 import { THERMAL_RAMP } from "@gavrovesk/protocol/thermal";
-import { formatFixed, MINUS, rounded } from "../numbers.js";
+import { formatFixed, MINUS } from "../numbers.js";
 
 export const celsius = (t: number, decimals = 1): string => `${formatFixed(t, decimals).replace(MINUS, "-")} °C`;
 
@@ -11,10 +12,6 @@ export function heatGradient(): string {
   );
   return `linear-gradient(to right, ${stops.join(", ")})`;
 }
-
-/** By the junction where that is known, else by the board under the part. */
-export const hottestFirst = <Part extends { max: number; tj: number | null }>(parts: readonly Part[]): Part[] =>
-  parts.toSorted((a, b) => (b.tj ?? b.max) - (a.tj ?? a.max));
 
 export const junctionText = ({ tj }: { tj: number | null }): string => (tj === null ? "—" : celsius(tj));
 

@@ -1,6 +1,7 @@
 // The 2D picture of one version of a sheet or the board, with what is picked, lit, located or changed marked on it.
 
-import type { Box, TextKind } from "@gavrovesk/protocol/kicad/compare";
+import type { Box } from "@gavrovesk/protocol/box";
+import type { TextKind } from "@gavrovesk/protocol/kicad/compare";
 import { type ReactNode, useEffect, useMemo, useRef, useState } from "react";
 import { useDesign, useKeyedState, useOnChange, useStable, ZoomButtons } from "../../kit.js";
 import { fileUrl } from "../../lib/files.js";

@@ -1,6 +1,6 @@
 // What the analyses add to the Layout stage: the RF and impedance tabs, the heat map, and their marks on the board.
 
-import type { Box } from "@gavrovesk/protocol/kicad/compare";
+import type { Box } from "@gavrovesk/protocol/box";
 import { useMemo, useState } from "react";
 import { RangeLegend } from "../../analysis/RangeLegend.js";
 import { useAsk } from "../../client.js";

@@ -1,8 +1,8 @@
 // A shown file's items, and what the file view asks about them. It runs in a worker (items-worker.ts), since a large
 // board takes seconds; only small plain records go back to the page.
 
+import type { Box } from "@gavrovesk/protocol/box";
 import {
-  type Box,
   boardPads,
   type CompareItem,
   compareTexts,

@@ -2,8 +2,8 @@
 
 import { segmentDistance } from "@gavrovesk/kicad/board";
 import { boxOf } from "@gavrovesk/kicad/geometry";
-import { grow } from "@gavrovesk/kicad/route";
-import { boxesMeet, boxHolds, SpatialIndex } from "@gavrovesk/kicad/spatial";
+import { boxHolds, SpatialIndex } from "@gavrovesk/kicad/spatial";
+import { boxesMeet, grow } from "@gavrovesk/protocol/box";
 import { padBox } from "../../slots.js";
 import type { Verdicts } from "../verdicts.js";
 import { copperOf, isCrystal, isGround, type Routed, type Seg, samples } from "./nets.js";

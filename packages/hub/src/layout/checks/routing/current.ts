@@ -1,8 +1,8 @@
 // Whether tracks (LW-601) and vias (LW-608) carry their class's current.
 
+import { greatest, sum } from "@gavrovesk/protocol/lists";
 import { distance } from "@gavrovesk/protocol/point";
 import { ipcWidth, viaCurrent } from "../../ipc.js";
-import { greatest, sum } from "../../lists.js";
 import { rule } from "../../rules.js";
 import { boardStack } from "../../stack.js";
 import type { Verdicts } from "../verdicts.js";

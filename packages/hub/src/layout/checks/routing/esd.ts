@@ -1,8 +1,8 @@
 // Whether an interface's line runs through the pad of its ESD part, or only branches off to it (LW-610).
 
 import { type FootprintInfo, segmentDistance } from "@gavrovesk/kicad/board";
+import { greatest } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
-import { greatest } from "../../lists.js";
 import { rule } from "../../rules.js";
 import { turn } from "../../slots.js";
 import type { BoardPad } from "../survey.js";

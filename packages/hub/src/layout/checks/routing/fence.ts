@@ -1,8 +1,8 @@
 // Whether ground vias fence an RF feed on both sides (LW-603).
 
 import { segmentDistance } from "@gavrovesk/kicad/board";
+import { greatest, groupBy } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
-import { greatest, groupBy } from "../../lists.js";
 import { boardStack } from "../../stack.js";
 import { frequenciesIn, wavelength } from "../radio.js";
 import type { Verdicts } from "../verdicts.js";

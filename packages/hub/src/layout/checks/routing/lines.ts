@@ -2,10 +2,10 @@
 // distance from the plane's edge (LW-613). An error of LW-602 refuses the board edit that drew the line.
 
 import { type BoardFile, segmentDistance } from "@gavrovesk/kicad/board";
-import { round3 } from "@gavrovesk/kicad/route";
+import { greatest, sum } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
+import { round3 } from "@gavrovesk/protocol/rounding";
 import type { CalcLayer } from "@gavrovesk/protocol/stackup";
-import { greatest, sum } from "../../lists.js";
 import type { ClassRow } from "../../model.js";
 import { rule } from "../../rules.js";
 import { solve, structureOf } from "../../solve.js";

@@ -2,9 +2,9 @@
 
 import { type BoardFile, copperLayers } from "@gavrovesk/kicad/board";
 import type { CopperItem } from "@gavrovesk/kicad/route";
+import { sortedNames, sum } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { GROUND, ownName } from "../../classify/names.js";
-import { sortedNames, sum } from "../../lists.js";
 import type { ClassRow, LayoutRecord } from "../../model.js";
 import { type BoardPad, copperByNet, padsByNet } from "../survey.js";
 

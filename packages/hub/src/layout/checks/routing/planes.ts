@@ -2,9 +2,9 @@
 
 import { type BoardFile, segmentDistance } from "@gavrovesk/kicad/board";
 import { boxOf } from "@gavrovesk/kicad/geometry";
-import { grow } from "@gavrovesk/kicad/route";
-import { boxesMeet, boxHolds, fillHolds, someEdge } from "@gavrovesk/kicad/spatial";
+import { boxHolds, fillHolds, someEdge } from "@gavrovesk/kicad/spatial";
 import { zones } from "@gavrovesk/kicad/zones";
+import { boxesMeet, grow } from "@gavrovesk/protocol/box";
 import type { Point } from "@gavrovesk/protocol/point";
 
 /** The fills of some nets on one layer. */

@@ -1,12 +1,12 @@
 // The shape of tracks: their corners (LW-605) and the directions that they take on each layer (LW-612).
 
 import { angleOf } from "@gavrovesk/kicad/route";
+import { groupBy, sum } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
-import { plural } from "@gavrovesk/protocol/text";
-import { groupBy, sum } from "../../lists.js";
+import { percent, plural } from "@gavrovesk/protocol/text";
 import { rule } from "../../rules.js";
 import type { Verdicts } from "../verdicts.js";
-import { percent, some, spot } from "../words.js";
+import { some, spot } from "../words.js";
 import { endKey, lengthOf, type Routed, type Seg } from "./nets.js";
 
 /** In degrees: by so much a drawn angle may miss the one that is meant. */

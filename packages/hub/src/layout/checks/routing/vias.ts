@@ -3,11 +3,12 @@
 import { type BoardFile, expandLayers, padShape, shapeDistance } from "@gavrovesk/kicad/board";
 import { childrenOf, glance } from "@gavrovesk/kicad/cst";
 import { boxOf } from "@gavrovesk/kicad/geometry";
-import { boxOfShape, type CopperItem, copperItems, grow } from "@gavrovesk/kicad/route";
+import { boxOfShape, type CopperItem, copperItems } from "@gavrovesk/kicad/route";
 import { SpatialIndex } from "@gavrovesk/kicad/spatial";
+import { grow } from "@gavrovesk/protocol/box";
+import { groupBy } from "@gavrovesk/protocol/lists";
 import { distance } from "@gavrovesk/protocol/point";
 import { plural } from "@gavrovesk/protocol/text";
-import { groupBy } from "../../lists.js";
 import { rule } from "../../rules.js";
 import type { Verdicts } from "../verdicts.js";
 import { mm, spot } from "../words.js";

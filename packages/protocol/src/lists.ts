@@ -1,9 +1,12 @@
-// What the layout's models do with lists of names and figures.
+// What is often done with lists of names and figures.
 
-import { naturalOrder } from "@gavrovesk/protocol/order";
+import { naturalOrder } from "./order.js";
+
+/** Each once, in the order met. */
+export const unique = <T>(items: Iterable<T>): T[] => [...new Set(items)];
 
 /** Each name once, in natural order. */
-export const sortedNames = (names: Iterable<string>): string[] => [...new Set(names)].sort(naturalOrder);
+export const sortedNames = (names: Iterable<string>): string[] => unique(names).sort(naturalOrder);
 
 /** The items by their keys, both in the order met. */
 export function groupBy<T, Key>(items: Iterable<T>, keyOf: (item: T) => Key): Map<Key, T[]> {
@@ -28,6 +31,3 @@ export function greatest<T>(items: Iterable<T>, measure: (item: T) => number): T
 }
 
 export const sum = (values: readonly number[]): number => values.reduce((total, value) => total + value, 0);
-
-/** To 0.01, halves up. */
-export const round2 = (value: number): number => Math.round(value * 100) / 100;
