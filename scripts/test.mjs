@@ -77,7 +77,7 @@ function withWhatIsHere() {
 
   /** @type {Map<string, string[]>} */
   const left = new Map();
-  for (const file of testFiles().filter((name) => /\.(kicad|browser|python)\.test\./.test(name))) {
+  for (const file of testFiles().filter((name) => /(\.kicad|\.browser|\.python|\/atlc)\.test\./.test(name))) {
     const text = readFileSync(join(ROOT, file), "utf8");
     const need = needs.find(({ named, calls }) => named?.test(file) || calls?.test(text));
     if (need) left.set(need.what, [...(left.get(need.what) ?? []), file]);
