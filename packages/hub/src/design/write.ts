@@ -169,9 +169,13 @@ export async function contained(realRoot: string, file: string, path: string): P
 
 async function plan(root: string, realRoot: string, write: FileWrite): Promise<Planned> {
   const path = inside(root, write.path);
-  await contained(realRoot, path, write.path);
+  const inTheWay = (error: unknown): never => {
+    if (codeOf(error) !== "ENOTDIR") throw error;
+    throw new UnwritableError(`${write.path} can’t be written: a file stands where one of its folders should be`);
+  };
+  await contained(realRoot, path, write.path).catch(inTheWay);
   const begun = BigInt(Date.now()) * 1_000_000n;
-  const found = await settledDisk(path);
+  const found = await settledDisk(path).catch(inTheWay);
   return { write, path, found, trusted: found.id && found.id.mtime + SETTLE < begun ? found.id : null };
 }
 

@@ -24,6 +24,8 @@ export interface AcceptRules<D, I> {
   affirm(next: D, kind: string, item: I): boolean;
 }
 
+const ONLY_MOVED = "only moved; an earlier revision has the old order";
+
 interface Planned<I> {
   kind: string;
   id: string;
@@ -146,13 +148,25 @@ class Past<D extends Doc, I extends DocItem> {
     const after = await this.itemAt(to, id);
     const [expected, target] = redo ? [before, after] : [after, before];
     if (!this.#same(kind, this.#store.spec.find(now, id)?.item ?? null, expected)) return { why: "changed since" };
+    // Items go back, not their places: one that was only moved must not be told as taken back.
+    if (from !== null && this.#same(kind, before, after) && (await this.#reordered(from, to)))
+      return { why: ONLY_MOVED };
     const why = await this.#otherAuthor(kind, id, from, to, before);
     return why === null ? { item: target } : { why };
   }
 
   async itemAt(commit: string, id: string): Promise<I | null> {
-    const doc = await remembered(this.#docs, commit, () => this.#store.at(this.#projectId, commit));
+    const doc = await this.#docAt(commit);
     return (doc && this.#store.spec.find(doc, id)?.item) ?? null;
+  }
+
+  #docAt(commit: string): Promise<D | null> {
+    return remembered(this.#docs, commit, () => this.#store.at(this.#projectId, commit));
+  }
+
+  async #reordered(from: string, to: string): Promise<boolean> {
+    const [before, after] = [await this.#docAt(from), await this.#docAt(to)];
+    return before !== null && after !== null && this.#store.spec.reordered?.(before, after) === true;
   }
 
   #same(kind: string, a: I | null, b: I | null): boolean {

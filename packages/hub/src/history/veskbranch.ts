@@ -105,7 +105,9 @@ export class VeskBranch {
   }
 
   write(projectId: string, tree: string, message: string): void {
-    const failed = (error: unknown) => this.#host.failed(projectId, error);
+    const failed = (error: unknown) => {
+      if (!this.#closed) this.#host.failed(projectId, error);
+    };
     try {
       this.#host.history(projectId).mirror(tree, message).catch(failed);
     } catch (error) {

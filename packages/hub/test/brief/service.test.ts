@@ -186,3 +186,12 @@ test("restoring a revision brings back an order that was changed since", async (
   expect((await service.index(projectId)).map(({ id }) => id)).toEqual(["a", "b"]);
   expect(await service.restore(projectId, first)).toEqual({ rev: 3 });
 });
+
+test("undoing a turn does not claim to have taken a move back", async () => {
+  const { threadId, service, edit, inTurn } = await opened();
+  await edit({ op: "note", id: "a", title: "A" }, { op: "note", id: "b", title: "B" });
+  service.saw(threadId, [{ id: "b", rev: 1 }]);
+  await inTurn(threadId, "t", { op: "move", id: "b", after: null });
+  const skipped = [{ id: "b", why: "only moved; an earlier revision has the old order" }];
+  expect(await service.undoTurn(threadId, "t")).toEqual({ rev: 2, reverted: [], skipped });
+});

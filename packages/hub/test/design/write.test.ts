@@ -89,6 +89,8 @@ describe("a write", () => {
       [{ path: "b.kicad_sch", expect: null }, "Changed on disk since last read: b.kicad_sch"],
       [{ path: "c.kicad_sch", expect: old("c"), data: null }, "Changed on disk since last read: c.kicad_sch"],
       [{ path: "folder" }, "Not a regular file, so not replaced: folder"],
+      [{ path: "b.kicad_sch/x" }, "b.kicad_sch/x can’t be written: a file stands where one of its folders should be"],
+      [{ path: "b.kicad_sch/x/y" }, "a file stands where one of its folders should be"],
       [{ path: "a/../../x" }, "Not a file in the project: a/../../x"],
       [{ path: "/etc/x" }, "Not a file in the project: /etc/x"],
       [{ path: "" }, "Not a file in the project: "],

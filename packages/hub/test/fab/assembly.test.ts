@@ -176,6 +176,7 @@ it("keeps the output folder in the project", () => {
   ]);
   for (const folder of ["../x", "a/../..", "/tmp", "C:\\x"])
     expect(() => folderIn(".", folder)).toThrow("is outside the project.");
+  expect(() => folderIn("hw", "../.git/refs")).toThrow("is git’s own folder.");
 });
 
 describe("the order notes", () => {

@@ -17,6 +17,7 @@ export function folderIn(designFolder: string, folder: string): string {
   if (win32.parse(folder).root !== "" || path === ".." || path.startsWith("../")) {
     throw new Error(`${folder} is outside the project.`);
   }
+  if (/(?:^|\/)\.git(?:\/|$)/i.test(path)) throw new Error(`${folder} is git’s own folder.`);
   return path === "." ? "" : path;
 }
 
