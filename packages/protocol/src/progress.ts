@@ -101,6 +101,9 @@ const TODO_TOOLS = new Set(["TodoWrite", "todowrite", "todo_write", "TaskCreate"
 
 export const isTodoTool = (name: string): boolean => TODO_TOOLS.has(name);
 
+/** Stands for a tool's name in a line of progress that tells why the agent waits for its model. */
+export const MODEL_WAIT = "(model)";
+
 const LIMIT_TEXT = /\b(?:hit|reached) your [\w\s-]*limit\b|\busage limit\b/i;
 
 /** Whether an agent's error says that its plan's usage limit was hit. Other rate limits pass by themselves. */

@@ -89,7 +89,7 @@ export type HubMessage =
   | { kind: "system"; state: SetupState }
   /** The chat's agent is busy. */
   | { kind: "alive"; threadId: string }
-  /** What a design tool is doing; null once the call is done. */
+  /** What a design tool is doing, or why the model does not answer (`MODEL_WAIT`); null once the call is done. */
   | { kind: "progress"; threadId: string; tool: string; text: string | null }
   /** How far an analysis has come; null once it has ended. */
   | { kind: "run"; projectId: string; runId: string; progress: RunProgress | null }

@@ -215,11 +215,14 @@ export class AgentConnections {
         const state = readJson(answer.out, check.json);
         if (state.signedIn === null) complain(answer.out);
         Object.assign(connection, state);
+      } else if (check.text) {
+        const state = readText(answer.out, check.text);
+        // A program may end with a failure to say that it is signed out.
+        if (answer.ok || state.signedIn === false) Object.assign(connection, state);
+        else complain(answer.out);
+        if (answer.ok) said = answer;
       } else if (!answer.ok) complain(answer.out);
-      else if (check.text) {
-        Object.assign(connection, readText(answer.out, check.text));
-        said = answer;
-      } else if (check.list) {
+      else if (check.list) {
         const items = readList(answer.out, check.list);
         credentials = readCredentials(items, (check.list as { credentials?: unknown }).credentials);
         connection.signedIn = credentials.length > 0;

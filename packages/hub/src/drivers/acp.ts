@@ -4,9 +4,11 @@
 
 import { countOf, filled, isRecord, isText, type Json, listOf, numberOrNull, recordOf } from "@gavrovesk/protocol/json";
 import type { AgentOption } from "@gavrovesk/protocol/wire/agents";
+import { AcpCalls } from "./acp-calls.js";
+import { failureWords, noteIn, tellsOfFailure } from "./acp-failures.js";
 import { JsonRpc } from "./jsonrpc.js";
 import { AgentProcess } from "./process.js";
-import { notDoneReason } from "./reason.js";
+import { namesTools } from "./program-env.js";
 import type { Driver, DriverEvent, DriverListener, DriverOptions, Harness, TurnOptions, TurnStatus } from "./types.js";
 
 const NO_CLIENT_METHODS = { fs: { readTextFile: false, writeTextFile: false }, terminal: false };
@@ -18,7 +20,11 @@ interface Connection {
   canLoad: boolean;
   /** The program can reach an MCP server over HTTP. */
   httpMcp: boolean;
+  /** What the program calls itself. */
+  name?: string | undefined;
   version: string | null;
+  /** The session's models are no configuration option but a list of their own, as in the protocol's early form. */
+  listsModels?: boolean;
   /** The process has the chat's session open. */
   ready: boolean;
   /** Called for each message while somebody watches for silence. */
@@ -31,6 +37,8 @@ interface Turn {
   prompting: boolean;
   /** The program did not wind down after an interrupt and was ended for it. */
   ended: boolean;
+  /** The program told of a failure, whatever it ends the turn with. */
+  failed?: boolean;
 }
 
 /** Context use as the program last reported it. */
@@ -59,7 +67,9 @@ export class AcpDriver implements Driver {
   private replaying = false;
   /** Reply text since the last finished piece. */
   private text = "";
-  private readonly openTools = new Set<string>();
+  /** The piece that this text ends with. */
+  private lastPiece = "";
+  private readonly calls = new AcpCalls();
   private ctx: ContextUse | undefined;
   private options: AgentOption[] = [];
   /** Settles when every process that was given up is gone. */
@@ -81,7 +91,7 @@ export class AcpDriver implements Driver {
     const turn = { interrupting: false, prompting: false, ended: false };
     this.turn = turn;
     this.run(turn, text, options).catch((error: Error) =>
-      this.endTurn(turn, "failed", turn.ended ? undefined : error.message),
+      this.endTurn(turn, "failed", turn.ended ? undefined : failureWords(this.harness.label, error)),
     );
   }
 
@@ -128,10 +138,18 @@ export class AcpDriver implements Driver {
       if (this.turn !== turn) return;
       this.needsContext = false;
       this.reportUsage(usage);
-      if (stopReason === "end_turn") this.endTurn(turn, "completed");
+      if (stopReason === "end_turn") this.finish(turn, conn);
       else if (stopReason === "cancelled") this.endTurn(turn, "interrupted");
       else this.endTurn(turn, "failed", `stopped: ${String(stopReason).replaceAll("_", " ")}`);
     });
+  }
+
+  /** Some programs tell an error as the last piece of the reply, and end the turn as if all were well. */
+  private finish(turn: Turn, { name }: Connection): void {
+    if (!turn.failed && noteIn(name, this.lastPiece) !== "Error") return this.endTurn(turn, "completed");
+    const words = this.lastPiece.replace(/^Error: /, "").trim();
+    this.text = this.text.slice(0, this.text.length - this.lastPiece.length);
+    this.endTurn(turn, "failed", words || undefined);
   }
 
   private async connect(): Promise<Connection> {
@@ -162,6 +180,8 @@ export class AcpDriver implements Driver {
           const able = recordOf(agentCapabilities);
           conn.canLoad = able.loadSession === true;
           conn.httpMcp = recordOf(able.mcpCapabilities).http === true;
+          conn.name = filled(recordOf(agentInfo).name);
+          this.calls.announcesEarly = conn.name === "OpenCode";
           conn.version = filled(recordOf(agentInfo).version) ?? null;
         }),
       );
@@ -210,10 +230,10 @@ export class AcpDriver implements Driver {
     if (sessionId !== null && conn.canLoad && !this.lost) {
       this.replaying = true;
       const load = () =>
-        conn.rpc.request("session/load", { sessionId, ...place }, ({ configOptions }) => {
+        conn.rpc.request("session/load", { sessionId, ...place }, ({ configOptions, models }) => {
           this.replaying = false;
           conn.ready = true;
-          this.setOptions(conn, configOptions);
+          this.takeOptions(conn, configOptions, models);
         });
       try {
         await this.unlessSilent(conn, load);
@@ -228,7 +248,7 @@ export class AcpDriver implements Driver {
       }
     }
     return this.unlessSilent(conn, () =>
-      conn.rpc.request("session/new", place, ({ sessionId: opened, configOptions }) => {
+      conn.rpc.request("session/new", place, ({ sessionId: opened, configOptions, models }) => {
         if (!isText(opened)) throw new Error(`${this.harness.label} opened no session.`);
         // A session that never got a message is forgotten: a later driver would think that it has the instructions.
         if (!goesOn()) return null;
@@ -237,16 +257,16 @@ export class AcpDriver implements Driver {
         conn.ready = true;
         this.needsContext = true;
         this.tell({ type: "session", sessionId: opened });
-        this.setOptions(conn, configOptions);
+        this.takeOptions(conn, configOptions, models);
         return opened;
       }),
     );
   }
 
-  /** The design tools, for a program that can reach them. */
+  /** The design tools, for a program that can reach them and does not have them from its environment. */
   private mcpServers({ httpMcp }: Connection): object[] {
     const { mcp } = this.opts;
-    if (!mcp || !httpMcp) return [];
+    if (!mcp || !httpMcp || namesTools(this.harness)) return [];
     const headers = [{ name: "Authorization", value: `Bearer ${mcp.token}` }];
     return [{ type: "http", name: "vesk", url: mcp.url, headers }];
   }
@@ -260,10 +280,20 @@ export class AcpDriver implements Driver {
   ): Promise<void> {
     const option = this.options.find((each) => each.category === category);
     if (!value || !option || option.current === value || !option.values.some((each) => each.value === value)) return;
+    if (conn.listsModels)
+      return conn.rpc.request("session/set_model", { sessionId, modelId: value }, () => {
+        this.options = [{ ...option, current: value }];
+      });
     const change = { sessionId, configId: option.id, value };
     await conn.rpc.request("session/set_config_option", change, ({ configOptions }) =>
       this.setOptions(conn, configOptions),
     );
+  }
+
+  /** What a session offers as it opens. */
+  private takeOptions(conn: Connection, configOptions: unknown, models: unknown): void {
+    conn.listsModels = !Array.isArray(configOptions) && isRecord(models);
+    this.setOptions(conn, conn.listsModels ? [modelsAsOption(recordOf(models))] : configOptions);
   }
 
   private setOptions(conn: Connection, given: unknown): void {
@@ -281,16 +311,8 @@ export class AcpDriver implements Driver {
     const { turn } = this;
     const over = () => turn === undefined || turn !== this.turn || turn.interrupting;
     if (over()) return cancelled;
-    const { title, kind, rawInput, locations } = recordOf(toolCall);
-    const call = {
-      tool: filled(title) ?? filled(kind) ?? "tool",
-      kind: filled(kind) ?? null,
-      input: rawInput ?? null,
-      paths: listOf(locations)
-        .map((location) => recordOf(location).path)
-        .filter(isText),
-    };
-    const refusal = await this.opts.gate?.(call);
+    const call = this.calls.toJudge(recordOf(toolCall));
+    const refusal = call && (await this.opts.gate?.(call));
     if (over()) return cancelled;
     const wanted = refusal ? ["reject_once", "reject_always"] : ["allow_once", "allow_always"];
     const offered = listOf(options).map(recordOf);
@@ -308,16 +330,17 @@ export class AcpDriver implements Driver {
       case "agent_message_chunk": {
         const { type, text } = recordOf(update.content);
         if (type !== "text" || !isText(text)) return;
-        this.text += text;
-        this.tell({ type: "text.delta", text });
+        this.lastPiece = noteIn(this.conn?.name, text) === "Info" ? `${text}\n\n` : text;
+        this.text += this.lastPiece;
+        this.tell({ type: "text.delta", text: this.lastPiece });
         return;
       }
       case "tool_call":
-        this.toolCall(update);
+        this.flushText();
+        this.tellOfCall(this.calls.begin(update));
         return;
       case "tool_call_update":
-        if (isOver(update.status)) this.toolDone(update);
-        else this.tell({ type: "alive" });
+        this.tellOfCall(this.calls.update(update));
         return;
       case "usage_update": {
         const cost = recordOf(update.cost);
@@ -337,27 +360,17 @@ export class AcpDriver implements Driver {
         return;
       }
       default:
+        if (this.turn && tellsOfFailure(update)) {
+          this.flushText();
+          this.turn.failed = true;
+        }
         this.tell({ type: "alive" });
     }
   }
 
-  private toolCall(update: Json): void {
-    const { toolCallId, title, kind, rawInput, status } = update;
-    this.flushText();
-    if (!isText(toolCallId)) return;
-    if (!this.openTools.has(toolCallId)) {
-      this.openTools.add(toolCallId);
-      const name = filled(title) ?? filled(kind) ?? "tool";
-      this.tell({ type: "tool.start", toolId: toolCallId, name, input: rawInput ?? null });
-    }
-    if (isOver(status)) this.toolDone(update);
-  }
-
-  private toolDone({ toolCallId, status, content }: Json): void {
-    if (!isText(toolCallId) || !this.openTools.delete(toolCallId)) return;
-    const ok = status === "completed";
-    const reason = ok ? null : notDoneReason(content);
-    this.tell({ type: "tool.end", toolId: toolCallId, ok, ...(reason !== null && { reason }) });
+  private tellOfCall(events: readonly DriverEvent[]): void {
+    if (events.length === 0) this.tell({ type: "alive" });
+    for (const event of events) this.tell(event);
   }
 
   private reportUsage(given: unknown): void {
@@ -385,7 +398,7 @@ export class AcpDriver implements Driver {
 
   private flushText(): void {
     const { text } = this;
-    this.text = "";
+    this.text = this.lastPiece = "";
     if (text.trim() !== "") this.tell({ type: "text", text });
   }
 
@@ -393,7 +406,7 @@ export class AcpDriver implements Driver {
     if (this.turn !== turn) return;
     this.turn = undefined;
     this.flushText();
-    this.openTools.clear();
+    this.calls.clear();
     const ended = turn.interrupting ? "interrupted" : status;
     this.tell({ type: "turn.end", status: ended, ...(error !== undefined && { error }) });
   }
@@ -403,7 +416,12 @@ export class AcpDriver implements Driver {
   }
 }
 
-const isOver = (status: unknown): boolean => status === "completed" || status === "failed";
+function modelsAsOption({ availableModels, currentModelId }: Json): Json {
+  const options = listOf(availableModels)
+    .map(recordOf)
+    .map(({ modelId, name }) => ({ value: modelId, name }));
+  return { type: "select", id: "model", name: "Model", category: "model", currentValue: currentModelId, options };
+}
 
 /** The session options that the hub keeps: the model and how hard it thinks. */
 export function agentOptions(given: readonly unknown[]): AgentOption[] {

@@ -28,3 +28,7 @@ export function startError(harness: Pick<Harness, "label" | "command">, error: N
     return `${harness.label} isn't installed, or Vesk can't find it (${harness.command}). Settings › Setup.`;
   return `Could not start ${harness.label}: ${error.message}`;
 }
+
+/** For the person: the program has no account or key, or its provider refused it. */
+export const signInError = (label: string, words: string): string =>
+  `${label} isn't signed in, or its key was refused (${words.replace(/\.$/, "")}). Settings › Setup.`;

@@ -1,7 +1,7 @@
 // JSON-RPC 2.0 between the hub and one program. Messages are handled strictly in their order: what an answer brings is
 // taken in (`use`) before the next message is looked at, which a promise alone would not ensure.
 
-import { isRecord, type Json, recordOf } from "@gavrovesk/protocol/json";
+import { filled, isRecord, type Json, recordOf } from "@gavrovesk/protocol/json";
 
 interface Waiting {
   answered(result: unknown): void;
@@ -12,6 +12,17 @@ export interface RpcHandlers {
   /** Undefined for a method that isn't offered. */
   request(method: string, params: Json): Promise<object> | undefined;
   notification(method: string, params: Json): void;
+}
+
+/** The program's answer was an error. */
+export class RpcError extends Error {
+  readonly code: number;
+
+  constructor({ code, message, data }: Json) {
+    // The protocol's libraries answer an exception with "Internal error", and its words as details.
+    super([message ?? "unknown error", filled(recordOf(data).details)].filter(Boolean).join(": "));
+    this.code = Number(code);
+  }
 }
 
 export class JsonRpc {
@@ -56,7 +67,7 @@ export class JsonRpc {
     const waiting = this.waiting.get(id as number);
     if (!waiting) return;
     this.waiting.delete(id as number);
-    if (isRecord(error)) waiting.failed(new Error(String(error.message ?? "unknown error")));
+    if (isRecord(error)) waiting.failed(new RpcError(error));
     else waiting.answered(result);
   }
 

@@ -9,6 +9,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { isRecord, type Json } from "@gavrovesk/protocol/json";
 import { killTree, spawnCommand } from "../env.js";
 import { directToHub, startError } from "./driver.js";
+import { programEnv } from "./program-env.js";
 import type { DriverOptions, Harness } from "./types.js";
 
 /** How long a program that was asked to end, and all that it started, may take before it is killed. */
@@ -45,7 +46,7 @@ export class AgentProcess {
   constructor(harness: Harness, options: DriverOptions, args: readonly string[], listener: AgentListener) {
     const child = spawnCommand(harness.command, args, {
       cwd: options.cwd,
-      env: directToHub({ ...process.env, ...harness.env, ...options.env }),
+      env: directToHub({ ...process.env, ...programEnv(harness, options), ...options.env }),
       stdio: "pipe",
       detached: process.platform !== "win32",
     });

@@ -120,7 +120,7 @@ export class StreamJsonDriver implements Driver {
     });
     this.proc = proc;
     this.procChoice = choice;
-    this.lines = new StreamLines();
+    this.lines = new StreamLines(this.harness.label);
     this.resuming = sessionId !== null;
   }
 

@@ -4,6 +4,7 @@
 import { countOf, filled, isRecord, isText, type Json, listOf, numberOrNull, recordOf } from "@gavrovesk/protocol/json";
 import { isLimitText, isTodoStatus, type TodoChange } from "@gavrovesk/protocol/progress";
 import type { LimitWindow } from "@gavrovesk/protocol/wire/agents";
+import { signInError } from "./driver.js";
 import { notDoneReason } from "./reason.js";
 import type { DriverEvent, TurnLimit, TurnUsage } from "./types.js";
 
@@ -24,21 +25,28 @@ export class StreamLines {
   /** What the running turn ran into before its result line tells of the end. */
   private limit: TurnLimit | undefined;
   private apiError: string | undefined;
+  private signedOut = false;
+  /** The model's server failed, and the program tries again: for minutes, even after a refused key. */
+  private retrying = false;
+
+  constructor(private readonly label = "The agent") {}
 
   newTurn(): void {
     this.limit = undefined;
     this.apiError = undefined;
+    this.signedOut = this.retrying = false;
   }
 
   parse(line: Json): DriverEvent[] {
     if (isText(line.parent_tool_use_id)) return [];
     switch (line.type) {
       case "system":
+        if (line.subtype === "api_retry") return this.retry(line);
         return line.subtype === "init" && isText(line.session_id)
           ? [{ type: "session", sessionId: line.session_id }]
           : [];
       case "stream_event":
-        return streamed(recordOf(line.event));
+        return [...this.answered(), ...streamed(recordOf(line.event))];
       case "assistant":
         return this.assistant(line);
       case "user":
@@ -52,11 +60,24 @@ export class StreamLines {
     }
   }
 
+  private retry({ error_status, error, attempt, max_retries }: Json): DriverEvent[] {
+    this.retrying = true;
+    const why = [numberOrNull(error_status), filled(error)?.replaceAll("_", " ")].filter(Boolean).join(" ");
+    return [{ type: "waiting", text: `Retry ${countOf(attempt)} of ${countOf(max_retries)}: ${why || "no answer"}` }];
+  }
+
+  private answered(): DriverEvent[] {
+    if (!this.retrying) return [];
+    this.retrying = false;
+    return [{ type: "waiting", text: null }];
+  }
+
   private assistant(line: Json): DriverEvent[] {
     const blocks = contentOf(line).filter(isRecord);
     if (isText(line.error)) {
       const words = blocks.filter((block) => block.type === "text").map((block) => block.text);
       this.apiError = words.filter(isText).join("\n") || line.error;
+      this.signedOut = line.error === "authentication_failed";
       if (isLimitText(this.apiError)) this.limit ??= { resetsAt: null, window: null };
       return [];
     }
@@ -91,10 +112,12 @@ export class StreamLines {
   private result(line: Json): DriverEvent[] {
     const usage = resultUsage(line);
     const events: DriverEvent[] = usage ? [{ type: "usage", usage }] : [];
-    const { limit: known, apiError } = this;
+    const { limit: known, apiError, signedOut } = this;
     this.newTurn();
     if (!isFailure(line)) return [...events, { type: "turn.end", status: "completed" }];
-    const error = filled(line.result) ?? apiError ?? (isText(line.subtype) ? line.subtype : "error");
+    const words = filled(line.result) ?? apiError ?? (isText(line.subtype) ? line.subtype : "error");
+    // The program's own advice is for its terminal.
+    const error = signedOut ? signInError(this.label, words.replace(" · Please run /login", "")) : words;
     const limit = known ?? (isLimitText(error) ? { resetsAt: null, window: null } : undefined);
     return [...events, { type: "turn.end", status: "failed", error, ...(limit && { limit }) }];
   }

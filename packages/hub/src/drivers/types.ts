@@ -79,6 +79,8 @@ export type DriverEvent =
   | { type: "turn.end"; status: TurnStatus; error?: string; limit?: TurnLimit }
   /** The program said something that carries nothing else. */
   | { type: "alive" }
+  /** Why the program waits for its model; null once that answers. */
+  | { type: "waiting"; text: string | null }
   | { type: "options"; options: AgentOption[]; version: string | null };
 
 export type DriverListener = (event: DriverEvent) => void;

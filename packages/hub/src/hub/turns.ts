@@ -7,7 +7,7 @@
 import { createHash } from "node:crypto";
 import { isModelRef, type ModelRef, turnChoice } from "@gavrovesk/protocol/agents";
 import type { MessageContext, ThreadAnchor, ThreadMode } from "@gavrovesk/protocol/events";
-import { activityWords, applyTodos, sameTodos } from "@gavrovesk/protocol/progress";
+import { activityWords, applyTodos, MODEL_WAIT, sameTodos } from "@gavrovesk/protocol/progress";
 import { entryOf, isThreadAnchor, isThreadMode } from "@gavrovesk/protocol/state";
 import { messageOf } from "@gavrovesk/protocol/text";
 import type { DriverEvent } from "../drivers/types.js";
@@ -392,6 +392,8 @@ export async function onDriverEvent(hub: Hub, threadId: string, live: LiveDriver
       return push(hub, { kind: "delta", threadId, text: event.text });
     case "alive":
       return alive(hub, threadId);
+    case "waiting":
+      return hub.toolProgress(threadId, MODEL_WAIT, event.text);
     case "options":
       if (thread) hub.agentStore.offer(thread.harness, event.options, event.version);
       return;

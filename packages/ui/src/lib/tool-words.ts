@@ -1,7 +1,7 @@
 // What the chat and the history call the agents' tools.
 
 import { recordOf } from "@gavrovesk/protocol/json";
-import { activityWords, commandWords, isTodoTool, veskToolName } from "@gavrovesk/protocol/progress";
+import { activityWords, commandWords, isTodoTool, MODEL_WAIT, veskToolName } from "@gavrovesk/protocol/progress";
 import type { ThreadItem, ThreadItemOf, ThreadState } from "@gavrovesk/protocol/state";
 import { clipLine } from "@gavrovesk/protocol/text";
 import { capitalize } from "./text.js";
@@ -98,6 +98,7 @@ export function activityText(
   streaming: boolean,
 ): string {
   const call = items.findLast(isRunning);
+  if (!call && progress?.tool === MODEL_WAIT) return progress.text;
   if (!call) return streaming ? "Writing the reply" : "Working";
   if (progress && progress.tool === veskToolName(call.name, call.input)) return `${progress.text}…`;
   return activityWords(call.name, call.input);
