@@ -3,6 +3,7 @@
 // our design tools in its own way (seen in codex-acp 2.13, Gemini CLI 0.72, Copilot 1.0 and OpenCode 1.19).
 
 import { filled, isText, type Json, listOf, recordOf } from "@gavrovesk/protocol/json";
+import { unique } from "@gavrovesk/protocol/lists";
 import { notDoneReason } from "./reason.js";
 import type { DriverEvent, GateCall } from "./types.js";
 
@@ -66,15 +67,15 @@ const wrappedCall = ({ _meta, rawInput }: Json): Json | undefined =>
   recordOf(_meta).is_mcp_tool_call === true ? recordOf(rawInput) : undefined;
 
 function described(fields: Json): GateCall {
-  const { title, kind, rawInput, locations } = fields;
+  const { title, kind, rawInput, locations, content } = fields;
   const wrapped = wrappedCall(fields);
+  // Where a patch moves a file to, Codex says only in the diff.
+  const places = [...listOf(locations), ...listOf(content)].map(recordOf);
   return {
     tool: filled(title) ?? filled(kind) ?? "tool",
     kind: wrapped ? "other" : (filled(kind) ?? null),
     input: (wrapped ? wrapped.arguments : rawInput) ?? null,
-    paths: listOf(locations)
-      .map((location) => recordOf(location).path)
-      .filter(isText),
+    paths: unique(places.map(({ path }) => path).filter(isText)),
   };
 }
 

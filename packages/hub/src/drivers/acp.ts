@@ -146,7 +146,10 @@ export class AcpDriver implements Driver {
 
   /** Some programs tell an error as the last piece of the reply, and end the turn as if all were well. */
   private finish(turn: Turn, { name }: Connection): void {
-    if (!turn.failed && noteIn(name, this.lastPiece) !== "Error") return this.endTurn(turn, "completed");
+    if (!turn.failed && noteIn(name, this.lastPiece) !== "Error") {
+      this.endTurn(turn, "completed");
+      return;
+    }
     const words = this.lastPiece.replace(/^Error: /, "").trim();
     this.text = this.text.slice(0, this.text.length - this.lastPiece.length);
     this.endTurn(turn, "failed", words || undefined);

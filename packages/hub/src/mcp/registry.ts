@@ -5,6 +5,7 @@ import type { z } from "zod";
 import { refusalOf } from "../hub/core.js";
 import type { Hub } from "../hub.js";
 import { fail } from "./answers.js";
+import { asListed } from "./listed.js";
 import { ON_DEMAND, TOOL_NAMES } from "./names.js";
 
 /** Whose tools these are. What may change (project, mode, draft) is looked up at each call, never at registration. */
@@ -45,19 +46,20 @@ export const tool =
     );
   };
 
-type Register = (
+type Register<Schema> = (
   name: string,
-  config: { _meta?: Record<string, unknown> },
+  config: { inputSchema: Schema; _meta?: Record<string, unknown> },
   run: (input: unknown, request: ServerContext) => unknown,
 ) => unknown;
 
 /** The server itself, but for its `registerTool`. */
 export function asChat(server: McpServer, { hub, threadId }: ToolContext): McpServer {
-  const register = server.registerTool.bind(server) as Register;
-  const registerTool: Register = (name, config, run) => {
+  const register = server.registerTool.bind(server) as Register<object>;
+  const registerTool: Register<z.ZodType> = (name, config, run) => {
     TOOL_NAMES.add(name);
     const meta = ON_DEMAND.has(name) ? hub.onDemand(threadId) : null;
-    return register(name, meta ? { ...config, _meta: meta } : config, async (input, request) => {
+    const listed = { ...config, inputSchema: asListed(config.inputSchema), ...(meta && { _meta: meta }) };
+    return register(name, listed, async (input, request) => {
       hub.usage().count(`tool.${name}`);
       try {
         return await hub.asChat(threadId, () => run(input, request));

@@ -43,6 +43,13 @@ test("programs tell their version, their sign-in and their models", async () => 
   expect(gemini).toMatchObject({ installed: false, path: null, version: null, signInCommand: null, error: null });
 });
 
+test("a program may end with a failure to say that it is signed out", async () => {
+  const run = async (_: string, [first]: readonly string[]) =>
+    first === "--version" ? { ok: true, out: "2.13.0" } : { ok: false, out: "Not logged in" };
+  const [codex] = await new AgentConnections(() => agents("codex"), { run }).connections();
+  expect(codex).toMatchObject({ signedIn: false, error: null });
+});
+
 test("answers are kept for five minutes, unless the agents change or somebody asks anew", async () => {
   let now = 0;
   let list = agents("opencode");

@@ -22,6 +22,11 @@ test.each([
   [[{ type: "content", content: { type: "text", text: "Not done: No net GND." } }], "No net GND."],
   [`${"x".repeat(138)} ${"y".repeat(61)}`, `${"x".repeat(138)}…`],
   ["x".repeat(140), "x".repeat(140)],
+  ["MCP server 'vesk': No net GND.", "No net GND."],
+  [
+    `MCP tool 'net_get' reported tool error for function call: {"args":{"text":"a"}} with response: [{"text":"No \\"A\\".\\nB"}]`,
+    'No "A".',
+  ],
   ["Not done:", null],
   [[], null],
   [{ text: null }, null],
@@ -155,6 +160,26 @@ describe("a line of a stream-json program", () => {
         { ...failed, result: "No." },
       ],
       [{ type: "turn.end", status: "failed", error: "No.", limit: { resetsAt: 1792558800000, window: "week" } }],
+    ],
+    [
+      "tells of a retry until the model answers",
+      [
+        { type: "system", subtype: "api_retry", attempt: 2, max_retries: 10, error_status: 429, error: "rate_limit" },
+        { type: "stream_event" },
+        { type: "stream_event" },
+      ],
+      [
+        { type: "waiting", text: "Retry 2 of 10: 429 rate limit" },
+        { type: "waiting", text: null },
+      ],
+    ],
+    [
+      "sends a person who is signed out to Setup",
+      [
+        { ...assistant({ type: "text", text: "Not logged in · Please run /login" }), error: "authentication_failed" },
+        failed,
+      ],
+      [{ type: "turn.end", status: "failed", error: expect.stringMatching(/\(Not logged in\)\. Settings › Setup\.$/) }],
     ],
     [
       "may call a failure a success",

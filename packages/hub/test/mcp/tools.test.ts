@@ -32,6 +32,8 @@ test("agents are told of the tools that they have, and of no others", async () =
     expect(_meta).toEqual(ON_DEMAND.has(name) ? onDemand : undefined);
     // some agents' programs refuse a tool whose input holds a tuple
     expect(JSON.stringify(inputSchema)).not.toContain("prefixItems");
+    // Google's models take a choice only among texts.
+    expect(JSON.stringify(inputSchema), name).not.toMatch(/"(?:enum":\[|const":)(?:\d|true|false)/);
   }
   const { annotations } = tools.find(({ name }) => name === "sch_edit")!;
   expect(annotations).toEqual({ readOnlyHint: false, destructiveHint: true, openWorldHint: false });

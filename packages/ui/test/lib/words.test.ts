@@ -1,3 +1,4 @@
+import { MODEL_WAIT } from "@gavrovesk/protocol/progress";
 import type { ThreadItem } from "@gavrovesk/protocol/state";
 import { afterEach, expect, test, vi } from "vitest";
 import { draftState, readBriefDraft, writeBriefDraft } from "../../src/lib/brief-drafts.js";
@@ -41,6 +42,7 @@ test("a progress line is shown only for the tool that runs last", () => {
   expect(activityText(solving, progress, false)).toBe("Meshing…");
   expect(activityText({ items: [...solving.items, call("Read")] }, progress, false)).not.toContain("Meshing");
   expect(activityText({ items: [] }, progress, true)).toBe("Writing the reply");
+  expect(activityText({ items: [] }, { tool: MODEL_WAIT, text: "Retry 1" }, false)).toBe("Retry 1");
   expect([toolRunning(solving, "em_run"), toolRunning(solving, "sim_run")]).toEqual([true, false]);
 });
 

@@ -1,0 +1,153 @@
+// The habits of the real agent programs. The messages are theirs, shortened: codex-acp 2.13, Gemini CLI 0.72,
+// Copilot 1.0 and OpenCode 1.19.
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { fromTemplate, harnessOf } from "@gavrovesk/hub/agents/store";
+import { templateById } from "@gavrovesk/hub/agents/templates";
+import { AcpCalls } from "@gavrovesk/hub/drivers/acp-calls";
+import { namesTools, programEnv } from "@gavrovesk/hub/drivers/program-env";
+import type { Json } from "@gavrovesk/protocol/json";
+import { expect, test } from "vitest";
+import { scratch } from "../../../../testing/kicad.js";
+import { chat, program } from "./stage.js";
+
+const input = { text: "Hot", path: "a.pdf" };
+const ofCodex = (server: string) => ({
+  kind: "execute",
+  title: `${server}: comment_add`,
+  rawInput: { server, tool: "comment_add", arguments: input },
+  _meta: { is_mcp_tool_call: true },
+});
+
+test.each<[string, Json, Json, unknown, Json]>([
+  ["Codex", ofCodex("vesk"), { kind: "execute" }, input, { rawOutput: { result: { content: [{ text: "No." }] } } }],
+  [
+    "Gemini CLI",
+    { toolCallId: "mcp_vesk_comment_add__mcp_vesk_comment_add_17_0", kind: "other", title: "comment_add(text: Hot)" },
+    {},
+    null,
+    { content: [{ content: { text: "No." } }] },
+  ],
+  [
+    "Copilot",
+    { kind: "edit", title: "vesk-comment_add", rawInput: input },
+    { kind: "other", title: "Add a comment" },
+    input,
+    { rawOutput: { message: "No." } },
+  ],
+])(
+  "%s: a design tool's call has its name and its reason, and is not the gate's",
+  (_, call, request, given, failure) => {
+    const calls = new AcpCalls();
+    const toolCallId = call.toolCallId ?? "c1";
+    expect(calls.begin({ toolCallId, status: "pending", ...call })).toEqual([
+      { type: "tool.start", toolId: toolCallId, name: "vesk_comment_add", input: given },
+    ]);
+    expect(calls.toJudge({ toolCallId, ...request })).toBeNull();
+    expect(calls.update({ toolCallId, status: "failed", ...failure })).toMatchObject([{ ok: false, reason: "No." }]);
+  },
+);
+
+test.each<[string, Json, Json, object]>([
+  ["another server's tool", ofCodex("notes"), { kind: "execute" }, { kind: "other", input }],
+  [
+    "a command that the model titled like a design tool",
+    { kind: "execute", title: "vesk-part_get", rawInput: { command: "rm a" } },
+    {},
+    { kind: "execute", input: { command: "rm a" } },
+  ],
+  ["an edit of that title", { kind: "other", title: "vesk-part_get" }, { kind: "edit" }, { kind: "edit" }],
+  [
+    "both ends of a move",
+    { kind: "edit", content: [{ type: "diff", path: "/p/to" }] },
+    { locations: [{ path: "/tmp/from" }] },
+    { kind: "edit", paths: ["/tmp/from", "/p/to"] },
+  ],
+])("the gate judges %s", (_, call, request, judged) => {
+  const calls = new AcpCalls();
+  calls.begin({ toolCallId: "c1", ...call });
+  expect(calls.toJudge({ toolCallId: "c1", ...request })).toMatchObject(judged);
+});
+
+/** A program that answers each request with the next of these: its updates, then its result or error. */
+function answering(name: string, ...answers: Json[][]): string {
+  const replies = [[{ result: { agentInfo: { name } } }], ...answers].map((messages, i) => {
+    const lines = messages.map((message) =>
+      message.sessionUpdate
+        ? { method: "session/update", params: { sessionId: "s", update: message } }
+        : { id: i + 1, ...message },
+    );
+    return `read -r line; echo "$line" >> asked; cat <<'END'\n${lines.map((line) => JSON.stringify(line)).join("\n")}\nEND`;
+  });
+  return program(`${replies.join("\n")}\nread -r line`);
+}
+
+const OPENED = [{ result: { sessionId: "s" } }];
+const DONE = { result: { stopReason: "end_turn" } };
+const say = (text: string) => ({ sessionUpdate: "agent_message_chunk", content: { type: "text", text } });
+const systemError = {
+  sessionUpdate: "session_info_update",
+  _meta: { codex: { threadStatus: { type: "systemError" } } },
+};
+const signedOut = "Stand-in isn't signed in, or its key was refused (Bad key). Settings › Setup.";
+
+test.each<[string, Json[], string[], string | undefined]>([
+  ["Codex", [say("I look."), systemError, say("Too many requests\n\n"), DONE], ["I look."], "Too many requests"],
+  ["Copilot", [say("I look."), say("Error: Failed to get it"), DONE], ["I look."], "Failed to get it"],
+  ["Copilot", [say("Error: pin is open"), say("."), DONE], ["Error: pin is open."], undefined],
+  ["another", [say("Error: pin is open"), DONE], ["Error: pin is open"], undefined],
+  ["Gemini", [{ error: { code: 401, message: '{"error":{"message":"Bad key"}}' } }], [], signedOut],
+  ["another", [{ error: { code: -32603, message: "Internal error", data: { details: "Busy" } } }], [], "Busy"],
+])("how a turn of %s ends (%#)", async (name, answer, texts, error) => {
+  const { driver, events, turn } = chat("acp", { command: answering(name, OPENED, answer) });
+  expect(await turn()).toEqual({ type: "turn.end", status: error ? "failed" : "completed", error });
+  await driver.stop();
+  expect(events.flatMap((event) => (event.type === "text" ? [event.text] : []))).toEqual(texts);
+});
+
+test("OpenCode's call starts once its input is written", async () => {
+  const call = { toolCallId: "c1", title: "vesk_part_get" };
+  const answer = [
+    { sessionUpdate: "tool_call", ...call, status: "pending", rawInput: {} },
+    { sessionUpdate: "tool_call_update", ...call, status: "in_progress", rawInput: { ref: "R1" } },
+    DONE,
+  ];
+  const { driver, events, turn } = chat("acp", { command: answering("OpenCode", OPENED, answer) });
+  await turn();
+  await driver.stop();
+  expect(events.filter(({ type }) => type === "tool.start")).toMatchObject([{ input: { ref: "R1" } }]);
+});
+
+test("Gemini CLI's list of models is offered and chosen from", async () => {
+  const availableModels = ["auto", "pro"].map((modelId) => ({ modelId, name: modelId }));
+  const opened = [{ result: { sessionId: "s", models: { availableModels, currentModelId: "auto" } } }];
+  const { driver, events, folder, turn } = chat("acp", { command: answering("g", opened, [{ result: {} }], [DONE]) });
+  await turn("Go.", { model: "pro" });
+  await driver.stop();
+  expect(events.find((event) => event.type === "options")!.options).toMatchObject([
+    { category: "model", values: [{ value: "auto" }, { value: "pro" }] },
+  ]);
+  expect(readFileSync(join(folder, "asked"), "utf8")).toContain(
+    'set_model","params":{"sessionId":"s","modelId":"pro"}',
+  );
+});
+
+const agent = (id: string) => harnessOf(fromTemplate(templateById(id)!));
+
+test("Codex has the design tools in its configuration, and their token apart from it", () => {
+  const [codex, cwd] = [agent("codex"), scratch()];
+  const env = programEnv(codex, { cwd, mcp: { url: "http://127.0.0.1:1/mcp/c1", token: "0123abcd" } });
+  const { vesk } = JSON.parse(env.CODEX_CONFIG!).mcp_servers;
+  expect([vesk.url, env[vesk.bearer_token_env_var]]).toEqual(["http://127.0.0.1:1/mcp/c1", "0123abcd"]);
+  expect([codex, agent("opencode")].map(namesTools)).toEqual([true, false]);
+  expect(programEnv(codex, { cwd })).toEqual({ INITIAL_AGENT_MODE: "read-only" });
+});
+
+test("Gemini CLI is told to trust only a project that brings no settings for it", () => {
+  const above = scratch();
+  const cwd = join(above, "board");
+  mkdirSync(cwd);
+  expect(programEnv(agent("gemini"), { cwd })).toEqual({ GEMINI_CLI_TRUST_WORKSPACE: "true" });
+  writeFileSync(join(above, ".env"), "");
+  expect(programEnv(agent("gemini"), { cwd })).toEqual({});
+});
