@@ -8,7 +8,7 @@ import type { CheckReport, Design, Netlist } from "@gavrovesk/protocol/kicad/rep
 import { type Fab, fabOf, LEGACY_FAB } from "../fab/registry.js";
 import { type ProposedClass, proposeClasses } from "./classify.js";
 import type { LayoutRecord } from "./model.js";
-import type { NetSettings } from "./walk/project.js";
+import type { BoardRules, NetSettings } from "./walk/project.js";
 
 /** The facts of one design folder that layout checks and board edits work from. */
 export interface LayoutFacts extends NetSettings {
@@ -28,7 +28,7 @@ export interface LayoutFacts extends NetSettings {
   /** Of the Default class, in mm. */
   defaults: { width: number; clearance: number };
   copperEdge: number | null;
-  boardRules: { minClearance: number | null; minTrack: number | null };
+  boardRules: BoardRules;
   /** Parsed when first asked for. */
   readonly schematic: SchematicProject | null;
   /** Each net's classes, highest priority first. */

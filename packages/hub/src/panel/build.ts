@@ -267,7 +267,12 @@ async function check(build: Build): Promise<void> {
     [files, { refs: board.refs, fitted: board.fitted }, settings, fab],
   );
   record.summary = summary;
-  record.findings.push(...findings, ...(classified?.findings ?? []));
+  // The plan has judged the panel's size already; the measured one differs by the outline's stroke.
+  const planned = record.findings.find(({ rule }) => rule === "P-40")?.severity;
+  const news = findings.filter(
+    ({ rule, severity }) => rule !== "P-40" || (planned !== "error" && planned !== severity),
+  );
+  record.findings.push(...news, ...(classified?.findings ?? []));
   if (classified) {
     record.drc = classified.drc;
     record.files.drc = basename(files.drc);

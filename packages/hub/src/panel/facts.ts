@@ -100,13 +100,15 @@ export function panelFacts(board: BoardFile, name: string): PanelFacts {
 
 /** Two points of the outline are the same within this. */
 const SAME = 0.01;
+/** An edge drawn this far out of true is straight to a router bit. */
+const ASKEW = 0.05;
 const SHORTEST_RUN = 0.5;
 
 function straightRuns(chords: readonly Chord[], box: Box, middle: Point, edge: Edge): [number, number][] {
   const [line, along] = isLevel(edge) ? [1, 0] : [0, 1];
   const at = { top: box.y1, bottom: box.y2, left: box.x1, right: box.x2 }[edge];
   const runs = chords
-    .filter(({ a, b, arc }) => !arc && [a, b].every((end) => Math.abs(end[line]! - at) <= SAME))
+    .filter(({ a, b, arc }) => !arc && [a, b].every((end) => Math.abs(end[line]! - at) <= ASKEW))
     .map(({ a, b }) => {
       const ends = [a[along]! - middle[along]!, b[along]! - middle[along]!];
       return [Math.min(...ends), Math.max(...ends)] as [number, number];

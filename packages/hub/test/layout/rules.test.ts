@@ -1,6 +1,7 @@
 import { checkPhase, fixedHits, hit, phaseCheck } from "@gavrovesk/hub/layout/checks";
 import { proposeClasses } from "@gavrovesk/hub/layout/classify";
 import type { EdgeItem, LayerPlan, RoutingStep } from "@gavrovesk/hub/layout/model";
+import { boardRules } from "@gavrovesk/hub/layout/walk/project";
 import { PHASES } from "@gavrovesk/protocol/layout";
 import type { ImpedanceReport } from "@gavrovesk/protocol/wire/impedance";
 import { describe, expect, it } from "vitest";
@@ -270,4 +271,18 @@ describe("The review", () => {
     ]);
     expect(fact("DRC")).toBe("1 errors, 1 unconnected, 0 parity");
   });
+
+  it.each([
+    [0.2, "warning", " Its net classes keep 0.2 mm."],
+    [0.05, "error", ""],
+  ])(
+    "blocks on KiCad's default minimum clearance only if a class of %s mm is too fine",
+    (clearance, severity, more) => {
+      const classes = [0.3, clearance].map((clearance) => ({ name: `${clearance}`, clearance }));
+      const project = { board: { design_settings: { rules: { min_clearance: 0 } } }, net_settings: { classes } };
+      expect(check("review", { board: boardOf(), boardRules: boardRules(project) }).said(706)).toEqual([
+        `${severity} clearance: The board's minimum clearance is 0 mm; JLCPCB spaces 0.09 mm or more.${more}`,
+      ]);
+    },
+  );
 });

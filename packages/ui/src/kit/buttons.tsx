@@ -32,7 +32,7 @@ export function ToolButton({ c, label = ICONS[c].label, title, on, children, ...
   return (
     <button type="button" className="tool" aria-label={label} title={title ?? label} aria-pressed={on} {...rest}>
       {children || <Icon c={c} size={14} />}
-      {label}
+      <span className="words">{label}</span>
     </button>
   );
 }

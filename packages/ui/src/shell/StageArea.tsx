@@ -2,7 +2,7 @@
 
 import type { ProjectState, ThreadMode } from "@gavrovesk/protocol/state";
 import { useCan } from "../client.js";
-import { EmptyState, useActions } from "../kit.js";
+import { EmptyState, Loading, useActions } from "../kit.js";
 import { anchorKey } from "../lib/anchors.js";
 import type { InspectorProps, StageProps } from "../stages/inputs.js";
 import { STAGE_VIEWS as VIEWS } from "../stages/table.js";
@@ -48,7 +48,7 @@ export function StageArea({ shell, project }: { shell: Shell; project: ProjectSt
   );
   const running = (mode: ThreadMode) => place.threads.some((thread) => thread.mode === mode && thread.runningTurn);
 
-  if (stage === "enclosure") return null;
+  if (stage === "enclosure") return <EmptyState c="enclosure" text="Planned" />;
   if (stage === "brief") {
     return (
       <VIEWS.brief
@@ -96,7 +96,7 @@ export function StageArea({ shell, project }: { shell: Shell; project: ProjectSt
       />
     );
   }
-  if (!info || !design) return null;
+  if (!info || !design) return <Loading />;
 
   switch (stage) {
     case "schematic":
@@ -134,7 +134,7 @@ export function StageArea({ shell, project }: { shell: Shell; project: ProjectSt
       );
     }
     case "simulate":
-      if (!design.sch) return null;
+      if (!design.sch) return <EmptyState c="simulate" text="No schematic" />;
       return (
         <VIEWS.simulate
           {...common}

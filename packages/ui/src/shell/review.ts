@@ -1,8 +1,9 @@
 // What the Review stage has found. The shell keeps it, since the rail counts it on every stage.
 
+import { useMemo } from "react";
 import { useAsk } from "../client.js";
 import { useKeyedState, useStable } from "../kit.js";
-import type { ReviewSources } from "../stages/review/groups.js";
+import { beforeClasses, type ReviewSources } from "../stages/review/groups.js";
 import { newReviewState } from "../stages/review/state.js";
 import { type ProjectDesign, SETTLE_MS } from "./design.js";
 import type { Place } from "./route.js";
@@ -21,7 +22,12 @@ export function useReview({ projectId, stage }: Place, { design, versions }: Pro
     version: versions.layout,
     delayMs: SETTLE_MS,
   });
-  const layout: ReviewSources["layout"] = plan.answer?.status.checks ?? (plan.loading ? "loading" : null);
+  const { answer } = plan;
+  const checks = useMemo(
+    () => answer && (answer.layout.classes.length > 0 ? answer.status.checks : beforeClasses(answer.status.checks)),
+    [answer],
+  );
+  const layout: ReviewSources["layout"] = checks ?? (plan.loading ? "loading" : null);
 
   return { state, setState, layout };
 }

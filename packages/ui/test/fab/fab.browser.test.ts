@@ -73,6 +73,7 @@ test("a profile is chosen, and a panel is set up, built, saved, ordered and outd
     .getByRole("alert")
     .getByText(/^\d+ build errors?$/)
     .waitFor();
+  expect(await page.getByText(/ · min 70×70$/).count()).toBe(1);
   await look(page, "fab-refused");
   await button(page, "Save anyway").click();
   await page.getByText("panel/ has other KiCad files: mine.kicad_sch").waitFor();

@@ -4,7 +4,13 @@ import { expect, test } from "vitest";
 import { anchorNet } from "../../src/comments/anchors.js";
 import { bomDiff, groupBom } from "../../src/lib/bom.js";
 import { designIndex } from "../../src/lib/design-index.js";
-import { checkFailText, problemCounts, type ReviewSources, reviewGroups } from "../../src/stages/review/groups.js";
+import {
+  beforeClasses,
+  checkFailText,
+  problemCounts,
+  type ReviewSources,
+  reviewGroups,
+} from "../../src/stages/review/groups.js";
 
 const finding = (fields: Partial<Finding>, ...items: string[]): Finding => ({
   source: "erc",
@@ -44,6 +50,15 @@ test("what is excluded or waived is listed but not counted, and mere notes are n
     { severity: "info", excluded: true, open: null },
     { meta: "LW-1 U1", excluded: false, waive: { id: null } },
     { excluded: true, waive: { id: "LD-2" } },
+  ]);
+});
+
+test("a plan without classes is one warning, not an error for each net", () => {
+  const hits = ["A", "B", "C"].map((target) => ({ rule: "LW-101", severity: "error", target, text: "In no row." }));
+  const layout = beforeClasses({ classes: { hits: [...hits, { ...hits[0]!, target: "D", waived: "LD-1" }] } });
+  expect(group("layout", { run: null, layout }).rows).toMatchObject([
+    { severity: "warning", text: expect.stringContaining("(3 nets)"), meta: "LW-101", open: null },
+    { excluded: true, waive: { id: "LD-1" } },
   ]);
 });
 

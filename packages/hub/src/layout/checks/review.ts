@@ -90,9 +90,13 @@ function fabMinimums(out: Verdicts, board: BoardFile, facts: LayoutFacts) {
       "tracks",
       `The narrowest track is ${mm(narrowest, 3)}; ${possessive(fab, "'")} minimum is ${track} mm on ${kind} boards.`,
     );
-  const { minClearance } = facts.boardRules;
-  if (below(minClearance, space))
-    tell("clearance", `The board's minimum clearance is ${minClearance} mm; ${fab.call} spaces ${space} mm or more.`);
+  const { minClearance, classClearance } = facts.boardRules;
+  if (below(minClearance, space)) {
+    const text = `The board's minimum clearance is ${minClearance} mm; ${fab.call} spaces ${space} mm or more.`;
+    // KiCad's own default is 0. DRC holds copper to its class then, unless a pad or a custom rule allows less.
+    if (classClearance === undefined || below(classClearance, space)) tell("clearance", text);
+    else out.hit("LW-706", "clearance", `${text} Its net classes keep ${classClearance} mm.`, { severity: "warning" });
+  }
 
   const vias = copperItems(board).filter((item) => item.kind === "via");
   const fine = vias.filter(({ drill }) => below(drill, via.drill)).length;

@@ -57,10 +57,23 @@ export const copperEdgeRule = (project: unknown): number | null => boardRule(pro
 export const holeClearanceRule = (project: unknown): number => boardRule(project, "min_hole_clearance") ?? 0.25;
 
 /** The least that the board's copper may have, in mm. */
-export const boardRules = (project: unknown): { minClearance: number | null; minTrack: number | null } => ({
-  minClearance: boardRule(project, "min_clearance"),
-  minTrack: boardRule(project, "min_track_width"),
-});
+export interface BoardRules {
+  minClearance: number | null;
+  minTrack: number | null;
+  /** The smallest clearance of a net class, where one has any. */
+  classClearance?: number;
+}
+
+export function boardRules(project: unknown): BoardRules {
+  const clearances = netSettings(project).classes.flatMap(({ clearance }) =>
+    typeof clearance === "number" ? [clearance] : [],
+  );
+  return {
+    minClearance: boardRule(project, "min_clearance"),
+    minTrack: boardRule(project, "min_track_width"),
+    ...(clearances.length > 0 && { classClearance: Math.min(...clearances) }),
+  };
+}
 
 /** The least that the board's vias may have, in mm: across, as their drill, and as the ring around that. */
 export const viaRules = (project: unknown): { size: number; drill: number; ring: number } => ({

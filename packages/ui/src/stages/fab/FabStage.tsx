@@ -99,11 +99,15 @@ export function FabStage(props: FabStageProps) {
             disabled={locked}
             onPatch={patchProfile}
             stack={
-              (stackup.answer || stackup.error) && (
+              stackup.answer || stackup.error ? (
                 <StackupLine
                   stackup={stackup.error ? null : stackup.answer}
                   onOpen={() => drawer.shown === "stackup" || drawer.toggle("stackup")}
                 />
+              ) : (
+                <span className="row label">
+                  Stackup <Spinner />
+                </span>
               )
             }
           />
@@ -173,7 +177,7 @@ export function FabStage(props: FabStageProps) {
       ) : (
         <ErrorNotice error={panel.error ?? profile.error} />
       )}
-      <div className="stage-body">
+      <div className="stage-body wordy">
         <div className="fab">
           <div className="columns">{body()}</div>
         </div>

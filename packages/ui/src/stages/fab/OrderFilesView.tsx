@@ -163,7 +163,7 @@ function RotationAddRow({ onAdd }: { onAdd(footprint: string, degrees: number): 
 function Written({ result, rules }: { result: OrderFilesResult; rules: readonly FabRule[] }) {
   const { folder, bomLines, placements, boards, files, leftOff, rotated } = result;
   const reasons = leftOffByReason(leftOff).map(([why, refs]) => (
-    <p key={why}>
+    <p key={why} className="left-off" title={refs.join(", ")}>
       <span className="muted" title={why}>
         {leaveOffWord(why)}:
       </span>{" "}

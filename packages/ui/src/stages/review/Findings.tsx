@@ -118,7 +118,7 @@ function FindingRow({ row, onOpen }: { row: ReviewRow; onOpen(target: ReviewTarg
     <button
       type="button"
       className={classes("item finding", excluded && "excluded")}
-      // KiCad's sentences are often longer than the row.
+      // KiCad's longest sentences are cut.
       title={title?.startsWith(text) ? title : linesOf(text, title)}
       disabled={!open}
       onClick={() => open && onOpen(open)}

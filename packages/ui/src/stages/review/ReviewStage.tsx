@@ -36,6 +36,8 @@ export function ReviewStage(inputs: ReviewStageProps) {
   const lastRun =
     checks && new Date(checks.ranAt).toLocaleTimeString(undefined, { hour: "numeric", minute: "2-digit" });
 
+  const notRun = !checks && groups.every(({ rows }) => rows.length === 0);
+
   const body = () => {
     if (section === "comments") return <CommentsSection project={project} onAsk={onAsk} />;
     if (section === "bom") {
@@ -49,7 +51,7 @@ export function ReviewStage(inputs: ReviewStageProps) {
       } as const;
       return <EmptyState c="parts" text="Not generated" action={action} />;
     }
-    if (!checks && groups.every(({ rows }) => rows.length === 0)) {
+    if (notRun) {
       const action = { label: "Run checks", c: "run", title: RUN_TITLE, disabled: busy, run: runChecks } as const;
       return <EmptyState c="review" text="Not run" action={action} />;
     }
@@ -71,6 +73,12 @@ export function ReviewStage(inputs: ReviewStageProps) {
         title="Review"
         end={
           <>
+            {section === "checks" && notRun && inputs.layout === "loading" && (
+              <span className="status" role="status">
+                <Spinner />
+                Layout rules…
+              </span>
+            )}
             {section === "bom" && (
               <ToolButton
                 c="refresh"
@@ -110,7 +118,7 @@ export function ReviewStage(inputs: ReviewStageProps) {
         />
       </StageBar>
       <ErrorNotice error={error} />
-      <div className="stage-body">
+      <div className="stage-body wordy">
         <div className="stage-main review">{body()}</div>
         {history && historyOpen && (
           <SideDrawer

@@ -5,6 +5,7 @@ import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import type { CheckReport, Design, Finding } from "@gavrovesk/protocol/kicad/reports";
 import { PHASES, type PhaseId } from "@gavrovesk/protocol/layout";
 import type { Point } from "@gavrovesk/protocol/point";
+import { plural } from "@gavrovesk/protocol/text";
 import type { SimRunSummary } from "@gavrovesk/protocol/wire/sim";
 import { pointsOf } from "../../lib/sim/runs.js";
 import { sheetLabel } from "../../lib/text.js";
@@ -49,7 +50,8 @@ interface Problem {
 
 export interface LayoutHit extends Problem {
   rule: string;
-  target: string;
+  /** Null for one that stands for many, which can't be waived. */
+  target: string | null;
   at?: Readonly<Point> | null;
   waived?: string | null;
 }
@@ -133,13 +135,23 @@ function layoutGroup(checks: ReviewSources["layout"]): CheckGroup {
   if (checks === "loading") return { ...checkGroup("layout", []), loading: true };
   if (!checks) return checkGroup("layout", [], "Not run");
   const hits = PHASES.flatMap((phase) => (phase === "ready" ? [] : (checks[phase]?.hits ?? [])));
-  const rows = problemRows(hits, ({ rule, target, at = null, waived = null }) => ({
-    meta: `${rule} ${target}`,
+  const rows = problemRows(hits, ({ rule, target, text, at = null, waived = null }) => ({
+    text: unescapeNet(text),
+    meta: target === null ? rule : `${rule} ${unescapeNet(target)}`,
     excluded: waived !== null,
-    open: { kind: "layout", at },
-    waive: { rule, target, id: waived },
+    ...(target !== null && { open: { kind: "layout", at }, waive: { rule, target, id: waived } }),
   }));
   return checkGroup("layout", rows);
+}
+
+/** The checks of a plan without a class table. That every net is then in no class is one fact, and no fault of the board. */
+export function beforeClasses(checks: LayoutChecks): LayoutChecks {
+  const hits = checks.classes?.hits ?? [];
+  const others = hits.filter(({ rule, waived }) => rule !== "LW-101" || waived);
+  if (others.length === hits.length) return checks;
+  const nets = plural(hits.length - others.length, "net");
+  const text = `The layout plan has no net classes yet (${nets}). An agent can plan them.`;
+  return { ...checks, classes: { hits: [{ rule: "LW-101", target: null, severity: "warning", text }, ...others] } };
 }
 
 function impedanceGroup(report: ReviewSources["impedance"]): CheckGroup {
