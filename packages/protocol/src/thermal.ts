@@ -21,6 +21,9 @@ export const THERMAL_RAMP: readonly (readonly [red: number, green: number, blue:
 export const hottestFirst = <Part extends { max: number; tj: number | null }>(parts: readonly Part[]): Part[] =>
   parts.toSorted((a, b) => (b.tj ?? b.max) - (a.tj ?? a.max));
 
+/** A junction that comes out cooler than its own pads: the part's θJB was measured on a board with more copper. */
+export const isTjTooLow = ({ tj, mean }: { tj: number | null; mean: number }): boolean => tj !== null && tj < mean;
+
 /** Tells a thermal result by its hottest place: the board's (`max.t`) or a part's junction (`tj`). */
 export function thermalTone(result: {
   max: { t: number };

@@ -4,7 +4,7 @@ import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { assemblyFiles, bomCsv, cplCsv } from "@gavrovesk/hub/fab/assembly";
 import { type NotesInput, orderNotes } from "@gavrovesk/hub/fab/notes";
-import { folderIn } from "@gavrovesk/hub/fab/outputs/places";
+import { checkFolder, folderIn } from "@gavrovesk/hub/fab/outputs/places";
 import { seedProfile } from "@gavrovesk/hub/fab/profile";
 import { fabOf } from "@gavrovesk/hub/fab/registry";
 import { correctionFor, pluginTable, rulesFrom } from "@gavrovesk/hub/fab/rotations";
@@ -177,6 +177,11 @@ it("keeps the output folder in the project", () => {
   for (const folder of ["../x", "a/../..", "/tmp", "C:\\x"])
     expect(() => folderIn(".", folder)).toThrow("is outside the project.");
   expect(() => folderIn("hw", "../.git/refs")).toThrow("is git’s own folder.");
+});
+
+it("names a file that stands in the order folder’s way", () => {
+  expect(() => checkFolder(import.meta.dirname, "assembly.test.ts/fab")).toThrow("assembly.test.ts is a file");
+  checkFolder(import.meta.dirname, "new/fab");
 });
 
 describe("the order notes", () => {

@@ -25,8 +25,9 @@ const OUTLINE = [
   '(gr_arc (start 138 50) (mid 139.41 50.59) (end 140 52) (layer "Edge.Cuts"))',
   line(140, 52, 140, 68),
   '(gr_arc (start 140 68) (mid 139.41 69.41) (end 138 70) (layer "Edge.Cuts"))',
-  line(138, 70, 100, 70),
-  line(100, 70, 100, 50),
+  // Drawn by hand, a little out of true.
+  line(138, 70, 100, 69.984),
+  line(100, 69.984, 100, 50),
 ];
 
 test("reads a board's edges and what lies near them", () => {
@@ -55,7 +56,7 @@ test("reads a board's edges and what lies near them", () => {
       kicad: 9,
       footprints: 4,
     },
-    straight: { top: [[-20, 18]], bottom: [[-20, 18]], left: [[-10, 10]], right: [[-8, 8]] },
+    straight: { top: [[-20, 18]], bottom: [[-20, 18]], left: [[-10, 9.984]], right: [[-8, 8]] },
     anchor: { ref: "H1", dx: 19, dy: 0 },
   });
   expect(facts.items).toEqual([

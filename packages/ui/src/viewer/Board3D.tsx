@@ -106,7 +106,7 @@ function loadBoth(
   let full: "due" | "here" | "failed" = "due";
   fetchModel("shell")
     .then(async (bytes) => {
-      if (full !== "here") await scene.load(bytes);
+      if (full !== "here") await scene.load(bytes, signal);
       if (full === "due") tell({ status: null, partsDue: true });
     })
     // Whatever fails the bare board's export fails the full one too, which tells it.
@@ -114,7 +114,7 @@ function loadBoth(
   fetchModel("full")
     .then(async (bytes) => {
       full = "here";
-      await scene.load(bytes);
+      await scene.load(bytes, signal);
       tell({ status: null, version });
     })
     .catch((error) => {

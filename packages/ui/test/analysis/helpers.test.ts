@@ -28,7 +28,7 @@ import { bandPreset, bandRange, refList, rfNetsFirst, rfSubject } from "../../sr
 import { benchEdit, startEdit, switchMode } from "../../src/lib/sim/bench-edit.js";
 import { type BenchInputs, defaultAnalysis } from "../../src/lib/sim/bench-form.js";
 import { measuresTable, opPointRows, simRunStatus } from "../../src/lib/sim/runs.js";
-import { celsius, thermalNotes } from "../../src/lib/sim/thermal.js";
+import { celsius, junctionText, thermalNotes } from "../../src/lib/sim/thermal.js";
 
 describe("charts", () => {
   test("thinning keeps a spike of one sample, and breaks the line where there is no number", () => {
@@ -185,6 +185,7 @@ test("the RF tool follows the newest antenna, else the board's only one", () => 
 
 test.each<[unknown, unknown]>([
   [celsius(85.05), "85.1 °C"],
+  [[51, 95, null].map((tj) => junctionText({ tj, mean: 90 })), ["> 90.0 °C", "95.0 °C", "—"]],
   [thermalNotes(["Power: SB-2", "Not in SB-2: U3"]).map(({ short }) => short), ["No power: U3"]],
   [
     opPointRows({

@@ -3,7 +3,7 @@
 import { basename, join, posix, win32 } from "node:path";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import type { PanelStatus } from "@gavrovesk/protocol/wire/panel";
-import { exists, statOrNull } from "../../files.js";
+import { exists, isFile, statOrNull } from "../../files.js";
 
 /** The zip, the BOM and the placements of a board file. */
 export function orderFileNames(board: string): [zip: string, bom: string, cpl: string] {
@@ -19,6 +19,13 @@ export function folderIn(designFolder: string, folder: string): string {
   }
   if (/(?:^|\/)\.git(?:\/|$)/i.test(path)) throw new Error(`${folder} is git’s own folder.`);
   return path === "." ? "" : path;
+}
+
+/** Refuses a folder of the project that can't be made because a file has its name, or that of one above it. */
+export function checkFolder(root: string, folder: string): void {
+  for (let path = folder; path !== "." && path !== ""; path = posix.dirname(path)) {
+    if (isFile(join(root, path))) throw new Error(`${path} is a file: choose another folder.`);
+  }
 }
 
 export const designFolder = ({ pro }: Design): string => posix.dirname(pro);

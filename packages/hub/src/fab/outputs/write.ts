@@ -17,7 +17,7 @@ import { fabThread } from "../thread.js";
 import { BROKEN_SETTINGS, notOnBoard, orderFindings, UNSAVED } from "./findings.js";
 import type { Actor, FabOutputsOptions } from "./host.js";
 import type { OrderAsked, readOrder, zipFiles } from "./jobs.js";
-import { designFolder, folderIn, orderFileNames, savedPanel } from "./places.js";
+import { checkFolder, designFolder, folderIn, orderFileNames, savedPanel } from "./places.js";
 import { GERBER_FILE, plot } from "./plot.js";
 
 const JOBS = new URL("./jobs.js", import.meta.url).href;
@@ -55,6 +55,7 @@ export async function writeOrderFiles(
   const folder = preview
     ? join(host.dataDir, "cache", "fab", projectId, target)
     : folderIn(designFolder(design), request.folder ?? outputs.folder[target]);
+  if (!preview) checkFolder(root, folder);
 
   const leaveOff = tidyRefs(request.leaveOff ?? outputs.leaveOff);
   const corrections = [

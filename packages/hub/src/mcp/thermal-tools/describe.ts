@@ -2,7 +2,7 @@
 
 import { digits } from "@gavrovesk/protocol/spice";
 import type { StackupPly } from "@gavrovesk/protocol/stackup";
-import { hottestFirst } from "@gavrovesk/protocol/thermal";
+import { hottestFirst, isTjTooLow } from "@gavrovesk/protocol/thermal";
 import type { ThermalPart, ThermalResult } from "@gavrovesk/protocol/wire/thermal";
 import { table } from "../design.js";
 
@@ -17,7 +17,7 @@ export function describeThermal(result: ThermalResult, name: string, stale: bool
     `# ${caseId} ${name}: hottest ${spot} · ${ambient} °C ambient, ${air === "fan" ? "fan" : "still air"}`,
     ...(stale ? ["The board or the case has changed since this solve: run thermal_run again."] : []),
     partsTable(result),
-    ...result.parts.filter(({ tj, mean }) => tj !== null && tj < mean).map(tooLow),
+    ...result.parts.filter(isTjTooLow).map(tooLow),
     `Layers: ${layers.map((layer) => `${layer.name} ${layer.min.toFixed(1)}–${c(layer.max)}`).join(", ")}.`,
     `Stack (from KiCad): ${plies.map(plyText).join(" · ")}.`,
     `${grid}, ${(stats.ms / 1000).toFixed(1)} s; energy balance within ${(stats.balance * 100).toPrecision(2)} %.`,

@@ -1,7 +1,7 @@
 // The texts of thermal results.
 
 import { rounded } from "@gavrovesk/protocol/rounding";
-import { THERMAL_RAMP } from "@gavrovesk/protocol/thermal";
+import { isTjTooLow, THERMAL_RAMP } from "@gavrovesk/protocol/thermal";
 import { formatFixed, MINUS } from "../numbers.js";
 
 export const celsius = (t: number, decimals = 1): string => `${formatFixed(t, decimals).replace(MINUS, "-")} °C`;
@@ -13,7 +13,9 @@ export function heatGradient(): string {
   return `linear-gradient(to right, ${stops.join(", ")})`;
 }
 
-export const junctionText = ({ tj }: { tj: number | null }): string => (tj === null ? "—" : celsius(tj));
+/** A junction is at least as hot as its pads, whatever its θJB gives. */
+export const junctionText = (part: { tj: number | null; mean: number }): string =>
+  part.tj === null ? "—" : isTjTooLow(part) ? `> ${celsius(part.mean)}` : celsius(part.tj);
 
 export const powerText = (watts: number): string =>
   watts > 0 && watts < 1 ? `${rounded(watts * 1000, 1)} mW` : `${rounded(watts, 3)} W`;

@@ -22,8 +22,11 @@ import { createRenderer, discard, endRenderer, fillContainer } from "./stand.js"
 
 export interface BoardScene {
   controls: SceneControls;
-  /** Replaces the model, unless a later load has begun meanwhile. Bytes that cannot be read fail and change nothing. */
-  load(bytes: ArrayBuffer): Promise<void>;
+  /**
+   * Replaces the model, unless it is called off or a later load has begun meanwhile. Bytes that cannot be read fail and
+   * change nothing.
+   */
+  load(bytes: ArrayBuffer, signal: AbortSignal): Promise<void>;
   dispose(): void;
 }
 
@@ -72,11 +75,11 @@ export function createBoardScene(container: HTMLElement): BoardScene | null {
   let loads = 0;
   return {
     controls: orbit,
-    async load(bytes) {
+    async load(bytes, signal) {
       const json = glbJson(bytes);
       const number = ++loads;
       const { scene: parsed, parser } = await new GLTFLoader().parseAsync(bytes, "");
-      if (number !== loads) return;
+      if (number !== loads || signal.aborted) return;
       tuneMaterials(json, parsed, (material) => parser.associations.get(material)?.materials);
       const first = !model;
       if (model) discard(model);

@@ -1,7 +1,7 @@
-import { hottestFirst, thermalTone } from "@gavrovesk/protocol/thermal";
+import { hottestFirst, isTjTooLow, thermalTone } from "@gavrovesk/protocol/thermal";
 import type { JudgedThermal } from "@gavrovesk/protocol/wire/thermal";
 import { NumberTable } from "../../../analysis/NumberTable.js";
-import { Collapsed, RefChip } from "../../../kit.js";
+import { Collapsed, Notice, RefChip } from "../../../kit.js";
 import { RUN_TONES } from "../../../lib/sim/runs.js";
 import { celsius, junctionText, powerText, thermalNotes } from "../../../lib/sim/thermal.js";
 
@@ -25,6 +25,13 @@ export function ThermalResultView({ result, stale }: JudgedThermal) {
           ])}
         />
       )}
+      {parts.filter(isTjTooLow).map(({ ref, tj }) => (
+        <Notice
+          key={ref}
+          tone="warn"
+          text={`${ref}’s θJB does not hold on this copper: it gives ${celsius(tj!)}, less than its pads have.`}
+        />
+      ))}
       <Collapsed label="Model">
         <div className="small muted">
           {layers.map(({ name, min, max }) => (
