@@ -16,24 +16,16 @@ import { WS_AUTH_PREFIX, WS_PROTOCOL } from "@gavrovesk/hub/auth";
 import type { Method } from "@gavrovesk/protocol/access";
 import type { HubReply, ParamsOf, ResultOf } from "@gavrovesk/protocol/wire";
 import type axe from "axe-core";
-import { type Browser, type BrowserContextOptions, chromium, type Page } from "playwright-core";
+import type { Browser, BrowserContextOptions, Page } from "playwright-core";
 import { afterAll, expect, onTestFinished } from "vitest";
 import { WebSocket } from "ws";
 import { READY, type Started, start } from "../packages/hub/test/server/program.js";
+import { launchChromium } from "./chromium.mjs";
 import { copyOf, scratch } from "./kicad.js";
 import { WAIT_MS } from "./wait.js";
 
 const AGENTS = fileURLToPath(new URL("agents/", import.meta.url));
 const SHOTS = process.env.GAVROVESK_SHOTS;
-
-const UNWANTED_FEATURES = [
-  // Chromium 156 loads its address bar's menus for every window, also unseen: seconds of work in each test.
-  "WebUIOmniboxPopup,WebUIOmniboxAimPopup",
-  // The last such switch replaces Playwright's own, so what it turns off for Chromium is said again.
-  "AvoidUnnecessaryBeforeUnloadCheckSync,DestroyProfileOnBrowserClose,HttpsUpgrades,HttpsFirstBalancedModeAutoEnable",
-  "LensOverlay,MediaRouter,PaintHolding,SuppressFullscreenFromUnfocusedView,ThirdPartyStoragePartitioning",
-  "AvoidCorsURLLoaderRestartOnRedirect,OptimizationHints,NetworkTimeServiceQuerying,AimEnabled,PreconnectToSearch",
-].join();
 
 export interface Scene {
   /** A copy of this KiCad demo is the open project. */
@@ -87,10 +79,7 @@ export async function openWorkbench(scene: Scene = {}): Promise<Workbench> {
     hub = start(["--port", port], env);
     port = await hub.line(READY);
   };
-  browser ??= chromium.launch({
-    executablePath: "/usr/bin/chromium",
-    args: [`--disable-features=${UNWANTED_FEATURES}`],
-  });
+  browser ??= launchChromium();
   await startHub();
   const base = `http://127.0.0.1:${port}`;
   const token = await hub!.line(/#token=(\w{64})/);

@@ -1,19 +1,36 @@
 // What a benchmark file gives: rows of one table. KiCad's own time is taken in the same run, since machines vary.
 import { spawnSync } from "node:child_process";
+import { cpSync, mkdirSync } from "node:fs";
+import { basename, join } from "node:path";
 import { monitorEventLoopDelay } from "node:perf_hooks";
+import { setTimeout as wait } from "node:timers/promises";
 
 export interface Row {
   /** What was measured. */
   what: string;
   /** On which file or input. */
   on: string;
-  /** Our time in milliseconds. */
+  /** Our figure: a time in milliseconds, unless it has another unit. */
   ours: number;
+  unit?: string;
+  /** What it must stay under. A row without that only explains the others. */
+  under?: number | undefined;
   /** KiCad's time for the same job in milliseconds, where it has one. */
   kicad?: number;
 }
 
 export const DEMOS = "/usr/share/kicad/demos";
+
+/**
+ * A new project folder below a scratch folder: a copy of `from`, or empty. It lies two levels down, since every run of KiCad
+ * mirrors the two folders above a project, and the system's temporary one may hold thousands of entries.
+ */
+export function projectIn(scratch: string, from?: string): string {
+  const root = join(scratch, "projects", basename(from ?? "empty"));
+  mkdirSync(root, { recursive: true });
+  if (from) cpSync(from, root, { recursive: true });
+  return root;
+}
 
 /** The best of some runs in milliseconds. */
 export function time(job: () => unknown, runs = 3): number {
@@ -26,19 +43,37 @@ export function time(job: () => unknown, runs = 3): number {
   return best;
 }
 
-/** A job's time, and the longest that it held the event loop. */
-export async function withLongestHold(what: string, on: string, job: () => Promise<unknown>): Promise<Row[]> {
-  const delay = monitorEventLoopDelay({ resolution: 1 });
-  delay.enable();
+/** How long a job takes, in milliseconds. */
+export async function timed(job: () => Promise<unknown>): Promise<number> {
   const start = performance.now();
   await job();
-  const ours = performance.now() - start;
-  delay.disable();
-  return [
-    { what, on, ours },
-    { what: "  longest hold of the event loop", on, ours: delay.max / 1e6 },
-  ];
+  return performance.now() - start;
 }
+
+/** A job's result, and a row that tells the longest that the event loop was held meanwhile. */
+export async function watchingLoop<T>(on: string, job: () => Promise<T>): Promise<[T, Row]> {
+  const delay = monitorEventLoopDelay({ resolution: 1 });
+  delay.enable();
+  // Only what lies between two of its ticks is seen.
+  await wait(5);
+  const result = await job();
+  await wait(5);
+  delay.disable();
+  return [result, { what: "  longest hold of the event loop", on, ours: delay.max / 1e6, under: 100 }];
+}
+
+/** A job's time, and the longest that it held the event loop. */
+export async function withLongestHold(
+  what: string,
+  on: string,
+  job: () => Promise<unknown>,
+  under?: number,
+): Promise<Row[]> {
+  const [ours, hold] = await watchingLoop(on, () => timed(job));
+  return [{ what, on, ours, under }, hold];
+}
+
+export const middle = (values: number[]): number => values.sort((a, b) => a - b)[values.length >> 1]!;
 
 /** Runs a script in KiCad's Python (`pcbnew` and `time` are imported) that prints its own milliseconds. */
 export function pcbnewTime(script: string, ...args: string[]): number {

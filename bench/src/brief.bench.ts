@@ -6,7 +6,8 @@ import { PERSON_CONTEXT } from "@gavrovesk/hub/docstore";
 import { Hub } from "@gavrovesk/hub/hub";
 import { EventStore } from "@gavrovesk/hub/store";
 import type { BriefOp } from "@gavrovesk/protocol/brief/ops";
-import { type Row, withLongestHold } from "./bench.js";
+import { type Row, watchingLoop, withLongestHold } from "./bench.js";
+import { beside, GIT } from "./programs.js";
 
 const SYMBOLS = "/usr/share/kicad/symbols";
 
@@ -48,10 +49,7 @@ export async function rows(): Promise<Row[]> {
     };
     const rows: Row[] = [];
     const measure = async (...job: Parameters<typeof withLongestHold>) => rows.push(...(await withLongestHold(...job)));
-    const reads = async (on: string) => {
-      for (const what of ["brief.read, first", "brief.read, again"])
-        await measure(what, on, () => service.read(projectId));
-    };
+    const read = () => service.read(projectId);
 
     const parts = candidates(600);
     await edit([
@@ -65,9 +63,10 @@ export async function rows(): Promise<Row[]> {
       })),
       ...parts.filter((_, i) => i % 6 === 0),
     ]);
-    await reads("100 candidates");
+    await measure("brief.read, first", "100 candidates", read);
+    await measure("brief.read, again", "100 candidates", read, 1000);
     await edit(parts.filter((_, i) => i % 6 !== 0));
-    await reads("600 candidates");
+    for (const what of ["brief.read, first", "brief.read, again"]) await measure(what, "600 candidates", read, 5000);
 
     const text = "Keeps working from 9 to 36 V at the input, also while the motor starts";
     await edit([
@@ -76,10 +75,15 @@ export async function rows(): Promise<Row[]> {
       ...times(200, () => ({ op: "decision", title: "Input", decision: text })),
       ...times(100, (i) => ({ op: "note", id: `n${i}`, title: "Input", text })),
     ]);
-    await measure("an edit of ten operations, with git", "a full Brief", () =>
-      edit(times(10, (i) => ({ op: "requirement", id: `REQ-${i + 1}`, note: "Seen" }))),
-    );
-    return rows;
+    const on = "a full Brief";
+    const ten = times(10, (i) => ({ op: "requirement", id: `REQ-${i + 1}`, note: "Seen" }));
+    const [{ ours, theirs, runs }, hold] = await watchingLoop(on, () => beside(GIT, () => edit(ten)));
+    return [
+      ...rows,
+      { what: "an edit of ten operations, beyond git's time", on, ours, under: 200 },
+      { what: `  git's time, ${runs} runs`, on, ours: theirs },
+      hold,
+    ];
   } finally {
     await hub.close();
     rmSync(home, { recursive: true, force: true });

@@ -18,7 +18,13 @@ export function rows(): Row[] {
     const board = open();
     connectivity(board);
     return [
-      { what: "read a board and what its copper joins", on, ours: time(() => connectivity(open())), kicad },
+      {
+        what: "read a board and what its copper joins",
+        on,
+        ours: time(() => connectivity(open())),
+        kicad,
+        under: 5000,
+      },
       { what: "the same for its net GND", on, ours: time(() => connectivity(open(), ["GND"])) },
       { what: "what the copper of a read board joins", on, ours: time(() => connectivity(board)) },
     ];

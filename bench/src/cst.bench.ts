@@ -21,10 +21,12 @@ export function rows(): Row[] {
   };
   const root = parseCst(text);
   const on = "vme-wren.kicad_pcb, 70 MB";
+  const parse = time(() => parseCst(text));
+  const plain = time(() => parseCst(ascii));
   return [
-    { what: "parse a board", on, ours: time(() => parseCst(text)), kicad },
-    { what: "parse it with ASCII only", on, ours: time(() => parseCst(ascii)), kicad },
-    { what: "change one item and parse", on, ours: time(() => parseCst(moved(root))), kicad },
+    { what: "parse a board", on, ours: parse, kicad, under: kicad / 10 },
+    { what: "  against the same with ASCII only", on, ours: parse / plain, unit: "times", under: 3 },
+    { what: "change one item and parse", on, ours: time(() => parseCst(moved(root))), kicad, under: parse + 500 },
     { what: "change one item, give the bytes to write", on, ours: time(() => Buffer.from(moved(root))) },
     { what: "read all footprints", on, ours: time(() => new BoardFile(file, text).footprints()), kicad },
     {

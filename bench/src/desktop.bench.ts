@@ -5,10 +5,9 @@ import { once } from "node:events";
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { fileURLToPath } from "node:url";
 import type { Row } from "./bench.js";
+import { MAIN } from "./running.js";
 
-const HUB = fileURLToPath(import.meta.resolve("@gavrovesk/hub/main"));
 const DESKTOP = new URL("../../apps/desktop/dist/main.js", import.meta.url);
 const ELECTRON = new URL("../../scripts/electron.mjs", import.meta.url);
 
@@ -50,7 +49,7 @@ export async function rows(): Promise<Row[]> {
     app.stdout.on("data", (text) => (printed += text));
     await once(app, "close");
     const ours = Number(/connected at (\d+)/.exec(printed)?.[1]) - started - hub;
-    return [{ what: "start the desktop application, beyond the hub's start", on: "an empty home", ours }];
+    return [{ what: "start the desktop application, beyond the hub's start", on: "an empty home", ours, under: 2000 }];
   } finally {
     screen.kill();
     rmSync(home, { recursive: true, force: true, maxRetries: 10 });
@@ -59,7 +58,7 @@ export async function rows(): Promise<Row[]> {
 
 async function hubStart(env: NodeJS.ProcessEnv): Promise<number> {
   const started = performance.now();
-  const hub = spawn(process.execPath, [HUB, "--port", "0"], { env, stdio: ["ignore", "pipe", "inherit"] });
+  const hub = spawn(process.execPath, [MAIN, "--port", "0"], { env, stdio: ["ignore", "pipe", "inherit"] });
   await once(hub.stdout, "data");
   const took = performance.now() - started;
   hub.kill();

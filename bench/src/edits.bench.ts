@@ -1,8 +1,8 @@
 // What an agent waits for beyond KiCad's own runs when it edits through a running hub's tools, one call right after the
-// other: under 0.4 s for a schematic, under 1 s for a board.
+// other.
 import type { Row } from "./bench.js";
 import { withTools } from "./hub.js";
-import { besideKicad } from "./programs.js";
+import { beside, KICAD } from "./programs.js";
 
 const CALLS = 5;
 
@@ -12,9 +12,10 @@ export const rows = (): Promise<Row[]> =>
     const median = async (name: string, about: string, ops: (i: number) => object[]): Promise<Row> => {
       await call(name, { ops: ops(0) });
       const runs = [];
-      for (let i = 1; i <= CALLS; i++) runs.push(await besideKicad(() => call(name, { ops: ops(i) })));
-      const { ours, kicad, gits } = runs.sort((a, b) => a.ours - b.ours)[CALLS >> 1]!;
-      return { what: `${name} (${about}) beside KiCad's runs`, on: `stickhub, ${gits} gits`, ours, kicad };
+      for (let i = 1; i <= CALLS; i++) runs.push(await beside(KICAD, () => call(name, { ops: ops(i) })));
+      const { ours, theirs } = runs.sort((a, b) => a.ours - b.ours)[CALLS >> 1]!;
+      const under = name === "sch_edit" ? 400 : 1000;
+      return { what: `${name} (${about}) beside KiCad's runs`, on: "stickhub", ours, kicad: theirs, under };
     };
     return [
       await median("sch_edit", "a value, onto the board too", (i) => [

@@ -15,12 +15,12 @@ const onStickhub = () =>
     const plan = () => em.planAntenna(projectId, { ...FEED, feed: "D4.2", band: sweep }, { quick: true });
     const rows = [
       ...(await withLongestHold("the first quick antenna plan, with its thread's start", "stickhub", plan)),
-      ...(await withLongestHold("a quick antenna plan", "stickhub", plan)),
+      ...(await withLongestHold("a quick antenna plan", "stickhub", plan, 500)),
     ];
     await em.run(projectId, FEED);
     return [
       ...rows,
-      ...(await withLongestHold("a feed check from kept jobs", "stickhub", () => em.run(projectId, FEED))),
+      ...(await withLongestHold("a feed check from kept jobs", "stickhub", () => em.run(projectId, FEED), 1000)),
     ];
   });
 

@@ -75,7 +75,7 @@ export function rows(): Row[] {
     const table = [
       { what: "append one by one", on, ours: appending },
       { what: "read the log", on, ours: time(() => store.all()) },
-      { what: "fold the log", on, ours: time(() => foldAll(events)) },
+      { what: "fold the log", on, ours: time(() => foldAll(events)), under: 5000 },
     ];
     store.close();
     return table;

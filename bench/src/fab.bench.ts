@@ -1,20 +1,18 @@
 // What order files cost beyond the time in which KiCad runs for them, from a cold start, and how long the hub stands still.
-import { monitorEventLoopDelay } from "node:perf_hooks";
 import { fabThread } from "@gavrovesk/hub/fab/thread";
-import type { Row } from "./bench.js";
-import { timedOnBoards, withProject } from "./hub.js";
+import { type Row, watchingLoop } from "./bench.js";
+import { withProject } from "./hub.js";
+import { beside, ON_A_BOARD } from "./programs.js";
 
-export const rows = async (): Promise<Row[]> => [...(await order("stickhub")), ...(await order("vme-wren"))];
+export const rows = async (): Promise<Row[]> => [
+  ...(await order("stickhub", 1000)),
+  ...(await order("vme-wren", 10_000)),
+];
 
-const order = (on: string): Promise<Row[]> =>
+const order = (on: string, under: number): Promise<Row[]> =>
   withProject(on, async (hub, projectId) => {
     const fab = await hub.fab();
-    const delay = monitorEventLoopDelay();
-    delay.enable();
-    const { total, kicad } = await timedOnBoards(() => fab.write(projectId, { target: "board" }, { kind: "person" }));
-    delay.disable();
-    return [
-      { what: "order files, beyond KiCad's own time", on, ours: total - kicad, kicad },
-      { what: "order files, the hub's longest pause", on, ours: delay.max / 1e6 },
-    ];
+    const write = () => fab.write(projectId, { target: "board" }, { kind: "person" });
+    const [{ ours, theirs }, hold] = await watchingLoop(on, () => beside(ON_A_BOARD, write));
+    return [{ what: "order files, beyond KiCad's own time", on, ours, kicad: theirs, under }, hold];
   }).finally(() => fabThread.close());

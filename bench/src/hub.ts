@@ -1,14 +1,12 @@
 // A running hub with a copy of a demo as its project, whose tools are called as an agent's program calls them.
-import type { ChildProcess } from "node:child_process";
-import { subscribe, unsubscribe } from "node:diagnostics_channel";
-import { cpSync, mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Harness } from "@gavrovesk/hub/drivers/types";
 import { Hub } from "@gavrovesk/hub/hub";
 import { startServer } from "@gavrovesk/hub/server";
 import { EventStore } from "@gavrovesk/hub/store";
-import { DEMOS } from "./bench.js";
+import { DEMOS, projectIn } from "./bench.js";
 
 const AGENT: Harness = { id: "none", label: "None", driver: "acp", command: "false", args: [] };
 
@@ -17,8 +15,7 @@ export type CallTool = (name: string, input?: object) => Promise<void>;
 
 export async function withTools<T>(demo: string, use: (call: CallTool) => Promise<T>): Promise<T> {
   const home = mkdtempSync(join(tmpdir(), "vesk-bench-"));
-  const root = join(home, demo);
-  cpSync(join(DEMOS, demo), root, { recursive: true });
+  const root = projectIn(home, join(DEMOS, demo));
   const store = new EventStore(join(home, "events.sqlite"));
   const hub = new Hub({ store, harnesses: [AGENT], kicadCli: "kicad-cli", prebuild3d: false });
   const server = await startServer(hub, { port: 0, uiDir: null, announce: false });
@@ -45,7 +42,6 @@ export async function withTools<T>(demo: string, use: (call: CallTool) => Promis
 /** A hub without a server or agents, and a copy of a demo as its one project. */
 export async function withProject<T>(demo: string, use: (hub: Hub, projectId: string) => Promise<T>): Promise<T> {
   const dataDir = mkdtempSync(join(tmpdir(), "vesk-bench-"));
-  cpSync(join(DEMOS, demo), join(dataDir, demo), { recursive: true });
   const store = new EventStore(join(dataDir, "events.sqlite"));
   const hub = new Hub({
     store,
@@ -57,29 +53,9 @@ export async function withProject<T>(demo: string, use: (hub: Hub, projectId: st
     library: false,
   });
   try {
-    return await use(hub, await hub.addProject(join(dataDir, demo)));
+    return await use(hub, await hub.addProject(projectIn(dataDir, join(DEMOS, demo))));
   } finally {
     await hub.close();
     rmSync(dataDir, { recursive: true, force: true });
   }
-}
-
-/** A job's time, and for how much of it some other program was at work on a board. */
-export async function timedOnBoards(job: () => Promise<unknown>): Promise<{ total: number; kicad: number }> {
-  let [kicad, running, since] = [0, 0, 0];
-  const started = (message: unknown) => {
-    const child = (message as { process: ChildProcess }).process;
-    const start = performance.now();
-    child.once("spawn", () => {
-      if (!child.spawnargs.at(-1)?.endsWith(".kicad_pcb")) return;
-      if (running++ === 0) since = start;
-      child.once("exit", () => {
-        if (--running === 0) kicad += performance.now() - since;
-      });
-    });
-  };
-  subscribe("child_process", started);
-  const start = performance.now();
-  await job().finally(() => unsubscribe("child_process", started));
-  return { total: performance.now() - start, kicad };
 }

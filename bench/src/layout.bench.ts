@@ -1,41 +1,41 @@
 // Reading the layout plan with all its checks: the first time, apart from KiCad's own runs, and again.
-import { cpSync, mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { monitorEventLoopDelay } from "node:perf_hooks";
 import { Hub } from "@gavrovesk/hub/hub";
 import { EventStore } from "@gavrovesk/hub/store";
-import { DEMOS, type Row } from "./bench.js";
+import { DEMOS, projectIn, type Row, timed, watchingLoop } from "./bench.js";
+import { beside, KICAD } from "./programs.js";
 
-export const rows = async (): Promise<Row[]> => [...(await reads("stickhub")), ...(await reads("vme-wren"))];
+export const rows = async (): Promise<Row[]> => [
+  ...(await reads("stickhub", 2000, 200)),
+  ...(await reads("vme-wren", 30_000, 1500)),
+];
 
-async function timed(job: () => Promise<unknown>): Promise<number> {
-  const start = performance.now();
-  await job();
-  return performance.now() - start;
-}
-
-async function reads(on: string): Promise<Row[]> {
+async function reads(on: string, firstUnder: number, secondUnder: number): Promise<Row[]> {
   const home = mkdtempSync(join(tmpdir(), "vesk-bench-"));
-  cpSync(join(DEMOS, on), join(home, on), { recursive: true });
   const store = new EventStore(join(home, "events.sqlite"));
   const hub = new Hub({ store, harnesses: [], kicadCli: "kicad-cli", prebuild3d: false, watch: false });
   try {
-    const projectId = await hub.addProject(join(home, on));
+    const projectId = await hub.addProject(projectIn(home, join(DEMOS, on)));
     const layout = await hub.layout();
-    const delay = monitorEventLoopDelay();
-    delay.enable();
-    const kicad = await timed(() => hub.walk().facts(projectId));
-    const gathering = delay.max / 1e6;
-    delay.reset();
-    const first = await timed(() => layout.read(projectId));
-    const second = await timed(() => layout.read(projectId));
-    delay.disable();
+    const read = () => layout.read(projectId);
+    const [facts, factsHold] = await watchingLoop(on, () => beside(KICAD, () => hub.walk().facts(projectId)));
+    const [first, firstHold] = await watchingLoop(on, () => timed(read));
+    const [second, secondHold] = await watchingLoop(on, () => beside(KICAD, read));
     return [
-      { what: "layout.read, first, after KiCad's runs", on, ours: first, kicad },
-      { what: "layout.read, second", on, ours: second },
-      { what: "  the hub's longest pause while KiCad runs", on, ours: gathering },
-      { what: "  the hub's longest pause in the reads", on, ours: delay.max / 1e6 },
+      {
+        what: "layout.read, first, beyond KiCad's runs",
+        on,
+        ours: facts.ours + first,
+        kicad: facts.theirs,
+        under: firstUnder,
+      },
+      { ...factsHold, what: `${factsHold.what} while KiCad runs` },
+      { ...firstHold, what: `${firstHold.what} after that` },
+      { what: "layout.read, second", on, ours: second.ours + second.theirs, under: secondUnder },
+      { what: "  its runs of KiCad", on, ours: second.runs, unit: "runs", under: 1 },
+      secondHold,
     ];
   } finally {
     await hub.close();

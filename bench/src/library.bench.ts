@@ -21,12 +21,12 @@ export async function rows(): Promise<Row[]> {
   const rows: Row[] = [];
   const measure = async (...job: Parameters<typeof withLongestHold>) => rows.push(...(await withLongestHold(...job)));
   try {
-    await measure("first index", "standard libraries", () => library.refresh());
-    await measure("refresh, nothing changed", "standard libraries", () => library.refresh(true));
+    await measure("first index", "standard libraries", () => library.refresh(), 90_000);
+    await measure("refresh, nothing changed", "standard libraries", () => library.refresh(true), 2000);
     for (const query of ["R", "con", "CP2102", "QFN-24 0.5", "buck"])
-      rows.push({ what: "library search", on: query, ours: time(() => library.search(query, null)) });
+      rows.push({ what: "library search", on: query, ours: time(() => library.search(query, null)), under: 100 });
     const { lib, name } = library.index.searchSymbols("STM32H743").at(-1)!;
-    await measure("one symbol", `${lib}:${name}`, () => library.index.symbol(lib, name));
+    await measure("one symbol", `${lib}:${name}`, () => library.index.symbol(lib, name), 10);
 
     const root = join(DEMOS, "vme-wren");
     const [design] = await discoverDesigns(root);

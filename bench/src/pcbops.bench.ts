@@ -24,12 +24,13 @@ export function rows(): Row[] {
   const turn: BoardItemOp = { op: "flip", ref: "IC45" };
   const open = read(large);
   return [
-    { what: "add 1,000 tracks one by one", on: video, ours: time(() => editItems(read(video), segments)) },
+    { what: "add 1,000 tracks one by one", on: video, ours: time(() => editItems(read(video), segments)), under: 2000 },
     {
       what: "read the board and move a footprint",
       on: large,
       ours: time(() => editItems(read(large), [move])),
       kicad: pcbnewTime(MOVE, `${DEMOS}/${large}`),
+      under: 2000,
     },
     { what: "move a footprint", on: large, ours: time(() => editItems(open, [move])) },
     { what: "flip a footprint", on: large, ours: time(() => editItems(open, [turn])) },

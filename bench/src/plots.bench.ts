@@ -1,8 +1,9 @@
 // A plot of eight long curves in Chromium: the time from frame to frame while the cursor moves, and while a zoom is drawn.
 import { join } from "node:path";
-import { chromium, type Page } from "playwright-core";
-import { DEMOS, type Row } from "./bench.js";
-import { middle, withHub } from "./ui.bench.js";
+import type { Page } from "playwright-core";
+import { launchChromium } from "../../testing/chromium.mjs";
+import { DEMOS, middle, type Row } from "./bench.js";
+import { withLink } from "./running.js";
 
 const BENCH = {
   scope: { sheets: [], parts: ["R1", "C1"] },
@@ -13,7 +14,7 @@ const BENCH = {
 };
 
 export async function rows(): Promise<Row[]> {
-  const browser = await chromium.launch({ executablePath: "/usr/bin/chromium" });
+  const browser = await launchChromium();
   const measure = async (link: string) => {
     const page = await browser.newPage({ viewport: { width: 1440, height: 900 } });
     await page.goto(`${link}&s=simulate`);
@@ -28,12 +29,12 @@ export async function rows(): Promise<Row[]> {
     await page.locator(".curve").nth(7).waitFor({ timeout: 120_000 });
     const on = "8 curves of 4,000 points";
     return [
-      { what: "a frame while the cursor moves", on, ours: await frameTime(page, false) },
-      { what: "a frame while zooming in and out", on, ours: await frameTime(page, true) },
+      { what: "a frame while the cursor moves", on, ours: await frameTime(page, false), under: 1000 / 30 },
+      { what: "a frame while zooming in and out", on, ours: await frameTime(page, true), under: 1000 / 30 },
     ];
   };
   const log = [{ type: "ProjectAdded", projectId: "p", name: "plots", root: "" }] as const;
-  return withHub([...log], measure, join(DEMOS, "simulation/subsheets")).finally(() => browser.close());
+  return withLink({ log, folder: join(DEMOS, "simulation/subsheets") }, measure).finally(() => browser.close());
 }
 
 /** The median time from the event that changes the plot to the frame that shows it. */

@@ -1,38 +1,36 @@
-// Tells KiCad's share of a piece of work: the time in which at least one of its programs runs.
-import { createRequire, syncBuiltinESMExports } from "node:module";
+// Tells other programs' share of a piece of work: the time in which at least one of them runs.
+import type { ChildProcess } from "node:child_process";
+import { subscribe, unsubscribe } from "node:diagnostics_channel";
 
-let watching = false;
-let running = 0;
-let since = 0;
-let kicad = 0;
-let gits = 0;
+/** Whether a program's time is not ours, by its command line. */
+type Picks = (command: readonly string[]) => boolean;
 
-/** How long a job takes beside KiCad's runs and within them, in ms, and how many gits it starts. */
-export async function besideKicad(job: () => Promise<unknown>): Promise<{ ours: number; kicad: number; gits: number }> {
-  watch();
-  const start = performance.now();
-  [kicad, gits, since] = [0, 0, start];
-  await job();
-  const end = performance.now();
-  if (running > 0) kicad += end - since;
-  return { ours: end - start - kicad, kicad, gits };
-}
+export const GIT: Picks = ([program]) => program === "git";
+/** Its command-line tool and its Python. */
+export const KICAD: Picks = (command) => !GIT(command);
+export const ON_A_BOARD: Picks = (command) => command.at(-1)!.endsWith(".kicad_pcb");
 
-function watch(): void {
-  if (watching) return;
-  watching = true;
-  const programs = createRequire(import.meta.url)("node:child_process") as typeof import("node:child_process");
-  const { spawn } = programs;
-  const watched = (...args: Parameters<typeof spawn>) => {
-    const child = spawn(...args);
-    if (args[0] === "git") gits++;
-    if (child.pid === undefined || args[0] === "git") return child;
-    if (running++ === 0) since = performance.now();
-    child.once("exit", () => {
-      if (--running === 0) kicad += performance.now() - since;
+/** How long a job takes beside those programs' runs and within them, in ms, and how many of them it starts. */
+export async function beside(
+  picks: Picks,
+  job: () => Promise<unknown>,
+): Promise<{ ours: number; theirs: number; runs: number }> {
+  let [theirs, running, since, runs] = [0, 0, 0, 0];
+  const started = (message: unknown) => {
+    const child = (message as { process: ChildProcess }).process;
+    child.once("spawn", () => {
+      if (!picks(child.spawnargs)) return;
+      runs++;
+      if (running++ === 0) since = performance.now();
+      child.once("exit", () => {
+        if (--running === 0) theirs += performance.now() - since;
+      });
     });
-    return child;
   };
-  Object.assign(programs, { spawn: watched });
-  syncBuiltinESMExports();
+  subscribe("child_process", started);
+  const start = performance.now();
+  await job().finally(() => unsubscribe("child_process", started));
+  const end = performance.now();
+  if (running > 0) theirs += end - since;
+  return { ours: end - start - theirs, theirs, runs };
 }

@@ -1,19 +1,51 @@
-// Runs every benchmark beside this file (or those whose names hold a word of the command line) and prints one table.
+// Runs every benchmark beside this file (or those whose names hold a word of the command line) and prints one table. Each
+// has a process of its own, so that none finds the code warm or the memory full from another.
+import { fork } from "node:child_process";
+import { once } from "node:events";
 import { readdirSync } from "node:fs";
+import { fileURLToPath } from "node:url";
 import type { Row } from "./bench.js";
 
-const wanted = process.argv.slice(2);
-const files = readdirSync(new URL(".", import.meta.url))
-  .filter((name) => name.endsWith(".bench.js") && (wanted.length === 0 || wanted.some((word) => name.includes(word))))
-  .sort();
+if (process.send) {
+  const { rows } = (await import(`./${process.argv[2]}`)) as { rows: () => Row[] | Promise<Row[]> };
+  process.send(await rows(), () => process.exit());
+} else await runAll(process.argv.slice(2));
 
-const ms = (value: number | undefined) => (value === undefined ? "" : value.toFixed(value < 10 ? 2 : 0));
-const table: string[][] = [["what", "on", "ours, ms", "KiCad, ms", "ours / KiCad"]];
-for (const file of files) {
-  const { rows } = (await import(`./${file}`)) as { rows: () => Row[] | Promise<Row[]> };
-  for (const { what, on, ours, kicad } of await rows())
-    table.push([what, on, ms(ours), ms(kicad), kicad ? (ours / kicad).toFixed(3) : ""]);
+async function runAll(wanted: string[]): Promise<void> {
+  const files = readdirSync(new URL(".", import.meta.url))
+    .filter((name) => name.endsWith(".bench.js") && (wanted.length === 0 || wanted.some((word) => name.includes(word))))
+    .sort();
+  const rows: Row[] = [];
+  const failed: string[] = [];
+  for (const file of files) {
+    const child = fork(fileURLToPath(import.meta.url), [file], { serialization: "advanced" });
+    const [status] = await once(
+      child.on("message", (its: Row[]) => rows.push(...its)),
+      "close",
+    );
+    if (status !== 0) failed.push(file);
+  }
+  print([["what", "on", "ours", "target", "", "KiCad", "ours / KiCad"], ...rows.map(cellsOf)]);
+  const judged = rows.filter(({ under }) => under !== undefined);
+  console.log(`\n${judged.filter(isMet).length} of ${judged.length} targets met.`);
+  if (failed.length === 0) return;
+  console.error(`Failed: ${failed.join(", ")}`);
+  process.exitCode = 1;
 }
-const widths = table[0]!.map((_, column) => Math.max(...table.map((row) => row[column]!.length)));
-for (const row of table)
-  console.log(row.map((cell, i) => (i < 2 ? cell.padEnd(widths[i]!) : cell.padStart(widths[i]!))).join("  "));
+
+function isMet({ ours, under }: Row): boolean {
+  return under === undefined || ours < under;
+}
+
+function cellsOf(row: Row): string[] {
+  const { what, on, ours, under, kicad, unit = "ms" } = row;
+  const shown = (value: number) => `${value.toFixed(value < 10 && !Number.isInteger(value) ? 2 : 0)} ${unit}`;
+  const target = under === undefined ? ["", ""] : [`< ${shown(under)}`, isMet(row) ? "met" : "MISSED"];
+  return [what, on, shown(ours), ...target, ...(kicad ? [shown(kicad), (ours / kicad).toFixed(3)] : ["", ""])];
+}
+
+function print(table: string[][]): void {
+  const widths = table[0]!.map((_, column) => Math.max(...table.map((row) => row[column]!.length)));
+  const padded = (cell: string, i: number) => (i < 2 ? cell.padEnd(widths[i]!) : cell.padStart(widths[i]!));
+  for (const row of table) console.log(row.map(padded).join("  ").trimEnd());
+}

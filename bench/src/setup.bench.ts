@@ -8,13 +8,14 @@ import { runFollowed } from "@gavrovesk/hub/setup/installers";
 import { SystemService } from "@gavrovesk/hub/setup/service";
 import { projectInfo } from "@gavrovesk/hub/setup/wiring";
 import { EventStore } from "@gavrovesk/hub/store";
-import { DEMOS, type Row } from "./bench.js";
+import { DEMOS, type Row, timed } from "./bench.js";
 
-async function timed(what: string, on: string, job: () => Promise<unknown>): Promise<Row> {
-  const start = performance.now();
-  await job();
-  return { what, on, ours: performance.now() - start };
-}
+const row = async (what: string, on: string, job: () => Promise<unknown>, under?: number): Promise<Row> => ({
+  what,
+  on,
+  ours: await timed(job),
+  under,
+});
 
 export async function rows(): Promise<Row[]> {
   const home = mkdtempSync(join(tmpdir(), "vesk-bench-"));
@@ -26,16 +27,16 @@ export async function rows(): Promise<Row[]> {
     cpSync(join(DEMOS, "vme-wren"), join(home, "project"), { recursive: true });
     const projectId = await hub.addProject(join(home, "project"));
     const system = await hub.system();
-    const first = await timed("setup: the first look", "this machine", () => system.status());
-    const again = await timed("setup: a full look", "this machine", () => system.status(true));
+    const first = await row("setup: the first look", "this machine", () => system.status());
+    const again = await row("setup: a full look, with its probes", "this machine", () => system.status(true), 500);
     await kicadRunning();
     return [
       first,
       again,
-      await timed("setup: status without a look", "this machine", () => system.status()),
-      await timed("project.info, with loading its code", "vme-wren", () => projectInfo(hub, projectId)),
-      await timed("project.info", "vme-wren", () => projectInfo(hub, projectId)),
-      flooded,
+      await row("setup: status without a look", "this machine", () => system.status(), 20),
+      await row("project.info, with loading its code", "vme-wren", () => projectInfo(hub, projectId), 300),
+      await row("project.info", "vme-wren", () => projectInfo(hub, projectId), 300),
+      ...flooded,
     ];
   } finally {
     await hub.close();
@@ -43,7 +44,7 @@ export async function rows(): Promise<Row[]> {
   }
 }
 
-async function flood(home: string): Promise<Row> {
+async function flood(home: string): Promise<Row[]> {
   const step = { file: "sh", args: ["-c", "yes 'Downloading 500 MB / 969 MB' | head -c 100000000"] };
   let [pushes, most] = [0, 0];
   const service = new SystemService({
@@ -60,7 +61,19 @@ async function flood(home: string): Promise<Row> {
   await service.status();
   const before = process.memoryUsage.rss();
   const watch = setInterval(() => (most = Math.max(most, process.memoryUsage.rss() - before)), 10);
-  const row = await timed("setup: an installer prints 100 MB", "", () => service.act("git", "install"));
+  pushes = 0;
+  const took = await timed(() => service.act("git", "install"));
   clearInterval(watch);
-  return { ...row, on: `${pushes} pushes, +${Math.round(most / 1e6)} MB` };
+  const on = "an installer prints 100 MB";
+  return [
+    { what: "setup: the hub's memory grows by", on, ours: most / 1e6, unit: "MB", under: 100 },
+    // The install's start and end are told at once.
+    {
+      what: `  clients are told, in ${(took / 1000).toFixed(1)} s`,
+      on,
+      ours: pushes,
+      unit: "times",
+      under: Math.ceil(took / 250) + 3,
+    },
+  ];
 }

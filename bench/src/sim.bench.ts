@@ -32,22 +32,22 @@ const benches = () =>
     };
     await run("SB-1");
     return [
-      ...(await withLongestHold("run a bench whose circuit is read", "subsheets", () => run("SB-2"))),
-      ...(await withLongestHold("answer it from the cache", "subsheets", () => run("SB-2"))),
+      ...(await withLongestHold("run a bench whose circuit is read", "subsheets", () => run("SB-2"), 1000)),
+      ...(await withLongestHold("answer it from the cache", "subsheets", () => run("SB-2"), 100)),
       ...(await withLongestHold("run and measure 50 million values", "subsheets", () => run("SB-3"))),
       ...(await withLongestHold("plot them", "subsheets", () => sim.plot(projectId, "SB-3"))),
     ];
   });
 
-const thermalCase = (demo: string, ref: string) =>
+const thermalCase = (demo: string, ref: string, under: number) =>
   withProject(demo, async (hub, projectId) => {
     const sim = await hub.sim();
     await sim.edit(projectId, [{ op: "add", thermal: { name: "Case", power: [{ ref, watts: 1 }] } }], PERSON_CONTEXT);
-    return withLongestHold("run a thermal case", demo, () => sim.runSetup(projectId, "TH-1", PERSON_CONTEXT));
+    return withLongestHold("run a thermal case", demo, () => sim.runSetup(projectId, "TH-1", PERSON_CONTEXT), under);
   });
 
 export const rows = async (): Promise<Row[]> => [
   ...(await benches()),
-  ...(await thermalCase("stickhub", "U1")),
-  ...(await thermalCase("vme-wren", "IC14")),
+  ...(await thermalCase("stickhub", "U1", 3000)),
+  ...(await thermalCase("vme-wren", "IC14", 50_000)),
 ];

@@ -1,9 +1,10 @@
 // The Parts, Nets and Brief stages at their largest, in Chromium: how soon a table follows the hub's answer, and a
 // character its key.
 import { join } from "node:path";
-import { chromium, type Locator, type Page } from "playwright-core";
-import { DEMOS, type Row } from "./bench.js";
-import { middle, withHub } from "./ui.bench.js";
+import type { Locator, Page } from "playwright-core";
+import { launchChromium } from "../../testing/chromium.mjs";
+import { DEMOS, middle, type Row } from "./bench.js";
+import { withLink } from "./running.js";
 
 /** Notes when each method's answer came, when each table was first painted, and how long each key took to show. */
 const WATCH = `
@@ -33,7 +34,7 @@ const WATCH = `
 const projectId = "p";
 
 export async function rows(): Promise<Row[]> {
-  const browser = await chromium.launch({ executablePath: "/usr/bin/chromium" });
+  const browser = await launchChromium();
   const measure = async (link: string) => {
     const open = async (stage: string) => {
       const page = await browser.newPage({ viewport: { width: 1440, height: 900 } });
@@ -44,10 +45,17 @@ export async function rows(): Promise<Row[]> {
     };
     const on = "vme-wren";
     const parts = await open("parts");
-    const table = [{ what: "Parts, after the hub's answer", on, ours: await tableTime(parts, ".bom", "review.bom") }];
+    const table: Row[] = [
+      { what: "Parts, after the hub's answer", on, ours: await tableTime(parts, ".bom", "review.bom"), under: 500 },
+    ];
     await parts.close();
     const nets = await open("nets");
-    table.push({ what: "Nets, after the hub's answer", on, ours: await tableTime(nets, ".netlist", "design.netlist") });
+    table.push({
+      what: "Nets, after the hub's answer",
+      on,
+      ours: await tableTime(nets, ".netlist", "design.netlist"),
+      under: 500,
+    });
     table.push(
       ...(await keyTimes(nets.getByLabel("Filter nets"), "the Nets filter", on, ["gnd", "ic1", "net-(r", "a"])),
     );
@@ -59,11 +67,8 @@ export async function rows(): Promise<Row[]> {
     ];
   };
   try {
-    return await withHub(
-      [{ type: "ProjectAdded", projectId, name: "wren", root: "" }],
-      measure,
-      join(DEMOS, "vme-wren"),
-    );
+    const log = [{ type: "ProjectAdded", projectId, name: "wren", root: "" }] as const;
+    return await withLink({ log, folder: join(DEMOS, "vme-wren") }, measure);
   } finally {
     await browser.close();
   }
@@ -85,7 +90,7 @@ async function keyTimes(field: Locator, where: string, on: string, texts: string
   const keys = await page.evaluate<number[]>("keys");
   return [
     { what: `a key in ${where}, median`, on, ours: middle(keys) },
-    { what: `a key in ${where}, slowest of ${keys.length}`, on, ours: Math.max(...keys) },
+    { what: `a key in ${where}, slowest of ${keys.length}`, on, ours: Math.max(...keys), under: 50 },
   ];
 }
 

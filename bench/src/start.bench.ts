@@ -1,18 +1,10 @@
 // What a person waits for: the hub's start until it says where it is, and the hello that brings a client the whole log.
 // Reading and folding the log is shown apart, as a process does it that has just begun.
-import { spawn, spawnSync } from "node:child_process";
+import { spawnSync } from "node:child_process";
 import { once } from "node:events";
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
-import { fileURLToPath } from "node:url";
-import { WS_AUTH_PREFIX, WS_PROTOCOL } from "@gavrovesk/hub/auth";
-import { EventStore } from "@gavrovesk/hub/store";
-import { WebSocket } from "ws";
 import type { Row } from "./bench.js";
 import { longChat } from "./events.bench.js";
-
-const MAIN = fileURLToPath(import.meta.resolve("@gavrovesk/hub/main"));
+import { withHome, withProgram } from "./running.js";
 
 const FOLD = `
   import { EventStore } from "${import.meta.resolve("@gavrovesk/hub/store")}";
@@ -22,44 +14,30 @@ const FOLD = `
   console.log(performance.now() - start);
 `;
 
-export async function rows(): Promise<Row[]> {
-  const home = mkdtempSync(join(tmpdir(), "vesk-bench-"));
-  const store = new EventStore(join(home, "events.sqlite"));
-  for (const body of longChat()) store.append(body);
-  const on = `a log of ${store.lastSeq.toLocaleString("en")} events`;
-  store.close();
-  const folding = Number(
-    spawnSync(process.execPath, ["--input-type=module", "-e", FOLD, home], { encoding: "utf8" }).stdout,
-  );
-
-  const started = performance.now();
-  const hub = spawn(process.execPath, [MAIN, "--port", "0", "--home", home], { stdio: ["ignore", "pipe", "inherit"] });
-  try {
-    let out = "";
-    while (!out.includes("#token=")) out += (await once(hub.stdout, "data"))[0];
-    const ready = performance.now() - started;
-    const [, port, token] = /:(\d+)\/#token=(\w+)/.exec(out)!;
-    const table = [
-      { what: "start the hub, beyond reading and folding", on, ours: ready - folding },
-      { what: "read and fold the log, first thing", on, ours: folding },
-    ];
-
-    const connected = performance.now();
-    const ws = new WebSocket(`ws://127.0.0.1:${port}/ws`, [WS_PROTOCOL, WS_AUTH_PREFIX + token], {
-      // as browsers do, in large pieces
-      perMessageDeflate: { zlibInflateOptions: { chunkSize: 1_048_576 } },
+export function rows(): Promise<Row[]> {
+  const log = [...longChat()];
+  const on = `a log of ${log.length.toLocaleString("en")} events`;
+  return withHome({ log }, (home) => {
+    const folding = Number(
+      spawnSync(process.execPath, ["--input-type=module", "-e", FOLD, home], { encoding: "utf8" }).stdout,
+    );
+    const started = performance.now();
+    return withProgram(home, async ({ connect }) => {
+      const ready = performance.now();
+      const ws = connect();
+      const [hello] = await once(ws, "message");
+      const greeted = performance.now();
+      ws.terminate();
+      return [
+        { what: "start the hub, beyond reading and folding", on, ours: ready - started - folding, under: 1000 },
+        { what: "read and fold the log, first thing", on, ours: folding },
+        {
+          what: `the hello on the wire, ${(hello.length / 1e6).toFixed(0)} MB`,
+          on,
+          ours: greeted - ready,
+          under: 1000,
+        },
+      ];
     });
-    const [hello] = await once(ws, "message");
-    table.push({
-      what: `the hello on the wire, ${(hello.length / 1e6).toFixed(0)} MB`,
-      on,
-      ours: performance.now() - connected,
-    });
-    ws.terminate();
-    return table;
-  } finally {
-    hub.kill();
-    await once(hub, "exit");
-    rmSync(home, { recursive: true });
-  }
+  });
 }

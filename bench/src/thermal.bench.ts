@@ -29,13 +29,21 @@ const full: ThermalInput = {
 /** With fixed coefficients there is one pass only. */
 const linear = { boundary: { ambient: 25, top: 10, bottom: 10, emissivity: 0 } };
 
-function made(what: string, changes: Partial<ThermalInput>): Row {
-  const { stats } = solveThermal({ ...full, ...changes });
-  return {
-    what: `${what} (${stats.iterations} iterations)`,
-    on: `100 × 80 mm, ${stats.unknowns} unknowns`,
-    ours: stats.ms,
-  };
+function made(): Row[] {
+  const all = solveThermal(full).stats;
+  const twoLevel = solveThermal({ ...full, ...linear }).stats.iterations;
+  const mic = solveThermal({ ...full, ...linear, solver: { preconditioner: "mic" } }).stats.iterations;
+  const on = `100 × 80 mm, ${all.unknowns} unknowns`;
+  return [
+    { what: "thermal solve, all passes", on, ours: all.ms, under: 10_000 },
+    {
+      what: `  one full solve, at most a third of MIC(0)'s ${mic}`,
+      on,
+      ours: twoLevel,
+      unit: "iterations",
+      under: Math.floor(mic / 3) + 1,
+    },
+  ];
 }
 
 async function demo(path: string, ref: string): Promise<Row> {
@@ -48,9 +56,7 @@ async function demo(path: string, ref: string): Promise<Row> {
 }
 
 export const rows = async (): Promise<Row[]> => [
-  made("thermal solve, all passes", {}),
-  made("one full solve, two-level", linear),
-  made("one full solve, MIC(0)", { ...linear, solver: { preconditioner: "mic" } }),
+  ...made(),
   await demo("stickhub/StickHub.kicad_pcb", "U1"),
   await demo("vme-wren/vme-wren.kicad_pcb", "IC14"),
 ];

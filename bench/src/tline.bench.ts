@@ -9,7 +9,7 @@ export function rows(): Row[] {
   const single = () => calc({ ...line, structure: "microstrip", w: (w += 0.001) });
   const pair = () => calc({ ...line, structure: "diff-cpwg", w: (w += 0.001), s: 0.2, g: 0.15 });
   return [
-    { what: "solve a line's field", on: "a microstrip", ours: time(single) },
-    { what: "solve a line's field", on: "a coplanar pair", ours: time(pair) },
+    { what: "solve a line's field", on: "a microstrip", ours: time(single), under: 1000 },
+    { what: "solve a line's field", on: "a coplanar pair", ours: time(pair), under: 1500 },
   ];
 }

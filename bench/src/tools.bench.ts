@@ -18,11 +18,17 @@ export const rows = (): Promise<Row[]> =>
       return least;
     };
     return [
-      { what: "a tool call that only reads, beyond its own work", on: "view_get", ours: await best("view_get") },
+      {
+        what: "a tool call that only reads, beyond its own work",
+        on: "view_get",
+        ours: await best("view_get"),
+        under: 5,
+      },
       {
         what: "design_overview of a design read before",
         on: "vme-wren, 37 sheets",
         ours: await best("design_overview"),
+        under: 100,
       },
     ];
   });

@@ -8,19 +8,27 @@ import { Hub } from "@gavrovesk/hub/hub";
 import { startServer } from "@gavrovesk/hub/server";
 import { EventStore } from "@gavrovesk/hub/store";
 import type { Viewer } from "@gavrovesk/viewer/viewer";
-import { type Browser, chromium, type Page } from "playwright-core";
+import type { Browser, Page } from "playwright-core";
+import { launchChromium } from "../../testing/chromium.mjs";
 import { DEMOS, pcbnewTime, type Row } from "./bench.js";
 
 declare const __veskViewers: Viewer[] | undefined;
 declare const longTasks: number[];
 
 const UI = fileURLToPath(new URL("../../packages/ui/dist", import.meta.url));
-const BOARDS = ["stickhub/StickHub", "video/video", "vme-wren/vme-wren"];
+
+/** What the first picture and a sharp one must stay under. Without a figure, the first must come sooner than KiCad's load. */
+type Targets = { first?: number; sharp?: number };
+const BOARDS: Record<string, Targets> = {
+  "stickhub/StickHub": { first: 500 },
+  "video/video": { first: 1500, sharp: 150 },
+  "vme-wren/vme-wren": { sharp: 1500 },
+};
 const LOAD = "start = time.time()\npcbnew.LoadBoard(sys.argv[1])\nprint((time.time() - start) * 1000)";
 
 export async function rows(): Promise<Row[]> {
   const table: Row[] = [];
-  for (const board of BOARDS) {
+  for (const [board, targets] of Object.entries(BOARDS)) {
     const home = mkdtempSync(join(tmpdir(), "vesk-bench-"));
     const root = join(home, "project");
     const copy = (ending: string) => cpSync(join(DEMOS, board + ending), join(root, basename(board) + ending));
@@ -31,7 +39,7 @@ export async function rows(): Promise<Row[]> {
       watch: false,
     });
     const server = await startServer(hub, { port: 0, uiDir: UI, announce: false });
-    const browser = await chromium.launch({ executablePath: "/usr/bin/chromium", args: ["--disable-gpu"] });
+    const browser = await launchChromium("--disable-gpu");
     try {
       mkdirSync(root);
       copy(".kicad_pro");
@@ -41,7 +49,7 @@ export async function rows(): Promise<Row[]> {
       page.setDefaultTimeout(300_000);
       await page.goto(`http://127.0.0.1:${server.port}/#token=${hub.auth.uiToken()}&s=enclosure&debug`);
       const kicad = pcbnewTime(LOAD, join(DEMOS, `${board}.kicad_pcb`));
-      table.push(...(await measure(browser, page, kicad)).map((row) => ({ ...row, on: basename(board) })));
+      table.push(...(await measure(browser, page, kicad, targets)).map((row) => ({ ...row, on: basename(board) })));
     } finally {
       await browser.close();
       await server.close();
@@ -52,7 +60,7 @@ export async function rows(): Promise<Row[]> {
   return table;
 }
 
-async function measure(browser: Browser, page: Page, kicad: number): Promise<Omit<Row, "on">[]> {
+async function measure(browser: Browser, page: Page, kicad: number, targets: Targets): Promise<Omit<Row, "on">[]> {
   await page.evaluate(() => {
     const times: number[] = Object.assign(globalThis, { longTasks: [0] }).longTasks;
     new PerformanceObserver((list) => times.push(...list.getEntries().map((task) => task.duration))).observe({
@@ -75,12 +83,13 @@ async function measure(browser: Browser, page: Page, kicad: number): Promise<Omi
   const sharp = await page.evaluate(slowestSharpPicture);
   const held = await page.evaluate(() => Math.max(...longTasks));
   return [
-    { what: `first picture; the page took ${await peakMegabytes(browser)} MB at most`, ours: first, kicad },
+    { what: "first picture", ours: first, kicad, under: targets.first ?? kicad },
+    { what: "the page's memory, at most", ours: await peakMegabytes(browser), unit: "MB", under: 2000 },
     { what: `item index and comparison, ${added}`, ours: compared },
-    { what: "a frame of panning and zooming, 9 in 10", ours: plain },
-    { what: "the same under the comparison's marks", ours: marked },
-    { what: "the sharp picture, at the slowest zoom", ours: sharp },
-    { what: "the page's longest task (0: none of 50 ms)", ours: held },
+    { what: "a frame of panning and zooming, 9 in 10", ours: plain, under: 33 },
+    { what: "the same under the comparison's marks", ours: marked, under: 33 },
+    { what: "the sharp picture, at the slowest zoom", ours: sharp, under: targets.sharp },
+    { what: "the page's longest task (0: none of 50 ms)", ours: held, under: 100 },
   ];
 }
 

@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { setImmediate as giveWay } from "node:timers/promises";
 import type { DocChange, DocRevision, DocSource } from "@gavrovesk/protocol/events";
 import { entryOf } from "@gavrovesk/protocol/state";
 import type { DocEditResult, TurnAccepted, TurnUndone } from "@gavrovesk/protocol/wire/documents";
@@ -197,7 +198,10 @@ export class DocumentStore<D extends Doc, I extends DocItem> {
       const migration = this.migrated(current, at);
       const start = migration ?? current.doc;
       const rev = start.rev + 1;
+      // A full document takes tens of milliseconds to read, to change and to write.
+      await giveWay();
       const applied = await apply(structuredClone(start), rev, at, current);
+      await giveWay();
       if (!applied.ok) return applied.refusal;
       if (applied.changes.length === 0) return applied.result(current.doc.rev);
       try {
@@ -517,6 +521,7 @@ export class DocumentStore<D extends Doc, I extends DocItem> {
     const json = spec.serialize(next);
     const read = this.#parse(Buffer.from(json));
     if (!read.ok) throw new UnreadableWrite(`${spec.label} would not read back (${read.error}); nothing was saved.`);
+    await giveWay();
     const md = spec.render(next);
 
     const migrated =

@@ -85,15 +85,13 @@ export interface PlanHow {
 type Antenna = { footprint: string } | { net: string };
 
 const PLAN_BUSY = "No estimate: a check is running";
-/** A large board takes a gigabyte. */
-const BOARD_IDLE_MS = 120_000;
 
 export class EmService implements KeptResults {
   readonly #host: EmServiceOptions;
   readonly #solver: EmSolver;
   readonly #store: EmStore;
   readonly #queue: EmQueue;
-  readonly #thread = new KeptThread({ idleMs: BOARD_IDLE_MS });
+  readonly #thread = new KeptThread();
 
   constructor(host: EmServiceOptions) {
     this.#host = host;

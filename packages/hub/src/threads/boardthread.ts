@@ -16,11 +16,9 @@ export type BoardQuestion<Args extends unknown[], Answer> = (board: BoardFile, .
 
 /** Agents give up on a call after a minute. */
 const PATIENCE_MS = 50_000;
-/** A large board takes a gigabyte. */
-const IDLE_MS = 120_000;
 
 export class BoardThread {
-  readonly #thread = new KeptThread({ idleMs: IDLE_MS });
+  readonly #thread = new KeptThread();
 
   /** Questions are answered one after another. One that takes longer than its limit, in ms, fails and ends the thread. */
   ask<Args extends unknown[], Answer>(

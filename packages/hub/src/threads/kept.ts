@@ -1,10 +1,10 @@
 // A thread that stays between its jobs, so that its modules keep what they have loaded, read or worked out.
 
 import type { Job } from "./crossing.js";
-import { type CallOptions, outside, STOPPED, type StartOptions, Thread } from "./thread.js";
+import { type CallOptions, IDLE_MS, outside, STOPPED, type StartOptions, Thread } from "./thread.js";
 
 export interface KeptOptions extends StartOptions {
-  /** Ends the thread when it has had no job for so long. */
+  /** Ends the thread when it has had no job for so long; two minutes unless given. */
   idleMs?: number;
 }
 
@@ -63,11 +63,11 @@ export class KeptThread {
 
   #next(): void {
     const [first] = this.#waiting;
-    const { idleMs } = this.#options;
+    const { idleMs = IDLE_MS } = this.#options;
     this.#busy = first !== undefined;
     if (first) {
       this.#waiting.delete(first);
       first.start();
-    } else if (idleMs !== undefined) this.#idle = outside(() => setTimeout(() => this.close(), idleMs).unref());
+    } else this.#idle = outside(() => setTimeout(() => this.close(), idleMs).unref());
   }
 }

@@ -1,7 +1,7 @@
 // Threads that do one job and end with it, so that whatever memory the job took is free again.
 
 import type { Job } from "./crossing.js";
-import { type CallOptions, outside, STOPPED, type StartOptions, Thread } from "./thread.js";
+import { type CallOptions, IDLE_MS, outside, STOPPED, type StartOptions, Thread } from "./thread.js";
 
 /** Calls an exported function of a module in a thread of its own. */
 export async function offThread<Args extends unknown[], Answer>(
@@ -18,8 +18,6 @@ export async function offThread<Args extends unknown[], Answer>(
     thread.end();
   }
 }
-
-const SPARE_MS = 10 * 60_000;
 
 /**
  * Keeps one thread started, with its modules loaded, for the next `offThread` call that is given it as `spare`: loading
@@ -38,7 +36,7 @@ export class SpareThread {
   start(): void {
     if (this.#thread === null || this.#thread.ended) this.#thread = new Thread({ preload: this.#preload });
     clearTimeout(this.#idle);
-    this.#idle = outside(() => setTimeout(() => this.close(), SPARE_MS).unref());
+    this.#idle = outside(() => setTimeout(() => this.close(), IDLE_MS).unref());
   }
 
   /** Gives the started thread away, if there is one, and starts the next. */

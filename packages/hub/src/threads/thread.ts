@@ -25,6 +25,9 @@ export interface StartOptions {
 
 export const STOPPED = "the run was stopped.";
 
+/** How long a thread waits for another job. Its modules alone take tens of megabytes, and a large board a gigabyte. */
+export const IDLE_MS = 120_000;
+
 /** What is copied into a thread at once, in characters; some 50 ms for the sender. */
 const PIECE = 4_000_000;
 

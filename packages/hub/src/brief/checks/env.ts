@@ -3,6 +3,7 @@
 import type { DatasheetIndex } from "../../design/datasheets.js";
 import type { MadeFiles } from "../../hub/types.js";
 import type { UsedRow } from "../../library/index/used.js";
+import type { IndexedSymbols } from "../../library/tables.js";
 
 export type { UsedRow };
 
@@ -36,7 +37,7 @@ interface Named {
 export type FootprintNamed = Named & { pads: number };
 
 /** What they ask of the library's index. It also holds other projects' libraries, so it never says what is installed. */
-export interface CheckIndex {
+export interface CheckIndex extends Partial<IndexedSymbols> {
   searchSymbols(query: string, limit: number): Named[];
   searchFootprints(query: string, limit: number): FootprintNamed[];
   symbolsStartingWith(prefix: string): Named[];

@@ -17,6 +17,7 @@ import {
   readSymbolShape,
   SHAPES,
   symbolPinNumbers,
+  symbolShape,
 } from "./shapes.js";
 
 export interface FoundSymbol {
@@ -41,7 +42,7 @@ export async function symbolOf(
   if (id !== null) {
     const [nickname, name] = splitId(id);
     const library = await libraryOf(env, "symbol", nickname);
-    const shape = library?.path ? await shapeIn(env, library.path, name, readSymbolShape) : null;
+    const shape = library?.path ? await shapeIn(env, library.path, name, symbolShapeIn) : null;
     if (library?.state === "project")
       return { state: shape ? "project" : "missing", id, numbers: shape?.numbers ?? null };
     if (shape) return { state: "installed", id, ...shape };
@@ -68,7 +69,7 @@ export async function footprintOf(
     const [nickname, name] = splitId(id);
     const library = await libraryOf(env, "footprint", nickname);
     const file = library?.path && basename(name) === name && join(library.path, `${name}.kicad_mod`);
-    const shape = file ? await shapeIn(env, file, name, readFootprintShape) : null;
+    const shape = file ? await shapeIn(env, file, name, footprintShapeIn) : null;
     if (library && shape) return { state: library.state, id, ...shape };
     if (library?.state === "project") return { state: "missing", id, ...NO_SHAPE };
     const [copy] = env.index?.usedFootprints(id) ?? [];
@@ -95,18 +96,28 @@ const thread = new KeptThread({ idleMs: 30_000 });
 const shapes = new Map<string, unknown>();
 const MOST_SHAPES = 5000;
 
+/** Where the index has the file as it is now, only the symbol's own text is read. */
+async function symbolShapeIn(file: string, name: string, { index }: CandidateCheckEnv) {
+  const cut = await index?.cutSymbol?.(file, name);
+  return cut === undefined
+    ? thread.call(SHAPES, readSymbolShape, [file, name])
+    : thread.call(SHAPES, symbolShape, [cut]);
+}
+
+const footprintShapeIn = (file: string, name: string) => thread.call(SHAPES, readFootprintShape, [file, name]);
+
 /** Reads a shape again only when its file has changed. Null also for a file that can't be read: nor can KiCad read it. */
 async function shapeIn<Shape>(
   env: CandidateCheckEnv,
   file: string,
   name: string,
-  read: (file: string, name: string) => Promise<Shape | null>,
+  read: (file: string, name: string, env: CandidateCheckEnv) => Promise<Shape | null>,
 ): Promise<Shape | null> {
   const found = await oncePerRead(env, `file ${file}`, () => statOrNull(file).catch(() => null));
   if (!found) return null;
   const key = [file, name, found.size, found.mtimeMs, found.ctimeMs].join("\0");
   if (shapes.has(key)) return shapes.get(key) as Shape | null;
-  const shape = await thread.call(SHAPES, read, [file, name]).catch(() => undefined);
+  const shape = await read(file, name, env).catch(() => undefined);
   if (shapes.size >= MOST_SHAPES) shapes.clear();
   if (shape !== undefined) shapes.set(key, shape);
   return shape ?? null;

@@ -5,7 +5,7 @@ import { pinNumbers } from "@gavrovesk/protocol/kicad/pins";
 import { atoms, child, children, parseSexpr, type SexprList } from "@gavrovesk/protocol/kicad/sexpr";
 import { readTextOrNull } from "../../files.js";
 import { numberedPads, scanFootprint, scanSymbol } from "../../library/scan.js";
-import { readSymbol } from "../../library/tables/lookup.js";
+import { readSymbol, type SymbolText } from "../../library/tables/lookup.js";
 
 export const SHAPES = import.meta.url;
 
@@ -38,7 +38,10 @@ export const NO_SHAPE: FootprintShape = {
 };
 
 export async function readSymbolShape(file: string, name: string): Promise<SymbolShape | null> {
-  const symbol = await readSymbol(file, name);
+  return symbolShape(await readSymbol(file, name));
+}
+
+export function symbolShape(symbol: SymbolText | null): SymbolShape | null {
   if (!symbol) return null;
   const { footprint = "", fpFilters = "" } = scanSymbol(symbol.text) ?? {};
   return { numbers: symbolPinNumbers([symbol.text, ...symbol.ancestors]), footprint, fpFilters };

@@ -74,7 +74,8 @@ const CONTENT: { [Kind in BriefKind]: (item: BriefItems[Kind]) => Omit<BriefItem
 export const contentOf = (kind: string, item: BriefItem): object => CONTENT[kind as BriefKind](item as never);
 
 export const sameContent = (kind: string, a: BriefItem, b: BriefItem): boolean =>
-  JSON.stringify(contentOf(kind, a)) === JSON.stringify(contentOf(kind, b));
+  // Nearly all items of a changed Brief are plain copies, which is told several times quicker.
+  JSON.stringify(a) === JSON.stringify(b) || JSON.stringify(contentOf(kind, a)) === JSON.stringify(contentOf(kind, b));
 
 export function changeOf(
   kind: string,

@@ -36,15 +36,13 @@ export interface WalkFacts extends BoardFormat {
 const THREAD = import.meta.resolve("./thread.js");
 const STUDIES = import.meta.resolve("./studies.js");
 
-/** A large board takes a gigabyte. */
-const IDLE_MS = 300_000;
 const CALL = {
   limit: { ms: 600_000, late: "The layout's checks took longer than ten minutes, so they were stopped." },
   silent: "The thread that checks the layout ended",
 };
 
 export class WalkThread {
-  readonly #thread = new KeptThread({ idleMs: IDLE_MS });
+  readonly #thread = new KeptThread();
 
   ask(id: number, { plain, text, sheets }: Gathering, layout: LayoutRecord, asked: Asked): Promise<unknown> {
     const about = { id, board: text && { file: text.file, sha: text.sha }, layout };
