@@ -13,14 +13,16 @@ const AGENT: Harness = { id: "none", label: "None", driver: "acp", command: "fal
 /** Fails unless the tool does its work. */
 export type CallTool = (name: string, input?: object) => Promise<void>;
 
+/** KiCad's libraries are indexed first, as they are on a person's computer after the hub's first minute. */
 export async function withTools<T>(demo: string, use: (call: CallTool) => Promise<T>): Promise<T> {
   const home = mkdtempSync(join(tmpdir(), "vesk-bench-"));
   const root = projectIn(home, join(DEMOS, demo));
   const store = new EventStore(join(home, "events.sqlite"));
-  const hub = new Hub({ store, harnesses: [AGENT], kicadCli: "kicad-cli", prebuild3d: false });
+  const hub = new Hub({ store, dataDir: home, harnesses: [AGENT], kicadCli: "kicad-cli", prebuild3d: false });
   const server = await startServer(hub, { port: 0, uiDir: null, announce: false });
   try {
     const threadId = hub.createThread(await hub.addProject(root), null, null, "direct");
+    await (await hub.library()).refresh();
     const headers = {
       authorization: `Bearer ${hub.auth.threadToken(threadId)}`,
       "content-type": "application/json",

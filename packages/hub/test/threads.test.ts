@@ -7,6 +7,7 @@ const JOBS = `data:text/javascript,${encodeURIComponent(`
   let calls = 0;
   export const count = () => ++calls;
   export const spin = (begun) => { begun(); for (;;); };
+  export const leave = (hub) => void hub.who();
   export const quit = () => process.exit(3);
   export const bug = () => null.field;
   export const ends = (text) => text.length + text.slice(-3);
@@ -39,9 +40,18 @@ test("a job tells its progress, and asks the hub in its own caller's context", a
     expect(await context.run(who, () => kept.call(JOBS, job("talk"), args))).toEqual([who, "no"]);
     expect(await context.run(who, () => offThread(JOBS, job("talk"), args, { spare }))).toEqual([who, "no"]);
     expect(told).toEqual([1, 2, 1, 2]);
-    expect(await offThread(JOBS, job("count"), [], { spare })).toBe(1);
   }
   kept.close();
+  spare.close();
+});
+
+test("a spare thread serves again, unless its job failed or left a question open", async () => {
+  const spare = new SpareThread(JOBS);
+  const call = (name: string, ...args: unknown[]) => offThread(JOBS, job(name), args, { spare }).catch(() => "failed");
+  expect([await call("count"), await call("count")]).toEqual([1, 2]);
+  expect([await call("bug"), await call("count")]).toEqual(["failed", 1]);
+  await call("leave", askHub({ who: () => new Promise(() => {}) }));
+  expect(await Promise.all([call("count"), call("count")])).toEqual([1, 1]);
   spare.close();
 });
 

@@ -54,7 +54,7 @@ export type ToThread =
 export type FromThread = { job: number } & (
   | { kind: "ask"; question: number; arg: number; name: string; args: unknown[] }
   | { kind: "tell"; arg: number; args: unknown[] }
-  | ({ kind: "done" } & Outcome)
+  | ({ kind: "done"; tidy?: boolean } & Outcome)
 );
 
 export interface Outcome {

@@ -1,5 +1,6 @@
 // What every worker thread runs: it takes jobs from its `Thread`, one at a time, until it is ended.
 
+import { getHeapStatistics } from "node:v8";
 import { parentPort, workerData } from "node:worker_threads";
 import {
   errorOf,
@@ -45,11 +46,17 @@ async function run(message: JobMessage): Promise<void> {
     const call: unknown = (await import(module))[name];
     if (typeof call !== "function") throw new TypeError(`${module} exports no function ${name}.`);
     const value = await call(...args);
-    send({ kind: "done", job, value }, handedOver.get(value));
+    send({ kind: "done", job, value, tidy: isTidy() }, handedOver.get(value));
   } catch (error) {
     send({ kind: "done", job, failure: failureOf(error) });
   }
 }
+
+/** More than a middling board takes. */
+const LARGE_HEAP = 128 << 20;
+
+/** Whether the job has left nothing behind: no question whose answer would set it to work again, and no large heap. */
+const isTidy = () => questions.size === 0 && getHeapStatistics().total_heap_size < LARGE_HEAP;
 
 function argument({ job, args, crossings }: JobMessage, arg: number): unknown {
   switch (crossings[arg]) {

@@ -45,6 +45,7 @@ export class Thread {
   #running: Running | null = null;
   #jobs = 0;
   #ended = false;
+  #tidy = false;
 
   constructor({ preload = [], env }: StartOptions = {}) {
     const options = { workerData: preload, ...(env && { env: { ...process.env, ...env } }) };
@@ -60,6 +61,11 @@ export class Thread {
     return this.#ended;
   }
 
+  /** Its last job succeeded, and left neither work nor much memory behind. */
+  get tidy(): boolean {
+    return this.#tidy && !this.#ended;
+  }
+
   /** Ends the thread; a job under way fails. */
   end(error = new Error(STOPPED)): void {
     this.#ended = true;
@@ -71,6 +77,7 @@ export class Thread {
   async run(module: string, name: string, args: readonly unknown[], options: CallOptions): Promise<unknown> {
     const { signal, limit, silent = `${name} ended without an answer` } = options;
     const job = ++this.#jobs;
+    this.#tidy = false;
     const inContext = AsyncLocalStorage.snapshot();
     const timer = limit && setTimeout(() => this.end(new Error(limit.late)), limit.ms);
     const listeners = new Map<() => void, AbortSignal>();
@@ -84,7 +91,10 @@ export class Thread {
         const hear = (message: FromThread) => {
           if (message.kind !== "done") inContext(() => this.#serve(args, message)).catch((error) => this.end(error));
           else if (message.failure) fail(errorOf(message.failure));
-          else resolve(message.value);
+          else {
+            this.#tidy = message.tidy === true;
+            resolve(message.value);
+          }
         };
         this.#running = { hear, fail, silent };
         this.#sendJob(job, module, name, args, options.transfer).catch((error) => this.end(error));
