@@ -13,7 +13,7 @@ import { AGENT, ask, type Program, withHome, withProgram } from "./running.js";
 
 const STAGES = ["Brief", "Parts", "Nets", "Schematic", "Simulate", "Layout", "Review", "Fab", "Enclosure"];
 const projectId = "p";
-const WATCHED_MS = 20_000;
+const WATCHED_MS = 30_000;
 /** Threads are kept for two minutes. */
 const AFTER_WORK_MS = 130_000;
 
@@ -64,7 +64,7 @@ async function afterWork(hub: Program): Promise<Row[]> {
     }
     const busy = { what: "the hub's memory right after work", on: "stickhub", ours: usage(hub).megabytes, unit: "MB" };
     await wait(AFTER_WORK_MS);
-    return [busy, ...(await atRest(hub, "2½ minutes after edits and all stages"))];
+    return [busy, ...(await atRest(hub, "after edits and all stages, page open"))];
   } finally {
     await browser.close();
   }

@@ -31,12 +31,14 @@ export async function hashFile(path: string): Promise<string> {
 export async function addFile(hash: Hash, file: string): Promise<void> {
   const handle = await open(file);
   try {
-    // One buffer for all pieces: a stream makes and copies a new one for each, which takes longer than hashing it.
-    const piece = Buffer.allocUnsafe(1 << 19);
+    // One buffer for all pieces: a stream makes and copies a new one for each, which takes longer than hashing it. It is
+    // small at first, since a large one for each of a library's footprints keeps the garbage collector busy.
+    let piece = Buffer.allocUnsafe(1 << 14);
     for (;;) {
       const { bytesRead } = await handle.read(piece, 0, piece.length, null);
       if (bytesRead === 0) return;
       hash.update(piece.subarray(0, bytesRead));
+      if (bytesRead === 1 << 14) piece = Buffer.allocUnsafe(1 << 19);
     }
   } finally {
     await handle.close();
