@@ -42,8 +42,8 @@ const OWN_WRITES: Verbs = [
 
 /** Of the agent programs' tools, the first that fits. */
 const BY_NAME: Verbs = [
-  ["read", /^(?:read|view|cat)(?![a-z])/],
-  ["edit", /edit|write|patch/],
+  ["read", /^(?:read|view|cat)(?:ing)?(?![a-z])/],
+  ["edit", /edit|write|patch|^(?:writing|creating) /],
   ["command", /bash|shell|command|exec|terminal/],
   ["search", /grep|glob|search|find|ls/],
   ["web", /web|fetch|url/],
@@ -54,6 +54,8 @@ const BY_NAME: Verbs = [
 export function toolKind({ name, input }: Call): ToolVerb {
   const first = (verbs: Verbs, name: string) => verbs.find(([, pattern]) => pattern.test(name))?.[0];
   const own = veskToolName(name, input);
+  // Some programs name a command's call by the command, or by what the model says of it.
+  if (!own && typeof recordOf(input).command === "string") return "command";
   if (!own) return isTodoTool(name) ? "todo" : (first(BY_NAME, name.toLowerCase()) ?? "tool");
   const dryRun = (own === "part_swap" || own === "pcb_edit") && recordOf(input).apply === false;
   return (!dryRun && first(OWN_WRITES, own)) || "vesk";
@@ -75,6 +77,6 @@ export function toolTarget(given: unknown): string {
   }
   if (typeof input.subject === "string") return input.subject;
   if (Array.isArray(input.todos)) return plural(input.todos.length, "item");
-  const file = text("file_path", "path", "notebook_path");
+  const file = text("file_path", "filePath", "path", "notebook_path");
   return file ? baseName(file) : oneLine(text("command", "pattern", "url", "query", "description") ?? "");
 }

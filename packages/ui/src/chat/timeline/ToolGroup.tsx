@@ -65,7 +65,7 @@ function CallRow({ tool }: { tool: Tool }) {
   const own = veskToolName(tool.name, tool.input);
   const name = own ? activityWords(tool.name, tool.input) : tool.name;
   const target = toolTarget(tool.input);
-  const text = toolEndText(tool) ?? (own && name.includes(target) ? "" : target);
+  const text = toolEndText(tool) ?? ((own ? name.includes(target) : name === target) ? "" : target);
   return (
     <div className="call">
       <Icon c={VERB_ICONS[toolKind(tool)]} />

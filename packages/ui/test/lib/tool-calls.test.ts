@@ -1,0 +1,13 @@
+import { expect, test } from "vitest";
+import { toolSummary } from "../../src/lib/tool-calls.js";
+
+test("calls are counted by what they do, however their program titles them", () => {
+  const calls = [
+    { name: "Bash", input: { command: "ls" } },
+    { name: "cat edits.txt", input: { command: "cat edits.txt" } },
+    { name: "Creating /home/agents/a.md", input: { path: "/home/agents/a.md" } },
+    { name: "Writing to a.md", input: null },
+    { name: "vesk_sch_edit", input: null },
+  ];
+  expect(toolSummary(calls)).toBe("Ran 2 commands, Edited 2 files, 1 design change");
+});
