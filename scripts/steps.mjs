@@ -11,6 +11,8 @@ export const KICAD_ROOT = join(ROOT, "scripts", "kicad-root");
 
 /** Compiles everything, bundles the UI, and notes the revision that it was made from. */
 export function build() {
+  install();
+  console.error("Building…");
   compile();
   bundleUi();
   const revision = output("git", ["rev-parse", "HEAD"]) ?? "";
@@ -33,8 +35,9 @@ function install() {
   const lock = join(ROOT, "package-lock.json");
   const stamp = join(ROOT, "node_modules", ".ready");
   if (existsSync(stamp) && readFileSync(stamp).equals(readFileSync(lock))) return;
+  console.error("Installing the packages. The first time this takes a few minutes, as SQLite may have to be compiled.");
   // `npm ci` would throw away what is there, and compile SQLite again.
-  npm(...(existsSync(stamp) ? ["install", "--no-save"] : ["ci"]), "--no-audit", "--no-fund");
+  npm(...(existsSync(stamp) ? ["install", "--no-save"] : ["ci"]), "--no-audit", "--no-fund", "--loglevel", "error");
   copyFileSync(lock, stamp);
 }
 

@@ -100,6 +100,13 @@ test("shows the same place again after the hub was killed", async () => {
   await expect.poll(() => app.page("location.hash")).toMatch(new RegExp(`p=${projectId}.*s=review`));
 });
 
+test("takes its hub along when it is killed", async () => {
+  const { app } = await started();
+  const { pid } = app.hub()!;
+  process.kill(await app.main(() => process.pid), "SIGKILL");
+  await eventually(() => expect([alive(pid), app.hub()]).toEqual([false, undefined]));
+});
+
 test("watches the agents, asks before it stops one, and leaves no process", async () => {
   const { app, ended } = await started();
   const { projectId } = await app.ask("project.add", { root: scratch("project") });

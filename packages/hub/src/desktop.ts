@@ -8,24 +8,28 @@ import { basename, dirname, join, win32 } from "node:path";
 import { pathToFileURL } from "node:url";
 import type { RecentProject } from "@gavrovesk/protocol/wire/projects";
 import { findCommand } from "./env.js";
-import { isReachable } from "./files.js";
+import { isMissing, isReachable } from "./files.js";
 import { kicadConfig } from "./library/tables.js";
 import { run } from "./run.js";
 
-/** Starts a program that outlives the hub; fails only when it can't be started. */
-export function detach(cmd: string, args: readonly string[], options: { verbatim?: boolean } = {}): Promise<void> {
+/** Starts a program that outlives the hub; fails only when it can't be started, with `missing` when there is none. */
+export function detach(
+  cmd: string,
+  args: readonly string[],
+  { verbatim = false, missing }: { verbatim?: boolean; missing?: string } = {},
+): Promise<void> {
   return new Promise((resolve, reject) => {
     // On Windows a detached program has no console; `windowsHide` would hide its own windows too.
     const child = spawn(cmd, args, {
       detached: true,
       stdio: "ignore",
-      windowsVerbatimArguments: options.verbatim ?? false,
+      windowsVerbatimArguments: verbatim,
     });
     child.once("spawn", () => {
       child.unref();
       resolve();
     });
-    child.once("error", reject);
+    child.once("error", (error) => reject(isMissing(error) ? new Error(missing ?? `${cmd} was not found.`) : error));
   });
 }
 
@@ -40,6 +44,7 @@ export async function kicadApp(kicadCli: string | null): Promise<string | null> 
 /** Opens a board, a schematic or a project (absolute) in its KiCad editor. */
 export async function openInKicadEditor(file: string, kicadCli: string | null): Promise<void> {
   const editor = file.endsWith(".kicad_pcb") ? "pcbnew" : file.endsWith(".kicad_sch") ? "eeschema" : "kicad";
+  const missing = `KiCad’s ${editor} was not found on this computer. Install KiCad in Settings › Setup.`;
   if (process.platform === "darwin") {
     const bundle = await kicadApp(kicadCli);
     if (bundle === null) throw new Error("KiCad.app was not found in /Applications/KiCad.");
@@ -47,8 +52,8 @@ export async function openInKicadEditor(file: string, kicadCli: string | null): 
     await detach("open", ["-a", app, file]);
   } else if (process.platform === "win32") {
     const cli = kicadCli === null ? null : findCommand(kicadCli);
-    await detach(cli === null ? `${editor}.exe` : join(dirname(cli), `${editor}.exe`), [file]);
-  } else await detach(editor, [file]);
+    await detach(cli === null ? `${editor}.exe` : join(dirname(cli), `${editor}.exe`), [file], { missing });
+  } else await detach(editor, [file], { missing });
 }
 
 /** Shows a file selected in the system's file manager. */
@@ -70,7 +75,8 @@ export async function reveal(target: string, platform: NodeJS.Platform = process
     ],
     { timeoutMs: 30_000 },
   );
-  if (shown.error) await detach("xdg-open", [dirname(target)]);
+  const missing = `No file manager was found to show ${target}.`;
+  if (shown.error) await detach("xdg-open", [dirname(target)], { missing });
 }
 
 /** The person's KiCad settings folder of the newest version, or null. */

@@ -162,7 +162,10 @@ async function printTools(): Promise<void> {
 }
 
 function endWhenTold(): void {
+  let ending = false;
   const end = async () => {
+    if (ending) return;
+    ending = true;
     removeLock(home);
     await Promise.allSettled([hub.close(), server.close()]);
     store.close();
@@ -176,6 +179,9 @@ function endWhenTold(): void {
     if (type === "shutdown" || recordOf(data).type === "shutdown") void end();
   };
   process.on("message", told);
+  // The parent was killed. Its next start would find this hub, take it for somebody else's, and never end it.
+  process.once("disconnect", end);
+  if (process.connected === false) void end();
   const { parentPort } = process as {
     parentPort?: { on(event: "message", listener: (message: unknown) => void): void };
   };

@@ -36,7 +36,7 @@ it("asks the file manager for a file whose name has a comma", async () => {
 });
 
 it("fails when a program can't be started", async () => {
-  await expect(detach(join(dir, "none"), [])).rejects.toThrow("ENOENT");
+  await expect(detach(join(dir, "none"), [])).rejects.toThrow("none was not found.");
   process.env.PATH = dir;
-  await expect(openInKicadEditor("/a.kicad_pcb", null)).rejects.toThrow("pcbnew");
+  await expect(openInKicadEditor("/a.kicad_pcb", null)).rejects.toThrow("KiCad’s pcbnew was not found");
 });

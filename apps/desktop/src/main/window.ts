@@ -6,7 +6,8 @@ import { setTimeout as wait } from "node:timers/promises";
 import { readObject } from "@gavrovesk/hub/files";
 import type { DesktopCommand } from "@gavrovesk/protocol/desktop";
 import { messageOf } from "@gavrovesk/protocol/text";
-import { app, BrowserWindow, shell } from "electron";
+import { app, BrowserWindow, screen, shell } from "electron";
+import { type Bounds, onScreen } from "../bounds.js";
 import type { Channel } from "../channels.cjs";
 import { appIconFile } from "./icon.js";
 import { quitUnasked } from "./quit.js";
@@ -126,12 +127,13 @@ function keepOnHub({ webContents }: BrowserWindow): void {
   webContents.on("will-redirect", stay);
 }
 
-function savedBounds(): { x?: number; y?: number; width: number; height: number; maximized?: boolean } {
+function savedBounds(): Bounds & { maximized?: boolean } {
+  const screens = [screen.getPrimaryDisplay(), ...screen.getAllDisplays()].map(({ workArea }) => workArea);
   const { x, y, width, height, maximized } = readObject(userFile("window.json")) ?? {};
   if (typeof width !== "number" || typeof height !== "number" || width < 600 || height < 400)
-    return { width: 1500, height: 950 };
-  const placed = typeof x === "number" && typeof y === "number";
-  return { ...(placed && { x, y }), width, height, maximized: maximized === true };
+    return onScreen({ width: 1500, height: 950 }, screens);
+  const place = typeof x === "number" && typeof y === "number" ? { x, y } : null;
+  return { ...onScreen({ ...place, width, height }, screens), maximized: maximized === true };
 }
 
 function rememberBounds(window: BrowserWindow): void {

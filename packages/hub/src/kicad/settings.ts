@@ -66,7 +66,9 @@ export async function readStart(file: string, bytes: number): Promise<string> {
 
 /** One sentence for a run of kicad-cli that did not do its work. */
 export async function cliFailure(what: string, stderr: string, file: string | undefined, cli: string): Promise<string> {
-  const [saved, have] = file === undefined ? [] : await Promise.all([savedBy(file), kicadCliVersion(cli)]);
+  const [saved, have] = await Promise.all([file === undefined ? null : savedBy(file), kicadCliVersion(cli)]);
+  if (have === null && stderr.trim() === "")
+    return `${what} failed: ${cli} does not start. Choose a working KiCad in Settings › Setup.`;
   if (file !== undefined && saved && have && Number.parseFloat(saved) > Number.parseFloat(have))
     return `${what} failed: ${basename(file)} was saved by KiCad ${saved}; the KiCad Vesk uses here is ${have}, which cannot read it. Install KiCad ${saved} or later.`;
   const lines = stderr

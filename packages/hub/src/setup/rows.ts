@@ -33,6 +33,15 @@ export interface RowFailure {
   always?: true;
 }
 
+/** An agent that runs the person's own command, for which there is no template. */
+export interface OwnAgent {
+  id: string;
+  label: string;
+  command: string;
+  /** Where the command was found. */
+  path: string | null;
+}
+
 export interface SetupLive {
   /** The id of the row whose install is shown as running. */
   busy: string | null;
@@ -42,6 +51,7 @@ export interface SetupLive {
   /** Shown in place of the progress; such a job can't be cancelled. */
   words: string | null;
   errors: ReadonlyMap<string, RowFailure>;
+  ownAgents: readonly OwnAgent[];
 }
 
 export function setupState(
@@ -60,6 +70,7 @@ export function setupRows(facts: SetupFacts, live: SetupLive): SetupRow[] {
     kicadRow(facts),
     gitRow(facts),
     ...facts.templates.map((template) => agentRow(facts, template, connectionOf(template.id))),
+    ...live.ownAgents.map(ownAgentRow),
     ...kikitRows(facts),
     emRow(facts),
     spiceRow(facts),
@@ -159,6 +170,11 @@ function agentRow(facts: SetupFacts, template: AgentTemplate, connection: AgentC
     ? { button: { label: "Sign in", act: "sign-in", title }, menu: copyItem(command) }
     : { button: command ? { label: "Copy command", copy: command, title } : undefined };
   return row("missing", "Signed out", { detail, title: lines(path), ...way });
+}
+
+function ownAgentRow({ id, label, command, path }: OwnAgent): SetupRow {
+  const row = rowOf(`own:${id}`, "agents", label);
+  return row(path ? "ready" : "absent", path ? "Installed" : "Not installed", { title: tilde(path ?? command) });
 }
 
 const PANELS = "Panels (KiKit)";

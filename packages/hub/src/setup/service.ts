@@ -4,6 +4,7 @@
 import { existsSync } from "node:fs";
 import { homedir } from "node:os";
 import { messageOf } from "@gavrovesk/protocol/text";
+import type { AgentRecord } from "@gavrovesk/protocol/wire/agents";
 import type { InstallEntry, SetupState } from "@gavrovesk/protocol/wire/system";
 import { emHome } from "../em/install.js";
 import { findCommand } from "../env.js";
@@ -26,10 +27,12 @@ import {
 import { realInstallers, realProbes, type SetupInstallers, type SetupProbes, templateConnections } from "./probes.js";
 import { type InstallProgress, progressIn } from "./progress.js";
 import { readInstalls, recordInstall } from "./record.js";
-import { type RowFailure, setupState } from "./rows.js";
+import { type OwnAgent, type RowFailure, setupState } from "./rows.js";
 
 export interface SystemServiceOptions extends SetupHost, Pick<Lookout, "home" | "cli"> {
   onChange(state: SetupState): void;
+  /** The agents that the person has added. */
+  agents?(): readonly AgentRecord[];
   /** In place of single real ones. */
   probes?: Partial<SetupProbes>;
 
@@ -102,7 +105,13 @@ export class SystemService {
       const kicadRunning = await or(this.#facts.kicadRunning, this.#machine.probes.kicadRunning);
       this.#facts = { ...this.#facts, kicadRunning };
     }
+    if (refresh) await this.#takeNewKicad();
     return this.state();
+  }
+
+  /** The person's own programs have changed. */
+  agentsChanged(): void {
+    this.#emit();
   }
 
   state(): SetupState {
@@ -115,6 +124,7 @@ export class SystemService {
       detail: job?.detail ?? null,
       words: job?.operation.words ?? null,
       errors: this.#errors,
+      ownAgents: this.#ownAgents(),
     };
     const versions = { vesk: this.#options.version ?? VERSION, build: BUILD, node: process.version };
     return setupState(this.#facts, live, versions, this.#checkedAt);
@@ -185,6 +195,21 @@ export class SystemService {
   async #lookAnew(): Promise<void> {
     await Promise.allSettled([this.#inflight]);
     await this.#look(true);
+  }
+
+  /** One that the person has installed by hand since the hub started without any. */
+  async #takeNewKicad(): Promise<void> {
+    const { cli, installs } = await this.#known();
+    if (cli || installs.length === 0) return;
+    this.#machine.setCli(await this.#machine.auto());
+    await this.#lookAnew();
+    this.#emit();
+  }
+
+  #ownAgents(): OwnAgent[] {
+    return (this.#options.agents?.() ?? [])
+      .filter(({ template }) => template === null)
+      .map(({ id, label, command }) => ({ id, label, command, path: findCommand(command, this.#machine.env) }));
   }
 
   async #known(): Promise<SetupFacts> {

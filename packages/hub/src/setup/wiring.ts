@@ -16,7 +16,7 @@ export const systemWiring: Wiring<SystemService, SystemMethods> = {
   async make(hub) {
     const { SystemService } = await import("./service.js");
     const { kicadRunning } = hub.opts;
-    return new SystemService({
+    const system = new SystemService({
       home: homeOf(hub),
       cli: () => hub.kicadCli,
       setCli: (cli) => hub.setKicadCli(cli),
@@ -27,6 +27,7 @@ export const systemWiring: Wiring<SystemService, SystemMethods> = {
         hub.services.sim.made?.engine.reset();
       },
       onChange: (state) => push(hub, { kind: "system", state }),
+      agents: () => hub.agents.state().agents,
       agentInstalled(template) {
         // It remembers the program as missing.
         hub.connectionsProbe?.invalidate();
@@ -39,6 +40,8 @@ export const systemWiring: Wiring<SystemService, SystemMethods> = {
         ...(kicadRunning && { kicadRunning }),
       },
     });
+    hub.agents.onChange(() => system.agentsChanged());
+    return system;
   },
   handlers: (hub) => ({
     "system.status": async ({ refresh }) => (await hub.system()).status(Boolean(refresh)),

@@ -230,3 +230,20 @@ it("asks after a sign-in until the agent has signed in, and for three minutes at
   await vi.advanceTimersByTimeAsync(600_000);
   expect([agentOne.mock.calls.length, rowIn(seen.told.at(-1), "agent:claude").state]).toEqual([46, "Signed in"]);
 });
+
+it("takes a KiCad that was installed by hand when it checks again", async () => {
+  const installs: { cli: string; version: string }[] = [];
+  const { service } = machine({ probes: { installs: async () => installs } });
+  expect(rowIn(await service.status(true), "kicad").state).toBe("Missing");
+  installs.push({ cli: "/kicad/10.0.7", version: "10.0.7" });
+  expect(rowIn(await service.status(true), "kicad").state).toBe("10.0.7");
+});
+
+it.each([
+  [process.execPath, "ready", 2],
+  ["/none", "absent", 3],
+])("counts the person's own program %s as an agent that is %s", async (command, dot, toInstall) => {
+  const own = { id: "mine", template: null, label: "Mine", driver: "acp" as const, command, args: [] };
+  const state = await machine({ agents: () => [own] }).service.status();
+  expect([rowIn(state, "own:mine").dot, state.toInstall]).toEqual([dot, toInstall]);
+});

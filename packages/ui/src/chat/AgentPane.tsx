@@ -115,14 +115,25 @@ export function AgentPane(pane: AgentPaneProps) {
           {choice.controls}
         </PaneComposer>
       ) : (
-        <p
-          className="no-agent muted"
-          title={`Install an agent in Settings › Setup, or add one to ${harnessFilePath(OS_KIND)}`}
-        >
-          No agent
-        </p>
+        <NoAgent onGetAgent={pane.onGetAgent} />
       )}
     </aside>
+  );
+}
+
+function NoAgent({ onGetAgent }: Pick<AgentPaneProps, "onGetAgent">) {
+  return (
+    <div className="no-agent">
+      <p title={`Install an agent in Settings › Setup, or add one to ${harnessFilePath(OS_KIND)}`}>
+        <strong>No agent</strong>
+        <span className="muted">Chats need a coding agent’s program on this computer.</span>
+      </p>
+      {onGetAgent && (
+        <button type="button" className="button" onClick={() => onGetAgent()}>
+          Choose…
+        </button>
+      )}
+    </div>
   );
 }
 

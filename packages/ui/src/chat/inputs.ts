@@ -58,6 +58,8 @@ export interface AgentPaneProps extends ChatProps {
   onStartMode(mode: ThreadMode): void;
   onDrop(payload: DragPayload): void;
   onFeedback?(): void;
+  /** Opens the settings where an agent is to be had. */
+  onGetAgent?(): void;
   onSelectThread(threadId: string | null): void;
   onRename(threadId: string, title: string): void;
   /** These two answer whether the message went. */

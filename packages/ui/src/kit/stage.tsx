@@ -39,14 +39,23 @@ export interface EmptyAction {
   run(kind?: string): void;
 }
 
-export function EmptyState(props: { c: IconKey; text: string; action?: EmptyAction; children?: ReactNode }) {
-  const { c, text, action, children } = props;
+export interface EmptyStateProps {
+  c: IconKey;
+  text: string;
+  /** A sentence on how something comes to be here. */
+  hint?: string;
+  action?: EmptyAction;
+  children?: ReactNode;
+}
+
+export function EmptyState({ c, text, hint, action, children }: EmptyStateProps) {
   return (
     <div className="empty">
       <span className="tile">
         <Icon c={c} size={20} />
       </span>
       <h2>{text}</h2>
+      {hint && <p>{hint}</p>}
       {(children || action) && (
         <div className="row">
           {children}

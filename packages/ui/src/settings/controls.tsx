@@ -92,10 +92,20 @@ export function CheckAgain({ busy, onClick }: { busy: boolean; onClick(): void }
   );
 }
 
+interface ListToolsProps {
+  /** What the list holds. */
+  about: string;
+  checking: boolean;
+  onCheck(): void;
+  adding: boolean;
+  onAdd(open: boolean): void;
+}
+
 /** The line above a list that can be checked again and added to. */
-export function ListTools(props: { checking: boolean; onCheck(): void; adding: boolean; onAdd(open: boolean): void }) {
+export function ListTools(props: ListToolsProps) {
   return (
     <div className="row">
+      <p className="muted">{props.about}</p>
       <span className="end">
         <CheckAgain busy={props.checking} onClick={props.onCheck} />
         <button

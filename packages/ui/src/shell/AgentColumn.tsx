@@ -1,5 +1,6 @@
 // The agent pane with its inputs.
 
+import { agentReady } from "@gavrovesk/protocol/setup";
 import type { ProjectState, ThreadMode } from "@gavrovesk/protocol/state";
 import { messageOf } from "@gavrovesk/protocol/text";
 import { AgentPane } from "../chat/AgentPane.js";
@@ -44,6 +45,10 @@ export function AgentColumn({ shell, project }: { shell: Shell; project: Project
     },
   });
 
+  // A program that the person installed by hand is ready in Setup, and only has to be added.
+  const getAgent = () =>
+    shell.openDialog({ kind: "settings", pane: client.snapshot.system?.rows.some(agentReady) ? "agents" : "setup" });
+
   return (
     <AgentPane
       project={project}
@@ -64,6 +69,7 @@ export function AgentColumn({ shell, project }: { shell: Shell; project: Project
       follow={pane.follow}
       onFollow={pane.setFollow}
       onFeedback={can("feedback.send") ? () => shell.openDialog({ kind: "feedback" }) : undefined}
+      onGetAgent={can("settings.write") ? getAgent : undefined}
       {...callbacks}
     />
   );

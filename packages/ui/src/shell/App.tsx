@@ -13,6 +13,7 @@ import { useDesktopCommands } from "./commands.js";
 import { Dialogs } from "./Dialogs.js";
 import { useAgentPointer, useReportedView, useUnfoldForDrafts } from "./following.js";
 import { useHubStates } from "./hub-states.js";
+import { MissingNotice } from "./MissingNotice.js";
 import { SidebarRail } from "./SidebarRail.js";
 import { StageArea } from "./StageArea.js";
 import { LockedScreen } from "./signin/LockedScreen.js";
@@ -62,7 +63,8 @@ function Workspace({ shell }: { shell: Shell }) {
           onReset={() => setRail(null)}
         />
         <main className="stage">
-          <Boundary key={`${project?.id} ${stage}`}>
+          {project && <MissingNotice shell={shell} />}
+          <Boundary key={`${project?.id} ${stage} ${shell.design.kicadMissing}`}>
             {project ? <StageArea shell={shell} project={project} /> : connected && <Welcome shell={shell} />}
           </Boundary>
         </main>

@@ -4,6 +4,7 @@ import type { ProjectState, ThreadMode } from "@gavrovesk/protocol/state";
 import { useCan } from "../client.js";
 import { EmptyState, Loading, useActions } from "../kit.js";
 import { anchorKey } from "../lib/anchors.js";
+import { NoBoard, NoSchematic } from "../stages/absent.js";
 import type { InspectorProps, StageProps } from "../stages/inputs.js";
 import { STAGE_VIEWS as VIEWS } from "../stages/table.js";
 import { useHistoryActions } from "./actions.js";
@@ -12,6 +13,9 @@ import { Inspector } from "./Inspector.js";
 import { PIECES } from "./pieces.js";
 import { selectionAnchor } from "./selection.js";
 import type { Shell } from "./state.js";
+
+const NEED_SCHEMATIC = ["nets", "schematic", "simulate"];
+const NEED_BOARD = ["layout", "fab"];
 
 export function StageArea({ shell, project }: { shell: Shell; project: ProjectState }) {
   const { place, pane, selection, views, kicad } = shell;
@@ -65,9 +69,15 @@ export function StageArea({ shell, project }: { shell: Shell; project: ProjectSt
       />
     );
   }
-  if (info && (!design || (stage === "nets" && !design.sch))) {
+  if (info && !design) {
     const action = { label: "Open Brief", run: () => place.navigate({ stage: "brief" }) };
-    return <EmptyState c={stage} text="No design" action={stage === "parts" ? action : undefined} />;
+    const hint = "This folder holds no KiCad project yet. Say in the Brief what to build, and an agent draws it.";
+    return <EmptyState c={stage} text="No design" hint={hint} action={action} />;
+  }
+  if (design) {
+    const onOpen = onOpenInKicad && (() => onOpenInKicad(design.pro ?? design.sch ?? board));
+    if (!design.sch && NEED_SCHEMATIC.includes(stage)) return <NoSchematic c={stage} onOpen={onOpen} />;
+    if (!board && NEED_BOARD.includes(stage)) return <NoBoard c={stage} onOpen={onOpen} />;
   }
   if (stage === "parts") {
     return (
@@ -134,7 +144,6 @@ export function StageArea({ shell, project }: { shell: Shell; project: ProjectSt
       );
     }
     case "simulate":
-      if (!design.sch) return <EmptyState c="simulate" text="No schematic" />;
       return (
         <VIEWS.simulate
           {...common}
@@ -148,7 +157,6 @@ export function StageArea({ shell, project }: { shell: Shell; project: ProjectSt
         />
       );
     case "fab":
-      if (!board) return <EmptyState c="fab" text="No board" />;
       return (
         <VIEWS.fab
           {...common}

@@ -43,7 +43,12 @@ export function useProjectDesign({ project }: Place) {
     layout: key(project?.layout?.rev, project?.layout?.head, layoutFiles, sheets),
   };
 
-  const netlist = useAsk("design.netlist", design?.sch ? params : null, { version: versions.sheets });
+  const kicadMissing = useSnapshot(
+    ({ system }) => system?.rows.some(({ id, dot }) => id === "kicad" && dot !== "ready") ?? false,
+  );
+  const netlist = useAsk("design.netlist", design?.sch ? params : null, {
+    version: key(versions.sheets, `${kicadMissing}`),
+  });
   const briefIndex = useAsk("brief.index", params, { version: briefData, delayMs: SETTLE_MS });
   const panelAsked = useAsk("panel.get", board ? params : null, {
     version: key(boardFile, panelFile, project?.panel?.saved, project?.panel?.build),
@@ -57,6 +62,8 @@ export function useProjectDesign({ project }: Place) {
     design,
     board,
     versions,
+    /** What failed for want of KiCad is asked again when it has come. */
+    kicadMissing,
     index: useMemo(() => netlist.answer && designIndex(netlist.answer), [netlist.answer]),
     netlistError: netlist.error,
     briefIndex: useMemo(() => briefIndex.answer && byId(briefIndex.answer.items), [briefIndex.answer]),

@@ -47,7 +47,6 @@ test.each([
   await shot("welcome");
 
   await press(button(page.getByRole("main"), "Open folder…"));
-  await press(button(page, "Browse…"));
   await button(page, "supply").waitFor();
   await shot("open-folder");
   await press(button(page, "supply"));

@@ -22,7 +22,13 @@ export function AgentsPane({ harnesses, settings, onSave, connections }: Setting
 
   return (
     <>
-      <ListTools checking={connections.checking} onCheck={connections.check} adding={adding} onAdd={setAdding} />
+      <ListTools
+        about="The programs that chats run in."
+        checking={connections.checking}
+        onCheck={connections.check}
+        adding={adding}
+        onAdd={setAdding}
+      />
       {list?.problem && <Notice tone="warn" text={`agents.json: ${list.problem}`} title={list.problem} />}
       {adding && list && (
         <AddAgentBox

@@ -2,7 +2,7 @@
 
 import type { ProvidersState } from "@gavrovesk/protocol/wire/agents";
 import { useState } from "react";
-import { useClient, useSnapshot } from "../../client.js";
+import { useAsk, useClient, useSnapshot } from "../../client.js";
 import { useOnChange } from "../../kit.js";
 import { AddBox, CommandCopy, ListTools, None, Section, SmallButton } from "../controls.js";
 import { EndpointForm } from "../models.js";
@@ -16,9 +16,11 @@ import { agentLabel, providerGroups } from "./words.js";
 const SIGN_IN_MS = 5000;
 
 export function ProvidersPane(props: SettingsPaneProps) {
-  const { harnesses } = props;
   const client = useClient();
   const state = useSnapshot((snapshot) => snapshot.providers);
+  const templates = useAsk("agents.list", {}).answer?.templates;
+  /** An agent that is not added yet has its template's id. */
+  const agents = [...props.harnesses, ...(templates ?? [])];
   const lists = useRequests();
   const { act } = useRequests();
   const [adding, setAdding] = useState(false);
@@ -41,7 +43,13 @@ export function ProvidersPane(props: SettingsPaneProps) {
   const keeper = state?.catalog.find(({ custom }) => custom)?.routes[0]?.agent;
   return (
     <>
-      <ListTools checking={lists.busy} onCheck={() => lists.act(list(true))} adding={adding} onAdd={setAdding} />
+      <ListTools
+        about="Where the agents’ models come from."
+        checking={lists.busy}
+        onCheck={() => lists.act(list(true))}
+        adding={adding}
+        onAdd={setAdding}
+      />
       {!state && <p className="faint">Checking…</p>}
       {adding && state && (
         <AddBox title="Add a provider" onClose={() => setAdding(false)}>
@@ -56,7 +64,7 @@ export function ProvidersPane(props: SettingsPaneProps) {
                   ) : (
                     routes.map(({ agent, via }) => (
                       <SmallButton key={agent} title={via} onClick={() => connect(id, agent)}>
-                        {agentLabel(agent, harnesses)}
+                        {agentLabel(agent, agents)}
                       </SmallButton>
                     ))
                   )}
@@ -71,7 +79,7 @@ export function ProvidersPane(props: SettingsPaneProps) {
         </AddBox>
       )}
       {state?.providers.length === 0 && !adding && <None />}
-      {providerGroups(state?.providers ?? [], harnesses).map(({ key, label, providers }) => (
+      {providerGroups(state?.providers ?? [], agents).map(({ key, label, providers }) => (
         <Section key={key} label={label}>
           <ul className="card rows">
             {providers.map(({ id, ...provider }) => (

@@ -84,6 +84,7 @@ export function ConnectComputerDialog({ desktop, onClose }: { desktop: DesktopBr
             />
           </label>
         )}
+        {!chosen && <p className="small faint">Copy it from Pair under Settings › Remote on the other computer.</p>}
         {chosen && chosen.code !== null && (
           <CodeField
             value={chosen.code}

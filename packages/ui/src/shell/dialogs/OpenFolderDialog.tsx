@@ -9,10 +9,14 @@ import { RecentProjects } from "../Welcome.js";
 
 export function OpenFolderDialog({ onOpen, onClose }: { onOpen(path: string): void; onClose(): void }) {
   const client = useClient();
-  const recent = useAsk("project.recent", {}).answer?.kicad ?? [];
+  const asked = useAsk("project.recent", {});
+  const recent = asked.answer?.kicad ?? [];
   const [listing, setListing] = useState<FolderListing | null>(null);
   const { busy, error, run } = useAttempt();
   const list = (path?: string) => busy || run(async () => setListing(await client.request("fs.folders", { path })));
+  // The first view would hold nothing but the way to the second.
+  const onlyBrowse = !asked.loading && recent.length === 0;
+  useOnChange(onlyBrowse, () => onlyBrowse && !listing && void list());
 
   // The button that was pressed is gone with the old view.
   const rows = useRef<HTMLDivElement>(null);
@@ -48,9 +52,11 @@ export function OpenFolderDialog({ onOpen, onClose }: { onOpen(path: string): vo
         )}
       </div>
       <footer>
-        <button type="button" className="button" data-autofocus onClick={() => (listing ? setListing(null) : list())}>
-          {listing ? "Back" : "Browse…"}
-        </button>
+        {!(listing && onlyBrowse) && (
+          <button type="button" className="button" data-autofocus onClick={() => (listing ? setListing(null) : list())}>
+            {listing ? "Back" : "Browse…"}
+          </button>
+        )}
         {listing && (
           <button type="button" className="button primary end" onClick={() => onOpen(listing.path)}>
             Open

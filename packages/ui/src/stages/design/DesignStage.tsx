@@ -3,7 +3,7 @@
 import { type ReactNode, useMemo, useRef } from "react";
 import { useFileKey } from "../../client.js";
 import { historyVersions } from "../../history/entries.js";
-import { CanvasCorner, EmptyState, Segmented, Select, ToolButton, useDesign, useOnChange } from "../../kit.js";
+import { CanvasCorner, Segmented, Select, ToolButton, useDesign, useOnChange } from "../../kit.js";
 import type { DesignIndex } from "../../lib/design-index.js";
 import type { DesignViewState, DrawerTab } from "../../lib/view-state.js";
 import { Board3DLazy, CameraChoices, type LayerRow, type SceneControls, ZoomButtons3D } from "../../viewer.js";
@@ -25,8 +25,7 @@ export function DesignStage(props: DesignStageProps) {
   const { kind, info, view } = props;
   const design = info.designs[0];
   const file = kind === "pcb" ? design?.pcb : (view.sheet ?? design?.sch);
-  if (file) return <Stage key={kind} {...props} file={file} />;
-  return kind === "pcb" ? <EmptyState c="layout" text="No board" /> : <EmptyState c="schematic" text="No schematic" />;
+  return file && <Stage key={kind} {...props} file={file} />;
 }
 
 function Stage(props: DesignStageProps & { file: string }) {

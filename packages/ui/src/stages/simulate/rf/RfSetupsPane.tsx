@@ -28,6 +28,7 @@ import {
   subjectOf,
 } from "../../../lib/rf/setups.js";
 import { EmModel3DLazy } from "../../../viewer.js";
+import { NoBoard } from "../../absent.js";
 import { type BoardPaneProps, RunSteps, SetupHead, SetupList, usePaneAction, useReported } from "../pane.js";
 import { RfBoardView } from "../RfBoardView.js";
 import { MatchForm, SubjectForm, TuneForm } from "./forms.js";
@@ -178,7 +179,7 @@ export function RfSetupsPane(props: RfPaneProps) {
         <SetupList rows={rows} read={read} picked={setup?.id} kinds={RF_KINDS} onPick={pick} onNew={add} />
         <div className="stage-main">
           {pcb === null ? (
-            <EmptyState c="layout" text="No board" />
+            <NoBoard />
           ) : (
             <Picture {...props} pcb={pcb} setup={setup} result={result} model={model.answer} />
           )}

@@ -6,6 +6,7 @@ import { useState } from "react";
 import { RangeLegend } from "../../../analysis/RangeLegend.js";
 import { useAsk, useClient } from "../../../client.js";
 import { CanvasCorner, EmptyState, Field, NumberField, Segmented, SelectField, useOnChange } from "../../../kit.js";
+import { NoBoard } from "../../absent.js";
 import { type BoardPaneProps, RunSteps, SetupHead, SetupList, usePaneAction, useReported } from "../pane.js";
 import { RfBoardView } from "../RfBoardView.js";
 import { PowerTable } from "./PowerTable.js";
@@ -87,7 +88,7 @@ export function ThermalCasesPane(props: BoardPaneProps & { noStackup: boolean })
         <SetupList rows={rows} read={read} picked={shown?.id} onPick={pick} onNew={add} />
         <div className="stage-main">
           {pcb === null ? (
-            <EmptyState c="layout" text="No board" />
+            <NoBoard />
           ) : (
             <RfBoardView projectId={projectId} path={pcb} version={pcbVersion} overlay={overlay.answer}>
               {layers.length > 1 && (

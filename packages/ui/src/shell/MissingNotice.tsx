@@ -1,0 +1,26 @@
+// The line above every stage while a program that the work needs is missing.
+
+import type { SetupRow } from "@gavrovesk/protocol/wire/system";
+import { useSnapshot } from "../client.js";
+import { Notice } from "../kit.js";
+import type { Shell } from "./state.js";
+
+const WITHOUT = new Map([
+  ["kicad", "Without it there are no parts, nets, checks, 3D or order files, and agents can’t change the design."],
+  ["git", "Without it no version is kept, and nothing can be undone."],
+]);
+
+export function MissingNotice({ shell }: { shell: Shell }) {
+  const rows = useSnapshot((snapshot) => snapshot.system?.rows);
+  const missing = rows?.filter(({ id, dot }) => WITHOUT.has(id) && dot !== "ready") ?? [];
+  return missing.map((row) => (
+    <Notice key={row.id} tone="warn" text={`${row.name} is ${trouble(row)}. ${WITHOUT.get(row.id)}`}>
+      <button type="button" className="button sm" onClick={() => shell.openDialog({ kind: "settings", pane: "setup" })}>
+        Open Setup
+      </button>
+    </Notice>
+  ));
+}
+
+const trouble = ({ dot, state }: SetupRow) =>
+  dot === "running" ? "being installed" : state === "Not working" ? "not working" : "missing";
