@@ -5,6 +5,7 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { type Env, killTree } from "@gavrovesk/hub/env";
 import { messageOf } from "@gavrovesk/protocol/text";
+import { keepPort, lastPort } from "./port.js";
 
 export interface HubLaunch {
   node: string;
@@ -13,10 +14,12 @@ export interface HubLaunch {
   home: string;
   ui: string;
   env: Env;
+  /** Where the port is remembered. */
+  portFile: string;
 }
 
 export interface HubListener {
-  /** The hub runs again, on another port. */
+  /** The hub runs again, perhaps on another port. */
   restarted(url: string): void;
   /** No further start is tried. */
   gaveUp(title: string, message: string): void;
@@ -48,9 +51,22 @@ export class HubProcess {
   }
 
   /** Answers the hub's address. */
-  start(): Promise<string> {
+  async start(): Promise<string> {
+    const { portFile } = this.#launch;
+    const port = await lastPort(portFile);
+    if (this.#quitting()) throw new Error("The application is quitting.");
+    // Another program may take the port between the look and the hub's start.
+    const url = await this.#spawn(port).catch((error) => {
+      if (port === 0 || this.#quitting() || !messageOf(error).includes("is in use")) throw error;
+      return this.#spawn(0);
+    });
+    keepPort(portFile, url);
+    return url;
+  }
+
+  #spawn(port: number): Promise<string> {
     const { node, program, home, ui, env } = this.#launch;
-    const child = spawn(node, [program, "--port", "0", "--home", home, "--ui", ui], {
+    const child = spawn(node, [program, "--port", `${port}`, "--home", home, "--ui", ui], {
       env,
       argv0: "Gavro Vesk hub",
       stdio: ["ignore", "pipe", "pipe", "ipc"],

@@ -18,7 +18,7 @@ import { mayQuit, quitUnasked } from "./main/quit.js";
 import { answerRequests } from "./main/requests.js";
 import { guardSession } from "./main/session.js";
 import { lastWindowClosed, readSettings } from "./main/settings.js";
-import { home, isLink, NAME, ownCommand, ownFile, snapshot, state } from "./main/state.js";
+import { home, isLink, NAME, ownCommand, ownFile, snapshot, state, userFile } from "./main/state.js";
 import { startBackground } from "./main/watch.js";
 import { followHub, openLink, openWindow, showWindow } from "./main/window.js";
 import { childEnv, userPath } from "./platform.js";
@@ -82,7 +82,8 @@ function startHub(env: Env): Promise<string> {
     state.running = [];
     dialog.showErrorBox(title, message);
   };
-  hub = new HubProcess({ node: nodeFor(env), program, home, ui, env }, { restarted, gaveUp }, () => state.quitting);
+  const launch = { node: nodeFor(env), program, home, ui, env, portFile: userFile("hub.json") };
+  hub = new HubProcess(launch, { restarted, gaveUp }, () => state.quitting);
   return hub.start();
 }
 

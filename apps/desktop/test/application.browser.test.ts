@@ -1,6 +1,6 @@
 import { execFileSync } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { createServer, type IncomingHttpHeaders } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
@@ -95,16 +95,20 @@ test("shows the same place again after the hub was killed", async () => {
   const { projectId } = await app.ask("project.add", { root: scratch("project") });
   await app.click("Review");
   await expect.poll(() => app.page("location.hash")).toContain("s=review");
+  // As when its port has been taken.
+  rmSync(join(app.userData, "hub.json"));
   process.kill(app.hub()!.pid, "SIGKILL");
   await app.connected((now) => now !== origin);
   await expect.poll(() => app.page("location.hash")).toMatch(new RegExp(`p=${projectId}.*s=review`));
 });
 
-test("takes its hub along when it is killed", async () => {
-  const { app } = await started();
+test("takes its hub along when it is killed, and comes back at the origin that holds the page's storage", async () => {
+  const { app, origin } = await started();
   const { pid } = app.hub()!;
   process.kill(await app.main(() => process.pid), "SIGKILL");
   await eventually(() => expect([alive(pid), app.hub()]).toEqual([false, undefined]));
+  await app.start();
+  expect(await app.connected()).toBe(origin);
 });
 
 test("watches the agents, asks before it stops one, and leaves no process", async () => {

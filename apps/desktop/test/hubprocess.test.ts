@@ -16,7 +16,7 @@ function hubOf(script: string) {
     gaveUp: (...box: string[]) => told.push(box.join(" | ")),
   };
   const scene = { quitting: false };
-  const launch = { node: process.execPath, program, home: "home", ui: "ui", env: {} };
+  const launch = { node: process.execPath, program, home: "home", ui: "ui", env: {}, portFile: `${program}.port` };
   return { hub: new HubProcess(launch, listener, () => scene.quitting), told, scene };
 }
 

@@ -17,7 +17,7 @@ export const snapshot = env.GAVROVESK_SNAPSHOT || null;
 export const hidden = env.GAVROVESK_HIDDEN === "1";
 
 export const state = {
-  /** The origin that the window shows. Every restart of the hub changes it: read it when it is needed, keep no copy. */
+  /** The origin that the window shows. A restart of the hub may change it: read it when it is needed, keep no copy. */
   hubUrl: null as string | null,
   /** What signs the requests to that origin in. */
   token: null as string | null,

@@ -203,7 +203,6 @@ export class SystemService {
     if (cli || installs.length === 0) return;
     this.#machine.setCli(await this.#machine.auto());
     await this.#lookAnew();
-    this.#emit();
   }
 
   #ownAgents(): OwnAgent[] {

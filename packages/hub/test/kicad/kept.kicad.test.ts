@@ -82,7 +82,7 @@ it.concurrent("answers a check during which a file was saved, but does not keep 
   expect(runs()).toBe(2);
   expect(await runChecks(root, board, join(home, "no-cli"))).toEqual({
     findings: [],
-    problems: ["DRC failed: no output"],
+    problems: [`DRC failed: ${join(home, "no-cli")} does not start. Choose a working KiCad in Settings › Setup.`],
   });
 });
 
