@@ -52,7 +52,8 @@ export function StageArea({ shell, project }: { shell: Shell; project: ProjectSt
   );
   const running = (mode: ThreadMode) => place.threads.some((thread) => thread.mode === mode && thread.runningTurn);
 
-  if (stage === "enclosure") return <EmptyState c="enclosure" text="Planned" />;
+  if (stage === "enclosure")
+    return <EmptyState c="enclosure" text="Planned" hint="Cases and front panels can’t be designed here yet." />;
   if (stage === "brief") {
     return (
       <VIEWS.brief
