@@ -29,6 +29,7 @@ const LOAD = "start = time.time()\npcbnew.LoadBoard(sys.argv[1])\nprint((time.ti
 export async function rows(): Promise<Row[]> {
   const table: Row[] = [];
   for (const [board, targets] of Object.entries(BOARDS)) {
+    const kicad = pcbnewTime(LOAD, join(DEMOS, `${board}.kicad_pcb`));
     const home = mkdtempSync(join(tmpdir(), "vesk-bench-"));
     const root = join(home, "project");
     const copy = (ending: string) => cpSync(join(DEMOS, board + ending), join(root, basename(board) + ending));
@@ -48,7 +49,7 @@ export async function rows(): Promise<Row[]> {
       const page = await browser.newPage({ viewport: { width: 1440, height: 900 } });
       page.setDefaultTimeout(300_000);
       await page.goto(`http://127.0.0.1:${server.port}/#token=${hub.auth.uiToken()}&s=enclosure&debug`);
-      const kicad = pcbnewTime(LOAD, join(DEMOS, `${board}.kicad_pcb`));
+      await page.locator('.workspace[aria-busy="false"]').waitFor();
       table.push(...(await measure(browser, page, kicad, targets)).map((row) => ({ ...row, on: basename(board) })));
     } finally {
       await browser.close();

@@ -10,5 +10,6 @@
 
 export { askHub, handOver, type Job, named, tellHub } from "./threads/crossing.js";
 export { KeptThread } from "./threads/kept.js";
+export { fromPieces, pieceOf, piecesOf } from "./threads/lists.js";
 export { offThread, SpareThread } from "./threads/single.js";
 export { type CallOptions, STOPPED } from "./threads/thread.js";

@@ -3,6 +3,7 @@
 
 import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import { setImmediate as giveWay } from "node:timers/promises";
 import { digest, exists, replaceWith } from "../files.js";
 import { fetchPdf } from "./datasheets/fetch.js";
 import { type DatasheetHit, type DatasheetSection, findPages, sectionsOf } from "./datasheets/pages.js";
@@ -95,7 +96,11 @@ export class DatasheetStore {
       const { title = null, pages = 0, text: pageText = [] } = read ?? {};
       const sections = sectionsOf(pageText);
       const index = { id, title, pages, file, source, sections, text: read !== null, pageText, reader: READER };
-      await writeWhole(this.#path(id, ".json"), JSON.stringify(index));
+      // The text of many pages has megabytes.
+      await giveWay();
+      const json = JSON.stringify(index);
+      await giveWay();
+      await writeWhole(this.#path(id, ".json"), json);
       return index;
     });
   }

@@ -6,7 +6,7 @@ import { existsSync } from "node:fs";
 import { mkdir, readdir, writeFile } from "node:fs/promises";
 import { homedir, tmpdir } from "node:os";
 import { join, resolve, win32 } from "node:path";
-import { type Env, onPath } from "../env.js";
+import { type Env, findCommand, onPath } from "../env.js";
 import { run } from "../run.js";
 
 export const NO_KICAD_CLI =
@@ -84,6 +84,8 @@ export function kicadCliVersion(cli: string): Promise<string | null> {
 async function askVersion(cli: string): Promise<string | null> {
   const folder = kicadConfigHome();
   await mkdir(folder, { recursive: true }).catch(() => {});
+  // Most places of the search hold nothing, and to try one holds the hub as long as to start a program.
+  if (findCommand(cli) === null) return null;
   const answer = await run(cli, ["--version"], {
     timeoutMs: 20_000,
     env: { ...process.env, KICAD_CONFIG_HOME: folder },

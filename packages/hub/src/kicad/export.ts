@@ -3,6 +3,7 @@
 
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
+import { isFile } from "../files.js";
 import { MB, type RunOptions, type RunResult, run } from "../run.js";
 import { inScratchFolder, onCopy } from "./scratch.js";
 import { cliFailure, kicadEnv } from "./settings.js";
@@ -27,22 +28,30 @@ export async function kicadOnCopy(
   });
 }
 
-/**
- * The text that kicad-cli exports. `what` names it in the sentence of a failure, `prefix` its scratch folder.
- */
-export function exportText(
+/** The text that kicad-cli exports. `what` names it in the sentence of a failure, `prefix` its scratch folder. */
+export const exportText = (
   cli: string,
   what: string,
   prefix: string,
   args: readonly string[],
   file: string,
   options?: ExportOptions,
-): Promise<string> {
+): Promise<string> => withExport(cli, what, prefix, args, file, options, (output) => readFile(output, "utf8"));
+
+/** The same for a caller that reads the exported file itself. It is gone afterwards. */
+export function withExport<T>(
+  cli: string,
+  what: string,
+  prefix: string,
+  args: readonly string[],
+  file: string,
+  options: ExportOptions | undefined,
+  read: (output: string) => Promise<T>,
+): Promise<T> {
   return inScratchFolder(prefix, async (folder) => {
     const output = join(folder, "output");
     const { stderr } = await kicadOnCopy(cli, [...args, "-o", output], file, options);
-    const text = await readFile(output, "utf8").catch(() => null);
-    if (text === null) throw new Error(await cliFailure(what, stderr, file, cli));
-    return text;
+    if (!isFile(output)) throw new Error(await cliFailure(what, stderr, file, cli));
+    return read(output);
   });
 }

@@ -1,13 +1,13 @@
 // A design's parts and nets, as KiCad exports them, and the last netlist of each design as long as its sheets stay
 // untouched: many tools ask for it in one turn of an agent, and a large schematic takes KiCad seconds.
 
-import { stat } from "node:fs/promises";
+import { readFile, stat } from "node:fs/promises";
 import { join } from "node:path";
 import type { Netlist, NetlistNet, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { atoms, child, children, parseSexpr, type SexprList } from "@gavrovesk/protocol/kicad/sexpr";
 import { MB } from "../run.js";
-import { offThread } from "../threads.js";
-import { exportText } from "./export.js";
+import { fromPieces, offThread, piecesOf } from "../threads.js";
+import { withExport } from "./export.js";
 import { sheetFiles } from "./project.js";
 
 export type { Netlist, NetlistNet, NetlistPart };
@@ -58,13 +58,24 @@ export class NetlistCache {
   async export(root: string, sch: string, sheets: ReadonlyMap<string, string>): Promise<Netlist> {
     const args = ["sch", "export", "netlist", "--format", "kicadsexpr"];
     const options = { timeoutMs: 120_000, maxBuffer: 16 * MB };
-    const text = await exportText(this.#cli, "Netlist export", "gavrovesk-net-", args, join(root, sch), options);
-    if (text.length < LARGE) return parseNetlist(text, sheets);
-    const netlist = await offThread(import.meta.url, parseNetlist, [text, sheets]);
-    // Records that come from a thread have a prototype again.
-    for (const { fields } of netlist.parts) Object.setPrototypeOf(fields, null);
-    return netlist;
+    const read = (file: string) => readExported(file, sheets);
+    return withExport(this.#cli, "Netlist export", "gavrovesk-net-", args, join(root, sch), options, read);
   }
+}
+
+async function readExported(file: string, sheets: ReadonlyMap<string, string>): Promise<Netlist> {
+  if ((await stat(file)).size < LARGE) return parseNetlist(await readFile(file, "utf8"), sheets);
+  const pieces = await offThread(import.meta.url, netlistInPieces, [file, sheets]);
+  const parts = await fromPieces<NetlistPart>((number) => pieces.parts[number]);
+  // Records that come from a thread have a prototype again.
+  for (const { fields } of parts) Object.setPrototypeOf(fields, null);
+  return { parts, nets: await fromPieces((number) => pieces.nets[number]) };
+}
+
+/** Threads call it. */
+export async function netlistInPieces(file: string, sheets: ReadonlyMap<string, string>) {
+  const { parts, nets } = parseNetlist(await readFile(file, "utf8"), sheets);
+  return { parts: piecesOf(parts), nets: piecesOf(nets) };
 }
 
 /** A thread takes longer to start than a netlist of this size takes to read. */
@@ -79,7 +90,7 @@ async function stampOf(root: string, files: readonly string[]): Promise<{ text: 
   return { text: stamps.join("|"), newest: Math.max(...found.map((info) => info?.mtimeMs ?? 0)) };
 }
 
-/** Reads KiCad's S-expression netlist. Threads call it. */
+/** Reads KiCad's S-expression netlist. */
 export function parseNetlist(text: string, sheets: ReadonlyMap<string, string> = new Map()): Netlist {
   const root = parseSexpr(text);
   if (!root) throw new Error("The netlist is not readable.");

@@ -3,6 +3,7 @@
 
 import { createReadStream } from "node:fs";
 import { stat } from "node:fs/promises";
+import { setImmediate as giveWay } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { DatasheetRefused } from "../../library/refused.js";
 import { MB } from "../../run.js";
@@ -55,5 +56,17 @@ async function upToLimit(stream: AsyncIterable<Uint8Array>): Promise<Buffer> {
     if (size > MAX_BYTES) throw new Error(TOO_LARGE);
     pieces.push(piece);
   }
-  return Buffer.concat(pieces);
+  return joined(pieces, size);
+}
+
+/** As `Buffer.concat`, which would hold the hub for a tenth of a second. */
+async function joined(pieces: readonly Uint8Array[], size: number): Promise<Buffer> {
+  const whole = Buffer.alloc(size);
+  let at = 0;
+  for (const piece of pieces) {
+    whole.set(piece, at);
+    at += piece.length;
+    await giveWay();
+  }
+  return whole;
 }

@@ -6,7 +6,7 @@ import type { EdgePartBox, LayoutOverlays, PhaseCheck } from "@gavrovesk/protoco
 import type { ImpedanceReport } from "@gavrovesk/protocol/wire/impedance";
 import { sha256 } from "../../files.js";
 import type { BoardQuestion } from "../../threads/boardthread.js";
-import { askHub, KeptThread, named } from "../../threads.js";
+import { askHub, KeptThread, named, pieceOf } from "../../threads.js";
 import { within } from "../../within.js";
 import type { ProposedClass } from "../classify.js";
 import type { LayoutFacts } from "../context.js";
@@ -46,10 +46,16 @@ export class WalkThread {
 
   ask(id: number, { plain, text, sheets }: Gathering, layout: LayoutRecord, asked: Asked): Promise<unknown> {
     const about = { id, board: text && { file: text.file, sha: text.sha }, layout };
+    const { netlist, checks } = plain;
+    const lists = { parts: netlist?.parts, nets: netlist?.nets, findings: checks?.findings };
     const send = askHub({
       board: async () => text!.data,
-      plain: async () => ({ ...plain, netlist: null, checks: null }),
-      json: async (report: "netlist" | "checks") => JSON.stringify(plain[report]),
+      plain: async () => ({
+        ...plain,
+        netlist: netlist && { parts: [], nets: [] },
+        checks: checks && { ...checks, findings: [] },
+      }),
+      piece: async (list: keyof typeof lists, number: number) => pieceOf(lists[list] ?? [], number),
       sheets: async () => sheets,
     });
     return withSolves(asked, (question) =>

@@ -1,6 +1,7 @@
 // What runs in the walk's thread. It keeps the board and the facts that it was last asked about, and has the hub send
 // others only when a question is about them.
 
+import { fromPieces } from "../../threads.js";
 import type { ProposedClass } from "../classify.js";
 import { classProposal, type LayoutFacts } from "../context.js";
 import type { LayoutRecord } from "../model.js";
@@ -34,9 +35,9 @@ export interface Answered {
 /** Asked only for what the thread does not have yet. */
 export interface Sender {
   board(): Promise<Uint8Array>;
-  plain(): Promise<Omit<PlainFacts, "netlist" | "checks">>;
-  /** KiCad's reports have megabytes, which cross several times quicker as JSON. */
-  json(report: "netlist" | "checks"): Promise<string>;
+  /** With the long lists of KiCad's reports left empty: they come in pieces. */
+  plain(): Promise<PlainFacts>;
+  piece(list: "parts" | "nets" | "findings", number: number): Promise<string | null>;
   sheets(): Promise<Gathering["sheets"]>;
 }
 
@@ -55,11 +56,7 @@ export async function study(
     kept = null;
     const gathering = {
       text: board && (await textOf(board, send)),
-      plain: {
-        ...(await send.plain()),
-        netlist: JSON.parse(await send.json("netlist")),
-        checks: JSON.parse(await send.json("checks")),
-      },
+      plain: await plainOf(send),
       sheets: await send.sheets(),
     };
     kept = { id, facts: factsOf(gathering), proposals: new Map() };
@@ -72,6 +69,16 @@ export async function study(
 
 export const studyBoard = async (board: BoardName, send: Pick<Sender, "board">, question: Question) =>
   answer(question, (await textOf(board, send)).board);
+
+async function plainOf(send: Sender): Promise<PlainFacts> {
+  const { netlist, checks, ...plain } = await send.plain();
+  const list = <Item>(name: Parameters<Sender["piece"]>[0]) => fromPieces<Item>((number) => send.piece(name, number));
+  return {
+    ...plain,
+    netlist: netlist && { parts: await list("parts"), nets: await list("nets") },
+    checks: checks && { ...checks, findings: await list("findings") },
+  };
+}
 
 async function textOf({ file, sha }: BoardName, send: Pick<Sender, "board">): Promise<BoardText> {
   if (text?.file === file && text.sha === sha) return text;
