@@ -37,6 +37,19 @@ test("the 3D camera snaps and turns at its distance, and keeps its place without
   near(far / 2, 0, 0);
 });
 
+test("a narrower canvas keeps the whole board in view, until the person has moved the camera", () => {
+  const orbit = new Orbit(null, () => {});
+  const distanceAt = (aspect: number) => {
+    orbit.perspective.aspect = aspect;
+    orbit.resized();
+    return orbit.camera.position.length();
+  };
+  orbit.fit();
+  expect(distanceAt(0.5)).toBeGreaterThan(1.5 * distanceAt(1));
+  orbit.zoomBy(2);
+  expect(distanceAt(0.5)).toBeCloseTo(distanceAt(1));
+});
+
 test("without perspective, a pan does not change by how much the next zoom enlarges", () => {
   const orbit = new Orbit(null, () => {});
   orbit.view("front");

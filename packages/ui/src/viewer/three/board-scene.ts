@@ -65,7 +65,7 @@ export function createBoardScene(container: HTMLElement): BoardScene | null {
   });
   const sizes = new ResizeObserver(() => {
     fillContainer(renderer, container, orbit.perspective);
-    orbit.refresh();
+    orbit.resized();
     // At once: a canvas is blank after a change of its size.
     draw();
   });

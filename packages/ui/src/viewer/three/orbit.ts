@@ -30,6 +30,8 @@ export class Orbit {
   private readonly controls: OrbitControls;
   private center = new Vector3();
   private radius = 1;
+  /** The view that the camera was given, until it is moved from there. */
+  private fitted: ViewName | null = null;
 
   constructor(
     canvas: HTMLCanvasElement | null,
@@ -38,6 +40,7 @@ export class Orbit {
     this.controls = new OrbitControls(this.camera, canvas);
     this.controls.zoomToCursor = true;
     this.controls.addEventListener("change", render);
+    this.controls.addEventListener("start", () => (this.fitted = null));
   }
 
   /** Takes the measure of a model, and leaves the camera where it is. */
@@ -48,7 +51,14 @@ export class Orbit {
   }
 
   view(name: ViewName): void {
-    this.place(new Vector3(...VIEW_VECTORS[name]), this.radius * fittingDistance(this.perspective) * 0.9);
+    this.place(new Vector3(...VIEW_VECTORS[name]), this.radius * fittingDistance(this.perspective));
+    this.fitted = name;
+  }
+
+  /** After the canvas has changed its size: a board that was in view as a whole stays so. */
+  resized(): void {
+    if (this.fitted) this.view(this.fitted);
+    else this.refresh();
   }
 
   fit(): void {
@@ -79,6 +89,7 @@ export class Orbit {
   }
 
   zoomBy(factor: number): void {
+    this.fitted = null;
     if (this.camera === this.flat) this.flat.zoom *= factor;
     else this.camera.position.copy(this.offset().divideScalar(factor).add(this.controls.target));
     this.controls.update();
@@ -103,6 +114,7 @@ export class Orbit {
   }
 
   private place(direction: Vector3, distance: number): void {
+    this.fitted = null;
     this.controls.target.copy(this.center);
     this.camera.position.copy(direction.setLength(distance).add(this.center));
     this.settle();

@@ -51,7 +51,7 @@ export function ThermalCasesPane(props: BoardPaneProps & { noStackup: boolean })
     shown
       ? {
           disabled: pcb === null || props.noStackup || !heated || starting || runs.length > 0 || read.invalid !== null,
-          busy: progress !== undefined,
+          busy: starting || progress !== undefined,
           run: () => run(shown.id),
         }
       : null,
