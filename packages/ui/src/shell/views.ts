@@ -26,6 +26,8 @@ export function useDesignViews(place: Place, { design, board }: ProjectDesign, s
   const [pickNet, setPickNet] = useKeyedState<FocusRequest<{ net: string }> | null>(projectId, null);
   const [shownDraft, setShownDraft] = useKeyedState<string | null>(`${projectId} ${thread?.id}`, null);
   useOnChange(stage, () => stage !== "layout" && setPickNet(null));
+  // Or every later visit would open on the finding and mark it, long after it is mended.
+  useOnChange(stage, () => stage !== "layout" && stage !== "schematic" && setPin(null));
 
   const changeBoth = (change: (view: DesignViewState) => Change | false) => {
     for (const set of [setSch, setPcb]) set((view) => ({ ...view, ...change(view) }));

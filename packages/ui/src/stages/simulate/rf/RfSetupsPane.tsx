@@ -103,7 +103,8 @@ export function RfSetupsPane(props: RfPaneProps) {
       ? {
           disabled: !state.run || !complete || !ready || atWork || blocked !== null || state.current,
           busy: (starting?.id === setup.id && starting.tab === tab) || progress !== undefined,
-          title: em && !ready ? "Needs EMerge" : undefined,
+          title:
+            em && !ready ? "Needs EMerge" : complete || pcb === null ? undefined : "Choose what to solve, and a band",
           run: () => run(setup.id),
         }
       : null,
