@@ -57,10 +57,47 @@ const titleBlock = ({ title, date }: Pick<NewProjectOptions, "title" | "date">) 
 
 const fileText = (form: KicadExpr) => `${format(form)}\n`;
 
-/** The `.kicad_pro` file. */
+/** As KiCad 9 and 10 make it. */
+const DEFAULT_CLASS = {
+  bus_width: 12,
+  clearance: 0.2,
+  diff_pair_gap: 0.25,
+  diff_pair_via_gap: 0.25,
+  diff_pair_width: 0.2,
+  line_style: 0,
+  microvia_diameter: 0.3,
+  microvia_drill: 0.1,
+  name: "Default",
+  pcb_color: "rgba(0, 0, 0, 0.000)",
+  priority: 2147483647,
+  schematic_color: "rgba(0, 0, 0, 0.000)",
+  track_width: 0.2,
+  via_diameter: 0.6,
+  via_drill: 0.3,
+  wire_width: 6,
+};
+
+/** KiCad 9's board minimums, in mm. */
+const RULES = {
+  min_clearance: 0,
+  min_copper_edge_clearance: 0.5,
+  min_hole_clearance: 0.25,
+  min_hole_to_hole: 0.25,
+  min_through_hole_diameter: 0.3,
+  min_track_width: 0,
+  min_via_annular_width: 0.1,
+  min_via_diameter: 0.5,
+};
+
+/**
+ * The `.kicad_pro` file. It spells out the rules and the default class, since a board may be laid out here before KiCad
+ * has ever saved the project: copper is drawn by those rules, and new classes join that one.
+ */
 export function newProject(name: string, { uuid }: Pick<NewProjectOptions, "uuid">): string {
   const project = {
+    board: { design_settings: { meta: { version: 2 }, rules: RULES } },
     meta: { filename: `${name}.kicad_pro`, version: 1 },
+    net_settings: { classes: [DEFAULT_CLASS], meta: { version: 4 }, netclass_assignments: null, netclass_patterns: [] },
     sheets: [[uuid, "Root"]],
     text_variables: {},
   };

@@ -42,3 +42,13 @@ print(json.dumps([block.GetTitle(), block.GetDate(), names, len(list(board.GetEn
   expect(seen).toEqual([options.title, options.date, ["F.Cu", ...inner, "B.Cu"], 18]);
   expect(newSchematic({ ...options, date: undefined })).not.toContain("(date");
 });
+
+test("a new project has the rules and the net class of one that KiCad makes", () => {
+  const dir = scratch("project");
+  pcbnew("pcbnew.SaveBoard(sys.argv[1], pcbnew.BOARD())", join(dir, "own.kicad_pcb"));
+  const own = JSON.parse(readFileSync(join(dir, "own.kicad_pro"), "utf8"));
+  const { board, net_settings } = JSON.parse(newProject("new", { uuid: UUID }));
+  expect(own.net_settings.classes).toMatchObject(net_settings.classes);
+  // KiCad 10 asks for 0.2 mm, which no tool could lower.
+  expect({ ...own.board.design_settings.rules, min_track_width: 0 }).toMatchObject(board.design_settings.rules);
+});
