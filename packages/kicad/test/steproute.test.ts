@@ -57,6 +57,13 @@ test.each<[string, string[], Partial<RouteStepSpec>, object]>([
   expect(drawn(board(...items), step(["A"], more), rules)).toMatchObject(result);
 });
 
+test("a wide track ends on a pad between close neighbours, as VBUS does at a USB-C socket", () => {
+  const socket = part("J1", 0, 0, ["B", 0, -1, "1", 1.2, 0.7], ["A", 0, 0, "2", 1.2, 0.7], ["C", 0, 1, "3", 1.2, 0.7]);
+  const geometry = new Map([["A", { width: 0.9, via: { size: 0.6, drill: 0.3 } }]]);
+  const { routed } = routeStep(board(EDGE, socket, TWO[1]!), step(["A"], { geometry }), rules);
+  expect(routed).toMatchObject([{ length: 10, vias: 0 }]);
+});
+
 test("pads off their plane drop to it by a via", () => {
   const corners = "(xy -9 -9) (xy 29 -9) (xy 29 9) (xy -9 9)";
   const plane = (fill: string) => `(zone (net "A") (layer "In1.Cu") (polygon (pts ${corners})) ${fill})`;

@@ -12,7 +12,7 @@ import { DIRS, roundPoint } from "../route/points.js";
 import type { BuiltTrack, RouteLeg } from "../route/tracks.js";
 import { boxHolds } from "../spatial.js";
 import { type PairConnection, refOf } from "./open.js";
-import { asObstacles, CORRIDORS, search, sizeOf } from "./search.js";
+import { asObstacles, CORRIDORS, pitchesFor, search, sizeOf } from "./search.js";
 import type { RoutedConnection, RouteStepSpec, SearchResult, StepConnection } from "./types.js";
 
 export type PairResult =
@@ -134,10 +134,11 @@ function padsOfPair(board: BoardFile, { a, b }: PairConnection): PadRef[] | null
 }
 
 function searchLine(obstacles: Obstacles, line: StepConnection, spec: RouteStepSpec, rules: ClearanceRules) {
+  const pitch = pitchesFor(obstacles, line, spec, rules)[0]!;
   let states = 0;
   let found: SearchResult | undefined;
   for (const { corridor, cap } of CORRIDORS) {
-    found = search(obstacles, line, spec, rules, corridor, cap, 1, undefined);
+    found = search(obstacles, line, spec, rules, { corridor, cap, pitch }, 1, undefined);
     states += found.states;
     if (found.ok) break;
   }

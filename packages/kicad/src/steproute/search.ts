@@ -76,21 +76,29 @@ export function route(
   if (off) return { ok: false, why: `${off.name} is not on the board yet`, obstacles: [], states: 0 };
   let states = 0;
   let result: SearchResult | undefined;
-  const attempt = (corridor: number, cap: number, viaPenalty: number) => {
-    const found = search(obstacles, connection, spec, rules, corridor, cap, viaPenalty, plane);
+  const attempt = (field: Try, viaPenalty: number) => {
+    const found = search(obstacles, connection, spec, rules, field, viaPenalty, plane);
     states += found.states;
     return found;
   };
-  for (const { corridor, cap } of CORRIDORS) {
-    result = attempt(corridor, cap, 1);
+  const pitches = pitchesFor(obstacles, connection, spec, rules);
+  for (const field of CORRIDORS.flatMap((corridor) => pitches.map((pitch) => ({ ...corridor, pitch })))) {
+    result = attempt(field, 1);
     if (!result.ok) continue;
     if (spec.viaBudget !== null && result.vias > spec.viaBudget) {
-      const second = attempt(corridor, cap, DEAR);
+      const second = attempt(field, DEAR);
       if (second.ok && second.vias <= result.vias) result = second;
     }
     break;
   }
   return { ...result!, states };
+}
+
+/** A corridor, the most states to look at in it, and the pitch of its grid. */
+interface Try {
+  corridor: number;
+  cap: number;
+  pitch: number;
 }
 
 /** Searches one corridor. */
@@ -99,8 +107,7 @@ export function search(
   connection: StepConnection,
   spec: RouteStepSpec,
   rules: ClearanceRules,
-  corridor: number,
-  cap: number,
+  { corridor, cap, pitch }: Try,
   viaPenalty: number,
   plane: Plane | undefined,
 ): SearchResult {
@@ -115,9 +122,8 @@ export function search(
   }
   if (!b && !plane) return refuse(`${net} has no plane to drop to`);
 
-  const field = fieldOf(obstacles, connection, spec, rules, width, corridor, plane);
+  const field = fieldOf(obstacles, connection, spec, rules, width, corridor, pitch, plane);
   const { grid, around, isFree, viaOk, dropOk, goal } = field;
-  const { pitch } = grid;
   /** What the way on from a cell costs at least. */
   const estimate = (i: number, j: number) =>
     goal ? octile(goal.at[0] - a.at[0] - i * pitch, goal.at[1] - a.at[1] - j * pitch) : 0;
@@ -227,14 +233,11 @@ function fieldOf(
   rules: ClearanceRules,
   width: number,
   corridor: number,
+  pitch: number,
   plane: Plane | undefined,
 ) {
   const { layers } = spec;
   const track = { net, width, own, rules };
-  const room = [a, b].map((end) =>
-    end?.shape ? roomAt(end.shape, obstacles, track, layers) : Number.POSITIVE_INFINITY,
-  );
-  const pitch = pitchFor(width, Math.min(...room));
   const box = grow(boxOf(b ? [a.at, b.at] : [a.at]), corridor);
   const [x, y] = a.at;
   const grid = new Grid(
@@ -257,10 +260,27 @@ function fieldOf(
   };
 }
 
-/** The grid for a width, finer where a pad leaves little room. */
-function pitchFor(width: number, room: number): number {
-  if (room >= 0 && room < TIGHT) return FINE_PITCH;
-  return Math.min(0.25, Math.max(0.1, Math.floor(width / 0.2 + SAME) / 20));
+/** The grids to try: the one for the track's width, or a finer one where a pad leaves little room. */
+export function pitchesFor(
+  obstacles: Obstacles,
+  { net, a, b, own = [], width: given }: StepConnection,
+  spec: RouteStepSpec,
+  rules: ClearanceRules,
+): number[] {
+  const { layers } = spec;
+  const width = given ?? sizeOf(spec, net).width;
+  const track = { net, width, own, rules };
+  const pads = [a, b].flatMap((end) => (end?.shape ? { ...end, shape: end.shape } : []));
+  const room = Math.min(...pads.map(({ shape }) => roomAt(shape, obstacles, track, layers)));
+  if (room >= 0 && room < TIGHT) return [FINE_PITCH];
+  const usual = Math.min(0.25, Math.max(0.1, Math.floor(width / 0.2 + SAME) / 20));
+  // A track too wide to pass between two pads may still end on one of them, if the grid's slack leaves it the room.
+  const fits = (at: Point, layer: string, pitch: number) =>
+    new Surroundings(obstacles, track, boxOf([at]), layer, pitch).isFree(at);
+  const squeezed = pads.some(({ at, layers: on }) =>
+    layers.some((layer) => on.includes(layer) && !fits(at, layer, usual) && fits(at, layer, FINE_PITCH)),
+  );
+  return squeezed ? [FINE_PITCH, usual] : [usual];
 }
 
 /** What a layer's own direction multiplies the length of a step by. */
