@@ -107,6 +107,15 @@ test("a unit is laid out on the grid, as wide as its pin names", () => {
   expect(layoutUnit([pin("1", "PROGRAMMABLE1"), pin("2", "B")]).placed[0]!.x).toBe(-12.7);
 });
 
+test("the value stands clear of what hangs on a bottom pin", () => {
+  const placeOf = (pins: PartPin[]) =>
+    /"Value" "X"\s+\(at (\S+ \S+)/.exec(
+      format(symbolForm({ name: "X", reference: "U", pins, footprint: "A:B" }, "Lib")),
+    )![1];
+  expect(placeOf(REGULATOR)).toBe("1.27 -8.89");
+  expect(placeOf([pin("1", "A"), pin("2", "B")])).toMatch(/^-5.08 /);
+});
+
 test("lines are cut back from pads", () => {
   const box = { x0: 2, y0: -1, x1: 4, y1: 1 };
   expect(clipSegment([10, 0], [0, 0], [box])).toEqual([

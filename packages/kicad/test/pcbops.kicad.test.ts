@@ -93,6 +93,7 @@ test("KiCad's next save changes nothing of an edited board, and it has the parts
   writeFileSync(file, result.text);
   const script = `
 board = pcbnew.LoadBoard(sys.argv[1])
+assert not board.FindFootprintByReference("H99").Reference().IsVisible()
 print(json.dumps({f.GetReference(): [f.GetPosition().x / 1e6, f.GetPosition().y / 1e6, f.GetOrientationDegrees(), f.IsFlipped(), f.IsLocked()] for f in board.GetFootprints()}))
 pcbnew.SaveBoard(sys.argv[1], board, True)
 `;

@@ -139,8 +139,10 @@ const field = (name: string, value: string, x: number, y: number, ...effects: Ki
 export function symbolForm(spec: PartSpec, library: string, kicad: 9 | 10 = 9): KicadExpr {
   const units = unitsOf(spec).map(({ unit, pins }) => ({ unit, ...layoutUnit(pins) }));
   const { body, placed } = units[0]!;
-  const reaches = (angle: number) => placed.some((pin) => pin.angle === angle);
-  const shown = (name: string, value: string, y: number) => field(name, value, body.x0, y, L("justify", "left"));
+  const hasTopPins = placed.some((pin) => pin.angle === 270);
+  // Right of the bottom pins: below them, a ground symbol or a wire would run through the value.
+  const valueX = Math.max(body.x0, ...placed.filter((pin) => pin.angle === 90).map((pin) => pin.x + 1.27));
+  const shown = (name: string, value: string, x: number, y: number) => field(name, value, x, y, L("justify", "left"));
   const hidden = (name: string, value: string) => field(name, value, 0, 0, L("hide", "yes"));
 
   const form = L(
@@ -149,8 +151,8 @@ export function symbolForm(spec: PartSpec, library: string, kicad: 9 | 10 = 9): 
     L("exclude_from_sim", "no"),
     L("in_bom", "yes"),
     L("on_board", "yes"),
-    shown("Reference", spec.reference, body.y0 + 1.27 + (reaches(270) ? 2.54 : 0)),
-    shown("Value", spec.value ?? spec.name, body.y1 - 1.27 - (reaches(90) ? 2.54 : 0)),
+    shown("Reference", spec.reference, body.x0, body.y0 + 1.27 + (hasTopPins ? 2.54 : 0)),
+    shown("Value", spec.value ?? spec.name, valueX, body.y1 - 1.27),
     hidden("Footprint", footprintId(spec, library)),
     hidden("Datasheet", spec.datasheet ?? ""),
     hidden("Description", spec.description ?? ""),

@@ -7,8 +7,10 @@ import { type BoardFile, copperLayers, rotateIU, toIU } from "../board.js";
 import { type CstList, child, childrenOf, firstOf, glance } from "../cst.js";
 import { TextEdit } from "../edit.js";
 import { EditError } from "../errors.js";
+import { setChild } from "../footprint/frame.js";
 import { placeFootprint } from "../footprint.js";
-import { atomText, toPoint } from "../formvalues.js";
+import { type KicadExpr, kw, L } from "../format.js";
+import { atomText, mapLists, toPoint } from "../formvalues.js";
 import { courtyards, type Forbidden, polygonArea } from "../geometry.js";
 import { kicadOf } from "../versions.js";
 import { circlePoints, HOLE_KEEPOUT, keepoutLayers, ruleAreaForm } from "./forms.js";
@@ -212,10 +214,18 @@ export function mountingHole(run: Run, op: MountingHoleOp): void {
     kicad: board.syntax,
     board: { file: board.file, kicad: kicadOf("board", board.version) },
   });
-  add(run, "footprint", footprintKey("front", uuid), form);
+  add(run, "footprint", footprintKey("front", uuid), mapLists(form, unlabelled));
   addArea(run, ref, keepoutLayers(board), HOLE_KEEPOUT, circlePoints(at, op.keepout), area);
   run.touched.add(ref);
   run.summary.push(
     `mounting hole ${ref} (${footprint}) at ${at[0]}, ${at[1]}, keepout r ${op.keepout} mm on every copper layer`,
   );
+}
+
+/** Hides a hole's fields: nothing is assembled there, and in a corner its reference would be printed off the board. */
+function unlabelled(item: KicadExpr): KicadExpr {
+  if (item.name !== "property") return item;
+  const field = { ...item, items: [...item.items] };
+  setChild(field, L("hide", kw("yes")), ["uuid", "effects"]);
+  return field;
 }
