@@ -182,6 +182,13 @@ describe("The floorplan", () => {
     expect(check("anchors", facts, { classes, regions }).said(407, 408, 409)).toEqual([]);
   });
 
+  it("says when a region holds a block that the design does not have", () => {
+    const regions = [region("buck", [5, 5, 20, 20], "gone")];
+    expect(check("anchors", gadget({ U2: "13 10" }), { classes, regions }).said(408)).toEqual([
+      expect.stringMatching(/^error buck: BUCK holds gone, but the design's blocks are /),
+    ]);
+  });
+
   it("holds regions to the board, to each other and to their parts", () => {
     const regions = [
       region("buck", [20, 20, -0.3, 5], blockOf("U2")),

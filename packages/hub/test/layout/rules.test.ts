@@ -2,6 +2,7 @@ import { checkPhase, fixedHits, hit, phaseCheck } from "@gavrovesk/hub/layout/ch
 import { proposeClasses } from "@gavrovesk/hub/layout/classify";
 import type { EdgeItem, LayerPlan, RoutingStep } from "@gavrovesk/hub/layout/model";
 import { boardRules } from "@gavrovesk/hub/layout/walk/project";
+import { BoardFile } from "@gavrovesk/kicad/board";
 import { PHASES } from "@gavrovesk/protocol/layout";
 import type { ImpedanceReport } from "@gavrovesk/protocol/wire/impedance";
 import { describe, expect, it } from "vitest";
@@ -152,6 +153,17 @@ describe("Layers", () => {
       "warning In1.Cu: 7 mm of tracks on In1.Cu, the ground plane.",
     ]);
     expect(on(ground(29)).said(203)[0]).toContain("No inner layer is a ground plane");
+  });
+
+  it("have their ground plane on the back when the plan of a two-layer board says so", () => {
+    const text = boardOf(OUTLINE, filled("GND", "B.Cu", "ground", 0, 0, 60, 40)).text;
+    const board = new BoardFile("amp.kicad_pcb", text.replace(/\(\d+ "In\d\.Cu" \w+\)/g, ""));
+    const layers = item<LayerPlan>({
+      count: 2,
+      roles: [{ layer: "B.Cu", role: "ground", net: "GND", direction: null }],
+    });
+    expect(check("layers", { board }, { layers }).said(202, 203, 204)).toEqual([]);
+    expect(check("layers", { board }).said(202)).toHaveLength(2);
   });
 
   it("solve each controlled class on the stackup", () => {

@@ -83,7 +83,12 @@ function regionsFit(out: Verdicts, regions: readonly LayoutRegion[], { model, ch
     const under = [...parts].flatMap(([ref, part]) =>
       part.onBoard && part.box && !blocks.includes(holders.get(ref)?.id ?? "") && overlapOf(part.box, box) ? ref : [],
     );
-    if (under.length > 0)
+    // A block's id changes when the Brief names its function.
+    const ids = model.blocks.map((block) => block.id);
+    const unknown = blocks.filter((block) => !ids.includes(block));
+    if (unknown.length > 0)
+      out.hit("LW-408", id, `${name} holds ${some(unknown, 8)}, but the design's blocks are ${some(ids, 8)}.`);
+    else if (under.length > 0)
       out.hit(
         "LW-408",
         id,

@@ -67,7 +67,8 @@ export function checkLayers(
   out.fact("Copper", joined([`${copper} layers`, thickness !== null && `${thickness} mm`, preset?.name], ", "));
   layerCount(out, board, rows, layout.layers);
 
-  const roles = layers.poured && layers.area > 0 ? pouredRoles(layers) : plannedRoles(layers, layout.layers);
+  const roles =
+    layers.poured && layers.area > 0 ? pouredRoles(layers, layout.layers) : plannedRoles(layers, layout.layers);
   out.fact("Layers", roles.map(roleText).join("; ") + (layers.poured ? "" : " (the plan: not poured yet)"));
   references(out, roles);
   groundPlane(out, layers, roles);
@@ -105,11 +106,15 @@ function layerCount(out: Verdicts, board: BoardFile, rows: readonly Row[], plan:
 
 const isInner = ({ use }: Layers, name: string) => use.slice(1, -1).some(({ layer }) => layer === name);
 
-function pouredRoles(layers: Layers): LayerRole[] {
+function pouredRoles(layers: Layers, plan: LayerPlan | null): LayerRole[] {
+  // An outer layer's pour only fills what its tracks leave, unless the plan of a two-layer board keeps it for ground.
+  const keptForGround = (name: string) =>
+    layers.use.length === 2 && plan?.roles.some(({ layer, role }) => layer === name && role === "ground");
   return layers.use.map((use) => {
     const [net = "", filled = 0] = greatest(use.fills, ([, area]) => area) ?? [];
     const share = filled / layers.area;
-    const isPlane = isInner(layers, use.layer) && net !== "" && share >= rule("LW-202").params.plane;
+    const isPlane =
+      (isInner(layers, use.layer) || keptForGround(use.layer)) && net !== "" && share >= rule("LW-202").params.plane;
     const role = !isPlane ? "signal" : layers.isGround(net) ? "ground" : use.tracks > 0 ? "mixed" : "power";
     return { ...use, role, net: net || null, share };
   });
