@@ -1,9 +1,9 @@
-// Stands in for the person and the UI: opens a folder in the running hub, has a stand-in agent design a small supply in
-// it, and prints every event. `undo` takes the newest such work back, `redo` brings it again.
+// Stands in for the person and the UI: opens an empty folder in the running hub, has a stand-in agent take a small board
+// from the idea to its order files there, and prints every event. `undo` takes the newest turn back, `redo` brings it again.
 //
 //     node testing/demo.mjs FOLDER [undo|redo]
 
-import { mkdirSync, realpathSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, realpathSync } from "node:fs";
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
@@ -13,10 +13,16 @@ import { turnPlace } from "@gavrovesk/protocol/documents";
 import { fold, foldAll } from "@gavrovesk/protocol/fold";
 import { WebSocket } from "ws";
 
+/** @param {string} name */
+const inAgents = (name) => fileURLToPath(new URL(`agents/${name}`, import.meta.url));
+const SCRIPT = inAgents("journey.json");
+
 const [folder, what = "design"] = process.argv.slice(2);
 if (!folder || !["design", "undo", "redo"].includes(what)) end("Usage: node testing/demo.mjs FOLDER [undo|redo]");
 mkdirSync(folder, { recursive: true });
 const root = realpathSync(resolve(folder));
+
+if (what === "design" && readdirSync(root).length > 0) end(`${root} is not empty. Name a new folder.`);
 
 const home = process.env.GAVROVESK_HOME || join(homedir(), ".gavrovesk");
 const auth = new Auth(await loadSecret(home));
@@ -64,24 +70,51 @@ socket.on("message", (data) => {
 
 async function run() {
   const { projectId } = await ask("project.add", { root });
-  if (what !== "design") return takeBack(projectId);
+  return what === "design" ? design(projectId) : takeBack(projectId);
+}
 
-  const agents = fileURLToPath(new URL("agents/", import.meta.url));
-  const args = [join(agents, "acp.mjs"), "--script", join(agents, "supply.json")];
+/** The person's part; the journey's test does the same by clicks. @param {string} projectId */
+async function design(projectId) {
+  const { person } = JSON.parse(readFileSync(SCRIPT, "utf8"));
+  const { threadId } = await ask("thread.create", { projectId, harness: await standIn(), mode: "plan" });
+  const turnId = await wholeTurn(threadId, "turn.send", { text: person.idea });
+
+  await ask("brief.accept", { threadId, turnId });
+  const card = state.threads[threadId]?.items.find(({ kind }) => kind === "next-steps");
+  await wholeTurn(threadId, "nextSteps.start", { card: card && "id" in card && card.id });
+  await wholeTurn(threadId, "turn.send", { text: person.layout });
+
+  const patch = { fab: "jlcpcb", finish: "hasl-lead-free", assembly: { type: "none" }, quantity: 5 };
+  await ask("fab.setProfile", { projectId, patch });
+  const { folder } = await ask("fab.outputs", { projectId, request: { target: "board" } });
+  console.log(`The order files are in ${join(root, folder)}.`);
+}
+
+/** Its id among the hub's agents, to which it is added once. */
+async function standIn() {
+  const args = [inAgents("acp.mjs"), "--script", SCRIPT, "--sessions", join(home, "stand-in")];
   const custom = { label: "Stand-in", command: "node", args };
   /** @param {{ agents: { id: string, command: string, args: string[] }[] }} list */
-  const standIn = (list) =>
+  const idIn = (list) =>
     list.agents.find(({ command, args }) => command === custom.command && args.join() === custom.args.join())?.id;
-  const harness = standIn(await ask("agents.list")) ?? standIn(await ask("agents.add", { custom }));
+  return idIn(await ask("agents.list")) ?? idIn(await ask("agents.add", { custom }));
+}
 
-  const { threadId } = await ask("thread.create", { projectId, harness });
+/**
+ * Starts a turn by a request and answers its id once it has ended well.
+ * @param {string} threadId
+ * @param {string} method
+ * @param {object} params
+ */
+async function wholeTurn(threadId, method, params) {
   /** @type {Promise<{ status: string }>} */
   const ended = new Promise((done) => {
     turnEnded = (event) => event.threadId === threadId && done(event);
   });
-  await ask("turn.send", { threadId, text: "Design a 3.3 V supply on a small board." });
+  const { turnId } = await ask(method, { threadId, ...params });
   const { status } = await ended;
   if (status !== "completed") throw new Error("The agent did not come to its end.");
+  return turnId;
 }
 
 /** @param {string} projectId */
@@ -95,9 +128,9 @@ async function takeBack(projectId) {
         return place ? [{ threadId: thread.id, at: item.at, turn: thread.turns[item.turnId], ...place }] : [];
       }),
     )
-    .filter(({ place }) => place === (what === "undo" ? "in-place" : "undone"))
     .sort((a, b) => a.at - b.at);
-  const last = turns.at(-1);
+  const newest = turns.findLastIndex(({ place }) => place === "in-place");
+  const last = what === "undo" ? turns[newest] : turns.slice(newest + 1).find(({ place }) => place === "undone");
   if (!last) throw new Error(`There is nothing to ${what}.`);
   const { threadId, turn, redo } = last;
   const versions = what === "undo" ? { commit: turn?.base, after: turn?.steps.at(-1), undo: true } : redo;

@@ -14,27 +14,31 @@ import { chromium } from "playwright-core";
 
 /** @param {string} path */
 const here = (path) => fileURLToPath(new URL(path, import.meta.url));
+/** The stage, the theme, and what is there once it has loaded. */
 const PICTURES = /** @type {const} */ ([
-  ["layout", "dark"],
-  ["parts", "light"],
+  ["layout", "dark", ".viewer canvas"],
+  ["brief", "light", ".drawing svg"],
+  ["simulate", "light", "main tbody tr"],
 ]);
 /** For the sharp picture, which follows the first. */
 const SETTLE_MS = 3000;
 
 const folder = mkdtempSync(join(tmpdir(), "vesk-pictures-"));
-const env = { ...process.env, GAVROVESK_HOME: join(folder, "home") };
+const env = { ...process.env, GAVROVESK_HOME: join(folder, "home"), GAVROVESK_LIBRARY_SCOPE: "projects" };
 const hub = spawn(process.execPath, [here("../packages/hub/dist/main.js"), "--port", "0"], { env });
 const ended = once(hub, "exit");
 const browser = await chromium.launch({ executablePath: "/usr/bin/chromium" });
 try {
   const link = await signInLink();
-  await promisify(execFile)(process.execPath, [here("demo.mjs"), join(folder, "supply")], { env });
-  for (const [stage, colorScheme] of PICTURES) {
+  await promisify(execFile)(process.execPath, [here("demo.mjs"), join(folder, "usb-supply")], { env });
+  for (const [stage, colorScheme, content] of PICTURES) {
     const page = await browser.newPage({ viewport: { width: 1440, height: 900 }, colorScheme });
     await page.goto(`${link}&s=${stage}`);
     await page.getByRole("button", { name: /^Chats/ }).click();
     await page.locator(".chat-list .pick").click();
-    await page.locator(".viewer canvas, main tbody tr").first().waitFor();
+    await page.locator(content).first().waitFor();
+    await page.locator(".view-status").waitFor({ state: "detached" });
+    if (stage === "layout") await hideAssemblyDrawing(page);
     await page.mouse.move(0, 0);
     await page.waitForTimeout(SETTLE_MS);
     await page.screenshot({ path: here(`../docs/${stage}.png`) });
@@ -44,6 +48,12 @@ try {
   hub.kill();
   await ended;
   rmSync(folder, { recursive: true, force: true });
+}
+
+/** @param {import("playwright-core").Page} page */
+async function hideAssemblyDrawing(page) {
+  for (const name of ["Layers", "Hide F.Fab", "Hide F.CrtYd", "Close", "Fit"])
+    await page.getByRole("main").getByRole("button", { name, exact: true }).click();
 }
 
 async function signInLink() {

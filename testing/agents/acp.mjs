@@ -118,7 +118,7 @@ const methods = {
     const running = new AbortController();
     turn = running;
     const steps = conversation.next(script, prompt[0].text);
-    const end = await play(steps, agent, running.signal, script.pace);
+    const end = await play(steps, agent, running.signal, script);
     turn = undefined;
     if (end.status === "failed") throw new Error(end.words);
     const { input, output, cacheRead, cacheWrite, costUsd, context, contextWindow } = end.usage;

@@ -12,10 +12,10 @@ import { callTool } from "./mcp.mjs";
 /**
  * @typedef {{ input?: number, output?: number, cacheRead?: number, cacheWrite?: number, costUsd?: number,
  *   context?: number, contextWindow?: number }} Usage
- * @typedef {Partial<{ say: string, tool: string, input: object, run: string, write: string, text: string,
- *   todos: [string, string][], usage: Usage, limits: Record<string, number>, fail: string, stop: string,
- *   hang: "polite" | "deaf", die: number | NodeJS.Signals }>} Step
- * @typedef {{ turns: Step[][], pace?: number, models?: string[], efforts?: string[],
+ * @typedef {Partial<{ say: string, tool: string, input: object, keep: Record<string, string>, run: string,
+ *   write: string, text: string, todos: [string, string][], usage: Usage, limits: Record<string, number>,
+ *   fail: string, stop: string, hang: "polite" | "deaf", die: number | NodeJS.Signals }>} Step
+ * @typedef {{ turns: Step[][], pace?: number, strict?: boolean, models?: string[], efforts?: string[],
  *   start?: Step[], open?: Step[], load?: Step[], choose?: Step[] }} Script
  */
 
@@ -41,6 +41,9 @@ import { callTool } from "./mcp.mjs";
 /** What the list of processes calls a program that hangs. */
 export const HANGING = "hanging";
 
+/** What steps kept of their tools' answers, by "$name". @type {Map<string, string | undefined>} */
+const kept = new Map();
+
 /** @typedef {{ status: "completed" | "interrupted" | "failed" | "stopped", words: string, usage: Usage }} End */
 
 /**
@@ -60,10 +63,10 @@ export function readScript(file) {
  * @param {Step[]} steps
  * @param {Agent} agent
  * @param {AbortSignal} signal
- * @param {number} [pace]
+ * @param {Pick<Script, "pace" | "strict">} [manner]
  * @returns {Promise<End>}
  */
-export async function play(steps, agent, signal, pace = 0) {
+export async function play(steps, agent, signal, { pace = 0, strict = false } = {}) {
   /** @type {Usage} */
   let usage = {};
   for (const step of steps) {
@@ -77,7 +80,15 @@ export async function play(steps, agent, signal, pace = 0) {
     if (step.todos) agent.todos(step.todos.map(([text, status]) => ({ text, status })));
     if (step.say !== undefined) await say(step.say, agent, signal, pace);
     const call = callOf(step, agent, signal);
-    if (call) await agent.call(call);
+    if (!call) continue;
+    let failure = "";
+    const act = async () => {
+      const outcome = await outcomeOf(call);
+      if (!outcome.ok) failure = `${call.title}: ${outcome.text}`;
+      return outcome;
+    };
+    await agent.call({ ...call, act });
+    if (strict && failure && !signal.aborted) return { status: "failed", words: failure, usage };
   }
   return { status: signal.aborted ? "interrupted" : "completed", words: "", usage };
 }
@@ -130,12 +141,15 @@ async function hang(how, agent, signal) {
  * @param {AbortSignal} signal
  * @returns {Call | undefined}
  */
-function callOf({ tool, input = {}, run, write, text = "" }, agent, signal) {
+function callOf({ tool, input: written = {}, keep = {}, run, write, text = "" }, agent, signal) {
   if (tool !== undefined) {
+    const input = JSON.parse(JSON.stringify(written), (_, value) => kept.get(value) ?? value);
     const act = async () => {
       const server = agent.designTools();
       if (!server) return { ok: false, text: "There are no design tools." };
-      return callTool(server, tool, input, signal);
+      const outcome = await callTool(server, tool, input, signal);
+      for (const [name, pattern] of Object.entries(keep)) kept.set(`$${name}`, outcome.text.match(pattern)?.[1]);
+      return outcome;
     };
     return { name: `mcp__vesk__${tool}`, title: `vesk_${tool}`, kind: "other", input, paths: [], own: false, act };
   }

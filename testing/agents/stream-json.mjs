@@ -168,7 +168,7 @@ async function answer(message) {
   }
   const steps = conversation.next(script, message);
   context = steps.find((step) => step.usage)?.usage?.context ?? context;
-  const { status, words, usage } = await play(steps, agent, running.signal, script.pace);
+  const { status, words, usage } = await play(steps, agent, running.signal, script);
   const tokens = {
     input_tokens: usage.input ?? 0,
     output_tokens: usage.output ?? 0,
