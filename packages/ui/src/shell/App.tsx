@@ -5,7 +5,7 @@ import "./shell.css";
 import { type CSSProperties, useRef } from "react";
 import { DiagramContext } from "../chat/diagram-saver.js";
 import { useSnapshot } from "../client.js";
-import { Boundary, DesignContext, Spinner, Splitter, Tooltips } from "../kit.js";
+import { Boundary, DesignContext, ErrorNotice, Spinner, Splitter, Tooltips } from "../kit.js";
 import { AgentColumn } from "./AgentColumn.js";
 import { useDiagramSaver } from "./actions.js";
 import { AGENT, AGENT_SHARE, RAIL, useColumnWidths } from "./columns.js";
@@ -64,6 +64,7 @@ function Workspace({ shell }: { shell: Shell }) {
         />
         <main className="stage">
           {project && <MissingNotice shell={shell} />}
+          <ErrorNotice error={shell.design.folderError} />
           <Boundary key={`${project?.id} ${stage} ${shell.design.kicadMissing}`}>
             {project ? <StageArea shell={shell} project={project} /> : connected && <Welcome shell={shell} />}
           </Boundary>

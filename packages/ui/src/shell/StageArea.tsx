@@ -70,6 +70,7 @@ export function StageArea({ shell, project }: { shell: Shell; project: ProjectSt
       />
     );
   }
+  if (shell.design.folderError) return <EmptyState c={stage} text="No design" />;
   if (info && !design) {
     const action = { label: "Open Brief", run: () => place.navigate({ stage: "brief" }) };
     const hint = "This folder holds no KiCad project yet. Say in the Brief what to build, and an agent draws it.";

@@ -20,7 +20,7 @@ export function useProjectDesign({ project }: Place) {
   const kicadFiles = useSnapshot((snapshot) => snapshot.files);
   const anyKicadFile = useMemo(() => kicadVersions(kicadFiles, projectId), [kicadFiles, projectId]);
   const designs = useAsk("project.designs", params, { version: key(project?.tree, anyKicadFile), delayMs: SETTLE_MS });
-  const info = designs.answer ?? (designs.error === null ? null : NO_DESIGNS);
+  const info = designs.error === null ? designs.answer : NO_DESIGNS;
   const design = info?.designs[0] ?? null;
   const board = design?.pcb ?? null;
 
@@ -58,6 +58,8 @@ export function useProjectDesign({ project }: Place) {
   return {
     /** Null until the hub has answered. */
     info,
+    /** Why the folder could not be read. */
+    folderError: designs.error,
     /** The folder's first design: the one that the stages show. */
     design,
     board,

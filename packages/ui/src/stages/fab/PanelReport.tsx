@@ -26,6 +26,7 @@ interface PanelReportProps extends PlanProps {
 export function PanelReport({ projectId, rules, children, ...plan }: PanelReportProps) {
   const { status } = plan;
   const build = status.lastBuild;
+  const checked = status.buildCurrent ? build : status.plan;
   return (
     <div className="subject scroll stack">
       {children}
@@ -35,13 +36,18 @@ export function PanelReport({ projectId, rules, children, ...plan }: PanelReport
       <PanelPlanSummary {...plan} />
       <KikitStateNotice kikit={status.kikit} />
       {build && <PanelBuildSummary build={build} />}
-      <FabFindings findings={(status.buildCurrent ? build : status.plan)?.findings ?? []} rules={rules} />
+      {checked && <FabFindings findings={checked.findings} rules={rules} />}
     </div>
   );
 }
 
 function PanelPlanSummary({ status, profile, onProfile }: PlanProps) {
-  if (!status.plan) return <ErrorNotice error={status.planError ?? "No board"} />;
+  if (!status.plan)
+    return (
+      <ErrorNotice
+        error={status.planError ? `No panel can be planned from this board: ${status.planError}` : "No board"}
+      />
+    );
   const title = linesOf(
     profile?.seeded ? "Seeded from the board" : "From the profile",
     "The profile’s fab and assembly type set which rules apply",
