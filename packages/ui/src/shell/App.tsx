@@ -64,7 +64,11 @@ function Workspace({ shell }: { shell: Shell }) {
         />
         <main className="stage">
           {project && <MissingNotice shell={shell} />}
-          <ErrorNotice error={shell.design.folderError} />
+          <ErrorNotice error={shell.design.folderError}>
+            <button type="button" className="button sm" onClick={shell.design.readFolder}>
+              Check again
+            </button>
+          </ErrorNotice>
           <Boundary key={`${project?.id} ${stage} ${shell.design.kicadMissing}`}>
             {project ? <StageArea shell={shell} project={project} /> : connected && <Welcome shell={shell} />}
           </Boundary>

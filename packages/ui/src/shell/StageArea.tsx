@@ -14,7 +14,7 @@ import { PIECES } from "./pieces.js";
 import { selectionAnchor } from "./selection.js";
 import type { Shell } from "./state.js";
 
-const NEED_SCHEMATIC = ["nets", "schematic", "simulate"];
+const NEED_SCHEMATIC = ["parts", "nets", "schematic", "simulate"];
 const NEED_BOARD = ["layout", "fab"];
 
 export function StageArea({ shell, project }: { shell: Shell; project: ProjectState }) {

@@ -60,6 +60,7 @@ export function useProjectDesign({ project }: Place) {
     info,
     /** Why the folder could not be read. */
     folderError: designs.error,
+    readFolder: designs.refresh,
     /** The folder's first design: the one that the stages show. */
     design,
     board,

@@ -1,3 +1,4 @@
+import { renameSync } from "node:fs";
 import { expect, test } from "vitest";
 import { look, openWorkbench } from "../../../../testing/browser.js";
 import { scratch } from "../../../../testing/kicad.js";
@@ -124,4 +125,14 @@ test("the desktop's commands open stages and dialogs, and connect to a computer 
   await page.keyboard.type("H\n");
   await page.getByText("Waiting for Allow on Lab").waitFor();
   await look(page, "connect");
+});
+
+test("a project whose folder is away says so, and is found again", async () => {
+  const { page, root } = await openWorkbench({ root: scratch() });
+  renameSync(root, `${root}-away`);
+  await page.reload();
+  await page.getByText(`The folder ${root} is gone`).waitFor();
+  renameSync(`${root}-away`, root);
+  await page.getByRole("button", { name: "Check again" }).click();
+  await page.getByRole("button", { name: "Open Brief" }).waitFor();
 });

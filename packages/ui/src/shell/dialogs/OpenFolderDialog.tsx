@@ -45,6 +45,7 @@ export function OpenFolderDialog({ onOpen, onClose }: { onOpen(path: string): vo
                   {project && <span className="badge end">KiCad</span>}
                 </button>
               ))}
+              {listing.folders.length === 0 && <p className="item faint">No folders</p>}
             </div>
           </>
         ) : (
