@@ -4,8 +4,7 @@ import type { ServerContext } from "@modelcontextprotocol/server";
 import type { ToolContext } from "./registry.js";
 
 /** Tells a tool's progress to the chat, behind the title, and to the agent if it asked for that. */
-export function progressLine(tool: string, title: string, { hub, threadId }: ToolContext, { mcpReq }: ServerContext) {
-  const progressToken = mcpReq._meta?.progressToken;
+export function progressLine(tool: string, title: string, { hub, threadId }: ToolContext, request: ServerContext) {
   let told = 0;
   let ended = false;
   return {
@@ -14,16 +13,42 @@ export function progressLine(tool: string, title: string, { hub, threadId }: Too
       // A job that goes on after the call must not bring the chat's line back.
       if (ended) return;
       hub.toolProgress(threadId, tool, `${title}: ${message}`);
-      if (progressToken === undefined) return;
       const progress = percent === undefined ? { progress: told++ } : { progress: percent, total: 100 };
-      // The agent may have hung up.
-      mcpReq
-        .notify({ method: "notifications/progress", params: { progressToken, ...progress, message } })
-        .catch(() => {});
+      tellAgent(request, { ...progress, message });
     },
     end(): void {
       ended = true;
       hub.toolProgress(threadId, tool, null);
     },
   };
+}
+
+const PULSE_MS = 30_000;
+
+/**
+ * Runs a call, and shows the agent that it still runs. Programs give a silent call up (Copilot 1.0 after three minutes,
+ * Claude Code 2.1 after five) and tell their model that it failed, while the edit of a large board goes on and lands.
+ */
+export async function withPulse<T>(request: ServerContext, run: () => T): Promise<Awaited<T>> {
+  const timer = setInterval(() => tellAgent(request, { progress: 0 }), PULSE_MS);
+  try {
+    return await run();
+  } finally {
+    clearInterval(timer);
+  }
+}
+
+/** The protocol wants each figure of a call greater than the last. */
+const lastTold = new WeakMap<ServerContext, number>();
+
+/** Tells the agent how far its call has come, if it asked for that. */
+export function tellAgent(request: ServerContext, state: { progress: number; total?: number; message?: string }): void {
+  const progressToken = request.mcpReq._meta?.progressToken;
+  if (progressToken === undefined) return;
+  const progress = Math.max(state.progress, (lastTold.get(request) ?? -1) + 0.001);
+  lastTold.set(request, progress);
+  // The agent may have hung up.
+  request.mcpReq
+    .notify({ method: "notifications/progress", params: { progressToken, ...state, progress } })
+    .catch(() => {});
 }

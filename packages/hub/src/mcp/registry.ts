@@ -7,6 +7,7 @@ import type { Hub } from "../hub.js";
 import { fail } from "./answers.js";
 import { asListed } from "./listed.js";
 import { ON_DEMAND, TOOL_NAMES } from "./names.js";
+import { withPulse } from "./progress.js";
 
 /** Whose tools these are. What may change (project, mode, draft) is looked up at each call, never at registration. */
 export interface ToolContext {
@@ -62,7 +63,7 @@ export function asChat(server: McpServer, { hub, threadId }: ToolContext): McpSe
     return register(name, listed, async (input, request) => {
       hub.usage().count(`tool.${name}`);
       try {
-        return await hub.asChat(threadId, () => run(input, request));
+        return await withPulse(request, () => hub.asChat(threadId, () => run(input, request)));
       } catch (error) {
         return fail(refusalOf(name, error));
       }

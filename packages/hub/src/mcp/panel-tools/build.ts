@@ -4,11 +4,11 @@ import { posix } from "node:path";
 import { messageOf } from "@gavrovesk/protocol/text";
 import type { PanelBuild } from "@gavrovesk/protocol/wire/panel";
 import type { ServerContext } from "@modelcontextprotocol/server";
-import type { BuildStep } from "../../panel/build.js";
 import { KikitMissing, type PanelService } from "../../panel/service.js";
 import { within } from "../../within.js";
 import { projectOf } from "../design.js";
 import { paragraphs } from "../fab-tools/describe.js";
+import { tellAgent } from "../progress.js";
 import type { ToolContext } from "../registry.js";
 import { describeBuild } from "./describe.js";
 
@@ -32,7 +32,7 @@ export async function buildAndTell(
   const stop = panels.follow(projectId, (step) => {
     doing = `Building the panel: ${step.what}`;
     hub.toolProgress(threadId, "panel_build", doing);
-    notify(request, step, doing);
+    tellAgent(request, { progress: step.step - 1, total: step.of, message: doing });
   });
   try {
     // The race also takes the failure of a build that outlasts the wait.
@@ -52,14 +52,6 @@ export async function buildAndTell(
     stop();
     hub.toolProgress(threadId, "panel_build", null);
   }
-}
-
-function notify({ mcpReq }: ServerContext, { step, of }: BuildStep, message: string): void {
-  const progressToken = mcpReq._meta?.progressToken;
-  if (progressToken === undefined) return;
-  const params = { progressToken, progress: step - 1, total: of, message };
-  // an agent that has stopped listening
-  mcpReq.notify({ method: "notifications/progress", params }).catch(() => {});
 }
 
 async function saveLine(chat: ToolContext, panels: PanelService, { id }: PanelBuild, save: boolean): Promise<string> {
