@@ -22,7 +22,10 @@ function candidates(count: number): BriefOp[] {
       const named = text.matchAll(
         /^\t\(symbol "([^"]{2,80})"(?:\n\t\t.*)*?\n\t\t\(property "Footprint" "([^":]+:[^"]+)"/gm,
       );
-      return [...named].map(([, mpn, footprint]) => ({ mpn, symbol: `${file.slice(0, -10)}:${mpn}`, footprint }));
+      // Copied, since a match keeps its whole text in memory, and the hub in this process would pay for all libraries.
+      return structuredClone(
+        [...named].map(([, mpn, footprint]) => ({ mpn, symbol: `${file.slice(0, -10)}:${mpn}`, footprint })),
+      );
     });
   return times(count, (i) => ({
     op: "candidate",
