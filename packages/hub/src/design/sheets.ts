@@ -18,7 +18,7 @@ import { parseNetlist } from "../kicad/netlist.js";
 import { hierarchyFiles, readProject } from "../kicad/project.js";
 import { kicadEnv } from "../kicad/settings.js";
 import type { LibraryIndex } from "../library/index.js";
-import { designLibraries, readLibTables } from "../library/tables.js";
+import { type DesignLibraries, designLibraries, readLibTables } from "../library/tables.js";
 import { relativeIn } from "../paths.js";
 import { run } from "../run.js";
 import { offThread } from "../threads.js";
@@ -226,9 +226,10 @@ export async function symbolOffers(
   folder: string,
   cli: string,
 ): Promise<Map<string, SymbolOffer>> {
-  const libraries = await designLibraries(folder, cli, index);
   const offers = new Map<string, SymbolOffer>();
+  let libraries: DesignLibraries | undefined;
   for (const id of new Set(ids)) {
+    libraries ??= await designLibraries(folder, cli, index);
     const library = await libraries.symbol(id);
     offers.set(id, { library, used: library ? null : (index?.usedSymbolFor(id) ?? null) });
   }
