@@ -20,7 +20,15 @@ const row = async (what: string, on: string, job: () => Promise<unknown>, under?
 export async function rows(): Promise<Row[]> {
   const home = mkdtempSync(join(tmpdir(), "vesk-bench-"));
   const store = new EventStore(join(home, "events.sqlite"));
-  const hub = new Hub({ store, harnesses: [], kicadCli: "kicad-cli", dataDir: home, watch: false, prebuild3d: false });
+  const hub = new Hub({
+    store,
+    harnesses: [],
+    kicadCli: "kicad-cli",
+    dataDir: home,
+    watch: false,
+    prebuild3d: false,
+    library: false,
+  });
   try {
     // first, while nothing else takes memory
     const flooded = await flood(home);

@@ -24,7 +24,7 @@ import type { Gathering } from "./walk/facts.js";
 import { type BoardFormat, boardRules, copperEdgeRule, formatOf, netSettings } from "./walk/project.js";
 import { type Measure, Survey, WalkThread } from "./walk/survey.js";
 
-export { classProposal, fabOfFacts, type LayoutFacts } from "./context.js";
+export type { LayoutFacts } from "./context.js";
 export {
   boardMajor,
   boardRules,
