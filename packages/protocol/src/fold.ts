@@ -325,9 +325,12 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
     case "PartSwapped": {
       const { swap, files, inDraft, before, after } = event;
       if (event.threadId)
-        return inThread(event.threadId, (thread) =>
-          withItem(countChecks(thread, event.counts, copies), { kind: "swap", swap, files, inDraft, at }),
-        );
+        return inThread(event.threadId, (thread) => {
+          // A swap that was written has just been recorded as the chat's step.
+          const before = !inDraft && thread.steps.at(-1)?.parent;
+          const item = { kind: "swap" as const, swap, files, inDraft, ...(before && { before }), at };
+          return withItem(countChecks(thread, event.counts, copies), item);
+        });
       if (!before) return state;
       return inProject(event.projectId, (project) => ({
         ...project,

@@ -363,6 +363,8 @@ export type ThreadItem =
       swap: SwapView;
       files: readonly string[];
       inDraft: boolean;
+      /** The version before it, unless it went into a draft. */
+      before?: string;
       /** What became of the draft that it was part of. */
       closed?: DraftOutcome;
       at: number;

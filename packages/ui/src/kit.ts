@@ -2,6 +2,7 @@
 
 export { AppIconPicker, hasAppIcons, useAppIcon } from "./kit/appicon.js";
 export { useAttempt } from "./kit/attempt.js";
+export { Breakable } from "./kit/Breakable.js";
 export { AgentButton, editorKeys, IconButton, keyActivate, ToolButton } from "./kit/buttons.js";
 export { CardLine } from "./kit/CardLine.js";
 export {
@@ -27,6 +28,7 @@ export {
   Field,
   NumberField,
   type NumberFieldProps,
+  SearchField,
   SelectField,
   TextField,
 } from "./kit/fields.js";

@@ -15,8 +15,7 @@ import {
   symbolLibrary,
 } from "@gavrovesk/kicad/part";
 import { parseSexpr } from "@gavrovesk/protocol/kicad/sexpr";
-import { plainOrder } from "@gavrovesk/protocol/order";
-import { exportSvg } from "../kicad/inspect.js";
+import { exportSvg, type PartInspector } from "../kicad/inspect.js";
 import { numberedPads } from "../library/scan.js";
 import { findFootprint } from "../library/tables.js";
 import type { PartSyntax } from "./parts/save.js";
@@ -104,11 +103,16 @@ export async function readMadePart(dir: string, partId: string): Promise<MadePar
 
 export async function partPreviews(
   dir: string,
-  { partId, spec }: MadePart,
+  { partId, spec: { footprint }, library }: MadePart,
+  inspector: PartInspector,
 ): Promise<{ symbolSvg: string | null; footprintSvg: string | null }> {
-  const folder = join(dir, partId, "svg");
-  const drawn = (await readdir(folder).catch(() => [])).filter((name) => name.endsWith(".svg")).sort(plainOrder);
-  const footprint = typeof spec.footprint === "string" ? undefined : `${spec.footprint.name}.svg`;
-  const read = (name: string | undefined) => (name ? readFile(join(folder, name), "utf8").catch(() => null) : null);
-  return { symbolSvg: await read(drawn.find((name) => name !== footprint)), footprintSvg: await read(footprint) };
+  const home = join(dir, partId);
+  const drawn = await readdir(join(home, "svg")).catch(() => []);
+  const symbol = drawn.find((name) => name.endsWith("_unit1.svg"));
+  const drawFootprint = async (name: string) =>
+    inspector.footprintSvg(await readFile(join(home, `${library}.pretty`, `${name}.kicad_mod`), "utf8"), name);
+  return {
+    symbolSvg: symbol ? await readFile(join(home, "svg", symbol), "utf8") : null,
+    footprintSvg: typeof footprint === "string" ? null : await drawFootprint(footprint.name),
+  };
 }

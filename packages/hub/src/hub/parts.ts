@@ -72,7 +72,7 @@ export async function partPreview(
 ): Promise<{ symbolSvg: string | null; footprintSvg: string | null }> {
   const part = await pipelines.readMadePart(hub.partsRoot, partId);
   if (!part) throw new Error("Part not found.");
-  return pipelines.partPreviews(hub.partsRoot, part);
+  return pipelines.partPreviews(hub.partsRoot, part, await hub.inspector());
 }
 
 /** Saves a made part into the project's library, or into the chat's draft. */

@@ -4,7 +4,7 @@
 import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { parseCst } from "@gavrovesk/kicad/cst";
-import { fchild, format, type KicadExpr, L, str, toForm } from "@gavrovesk/kicad/format";
+import { fchild, format, isFList, type KicadExpr, L, str, toForm } from "@gavrovesk/kicad/format";
 import { renameSymbol } from "@gavrovesk/kicad/ops";
 import { FORMATS } from "@gavrovesk/kicad/versions";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
@@ -19,6 +19,7 @@ import { kicadEnv } from "./settings.js";
 
 const READ = new URL("./inspect/read.js", import.meta.url).href;
 const LAYERS = "F.Cu,B.Cu,F.SilkS,B.SilkS,F.CrtYd,B.CrtYd,F.Fab,B.Fab";
+const TEXTS = ["property", "fp_text"];
 
 /** Has KiCad draw a library's symbols or footprints, in the given folder. */
 export const exportSvg = async (
@@ -106,7 +107,7 @@ export class PartInspector {
       await mkdir(join(folder, "part.pretty"));
       await writeFile(join(folder, "part.pretty", `${name}.kicad_mod`), asLibraryFile(text, name));
     };
-    return this.#cached("fp", text, { kind: "fp", write, args: ["-o", "out", "--layers", LAYERS, "part.pretty"] });
+    return this.#cached("fp:bare", text, { kind: "fp", write, args: ["-o", "out", "--layers", LAYERS, "part.pretty"] });
   }
 
   close(): void {
@@ -154,9 +155,13 @@ const writeSymbols = (folder: string, symbols: string): Promise<void> =>
     `(kicad_symbol_lib (version ${FORMATS.symbols[9]}) (generator "gavrovesk")\n${symbols}\n)\n`,
   );
 
-/** A board's footprint has no version of its own, and without one KiCad reads its arcs as those of KiCad 5, and fails. */
+/**
+ * Without its texts: a name is often five times as wide as the pads, which would be drawn too small to judge. A board's
+ * footprint has no version of its own, and without one KiCad reads its arcs as those of KiCad 5, and fails.
+ */
 function asLibraryFile(text: string, name: string): string {
-  const form = formOf(text);
-  if (form.name !== "footprint" || fchild(form, "version")) return text;
+  const whole = formOf(text);
+  const form = { ...whole, items: whole.items.filter((item) => !(isFList(item) && TEXTS.includes(item.name))) };
+  if (form.name !== "footprint" || fchild(form, "version")) return format(form);
   return format({ ...form, items: [str(name), L("version", FORMATS.footprint[9]), ...form.items.slice(1)] });
 }

@@ -3,7 +3,7 @@
 import type { ThreadState } from "@gavrovesk/protocol/state";
 import { plural } from "@gavrovesk/protocol/text";
 import { type KeyboardEvent, useState } from "react";
-import { classes, Icon, IconButton, Spinner } from "../kit.js";
+import { classes, IconButton, SearchField, Spinner } from "../kit.js";
 import { anchorKey } from "../lib/anchors.js";
 import { relativeTime } from "../lib/text.js";
 import { MODE_LABELS } from "../lib/turns.js";
@@ -23,17 +23,7 @@ export function ChatList({ threads, current, onPick, onRename }: ChatListProps) 
   );
   return (
     <div className="chat-list">
-      <label className="input">
-        <Icon c="find" />
-        <input
-          aria-label="Search chats"
-          placeholder="Search chats"
-          // biome-ignore lint/a11y/noAutofocus: the person has just asked for this box
-          autoFocus
-          value={search}
-          onChange={(event) => setSearch(event.target.value)}
-        />
-      </label>
+      <SearchField label="Search chats" autoFocus value={search} onChange={setSearch} />
       <div className="list scroll">
         {threads.length === 0 && <p className="faint">No chats</p>}
         {kept

@@ -10,17 +10,19 @@ export interface CardLineProps {
   title?: string;
   /** The line that waits for the person: its card gets a copper edge. */
   accent?: boolean;
+  /** Its words are a verdict: they take a second line rather than being cut. */
+  whole?: boolean;
   menu?: readonly MenuItem[];
   /** The line's buttons. */
   children?: ReactNode;
 }
 
 /** One line of a `.card`. */
-export function CardLine({ tag, tone, what, title, accent, menu = [], children }: CardLineProps) {
+export function CardLine({ tag, tone, what, title, accent, whole, menu = [], children }: CardLineProps) {
   return (
     <div className={classes("card-line", accent && "accented")}>
       <span className={classes("badge", tone)}>{tag}</span>
-      <span className="what" title={title}>
+      <span className={classes("what", whole && "whole")} title={title}>
         {what}
       </span>
       {children}

@@ -6,6 +6,7 @@ import { plural } from "@gavrovesk/protocol/text";
 import { createContext, type ReactNode, useContext } from "react";
 import { type BriefMap, type DesignIndex, netByAlias, partPin } from "../lib/design-index.js";
 import { libName } from "../lib/text.js";
+import { Breakable } from "./Breakable.js";
 import { classes } from "./classes.js";
 import { type DragPayload, dragProps } from "./drag.js";
 
@@ -65,15 +66,16 @@ export function NetChip({ name, note, children }: { name: string; note?: string;
   const net = index?.nets.get(name);
   const netClass = net?.netClass && net.netClass !== "Default" && `class ${net.netClass}`;
   const facts = [unescapeNet(name), net && plural(net.nodes.length, "pin"), netClass];
+  const text = index?.display.get(name) ?? name;
   return (
     <Chip
       look={`net ${net ? netKind(net) : "signal"}`}
-      text={index?.display.get(name) ?? name}
+      text={text}
       lines={[facts.filter(Boolean).join(" · "), note, INSPECT_HINT]}
       payload={{ net: name }}
       open={(shift) => openNet(name, shift)}
     >
-      {children}
+      {children ?? <Breakable text={text} />}
     </Chip>
   );
 }

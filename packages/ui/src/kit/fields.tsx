@@ -4,7 +4,8 @@ import { type ComponentProps, type ReactNode, useRef, useState } from "react";
 import { parseNumber } from "../lib/numbers.js";
 import { Select, type SelectProps } from "./choices.js";
 import { classes } from "./classes.js";
-import { Chevron } from "./icons.js";
+import { Chevron, Icon } from "./icons.js";
+import { Spinner } from "./notices.js";
 
 interface FieldProps {
   label: string;
@@ -56,6 +57,29 @@ export function TextField({ label, wide, bare, unit, mono, title, onChange, ...i
         {unit && <span>{unit}</span>}
       </label>
     </Field>
+  );
+}
+
+interface SearchFieldProps extends Pick<ComponentProps<"input">, "placeholder" | "autoFocus"> {
+  label: string;
+  value: string;
+  busy?: boolean;
+  onChange(text: string): void;
+}
+
+export function SearchField({ label, busy, onChange, ...input }: SearchFieldProps) {
+  return (
+    <label className="input">
+      <Icon c="find" />
+      <input
+        aria-label={label}
+        placeholder={label}
+        spellCheck={false}
+        onChange={(event) => onChange(event.target.value)}
+        {...input}
+      />
+      {busy && <Spinner />}
+    </label>
   );
 }
 

@@ -3,7 +3,7 @@
 import { joined, labelled, plural } from "@gavrovesk/protocol/text";
 import { useEffect, useRef, useState } from "react";
 import { useAsk } from "../client.js";
-import { AgentButton, classes, dragProps, ErrorNotice, IconButton, RefChip, webAddress } from "../kit.js";
+import { AgentButton, classes, dragProps, ErrorNotice, IconButton, RefChip, SearchField, webAddress } from "../kit.js";
 import { libName } from "../lib/text.js";
 import {
   type CandidateSeed,
@@ -18,7 +18,7 @@ import {
 } from "./hits.js";
 import { PartPreviews, type WantedPictures } from "./PartPreviews.js";
 import { Fact, OutLink, SupplierField } from "./pieces.js";
-import { HitButton, HitList, SearchField, useLibrarySearch } from "./search.js";
+import { HitButton, HitList, useLibrarySearch } from "./search.js";
 
 export interface LibraryFinderProps {
   projectId: string;
@@ -55,7 +55,7 @@ export function LibraryFinder({ projectId, seed = "", context, onAsk, onAdd }: L
   return (
     <div className="finder">
       <div className="group">
-        <SearchField value={text} busy={busy} onChange={setText} />
+        <SearchField label="Search" autoFocus value={text} busy={busy} onChange={setText} />
         <ErrorNotice error={error} />
         {context && <p className="small faint">{context}</p>}
         {problems.length > 0 && (

@@ -4,7 +4,7 @@ import { lastSegment, netKind, unescapeNet } from "@gavrovesk/protocol/kicad/net
 import type { NetlistNet } from "@gavrovesk/protocol/kicad/reports";
 import { plural } from "@gavrovesk/protocol/text";
 import { InspectorComments } from "../comments.js";
-import { AgentButton, Loading, NetChip, RefChip, useDesign, useGrowingList } from "../kit.js";
+import { AgentButton, Breakable, Loading, NetChip, RefChip, useDesign, useGrowingList } from "../kit.js";
 import { type DesignIndex, isSinglePinNet, sheetsOfNet } from "../lib/design-index.js";
 import type { NetInspectorProps } from "../shell/pieces.js";
 import { Fact, ShowInKicad } from "./pieces.js";
@@ -72,7 +72,7 @@ function NetFacts({ index, net }: { index: DesignIndex; net: NetlistNet }) {
       <div className="group">
         <dl className="props">
           <Fact name="Full name" mono>
-            {unescapeNet(net.name)}
+            <Breakable text={unescapeNet(net.name)} />
           </Fact>
           <Fact name="Class">{net.netClass}</Fact>
           <Fact name={sheets.length > 1 ? "Sheets" : "Sheet"}>{sheets.join(", ")}</Fact>
@@ -89,7 +89,7 @@ function NetFacts({ index, net }: { index: DesignIndex; net: NetlistNet }) {
                 </td>
                 <td className="mono">{pin}</td>
                 <td className="text">
-                  {fn} <span className="faint">{type?.replaceAll("_", " ")}</span>
+                  {fn !== pin && fn} <span className="faint">{type?.replaceAll("_", " ")}</span>
                 </td>
                 <td className="faint cut" title={index.parts.get(ref)?.value}>
                   {index.parts.get(ref)?.value}

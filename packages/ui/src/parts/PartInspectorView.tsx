@@ -6,7 +6,7 @@ import type { BoardPlacement, PartInspection } from "@gavrovesk/protocol/wire/li
 import { useState } from "react";
 import { useAsk } from "../client.js";
 import { InspectorComments } from "../comments.js";
-import { AgentButton, ErrorNotice, Loading, NetChip, RefChip, useDesign, useGrowingList } from "../kit.js";
+import { AgentButton, Breakable, ErrorNotice, Loading, NetChip, RefChip, useDesign, useGrowingList } from "../kit.js";
 import { isRealNet } from "../lib/design-index.js";
 import { formatFixed, formatNumber } from "../lib/numbers.js";
 import { libName, sheetLabel } from "../lib/text.js";
@@ -148,7 +148,9 @@ function Properties({
     <div className="group">
       <dl className="props">
         <Fact name="Value">{value || "—"}</Fact>
-        <Fact name="Footprint">{footprint || "—"}</Fact>
+        <Fact name="Footprint">
+          <Breakable text={footprint || "—"} />
+        </Fact>
         {fields.map((field) => (
           <SupplierField key={field.name} {...field} />
         ))}

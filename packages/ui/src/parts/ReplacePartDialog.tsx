@@ -6,12 +6,22 @@ import type { PartInspection } from "@gavrovesk/protocol/wire/library";
 import type { SwapOutcome } from "@gavrovesk/protocol/wire/parts";
 import { useState } from "react";
 import { useAsk, useClient } from "../client.js";
-import { classes, ErrorNotice, Icon, Select, Spinner, useAttempt, useOnChange, useSettled } from "../kit.js";
+import {
+  classes,
+  ErrorNotice,
+  Icon,
+  SearchField,
+  Select,
+  Spinner,
+  useAttempt,
+  useOnChange,
+  useSettled,
+} from "../kit.js";
 import { isRealNet } from "../lib/design-index.js";
 import { libName } from "../lib/text.js";
 import { foundKey, libIdOf } from "./hits.js";
 import { Fact, PinNet } from "./pieces.js";
-import { HitButton, HitList, SearchField, useLibrarySearch } from "./search.js";
+import { HitButton, HitList, useLibrarySearch } from "./search.js";
 import {
   newPinLabel,
   type SwapChanges,
@@ -52,7 +62,7 @@ export function ReplacePartDialog(props: ReplacePartDialogProps) {
   return (
     <section className="group replace" aria-label={`Replace ${info.ref}`}>
       <h3>Replace {info.ref}</h3>
-      <SearchField value={text} busy={busy} onChange={setText} />
+      <SearchField label="Search" autoFocus value={text} busy={busy} onChange={setText} />
       <ErrorNotice error={error} />
       <HitList title="On earlier boards" earlier>
         {used.map((hit) => {

@@ -4,7 +4,7 @@ import { messageOf } from "@gavrovesk/protocol/text";
 import type { LibrarySearch } from "@gavrovesk/protocol/wire/library";
 import { type ReactNode, useEffect, useState } from "react";
 import { useClient } from "../client.js";
-import { Icon, Spinner } from "../kit.js";
+import { Icon } from "../kit.js";
 
 const PAUSE_MS = 180;
 /** While the index is being built, the same text finds more each time. */
@@ -34,23 +34,6 @@ export function useLibrarySearch(projectId: string, text: string, limit: number)
     };
   }, [client, projectId, query, limit]);
   return { answer: last.answer, error: query ? last.error : null, busy: query !== "" && query !== last.query };
-}
-
-export function SearchField({ value, busy, onChange }: { value: string; busy: boolean; onChange(text: string): void }) {
-  return (
-    <label className="input">
-      <Icon c="find" />
-      <input
-        aria-label="Search"
-        placeholder="Search"
-        // biome-ignore lint/a11y/noAutofocus: the person has just opened it
-        autoFocus
-        value={value}
-        onChange={(event) => onChange(event.target.value)}
-      />
-      {busy && <Spinner />}
-    </label>
-  );
 }
 
 /** Nothing without rows. */

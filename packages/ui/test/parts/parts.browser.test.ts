@@ -121,7 +121,7 @@ test("a planned net is saved as that net, whatever an agent did to the plan mean
     { name: "LED", pins: [] },
   ];
   const parts = [{ ref: "R9", lib: "Device:R", value: "1k", fields: { LCSC: "C21190" } }, { ref: "R1" }];
-  const setNets = (...nets: (typeof first)[]) => ask("plan.set", { projectId, plan: { nets, parts } });
+  const setNets = (...nets: (typeof first | typeof third)[]) => ask("plan.set", { projectId, plan: { nets, parts } });
   const nets = async () => (await ask("plan.get", { projectId })).plan.nets;
   await page.getByRole("tab", { name: "Planned" }).click();
   await button(page, "Add").waitFor();
@@ -132,10 +132,10 @@ test("a planned net is saved as that net, whatever an agent did to the plan mean
 
   await button(row(page, "BIAS"), "Edit").click();
   await field(page, "Pins").fill("R2.1; U1.3,U1.3");
-  await setNets(second, third, fourth);
+  await setNets(second, { ...third, pins: ["R9.1", "R1.7", "C1.1"], note: "Moved" }, fourth);
   await page.getByText("1 of 3 done").waitFor();
   await button(page, "Save").click();
-  await expect.poll(nets).toEqual([second, { ...third, pins: ["R2.1", "U1.3"] }, fourth]);
+  await expect.poll(nets).toEqual([second, { ...third, pins: ["U1.3", "C1.1"], note: "Moved" }, fourth]);
 
   await button(row(page, "LED"), "Edit").click();
   await field(page, "Pins").fill("R1.1");

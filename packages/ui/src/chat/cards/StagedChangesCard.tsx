@@ -48,7 +48,7 @@ export function StagedChangesCard({
 
   return (
     <div className="card">
-      <CardLine tag="Staged changes" tone="accent" accent what={what} title={title} menu={menu}>
+      <CardLine tag="Staged changes" tone="accent" accent whole what={what} title={title} menu={menu}>
         <CardButton title="Compare with base on the canvas" onClick={drafts.show}>
           View
         </CardButton>

@@ -6,8 +6,8 @@ import { type DocTurn, entryOf, type ProjectState, type ThreadState } from "@gav
 import { plural } from "@gavrovesk/protocol/text";
 import type { TurnUndone } from "@gavrovesk/protocol/wire/documents";
 import { useState } from "react";
-import { CardLine, statusWord, useAttempt, useDesign } from "../../kit.js";
-import { capitalize, linesOf } from "../../lib/text.js";
+import { CardLine, classes, statusWord, useAttempt, useDesign } from "../../kit.js";
+import { capitalize } from "../../lib/text.js";
 import type { ChatActions } from "../../shell/actions.js";
 import { CardButton } from "./CardButton.js";
 import { kindCounts, layoutResultRows, type ResultRow, simResultRows, turnResultRows } from "./result-rows.js";
@@ -47,12 +47,10 @@ function DesignResult({ project, thread, turnId, endedAt, actions: { layout } }:
       {checked && <Counter name="Unconnected" counts={counts.open} />}
     </>
   );
-  // Beside two buttons the line is cut before the counts end.
-  const title = checked && linesOf(counterText("DRC errors", counts.drc), counterText("Unconnected", counts.open));
   const unrouted = checked && counts.board && (counts.open?.[1] ?? 0) > 0;
   return (
     <div className="card">
-      <CardLine tag="Design" what={what} title={title || undefined}>
+      <CardLine tag="Design" what={what} whole>
         {unrouted && layout.kicad && <CardButton onClick={layout.kicad}>Open in KiCad</CardButton>}
         <CardButton onClick={counts.board ? layout.view : layout.schematic}>View</CardButton>
       </CardLine>
@@ -64,12 +62,10 @@ function Counter({ name, counts }: { name: string; counts: BeforeAfter | null })
   if (!counts) return null;
   return (
     <>
-      , <span className={counts[1] > counts[0] ? "warn" : undefined}>{counterText(name, counts)}</span>
+      , <span className={classes("cut", counts[1] > counts[0] && "warn")}>{`${name} ${counts.join(" → ")}`}</span>
     </>
   );
 }
-
-const counterText = (name: string, counts: BeforeAfter | null) => counts && `${name} ${counts.join(" → ")}`;
 
 function BriefResult({ thread, turnId, actions }: TurnProps) {
   const { brief } = useDesign();

@@ -1,11 +1,11 @@
 // A part that the agent made, and one that it put in another's place.
 
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
-import type { ProjectState, ThreadItemOf } from "@gavrovesk/protocol/state";
+import type { ThreadItemOf } from "@gavrovesk/protocol/state";
 import { plural } from "@gavrovesk/protocol/text";
 import type { ResultOf } from "@gavrovesk/protocol/wire";
 import { useState } from "react";
-import { CardLine, RefChip } from "../../kit.js";
+import { CardLine, RefChip, Spinner } from "../../kit.js";
 import { isRealNet } from "../../lib/design-index.js";
 import { libName, linesOf, svgDataUrl } from "../../lib/text.js";
 import type { ChatActions } from "../../shell/actions.js";
@@ -36,7 +36,7 @@ export function NewPartItem({
   };
   const figure = (caption: string, svg: string | null | undefined, lacking: string) => (
     <figure className={caption.toLowerCase()}>
-      {svg ? <img src={svgDataUrl(svg)} alt={`${caption} of ${name}`} /> : <p>{pictures ? lacking : "…"}</p>}
+      {svg ? <img src={svgDataUrl(svg)} alt={`${caption} of ${name}`} /> : <p>{pictures ? lacking : <Spinner />}</p>}
       <figcaption title={linesOf(...summary.filter((line) => line.startsWith(caption)))}>{caption}</figcaption>
     </figure>
   );
@@ -82,22 +82,10 @@ export function NewPartItem({
   );
 }
 
-/** The hub keeps the versions of this many swaps to compare with. */
-const KEPT_SWAPS = 10;
-
-export function PartSwapItem({
-  item,
-  project,
-  actions: { drafts },
-}: {
-  item: ThreadItemOf<"swap">;
-  project: ProjectState;
-  actions: ChatActions;
-}) {
-  const { swap, inDraft, closed, at } = item;
+export function PartSwapItem({ item, actions: { drafts } }: { item: ThreadItemOf<"swap">; actions: ChatActions }) {
+  const { swap, inDraft, closed, before, at } = item;
   const discarded = inDraft && closed === "discarded";
   const staged = inDraft && !closed;
-  const kept = !inDraft && project.swaps?.slice(-KEPT_SWAPS).some((known) => known.at === at && known.ref === swap.ref);
   const unconnected = swap.board?.unconnected ?? [];
   const what = (
     <>
@@ -108,7 +96,7 @@ export function PartSwapItem({
   return (
     <div className="card">
       <CardLine tag={discarded ? "Discarded" : staged ? "Staged" : "Replaced"} what={what} title={swapLines(item)}>
-        {(staged || kept) && <CardButton onClick={compare}>Compare</CardButton>}
+        {(staged || before) && <CardButton onClick={compare}>Compare</CardButton>}
         {unconnected.length > 0 && !discarded && (
           <CardButton look="primary" title={linesOf(...unconnected)} onClick={drafts.route}>
             Route · {unconnected.length}

@@ -11,8 +11,12 @@ mermaid.initialize({
   look: "classic",
   fontFamily: getComputedStyle(document.documentElement).getPropertyValue("--sans"),
   themeVariables: { fontSize: "13px" },
+  flowchart: { minNodeWidth: 0, wrappingWidth: 160, padding: 10, rankSpacing: 32, nodeSpacing: 24 },
   suppressErrorRendering: true,
 });
+
+/** A wide drawing shrinks to this share of its size; then it scrolls, since its words could no longer be read. */
+const SMALLEST = 0.7;
 
 let drawings = 0;
 
@@ -24,8 +28,10 @@ export async function drawDiagram(text: string): Promise<DocumentFragment> {
   for (const picture of template.content.querySelectorAll("image, img")) {
     if (!(picture.getAttribute("href") ?? picture.getAttribute("src"))?.startsWith("data:")) picture.remove();
   }
+  const svg = template.content.querySelector("svg")!;
   // Its nodes may be links, which a picture could not hold.
-  template.content.querySelector("svg")?.setAttribute("role", "group");
+  svg.setAttribute("role", "group");
+  svg.style.minWidth = `${svg.viewBox.baseVal.width * SMALLEST}px`;
   return template.content;
 }
 

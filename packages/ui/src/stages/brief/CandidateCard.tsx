@@ -111,6 +111,7 @@ function Actions({ candidate, check, onPage, onEdit }: CardProps & { onPage: OnP
       <div className="wrap">
         {editable && status !== "chosen" && (
           <button type="button" className="button primary sm" disabled={busy} onClick={choose}>
+            {busy && <Spinner />}
             Choose
           </button>
         )}

@@ -163,7 +163,7 @@ function CandidateRow({ candidate, params, withLcsc }: { candidate: Candidate; p
         {candidate.mpn}
         <div className="faint">{candidate.id}</div>
       </td>
-      <td>{candidate.manufacturer ?? "—"}</td>
+      <td className="maker">{candidate.manufacturer ?? "—"}</td>
       <td>{candidate.package ?? "—"}</td>
       {params.map((param) => (
         <SpecCell key={param} spec={withParam(candidate.specs, param)} param={param} check={check} />
@@ -179,12 +179,14 @@ function CandidateRow({ candidate, params, withLcsc }: { candidate: Candidate; p
 function SpecCell({ spec, param, check }: { spec?: CandidateSpec; param: string; check?: CandidateCheck }) {
   const need = withParam(check?.needs, param);
   return (
-    <td className={classes("num", !spec && "faint", need?.ok === false && "bad")} title={need?.text}>
-      {spec ? specValue(spec) : "—"}
+    <td className={classes("num spec", !spec && "faint", need?.ok === false && "bad")} title={need?.text}>
+      {spec ? typicalBelow(specValue(spec)) : "—"}
       <NeedMark ok={need?.ok} />
     </td>
   );
 }
+
+const typicalBelow = (value: string) => value.replace(" (", "\n(");
 
 export function NeedMark({ ok, param }: { ok: boolean | null | undefined; param?: string }) {
   if (typeof ok !== "boolean") return null;

@@ -11,7 +11,7 @@ const RECENT = 10;
 export function compareVersions(project: ProjectState, thread: ThreadState | null): DesignVersion[] {
   const { checkpoints, restores, swaps = [], applies = [] } = project;
   const saved = new Set(checkpoints.map(({ commit }) => commit));
-  const before = (kind: string, what: string, { before: commit, at }: { before: string | null; at: number }) =>
+  const before = (kind: string, what: string, { before: commit, at }: { before?: string | null; at: number }) =>
     commit && !saved.has(commit)
       ? [{ id: `${kind}-${at}`, name: `Before ${what} · ${dateTimeText(at, false)}`, commit, at, auto: true }]
       : [];
@@ -27,6 +27,9 @@ export function compareVersions(project: ProjectState, thread: ThreadState | nul
       .reverse()
       .flatMap((restore) => before("before", "restore", restore)),
     ...swaps.slice(-RECENT).flatMap((swap) => before("swap", `${swap.ref} swap`, swap)),
+    ...(thread?.items ?? []).flatMap((item) =>
+      item.kind === "swap" ? before("swap", `${item.swap.ref} swap`, item) : [],
+    ),
     ...applies.slice(-RECENT).flatMap((apply) => before("apply", apply.label, apply)),
     ...(thread ? stagedVersions(thread) : []),
   ];

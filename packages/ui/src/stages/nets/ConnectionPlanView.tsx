@@ -251,19 +251,19 @@ function PlannedNetEditor({ initial, busy, onSave, onCancel }: PlannedNetEditorP
   );
   return (
     <tr className="editing" onKeyDown={editorKeys(save, onCancel)}>
-      <td colSpan={2}>
-        {field("name", "Net name")}
-        {field("note", "Note")}
-      </td>
-      <td className="text">{field("pins", "Pins")}</td>
-      <td>
-        <div className="row">
-          <button type="button" className="button primary sm" disabled={!name || busy} onClick={save}>
-            Save
-          </button>
-          <button type="button" className="button ghost sm" onClick={() => onCancel()}>
-            Cancel
-          </button>
+      <td colSpan={4}>
+        <div className="fields">
+          {field("name", "Net name")}
+          {field("pins", "Pins")}
+          {field("note", "Note")}
+          <div className="row">
+            <button type="button" className="button primary sm" disabled={!name || busy} onClick={save}>
+              Save
+            </button>
+            <button type="button" className="button ghost sm" onClick={() => onCancel()}>
+              Cancel
+            </button>
+          </div>
         </div>
       </td>
     </tr>

@@ -6,11 +6,11 @@ import {
   classes,
   dragProps,
   ErrorNotice,
-  Icon,
   keyActivate,
   Loading,
   NetChip,
   RefChips,
+  SearchField,
   Segmented,
   StageBar,
   ToolButton,
@@ -85,15 +85,12 @@ function Netlist(props: NetsStageProps & { index: DesignIndex; search: Search; o
           value={search.filter}
           onChange={(filter) => onSearch({ ...search, filter })}
         />
-        <label className="input">
-          <Icon c="find" />
-          <input
-            aria-label="Filter nets"
-            placeholder="Filter"
-            value={search.text}
-            onChange={(event) => onSearch({ ...search, text: event.target.value })}
-          />
-        </label>
+        <SearchField
+          label="Filter nets"
+          placeholder="Filter"
+          value={search.text}
+          onChange={(text) => onSearch({ ...search, text })}
+        />
       </div>
       <div ref={scroller} className="scroll">
         <table className="table netlist">
@@ -142,9 +139,7 @@ const Row = memo(function Row(props: {
       {...dragProps({ net: name }, row.display)}
     >
       <td>
-        <NetChip name={name}>
-          <BreakableName name={row.display} />
-        </NetChip>
+        <NetChip name={name} />
       </td>
       <td className="num">{nodes.length}</td>
       <td className="refs">
@@ -156,16 +151,3 @@ const Row = memo(function Row(props: {
     </tr>
   );
 });
-
-/** A name that is too long for its column breaks behind its sheet rather than inside a word. */
-function BreakableName({ name }: { name: string }) {
-  const cut = name.lastIndexOf("/") + 1;
-  if (cut <= 1) return name;
-  return (
-    <span>
-      {name.slice(0, cut)}
-      <wbr />
-      {name.slice(cut)}
-    </span>
-  );
-}

@@ -5,14 +5,21 @@ import type { ConnectionPlan, PlannedNet, PlannedPinStatus, PlanStatus } from "@
 
 /**
  * The plan with one net added (`was` is null), replaced, or removed (`now` is null). `was` is the net as it was loaded:
- * an agent may have moved or changed it since, so it is looked for by its content, then by its name.
+ * an agent may have moved or changed it since, so it is looked for by its content, then by its name. What
+ * the agent changed in it stays, unless the person changed the very same thing.
  */
 export function withNet(plan: ConnectionPlan, was: PlannedNet | null, now: PlannedNet | null): ConnectionPlan {
-  const put = now ? [now] : [];
-  if (!was) return { ...plan, nets: [...plan.nets, ...put] };
+  if (!was) return now ? { ...plan, nets: [...plan.nets, now] } : plan;
   const at = indexOfNet(plan.nets, was);
   if (at < 0 && now) throw new Error(`${was.name} is no longer in the plan.`);
-  return at < 0 ? plan : { ...plan, nets: plan.nets.toSpliced(at, 1, ...put) };
+  if (at < 0) return plan;
+  return { ...plan, nets: now ? plan.nets.with(at, merged(was, now, plan.nets[at]!)) : plan.nets.toSpliced(at, 1) };
+}
+
+function merged(was: PlannedNet, mine: PlannedNet, theirs: PlannedNet): PlannedNet {
+  const added = theirs.pins.filter((pin) => !was.pins.includes(pin) && !mine.pins.includes(pin));
+  const kept = mine.pins.filter((pin) => theirs.pins.includes(pin) || !was.pins.includes(pin));
+  return { name: mine.name, pins: [...kept, ...added], note: mine.note === was.note ? theirs.note : mine.note };
 }
 
 export function indexOfNet(nets: readonly PlannedNet[], net: PlannedNet): number {

@@ -103,13 +103,15 @@ function BomRow({ line, on, onToggle, onOpen }: { line: Line; on: boolean; onTog
 }
 
 /** Shorter texts are never cut, and leave the row its tooltip. */
-const UNCUT = 12;
+const UNCUT = 8;
 
 function Cut({ text, look }: { text: string | null; look?: string }) {
   if (!text) return <td className="faint">—</td>;
   return (
-    <td className={classes("cut", look)} title={text.length > UNCUT ? text : undefined}>
-      {text}
+    <td className={look} title={text.length > UNCUT ? text : undefined}>
+      <span className="yields">
+        <span className="cut">{text}</span>
+      </span>
     </td>
   );
 }
