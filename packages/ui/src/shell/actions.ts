@@ -85,7 +85,7 @@ export function useChatActions(shell: Shell, chat: string | null) {
   });
   const layout = useActions({
     view: () => navigate({ stage: "layout" }),
-    schematic: () => navigate({ stage: "schematic" }),
+    schematic: views.showSheet,
     undo: (turnId: string, redo: boolean) => undoTurn("layout.undoTurn", turnId, redo),
     show(ref: string) {
       selection.inspectHere({ kind: "part", ref });

@@ -18,7 +18,7 @@ const NOW: Change = { pos: null, checkpoint: null };
 
 export type DesignViews = ReturnType<typeof useDesignViews>;
 
-export function useDesignViews(place: Place, { design, board }: ProjectDesign, selection: Selection) {
+export function useDesignViews(place: Place, { design, board, info }: ProjectDesign, selection: Selection) {
   const { state, projectId, stage, thread, navigate } = place;
   const [sch, setSch] = useKeyedState(projectId, newViewState);
   const [pcb, setPcb] = useKeyedState(projectId, newViewState);
@@ -36,12 +36,18 @@ export function useDesignViews(place: Place, { design, board }: ProjectDesign, s
     (onBoard ? setPcb : setSch)((view) => ({ ...view, ...change }));
     navigate({ stage: onBoard ? "layout" : "schematic" });
   };
+  /** To one of the changed files: on another sheet there would be nothing to see. */
+  const turnToSheet = (changed: readonly string[]) => {
+    const sheet = changed.find((file) => info?.schematics.includes(file));
+    if (sheet) setSch((view) => (changed.includes(view.sheet ?? design?.sch ?? "") ? view : { ...view, sheet }));
+  };
 
   // The views take up the current chat's draft once, follow it while they still show it, and let go when it is gone.
   const tracked = useRef<string | null>(null);
   useOnChange(`${thread?.id} ${thread?.draft?.head}`, () => {
     const last = tracked.current;
     tracked.current = thread?.draft ? thread.id : null;
+    if (thread?.draft && last !== thread.id) turnToSheet(thread.draft.files.map(({ path }) => path));
     if (thread?.draft) changeBoth((view) => (last !== thread.id || showsDraft(view, last)) && draftCompareView(thread));
     else if (last) changeBoth((view) => showsDraft(view, last) && { checkpoint: null, comparing: false });
   });
@@ -52,12 +58,21 @@ export function useDesignViews(place: Place, { design, board }: ProjectDesign, s
       const chat = entryOf(state.threads, threadId);
       if (!chat?.draft) return;
       setShownDraft(chat.id === thread?.id ? null : chat.id);
-      changeBoth(() => draftCompareView(chat));
-      if (stage === "schematic" || stage === "layout") return;
-      navigate({ stage: chat.draft.files.some(({ path }) => path.endsWith(".kicad_pcb")) ? "layout" : "schematic" });
+      changeBoth(() => ({ ...draftCompareView(chat), tool: "compare" }));
+      const files = chat.draft.files.map(({ path }) => path);
+      turnToSheet(files);
+      const has = (ending: string) => files.some((path) => path.endsWith(ending));
+      const onBoard = has(".kicad_pcb") && !(stage === "schematic" && has(".kicad_sch"));
+      navigate({ stage: onBoard ? "layout" : "schematic" });
     },
-    compare: (base: DesignViewState["base"], onBoard: boolean) =>
-      go(onBoard, { ...NOW, comparing: true, base, mode: "2d" }),
+    showSheet(changed: readonly string[]) {
+      turnToSheet(changed);
+      navigate({ stage: "schematic" });
+    },
+    compare(base: DesignViewState["base"], onBoard: boolean, changed: readonly string[]) {
+      turnToSheet(changed);
+      go(onBoard, { ...NOW, comparing: true, base, mode: "2d", tool: "compare" });
+    },
     /** Goes to where a check's finding is. */
     openTarget(target: ReviewTarget) {
       const n = Date.now();

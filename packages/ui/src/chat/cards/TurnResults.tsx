@@ -52,10 +52,17 @@ function DesignResult({ project, thread, turnId, endedAt, actions: { layout } }:
     <div className="card">
       <CardLine tag="Design" what={what} whole>
         {unrouted && layout.kicad && <CardButton onClick={layout.kicad}>Open in KiCad</CardButton>}
-        <CardButton onClick={counts.board ? layout.view : layout.schematic}>View</CardButton>
+        <CardButton onClick={counts.board ? layout.view : () => layout.schematic(changedFiles(thread, turnId))}>
+          View
+        </CardButton>
       </CardLine>
     </div>
   );
+}
+
+function changedFiles({ turns, steps }: ThreadState, turnId: string): string[] {
+  const own = steps.filter(({ commit }) => entryOf(turns, turnId)?.steps.includes(commit));
+  return own.flatMap(({ files }) => files.map(({ path }) => path));
 }
 
 function Counter({ name, counts }: { name: string; counts: BeforeAfter | null }) {

@@ -92,7 +92,7 @@ export function PartSwapItem({ item, actions: { drafts } }: { item: ThreadItemOf
       <RefChip part={swap.ref} /> {libName(swap.from)} → {libName(swap.to)}
     </>
   );
-  const compare = () => (staged ? drafts.show() : drafts.compare(`cp:swap-${at}`, swap.board !== null));
+  const compare = () => (staged ? drafts.show() : drafts.compare(`cp:swap-${at}`, swap.board !== null, item.files));
   return (
     <div className="card">
       <CardLine tag={discarded ? "Discarded" : staged ? "Staged" : "Replaced"} what={what} title={swapLines(item)}>

@@ -58,7 +58,8 @@ export function PartsStage(props: PartsStageProps) {
   }, [bom.answer, health.answer]);
   const filters = FILTERS.map((each) => ({ ...each, count: lines.filter(each.passes).length }));
   const gaps = bom.answer && health.answer && filters.find(({ value }) => value === "gaps")!.count;
-  useOnChange(gaps, () => gaps !== null && props.onGaps(gaps));
+  // The shell forgets the count when the schematic changes, also where it stays the same.
+  useOnChange(`${props.version} ${gaps}`, () => gaps !== null && props.onGaps(gaps));
 
   const planned = plannedParts(brief.error ? null : brief.answer);
   const offered = planned.length > 0 || filter === PLANNED.value ? [{ ...PLANNED, count: planned.length }] : [];
