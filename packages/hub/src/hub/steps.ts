@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { turnPlace } from "@gavrovesk/protocol/documents";
 import type { BoardCheckCounts } from "@gavrovesk/protocol/events";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
+import { veskToolName } from "@gavrovesk/protocol/progress";
 import { entryOf, type ProjectState, type Step, type ThreadState } from "@gavrovesk/protocol/state";
 import { messageOf } from "@gavrovesk/protocol/text";
 import { boardCounts } from "../design/counts.js";
@@ -64,7 +65,11 @@ export async function ownStep(
   counts: BoardCheckCounts | null,
   written?: Written,
 ): Promise<string | undefined> {
-  const step = await snapshot(hub, threadId, null);
+  // The tool server does not learn the agent's id of a call; calls write in the order in which they began.
+  const call = entryOf(hub.state.threads, threadId)
+    ?.items.filter((item) => item.kind === "tool")
+    .find(({ state, name, input }) => state === "running" && veskToolName(name, input));
+  const step = await snapshot(hub, threadId, call?.id ?? null);
   if (!step) return undefined;
   await rememberOwn(hub, threadId, step, { facts, counts }, written);
   return step.commit.slice(0, 7);

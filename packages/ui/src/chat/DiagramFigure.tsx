@@ -90,6 +90,8 @@ export function DiagramFigure({ text, title = "Diagram", caption, kind, linked, 
       <div
         ref={area}
         className="drawing"
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls a wide one
+        tabIndex={0}
         hidden={failed || source}
         onClick={activate}
         onKeyDown={(event) => (event.key === "Enter" || event.key === " ") && activate(event)}

@@ -25,8 +25,10 @@ export function CardLine({ tag, tone, what, title, accent, whole, menu = [], chi
       <span className={classes("what", whole && "whole")} title={title}>
         {what}
       </span>
-      {children}
-      {menu.length > 0 && <MoreMenu items={menu} />}
+      <span className="row buttons">
+        {children}
+        {menu.length > 0 && <MoreMenu items={menu} />}
+      </span>
     </div>
   );
 }

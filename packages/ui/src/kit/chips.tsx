@@ -72,6 +72,7 @@ export function NetChip({ name, note, children }: { name: string; note?: string;
       look={`net ${net ? netKind(net) : "signal"}`}
       text={text}
       lines={[facts.filter(Boolean).join(" · "), note, INSPECT_HINT]}
+      label={children ? undefined : text}
       payload={{ net: name }}
       open={(shift) => openNet(name, shift)}
     >
@@ -136,6 +137,8 @@ export const statusWord = (status: string): string => STATUS_WORDS.get(status) ?
 interface ChipProps {
   look: string;
   text: string;
+  /** For a text in pieces, which would be read with blanks between them. */
+  label?: string;
   /** Of the tooltip. */
   lines: (string | undefined)[];
   payload: DragPayload;
@@ -143,11 +146,12 @@ interface ChipProps {
   children?: ReactNode;
 }
 
-function Chip({ look, text, lines, payload, open, children }: ChipProps) {
+function Chip({ look, text, label, lines, payload, open, children }: ChipProps) {
   return (
     <button
       type="button"
       className={`chip ${look}`}
+      aria-label={label}
       title={lines.filter(Boolean).join("\n")}
       {...dragProps(payload, text)}
       onClick={(event) => {

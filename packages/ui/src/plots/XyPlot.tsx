@@ -25,6 +25,8 @@ export interface XyPlotProps extends Axes, SharedCursor {
 
 /** A narrower drag, in pixels, is a click. */
 const LEAST_ZOOM = 4;
+/** The values of more curves would cover the plot: they stand in the legend. */
+const MOST_IN_READOUT = 6;
 
 export function PlotOf({ spec, ...rest }: { spec: PlotSpec; height: number } & SharedCursor) {
   return <XyPlot {...useMemo(() => plotSpecProps(spec), [spec])} {...rest} />;
@@ -64,6 +66,7 @@ export function XyPlot({ title, series, x, y, y2, markers, height, ...shared }: 
     if (dragWidth > LEAST_ZOOM) setZoom([layout.x.scale.invert(dragged[0]), layout.x.scale.invert(dragged[1])]);
     setDrag(null);
   };
+  const many = series.length > MOST_IN_READOUT;
   const toggle = (id: string) => setHidden(hidden.includes(id) ? hidden.filter((one) => one !== id) : [...hidden, id]);
 
   return (
@@ -104,27 +107,49 @@ export function XyPlot({ title, series, x, y, y2, markers, height, ...shared }: 
           }}
         >
           <strong>{readout.text}</strong>
-          {readout.rows.map((row) => (
-            <ReadoutRow key={row.id} {...row} />
-          ))}
+          {!many && readout.rows.map((row) => <ReadoutRow key={row.id} {...row} />)}
         </div>
       )}
       {series.length > 1 && (
-        <div className="legend">
-          {series.map(({ id, label, color, dashed }) => (
-            <button
-              key={id}
-              type="button"
-              aria-pressed={!hidden.includes(id)}
-              title={`${hidden.includes(id) ? "Show" : "Hide"} ${label}`}
-              onClick={() => toggle(id)}
-            >
-              <Key color={color} dashed={dashed} />
-              {label}
-            </button>
-          ))}
-        </div>
+        <Legend series={series} hidden={hidden} values={many ? (readout?.rows ?? []) : null} onToggle={toggle} />
       )}
+    </div>
+  );
+}
+
+interface LegendProps {
+  series: readonly Curve[];
+  hidden: readonly string[];
+  /** At the cursor; null where the readout tells them. */
+  values: readonly { id: string; text: string }[] | null;
+  onToggle(id: string): void;
+}
+
+function Legend({ series, hidden, values, onToggle }: LegendProps) {
+  // The curves of a sweep all begin with their probe, which is then said once.
+  const first = /^\S+ /.exec(series[0]!.label)?.[0] ?? "";
+  const shared = values && series.every(({ label }) => label.startsWith(first)) ? first : "";
+  // Room for a key, the longest label and a value, so that nothing moves with the cursor.
+  const column = Math.max(...series.map(({ label }) => label.length)) - shared.length + 13;
+  return (
+    <div
+      className={classes("legend", values && "with-values")}
+      style={values ? { gridTemplateColumns: `repeat(auto-fill, minmax(min(${column}ch, 100%), 1fr))` } : undefined}
+    >
+      {shared && <span>{shared}</span>}
+      {series.map(({ id, label, color, dashed }) => (
+        <button
+          key={id}
+          type="button"
+          aria-pressed={!hidden.includes(id)}
+          title={`${hidden.includes(id) ? "Show" : "Hide"} ${label}`}
+          onClick={() => onToggle(id)}
+        >
+          <Key color={color} dashed={dashed} />
+          <span className="cut">{label.slice(shared.length)}</span>
+          {values && <data>{values.find((value) => value.id === id)?.text}</data>}
+        </button>
+      ))}
     </div>
   );
 }

@@ -92,6 +92,26 @@ test.each([
   await shot("undone");
 });
 
+test("a turn's cards lead to the sheet that it changed, and its steps are named by their calls", async () => {
+  const place = { op: "place", lib: "Device:R", at: [25.4, 25.4] };
+  const turn = [
+    { tool: "sch_edit", input: { sheet: "pic_sockets.kicad_sch", ops: [place] } },
+    { tool: "part_swap", input: { ref: "C6", value: "470nF", apply: true } },
+  ];
+  const { page } = await openWorkbench({ demo: "pic_programmer", stage: "enclosure", script: { turns: [turn] } });
+  await page.getByRole("tab", { name: "Agent" }).click();
+  await say(page, "Change C6");
+  await button(page, "Undo").waitFor();
+  await button(page.locator(".agent-pane"), "Compare").click();
+  await page.getByText("1 changed", { exact: true }).waitFor();
+  await page.getByRole("button", { name: /^Schematic/ }).click();
+  expect(await page.getByRole("combobox", { name: "Sheet" }).inputValue()).toBe("pic_sockets.kicad_sch");
+  await button(page, "History").click();
+  await button(page, "2").click();
+  await page.getByText(/^2 · /).waitFor();
+  expect(await page.getByText("End of reply").count()).toBe(0);
+});
+
 /** The repeat guard and the notice of a stalled turn go by the page's clock, and must not by the machine's speed. */
 function stoppedClock(): void {
   const now = Date.now();

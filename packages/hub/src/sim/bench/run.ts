@@ -84,8 +84,21 @@ async function runPoint(rig: Rig, bench: Bench, value: string | null, options: R
   const wanted: Wanted = { probes: rendered.probes, analysis: bench.analysis.kind, names };
   const run = runId(job, wanted);
   const index = await rig.cache.cachedOrRun(run, job, wanted, { ...options, timeoutMs: timeoutMsOf(bench) });
-  if (!index.ok) return { ...unmeasured, run, index, error: index.error };
+  if (!index.ok) return { ...unmeasured, run, index, error: missingModel(rig, rendered, index.error) ?? index.error };
   return { run, index, rendered, ok: true, error: null, ...(await rig.cache.measures(run, index, bench)) };
+}
+
+/** KiCad writes a part such as its stock LED with its value for a model, and ngspice's complaint names neither plainly. */
+function missingModel({ circuit }: Rig, { excluded }: RenderedCircuit, error: string | null): string | null {
+  const model = /can't find model '([^']+)'/.exec(error ?? "")?.[1];
+  const refs = circuit.parts
+    .filter(
+      ({ ref, tail }) => tail.some((word) => word.toLowerCase() === model) && !excluded.some((one) => one.ref === ref),
+    )
+    .map(({ ref }) => ref);
+  if (refs.length === 0) return null;
+  const them = refs.length > 1 ? "them" : "it";
+  return `${refs.join(", ")}: model ${model} is not in the included models. Give ${them} a model, or exclude ${them} from the bench.`;
 }
 
 /** A swept element of the bench gets the value here; a part or the temperature gets it in the deck. */

@@ -74,7 +74,7 @@ function SetupCard({ tag, id, name, title, actions, children }: SetupCardProps) 
   );
   return (
     <div className="card">
-      <CardLine tag={tag} what={what} title={title}>
+      <CardLine whole tag={tag} what={what} title={title}>
         <CardButton onClick={() => actions.drafts.sim.open(id)}>Open</CardButton>
       </CardLine>
     </div>

@@ -159,7 +159,7 @@ export function ThreadSummary({
   const menu = [{ label: "Edit message", c: "edit" as const, run: () => onResume(state, true) }];
   return (
     <div className="card">
-      <CardLine {...ENDING_BADGES[ending.kind]} what={what.filter(Boolean).join(", ")} title={title} menu={menu}>
+      <CardLine {...ENDING_BADGES[ending.kind]} what={what.filter(Boolean).join(", ")} title={title} menu={menu} whole>
         <CardButton
           look="primary"
           title="Send a message that continues from here, with the request and what is done and open"

@@ -27,7 +27,7 @@ export function briefSections(brief: Brief) {
 export function Outline({ sections }: { sections: ReturnType<typeof briefSections> }) {
   const scrollTo = (id: string) => document.getElementById(`brief-${id}`)?.scrollIntoView({ block: "start" });
   return (
-    <nav className="tabs" aria-label="Sections" onKeyDown={moveFocus}>
+    <nav className="tabs outline" aria-label="Sections" onKeyDown={moveFocus}>
       {sections.map(({ id, label, count }) => (
         <button key={id} type="button" onClick={() => scrollTo(id)}>
           {label} {count > 0 && <span className="count">{count}</span>}

@@ -93,6 +93,7 @@ function Basics({ form, change }: FormProps) {
       <FieldGroup name="Analysis">
         <div className="form">
           <SelectField
+            wide={analysis.kind === "op"}
             label="Analysis"
             options={ANALYSIS_KINDS}
             value={analysis.kind}

@@ -1,8 +1,10 @@
 // What a bench puts on the circuit, and what its last run found.
 
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
+import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { Bench } from "@gavrovesk/protocol/sim/document";
 import type { SimRunSummary } from "@gavrovesk/protocol/wire/sim";
+import type { ReactNode } from "react";
 import { NumberTable } from "../../../analysis/NumberTable.js";
 import { useAsk } from "../../../client.js";
 import { BriefChip, ErrorNotice, Notice, RefChip } from "../../../kit.js";
@@ -37,7 +39,7 @@ function Parts({ label, refs }: { label: string; refs: readonly string[] }) {
   return (
     <p className="wrap small muted">
       {label}
-      {refs.map((ref) => (
+      {refs.toSorted(naturalOrder).map((ref) => (
         <RefChip key={ref} part={ref} />
       ))}
     </p>
@@ -76,7 +78,7 @@ function Measures({ run }: { run: SimRunSummary }) {
   if (rows.length === 0) return null;
   const columns = head.map((name, at) => ({ name, at, key: `${at} ${name}` }));
   return (
-    <table className="table dense">
+    <Table name="Measures">
       <thead>
         <tr>
           <th>Measure</th>
@@ -101,7 +103,7 @@ function Measures({ run }: { run: SimRunSummary }) {
           </tr>
         ))}
       </tbody>
-    </table>
+    </Table>
   );
 }
 
@@ -111,7 +113,7 @@ function Checks({ run }: { run: SimRunSummary }) {
   );
   if (rows.length === 0) return null;
   return (
-    <table className="table dense">
+    <Table name="Checks">
       <thead>
         <tr>
           <th>Check</th>
@@ -141,6 +143,18 @@ function Checks({ run }: { run: SimRunSummary }) {
           </tr>
         ))}
       </tbody>
-    </table>
+    </Table>
+  );
+}
+
+/** A sweep has a column for each of its values: the table scrolls, not the plot with it. */
+function Table({ name, children }: { name: string; children: ReactNode }) {
+  return (
+    // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it
+    <div className="sideways" tabIndex={0}>
+      <table className="table dense" aria-label={name}>
+        {children}
+      </table>
+    </div>
   );
 }
