@@ -4,7 +4,7 @@
 import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { parseCst } from "@gavrovesk/kicad/cst";
-import { fchild, format, isFList, type KicadExpr, L, str, toForm } from "@gavrovesk/kicad/format";
+import { fchild, format, isFList, type KicadExpr, kw, L, str, toForm } from "@gavrovesk/kicad/format";
 import { renameSymbol } from "@gavrovesk/kicad/ops";
 import { FORMATS } from "@gavrovesk/kicad/versions";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
@@ -19,6 +19,8 @@ import { kicadEnv } from "./settings.js";
 
 const READ = new URL("./inspect/read.js", import.meta.url).href;
 const LAYERS = "F.Cu,B.Cu,F.SilkS,B.SilkS,F.CrtYd,B.CrtYd,F.Fab,B.Fab";
+/** Part of a kept drawing's name: another way to draw needs another word. */
+const STYLE = "bare";
 const TEXTS = ["property", "fp_text"];
 
 /** Has KiCad draw a library's symbols or footprints, in the given folder. */
@@ -82,7 +84,7 @@ export class PartInspector {
 
   /** One unit of a schematic's copy of a symbol. */
   symbolSvg(text: string, libId: string, unit: number): Promise<string | null> {
-    const write = (folder: string) => writeSymbols(folder, format(renameSymbol(formOf(text), bareName(libId))));
+    const write = (folder: string) => writeSymbols(folder, [renameSymbol(formOf(text), bareName(libId))]);
     return this.#cached(`sym:${unit}`, text, {
       kind: "sym",
       write,
@@ -96,7 +98,7 @@ export class PartInspector {
     const source = texts.join("\n");
     // KiCad would take the symbol -5V for an option; without the name it draws the ancestors as well.
     const args = [...(name.startsWith("-") ? [] : ["--symbol", name]), "-o", "out", "part.kicad_sym"];
-    const write = (folder: string) => writeSymbols(folder, source);
+    const write = (folder: string) => writeSymbols(folder, texts.map(formOf));
     return this.#cached(`libsym:${name}`, source, { kind: "sym", write, args, ending: `${name}_unit1.svg` });
   }
 
@@ -107,7 +109,7 @@ export class PartInspector {
       await mkdir(join(folder, "part.pretty"));
       await writeFile(join(folder, "part.pretty", `${name}.kicad_mod`), asLibraryFile(text, name));
     };
-    return this.#cached("fp:bare", text, { kind: "fp", write, args: ["-o", "out", "--layers", LAYERS, "part.pretty"] });
+    return this.#cached("fp", text, { kind: "fp", write, args: ["-o", "out", "--layers", LAYERS, "part.pretty"] });
   }
 
   close(): void {
@@ -118,7 +120,7 @@ export class PartInspector {
   async #cached(kind: string, source: string, drawing: Drawing): Promise<string | null> {
     const { cli } = this;
     if (cli === null) return null;
-    const file = join(this.cache, `${await digest("sha1", Buffer.from(source), kind)}.svg`);
+    const file = join(this.cache, `${await digest("sha1", Buffer.from(source), `${kind} ${STYLE}`)}.svg`);
     const kept = await readTextOrNull(file);
     if (kept !== null) return kept;
     const svg = await inScratchFolder("gavrovesk-preview-", (folder) => draw(cli, folder, drawing));
@@ -149,11 +151,21 @@ const formOf = (text: string): KicadExpr => toForm(text, parseCst(text));
 const bareName = (id: string): string => id.slice(id.lastIndexOf(":") + 1) || "part";
 
 /** KiCad 10 reads its own symbols under KiCad 9's version too, and draws them alike. */
-const writeSymbols = (folder: string, symbols: string): Promise<void> =>
+const writeSymbols = (folder: string, symbols: readonly KicadExpr[]): Promise<void> =>
   writeFile(
     join(folder, "part.kicad_sym"),
-    `(kicad_symbol_lib (version ${FORMATS.symbols[9]}) (generator "gavrovesk")\n${symbols}\n)\n`,
+    `(kicad_symbol_lib (version ${FORMATS.symbols[9]}) (generator "gavrovesk")\n${symbols.map((symbol) => format(withHiddenFields(symbol))).join("\n")}\n)\n`,
   );
+
+/** KiCad 9 draws a symbol's reference and value across its pins, and past the picture's edge. */
+function withHiddenFields(symbol: KicadExpr): KicadExpr {
+  const hidden = (field: KicadExpr) => ({
+    ...field,
+    items: [...field.items.filter((item) => !isFList(item)), L("effects", L("hide", kw("yes")))],
+  });
+  const items = symbol.items.map((item) => (isFList(item) && item.name === "property" ? hidden(item) : item));
+  return { ...symbol, items };
+}
 
 /**
  * Without its texts: a name is often five times as wide as the pads, which would be drawn too small to judge. A board's

@@ -146,6 +146,17 @@ it("says why a bench did not run, and records nothing of one that is stopped", a
   expect(sim.running(projectId)).toEqual([]);
 });
 
+it("names the part whose model ngspice misses", async () => {
+  const { call, run } = await benches("direct");
+  expect(await call("sch_edit", { ops: [{ op: "place", lib: "Device:LED", ref: "D9", at: [25.4, 25.4] }] })).toContain(
+    "D9",
+  );
+  const bench = { scope: { sheets: [], parts: ["R2", "D9"] }, elements: [source("VIN", "/out2", "1")] };
+  expect((await run({ ...bench, analysis: { kind: "op" } })).said).toContain(
+    "Error: D9: model led is not in the included models.",
+  );
+});
+
 it("adds a model in a Staged chat: it runs in the draft and after the approval, beside the project's own models", async () => {
   const design = scratch("design");
   mkdirSync(join(design, "models"));

@@ -7,6 +7,7 @@ import type { SwapOutcome } from "@gavrovesk/protocol/wire/parts";
 import { useState } from "react";
 import { useAsk, useClient } from "../client.js";
 import {
+  Breakable,
   classes,
   ErrorNotice,
   Icon,
@@ -140,7 +141,9 @@ function Review(props: ReplacePartDialogProps & { pick: SwapPick; onBack(): void
             onChange={(value) => setChanges({ ...changes, fields: new Map(changes.fields).set(name, value) })}
           />
         ))}
-        <Fact name="Footprint">{footprint ?? "…"}</Fact>
+        <Fact name="Footprint">
+          <Breakable text={footprint ?? "…"} />
+        </Fact>
       </dl>
       {plan?.board && <Lines lines={boardLines(plan.board)} />}
       <Lines

@@ -48,7 +48,7 @@ test("a planned net is found again by its content, else by a name that only it h
   const net = (name: string, ...pins: string[]) => ({ name, pins });
   const plan = { nets: [net("A", "R1.1"), net("A", "R2.1"), net("B", "R3.1")], parts: [] };
   expect(withNet(plan, net("A", "R2.1"), null).nets).toEqual([net("A", "R1.1"), net("B", "R3.1")]);
-  expect(withNet(plan, net("B"), net("C")).nets[2]).toEqual(net("C"));
+  expect(withNet(plan, net("B"), net("C")).nets[2]).toEqual(net("C", "R3.1"));
   expect(() => withNet(plan, net("A"), net("C"))).toThrow("no longer in the plan");
   expect(withNet(plan, net("Gone"), null)).toEqual(plan);
 });

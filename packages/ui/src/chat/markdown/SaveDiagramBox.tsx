@@ -27,7 +27,7 @@ export function SaveDiagramBox({ text, save, onDone }: { text: string; save: Dia
   };
   return (
     <div className="card-body stack">
-      <div className="row">
+      <div className="wrap">
         <input
           className="input"
           aria-label="Title"

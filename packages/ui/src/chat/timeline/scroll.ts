@@ -33,14 +33,15 @@ export function useStickToEnd() {
 
   // When rows shrink or the dock goes, the spacer takes up the room, so that what the person reads does not jump.
   useLayoutEffect(() => {
-    let known: { view: number; rows: number } | null = null;
+    let known: { view: number; rows: number; width: number } | null = null;
     let room = 0;
     const observer = new ResizeObserver(() => {
       if (!view.current || !rows.current || !spacer.current) return;
-      const now = { view: view.current.clientHeight, rows: rows.current.offsetHeight };
+      const now = { view: view.current.clientHeight, rows: rows.current.offsetHeight, width: view.current.offsetWidth };
       if (last.stick && known) {
         const wanted = room + (now.view - known.view) - (now.rows - known.rows);
-        room = Math.max(0, Math.min(now.view - KEPT_PX, wanted));
+        // At another width every line has moved anyway.
+        room = now.width === known.width ? Math.max(0, Math.min(now.view - KEPT_PX, wanted)) : 0;
         spacer.current.style.height = `${room}px`;
       }
       known = now;
