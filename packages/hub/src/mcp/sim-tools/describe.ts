@@ -23,6 +23,7 @@ export function describeRun(run: SimRunSummary, bench: Bench): string {
       x &&
         vectors.length > 0 &&
         `Kept: ${vectors.map(({ name }) => name).join(", ")} over ${x.length} points of ${x.name}${bracketed(x.unit)}. Read values with sim_vectors {run: "${kept}"}.`,
+      ok && bench.analysis.kind === "op" && `Read the nodes’ voltages with sim_vectors {run: "${kept}"}.`,
       ...(sweep ? [`Sweep of ${sweep.target}:`, sweepTable(sweep)] : judgedTables(run)),
       generic.length > 0 && `Generic default models (not the parts’ own): ${generic.join(", ")}.`,
       withoutModels(excluded.filter(({ why }) => why === NO_MODEL).map(({ ref }) => ref)),
