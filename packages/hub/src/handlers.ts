@@ -2,6 +2,7 @@
 // one of its services, and answer what that answers. Who may call which stands in the protocol's access table.
 
 import { METHOD_ACCESS, type Method } from "@gavrovesk/protocol/access";
+import { isRecord, recordOf } from "@gavrovesk/protocol/json";
 import type { Methods } from "@gavrovesk/protocol/wire";
 import { agentHandlers } from "./handlers/agents.js";
 import { chatHandlers } from "./handlers/chats.js";
@@ -28,8 +29,10 @@ export function handlers(hub: Hub): Handlers {
     ...machineHandlers(hub),
     ...serviceHandlers(hub),
   };
-  const methods = Object.keys(METHOD_ACCESS) as Method[];
-  return new Map(
-    methods.map((method) => [method, async (params, client) => table[method](asSent<never>(params), client)]),
-  );
+  const answer = (method: Method) => async (params: unknown, client: object) => {
+    // A handler that names no parameters, or gives them a default, does without.
+    if (table[method].length > 0 && !isRecord(params)) throw new Error(`${method} needs its parameters, as an object.`);
+    return table[method](asSent<never>(recordOf(params)), client);
+  };
+  return new Map((Object.keys(METHOD_ACCESS) as Method[]).map((method) => [method, answer(method)]));
 }

@@ -29,12 +29,33 @@ test("each method is there, and answers a device only as its level allows", asyn
   for (const name of ["toString", "constructor", "__proto__", 7, undefined, { toString: 1 }])
     expect(await local.ask(name)).toMatch(/^Unknown method: /);
   for (const text of ["{", "[1]", '{"id":"1","method":"usage.status"}']) local.ws.send(text);
-  expect(await local.ask("thread.rename")).toMatch(/destructure|undefined/);
+  expect(await local.ask("thread.rename")).toBe("thread.rename needs its parameters, as an object.");
+  expect(await local.ask("providers.list")).toHaveProperty("providers");
   expect(await local.ask("layout.check", { group: "soldering" })).toBe("Unknown group of checks.");
   expect(await local.ask("brief.restore", { commit: "a".repeat(39) })).toBe("Not a Brief revision.");
   expect(await local.ask("layout.read", { projectId: "x" })).toBe("Project not found.");
   expect(await local.ask("devices.status")).toMatchObject({ enabled: true, devices: [{}, {}] });
   expect(local.stray).toBe(0);
+});
+
+test("parameters of the wrong kind are refused with a sentence, never by a bug of ours", async () => {
+  const site = await served({ kicadPluginsDir: scratch("plugins") });
+  const { hub, projectId } = site.stage;
+  const local = await client(site.local, site.token);
+  const logged = vi.spyOn(console, "error").mockImplementation(() => {});
+  const ids = { projectId, threadId: hub.createThread(projectId) };
+  const names = "title anchor file request ops patch plan source view settings id commit nets".split(" ");
+  const wrong = [7, [null], { ref: 7 }].map((value) => ({
+    ...Object.fromEntries(names.map((name) => [name, value])),
+    ...ids,
+    text: "Why?",
+  }));
+  // The first would open a dialog, the second takes the project away, and the others may download.
+  const spared = ["project.pick", "project.remove", "em.install", "kikit.install"];
+  for (const method of Object.keys(METHOD_ACCESS).filter((method) => !spared.includes(method)))
+    for (const params of [null, {}, ...wrong]) await local.ask(method, params);
+  expect(logged.mock.calls.filter(([line]) => /(Type|Range|Reference)Error/.test(line))).toEqual([]);
+  logged.mockRestore();
 });
 
 test("requests are let in by their front, their credential and their size", async () => {

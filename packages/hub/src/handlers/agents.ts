@@ -15,8 +15,8 @@ export function agentHandlers(hub: Hub): HandlersOf<AgentMethods> {
   return {
     "settings.read": () => hub.agentSettings(),
     "settings.write": ({ settings }) => hub.writeAgentSettings(settings),
-    "agents.connections": async (params) => {
-      const connections = await hub.agentConnections().connections(recordOf(params).refresh === true);
+    "agents.connections": async ({ refresh } = {}) => {
+      const connections = await hub.agentConnections().connections(refresh === true);
       hub.noteAgentModels(connections);
       return { connections };
     },
@@ -31,7 +31,7 @@ export function agentHandlers(hub: Hub): HandlersOf<AgentMethods> {
     "agents.remove": ({ id }) => withoutEnv(hub.removeAgent(text(id))),
     "agents.addProvider": ({ agent, provider }) => hub.addProvider(text(agent), provider),
 
-    "providers.list": (params) => hub.providers().list(recordOf(params).refresh === true),
+    "providers.list": ({ refresh } = {}) => hub.providers().list(refresh === true),
     "providers.connect": ({ id, agent }) => hub.providers().connect(text(id), maybeText(agent)),
     "providers.remove": ({ id }) => hub.providers().remove(text(id)),
     "providers.setModels": ({ id, models }) => hub.providers().setModels(text(id), models),

@@ -1,7 +1,7 @@
 // Chats and their turns, drafts, comments, and what the person looks at.
 
 import { nextStepsMessage } from "@gavrovesk/protocol/brief";
-import type { MessageContext } from "@gavrovesk/protocol/events";
+import type { CommentAnchor, MessageContext } from "@gavrovesk/protocol/events";
 import { isText, listOf, recordOf } from "@gavrovesk/protocol/json";
 import { entryOf } from "@gavrovesk/protocol/state";
 import type { ChatMethods } from "@gavrovesk/protocol/wire/chats";
@@ -14,13 +14,19 @@ function contextOf(value: unknown): MessageContext | undefined {
   return isText(stage) ? { stage, selection: listOf(selection).filter(isText) } : undefined;
 }
 
+/** What a comment is pinned to, as far as its names are words. */
+function anchorOf(value: unknown): CommentAnchor {
+  const { at, ...names } = recordOf(value);
+  return asSent({ ...Object.fromEntries(Object.entries(names).filter(([, name]) => isText(name))), at });
+}
+
 export function chatHandlers(hub: Hub): HandlersOf<ChatMethods> {
   return {
     "thread.create": ({ projectId, harness, title, mode, model, anchor }) => ({
       threadId: hub.createThread(
         asSent(projectId),
-        asSent(harness),
-        asSent(title),
+        harness ? text(harness) : null,
+        words(title ?? "", "A title"),
         asSent(mode),
         asSent(model),
         asSent(anchor),
@@ -77,7 +83,7 @@ export function chatHandlers(hub: Hub): HandlersOf<ChatMethods> {
     },
 
     "comment.add": ({ projectId, anchor, text: comment }) => ({
-      commentId: hub.addComment(asSent(projectId), asSent(anchor), words(comment, "A comment"), PERSON),
+      commentId: hub.addComment(asSent(projectId), anchorOf(anchor), words(comment, "A comment"), PERSON),
     }),
     "comment.resolve": ({ projectId, commentId, resolved, note }) => {
       hub.resolveComment(asSent(projectId), asSent(commentId), Boolean(resolved), PERSON, asSent(note ?? null));

@@ -6,7 +6,7 @@ import type { UsageMethods } from "@gavrovesk/protocol/wire/usage";
 import { aboutFeedback, sendFeedback } from "../feedback.js";
 import type { Hub } from "../hub.js";
 import { VERSION } from "../shipped/version.js";
-import { asSent, type HandlersOf, text } from "./params.js";
+import { asSent, type HandlersOf, text, words } from "./params.js";
 
 export function machineHandlers(hub: Hub): HandlersOf<KicadMethods & DeviceMethods & UsageMethods> {
   const devices = hub.devices();
@@ -21,11 +21,11 @@ export function machineHandlers(hub: Hub): HandlersOf<KicadMethods & DeviceMetho
     "kicad.plugin": () => hub.kicadPlugin(),
     "kicad.installPlugin": async () => ({ dir: await hub.installKicadPlugin() }),
     "kicad.launch": async ({ projectId, file }) => {
-      await hub.launchKicad(asSent(projectId), asSent(file));
+      await hub.launchKicad(asSent(projectId), text(file));
       return null;
     },
     "os.reveal": async ({ projectId, file }) => {
-      await hub.reveal(asSent(projectId), asSent(file));
+      await hub.reveal(asSent(projectId), words(file ?? "", "A file"));
       return null;
     },
 

@@ -24,11 +24,12 @@ export function words(value: unknown, what: string): string {
   return value;
 }
 
-export const text = (value: unknown): string => String(value);
+/** A name or an id: whatever else was sent names nothing, and a refusal can quote it. */
+export const text = (value: unknown): string => (typeof value === "object" ? JSON.stringify(value) : String(value));
 
 /** Text, or undefined where there is none. */
 export const maybeText = (value: unknown): string | undefined =>
-  value === undefined || value === null ? undefined : String(value);
+  value === undefined || value === null ? undefined : text(value);
 
 /** The commit of a document's revision. */
 export function revision(commit: unknown): string {

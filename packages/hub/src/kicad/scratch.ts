@@ -60,7 +60,8 @@ export async function inScratchFolder<T>(
   try {
     return await use(folder);
   } finally {
-    await rm(folder, scratchRm());
+    // When one of two parallel jobs fails, the other may still write here: that must not hide the failure's own words.
+    await rm(folder, scratchRm()).catch(() => {});
   }
 }
 

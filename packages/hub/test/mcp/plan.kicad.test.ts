@@ -83,7 +83,8 @@ const ALLOWED: Row[] = [
         {
           op: "class",
           id: "rf",
-          kind: "rf", kicad: "RF",
+          kind: "rf",
+          kicad: "RF",
           nets: ["/RF"],
           target: { ohms: 50, mode: "single", tolerance: 0.1 },
           reason: "The feed",
@@ -169,7 +170,7 @@ test("no tool changes more than the documents in a Plan chat", async () => {
     const [tool, , expected] = row;
     let answer = await use(plan, row);
     // On a slow machine a long job outlasts the call, and the agent is told to call again.
-    while (/Call \w+ .*again/.test(answer) && !expected.test(answer)) answer = await use(plan, row);
+    while (answer.includes("to wait for it")) answer = await use(plan, row);
     expect(answer, tool).toMatch(expected);
     expect(answer.startsWith("✗"), answer).toBe(expected === REFUSED);
     expect(DOCUMENTS, tool).toEqual(expect.arrayContaining(changed()));
