@@ -50,8 +50,8 @@ test("parameters of the wrong kind are refused with a sentence, never by a bug o
     ...ids,
     text: "Why?",
   }));
-  // The first would open a dialog, the second takes the project away, and the others may download.
-  const spared = ["project.pick", "project.remove", "em.install", "kikit.install"];
+  // These open a dialog, take the project away, start an agent, or may download.
+  const spared = ["project.pick", "project.remove", "turn.send", "em.install", "kikit.install"];
   for (const method of Object.keys(METHOD_ACCESS).filter((method) => !spared.includes(method)))
     for (const params of [null, {}, ...wrong]) await local.ask(method, params);
   expect(logged.mock.calls.filter(([line]) => /(Type|Range|Reference)Error/.test(line))).toEqual([]);
