@@ -14,11 +14,11 @@ import { chromium } from "playwright-core";
 
 /** @param {string} path */
 const here = (path) => fileURLToPath(new URL(path, import.meta.url));
-/** The stage, the theme, and what is there once it has loaded. */
+/** The stage, the theme, what is there once it has loaded, and the words at the top of the chat. */
 const PICTURES = /** @type {const} */ ([
-  ["layout", "dark", ".viewer canvas"],
-  ["brief", "light", ".drawing svg"],
-  ["simulate", "light", "main tbody tr"],
+  ["layout", "dark", ".viewer canvas", "Lay out the board and route it."],
+  ["brief", "light", ".drawing svg", "safe for my laptop"],
+  ["simulate", "light", "main tbody tr", "KiCad has no symbol"],
 ]);
 /** For the sharp picture, which follows the first. */
 const SETTLE_MS = 3000;
@@ -31,7 +31,7 @@ const browser = await chromium.launch({ executablePath: "/usr/bin/chromium" });
 try {
   const link = await signInLink();
   await promisify(execFile)(process.execPath, [here("demo.mjs"), join(folder, "usb-supply")], { env });
-  for (const [stage, colorScheme, content] of PICTURES) {
+  for (const [stage, colorScheme, content, words] of PICTURES) {
     const page = await browser.newPage({ viewport: { width: 1440, height: 900 }, colorScheme });
     await page.goto(`${link}&s=${stage}`);
     await page.getByRole("button", { name: /^Chats/ }).click();
@@ -39,6 +39,13 @@ try {
     await page.locator(content).first().waitFor();
     await page.locator(".view-status").waitFor({ state: "detached" });
     if (stage === "layout") await hideAssemblyDrawing(page);
+    const said = page.getByRole("region", { name: "Messages" }).getByText(words).first();
+    await said.hover();
+    await page.mouse.wheel(0, -1); // or the chat keeps to its end
+    await said.evaluate((text) => {
+      text.style.scrollMarginTop = "32px";
+      text.scrollIntoView();
+    });
     await page.mouse.move(0, 0);
     await page.waitForTimeout(SETTLE_MS);
     await page.screenshot({ path: here(`../docs/${stage}.png`) });

@@ -2,12 +2,12 @@
 // person clicks, and KiCad and a Gerber reader judge what comes out. KICAD_MAJOR=10 takes the same way with KiCad 10.
 
 import { createHash } from "node:crypto";
-import { mkdirSync, readFileSync } from "node:fs";
-import { join, relative } from "node:path";
+import { mkdirSync, readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
 import type { Locator, Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { look, openWorkbench } from "../../../testing/browser.js";
-import { filesBelow, kicadCli, scratch } from "../../../testing/kicad.js";
+import { kicadCli, scratch } from "../../../testing/kicad.js";
 import { readZip } from "../../hub/test/fab/readback.js";
 
 const SCRIPT = JSON.parse(readFileSync(new URL("../../../testing/agents/journey.json", import.meta.url), "utf8"));
@@ -143,7 +143,7 @@ function expectNoFaultInKicad(root: string): void {
 }
 
 async function expectBoardInZip(root: string): Promise<void> {
-  const layers = await readZip(filesBelow(root, ".zip")[0]!);
+  const layers = await readZip(join(root, "jlcpcb/usb-supply-gerbers.zip"));
   const layer = (name: RegExp) => layers.find((each) => name.test(each.name))!;
   const edge = layer(/Edge_Cuts/).strokes.flatMap(({ from, to }) => [from, to]);
   const span = (axis: 0 | 1) => Math.max(...edge.map((at) => at[axis])) - Math.min(...edge.map((at) => at[axis]));
@@ -159,7 +159,10 @@ async function expectBoardInZip(root: string): Promise<void> {
 
 /** The digest of each of KiCad's files. */
 function designFiles(root: string): Record<string, string> {
-  const files = filesBelow(root, "").filter((file) => /\.kicad_(pro|sch|pcb|sym)$|lib-table$/.test(file));
-  const digest = (file: string) => createHash("sha256").update(readFileSync(file)).digest("hex");
-  return Object.fromEntries(files.map((file) => [relative(root, file), digest(file)]));
+  const files = readdirSync(root).filter((file) => /\.kicad_(pro|sch|pcb|sym)$|lib-table$/.test(file));
+  const digest = (file: string) =>
+    createHash("sha256")
+      .update(readFileSync(join(root, file)))
+      .digest("hex");
+  return Object.fromEntries(files.map((file) => [file, digest(file)]));
 }
