@@ -35,6 +35,11 @@ export class Thread<T extends Jobs> {
     };
   }
 
+  /** It answers nothing any more: its script did not come, or threw. */
+  get failed(): boolean {
+    return this.failure !== undefined;
+  }
+
   ask<K extends keyof T & string>(job: K, ...args: Parameters<T[K]>): Promise<Awaited<ReturnType<T[K]>>> {
     return new Promise((resolve, reject) => {
       if (this.failure) return reject(new Error(this.failure));

@@ -29,12 +29,21 @@ export function useOpenFile(kind: TextKind, shown: Shown | null): OpenFile | nul
   );
   useOnChange(shown, () => {
     if (!shown) return setOpen(null);
+    if (thread.current?.failed) {
+      thread.current.end();
+      thread.current = null;
+    }
     thread.current ??= new Thread(new Worker(new URL("./items-worker.ts", import.meta.url), { type: "module" }));
-    void thread.current.ask("open", kind, shown.file);
+    thread.current.ask("open", kind, shown.file).catch(unlessFailed(thread.current));
     setOpen({ path: shown.path, thread: thread.current });
   });
   return open;
 }
+
+/** The worker's script does not come while the hub is away. The file is loaded anew when it is back, with a new worker. */
+const unlessFailed = (thread: OpenFile["thread"]) => (error: unknown) => {
+  if (!thread.failed) throw error;
+};
 
 /**
  * Asks again for each load and each new `key`. The last answer stays until the next one comes, unless it is about another
@@ -52,6 +61,7 @@ export function useAnswer<Answer>(
     const leaving = new AbortController();
     void askNow(open.thread, leaving.signal).then(
       (answer) => leaving.signal.aborted || setLast({ path: open.path, answer }),
+      unlessFailed(open.thread),
     );
     return () => leaving.abort();
   }, [open, key, askNow]);
