@@ -45,6 +45,9 @@ export class Viewer {
   private backdrop: Picture | undefined;
   private selected: Box | undefined;
   private painting = false;
+  private tellPainted = () => {};
+  /** Done when the first picture has been made, or has failed. For a big board that is well after its load. */
+  readonly painted = new Promise<void>((resolve) => (this.tellPainted = resolve));
   private loading: Promise<unknown> = Promise.resolve();
   private lastLoad = 0;
   private frame = 0;
@@ -140,6 +143,7 @@ export class Viewer {
       this.keep({ bitmap: await this.thread.ask("paint", view, this.look), view, edition });
     } finally {
       this.painting = false;
+      this.tellPainted();
     }
     this.redraw();
   }

@@ -22,12 +22,16 @@ export interface FileSource {
   missing: string;
 }
 
+const LOADING: Status = { text: "Loading…", busy: true };
+
 /** Fetches a file and has a host show it. The last picture stays while the next is on its way, and when that fails. */
 export function useShownFile(host: ViewerHost | null, { url, path, version, missing }: FileSource) {
   const [state, setState] = useState<{ shown: Shown | null; status: Status | null }>({
     shown: null,
-    status: { text: "Loading…", busy: true },
+    status: LOADING,
   });
+  const [painted, setPainted] = useState<ViewerHost | null>(null);
+  useEffect(() => void host?.viewer.painted.then(() => setPainted(host)), [host]);
   const lastPath = useRef(path);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new version lies at the same address
@@ -55,5 +59,5 @@ export function useShownFile(host: ViewerHost | null, { url, path, version, miss
     return () => leaving.abort();
   }, [host, url, path, version, missing]);
 
-  return state;
+  return { ...state, status: state.status ?? (painted === host ? null : LOADING) };
 }
