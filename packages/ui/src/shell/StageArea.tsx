@@ -180,6 +180,8 @@ export function StageArea({ shell, project }: { shell: Shell; project: ProjectSt
           design={design}
           panel={shell.design.panel}
           boardVersion={versions.board}
+          designVersion={versions.design}
+          sheetsVersion={versions.sheets}
           onOpen={views.openTarget}
         />
       );

@@ -33,6 +33,7 @@ export function useProjectDesign({ project }: Place) {
     /** The count of sheets is in it because a new one has no version until it changes. */
     sheets: key(info?.schematics.length, sheets),
     part: key(sheets, boardFile),
+    design: key(sheets, boardFile, useFileKey(projectId, design?.pro)),
     nets: key(sheets, useFileKey(projectId, ".gavrovesk/plan.json")),
     board: key(project?.tree, boardFile),
     briefData,

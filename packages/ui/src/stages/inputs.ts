@@ -149,5 +149,8 @@ export interface ReviewStageProps extends StageProps {
   panel: ResultOf<"panel.get"> | null;
   design: Design;
   boardVersion: string;
+  /** Of all that ERC and DRC read, and of the sheets alone. */
+  designVersion: string;
+  sheetsVersion: string;
   onOpen(target: ReviewTarget): void;
 }

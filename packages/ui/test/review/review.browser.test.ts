@@ -68,11 +68,15 @@ test("the counts are KiCad's, and a check that could not run is not taken for a 
     await tab(page, `Errors ${errors}`).waitFor();
   }
 
+  const outdated = page.getByText("The design has changed since ERC and DRC ran");
+  expect(await outdated.count()).toBe(0);
   rewrite(join(root, BOARD), (text) =>
     text
       .replace(/\(version \d+\)/, "(version 20991231)")
       .replace(/\(generator_version "[^"]+"\)/, '(generator_version "99.0")'),
   );
+  await outdated.waitFor();
+  await look(page, "review-outdated");
   await button(page, "Run checks").click();
   await page.getByRole("alert").getByText("DRC failed · needs KiCad 99+").waitFor();
   expect(await group(page, "DRC").locator(".badge").innerText()).toBe("Failed");

@@ -8,6 +8,7 @@ import {
   ErrorNotice,
   ICONS,
   Icon,
+  Notice,
   Segmented,
   SideDrawer,
   Spinner,
@@ -118,6 +119,12 @@ export function ReviewStage(inputs: ReviewStageProps) {
         />
       </StageBar>
       <ErrorNotice error={error} />
+      {section === "checks" && checks && state.checksOf !== inputs.designVersion && (
+        <Notice tone="warn" text={`The design has changed since ERC and DRC ran at ${lastRun}.`} />
+      )}
+      {section === "bom" && bom && state.bomOf !== inputs.sheetsVersion && (
+        <Notice tone="warn" text="The schematic has changed since this list was made." />
+      )}
       <div className="stage-body wordy">
         <div className="stage-main review">{body()}</div>
         {history && historyOpen && (
@@ -134,7 +141,7 @@ export function ReviewStage(inputs: ReviewStageProps) {
 }
 
 /** What the person can ask of the hub here. All of it shares one busy flag and one error line. */
-function useReviewActions({ project, baseCommit, setState }: ReviewStageProps) {
+function useReviewActions({ project, baseCommit, setState, designVersion, sheetsVersion }: ReviewStageProps) {
   const projectId = project.id;
   const client = useClient();
   const { busy, error, run: act } = useAttempt();
@@ -146,7 +153,7 @@ function useReviewActions({ project, baseCommit, setState }: ReviewStageProps) {
     runChecks: () =>
       act(async () => {
         merge({ section: "checks" });
-        merge({ checks: await client.request("review.checks", { projectId }) });
+        merge({ checks: await client.request("review.checks", { projectId }), checksOf: designVersion });
       }),
     generateBom: () =>
       act(async () => {
@@ -154,7 +161,7 @@ function useReviewActions({ project, baseCommit, setState }: ReviewStageProps) {
           client.request("review.bom", { projectId }),
           baseCommit === null ? null : client.request("review.bom", { projectId, commit: baseCommit }),
         ]);
-        merge({ bom: now.rows, baseBom: base?.rows ?? null });
+        merge({ bom: now.rows, bomOf: sheetsVersion, baseBom: base?.rows ?? null });
       }),
     waive: (rule: string, target: string, reason: string) =>
       act(() => client.request("layout.waive", { projectId, rule, target, reason })),

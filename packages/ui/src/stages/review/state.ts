@@ -7,12 +7,23 @@ import type { ResultOf } from "@gavrovesk/protocol/wire";
 export interface ReviewState {
   section: "checks" | "bom" | "comments";
   checks: ResultOf<"review.checks"> | null;
+  /** The design's version when the checks were asked for. */
+  checksOf: string;
   bom: readonly BomRow[] | null;
+  /** The same for the bill of materials. */
+  bomOf: string;
   /** As the open chat found it. */
   baseBom: readonly BomRow[] | null;
 }
 
-export const newReviewState = (): ReviewState => ({ section: "checks", checks: null, bom: null, baseBom: null });
+export const newReviewState = (): ReviewState => ({
+  section: "checks",
+  checks: null,
+  checksOf: "",
+  bom: null,
+  bomOf: "",
+  baseBom: null,
+});
 
 /** Where a problem is. Places are in millimetres. */
 export type ReviewTarget =
