@@ -1,6 +1,7 @@
 // Benches and thermal cases as rows of the Simulate stage: what each is, and its latest outcome in a word.
 
 import type { Bench, ThermalCase } from "@gavrovesk/protocol/sim/document";
+import { formatSi, parseSpiceNumber } from "@gavrovesk/protocol/spice";
 import { joined } from "@gavrovesk/protocol/text";
 import { thermalTone } from "@gavrovesk/protocol/thermal";
 import type { RunProgress } from "@gavrovesk/protocol/wire/runs";
@@ -63,12 +64,18 @@ export function analysisWords({ analysis }: Pick<Bench, "analysis">): string {
     case "dc":
       return `DC sweep of ${analysis.source}, ${analysis.start} to ${analysis.stop}`;
     case "ac":
-      return `AC, ${analysis.start} Hz to ${analysis.stop} Hz`;
+      return `AC, ${inUnit(analysis.start, "Hz")} to ${inUnit(analysis.stop, "Hz")}`;
     case "tran":
-      return `Transient, ${analysis.stop} s`;
+      return `Transient, ${inUnit(analysis.stop, "s")}`;
     case "noise":
       return `Noise at ${analysis.output}`;
   }
+}
+
+/** "85u" reads "85 µs"; what is no number stays as typed. */
+function inUnit(typed: string, unit: string): string {
+  const value = parseSpiceNumber(typed);
+  return value === null ? `${typed} ${unit}` : formatSi(value, unit);
 }
 
 function benchOutcome(bench: Bench, run: SimRunSummary, schematicSha: string | null): SetupOutcome {

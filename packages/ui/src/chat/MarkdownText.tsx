@@ -6,11 +6,11 @@ import Markdown, { type Components } from "react-markdown";
 import remarkGfm from "remark-gfm";
 import { chipFor, useDesign, WebLink } from "../kit.js";
 import { DiagramFigure } from "./DiagramFigure.js";
-import { chipLinker } from "./markdown/chips.js";
+import { chipLinker, keepPunctuation } from "./markdown/chips.js";
 
 export const MarkdownText = memo(function MarkdownText({ text }: { text: string }) {
   const { index, brief } = useDesign();
-  const plugins = useMemo(() => [remarkGfm, () => chipLinker(index, brief)], [index, brief]);
+  const plugins = useMemo(() => [remarkGfm, () => chipLinker(index, brief), () => keepPunctuation], [index, brief]);
   return (
     <div className="prose">
       <Markdown remarkPlugins={plugins} components={ELEMENTS}>

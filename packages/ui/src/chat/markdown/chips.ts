@@ -38,3 +38,25 @@ export function chipLinker(index: DesignIndex | null, brief: BriefMap | null): (
   };
   return walk;
 }
+
+/** Longer code must be free to break. */
+const LONGEST_KEPT = 24;
+
+/** A browser breaks a line at any chip, also between it and its bracket or its comma: this ties them together. */
+export function keepPunctuation(node: MarkdownNode): void {
+  const { children } = node;
+  if (!children) return;
+  children.forEach(keepPunctuation);
+  const take = (from: MarkdownNode | undefined, pattern: RegExp): MarkdownNode[] => {
+    const value = from?.type === "text" && pattern.exec(from.value!)?.[0];
+    if (!value) return [];
+    from.value = from.value!.replace(pattern, "");
+    return [{ type: "text", value }];
+  };
+  node.children = children.map((child, at) => {
+    if (child.type !== "inlineCode" || child.value!.length > LONGEST_KEPT) return child;
+    const run = [...take(children[at - 1], /[([“]+$/), child, ...take(children[at + 1], /^[)\]”.,;:!?]+/)];
+    const data = { hName: "span", hProperties: { className: "together" } };
+    return run.length > 1 ? { type: "together", data, children: run } : child;
+  });
+}

@@ -134,7 +134,7 @@ function ReadBrief(props: BriefStageProps & BriefDocumentState & { api: BriefDoc
           onClose={revisions.end}
         />
       )}
-      <div className="stage-body brief-stage">
+      <div className="stage-body wordy brief-stage">
         {empty ? (
           <EmptyState c="brief" text="Empty Brief" action={{ label: "Add requirement", run: () => setStarted(true) }}>
             <AgentButton label="Plan chat" title="New Plan chat" onClick={onNewPlanChat} />

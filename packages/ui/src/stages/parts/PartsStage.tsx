@@ -117,7 +117,7 @@ export function PartsStage(props: PartsStageProps) {
           title={libraryProblemText(problems)}
         />
       )}
-      <div className="stage-body">
+      <div className="stage-body wordy">
         <div className="stage-main">
           {bom.answer ? (
             <>
