@@ -5,7 +5,7 @@
 import { existsSync } from "node:fs";
 import { mkdir, readdir, writeFile } from "node:fs/promises";
 import { homedir, tmpdir } from "node:os";
-import { join, resolve, win32 } from "node:path";
+import { basename, join, resolve, win32 } from "node:path";
 import { type Env, findCommand, onPath } from "../env.js";
 import { run } from "../run.js";
 
@@ -39,9 +39,14 @@ export function kicadConfigHome(): string {
   return configHome ?? join(tmpdir(), `gavrovesk-kicad-config-${process.getuid?.() ?? "user"}`);
 }
 
+const FLATPAK_CLI = "flatpak-kicad-cli";
+
+/** Told by the name alone, since a thread doesn't know the hub's settings folder. */
+export const isFlatpakCli = (cli: string | null): boolean => cli !== null && basename(cli) === FLATPAK_CLI;
+
 /** The script that runs the kicad-cli inside KiCad's Flatpak. */
-export function flatpakCliWrapper(): string {
-  return join(kicadConfigHome(), "flatpak-kicad-cli");
+function flatpakCliWrapper(): string {
+  return join(kicadConfigHome(), FLATPAK_CLI);
 }
 
 /** The kicad-cli to use, or null: the one that the environment names, else the newest that answers. */

@@ -8,7 +8,7 @@ import { homedir, tmpdir } from "node:os";
 import { basename, dirname, join, resolve } from "node:path";
 import { escapeRegExp } from "@gavrovesk/protocol/text";
 import { scratchRm } from "../files.js";
-import { flatpakCliWrapper } from "./cli.js";
+import { isFlatpakCli } from "./cli.js";
 
 export interface ScratchCopy {
   /** The design file to hand to the program. */
@@ -40,7 +40,7 @@ let flatpak = false;
 
 /** Chooses where scratch folders are made: the Flatpak's KiCad sees the home folder, but not the temporary one. */
 export function useScratchFor(cli: string | null): void {
-  flatpak = cli === flatpakCliWrapper();
+  flatpak = isFlatpakCli(cli);
 }
 
 async function scratchRoot(inFlatpak = flatpak): Promise<string> {

@@ -13,8 +13,15 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
-import { onCopy, removeCopy, type ScratchCopy, saidAs } from "@gavrovesk/hub/kicad/scratch";
-import { afterAll, expect, it } from "vitest";
+import {
+  inScratchFolder,
+  onCopy,
+  removeCopy,
+  type ScratchCopy,
+  saidAs,
+  useScratchFor,
+} from "@gavrovesk/hub/kicad/scratch";
+import { afterAll, expect, it, onTestFinished, vi } from "vitest";
 
 const top = realpathSync(mkdtempSync(join(tmpdir(), "vesk-scratch-test-")));
 afterAll(() => rmSync(top, { recursive: true, force: true }));
@@ -57,4 +64,14 @@ it("reads a copy's path as the person's however a Windows program spells it", ()
     "c:/Users/ANNLEE~1/Temp/gvz-ab12cd/jobs/MYBOAR~1",
   ])
     expect(said(`Error: '${path}/x.kicad_pcb' C:\\other`)).toBe("Error: 'D:\\b/x.kicad_pcb' C:\\other");
+});
+
+it("works in the home folder for the Flatpak's KiCad, also in a thread, which doesn't know the hub's settings folder", async () => {
+  vi.stubEnv("HOME", top);
+  onTestFinished(() => {
+    vi.unstubAllEnvs();
+    useScratchFor(null);
+  });
+  useScratchFor(join(top, ".gavrovesk/kicad-config/flatpak-kicad-cli"));
+  expect(await inScratchFolder("a-", async (folder) => dirname(folder))).toBe(join(top, ".cache/gavrovesk/scratch"));
 });

@@ -4,7 +4,7 @@ import { existsSync, readdirSync } from "node:fs";
 import { dirname, isAbsolute, join, resolve } from "node:path";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import type { Env } from "../../env.js";
-import { flatpakCliWrapper } from "../../kicad/cli.js";
+import { isFlatpakCli } from "../../kicad/cli.js";
 
 export interface NgspiceInstall {
   lib: string;
@@ -43,7 +43,7 @@ export function findNgspice(
 export function ngspiceWhy(cli: string | null, platform: NodeJS.Platform = process.platform): string | null {
   if (cli === null || platform !== "linux") return null;
   const flatpak = /(^|\/)flatpak(\/|$)|^\/app\//.test(cli) || /org\.kicad\.KiCad/i.test(cli);
-  return flatpak || cli === flatpakCliWrapper() ? IN_FLATPAK : null;
+  return flatpak || isFlatpakCli(cli) ? IN_FLATPAK : null;
 }
 
 function around(chosen: string): Candidate {
