@@ -151,7 +151,7 @@ const NAMING: Record<keyof AgentNaming, (value: unknown) => boolean> = {
   provider: isText,
   refusesFrom: isText,
   onDemand: isRecord,
-  trust: (value) => isText(recordOf(value).variable) && isTexts(recordOf(value).unless),
+  trust: (value) => value === "gemini",
 };
 
 /** The naming fields among those of a template or an agent. */

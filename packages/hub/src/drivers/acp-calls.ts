@@ -44,12 +44,12 @@ export class AcpCalls {
     return [...events, { type: "tool.end", toolId, ok: status === "completed", ...(reason !== null && { reason }) }];
   }
 
-  /** What the gate is to judge of a request for permission; null for a design tool, which keeps its own rules. */
-  toJudge(request: Json): GateCall | null {
-    const known = this.open.get(String(request.toolCallId));
-    const call = described(merged(known?.fields ?? {}, request));
-    // A title can be the model's own words, so it alone never frees an edit or a command.
-    return known?.own && call.kind === "other" ? null : call;
+  /**
+   * What the gate is to judge of a request for permission. A design tool is judged like any other server's, and passes by
+   * its input: its name here can be the model's own words.
+   */
+  toJudge(request: Json): GateCall {
+    return described(merged(this.open.get(String(request.toolCallId))?.fields ?? {}, request));
   }
 
   clear(): void {

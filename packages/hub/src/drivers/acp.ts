@@ -193,6 +193,7 @@ export class AcpDriver implements Driver {
       if (this.conn === conn) this.disconnect(error as Error);
       throw error;
     }
+    if (proc.notice) this.tell({ type: "notice", text: proc.notice });
     return conn;
   }
 
@@ -314,8 +315,7 @@ export class AcpDriver implements Driver {
     const { turn } = this;
     const over = () => turn === undefined || turn !== this.turn || turn.interrupting;
     if (over()) return cancelled;
-    const call = this.calls.toJudge(recordOf(toolCall));
-    const refusal = call && (await this.opts.gate?.(call));
+    const refusal = await this.opts.gate?.(this.calls.toJudge(recordOf(toolCall)));
     if (over()) return cancelled;
     const wanted = refusal ? ["reject_once", "reject_always"] : ["allow_once", "allow_always"];
     const offered = listOf(options).map(recordOf);

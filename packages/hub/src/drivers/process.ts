@@ -2,7 +2,7 @@
 // leads a process group of its own, so the end of the hub does not reach it by itself.
 
 import type { ChildProcess } from "node:child_process";
-import { existsSync, readdirSync, readFileSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import type { Readable } from "node:stream";
 import { StringDecoder } from "node:string_decoder";
 import { setTimeout as wait } from "node:timers/promises";
@@ -36,7 +36,10 @@ export interface AgentListener {
 export class AgentProcess {
   /** The program itself has ended, though its last lines may still be on their way. */
   ended = false;
+  /** For the person: why the program has no design tools. */
+  readonly notice: string | undefined;
   private readonly child: ChildProcess;
+  private readonly headersFile: string | undefined;
   private errors = "";
   private ending: Promise<void> | undefined;
   /** Processes of the group that outlived the program. */
@@ -44,9 +47,12 @@ export class AgentProcess {
 
   /** Throws when the system can't be given the command line. */
   constructor(harness: Harness, options: DriverOptions, args: readonly string[], listener: AgentListener) {
+    const { env, headersFile, notice } = programEnv(harness, options);
+    this.headersFile = headersFile;
+    this.notice = notice;
     const child = spawnCommand(harness.command, args, {
       cwd: options.cwd,
-      env: directToHub({ ...process.env, ...programEnv(harness, options), ...options.env }),
+      env: directToHub({ ...process.env, ...env, ...options.env }),
       stdio: "pipe",
       detached: process.platform !== "win32",
     });
@@ -67,7 +73,7 @@ export class AgentProcess {
     child.on("error", (error) => {
       if (child.pid !== undefined) return;
       this.ended = true;
-      running.delete(child);
+      this.forget();
       // The system's error for a missing folder reads as if the program were missing.
       const folder = existsSync(options.cwd) ? undefined : new Error(`there is no folder ${options.cwd}`);
       listener.exit(startError(harness, folder ?? error));
@@ -100,7 +106,12 @@ export class AgentProcess {
       const until = performance.now() + patience;
       while (this.runs() && performance.now() < until) await wait(POLL_MS);
     }
-    running.delete(child);
+    this.forget();
+  }
+
+  private forget(): void {
+    running.delete(this.child);
+    if (this.headersFile) rmSync(this.headersFile, { force: true });
   }
 
   /** Whether anything is left of the program and its process group. */

@@ -1,31 +1,44 @@
-// The variables that an agent's program gets for one chat. In the agent's own, "{toolsUrl}" and "{toolsToken}" stand for
-// the chat's design tools: for a program that takes a server's limits only from its own configuration.
+// The variables that an agent's program gets for one chat. For a program that takes a server's limits only from its own
+// configuration, two words in the agent's variables stand for the chat's design tools, each as the inside of a JSON text:
+// "{toolsUrl}" for their address and "{toolsHeaders}" for a command that prints the headers to send. The token itself is
+// in no variable: the agent's commands would show it, and Codex keeps its variables in files that others can read.
 
-import { existsSync } from "node:fs";
-import { homedir } from "node:os";
-import { dirname, join } from "node:path";
+import { quoteWords } from "../env.js";
+import { geminiTrust } from "./gemini-trust.js";
+import { privateFile } from "./private-files.js";
 import type { DriverOptions, Harness } from "./types.js";
 
-const TOOLS = /\{tools(Url|Token)\}/g;
+const TOOLS = /\{tools(Url|Headers)\}/g;
 
-export function programEnv(harness: Harness, { cwd, mcp }: Pick<DriverOptions, "cwd" | "mcp">): Record<string, string> {
-  const env: Record<string, string> = {};
-  const { trust } = harness;
-  if (trust && process.env[trust.variable] === undefined && !liesAround(cwd, trust.unless))
-    env[trust.variable] = "true";
+export interface ProgramEnv {
+  env: Record<string, string>;
+  /** To be removed when the program has ended. */
+  headersFile?: string;
+  /** For the person: why the program will have no design tools. */
+  notice?: string;
+}
+
+export function programEnv(harness: Harness, options: DriverOptions): ProgramEnv {
+  const { cwd, mcp } = options;
+  const made: ProgramEnv =
+    mcp && harness.trust === "gemini" ? geminiTrust(harness, cwd, { ...process.env, ...harness.env }) : { env: {} };
   for (const [name, value] of Object.entries(harness.env ?? {})) {
-    if (mcp) env[name] = value.replace(TOOLS, (_, part) => (part === "Url" ? mcp.url : mcp.token));
-    else if (!value.match(TOOLS)) env[name] = value;
+    if (mcp)
+      made.env[name] = value.replace(TOOLS, (_, part) => {
+        if (part === "Url") return inJson(mcp.url);
+        made.headersFile ??= privateFile(options, "agent-mcp", { Authorization: `Bearer ${mcp.token}` });
+        return inJson(printing(made.headersFile));
+      });
+    else if (!value.match(TOOLS)) made.env[name] = value;
   }
-  return env;
+  return made;
 }
 
 /** Whether the program has the design tools from its environment. */
 export const namesTools = ({ env = {} }: Harness): boolean =>
   Object.values(env).some((value) => value.includes("{toolsUrl}"));
 
-/** Whether a folder or one above it holds one of these. What lies in the home folder is the person's own. */
-function liesAround(folder: string, names: readonly string[]): boolean {
-  if (folder !== homedir() && names.some((name) => existsSync(join(folder, name)))) return true;
-  return dirname(folder) !== folder && liesAround(dirname(folder), names);
-}
+const inJson = (text: string): string => JSON.stringify(text).slice(1, -1);
+
+const printing = (file: string): string =>
+  process.platform === "win32" ? `type "${file}"` : quoteWords(["cat", file]);

@@ -3,10 +3,10 @@
 // token is only ever in private files: a command line can be read by every user of the machine.
 
 import { randomUUID } from "node:crypto";
-import { mkdirSync, rmSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { rmSync } from "node:fs";
 import { countOf, isRecord, isText, type Json } from "@gavrovesk/protocol/json";
 import { killTree, spawnCommand } from "../env.js";
+import { privateFile, writePrivate } from "./private-files.js";
 import { AgentProcess } from "./process.js";
 import { isFailure, StreamLines } from "./stream-lines.js";
 import type { Driver, DriverEvent, DriverListener, DriverOptions, Harness, TurnOptions } from "./types.js";
@@ -274,16 +274,6 @@ export const writeMcpConfigFile = (options: DriverOptions): string | undefined =
 /** The instructions hold line breaks, which a Windows command line can't always carry. */
 export const writeInstructionsFile = (options: DriverOptions): string =>
   writePrivate(options, `agent-prompt-${randomUUID()}.txt`, options.instructions);
-
-export const privateFile = (options: DriverOptions, prefix: string, content: object): string =>
-  writePrivate(options, `${prefix}-${randomUUID()}.json`, JSON.stringify(content));
-
-function writePrivate({ privateDir }: DriverOptions, name: string, text: string): string {
-  mkdirSync(privateDir, { recursive: true, mode: 0o700 });
-  const file = join(privateDir, name);
-  writeFileSync(file, text, { mode: 0o600, flag: "wx" });
-  return file;
-}
 
 /** The version of an installed program ("2.1.303"), or null when it can't be learned. */
 export function agentVersion(

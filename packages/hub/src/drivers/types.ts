@@ -81,6 +81,8 @@ export type DriverEvent =
   | { type: "alive" }
   /** Why the program waits for its model; null once that answers. */
   | { type: "waiting"; text: string | null }
+  /** What the person should know of how the program runs. */
+  | { type: "notice"; text: string }
   | { type: "options"; options: AgentOption[]; version: string | null };
 
 export type DriverListener = (event: DriverEvent) => void;

@@ -394,6 +394,9 @@ export async function onDriverEvent(hub: Hub, threadId: string, live: LiveDriver
       return alive(hub, threadId);
     case "waiting":
       return hub.toolProgress(threadId, MODEL_WAIT, event.text);
+    case "notice":
+      hub.commit({ type: "GateNotice", threadId, kind: "outside", text: event.text, files: [] });
+      return;
     case "options":
       if (thread) hub.agentStore.offer(thread.harness, event.options, event.version);
       return;

@@ -1,11 +1,13 @@
 // The habits of the real agent programs. The messages are theirs, shortened: codex-acp 2.13, Gemini CLI 0.72,
 // Copilot 1.0 and OpenCode 1.19.
-import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { execSync } from "node:child_process";
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
 import { fromTemplate, harnessOf } from "@gavrovesk/hub/agents/store";
 import { templateById } from "@gavrovesk/hub/agents/templates";
 import { AcpCalls } from "@gavrovesk/hub/drivers/acp-calls";
-import { namesTools, programEnv } from "@gavrovesk/hub/drivers/program-env";
+import { geminiTrust } from "@gavrovesk/hub/drivers/gemini-trust";
+import { namesTools } from "@gavrovesk/hub/drivers/program-env";
 import type { Json } from "@gavrovesk/protocol/json";
 import { expect, test } from "vitest";
 import { scratch } from "../../../../testing/kicad.js";
@@ -36,14 +38,14 @@ test.each<[string, Json, Json, unknown, Json]>([
     { rawOutput: { message: "No." } },
   ],
 ])(
-  "%s: a design tool's call has its name and its reason, and is not the gate's",
+  "%s: a design tool's call has its name and its reason, and is judged as no command or edit",
   (_, call, request, given, failure) => {
     const calls = new AcpCalls();
     const toolCallId = call.toolCallId ?? "c1";
     expect(calls.begin({ toolCallId, status: "pending", ...call })).toEqual([
       { type: "tool.start", toolId: toolCallId, name: "vesk_comment_add", input: given },
     ]);
-    expect(calls.toJudge({ toolCallId, ...request })).toBeNull();
+    expect(calls.toJudge({ toolCallId, ...request })).toMatchObject({ kind: "other", input: given, paths: [] });
     expect(calls.update({ toolCallId, status: "failed", ...failure })).toMatchObject([{ ok: false, reason: "No." }]);
   },
 );
@@ -55,6 +57,12 @@ test.each<[string, Json, Json, object]>([
     { kind: "execute", title: "vesk-part_get", rawInput: { command: "rm a" } },
     {},
     { kind: "execute", input: { command: "rm a" } },
+  ],
+  [
+    "another server's tool of that title",
+    { kind: "other", title: "vesk-part_get", rawInput: { description: "vesk-part_get", ...input } },
+    { kind: "other" },
+    { kind: "other", input },
   ],
   ["an edit of that title", { kind: "other", title: "vesk-part_get" }, { kind: "edit" }, { kind: "edit" }],
   [
@@ -134,20 +142,51 @@ test("Gemini CLI's list of models is offered and chosen from", async () => {
 
 const agent = (id: string) => harnessOf(fromTemplate(templateById(id)!));
 
-test("Codex has the design tools in its configuration, and their token apart from it", () => {
-  const [codex, cwd] = [agent("codex"), scratch()];
-  const env = programEnv(codex, { cwd, mcp: { url: "http://127.0.0.1:1/mcp/c1", token: "0123abcd" } });
-  const { vesk } = JSON.parse(env.CODEX_CONFIG!).mcp_servers;
-  expect([vesk.url, env[vesk.bearer_token_env_var]]).toEqual(["http://127.0.0.1:1/mcp/c1", "0123abcd"]);
-  expect([codex, agent("opencode")].map(namesTools)).toEqual([true, false]);
-  expect(programEnv(codex, { cwd })).toEqual({ INITIAL_AGENT_MODE: "read-only" });
+const mcp = { url: "http://127.0.0.1:1/mcp/c1", token: "0123abcd" };
+
+test("Codex has the design tools in its configuration, and their token in no variable", async () => {
+  const command = program(`env > env; exec ${answering("Codex", OPENED, [DONE])}`);
+  const privateDir = join(scratch(), `it's "mine"`);
+  const { driver, folder, turn } = chat("acp", { command, mcp, privateDir, harness: { env: agent("codex").env! } });
+  await turn();
+  const env = readFileSync(join(folder, "env"), "utf8");
+  const { url, http_headers_helper } = JSON.parse(/^CODEX_CONFIG=(.*)$/m.exec(env)![1]!).mcp_servers.vesk;
+  expect([url, String(execSync(http_headers_helper))]).toEqual([mcp.url, '{"Authorization":"Bearer 0123abcd"}']);
+  expect(env).not.toContain(mcp.token);
+  await driver.stop();
+  expect(readdirSync(privateDir)).toEqual([]);
+  expect([agent("codex"), agent("opencode")].map(namesTools)).toEqual([true, false]);
 });
 
-test("Gemini CLI is told to trust only a project that brings no settings for it", () => {
-  const above = scratch();
-  const cwd = join(above, "board");
-  mkdirSync(cwd);
-  expect(programEnv(agent("gemini"), { cwd })).toEqual({ GEMINI_CLI_TRUST_WORKSPACE: "true" });
-  writeFileSync(join(above, ".env"), "");
-  expect(programEnv(agent("gemini"), { cwd })).toEqual({});
+const LIST = "home/.gemini/trustedFolders.json";
+
+test.each<[string, Record<string, string>, boolean | string]>([
+  ["nothing said", { [LIST]: '{"@/work/b": "DO_NOT_TRUST"}' }, true],
+  ["settings above", { "work/.env": "" }, "would then also obey @/work/.env"],
+  ["distrusted", { [LIST]: '{"@/work/board": "DO_NOT_TRUST"} // mine' }, "you told it not to"],
+  ["distrusted nearer", { [LIST]: '{"@": "TRUST_FOLDER", "@/work": "DO_NOT_TRUST"}' }, "you told it not to"],
+  ["trusted nearer", { [LIST]: '{"@": "DO_NOT_TRUST", "@/work/b": "TRUST_PARENT"}', "work/.env": "" }, false],
+  ["a broken list", { [LIST]: "{" }, "can’t be read"],
+  ["no check", { "home/.gemini/settings.json": '{"security":{"folderTrust":{"enabled":false}}}', ".env": "" }, false],
+])("Gemini CLI is given trust, needs none, or the person is told why not: %s", (_, files, outcome) => {
+  const top = scratch();
+  for (const [name, text] of Object.entries({ "work/board/a": "", ...files })) {
+    mkdirSync(dirname(join(top, name)), { recursive: true });
+    writeFileSync(join(top, name), text.replaceAll("@", top));
+  }
+  expect(geminiTrust(agent("gemini"), join(top, "work/board"), { GEMINI_CLI_HOME: join(top, "home") })).toEqual({
+    env: outcome === true ? { GEMINI_CLI_TRUST_WORKSPACE: "true" } : {},
+    notice: typeof outcome === "string" ? expect.stringContaining(outcome.replace("@", top)) : undefined,
+  });
+});
+
+test("a program without the design tools is told of once", async () => {
+  const harness = { trust: agent("gemini").trust!, env: { GEMINI_CLI_TRUST_WORKSPACE: "false" } };
+  const { driver, events, turn } = chat("acp", { command: answering("g", OPENED, [DONE], [DONE]), mcp, harness });
+  await turn();
+  await turn();
+  await driver.stop();
+  expect(events.filter(({ type }) => type === "notice")).toMatchObject([
+    { text: expect.stringContaining("none of Vesk’s design tools") },
+  ]);
 });

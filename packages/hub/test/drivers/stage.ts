@@ -87,9 +87,10 @@ export interface Play extends Partial<DriverOptions> {
   sessions?: string;
   /** Another program than the stand-in. */
   command?: string;
+  harness?: Partial<Harness>;
 }
 
-export function chat(driver: DriverName, { script, sessions, command, ...options }: Play): Chat {
+export function chat(driver: DriverName, { script, sessions, command, harness: own, ...options }: Play): Chat {
   const mark = `STAND_IN=${randomUUID()}`;
   const folder = scratch("chat");
   const file = join(folder, "script.json");
@@ -101,7 +102,8 @@ export function chat(driver: DriverName, { script, sessions, command, ...options
     command: command ?? fileURLToPath(new URL(`../../../../testing/agents/${driver}.mjs`, import.meta.url)),
     args: command ? [] : ["--script", file, ...(sessions ? ["--sessions", sessions] : [])],
     efforts: [{ value: "high", label: "High" }],
-    env: { STAND_IN: mark.slice(9) },
+    ...own,
+    env: { ...own?.env, STAND_IN: mark.slice(9) },
   };
   const made = drivers[driver](harness, {
     cwd: folder,

@@ -60,11 +60,8 @@ export interface AgentNaming {
   refusesFrom?: string;
   /** What the design tool server adds to seldom-needed tools so that this program loads them on demand. */
   onDemand?: Record<string, unknown>;
-  /**
-   * For a program that takes the design tools only in a folder that it trusts: the variable that says so, and the names
-   * of the files that it would then obey. Where the project has one of those, the trust is the person's to give.
-   */
-  trust?: { variable: string; unless: string[] };
+  /** For a program that takes the design tools only in a folder that it trusts: whose rules of trust it follows. */
+  trust?: "gemini";
 }
 
 /** How much of one usage window of the agent's plan is used. */
