@@ -150,6 +150,12 @@ test("old plots go, a broken fab.json is told, and a KiCad that dies half-way ch
   expect(readdirSync(join(made.home, "cache")).filter((name) => name.startsWith("fab-run-"))).toEqual([]);
 });
 
+test("parts without a number are no error where bare boards are ordered", async () => {
+  const made = await stage(demo("ecc83"));
+  await ask(made, "fab.setProfile", { patch: { assembly: { type: "none" } } });
+  expect((await write(made)).findings).toMatchObject([{ severity: "info", short: expect.stringMatching(/^No MPN/) }]);
+});
+
 test("a panel is plotted as saved, else as built, and never when it is out of date", async () => {
   const made = await stage(demo("ecc83"));
   const built = join(scratch("build"), "built.kicad_pcb");

@@ -24,7 +24,6 @@ export const BROKEN_SETTINGS = veskFinding(
 );
 
 export function* orderFindings(order: OrderReading, fab: Fab, leaveOff: readonly string[]): Generator<FabFinding> {
-  yield* order.findings;
   const { plugin } = fab.outputs.rotations;
   if (plugin && !order.table) {
     const text = `No ${plugin.label} rotation table found; only the corrections given and part fields apply.`;

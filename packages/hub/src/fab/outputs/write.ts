@@ -46,7 +46,7 @@ export async function writeOrderFiles(
   if (design.pcb === null) throw new Error(NO_BOARD);
   const fab = await host.panels.fab(projectId);
   const stored = await readSettingsFile(root, FAB_PATH);
-  const { outputs } = fabSettingsOf(stored.json, fab);
+  const { outputs, profile } = fabSettingsOf(stored.json, fab);
   const source: Source =
     target === "panel"
       ? await panelToPlot(host, projectId, root)
@@ -76,6 +76,8 @@ export async function writeOrderFiles(
     ...source.findings,
     ...(stored.broken ? [BROKEN_SETTINGS] : []),
     ...made.findings,
+    // Bare boards are made whatever their parts lack.
+    ...(profile?.assembly.type === "none" ? order.findings.map(asInfo) : order.findings),
     ...orderFindings(order, fab, leaveOff),
     ...(netlist ? notOnBoard(netlist, refs) : []),
   ];
@@ -111,6 +113,8 @@ export async function writeOrderFiles(
     preview,
   };
 }
+
+const asInfo = (finding: FabFinding): FabFinding => ({ ...finding, severity: "info" });
 
 /** Trimmed, each once, in natural order. */
 export const tidyRefs = (refs: readonly string[]): string[] =>
