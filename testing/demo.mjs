@@ -69,8 +69,18 @@ socket.on("message", (data) => {
 });
 
 async function run() {
+  if (what === "design") await needPrograms();
   const { projectId } = await ask("project.add", { root });
   return what === "design" ? design(projectId) : takeBack(projectId);
+}
+
+/** Before anything is made: a hub can't forget a project that stopped halfway. */
+async function needPrograms() {
+  /** @type {import("@gavrovesk/protocol/wire/system").SetupState} */
+  const { rows } = await ask("system.status");
+  for (const [id, name] of Object.entries({ kicad: "KiCad", git: "git", spice: "ngspice" }))
+    if (!rows.some((row) => row.id === id && row.dot === "ready"))
+      throw new Error(`The demonstration needs ${name}, which the hub has not found. See Settings › Setup.`);
 }
 
 /** The person's part; the journey's test does the same by clicks. @param {string} projectId */

@@ -2,7 +2,7 @@
 
 import type { DiagramKind } from "@gavrovesk/protocol/brief";
 import { type KeyboardEvent, type MouseEvent, type ReactNode, useContext, useEffect, useRef, useState } from "react";
-import { Icon, IconButton, useDesign } from "../kit.js";
+import { Icon, IconButton, Spinner, useDesign } from "../kit.js";
 import { capitalize } from "../lib/text.js";
 import { DiagramContext } from "./diagram-saver.js";
 import { SaveDiagramBox } from "./markdown/SaveDiagramBox.js";
@@ -29,7 +29,7 @@ export function DiagramFigure({ text, title = "Diagram", caption, kind, linked, 
   const area = useRef<HTMLDivElement>(null);
   const [failed, setFailed] = useState(false);
   const [source, setSource] = useState(false);
-  const [, setDrawings] = useState(0);
+  const [drawings, setDrawings] = useState(0);
   const [saving, setSaving] = useState(false);
 
   useEffect(() => {
@@ -78,6 +78,7 @@ export function DiagramFigure({ text, title = "Diagram", caption, kind, linked, 
           {title}
         </strong>
         <span className="what">{kind && capitalize(kind)}</span>
+        {drawings === 0 && <Spinner />}
         {actions === undefined
           ? save && !saving && <IconButton c="save" label="Save to Brief" sm onClick={() => setSaving(true)} />
           : actions}
