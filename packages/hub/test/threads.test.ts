@@ -1,5 +1,15 @@
 import { AsyncLocalStorage } from "node:async_hooks";
-import { askHub, KeptThread, named, offThread, SpareThread, STOPPED, tellHub } from "@gavrovesk/hub/threads";
+import {
+  askHub,
+  fromPieces,
+  KeptThread,
+  named,
+  offThread,
+  piecesOf,
+  SpareThread,
+  STOPPED,
+  tellHub,
+} from "@gavrovesk/hub/threads";
 import { expect, test } from "vitest";
 
 const JOBS = `data:text/javascript,${encodeURIComponent(`
@@ -73,4 +83,10 @@ test("a kept thread keeps its state, and a stopped or late job fails alone", asy
   const closed = outcomes(count(), count());
   kept.close("Closed.");
   expect(await closed).toEqual(["Closed.", "Closed."]);
+});
+
+test.each([0, 1, 200, 401])("a list of %i items is the same after crossing in pieces", async (length) => {
+  const list = Array.from({ length }, (_, i) => ({ ref: `R${i}` }));
+  const pieces = piecesOf(list);
+  expect(await fromPieces((number) => pieces[number])).toEqual(list);
 });

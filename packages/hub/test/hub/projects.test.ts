@@ -110,6 +110,23 @@ it("starts timers outside the tool call that asked for them", async () => {
   await eventually(() => expect(rights).toEqual([undefined]));
 });
 
+it("records the design as found after a run of edits, not between them", async () => {
+  const { hub, projectId } = await stage({ watch: false });
+  const order: string[] = [];
+  vi.spyOn(follow, "followBoard").mockImplementation(async () => {
+    order.push("as found");
+    return [];
+  });
+  hub.boardTouched.add(projectId);
+  await hub.exclusive(projectId, async () => {
+    observe(hub, projectId, 0);
+    const timer = hub.observing.get(projectId);
+    await eventually(() => expect(hub.observing.get(projectId)).not.toBe(timer));
+  });
+  await hub.exclusive(projectId, async () => order.push("second edit"));
+  await eventually(() => expect(order).toEqual(["second edit", "as found"]));
+});
+
 it("changes nothing and tells nobody when an event can not be kept", async () => {
   const { hub, projectId, messages } = await stage({ watch: false });
   const { state } = hub;
