@@ -23,6 +23,13 @@ export async function rows(): Promise<Row[]> {
   try {
     await measure("first index", "standard libraries", () => library.refresh(), 90_000);
     await measure("refresh, nothing changed", "standard libraries", () => library.refresh(true), 2000);
+    rows.push({
+      what: "  library files read",
+      on: "standard libraries",
+      ours: library.index.progress.total,
+      unit: "files",
+      under: 1,
+    });
     for (const query of ["R", "con", "CP2102", "QFN-24 0.5", "buck"])
       rows.push({ what: "library search", on: query, ours: time(() => library.search(query, null)), under: 100 });
     const { lib, name } = library.index.searchSymbols("STM32H743").at(-1)!;

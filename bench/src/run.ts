@@ -6,6 +6,9 @@ import { readdirSync } from "node:fs";
 import { fileURLToPath } from "node:url";
 import type { Row } from "./bench.js";
 
+/** For one benchmark. The longest, that of the idle hub, takes six minutes. */
+const PATIENCE_MS = 20 * 60_000;
+
 if (process.send) {
   const { rows } = (await import(`./${process.argv[2]}`)) as { rows: () => Row[] | Promise<Row[]> };
   process.send(await rows(), () => process.exit());
@@ -18,7 +21,7 @@ async function runAll(wanted: string[]): Promise<void> {
   const rows: Row[] = [];
   const failed: string[] = [];
   for (const file of files) {
-    const child = fork(fileURLToPath(import.meta.url), [file], { serialization: "advanced" });
+    const child = fork(fileURLToPath(import.meta.url), [file], { serialization: "advanced", timeout: PATIENCE_MS });
     const [status] = await once(
       child.on("message", (its: Row[]) => rows.push(...its)),
       "close",

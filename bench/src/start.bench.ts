@@ -2,7 +2,7 @@
 // Reading and folding the log is shown apart, as a process does it that has just begun.
 import { spawnSync } from "node:child_process";
 import { once } from "node:events";
-import type { Row } from "./bench.js";
+import { type Row, timed } from "./bench.js";
 import { longChat } from "./events.bench.js";
 import { withHome, withProgram } from "./running.js";
 
@@ -22,11 +22,16 @@ export function rows(): Promise<Row[]> {
       spawnSync(process.execPath, ["--input-type=module", "-e", FOLD, home], { encoding: "utf8" }).stdout,
     );
     const started = performance.now();
-    return withProgram(home, async ({ connect }) => {
+    return withProgram(home, async ({ connect, link }) => {
       const ready = performance.now();
+      // The first use of `fetch` loads it.
+      await fetch(link);
+      const connected = performance.now();
       const ws = connect();
-      const [hello] = await once(ws, "message");
-      const greeted = performance.now();
+      const greeting = once(ws, "message").then(([hello]) => ({ hello, greeted: performance.now() }));
+      await once(ws, "open");
+      const other = await timed(() => fetch(link));
+      const { hello, greeted } = await greeting;
       ws.terminate();
       return [
         { what: "start the hub, beyond reading and folding", on, ours: ready - started - folding, under: 1000 },
@@ -34,9 +39,10 @@ export function rows(): Promise<Row[]> {
         {
           what: `the hello on the wire, ${(hello.length / 1e6).toFixed(0)} MB`,
           on,
-          ours: greeted - ready,
+          ours: greeted - connected,
           under: 1000,
         },
+        { what: "  another request meanwhile, sooner than the hello", on, ours: other, under: greeted - connected },
       ];
     });
   });

@@ -38,12 +38,7 @@ export async function rows(): Promise<Row[]> {
     const small = await withLink({ log: log.slice(0, 2), script }, async (link) => [
       { what, on: "a new project", ours: await median(browser, link, loadTime), under: 1000 },
       { what: "  its first scripts, gzipped", on: "a new project", ours: firstScriptsKb(), unit: "kB", under: 350 },
-      {
-        what: "show a typed key",
-        on: "a reply of 50 pieces a second",
-        ours: await median(browser, link, keyTime, 1),
-        under: 50,
-      },
+      ...(await onPage(browser, link, whileStreaming)),
     ]);
     const large = await withLink({ log, script }, async (link) => [
       {
@@ -72,27 +67,41 @@ async function chatTime(page: Page): Promise<number> {
   return (await shownAt(page, ".turn-end")) - Number(await page.evaluate("clicked"));
 }
 
-async function keyTime(page: Page): Promise<number> {
+const WATCH_STAGE = `new MutationObserver((all) => (changes += all.length))
+  .observe(document.querySelector("main.stage"), { attributes: true, characterData: true, childList: true, subtree: true })`;
+
+async function whileStreaming(page: Page): Promise<Row[]> {
   await page.getByRole("textbox", { name: "Message" }).fill("Tell me a lot.");
   await page.keyboard.press("Enter");
   await page.locator(".streaming p").nth(10).waitFor();
-  await page.evaluate("keys.length = 0");
+  await page.evaluate(`keys.length = window.changes = 0; ${WATCH_STAGE}`);
   await page.keyboard.type("and then route the ground plane, please", { delay: 60 });
   if (!(await page.locator(".streaming").isVisible())) throw new Error("The reply ended before the typing did.");
-  return middle(await page.evaluate<number[]>("keys"));
+  const on = "a reply of 50 pieces a second";
+  return [
+    { what: "show a typed key", on, ours: middle(await page.evaluate<number[]>("keys")), under: 50 },
+    {
+      what: "  the stage changes meanwhile",
+      on,
+      ours: await page.evaluate<number>("changes"),
+      unit: "times",
+      under: 1,
+    },
+  ];
 }
 
-async function median(browser: Browser, link: string, measure: (page: Page) => Promise<number>, runs = RUNS) {
+async function median(browser: Browser, link: string, measure: (page: Page) => Promise<number>) {
   const times: number[] = [];
-  while (times.length < runs) {
-    const page = await browser.newPage({ viewport: { width: 1440, height: 900 } });
-    page.setDefaultTimeout(120_000);
-    await page.addInitScript(WATCH);
-    await page.goto(link);
-    times.push(await measure(page));
-    await page.close();
-  }
+  while (times.length < RUNS) times.push(await onPage(browser, link, measure));
   return middle(times);
+}
+
+async function onPage<T>(browser: Browser, link: string, measure: (page: Page) => Promise<T>): Promise<T> {
+  const page = await browser.newPage({ viewport: { width: 1440, height: 900 } });
+  page.setDefaultTimeout(120_000);
+  await page.addInitScript(WATCH);
+  await page.goto(link);
+  return measure(page).finally(() => page.close());
 }
 
 function firstScriptsKb(): number {

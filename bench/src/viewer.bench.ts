@@ -36,7 +36,8 @@ export async function rows(): Promise<Row[]> {
     const hub = new Hub({
       store: new EventStore(join(home, "events.sqlite")),
       harnesses: [],
-      kicadCli: null,
+      kicadCli: "kicad-cli",
+      prebuild3d: false,
       watch: false,
     });
     const server = await startServer(hub, { port: 0, uiDir: UI, announce: false });
@@ -71,7 +72,8 @@ async function measure(browser: Browser, page: Page, kicad: number, targets: Tar
   const first = await page.getByRole("button", { name: /^Layout/ }).evaluate(async (button: HTMLElement) => {
     const start = performance.now();
     button.click();
-    while (typeof __veskViewers === "undefined" || !__veskViewers[0]?.sharp) await new Promise(requestAnimationFrame);
+    while (typeof __veskViewers === "undefined" || !__veskViewers.at(-1)?.sharp)
+      await new Promise(requestAnimationFrame);
     return performance.now() - start;
   });
   const asked = performance.now();
@@ -96,7 +98,7 @@ async function measure(browser: Browser, page: Page, kicad: number, targets: Tar
 
 /** In the page. */
 async function panAndZoom(): Promise<number> {
-  const viewer = __veskViewers![0]!;
+  const viewer = __veskViewers!.at(-1)!;
   const { camera } = viewer;
   const gaps: number[] = [];
   for (let frame = 0; frame < 120; frame++) {
@@ -114,7 +116,7 @@ async function panAndZoom(): Promise<number> {
 
 /** In the page. At each zoom the best of three counts. */
 async function slowestSharpPicture(): Promise<number> {
-  const viewer = __veskViewers![0]!;
+  const viewer = __veskViewers!.at(-1)!;
   const { camera } = viewer;
   let slowest = 0;
   for (let step = 0; step < 6; step++) {
