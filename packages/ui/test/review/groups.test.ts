@@ -35,6 +35,14 @@ test.each([
   expect(group("erc", { run: { findings: [finding({}, ...items)], problems: [] } }).rows[0]?.meta).toBe(meta);
 });
 
+test.each([
+  [["Pad 2 [GND] of R3 on F.Cu", "PTH pad 1 [VCC] of U12"], "R3, U12"],
+  [["Track [GND] on B.Cu, length 3.0010 mm"], ""],
+])("a DRC finding on %j names the parts %j", (items, meta) => {
+  const findings = [finding({ source: "drc" }, ...items)];
+  expect(group("drc", { run: { findings, problems: [] } }).rows[0]?.meta).toBe(meta);
+});
+
 test("what is excluded or waived is listed but not counted, and mere notes are neither", () => {
   const hit = { rule: "LW-1", target: "U1", text: "Far", severity: "error" };
   const findings = [
@@ -46,7 +54,7 @@ test("what is excluded or waived is listed but not counted, and mere notes are n
   const groups = reviewGroups({ run: { findings, problems: [] }, layout });
   expect(problemCounts(groups)).toEqual({ errors: 1, warnings: 1 });
   expect(groups.flatMap(({ rows }) => rows)).toMatchObject([
-    { meta: "Schematic parity", open: { kind: "locate", x: 0, y: 2 } },
+    { meta: "Schematic parity · R1", open: { kind: "locate", x: 0, y: 2 } },
     { severity: "info", excluded: true, open: null },
     { meta: "LW-1 U1", excluded: false, waive: { id: null } },
     { excluded: true, waive: { id: "LD-2" } },

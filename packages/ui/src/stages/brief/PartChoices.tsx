@@ -125,19 +125,19 @@ function CandidatesTable({ fn, candidates }: { fn: BriefFunction; candidates: re
           <tr>
             <th>Status</th>
             <th>MPN</th>
-            <th>Maker</th>
-            <th>Package</th>
+            <th className="maker">Maker</th>
+            <th className="package">Package</th>
             {params.map((param) => (
               <th key={param} className="num">
                 {param}
               </th>
             ))}
             <HealthHeads />
-            <th className="num" title="Earlier boards">
+            <th className="num used" title="Earlier boards">
               Used
             </th>
-            <th>Evidence</th>
-            {withLcsc && <th>LCSC</th>}
+            <th className="evidence">Evidence</th>
+            {withLcsc && <th className="lcsc">LCSC</th>}
           </tr>
         </thead>
         <tbody>
@@ -164,13 +164,13 @@ function CandidateRow({ candidate, params, withLcsc }: { candidate: Candidate; p
         <div className="faint">{candidate.id}</div>
       </td>
       <td className="maker">{candidate.manufacturer ?? "—"}</td>
-      <td>{candidate.package ?? "—"}</td>
+      <td className="package">{candidate.package ?? "—"}</td>
       {params.map((param) => (
         <SpecCell key={param} spec={withParam(candidate.specs, param)} param={param} check={check} />
       ))}
       <HealthCells marks={check && candidateMarks(check)} count={3} />
-      <td className="num">{check && <Used check={check} />}</td>
-      <td>{check && <EvidenceBadge check={check} />}</td>
+      <td className="num used">{check && <Used check={check} />}</td>
+      <td className="evidence">{check && <EvidenceBadge check={check} />}</td>
       {withLcsc && <LcscCell candidate={candidate} check={check} />}
     </tr>
   );
@@ -213,9 +213,9 @@ export function EvidenceBadge({ check: { evidence } }: { check: CandidateCheck }
 
 function LcscCell({ candidate, check }: { candidate: Candidate; check?: CandidateCheck }) {
   const lcsc = lcscCheck(candidate, check);
-  if (!lcsc) return <td className="faint">—</td>;
+  if (!lcsc) return <td className="lcsc faint">—</td>;
   return (
-    <td>
+    <td className="lcsc">
       <span className={classes("mono", lcsc.bad && "bad")} title={lcsc.text}>
         {candidate.lcsc}
       </span>{" "}

@@ -61,9 +61,11 @@ function PartHeads({ what }: { what: string }) {
   return (
     <>
       <th className="num">Qty</th>
-      {[what, "Value", "Footprint", "Manufacturer part", "Supplier"].map((name) => (
-        <th key={name}>{name}</th>
-      ))}
+      <th>{what}</th>
+      <th>Value</th>
+      <th className="detail">Footprint</th>
+      <th className="detail">Manufacturer part</th>
+      <th className="supplier">Supplier</th>
     </>
   );
 }
@@ -94,9 +96,13 @@ function BomRow({ line, on, onToggle, onOpen }: { line: Line; on: boolean; onTog
         <RefChips refs={refs} most={12} />
       </td>
       <Cut text={value} />
-      <Cut text={libName(footprint)} look="small muted" />
-      <Cut text={mpn} look="mono" />
-      {missing ? <td className="small warn">not sourced</td> : <Cut text={suppliers.join(" · ")} look="small muted" />}
+      <Cut text={libName(footprint)} column="detail" look="small muted" />
+      <Cut text={mpn} column="detail" look="mono" />
+      {missing ? (
+        <td className="supplier small warn">not sourced</td>
+      ) : (
+        <Cut text={suppliers.join(" · ")} column="supplier" look="small muted" />
+      )}
       <HealthCells marks={health && healthMarks(health)} count={4} />
     </tr>
   );
@@ -105,10 +111,10 @@ function BomRow({ line, on, onToggle, onOpen }: { line: Line; on: boolean; onTog
 /** Shorter texts are never cut, and leave the row its tooltip. */
 const UNCUT = 8;
 
-function Cut({ text, look }: { text: string | null; look?: string }) {
-  if (!text) return <td className="faint">—</td>;
+function Cut({ text, column, look }: { text: string | null; column?: string; look?: string }) {
+  if (!text) return <td className={classes(column, "faint")}>—</td>;
   return (
-    <td className={look} title={text.length > UNCUT ? text : undefined}>
+    <td className={classes(column, look)} title={text.length > UNCUT ? text : undefined}>
       <span className="yields">
         <span className="cut">{text}</span>
       </span>
@@ -156,9 +162,9 @@ function PlannedRow({ candidate, check, onAsk }: Planned & { onAsk(text: string)
         </span>
       </td>
       <Cut text={value ?? mpn} />
-      <Cut text={libName(footprint)} look="small muted" />
-      <Cut text={mpn} look="mono" />
-      <Cut text={lcsc && `LCSC ${lcsc} (reported)`} look="small muted" />
+      <Cut text={libName(footprint)} column="detail" look="small muted" />
+      <Cut text={mpn} column="detail" look="mono" />
+      <Cut text={lcsc && `LCSC ${lcsc} (reported)`} column="supplier" look="small muted" />
       <HealthCells marks={candidateMarks(check)} count={3} />
     </tr>
   );

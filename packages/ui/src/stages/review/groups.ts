@@ -5,7 +5,7 @@ import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import type { CheckReport, Design, Finding } from "@gavrovesk/protocol/kicad/reports";
 import { PHASES, type PhaseId } from "@gavrovesk/protocol/layout";
 import type { Point } from "@gavrovesk/protocol/point";
-import { plural } from "@gavrovesk/protocol/text";
+import { joined, plural } from "@gavrovesk/protocol/text";
 import type { SimRunSummary } from "@gavrovesk/protocol/wire/sim";
 import { pointsOf } from "../../lib/sim/runs.js";
 import { sheetLabel } from "../../lib/text.js";
@@ -217,11 +217,19 @@ function findingRow(finding: Finding): ReviewRow | null {
   return {
     severity: isProblem(severity) ? severity : "info",
     text: finding.description,
-    meta: source === "erc" ? ercMeta(finding) : DRC_SOURCE_LABELS[source],
+    meta: source === "erc" ? ercMeta(finding) : joined([DRC_SOURCE_LABELS[source], partsOf(finding)], " · "),
     title: items.map((item) => item.description).join("\n") || null,
     excluded,
     open: file && place ? { kind: "locate", file, ...place } : null,
   };
+}
+
+/** What tells like findings apart. KiCad writes "Footprint C1" and "Pad 2 [GND] of R3 on F.Cu". */
+function partsOf({ items }: Finding): string {
+  const refs = items.flatMap(
+    ({ description }) => /(?:^Footprint| of) ([A-Za-z]+\d+)(?= on |$)/.exec(description)?.[1] ?? [],
+  );
+  return [...new Set(refs)].join(", ");
 }
 
 function ercMeta({ items, file }: Finding): string {
