@@ -3,7 +3,7 @@
 
 import { dot, type Point } from "@gavrovesk/protocol/point";
 import type { EdgeRole, PanelSettings } from "@gavrovesk/protocol/wire/panel";
-import { EDGES, type Edge } from "./facts.js";
+import { EDGES, type Edge, runsAcross } from "./facts.js";
 
 /** Two edges that face each other. A place t along `a` meets `factor` × t along `b`. */
 export interface EdgeLink {
@@ -16,8 +16,6 @@ export interface EdgeLink {
 const NORMAL: Record<Edge, Point> = { top: [0, -1], bottom: [0, 1], left: [-1, 0], right: [1, 0] };
 const TANGENT: Record<Edge, Point> = { top: [1, 0], bottom: [1, 0], left: [0, 1], right: [0, 1] };
 const RANK: Record<EdgeRole, number> = { open: 0, rail: 1, board: 2 };
-
-export const runsAcross = (edge: Edge): boolean => edge === "top" || edge === "bottom";
 
 export const hasRail = ({ type }: PanelSettings["rails"], side: Edge): boolean =>
   type === "frame" || type === (runsAcross(side) ? "top-bottom" : "left-right");

@@ -70,7 +70,7 @@ const forEdges = <T>(make: (edge: Edge) => T): Record<Edge, T> => ({
   right: make("right"),
 });
 
-const isLevel = (edge: Edge): boolean => edge === "top" || edge === "bottom";
+export const runsAcross = (edge: Edge): boolean => edge === "top" || edge === "bottom";
 
 export function panelFacts(board: BoardFile, name: string): PanelFacts {
   const footprints = board.footprints();
@@ -105,7 +105,7 @@ const ASKEW = 0.05;
 const SHORTEST_RUN = 0.5;
 
 function straightRuns(chords: readonly Chord[], box: Box, middle: Point, edge: Edge): [number, number][] {
-  const [line, along] = isLevel(edge) ? [1, 0] : [0, 1];
+  const [line, along] = runsAcross(edge) ? [1, 0] : [0, 1];
   const at = { top: box.y1, bottom: box.y2, left: box.x1, right: box.x2 }[edge];
   const runs = chords
     .filter(({ a, b, arc }) => !arc && [a, b].every((end) => Math.abs(end[line]! - at) <= ASKEW))
@@ -131,7 +131,7 @@ function nearEdges(board: BoardFile, footprints: FootprintInfo[], outline: Box, 
     for (const edge of EDGES) {
       const depth = depthAt(outline, box, edge);
       if (!(depth < NEAR)) continue;
-      const [from, to] = isLevel(edge)
+      const [from, to] = runsAcross(edge)
         ? [box.x1 - middle[0], box.x2 - middle[0]]
         : [box.y1 - middle[1], box.y2 - middle[1]];
       items.push({

@@ -3,8 +3,8 @@
 
 import { round3 } from "@gavrovesk/protocol/rounding";
 import type { PanelSettings, PlacedTab, TabBlock, TabPlan } from "@gavrovesk/protocol/wire/panel";
-import { type EdgeLink, edgeLinks, runsAcross } from "./edges.js";
-import { EDGES, type Edge, type PanelFacts } from "./facts.js";
+import { type EdgeLink, edgeLinks } from "./edges.js";
+import { EDGES, type Edge, type PanelFacts, runsAcross } from "./facts.js";
 
 /** Between a mouse-bite hole and copper. */
 const COPPER_CLEARANCE = 0.3;

@@ -2,10 +2,11 @@
 
 import type { Author, CommentAnchor } from "@gavrovesk/protocol/events";
 import { type CommentRecord, entryOf } from "@gavrovesk/protocol/state";
+import { lastPart } from "@gavrovesk/protocol/text";
 import { useState } from "react";
 import { useClient, useSnapshot } from "../client.js";
 import { AgentButton, classes, ErrorNotice, Icon, IconButton, NetChip, RefChip, useDesign } from "../kit.js";
-import { capitalize, errorText, fileName, relativeTime } from "../lib/text.js";
+import { capitalize, errorText, relativeTime } from "../lib/text.js";
 import { anchorNet, anchorText } from "./anchors.js";
 
 /** Hands a text to the agent. A new chat takes the label as its title. */
@@ -89,5 +90,5 @@ function AnchorChip({ anchor }: { anchor: CommentAnchor }) {
   const net = anchorNet(anchor, useDesign().index);
   if (anchor.ref) return <RefChip part={anchor.ref} pin={anchor.pin} />;
   if (net) return <NetChip name={net} />;
-  return <span className="mono faint">{anchor.file ? fileName(anchor.file) : "Unknown location"}</span>;
+  return <span className="mono faint">{anchor.file ? lastPart(anchor.file) : "Unknown location"}</span>;
 }

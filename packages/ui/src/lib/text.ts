@@ -1,7 +1,7 @@
 // Short texts that many views share. `plural` is the protocol's.
 
 import type { FileChange } from "@gavrovesk/protocol/events";
-import { capitalize } from "@gavrovesk/protocol/text";
+import { capitalize, lastPart } from "@gavrovesk/protocol/text";
 
 export { messageOf as errorText } from "@gavrovesk/protocol/text";
 
@@ -35,9 +35,7 @@ export function dateTimeText(at: number, seconds = true): string {
 
 export { capitalize };
 
-export const fileName = (path: string): string => path.slice(path.lastIndexOf("/") + 1);
-
-export const sheetLabel = (path: string): string => fileName(path).replace(/\.kicad_sch$/, "");
+export const sheetLabel = (path: string): string => lastPart(path).replace(/\.kicad_sch$/, "");
 
 /** A symbol's or a footprint's name without its library. */
 export const libName = (id: string | null | undefined): string => id?.split(":").at(-1) ?? "";

@@ -1,7 +1,6 @@
-import { messageOf } from "@gavrovesk/protocol/text";
+import { lastPart, messageOf } from "@gavrovesk/protocol/text";
 import { useEffect, useRef, useState } from "react";
 import { authFetch } from "../client.js";
-import { fileName } from "../lib/text.js";
 import type { LayerRow, ViewerHost } from "./ViewerHost.js";
 import type { Status } from "./ViewStatus.js";
 
@@ -46,7 +45,7 @@ export function useShownFile(host: ViewerHost | null, { url, path, version, miss
         .catch(() => null);
       if (!file || signal.aborted) return { shown: null, status: { text: missing, title: path } };
       try {
-        await host.show(fileName(path), file);
+        await host.show(lastPart(path), file);
       } catch (error) {
         return { shown: null, status: { text: "Can’t render", title: `${path}: ${messageOf(error)}` } };
       }

@@ -116,3 +116,5 @@ export const hasOption = (args: readonly string[], ...options: string[]): boolea
 /** The arguments that are neither options nor the values of some of them. */
 export const withoutValues = (args: readonly string[], options: readonly string[]): string[] =>
   args.filter((arg, i) => !arg.startsWith("-") && !options.includes(args[i - 1] ?? ""));
+
+export const wordSet = (names: string): ReadonlySet<string> => new Set(names.split(/\s+/));

@@ -14,6 +14,7 @@ import {
   type ShellOptions,
   type Steps,
   type WriteOptions,
+  wordSet,
 } from "./command.js";
 import { FILE_RULES } from "./files.js";
 import {
@@ -65,9 +66,7 @@ export function shellWritesIn(command: string, dialects: readonly Dialect[], opt
 
 const MAX_DEPTH = 4;
 
-const set = (names: string): ReadonlySet<string> => new Set(names.split(/\s+/));
-
-const SEPARATORS = set("; ;; && || | & |&");
+const SEPARATORS = wordSet("; ;; && || | & |&");
 const REDIRECTS = /^\d*(?:>|>>|>\||&>|&>>|>&|<>)$/;
 
 /** Programs that run the command after them, with their options that take the next word as a value. */
@@ -85,40 +84,42 @@ const WRAPPERS = new Map(
     timeout: "-s -k --signal --kill-after",
     caffeinate: "-t -w",
     stdbuf: "-i -o -e",
-  }).map(([name, options]) => [name, set(options)]),
+  }).map(([name, options]) => [name, wordSet(options)]),
 );
 
 /** Words that may stand before a program. */
-const RESERVED = set("! { } do then else elif if while until");
+const RESERVED = wordSet("! { } do then else elif if while until");
 /** Words of loops and cases, after which nothing runs. */
-const NO_COMMAND = set("for select case esac done fi in");
+const NO_COMMAND = wordSet("for select case esac done fi in");
 
 /** Programs that write nothing but their output. */
-const READS = set(`ls cat head tail less more grep egrep fgrep rg ag ack wc diff cmp comm file stat du df tree realpath
+const READS =
+  wordSet(`ls cat head tail less more grep egrep fgrep rg ag ack wc diff cmp comm file stat du df tree realpath
   readlink basename dirname pwd which whereis type echo printf true false test [ [[ ]] : date cal printenv uname whoami id
   hostname arch sw_vers cut tr paste join nl fold fmt column rev tac unexpand od hexdump strings md5 md5sum shasum sha1sum
   sha256sum sha512sum cksum sum jq seq expr bc sleep wait cd pushd popd export unset set alias unalias read local declare
   typeset readonly shift return exit break continue let ps pgrep lsof nproc mdls mdfind pdfinfo pdffonts man help history
   getconf locale tput zcat bzcat xzcat zgrep zless`);
 
-const PS_READS = set(`resolve-path split-path join-path sort-object where-object group-object compare-object out-string
+const PS_READS =
+  wordSet(`resolve-path split-path join-path sort-object where-object group-object compare-object out-string
   out-host out-null write-output write-host write-verbose foreach-object set-location push-location pop-location ls dir gci
   cat gc type echo sls select where ? % foreach sort measure cd sl pwd gl gi gp write cls clear try catch finally elseif`);
 const PS_READ_VERB = /^(?:get|select|measure|test|format|convertto|convertfrom)-/;
 
-const CHANGES_FOLDER = set("cd chdir pushd set-location push-location sl");
+const CHANGES_FOLDER = wordSet("cd chdir pushd set-location push-location sl");
 
-const SHELLS = set("sh bash zsh dash ksh fish");
-const POWERSHELLS = set("pwsh powershell");
+const SHELLS = wordSet("sh bash zsh dash ksh fish");
+const POWERSHELLS = wordSet("pwsh powershell");
 
 /** Programs whose file arguments are written. */
 const WRITERS =
-  set(`tee sed gsed perl cp install rsync ln mv rm unlink truncate shred dd touch mkdir rmdir chmod chown chgrp
+  wordSet(`tee sed gsed perl cp install rsync ln mv rm unlink truncate shred dd touch mkdir rmdir chmod chown chgrp
   ditto`);
 
 /** Programs that write into the current folder whatever files they are given. */
 const FILLS_HERE =
-  set(`split csplit cc gcc g++ c++ clang clang++ as ld make ninja cmake ar jar cpio unar unrar cabextract
+  wordSet(`split csplit cc gcc g++ c++ clang clang++ as ld make ninja cmake ar jar cpio unar unrar cabextract
   pdflatex xelatex lualatex latexmk iverilog`);
 
 const TEMP_DIR = /^\$(?:(?:env:)?(?:TMPDIR|TMP|TEMP)|RUNNER_TEMP|\{(?:TMPDIR|TMP|TEMP|RUNNER_TEMP)\})(?=[/\\]|$)/i;

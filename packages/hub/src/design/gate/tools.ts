@@ -1,12 +1,11 @@
 // What git, KiCad's command-line tool, KiKit and the downloaders write.
-import { type Command, hasLetter, hasOption, optionValue, type Rule, type Steps } from "./command.js";
+import { type Command, hasLetter, hasOption, optionValue, type Rule, type Steps, wordSet } from "./command.js";
 import { HISTORY_NAME, lastName } from "./paths.js";
-
-const set = (names: string): ReadonlySet<string> => new Set(names.split(/\s+/));
 
 // ---- git ----
 
-const GIT_READS = set(`status log show diff blame annotate rev-parse ls-files ls-tree ls-remote cat-file describe grep
+const GIT_READS =
+  wordSet(`status log show diff blame annotate rev-parse ls-files ls-tree ls-remote cat-file describe grep
   shortlog whatchanged name-rev merge-base rev-list for-each-ref show-ref show-branch check-ignore check-attr help version
   var count-objects verify-commit verify-tag diff-tree diff-files diff-index range-diff cherry`);
 
@@ -35,11 +34,11 @@ const GIT_LISTS = new Map<string, (args: readonly string[]) => boolean>([
   ["lfs", ([first]) => ["ls-files", "status", "env", "version"].includes(first ?? "")],
 ]);
 
-const GIT_REWRITES = set(
+const GIT_REWRITES = wordSet(
   "checkout restore reset stash apply am cherry-pick revert merge rebase pull switch clean mv rm",
 );
-const STASH_REWRITES = set("push save pop apply branch");
-const GIT_VALUES = set("-C -c --git-dir --work-tree --namespace --exec-path");
+const STASH_REWRITES = wordSet("push save pop apply branch");
+const GIT_VALUES = wordSet("-C -c --git-dir --work-tree --namespace --exec-path");
 
 const git: Rule = ({ args }, steps) => {
   let folder = ".";
@@ -166,7 +165,7 @@ export function kikit(args: readonly string[], steps: Steps): undefined {
 
 const CURL_VALUES = "AbcCdDeEFHKmoPQrtTuUwxXyYz";
 const CURL_FILES =
-  set(`-o -c -D --output --cookie-jar --dump-header --stderr --trace --trace-ascii --etag-save --libcurl
+  wordSet(`-o -c -D --output --cookie-jar --dump-header --stderr --trace --trace-ascii --etag-save --libcurl
   --hsts --alt-svc`);
 const WGET_VALUES = "OoaPtTweiBUlARDXIQ";
 

@@ -2,8 +2,7 @@
 
 import { rounded } from "@gavrovesk/protocol/rounding";
 import type { FabBuild, ThreadItemOf } from "@gavrovesk/protocol/state";
-import { joined, labelled, plural } from "@gavrovesk/protocol/text";
-import { fileName } from "../text.js";
+import { joined, labelled, lastPart, plural } from "@gavrovesk/protocol/text";
 
 type FabItem = Pick<ThreadItemOf<"fab">, "build" | "saved" | "outputs">;
 
@@ -38,5 +37,5 @@ export function outputsLines({ saved, outputs }: FabItem): string[] {
       `${preview ? "Preview" : folder.replace(/\/?$/, "/")}: ${[...files, "gerber/"].join(", ")}`,
   );
   const first = saved?.[0];
-  return first ? [`${first.replace(/[^/]*$/, "")}: ${saved.map(fileName).join(", ")}`, ...lines] : lines;
+  return first ? [`${first.replace(/[^/]*$/, "")}: ${saved.map(lastPart).join(", ")}`, ...lines] : lines;
 }
