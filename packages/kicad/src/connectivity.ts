@@ -119,10 +119,14 @@ export function connectivity(board: BoardFile, nets?: Iterable<string>): Connect
   return report;
 }
 
+/** A net's copper in the groups that touch together. */
+export const islandsOf = (board: BoardFile, net: string): NetItem[][] =>
+  joined(itemsByNet(board, new Set([net])).get(net) ?? []).islands;
+
 /** The links that a net lacks between those of its islands that hold a certain kind of copper. */
 export function linksAmong(board: BoardFile, net: string, holds: (item: NetItem) => boolean): UnroutedLink[] {
-  const { islands } = joined(itemsByNet(board, new Set([net])).get(net) ?? []);
-  return missingLinks(net, islands.filter((items) => items.some(holds)).map(padsIn));
+  const islands = islandsOf(board, net).filter((items) => items.some(holds));
+  return missingLinks(net, islands.map(padsIn));
 }
 
 const padsIn = (items: readonly NetItem[]) => items.filter((item) => item.kind === "pad");

@@ -93,6 +93,20 @@ test("of several pads of one name, the one that is open is joined", () => {
   expect(route).toMatchObject({ from: "J1.1", to: "J1.1", length: 5 });
 });
 
+test("each of a push button's pads of one number drops to the plane", () => {
+  const button = part("SW1", 0, 0, ["A", 0, 0], ["A", 0, 5]);
+  const { routed } = routeStep(board(EDGE, button, filled("A", "In1.Cu", "plane", -9, -9, 29, 9)), step(["A"]), rules);
+  expect(routed.map(({ path }) => path[0])).toMatchObject([0, 5].map((y) => ({ points: { 0: [0, y] } })));
+});
+
+test("a track leaves a pad whose neighbours give it its clearance and no more", () => {
+  const pads = ["B", "A", "C", "A", "D"].map((net, i): Pad => [net, 0, i / 2, `${i + 1}`, 1.15, 0.3]);
+  const file = board(EDGE, part("J1", 0, 0, ...pads));
+  const at = (width: number) => step(["A"], { geometry: new Map([["A", { width, via: { size: 0.6, drill: 0.3 } }]]) });
+  expect(drawn(file, at(0.38), rules).routed).toEqual(["J1.2 J1.4 0"]);
+  expect(drawn(file, at(0.42), rules).routed).toEqual([]);
+});
+
 test("a route gives way to one that finds none, and is drawn again", () => {
   const cell = [
     ["-2 -1.5", "2.5 -1.5"],

@@ -2,7 +2,7 @@
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { Point } from "@gavrovesk/protocol/point";
 import { type BoardFile, copperLayers } from "../board.js";
-import { connectivity, fillName, itemsByNet, linksAmong, touch, type UnroutedLink } from "../connectivity.js";
+import { connectivity, fillName, islandsOf, linksAmong, type UnroutedLink } from "../connectivity.js";
 import { padByName } from "../route/pads.js";
 import { zones } from "../zones.js";
 import type { ConnectionEnd, Plane, RouteStepSpec, StepConnection } from "./types.js";
@@ -56,10 +56,12 @@ export function connections(board: BoardFile, spec: RouteStepSpec, planes: Plane
       open.push({ net, a, b, length: link.length });
     }
     if (!planes.has(net)) continue;
-    for (const { items, pads } of islands) {
-      if (items.some(isPlane)) continue;
-      const pad = pads.filter((pad) => serves(spec, pad)).sort(naturalOrder)[0];
-      if (pad !== undefined) open.push({ net, a: endAt(board, pad, offPlane(board, net, pad)), length: 0 });
+    // A name does not tell a pad: a push button has two of each number.
+    for (const items of islandsOf(board, net)) {
+      if (items.some(({ id }) => isPlane(id))) continue;
+      const pads = items.filter((item) => item.kind === "pad").filter(({ id }) => serves(spec, id));
+      const [pad] = pads.sort((one, other) => naturalOrder(one.id, other.id));
+      if (pad) open.push({ net, a: endAt(board, pad.id, pad.at), length: 0 });
     }
   }
   return open.sort(
@@ -84,15 +86,6 @@ function endAt(board: BoardFile, name: string, at: Point): ConnectionEnd {
   } catch {
     return { name, at, layers: copperLayers(board.layers.copper) };
   }
-}
-
-/** Where the pad of that name is which no fill of its net touches. */
-function offPlane(board: BoardFile, net: string, name: string): Point {
-  const items = itemsByNet(board, new Set([net])).get(net) ?? [];
-  const pads = items.filter((item) => item.kind === "pad" && item.id === name);
-  const fills = items.filter(({ kind }) => kind === "fill");
-  const off = pads.length < 2 ? pads[0] : pads.find((pad) => !fills.some((fill) => touch(pad, fill)));
-  return off?.kind === "pad" ? off.at : [0, 0];
 }
 
 /** The links of the step's pairs whose two tracks join the same two parts, the shortest first. */
