@@ -156,6 +156,17 @@ test("parts without a number are no error where bare boards are ordered", async 
   expect((await write(made)).findings).toMatchObject([{ severity: "info", short: expect.stringMatching(/^No MPN/) }]);
 });
 
+test("the order files of a board that is not fully routed say so", async () => {
+  const made = await stage(demo("ecc83"));
+  const board = await boardOf(made);
+  const edit = new TextEdit(readFileSync(board, "utf8"));
+  for (const track of listsNamed(parseCst(edit.text), "segment")) edit.remove(track);
+  writeFileSync(board, edit.apply());
+  expect((await write(made)).findings).toContainEqual(
+    expect.objectContaining({ rule: "F-unrouted", text: expect.stringMatching(/^The board has \d+ unrouted conn/) }),
+  );
+});
+
 test("a panel is plotted as saved, else as built, and never when it is out of date", async () => {
   const made = await stage(demo("ecc83"));
   const built = join(scratch("build"), "built.kicad_pcb");

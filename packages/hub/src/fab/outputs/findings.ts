@@ -1,7 +1,9 @@
 // What the person should know about order files that could be made all the same.
 
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
+import { sortedNames } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
+import { plural } from "@gavrovesk/protocol/text";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
 import type { Fab } from "../registry.js";
 import { fewOf, finding, firstOf, hasRule, veskFinding } from "../rules.js";
@@ -24,6 +26,12 @@ export const BROKEN_SETTINGS = veskFinding(
 );
 
 export function* orderFindings(order: OrderReading, fab: Fab, leaveOff: readonly string[]): Generator<FabFinding> {
+  if (order.open.length > 0) {
+    const nets = sortedNames(new Set(order.open));
+    const text = `The board has ${plural(order.open.length, "unrouted connection")} by Vesk’s reading (${firstOf(nets)}).`;
+    const advice = "Run the checks, and order only when KiCad finds nothing unconnected.";
+    yield veskFinding("F-unrouted", "outputs", "warning", `${text} ${advice}`, `Unrouted: ${fewOf(nets)}`);
+  }
   const { plugin } = fab.outputs.rotations;
   if (plugin && !order.table) {
     const text = `No ${plugin.label} rotation table found; only the corrections given and part fields apply.`;

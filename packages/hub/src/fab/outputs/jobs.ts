@@ -3,6 +3,8 @@
 import { readFile, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { BoardFile } from "@gavrovesk/kicad/board";
+import { connectivity } from "@gavrovesk/kicad/connectivity";
+import { zones } from "@gavrovesk/kicad/zones";
 import type { OrderTarget } from "@gavrovesk/protocol/wire/fab";
 import { boardMajor } from "../../layout/walk/project.js";
 import { isPanelBoard } from "../../panel/copies.js";
@@ -28,6 +30,8 @@ export interface OrderReading extends Omit<AssemblyResult, "bom" | "cpl"> {
   panel: boolean;
   /** Of all its footprints. */
   refs: string[];
+  /** The net of each connection that is not routed. A panel's are not looked for. */
+  open: string[];
   /** Whether the table of the fab's plugin was found. */
   table: boolean;
   bom: { csv: string; lines: number };
@@ -55,10 +59,18 @@ export async function readOrder(
     hasZones: /\(zone\s/.test(text),
     panel,
     refs: footprints.map(({ reference }) => reference),
+    open: target === "board" ? openConnections(board) : [],
     table: table !== null,
     bom: { csv: bomCsv(bom, fab), lines: bom.length },
     cpl: { csv: cplCsv(cpl, fab), rows: cpl.length },
   };
+}
+
+/** A zone without a fill gets one when it is plotted, so nothing can be said of its net. */
+function openConnections(board: BoardFile): string[] {
+  const unfilled = zones(board).filter(({ keepout, fills }) => !keepout && [...fills.values()].flat().length === 0);
+  const unknown = new Set(unfilled.map(({ net }) => net));
+  return connectivity(board).unrouted.flatMap(({ net }) => (unknown.has(net) ? [] : net));
 }
 
 export async function zipFiles(folder: string, names: string[], archive: string): Promise<void> {
