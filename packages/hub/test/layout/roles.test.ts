@@ -82,6 +82,16 @@ describe("blocks", () => {
     expect(model.ties.get("Y1")).toBe(3);
   });
 
+  it("keep a regulator's large capacitors with it", () => {
+    const nets = {
+      VBUS: "J1.1 U1.5:VBUS U2.1:VIN:power_in C1.1",
+      "+3V3": "U2.5:VOUT:power_out U3.1:VDD:power_in C2.1 J2.1 J3.1 J4.1 J5.1",
+      GND: "J1.2 U1.2 U2.2:GND:power_in U3.2:VSS:power_in C1.2 C2.2",
+    };
+    const { blocks } = modelsOf(netlistOf(nets, { C1: { value: "10u" }, C2: { value: "10u" } })).model;
+    expect(blocks.find(({ id }) => id === "u2")!.refs).toEqual(["C1", "C2", "U2"]);
+  });
+
   it("never share an id", () => {
     const functions = ["u1", "other"].map((id, i) => ({ id, name: id, refs: [`J${i + 1}`] }));
     const { blocks } = boardModel({ netlist: GADGET, t, roles, rows, brief: { functions } as Brief });

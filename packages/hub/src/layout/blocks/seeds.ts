@@ -3,7 +3,8 @@
 
 import { greatest, groupBy, sortedNames } from "@gavrovesk/protocol/lists";
 import { isIc } from "../classify/names.js";
-import { netsOf } from "../roles.js";
+import { pinsOfPart } from "../roles/topology.js";
+import { type NetPin, type NetTopology, netsOf } from "../roles.js";
 import { freeSlug, sheetLabel } from "./names.js";
 import { WIDE, type Wiring } from "./wiring.js";
 
@@ -16,6 +17,15 @@ export interface Seed {
   fn: string | null;
   refs: string[];
   why: string;
+}
+
+/** The IC that makes a rail, else one that makes another rail of it: it is not stable without its large capacitors. */
+function regulatorOn(t: NetTopology, rail: string): string | undefined {
+  const supplies = ({ ref, node }: NetPin) => isIc(ref) && node.type === "power_out";
+  const feedsOthers = ({ ref }: NetPin) =>
+    pinsOfPart(t, ref).some((pin) => supplies(pin) && t.on(pin.net).some((on) => on.ref !== ref && isIc(on.ref)));
+  const pins = t.on(rail);
+  return (pins.find(supplies) ?? pins.find((pin) => pin.node.type === "power_in" && feedsOthers(pin)))?.ref;
 }
 
 export function seedsOf(wiring: Wiring): Seed[] {
@@ -52,6 +62,8 @@ export function seedsOf(wiring: Wiring): Seed[] {
     sowPart(ref, `${ref} and the parts that serve it`);
   for (const { ref, anchor } of roles) if (anchor && free.has(ref)) join(ref, seedOf.get(anchor.ref));
   for (const { pin, caps } of decoupling) for (const cap of caps) if (free.has(cap)) join(cap, seedOf.get(pin.ref));
+  for (const { ref, role, net } of roles)
+    if (role === "bulk" && net !== null && free.has(ref)) join(ref, seedOf.get(regulatorOn(t, net) ?? ""));
   for (const ref of [...free].filter(wiring.isConnector)) sowPart(ref, `${ref} and the parts at it`);
 
   const mostSharedWith = (ref: string) => {
