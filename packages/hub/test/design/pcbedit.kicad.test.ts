@@ -14,6 +14,7 @@ import { NetlistCache } from "@gavrovesk/hub/kicad/netlist";
 import { boardClasses } from "@gavrovesk/hub/kicad/pcbnew";
 import { type ClassRow, emptyLayout, type LayoutRecord } from "@gavrovesk/hub/layout/model";
 import { classMismatches } from "@gavrovesk/hub/layout/netclasses";
+import { namedStep } from "@gavrovesk/hub/layout/routestep";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { TextEdit } from "@gavrovesk/kicad/edit";
 import { editItems } from "@gavrovesk/kicad/pcbops";
@@ -144,6 +145,12 @@ test("draws removed nets again without a new fault", async () => {
     error: expect.stringMatching(/^Not done: route_step \S+ has nothing to draw: every connection of its nets/),
   });
   expect(await draw({ signal: AbortSignal.abort() })).toEqual({ ok: false, error: "Not done: the run was stopped." });
+
+  const steps = [{ ...namedStep(["/LED4"], ["F.Cu"], null), id: "RS-1", kind: "planes" as const }];
+  const planes = await input(remove(nets), { layout: { ...emptyLayout(), steps } });
+  expect(await drawRouteStep(planes, { op: "route_step", step: "RS-1" })).toMatchObject({
+    error: expect.stringMatching(/^Not done: RS-1 is a step of planes, which are zones and not tracks/),
+  });
 });
 
 test("tells how KiCad fills a new zone, and keeps the person from losing a plane to it", async () => {

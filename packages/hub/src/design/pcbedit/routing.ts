@@ -5,6 +5,7 @@ import { type BoardFile, copperLayers } from "@gavrovesk/kicad/board";
 import type { Refused } from "@gavrovesk/protocol/wire/design";
 import type { LayoutRecord, RoutingStep } from "../../layout/model.js";
 import { namedStep, routedOps, routeNotes, stepSpec } from "../../layout/routestep.js";
+import { planesDone } from "../connectpool/progress.js";
 import { activeStep, routeOffLoop } from "../connectpool.js";
 import { shortNet } from "../copper.js";
 import type { PcbOp } from "../types.js";
@@ -43,6 +44,7 @@ async function draw(
   signal: AbortSignal,
 ): Promise<DrawnStep> {
   const step = stepOf(call, layout, board);
+  if (step.kind === "planes") checkPlanes(step, board);
   const { spec, rules } = stepSpec(step, layout, copperSettings(layout, project, kicadClasses), board);
   const result = await routeOffLoop(board, spec, rules, undefined, signal).catch((error: Error) =>
     refuse(`Not done: ${error.message}`),
@@ -58,6 +60,19 @@ async function draw(
     );
   }
   return { ok: true, ops: routedOps(result, step.id), notes };
+}
+
+/** The router serves a step of planes only by joining pads to zones that are there; else it would draw tracks in their place. */
+function checkPlanes(step: RoutingStep, board: BoardFile): void {
+  const { id, nets, layers } = step;
+  if (!planesDone(board, step))
+    refuse(
+      `Not done: ${id} is a step of planes, which are zones and not tracks. Draw the zones of ${nets.join(", ")} first, in a call of their own (pcb_edit zone).`,
+    );
+  if (layers.length > 0 && layers.every((layer) => layer.startsWith("In")))
+    refuse(
+      `Not done: route_step ${id} has nothing to draw: its planes are filled. Pads join them by vias in a step that has these nets on the pads' layers, as the decoupling steps do.`,
+    );
 }
 
 /** The step that a call means. */
