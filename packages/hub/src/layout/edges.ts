@@ -384,10 +384,21 @@ export function edgePlacement(
   if (mark) {
     const across = upright ? 0 : 1;
     const [a, b] = [turned(mark.a)[across], turned(mark.b)[across]];
-    if (Math.abs(a - b) > STRAIGHT)
+    /** Whether all its pads lie beyond the mark when it is turned on by so many degrees. */
+    const hangsOff = (more: number) => {
+      const outward = (point: Point) =>
+        turn(turned(point), more)[across] * (edge === "top" || edge === "left" ? -1 : 1);
+      return footprint.pads.length > 0 && footprint.pads.every(({ at }) => outward(at) > outward(mark.a) + STRAIGHT);
+    };
+    const advice = (more: number) => `Its pads lie on the board at ${(((angle + more) % 360) + 360) % 360}°.`;
+    if (Math.abs(a - b) > STRAIGHT) {
+      const better = angle % 90 === 0 && hangsOff(90) !== hangsOff(270) ? ` ${advice(hangsOff(90) ? 270 : 90)}` : "";
       throw new Error(
-        `${ref}’s PCB Edge mark runs across the ${edge} edge at ${angle}°; turn it a quarter (rotation) so the mark lies along the edge.`,
+        `${ref}’s PCB Edge mark runs across the ${edge} edge at ${angle}°; turn it a quarter (rotation) so the mark lies along the edge.${better}`,
       );
+    }
+    if (hangsOff(0))
+      throw new Error(`At ${angle}° ${ref} faces the board, with its pads beyond the ${edge} edge. ${advice(180)}`);
     facing = a;
   }
   const line = {

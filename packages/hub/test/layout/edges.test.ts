@@ -88,7 +88,11 @@ describe("A part put at a side", () => {
   it.each<[Parameters<typeof edgePlacement>, string]>([
     [
       [board, "J1", "right", 20, 0],
-      "J1’s PCB Edge mark runs across the right edge at 0°; turn it a quarter (rotation) so the mark lies along the edge.",
+      "J1’s PCB Edge mark runs across the right edge at 0°; turn it a quarter (rotation) so the mark lies along the edge. Its pads lie on the board at 90°.",
+    ],
+    [
+      [board, "J1", "left", 20, 0, 90],
+      "At 90° J1 faces the board, with its pads beyond the left edge. Its pads lie on the board at 270°.",
     ],
     [[board, "J3", "right", 20, 0], "J3 has no courtyard; place it with place {at, rotation} instead."],
     [[boardOf(marked), "J1", "top", 0, 0], "The board has no outline yet; draw it first (pcb_edit outline)."],
