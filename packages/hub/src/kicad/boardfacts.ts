@@ -228,6 +228,14 @@ function differences(expected: BoardExpectation & { kind: "footprint" }, found: 
 const isVariant = (found: string, id: string) =>
   found === id || (found.startsWith(id) && /^_\d+$/.test(found.slice(id.length)));
 
+/** KiCad gives a via that touches nothing of its own net to the zone that it stands in. */
+function missingVia(net: string, at: Readonly<Point>, { routes }: BoardFacts): string {
+  const missing = `no ${net} via at ${spot(at)} as KiCad reads the board`;
+  const [taker] = [...routes].find(([, { vias }]) => vias.some((via) => sameByGencad(via.at, at))) ?? [];
+  if (taker === undefined) return missing;
+  return `${missing}: KiCad gives it to ${taker}, as it does when no copper of its own net touches it; draw its track in the same call (near a pad: stub: true)`;
+}
+
 /** A sentence for each promise about copper that KiCad's reading breaks. */
 export function checkRoutes(expectations: readonly RouteExpectation[], facts: BoardFacts): string[] {
   const broken: string[] = [];
@@ -251,7 +259,7 @@ export function checkRoutes(expectations: readonly RouteExpectation[], facts: Bo
     } else if (expected.kind === "via") {
       const { at, size, drill } = expected;
       const found = vias.filter((via) => sameByGencad(via.at, at));
-      if (found.length === 0) broken.push(`no ${net} via at ${spot(at)} as KiCad reads the board`);
+      if (found.length === 0) broken.push(missingVia(net, at, facts));
       else if (found.every((via) => differs(via.size, size) || differs(via.drill, drill))) {
         const is = `${short(found[0]!.size)}/${short(found[0]!.drill)}`;
         broken.push(`the ${net} via at ${spot(at)} is ${is} mm, not ${short(size)}/${short(drill)}`);
