@@ -102,6 +102,7 @@ test("a turn's cards lead to the sheet that it changed, and its steps are named 
   await page.getByRole("tab", { name: "Agent" }).click();
   await say(page, "Change C6");
   await button(page, "Undo").waitFor();
+  await page.locator(".agent-pane").getByText("100nF → 470nF").waitFor();
   await button(page.locator(".agent-pane"), "Compare").click();
   await page.getByText("1 changed", { exact: true }).waitFor();
   await page.getByRole("button", { name: /^Schematic/ }).click();

@@ -89,7 +89,7 @@ export function PartSwapItem({ item, actions: { drafts } }: { item: ThreadItemOf
   const unconnected = swap.board?.unconnected ?? [];
   const what = (
     <>
-      <RefChip part={swap.ref} /> {libName(swap.from)} → {libName(swap.to)}
+      <RefChip part={swap.ref} /> {swapHeadline(swap)}
     </>
   );
   const compare = () => (staged ? drafts.show() : drafts.compare(`cp:swap-${at}`, swap.board !== null, item.files));
@@ -105,6 +105,14 @@ export function PartSwapItem({ item, actions: { drafts } }: { item: ThreadItemOf
       </CardLine>
     </div>
   );
+}
+
+/** The first of symbol, value and footprint that reads differently now: "R → R" would tell nothing. */
+function swapHeadline({ from, to, fields, footprint }: ThreadItemOf<"swap">["swap"]): string {
+  const value = fields.find(({ name }) => name === "Value");
+  const symbols = [libName(from), libName(to)];
+  const pairs = [symbols, [value?.from, value?.to], [libName(footprint.from), libName(footprint.to)]];
+  return (pairs.find(([was, now]) => was && now && was !== now) ?? symbols).join(" → ");
 }
 
 function swapLines({ swap, files, inDraft }: ThreadItemOf<"swap">): string {

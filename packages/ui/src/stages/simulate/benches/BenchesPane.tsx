@@ -97,7 +97,7 @@ export function BenchesPane(props: BenchesPaneProps) {
   const views = <Segmented label="View" options={VIEWS} value={view} onChange={setView} />;
   if (view === "models") {
     return (
-      <div className="stage-body">
+      <div className="stage-body wordy">
         <ModelHealthTable health={health} views={views} onAsk={props.onAsk} />
         {props.drawer()}
       </div>
@@ -106,7 +106,7 @@ export function BenchesPane(props: BenchesPaneProps) {
   const own = editing?.base.id === bench?.id ? editing : null;
   const unsaved = editing && read.doc.benches.some(({ id }) => id === editing.base.id) && benchDirty(editing);
   return (
-    <div className="stage-body">
+    <div className="stage-body wordy">
       <div className="with-list">
         <SetupList rows={rows} read={read} picked={bench?.id} onPick={setPicked} onNew={add}>
           {views}
