@@ -295,6 +295,14 @@ test("a connection goes round what is in its way, the same every time", () => {
   );
 });
 
+test("a connection leaves a pad whose neighbours give it its clearance and no more", () => {
+  const sides = [pad("R1", "B", "0 -0.5", 0.3), pad("R2", "B", "0 0.5", 0.3)];
+  const file = board(pad("U1", "A", "0 0", 0.3), pad("U2", "A", "5 0"), ...sides);
+  const spec = { net: "A", from: "U1.1", to: "U2.1", layer: "F.Cu", corridor: 3 };
+  const passes = (width: number) => connectPath(file, obstacles(file), { ...spec, width }, rules).ok;
+  expect([0.28, 0.32].map(passes)).toEqual([true, false]);
+});
+
 // Copper that goes, and vias that come
 
 const CHAIN = [

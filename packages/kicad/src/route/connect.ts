@@ -146,7 +146,8 @@ function search({ guide, half, box, grid: pitch, track, to, around, budget, time
     [Math.floor((box.x1 - x0) / pitch) - 2, Math.floor((box.y1 - y0) / pitch) - 2],
     [Math.ceil((box.x2 - x0) / pitch) + 1, Math.ceil((box.y2 - y0) / pitch) + 1],
   );
-  const isFree = grid.test((point) => boxHolds(box, point) && toLine(point, guide) <= half && around.isFree(point));
+  const hasRoom = around.freeFrom([guide[0]!, to.at]);
+  const isFree = grid.test((point) => boxHolds(box, point) && toLine(point, guide) <= half && hasRoom(point));
   const estimate = ([x, y]: Point) => octile(goal.at[0] - x, goal.at[1] - y);
 
   const states = new States(grid.size * 9);

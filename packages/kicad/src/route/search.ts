@@ -24,6 +24,9 @@ export const NO_DIRECTION = 8;
 
 /** The grid's cells lie up to this part of its pitch, half a cell's diagonal, from the path that runs through them. */
 export const SLACK = 0.71;
+/** In mm: how far a track runs straight out of a pad that leaves it no slack, and how exactly. */
+const WAY_OUT = 1.5;
+const ON_AXIS = 1e-6;
 
 /** An end within this many grid steps can be joined. */
 export const NEAR_END = 1.5;
@@ -77,6 +80,19 @@ export class Surroundings {
 
   isFree(point: Point): boolean {
     return !this.#index.some(point, EVERY_LAYER, (kept) => shapeDistance(kept.shape, point) < kept.distance);
+  }
+
+  /**
+   * Tells the free cells of a track that ends at these pads' centres. Between close neighbours it can have its clearance
+   * and still not the slack that cells ask for; from such a pad it may run straight out.
+   */
+  freeFrom(pads: readonly Point[]): (point: Point) => boolean {
+    const pinched = pads.filter((pad) => !this.isFree(pad));
+    const leadsOut = (pad: Point, point: Point) =>
+      Math.min(Math.abs(point[0] - pad[0]), Math.abs(point[1] - pad[1])) < ON_AXIS &&
+      distance(pad, point) <= WAY_OUT &&
+      this.isClear(pad, point);
+    return (point) => this.isFree(point) || pinched.some((pad) => leadsOut(pad, point));
   }
 
   /** Whether a straight piece of the track keeps its exact clearances. */

@@ -50,9 +50,6 @@ const DEFAULT_SIZE: NetSize = { width: 0.2, via: { size: 0.6, drill: 0.3 } };
 /** Ends with less room beside them than this need a fine grid. */
 const TIGHT = 0.1;
 const FINE_PITCH = 0.05;
-/** In mm: how far a track runs straight out of a pad that leaves it no slack, and how exactly. */
-const WAY_OUT = 1.5;
-const ON_AXIS = 1e-6;
 const LEAST_BUDGET = 50_000;
 const STATES_PER_CELL = 6;
 /** A drop's via keeps this far from the centres of its net's pads. */
@@ -257,23 +254,13 @@ function fieldOf(
     around,
     isFree: around.map((on, layer) => {
       const pads = [a, b].flatMap((end) => (end?.shape && end.layers.includes(layers[layer]!) ? [end.at] : []));
-      const pinched = pads.filter((at) => !on.isFree(at));
-      return grid.test((point) => on.isFree(point) || pinched.some((at) => isWayOut(on, at, point)));
+      return grid.test(on.freeFrom(pads));
     }),
     viaOk: grid.test((point) => places.isFree(point)),
     dropOk: grid.test((point) => places.isOffPads(point) && plane!.some(({ polygon }) => fillHolds(polygon, point))),
     /** Absent for a drop. */
     goal: b && new Goal(b, pitch),
   };
-}
-
-/**
- * Whether a track may run straight from a pad's centre to a point. Between close neighbours it can have its clearance
- * and still not the slack that the grid's cells ask for.
- */
-function isWayOut(around: Surroundings, pad: Point, point: Point): boolean {
-  const aside = Math.min(Math.abs(point[0] - pad[0]), Math.abs(point[1] - pad[1]));
-  return aside < ON_AXIS && distance(pad, point) <= WAY_OUT && around.isClear(pad, point);
 }
 
 /** The grids to try: the one for the track's width, or a finer one where a pad leaves little room. */
