@@ -161,20 +161,20 @@ test("Codex has the design tools in its configuration, and their token in no var
 const LIST = "home/.gemini/trustedFolders.json";
 
 test.each<[string, Record<string, string>, boolean | string]>([
-  ["nothing said", { [LIST]: '{"@/work/b": "DO_NOT_TRUST"}' }, true],
-  ["settings above", { "work/.env": "" }, "would then also obey @/work/.env"],
-  ["distrusted", { [LIST]: '{"@/work/board": "DO_NOT_TRUST"} // mine' }, "you told it not to"],
-  ["distrusted nearer", { [LIST]: '{"@": "TRUST_FOLDER", "@/work": "DO_NOT_TRUST"}' }, "you told it not to"],
-  ["trusted nearer", { [LIST]: '{"@": "DO_NOT_TRUST", "@/work/b": "TRUST_PARENT"}', "work/.env": "" }, false],
+  ["nothing said", { [LIST]: '{"@/designs/b": "DO_NOT_TRUST"}' }, true],
+  ["settings above", { "designs/.env": "" }, "would then also obey @/designs/.env"],
+  ["distrusted", { [LIST]: '{"@/designs/board": "DO_NOT_TRUST"} // mine' }, "you told it not to"],
+  ["distrusted nearer", { [LIST]: '{"@": "TRUST_FOLDER", "@/designs": "DO_NOT_TRUST"}' }, "you told it not to"],
+  ["trusted nearer", { [LIST]: '{"@": "DO_NOT_TRUST", "@/designs/b": "TRUST_PARENT"}', "designs/.env": "" }, false],
   ["a broken list", { [LIST]: "{" }, "can’t be read"],
   ["no check", { "home/.gemini/settings.json": '{"security":{"folderTrust":{"enabled":false}}}', ".env": "" }, false],
 ])("Gemini CLI is given trust, needs none, or the person is told why not: %s", (_, files, outcome) => {
   const top = scratch();
-  for (const [name, text] of Object.entries({ "work/board/a": "", ...files })) {
+  for (const [name, text] of Object.entries({ "designs/board/a": "", ...files })) {
     mkdirSync(dirname(join(top, name)), { recursive: true });
     writeFileSync(join(top, name), text.replaceAll("@", top));
   }
-  expect(geminiTrust(agent("gemini"), join(top, "work/board"), { GEMINI_CLI_HOME: join(top, "home") })).toEqual({
+  expect(geminiTrust(agent("gemini"), join(top, "designs/board"), { GEMINI_CLI_HOME: join(top, "home") })).toEqual({
     env: outcome === true ? { GEMINI_CLI_TRUST_WORKSPACE: "true" } : {},
     notice: typeof outcome === "string" ? expect.stringContaining(outcome.replace("@", top)) : undefined,
   });
