@@ -14,7 +14,7 @@ import { basename, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { WS_AUTH_PREFIX, WS_PROTOCOL } from "@gavrovesk/hub/auth";
 import type { Method } from "@gavrovesk/protocol/access";
-import type { HubReply, ParamsOf, ResultOf } from "@gavrovesk/protocol/wire";
+import type { ParamsOf, ResultOf } from "@gavrovesk/protocol/wire";
 import type axe from "axe-core";
 import type { Browser, BrowserContextOptions, Page } from "playwright-core";
 import { afterAll, expect, onTestFinished } from "vitest";
@@ -22,6 +22,7 @@ import { WebSocket } from "ws";
 import { READY, type Started, start } from "../packages/hub/test/server/program.js";
 import { launchChromium } from "./chromium.mjs";
 import { copyOf, scratch } from "./kicad.js";
+import { askOver } from "./socket.mjs";
 import { WAIT_MS } from "./wait.js";
 
 const AGENTS = fileURLToPath(new URL("agents/", import.meta.url));
@@ -197,15 +198,5 @@ export function askOnce<M extends Method>(
   params: ParamsOf<M>,
 ): Promise<ResultOf<M>> {
   const ws = new WebSocket(`${base.replace("http", "ws")}/ws`, [WS_PROTOCOL, WS_AUTH_PREFIX + token]);
-  return new Promise<ResultOf<M>>((resolve, reject) => {
-    ws.on("error", reject);
-    ws.on("close", () => reject(new Error(`The hub did not answer ${method}.`)));
-    ws.on("open", () => ws.send(JSON.stringify({ id: 1, method, params })));
-    ws.on("message", (data) => {
-      const reply: HubReply = JSON.parse(String(data));
-      if (reply.kind !== "reply") return;
-      if (reply.ok) resolve(reply.result as ResultOf<M>);
-      else reject(new Error(reply.error));
-    });
-  }).finally(() => ws.close());
+  return askOver(ws, method, params);
 }

@@ -9,8 +9,9 @@ import { WS_AUTH_PREFIX, WS_PROTOCOL } from "@gavrovesk/hub/auth";
 import { EventStore } from "@gavrovesk/hub/store";
 import type { Method } from "@gavrovesk/protocol/access";
 import type { EventBody } from "@gavrovesk/protocol/events";
-import type { HubReply, ParamsOf, ResultOf } from "@gavrovesk/protocol/wire";
+import type { ParamsOf, ResultOf } from "@gavrovesk/protocol/wire";
 import { WebSocket } from "ws";
+import { askOver } from "../../testing/socket.mjs";
 import { projectIn } from "./bench.js";
 
 export const MAIN = fileURLToPath(import.meta.resolve("@gavrovesk/hub/main"));
@@ -81,15 +82,5 @@ export const withLink = <T>(scene: Scene, use: (link: string) => Promise<T>): Pr
   withHome(scene, (home) => withProgram(home, ({ link }) => use(link)));
 
 export function ask<M extends Method>({ connect }: Program, method: M, params: ParamsOf<M>): Promise<ResultOf<M>> {
-  const ws = connect();
-  return new Promise<ResultOf<M>>((resolve, reject) => {
-    ws.on("error", reject);
-    ws.on("open", () => ws.send(JSON.stringify({ id: 1, method, params })));
-    ws.on("message", (data) => {
-      const reply: HubReply = JSON.parse(String(data));
-      if (reply.kind !== "reply") return;
-      if (reply.ok) resolve(reply.result as ResultOf<M>);
-      else reject(new Error(reply.error));
-    });
-  }).finally(() => ws.close());
+  return askOver(connect(), method, params);
 }
