@@ -23,7 +23,8 @@ test("counts what kicad-cli reports, and nothing of a DRC that failed", async ()
   const whole = new BoardFile(design.pcb!, readFileSync(pcb, "utf8"));
   const edit = new TextEdit(whole.text);
   for (const { node } of [whole.footprint("R1")!, ...copperItems(whole).slice(0, 9)]) edit.remove(node);
-  writeFileSync(pcb, edit.apply().replaceAll("(width 0.8)", "(width 4)"));
+  // Too thin, not too wide: of copper that overlaps, KiCad 9 counts a short more or less from one run to the next.
+  writeFileSync(pcb, edit.apply().replaceAll("(width 0.8)", "(width 0.01)"));
 
   const json = join(scratch("drc"), "drc.json");
   kicadCli("pcb", "drc", "--schematic-parity", "--severity-all", "--format", "json", "-o", json, pcb);
