@@ -77,13 +77,13 @@ const DEFAULT_CLASS = {
   wire_width: 6,
 };
 
-/** KiCad 9's board minimums, in mm. */
+/** KiCad 9's board minimums, in mm, but for the hole: its own modules have thermal vias of 0.2 mm. */
 const RULES = {
   min_clearance: 0,
   min_copper_edge_clearance: 0.5,
   min_hole_clearance: 0.25,
   min_hole_to_hole: 0.25,
-  min_through_hole_diameter: 0.3,
+  min_through_hole_diameter: 0.2,
   min_track_width: 0,
   min_via_annular_width: 0.1,
   min_via_diameter: 0.5,

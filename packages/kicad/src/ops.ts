@@ -4,9 +4,10 @@
 
 import { EditError } from "./errors.js";
 import type { Call } from "./ops/call.js";
-import { expectations, promise, refuseFormat } from "./ops/call.js";
+import { expectations, hasLeft, promise, refuseFormat } from "./ops/call.js";
 import { connect } from "./ops/connect.js";
 import { disconnect } from "./ops/disconnect.js";
+import { landings } from "./ops/landing.js";
 import { annotate, checkSheet } from "./ops/numbering.js";
 import { move, place, setFields, setFlags } from "./ops/parts.js";
 import type { SheetEditContext, SheetEditResult, SheetOp } from "./ops/types.js";
@@ -69,12 +70,18 @@ export function editSheet(
     if (sym) for (const ref of part.refs) promise(call, sym, { kind: "part", ref });
   }
   checkSheet(call.sheet);
+  const landed = landings(call);
+  // a power symbol is put on a pin to name its net
+  const told = landed.filter(({ pin }) => !pin.startsWith("#"));
+  if (told.length > 0) call.summary.push(told.map(({ pin, on }) => `${pin} lies on ${on}`).join(", "));
   const changed = [call.sheet, ...call.elsewhere.values()].filter((now) => now.text !== project.sheet(now.file).text);
   return {
     files: new Map(changed.map((now) => [now.file, now.text])),
     summary: call.summary,
     placed: call.placed,
     expect: expectations(call, numbering.refs),
+    hasLeft: (pin) => hasLeft(call, pin),
+    landed,
     warnings: [],
   };
 }

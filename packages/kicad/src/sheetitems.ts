@@ -104,11 +104,11 @@ export function font(): KicadExpr {
   return L("font", L("size", 1.27, 1.27));
 }
 
-export function wireForm(a: SheetPoint, b: SheetPoint, uuid: string): KicadExpr {
+export function wireForm(a: SheetPoint, b: SheetPoint, uuid: string, stroke?: KicadExpr): KicadExpr {
   return L(
     "wire",
     L("pts", L("xy", a.x, a.y), L("xy", b.x, b.y)),
-    L("stroke", L("width", 0), L("type", "default")),
+    stroke ?? L("stroke", L("width", 0), L("type", "default")),
     L("uuid", str(uuid)),
   );
 }

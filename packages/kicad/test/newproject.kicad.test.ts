@@ -49,6 +49,7 @@ test("a new project has the rules and the net class of one that KiCad makes", ()
   const own = JSON.parse(readFileSync(join(dir, "own.kicad_pro"), "utf8"));
   const { board, net_settings } = JSON.parse(newProject("new", { uuid: UUID }));
   expect(own.net_settings.classes).toMatchObject(net_settings.classes);
-  // KiCad 10 asks for 0.2 mm, which no tool could lower.
-  expect({ ...own.board.design_settings.rules, min_track_width: 0 }).toMatchObject(board.design_settings.rules);
+  // KiCad 10 asks for tracks of 0.2 mm, and both for holes of 0.3 mm, which no tool could lower.
+  const lowered = { min_track_width: 0, min_through_hole_diameter: 0.2 };
+  expect({ ...own.board.design_settings.rules, ...lowered }).toMatchObject(board.design_settings.rules);
 });

@@ -13,8 +13,12 @@ const symbol = (name: string, units: string) =>
   `(property "Value" "R" (at 0 0 90) ${font}) ${units})`;
 const R = symbol("R", `(symbol "R_1_1" ${pin(1, 3.81, 270)} ${pin(2, -3.81, 90)})`);
 const DUAL = symbol("DUAL", `(symbol "DUAL_1_1" ${pin(1, 3.81, 270)}) (symbol "DUAL_2_1" ${pin(2, 3.81, 270)})`);
+/** Two supply pins on one point, the second hidden. */
+const supply = (number: number, hide = "") =>
+  `(pin power_in line (at 0 3.81 270) (length 1.27) ${hide} (name "IOVDD" ${font}) (number "${number}" ${font}))`;
+const IC = symbol("IC", `(symbol "IC_1_1" ${supply(1)} ${supply(2, "(hide yes)")})`);
 const library = new Map(
-  [R, DUAL].map((text, i) => [["T:R", "T:DUAL"][i]!, { libId: ["T:R", "T:DUAL"][i]!, text }] as const),
+  Object.entries({ "T:R": R, "T:DUAL": DUAL, "T:IC": IC }).map(([libId, text]) => [libId, { libId, text }]),
 );
 
 const sheetSymbol = (uuid: string, file: string) =>
@@ -83,6 +87,27 @@ describe("place", () => {
   });
 });
 
+describe("delete", () => {
+  const unit = (n: number): SheetOp => place({ lib: "T:DUAL", ref: "U7", unit: n, at: [n * 50, 50] });
+
+  test("frees the part's reference for another one, and leaves the other units of a part", () => {
+    const again = [{ op: "delete", target: "R1" } as const, place({ ref: "R1", at: [50, 50] })];
+    expect(run("root.kicad_sch", [[place({ ref: "R1" })], again]).expect).toEqual([{ kind: "part", ref: "R1" }]);
+    const twice = () => run("root.kicad_sch", [[place({ ref: "R1" })], [...again, place({ ref: "R1", at: [70, 50] })]]);
+    expect(twice).toThrow("R1 is already used in this project.");
+    const { expect: promises, sheet } = run("root.kicad_sch", [[unit(1), unit(2)], [{ op: "delete", target: "u003" }]]);
+    expect([promises, sheet.symbols().length]).toEqual([[], 1]);
+  });
+
+  test("takes a wire where it is seen, but one that ends there first", () => {
+    const wire = (...points: [number, number][]): SheetOp => ({ op: "wire", points });
+    const drawn = [wire([10, 10], [30, 10]), wire([20, 10], [20, 30])];
+    const left = (...calls: SheetOp[][]) => run("root.kicad_sch", [drawn, ...calls]).sheet.segments().length;
+    const cut: SheetOp[] = [{ op: "delete", at: [20, 10] }];
+    expect([left(cut), left(cut, cut)]).toEqual([1, 0]);
+  });
+});
+
 describe("disconnect", () => {
   const two = [place({ ref: "R1" }), place({ ref: "R2", at: [100, 70] })];
   const joined: SheetOp[] = [
@@ -105,6 +130,32 @@ describe("disconnect", () => {
     expect(summary).toEqual(["took R1.2 off its net: 1 wire, 0 labels, 0 no-connect flags"]);
     expect(promises).toEqual([{ kind: "pin-unconnected", ref: "R1", pin: "2" }]);
     expect(sheet.connectionPoints().get("100.0000,66.1900")).toEqual(["label SDA", "pin R2.1"]);
+  });
+
+  test.each([
+    [57, 57],
+    [60, 57.46],
+  ])("leaves a bus entry its label at y = %d on a short wire to y = %d", (at, end) => {
+    const entry = `(bus_entry (at 97.46 62.54) (size 2.54 -2.54) (uuid "entry"))`;
+    const wired = `(wire (pts (xy 100 53.81) (xy 100 60)) (uuid "w")) (label "D1" (at 100 ${at} 0) (uuid "l"))`;
+    const ops: SheetOp[] = [place({ ref: "R1" }), { op: "disconnect", pin: "R1.2" }];
+    const { sheet } = run("root.kicad_sch", [ops], {}, `${entry} ${wired}`);
+    expect(sheet.connectionPoints().get(`100.0000,${end.toFixed(4)}`)).toEqual(["wire", "label D1"]);
+    expect(sheet.connectionPoints().get("100.0000,60.0000")).toEqual(["wire"]);
+    expect(sheet.connectionPoints().get("100.0000,53.8100")).toEqual(["pin R1.2"]);
+  });
+
+  test("frees stacked supply pins, unless the name of a hidden one joins something else", () => {
+    const [one, other] = [place({ lib: "T:IC", ref: "U1" }), place({ lib: "T:IC", ref: "U2", at: [50, 50] })];
+    const freed: SheetOp[] = [
+      { op: "connect", net: "+3V3", pins: ["U1.1"] },
+      { op: "disconnect", pin: "U1.1" },
+    ];
+    const { expect: promises } = run("root.kicad_sch", [[one], freed]);
+    expect(promises).toMatchObject(
+      [1, 2].map((pin) => ({ kind: "pin-unconnected", pin: `${pin}`, stack: ["1", "2"] })),
+    );
+    expect(() => run("root.kicad_sch", [[one, other], freed])).toThrow("its name IOVDD holds it on that net");
   });
 
   test("takes a label at a dead end along, and refuses a wire that passes another pin", () => {

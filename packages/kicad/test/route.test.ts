@@ -259,6 +259,22 @@ test("a pair runs beside its centre line, each track from its own pad", () => {
 
 // Searches
 
+test("a connection between two pads of one number joins them, or the nearest of them", () => {
+  const pads = [0, 6].map((x) => `(pad "1" smd rect (at ${x} 0) (size 1 1) (layers "F.Cu") (net "A"))`);
+  const button = `(footprint "L:P" (layer "F.Cu") (at 0 0) (property "Reference" "SW1") ${pads.join(" ")})`;
+  const file = board(button, pad("U1", "A", "9 0"));
+  const length = (from: string, to: string) => {
+    const found = connectPath(
+      file,
+      obstacles(file),
+      { net: "A", from, to, layer: "F.Cu", width: 0.2, corridor: 3 },
+      rules,
+    );
+    return found.ok && Math.abs(found.points.at(-1)![0] - found.points[0]![0]);
+  };
+  expect([length("SW1.1", "SW1.1"), length("SW1.1", "U1.1")]).toEqual([6, 3]);
+});
+
 test("a connection goes round what is in its way, the same every time", () => {
   const wall = track("B", "5 0.6", "5 -3", { width: 0.3 });
   const file = board(pad("U1", "A", "0 0"), pad("U2", "A", "10 0"), wall);
@@ -412,6 +428,15 @@ test("cleaning up merges what runs on straight and drops tiny segments that join
   expect(cleanupSet(board(...ends, ...link), ["A"])).toMatchObject({
     remove: [],
     notes: ["a 0.041 mm segment at 4, 0 joins copper that meets nowhere else; kept"],
+  });
+});
+
+test("cleaning up parts two tracks that leave one pad on top of each other", () => {
+  const items = [pad("U1", "A", "0 0"), pad("U2", "A", "4 5"), pad("U3", "A", "9 0")];
+  const tracks = [track("A", "0 0", "4 0"), track("A", "4 0", "4 5"), track("A", "0 0", "9 0")];
+  expect(cleanupSet(board(...items, ...tracks), ["A"])).toMatchObject({
+    remove: [],
+    extend: [{ item: { uuid: "0 0>9 0" }, start: [4, 0], end: [9, 0] }],
   });
 });
 

@@ -172,9 +172,23 @@ test("the doubled pads of a socket are joined singly", () => {
   });
 });
 
+test.each([
+  [0.2, 0.15],
+  [0.5, 0.2],
+])("a pair of %s mm tracks comes round to the far side of one end where its pads lie crossed", (width, gap) => {
+  const spec = step(["P", "N"], { pairs: [{ nets: ["P", "N"], width, gap }] });
+  const ends = (side: number) =>
+    board(EDGE, pairPart("U1", 0, [0, 0.4], [0, -0.4]), pairPart("U2", 15, [0, 0.4 * side], [0, -0.4 * side]));
+  const coupled = { failed: [], routed: [{ net: "P" }, { net: "N", coupled: "P" }] };
+  const [straight, crossed] = [ends(1), ends(-1)].map((file) => routeStep(file, spec, rules));
+  expect([straight, crossed]).toMatchObject([coupled, coupled]);
+  expect(crossed!.routed[0]!.length).toBeGreaterThan(straight!.routed[0]!.length + 2);
+  const stuck = routeStep(ends(-1), { ...spec, budget: 1 }, rules).failed;
+  expect(stuck[0]!.why).toContain("P and N swap sides between U1 and U2, and no way leads round");
+});
+
 test.each<[string, Point, Point, number]>([
   ["its gap (0.1 mm) is under its nets' clearance (0.15 mm)", [0, 0.325], [0, -0.325], 0.1],
-  ["P and N swap sides between U1 and U2", [0, -0.325], [0, 0.325], 0.15],
   ["its pads at U1 or U2 are not square to a multiple of 45°", [0.2, 0.325], [0, -0.325], 0.15],
 ])("refuses a pair: %s", (why, pAt, nAt, gap) => {
   const file = board(EDGE, pairPart("U1", 0, [0, 0.325], [0, -0.325]), pairPart("U2", 15, pAt, nAt));
@@ -188,7 +202,38 @@ test.each<[string, Point, Point, number]>([
   for (const one of failed) expect(one.why).toContain(`the pair P/N: ${why}`);
 });
 
+test("an area on a layer of its own drops to the plane below, even one that has no pads yet", () => {
+  const area = filled("A", "F.Cu", "output", -2, -2, 12, 2);
+  const file = board(EDGE, ...TWO, area, filled("A", "In1.Cu", "plane", -9, -9, 29, 9));
+  expect(drawn(file, step(["A"]), rules).routed).toEqual(["U1.1  1"]);
+});
+
+test("a track runs into its pad without tiny pieces", () => {
+  const [route] = routeStep(board(EDGE, TWO[0]!, part("U2", 10, 4.07, ["A", 0, 0])), step(["A"]), rules).routed;
+  const points = route!.path.flatMap((leg) => ("via" in leg ? [] : leg.points));
+  const lengths = points.slice(1).map(([x, y], i) => Math.hypot(x - points[i]![0], y - points[i]![1]));
+  expect(Math.min(...lengths)).toBeGreaterThan(0.05);
+});
+
+test("a track passes under another net's area, not through it", () => {
+  const supply = filled("VIN", "F.Cu", "supply", 3, -9, 7, 9);
+  expect(drawn(board(EDGE, ...TWO, supply), step(["A"]), rules).routed).toEqual(["U1.1 U2.1 2"]);
+  // a plane closes around it
+  const plane = filled("VIN", "F.Cu", "plane", -9, -9, 29, 9);
+  expect(drawn(board(EDGE, ...TWO, plane), step(["A"]), rules).routed).toEqual(["U1.1 U2.1 0"]);
+});
+
 test("the pieces of a plane are linked", () => {
   const pieces = [filled("A", "F.Cu", "left", -2, -2, 2, 2), filled("A", "F.Cu", "right", 8, -2, 12, 2)];
   expect(drawn(board(EDGE, ...TWO, ...pieces), step(["A"]), rules).routed).toEqual(["U1.1 U2.1 0"]);
+});
+
+test.each([
+  [0.2, 0.03],
+  [0.3, 0.025],
+])("a track of %s mm joins pads of a fine pitch that lie %s mm beside each other", (width, aside) => {
+  const pads = ["B", "A", "C"].map((net, i): Pad => [net, 0, i / 2, `${i + 1}`, 1.15, 0.3]);
+  const geometry = new Map([["A", { width, via: { size: 0.6, drill: 0.3 } }]]);
+  const file = board(EDGE, part("J1", 0, 0, ...pads), part("J2", 6, aside, ...pads));
+  expect(drawn(file, step(["A"], { geometry, budget: 100_000 }), rules).routed).toEqual(["J1.2 J2.2 0"]);
 });

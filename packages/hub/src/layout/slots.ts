@@ -148,11 +148,35 @@ export function padGroups(pads: FootprintInfo["pads"]): FootprintInfo["pads"][] 
   return groups;
 }
 
+/**
+ * A courtyard that is one ring of horizontal and vertical lines, cut into boxes from corner to corner, so that the room
+ * beside a module's antenna stays free. Any other courtyard is its one box.
+ */
+function courtyardBoxes(board: BoardFile, footprint: FootprintInfo, side: BoardSide, whole: Box): Box[] {
+  const layer = new Set([side === "front" ? "F.CrtYd" : "B.CrtYd"]);
+  const { rings, open } = closedRings(joinLooseEnds(footprintChords(footprint, layer, (name) => board.layer(name))));
+  const [ring = []] = rings;
+  if (rings.length !== 1 || open.length > 0 || ring.length === 4) return [whole];
+  const corners = ring.map(roundedPoint);
+  const lines = corners.map((from, i): [Point, Point] => [from, corners[(i + 1) % corners.length]!]);
+  if (lines.some(([[ax, ay], [bx, by]]) => ax !== bx && ay !== by)) return [whole];
+  const levels = [...new Set(corners.map(([, y]) => y))].sort((a, b) => a - b);
+  return levels.slice(1).flatMap((y2, i) => {
+    const y1 = levels[i]!;
+    const crossed = lines.filter(([[, a], [, b]]) => Math.min(a, b) <= y1 && Math.max(a, b) >= y2);
+    const xs = crossed.map(([[x]]) => x).sort((a, b) => a - b);
+    return xs.flatMap((x1, j) => (j % 2 === 0 ? { x1, y1, x2: xs[j + 1]!, y2 } : []));
+  });
+}
+
 export function extents(board: BoardFile, footprints = board.footprints()): Extent[] {
   return footprints.flatMap((footprint): Extent[] => {
     const { reference: ref, side, pads, at } = footprint;
     const drawn = courtyards(board, [footprint]);
-    if (drawn.length > 0) return drawn.map(({ side, box }) => ({ ref, footprint, side, box, drawn: true }));
+    if (drawn.length > 0)
+      return drawn.flatMap(({ side, box }) =>
+        courtyardBoxes(board, footprint, side, box).map((part) => ({ ref, footprint, side, box: part, drawn: true })),
+      );
     if (pads.length === 0) return [];
     const fab = new Set([side === "front" ? "F.Fab" : "B.Fab"]);
     const body = footprintChords(footprint, fab, (name) => board.layer(name));

@@ -2,6 +2,7 @@
 
 import { atoms, child, children, parseSexpr, type SexprList } from "@gavrovesk/protocol/kicad/sexpr";
 import { naturalOrder } from "@gavrovesk/protocol/order";
+import type { Point } from "@gavrovesk/protocol/point";
 
 /** In bytes, from an opening bracket to just past the closing one. */
 export interface Span {
@@ -30,6 +31,8 @@ export interface SymbolPin {
   /** As written: KiCad 9 writes "~" for none. */
   name: string;
   type: string;
+  /** Where it connects, from the place of its unit while that isn't turned; y grows downward, as on a sheet. */
+  at: Point;
 }
 
 /** Every symbol of a `.kicad_sym` file that can be read. Each is parsed alone: a library may have ten megabytes. */
@@ -82,8 +85,14 @@ function pinsOf(symbol: SexprList): SymbolPin[] {
   const pins = new Map<string, SymbolPin>();
   for (const pin of children(symbol, "symbol").flatMap((unit) => children(unit, "pin"))) {
     const number = atoms(child(pin, "number"))[0] ?? "";
+    const [x = 0, y = 0] = atoms(child(pin, "at")).map(Number);
     if (!pins.has(number))
-      pins.set(number, { number, name: atoms(child(pin, "name"))[0] ?? "", type: atoms(pin)[0] ?? "" });
+      pins.set(number, {
+        number,
+        name: atoms(child(pin, "name"))[0] ?? "",
+        type: atoms(pin)[0] ?? "",
+        at: [x, 0 - y],
+      });
   }
   return [...pins.values()];
 }

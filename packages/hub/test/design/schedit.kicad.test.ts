@@ -66,7 +66,44 @@ describe.concurrent("one edit", () => {
     expect(again).toMatchObject({ ok: true, files: [], changes: [] });
   });
 
-  it("writes no other sheet that KiCad has open, and has KiCad export each netlist once", async () => {
+  it("never joins two nets by a part that lands on another one's pin, whatever else it draws", async () => {
+    const { edit } = await open("pic_programmer");
+    const place: SheetOp = { op: "place", lib: "Device:R", at: [81.28, 167.64], rotation: 180, as: "new" };
+    const connect: SheetOp = { op: "connect", net: "GND", pins: ["new.1"] };
+    const aside = {
+      op: "wire",
+      points: [
+        [20, 20],
+        [30, 20],
+      ],
+    } satisfies SheetOp;
+    const failed = [
+      expect.stringMatching(
+        /^this joins VCC \(C1\.1\) and GND \(C1\.2\), as R\d+\.1 lies on C1\.1; to join them on purpose/,
+      ),
+    ];
+    expect(await edit(null, [place, connect])).toMatchObject({ ok: false, failed });
+    expect(await edit(null, [place, connect, aside])).toMatchObject({ ok: false, failed });
+    expect(done(await edit(null, [place])).summary).toContainEqual(expect.stringMatching(/^R\d+\.1 lies on C1\.1$/));
+  });
+
+  it("joins what a junction marks on the middle of a wire", async () => {
+    const { edit } = await open("ecc83");
+    const at = { a: [25.4, 25.4], b: [50.8, 25.4], c: [38.1, 33.02] } as const;
+    const parts = Object.entries(at).map(([as, at]): SheetOp => ({ op: "place", lib: "Device:R", at, as }));
+    const ends: SheetOp = {
+      op: "wire",
+      points: [
+        [25.4, 29.21],
+        [50.8, 29.21],
+      ],
+    };
+    const { changes } = done(await edit(null, [...parts, ends, { op: "junction", at: [38.1, 29.21] }]));
+    expect(changes.filter((line) => line.includes("added on Net-"))).toHaveLength(3);
+  });
+
+  // alone, as the netlists that the hub keeps are few
+  it.sequential("writes no other sheet that KiCad has open, and has KiCad export each netlist once", async () => {
     const { root, design, edit } = await open("pic_programmer");
     const cli = join(root, "counting-cli");
     writeFileSync(cli, `#!/bin/sh\n[ "$1" = sch ] && echo >> "$0.runs"\nexec kicad-cli "$@"\n`, { mode: 0o755 });

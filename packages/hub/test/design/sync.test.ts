@@ -1,5 +1,6 @@
 import { syncOps } from "@gavrovesk/hub/design/pcbedit/sync";
 import { BoardFile } from "@gavrovesk/kicad/board";
+import { editBoard } from "@gavrovesk/kicad/pcbsync";
 import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { expect, test } from "vitest";
 
@@ -14,8 +15,10 @@ const part = (ref: string, value: string, path: string, ...nets: string[]) => ({
 async function plan(footprints: string[], parts: ReturnType<typeof part>[], more: Partial<NetlistPart> = {}) {
   const board = new BoardFile("b.kicad_pcb", `(kicad_pcb (version 20260206) ${footprints.join("\n")})`);
   const names = [...new Set(parts.flatMap(({ nets }) => nets))];
+  // KiCad lists parts of one reference once
+  const listed = parts.filter(({ ref }, i) => parts.findIndex((other) => other.ref === ref) === i);
   const netlist = {
-    parts: parts.map(({ ref, value, path }) => ({
+    parts: listed.map(({ ref, value, path }) => ({
       ...{ ref, value, footprint: "L:R", sheet: null, fields: {} },
       ...(path && { path: `/${path}` }),
       ...more,
@@ -79,6 +82,31 @@ test("has nets and pads follow the schematic", async () => {
   ]);
 });
 
+test("gives the pads of a pin that is marked as not connected a net each, as KiCad does", async () => {
+  const type = "passive+no_connect";
+  const pad = (uuid: string, x: number, net = "free") =>
+    `(pad "MP" smd rect (at ${x} 0) (size 1 1) (layers "F.Cu") (net "${net}") (pintype "${type}") (uuid "${uuid}"))`;
+  const socket = (...pads: string[]) =>
+    `(kicad_pcb (version 20260206) (footprint "L:R" (layer "F.Cu") (at 0 0) (property "Reference" "J1") (property "Value" "x") ${pads.join(" ")}))`;
+  const netlist = {
+    parts: [{ ref: "J1", value: "x", footprint: "L:R", sheet: null, fields: {} }],
+    nets: [{ name: "free", netClass: null, nodes: [{ ref: "J1", pin: "MP", fn: null, type }] }],
+  };
+  const synced = async (text: string) => {
+    const board = new BoardFile("b.kicad_pcb", text);
+    const { ops } = await syncOps(board, netlist, async () => null);
+    return { ops, text: editBoard(board, ops).text };
+  };
+  const nets = (text: string) => new BoardFile("b.kicad_pcb", text).footprint("J1")!.pads.map(({ net }) => net);
+  const { text } = await synced(socket(pad("b", 0), pad("a", 3)));
+  expect(nets(text)).toEqual(["free_1", "free"]);
+  expect((await synced(text)).ops).toEqual([]);
+  // a board's copies of a footprint may repeat its uuids
+  expect(nets((await synced(socket(pad("a", 0), pad("a", 3)))).text)).toEqual(["free", "free_1"]);
+  // pads that touch are joined as they are
+  expect((await synced(socket(pad("b", 0), pad("a", 0.5)))).ops).toEqual([]);
+});
+
 test("adds what is missing below the board, unless it may be there already", async () => {
   const { ops, notes } = await plan(
     [placed("R1", "1k", "x", "A"), placed("R9", "9k", "", "A")],
@@ -99,4 +127,19 @@ test("adds what is missing below the board, unless it may be there already", asy
     ops: [],
     notes: ["R1: L:Lost is in no library Vesk can read; add it in KiCad (Update PCB from Schematic)."],
   });
+});
+
+test("waits until every part has a reference of its own", async () => {
+  const placedOnce = [placed("R1", "1k", "a", "A", "B")];
+  const message = (refs: string) => `a reference of its own in the schematic first, and ${refs} may be several parts.`;
+  const unnumbered = plan(placedOnce, [part("R1", "1k", "a", "A", "B"), part("R?", "1k", "b", "A")]);
+  await expect(unnumbered).rejects.toThrow(message("R?"));
+  const twice = plan(placedOnce, [part("R1", "1k", "a", "A", "B"), part("R1", "1k", "b", "B", "C")]);
+  await expect(twice).rejects.toThrow(message("R1"));
+  // a pin that two units of a part draw, and that is wired at one of them
+  const { ops } = await plan(placedOnce, [
+    part("R1", "1k", "a", "A", "B"),
+    part("R1", "1k", "a", "unconnected-(R1B-Pad1)"),
+  ]);
+  expect(ops).toEqual([]);
 });

@@ -42,7 +42,6 @@ it("places the key part, then what must be nearest to its pins, block after bloc
       "place_in U1",
       "place_near Y1 U1.4",
       "place_near C6 Y1.1",
-      "place_near D2 U1.5",
       "place_near R4 U1.8",
       "place_near R3 U1.7",
       "place_near R5 U1.9",
@@ -51,6 +50,26 @@ it("places the key part, then what must be nearest to its pins, block after bloc
   expect(ops.find(({ ref }) => ref === "U1")).toMatchObject({ within: [5, 5, 55, 35], channel: { gap: 2 } });
   expect(ops.at(-1)?.ignore).toEqual([]);
   expect(notes).toEqual(["D3 stays where it is (fixed or at an edge)."]);
+});
+
+it("places a converter's smallest input capacitor nearest to its pins", () => {
+  const nets = {
+    VIN: "J1.1 U2.1:VIN:power_in C1.1 C2.1",
+    SW: "U2.2:SW:power_out L1.1 D1.1",
+    VOUT: "L1.2 J2.1",
+    GND: "J1.2 J2.2 U2.3:GND:power_in C1.2 C2.2 D1.2",
+  };
+  const netlist = netlistOf(nets, { C1: { value: "47u" }, C2: { value: "100n" }, D1: { value: "1N5819" } });
+  const pads = (ref: string) => [1, 2, 3].map((pin): [string, string] => [`${ref}-${pin}`, `${pin * 1.5} 0`]);
+  const parts = netlist.parts.map(({ ref }, i) => part(ref, `${i * 20} 60`, ...pads(ref)));
+  const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [5, 5, 55, 35], blocks: ["u2"] })];
+  const made = blockOps(factsOf({ netlist, board: boardOf(OUTLINE, ...parts) }), planOf({ regions }), [], "r");
+  if (typeof made === "string") throw new Error(made);
+  expect(made.ops.flatMap(({ ref, anchor }) => (/^[CD]/.test(String(ref)) ? `${ref} ${anchor}` : []))).toEqual([
+    "C2 U2.1",
+    "C1 U2.1",
+    "D1 U2.2",
+  ]);
 });
 
 it("packs the large parts of a tight region first, and keeps what still finds no room out of the next region", () => {

@@ -66,11 +66,11 @@ describe("what parts are for", () => {
 describe("blocks", () => {
   it("gather round the ICs and connectors", () => {
     expect(model.blocks.map(({ id, kind, refs }) => `${id} ${kind} ${refs.join(" ")}`)).toEqual([
-      "u1 mcu C6 D2 D3 R3 R4 R5 U1 Y1",
+      "u1 mcu C6 D3 R3 R4 R5 U1 Y1",
       "u2 converter C1 C2 D1 F1 L1 R1 R2 U2",
       "u3 rf AE1 C7 U3",
       "j1 power-entry J1",
-      "j2 interface J2",
+      "j2 interface D2 J2",
       "other circuit C3 C4 C5",
     ]);
     expect(model.loose).toEqual(["H1"]);

@@ -71,6 +71,25 @@ describe("Places for one part", () => {
     expect(placeNear(board, "R1", "U1.2", { side: "s" }).at[1]).toBeGreaterThan(20);
   });
 
+  it("beside a module whose courtyard is wide at the antenna only", () => {
+    const corners = [
+      [-8, -12],
+      [8, -12],
+      [8, -6],
+      [4, -6],
+      [4, 6],
+      [-4, 6],
+      [-4, -6],
+      [-8, -6],
+    ];
+    const shape = corners.map(([x, y]) => `(xy ${x} ${y})`).join(" ");
+    const yard = `(fp_poly (pts ${shape}) (layer "F.CrtYd")))`;
+    const module = part("U1", "20 20", ["VCC", "3 -5"]).replace(/\)$/, yard);
+    const { at } = placeNear(boardOf(edge, module, chip("C1", "50 30", "VCC", "GND")), "C1", "U1.1");
+    expect(at[0]).toBeLessThan(27);
+    expect(at[1]).toBeGreaterThan(14);
+  });
+
   it.each<[Parameters<typeof placeNear>, string]>([
     [[board, "X1", "U1.2"], "No footprint X1 on the board."],
     [[board, "R1", "U1.9"], "No pad U1.9 on the board; name the anchor as REF.PIN (U9.6)."],

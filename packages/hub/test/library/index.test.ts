@@ -2,6 +2,7 @@ import { rmSync, utimesSync } from "node:fs";
 import { join } from "node:path";
 import { LibraryIndex } from "@gavrovesk/hub/library/index";
 import { modelExists } from "@gavrovesk/hub/library/models";
+import { symbolTextPins } from "@gavrovesk/hub/library/scan";
 import { LibraryService } from "@gavrovesk/hub/library/service";
 import { librarySymbol } from "@gavrovesk/hub/library/tables";
 import { projectFolders } from "@gavrovesk/hub/library/used";
@@ -201,4 +202,14 @@ it("learns the parts of earlier boards", async () => {
   roots.shift();
   await made.refresh();
   expect([index.searchUsed("1k"), index.progress.error]).toEqual([[], null]);
+});
+
+it("tells where a symbol's pins connect, as a sheet counts", () => {
+  const pin = (number: number, at: string) =>
+    `(pin passive line (at ${at}) (length 1) (name "~") (number "${number}"))`;
+  const text = `(symbol "R" (symbol "R_1_1" ${pin(2, "0 -3.81 90")} ${pin(1, "0 3.81 270")}))`;
+  expect(symbolTextPins(text).map(({ number, at }) => [number, at])).toEqual([
+    ["1", [0, -3.81]],
+    ["2", [0, 3.81]],
+  ]);
 });

@@ -76,7 +76,7 @@ it("names what is in the router's way most often, each part once for a connectio
   expect(lines.slice(0, 3)).toEqual([
     "Vesk's router, nothing written, on F.Cu and B.Cu: it can draw 1 of 22 open connections; 21 stuck.",
     "- A R0.1 → U1.1: no way",
-    "- A R1.1 → U1.1: near U2 pad 1 (B); U2 pad 2 (C)",
+    "- A R1.1 → U1.1: no way (near U2 pad 1 (B); U2 pad 2 (C))",
   ]);
   expect(lines.slice(21, 23)).toEqual(["and 1 more", "In the way most often: U2 (20), J1 (2)."]);
 });

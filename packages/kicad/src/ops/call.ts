@@ -17,6 +17,7 @@ import {
   type SymbolPin,
   symbolPins,
 } from "../schematic.js";
+import { joinsItself } from "../swap/sheetindex.js";
 import { refuseNewer, refuseOlder, type Syntax } from "../versions.js";
 import type { EditExpectation, PlacedPart, SheetEditContext } from "./types.js";
 
@@ -234,7 +235,16 @@ export function currentNet(call: Call, found: FoundPin): string | undefined {
       .get(key(found.pin.at))
       ?.every((what) => own.includes(what));
   };
-  return call.loose.has(found.ref) && isAlone() ? undefined : call.context.pinNets?.get(id);
+  const net = call.context.pinNets?.get(id);
+  return (call.loose.has(found.ref) && isAlone()) || isOwnName(call, found, net) ? undefined : net;
+}
+
+/** Whether a net has its name from a hidden supply pin, and no pins but those drawn on top of it. */
+function isOwnName(call: Call, found: FoundPin, net: string | undefined): boolean {
+  const stack = stackOf(call, found);
+  if (net === undefined || !stack.some((its) => joinsItself(call.sheet, its, net))) return false;
+  const own = stack.flatMap((its) => pinIds(call, found.ref, its));
+  return [...call.context.pinNets!].every(([pin, its]) => its !== net || own.includes(pin));
 }
 
 /** Notes that a pin is on another net from now on, or on none; in every use of the sheet, as they share the drawing. */

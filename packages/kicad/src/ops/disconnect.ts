@@ -5,7 +5,7 @@ import { plural } from "@gavrovesk/protocol/text";
 import { type CstList, childrenOf } from "../cst.js";
 import { TextEdit } from "../edit.js";
 import { EditError } from "../errors.js";
-import { key, pointAt, pointOfKey, SheetFile } from "../schematic.js";
+import { key, pointAt, pointOfKey, properties, SheetFile, type SheetPoint } from "../schematic.js";
 import { freeStubEnd } from "../sheetitems.js";
 import { indexOf, joinsItself } from "../swap/sheetindex.js";
 import {
@@ -17,18 +17,20 @@ import {
   ownEntries,
   promiseOpen,
   referenceField,
+  sheetNow,
   spot,
   stackOf,
   unitsEverywhere,
 } from "./call.js";
 import { moveItem } from "./parts.js";
 import type { DisconnectOp } from "./types.js";
-import { LABELS, onSegment, type StraightWire, textOfLabel, wiresOf } from "./wiring.js";
+import { drawWire, LABELS, onSegment, type StraightWire, textOfLabel, wiresOf } from "./wiring.js";
 
 /**
- * Takes a pin off its net: the wire from the pin goes, back to the next pin, sheet pin, junction, branch or dead end.
- * Where something else stays connected there, it keeps its net: the labels of the wire move to that point. A hierarchical
- * label is the sheet's port, and the last of its name stays too: the sheets above would lose their connection with it.
+ * Takes a pin off its net: the wire from the pin goes, back to the next pin, sheet pin, junction, bus entry, branch or
+ * dead end. Where something else stays connected there, it keeps its net: the labels of the wire move to that point, or
+ * at a bus entry onto a short wire. A hierarchical label is the sheet's port, and the last of its name stays too: the
+ * sheets above would lose their connection with it.
  */
 export function disconnect(call: Call, op: DisconnectOp): void {
   const { sheet } = call;
@@ -36,9 +38,10 @@ export function disconnect(call: Call, op: DisconnectOp): void {
   const { pin, ref } = found;
   const spare = onlyForPin(call, found);
   const own = ownEntries(call, found);
-  const points = sheet.connectionPoints();
+  const points = indexOf(sheet).entriesAt;
+  // the label of a wire at a bus entry says which member of the bus it is
   const isOther = (what: string) =>
-    !own.includes(what) && (what.startsWith("pin ") || what.startsWith("sheet pin ") || what === "junction");
+    !own.includes(what) && (/^(?:sheet )?pin /.test(what) || what === "junction" || what === "bus entry");
   const othersAt = (at: string) => !!points.get(at)?.some(isOther);
 
   const left = new Set(wiresOf(sheet));
@@ -68,7 +71,8 @@ export function disconnect(call: Call, op: DisconnectOp): void {
   const flags = childrenOf(sheet.root, "no_connect").filter((item) => key(pointAt(item)) === start);
 
   const gone = [...taken.map(({ node }) => node), ...flags, ...spare];
-  const rest = free.has(at) ? placeOfPort() : at;
+  const stub = indexOf(sheet).busEntriesAt.has(at) && endingAt(at).length === 0 ? stubAtBus() : undefined;
+  const rest = stub ? key(stub) : free.has(at) ? placeOfPort() : at;
   const edit = new TextEdit(sheet.text);
   const staying = new Set(labels.filter((item) => key(pointAt(item)) === rest).map(labelName));
   let removed = 0;
@@ -85,6 +89,7 @@ export function disconnect(call: Call, op: DisconnectOp): void {
   }
   for (const item of gone) edit.remove(item);
   commit(call, edit);
+  if (stub) drawWire(call, pointOfKey(at), stub);
   noteMoved(call, found, undefined);
   promiseOpen(call, found);
   call.summary.push(
@@ -93,6 +98,20 @@ export function disconnect(call: Call, op: DisconnectOp): void {
   );
   for (const item of spare)
     if (item.name === "symbol") call.summary.push(`deleted the power symbol ${referenceField(item)} that stood on it`);
+
+  /** The end of the short wire that stays at a bus entry, since KiCad takes a label without a wire for a loose one. */
+  function stubAtBus(): SheetPoint | undefined {
+    const last = taken.at(-1);
+    if (!last || labels.length === 0) return undefined;
+    const [from, to] = key(last.a) === at ? [last.a, last.b] : [last.b, last.a];
+    const inside = labels
+      .map(pointAt)
+      .find((label) => ![at, key(to)].includes(key(label)) && onSegment(key(label), from, to));
+    const length = Math.hypot(to.x - from.x, to.y - from.y);
+    const part = BUS_STUBS.find((stub) => stub < length - 0.001);
+    if (inside || !part) return inside;
+    return { x: from.x + ((to.x - from.x) * part) / length, y: from.y + ((to.y - from.y) * part) / length };
+  }
 
   /** Where the port of a wire that leads nowhere else goes on: where it is or, when that is at the pin, beside it. */
   function placeOfPort(): string | undefined {
@@ -112,6 +131,26 @@ export function disconnect(call: Call, op: DisconnectOp): void {
   }
 }
 
+/** How long the wire that stays at a bus entry is, in mm, the longest that fits. */
+const BUS_STUBS = [2.54, 1.27];
+
+/** Whether anything but the pins drawn at a pin's point is on the global net of a name. */
+function joinsOthers(call: Call, { sym, pin }: FoundPin, name: string): boolean {
+  // each use of the sheet has a part of its own, all on that net
+  if (call.paths.length > 1) return true;
+  return [...call.project.sheets.keys()].some((file) => {
+    const sheet = sheetNow(call, file);
+    const { labels, pins } = indexOf(sheet);
+    return (
+      labels.some((label) => label.kind === "global_label" && label.name === name) ||
+      pins.some(({ symbol, power, pin: its }) => {
+        if (symbol === sym && key(its.at) === key(pin.at)) return false;
+        return power ? properties(symbol).get("Value") === name : joinsItself(sheet, its, name);
+      })
+    );
+  });
+}
+
 const labelName = (item: CstList) => `${item.name} ${textOfLabel(item)}`;
 
 /**
@@ -122,7 +161,9 @@ function onlyForPin(call: Call, found: FoundPin): CstList[] {
   const { sym, pin, ref } = found;
   const { pinsAt, sheetPinsAt, labelsAt } = indexOf(call.sheet);
   const start = key(pin.at);
-  const hidden = stackOf(call, found).find((its) => joinsItself(call.sheet, its, its.name));
+  const hidden = stackOf(call, found).find(
+    (its) => joinsItself(call.sheet, its, its.name) && joinsOthers(call, found, its.name),
+  );
   if (hidden)
     throw new EditError(`${ref}.${hidden.number} is a hidden power pin: its name ${hidden.name} holds it on that net.`);
   // a pin that all units of a part share can be wired at any of them

@@ -46,8 +46,12 @@ export function place(call: Call, op: PlaceOp): void {
   const wanted = op.ref && /\d$/.test(op.ref) ? op.ref : undefined;
   const base = op.ref?.replace(wanted ? /\d+$/ : /\?+$/, "") || prefix;
   const sibling = wanted && op.unit !== undefined ? unitsLacking(call, wanted, op.lib, unit) : undefined;
-  if (wanted && call.used.has(wanted) && !sibling) throw new EditError(`${wanted} is already used in this project.`);
-  if (wanted) call.used.add(wanted);
+  if (wanted && call.used.has(wanted) && !sibling && !call.deleted.has(wanted))
+    throw new EditError(`${wanted} is already used in this project.`);
+  if (wanted) {
+    call.used.add(wanted);
+    call.deleted.delete(wanted);
+  }
 
   const refs = call.paths.map((path, i) => {
     const existing = sibling?.onSheet && instanceRefs(sibling.sym).find((use) => use.path === path)?.reference;

@@ -158,11 +158,20 @@ export interface PlacedPart {
   uuid: string;
 }
 
+/** A pin (REF.PIN) of a placed or moved part that lies on what was there before: another pin, or what is drawn there. */
+export interface Landing {
+  pin: string;
+  on: string;
+}
+
 export interface SheetEditResult {
   /** The new text of each sheet that changed. */
   files: Map<string, string>;
   summary: string[];
   placed: PlacedPart[];
   expect: EditExpectation[];
+  /** Whether the edit may have taken a pin (REF.PIN) off the net that it had before. */
+  hasLeft: (pin: string) => boolean;
+  landed: Landing[];
   warnings: string[];
 }

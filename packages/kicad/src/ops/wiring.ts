@@ -5,7 +5,7 @@ import { plural } from "@gavrovesk/protocol/text";
 import { atomsOf, type CstList, child, childrenOf } from "../cst.js";
 import { TextEdit } from "../edit.js";
 import { EditError } from "../errors.js";
-import { type KicadExpr, L, str } from "../format.js";
+import { type KicadExpr, L, str, toForm } from "../format.js";
 import {
   firstAtom,
   key,
@@ -85,8 +85,8 @@ function draw(call: Call, kind: string, form: (uuid: string) => KicadExpr): void
   commit(call, edit);
 }
 
-export const drawWire = (call: Call, a: SheetPoint, b: SheetPoint) =>
-  draw(call, "wire", (uuid) => wireForm(a, b, uuid));
+export const drawWire = (call: Call, a: SheetPoint, b: SheetPoint, stroke?: KicadExpr) =>
+  draw(call, "wire", (uuid) => wireForm(a, b, uuid, stroke));
 export const drawLabel = (call: Call, { kind, name, shape }: LabelText, at: SheetPoint, angle: number) =>
   draw(call, kind, (uuid) => labelForm(kind, name, at, angle, uuid, shape, call.syntax));
 const pointOf = ([x, y]: Readonly<Point>): SheetPoint => ({ x, y });
@@ -103,8 +103,17 @@ export function label(call: Call, op: LabelOp): void {
   call.summary.push(`labeled ${op.name} at ${spot(op.at)}`);
 }
 
+/** KiCad joins what meets at the ends of wires, so those that pass under the junction are split there. */
 export function junction(call: Call, op: JunctionOp): void {
   const [x, y] = op.at;
+  const there = key({ x, y });
+  const passing = wiresOf(call.sheet).filter(({ a, b }) => ![key(a), key(b)].includes(there) && onSegment(there, a, b));
+  const strokes = passing.map(({ node }) => childrenOf(node, "stroke").map((list) => toForm(call.sheet.text, list))[0]);
+  removeItems(
+    call,
+    passing.map(({ node }) => node),
+  );
+  for (const [i, { a, b }] of passing.entries()) for (const end of [a, b]) drawWire(call, end, { x, y }, strokes[i]);
   draw(call, "junction", (uuid) =>
     L("junction", L("at", x, y), L("diameter", 0), L("color", 0, 0, 0, 0), L("uuid", str(uuid))),
   );
@@ -127,10 +136,13 @@ export function remove(call: Call, op: DeleteOp): void {
 
 function removeAt(call: Call, at: Readonly<Point>, only: DeleteOp["only"]): void {
   const there = key(pointOf(at));
-  const wires = wiresOf(call.sheet).filter(({ a, b }) => key(a) === there || key(b) === there);
-  const hits = [...drawnAt(call.sheet, pointOf(at)), ...wires.map(({ node }) => node)].filter(
-    (item) => !only || item.name === only || (only === "label" && isLabel(item)),
-  );
+  const isMeant = (item: CstList) => !only || item.name === only || (only === "label" && isLabel(item));
+  const [ending, passing] = [
+    wiresOf(call.sheet).filter(({ a, b }) => key(a) === there || key(b) === there),
+    wiresOf(call.sheet).filter(({ a, b }) => onSegment(there, a, b)),
+  ].map((wires) => wires.map(({ node }) => node).filter(isMeant));
+  const marked = [...drawnAt(call.sheet, pointOf(at)).filter(isMeant), ...ending!];
+  const hits = marked.length > 0 ? marked : passing!;
   if (hits.length === 0) throw new EditError(`Nothing drawn at ${spot(at)} on ${call.sheet.file}.`);
   removeItems(call, hits);
   call.summary.push(`deleted ${plural(hits.length, "item")} at ${spot(at)}`);
@@ -164,16 +176,17 @@ function removeTarget(call: Call, target: string): void {
   call.summary.push(`deleted ${target}`);
 }
 
-/** A reference names the whole part, a uuid or a handle one unit. Either way the part is promised gone. */
+/** A reference names the whole part, a uuid or a handle one unit. With its last unit the part is promised gone. */
 function removePart(call: Call, target: string, sym: CstList): void {
-  const units = ownRefs(sym, call.paths).includes(target)
-    ? unitsEverywhere(call, sym)
-    : [{ sheet: call.sheet, paths: call.paths, symbols: [sym] }];
+  const all = unitsEverywhere(call, sym);
+  const isWhole = ownRefs(sym, call.paths).includes(target) || all.flatMap(({ symbols }) => symbols).length === 1;
+  const units = isWhole ? all : [{ sheet: call.sheet, paths: call.paths, symbols: [sym] }];
   for (const { sheet, paths, symbols } of units) {
     const edit = new TextEdit(sheet.text);
     for (const unit of symbols) {
       for (const ref of ownRefs(unit, paths).map((own) => own || target)) {
         call.loose.add(ref);
+        if (!isWhole) continue;
         call.deleted.add(ref);
         promise(call, unit, { kind: "no-part", ref });
       }

@@ -20,6 +20,7 @@ import { L, quote, str, toForm } from "../format.js";
 import { footprintKey } from "../pcbops/order.js";
 import { add, boardNow, commit, takeOff } from "../pcbops/run.js";
 import { kicadOf } from "../versions.js";
+import { keepApart } from "./netops.js";
 import { padNumbers, stillUnconnected, touchingEnds, zoneOnPads } from "./nets.js";
 import { find, resolve, type Sync, trackEnds } from "./run.js";
 import type {
@@ -118,6 +119,7 @@ export function swapFootprint(sync: Sync, op: SwapFootprintOp): void {
   const edit = new TextEdit(sync.board.text);
   edit.replaceList(old.node, placeFootprint(input));
   commit(sync, edit);
+  keepApart(sync, ref);
 
   sync.unconnected.push(...stillUnconnected(sync.board, find(sync.board, ref), contacts));
   expectAt(sync, { ...old, libId });
@@ -181,6 +183,7 @@ export function addFootprint(sync: Sync, op: AddFootprintOp): void {
   sync.adding.add(ref);
   add(sync, "footprint", footprintKey(side, uuid), form, () => {
     sync.adding.delete(ref);
+    keepApart(sync, ref);
     const added = find(sync.board, ref);
     expectAt(sync, added);
     for (const { number, type } of added.pads) {

@@ -1,13 +1,14 @@
 // The operations on a board's nets: pads put on nets, and nets renamed or joined.
 
+import { plainOrder } from "@gavrovesk/protocol/order";
 import { plural } from "@gavrovesk/protocol/text";
-import { atomsOf, type CstAtom, type CstList, childrenOf, glance, listsNamed } from "../cst.js";
+import { atomsOf, type CstAtom, type CstList, childrenOf, firstOf, glance, listsNamed } from "../cst.js";
 import { TextEdit } from "../edit.js";
 import { EditError } from "../errors.js";
 import type { PadNetSpec } from "../footprint.js";
 import { quote } from "../format.js";
 import { boardNow, commit } from "../pcbops/run.js";
-import { setPadNet, stillUnconnected, touchingEnds } from "./nets.js";
+import { padNet, setPadNet, stillUnconnected, touchingEnds } from "./nets.js";
 import { find, resolve, type Sync, trackEnds } from "./run.js";
 import type { RenameNetOp, RenameNetsOp, SetPadNetsOp } from "./types.js";
 
@@ -30,9 +31,37 @@ export function setPadNets(sync: Sync, { ref, padNets }: SetPadNetsOp): void {
     setPadNet(edit, pad, net, sync.board.syntax === 10);
   }
   commit(sync, edit);
+  keepApart(sync, ref);
   sync.unconnected.push(...stillUnconnected(sync.board, find(sync.board, ref), contacts));
   for (const [pad, net] of nets) sync.expect.push({ kind: "pad-net", ref, pad, net: net?.net.name ?? null });
   sync.summary.push(`set nets on ${plural(nets.size, "pad")} of ${ref}`);
+}
+
+/**
+ * Gives several pads of a pin that is marked as not connected a net each, as KiCad's update from the schematic does: on
+ * one net, copper would have to join them. KiCad numbers them in the order of their uuids.
+ */
+export function keepApart(sync: Sync, ref: string): void {
+  const padsOf = () => childrenOf(find(sync.board, ref).node, "pad");
+  const marked = padsOf().flatMap((pad, i) => {
+    const read = glance(pad);
+    const pin = { pinfunction: firstOf(read, "pinfunction"), pintype: firstOf(read, "pintype") };
+    const net = pin.pintype?.includes("no_connect") ? padNet(sync.board, read) : undefined;
+    return net === undefined ? [] : { i, uuid: firstOf(read, "uuid") ?? "", net, pin };
+  });
+  const taken = new Set<string>();
+  const apart = new Map<number, PadNetSpec>();
+  for (const { i, net, pin } of marked.sort((a, b) => plainOrder(a.uuid, b.uuid))) {
+    let name = net;
+    for (let n = 1; taken.has(name); n++) name = `${net}_${n}`;
+    taken.add(name);
+    if (name !== net) apart.set(i, { ...pin, net: resolve(sync, { net: name }).net });
+  }
+  if (apart.size === 0) return;
+  const edit = new TextEdit(sync.board.text);
+  const pads = padsOf();
+  for (const [i, spec] of apart) setPadNet(edit, pads[i]!, spec, sync.board.syntax === 10);
+  commit(sync, edit);
 }
 
 export const renameNet = (sync: Sync, { from, to }: RenameNetOp): void =>

@@ -49,7 +49,8 @@ export function cleanupSet(board: BoardFile, nets: readonly string[]): CleanupPl
   };
   removeDoubleVias(net);
   removeDangling(net);
-  const merged = mergeCollinear(net);
+  const merged = shortenOverlaid(net);
+  mergeCollinear(net, merged);
   removeShort(net, merged);
   return net.plan;
 }
@@ -150,9 +151,36 @@ function inZone(board: BoardFile, net: string | null, layer: string, point: Poin
 
 // Segments that go on straight
 
-/** Merges pairs of collinear segments and answers the ids of those that took part. */
-function mergeCollinear(net: Net): Set<string> {
-  const merged = new Set<string>();
+/**
+ * Two tracks that leave one point in the same direction lie on each other, as when each was drawn out of one pad: the
+ * longer one begins where the other ends. Answers the ids of those that took part.
+ */
+function shortenOverlaid(net: Net): Set<string> {
+  const done = new Set<string>();
+  for (const long of left(net).filter(isSegment)) {
+    for (const short of neighbours(net, long).filter(isSegment)) {
+      if (done.has(long.id) || done.has(short.id) || short.width < long.width || short.layers[0] !== long.layers[0])
+        continue;
+      const shared = long.at.findIndex((end) => short.at.some((other) => distance(end, other) <= SAME));
+      if (shared < 0) continue;
+      const [joint, farLong] = [long.at[shared]!, long.at[1 - shared]!];
+      const farShort = short.at.find((end) => distance(end, joint) > SAME);
+      const length = farShort ? distance(joint, farShort) : 0;
+      if (!farShort || length < SHORT || length > distance(joint, farLong) - SAME) continue;
+      const way = octant(toPoint(joint), toPoint(farLong));
+      if (way === null || way !== octant(toPoint(joint), toPoint(farShort))) continue;
+      const [start, end] = shared === 0 ? [farShort, farLong] : [farLong, farShort];
+      net.plan.extend.push({ item: long.item, start, end });
+      long.at = [start, end];
+      long.copper = { parts: [{ pts: [start, end], radius: long.width / 2 }] };
+      done.add(long.id).add(short.id);
+    }
+  }
+  return done;
+}
+
+/** Merges pairs of collinear segments and adds the ids of those that took part. */
+function mergeCollinear(net: Net, merged: Set<string>): void {
   for (const a of left(net).filter(isSegment)) {
     if (merged.has(a.id)) continue;
     for (const b of neighbours(net, a)) {
@@ -164,7 +192,6 @@ function mergeCollinear(net: Net): Set<string> {
       break;
     }
   }
-  return merged;
 }
 
 /** The ends of the one segment that two make, if they run on straight and nothing else ends where they meet. */

@@ -2,7 +2,7 @@
 // starts at one end and joins the other exactly. The same request on the same board always answers the same points.
 
 import { type Box, grow } from "@gavrovesk/protocol/box";
-import { distance, type Point } from "@gavrovesk/protocol/point";
+import { distance, lineLength, type Point } from "@gavrovesk/protocol/point";
 import { type BoardFile, type CopperShape, segmentDistance, shapeDistance } from "../board.js";
 import { EditError } from "../errors.js";
 import { toPoint } from "../formvalues.js";
@@ -10,7 +10,7 @@ import { boxOf } from "../geometry.js";
 import { boxHolds } from "../spatial.js";
 import { Heap } from "./heap.js";
 import type { ClearanceRules, Obstacles } from "./obstacles.js";
-import { netText, padByName } from "./pads.js";
+import { netText, padsByName } from "./pads.js";
 import { DIRS, fmt, octant, roundPoint } from "./points.js";
 import {
   Goal,
@@ -69,8 +69,7 @@ export function connectPath(
   rules: ClearanceRules,
 ): ConnectResult {
   const { net, layer, width, corridor } = spec;
-  const from = endOf(board, spec, spec.from);
-  const to = endOf(board, spec, spec.to);
+  const [from, to] = nearestEnds(endsOf(board, spec, spec.from), endsOf(board, spec, spec.to), spec.through);
   const track = { net, width, rules };
   const room = [from, to].map(({ shape }) =>
     shape ? roomAt(shape, obstacles, track, [layer]) : Number.POSITIVE_INFINITY,
@@ -95,17 +94,30 @@ export function connectPath(
   return { ok: false, error: `connect ${net} on ${layer}: ${why}.`, obstacles: nearest(around, guide, corridor / 2) };
 }
 
-function endOf(board: BoardFile, { net, layer }: ConnectSpec, end: string | { via: Point }): SearchEnd {
-  if (typeof end !== "string") return { at: end.via };
-  const pad = padByName(board, end);
-  if (pad.net !== net) throw new EditError(`connect ${net}: ${end} is on ${netText(pad.net)}, not ${net}.`);
-  if (!pad.layers.includes(layer)) {
-    throw new EditError(
-      `connect ${net}: ${end} has no copper on ${layer}; connect never changes layer ` +
-        "(place a via with the via op first, then connect from it).",
-    );
-  }
-  return pad;
+/** What an end may be: a part can have several pads of one number, of which those on the net and the layer count. */
+function endsOf(board: BoardFile, { net, layer }: ConnectSpec, end: string | { via: Point }): SearchEnd[] {
+  if (typeof end !== "string") return [{ at: end.via }];
+  const pads = padsByName(board, end);
+  const own = pads.filter((pad) => pad.net === net);
+  if (own.length === 0) throw new EditError(`connect ${net}: ${end} is on ${netText(pads[0]!.net)}, not ${net}.`);
+  const here = own.filter(({ layers }) => layers.includes(layer));
+  if (here.length > 0) return here;
+  throw new EditError(
+    `connect ${net}: ${end} has no copper on ${layer}; connect never changes layer ` +
+      "(place a via with the via op first, then connect from it).",
+  );
+}
+
+/** The two different ends between which the guide line is the shortest. */
+function nearestEnds(
+  starts: readonly SearchEnd[],
+  ends: readonly SearchEnd[],
+  through: readonly Point[] = [],
+): [SearchEnd, SearchEnd] {
+  const pairs = starts.flatMap((from) => ends.map((to): [SearchEnd, SearchEnd] => [from, to]));
+  const length = ([from, to]: [SearchEnd, SearchEnd]) => lineLength([from.at, ...through, to.at]);
+  const apart = pairs.filter(([from, to]) => distance(from.at, to.at) > SAME);
+  return (apart.length > 0 ? apart : pairs).reduce((best, pair) => (length(pair) < length(best) ? pair : best));
 }
 
 /** The distance from a point to the guide line. */
@@ -207,7 +219,7 @@ function cornersOf(way: readonly Point[], join: readonly Point[], goal: Point): 
 }
 
 /** Leaves out tiny last pieces into a pad when the run before them can go straight on onto its copper. */
-function straightIn(points: Point[], goal: Point, pad: CopperShape, around: Surroundings): Point[] {
+export function straightIn(points: Point[], goal: Point, pad: CopperShape, around: Surroundings): Point[] {
   const n = points.length;
   if (n < 3) return points;
   const [a, b] = [points[n - 3]!, points[n - 2]!];

@@ -121,16 +121,21 @@ export function copperOn(board: BoardFile, layers: Iterable<string>): string[] {
 
 /** The pad that REF.PIN names: of several the first, or the one nearest to a point. */
 export function padByName(board: BoardFile, name: string, near?: Point): PadRef {
+  const named = padsByName(board, name);
+  return near
+    ? named.reduce((best, pad) => (distance(pad.at, near) < distance(best.at, near) ? pad : best))
+    : named[0]!;
+}
+
+/** The pads that REF.PIN names, one or more. */
+export function padsByName(board: BoardFile, name: string): PadRef[] {
   const dot = name.lastIndexOf(".");
   const [ref, pin] = [name.slice(0, dot), name.slice(dot + 1)];
   const pads = dot > 0 ? (padsByRef(board).get(ref) ?? (board.footprint(ref) && [])) : undefined;
   if (pads === undefined) throw new EditError(`No pad ${name} on ${board.file}; name a pad as REF.PIN (U9.3).`);
   const named = pads.filter(({ number }) => number === pin);
-  if (near) named.sort((a, b) => distance(a.at, near) - distance(b.at, near));
-  const [pad] = named;
-  if (pad === undefined) throw new EditError(`${ref} has no pad ${pin}.`);
-  const { at, shape, layers, net, type } = pad;
-  return { at, shape, layers, net, smd: type === "smd" };
+  if (named.length === 0) throw new EditError(`${ref} has no pad ${pin}.`);
+  return named.map(({ at, shape, layers, net, type }) => ({ at, shape, layers, net, smd: type === "smd" }));
 }
 
 /** How messages name a net that may be none. */

@@ -84,15 +84,16 @@ export class Surroundings {
 
   /**
    * Tells the free cells of a track that ends at these pads' centres. Between close neighbours it can have its clearance
-   * and still not the slack that cells ask for; from such a pad it may run straight out.
+   * and still not the slack that cells ask for; from a pad it may run straight out. The grid begins at one of the pads,
+   * so the way out of the other one lies up to half a step beside its axis.
    */
   freeFrom(pads: readonly Point[]): (point: Point) => boolean {
-    const pinched = pads.filter((pad) => !this.isFree(pad));
     const leadsOut = (pad: Point, point: Point) =>
-      Math.min(Math.abs(point[0] - pad[0]), Math.abs(point[1] - pad[1])) < ON_AXIS &&
+      Math.min(Math.abs(point[0] - pad[0]), Math.abs(point[1] - pad[1])) < this.grid / 2 + ON_AXIS &&
       distance(pad, point) <= WAY_OUT &&
+      this.isClear(point, point) &&
       this.isClear(pad, point);
-    return (point) => this.isFree(point) || pinched.some((pad) => leadsOut(pad, point));
+    return (point) => this.isFree(point) || pads.some((pad) => leadsOut(pad, point));
   }
 
   /** Whether a straight piece of the track keeps its exact clearances. */

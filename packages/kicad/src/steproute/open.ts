@@ -1,11 +1,14 @@
 // What a routing step still has to draw: its open connections, and those of them that run as a pair.
+import { areaOf, type Box } from "@gavrovesk/protocol/box";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { Point } from "@gavrovesk/protocol/point";
 import { type BoardFile, copperLayers } from "../board.js";
-import { connectivity, fillName, islandsOf, linksAmong, type UnroutedLink } from "../connectivity.js";
+import { connectivity, fillName, islandsOf, linksAmong, type NetItem, type UnroutedLink } from "../connectivity.js";
+import { boxOf, polygonArea } from "../geometry.js";
 import { padByName } from "../route/pads.js";
+import { fillHolds } from "../spatial.js";
 import { zones } from "../zones.js";
-import type { ConnectionEnd, Plane, RouteStepSpec, StepConnection } from "./types.js";
+import type { ConnectionEnd, FilledArea, Plane, RouteStepSpec, StepConnection } from "./types.js";
 
 /** Each net's plane. */
 export type Planes = ReadonlyMap<string, Plane>;
@@ -36,6 +39,23 @@ export function planes(board: BoardFile, nets: readonly string[]): Planes {
   return found;
 }
 
+/** A zone that fills less of the board than this is no plane: it carries a supply from part to part. */
+const PLANE_SHARE = 0.25;
+
+/** The filled areas that a track of another net would cut in two. The small pieces of a plane are none. */
+export function areasOn(board: BoardFile, outline: Box | null): FilledArea[] {
+  const least = PLANE_SHARE * (outline ? areaOf(outline) : 0);
+  return zones(board).flatMap(({ keepout, teardrop, net, fills }) =>
+    keepout || teardrop || net === null
+      ? []
+      : [...fills].flatMap(([layer, polygons]) =>
+          polygons.reduce((sum, polygon) => sum + polygonArea(polygon), 0) < least
+            ? polygons.map((polygon) => ({ net, layer, polygon, box: boxOf(polygon) }))
+            : [],
+        ),
+  );
+}
+
 /** Whether a step serves a pad. */
 const serves = ({ refs }: RouteStepSpec, pad: string) => refs.length === 0 || refs.includes(refOf(pad));
 const takes = (spec: RouteStepSpec, { a, b }: UnroutedLink) => serves(spec, a) || serves(spec, b);
@@ -46,10 +66,21 @@ export function connections(board: BoardFile, spec: RouteStepSpec, planes: Plane
   const isPlane = planeTest(board);
   const open: StepConnection[] = [];
   for (const net of spec.nets) {
-    const islands = report.islands.get(net) ?? [];
-    // A plane can lie in pieces, which no drop joins.
-    const isSplit = islands.filter(({ items, pads }) => pads.length > 0 && items.some(isPlane)).length > 1;
-    const ofPlane = () => (isSplit ? linksAmong(board, net, ({ id }) => isPlane(id)) : []);
+    // A plane can lie in pieces. A via joins those that lie over the largest one, tracks the others.
+    const pieces = planes.has(net) ? piecesOf(board, net, isPlane) : [];
+    const [main, ...smaller] = pieces;
+    const above = new Set<string>();
+    for (const { pads, fills } of smaller) {
+      const [pad] = pads.filter(
+        ({ id, at }) => serves(spec, id) && main!.fills.some(({ poly }) => fillHolds(poly, at)),
+      );
+      if (!pad) continue;
+      for (const { id } of fills) above.add(id);
+      const plane = main!.fills.flatMap(({ layers, poly }) => [...layers].map((layer) => ({ layer, polygon: poly })));
+      open.push({ net, a: endAt(board, pad.id, pad.at), length: 0, plane });
+    }
+    const isApart = ({ id }: NetItem) => isPlane(id) && !above.has(id);
+    const ofPlane = () => (pieces.length > 1 ? linksAmong(board, net, isApart) : []);
     for (const link of planes.has(net) ? ofPlane() : report.unrouted) {
       if (link.net !== net || !takes(spec, link)) continue;
       const [a, b] = [endAt(board, link.a, link.from), endAt(board, link.b, link.to)];
@@ -71,6 +102,18 @@ export function connections(board: BoardFile, spec: RouteStepSpec, planes: Plane
       naturalOrder(one.a.name, other.a.name) ||
       naturalOrder(one.b?.name ?? "", other.b?.name ?? ""),
   );
+}
+
+/** The pieces of a net's plane with the pads on them, the largest first. */
+function piecesOf(board: BoardFile, net: string, isPlane: (id: string) => boolean) {
+  return islandsOf(board, net)
+    .map((items) => {
+      const fills = items.filter((item) => item.kind === "fill").filter(({ id }) => isPlane(id));
+      const pads = items.filter((item) => item.kind === "pad");
+      return { fills, pads, area: fills.reduce((sum, { poly }) => sum + polygonArea(poly), 0) };
+    })
+    .filter(({ fills }) => fills.length > 0)
+    .sort((one, other) => other.area - one.area);
 }
 
 /** Tells the ids of planes' fills. A teardrop is a zone, too, and joins nothing to a plane. */

@@ -17,10 +17,19 @@ import type { RoutedConnection, RouteStepSpec, SearchResult, StepConnection } fr
 
 export type PairResult =
   | { ok: true; states: number; routed: [p: RoutedConnection, n: RoutedConnection] }
-  | { ok: false; why: string; obstacles: string[]; states: number };
+  | {
+      ok: false;
+      why: string;
+      obstacles: string[];
+      states: number;
+      /** Whether there was a way for the centre line, if not for the tracks beside it. */
+      hadWay?: boolean;
+    };
 
 /** What a pair's tracks get to spread from their pads to their gap, besides the way aside, in mm. */
 const SPREAD = 0.25;
+/** What the search's grid may ask for beside a track, beyond its clearance, in mm. */
+const GRID_SLACK = 0.2;
 const STEP = 0.05;
 const SAME = 1e-9;
 
@@ -32,7 +41,7 @@ export function routePair(
   rules: ClearanceRules,
   outline: Box | null,
 ): PairResult {
-  const { nets, a, b, width, gap } = pair;
+  const { nets, a, b, gap } = pair;
   const [refA, refB] = [refOf(a[0]), refOf(b[0])];
   const fail = (why: string, obstacles: string[] = [], states = 0): PairResult => ({
     ok: false,
@@ -59,35 +68,87 @@ export function routePair(
   const way = minus(middle(goal), middle(start));
   const [out, into] = [leaving(start, way), leaving(goal, way)];
   if (out === null || into === null) return fail(`its pads at ${refA} or ${refB} are not square to a multiple of 45°`);
-  if (side(start, out) !== side(goal, into)) {
-    return fail(
-      `P and N swap sides between ${refA} and ${refB}: the pair would cross. ` +
-        "Turn one of the parts, or cross on another layer by hand",
-    );
+  const draw = (out: number, into: number, offPads: boolean) =>
+    drawPair(board, obstacles, pair, spec, rules, { layer, start, goal, out, into, offPads });
+  if (side(start, out) === side(goal, into)) {
+    const short = draw(out, into, false);
+    if (short.ok || !short.hadWay) return short;
+    const long = draw(out, into, true);
+    return { ...(long.ok ? long : short), states: short.states + long.states };
   }
+  // On the straight way P and N would cross, so the pair comes round to the far side of one end's pads.
+  const aroundGoal = draw(out, back(into), true);
+  if (aroundGoal.ok) return aroundGoal;
+  const aroundStart = draw(back(out), into, true);
+  const states = aroundGoal.states + aroundStart.states;
+  if (aroundStart.ok) return { ...aroundStart, states };
+  return fail(
+    `P and N swap sides between ${refA} and ${refB}, and no way leads round to the far side of either's pads ` +
+      `(${aroundGoal.why}); turn one of the parts`,
+    aroundGoal.obstacles,
+    states,
+  );
+}
 
+/** How a pair runs from its first pads to its last. */
+interface Way {
+  layer: string;
+  start: PadPair;
+  goal: PadPair;
+  /** The directions in which the pair leaves its first pads and comes into its last. */
+  out: number;
+  into: number;
+  /** Whether the centre line keeps off the pair's own pads. It then takes more room in front of them. */
+  offPads: boolean;
+}
+
+function drawPair(
+  board: BoardFile,
+  obstacles: Obstacles,
+  { nets, a, b, width, gap, length }: PairConnection,
+  spec: RouteStepSpec,
+  rules: ClearanceRules,
+  { layer, start, goal, out, into, offPads }: Way,
+): PairResult {
+  const fail = (why: string, obstacles: string[], states: number, hadWay: boolean): PairResult => ({
+    ok: false,
+    why,
+    obstacles,
+    states,
+    hadWay,
+  });
   const pitch = width + gap;
+  const whole = 2 * width + gap;
+  const room = offPads ? Math.max(SPREAD, whole / 2 + GRID_SLACK) : SPREAD;
   const end = (name: string, at: Point) => ({ name, at, layers: [layer] });
   const line: StepConnection = {
     net: nets[0],
-    a: end(`${nets.join("/")} out of ${refA}`, along(middle(start), out, spread(start, out, pitch))),
-    b: end(`${nets.join("/")} into ${refB}`, along(middle(goal), into, -spread(goal, into, pitch))),
-    length: pair.length,
+    a: end(`${nets.join("/")} out of ${refOf(a[0])}`, along(middle(start), out, spread(start, out, pitch, room))),
+    b: end(`${nets.join("/")} into ${refOf(b[0])}`, along(middle(goal), into, -spread(goal, into, pitch, room))),
+    length,
     own: nets,
-    width: 2 * width + gap,
+    width: whole,
     startDir: out,
     endDir: into,
     minRun: pitch,
   };
-  const { found, states } = searchLine(obstacles, line, { ...spec, layers: [layer], viaBudget: 0 }, rules);
-  if (!found.ok) return fail(found.why, found.obstacles, states);
+  const { found, states } = searchLine(
+    offPads ? withPads(obstacles, [start, goal], layer) : obstacles,
+    line,
+    { ...spec, layers: [layer], viaBudget: 0 },
+    rules,
+  );
+  if (!found.ok) {
+    const inTheWay = found.obstacles.filter((label) => label !== OWN_PADS);
+    return fail(found.why, inTheWay, states, false);
+  }
   const centre = pointsOf(found.path);
 
   let built: BuiltPair;
   try {
     built = buildPair(board, { nets, layer, centre, from: a, to: b, width, gap, via: sizeOf(spec, nets[0]).via });
   } catch (error) {
-    return fail((error as Error).message, [], states);
+    return fail((error as Error).message, [], states, true);
   }
   const tracks = [built.p, built.n];
   const hitsOf = (i: 0 | 1, around: Obstacles) =>
@@ -104,7 +165,8 @@ export function routePair(
   if (hits[0]) {
     const { gap, obstacle, at } = hits[0];
     const named = [...new Set(hits.map(({ obstacle }) => obstacle))].slice(0, 5);
-    return fail(`its tracks come ${gap} mm from ${obstacle} at ${roundPoint(at).join(", ")}`, named, states);
+    const why = `its tracks come ${gap} mm from ${obstacle} at ${roundPoint(at).join(", ")}`;
+    return fail(why, named, states, true);
   }
   const routed = (i: 0 | 1): RoutedConnection => ({
     net: nets[i],
@@ -156,8 +218,22 @@ const drawn = ({ segments, length }: BuiltTrack) => ({
   length,
 });
 
+const OWN_PADS = "the pair's own pads";
+
+/** The obstacles with the pair's own pads, over which its centre line would run: each track may touch only its own. */
+function withPads(under: Obstacles, ends: readonly PadPair[], layer: string): Obstacles {
+  const all = new Obstacles(under);
+  for (const [p, n] of ends) {
+    const shape = { parts: [...p.shape.parts, ...n.shape.parts, { pts: [p.at, n.at], radius: 0 }] };
+    const pads = { kind: "keepout" as const, net: null, label: OWN_PADS, at: p.at, shape, smd: null };
+    all.add({ ...pads, box: boxOfShape(shape), blocks: { tracks: true, vias: true } }, [layer]);
+  }
+  return all;
+}
+
 // Directions
 
+const back = (direction: number) => (direction + 4) % 8;
 const minus = (a: Point, b: Point): Point => [a[0] - b[0], a[1] - b[1]];
 const middle = ([p, n]: PadPair): Point => [(p.at[0] + n.at[0]) / 2, (p.at[1] + n.at[1]) / 2];
 
@@ -193,14 +269,14 @@ function side([p, n]: PadPair, direction: number): number {
 }
 
 /** How far from its pads' middle the centre line begins. */
-function spread(pads: PadPair, direction: number, pitch: number): number {
+function spread(pads: PadPair, direction: number, pitch: number, room: number): number {
   const [ux, uy] = unit(direction);
   const extents = pads.map(({ shape }) => {
     const { x1, y1, x2, y2 } = boxOfShape(shape);
     return (Math.abs(ux) * (x2 - x1) + Math.abs(uy) * (y2 - y1)) / 2;
   });
   const aside = Math.abs(distance(pads[0].at, pads[1].at) - pitch) / 2;
-  return Math.ceil((Math.max(...extents) + aside + SPREAD) / STEP - SAME) * STEP;
+  return Math.ceil((Math.max(...extents) + aside + room) / STEP - SAME) * STEP;
 }
 
 const along = ([x, y]: Point, direction: number, by: number): Point => {

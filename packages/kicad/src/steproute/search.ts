@@ -1,11 +1,12 @@
 // Finds the way of one connection over several layers: an A* search whose states are cells of a grid on a layer, with the
 // direction that led into them. It ends exactly on a pad, or inside the net's plane.
 
-import { type Box, grow } from "@gavrovesk/protocol/box";
+import { type Box, boxesMeet, grow } from "@gavrovesk/protocol/box";
 import { distance, lineLength, type Point } from "@gavrovesk/protocol/point";
 import { round6 } from "@gavrovesk/protocol/rounding";
 import { shapeDistance } from "../board.js";
 import { boxOf } from "../geometry.js";
+import { straightIn } from "../route/connect.js";
 import { Heap } from "../route/heap.js";
 import {
   breachOf,
@@ -54,6 +55,8 @@ const LEAST_BUDGET = 50_000;
 const STATES_PER_CELL = 6;
 /** A drop's via keeps this far from the centres of its net's pads. */
 const OFF_CENTRE = 0.25;
+/** How much longer a track counts where it cuts another net's area. */
+const CUT = 4;
 /** How much dearer vias are when a way has too many. */
 const DEAR = 10;
 const SAME = 1e-9;
@@ -123,7 +126,7 @@ export function search(
   if (!b && !plane) return refuse(`${net} has no plane to drop to`);
 
   const field = fieldOf(obstacles, connection, spec, rules, width, corridor, pitch, plane);
-  const { grid, around, isFree, viaOk, dropOk, goal } = field;
+  const { grid, around, isFree, cuts, viaOk, dropOk, goal } = field;
   /** What the way on from a cell costs at least. */
   const estimate = (i: number, j: number) =>
     goal ? octile(goal.at[0] - a.at[0] - i * pitch, goal.at[1] - a.at[1] - j * pitch) : 0;
@@ -197,7 +200,9 @@ export function search(
       // a via that meets the plane on the track's own layer only would lead nowhere
       const drops =
         !b && plane!.some((fill) => fill.layer !== layers[layer] && fillHolds(fill.polygon, grid.point(i, j)));
-      return { ok: true, ...pathOf(trail, end, drops), states: taken };
+      const tidy = (points: Point[]) =>
+        b?.shape && minRun === undefined ? straightIn(points, b.at, b.shape, around[layer]!) : points;
+      return { ok: true, ...pathOf(trail, end, drops, tidy), states: taken };
     }
 
     for (let next = 0; next < 8; next++) {
@@ -205,7 +210,8 @@ export function search(
       if (!maySwing(direction, next) || (bends && run < runSteps) || !mayStep(isFree[layer]!, i, j, next)) continue;
       const step = DIRS[next]!;
       const [i2, j2] = [i + step[0], j + step[1]];
-      const total = spent + stepCosts[layer]![next]! + (bends ? cost.bend : 0);
+      const length = stepCosts[layer]![next]! * (cuts[layer]?.(i2, j2) ? CUT : 1);
+      const total = spent + length + (bends ? cost.bend : 0);
       const straight = Math.min(bends ? 1 : run + 1, runSteps);
       enter(stateAt(i2, j2, layer, next, straight), total, state, i2, j2);
     }
@@ -255,6 +261,15 @@ function fieldOf(
     isFree: around.map((on, layer) => {
       const pads = [a, b].flatMap((end) => (end?.shape && end.layers.includes(layers[layer]!) ? [end.at] : []));
       return grid.test(on.freeFrom(pads));
+    }),
+    /** Whether a track there would cut another net's area. */
+    cuts: layers.map((layer) => {
+      const areas = (spec.areas ?? []).filter(
+        (area) => area.layer === layer && area.net !== net && !own.includes(area.net) && boxesMeet(area.box, box),
+      );
+      return areas.length > 0
+        ? grid.test((point) => areas.some((area) => boxHolds(area.box, point) && fillHolds(area.polygon, point)))
+        : undefined;
     }),
     viaOk: grid.test((point) => places.isFree(point)),
     dropOk: grid.test((point) => places.isOffPads(point) && plane!.some(({ polygon }) => fillHolds(polygon, point))),
@@ -342,7 +357,12 @@ class ViaPlaces {
 // Answers
 
 /** The legs of a way, its end included. */
-function pathOf(trail: readonly { point: Point; layer: string }[], end: readonly Point[], drops: boolean) {
+function pathOf(
+  trail: readonly { point: Point; layer: string }[],
+  end: readonly Point[],
+  drops: boolean,
+  tidy: (points: Point[]) => Point[],
+) {
   let leg = { layer: trail[0]!.layer, points: [trail[0]!.point] };
   const path: RouteLeg[] = [leg];
   for (const { point, layer } of trail.slice(1)) {
@@ -357,6 +377,8 @@ function pathOf(trail: readonly { point: Point; layer: string }[], end: readonly
   const drop = leg.points[leg.points.length - 1]!;
 
   const cleaned = path.map((step) => ("via" in step ? step : { layer: step.layer, points: withoutIdle(step.points) }));
+  const last = cleaned[cleaned.length - 1]!;
+  if (!("via" in last)) last.points = tidy(last.points);
   const kept = cleaned.filter((step) => cleaned.length === 1 || "via" in step || step.points.length > 1);
   const length = kept.reduce((sum, step) => sum + ("via" in step ? 0 : lineLength(step.points)), 0);
   const vias = kept.filter((step) => "via" in step).length;

@@ -7,18 +7,19 @@ import type { BoardFile } from "../board.js";
 import { boardOutline, boxOf } from "../geometry.js";
 import { type ClearanceRules, Obstacles, obstacles } from "../route/obstacles.js";
 import { boxHolds } from "../spatial.js";
-import { connections, type PairConnection, pairConnections, planes } from "./open.js";
+import { areasOn, connections, type PairConnection, pairConnections, planes } from "./open.js";
 import { routePair } from "./pair.js";
 import { asObstacles, CORRIDORS, route, sizeOf } from "./search.js";
 import type { FailedConnection, RoutedConnection, RouteStepResult, RouteStepSpec, StepConnection } from "./types.js";
 
-export function routeStep(board: BoardFile, spec: RouteStepSpec, rules: ClearanceRules): RouteStepResult {
+export function routeStep(board: BoardFile, given: RouteStepSpec, rules: ClearanceRules): RouteStepResult {
+  const outline = boardOutline(board).box;
+  const spec = { ...given, areas: areasOn(board, outline) };
   const planesOf = planes(board, spec.nets);
   const pairs = pairConnections(board, spec, planesOf);
   const open = connections(board, spec, planesOf).filter(
     (connection) => !pairs.some((pair) => covers(pair, connection)),
   );
-  const outline = boardOutline(board).box;
   const failed: FailedConnection[] = [];
   let states = 0;
   let ripped = 0;
@@ -44,7 +45,7 @@ export function routeStep(board: BoardFile, spec: RouteStepSpec, rules: Clearanc
   const draw = (i: number) => {
     const connection = open[i]!;
     const { net, a, b } = connection;
-    const found = route(around, connection, spec, rules, outline, planesOf.get(net));
+    const found = route(around, connection, spec, rules, outline, connection.plane ?? planesOf.get(net));
     states += found.states;
     if (!found.ok) return found;
     const { path, length, vias, drop } = found;

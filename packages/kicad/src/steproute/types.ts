@@ -1,5 +1,6 @@
 // What the step router takes and answers. Everything here crosses into a worker thread and back, so it is plain data.
 
+import type { Box } from "@gavrovesk/protocol/box";
 import type { Point } from "@gavrovesk/protocol/point";
 import type { CopperShape } from "../board.js";
 import type { RouteLeg, ViaSize } from "../route/tracks.js";
@@ -26,6 +27,15 @@ export interface RouteStepSpec {
   pairs?: readonly { nets: readonly [p: string, n: string]; width: number; gap: number }[];
   /** The most states that one search may look at. */
   budget?: number;
+  /** What the step router finds on the board: filled areas that are no planes. */
+  areas?: readonly FilledArea[];
+}
+
+export interface FilledArea {
+  net: string;
+  layer: string;
+  polygon: Point[];
+  box: Box;
 }
 
 export interface NetSize {
@@ -49,6 +59,8 @@ export interface StepConnection {
   b?: ConnectionEnd | undefined;
   /** The straight way in mm; 0 for a drop. */
   length: number;
+  /** What to drop to, if not any of the net's fills. */
+  plane?: Plane;
   /** Nets whose copper is not in the way. */
   own?: readonly string[];
   /** Searched instead of the net's track width. */

@@ -2,6 +2,7 @@
 // renamed with them, put on the parts' nets, and added below the board where they are missing. None is ever removed.
 
 import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
+import { linksAmong } from "@gavrovesk/kicad/connectivity";
 import { atomsOf, child, glance } from "@gavrovesk/kicad/cst";
 import type { BoardOp, PadNetRequest } from "@gavrovesk/kicad/pcbsync";
 import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
@@ -15,12 +16,18 @@ export interface SyncPlan {
   notes: string[];
 }
 
-/** `footprint` gives a library footprint's text by its "Lib:Name". */
+/** `footprint` gives a library footprint's text by its "Lib:Name". Fails while parts share a reference. */
 export async function syncOps(
   board: BoardFile,
   netlist: Netlist,
   footprint: (id: string) => Promise<string | null>,
 ): Promise<SyncPlan> {
+  const shared = sharedReferences(netlist);
+  if (shared.length > 0)
+    throw new Error(
+      `each part needs a reference of its own in the schematic first, and ${shared.join(", ")} may be several parts. ` +
+        "sch_edit annotate numbers the references that end in “?”.",
+    );
   const footprints = board.footprints();
   const parts = netlist.parts.filter((part) => part.footprint !== "").sort((a, b) => naturalOrder(a.ref, b.ref));
   const pins = pinsOf(netlist, board.syntax === 10);
@@ -41,13 +48,14 @@ export async function syncOps(
     notes.push(`${reference} renamed ${ref} (the same symbol, annotated again).`);
   }
 
+  const isOpen = (net: string | undefined) => net !== undefined && linksAmong(board, net, () => true).length > 0;
   const nextPlace = waitingRow(board, footprints);
   const linked = footprints.some(({ path }) => path);
   for (const part of parts) {
     const placed = matched.get(part);
     if (renames.dropped.has(part)) continue;
     if (placed) {
-      ops.push(...updates(part, placed, pins, nets, notes));
+      ops.push(...updates(part, placed, pins, nets, isOpen, notes));
       continue;
     }
     const { ref, footprint: id, value, path } = part;
@@ -69,6 +77,26 @@ export async function syncOps(
   return { ops, notes };
 }
 
+/**
+ * The references that are not one part's alone. KiCad's netlist takes parts of one reference for one part with the pins of
+ * all, so that some pins are on several nets.
+ */
+function sharedReferences({ parts, nets }: Netlist): string[] {
+  const placed = new Set(parts.flatMap(({ ref, footprint }) => (footprint === "" ? [] : ref)));
+  const shared = new Set([...placed].filter((ref) => ref.endsWith("?")));
+  const netOf = new Map<string, string>();
+  for (const { name, nodes } of nets) {
+    // a pin that several units of a part draw may be wired at one of them only
+    if (name.startsWith("unconnected-")) continue;
+    for (const { ref, pin } of nodes) {
+      const node = `${ref}.${pin}`;
+      if (placed.has(ref) && (netOf.get(node) ?? name) !== name) shared.add(ref);
+      netOf.set(node, name);
+    }
+  }
+  return [...shared];
+}
+
 /** What each pin is to be connected to, by part and pin number. */
 type Pins = ReadonlyMap<string, ReadonlyMap<string, PadNetRequest>>;
 
@@ -80,9 +108,18 @@ function pinsOf({ nets }: Netlist, k10: boolean): Pins {
       if (!own) pins.set(ref, (own = new Map()));
       // KiCad 10 writes the pin's number after its function
       const pinfunction = fn && (k10 ? `${fn}_${pin}` : fn);
-      own.set(pin, { net, ...(pinfunction && { pinfunction }), ...(type && { pintype: type }) });
+      // where a pin is listed twice, KiCad takes the first
+      if (!own.has(pin)) own.set(pin, { net, ...(pinfunction && { pinfunction }), ...(type && { pintype: type }) });
     }
   return pins;
+}
+
+const isMarked = (pin: PadNetRequest | undefined) => pin?.pintype?.includes("no_connect") === true;
+
+/** The net for a pad that is on `now`. KiCad numbers the nets of several pads of a pin that is marked as not connected. */
+function netFor(pin: PadNetRequest | undefined, now: string | undefined): string | undefined {
+  const numbered = pin && now?.startsWith(`${pin.net}_`) && /^\d+$/.test(now.slice(pin.net.length + 1));
+  return numbered && isMarked(pin) ? now : pin?.net;
 }
 
 // Which footprint is which part
@@ -152,15 +189,15 @@ function renamesOf(matched: Matched, footprints: readonly FootprintInfo[], notes
 /** The nets whose pads all go to one other net, with the copper that is on them: old names to new ones. */
 function followedNets(matched: Matched, orphans: readonly FootprintInfo[], pins: Pins): Map<string, string> {
   const wanted = new Map<string, Set<string | undefined>>();
-  const want = ({ pads }: FootprintInfo, netOf: (pad: string) => string | undefined) => {
+  const want = ({ pads }: FootprintInfo, netOf: (pad: string, now: string) => string | undefined) => {
     for (const { number, net } of pads) {
       if (number === "" || net === undefined) continue;
       let nets = wanted.get(net);
       if (!nets) wanted.set(net, (nets = new Set()));
-      nets.add(netOf(number));
+      nets.add(netOf(number, net));
     }
   };
-  for (const [{ ref }, placed] of matched) want(placed, (pad) => pins.get(ref)?.get(pad)?.net);
+  for (const [{ ref }, placed] of matched) want(placed, (pad, now) => netFor(pins.get(ref)?.get(pad), now));
   for (const orphan of orphans) want(orphan, () => undefined);
 
   const follows = new Map<string, string>();
@@ -176,6 +213,7 @@ function updates(
   placed: FootprintInfo,
   pins: Pins,
   nets: ReadonlyMap<string, string>,
+  isOpen: (net: string | undefined) => boolean,
   notes: string[],
 ): BoardOp[] {
   const { ref, footprint, value } = part;
@@ -185,10 +223,14 @@ function updates(
     );
   const ops: BoardOp[] = [];
   const padNets = new Map<string, PadNetRequest | null>();
+  const seen = new Set<string | undefined>();
   for (const { number, net } of placed.pads) {
     const request = pins.get(ref)?.get(number);
     const now = net === undefined ? undefined : (nets.get(net) ?? net);
-    if (number !== "" && now !== request?.net) padNets.set(number, request ?? null);
+    // several pads of a marked pin on one net, without copper between them: each is to have a net of its own
+    const isJoined = isMarked(request) && seen.has(net) && isOpen(net);
+    seen.add(net);
+    if (number !== "" && (isJoined || now !== netFor(request, now))) padNets.set(number, request ?? null);
   }
   if (padNets.size > 0) ops.push({ op: "set_pad_nets", ref, padNets });
   if (placed.value !== value) ops.push({ op: "set_fields", ref, fields: new Map([["Value", value]]) });

@@ -1,6 +1,6 @@
 // Compares two netlists of KiCad: in words for people and agents, and with what an edit promised.
 
-import type { EditExpectation } from "@gavrovesk/kicad/ops";
+import type { EditExpectation, SheetEditResult } from "@gavrovesk/kicad/ops";
 import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { plainOrder } from "@gavrovesk/protocol/order";
 
@@ -10,6 +10,7 @@ export const pinNets = ({ nets }: Netlist): Map<string, string> =>
 
 /** What KiCad calls the net of a pin that is joined with nothing. */
 const isUnconnected = (net: string) => net.startsWith("unconnected-");
+const isUnnamed = (net: string) => net.startsWith("Net-(");
 
 /** A sentence for each promise that the netlist breaks. */
 export function checkExpectations(expect: readonly EditExpectation[], after: Netlist): string[] {
@@ -40,6 +41,38 @@ export function checkExpectations(expect: readonly EditExpectation[], after: Net
       return [`${pin} is on ${net}, but ${beside} is on ${nets.get(beside) ?? "no net"}`];
     const joined = apart.filter((other) => nets.get(other) === net);
     return joined.length > 1 ? [`${joined.join(" and ")} were on different nets, and are joined on ${net}`] : [];
+  });
+}
+
+/**
+ * A sentence for each net that holds pins of several earlier nets, but for pins that the edit took off theirs. An edit
+ * that `draws` joins nets on purpose, except where a part's pin landed on one of them. An unnamed net joins another one
+ * when one of its pins is connected to it, so it counts only where a part landed.
+ */
+export function joinedNets(
+  before: Netlist,
+  after: Netlist,
+  { hasLeft, landed }: Pick<SheetEditResult, "hasLeft" | "landed">,
+  draws: boolean,
+): string[] {
+  const was = pinNets(before);
+  return after.nets.flatMap(({ nodes }) => {
+    const ids = nodes.map(({ ref, pin }) => `${ref}.${pin}`);
+    const here = landed.filter(({ pin, on }) => ids.includes(pin) || ids.includes(on));
+    if (draws && here.length === 0) return [];
+    // a power symbol is put on a pin to name its net
+    const byPart = here.some(({ pin }) => !pin.startsWith("#"));
+    const connected = new Set(ids.filter(hasLeft).map((id) => was.get(id)));
+    const pins = new Map<string, string>();
+    for (const id of ids) {
+      const net = was.get(id);
+      if (net === undefined || isUnconnected(net) || pins.has(net) || hasLeft(id)) continue;
+      if (!isUnnamed(net) || (byPart && !connected.has(net))) pins.set(net, id);
+    }
+    if (pins.size < 2) return [];
+    const joined = [...pins].map(([net, pin]) => `${net} (${pin})`).join(" and ");
+    const why = here[0] ? `, as ${here[0].pin} lies on ${here[0].on}` : "";
+    return [`this joins ${joined}${why}; to join them on purpose, draw a wire in a call of its own`];
   });
 }
 

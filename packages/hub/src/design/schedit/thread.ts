@@ -19,7 +19,7 @@ import {
   type SymbolOffer,
   takeSymbol,
 } from "../sheets.js";
-import { checkExpectations, netChanges, pinNets } from "./changes.js";
+import { checkExpectations, joinedNets, netChanges, pinNets } from "./changes.js";
 import { followOn } from "./follow.js";
 
 export interface SheetJob {
@@ -60,11 +60,18 @@ export async function editAndJudge(
   const sheets = await putSheets(job.copy.folder, files, read.hashes);
   const after = sheets.length === 0 ? job.before : await hub.exportNetlist();
   const now = sheets.length === 0 ? before : await readNetlist(after);
-  const broken = checkExpectations(expect, now);
-  if (broken.length > 0) return { broken };
+  const promises = checkExpectations(expect, now);
+  const joined = joinedNets(before, now, edited, job.ops.some(draws));
+  // a part that landed on another net explains the promises that this broke
+  const broken = (edited.landed.length > 0 ? [joined, promises] : [promises, joined]).find(({ length }) => length > 0);
+  if (broken) return { broken };
   const board = sheets.length === 0 ? null : await follow(job.board, before, now);
   return { sheets, summary, placed, after, changes: netChanges(before, now), board };
 }
+
+/** Whether an operation joins what it touches, as a power symbol does that gets another value. */
+const draws = (op: SheetOp) =>
+  op.op === "wire" || op.op === "label" || op.op === "junction" || (op.op === "set_fields" && "Value" in op.fields);
 
 function applyOps(
   { sheet, ops, offers }: SheetJob,

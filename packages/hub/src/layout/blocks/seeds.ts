@@ -74,10 +74,15 @@ export function seedsOf(wiring: Wiring): Seed[] {
     const met = seeds.filter((seed) => neighbours.includes(seed));
     return greatest(met, (seed) => neighbours.filter((each) => each === seed).length);
   };
-  for (let before = Number.POSITIVE_INFINITY; free.size < before; ) {
-    before = free.size;
-    for (const ref of free) join(ref, mostSharedWith(ref));
-  }
+  // A part goes where the one that it serves goes, and that may be known only after a few rounds.
+  const served = new Map(roles.flatMap(({ ref, anchor }) => (anchor ? [[ref, anchor.ref] as const] : [])));
+  const waits = (ref: string) => free.has(served.get(ref) ?? "");
+  for (const patient of [true, false])
+    for (let before = Number.POSITIVE_INFINITY; free.size < before; ) {
+      before = free.size;
+      for (const ref of free)
+        if (!patient || !waits(ref)) join(ref, seedOf.get(served.get(ref) ?? "") ?? mostSharedWith(ref));
+    }
   sow([...free], "other", "other", "root-sheet parts that share no net with a block");
   return seeds.map((seed) => ({ ...seed, refs: sortedNames(seed.refs) }));
 }

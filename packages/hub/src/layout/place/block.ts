@@ -202,10 +202,12 @@ class Placing {
         .find((other) => other.ref !== ref && isIc(other.ref) && fits(other));
       if (pin) this.#emit(ref, pin);
     };
-    const capacity = (ref: string) => farads(t.parts.get(ref)?.value ?? "") ?? 1;
+    // a diode's value, 1N5819, reads like a capacitor's
+    const capacity = (ref: string) => (prefixOf(ref) === "C" && farads(t.parts.get(ref)?.value ?? "")) || 1;
 
     for (const ref of lettered("L")) atIcPin(ref, isSwitchPin);
-    atAnchors("hot-loop");
+    for (const { ref, anchor } of serving("hot-loop").sort((a, b) => capacity(a.ref) - capacity(b.ref)))
+      this.#emit(ref, anchor);
     atAnchors("bootstrap");
     for (const { pin, caps } of decoupling.filter((each) => own.has(each.pin.ref)))
       for (const ref of sortedNames(caps).sort((a, b) => capacity(a) - capacity(b))) this.#emit(ref, pin);

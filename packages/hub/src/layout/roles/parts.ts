@@ -25,7 +25,8 @@ export const isLed = (part: NetlistPart): boolean =>
   prefixOf(part.ref).startsWith("LED") || (prefixOf(part.ref) === "D" && /\bLED\b|LED_|:LED/i.test(described(part)));
 
 export const isTvs = (part: NetlistPart): boolean =>
-  ["D", "U"].includes(prefixOf(part.ref)) && /TVS|ESD|SP05|USBLC6|SM[AB]J|PRTR|TPD\d/i.test(described(part));
+  ["D", "U"].includes(prefixOf(part.ref)) &&
+  /TVS|ESD|SP05|USBLC6|SM[AB]J|SM712|PRTR|SRV05|RCLAMP|NUP\d|TPD\d/i.test(described(part));
 
 const MULTIPLIERS: Readonly<Record<string, number>> = {
   p: 1e-12,

@@ -247,8 +247,8 @@ export function routableText({ layers, total, drawn, failed }: Routable, net: st
   return lines([
     `Vesk's router, nothing written, on ${layers.join(" and ")}: it can draw ${drawn} of ${plural(total, "open connection")}; ${failed.length} stuck.`,
     ...failed.slice(0, STUCK_SHOWN).map(({ net, from, to, why, obstacles }) => {
-      const cause = obstacles.length > 0 ? `near ${obstacles.slice(0, 2).join("; ")}` : why;
-      return `- ${net} ${from} → ${to}: ${cause}`;
+      const beside = obstacles.length > 0 ? ` (near ${obstacles.slice(0, 2).join("; ")})` : "";
+      return `- ${net} ${from} → ${to}: ${why}${beside}`;
     }),
     failed.length > STUCK_SHOWN ? `and ${failed.length - STUCK_SHOWN} more` : "",
     culprits.length === 0

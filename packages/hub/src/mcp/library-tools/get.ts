@@ -34,6 +34,8 @@ export const libraryGet = tool(
   },
 );
 
+const AT = "At: x, y in mm from the part’s place on the sheet, y downward. Turned by 90°, a pin at x, y is at y, −x.";
+
 async function describeSymbol(id: string, libraries: DesignLibraries, index: LibraryIndex): Promise<string | null> {
   const installed = await libraries.symbol(id);
   const copy = installed ? null : index.usedSymbolFor(id);
@@ -58,12 +60,13 @@ async function describeSymbol(id: string, libraries: DesignLibraries, index: Lib
         labelled("Default footprint: ", scan.footprint),
         labelled("Footprint filters: ", scan.fpFilters),
       ];
-  const pins = symbolTextPins(own, ...(installed?.ancestors ?? [])).map(({ number, name, type }) => [
+  const pins = symbolTextPins(own, ...(installed?.ancestors ?? [])).map(({ number, name, type, at }) => [
     number,
     name,
     type,
+    at.join(", "),
   ]);
-  return [...head, `${pins.length} pins`, "", table(["Pin", "Name", "Type"], pins)].join("\n");
+  return [...head, `${pins.length} pins`, "", table(["Pin", "Name", "Type", "At"], pins), "", AT].join("\n");
 }
 
 async function describeFootprint(id: string, libraries: DesignLibraries, index: LibraryIndex): Promise<string | null> {
