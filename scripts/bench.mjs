@@ -4,4 +4,5 @@
 import { build, KICAD_ROOT, run } from "./steps.mjs";
 
 build();
+run(KICAD_ROOT, ["node", "testing/kikit.mjs"]);
 run(KICAD_ROOT, ["node", "--max-old-space-size=8192", "bench/dist/run.js", ...process.argv.slice(2)]);

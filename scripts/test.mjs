@@ -10,22 +10,26 @@ import { electronForTests, getTestElectron } from "./electron.mjs";
 import { build, bundleUi, compile, KICAD_ROOT, maySetUp, node, onPath, output, ROOT, run } from "./steps.mjs";
 
 const VITEST = ["node_modules/vitest/vitest.mjs", "run"];
+const KIKIT = "testing/kikit.mjs";
 const chosen = process.argv.slice(2);
 
 if (chosen.length > 0) {
   compile();
   if (testFiles().some((file) => file.includes(".browser.") && chosen.some((word) => file.includes(word)))) bundleUi();
   if (maySetUp() && chosen.some((word) => word.includes("desktop"))) getTestElectron();
+  const uses = (/** @type {string} */ file) => readFileSync(join(ROOT, file), "utf8").includes(KIKIT);
+  if (maySetUp() && testFiles().some((file) => chosen.some((word) => file.includes(word)) && uses(file)))
+    run(KICAD_ROOT, ["node", KIKIT]);
   if (maySetUp()) run(KICAD_ROOT, ["node", ...VITEST, ...chosen]);
   else node(...VITEST, ...chosen);
 } else if (maySetUp()) {
   console.log(
-    "What is missing is installed first: the npm packages, an Electron, and KiCad 9 and 10 with the tests' tools (the list is at the top\n" +
-      "of scripts/kicad-root). A KiCad that this system doesn't offer gets a Debian tree of 3 GB in /var/lib/kicad-root.",
+    "What is missing is installed first: the npm packages, an Electron, KiKit, and KiCad 9 and 10 with the tests' tools (the list is at\n" +
+      "the top of scripts/kicad-root). A KiCad that this system doesn't offer gets a Debian tree of 3 GB in /var/lib/kicad-root.",
   );
   check();
-  withKicad(9);
-  withKicad(10);
+  withKicad(9, "node", KIKIT);
+  withKicad(10, "node", KIKIT);
   getTestElectron();
   withKicad(9, "node", ...VITEST);
   console.log("The tests that need KiCad, again with KiCad 10:");
@@ -70,6 +74,11 @@ function withWhatIsHere() {
       here: output("python3", ["-c", "import gmsh, numpy, psutil, loguru"]) !== null,
       named: /\.python\.test\./,
       calls: /\buseStandIn\b/,
+    },
+    {
+      what: `KiKit (\`node ${KIKIT}\` installs it, or says why not)`,
+      here: hasKicad && output(process.execPath, [KIKIT]) !== null,
+      calls: /testing\/kikit/,
     },
     { what: "a virtual screen (xvfb)", here: onPath("Xvfb"), calls: /\b(openEditor|Xvfb)\b/ },
     ...["ngspice", "atlc", "xterm"].map((name) => ({ what: name, here: onPath(name), calls: new RegExp(name) })),

@@ -1,13 +1,13 @@
 // A panel's status, and what a build of four copies costs beyond KiKit's and KiCad's own time.
-import { fileURLToPath } from "node:url";
 import { fabThread } from "@gavrovesk/hub/fab/thread";
+import { kikitPath } from "../../testing/kikit.mjs";
 import { type Row, timed, watchingLoop } from "./bench.js";
 import { withProject } from "./hub.js";
 import { beside, ON_A_BOARD } from "./programs.js";
 
 export const rows = (on = "stickhub"): Promise<Row[]> =>
   withProject(on, async (hub, projectId) => {
-    process.env.GAVROVESK_KIKIT_PATH ??= fileURLToPath(new URL("../../testing/kikit", import.meta.url));
+    process.env.GAVROVESK_KIKIT_PATH = await kikitPath();
     const panels = await hub.panels();
     await panels.set(projectId, { layout: { rows: 2, cols: 2 } });
     const gets: number[] = [];

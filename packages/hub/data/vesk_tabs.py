@@ -1,5 +1,4 @@
-"""KiKit's tabs plugin for Vesk: puts the tabs that were planned on the board as drawn onto every copy, however KiKit
-has turned it. It runs inside KiKit, on KiCad's Python; its argument is the path of the tabs file. y points down."""
+"""KiKit's tabs plugins for Vesk. They run inside KiKit, on KiCad's Python. y points down."""
 
 import json
 
@@ -14,7 +13,27 @@ TURNS = [((1, 0), (0, 1)), ((0, 1), (-1, 0)), ((-1, 0), (0, -1)), ((0, -1), (1, 
 OUTSIDE = 0.3
 
 
+# The deepest bend of an edge that is not a notch, in mm.
+BEND = 0.1
+
+
+class VeskFullTabs(TabsPlugin):
+    """Full tabs, as V-cuts need them. KiKit's own fill the notches in the boards' edges, and in 1.8.0 their cutouts."""
+
+    def buildTabs(self, panel):
+        cuts = panel.buildFullTabs(pcbnew.FromMM(1))
+        for board in [copy.substrates for copy in panel.substrates]:
+            open_parts = board.convex_hull.difference(board)
+            for part in getattr(open_parts, "geoms", [open_parts]):
+                if not part.buffer(-pcbnew.FromMM(BEND) / 2).is_empty:
+                    panel.boardSubstrate.cut(part)
+        return cuts
+
+
 class VeskTabs(TabsPlugin):
+    """Puts the tabs that were planned on the board as drawn onto every copy, however KiKit has turned it. Its argument is
+    the path of the tabs file."""
+
     def buildTabAnnotations(self, panel):
         with open(self.userArg, encoding="utf-8") as file:
             plan = json.load(file)

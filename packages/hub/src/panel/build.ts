@@ -22,7 +22,7 @@ import type * as jobs from "./jobs.js";
 import { kikitErrors, kikitFinding, linesOf } from "./kikit/errors.js";
 import { type KikitEnv, kikitEnv } from "./kikit.js";
 import { planPanel } from "./plan.js";
-import { bareLengths, kikitPreset, type Preset, unknownKeys } from "./preset.js";
+import { bareLengths, hasFullTabs, kikitPreset, type Preset, unknownKeys } from "./preset.js";
 import type { BoardReading } from "./reading.js";
 import { panelName } from "./settings.js";
 import { sourceSha } from "./source.js";
@@ -33,6 +33,12 @@ export const JOBS = import.meta.resolve("./jobs.js");
 const POST_VERSION = 1;
 const LIMIT_MS = { python: 900_000, drc: 600_000, render: 300_000 };
 const GRACE_MS = 5000;
+
+/** Debian's KiCad 10 calls `next` of its iterators, which they lack: without it, it can't list a board's drawings. */
+const KIKIT_PY = `import runpy, pcbnew
+if not hasattr(pcbnew.SwigPyIterator, "next"):
+    pcbnew.SwigPyIterator.next = pcbnew.SwigPyIterator.__next__
+runpy.run_module("kikit.ui", run_name="__main__", alter_sys=True)`;
 
 export interface BuildStep {
   /** From 1. */
@@ -66,10 +72,11 @@ export async function buildPanel(input: BuildInput): Promise<PanelBuild> {
   const plan = planPanel(board.facts, settings, fab);
   const { width, height, anchor } = board.facts;
   const tabs = plan.tabs && { width, height, anchor, tabs: plan.tabs.placed };
+  const plugin = tabs ? "VeskTabs" : hasFullTabs(settings) && "VeskFullTabs";
   const presetFor = (folder: string) =>
     kikitPreset(settings, {
       sourceTolerance: plan.sourceTolerance,
-      tabsPlugin: tabs && { code: `${join(folder, "vesk_tabs.py")}.VeskTabs`, arg: join(folder, "tabs.json") },
+      tabsPlugin: plugin ? { code: `${join(folder, "vesk_tabs.py")}.${plugin}`, arg: join(folder, "tabs.json") } : null,
       refillZones: false,
     });
   const made = { sourceSha: board.src.sha, settings, fab: fab.id };
@@ -141,11 +148,9 @@ async function writePreset({ folder, record, kikit }: Build, preset: Preset, tab
     return false;
   }
   replaceJson(join(folder, "preset.json"), preset);
-  if (tabs) {
-    // Read and written, since a packaged application keeps its data in an archive.
-    await writeFile(join(folder, "vesk_tabs.py"), await readFile(dataPath("vesk_tabs.py")));
-    replaceJson(join(folder, "tabs.json"), tabs);
-  }
+  // Read and written, since a packaged application keeps its data in an archive.
+  await writeFile(join(folder, "vesk_tabs.py"), await readFile(dataPath("vesk_tabs.py")));
+  if (tabs) replaceJson(join(folder, "tabs.json"), tabs);
   return true;
 }
 
@@ -195,8 +200,8 @@ async function panelize(build: Build): Promise<boolean> {
   const [preset, resolved] = [join(folder, "preset.json"), join(folder, "resolved.json")];
   const { code, signal, stdout, stderr } = await python(
     build,
-    "-m",
-    "kikit.ui",
+    "-c",
+    KIKIT_PY,
     "panelize",
     "-p",
     preset,
@@ -239,7 +244,9 @@ async function panelize(build: Build): Promise<boolean> {
 async function refill(build: Build): Promise<void> {
   const script = join(build.folder, "refill.py");
   await writeFile(script, REFILL_PY);
-  const { code, signal, stderr } = await python(build, script, build.pcb);
+  // The board's too, since what its stale fills hide is no fault of the panel's.
+  const fill = (board: string) => python(build, script, board);
+  const [{ code, signal, stderr }] = await Promise.all([fill(build.pcb), fill(build.source)]);
   if (code === 0) return;
   const reason = linesOf(stderr).findLast((line) => !line.includes("Debug:")) || `exit ${code ?? signal}`;
   const text = `Zones were not refilled: ${reason}. Refill them in KiCad before plotting.`;
@@ -258,7 +265,7 @@ async function check(build: Build): Promise<void> {
     );
   const [{ stderr }] = await Promise.all([
     drc(pcb, files.drc, ...(drcRefills(build) ? ["--refill-zones", "--save-board"] : [])),
-    drc(source, files.boardDrc),
+    drc(source, files.boardDrc, ...(drcRefills(build) ? ["--refill-zones"] : [])),
   ]);
   if (build.signal?.aborted) return;
   const { summary, findings, classified } = await fabThread.call(

@@ -126,9 +126,13 @@ export const bareLengths = (preset: Preset): string[] =>
     ),
   );
 
-function tabsSection({ tabs, cuts }: PanelSettings, { tabsPlugin }: PresetOptions): Section {
-  if (tabs.type === "full" || cuts.type === "vcut") return { type: "full" };
-  if (tabs.type === "clear-edge" && tabsPlugin) return { type: "plugin", ...tabsPlugin };
+export const hasFullTabs = ({ tabs, cuts }: PanelSettings): boolean => tabs.type === "full" || cuts.type === "vcut";
+
+function tabsSection(settings: PanelSettings, { tabsPlugin }: PresetOptions): Section {
+  const { tabs } = settings;
+  const full = hasFullTabs(settings);
+  if ((full || tabs.type === "clear-edge") && tabsPlugin) return { type: "plugin", ...tabsPlugin };
+  if (full) return { type: "full" };
   const count = (tabs.type === "fixed" && tabs.count) || 2;
   return { type: "fixed", width: mm(tabs.width), hcount: count, vcount: count };
 }

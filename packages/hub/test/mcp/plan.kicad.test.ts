@@ -3,9 +3,9 @@
 
 import { readFileSync } from "node:fs";
 import { relative } from "node:path";
-import { fileURLToPath } from "node:url";
 import { expect, test, vi } from "vitest";
 import { filesBelow, rounds, scratch } from "../../../../testing/kicad.js";
+import { kikitPath } from "../../../../testing/kikit.mjs";
 import { ANTENNA, FEED, makeRadio } from "../em/radio.js";
 import { useStandIn } from "../em/solver.js";
 import { DATASHEET, put, SENSOR } from "../library/fixtures.js";
@@ -155,7 +155,7 @@ test("no tool changes more than the documents in a Plan chat", async () => {
   const design = await makeRadio();
   put(design, { "ts100.pdf": DATASHEET });
   useStandIn();
-  vi.stubEnv("GAVROVESK_KIKIT_PATH", fileURLToPath(new URL("../../../../testing/kikit", import.meta.url)));
+  vi.stubEnv("GAVROVESK_KIKIT_PATH", await kikitPath());
   for (const job of ["EM", "PANEL", "THERMAL"]) vi.stubEnv(`GAVROVESK_${job}_WAIT_MS`, "800000");
   const plan = await chat({ design, kicadCli: "kicad-cli", script: { turns: [[{ hang: "polite" }]] } }, "plan");
   const empty = await chat({ design: scratch("empty"), kicadCli: "kicad-cli" }, "plan");

@@ -1,21 +1,19 @@
-// Panels from the tools to the order files, with KiCad's own refill, DRC, picture and plots. KiKit is the stand-in unless
-// GAVROVESK_KIKIT_PATH names a real one; only the failures that it plays on request need the stand-in.
+// Panels from the tools to the order files, with the real KiKit and KiCad's own refill, DRC, picture and plots.
 
+import { spawnSync } from "node:child_process";
 import { appendFileSync, cpSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { fileURLToPath } from "node:url";
-import { alive } from "@gavrovesk/hub/env";
 import { kicadInstalls } from "@gavrovesk/hub/kicad/installs";
 import { panelFacts } from "@gavrovesk/hub/panel/facts";
-import { findKikit, KIKIT_LOCK } from "@gavrovesk/hub/panel/kikit";
+import { findKikit, KIKIT_LOCK, KIKIT_PIN } from "@gavrovesk/hub/panel/kikit";
 import { installKikit } from "@gavrovesk/hub/panel/kikit/install";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { DEMOS, pcbnew, scratch } from "../../../../testing/kicad.js";
+import { DEMOS, outlineAreas, pcbnew, scratch } from "../../../../testing/kicad.js";
+import { kikitPath } from "../../../../testing/kikit.mjs";
 import { chat, chatOf } from "../mcp/chat.js";
 
-const STAND_IN = fileURLToPath(new URL("../../../../testing/kikit", import.meta.url));
-const KIKIT = process.env.GAVROVESK_KIKIT_PATH ?? STAND_IN;
+const KIKIT = await kikitPath();
 const PERSON = { kind: "person" } as const;
 
 beforeEach(() => {
@@ -40,6 +38,9 @@ print(json.dumps([[p.GetReference(), pcbnew.ToMM(p.GetPosition().x), pcbnew.ToMM
 `;
 type Part = [ref: string, x: number, y: number, angle: number];
 
+/** The processes that work on something in a folder. */
+const running = (folder: string) => spawnSync("pgrep", ["-f", folder], { encoding: "utf8" }).stdout.match(/\d+/g) ?? [];
+
 test("a turned panel has its tabs on every copy, is saved and ordered, and goes out of date with the board", async () => {
   const { call, stage, hub, root, projectId, panels, pcb } = await amplifier();
   // Only parts with a number are placed.
@@ -53,8 +54,8 @@ test("a turned panel has its tabs on every copy, is saved and ordered, and goes 
   expect(said).toMatch(/: built in .*\| Boards \| 2 \|.*Picture of the top: .*Not saved yet:/s);
   const { plan, lastBuild: first } = await panels.status(projectId);
   expect(first!.summary).toMatchObject({
-    width: plan!.panel.width,
-    height: plan!.panel.height,
+    width: expect.closeTo(plan!.panel.width, 2),
+    height: expect.closeTo(plan!.panel.height, 2),
     fiducials: 6,
     toolingHoles: 3,
   });
@@ -128,40 +129,68 @@ test("a turned panel has its tabs on every copy, is saved and ordered, and goes 
   await expect(panels.save(projectId, PERSON)).rejects.toThrow("The board changed since this build");
 });
 
-test.runIf(KIKIT === STAND_IN)("a KiKit that fails, leaves markers or is stopped gives no panel to save", async () => {
-  const { call, projectId, panels } = await amplifier();
+test("boards that touch keep the notches in their edges", async () => {
+  const { call, projectId, panels, pcb } = await amplifier();
+  const corners = [
+    [140, 90.17],
+    [140, 93.17],
+    [145, 93.17],
+    [145, 90.17],
+  ].map((corner) => corner.join(" "));
+  const edge = (from: string, to: string) =>
+    `(gr_line (start ${from}) (end ${to}) (stroke (width 0.1) (type solid)) (layer "Edge.Cuts"))`;
+  const notch = corners.slice(1).map((corner, i) => edge(corners[i]!, corner));
+  const board = readFileSync(pcb, "utf8")
+    .replace("(start 173.355 90.17)\n\t\t(end 121.285 90.17)", `(start 173.355 90.17)\n\t\t(end ${corners[3]})`)
+    .replace(/\)\s*$/, `${notch.join("")}${edge(corners[0]!, "121.285 90.17")})`);
+  writeFileSync(pcb, board);
+  const cuts = {
+    layout: { rows: 2, cols: 1, spacing: 0 },
+    rails: { type: "none" },
+    tabs: { type: "full" },
+    millRadius: 0,
+  };
+  await call("panel_set", { ...cuts, fiducials: { count: 0 }, tooling: { count: 0 } });
+  const build = await panels.build(projectId, null);
+  const [one, two] = outlineAreas([pcb, join(panels.cacheDir(projectId), build.id, build.files.pcb!)]);
+  expect(two!.board).toBeCloseTo(2 * one!.board, 0);
+});
+
+test("a KiKit that fails, leaves markers or is stopped gives no panel to save", async () => {
+  const { call, projectId, panels, pcb } = await amplifier();
+  const board = readFileSync(pcb, "utf8");
   await call("panel_set", { layout: { rows: 1, cols: 1 }, cuts: { type: "vcut" } });
-  vi.stubEnv("KIKIT_STAND_IN", "fail");
-  expect(await call("panel_build", { save: true })).toMatch(
-    /: failed in .*KiKit: the stand-in was told to fail.*Not saved: That build did not produce a usable panel\./s,
+
+  // KiKit scores only straight across, and now the top edge falls by 0.02 mm.
+  writeFileSync(pcb, board.replaceAll("(start 173.355 90.17)", "(start 173.355 90.19)"));
+  const marked = await panels.build(projectId, null);
+  expect(marked).toMatchObject({ ok: false, summary: { boards: 1 } });
+  expect(marked.findings.map(({ text }) => text)).toContainEqual(
+    expect.stringMatching(
+      /^KiKit at \(-?[\d.]+, -?[\d.]+\) mm: Cannot perform V-Cut which is not horizontal or vertical/,
+    ),
   );
 
-  vi.stubEnv("KIKIT_STAND_IN", "markers");
-  const marked = await panels.build(projectId, null);
-  expect(marked).toMatchObject({ ok: false, summary: { boards: 1, vcuts: 2 } });
-  expect(marked.findings.map(({ text }) => text)).toContain("KiKit at (25.00, 30.46) mm: A tab reaches nothing");
+  // KiCad loads no board with a word that it doesn't know.
+  writeFileSync(pcb, board.replace("(paper ", "(unheard_of 1) $&"));
+  expect(await call("panel_build", { save: true })).toMatch(
+    /: failed in .*KiKit: .*Not saved: That build did not produce a usable panel\./s,
+  );
 
-  vi.stubEnv("KIKIT_STAND_IN", "hang");
+  writeFileSync(pcb, board);
   vi.stubEnv("GAVROVESK_PANEL_WAIT_MS", "-1");
   const stop = new AbortController();
-  const hanging = panels.build(projectId, null, stop.signal);
+  const stopped = panels.build(projectId, null, stop.signal);
   expect(await call("panel_build")).toMatch(/^Building the panel: KiKit \(\d+ s so far\); the build goes on in Vesk\./);
   const cache = panels.cacheDir(projectId);
-  const pid = () =>
-    Number(
-      readdirSync(cache)
-        .map((id) => join(cache, id, "pid"))
-        .filter(existsSync)
-        .map((file) => readFileSync(file, "utf8"))[0] ?? 0,
-    );
-  await expect.poll(pid).toBeGreaterThan(0);
+  await expect.poll(() => running(cache)).toHaveLength(1);
   stop.abort();
-  const { ok, findings, files } = await hanging;
-  expect([ok, files.pcb, findings.at(-1)!.text, alive(pid())]).toEqual([
+  const { ok, findings, files } = await stopped;
+  expect([ok, files.pcb, findings.at(-1)!.text, running(cache)]).toEqual([
     false,
     undefined,
     expect.stringMatching(/^KiKit stopped \(SIGTERM\)\./),
-    false,
+    [],
   ]);
 });
 
@@ -179,7 +208,7 @@ test("a missing KiKit is asked about, and installed only from a lock that has it
 
   // This uv makes no virtual environments, so the packages go into a plain folder.
   const uv = join(home, "uv.sh");
-  const script = `case $1 in --version) echo uv 9.9.9;; venv) exit 1;; pip) echo "$@" >${home}/asked; cat requirements.txt >>${home}/asked; cp -r ${STAND_IN} "$6";; esac`;
+  const script = `case $1 in --version) echo uv 9.9.9;; venv) exit 1;; pip) echo "$@" >${home}/asked; cat requirements.txt >>${home}/asked; ln -s ${KIKIT} "$6";; esac`;
   writeFileSync(uv, `#!/bin/sh\n${script}\n`, { mode: 0o755 });
   vi.stubEnv("GAVROVESK_UV", uv);
   vi.spyOn(console, "error").mockImplementationOnce(() => {});
@@ -187,7 +216,7 @@ test("a missing KiKit is asked about, and installed only from a lock that has it
   const options = { lock: { ...KIKIT_LOCK, requirements: "the test's own", build: "the test's own" } };
   const installing = installKikit(home, kicad, options);
   expect(installKikit(home, kicad, options)).toBe(installing);
-  expect(await installing).toMatchObject({ version: "1.8.1", venv: false });
+  expect(await installing).toMatchObject({ version: KIKIT_PIN, venv: false });
   expect(readFileSync(join(home, "asked"), "utf8")).toMatch(/--require-hashes --no-deps .*\nthe test's own/);
   expect(
     readdirSync(join(home, "kikit"), { recursive: true }).filter((path) => /partial|old$/.test(`${path}`)),

@@ -1,15 +1,14 @@
-// KiKit is the stand-in unless GAVROVESK_KIKIT_PATH names a real one. GAVROVESK_ROUNDS=2 also shows the panel in 3D.
+// GAVROVESK_ROUNDS=2 also shows the panel in 3D.
 
 import { appendFileSync, existsSync, mkdirSync, readFileSync, renameSync, rmdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { fileURLToPath } from "node:url";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { look, openWorkbench } from "../../../../testing/browser.js";
 import { rounds } from "../../../../testing/kicad.js";
+import { kikitPath } from "../../../../testing/kikit.mjs";
 
-const STAND_IN = fileURLToPath(new URL("../../../../testing/kikit", import.meta.url));
-const WITH_KIKIT = { GAVROVESK_KIKIT_PATH: process.env.GAVROVESK_KIKIT_PATH ?? STAND_IN };
+const WITH_KIKIT = { GAVROVESK_KIKIT_PATH: await kikitPath() };
 
 const tab = (page: Page, name: string) => page.getByRole("tab", { name, exact: true });
 const button = (page: Page, name: string) => page.getByRole("main").getByRole("button", { name, exact: true });

@@ -6,6 +6,9 @@ import { veskFinding } from "../../fab/rules.js";
 const MOST_MARKERS = 12;
 const LOCATION = /Location\D*?\[\s*(-?[\d.]+(?:e[-+]?\d+)?)\s*,\s*(-?[\d.]+(?:e[-+]?\d+)?)\s*\]/;
 
+/** What begins a list of advice, such as " You should:". */
+const LEAD = / [^.]+:$/;
+
 export const kikitFinding = (text: string): FabFinding => veskFinding("F-kikit", "built", "error", text);
 
 export const linesOf = (output: string): string[] => output.trimEnd().split(/\r?\n/);
@@ -18,7 +21,7 @@ export function kikitErrors(stderr: string): { fatal: boolean; findings: FabFind
   const markers = lines.flatMap((line, i) => {
     const [, ...place] = LOCATION.exec(line) ?? [];
     const at = place.map((mm) => Number(mm).toFixed(2)).join(", ");
-    return at ? [`KiKit at (${at}) mm: ${lines[i + 1] || "an error marker"}`] : [];
+    return at ? [`KiKit at (${at}) mm: ${lines[i + 1]?.replace(LEAD, "") || "an error marker"}`] : [];
   });
   const texts = markers.length > 0 ? markers.slice(0, MOST_MARKERS) : ["KiKit saved the panel with error markers."];
   return { fatal: false, findings: texts.map(kikitFinding) };
