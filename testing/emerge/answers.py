@@ -60,7 +60,7 @@ class Field:
             gap[near] = np.minimum(gap[near], abs(a + np.clip(((p - a) / (b - a)).real, 0, 1) * (b - a) - p).min(axis=0))
         x1, y1, _, x2, y2, _ = gmsh.model.getBoundingBox(-1, -1)
         on_mesh = (x1 <= xs) & (xs <= x2) & (y1 <= ys) & (ys <= y2)
-        return Record(normE=np.where(on_mesh, 3e4 / (1 + (gap / 0.2e-3) ** 2), np.nan))
+        return Record(normE=np.where(on_mesh, 3e3 / (1 + (gap / 0.2e-3) ** 2), np.nan))
 
     def farfield_3d(self, faces, thetas=None, phis=None):
         theta, phi = np.meshgrid(thetas, phis)

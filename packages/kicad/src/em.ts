@@ -5,6 +5,7 @@ export {
   type EmArm,
   emAntennaModel,
   findPad,
+  radiatesByBody,
 } from "./em/antenna.js";
 export { type EmFeedSpec, emFeedModel, emLeftCopper, farEdge, outerEdge, type PadEdge } from "./em/feed.js";
 export type { StackPly } from "./em/frame.js";
@@ -12,8 +13,6 @@ export {
   antennaFineMesh,
   EM_ANTENNA_MESH,
   EM_ANTENNA_REFINE,
-  EM_MESH,
-  EM_MESH_FINE,
   EM_SCHEMA,
   type EmAntennaModel,
   type EmBand,
@@ -28,6 +27,7 @@ export {
   type EmRole,
   type EmShape,
   emToBoard,
+  feedFineMesh,
   leftText,
   quarterWave,
   r6,

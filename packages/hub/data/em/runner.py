@@ -17,7 +17,10 @@ import time
 SCHEMA = "gavrovesk.em/1"
 MM = 1e-3
 GB = 2**30
+# In mm: the region and the board's outline are rounded apart.
+SAME_SIDE = 1e-3
 C0 = 299792458.0
+EPS0 = 8.8541878128e-12
 
 DEFAULTS = {
     "threads": 4,
@@ -39,6 +42,9 @@ DEFAULTS = {
 FIELD_LIFT = 0.05
 FIELD_PITCH = 0.1
 FIELD_CELLS = 160000
+# The points that the loss in a ply is summed over: in one level, and the levels
+LOSS_CELLS = 40000
+LOSS_LEVELS = 6
 
 # The planes that a cut through the pattern snaps to: name, normal, and the direction of angle 0
 AXES = [("XY", (0, 0, 1), (1, 0, 0)), ("XZ", (0, 1, 0), (0, 0, 1)), ("YZ", (-1, 0, 0), (0, 0, 1))]
@@ -52,7 +58,7 @@ def main(args):
         fail("usage: runner.py <model.json> <result.json> [<options.json>]")
     model = read_json(args[0])
     options = {**DEFAULTS, **(read_json(args[2]) if len(args) > 2 else {})}
-    for name in ("VECLIB_MAXIMUM_THREADS", "OMP_NUM_THREADS"):
+    for name in ("VECLIB_MAXIMUM_THREADS", "OMP_NUM_THREADS", "MKL_NUM_THREADS"):
         os.environ.setdefault(name, str(options["threads"]))
     if model.get("schema") != SCHEMA:
         fail(f"Unknown model schema: {model.get('schema')}")
@@ -67,7 +73,14 @@ def main(args):
     if solve is None:
         fail(f"Unknown model kind: {kind}")
 
+    # EMerge compiles itself as it first solves, which takes minutes. The mark beside its compiled code says that it has.
+    cache = os.environ.get("NUMBA_CACHE_DIR")
+    mark = cache and os.path.join(cache, f"{kind}-{version}")
+    options["compiles"] = bool(mark) and not os.path.exists(mark)
     result = solve(model, options, os.path.dirname(os.path.abspath(args[1])))
+    if options["compiles"]:
+        os.makedirs(cache, exist_ok=True)
+        open(mark, "w").close()
     result.update(kind=kind, meshScale=options["meshScale"], emerge=version, seconds=since(began), maxrss=max_rss())
     try:
         text = json.dumps(result, allow_nan=False)
@@ -97,8 +110,7 @@ def solve_feed(model, options, folder):
     footprint, sizes = model["footprint"], model["mesh"]
     plies = ply_prisms(model["plies"], footprint)
     top, bottom = stack_span(model["plies"])
-    above, below = model["air"]["above"], model["air"]["below"]
-    air = [prism(footprint, z, height) for z, height in ((top, above), (bottom - below, below)) if height > 0]
+    air = surrounding_air(model, bottom - model["air"]["below"], top + model["air"]["above"])
     copper = Copper(model)
     job.commit(model)
 
@@ -107,13 +119,14 @@ def solve_feed(model, options, folder):
     mesher, largest = job.sim.mesher, sizes.get("max", 0.6)
     for ply in plies:
         mesher.set_domain_size(ply, job.size(largest))
-    for volume in air:
-        mesher.set_domain_size(volume, job.size(2 * largest))
+    mesher.set_domain_size(air, job.size(2 * largest))
     for sheet, size in copper.sheets_with(sizes["signal"], sizes["copper"]):
         if options["sizing"] == "distance":
             mesher.set_boundary_size(sheet, job.size(size), growth_rate=sizes.get("growth", 1.5), max_size=job.size(largest))
         else:
             mesher.set_face_size(sheet, job.size(size))
+    if sizes.get("edge"):
+        gap_size(job, copper.signal, sizes)
     copper.size_ports_and_vias(job, sizes)
     mesh = job.mesh()
 
@@ -159,8 +172,8 @@ def solve_antenna(model, options, folder):
     tell("stage", stage="farfield")
     at = nearest(response["freq"], far_f)
     f, s11 = response["freq"][at], response["S"][0][0][at]
-    lossy = any(ply["tand"] > 0 for ply in model["plies"])
-    farfield = {"f": f, "s11": s11, **far_field(data.field.find(freq=f), faces, complex(*s11), lossy)}
+    solved = data.field.find(freq=f)
+    farfield = {"f": f, "s11": s11, **far_field(solved, faces, complex(*s11), lost_in_plies(model, solved, f))}
     return {**response, "mesh": mesh, "farfield": farfield, "field": field_plane(model, options, data, f, folder)}
 
 
@@ -168,7 +181,7 @@ def solve_line(model, options, _folder):
     """A short piece of line along y. Its ground plane is the conductor that EMerge makes of the lowest face."""
     job = Job("vesk_em_line", options)
     w, gap, side, length, f = model["w"], model.get("g"), model.get("side", 1.2), model.get("length", 2.0), model["f"]
-    half = w / 2 + side + (3 * w if gap is None else gap)
+    half = w / 2 + side + (gap or 0)
     top, bottom = stack_span(model["plies"])
 
     def across(x1, x2):
@@ -185,6 +198,8 @@ def solve_line(model, options, _folder):
     job.sim.commit_geometry()
 
     mw, mesher = job.sim.mw, job.sim.mesher
+    # A wide strip's mode is not quite TEM, and EMerge would then leave it out.
+    job.sim.settings.qtem_limit = 0.5
     mw.set_resolution(options["resolution"])
     mw.set_frequency_range(f, f, 1)
     mesher.set_boundary_size(strip, job.size(model.get("mesh", 0.05)), growth_rate=1.5)
@@ -194,6 +209,8 @@ def solve_line(model, options, _folder):
 
     ports = [mw.bc.ModalPort(face, number, modetype="TEM") for number, face in enumerate(plates, 1)]
     tell("stage", stage="mode")
+    if options["compiles"]:
+        tell("stage", stage="compile")
     mw.modal_analysis(ports[0], 1, direct=False, TEM=True, freq=f)
     mode = next((modes[0] for modes in ports[0].available_modes.values() if modes), None)
     # A mode whose impedance was not worked out keeps the 50 Ω that it starts with, which would pass for a perfect line.
@@ -252,14 +269,20 @@ class Job:
 
     def sweep(self, ports, dense):
         tell("stage", stage="solve", points=self.points)
+        if self.options["compiles"]:
+            tell("stage", stage="compile")
         # The size of a group: one frequency's matrices at a time, where the default holds them all.
         data = self.sim.mw.run_sweep(frequency_groups=1)
         grid = data.scalar.grid
         # Every port is driven along +z, which is the wrong way round for a pad whose ground lies above it.
         signs = [1 if port["top"] > port["bottom"] else -1 for port in ports]
+        S = matrix(signs, grid.S)
+        # A solve that went wrong inside leaves every field at 0, which would pass for a port that reflects everything.
+        if all(reflected == [-1.0, 0.0] for reflected in S[0][0]):
+            fail("The solver found no field.", 3)
         return data, {
             "freq": floats(grid.freq),
-            "S": matrix(signs, grid.S),
+            "S": S,
             "dense": fitted(grid, signs, dense),
             "ports": [port["name"] for port in ports],
             "ohms": [port["ohms"] for port in ports],
@@ -304,6 +327,7 @@ class Copper:
     def __init__(self, model):
         self.signal, self.others = copper_sheets(model)
         self.vias = [via_barrel(via) for via in model["vias"]]
+        self.radii = [via["radius"] for via in model["vias"]]
         self.ports = model["ports"]
         self.plates = port_plates(self.ports)
 
@@ -313,8 +337,8 @@ class Copper:
     def size_ports_and_vias(self, job, sizes):
         for face in self.plates:
             job.sim.mesher.set_face_size(face, job.size(sizes["port"]))
-        for via in self.vias:
-            job.sim.mesher.set_domain_size(via, job.size(max(sizes["signal"], 0.15)))
+        for via, radius in zip(self.vias, self.radii):
+            job.sim.mesher.set_domain_size(via, job.size(max(sizes["signal"], 2 * radius)))
 
     def make_ports(self, job):
         for number, (port, face) in enumerate(zip(self.ports, self.plates), 1):
@@ -339,7 +363,9 @@ def copper_sheets(model):
 
 def via_barrel(via):
     (x, y), height = via["at"], via["top"] - via["bottom"]
-    barrel = em.geo.Cylinder(via["radius"] * MM, height * MM, place(x, y, via["bottom"]), Nsections=8)
+    # Stitching vias come by the dozen, and with fewer sides they need half the mesh.
+    sides = 8 if via["role"] == "signal" else 4
+    barrel = em.geo.Cylinder(via["radius"] * MM, height * MM, place(x, y, via["bottom"]), Nsections=sides)
     # Without the priority a via ties with the ply that it runs through, and the order of making decides.
     return barrel.set_material(em.lib.PEC).prio_up()
 
@@ -357,6 +383,20 @@ def ply_prisms(plies, ring):
         prism(ring, ply["bottom"], ply["top"] - ply["bottom"]).set_material(em.Material(er=ply["er"], tand=ply["tand"]))
         for ply in plies
     ]
+
+
+def surrounding_air(model, bottom, top):
+    """Fills the region, so that a port on the board's edge is not on a wall. Where the board reaches a side, it ends there."""
+    region, (x, y), spans = model["region"], model["origin"], []
+    for values, low, high in (
+        ([x for x, _ in model["footprint"]], region["x1"] - x, region["x2"] - x),
+        ([y for _, y in model["footprint"]], y - region["y2"], y - region["y1"]),
+    ):
+        ends = (min(values), low), (max(values), high)
+        spans.append([board if abs(board - side) < SAME_SIDE else side for board, side in ends])
+    (x1, x2), (y1, y2) = spans
+    sides = ((x2 - x1) * MM, (y2 - y1) * MM, (top - bottom) * MM)
+    return em.geo.Box(*sides, position=(x1 * MM, y1 * MM, bottom * MM)).background()
 
 
 def stack_span(plies):
@@ -416,6 +456,24 @@ def near_size(job, model, sheets):
         job.sim.mesher.mesh_fields.append(restrict)
 
 
+def gap_size(job, sheets, sizes):
+    """Refines the gaps beside a coplanar line, where it has its field: with sizes on its faces alone Z0 comes out 15% low."""
+    fields = gmsh.model.mesh.field
+    distance, threshold = fields.add("Distance"), fields.add("Threshold")
+    fields.setNumbers(distance, "CurvesList", curves_of(sheets))
+    fields.setNumber(distance, "Sampling", 400)
+    near, largest = sizes["near"] * MM, job.size(sizes["max"])
+    for name, value in (
+        ("InField", distance),
+        ("SizeMin", job.size(sizes["edge"])),
+        ("SizeMax", largest),
+        ("DistMin", near),
+        ("DistMax", near + largest),
+    ):
+        fields.setNumber(threshold, name, value)
+    job.sim.mesher.mesh_fields.append(threshold)
+
+
 def curves_of(sheets):
     boundaries = (gmsh.model.getBoundary(sheet.dimtags, combined=False, oriented=False) for sheet in sheets)
     return sorted({abs(tag) for boundary in boundaries for dim, tag in boundary if dim == 1})
@@ -424,18 +482,22 @@ def curves_of(sheets):
 # Fields
 
 
-def far_field(field, faces, s11, lossy):
+def far_field(field, faces, s11, lost):
     """The port offers 1 W. Gains are against what it accepts of that, so the mismatch is only in `realized`."""
     thetas, phis = np.linspace(0, math.pi, 37), np.linspace(-math.pi, math.pi, 73)
     far = field.farfield_3d(faces, thetas=thetas, phis=phis)
     accepted = max(TINY, 1 - abs(s11) ** 2)
-    # EMerge's arrays are indexed [φ, θ].
-    realized = np.abs(far.gain.norm).T ** 2
+    radiated = max(TINY, accepted - lost)
+    # EMerge's arrays are indexed [φ, θ]. The fields on the air's coarse faces give the pattern's shape, but its power only
+    # to a tenth: what is not lost is radiated, so the pattern is scaled to that.
+    pattern = np.abs(far.gain.norm).T ** 2
+    sphere = np.trapezoid(np.trapezoid(pattern, phis, axis=1) * np.sin(thetas), thetas) / (4 * math.pi)
+    scale = radiated / max(TINY, float(sphere))
+    realized = pattern * scale
     i, j = np.unravel_index(np.argmax(realized), realized.shape)
     peak, theta, phi = realized[i, j], thetas[i], phis[j]
     toward = np.array([math.sin(theta) * math.cos(phi), math.sin(theta) * math.sin(phi), math.cos(theta)])
     polarization = major_axis(far.E.F[:, j, i], toward)
-    radiated = float(np.real(far.Ptot))
     normals = {"E": unit(np.cross(toward, polarization)), "H": polarization}
     return {
         "peak": {
@@ -447,16 +509,45 @@ def far_field(field, faces, s11, lossy):
             "toward": rounded(toward, 4),
             "polarization": rounded(polarization, 4),
         },
-        "planes": [pattern_cut(field, faces, name, normal, toward, accepted) for name, normal in normals.items()],
+        "planes": [pattern_cut(field, faces, name, normal, toward, accepted / scale) for name, normal in normals.items()],
         "grid": {
             "theta": rounded(np.degrees(thetas), 1),
             "phi": rounded(np.degrees(phis), 1),
             "gain": decibels(realized / accepted, 1),
         },
         "radiated": radiated,
-        "lossy": lossy,
-        "efficiency": {"radiation": radiated / accepted, "total": radiated} if lossy else None,
+        "lossy": lost > 0,
+        "efficiency": {"radiation": radiated / accepted, "total": radiated} if lost > 0 else None,
     }
+
+
+def lost_in_plies(model, field, f):
+    """The watts that the dielectrics take: ½ωε″|E|² over a grid of points through each."""
+    ring = model["footprint"]
+    (x1, x2), (y1, y2) = ((min(side), max(side)) for side in zip(*ring))
+    pitch = max(FIELD_PITCH, math.sqrt((x2 - x1) * (y2 - y1) / LOSS_CELLS))
+    xs, ys = (np.arange(low + pitch / 2, high, pitch) for low, high in ((x1, x2), (y1, y2)))
+    xs, ys = (side.ravel() for side in np.meshgrid(xs, ys))
+    held = inside(xs, ys, ring)
+    xs, ys = xs[held], ys[held]
+    lost = 0.0
+    for ply in model["plies"]:
+        if ply["tand"] <= 0:
+            continue
+        height = (ply["top"] - ply["bottom"]) / LOSS_LEVELS
+        for level in range(LOSS_LEVELS):
+            z = np.full(xs.shape, (ply["bottom"] + (level + 0.5) * height) * MM)
+            squared = np.nansum(np.abs(field.interpolate(xs * MM, ys * MM, z).normE) ** 2)
+            lost += math.pi * f * EPS0 * ply["er"] * ply["tand"] * float(squared) * pitch**2 * height * MM**3
+    return lost
+
+
+def inside(xs, ys, ring):
+    held = np.zeros(xs.shape, dtype=bool)
+    for (ax, ay), (bx, by) in zip(ring, ring[1:] + ring[:1]):
+        if ay != by:
+            held ^= ((ay > ys) != (by > ys)) & (xs < ax + (ys - ay) * (bx - ax) / (by - ay))
+    return held
 
 
 def major_axis(vector, toward):
@@ -498,7 +589,7 @@ def sample_field(model, field, f, folder):
     layer = next((shape["layer"] for shape in model["copper"] if shape["role"] == "signal"), model["layers"][0]["name"])
     z = next(each["z"] for each in model["layers"] if each["name"] == layer)
     lift = min([FIELD_LIFT, *((ply["top"] - z) / 2 for ply in model["plies"] if abs(ply["bottom"] - z) < 1e-6)])
-    x1, y1, x2, y2 = (model["region"][side] for side in ("x1", "y1", "x2", "y2"))
+    x1, y1, x2, y2 = board_part(model)
     pitch = max(FIELD_PITCH, math.sqrt((x2 - x1) * (y2 - y1) / FIELD_CELLS))
     nx, ny = (max(1, math.ceil(side / pitch - 1e-9)) for side in (x2 - x1, y2 - y1))
     xs, ys = np.meshgrid(x1 + (np.arange(nx) + 0.5) * pitch, y1 + (np.arange(ny) + 0.5) * pitch)
@@ -520,6 +611,13 @@ def sample_field(model, field, f, folder):
         "max": float(grid[np.isfinite(grid)].max(initial=0)),
         "seconds": rounded(time.monotonic() - began, 3),
     }
+
+
+def board_part(model):
+    """The box of the modelled board, in the board's coordinates: an antenna's region reaches far beyond it."""
+    (origin_x, origin_y), region = model["origin"], model["region"]
+    xs, ys = zip(*((origin_x + x, origin_y - y) for x, y in model["footprint"]))
+    return max(region["x1"], min(xs)), max(region["y1"], min(ys)), min(region["x2"], max(xs)), min(region["y2"], max(ys))
 
 
 # Numbers. Those of numpy are no JSON.

@@ -123,6 +123,7 @@ export function memoryOnly({ track }: CheckContext, step: string): (event: EmEve
 const STAGES = new Map<unknown, string>([
   ["mesh", "meshing"],
   ["mode", "port mode"],
+  ["compile", "the solver compiles itself, once on this machine: about five minutes"],
   ["farfield", "far field"],
 ]);
 

@@ -4,6 +4,7 @@
 
 import { readFileSync } from "node:fs";
 import { mkdir, rm, statfs, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
 import { join, relative } from "node:path";
 import { isText } from "@gavrovesk/protocol/json";
 import type { EmStatus } from "@gavrovesk/protocol/wire/em";
@@ -40,6 +41,9 @@ const MINUTE = 60_000;
 const ROOM_GB = 2.5;
 /** Of the install folder's path. Windows takes 260 characters, and the packages' own paths are long. */
 const DEEP = 100;
+const VERSION = "import importlib.metadata; print(importlib.metadata.version('emerge'))";
+/** By a development Python's path. */
+const namedVersions = new Map<string, Promise<string>>();
 const CHECK = "import importlib.metadata, gmsh, psutil, emerge; print(importlib.metadata.version('emerge'))";
 
 export const emHome = (dataDir: string, lock = EM_LOCK): string => join(dataDir, "em", `emerge-${lock.emerge}`);
@@ -50,16 +54,19 @@ export async function findEm(dataDir: string, lock = EM_LOCK): Promise<{ status:
     status: statusOf(lock, state, error, source),
     env: null,
   });
-  const ready = async (env: Omit<EmEnv, "version">) => {
+  const ready = async (env: Omit<EmEnv, "version">, version = lock.emerge) => {
     await writeScripts(env.dir);
-    return { status: statusOf(lock, "ready", null, env.source), env: { ...env, version: lock.emerge } };
+    return { status: statusOf(lock, "ready", null, env.source), env: { ...env, version } };
   };
 
   const named = process.env.GAVROVESK_EM_PYTHON;
   if (named) {
     if (!(await exists(named)))
       return none("error", `GAVROVESK_EM_PYTHON names ${named}, which does not exist.`, "env");
-    return ready({ python: named, dir: join(dataDir, "em", "scripts-env"), source: "env" });
+    if (!namedVersions.has(named)) namedVersions.set(named, versionAt(named));
+    // Kept solves are found by it: another solver's must not pass for this one's.
+    const version = `${await namedVersions.get(named)} (${named})`;
+    return ready({ python: named, dir: join(dataDir, "em", "scripts-env"), source: "env" }, version);
   }
   const reason = lock.unsupported[platformKey()];
   if (reason) return none("unsupported", `${reason}.`);
@@ -153,6 +160,11 @@ async function installPackages(
   const installed = await uv(30, "pip", "install", "--python", venvPython(venv), ...pinned, "-r", requirements);
   succeed(installed, `Installing EMerge ${lock.emerge}`);
 }
+
+const versionAt = (python: string): Promise<string> =>
+  runQuiet(python, ["-I", "-c", VERSION], { cwd: tmpdir(), env: pythonEnv(), timeoutMs: MINUTE }).then(
+    ({ code, stdout }) => (code === 0 ? lastLine(stdout) : "unknown"),
+  );
 
 async function checkSolver(python: string, cwd: string, lock: EmLock): Promise<void> {
   const { code, stdout, stderr } = await runQuiet(python, ["-I", "-c", CHECK], {

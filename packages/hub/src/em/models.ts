@@ -4,14 +4,13 @@ import type { BoardFile } from "@gavrovesk/kicad/board";
 import {
   antennaFineMesh,
   EM_ANTENNA_MESH,
-  EM_MESH,
-  EM_MESH_FINE,
   type EmAntennaModel,
   type EmFeedModel,
   emAntennaModel,
   emFeedModel,
+  feedFineMesh,
 } from "@gavrovesk/kicad/em";
-import type { AntennaRequest, FeedRequest, NamedBand } from "@gavrovesk/protocol/wire/em";
+import type { AntennaRequest, FeedRequest, FrequencySpan, NamedBand } from "@gavrovesk/protocol/wire/em";
 import type { RunnableModel } from "./job.js";
 import { spanText } from "./numbers.js";
 import { centreOf, clipped } from "./requests.js";
@@ -25,16 +24,18 @@ interface StackFacts {
 export type FeedModel = EmFeedModel & StackFacts;
 export type AntennaModel = EmAntennaModel & StackFacts;
 
-const FEED_MARGIN = 1.8;
-
 /** On the coarser mesh. */
 export function feedModel(board: BoardFile, request: FeedRequest): FeedModel {
-  const { net, ends, margin = FEED_MARGIN, sweep } = request;
+  const { net, ends, margin, sweep } = request;
   const { stack, notes, assumed } = emStack(board);
   const band = { ...sweep, points: 9 };
-  const spec = { net, ...(ends && { ends }), margin, stack, ground: isGround, band, field: feedCentre(request) };
-  return { ...emFeedModel(board, { ...spec, mesh: EM_MESH }), stackNotes: notes, assumed };
+  const cut = { ...(ends && { ends }), ...(margin !== undefined && { margin }) };
+  const spec = { net, ...cut, stack, ground: isGround, band, field: feedCentre(request) };
+  return { ...emFeedModel(board, spec), stackNotes: notes, assumed };
 }
+
+/** The fitted curve of one resonance is the same from six solves as from eleven; a wide sweep may hold several. */
+const pointsOver = ({ start, stop }: FrequencySpan): number => (stop / start <= 1.5 ? 6 : 11);
 
 /** On the coarser mesh. With a change of its arm, even of 0 mm, an antenna without one open end is refused. */
 export function antennaModel(board: BoardFile, request: AntennaRequest, arm?: number): AntennaModel {
@@ -49,7 +50,7 @@ export function antennaModel(board: BoardFile, request: AntennaRequest, arm?: nu
     ...(arm !== undefined && { arm }),
     stack,
     ground: isGround,
-    band: { ...sweep, points: 11 },
+    band: { ...sweep, points: pointsOver(sweep) },
     farfield: centreOf(band),
     mesh: EM_ANTENNA_MESH,
   });
@@ -64,7 +65,7 @@ export function runnable<Model extends FeedModel | AntennaModel>(model: Model) {
 
 export const finer = <Model extends RunnableModel>(model: Model): Model => ({
   ...model,
-  mesh: model.kind === "feed" ? EM_MESH_FINE : antennaFineMesh(model.mesh),
+  mesh: model.kind === "feed" ? feedFineMesh(model.mesh) : antennaFineMesh(model.mesh),
 });
 
 export const notesOf = ({ notes, stackNotes }: FeedModel | AntennaModel): string[] => [...notes, ...stackNotes];

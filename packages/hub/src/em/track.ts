@@ -55,6 +55,8 @@ export class EmTrack {
   #part: Part | undefined;
   #step: string | undefined;
   #sweep: { start: number; done: number; of: number } | undefined;
+  /** The solver's first sweep on a machine: nobody can tell how long that takes. */
+  #compiles = false;
   #memory: { now: number; limit: number } | undefined;
 
   constructor(handle: Handle | null = null, clock = Date.now) {
@@ -77,6 +79,7 @@ export class EmTrack {
     if (part === this.#part) return;
     if (this.#part) this.#part.end ??= this.#now();
     this.#parts.set(id, part);
+    this.#compiles = false;
     this.#part = part;
     part.start = this.#now();
     this.#sweep = undefined;
@@ -111,13 +114,17 @@ export class EmTrack {
         this.keep(mesh, tetsText(tets));
       } else if (event === "progress" && stage === "solve") {
         if (!(typeof done === "number" && typeof of === "number" && of > 0)) return;
-        this.#sweep = { start: this.#sweep?.start ?? this.#now(), done, of };
+        this.#sweep = { start: (!this.#compiles && this.#sweep?.start) || this.#now(), done, of };
+        this.#compiles = false;
         const figure = `${Math.min(done + 1, of)}/${of}`;
         this.step(solve, figure);
         if (solve !== mesh) this.keep(solve, figure);
       } else if (event === "stage" && stage === "solve") {
         this.#sweep = { start: this.#now(), done: 0, of: typeof points === "number" && points > 0 ? points : 0 };
         this.step(solve);
+      } else if (event === "stage" && stage === "compile") {
+        this.#compiles = true;
+        this.step(solve, "the solver compiles itself");
       } else if (event === "stage" && stage === "mesh") this.step(mesh);
       else if (event === "stage" && stage === "farfield") this.step(farfield);
     };
@@ -125,7 +132,7 @@ export class EmTrack {
 
   /** The seconds left; null while any part still to come has no expectation. */
   eta(): number | null {
-    if (this.#parts.size === 0) return null;
+    if (this.#parts.size === 0 || this.#compiles) return null;
     const pace = this.#pace();
     let left = 0;
     for (const part of this.#parts.values()) {

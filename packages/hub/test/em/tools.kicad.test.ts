@@ -48,7 +48,7 @@ test("a feed is planned, solved while the agent comes back for it, and kept", as
   writeFileSync(hold, "");
   vi.stubEnv("GAVROVESK_EM_WAIT_MS", "1");
   expect(await call("em_run", FEED)).toMatch(
-    /^The check is running \(\d+ s so far\) and goes on in Vesk\. Call em_run again/,
+    /^The check is running \(\d+ s so far[^)]*\) and goes on in Vesk\. Call em_run again/,
   );
   await expect.poll(async () => (await status()).running?.stage).toBe("Coarser mesh: frequency 1 of 10");
   expect(await call("em_run", { ...FEED, margin: 2 })).toBe(
@@ -107,7 +107,7 @@ test("an antenna is analysed and tuned, and its arm and keepout are written", as
   expect(await call("em_run", analysis)).toContain("the antenna is electrically short; a longer arm lowers it.");
   const { farfield, meshes, id } = (await status()).antennas[0]!;
   const { gain, theta, phi } = farfield!.grid!;
-  expect([farfield!.peak.directivity, gain.length, gain[0]!.length]).toEqual([1.76, 37, 73]);
+  expect([farfield!.peak.directivity, gain.length, gain[0]!.length]).toEqual([1.77, 37, 73]);
   expect([gain[theta.indexOf(90)]![phi.indexOf(0)], gain[theta.indexOf(90)]![phi.indexOf(90)]]).toEqual([-120, 1.8]);
   expect(farfield!.cuts.map(({ plane, axes }) => `${plane} ${axes}`)).toEqual(["E XZ", "H YZ"]);
   expect(await call("em_plan", analysis)).toContain(

@@ -123,11 +123,12 @@ export function emAntennaModel(board: BoardFile, spec: EmAntennaSpec): EmAntenna
   if (label === undefined || (spec.footprint !== undefined && spec.net !== undefined))
     throw new EmModelError("Name the antenna: its footprint, or the net its tracks are on.");
   const quarter = quarterWave(spec.band.start);
-  const { margin = quarter, clearance = quarter } = spec;
+  // A board cut a quarter wave away would end where its ground's own current is: that moves the resonance by percents.
+  const { margin = 2 * quarter, clearance = quarter } = spec;
   if (spec.footprint !== undefined) needFootprint(board, spec.footprint);
   const match = matchOf(board, spec);
   const members = membersOf(board, spec, match);
-  const { items, pads, arm, isGround } = members;
+  const { pads, arm, isGround } = members;
   const all = copperLayers(board.layers.copper);
   const rings = antennaRings(board, spec, members);
   if (rings.length === 0) throw new EmModelError(`${label} has no copper on the board.`);
@@ -147,7 +148,10 @@ export function emAntennaModel(board: BoardFile, spec: EmAntennaSpec): EmAntenna
   if (modelled === undefined) throw new EmModelError(`${label} is outside the board outline.`);
   const isCut = outline !== null && Math.abs(Math.abs(signedArea(modelled)) - Math.abs(signedArea(outline))) > 0.001;
 
-  // Copper
+  // Copper. What feeds a footprint's own pad would hang on the port as an open stub: the port stands in for it.
+  const line = match === null && spec.footprint === feed.fp.reference ? (feed.pad.net ?? null) : null;
+  const isLine = (net: string | null) => net !== null && net === line;
+  const items = members.items.filter(({ net }) => !isLine(net));
   const turnedOver = all.length > 1 && [...antennaLayers].every((layer) => layer === "B.Cu");
   const heights = heightsOf(board, spec.stack, turnedOver);
   const cut = regionCopper(board, {
@@ -156,10 +160,10 @@ export function emAntennaModel(board: BoardFile, spec: EmAntennaSpec): EmAntenna
     all,
     tolerance,
     items,
-    zones: members.zones,
+    zones: members.zones.filter(({ net }) => !isLine(net)),
     role: (source) => (members.isOwn(source) ? "signal" : isGround(source.net) ? "ground" : "other"),
     track: members.redrawn,
-    skipPad: members.isPassedOver,
+    skipPad: (ref, number, net) => members.isPassedOver(ref, number, net) || (isLine(net) && ref !== spec.footprint),
     skipFootprint: members.isOmitted,
   });
   const drawn = new Set(cut.shapes.map(({ layer }) => layer));
@@ -207,6 +211,9 @@ export function emAntennaModel(board: BoardFile, spec: EmAntennaSpec): EmAntenna
   );
   const refs = [...new Set(others.map(({ ref }) => ref))];
   const left = leftOf(spec, match, refs, isCut ? margin : null);
+  const isFed =
+    items.length < members.items.length || padsOf(board).some((p) => isLine(p.net) && p.ref !== spec.footprint);
+  if (isFed) left.unshift([`The copper that feeds ${feed.name}`, `: the port stands in for ${line}`]);
   if (hasCutOuts) left.push(CUT_OUTS);
 
   const { start, stop, points = 11 } = spec.band;
@@ -264,6 +271,22 @@ export function emAntennaModel(board: BoardFile, spec: EmAntennaSpec): EmAntenna
       area: signalArea(extent, antennaLayers, cut.shapes),
     },
   };
+}
+
+/** A footprint with nothing but pads far shorter than a wave: what radiates is the part's body, which no model here holds. */
+export function radiatesByBody({
+  antenna,
+  copper,
+  band,
+}: Pick<EmAntennaModel, "antenna" | "copper" | "band">): boolean {
+  if (!("footprint" in antenna)) return false;
+  const [pads, drawing] = [`${antenna.footprint}.`, `${antenna.footprint} drawing`];
+  const own = copper.filter(({ source }) => source === drawing || source.startsWith(pads));
+  if (own.length === 0) return false;
+  return own.every(({ source, outer }) => {
+    const { x1, y1, x2, y2 } = ringBox(outer);
+    return source !== drawing && Math.max(x2 - x1, y2 - y1) < quarterWave(band.start) / 6;
+  });
 }
 
 /** How many references are listed before the rest is counted. */

@@ -3,6 +3,7 @@
 
 import type { Box } from "@gavrovesk/protocol/box";
 import { distance, type Point } from "@gavrovesk/protocol/point";
+import { round3 as r3 } from "@gavrovesk/protocol/rounding";
 import { type BoardFile, type CopperShape, copperLayers } from "../board.js";
 import { boxOf } from "../geometry.js";
 import { type NetPad, type NetPiece, type NetRoute, netRoute } from "../netpath.js";
@@ -11,7 +12,7 @@ import { copperItems } from "../route/copper.js";
 import { boxOfShape } from "../route/distance.js";
 import { padsOf } from "../route/pads.js";
 import { boxHolds, fillHolds } from "../spatial.js";
-import { zones } from "../zones.js";
+import { type ZoneInfo, zones } from "../zones.js";
 import {
   Axes,
   barrel,
@@ -43,7 +44,7 @@ import {
   leftText,
   r6,
 } from "./model.js";
-import { pointCount, regionCopper } from "./region.js";
+import { pointCount, regionCopper, ringGap } from "./region.js";
 
 export interface EmFeedSpec {
   net: string;
@@ -67,16 +68,38 @@ export interface EmFeedSpec {
 /** How much of the region a ground layer must cover to stand as a floor. */
 const FLOOR_SHARE = 0.97;
 const SHARE_STEP = 0.2;
+/**
+ * How far the conducting walls and the lid stand off, in reaches of the line's field: they lower its impedance by about
+ * 2%. Coplanar grounds shield a line from the walls.
+ */
+const WALLS = 3;
+const LID = 6;
+/** A line between coplanar grounds keeps its field within so many gaps. */
+const GAPS = 3;
+/** In mm: the reach that `EM_MESH` was made for, and how many times coarser the mesh may be for a larger one. */
+const MESH_REACH = 0.25;
+const COARSEST = 3;
 const FEED_STEP = 0.25;
 
 export function emFeedModel(board: BoardFile, spec: EmFeedSpec): EmFeedModel {
-  const { net, margin = 1.8, tolerance = 0.005, ohms = 50, air = 1.5 } = spec;
+  const { net, tolerance = 0.005, ohms = 50 } = spec;
+  if (spec.ground(net)) throw new EmModelError(`${net} is a ground net: a feed carries a signal.`);
   const items = copperItems(board);
   const route = feedRoute(board, spec);
   const { path, ends } = route;
   const pathLayers = [...new Set(path.map(({ layer }) => layer))];
   const length = path.reduce((sum, piece) => sum + piece.length, 0);
   const width = path.reduce((sum, piece) => sum + piece.width * piece.length, 0) / (length || 1);
+
+  const signalLayer = pathLayers.length === 1 ? pathLayers[0] : undefined;
+  const turnedOver = signalLayer === "B.Cu" && board.layers.copper > 1;
+  const heights = heightsOf(board, spec.stack, turnedOver);
+  const copperZones = zones(board).filter(({ keepout }) => !keepout);
+  const ground = copperZones.filter(({ net, teardrop }) => !teardrop && net !== null && spec.ground(net));
+  const isCovered = (layer: string, point: Point) =>
+    ground.some(({ fills }) => fills.get(layer)?.some((fill) => fillHolds(fill, point)));
+  const { reach, gap } = fieldReach(path, heights.layers, ground, isCovered);
+  const { margin = gap === null ? Math.max(1.8, r3(WALLS * reach)) : 1.8, air = Math.max(1.5, r3(LID * reach)) } = spec;
 
   const extent = boxOf(path.flatMap(({ pts }) => pts));
   for (const { shape } of ends) {
@@ -92,14 +115,6 @@ export function emFeedModel(board: BoardFile, spec: EmFeedSpec): EmFeedModel {
   const region = regionRound(extent, margin);
   const { part: footprint, hasCutOuts } = modelledBoard(board, region, path[path.length >> 1]!.pts[0]!);
   if (footprint === undefined) throw new EmModelError("The feed is outside the board outline.");
-
-  const signalLayer = pathLayers.length === 1 ? pathLayers[0] : undefined;
-  const turnedOver = signalLayer === "B.Cu" && board.layers.copper > 1;
-  const heights = heightsOf(board, spec.stack, turnedOver);
-  const copperZones = zones(board).filter(({ keepout }) => !keepout);
-  const ground = copperZones.filter(({ net, teardrop }) => !teardrop && net !== null && spec.ground(net));
-  const isCovered = (layer: string, point: Point) =>
-    ground.some(({ fills }) => fills.get(layer)?.some((fill) => fillHolds(fill, point)));
 
   const notes: string[] = [];
   let floor: EmLayer | null = null;
@@ -199,7 +214,7 @@ export function emFeedModel(board: BoardFile, spec: EmFeedSpec): EmFeedModel {
     ports,
     feed: inOrder(path, ends[0].at).map(({ layer, pts, width }) => ({ layer, pts: pts.map(axes.point), width })),
     pads: ends.map(({ name, at, size }) => ({ name, at: axes.point(at), size: Math.max(...size) })),
-    mesh: { ...EM_MESH, ...spec.mesh },
+    mesh: { ...feedMesh(reach, width, gap, ports), ...spec.mesh },
     band: { start, stop, points },
     field: { f: spec.field ?? (start + stop) / 2 },
     notes,
@@ -235,6 +250,54 @@ function feedRoute(board: BoardFile, { net, ends: named }: EmFeedSpec): NetRoute
   }
   if (!named && ends[1].ic && !ends[0].ic) return { ...route, path: path.toReversed(), ends: [ends[1], ends[0]] };
   return { ...route, ends };
+}
+
+/**
+ * How far the line's field reaches, in mm: the height over its ground, or less between coplanar grounds; and its gap to
+ * those, null where the ground below is nearer. Both are means along the feed.
+ */
+function fieldReach(
+  path: readonly NetPiece[],
+  layers: readonly EmLayer[],
+  ground: readonly ZoneInfo[],
+  isCovered: (layer: string, point: Point) => boolean,
+): { reach: number; gap: number | null } {
+  const thickness = layers[0]!.z - layers.at(-1)!.z;
+  let [reach, gaps, heights, length] = [0, 0, 0, 0];
+  for (const { layer, pts, width, length: long } of path) {
+    const from = layers.findIndex(({ name }) => name === layer);
+    const [a, b] = [pts[(pts.length - 1) >> 1]!, pts[pts.length >> 1]!];
+    const middle: Point = [(a[0] + b[0]) / 2, (a[1] + b[1]) / 2];
+    const below = nearestFrom(layers, from).find(({ name }) => isCovered(name, middle));
+    const height = below ? Math.abs(layers[from]!.z - below.z) : thickness;
+    const beside = ground.flatMap(({ fills }) => fills.get(layer) ?? []).map((fill) => ringGap(middle, fill));
+    const gap = Math.max(0, Math.min(...beside) - width / 2);
+    reach += Math.min(height, GAPS * gap) * long;
+    gaps += Math.min(height, gap) * long;
+    heights += height * long;
+    length += long;
+  }
+  return { reach: reach / (length || 1), gap: gaps > 0 && gaps < 0.99 * heights ? gaps / length : null };
+}
+
+/** A thick board's line needs no finer a mesh than a thin one's, in heights; a coplanar line needs a fine one in its gaps. */
+function feedMesh(reach: number, width: number, gap: number | null, ports: readonly EmPort[]): EmMesh {
+  const times = (size: number) => Math.min(Math.max(size / MESH_REACH, 1), COARSEST);
+  const narrowest = Math.min(...ports.map(({ width }) => width));
+  const [near, atPorts, far] = [width, narrowest, reach].map((size) => times(Math.min(reach, size))) as [
+    number,
+    number,
+    number,
+  ];
+  const { signal, copper, port, max, growth } = EM_MESH;
+  return {
+    signal: r3(signal * near),
+    copper: r3(copper * far),
+    port: r3(port * atPorts),
+    max: r3(max * far),
+    growth,
+    ...(gap !== null && { edge: r3(Math.max(0.8 * gap, 0.05)), near: r3(gap) }),
+  };
 }
 
 /** How much of the modelled board in the region is covered, from 0 to 1. */

@@ -2,7 +2,7 @@
 // into model coordinates, and the barrels. Copper counts as sheets, so only dielectrics have a height.
 
 import { type Box, grow } from "@gavrovesk/protocol/box";
-import type { Point } from "@gavrovesk/protocol/point";
+import { distance, type Point } from "@gavrovesk/protocol/point";
 import type { BoardFile } from "../board.js";
 import { outlineRings } from "../outline.js";
 import { clipRing, pointIn, type Ring, ringInside, signedArea } from "../polyclip.js";
@@ -90,8 +90,8 @@ export function modelledBoard(
 const largest = (rings: readonly Ring[]): Ring =>
   rings.reduce((most, ring) => (Math.abs(signedArea(ring)) > Math.abs(signedArea(most)) ? ring : most), []);
 
-/** Points closer to a side of the region than this are on it, in mm: rounding may have put them there or beside it. */
-const ON_SIDE = 2.5e-6;
+/** The least length that is drawn, in mm: the mesher takes no edge under 0.1 µm. What is closer to a side of the region is on it. */
+const LEAST = 1e-3;
 /** Loops of smaller areas are nothing but rounding, in mm². */
 const NO_LOOP = 1e-10;
 
@@ -134,7 +134,9 @@ export class Axes {
    * touches itself, which no mesher takes: such a ring is parted into loops that don't.
    */
   #loops(ring: Ring): Ring[] {
-    const points = ring.map((point) => this.point(point).map((v, axis) => this.#toSide(v, axis)) as Point);
+    const points = withoutSteps(
+      ring.map((point) => this.point(point).map((v, axis) => this.#toSide(v, axis)) as Point),
+    );
     const path: Ring = [];
     const places = new Map<string, number>();
     const loops: Ring[] = [];
@@ -157,7 +159,7 @@ export class Axes {
 
   #toSide(v: number, axis: number): number {
     const half = this.#half[axis]!;
-    return Math.abs(Math.abs(v) - half) < ON_SIDE ? Math.sign(v) * half : v;
+    return Math.abs(Math.abs(v) - half) < LEAST ? Math.sign(v) * half : v;
   }
 
   /** The points that lie on an edge which runs along a side of the region. */
@@ -170,6 +172,14 @@ export class Axes {
       .filter((point) => point[axis] === a[axis] && (point[along] - from) * (point[along] - to) < 0)
       .sort((p, q) => Math.abs(p[along] - from) - Math.abs(q[along] - from));
   }
+}
+
+/** A ring without the points that lie closer than the least length to the one before them. */
+function withoutSteps(ring: Ring): Ring {
+  const kept: Ring = [];
+  for (const point of ring) if (kept.length === 0 || distance(kept.at(-1)!, point) >= LEAST) kept.push(point);
+  while (kept.length > 1 && distance(kept.at(-1)!, kept[0]!) < LEAST) kept.pop();
+  return kept;
 }
 
 export const roundedBox = ({ x1, y1, x2, y2 }: Box): Box => ({ x1: r6(x1), y1: r6(y1), x2: r6(x2), y2: r6(y2) });

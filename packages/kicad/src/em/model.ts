@@ -158,7 +158,7 @@ export interface EmMesh {
   port: number;
   max: number;
   growth: number;
-  /** Of the shortest wavelength. This and what follows are an antenna model's. */
+  /** Of the shortest wavelength. This and what follows are an antenna model's, but for `edge` and `near`: a coplanar feed's. */
   air?: number;
   edge?: number;
   copperEdge?: number;
@@ -179,6 +179,13 @@ export class EmModelError extends Error {
 
 export const EM_MESH: Readonly<EmMesh> = { signal: 0.18, copper: 0.5, port: 0.09, max: 0.6, growth: 1.5 };
 export const EM_MESH_FINE: Readonly<EmMesh> = { signal: 0.12, copper: 0.4, port: 0.06, max: 0.5, growth: 1.5 };
+/** The finer of a feed's two meshes: as much finer than its coarser one as `EM_MESH_FINE` is than `EM_MESH`. */
+export const feedFineMesh = (mesh: Readonly<EmMesh>): EmMesh => {
+  const finer = (size: "signal" | "copper" | "port" | "max") =>
+    round3((mesh[size] * EM_MESH_FINE[size]) / EM_MESH[size]);
+  const edge = mesh.edge !== undefined && { edge: round3((mesh.edge * EM_MESH_FINE.copper) / EM_MESH.copper) };
+  return { ...mesh, signal: finer("signal"), copper: finer("copper"), port: finer("port"), max: finer("max"), ...edge };
+};
 export const EM_ANTENNA_MESH: Readonly<Required<EmMesh>> = {
   signal: 0.5,
   copper: 1.5,

@@ -28,7 +28,7 @@ import { stackUsed, thicknessOf } from "../stack.js";
 import { type FeedContext, type Gathered, LINE_SECONDS, linesSeconds, solveLines } from "./lines.js";
 import { bandResults, convergence } from "./read.js";
 
-export const FEED_GB: MemoryLine = { base: 0.35, perKtet: 0.1 };
+export const FEED_GB: MemoryLine = { base: 0.65, perKtet: 0.12 };
 /** The finer mesh has about so many times the coarser's tetrahedra. */
 const FINE_RATIO = 1.45;
 

@@ -27,7 +27,7 @@ export interface Gathered {
   peak: number;
 }
 
-export const LINE_GB: MemoryLine = { base: 0.35, perKtet: 0.03 };
+export const LINE_GB: MemoryLine = { base: 0.7, perKtet: 0.01 };
 export const LINE_SECONDS = 6;
 
 export async function solveLines(
@@ -48,7 +48,9 @@ export async function solveLines(
     if (solved.has(shapeOf(section))) continue;
     const flat = await in2d(section, feed, context, gathered);
     const stage = `Cross-section ${i + 1} of ${sections.length} in 3D`;
-    const deep = hasLineModel(feed.model) ? await in3d(section, feed.model, stage, context, gathered) : null;
+    const deep = hasLineModel(feed.model)
+      ? await in3d(section, flat.z2dModel, feed.model, stage, context, gathered)
+      : null;
     solved.set(shapeOf(section), { ...flat, z3d: deep?.z3d ?? null, eeff3d: deep?.eeff3d ?? null });
   }
   const ohms = [...solved.values()].flatMap(({ z3d, z2dModel }) => z3d ?? z2dModel ?? []);
@@ -87,24 +89,33 @@ async function in2d(section: FeedSection, { stack, masks }: Feed, { calc }: Feed
   return { z2d: figure(built?.z0, 2), z2dModel: figure(modelled?.z0, 2), eeff2dModel: figure(modelled?.eeff, 3) };
 }
 
+/** The port mode's search goes wrong from about 20,000 unknowns on, some eight for each triangle. */
+const PORT_TRIANGLES = 1400;
+/** A 3D line that is further off the 2D solver's is no line's mode, but a false one. */
+const PLAUSIBLE = 0.25;
+
 async function in3d(
   { w, g }: FeedSection,
+  z2d: number | null,
   feed: RunnableFeed,
   stage: string,
   context: FeedContext,
   gathered: Gathered,
 ) {
+  const [above, height] = [feed.air.above, feed.plies[0]!.top - feed.plies.at(-1)!.bottom];
+  const side = rounded(Math.max(1.8, 3 * height), 3);
+  const face = (w + 2 * (side + (g ?? 0))) * (above + height);
   const model: LineModel = {
     schema: EM_SCHEMA,
     kind: "line",
     w,
     g,
-    side: 1.2,
-    length: 0.6,
-    air: feed.air.above,
+    side,
+    length: rounded(Math.max(0.6, height), 3),
+    air: above,
     f: feed.field.f,
-    mesh: 0.15,
-    port: 0.08,
+    mesh: rounded(Math.min(w, height, g ?? height) / 2, 3),
+    port: rounded(Math.sqrt(face / (0.43 * PORT_TRIANGLES)), 3),
     plies: feed.plies,
   };
   const label = `Cross-section ${w} mm in 3D`;
@@ -113,7 +124,12 @@ async function in3d(
     const job = await solveWithin(model, context, LINE_GB, told(stage, context, memoryOnly(context, "lines")));
     gathered.peak = Math.max(gathered.peak, job.peak);
     for (const note of jobNotes(label, job.notes)) gathered.notes.add(note);
-    return { z3d: figure(job.result.z0, 2), eeff3d: figure(job.result.eeff, 3) };
+    const z3d = figure(job.result.z0, 2);
+    if (z2d !== null && z3d !== null && Math.abs(z3d / z2d - 1) > PLAUSIBLE) {
+      gathered.notes.add(`${label}: the solver found no line's mode there (${z3d} Ω, in 2D ${z2d} Ω)`);
+      return null;
+    }
+    return { z3d, eeff3d: figure(job.result.eeff, 3) };
   } catch (error) {
     if (failedAs(error, "cancelled", "timeout", "memory")) throw error;
     gathered.notes.add(`${label}: ${withoutStop(messageOf(error))}`);

@@ -12,6 +12,7 @@ import { type EmEnv, type EmEvent, EmRunError } from "./types.js";
 export interface SolveOptions {
   limitBytes: number;
   threads: number;
+  /** The longest time without an event of the runner's own. */
   timeoutMs: number;
   signal?: AbortSignal | undefined;
   onEvent?: ((event: EmEvent) => void) | undefined;
@@ -45,12 +46,20 @@ export async function supervise(env: EmEnv, dir: string, options: SolveOptions):
     runner = undefined;
   };
 
+  let silence: NodeJS.Timeout | undefined;
+  const watch = () => {
+    clearTimeout(silence);
+    silence = setTimeout(() => stop("timeout"), options.timeoutMs).unref();
+  };
+
   createInterface({ input: child.stdout! })
     .on("line", (line) => {
       if (line.trim() !== "") log.write(`${line.trim()}\n`);
       const event = eventOf(line);
       if (!event) return;
       ended.events.push(event);
+      // A first solve compiles for minutes, and a slow machine still gets there: only silence counts.
+      if (event.event !== "memory") watch();
       if (event.event === "runner" && typeof event.pid === "number" && event.pid > 0) runner = event.pid;
       if (event.event === "exit") {
         runner = undefined;
@@ -78,11 +87,12 @@ export async function supervise(env: EmEnv, dir: string, options: SolveOptions):
   const cancel = () => stop("cancelled");
   const disarm = () => {
     signal?.removeEventListener("abort", cancel);
+    clearTimeout(silence);
     for (const timer of timers.splice(0)) clearTimeout(timer);
   };
   // The supervisor may be gone by the time its input is closed.
   child.stdin!.on("error", () => {});
-  after(options.timeoutMs, () => stop("timeout"));
+  watch();
   if (signal?.aborted) cancel();
   else signal?.addEventListener("abort", cancel);
   child.once("exit", () => {
@@ -114,6 +124,7 @@ function start({ python, dir: scripts }: EmEnv, dir: string, options: SolveOptio
     NUMBA_CACHE_DIR: join(dirname(dirname(dir)), "numba-cache"),
     VECLIB_MAXIMUM_THREADS: String(options.threads),
     OMP_NUM_THREADS: String(options.threads),
+    MKL_NUM_THREADS: String(options.threads),
   };
   return new Promise<ChildProcess>((resolve, reject) => {
     // In a group of its own, or a Ctrl+C meant for the hub would end it before it has killed the runner.

@@ -107,7 +107,7 @@ function failureOf(ended: Ended, peak: number, limit: number, timeoutMs: number)
   if (ended.stopped === "timeout")
     return new EmRunError(
       "timeout",
-      `The solve took longer than ${Math.round(timeoutMs / 60_000)} minutes and was stopped.`,
+      `The solver got no further for ${Math.round(timeoutMs / 60_000)} minutes and was stopped.`,
     );
   const large = events.find(({ event }) => event === "too-large");
   if (large) {

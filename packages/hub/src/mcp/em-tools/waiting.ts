@@ -1,6 +1,7 @@
 // A solve takes minutes, and an agent gives up on a call after one. So a tool waits a while, then lets the work go on in
 // the hub; the same call again joins it, or finds its result kept.
 
+import type { RunProgress } from "@gavrovesk/protocol/wire/runs";
 import type { CallToolResult, ServerContext } from "@modelcontextprotocol/server";
 import type { EmService } from "../../em/service.js";
 import { EmMissing } from "../../em/solver.js";
@@ -54,13 +55,13 @@ export async function longCall(
     },
     async answer(job, describe) {
       const done = await within(job, Number(process.env.GAVROVESK_EM_WAIT_MS) || WAIT_MS);
-      return text(done ? await describe(done) : goesOn(tool, em.runningSince(projectId)));
+      return text(done ? await describe(done) : goesOn(tool, em.runningSince(projectId), em.progress(projectId)[0]));
     },
   };
   try {
     return await run(call);
   } catch (error) {
-    if (error instanceof EmMissing) return fail(`${error.message} ${INSTALL_HINT}`);
+    if (error instanceof EmMissing && error.status.state === "missing") return fail(`${error.message} ${INSTALL_HINT}`);
     throw error;
   } finally {
     unfollow();
@@ -68,7 +69,13 @@ export async function longCall(
   }
 }
 
-function goesOn({ name, what, more = "" }: LongTool, since: number | null): string {
-  const soFar = since === null ? "" : ` (${Math.round((Date.now() - since) / 1000)} s so far)`;
+function goesOn({ name, what, more = "" }: LongTool, since: number | null, run: RunProgress | undefined): string {
+  const step = run?.steps.find(({ state }) => state === "active");
+  const words = [
+    since !== null && `${Math.round((Date.now() - since) / 1000)} s so far`,
+    step && `${step.label.toLowerCase()}${step.detail ? `: ${step.detail}` : ""}`,
+    run?.eta !== undefined && `about ${Math.max(1, Math.round(run.eta / 60))} min left`,
+  ].filter((each) => each);
+  const soFar = words.length > 0 ? ` (${words.join("; ")})` : "";
   return `${what} is running${soFar} and goes on in Vesk${more}. Call ${name} again with the same arguments to wait for it.`;
 }
