@@ -2,12 +2,13 @@
 // one in the project's .gavrovesk folder. The private one travels with the project, so what it says about itself may
 // come from a stranger: a repository's configuration can name commands that git runs.
 
-import type { Dirent } from "node:fs";
+import { chmodSync, type Dirent, lstatSync } from "node:fs";
 import { lstat, mkdir, open, readdir, readFile, realpath, rm } from "node:fs/promises";
 import { dirname, join, relative, resolve, sep } from "node:path";
 import { hideFromGit, Trash, trashOf } from "../design/write/trash.js";
 import type { Env } from "../env.js";
 import { codeOf, renameRetry } from "../files.js";
+import { relativeIn, samePath } from "../paths.js";
 import { git, gitBytes, gitMaybe } from "./git.js";
 
 export interface HistoryRepo {
@@ -77,8 +78,7 @@ export async function hasRepository(root: string): Promise<boolean> {
   } catch {
     return false;
   }
-  if ((await gitMaybe(project, ["rev-parse", "--show-toplevel"])) !== null) return true;
-  return hasPrivateFolder(project);
+  return (await personsRepository(project)) !== null || hasPrivateFolder(project);
 }
 
 export const hasPrivateFolder = async (root: string): Promise<boolean> =>
@@ -92,11 +92,56 @@ async function personsRepository(project: string): Promise<HistoryRepo | null> {
   if (top === null) return null;
   const workTree = await realpath(withoutLineEnd(top));
   const gitDir = resolve(workTree, withoutLineEnd(await git(project, ["rev-parse", "--absolute-git-dir"])));
+  if (relativeIn(workTree, project) === null || !(await isOwn(project, workTree, gitDir))) return null;
   const way = relative(workTree, project).split(sep).join("/");
   return { gitDir, workTree, env: {}, prefix: way === "" ? "" : `${way}/` };
 }
 
+/**
+ * Whether a git folder belongs to the work tree that names it. A `.git` that was unpacked with a project may name any
+ * other folder's; those of submodules and linked work trees lie in another's, too, but name their work tree in return.
+ */
+async function isOwn(project: string, workTree: string, gitDir: string): Promise<boolean> {
+  const name = join(workTree, ".git");
+  // a folder is whole by itself, and has no business with another's objects and refs
+  if ((await lstat(name).catch(() => null))?.isDirectory())
+    return (await lstat(join(gitDir, "commondir")).catch(() => null)) === null;
+  if (!gitDir.split(sep).includes(".git")) return true; // git init --separate-git-dir
+  const back = await readFile(join(gitDir, "gitdir"), "utf8").catch(() => null);
+  if (back !== null) return samePath(resolve(gitDir, withoutLineEnd(back)), name);
+  return (await gitMaybe(project, ["config", "--local", "core.worktree"])) !== null;
+}
+
+/**
+ * Says whether a project's private history can be listed. git knows its files by their names and works on without;
+ * whatever looks for files, such as `grep -r` and `rm -r`, finds none there. Answers whether it could be listed before.
+ * Modes stop neither root nor Windows.
+ */
+export function listHistory(root: string, listed: boolean): boolean {
+  const folder = join(root, FOLDER, PRIVATE);
+  const found = lstatSync(folder, { throwIfNoEntry: false });
+  if (!found?.isDirectory() || process.platform === "win32") return true;
+  const readers = found.mode & 0o444;
+  // who may enter could read before
+  const mode = listed ? found.mode | ((found.mode & 0o111) << 2) : found.mode & ~0o444;
+  try {
+    if (listed !== readers > 0) chmodSync(folder, mode & 0o7777);
+  } catch {
+    // somebody else's folder, or a disk that knows no modes
+  }
+  return readers > 0;
+}
+
 async function privateRepository(project: string): Promise<HistoryRepo> {
+  const wasListed = listHistory(project, true);
+  try {
+    return await preparedRepository(project);
+  } finally {
+    if (!wasListed) listHistory(project, false);
+  }
+}
+
+async function preparedRepository(project: string): Promise<HistoryRepo> {
   const gitDir = join(project, FOLDER, PRIVATE);
   const repo = { gitDir, workTree: project, env: { GIT_DIR: gitDir, GIT_WORK_TREE: project }, prefix: "" };
   await mkdir(dirname(gitDir), { recursive: true });
@@ -105,9 +150,9 @@ async function privateRepository(project: string): Promise<HistoryRepo> {
   // a link, or a file that names another folder
   if (there && !there.isDirectory()) await trash.keep(gitDir, `${FOLDER}/${PRIVATE}`);
   await mkdir(gitDir, { recursive: true });
-  // git would write wherever a link in it leads
+  // git would write wherever a link in it leads, and wait for ever at a pipe
   for (const { path, entry } of await entriesBelow(gitDir))
-    if (entry.isSymbolicLink()) await trash.keep(path, relative(project, path));
+    if (!entry.isFile() && !entry.isDirectory()) await trash.keep(path, relative(project, path));
   // the person may make the project a repository later
   await hideFromGit(gitDir);
   // names another folder whose configuration git would read

@@ -46,6 +46,14 @@ it.each([".gavrovesk/history.git/refs/gavrovesk", ".gavrovesk/history.git/object
   },
 );
 
+it("takes a pipe out of the history that came with a project", async () => {
+  const scene = await stage({ watch: false });
+  git(scene.root, "init", "-q", "--bare", ".gavrovesk/history.git");
+  rmSync(join(scene.root, ".gavrovesk/history.git/HEAD"));
+  tool("mkfifo", [join(scene.root, ".gavrovesk/history.git/HEAD")]);
+  expect((await capture(scene))?.files).toHaveLength(2);
+});
+
 it("follows no link out of the person's git folder for locks, and leaves a linked .gavrovesk", async () => {
   const [own, linked] = [await stage({ watch: false }), await stage({ watch: false })];
   const [outside, wished] = [scratch("outside"), scratch("wished")];
@@ -72,6 +80,56 @@ it("does not take a folder that is laid out like a git folder for the person's r
   put(join(root, ".gitattributes"), "* filter=x\n");
   expect(await capture(scene)).not.toBeNull();
   expect([existsSync(ran), existsSync(join(root, ".gavrovesk/history.git"))]).toEqual([false, true]);
+});
+
+it("writes into no other repository that an unpacked .git names, and into each that is the project's own", async () => {
+  const base = scratch("code");
+  const code = join(base, "code");
+  git(base, "init", "-q", "code");
+  git(code, "-c", "user.name=t", "-c", "user.email=t@t", "commit", "-q", "--allow-empty", "-m", "Start");
+  git(code, "worktree", "add", "-q", "../linked");
+  const refs = () => git(code, "for-each-ref") + git(code, "count-objects");
+  const untouched = refs();
+  const unpacked: Record<string, (root: string) => void> = {
+    "another's .git": (root) => put(join(root, ".git"), `gitdir: ${code}/.git\n`),
+    "a link to it": (root) => symlinkSync(join(code, ".git"), join(root, ".git")),
+    "another's work tree": (root) => put(join(root, ".git"), `gitdir: ${code}/.git/worktrees/linked\n`),
+    "a folder that borrows": (root) => {
+      git(root, "init", "-q");
+      put(join(root, ".git/commondir"), `${code}/.git\n`);
+    },
+    "a work tree elsewhere": (root) => {
+      git(root, "init", "-q");
+      git(root, "config", "core.worktree", code);
+    },
+  };
+  for (const [what, unpack] of Object.entries(unpacked)) {
+    const scene = await stage({ watch: false });
+    unpack(scene.root);
+    expect((await capture(scene))?.files, what).toHaveLength(2);
+    expect(await scene.hub.history(scene.projectId).whereabouts([]), what).toMatchObject({ own: false });
+  }
+  expect(refs()).toBe(untouched);
+
+  const own: Record<string, (root: string) => void> = {
+    "a separate git folder": (root) => git(root, "init", "-q", `--separate-git-dir=${join(base, "amp-git")}`),
+    "a linked work tree": (root) => {
+      git(code, "worktree", "add", "-q", "-b", "amp", join(base, "amp"));
+      put(join(root, ".git"), readFileSync(join(base, "amp/.git"), "utf8"));
+      git(root, "worktree", "repair");
+    },
+    "a submodule": (root) => {
+      git(code, "-c", "protocol.file.allow=always", "submodule", "--quiet", "add", code, "sub");
+      put(join(root, ".git"), `gitdir: ${code}/.git/modules/sub\n`);
+      git(code, "config", "--file", ".git/modules/sub/config", "core.worktree", root);
+    },
+  };
+  for (const [what, make] of Object.entries(own)) {
+    const scene = await stage({ watch: false });
+    make(scene.root);
+    expect((await capture(scene))?.files, what).toHaveLength(2);
+    expect(await scene.hub.history(scene.projectId).whereabouts([]), what).toMatchObject({ own: true });
+  }
 });
 
 it("records changes where the person's git takes files for unchanged", async () => {
