@@ -13,6 +13,7 @@ import { messageOf } from "@gavrovesk/protocol/text";
 import type { HubMessage } from "@gavrovesk/protocol/wire";
 import type { DriverFactory, Harness } from "../drivers/types.js";
 import { drivers } from "../drivers.js";
+import { listHistory } from "../history/repository.js";
 import type { VeskBranchHost } from "../history/veskbranch.js";
 import { DesignHistory, projectChain } from "../history.js";
 import type { Hub } from "../hub.js";
@@ -105,6 +106,7 @@ export function recover(hub: Hub): void {
   for (const { id: projectId, root } of Object.values(hub.state.projects)) {
     const real = existsSync(root) ? canonical(root) : root;
     if (real !== root) hub.commit({ type: "ProjectMoved", projectId, root: real });
+    guardHistory(hub, projectId);
   }
 }
 
@@ -148,6 +150,12 @@ export function history(hub: Hub, projectId: string): DesignHistory {
   let known = hub.histories.get(projectId);
   if (!known) hub.histories.set(projectId, (known = new DesignHistory(root)));
   return known;
+}
+
+/** Keeps a project's history out of the sight of what its agents run, for as long as one of them works. */
+export function guardHistory(hub: Hub, projectId: string): void {
+  const project = entryOf(hub.state.projects, projectId);
+  if (project) listHistory(project.root, hub.closed || !runningChat(hub, projectId));
 }
 
 // The project's section
@@ -253,4 +261,5 @@ export async function close(hub: Hub): Promise<void> {
   hub.live.clear();
   hub.kicadLink.close();
   await Promise.allSettled(stopped);
+  for (const projectId of Object.keys(hub.state.projects)) guardHistory(hub, projectId);
 }

@@ -5,6 +5,7 @@ import { readFile as read, realpath } from "node:fs/promises";
 import { basename, join, relative, resolve, sep } from "node:path";
 import { entryOf } from "@gavrovesk/protocol/state";
 import { inside, recoverWrites } from "../design/write.js";
+import { listHistory } from "../history/repository.js";
 import { isCommitId, projectChain } from "../history.js";
 import type { Hub } from "../hub.js";
 import { discoverDesigns } from "../kicad/designs.js";
@@ -33,8 +34,9 @@ export async function addProject(hub: Hub, folder: string): Promise<string> {
 
 /** Takes a project out of the hub. Its files and its chats stay; their agent programs end. */
 export function removeProject(hub: Hub, projectId: string): void {
-  requireProject(hub, projectId);
+  const { root } = requireProject(hub, projectId);
   hub.commit({ type: "ProjectRemoved", projectId });
+  listHistory(root, true);
   hub.watchers.get(projectId)?.stop();
   hub.watchers.delete(projectId);
   for (const thread of Object.values(hub.state.threads)) if (thread.projectId === projectId) dismiss(hub, thread.id);
