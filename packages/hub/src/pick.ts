@@ -1,5 +1,6 @@
 // Lets the person choose a folder in the system's own dialog, on this computer's screen.
 
+import { CodedError } from "@gavrovesk/protocol/failure";
 import { run } from "./run.js";
 
 export const PROMPT = "Choose a folder with a KiCad project";
@@ -7,10 +8,10 @@ export const PROMPT = "Choose a folder with a KiCad project";
 const OPEN_MS = 600_000;
 
 /** This machine has no dialog to show. */
-export class NoDialogError extends Error {
+export class NoDialogError extends CodedError {
   override name = "NoDialogError";
   constructor() {
-    super("No folder dialog is available on this machine; paste the folder’s path instead.");
+    super("no-dialog", "No folder dialog is available on this machine; paste the folder’s path instead.");
   }
 }
 

@@ -3,6 +3,7 @@
 
 import type { DeviceAccess, Method } from "./access.js";
 import type { HubEvent } from "./events.js";
+import type { FailureCode } from "./failure.js";
 import type { AgentMethods, AgentSettingsState, AgentsState, LimitWindow, ProvidersState } from "./wire/agents.js";
 import type { BriefMethods } from "./wire/brief.js";
 import type { ChatMethods } from "./wire/chats.js";
@@ -60,7 +61,8 @@ export interface HubRequest {
 }
 
 export type HubReply =
-  { kind: "reply"; id: number; ok: true; result?: unknown } | { kind: "reply"; id: number; ok: false; error: string };
+  | { kind: "reply"; id: number; ok: true; result?: unknown }
+  | { kind: "reply"; id: number; ok: false; error: string; code?: FailureCode | undefined };
 
 export interface HubHello {
   kind: "hello";

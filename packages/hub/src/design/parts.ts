@@ -15,6 +15,7 @@ import {
   symbolLibrary,
 } from "@gavrovesk/kicad/part";
 import { parseSexpr } from "@gavrovesk/protocol/kicad/sexpr";
+import { UNCHECKED_PART } from "@gavrovesk/protocol/recorded";
 import { exportSvg, type PartInspector } from "../kicad/inspect.js";
 import { numberedPads } from "../library/scan.js";
 import { findFootprint } from "../library/tables.js";
@@ -72,7 +73,7 @@ export async function makePart({ spec, library, cli, dir, folder, kicad }: MakeP
 }
 
 async function kicadChecks({ footprint }: PartSpec, library: string, cli: string | null, home: string) {
-  if (cli === null) return [{ level: "warning", text: "kicad-cli not found; files not verified by KiCad" } as const];
+  if (cli === null) return [UNCHECKED_PART];
   const draw = async (kind: "sym" | "fp", what: string, file: string): Promise<PartCheck[]> => {
     const args = ["-o", join(home, "svg"), join(home, file)];
     const { error, stderr } = await exportSvg(cli, kind, args, home);

@@ -8,6 +8,7 @@ import { join } from "node:path";
 import type { EventBody, EventType, HubEvent } from "@gavrovesk/protocol/events";
 import { fold } from "@gavrovesk/protocol/fold";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
+import { HUB_RESTARTED } from "@gavrovesk/protocol/recorded";
 import { entryOf, type ProjectState, type ThreadState } from "@gavrovesk/protocol/state";
 import { messageOf } from "@gavrovesk/protocol/text";
 import type { HubMessage } from "@gavrovesk/protocol/wire";
@@ -99,7 +100,7 @@ export function recover(hub: Hub): void {
         threadId,
         turnId: runningTurn,
         status: "interrupted",
-        error: "hub restarted",
+        error: HUB_RESTARTED,
       });
     if (queued?.some(({ held }) => !held)) hub.commit({ type: "QueueHeld", threadId });
   }

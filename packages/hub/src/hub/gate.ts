@@ -3,6 +3,7 @@
 
 import { join, posix, resolve } from "node:path";
 import { isText, recordOf } from "@gavrovesk/protocol/json";
+import { blockedTool } from "@gavrovesk/protocol/recorded";
 import { entryOf, type ProjectState, type Step } from "@gavrovesk/protocol/state";
 import {
   type Dialect,
@@ -149,7 +150,7 @@ export function gateAcp(hub: Hub, threadId: string, call: GateCall): string | nu
     type: "GateNotice",
     threadId,
     kind: "refused",
-    text: `Blocked ${tool}. ${refusal.notice}`,
+    text: blockedTool(tool, refusal.notice),
     files: [],
   });
   return refusal.reason;

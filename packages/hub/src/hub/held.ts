@@ -72,7 +72,7 @@ export async function applyHeld(hub: Hub): Promise<void> {
     if (draft?.files.some(({ path }) => held.includes(path))) continue;
     const answer = await hub.approveDraft(threadId).catch(() => null);
     if (!answer || answer.ok || "openInKicad" in answer) continue;
-    const reason = "conflict" in answer ? answer.conflict : answer.again;
+    const reason = "again" in answer ? answer.again : "unsaved" in answer ? answer.unsaved : answer.conflict;
     hub.commit({ type: "DraftBlocked", threadId, reason });
   }
 }

@@ -43,8 +43,8 @@ export async function restore(
       for (const version of named)
         if (!(await history.has(version))) throw new Error("Version not found in this project’s history.");
       const after = request.after ?? (request.undo ? await changeFrom(hub, projectId, to) : null) ?? undefined;
-      const { result, kicad } = await restoreThroughKicad(hub, projectId, to, { ...request, after });
-      return result.ok && kicad !== null ? { ...result, kicad } : result;
+      const { result, kicad, reload } = await restoreThroughKicad(hub, projectId, to, { ...request, after });
+      return result.ok && kicad !== null ? { ...result, kicad, reload } : result;
     },
     "a restore",
   );

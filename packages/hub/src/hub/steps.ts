@@ -6,6 +6,7 @@ import { turnPlace } from "@gavrovesk/protocol/documents";
 import type { BoardCheckCounts } from "@gavrovesk/protocol/events";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import { veskToolName } from "@gavrovesk/protocol/progress";
+import { CHANGED_OUTSIDE } from "@gavrovesk/protocol/recorded";
 import { entryOf, type ProjectState, type Step, type ThreadState } from "@gavrovesk/protocol/state";
 import { messageOf } from "@gavrovesk/protocol/text";
 import { boardCounts } from "../design/counts.js";
@@ -49,11 +50,8 @@ export async function snapshot(
   if (!step) return null;
   commitOrKeep(hub, { type: "StepRecorded", threadId, step, ...(counts && { counts }) });
   const files = step.files.map(({ path }) => path).filter(isDesignFile);
-  if (byTool && mode !== "direct" && files.length > 0) {
-    const text =
-      mode === "plan" ? "Design files changed during a Plan turn:" : "Design files changed outside staged changes:";
-    hub.commit({ type: "GateNotice", threadId, kind: "outside", text, files });
-  }
+  if (byTool && mode !== "direct" && files.length > 0)
+    hub.commit({ type: "GateNotice", threadId, kind: "outside", text: CHANGED_OUTSIDE[mode], files });
   return step;
 }
 

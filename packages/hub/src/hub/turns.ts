@@ -7,6 +7,7 @@
 import { createHash } from "node:crypto";
 import { isModelRef, type ModelRef, turnChoice } from "@gavrovesk/protocol/agents";
 import type { MessageContext, ThreadAnchor, ThreadMode } from "@gavrovesk/protocol/events";
+import { CodedError } from "@gavrovesk/protocol/failure";
 import { activityWords, applyTodos, MODEL_WAIT, sameTodos } from "@gavrovesk/protocol/progress";
 import { entryOf, isThreadAnchor, isThreadMode } from "@gavrovesk/protocol/state";
 import { messageOf } from "@gavrovesk/protocol/text";
@@ -114,7 +115,10 @@ export function setMode(hub: Hub, threadId: string, mode: ThreadMode): void {
   checkMode(mode);
   if (mode === thread.mode) return;
   if (thread.runningTurn !== null)
-    throw new Error("This chat is running. Stop it or wait for it to finish before switching mode.");
+    throw new CodedError(
+      "chat-running",
+      "This chat is running. Stop it or wait for it to finish before switching mode.",
+    );
   if (thread.draft && mode !== "review")
     throw new Error("This chat has staged changes. Approve or discard them before leaving Staged.");
   hub.commit({ type: "ThreadModeSet", threadId, mode });

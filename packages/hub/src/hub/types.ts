@@ -3,6 +3,7 @@
 import type { FailedConnection } from "@gavrovesk/kicad/steproute";
 import type { BoardCheckCounts, MessageContext, ThreadMode, TurnStatus } from "@gavrovesk/protocol/events";
 import type { CompareItem } from "@gavrovesk/protocol/kicad/compare";
+import type { ReloadOutcome } from "@gavrovesk/protocol/recorded";
 import type { HubMessage } from "@gavrovesk/protocol/wire";
 import type { Refused } from "@gavrovesk/protocol/wire/design";
 import type { PartSwapRequest } from "@gavrovesk/protocol/wire/parts";
@@ -238,6 +239,8 @@ export interface KicadOutcome<Result> {
   result: Result;
   /** What happened in KiCad, in a sentence. */
   kicad: string | null;
+  /** The same for a client to decide by; only beside a sentence. */
+  reload?: ReloadOutcome;
   /** The version that kept KiCad's unsaved board just before the change. */
   kept: string | null;
 }

@@ -1,6 +1,7 @@
 // Panels in the hub.
 
 import { readFile } from "node:fs/promises";
+import { CodedError } from "@gavrovesk/protocol/failure";
 import type { KikitStatus, PanelMethods } from "@gavrovesk/protocol/wire/panel";
 import { PERSON, text } from "../handlers/params.js";
 import { commit, exclusive } from "../hub/core.js";
@@ -51,8 +52,9 @@ export async function installKikit(hub: Hub, projectId: string): Promise<KikitSt
   const system = await hub.system();
   await system.act(row, "install");
   const { status } = await panels.kikit(projectId);
-  if (status.state !== "ready") throw new Error(system.failure(row) ?? "Canceled");
-  return status;
+  if (status.state === "ready") return status;
+  const failure = system.failure(row);
+  throw failure === null ? new CodedError("stopped", "Canceled") : new Error(failure);
 }
 
 const PANEL_FILES: ReadonlyMap<string, string> = new Map([

@@ -2,9 +2,10 @@
 
 import { setImmediate as nextRound } from "node:timers/promises";
 import { deviceAllowed, hostAction } from "@gavrovesk/protocol/access";
+import { type FailureCode, failureCode } from "@gavrovesk/protocol/failure";
 import { isRecord, isText, recordOf } from "@gavrovesk/protocol/json";
 import { entryOf } from "@gavrovesk/protocol/state";
-import type { HubHello, HubMessage } from "@gavrovesk/protocol/wire";
+import type { HubHello, HubMessage, HubReply } from "@gavrovesk/protocol/wire";
 import type { WebSocket } from "ws";
 import { templateById } from "../agents/templates.js";
 import { type Handlers, withoutEnv } from "../handlers.js";
@@ -61,7 +62,8 @@ export function connect(
   };
 
   const answer = async ({ id, method, params }: { id: number; method?: unknown; params?: unknown }) => {
-    const refuse = (error: string) => client.send(JSON.stringify({ kind: "reply", id, ok: false, error }));
+    const refuse = (error: string, code?: FailureCode) =>
+      client.send(JSON.stringify({ kind: "reply", id, ok: false, error, code } satisfies HubReply));
     const handler = isText(method) ? handlers.get(method) : undefined;
     if (!isText(method) || !handler)
       return refuse(`Unknown method: ${isText(method) ? method : JSON.stringify(method)}`);
@@ -76,7 +78,7 @@ export function connect(
       client.send(reply);
     } catch (error) {
       hub.usage().count(`failed.${method}`);
-      refuse(refusalOf(method, error));
+      refuse(refusalOf(method, error), failureCode(error));
     }
   };
 

@@ -1,13 +1,14 @@
 // Runs one thermal solve in a thread of its own. It has no time limit. The solver looks for a stop only every 50
 // iterations of a pass, and many passes are shorter, so a thread that has not answered a stop within a second is ended.
 
+import { CodedError } from "@gavrovesk/protocol/failure";
 import type { ThermalGrid } from "@gavrovesk/protocol/thermal";
 import { named, offThread, tellHub } from "../threads.js";
 import type { BoardSolve, solveBoard, ThermalJob } from "./thermal-worker.js";
 
-export class StoppedError extends Error {
+export class StoppedError extends CodedError {
   constructor() {
-    super("Stopped");
+    super("stopped", "Stopped");
   }
 }
 
@@ -46,7 +47,7 @@ export async function solveInWorker(job: ThermalJob, options: SolveOptions = {})
       },
     );
   } catch (error) {
-    throw ending.signal.aborted || (error as Error).message === "Stopped" ? new StoppedError() : error;
+    throw signal?.aborted ? new StoppedError() : error;
   } finally {
     signal?.removeEventListener("abort", askToStop);
     clearTimeout(grace);

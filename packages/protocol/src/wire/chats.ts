@@ -2,6 +2,7 @@
 
 import type { ModelRef } from "../agents.js";
 import type { CommentAnchor, FileChange, MessageContext, ThreadAnchor, ThreadMode, TurnStatus } from "../events.js";
+import type { ReloadOutcome } from "../recorded.js";
 import type { HarnessInfo } from "./agents.js";
 import type { Empty } from "./empty.js";
 
@@ -59,9 +60,12 @@ export type Approval =
       /** The draft's edits were made again on the current design. */
       replayed: boolean;
       kicad?: string;
+      reload?: ReloadOutcome | undefined;
     }
   /** The person has to review the draft again. */
   | { ok: false; again: string }
+  /** KiCad's board editor holds unsaved work: the person saves there and approves again. */
+  | { ok: false; unsaved: string }
   | { ok: false; conflict: string }
   | { ok: false; openInKicad: readonly string[] };
 

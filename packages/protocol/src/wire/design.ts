@@ -2,6 +2,7 @@
 
 import type { ApplySource, FileChange, PcbStep } from "../events.js";
 import type { BomRow, Finding, Netlist, PlotInfo } from "../kicad/reports.js";
+import type { ReloadOutcome } from "../recorded.js";
 
 export interface DesignMethods {
   "review.checks": {
@@ -57,7 +58,15 @@ export type ApplyOutcome =
   | { ok: false; error: string };
 
 export type RestoreResult =
-  | { ok: true; files: readonly FileChange[]; before: string | null; after: string | null; kicad?: string }
+  | {
+      ok: true;
+      files: readonly FileChange[];
+      before: string | null;
+      after: string | null;
+      /** What became of the change in KiCad's board editor, if that has the board open. */
+      kicad?: string;
+      reload?: ReloadOutcome | undefined;
+    }
   | { ok: false; openInKicad: readonly string[] };
 
 /** `sourced`: it has a manufacturer's part number, or a number of the project's distributor. */

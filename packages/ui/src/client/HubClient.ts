@@ -2,6 +2,7 @@
 // nothing is resumed after a close: the state is simply folded again.
 
 import type { Method } from "@gavrovesk/protocol/access";
+import { CodedError } from "@gavrovesk/protocol/failure";
 import type { HubHello, HubMessage, HubReply, HubRequest, ParamsOf, ResultOf } from "@gavrovesk/protocol/wire";
 import type { RunProgress } from "@gavrovesk/protocol/wire/runs";
 import { authFetch, browserLabel, currentSession, splitToken, storeSession } from "./session.js";
@@ -29,7 +30,9 @@ export class HubClient {
       if (this.#ws?.readyState !== WebSocket.OPEN) throw new Error("Not connected to the hub.");
       const id = this.#nextId++;
       this.#pending.set(id, (reply) =>
-        reply.ok ? resolve(reply.result as ResultOf<M>) : reject(new Error(reply.error)),
+        reply.ok
+          ? resolve(reply.result as ResultOf<M>)
+          : reject(reply.code ? new CodedError(reply.code, reply.error) : new Error(reply.error)),
       );
       this.#ws.send(JSON.stringify({ id, method, params } satisfies HubRequest));
     });

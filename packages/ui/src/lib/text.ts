@@ -1,6 +1,7 @@
 // Short texts that many views share. `plural` is the protocol's.
 
 import type { FileChange } from "@gavrovesk/protocol/events";
+import { type DraftBlock, type ReloadOutcome, readReload } from "@gavrovesk/protocol/recorded";
 import { capitalize, lastPart } from "@gavrovesk/protocol/text";
 
 export { messageOf as errorText } from "@gavrovesk/protocol/text";
@@ -48,27 +49,30 @@ export function svgDataUrl(svg: string): string {
   return `data:image/svg+xml;base64,${btoa(bytes.join(""))}`;
 }
 
-// The hub tells in a sentence what happened in KiCad's board editor, or why changes were not approved.
+// What became of a change in KiCad's board editor, and why staged changes were not applied
 
-const RELOADED = "Reloaded in the KiCad board editor";
-const SAVED_OVER = /saved its (?:own )?board\b.*over this change/s;
+const RELOAD_NOTES: Record<ReloadOutcome, string | null> = {
+  shown: null,
+  "saved-over": "KiCad saved over",
+  "not-shown": "KiCad not reloaded",
+};
 
 /** For a step in the chat; null when there is nothing to warn of. */
-export function kicadReloadNote(message: string): { label: string; detail: string } | null {
-  if (message.trim() === "" || message.startsWith(RELOADED)) return null;
-  return { label: SAVED_OVER.test(message) ? "KiCad saved over" : "KiCad not reloaded", detail: message };
-}
+export const reloadNote = (sentence: string | null | undefined): string | null =>
+  sentence?.trim() ? RELOAD_NOTES[readReload(sentence)] : null;
 
 /** For the toast of an approval or a restore. */
-export function reloadLabel(message: string): string | null {
-  if (message.startsWith(RELOADED)) return null;
-  return SAVED_OVER.test(message) ? "KiCad overwrote change" : "Not reloaded in KiCad · Revert before saving";
-}
+export const RELOAD_LABELS: Record<ReloadOutcome, string | null> = {
+  shown: null,
+  "saved-over": "KiCad overwrote change",
+  "not-shown": "Not reloaded in KiCad · Revert before saving",
+};
 
-export function draftConflictLabel(message: string) {
-  if (/unsaved changes/i.test(message)) return "Unsaved board in KiCad";
-  return /review them again/i.test(message) ? "Changed since review" : "Conflict";
-}
+export const BLOCK_LABELS: Record<DraftBlock, string> = {
+  unsaved: "Unsaved board in KiCad",
+  changed: "Changed since review",
+  conflict: "Conflict",
+};
 
 /** The lines that apply, for a tooltip. */
 export const linesOf = (...lines: (string | false | 0 | null | undefined)[]): string =>

@@ -2,6 +2,7 @@
 
 import { turnPlace } from "@gavrovesk/protocol/documents";
 import { isLimitText, type TodoItem } from "@gavrovesk/protocol/progress";
+import { HUB_RESTARTED } from "@gavrovesk/protocol/recorded";
 import {
   entryOf,
   type ProjectState,
@@ -28,7 +29,7 @@ export function turnEnding({ status, error, limit }: ThreadItemOf<"turn-end">): 
   });
   if (limit) return limited(limit.resetsAt, limit.window);
   if (status === "completed") return { kind: "completed" };
-  if (status === "interrupted") return { kind: error === "hub restarted" ? "restart" : "stopped" };
+  if (status === "interrupted") return { kind: error === HUB_RESTARTED ? "restart" : "stopped" };
   if (!error || !isLimitText(error)) return { kind: "failed", error: error || "failed" };
   const seconds = /usage limit reached\|(\d{9,})/i.exec(error)?.[1];
   return limited(seconds ? Number(seconds) * 1000 : null, null);

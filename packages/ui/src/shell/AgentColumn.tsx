@@ -1,5 +1,6 @@
 // The agent pane with its inputs.
 
+import { failureCode } from "@gavrovesk/protocol/failure";
 import { agentReady } from "@gavrovesk/protocol/setup";
 import type { ProjectState, ThreadMode } from "@gavrovesk/protocol/state";
 import { messageOf } from "@gavrovesk/protocol/text";
@@ -38,7 +39,7 @@ export function AgentColumn({ shell, project }: { shell: Shell; project: Project
       try {
         await client.request("thread.setMode", { threadId, mode });
       } catch (error) {
-        if (messageOf(error).startsWith("This chat is running.")) return false;
+        if (failureCode(error) === "chat-running") return false;
         toasts.show({ text: messageOf(error), error: true });
       }
       return true;

@@ -1,6 +1,6 @@
 // Opening a folder as a project: with the desktop's dialog, the hub's, or our own where there is neither.
 
-import { messageOf } from "@gavrovesk/protocol/text";
+import { failureCode } from "@gavrovesk/protocol/failure";
 import { useState } from "react";
 import { gavroveskDesktop, useCan, useClient } from "../client.js";
 import type { Pane } from "./pane.js";
@@ -28,7 +28,7 @@ export function useFolders({ navigate }: Place, pane: Pane, toasts: Toasts, brow
       const picked = await client.request("project.pick", {});
       if (picked) showOpenedProject(picked);
     } catch (error) {
-      if (!messageOf(error).startsWith("No folder dialog")) throw error;
+      if (failureCode(error) !== "no-dialog") throw error;
       browse();
     }
   };

@@ -1,13 +1,14 @@
 // Approving staged changes and putting the design back to a version, with the toasts that tell how it went and offer the
 // way back.
 
+import type { ReloadOutcome } from "@gavrovesk/protocol/recorded";
 import { entryOf } from "@gavrovesk/protocol/state";
 import { plural } from "@gavrovesk/protocol/text";
 import { useRef, useState } from "react";
 import { useClient } from "../client.js";
 import { useActions } from "../kit.js";
 import { restoreToast } from "../lib/history.js";
-import { draftConflictLabel, reloadLabel } from "../lib/text.js";
+import { BLOCK_LABELS, RELOAD_LABELS } from "../lib/text.js";
 import type { Place } from "./route.js";
 import type { ToastNote, Toasts } from "./toast.js";
 import type { DesignViews } from "./views.js";
@@ -51,7 +52,7 @@ export function useRestores({ state }: Place, views: DesignViews, toasts: Toasts
     const back = before &&
       files.length > 0 && { projectId, commit: before, threadId, undo: !undo, after: answer.after };
     toasts.show({
-      ...outcome(files.length > 0 ? restoreToast(undo, files.length) : "No changes", answer.kicad),
+      ...outcome(files.length > 0 ? restoreToast(undo, files.length) : "No changes", answer),
       action: back ? { label: undo ? "Redo" : "Undo", run: () => actions.runRestore(back) } : undefined,
     });
   }
@@ -67,22 +68,19 @@ export function useRestores({ state }: Place, views: DesignViews, toasts: Toasts
       const text = `${verb === "Apply" ? "Applied" : "Approved"} · ${plural(answer.files.length, "file")}`;
       const replayed = answer.replayed ? "Edits were reapplied to the current design and re-verified." : "";
       const action = thread && undoAction(thread.projectId, answer, threadId);
-      toasts.show({ ...outcome(text, answer.kicad, replayed), action });
+      toasts.show({ ...outcome(text, answer, replayed), action });
     } else if ("openInKicad" in answer) toasts.show(heldInKicad(answer.openInKicad, verb, again(true)));
     else if ("again" in answer) {
       const action = { label: "View changes", run: () => views.showDraft(threadId) };
-      toasts.show({ text: "Changed since review", title: answer.again, error: true, action });
+      toasts.show({ text: BLOCK_LABELS.changed, title: answer.again, error: true, action });
+    } else if ("unsaved" in answer) {
+      // Saving in KiCad is all that it needs; discarding would destroy the staged work for nothing.
+      const action = { label: `${verb} again`, run: again(false) };
+      toasts.show({ text: BLOCK_LABELS.unsaved, title: answer.unsaved, error: true, action });
     } else {
-      const text = draftConflictLabel(answer.conflict);
-      // Saving in KiCad is all that an unsaved board needs; discarding would destroy the staged work for nothing.
-      const action =
-        text === "Unsaved board in KiCad"
-          ? { label: `${verb} again`, run: again(false) }
-          : {
-              label: "Discard and redo",
-              run: () => toasts.runToasted(() => discardAndRedo(threadId, answer.conflict)),
-            };
-      toasts.show({ text, title: answer.conflict, error: true, action });
+      const redo = () => toasts.runToasted(() => discardAndRedo(threadId, answer.conflict));
+      const action = { label: "Discard and redo", run: redo };
+      toasts.show({ text: BLOCK_LABELS.conflict, title: answer.conflict, error: true, action });
     }
   }
 
@@ -136,9 +134,9 @@ function heldInKicad(files: readonly string[], verb: keyof typeof GERUNDS, anywa
   };
 }
 
-/** The text, and what the hub's line about KiCad's board editor adds to it, unless that went well. */
-function outcome(text: string, kicad: string | undefined, detail = ""): ToastNote {
-  const label = kicad && reloadLabel(kicad);
+/** The text, and what there is to say of KiCad's board editor, unless that went well. */
+function outcome(text: string, { kicad, reload }: { kicad?: string; reload?: ReloadOutcome }, detail = ""): ToastNote {
+  const label = reload && RELOAD_LABELS[reload];
   const title = [detail, label && kicad].filter(Boolean).join("\n");
   return { text: label ? `${text} · ${label}` : text, title: title || undefined };
 }

@@ -1,10 +1,11 @@
 import { MODEL_WAIT } from "@gavrovesk/protocol/progress";
+import { readDraftBlock, readReload } from "@gavrovesk/protocol/recorded";
 import type { ThreadItem } from "@gavrovesk/protocol/state";
 import { afterEach, expect, test, vi } from "vitest";
 import { draftState, readBriefDraft, writeBriefDraft } from "../../src/lib/brief-drafts.js";
 import { nextVersionName, revisionLabel, turnRequests } from "../../src/lib/history.js";
 import { changeMarks } from "../../src/lib/marks.js";
-import { draftConflictLabel, kicadReloadNote, relativeTime, reloadLabel, svgDataUrl } from "../../src/lib/text.js";
+import { BLOCK_LABELS, RELOAD_LABELS, relativeTime, reloadNote, svgDataUrl } from "../../src/lib/text.js";
 import { activityText, toolRunning } from "../../src/lib/tool-words.js";
 
 afterEach(() => vi.unstubAllGlobals());
@@ -15,7 +16,7 @@ test("ages are rounded", () => {
 });
 
 test.each([
-  ["Reloaded in the KiCad board editor (its undo history starts here).", undefined, null],
+  ["Reloaded in the KiCad board editor (its undo history starts here).", null, null],
   [
     "The KiCad board editor saved its own board as it closed, over this change.",
     "KiCad saved over",
@@ -23,12 +24,16 @@ test.each([
   ],
   ["KiCad did not answer.", "KiCad not reloaded", "Not reloaded in KiCad · Revert before saving"],
 ])("%s", (message, note, label) => {
-  expect([kicadReloadNote(message)?.label, reloadLabel(message)]).toEqual([note, label]);
+  expect([reloadNote(message), RELOAD_LABELS[readReload(message)]]).toEqual([note, label]);
 });
 
 test("unsaved work in KiCad is named before any other conflict", () => {
   const messages = ["KiCad has Unsaved changes; review them again.", "Review them again.", "No."];
-  expect(messages.map(draftConflictLabel)).toEqual(["Unsaved board in KiCad", "Changed since review", "Conflict"]);
+  expect(messages.map((message) => BLOCK_LABELS[readDraftBlock(message)])).toEqual([
+    "Unsaved board in KiCad",
+    "Changed since review",
+    "Conflict",
+  ]);
 });
 
 test("a drawing's address holds its text in UTF-8", async () => {

@@ -3,6 +3,7 @@
 // what was reviewed; else the person reviews the result.
 
 import { rename } from "node:fs/promises";
+import { changedSinceReview, STAGED_MEANWHILE, UNSAVED_IN_KICAD } from "@gavrovesk/protocol/recorded";
 import type { Approval } from "@gavrovesk/protocol/wire/chats";
 import { addFiles } from "../../design/further.js";
 import { planRestore, type RestoreOptions, type RestorePlan } from "../../design/restore.js";
@@ -39,15 +40,14 @@ async function approve(hub: Hub, threadId: string, options: ApprovalOptions): Pr
   const { projectId, draft, runningTurn } = requireThread(hub, threadId);
   if (!draft) throw new Error("This chat has no staged changes.");
   if (runningTurn !== null) throw new Error("This chat is running. Stop it or wait for it to finish before approving.");
-  if (options.head !== undefined && options.head !== draft.head)
-    return { ok: false, again: "Staged changes were updated. Review them again before approving." };
+  if (options.head !== undefined && options.head !== draft.head) return { ok: false, again: STAGED_MEANWHILE };
   // Its next version would take these changes for its own.
   const busy = runningChat(hub, projectId, { recorded: true });
   if (busy) throw new Error(`Chat “${busy.title}” is running. Stop it or wait for it to finish before approving.`);
 
   const pcb = (await hub.design(projectId).catch(() => null))?.design.pcb;
   const held = await heldBeforeWriting(hub, projectId);
-  const { result, kicad } = await throughKicad<Approval>(
+  const { result, kicad, reload } = await throughKicad<Approval>(
     hub,
     projectId,
     held,
@@ -57,7 +57,7 @@ async function approve(hub: Hub, threadId: string, options: ApprovalOptions): Pr
     },
     (answer) => answer.ok && answer.files.some(({ path }) => path === pcb),
   );
-  return result.ok && kicad !== null ? { ...result, kicad } : result;
+  return result.ok && kicad !== null ? { ...result, kicad, reload } : result;
 }
 
 /** The approval itself, for a caller that holds the project's section; `viaKicad` are files that KiCad reloads after. */
@@ -170,18 +170,10 @@ async function prepare(
       changeOf(hub, projectId, version, target),
     ]);
     const differing = reviewed && result ? differences(reviewed, result) : [];
-    if (differing.length > 0 && held)
-      return {
-        ok: false,
-        conflict:
-          "The KiCad board editor has unsaved changes to the board, and on them these changes differ from what was reviewed. Nothing was written. Save the board in KiCad, then approve again.",
-      };
+    if (differing.length > 0 && held) return { ok: false, unsaved: UNSAVED_IN_KICAD };
     if (differing.length > 0) {
       await rebaseDraft(hub, threadId, version, target);
-      return {
-        ok: false,
-        again: `The design changed after these changes were staged, and the result now differs from what was reviewed: ${differing.join("; ")}. Nothing was written. Staged changes were reapplied to the current design. Review them again before approving.`,
-      };
+      return { ok: false, again: changedSinceReview(differing) };
     }
   }
 

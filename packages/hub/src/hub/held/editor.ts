@@ -6,6 +6,7 @@
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
+import { RELOADED, SAVED_OVER } from "@gavrovesk/protocol/recorded";
 import type { EditorBoard } from "../../design/types.js";
 import { writeCheck } from "../../design/write.js";
 import { sha256 } from "../../files.js";
@@ -73,7 +74,7 @@ export async function throughKicad<Result>(
     return { result, kicad: null, kept: null };
   }
   const kept = await change.kept();
-  return { result, kicad: await change.reload(), kept };
+  return { result, ...(await change.reload()), kept };
 }
 
 /** One change of a board that an editor holds. */
@@ -189,7 +190,7 @@ class EditorChange implements EditorBoard {
   }
 
   /** Has the editor show the written file, and answers what happened there. Never fails. */
-  async reload(): Promise<string> {
+  async reload(): Promise<Reload> {
     const { hub, abs, linked } = this;
     hub.kicadLink.invalidate(abs);
     const earlier = this.#seen
@@ -200,7 +201,9 @@ class EditorChange implements EditorBoard {
       : null;
     if (earlier === null) {
       await this.#leftBehind();
-      return "The KiCad board editor did not reload the board. File › Revert there shows this change; saving there first would overwrite it.";
+      return notShown(
+        "The KiCad board editor did not reload the board. File › Revert there shows this change; saving there first would overwrite it.",
+      );
     }
     const fileNow = () => readFile(abs, "utf8").catch(() => null);
     const written = this.#wrote === undefined ? await fileNow() : this.#wrote;
@@ -219,35 +222,41 @@ class EditorChange implements EditorBoard {
         return false;
       }, 20);
       if (changed) {
-        if (await savedOver())
-          return "KiCad saved its board over this change: the board file has the board from KiCad, without this change.";
+        if (await savedOver()) return overwritten(SAVED_OVER.meanwhile);
         hub.missedReloads.set(abs, earlier);
-        return "The board changed in KiCad meanwhile, so KiCad did not reload it. File › Revert in KiCad shows this change; saving there first would overwrite it.";
+        return notShown(
+          "The board changed in KiCad meanwhile, so KiCad did not reload it. File › Revert in KiCad shows this change; saving there first would overwrite it.",
+        );
       }
     } catch (error) {
       if (!linked.api.open) {
         hub.missedReloads.delete(abs);
         return (await savedOver())
-          ? "The KiCad board editor saved its own board as it closed, over this change."
-          : "The KiCad board editor closed before reloading the board; the change is in the file.";
+          ? overwritten(SAVED_OVER.closing)
+          : notShown("The KiCad board editor closed before reloading the board; the change is in the file.");
       }
       // The request was sent, so KiCad may still carry it out.
       if (reverting && error instanceof TimeoutError) {
         await this.#leftBehind();
-        return "KiCad has not finished reloading the board; it shows this change once it has. Saving there before then would overwrite it.";
+        return notShown(
+          "KiCad has not finished reloading the board; it shows this change once it has. Saving there before then would overwrite it.",
+        );
       }
       hub.missedReloads.set(abs, earlier);
       if (isBusy(error))
-        return "KiCad stayed busy (a dialog open or a tool in use), so it did not reload the board. Once it is free, use File › Revert there; saving there first would overwrite this change.";
-      return `KiCad did not reload the board: ${linkError(error)} Use File › Revert there before saving; saving would overwrite this change.`;
+        return notShown(
+          "KiCad stayed busy (a dialog open or a tool in use), so it did not reload the board. Once it is free, use File › Revert there; saving there first would overwrite this change.",
+        );
+      return notShown(
+        `KiCad did not reload the board: ${linkError(error)} Use File › Revert there before saving; saving would overwrite this change.`,
+      );
     }
-    if (await savedOver())
-      return "KiCad saved its board over this change before reloading: the board file has the board from KiCad, without this change.";
+    if (await savedOver()) return overwritten(SAVED_OVER.beforeReload);
     return this.#confirm(written);
   }
 
   /** Reads the reloaded board back from the editor. */
-  async #confirm(written: string | null): Promise<string> {
+  async #confirm(written: string | null): Promise<Reload> {
     const { hub, abs, linked } = this;
     let differing: string[];
     try {
@@ -255,15 +264,19 @@ class EditorChange implements EditorBoard {
     } catch (error) {
       await this.#leftBehind();
       const reason = linkError(error).replace(/\.$/, "");
-      return `KiCad reloaded the board, but it could not be read back to confirm the change (${reason}). Check the board in KiCad before saving there.`;
+      return notShown(
+        `KiCad reloaded the board, but it could not be read back to confirm the change (${reason}). Check the board in KiCad before saving there.`,
+      );
     }
     if (differing.length === 0) {
       hub.missedReloads.delete(abs);
-      return "Reloaded in the KiCad board editor (its undo history starts here).";
+      return { reload: "shown", kicad: RELOADED };
     }
     await this.#leftBehind();
     const more = differing.length > 5 ? ` and ${differing.length - 5} more` : "";
-    return `The KiCad board editor does not show the board as written (${differing.slice(0, 5).join(", ")}${more}). Close the board there without saving and open it again; saving there would overwrite this change.`;
+    return notShown(
+      `The KiCad board editor does not show the board as written (${differing.slice(0, 5).join(", ")}${more}). Close the board there without saving and open it again; saving there would overwrite this change.`,
+    );
   }
 
   /** Remembers what the editor holds now as a copy that misses this change. */
@@ -272,6 +285,11 @@ class EditorChange implements EditorBoard {
     if (copy !== null) this.hub.missedReloads.set(this.abs, copy);
   }
 }
+
+type Reload = Pick<KicadOutcome<unknown>, "reload"> & { kicad: string };
+
+const notShown = (kicad: string): Reload => ({ reload: "not-shown", kicad });
+const overwritten = (kicad: string): Reload => ({ reload: "saved-over", kicad });
 
 export function kicadBoardState(hub: Hub, abs: string, copy: string, disk: string): KicadBoardState {
   if (sameBoard(copy, disk)) {

@@ -2,7 +2,7 @@ import type { ThreadItemOf } from "@gavrovesk/protocol/state";
 import { plural } from "@gavrovesk/protocol/text";
 import { CardLine } from "../../kit.js";
 import { MINUS } from "../../lib/numbers.js";
-import { capitalize, kicadReloadNote, linesOf } from "../../lib/text.js";
+import { capitalize, linesOf, reloadNote } from "../../lib/text.js";
 import type { ChatActions } from "../../shell/actions.js";
 import { CardButton } from "./CardButton.js";
 
@@ -45,11 +45,11 @@ export function BoardStepCard({ item, actions: { layout } }: { item: ThreadItemO
 
 /** Continues a line, when KiCad's board editor did not take the change well. */
 export function ReloadNote({ message }: { message: string | null | undefined }) {
-  const note = kicadReloadNote(message ?? "");
+  const note = reloadNote(message);
   if (!note) return null;
   return (
-    <span className="warn" title={note.detail}>
-      , {note.label}
+    <span className="warn" title={message ?? undefined}>
+      , {note}
     </span>
   );
 }

@@ -1,8 +1,9 @@
+import { readDraftBlock } from "@gavrovesk/protocol/recorded";
 import type { DraftState } from "@gavrovesk/protocol/state";
 import { plural } from "@gavrovesk/protocol/text";
 import { useState } from "react";
 import { CardLine, Spinner } from "../../kit.js";
-import { draftConflictLabel, GIT_STATUS_WORDS, linesOf } from "../../lib/text.js";
+import { BLOCK_LABELS, GIT_STATUS_WORDS, linesOf } from "../../lib/text.js";
 import type { ChatActions } from "../../shell/actions.js";
 import { CardButton } from "./CardButton.js";
 
@@ -22,7 +23,7 @@ export function StagedChangesCard({
 
   const status = running
     ? "Agent running"
-    : held && (held.blocked ? draftConflictLabel(held.blocked) : "Waiting for KiCad");
+    : held && (held.blocked ? BLOCK_LABELS[readDraftBlock(held.blocked)] : "Waiting for KiCad");
   const them = held && held.files.length > 1 ? "them" : "it";
   const why = held && (held.blocked ?? `KiCad has ${held.files.join(", ")} open. These go in once it closes ${them}.`);
   const what = (

@@ -1,5 +1,6 @@
 // Rows of one line: what the agent points at, and what the gate has to say.
 
+import { readNotice } from "@gavrovesk/protocol/recorded";
 import type { ThreadItemOf } from "@gavrovesk/protocol/state";
 import { classes, Icon, NetChip, RefChip } from "../../kit.js";
 
@@ -18,17 +19,17 @@ export function PointerItem({ item }: { item: ThreadItemOf<"pointer"> }) {
   );
 }
 
-const NOTICE_LABELS = new Map([
-  ["Design files changed during a Plan turn:", "Changed in Plan:"],
-  ["Design files changed outside staged changes:", "Changed outside Staged:"],
-  ["Design files changed outside pending changes:", "Changed outside Staged:"],
-]);
-
 export function GateNoticeItem({ item: { tone, text, files } }: { item: ThreadItemOf<"notice"> }) {
-  const [, what, why] = (tone === "refused" && /^Blocked (.+?)\. (.+)$/s.exec(text)) || [];
+  const notice = readNotice(tone, text);
+  const refused = notice && "blocked" in notice ? notice : null;
+  const changed = notice && "changedIn" in notice && (notice.changedIn === "plan" ? "in Plan" : "outside Staged");
   return (
-    <p className={classes("gate-notice small", what ? "muted" : tone === "refused" ? "error" : "warn")} title={why}>
-      {what ? `Not done: ${what}` : (NOTICE_LABELS.get(text) ?? text)} <span className="mono">{files.join(", ")}</span>
+    <p
+      className={classes("gate-notice small", refused ? "muted" : tone === "refused" ? "error" : "warn")}
+      title={refused?.why}
+    >
+      {refused ? `Not done: ${refused.blocked}` : changed ? `Changed ${changed}:` : text}{" "}
+      <span className="mono">{files.join(", ")}</span>
     </p>
   );
 }

@@ -1,6 +1,7 @@
 // A part that the agent made, and one that it put in another's place.
 
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
+import { isUncheckedPart } from "@gavrovesk/protocol/recorded";
 import type { ThreadItemOf } from "@gavrovesk/protocol/state";
 import { plural } from "@gavrovesk/protocol/text";
 import type { ResultOf } from "@gavrovesk/protocol/wire";
@@ -27,7 +28,7 @@ export function NewPartItem({
   const [open, setOpen] = useState(false);
   const [pictures, setPictures] = useState<ResultOf<"part.preview"> | null>(null);
   const errors = checks.filter(({ level }) => level === "error").map(({ text }) => text);
-  const unchecked = checks.find(({ level, text }) => level === "warning" && text.startsWith("kicad-cli not found"));
+  const unchecked = checks.find(isUncheckedPart);
   const shown = checks.filter((check) => check.level !== "info" && check !== unchecked).map(({ text }) => text);
 
   const toggle = () => {

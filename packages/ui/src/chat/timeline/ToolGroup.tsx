@@ -5,7 +5,7 @@ import type { ThreadItemOf } from "@gavrovesk/protocol/state";
 import { plural } from "@gavrovesk/protocol/text";
 import { useState } from "react";
 import { Chevron, type GlyphKey, Icon, Spinner } from "../../kit.js";
-import { kicadReloadNote } from "../../lib/text.js";
+import { reloadNote } from "../../lib/text.js";
 import { type ToolVerb, toolKind, toolSummary, toolTarget } from "../../lib/tool-calls.js";
 import type { ChatActions } from "../../shell/actions.js";
 import { BoardStepCard, ReloadNote } from "../cards/BoardStepCard.js";
@@ -42,7 +42,7 @@ export function ToolGroup({ calls, actions }: { calls: readonly Call[]; actions:
         <StateMark state={done.some(({ state }) => state === "running") ? "running" : notDone ? "error" : "ok"} />
         <span className="cut">
           {head}
-          <ReloadNote message={steps.find(({ kicad }) => kicadReloadNote(kicad ?? ""))?.kicad} />
+          <ReloadNote message={steps.find(({ kicad }) => reloadNote(kicad))?.kicad} />
         </span>
         <Chevron />
       </button>

@@ -1,6 +1,6 @@
 // The Fab stage: what is ordered from whom, the panel, and the files to send.
 
-import { messageOf } from "@gavrovesk/protocol/text";
+import { failureCode } from "@gavrovesk/protocol/failure";
 import type { FabRule, ProfilePatch } from "@gavrovesk/protocol/wire/fab";
 import type { KikitStatus, PanelPatch, PanelStatus } from "@gavrovesk/protocol/wire/panel";
 import { useState } from "react";
@@ -197,7 +197,7 @@ function useBuilder(projectId: string, { run }: Work) {
   };
   const take = (outcome: BuildOutcome) => setQuestion("ask" in outcome ? outcome.ask : null);
   const unlessCanceled = (failure: unknown) => {
-    if (!/^Cancell?ed$/.test(messageOf(failure))) throw failure;
+    if (failureCode(failure) !== "stopped") throw failure;
   };
   return {
     question,

@@ -1,7 +1,7 @@
 // The Thermal tab: the cases, the board with the picked one's heat map, and its form and result in the drawer.
 
+import { failureCode } from "@gavrovesk/protocol/failure";
 import type { ThermalCase, ThermalFields } from "@gavrovesk/protocol/sim/document";
-import { messageOf } from "@gavrovesk/protocol/text";
 import { useState } from "react";
 import { RangeLegend } from "../../../analysis/RangeLegend.js";
 import { useAsk, useClient } from "../../../client.js";
@@ -42,7 +42,7 @@ export function ThermalCasesPane(props: BoardPaneProps & { noStackup: boolean })
     setStarting(true);
     await client
       .request("thermal.run", { projectId, caseId })
-      .catch((error) => messageOf(error) !== "Stopped" && report(error));
+      .catch((error) => failureCode(error) !== "stopped" && report(error));
     setStarting(false);
   };
   const heated = shown && (shown.bench !== null || shown.power.some(({ watts }) => watts > 0));
