@@ -55,6 +55,7 @@ import type {
   OwnStep,
   RestoreRequest,
   RoutableCheck,
+  SectionHolder,
   SendOptions,
 } from "./hub/types.js";
 import { type Services, servicesOf } from "./hub/wirings.js";
@@ -85,7 +86,7 @@ export class Hub {
   /** By project: its recorded versions; the end of its queue of changes; and the change under way. */
   readonly histories = new Map<string, DesignHistory>();
   readonly writeLocks = new Map<string, Promise<void>>();
-  readonly holders = new Map<string, { what: string; since: number }>();
+  readonly holders = new Map<string, SectionHolder>();
   readonly veskBranch: VeskBranch;
   /** Where timers and services start, so that they don't keep the rights of the tool call that asked for them. */
   readonly #context = new AsyncResource("Hub");

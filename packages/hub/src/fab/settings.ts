@@ -14,7 +14,7 @@ export const FAB_PATH = ".gavrovesk/fab.json";
 
 /** What a change of a project's settings needs of the hub. */
 export interface SettingsHost {
-  /** The project's exclusive section, which is not re-entrant. */
+  /** Runs the job in the project's section. */
   exclusive<T>(projectId: string, job: () => Promise<T>, what: string): Promise<T>;
   /** Records fab.json and panel.json in the history. Never fails. */
   record(projectId: string, message: string): Promise<void>;

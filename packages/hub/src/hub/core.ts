@@ -1,6 +1,7 @@
 // What every topic of the hub starts from: the event log and its listeners, the look-ups, the section in which changes
 // of one project follow one another, and small helpers.
 
+import { AsyncLocalStorage } from "node:async_hooks";
 import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -21,7 +22,7 @@ import type { Hub } from "../hub.js";
 import { discoverDesigns } from "../kicad/designs.js";
 import { useScratchFor } from "../kicad/scratch.js";
 import { canonical } from "../paths.js";
-import type { HubListener } from "./types.js";
+import type { HubListener, SectionHolder } from "./types.js";
 
 /** "alive" is told at most this often for one chat. */
 export const ALIVE_MS = 5000;
@@ -161,11 +162,18 @@ export function guardHistory(hub: Hub, projectId: string): void {
 
 // The project's section
 
+/** The changes inside which a call runs, one for each project that it holds. */
+const entered = new AsyncLocalStorage<readonly SectionHolder[]>();
+
 /**
- * Runs the job once every earlier one of the project has ended. Not re-entrant: a job that waits for another of its own
- * project waits for ever. `what` names the job for the log.
+ * Runs the job once every earlier one of the project has ended. `what` names the job for the log. Fails when called from
+ * inside a job of the same project: each would wait for the other's end.
  */
-export function exclusive<T>(hub: Hub, projectId: string, job: () => Promise<T>, what = "a change"): Promise<T> {
+export async function exclusive<T>(hub: Hub, projectId: string, job: () => Promise<T>, what = "a change"): Promise<T> {
+  const around = entered.getStore() ?? [];
+  const under = hub.holders.get(projectId);
+  if (under && around.includes(under))
+    throw new TypeError(`${projectName(hub, projectId)}: ${what} can't begin inside ${under.what}.`);
   const patience = setTimeout(() => {
     const holder = hub.holders.get(projectId);
     if (!holder) return;
@@ -174,9 +182,10 @@ export function exclusive<T>(hub: Hub, projectId: string, job: () => Promise<T>,
   }, PATIENCE_MS).unref();
   const turn = (hub.writeLocks.get(projectId) ?? Promise.resolve()).then(async () => {
     clearTimeout(patience);
-    hub.holders.set(projectId, { what, since: Date.now() });
+    const holder = { what, since: Date.now() };
+    hub.holders.set(projectId, holder);
     try {
-      return await job();
+      return await entered.run([...around, holder], job);
     } finally {
       hub.holders.delete(projectId);
     }

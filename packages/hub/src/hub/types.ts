@@ -58,6 +58,12 @@ export interface HubOptions {
 
 export type HubListener = (message: HubMessage) => void;
 
+/** The change that a project's section is held by. */
+export interface SectionHolder {
+  what: string;
+  since: number;
+}
+
 // Chats and turns
 
 /** A chat's agent program and what it works on. */

@@ -91,6 +91,21 @@ describe("the project's section", () => {
     expect(await results).toMatchObject([{ reason: new Error("a") }, { value: "b" }, { value: "c" }]);
     expect(log).toEqual(["a begins", "c begins", "a ends", "b begins", "c ends", "b ends"]);
   });
+
+  it("refuses whoever comes from inside, naming who is in, and nobody else", async () => {
+    const { hub, projectId } = await stage({ watch: false });
+    const enter = (id = projectId) => hub.exclusive(id, async () => "done", "an edit");
+    let later: Promise<string> | undefined;
+    const outer = async () => {
+      const fromOutside = hub.outside(() => enter());
+      await new Promise(setImmediate);
+      await expect(enter()).rejects.toThrow("an edit can't begin inside an approval");
+      expect(await enter("other")).toBe("done");
+      later = fromOutside.then(() => enter());
+    };
+    await hub.exclusive(projectId, outer, "an approval");
+    expect(await later).toBe("done");
+  });
 });
 
 it("starts timers outside the tool call that asked for them", async () => {
