@@ -21,7 +21,7 @@ export async function withTools<T>(demo: string, use: (call: CallTool) => Promis
   const hub = new Hub({ store, dataDir: home, harnesses: [AGENT], kicadCli: "kicad-cli", prebuild3d: false });
   const server = await startServer(hub, { port: 0, uiDir: null, announce: false });
   try {
-    const threadId = hub.createThread(await hub.addProject(root), null, null, "direct");
+    const threadId = hub.createThread(await hub.addProject(root));
     await (await hub.library()).refresh();
     const headers = {
       authorization: `Bearer ${hub.auth.threadToken(threadId)}`,

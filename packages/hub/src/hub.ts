@@ -7,7 +7,6 @@ import { randomUUID } from "node:crypto";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { METHOD_ACCESS } from "@gavrovesk/protocol/access";
-import type { ModelRef } from "@gavrovesk/protocol/agents";
 import type {
   Author,
   CommentAnchor,
@@ -15,7 +14,6 @@ import type {
   EventType,
   MessageContext,
   PointTarget,
-  ThreadAnchor,
   ThreadMode,
 } from "@gavrovesk/protocol/events";
 import { foldAll } from "@gavrovesk/protocol/fold";
@@ -32,7 +30,6 @@ import { AGENT_TEMPLATES } from "./agents/templates.js";
 import { Auth } from "./auth.js";
 import { checkEnv } from "./brief/checkenv.js";
 import type { DesignPlots } from "./design/plot.js";
-import type { NewFile, SheetOp } from "./design/types.js";
 import { DeviceAccess } from "./devices/access.js";
 import { type DesignHistory, VeskBranch } from "./history.js";
 import * as agents from "./hub/agents.js";
@@ -52,9 +49,11 @@ import type {
   HubListener,
   HubOptions,
   LiveDriver,
+  NewChat,
   OwnStep,
   RestoreRequest,
   RoutableCheck,
+  SchEdit,
   SectionHolder,
   SendOptions,
 } from "./hub/types.js";
@@ -342,15 +341,8 @@ export class Hub {
 
   // hub/turns.ts
 
-  createThread(
-    projectId: string,
-    harness?: string | null,
-    title?: string | null,
-    mode?: ThreadMode,
-    model?: ModelRef | null,
-    anchor?: ThreadAnchor | null,
-  ) {
-    return turns.createThread(this, projectId, harness, title, mode, model, anchor);
+  createThread(projectId: string, chosen?: NewChat) {
+    return turns.createThread(this, projectId, chosen);
   }
   renameThread(threadId: string, title: string) {
     turns.renameThread(this, threadId, title);
@@ -472,14 +464,8 @@ export class Hub {
 
   // hub/edits.ts
 
-  editSchematic(
-    projectId: string,
-    threadId: string | null,
-    sheet: string | null,
-    ops: readonly SheetOp[],
-    files?: readonly NewFile[],
-  ) {
-    return edits.editSchematic(this, projectId, threadId, sheet, ops, files);
+  editSchematic(projectId: string, edit: SchEdit) {
+    return edits.editSchematic(this, projectId, edit);
   }
   editPcb(projectId: string, threadId: string | null, ops: readonly unknown[], apply: boolean) {
     return edits.editPcb(this, projectId, threadId, ops, apply);

@@ -276,7 +276,7 @@ test("a chat's agent works through the server, and no client hears its secrets",
   const site = await served({ agent: { env: { API_KEY: key } }, script });
   const { hub, projectId } = site.stage;
   const local = await client(site.local, site.token);
-  const threadId = hub.createThread(projectId, null, null, "plan");
+  const threadId = hub.createThread(projectId, { mode: "plan" });
   await hub.send(threadId, "Go.");
   await site.stage.turns(threadId, 1);
   expect(site.stage.events("ToolEnded").map(({ ok }) => ok)).toEqual([true, false]);

@@ -23,14 +23,13 @@ function anchorOf(value: unknown): CommentAnchor {
 export function chatHandlers(hub: Hub): HandlersOf<ChatMethods> {
   return {
     "thread.create": ({ projectId, harness, title, mode, model, anchor }) => ({
-      threadId: hub.createThread(
-        asSent(projectId),
-        harness ? text(harness) : null,
-        words(title ?? "", "A title"),
-        asSent(mode),
-        asSent(model),
-        asSent(anchor),
-      ),
+      threadId: hub.createThread(asSent(projectId), {
+        harness: harness ? text(harness) : null,
+        title: words(title ?? "", "A title"),
+        mode: asSent(mode),
+        model: asSent(model),
+        anchor: asSent(anchor),
+      }),
     }),
     "thread.rename": ({ threadId, title }) => {
       hub.renameThread(asSent(threadId), words(title, "A title"));

@@ -7,7 +7,7 @@ import { recordOf } from "@gavrovesk/protocol/json";
 import { entryOf } from "@gavrovesk/protocol/state";
 import { messageOf } from "@gavrovesk/protocol/text";
 import { refused } from "../design/refused.js";
-import type { NewFile, PcbEditDone, PcbEditInput, PcbOp, SchEditInput, SheetOp } from "../design/types.js";
+import type { PcbEditDone, PcbEditInput, PcbOp, SchEditInput } from "../design/types.js";
 import { projectChain } from "../history.js";
 import type { Hub } from "../hub.js";
 import { drcProblems } from "../kicad/checks.js";
@@ -22,7 +22,7 @@ import { heldBeforeWriting, waitsForKicad } from "./held.js";
 import * as pipelines from "./pipelines.js";
 import { fabOf, layoutRecord, libraryIndex, needKicad } from "./services.js";
 import { boardChecks, changeThroughKicad, keepUnsaved, ownStep } from "./steps.js";
-import type { Kept, PcbOutcome, SchOutcome, Written } from "./types.js";
+import type { Kept, PcbOutcome, SchEdit, SchOutcome, Written } from "./types.js";
 
 export { createProject } from "./edits/project.js";
 export { fits, routable } from "./edits/questions.js";
@@ -31,33 +31,21 @@ const unkept = <Outcome>(outcome: Outcome): Kept<Outcome> => ({ outcome, kept: n
 
 // Schematics
 
-export async function editSchematic(
-  hub: Hub,
-  projectId: string,
-  threadId: string | null,
-  sheet: string | null,
-  ops: readonly SheetOp[],
-  files: readonly NewFile[] = [],
-): Promise<SchOutcome> {
+export async function editSchematic(hub: Hub, projectId: string, edit: SchEdit): Promise<SchOutcome> {
+  const { threadId } = edit;
   if (hub.inPlan(threadId)) return refused(PLAN_REFUSALS.edit);
   const running = runningTurn(hub, threadId);
   const step = async () => {
     const refusal = await mayWrite(hub, threadId, running);
     if (refusal !== null) return refused(refusal);
-    return (await schStep(hub, projectId, threadId, sheet, ops, files)).outcome;
+    return (await schStep(hub, projectId, edit)).outcome;
   };
   return hub.exclusive(projectId, step, "a schematic edit");
 }
 
 /** The step itself, for a caller that holds the project's section. */
-export async function schStep(
-  hub: Hub,
-  projectId: string,
-  threadId: string | null,
-  sheet: string | null,
-  ops: readonly SheetOp[],
-  files: readonly NewFile[] = [],
-): Promise<Kept<SchOutcome>> {
+export async function schStep(hub: Hub, projectId: string, edit: SchEdit): Promise<Kept<SchOutcome>> {
+  const { threadId, sheet = null, ops, files = [] } = edit;
   const cli = hub.kicadCli;
   if (!cli) return unkept(refused(NO_KICAD_CLI));
   const { root, design } = await hub.design(projectId);
@@ -74,7 +62,7 @@ export async function schStep(
   const draft = await draftFolder(hub, threadId, true, waits);
   if (draft && threadId !== null) {
     const outcome = await pipelines.editSchematic({ ...input, root: draft.root, openInKicad: [] });
-    if (outcome.ok && outcome.files.length > 0) await draftEdited(hub, threadId, draft, sheet, ops, outcome, files);
+    if (outcome.ok && outcome.files.length > 0) await draftEdited(hub, threadId, draft, edit, outcome);
     return unkept(outcome);
   }
 

@@ -6,7 +6,7 @@
 
 import { createHash } from "node:crypto";
 import { isModelRef, type ModelRef, turnChoice } from "@gavrovesk/protocol/agents";
-import type { MessageContext, ThreadAnchor, ThreadMode } from "@gavrovesk/protocol/events";
+import type { MessageContext, ThreadMode } from "@gavrovesk/protocol/events";
 import { CodedError } from "@gavrovesk/protocol/failure";
 import { activityWords, applyTodos, MODEL_WAIT, sameTodos } from "@gavrovesk/protocol/progress";
 import { entryOf, isThreadAnchor, isThreadMode } from "@gavrovesk/protocol/state";
@@ -33,7 +33,7 @@ import {
 } from "./core.js";
 import { gateAcp } from "./gate.js";
 import { changedOutside, snapshot } from "./steps.js";
-import type { LiveDriver, SendOptions, TurnContext, TurnEnd } from "./types.js";
+import type { LiveDriver, NewChat, SendOptions, TurnContext, TurnEnd } from "./types.js";
 
 export const MODE_NAMES: Readonly<Record<ThreadMode, string>> = { direct: "Agent", review: "Staged", plan: "Plan" };
 
@@ -53,11 +53,7 @@ const UNTITLED = ["New thread", "New task", "New chat"];
 export function createThread(
   hub: Hub,
   projectId: string,
-  harness?: string | null,
-  title?: string | null,
-  mode: ThreadMode = "direct",
-  model?: ModelRef | null,
-  anchor?: ThreadAnchor | null,
+  { harness, title, mode = "direct", model, anchor }: NewChat = {},
 ): string {
   requireProject(hub, projectId);
   checkMode(mode);

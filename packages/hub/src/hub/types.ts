@@ -1,7 +1,14 @@
 // What the hub's topics hand one another and their callers. A file without code, so that anybody can start against it.
 
 import type { FailedConnection } from "@gavrovesk/kicad/steproute";
-import type { BoardCheckCounts, MessageContext, ThreadMode, TurnStatus } from "@gavrovesk/protocol/events";
+import type { ModelRef } from "@gavrovesk/protocol/agents";
+import type {
+  BoardCheckCounts,
+  MessageContext,
+  ThreadAnchor,
+  ThreadMode,
+  TurnStatus,
+} from "@gavrovesk/protocol/events";
 import type { CompareItem } from "@gavrovesk/protocol/kicad/compare";
 import type { ReloadOutcome } from "@gavrovesk/protocol/recorded";
 import type { HubMessage } from "@gavrovesk/protocol/wire";
@@ -65,6 +72,16 @@ export interface SectionHolder {
 }
 
 // Chats and turns
+
+/** What is chosen of a new chat. Without an agent or a model, its mode's usual one. */
+export interface NewChat {
+  harness?: string | null;
+  title?: string | null;
+  /** Agent unless given. */
+  mode?: ThreadMode;
+  model?: ModelRef | null;
+  anchor?: ThreadAnchor | null;
+}
 
 /** A chat's agent program and what it works on. */
 export interface LiveDriver {
@@ -149,6 +166,17 @@ export type DesignChanges =
       sheets: readonly { file: string; changes: readonly DesignChange[] | null }[];
     }
   | { error: string };
+
+/** A schematic edit as it is asked for. */
+export interface SchEdit {
+  /** Null: the person makes it. */
+  threadId: string | null;
+  /** A sheet's file or name; the root sheet unless given. */
+  sheet?: string | null;
+  ops: readonly SheetOp[];
+  /** Further files that the same step writes. */
+  files?: readonly NewFile[];
+}
 
 /** A schematic or board step: the pipeline's answer, and the first digits of the version recorded for the chat. */
 export type SchOutcome = (SchEditDone & { saved?: string }) | Refused;

@@ -75,7 +75,7 @@ const hostOf = (hub: Hub): SimServiceHost => ({
   netlist: (root, sch) => hub.netlists().get(root, sch),
   cacheDir: join(hub.simRoot, "runs"),
   home: homedir(),
-  editFields: (...edit) => hub.editSchematic(...edit),
+  editFields: (projectId, threadId, sheet, ops, files) => hub.editSchematic(projectId, { threadId, sheet, ops, files }),
   thermal: () => hub.thermal(),
   em: () => hub.em(),
   emRuns: (projectId) => hub.services.em.made?.progress(projectId) ?? [],

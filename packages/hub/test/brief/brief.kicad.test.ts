@@ -69,7 +69,7 @@ test("a part goes from a Plan chat's Brief into KiCad's netlist", async () => {
   );
   await service.accept(threadId, "plan");
 
-  const agent = await chatOf(stage, hub.createThread(projectId, null, null, "direct"));
+  const agent = await chatOf(stage, hub.createThread(projectId));
   expect(await agent.call("project_create", { name: "supply" })).toContain("titled “Supply”");
   const [, line] = /^Place with sch_edit: (.*)$/m.exec(await agent.call("brief_get", { id: "CAND-1" }))!;
   expect(await agent.call("sch_edit", { ops: [JSON.parse(line!.replace("[x, y]", "[101.6, 76.2]"))] })).not.toMatch(
@@ -216,7 +216,7 @@ test("pins are compared with pads as KiCad has them", async () => {
   if (ops.length > 50) await service.edit(projectId, ops.slice(50), PERSON_CONTEXT);
   const ours = Object.values((await service.read(projectId)).status.candidates).map(({ pinsPads }) => pinsPads.state);
 
-  const agent = await chatOf(stage, hub.createThread(projectId, null, null, "direct"));
+  const agent = await chatOf(stage, hub.createThread(projectId));
   await agent.call("project_create", { name: "all" });
   for (let first = 0; first < pairs.length; first += 25) {
     const place = pairs.slice(first, first + 25).map(([lib], i) => ({

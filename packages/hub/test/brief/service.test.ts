@@ -130,7 +130,7 @@ test("mixed edits hand out no number twice, and every revision comes back as it 
   const { stage, hub, projectId, threadId, service, file, edit, inTurn } = await opened();
   const next = random(7);
   const one = <T>(list: readonly T[]) => list[Math.floor(next() * list.length)]!;
-  const chats = [threadId, hub.createThread(projectId, null, null, "direct")];
+  const chats = [threadId, hub.createThread(projectId)];
   const turns: [string, string][] = [];
   const given: unknown[] = [];
   const written = new Map<string, Buffer>();

@@ -22,7 +22,7 @@ beforeAll(async () => {
 async function bench() {
   const { stage, local, token } = await served({ design, kicadCli: "kicad-cli" });
   const { hub, projectId } = stage;
-  const { call } = await chatOf(stage, hub.createThread(projectId, null, null, "direct"));
+  const { call } = await chatOf(stage, hub.createThread(projectId));
   const person = await client(local, token);
   const ask = (method: string, params: object = {}) => person.ask(method, { projectId, ...params });
   vi.stubEnv("GAVROVESK_EM_WAIT_MS", "800000");

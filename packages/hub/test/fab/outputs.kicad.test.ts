@@ -216,8 +216,7 @@ test("files are stale when their board was saved while KiCad plotted it", async 
 
 test("an agent's order files are a preview unless its chat may write", async () => {
   const made = await stage(demo("ecc83"));
-  const chatIn = (mode: "review" | "plan" | "direct") =>
-    chatOf(made, made.hub.createThread(made.projectId, null, null, mode));
+  const chatIn = (mode: "review" | "plan" | "direct") => chatOf(made, made.hub.createThread(made.projectId, { mode }));
   const before = await contents(made.root);
   for (const mode of ["review", "plan"] as const) {
     const said = await (await chatIn(mode)).call("fab_outputs", { target: "board" });

@@ -48,13 +48,13 @@ describe("a chat's model", () => {
     hub.writeAgentSettings({ agents: { "stand-in": { modes: { direct: { model: "usual" } } } } });
     const model = (name: string) => ({ provider: "agent:stand-in", agent: "stand-in", model: name });
     const made = (name: string) => {
-      const threadId = hub.createThread(projectId, null, null, "direct", model(name));
+      const threadId = hub.createThread(projectId, { model: model(name) });
       return hub.state.threads[threadId]!;
     };
     expect(made("usual").model ?? null).toBeNull();
     expect(made("swift").model).toBe("swift");
-    expect(() => hub.createThread(projectId, null, null, "direct", model("a b"))).toThrow('Model: "model" is not');
-    expect(() => hub.createThread(projectId, "nobody")).toThrow("Unknown agent: nobody");
+    expect(() => hub.createThread(projectId, { model: model("a b") })).toThrow('Model: "model" is not');
+    expect(() => hub.createThread(projectId, { harness: "nobody" })).toThrow("Unknown agent: nobody");
   });
 });
 

@@ -34,7 +34,7 @@ it.each<[CommentAnchor, CommentAnchor | typeof nowhere]>([
 
 it("ties an agent's comments and resolutions to its pending changes", async () => {
   const { hub, projectId } = await stage({ watch: false });
-  const threadId = hub.createThread(projectId, null, null, "review");
+  const threadId = hub.createThread(projectId, { mode: "review" });
   const agent = { kind: "agent", threadId } as const;
   const comments = () => hub.state.projects[projectId]!.comments;
   const open = hub.addComment(projectId, { ref: "U1" }, "Hot.", agent);
@@ -53,7 +53,7 @@ it("ties an agent's comments and resolutions to its pending changes", async () =
 
 it("records the work that a Plan chat proposes, and only that", async () => {
   const { hub, projectId } = await stage({ watch: false });
-  const plan = hub.createThread(projectId, null, null, "plan");
+  const plan = hub.createThread(projectId, { mode: "plan" });
   const proposal = { summary: " Power first. ", steps: [" Place U1 ", " "] };
   expect(await hub.proposeSteps(plan, proposal)).toEqual({ blockers: [] });
   expect(hub.state.threads[plan]!.items).toMatchObject([

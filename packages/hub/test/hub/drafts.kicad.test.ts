@@ -22,9 +22,9 @@ const resistor = (value: string, y: number, net: string): SheetOp[] => [
 async function staged() {
   const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicadCli: await findKicadCli() });
   const { hub, projectId } = scene;
-  const threadId = hub.createThread(projectId, null, null, "review");
+  const threadId = hub.createThread(projectId, { mode: "review" });
   const ops = [...resistor("10M", 152.4, "GND"), { op: "connect", net: "BLEED", pins: ["new.2", "P1.2"] } as const];
-  expect(await hub.editSchematic(projectId, threadId, null, ops)).toMatchObject({
+  expect(await hub.editSchematic(projectId, { threadId, ops })).toMatchObject({
     ok: true,
     placed: [{ refs: ["R5"] }],
   });
@@ -56,7 +56,9 @@ it("makes the reviewed change again on the sheet as saved", async () => {
 it("writes nothing when the person took the new part's reference", async () => {
   const { scene, threadId } = await staged();
   const { hub, projectId } = scene;
-  expect(await hub.editSchematic(projectId, null, null, resistor("1K", 177.8, "GND"))).toMatchObject({ ok: true });
+  expect(await hub.editSchematic(projectId, { threadId: null, ops: resistor("1K", 177.8, "GND") })).toMatchObject({
+    ok: true,
+  });
   const saved = sheet(scene);
   expect(await hub.approveDraft(threadId)).toEqual({
     ok: false,
@@ -70,7 +72,9 @@ it("writes nothing when the person took the new part's reference", async () => {
 it("has the person review a result whose connections differ from the reviewed ones", async () => {
   const { scene, threadId, change } = await staged();
   const { hub, projectId } = scene;
-  expect(await hub.editSchematic(projectId, null, null, [{ op: "delete", target: "R4" }])).toMatchObject({ ok: true });
+  expect(await hub.editSchematic(projectId, { threadId: null, ops: [{ op: "delete", target: "R4" }] })).toMatchObject({
+    ok: true,
+  });
   const saved = sheet(scene);
   const answer = await hub.approveDraft(threadId);
   if (!("again" in answer)) throw new Error(JSON.stringify(answer));
@@ -92,7 +96,7 @@ it("makes a staged board edit again on the board as saved", async () => {
   rmSync(join(root, SHEET));
   const pcb = "ecc83-pp.kicad_pcb";
   const board = () => readFileSync(join(root, pcb), "utf8");
-  const threadId = hub.createThread(projectId, null, null, "review");
+  const threadId = hub.createThread(projectId, { mode: "review" });
   const lock = [{ op: "lock", refs: ["C2"] }];
   expect(await hub.editPcb(projectId, threadId, lock, true)).toMatchObject({ ok: true, files: [pcb] });
   writeFileSync(join(root, pcb), board().replace('"Value" "47K"', '"Value" "48K"'));

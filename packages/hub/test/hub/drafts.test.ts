@@ -39,7 +39,7 @@ async function edit(
   for (const [path, text] of Object.entries(files))
     if (text === null) rmSync(join(draft.root, path));
     else writeFileSync(join(draft.root, path), text);
-  await draftEdited(hub, threadId, draft, null, [], done(`${Object.keys(files)} changed`));
+  await draftEdited(hub, threadId, draft, { ops: [] }, done(`${Object.keys(files)} changed`));
 }
 
 const text = (scene: Stage, path: string) => readFileSync(join(scene.root, path), "utf8");
@@ -51,7 +51,7 @@ it("keeps a Staged chat's changes apart until the person approves exactly those"
   const scene = await stage({ watch: false });
   const { hub, projectId, root } = scene;
   save(scene, { "b.kicad_sch": "b", "c.kicad_sch": "c" });
-  const threadId = hub.createThread(projectId, null, null, "review");
+  const threadId = hub.createThread(projectId, { mode: "review" });
   expect(await hub.workingRoot(threadId)).toBe(root);
   expect(() => hub.noteDraft(threadId, "Mine.")).toThrow("No pending changes to describe yet");
   await expect(hub.approveDraft(threadId)).rejects.toThrow("This chat has no staged changes.");
@@ -100,7 +100,7 @@ it("lays a draft over a design that moved elsewhere, and refuses one whose own f
   const scene = await stage({ watch: false });
   const { hub, projectId } = scene;
   save(scene, { "b.kicad_sch": "b" });
-  const threadId = hub.createThread(projectId, null, null, "review");
+  const threadId = hub.createThread(projectId, { mode: "review" });
   await edit(scene, threadId, { "amp.kicad_sch": "staged" });
   save(scene, { "b.kicad_sch": "saved since", "new.kicad_sch": "new" });
   expect(await hub.approveDraft(threadId)).toMatchObject({ ok: true, files: [{ path: "amp.kicad_sch" }] });
@@ -141,7 +141,7 @@ it("stages a project that lies deep in the person's own repository", async () =>
   const outer = join(scene.root, "..");
   tool("git", ["init", "-q", outer]);
   const { hub, projectId } = scene;
-  const threadId = hub.createThread(projectId, null, null, "review");
+  const threadId = hub.createThread(projectId, { mode: "review" });
   await edit(scene, threadId, { "amp.kicad_sch": "staged" });
   expect(await hub.workingRoot(threadId)).toBe(`${join(draftDir(hub, threadId), "amp")}/`);
   expect(await hub.approveDraft(threadId)).toMatchObject({ ok: true, files: [{ path: "amp.kicad_sch" }] });
@@ -151,7 +151,7 @@ it("stages a project that lies deep in the person's own repository", async () =>
 it("keeps the draft and tells what was written when an approval fails half-way", async () => {
   const scene = await stage({ watch: false });
   const { hub, projectId } = scene;
-  const threadId = hub.createThread(projectId, null, null, "review");
+  const threadId = hub.createThread(projectId, { mode: "review" });
   await edit(scene, threadId, { "amp.kicad_sch": "staged", "b.kicad_sch": "b" });
   const write = vi.mocked(writeFiles).getMockImplementation()!;
   vi.mocked(writeFiles).mockImplementationOnce(async (root, files) => {

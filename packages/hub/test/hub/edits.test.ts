@@ -84,22 +84,22 @@ it("records a schematic edit as the chat's own version, the person's on the proj
   const threadId = hub.createThread(projectId);
   await hub.send(threadId, "Go.");
   const { seq } = hub.state;
-  const done = await hub.editSchematic(projectId, threadId, null, place);
+  const done = await hub.editSchematic(projectId, { threadId, ops: place });
   const step = scene.thread(threadId).steps.at(-1)!;
   expect(done).toMatchObject({ ok: true, saved: step.commit.slice(0, 7) });
   expect(hub.ownSteps.get(threadId)?.has(step.commit)).toBe(true);
-  expect(await hub.editSchematic(projectId, threadId, null, [])).toMatchObject({ ok: true, files: [] });
+  expect(await hub.editSchematic(projectId, { threadId, ops: [] })).toMatchObject({ ok: true, files: [] });
   expect(hub.events().filter((event) => event.seq > seq && event.type !== "SessionBound")).toMatchObject([
     { type: "DesignEdited", threadId, files: ["amp.kicad_sch"], summary: ["R1 placed", "R2 placed"] },
     { type: "StepRecorded", step },
   ]);
 
-  await hub.editSchematic(projectId, null, null, place);
+  await hub.editSchematic(projectId, { threadId: null, ops: place });
   const history = hub.history(projectId);
   const head = (await history.head(projectChain(projectId)))!;
   expect(await history.commitInfo(head)).toMatchObject({ message: "vesk edit: R1 placed; R2 placed" });
-  const plan = hub.createThread(projectId, null, null, "plan");
-  expect(await hub.editSchematic(projectId, plan, null, place)).toMatchObject({
+  const plan = hub.createThread(projectId, { mode: "plan" });
+  expect(await hub.editSchematic(projectId, { threadId: plan, ops: place })).toMatchObject({
     ok: false,
     error: expect.stringContaining("Plan chat"),
   });
@@ -112,7 +112,7 @@ it("keeps what the person saved during a step out of the agent's own restore", a
   const place = [{ op: "place" }] as unknown as SchEditInput["ops"];
   const threadId = hub.createThread(projectId);
   await hub.send(threadId, "Go.");
-  const edit = () => hub.editSchematic(projectId, threadId, null, place);
+  const edit = () => hub.editSchematic(projectId, { threadId, ops: place });
   const write = editSchematic.getMockImplementation()!;
   const through = editor.throughKicad;
   const save = (name: string) => writeFileSync(join(root, name), `saved ${Date.now()}`);
@@ -146,11 +146,11 @@ it("keeps what the person saved during a step out of the agent's own restore", a
 it("makes a staged change in the chat's draft", async () => {
   const scene = await ready();
   const { hub, projectId, root } = scene;
-  const threadId = hub.createThread(projectId, null, null, "review");
+  const threadId = hub.createThread(projectId, { mode: "review" });
   const files = ["amp.kicad_sch", "amp.kicad_pcb"].map((name) => join(root, name));
   const before = files.map((file) => readFileSync(file, "utf8"));
   const place = [{ op: "place" }] as unknown as SchEditInput["ops"];
-  expect(await hub.editSchematic(projectId, threadId, "amp", place)).toMatchObject({ ok: true });
+  expect(await hub.editSchematic(projectId, { threadId, sheet: "amp", ops: place })).toMatchObject({ ok: true });
   const classes = [{ op: "netclasses" }];
   expect(await hub.editPcb(projectId, threadId, classes, true)).toMatchObject({ ok: true });
   expect(files.map((file) => readFileSync(file, "utf8"))).toEqual(before);

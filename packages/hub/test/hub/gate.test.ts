@@ -13,7 +13,7 @@ type Mode = ThreadMode;
 
 /** One chat in each mode. */
 async function chats(scene: Stage) {
-  const chat = (mode: Mode) => scene.hub.createThread(scene.projectId, null, null, mode);
+  const chat = (mode: Mode) => scene.hub.createThread(scene.projectId, { mode });
   return { direct: chat("direct"), review: chat("review"), plan: chat("plan") };
 }
 

@@ -76,7 +76,7 @@ it("changes a board on the editor's unsaved copy, shows it there, and takes the 
 
   // The board follows the value in the schematic.
   const edit = { op: "set_fields", target: "R4", fields: { Value: "48K" } } as const;
-  const done = await hub.editSchematic(projectId, threadId, null, [edit]);
+  const done = await hub.editSchematic(projectId, { threadId, ops: [edit] });
   expect(done).toMatchObject({ ok: true, files: [SHEET, PCB], summary: expect.arrayContaining([RELOADED]) });
   expect(part(saved(), "R4")).toEqual({ ...turned, value: "48K" });
   expect(sameBoard(await linked.api.boardCopy(linked.board), saved())).toBe(true);
@@ -90,8 +90,11 @@ it("changes a board on the editor's unsaved copy, shows it there, and takes the 
   expect(part(await linked.api.boardCopy(linked.board), "R4")).toEqual(turned);
 
   // So does the approval of a staged change.
-  const staged = hub.createThread(projectId, null, null, "review");
-  expect(await hub.editSchematic(projectId, staged, null, [edit])).toMatchObject({ ok: true, files: [SHEET, PCB] });
+  const staged = hub.createThread(projectId, { mode: "review" });
+  expect(await hub.editSchematic(projectId, { threadId: staged, ops: [edit] })).toMatchObject({
+    ok: true,
+    files: [SHEET, PCB],
+  });
   await turn(linked, "R1");
   const open = await linked.api.boardCopy(linked.board);
   const approved = await hub.approveDraft(staged);
@@ -120,7 +123,7 @@ it("has an agent's board edit judged on the editor's unsaved copy, and stages it
   expect(sameBoard(await linked.api.boardCopy(linked.board), saved())).toBe(true);
   expect(scene.events("PcbEdited")).toMatchObject([{ threadId, readback: true, ops: [{ target: "move C2" }] }]);
 
-  const staged = hub.createThread(projectId, null, null, "review");
+  const staged = hub.createThread(projectId, { mode: "review" });
   expect(await hub.editPcb(projectId, staged, [{ op: "lock", refs: ["C2"] }], true)).toMatchObject({ ok: true });
   const locked = () => new BoardFile(PCB, saved()).footprint("C2")!.locked;
   expect(locked()).toBe(false);
@@ -207,7 +210,7 @@ it("writes an agent's change of a sheet once the schematic editor has closed it"
   const editor = await openEditor("eeschema", join(root, SHEET));
   const threadId = hub.createThread(projectId);
   const edit = { op: "set_fields", target: "R4", fields: { Value: "48K" } } as const;
-  expect(await hub.editSchematic(projectId, threadId, null, [edit])).toMatchObject({ ok: true });
+  expect(await hub.editSchematic(projectId, { threadId, ops: [edit] })).toMatchObject({ ok: true });
   expect(scene.thread(threadId).draft?.held).toMatchObject({ blocked: null });
   await applyHeld(hub);
   expect(readFileSync(join(root, SHEET), "utf8")).toBe(before);

@@ -64,10 +64,10 @@ it("saves a made part as a step of the chat, or into its draft", async () => {
   await expect(hub.savePart(threadId, PART)).rejects.toThrow(
     "Part X1 has errors: no pins. Fix them and run part_make again.",
   );
-  const plan = hub.createThread(projectId, null, null, "plan");
+  const plan = hub.createThread(projectId, { mode: "plan" });
   await expect(hub.savePart(plan, PART)).rejects.toThrow(`part ${PART} was not saved`);
 
-  const staged = hub.createThread(projectId, null, null, "review");
+  const staged = hub.createThread(projectId, { mode: "review" });
   expect(await hub.savePart(staged, PART)).toMatchObject({ inDraft: true });
   expect(existsSync(library)).toBe(false);
   expect((await readDraftMeta(hub, staged)).edits).toEqual([{ kind: "part", partId: PART, overwrite: false }]);
@@ -98,7 +98,7 @@ it("replaces a part for a chat, and for the person as a version to go back to", 
   const sheet = join(root, "amp.kicad_sch");
   const before = readFileSync(sheet, "utf8");
   const request = { ref: "R1" };
-  const plan = hub.createThread(projectId, null, null, "plan");
+  const plan = hub.createThread(projectId, { mode: "plan" });
   expect(await hub.swapPart(projectId, plan, request, true)).toMatchObject({ ok: false });
   expect(await hub.swapPart(projectId, plan, request, false)).toMatchObject({ ok: true, applied: false, files: [] });
   expect(await hub.swapPart(projectId, null, { ref: "R1", value: "same" }, true)).toMatchObject({
@@ -114,7 +114,7 @@ it("replaces a part for a chat, and for the person as a version to go back to", 
   await hub.restore(projectId, done.before, { undo: true });
   expect(readFileSync(sheet, "utf8")).toBe(before);
 
-  const threadId = hub.createThread(projectId, null, "Busy");
+  const threadId = hub.createThread(projectId, { title: "Busy" });
   await hub.send(threadId, "Go.");
   expect(await hub.swapPart(projectId, null, request, true)).toEqual({
     ok: false,
@@ -129,7 +129,7 @@ it("replaces a part for a chat, and for the person as a version to go back to", 
   expect(own).not.toHaveProperty("before");
   expect(scene.events("PartSwapped")[1]).not.toHaveProperty("before");
 
-  const staged = hub.createThread(projectId, null, null, "review");
+  const staged = hub.createThread(projectId, { mode: "review" });
   expect(await hub.swapPart(projectId, staged, request, true)).toMatchObject({ ok: true, inDraft: true });
   expect((await readDraftMeta(hub, staged)).edits).toEqual([{ kind: "swap", request }]);
 

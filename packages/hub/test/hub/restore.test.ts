@@ -86,7 +86,7 @@ it("refuses a restore that would run into others, and says which files KiCad hol
 
   await expect(hub.restore(projectId, "HEAD")).rejects.toThrow("Invalid version ID.");
   await expect(hub.restore(projectId, "0123456789")).rejects.toThrow("Version not found in this project’s history.");
-  await hub.send(hub.createThread(projectId, null, "Busy"), "Go.");
+  await hub.send(hub.createThread(projectId, { title: "Busy" }), "Go.");
   await expect(hub.restore(projectId, second)).rejects.toThrow("Chat “Busy” is running. Stop it before restoring.");
 });
 
@@ -187,7 +187,7 @@ it("lets an agent take back its own steps of the running turn, and nothing else"
   const saved = design(root);
   expect(await refusal("start")).toContain("something other than Vesk’s edits (a save in KiCad, say)");
   expect(design(root)).toEqual(saved);
-  const plan = hub.createThread(projectId, null, null, "plan");
+  const plan = hub.createThread(projectId, { mode: "plan" });
   expect(await refusal("start", plan)).toContain("Plan chat: the design is read-only");
   await hub.send(plan, "Think.");
   expect(await refusal("start")).toBe("Not done: chat “Think.” is running on this project.");

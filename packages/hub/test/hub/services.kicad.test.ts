@@ -29,7 +29,7 @@ it("names every part and net of the design", async () => {
 it("gives the person every right after a Plan chat's tools used everything first", async () => {
   const { hub, root, projectId } = await scene();
   const { design } = await hub.design(projectId);
-  const plan = hub.createThread(projectId, null, null, "plan");
+  const plan = hub.createThread(projectId, { mode: "plan" });
   await hub.asChat(plan, async () => {
     expect(await hub.designNames(projectId)).toContain("U1");
     expect(await hub.walk().facts(projectId)).toMatchObject({ problems: [] });

@@ -23,7 +23,7 @@ const waits = { turns: [[{ hang: "polite" as const }]] };
 it("reports a failing history once in a row, and flags design files that a Staged chat changed by hand", async () => {
   const scene = await stage({ watch: false });
   const { hub, root, projectId } = scene;
-  const threadId = hub.createThread(projectId, null, null, "review");
+  const threadId = hub.createThread(projectId, { mode: "review" });
   const said = vi.spyOn(console, "error").mockImplementation(() => {});
   const capture = vi.spyOn(hub.history(projectId), "capture");
   for (const failure of ["full", "full", null, "full"]) {

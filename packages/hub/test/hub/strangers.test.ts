@@ -193,7 +193,7 @@ it("leaves out a file whose name is not UTF-8", async () => {
   put(join(scene.root, "Gehäuse 2.step"), "solid");
   const step = await capture(scene);
   expect(step?.files.map(({ path }) => path)).toEqual(["Gehäuse 2.step", "amp.kicad_pro", "amp.kicad_sch"]);
-  const staged = scene.hub.createThread(scene.projectId, null, null, "review");
+  const staged = scene.hub.createThread(scene.projectId, { mode: "review" });
   expect(await draftFolder(scene.hub, staged, true)).not.toBeNull();
   put(join(scene.root, "amp.kicad_pro"), '{"changed":1}');
   expect(await scene.hub.restore(scene.projectId, step!.commit)).toMatchObject({ ok: true, files: { length: 1 } });

@@ -81,7 +81,7 @@ Thoroughly.`;
 
 it("leaves no versions of a Plan chat whose agent can't change anything unseen", async () => {
   const scene = await stage({ script: { turns: [[{ run: "ls" }]] } });
-  const threadId = scene.hub.createThread(scene.projectId, null, null, "plan");
+  const threadId = scene.hub.createThread(scene.projectId, { mode: "plan" });
   await scene.hub.send(threadId, "Look.");
   await scene.turns(threadId, 1);
   expect(scene.thread(threadId)).toMatchObject({ steps: [], turns: {} });

@@ -16,7 +16,7 @@ async function amplifier() {
   const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicadCli: await findKicadCli() });
   const { hub, projectId, root } = scene;
   const threadId = hub.createThread(projectId);
-  return { root, edit: (chat = true) => hub.editSchematic(projectId, chat ? threadId : null, null, OPS) };
+  return { root, edit: (chat = true) => hub.editSchematic(projectId, { threadId: chat ? threadId : null, ops: OPS }) };
 }
 
 it("refuses to edit a sheet that is a link, but not beside a file whose name is not UTF-8", async () => {

@@ -180,9 +180,9 @@ it("refuses calls that ask for nothing it can answer, and writes only what the c
 
   const before = readFileSync(join(root, pcb), "utf8");
   const lock = { ops: [{ op: "lock", refs: ["C1"] }] };
-  const plan = await chatOf(stage, hub.createThread(projectId, null, null, "plan"));
+  const plan = await chatOf(stage, hub.createThread(projectId, { mode: "plan" }));
   expect(await plan.call("pcb_edit", lock)).toMatch(/^✗ Plan chat: the board is read-only/);
-  const staged = await chatOf(stage, hub.createThread(projectId, null, null, "review"));
+  const staged = await chatOf(stage, hub.createThread(projectId, { mode: "review" }));
   expect(await staged.call("pcb_edit", lock)).toMatch(/^Drafted .*\(waiting for the person to approve\)\. ./);
   expect(await staged.call("board_get", { what: "part", ref: "C1" })).toContain(", locked");
   expect(await call("board_get", { what: "part", ref: "C1" })).not.toContain(", locked");

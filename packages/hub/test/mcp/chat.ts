@@ -26,7 +26,7 @@ afterEach(async () => {
 
 export async function chat(scene: Scene = {}, mode: ThreadMode = "direct"): Promise<Chat> {
   const made = await stage({ watch: false, ...scene });
-  return chatOf(made, made.hub.createThread(made.projectId, null, null, mode));
+  return chatOf(made, made.hub.createThread(made.projectId, { mode }));
 }
 
 export async function chatOf(made: Stage, threadId: string): Promise<Chat> {

@@ -22,7 +22,7 @@ test.each([
       for (const name of readdirSync(root))
         if (name.startsWith("amp.")) renameSync(join(root, name), join(root, folder, name));
     }
-    const { call, threadId } = await chatOf(first.stage, hub.createThread(projectId, null, null, mode));
+    const { call, threadId } = await chatOf(first.stage, hub.createThread(projectId, { mode }));
 
     const wrong = await call("part_make", { ...SENSOR, footprint: "Resistor_SMD:R_0603_1608Metric" });
     expect(wrong).toMatch(/\(from library, 2 pads\)\nChecks:\n- error: .*Fix the errors and call part_make again\.$/s);

@@ -181,7 +181,7 @@ test("no tool changes more than the documents in a Plan chat", async () => {
   expect([changed(), created()]).toEqual([DOCUMENTS, []]);
   if (rounds(1) < 2) return;
 
-  const agent = await chatOf(plan.stage, hub.createThread(projectId, null, null, "direct"));
+  const agent = await chatOf(plan.stage, hub.createThread(projectId));
   await hub.send(agent.threadId, "Do it.");
   for (const row of WRITING) {
     const written = changesOf(agent);
@@ -191,7 +191,7 @@ test("no tool changes more than the documents in a Plan chat", async () => {
       row[0],
     ).not.toEqual([]);
   }
-  const staged = await chatOf(plan.stage, hub.createThread(projectId, null, null, "review"));
+  const staged = await chatOf(plan.stage, hub.createThread(projectId, { mode: "review" }));
   expect(await staged.call("sch_edit", { ops: [{ op: "junction", at: [25.4, 25.4] }] })).not.toMatch(/^✗/);
   expect(await use(staged, DRAFT_NOTE)).not.toMatch(/^✗/);
   empty.stage.hub.setMode(empty.threadId, "direct");

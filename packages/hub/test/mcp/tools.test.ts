@@ -121,7 +121,7 @@ test("an agent is told what the person sees and says", async () => {
     /^Stage: Schematic\nOn screen: amp\.kicad_sch\nAttached to the chat: R1, net GND\nInspecting: R1\n\(reported 0s ago\)$/,
   );
 
-  const other = hub.createThread(projectId, null, "Power");
+  const other = hub.createThread(projectId, { title: "Power" });
   const at = { file: "amp.kicad_pcb", at: { x: 1, y: 2.5 } };
   const ids = [
     hub.addComment(projectId, at, "Too\n close |", { kind: "person" }),

@@ -116,7 +116,7 @@ it("tells a project's files, outputs and history, and makes nothing by asking", 
   expect(info.outputs.map(({ path, files }) => `${path} ${files}`)).toEqual(["panel 0", "jlcpcb 1"]);
   expect([info.history, readdirSync(join(root, ".gavrovesk"))]).toEqual([null, ["fab.json", "x"]]);
 
-  await hub.history(projectId).capture(hub.createThread(projectId, null, null, "direct"), null);
+  await hub.history(projectId).capture(hub.createThread(projectId), null);
   const repo = join(root, ".gavrovesk/history.git");
   expect((await projectInfo(hub, projectId)).history).toEqual({ repo, own: false, latest: expect.any(Number) });
 });

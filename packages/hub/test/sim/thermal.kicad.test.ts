@@ -11,7 +11,7 @@ import { bearing, served } from "../server/clients.js";
 it("solves a case, shows it as a row and a card, and forgets it with the case", async () => {
   const { stage, local, token } = await served({ design: join(DEMOS, "stickhub"), kicadCli: "kicad-cli" });
   const { hub, projectId } = stage;
-  const { call, threadId } = await chatOf(stage, hub.createThread(projectId, null, null, "plan"));
+  const { call, threadId } = await chatOf(stage, hub.createThread(projectId, { mode: "plan" }));
   const [sim, thermal] = await Promise.all([hub.sim(), hub.thermal()]);
   const cards = () => stage.thread(threadId).items.filter(({ kind }) => kind === "thermal");
   const row = async () => (await sim.list(projectId)).find(({ id }) => id === "TH-1");

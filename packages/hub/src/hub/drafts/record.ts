@@ -1,9 +1,9 @@
-import type { NewFile, SchEditDone, SheetOp } from "../../design/types.js";
+import type { SchEditDone } from "../../design/types.js";
 import { draftChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
 import { requireThread } from "../core.js";
 import { watchHeld } from "../held.js";
-import type { DraftEdit, DraftFolder } from "../types.js";
+import type { DraftEdit, DraftFolder, SchEdit } from "../types.js";
 import { readDraftMeta, tellDraft, writeDraftMeta } from "./folder.js";
 
 /** Records a change that was made in the draft folder. */
@@ -30,10 +30,8 @@ export async function draftEdited(
   hub: Hub,
   threadId: string,
   draft: DraftFolder,
-  sheet: string | null,
-  ops: readonly SheetOp[],
+  { sheet = null, ops, files = [] }: Omit<SchEdit, "threadId">,
   { placed, summary }: SchEditDone,
-  files: readonly NewFile[] = [],
 ): Promise<void> {
   // Other bytes than a Buffer's don't come back from JSON.
   const kept = files.map(({ path, data }) => ({ path, data: typeof data === "string" ? data : Buffer.from(data) }));

@@ -65,7 +65,7 @@ async function apply(hub: Hub, projectId: string, source: ApplySource): Promise<
   const { outcome, kept }: { outcome: PcbOutcome | SchOutcome; kept: string | null } =
     plan.kind === "pcb"
       ? await pcbStep(hub, projectId, null, plan.ops, true, gate)
-      : await schStep(hub, projectId, null, plan.sheet, plan.ops, []);
+      : await schStep(hub, projectId, { threadId: null, sheet: plan.sheet, ops: plan.ops });
   if (!outcome.ok) return refused([outcome.error, ...(outcome.failed ?? [])].join(" "));
   const { files, summary } = outcome;
   if (files.length === 0)

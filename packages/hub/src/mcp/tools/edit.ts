@@ -67,7 +67,7 @@ annotate {}: numbers the parts still named like R?; every call does this after i
   },
   async (chat, { sheet, ops }) => {
     const { projectId } = await designOf(chat);
-    const edit = await chat.hub.editSchematic(projectId, chat.threadId, sheet || null, ops);
+    const edit = await chat.hub.editSchematic(projectId, { threadId: chat.threadId, sheet: sheet || null, ops });
     if (!edit.ok) return fail([edit.error, ...bullets(edit.failed ?? [])].join("\n"));
     const { files, summary, placed, changes, saved } = edit;
     const parts = placed.map(({ handle, refs }) => (handle ? `${handle} = ` : "") + refs.join(" / "));
