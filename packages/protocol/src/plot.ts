@@ -6,6 +6,8 @@ export interface PlotSpec {
   y: PlotAxis;
   /** The axis on the right. */
   y2: PlotAxis | null;
+  /** The horizontal values. All curves of one run share a list. */
+  xs: number[][];
   /** In the order in which they are drawn. */
   series: PlotSeries[];
   markers: PlotMarker[];
@@ -23,7 +25,8 @@ export interface PlotSeries {
   id: string;
   label: string;
   unit: string;
-  x: number[];
+  /** An index into the plot's `xs`. */
+  x: number;
   y: number[];
   /** An index into the screen's colours. */
   color: number;
@@ -33,6 +36,15 @@ export interface PlotSeries {
   dashed: boolean;
   /** Each sample is marked with a dot. */
   points: boolean;
+}
+
+/** A curve on its own, with its horizontal values. */
+export type PlotCurve = Omit<PlotSeries, "x"> & { x: number[] };
+
+/** Curves with the same list of horizontal values get one between them. */
+export function sharingX(curves: readonly PlotCurve[]): Pick<PlotSpec, "xs" | "series"> {
+  const xs = [...new Set(curves.map(({ x }) => x))];
+  return { xs, series: curves.map((curve) => ({ ...curve, x: xs.indexOf(curve.x) })) };
 }
 
 export type PlotMarker =

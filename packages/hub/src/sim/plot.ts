@@ -1,11 +1,17 @@
 // A bench's run as a chart: one curve for each probe, or for a sweep a family of them.
 
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
-import type { PlotAxis, PlotSeries, PlotSpec } from "@gavrovesk/protocol/plot";
+import { type PlotAxis, type PlotCurve, type PlotSpec, sharingX } from "@gavrovesk/protocol/plot";
 import type { AnalysisKind } from "@gavrovesk/protocol/sim/document";
 import { joined } from "@gavrovesk/protocol/text";
 import type { RunVectors } from "@gavrovesk/protocol/wire/sim";
 import { gains, phases } from "./traces.js";
+
+/** What a plot may hold in all, and one curve of it: a family of 40 shares the points that a single curve could have. */
+const VALUES = { all: 100_000, curve: 2400 };
+
+/** How many points each of so many curves gets. */
+export const pointsEach = (curves: number): number => Math.min(VALUES.curve, Math.floor(VALUES.all / curves));
 
 export interface PlottedRun {
   /** A sweep's point: "R7=10k". */
@@ -18,17 +24,20 @@ export function plotSpec(analysis: AnalysisKind, runs: readonly PlottedRun[], ti
   const x = runs[0]?.v.x;
   const curves = curvesOf(runs);
   if (analysis === "op" || !x || x.values.length < 2 || curves.length === 0) return null;
+  const { y, y2, drawn } = analysis === "ac" ? gainAndPhase(curves) : byUnit(curves, analysis === "noise");
   return {
     title,
     x: { label: xLabel(x.name), unit: x.unit, log: x.log },
-    ...(analysis === "ac" ? gainAndPhase(curves) : byUnit(curves, analysis === "noise")),
+    y,
+    y2,
+    ...sharingX(drawn),
     markers: [],
     decimated: runs.some(({ v }) => v.decimated),
   };
 }
 
-type Curve = PlotSeries & { imag: number[] | undefined };
-type Drawn = Pick<PlotSpec, "y" | "y2" | "series">;
+type Curve = PlotCurve & { imag: number[] | undefined };
+type Drawn = Pick<PlotSpec, "y" | "y2"> & { drawn: PlotCurve[] };
 
 /** Probe by probe, and within each run by run. */
 function curvesOf(runs: readonly PlottedRun[]): Curve[] {
@@ -48,7 +57,7 @@ function curvesOf(runs: readonly PlottedRun[]): Curve[] {
 const gainAndPhase = (curves: readonly Curve[]): Drawn => ({
   y: { label: "Gain", unit: "dB", log: false },
   y2: { label: "Phase", unit: "°", log: false },
-  series: curves.flatMap(({ imag, id, label, y, ...curve }): PlotSeries[] => [
+  drawn: curves.flatMap(({ imag, id, label, y, ...curve }): PlotCurve[] => [
     { ...curve, id: `${id}|db`, label: `${label} dB`, unit: "dB", y: [...gains(y, imag)] },
     {
       ...curve,
@@ -68,7 +77,7 @@ function byUnit(curves: readonly Curve[], log: boolean): Drawn {
   return {
     y: axisOf(left!, log),
     y2: right === undefined ? null : axisOf(right, false),
-    series: curves.map(({ imag: _imag, ...curve }) => ({ ...curve, axis: curve.unit === right ? "right" : "left" })),
+    drawn: curves.map(({ imag: _imag, ...curve }) => ({ ...curve, axis: curve.unit === right ? "right" : "left" })),
   };
 }
 

@@ -1,6 +1,13 @@
 // The charts of EM results: S-parameters over frequency, reflections on a Smith chart, and an antenna's pattern.
 
-import type { PlotMarker, PlotSeries, PlotSpec, PolarSpec, SmithSpec } from "@gavrovesk/protocol/plot";
+import {
+  type PlotCurve,
+  type PlotMarker,
+  type PlotSpec,
+  type PolarSpec,
+  type SmithSpec,
+  sharingX,
+} from "@gavrovesk/protocol/plot";
 import { formatSi } from "@gavrovesk/protocol/spice";
 import type {
   AntennaPlots,
@@ -14,7 +21,7 @@ import type {
 } from "@gavrovesk/protocol/wire/em";
 import { level } from "../em/numbers.js";
 
-type Curve = Omit<PlotSeries, "color">;
+type Curve = Omit<PlotCurve, "color">;
 
 export function feedPlot({ net, curve: fitted, points, coarse, bands }: FeedResult): PlotSpec {
   const { f, s11, s21, s22 } = fitted ?? points;
@@ -105,7 +112,7 @@ const plot = (title: string, label: string, curves: Curve[], markers: PlotMarker
   x: { label: "Frequency", unit: "Hz", log: false },
   y: { label, unit: "dB", log: false },
   y2: null,
-  series: curves.map((each, color) => ({ ...each, color })),
+  ...sharingX(curves.map((each, color) => ({ ...each, color }))),
   markers,
   decimated: false,
 });

@@ -5,7 +5,7 @@ import { seriesColor, shadeColor } from "./series.js";
 
 const inColor = <Item extends { color: number }>(item: Item) => ({ ...item, color: seriesColor(item.color) });
 
-export const plotSpecProps = ({ title, x, y, y2, series, markers }: PlotSpec) => ({
+export const plotSpecProps = ({ title, x, y, y2, xs, series, markers }: PlotSpec) => ({
   title,
   x,
   y,
@@ -13,6 +13,7 @@ export const plotSpecProps = ({ title, x, y, y2, series, markers }: PlotSpec) =>
   markers,
   series: series.map((one) => ({
     ...one,
+    x: xs[one.x]!,
     color: shadeColor(seriesColor(one.color), one.shade, one.shade > 0 ? 2 : 1),
   })),
 });
