@@ -5,6 +5,7 @@ import { kindOf } from "@gavrovesk/protocol/sim/document";
 import type { McpServer } from "@modelcontextprotocol/server";
 import { z } from "zod";
 import { setupOpSchema } from "../sim/model/ops.js";
+import { StackupError } from "../thermal/stack.js";
 import { within } from "../within.js";
 import { fail, text } from "./answers.js";
 import { byAgent, projectOf } from "./design.js";
@@ -31,10 +32,9 @@ const setupEdit = tool(
   async (chat, { ops }) => {
     const edit = await (await chat.hub.sim()).edit(projectOf(chat).projectId, ops, byAgent(chat));
     if (!edit.ok) return fail(edit.error);
-    const id = [...edit.added, ...edit.changed].find((one) => kindOf(one) === "thermal");
-    return text(
-      `${describeEdit(edit)} (setups rev ${edit.rev}).${id ? ` Solve with thermal_run {case: "${id}"}.` : ""}`,
-    );
+    const { said, kept } = describeEdit(edit, ops);
+    const id = kept.find((one) => kindOf(one) === "thermal");
+    return text(`${said} (setups rev ${edit.rev}).${id ? ` Solve with thermal_run {case: "${id}"}.` : ""}`);
   },
 );
 
@@ -62,6 +62,9 @@ const run = tool(
       if (!done) return text(`${id} is still solving in Vesk. Call thermal_run {case: "${id}"} again to wait for it.`);
       const latest = await thermal.result(projectId, id);
       return text(describeThermal(done, name, latest?.result.id === done.id && latest.stale));
+    } catch (error) {
+      if (!(error instanceof StackupError)) throw error;
+      return fail(`${error.message} Or set it with pcb_edit {ops: [{op: "stackup", count: ${error.layers}}]}.`);
     } finally {
       hub.toolProgress(threadId, "thermal_run", null);
     }

@@ -8,7 +8,7 @@ export interface CasePower extends Pick<ThermalResult, "left" | "benchRev" | "sc
   parts: (HeatedPart & Pick<ThermalPart, "from">)[];
 }
 
-/** `onBoard` holds the references of the board's footprints. */
+/** `onBoard` holds the references of the board's footprints. Fails when no part is heated. */
 export async function casePower(
   host: Pick<ThermalServiceHost, "benchPower">,
   projectId: string,
@@ -21,12 +21,19 @@ export async function casePower(
     return { ref, watts, ...(thetaJB !== null && { thetaJB }), from };
   };
   const typed = power.filter(({ watts }) => watts > 0).map((entry) => heated(entry, "case"));
-  if (bench === null) return { parts: typed, left: [], benchRev: null, schematicSha: null };
+  if (bench === null) {
+    if (typed.length === 0) throw new Error("No power: give a part its watts.");
+    return { parts: typed, left: [], benchRev: null, schematicSha: null };
+  }
   if (!host.benchPower) throw new Error(`Power from ${bench} is not available: type each part’s power.`);
 
   const { parts, left, benchRev, schematicSha } = await host.benchPower(projectId, bench, { signal });
   const others = parts.filter(({ ref }) => !typed.some((part) => part.ref === ref));
   const missing = others.map(({ ref }) => ref).filter((ref) => !onBoard.has(ref));
+  if (typed.length === 0 && missing.length === others.length) {
+    const why = missing.length > 0 ? `${missing.join(", ")}, which are not on the board` : "no part";
+    throw new Error(`No power: ${bench} heats ${why}. Give a part of the board its watts.`);
+  }
   return {
     parts: [...typed, ...others.filter(({ ref }) => onBoard.has(ref)).map((part) => heated(part, "bench"))],
     left: missing.length > 0 ? [...left, `Not on the board: ${missing.join(", ")}`] : left,

@@ -166,7 +166,6 @@ export class ThermalService {
     const board = await this.#board(projectId, signal);
     const { stack, left } = thermalStack(board.stackup, board.layers);
     const power = await casePower(this.#host, projectId, setup, board.refs, signal);
-    if (power.parts.length === 0) throw new Error("No power: give a part its watts.");
 
     let isSolving = false;
     const onSolve = (iterations: number) => {

@@ -8,6 +8,16 @@ export interface ThermalStack {
   dielectrics: { thickness: number; er?: number }[];
 }
 
+/** What the board's stackup lacks, with where a person sets it. */
+export class StackupError extends Error {
+  readonly layers: number;
+
+  constructor(what: string, layers: readonly string[]) {
+    super(`${what}. Set it in KiCad’s Board Setup › Physical Stackup.`);
+    this.layers = layers.length;
+  }
+}
+
 const FR4_LIKE = /^(?:fr-?4|prepreg|core|standard|default)/i;
 
 /** `left` names the materials that are taken for FR-4 although they are not. */
@@ -16,13 +26,13 @@ export function thermalStack(
   layers: readonly string[],
 ): { stack: ThermalStack; left: string[] } {
   const { source, plies, gaps, unset } = stackup;
-  if (source === "none") throw new Error("No stackup");
+  if (source === "none") throw new StackupError("No stackup", layers);
   const indexOf = (layer: string) => plies.findIndex(({ name, kind }) => kind === "copper" && name === layer);
   const copper = layers.map((layer) => {
     const ply = plies[indexOf(layer)];
-    if (!ply) throw new Error(`The stackup has no ${layer}`);
+    if (!ply) throw new StackupError(`The stackup has no ${layer}`, layers);
     if (!(ply.thickness > 0) || unset.thickness.includes(layer))
-      throw new Error(`${layer} has no thickness in the stackup`);
+      throw new StackupError(`${layer} has no thickness in the stackup`, layers);
     return ply.thickness;
   });
 
@@ -30,10 +40,10 @@ export function thermalStack(
   const dielectrics = layers.slice(1).map((to, i) => {
     const from = layers[i]!;
     const gap = gaps.find((each) => each.from === from && each.to === to);
-    if (!gap) throw new Error(`The stackup has no dielectric between ${from} and ${to}`);
+    if (!gap) throw new StackupError(`The stackup has no dielectric between ${from} and ${to}`, layers);
     const between = plies.slice(indexOf(from) + 1, indexOf(to));
     if (!(gap.thickness > 0) || between.some(({ name }) => unset.thickness.includes(name)))
-      throw new Error(`The dielectric between ${from} and ${to} has no thickness`);
+      throw new StackupError(`The dielectric between ${from} and ${to} has no thickness`, layers);
     const material = gap.material?.trim();
     if (material && !FR4_LIKE.test(material)) others.add(material);
     return { thickness: gap.thickness, ...(gap.er !== null && { er: gap.er }) };

@@ -75,8 +75,8 @@ export const benchEdit = tool(
   async (chat, { ops }) => {
     const edit = await (await chat.hub.sim()).edit(projectOf(chat).projectId, ops, byAgent(chat));
     if (!edit.ok) return fail(edit.error);
-    const id = edit.added[0] ?? edit.changed[0] ?? "SB-1";
-    return text(`${describeEdit(edit)} (benches rev ${edit.rev}). Run with sim_run {bench: "${id}"}.`);
+    const { said, kept } = describeEdit(edit, ops);
+    return text(`${said} (benches rev ${edit.rev}).${kept[0] ? ` Run with sim_run {bench: "${kept[0]}"}.` : ""}`);
   },
 );
 

@@ -3,11 +3,13 @@
 import type { Bench } from "@gavrovesk/protocol/sim/document";
 import { bracketed, joined, labelled, listed, plural } from "@gavrovesk/protocol/text";
 import type { CheckResult, SimEditResult, SimRunSummary } from "@gavrovesk/protocol/wire/sim";
-import { NO_MODEL } from "../../sim/bench/render.js";
+import { NO_MODEL } from "../../sim/bench/resolve.js";
 import { benchRow, benchStale } from "../../sim/rows.js";
 import { table } from "../design.js";
 
 const WARNINGS = 12;
+
+type SetupOp = { op: "add" | "set" } | { op: "remove"; id: string };
 
 export function describeRun(run: SimRunSummary, bench: Bench): string {
   const { ok, cached, engine, ms, x, vectors, sweep, generic, excluded, outside } = run;
@@ -57,8 +59,14 @@ export function lastRun(bench: Bench, run: SimRunSummary | undefined, schematicS
   return `${benchRow(bench, run, null, schematicSha).last?.verdict}${bracketed(stale)}`;
 }
 
-export const describeEdit = ({ added, changed }: SimEditResult & { ok: true }): string =>
-  [...added.map((id) => `${id} added`), ...changed.map((id) => `${id} changed`)].join(", ") || "Nothing changed";
+/** `kept` are the setups that were added or changed and are still there. */
+export function describeEdit({ added, changed }: SimEditResult & { ok: true }, ops: readonly SetupOp[]) {
+  const removed = ops.flatMap((op) => (op.op === "remove" ? [op.id] : []));
+  const done = (ids: readonly string[], what: string) =>
+    ids.map((id) => `${id} ${removed.includes(id) ? "removed" : what}`);
+  const said = [...done(added, "added"), ...done(changed, "changed")].join(", ") || "Nothing changed";
+  return { said, kept: [...added, ...changed].filter((id) => !removed.includes(id)) };
+}
 
 const verdictOf = (check: CheckResult | undefined) => (check?.pass ? "pass" : check?.pass === false ? "FAIL" : "—");
 
