@@ -110,7 +110,7 @@ function ofAc({ fn }: BenchMeasure, { x, y }: SimTrace, im: Float64Array, { from
     window.x.length === 0 ? failed("empty window", unit) : { value: of(), unit };
   const atFrequency = (unit: string, values: Float64Array, needs: string) =>
     at === undefined ? failed(needs, unit) : { value: valueAt(x, values, at), unit };
-  const fallsThrough = (level: number) => crossing(onLogAxis(window), level, "fall");
+  const crosses = (level: number, edge: Edge) => crossing(onLogAxis(window), level, edge);
   switch (fn) {
     case "gain":
       return atFrequency("dB", gain, "gain needs at (a frequency)");
@@ -125,11 +125,12 @@ function ofAc({ fn }: BenchMeasure, { x, y }: SimTrace, im: Float64Array, { from
       return inWindow("dB", () => highest(window.y));
     case "f3db":
       return inWindow("Hz", () => {
-        const decades = fallsThrough(window.y[0]! - 3);
+        const [first, last] = [window.y[0]!, window.y.at(-1)!];
+        const decades = last > first ? crosses(last - 3, "rise") : crosses(first - 3, "fall");
         return decades === null ? null : 10 ** decades;
       });
     case "pm": {
-      const unity = fallsThrough(0);
+      const unity = crosses(0, "fall");
       if (unity === null) return failed("the gain never falls through 0 dB in the window", "°");
       const phase = onLogAxis(windowed(x, phases(y, im), from, to));
       return { value: 180 + valueAt(phase.x, phase.y, unity), unit: "°" };
@@ -163,6 +164,8 @@ function ofReal(asked: BenchMeasure, trace: SimTrace, { from, to, at }: Span): M
     case "at":
       return at === undefined ? failed("at needs a point (at)", unit) : { value: valueAt(trace.x, trace.y, at), unit };
     case "integral":
+      // Of a noise density it is the total noise.
+      if (unit.startsWith("V/√Hz")) return { value: Math.sqrt(squaredIntegral(window)), unit: "V" };
       return { value: integral(window), unit: unit === "A" ? "C" : `${unit}·${xUnit}` };
     case "cross": {
       const level = asked.level === undefined ? (first + last) / 2 : parseSpiceNumber(asked.level);
