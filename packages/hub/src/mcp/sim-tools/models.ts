@@ -117,6 +117,7 @@ const warningOf = ({ problem }: ModelHealthRow) => (problem ? " ⚠" : "");
 
 function describePlan({ model, plans, smoke, fields, file }: ModelAdded): string {
   if (!model) return "";
+  const byNumber = [...plans.values()].some(({ rows }) => rows.some(({ by }) => by === "number"));
   const alone = smoke.ok ? (smoke.error ?? "reads and solves it") : `failed: ${smoke.error ?? "not run"}`;
   const set = Object.entries(fields ?? {}).map(([name, value]) =>
     value === null ? `${name} cleared` : `${name} = ${value}`,
@@ -126,6 +127,7 @@ function describePlan({ model, plans, smoke, fields, file }: ModelAdded): string
       model.kind === "subckt"
         ? `Model: subcircuit ${model.name} (${model.nodes.join(" ")}).`
         : `Model: ${model.type} model ${model.name}.`,
+      byNumber && model.comments.length > 0 && `Above it in the file:\n${model.comments.join("\n")}`,
       ...[...plans].flatMap(([ref, plan]) => [`${ref}:`, pinTable(plan), ...plan.warnings.map((w) => `Warning: ${w}`)]),
       `ngspice alone: ${alone}.`,
       fields && `Fields: ${set.join(" · ")}; file ${file}.`,

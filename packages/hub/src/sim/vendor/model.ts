@@ -15,6 +15,8 @@ export interface ChosenModel {
   type: string | null;
   /** A subcircuit's nodes, or a device's terminals in the order of KiCad's Sim.Pins. */
   nodes: string[];
+  /** The comments above a subcircuit, where makers list its pins. */
+  comments: string[];
 }
 
 const DEVICES = new Map([
@@ -44,9 +46,11 @@ export function chooseModel(text: string, source: string, name?: string): Chosen
       `${source} includes other files (${includes.map((line) => line.trim()).join("; ")}): put the models it needs into one file and add that.`,
     );
   const deck = readDeck(text);
-  const subckts = subcktsOf(deck).map(({ name, nodes }): ChosenModel => ({ name, kind: "subckt", type: null, nodes }));
+  const subckts = subcktsOf(deck).map(({ name, nodes, comments }): ChosenModel => {
+    return { name, kind: "subckt", type: null, nodes, comments };
+  });
   const models = modelsOf(deck).map(({ name, type }): ChosenModel => {
-    return { name, kind: "model", type, nodes: [...(DEVICES.get(type)?.terminals ?? [])] };
+    return { name, kind: "model", type, nodes: [...(DEVICES.get(type)?.terminals ?? [])], comments: [] };
   });
   const all = [...subckts, ...models];
   if (all.length === 0) throw new Error(`${source} defines no .subckt or .model.`);

@@ -80,6 +80,10 @@ export function planModelPins(pins: readonly SymbolPin[], targets: readonly stri
   match("name", (name) => (name === "" ? undefined : byName(name, free())));
   match("alias", (name) => byAlias(name, free()));
   if (targets.every((target) => /^\d+$/.test(target))) match("number", (_, pin) => free().find((node) => node === pin));
+  if (rows.some(({ by }) => by === "number"))
+    warnings.push(
+      "pins matched by number alone: the model’s nodes need not be the package’s pins. Check them, and map them with pins",
+    );
 
   for (const [i, { pin, name, net, by }] of rows.entries())
     if (by === null && pins[i]!.connected)
