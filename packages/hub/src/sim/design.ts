@@ -4,12 +4,10 @@
 import { createHash } from "node:crypto";
 import { dirname, join, resolve } from "node:path";
 import { recordOf } from "@gavrovesk/protocol/json";
-import { netAliases } from "@gavrovesk/protocol/kicad/nets";
 import type { Design, Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { addFile, readOrNull, sha256, statOrNull } from "../files.js";
 import { listSchematics } from "../kicad/designs.js";
 import { readProject } from "../kicad/project.js";
-import type { RenderOptions } from "./bench/render.js";
 import { exportSpice } from "./export.js";
 import type { SimServiceHost } from "./host.js";
 import { type KicadCircuit, readCircuit } from "./spice/circuit.js";
@@ -67,7 +65,7 @@ export class Circuits {
       exportSpice(cli, root, sch, places.draft?.of),
       this.#host.netlist(root, sch),
     ]);
-    const entry = { circuit: readCircuit(spice.text, netlist), netlist, errors: spice.stderr, schematicSha: sha };
+    const entry = { circuit: readCircuit(spice.text, netlist), netlist, errors: spice.said, schematicSha: sha };
     this.#kept.set(root, { key, models: await modelStamps(entry, places), entry });
     for (const oldest of [...this.#kept.keys()].slice(0, -CIRCUITS_KEPT)) this.#kept.delete(oldest);
     return entry;
@@ -89,23 +87,6 @@ export async function behavior({ root, design }: SimDesign): Promise<string | nu
   const mode = recordOf(recordOf(schematic).ngspice).model_mode;
   const known = typeof mode === "number" ? BEHAVIOR[mode] : undefined;
   return known === undefined ? DEFAULT_BEHAVIOR : known;
-}
-
-export function renderFacts({ nets, parts }: Netlist, bench: { ground: string }): RenderOptions {
-  const aliases = netAliases(nets);
-  const sheets = new Map(parts.map(({ ref, sheet }) => [ref, sheet]));
-  return {
-    resolveNet(text) {
-      const name = (text.trim() === "0" ? bench.ground : text).trim();
-      const found = aliases.get(name) ?? [];
-      if (found.length === 0) return { reason: `No net named “${name}”` };
-      // A net's full name always means that net, also where it is the end of another's.
-      const net = found.length === 1 ? found[0] : found.find((full) => full === name);
-      return net ?? { reason: `“${name}” names ${found.length} nets: ${found.join(", ")}` };
-    },
-    sheetOf: (ref) => sheets.get(ref) ?? null,
-    dnp: new Set(parts.filter(({ dnp }) => dnp).map(({ ref }) => ref)),
-  };
 }
 
 /** KiCad takes the order of a part's nodes from its model's file, so a circuit holds only while those files stay. */

@@ -20,7 +20,7 @@ export async function exportSpice(
   root: string,
   sch: string,
   project = root,
-): Promise<{ text: string; stderr: string[] }> {
+): Promise<{ text: string; said: string[] }> {
   const env = await kicadEnv(cli);
   return onCopy(join(root, sch), async (copy) => {
     const pairs = levels(await realpath(copy.dir), dirname(join(root, sch)), dirname(join(project, sch)));
@@ -29,17 +29,18 @@ export async function exportSpice(
     // A file of that name in the person's folder is a link here, and would be written through.
     await unlink(output).catch(() => {});
     const args = ["sch", "export", "netlist", "--format", "spice", "-o", output, copy.file];
-    const { stderr } = await run(cli, args, { cwd: copy.dir, env, timeoutMs: 120_000, maxBuffer: 16 * MB });
+    const { stderr, stdout } = await run(cli, args, { cwd: copy.dir, env, timeoutMs: 120_000, maxBuffer: 16 * MB });
     const spelt = [...pairs, ...levels(copy.dir, dirname(join(root, sch)), dirname(join(project, sch)))];
     const said = (words: string) => copy.said(spelt.reduce(replaceFolder, words));
     const text = await readFile(output, "utf8").catch(() => null);
     if (text === null) throw new Error(await cliFailure("The KiCad SPICE netlist", said(stderr), join(root, sch), cli));
-    const lines = said(stderr)
+    // KiCad says on its standard output where in a model file it gave up.
+    const lines = said(`${stdout}\n${stderr}`)
       .split("\n")
       .map((line) => line.trim());
     return {
       text: said(text),
-      stderr: [...new Set(lines)].filter((line) => line !== "" && !/Fontconfig|Font .* not found/i.test(line)),
+      said: [...new Set(lines)].filter((line) => line !== "" && !/Fontconfig|Font .* not found/i.test(line)),
     };
   });
 }

@@ -23,12 +23,13 @@ import { type BenchPower, benchPower } from "./bench/power.js";
 import type { Rig } from "./bench/rig.js";
 import { capped, failureSummary, type RunOptions, runBench } from "./bench/run.js";
 import { RunCache } from "./cache.js";
-import { behavior, Circuits, type SimDesign, schematicSha, simDesign } from "./design.js";
+import { behavior, type CircuitEntry, Circuits, type SimDesign, schematicSha, simDesign } from "./design.js";
 import { Engine } from "./engine.js";
-import { includeFacts, modelHealth } from "./health.js";
+import { modelHealth } from "./health.js";
 import type { SimServiceHost } from "./host.js";
 import { applySimOps, diffSim, SIM_SPEC } from "./model.js";
-import { plotSpec } from "./plot.js";
+import { type ModelFile, modelFiles } from "./models.js";
+import { plotSpec, pointsEach } from "./plot.js";
 import { RfSetups } from "./rfsetups.js";
 import { benchRow, thermalRow } from "./rows.js";
 import { type RunSteps, Runs } from "./runs.js";
@@ -39,8 +40,7 @@ const STEPS: RunSteps = [
   ["solve", "Solve"],
   ["done", "Done"],
 ];
-const PLOT_POINTS = 2400;
-const HEALTH = new URL("./health.js", import.meta.url).href;
+const MODELS = new URL("./models.js", import.meta.url).href;
 
 export class SimService {
   readonly store: DocumentStore<SimDocument, Setup>;
@@ -102,12 +102,8 @@ export class SimService {
   /** `root` is a chat's draft; without it the project is read. */
   async health(projectId: string, root?: string): Promise<ModelHealth> {
     const where = await simDesign(this.#host, projectId, root);
-    const { circuit, netlist, errors } = await this.#circuits.of(where);
-    const cards = circuit.includes;
-    const includes = await (cards.length > 0
-      ? offThread(HEALTH, includeFacts, [cards, where.places])
-      : includeFacts(cards, where.places));
-    return modelHealth(netlist, circuit, includes, errors);
+    const entry = await this.#circuits.of(where);
+    return modelHealth({ ...entry, files: await filesOf(entry, where) });
   }
 
   /** `root` is asked anew after the edit, with which a Staged chat's draft may begin. */
@@ -256,8 +252,10 @@ export class SimService {
       ? sweep.points.map(({ run, ok, value }) => ({ run, ok, label: `${sweep.target}=${value}` }))
       : [{ run: last.id, ok: last.ok, label: null }];
     const runs = [];
+    // An AC vector is drawn as a gain and a phase.
+    const curves = points.length * last.vectors.length * (last.analysis === "ac" ? 2 : 1);
     for (const { run, label } of points.filter(({ ok }) => ok)) {
-      const v = await this.cache.vectors(run, { points: PLOT_POINTS }).catch(() => null); // pruned since
+      const v = await this.cache.vectors(run, { points: pointsEach(curves) }).catch(() => null); // pruned since
       if (v) runs.push({ label, v });
     }
     const bench = (await this.read(projectId)).doc.benches.find(({ id }) => id === setupId);
@@ -282,7 +280,8 @@ export class SimService {
   async #rig(where: SimDesign): Promise<Rig> {
     const install = this.engine.install();
     const entry = await this.#circuits.of(where);
-    return { ...entry, install, places: where.places, behavior: await behavior(where), cache: this.cache };
+    const files = await filesOf(entry, where);
+    return { ...entry, files, install, places: where.places, behavior: await behavior(where), cache: this.cache };
   }
 
   #untilClosed(signal?: AbortSignal): AbortSignal {
@@ -301,3 +300,7 @@ export class SimService {
       if (op === "removed") forget(kind, id).catch(logFailure(`Removing ${id}’s results`));
   }
 }
+
+/** Read anew each time: a model may have changed, or one that it includes. */
+const filesOf = async ({ circuit }: CircuitEntry, { places }: SimDesign): Promise<ModelFile[]> =>
+  circuit.includes.length > 0 ? offThread(MODELS, modelFiles, [circuit.includes, places]) : [];

@@ -1,8 +1,9 @@
 // From KiCad's SPICE netlist to a bench's deck, and what is said of each part's model.
 
-import { renderCircuit } from "@gavrovesk/hub/sim/bench/render";
+import { lacks } from "@gavrovesk/hub/sim/bench/lacks";
+import { exclusions, resolve } from "@gavrovesk/hub/sim/bench/resolve";
 import { sourceValue } from "@gavrovesk/hub/sim/bench/values";
-import { renderFacts } from "@gavrovesk/hub/sim/design";
+import { writeDeck } from "@gavrovesk/hub/sim/bench/write";
 import { modelHealth } from "@gavrovesk/hub/sim/health";
 import { applySimOps, emptySim } from "@gavrovesk/hub/sim/model";
 import { genericParts, readCircuit, strayNodes } from "@gavrovesk/hub/sim/spice/circuit";
@@ -48,12 +49,15 @@ const netlist: Netlist = {
   })),
 };
 const circuit = readCircuit(SPICE, netlist);
+const files = [{ card: ".include far/amp.lib", path: "/p/far/amp.lib", defines: ["AMP"], fault: null }];
+const design = { circuit, netlist, files, errors: [] };
 
 function render(fields: Partial<BenchFields>, vary: { target: string; value: string } | null = null) {
   const op = { op: "add", bench: { name: "One\n.control", analysis: { kind: "op" }, ...fields } };
   const made = applySimOps(emptySim(), [op], { rev: 1, at: 0, by: { kind: "person" } });
   const bench = made.ok ? made.doc.benches[0]! : expect.fail(made.error);
-  return renderCircuit(circuit, bench, { ...renderFacts(netlist, bench), vary });
+  const resolved = resolve(design, bench, { vary });
+  return { ...lacks(resolved), text: writeDeck(resolved), excluded: exclusions(resolved), of: resolved };
 }
 
 it.each([
@@ -96,6 +100,7 @@ it("writes a bench's deck with nodes of its own", () => {
     options: { temp: "85" },
   });
   expect(rendered.text).toBe(`* Amp: bench SB-1 One .control
+.include far/amp.lib
 .model __D1 D
 .model __Q1 VDMOS NCHAN
 R1 n_a n_a_2 10k
@@ -121,8 +126,8 @@ VIN n_a 0 dc 5 ac 1
   expect(rendered).toMatchObject({
     errors: [],
     warnings: [expect.stringMatching(/^ARV1: kept/)],
-    readAs: [{ from: "10k 1%" }],
   });
+  expect(rendered.of.elements.find(({ ref }) => ref === "R1")!.readAs).toEqual({ from: "10k 1%", to: "10k" });
 });
 
 it("names every reason why a bench can't run", () => {
@@ -140,14 +145,14 @@ it("names every reason why a bench can't run", () => {
     { target: "R99", value: "1" },
   );
   expect(errors).toEqual([
-    "Override J1: no such part in the circuit (it has no model)",
+    "Override J1: J1 is not in this bench (no model), so its value would change nothing",
     "Sweep R99: no such part in the circuit",
     "Override D1: only R, C, L and sources take a value here; D1 is a D element",
     "R1: the design has an element of that name; choose another",
     "V1: pos: “S” names 2 nets: /x/S, /y/S",
     "V2: both ends on one net",
     "Analysis: more than five million steps: a larger step, or a shorter stop",
-    "Probe I(Q1): I(…) is for two-terminal parts (R, C, L, sources); Q1 is a M element",
+    "Probe I(Q1): I(…) is for parts with two terminals; Q1 has 3",
     "Probe V(/B): No net named “/B”",
     "Probe /A: write V(net), V(net,net) or I(part)",
     "The run would keep about 100 million values (1 vectors over 100,000,000 steps): fewer probes, a shorter stop or a larger step",
@@ -166,8 +171,8 @@ it.each([
 });
 
 it("says how each part is simulated", () => {
-  const issues = [{ file: "/p/far/amp.lib", text: "outside the project’s folders: Vesk reads…" }];
-  const { rows, directives } = modelHealth(netlist, circuit, { defined: new Map(), issues }, []);
+  const far = { ...files[0]!, defines: [], fault: "outside the project’s folders: Vesk reads…" };
+  const { rows, directives } = modelHealth({ ...design, files: [far] });
   expect(rows.map(({ ref, kind, detail, problem }) => `${ref} ${kind}: ${detail}${problem ? " !" : ""}`)).toEqual([
     "C1 excluded: DNP",
     "D1 generic: D model",

@@ -99,7 +99,7 @@ it("gives what the formulas give, in every kind of analysis", async () => {
   const swept = await call("sim_sweep", { bench: step.id, target: "R1", values: ["50", "0", "100"] });
   expect(rowsOf(swept)).toEqual([
     ["50", expect.stringMatching(/^1(09\.\d|10) µs$/), expect.stringMatching(/^\w{24}$/)],
-    ["0", "—", "error: Override R1: “0” must be more than 0"],
+    ["0", "—", "error: Sweep R1: “0” must be more than 0"],
     ["100", expect.stringMatching(/^2(19\.\d|20) µs$/), expect.stringMatching(/^\w{24}$/)],
   ]);
   expect((await sim.plot(projectId, step.id))!.series).toMatchObject([
@@ -146,14 +146,14 @@ it("says why a bench did not run, and records nothing of one that is stopped", a
   expect(sim.running(projectId)).toEqual([]);
 });
 
-it("names the part whose model ngspice misses", async () => {
+it("names the part whose model is in no file", async () => {
   const { call, run } = await benches("direct");
   expect(await call("sch_edit", { ops: [{ op: "place", lib: "Device:LED", ref: "D9", at: [25.4, 25.4] }] })).toContain(
     "D9",
   );
   const bench = { scope: { sheets: [], parts: ["R2", "D9"] }, elements: [source("VIN", "/out2", "1")] };
   expect((await run({ ...bench, analysis: { kind: "op" } })).said).toContain(
-    "Error: D9: model led is not in the included models.",
+    "Error: D9: no model file has LED. Give D9 a model (sim_model_add), or exclude it from the bench\n",
   );
 });
 

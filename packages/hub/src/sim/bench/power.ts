@@ -6,7 +6,7 @@ import type { Bench } from "@gavrovesk/protocol/sim/document";
 import { listed } from "@gavrovesk/protocol/text";
 import { vectorFinder } from "../engine/run.js";
 import { integral } from "../traces.js";
-import { LEFT_OUT, NO_MODEL, type SensedPart } from "./render.js";
+import { type DeckElement, exclusions, LEFT_OUT, NO_MODEL } from "./resolve.js";
 import { prepare, type Rig, timeoutMsOf } from "./rig.js";
 
 export interface BenchPower {
@@ -40,14 +40,14 @@ export async function benchPower(rig: Rig, bench: Bench, signal?: AbortSignal): 
   const find = vectorFinder(reply);
   const series = (name: string) => find(name)?.re;
   const powers: BenchPower["parts"] = [];
-  for (const { ref, pins } of prepared.rendered.sensed) {
+  for (const { ref, ammeters: pins } of prepared.circuit.elements.filter(({ ammeters }) => ammeters.length > 0)) {
     const watts = transient ? meanPower(reply.scale?.re, pins, series) : powerAt(1, pins, series)?.[0];
     if (watts === undefined || !Number.isFinite(watts))
       throw new Error(transient ? `${id}: ${TRAN_NO_CURRENTS}` : `${id}’s operating point kept no current for ${ref}`);
     powers.push({ ref, watts });
     await nextTurn(); // a transient may have millions of points
   }
-  const absent = prepared.rendered.excluded.filter(({ why }) => why === NO_MODEL || why === LEFT_OUT);
+  const absent = exclusions(prepared.circuit).filter(({ why }) => why === NO_MODEL || why === LEFT_OUT);
   const more = absent.length > NAMED ? ` and ${absent.length - NAMED} more` : "";
   const left = [
     `Power: ${id}’s ${transient ? "mean over the transient" : "DC operating point"}`,
@@ -61,13 +61,13 @@ export async function benchPower(rig: Rig, bench: Bench, signal?: AbortSignal): 
 type Series = (name: string) => Float64Array | undefined;
 
 /** Not a number when that can't be told. */
-function meanPower(time: Float64Array | undefined, pins: SensedPart["pins"], series: Series): number {
+function meanPower(time: Float64Array | undefined, pins: DeckElement["ammeters"], series: Series): number {
   const power = time && powerAt(time.length, pins, series);
   return power ? integral({ x: time, y: power }) / (time.at(-1)! - time[0]!) : Number.NaN;
 }
 
 /** At each of the first points; null when a vector is missing or short. */
-function powerAt(points: number, pins: SensedPart["pins"], series: Series): Float64Array | null {
+function powerAt(points: number, pins: DeckElement["ammeters"], series: Series): Float64Array | null {
   const power = new Float64Array(points);
   for (const { node, source } of pins.filter(({ node }) => node !== "0")) {
     const [volts, amps] = [series(node), series(`${source}#branch`)];

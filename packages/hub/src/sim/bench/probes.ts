@@ -48,12 +48,7 @@ export function readProbe(probe: string): { current: boolean; args: string[] } {
   return { current: letter.toUpperCase() === "I", args: probeArgs(inner) };
 }
 
-/** `ammeters` holds, by the element's name in lower case, the 0 V sources that stand in series with some. */
-export function probeVectors(
-  text: string,
-  names: DeckNames,
-  ammeters: ReadonlyMap<string, string> = new Map(),
-): BenchProbe | Reason {
+export function probeVectors(text: string, names: DeckNames): BenchProbe | Reason {
   const probe = text.trim();
   const { current, args } = readProbe(probe);
   const [target] = args;
@@ -68,11 +63,11 @@ export function probeVectors(
   if (args.length > 1) return { reason: "I(part): one part" };
   const element = names.element(target);
   if (!element) return { reason: `${target} is not a part of the circuit or an element of the bench` };
-  const { letter } = element;
-  if (!"VIRCL".includes(letter))
-    return { reason: `I(…) is for two-terminal parts (R, C, L, sources); ${target} is a ${letter} element` };
+  if ("reason" in element) return element;
+  const { letter, nets, ammeters } = element;
+  if (nets.length !== 2) return { reason: `I(…) is for parts with two terminals; ${target} has ${nets.length}` };
   const name = element.name.toLowerCase();
-  const source = letter === "V" ? name : ammeters.get(name);
+  const source = letter === "V" ? name : ammeters[0]?.source;
   const vector = source ? `${source}#branch` : `@${name}[${letter === "I" ? "current" : "i"}]`;
   return { probe, unit: "A", vectors: [vector], combine: "one" };
 }

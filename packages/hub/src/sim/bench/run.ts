@@ -8,7 +8,8 @@ import { runId, shortHash } from "../cache.js";
 import type { EngineOptions } from "../engine/run.js";
 import type { RunHandle } from "../runs.js";
 import { genericParts, strayNodes } from "../spice/circuit.js";
-import { OUT_OF_SCOPE, type RenderedCircuit } from "./render.js";
+import { explained } from "./lacks.js";
+import { type BenchCircuit, exclusions, OUT_OF_SCOPE, probesOf } from "./resolve.js";
 import { prepare, type Rig, timeoutMsOf } from "./rig.js";
 
 export type RunOptions = Omit<EngineOptions, "timeoutMs">;
@@ -17,10 +18,13 @@ interface Outcome extends Judged {
   /** Empty, and without an index, when the deck never reached the simulator. */
   run: string;
   index: RunIndex | null;
-  rendered: RenderedCircuit;
+  circuit: BenchCircuit;
+  warnings: string[];
 }
 
 const KICAD_LINES = 10;
+/** What a bench needs of the models is said of its parts. */
+const OF_MODELS = /[Ss]imulation model|Read error on file|does not exist|:\d+:\d+: /;
 const ENGINE_WARNINGS = 12;
 
 /** `engine` names the simulator where the run itself does not. The summary's `ms` is left to the caller. */
@@ -41,15 +45,12 @@ export async function runBench(
   const first = outcomes[0]!;
   const failed = outcomes.find(({ ok }) => !ok);
   if (!failed) progress.step("done");
-  const summary = { ...blankSummary(bench, engine, Date.now()), ...described(rig, first, engine) };
+  const summary = { ...blankSummary(bench, engine, Date.now()), ...described(rig, outcomes, engine) };
   if (!sweep) {
-    const { run, index, rendered: _rendered, ...judged } = first;
-    return { ...summary, ...judged, id: run || shortHash(judged.error!), cached: index?.cached === true };
+    const { run, index, ...judged } = first;
+    return { ...summary, ...judgedOf(judged), id: run || shortHash(judged.error!), cached: index?.cached === true };
   }
-  const points = outcomes.map(({ index: _index, rendered: _rendered, ...point }, k) => ({
-    value: sweep.values[k]!,
-    ...point,
-  }));
+  const points = outcomes.map((point, k) => ({ value: sweep.values[k]!, run: point.run, ...judgedOf(point) }));
   const id = shortHash(points.map(({ run }) => run).join(","));
   return { ...summary, id, ok: !failed, error: failed?.error ?? null, sweep: { target: sweep.target, points } };
 }
@@ -75,39 +76,20 @@ export const engineWarnings = (output: readonly string[]): string[] =>
     .map((line) => line.slice("stderr".length).trim())
     .slice(0, ENGINE_WARNINGS);
 
+const judgedOf = ({ ok, error, measures, checks }: Judged): Judged => ({ ok, error, measures, checks });
+
 async function runPoint(rig: Rig, bench: Bench, value: string | null, options: RunOptions): Promise<Outcome> {
-  const prepared = await prepare(rig, ...atPoint(bench, value));
-  const { rendered, job } = prepared;
-  const unmeasured = { rendered, ok: false, measures: [], checks: [] };
-  if (!job) return { ...unmeasured, run: "", index: null, error: prepared.error };
-  const names = new Map([...rendered.nodes].map(([net, node]) => [node, `V(${net})`]));
-  const wanted: Wanted = { probes: rendered.probes, analysis: bench.analysis.kind, names };
+  const vary = bench.sweep && value !== null ? { target: bench.sweep.target, value } : null;
+  const { circuit, warnings, ...prepared } = await prepare(rig, bench, { vary });
+  const unmeasured = { circuit, warnings, ok: false, measures: [], checks: [] };
+  if (!prepared.job) return { ...unmeasured, run: "", index: null, error: prepared.error };
+  const { job } = prepared;
+  const names = new Map([...circuit.nodes].map(([net, node]) => [node, `V(${net})`]));
+  const wanted: Wanted = { probes: probesOf(circuit), analysis: bench.analysis.kind, names };
   const run = runId(job, wanted);
   const index = await rig.cache.cachedOrRun(run, job, wanted, { ...options, timeoutMs: timeoutMsOf(bench) });
-  if (!index.ok) return { ...unmeasured, run, index, error: missingModel(rig, rendered, index.error) ?? index.error };
-  return { run, index, rendered, ok: true, error: null, ...(await rig.cache.measures(run, index, bench)) };
-}
-
-/** KiCad writes a part such as its stock LED with its value for a model, and ngspice's complaint names neither plainly. */
-function missingModel({ circuit }: Rig, { excluded }: RenderedCircuit, error: string | null): string | null {
-  const model = /can't find model '([^']+)'/.exec(error ?? "")?.[1];
-  const refs = circuit.parts
-    .filter(
-      ({ ref, tail }) => tail.some((word) => word.toLowerCase() === model) && !excluded.some((one) => one.ref === ref),
-    )
-    .map(({ ref }) => ref);
-  if (refs.length === 0) return null;
-  const them = refs.length > 1 ? "them" : "it";
-  return `${refs.join(", ")}: model ${model} is not in the included models. Give ${them} a model, or exclude ${them} from the bench.`;
-}
-
-/** A swept element of the bench gets the value here; a part or the temperature gets it in the deck. */
-function atPoint(bench: Bench, value: string | null): [Bench, Parameters<typeof prepare>[2]] {
-  if (!bench.sweep || value === null) return [bench, {}];
-  const { target } = bench.sweep;
-  const swept = bench.elements.find(({ id }) => id.toLowerCase() === target.toLowerCase());
-  if (!swept) return [bench, { vary: { target, value } }];
-  return [{ ...bench, elements: bench.elements.map((one) => (one === swept ? { ...one, value } : one)) }, {}];
+  if (!index.ok) return { ...unmeasured, run, index, error: index.error && explained(circuit, job, index.error) };
+  return { run, index, circuit, warnings, ok: true, error: null, ...(await rig.cache.measures(run, index, bench)) };
 }
 
 const blankSummary = (bench: Bench, engine: string, at: number): SimRunSummary => ({
@@ -132,18 +114,19 @@ const blankSummary = (bench: Bench, engine: string, at: number): SimRunSummary =
   sweep: null,
 });
 
-/** What the first point says of the whole run. */
-function described({ circuit, errors, schematicSha }: Rig, { rendered, index }: Outcome, engine: string) {
-  const { excluded, readAs } = rendered;
+/** The first point tells of the whole run, but each value of a sweep may give a warning of its own. */
+function described({ circuit, errors, schematicSha }: Rig, outcomes: readonly Outcome[], engine: string) {
+  const { circuit: used, index } = outcomes[0]!;
+  const excluded = exclusions(used);
   const inScope = excluded.filter(({ why }) => why !== OUT_OF_SCOPE);
   const left = new Set(excluded.map(({ ref }) => ref));
   const warnings = [
-    ...rendered.warnings,
+    ...outcomes.flatMap((point) => point.warnings),
     ...strayNodes(circuit)
-      .filter((node) => rendered.nodes.has(node))
+      .filter((node) => used.nodes.has(node))
       .map((node) => `KiCad’s node ${node} matches no single net: the bench’s ground, elements and probes miss it`),
-    ...readAs.map(({ ref, from, to }) => `${ref}: “${from}” read as ${to}`),
-    ...errors.slice(0, KICAD_LINES),
+    ...used.elements.flatMap(({ ref, readAs }) => (readAs ? [`${ref}: “${readAs.from}” read as ${readAs.to}`] : [])),
+    ...errors.filter((line) => !OF_MODELS.test(line)).slice(0, KICAD_LINES),
     ...engineWarnings(index?.output ?? []),
   ];
   return {

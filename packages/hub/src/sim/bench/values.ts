@@ -3,6 +3,7 @@
 
 import type { BenchAnalysis, FrequencySweep } from "@gavrovesk/protocol/sim/document";
 import { formatSpice, INFIX, isSpiceValue, parseSpiceNumber } from "@gavrovesk/protocol/spice";
+import { labelled } from "@gavrovesk/protocol/text";
 import { probeArgs } from "./probes.js";
 
 export interface Reason {
@@ -16,8 +17,15 @@ export const isReason = (answer: unknown): answer is Reason =>
 export interface DeckNames {
   /** The deck's node of a net, as somebody wrote that. */
   node(net: string): string | Reason;
-  /** A part that the bench keeps, by its reference, or an element of the bench, by its id in any case. */
-  element(target: string): { name: string; letter: string } | undefined;
+  /** A part of the design, by its reference, or an element of the bench, by its id in any case. */
+  element(target: string): NamedElement | Reason | undefined;
+}
+
+export interface NamedElement {
+  name: string;
+  letter: string;
+  nets: readonly string[];
+  ammeters: readonly { source: string }[];
 }
 
 const DIGITS = 12;
@@ -38,6 +46,10 @@ export const beginsWithNumber = (text = ""): boolean => Number.isFinite(parseSpi
 /** One clean number for the deck. */
 export const strictNumber = (text: string): string | null =>
   isSpiceValue(text) && beginsWithNumber(text) ? forDeck(text.trim()) : null;
+
+/** "1Meg" for "1M", which is milli to SPICE and mega to whoever types it; null for any other number. */
+export const megOf = (typed: string): string | null =>
+  /^\s*[+-]?(?:\d*\.)?\d+M(?![eE][gG]|[iI][lL])/.test(typed) ? shortest(parseSpiceNumber(typed)! * 1e9) : null;
 
 export function passiveValue(typed: string): string | Reason {
   const text = typed.trim();
@@ -71,6 +83,10 @@ export function sourceValue(typed: string): string | Reason {
   }
   return pieces.join(" ");
 }
+
+/** A source's value with another DC value. */
+export const withDc = (source: string, value: string): string =>
+  `dc ${forDeck(value)} ${source.replace(/^\s*[+-]?[\d.]\S*|\bdc\b(?:[\s=]+[+-]?[\d.]\S*)?/i, "").trim()}`.trim();
 
 export function analysisLine(analysis: BenchAnalysis, names: DeckNames): string | Reason {
   switch (analysis.kind) {
@@ -162,11 +178,15 @@ const frequencies = ({ sweep, points, start, stop }: FrequencySweep) => [
   Number.isInteger(points) && points >= 1 && points <= 10000 ? String(points) : { reason: "points: 1 to 10000" },
   positive("start", start),
   positive("stop", stop),
+  parseSpiceNumber(stop)! < parseSpiceNumber(start)! && {
+    reason: `stop ${stop} is below start ${start}${labelled(": M is milli; write ", megOf(stop))}`,
+  },
 ];
 
 function sourceName(role: "swept" | "input", source: string, names: DeckNames): string | Reason {
   const element = names.element(source);
-  return element && "VI".includes(element.letter)
+  if (isReason(element)) return element;
+  return element && /^[VI]$/.test(element.letter)
     ? element.name
     : { reason: `the ${role} source ${source} is not a V or I source of the circuit` };
 }

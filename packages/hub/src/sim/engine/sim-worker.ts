@@ -15,6 +15,8 @@ const UNREAD = /circuit not parsed|cannot recover|Error on line|unknown subckt/i
 /** "singular matrix" is only a warning to ngspice, but what it then "solves" is not the circuit. */
 const STOPPED = /^stderr.*(?:simulation\(s\) aborted|Timestep too small|singular matrix|Error:)/i;
 
+const SAYS_NOTHING = /^(?:ngspice\.dll|Note:|from file$|circbyline$)|cannot recover and awaits/i;
+
 const folder = process.argv[2]!;
 let answered = false;
 
@@ -97,7 +99,7 @@ const engineWords = (output: readonly string[]): string =>
   output
     .filter((line) => line.startsWith("stderr"))
     .map((line) => line.slice("stderr".length).trim())
-    .filter((line) => line !== "" && !/^(?:ngspice\.dll|Note:)/i.test(line))
+    .filter((line) => line !== "" && !SAYS_NOTHING.test(line))
     .slice(0, 4)
     .join(" · ") || "no reason given";
 

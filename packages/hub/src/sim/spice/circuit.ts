@@ -8,7 +8,7 @@ import { ANALYSES, letterOf, modelsOf, nodeTokens, readDeck, type SpiceCard } fr
 export interface KicadCircuit {
   title: string;
   parts: CircuitPart[];
-  /** References of the parts that KiCad wrote without a model. */
+  /** References of the parts that KiCad wrote without a model: they have none, or KiCad could not load it. */
   missing: string[];
   /** Elements that stand for no part, or whose letter has no known layout. */
   loose: SpiceCard[];
@@ -56,8 +56,10 @@ export function readCircuit(spice: string, netlist: Netlist): KicadCircuit {
     if (card.kind === "element") addElement(circuit, card, refs, models);
     else if (card.name === "control") circuit.controls++;
     else if (card.name === "model") circuit.models.push(card);
-    else if (["include", "inc", "lib"].includes(card.name)) circuit.includes.push(card);
-    else if (ANALYSES.has(card.name)) circuit.directives.push(card.text);
+    else if (["include", "inc", "lib"].includes(card.name)) {
+      // KiCad 9 includes the project's folder for a library that it does not find.
+      if (!/[/\\]["']?$/.test(card.text)) circuit.includes.push(card);
+    } else if (ANALYSES.has(card.name)) circuit.directives.push(card.text);
     else if (card.name === "subckt" || KEEP.has(card.name))
       circuit.keep.push([card, ...block].map(({ text }) => text).join("\n"));
   }
@@ -93,6 +95,12 @@ export const genericParts = (circuit: KicadCircuit): string[] =>
 
 const isOwnModel = (token: string, ref: string) => token.toLowerCase() === `__${ref.toLowerCase()}`;
 
+/** "J1 __J1", or "U1 a b U1.AD8051": a model that KiCad could not load, on an element named by the reference itself. */
+const isWithoutModel = ({ name, tokens }: SpiceCard, ref: string) =>
+  (tokens.length === 2 && isOwnModel(tokens[1]!, ref)) ||
+  (name.toLowerCase() === ref.toLowerCase() &&
+    tokens.slice(2).some((token) => token.toLowerCase().startsWith(`${ref.toLowerCase()}.`)));
+
 function netsByNode({ nets }: Netlist): Map<string, string> {
   const byNode = new Map<string, string>();
   for (const { name } of nets) if (!byNode.has(spiceNetName(name))) byNode.set(spiceNetName(name), name);
@@ -125,7 +133,7 @@ function addElement(circuit: KicadCircuit, card: SpiceCard, refs: Map<string, st
   const { name, tokens } = card;
   const ref = refs.get(name.toLowerCase()) ?? refs.get(name.slice(1).toLowerCase());
   const positions = nodeTokens(card, models);
-  if (ref !== undefined && tokens.length === 2 && isOwnModel(tokens[1]!, ref)) circuit.missing.push(ref);
+  if (ref !== undefined && isWithoutModel(card, ref)) circuit.missing.push(ref);
   else if (ref === undefined || positions === null) circuit.loose.push(card);
   else {
     const nodes = positions.map((at) => circuit.nets.get(tokens[at]!) ?? tokens[at]!);

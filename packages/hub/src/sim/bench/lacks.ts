@@ -1,0 +1,211 @@
+// What a bench lacks to run, and what makes its result another than one would think. Each sentence names the part, the
+// file and the way out: ngspice would find most of these too, but in words that only it understands, or not at all.
+
+import { basename } from "node:path";
+import { naturalOrder } from "@gavrovesk/protocol/order";
+import { formatSi, parseSpiceNumber } from "@gavrovesk/protocol/spice";
+import { firstFew } from "@gavrovesk/protocol/text";
+import type { SimJob } from "../engine/job.js";
+import { eitherOf, type ModelFault } from "../models.js";
+import { type BenchCircuit, type DeckElement, isInDeck } from "./resolve.js";
+import { beginsWithNumber, isReason, megOf, type Reason, runSize } from "./values.js";
+
+/** What one run may keep: 400 MB. */
+const MAX_VALUES = 50_000_000;
+const FILES_SHOWN = 3;
+
+/** ngspice's name for the mode that takes the words of both. */
+const BOTH = "ltpsa";
+
+export interface Lacks {
+  /** With any, the deck must not run. */
+  errors: string[];
+  warnings: string[];
+}
+
+export function lacks(circuit: BenchCircuit): Lacks {
+  const { ground, elements, tolerance, temperature, analysis, probes } = circuit;
+  const refusal = (what: string, answer: unknown) => (isReason(answer) ? [`${what}: ${answer.reason}`] : []);
+  return {
+    errors: [
+      ...refusal("Ground", ground),
+      ...givenInVain(circuit),
+      ...modelFaults(elements),
+      ...elements.flatMap((element) => refusal(nameOf(element), elementFault(circuit, element))),
+      ...refusal("reltol", tolerance),
+      ...refusal("Temperature", temperature),
+      ...refusal("Analysis", analysis),
+      ...probes.flatMap(({ probe, read }) => refusal(`Probe ${probe}`, read)),
+      ...sameForAll(circuit),
+      ...tooMuch(circuit),
+    ],
+    warnings: [...leftOut(circuit), ...readOtherwise(circuit), ...unheard(circuit), ...unconnected(circuit)],
+  };
+}
+
+/**
+ * ngspice's own complaint, with the parts and the file that it is about. The models of most makers are written for
+ * PSpice or LTspice, whose words ngspice knows only in their compatibility mode.
+ */
+export function explained({ elements }: BenchCircuit, { deck, behavior }: SimJob, error: string): string {
+  const complaint = /^ngspice could not read the circuit: (.*)$/s.exec(error)?.[1];
+  if (complaint === undefined) return error;
+  const line = Number(/\bline (\d+)/.exec(complaint)?.[1] ?? 0);
+  const file = includedAt(deck.split("\n").slice(0, line));
+  const refs = elements.filter((one) => isInDeck(one) && one.model?.file && basename(one.model.file) === file);
+  const about =
+    refs.length > 0 ? `${refs.map(({ ref }) => ref).join(", ")}: ngspice could not read ${file}: ${complaint}` : error;
+  if (behavior === BOTH) return about;
+  return `${about}. The compatibility mode may be the cause: in KiCad’s simulator, set it to “PSpice and LTSpice” (Edit Analysis Tab… › Compatibility mode)`;
+}
+
+/** The file of the design's own include card in which the lines end. */
+function includedAt(lines: readonly string[]): string | undefined {
+  const open: string[] = [];
+  for (const line of lines) {
+    const [, end, title] = /^\* ---- (end )?(.+)$/.exec(line) ?? [];
+    if (end) open.pop();
+    else if (title !== undefined) open.push(title);
+  }
+  return open.at(0);
+}
+
+/** "Override R5", or the element alone. */
+const nameOf = ({ ref, own, given }: DeckElement) => (given && !own ? `${given} ${ref}` : ref);
+
+/** A value for a part that is not in the deck would change nothing. */
+function givenInVain({ bench, vary, elements }: BenchCircuit): string[] {
+  const asked = [
+    ...bench.overrides.filter(({ ref }) => ref !== vary?.target).map(({ ref }) => ["Override", ref] as const),
+    ...(vary && vary.target !== "temp" ? [["Sweep", vary.target] as const] : []),
+  ];
+  return asked.flatMap(([what, ref]) => {
+    const found = elements.find((one) => (one.own ? one.ref.toLowerCase() === ref.toLowerCase() : one.ref === ref));
+    if (!found) return [`${what} ${ref}: no such part in the circuit`];
+    if (found.out === null) return [];
+    return [`${what} ${ref}: ${ref} is not in this bench (${found.out}), so its value would change nothing`];
+  });
+}
+
+/** One sentence for all parts with the same fault. */
+function modelFaults(elements: readonly DeckElement[]): string[] {
+  const faults = new Map<string, { fault: ModelFault; refs: string[]; files: Set<string> }>();
+  for (const { ref, out, model } of elements) {
+    if (out !== null || !model?.fault) continue;
+    const { file, says } = model.fault;
+    // Several files may be outside the project's folders; only one "is" missing.
+    const key = says.startsWith(":") ? says : file + says;
+    const same = faults.get(key) ?? { fault: model.fault, refs: [], files: new Set() };
+    same.refs.push(ref);
+    same.files.add(file);
+    faults.set(key, same);
+  }
+  return [...faults.values()].map(({ fault: { says, mend }, refs, files }) => {
+    const ways = [...mend, `exclude ${refs.length > 1 ? "them" : "it"} from the bench`];
+    return `${refs.sort(naturalOrder).join(", ")}: ${firstFew([...files], FILES_SHOWN, ", ")}${says}. ${eitherOf(ways)}`;
+  });
+}
+
+function elementFault({ elements, loose }: BenchCircuit, element: DeckElement): Reason | null {
+  const { ref, own, name, letter, nodes, tail, out, model, ammeters } = element;
+  if (out !== null || model?.fault) return null;
+  const key = name.toLowerCase();
+  const named = [...elements.filter((one) => !one.own), ...loose].map((one) => one.name.toLowerCase());
+  if (own) {
+    if (!/^[A-Za-z]\w{0,31}$/.test(ref))
+      return { reason: "a name of letters, digits and _, starting with its kind letter" };
+    if (ref.charAt(0).toUpperCase() !== letter) return { reason: `starts with ${letter} (a ${letter} element)` };
+    if (named.includes(key)) return { reason: "the design has an element of that name; choose another" };
+    if (elements.find((one) => one.own && one.name.toLowerCase() === key) !== element)
+      return { reason: "used twice in the bench" };
+  }
+  if (isReason(tail)) return tail;
+  const source = "FHW".includes(letter) ? tail[0]?.toLowerCase() : undefined;
+  if (source && ![...elements.filter(isInDeck), ...loose].some((one) => one.name.toLowerCase() === source))
+    return {
+      reason: `follows the current of ${tail[0]}, which is not in this bench: take that in too, or exclude ${ref}`,
+    };
+  if (own && nodes[0] === nodes[1]) return { reason: "both ends on one net" };
+  if (ammeters.some(({ source }) => named.includes(source)))
+    return { reason: "the design has an element named like Vesk’s ammeters (vfsense…)" };
+  return null;
+}
+
+/** Sweeps whose every point gives the same result. */
+function sameForAll({ bench, vary, elements }: BenchCircuit): string[] {
+  const swept = elements.find((element) => element.given === "Sweep" && isInDeck(element));
+  if (!vary || !swept || !"VI".includes(swept.letter) || !beginsWithNumber(vary.value)) return [];
+  const { analysis } = bench;
+  if (analysis.kind === "dc" && analysis.source.toLowerCase() === vary.target.toLowerCase())
+    return [`Sweep ${vary.target}: the DC analysis sweeps it already; sweep another part, or none`];
+  const stimulus = /\b(?:pulse|sin|pwl|exp|sffm|am)(?=\s*\()/i.exec([swept.tail].flat().join(" "))?.[0];
+  if (analysis.kind !== "tran" || !stimulus) return [];
+  return [
+    `Sweep ${vary.target}: in a transient its ${stimulus.toLowerCase()}(…) counts, not its DC value; give whole sources as values, such as “pulse(0 ${vary.value} 0 1u 1u 1m 2m)”`,
+  ];
+}
+
+function tooMuch({ bench, elements, nodes, saves }: BenchCircuit): string[] {
+  const all = nodes.size + elements.filter(({ own }) => !own).length;
+  const vectors = bench.options.saveAll ? all : Math.max(1, saves.length);
+  const size = runSize(bench.analysis);
+  const values = size ? Math.round(size.points * size.values * vectors) : 0;
+  if (!size || values <= MAX_VALUES) return [];
+  const over = `${vectors} vectors over ${Math.round(size.points).toLocaleString("en")} ${size.unit}`;
+  return [`The run would keep about ${Math.round(values / 1e6)} million values (${over}): ${size.less}`];
+}
+
+const leftOut = ({ files, loose }: BenchCircuit): string[] => [
+  ...loose.flatMap(({ name, out, nodes }) => {
+    if (out !== null) return [`${name} is left out: ${out}`];
+    return nodes ? [] : [`${name}: kept as KiCad wrote it (Vesk does not know its nodes)`];
+  }),
+  ...files.flatMap(({ path, out, fault }) =>
+    out ? [`${basename(path)} is left out (${fault!.split(": ")[0]}); no part in this bench needs it`] : [],
+  ),
+];
+
+/** M is milli in SPICE, and people who type it mean mega. */
+function readOtherwise({ bench, elements }: BenchCircuit): string[] {
+  const { analysis } = bench;
+  const frequencies = analysis.kind === "ac" || analysis.kind === "noise" ? [analysis.start, analysis.stop] : [];
+  const typed = [
+    ...elements
+      .filter((one) => one.letter === "R" && isInDeck(one))
+      .map(({ ref, typed }) => [ref, typed, "Ω"] as const),
+    ...frequencies.map((frequency) => ["Analysis", frequency, "Hz"] as const),
+  ];
+  return typed.flatMap(([what, text, unit]) => {
+    const meg = megOf(text);
+    return meg === null ? [] : [`${what}: “${text}” is ${formatSi(parseSpiceNumber(text)!, unit)} here; write ${meg}`];
+  });
+}
+
+/** An AC analysis has only AC values for a stimulus. */
+function unheard({ bench, elements, loose }: BenchCircuit): string[] {
+  const sources = [...elements.filter(isInDeck), ...loose].filter(({ letter }) => "VI".includes(letter));
+  if (bench.analysis.kind !== "ac" || sources.some(({ tail }) => hasAc([tail].flat().join(" ")))) return [];
+  return ["No source has an AC value, so every result is 0. Give one such a value: “dc 5 ac 1”"];
+}
+
+const hasAc = (source: string): boolean => {
+  const found = /\bac\b[\s=]*(\S*)/i.exec(source);
+  return found !== null && parseSpiceNumber(found[1]!) !== 0;
+};
+
+/** What is alone on its net is driven by nothing and drives nothing. */
+function unconnected({ elements, loose, probes }: BenchCircuit): string[] {
+  const all = [...elements.filter(isInDeck), ...loose].flatMap(({ nodes }) => nodes ?? []);
+  const count = (node: string) => all.filter((one) => one === node).length;
+  const alone = elements.filter(isInDeck).flatMap(({ ref, own, nodes, nets }) =>
+    nodes
+      .map((node, i) => [node, nets[i]!] as const)
+      .filter(([node]) => own && node !== "0" && count(node) === 1)
+      .map(([, net]) => `${ref}: nothing else in this bench is on ${net}`),
+  );
+  const dead = probes.filter(
+    ({ read }) =>
+      !isReason(read) && read.vectors.some((vector) => /^v\((?!0\))/.test(vector) && count(vector.slice(2, -1)) === 0),
+  );
+  return [...alone, ...dead.map(({ probe }) => `${probe}: nothing in this bench is on that net`)];
+}

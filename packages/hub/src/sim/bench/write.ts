@@ -1,0 +1,49 @@
+// Writes a bench's deck from what was resolved. Include cards stay in it; their files are inlined afterwards.
+
+import { type BenchCircuit, type DeckElement, isInDeck } from "./resolve.js";
+import { isReason } from "./values.js";
+
+const SAVES_PER_CARD = 40;
+
+/** Only for a bench that lacks nothing: what can't be written is passed over. */
+export function writeDeck(circuit: BenchCircuit): string {
+  const { bench, title, files, keep, elements, loose, analysis, saves } = circuit;
+  const [parts, own] = [false, true].map((of) => elements.filter((one) => one.own === of && isInDeck(one)));
+  const everything = bench.analysis.kind === "op" || bench.options.saveAll;
+  return [
+    `* ${title}: bench ${bench.id} ${bench.name}`.replace(/\p{Cc}+/gu, " ").trimEnd(),
+    ...files.filter(({ out }) => !out).map(({ card }) => card),
+    ...keep,
+    ...parts!.flatMap(cards),
+    ...loose
+      .filter(({ out }) => out === null)
+      .map(({ name, nodes, tail, text }) => (nodes ? [name, ...nodes, ...tail].join(" ") : text)),
+    ...own!.flatMap(cards),
+    ...settings(circuit),
+    ...written(analysis),
+    ...(everything ? [".save all"] : []),
+    ...Array.from({ length: Math.ceil(saves.length / SAVES_PER_CARD) }, (_, i) =>
+      [".save", ...saves.slice(i * SAVES_PER_CARD, (i + 1) * SAVES_PER_CARD)].join(" "),
+    ),
+    ".end",
+  ].join("\n");
+}
+
+function cards({ name, nodes, tail, ammeters }: DeckElement): string[] {
+  const pins = nodes.map((node, i) => ammeters[i]?.inner ?? node);
+  const sources = ammeters.map(({ source, node, inner }) => `${source} ${node} ${inner} dc 0`);
+  return [[name, ...pins, ...(isReason(tail) ? [] : tail)].join(" "), ...sources];
+}
+
+function settings({ bench, tolerance, temperature }: BenchCircuit): string[] {
+  const options = [
+    ...(bench.options.rshunt === false ? [] : ["rshunt=1e12"]),
+    ...written(tolerance).map((value) => `reltol=${value}`),
+  ];
+  return [
+    ...(options.length > 0 ? [`.options ${options.join(" ")}`] : []),
+    ...written(temperature).map((value) => `.temp ${value}`),
+  ];
+}
+
+const written = (text: BenchCircuit["temperature"]): string[] => (text === null || isReason(text) ? [] : [text]);

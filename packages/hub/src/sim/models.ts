@@ -1,0 +1,170 @@
+// The model files that a design includes, the model that each part has of them, and what is wrong with it. Benches and
+// the list of models take their sentences from here.
+
+import { basename, resolve } from "node:path";
+import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
+import { bracketed, capitalize, firstFew, joined, lastPart, lowerFirst } from "@gavrovesk/protocol/text";
+import type { CircuitPart, KicadCircuit } from "./spice/circuit.js";
+import { isParam, readDeck, type SpiceDeck } from "./spice/deck.js";
+import { includedBy, inlineHere, type ModelPlaces } from "./spice/includes.js";
+
+export interface ModelFile {
+  /** The netlist's card that includes it. */
+  card: string;
+  path: string;
+  /** The subcircuits and models that a part can name, as written. */
+  defines: string[];
+  /** Why it can't be read. */
+  fault: string | null;
+}
+
+/** A design as its parts' models are judged. */
+export interface ModelledDesign {
+  circuit: KicadCircuit;
+  netlist: Netlist;
+  files: readonly ModelFile[];
+  /** What KiCad said while it exported. */
+  errors: readonly string[];
+}
+
+export interface PartModel {
+  name: string;
+  /** The path of the file that it is in, or should be in. */
+  file: string | null;
+  fault: ModelFault | null;
+}
+
+export interface ModelFault {
+  /** The file that it is about; empty when it is about none. */
+  file: string;
+  /** What follows the file's name: " is missing", or ": an encrypted model". */
+  says: string;
+  /** Ways out: "put it back". */
+  mend: string[];
+}
+
+const NAMES_SHOWN = 5;
+const NOT_FOUND = "not found";
+
+/** Reads every model file that the netlist's include cards name; call it in a thread. */
+export async function modelFiles(cards: KicadCircuit["includes"], places: ModelPlaces): Promise<ModelFile[]> {
+  const files: ModelFile[] = [];
+  for (const { text: card, tokens } of cards) {
+    const path = resolve(places.base, includedBy(card)?.name ?? tokens[1] ?? "");
+    const { text, issues } = await inlineHere(card, places);
+    const fatal = issues.find((issue) => issue.fatal);
+    const nested = fatal && fatal.file !== "the circuit" && basename(fatal.file) !== basename(path);
+    const fault = fatal ? joined([nested && basename(fatal.file), fatal.text], ": ") : null;
+    files.push({ card, path, defines: definedIn(readDeck(text)), fault });
+  }
+  return files;
+}
+
+/** Null for a part that needs no model, or whose model can't be told. */
+export type ModelFinder = (ref: string) => PartModel | null;
+
+export function modelFinder(design: ModelledDesign): ModelFinder {
+  const { circuit, netlist, files } = design;
+  const parts = new Map(netlist.parts.map((part) => [part.ref, part]));
+  const elements = new Map(circuit.parts.map((element) => [element.ref, element]));
+  const typed = definedIn(readDeck([...circuit.models.map(({ text }) => text), ...circuit.keep].join("\n")));
+  /** The file of each name; null for one that the schematic itself defines. */
+  const places = new Map<string, ModelFile | null>();
+  for (const file of files.toReversed()) for (const name of file.defines) places.set(modelKey(name), file);
+  for (const name of typed) places.set(modelKey(name), null);
+  return (ref) => {
+    const [part, element] = [parts.get(ref), elements.get(ref)];
+    if (element) return modelInDeck(files, places, part, element);
+    return part && circuit.missing.includes(ref) ? unloadedModel(design, part) : null;
+  };
+}
+
+export const faultText = ({ file, says, mend }: ModelFault): string => `${file}${says}. ${eitherOf(mend)}`;
+
+/** "Put it back, or exclude it" */
+export const eitherOf = (ways: readonly string[]): string =>
+  capitalize([ways.slice(0, -1).join(", "), ways.at(-1)!].filter(Boolean).join(", or "));
+
+/** The names that a card outside them can reach: a subcircuit's own models stay inside it. */
+export function definedIn({ cards }: SpiceDeck): string[] {
+  const names: string[] = [];
+  let depth = 0;
+  for (const { kind, name: word, tokens } of cards) {
+    if (kind !== "dot") continue;
+    if (depth === 0 && (word === "subckt" || word === "model") && tokens[1] !== undefined) names.push(tokens[1]);
+    if (word === "subckt") depth++;
+    else if (word === "ends") depth = Math.max(0, depth - 1);
+  }
+  return names;
+}
+
+function modelInDeck(
+  files: readonly ModelFile[],
+  places: ReadonlyMap<string, ModelFile | null>,
+  part: NetlistPart | undefined,
+  { ref, letter, tail }: CircuitPart,
+): PartModel | null {
+  const words = tail.filter((token) => !isParam(token));
+  const name = letter === "X" ? words[0] : "DQJMZ".includes(letter) ? words.at(-1) : undefined;
+  if (name === undefined) return null;
+  const known = words.map(modelKey).find((key) => places.has(key));
+  const file = known === undefined ? fileOf(files, part) : places.get(known);
+  if (file?.fault) return { name, file: file.path, fault: unread(file) };
+  if (known !== undefined) return { name, file: file?.path ?? null, fault: null };
+  const mend = [`give ${ref} a model (sim_model_add)`];
+  return { name, file: null, fault: { file: "", says: `no model file has ${name}`, mend } };
+}
+
+/** A part whose model KiCad could not load. Null when the schematic names none. */
+function unloadedModel(design: ModelledDesign, part: NetlistPart): PartModel | null {
+  const { "Sim.Library": library = "", "Sim.Name": name = "" } = part.fields;
+  if (library === "") return null;
+  const title = titleOf(library);
+  const file = fileOf(design.files, part);
+  const fault = (says: string, ...mend: string[]): PartModel => {
+    return { name, file: file?.path ?? library, fault: { file: title, says, mend } };
+  };
+  // KiCad 9 writes the project's folder for a library that it does not find.
+  if (!file || file.fault === NOT_FOUND)
+    return fault(" is missing", `put it back (the schematic names ${library})`, "add it again with sim_model_add");
+  if (file.fault) return { name, file: file.path, fault: unread(file) };
+  const said = design.errors.map((line) => /([^/\\]+):(\d+:\d+: .+)$/.exec(line)).find((found) => found?.[1] === title);
+  if (said)
+    return fault(
+      ` can’t be read by KiCad (${said[2]})`,
+      "mend that line of it",
+      "add the models without the rest of the file (sim_model_add with text)",
+    );
+  if (file.defines.some((one) => modelKey(one) === modelKey(name)))
+    return fault(` has ${name}, but KiCad can’t load it`, "choose the model again in KiCad");
+  const has = firstFew(file.defines.toSorted(byLikeness(name)), NAMES_SHOWN, ", ");
+  return fault(` has no model ${name}${bracketed(has && `it has ${has}`)}`, "set Sim.Name to one that it has");
+}
+
+function unread({ path, fault }: ModelFile): ModelFault {
+  if (fault === NOT_FOUND)
+    return { file: titleOf(path), says: " is missing", mend: [`put it back at ${path}`, "add it with sim_model_add"] };
+  const [, says = fault!, mend = "mend the file"] = /^(.*?)\. (.*?)\.?$/s.exec(fault!) ?? [];
+  return { file: path, says: `: ${says}`, mend: [lowerFirst(mend)] };
+}
+
+/** The included file that the part's fields name. KiCad writes one of its own for an IBIS model. */
+const fileOf = (files: readonly ModelFile[], part: NetlistPart | undefined): ModelFile | undefined => {
+  const library = titleOf(part?.fields["Sim.Library"] ?? "");
+  return files.find(({ path }) => part && [library, `${part.ref}.cache`].includes(titleOf(path)));
+};
+
+/** Paths are of the machine on which the schematic was drawn. */
+const titleOf = (path: string) => lastPart(path.replaceAll("\\", "/"));
+
+/** ngspice finds "nmos" in "nmos.1", a model for some sizes. */
+const modelKey = (name: string) => name.toLowerCase().replace(/\.\d+$/, "");
+
+const byLikeness = (name: string) => {
+  const shared = (other: string) => {
+    let i = 0;
+    while (i < name.length && name[i]!.toLowerCase() === other[i]?.toLowerCase()) i++;
+    return i;
+  };
+  return (a: string, b: string) => shared(b) - shared(a);
+};

@@ -1,0 +1,65 @@
+// Benches that lack something, on KiCad's demos: each says what, in words by which one can mend it.
+
+import { cpSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { BenchFields } from "@gavrovesk/protocol/sim/document";
+import { expect, it } from "vitest";
+import { DEMOS, scratch } from "../../../../testing/kicad.js";
+import { chat } from "../mcp/chat.js";
+
+type Fields = Partial<BenchFields>;
+
+const OP: Fields = { analysis: { kind: "op" } };
+const AC: Fields = { analysis: { kind: "ac", sweep: "dec", points: 5, start: "1", stop: "1Meg" } };
+const WITHOUT_U1: Fields = { ...OP, scope: { sheets: [], parts: ["R1", "R2", "C1", "C2", "V1"] } };
+const source = (value: string) => ({ id: "VIN", kind: "V", pos: "/lowpass", neg: "GND", value }) as const;
+const load = (value: string) => ({ id: "RLOAD", kind: "R", pos: "VDD", neg: "GND", value }) as const;
+
+const DESIGNS: [name: string, spoil: (folder: string) => void, benches: [Fields, RegExp][]][] = [
+  [
+    "without its library",
+    (folder) => rmSync(join(folder, "ad8051.lib")),
+    [
+      [OP, /did not run.*\nError: U1: ad8051\.lib is missing\. Put it back .*, or exclude it from the bench\n/],
+      [WITHOUT_U1, /: ran · /],
+    ],
+  ],
+  [
+    "with a wrong name in Sim.Name",
+    (folder) => {
+      const sheet = join(folder, "sallen_key.kicad_sch");
+      writeFileSync(sheet, readFileSync(sheet, "utf8").replace('"Sim.Name" "AD8051"', '"Sim.Name" "AD8015"'));
+    },
+    [
+      [OP, /\nError: U1: ad8051\.lib has no model AD8015 \(it has AD8051\)\. Set Sim\.Name to one that it has, or/],
+      [WITHOUT_U1, /: ran · /],
+    ],
+  ],
+  [
+    "as it is",
+    () => {},
+    [
+      [
+        { ...OP, exclude: ["R1"], sweep: { target: "R1", values: ["1k", "2k"] } },
+        /Sweep R1: R1 is not in this bench \(left out by the bench\), so its value would change nothing/,
+      ],
+      [{ ...AC, exclude: ["V1"], elements: [source("1")] }, /: ran .*Warning: No source has an AC value, so every /s],
+      [{ ...OP, elements: [load("1M")] }, /: ran .*\nWarning: RLOAD: “1M” is 1 mΩ here; write 1Meg/s],
+      [
+        { analysis: { kind: "ac", sweep: "dec", points: 5, start: "100", stop: "1M" } },
+        /Error: Analysis: stop 1M is below start 100: M is milli; write 1Meg\n/,
+      ],
+    ],
+  ],
+];
+
+it.each(DESIGNS)("says what the benches of sallen_key lack %s", async (_name, spoil, benches) => {
+  const design = scratch("design");
+  cpSync(join(DEMOS, "simulation/sallen_key"), design, { recursive: true });
+  spoil(design);
+  const { call } = await chat({ design, kicadCli: "kicad-cli" }, "plan");
+  for (const [i, [bench, said]] of benches.entries()) {
+    await call("sim_bench_edit", { ops: [{ op: "add", bench: { name: "Try", ...bench } }] });
+    expect(await call("sim_run", { bench: `SB-${i + 1}` })).toMatch(said);
+  }
+});
