@@ -4,7 +4,7 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { editPcb } from "@gavrovesk/hub/design/pcbedit";
+import { changeBoard } from "@gavrovesk/hub/design/pcbedit";
 import { parsePcbOps } from "@gavrovesk/hub/design/pcbops";
 import { discoverDesigns } from "@gavrovesk/hub/kicad/designs";
 import { emptyLayout } from "@gavrovesk/hub/layout/model";
@@ -16,7 +16,7 @@ async function measure(demo: string, ref: string, under: number): Promise<Row[]>
   const root = projectIn(folder, join(DEMOS, demo));
   const [design] = await discoverDesigns(root);
   const edit = async () => {
-    const result = await editPcb({
+    const result = await changeBoard({
       root,
       design: design!,
       cli: "kicad-cli",

@@ -467,8 +467,8 @@ export class Hub {
   editSchematic(projectId: string, edit: SchEdit) {
     return edits.editSchematic(this, projectId, edit);
   }
-  editPcb(projectId: string, threadId: string | null, ops: readonly unknown[], apply: boolean) {
-    return edits.editPcb(this, projectId, threadId, ops, apply);
+  editPcb(projectId: string, call: edits.PcbCall) {
+    return edits.editPcb(this, projectId, call);
   }
   createProject(projectId: string, threadId: string | null, input: { name?: string; layers?: number; kicad?: number }) {
     return edits.createProject(this, projectId, threadId, input);

@@ -214,74 +214,77 @@ export function commandWords(command: string): string {
 
 const operations = (input: Input): Input[] => (Array.isArray(input.ops) ? input.ops.filter(isRecord) : []);
 
-const MOVING = new Set(["place", "move", "rotate", "flip", "edge", "place_near"]);
-const ROUTING = new Set(["track", "connect", "pair"]);
+type OpWords = (op: Input, all: readonly Input[]) => string;
+
+const moving: OpWords = (_, all) => {
+  const refs = [...new Set(toldBy(moving, all).map((op) => word(op, "ref")))];
+  return `Moving ${refs.length === 1 && refs[0] ? refs[0] : plural(refs.length, "part")}`;
+};
+
+const routing: OpWords = (last, all) => {
+  const nets = [
+    ...new Set(toldBy(routing, all).flatMap(({ nets, net }) => (Array.isArray(nets) ? nets : [net]).map(netWord))),
+  ];
+  return `Routing ${nets.length === 1 && nets[0] && last.op !== "pair" ? nets[0] : plural(nets.length, "net")}`;
+};
+
+const aligning: OpWords = ({ refs }) => `Aligning ${Array.isArray(refs) ? refs.length : "the"} parts`;
+const changingZone: OpWords = (op) => `Changing zone ${word(op, "zone")}`.trimEnd();
+
+const clearing: OpWords = (op) => {
+  const near = word(op, "near");
+  return `Clearing ${netWord(op.net) || word(op, "group") || (near ? `copper near ${near}` : "copper")}`;
+};
+
+/** The operations of `pcb_edit` that an agent can ask for. The hub's table of them has to name the same. */
+const BOARD_OP_WORDS = {
+  sync: () => "Syncing the board",
+  netclasses: () => "Writing net classes",
+  stackup: () => "Changing the stackup",
+  outline: () => "Changing the outline",
+  mounting_hole: () => "Adding a mounting hole",
+  keepout: () => "Adding a keepout",
+  rule_area: () => "Adding a keepout",
+  rule_area_delete: () => "Removing a keepout",
+  lock: () => "Locking parts",
+  place: moving,
+  move: moving,
+  rotate: moving,
+  flip: moving,
+  edge: moving,
+  place_near: moving,
+  place_block: (op) => `Placing region ${word(op, "region")}`.trimEnd(),
+  replicate: (op) => `Copying placement from ${word(op, "from") || "a copy"}`,
+  align: aligning,
+  distribute: aligning,
+  zone: (op) => `Changing zone ${word(op, "name")}`.trimEnd(),
+  zone_edit: changingZone,
+  zone_delete: changingZone,
+  track: routing,
+  pair: routing,
+  connect: routing,
+  route_step: (op) =>
+    `Routing ${Array.isArray(op.nets) ? plural(op.nets.length, "net") : word(op, "step") || "the active step"}`,
+  replicate_copper: (op) => `Copying copper from ${word(op, "from") || "a copy"}`,
+  via: ({ net }) => (netWord(net) ? `Adding a via on ${netWord(net)}` : "Adding a via"),
+  stitch: ({ net }) => `Stitching ${netWord(net) || "vias"}`,
+  remove_copper: clearing,
+  cleanup: (op) => `Cleaning up ${netWord(op.net) || word(op, "group") || "copper"}`,
+  extend: ({ net }) => `Extending ${netWord(net) || "a track"}`,
+} satisfies Record<string, OpWords>;
+
+export type BoardOpName = keyof typeof BOARD_OP_WORDS;
+
+/** Chats may hold calls with another name of `remove_copper`. */
+const OP_WORDS: ReadonlyMap<string, OpWords> = new Map([...Object.entries(BOARD_OP_WORDS), ["rip_up", clearing]]);
+
+const toldBy = (words: OpWords, ops: readonly Input[]) => ops.filter((op) => OP_WORDS.get(word(op, "op")) === words);
 
 /** A board edit call, told by its last operation. */
-export function pcbWords(input: Input): string {
+function pcbWords(input: Input): string {
   const ops = operations(input);
   const last = ops.at(-1) ?? {};
-  const op = word(last, "op");
-  const net = netWord(last.net);
-  switch (op) {
-    case "sync":
-      return "Syncing the board";
-    case "netclasses":
-      return "Writing net classes";
-    case "stackup":
-      return "Changing the stackup";
-    case "outline":
-      return "Changing the outline";
-    case "mounting_hole":
-      return "Adding a mounting hole";
-    case "keepout":
-    case "rule_area":
-      return "Adding a keepout";
-    case "rule_area_delete":
-      return "Removing a keepout";
-    case "lock":
-      return "Locking parts";
-    case "align":
-    case "distribute":
-      return `Aligning ${Array.isArray(last.refs) ? last.refs.length : "the"} parts`;
-    case "place_block":
-      return `Placing region ${word(last, "region")}`.trimEnd();
-    case "replicate":
-      return `Copying placement from ${word(last, "from") || "a copy"}`;
-    case "replicate_copper":
-      return `Copying copper from ${word(last, "from") || "a copy"}`;
-    case "route_step":
-      if (Array.isArray(last.nets)) return `Routing ${plural(last.nets.length, "net")}`;
-      return `Routing ${word(last, "step") || "the active step"}`;
-    case "via":
-      return net ? `Adding a via on ${net}` : "Adding a via";
-    case "stitch":
-      return `Stitching ${net || "vias"}`;
-    case "zone":
-      return `Changing zone ${word(last, "name")}`.trimEnd();
-    case "zone_edit":
-    case "zone_delete":
-      return `Changing zone ${word(last, "zone")}`.trimEnd();
-    case "remove_copper":
-    case "rip_up": {
-      const near = word(last, "near");
-      return `Clearing ${net || word(last, "group") || (near ? `copper near ${near}` : "copper")}`;
-    }
-    case "cleanup":
-      return `Cleaning up ${net || word(last, "group") || "copper"}`;
-    case "extend":
-      return `Extending ${net || "a track"}`;
-  }
-  if (MOVING.has(op)) {
-    const refs = [...new Set(ops.filter((o) => MOVING.has(word(o, "op"))).map((o) => word(o, "ref")))];
-    return `Moving ${refs.length === 1 && refs[0] ? refs[0] : plural(refs.length, "part")}`;
-  }
-  if (ROUTING.has(op)) {
-    const routed = ops.filter((o) => ROUTING.has(word(o, "op")));
-    const nets = [...new Set(routed.flatMap((o) => (Array.isArray(o.nets) ? o.nets : [o.net]).map(netWord)))];
-    return `Routing ${nets.length === 1 && nets[0] && op !== "pair" ? nets[0] : plural(nets.length, "net")}`;
-  }
-  return "Editing the board";
+  return OP_WORDS.get(word(last, "op"))?.(last, ops) ?? "Editing the board";
 }
 
 /** A schematic edit call, told by its last operation. */

@@ -10,7 +10,6 @@ import { settleCopper } from "./copper/settle.js";
 import type { CopperPlan, CopperSettings } from "./copper/types.js";
 import { zone, zoneDelete, zoneEdit } from "./copper/zones.js";
 import type { CopperOp } from "./pcbops/types.js";
-import type { PcbOp } from "./types.js";
 
 export { connectJob, connectLayer } from "./copper/connect.js";
 export { shortNet } from "./copper/names.js";
@@ -25,7 +24,7 @@ export interface CopperOptions {
   /** The text of the project file. */
   project?: string;
   /** What the searches of `connect` operations found, by the operation. One that is missing is searched here. */
-  searched?: ReadonlyMap<PcbOp, ConnectResult>;
+  searched?: ReadonlyMap<CopperOp, ConnectResult>;
 }
 
 /**
@@ -34,7 +33,7 @@ export interface CopperOptions {
  */
 export function copperOps(
   start: BoardFile,
-  ops: readonly PcbOp[],
+  ops: readonly CopperOp[],
   settings: CopperSettings,
   { searched, ...options }: CopperOptions = {},
 ): CopperPlan {
@@ -57,7 +56,8 @@ export function copperOps(
   };
   for (const op of ops) {
     run.steps.push({ expect: [], nets: new Set() });
-    OPERATIONS.get(op.op)?.(run, op, searched?.get(op));
+    const draw = DRAWS[op.op] as Draw<CopperOp>;
+    draw(run, op, searched?.get(op));
   }
   const { settings: _settings, rules: _rules, options: _options, steps, ...plan } = run;
   return { ...plan, text: run.board.text, expect: settleCopper(steps, run.board) };
@@ -65,18 +65,16 @@ export function copperOps(
 
 type Draw<Op> = (run: CopperRun, op: Op, searched: ConnectResult | undefined) => void;
 
-const OPERATIONS = new Map(
-  Object.entries({
-    zone,
-    zone_edit: zoneEdit,
-    zone_delete: zoneDelete,
-    track,
-    pair,
-    connect,
-    via,
-    stitch,
-    remove_copper: removeCopper,
-    extend,
-    cleanup,
-  } satisfies { [Name in CopperOp["op"]]: Draw<Extract<CopperOp, { op: Name }>> }),
-) as ReadonlyMap<string, Draw<PcbOp>>;
+const DRAWS: { [Name in CopperOp["op"]]: Draw<Extract<CopperOp, { op: Name }>> } = {
+  zone,
+  zone_edit: zoneEdit,
+  zone_delete: zoneDelete,
+  track,
+  pair,
+  connect,
+  via,
+  stitch,
+  remove_copper: removeCopper,
+  extend,
+  cleanup,
+};

@@ -13,26 +13,23 @@ import { askHub, type Job, named, offThread, SpareThread } from "../threads.js";
 import type { EditJob, HubCalls } from "./pcbedit/job.js";
 import type { DrawnStep } from "./pcbedit/routing.js";
 import type { drawStep, editInThread } from "./pcbedit/thread.js";
+import type { RouteStepOp } from "./pcbops.js";
 import { fillZones } from "./refill.js";
 import { refused } from "./refused.js";
 import { copyFiles, designSheets } from "./sheets.js";
-import type { PcbEditInput, PcbEditResult, PcbOp } from "./types.js";
+import type { PcbEditInput, PcbEditResult } from "./types.js";
 import { ConflictError, UnwritableError, writeFiles } from "./write.js";
 
 export { freshFindings, newFaults, newOpens } from "./pcbedit/findings.js";
 export { copperSettings } from "./pcbedit/settings.js";
 
-export async function editPcb(input: PcbEditInput): Promise<PcbEditResult> {
-  const { root, ops, heldNow } = input;
-  const {
-    result,
-    writes,
-    ops: settled,
-    solved,
-  } = await inThread(named<typeof editInThread>("editInThread"), input, { ...plainOf(input), solved: [...SOLVED] });
+export async function changeBoard(input: PcbEditInput): Promise<PcbEditResult> {
+  const { root, heldNow } = input;
+  const { result, writes, solved } = await inThread(named<typeof editInThread>("editInThread"), input, {
+    ...plainOf(input),
+    solved: [...SOLVED],
+  });
   takeSolved(solved);
-  // A staged draft makes the operations again later, just as they were made now.
-  for (const [i, op] of settled.entries()) Object.assign(ops[i]!, op);
   if (writes.length === 0) return result;
 
   const kicads = writes.map(({ path }) => path).filter((path) => /\.kicad_(?:pcb|pro)$/.test(path));
@@ -54,7 +51,7 @@ export async function editPcb(input: PcbEditInput): Promise<PcbEditResult> {
 }
 
 /** Has the router draw what a `route_step` stands for, on the board as the input's operations leave it in memory. */
-export const drawRouteStep = (input: Omit<PcbEditInput, "apply">, call: PcbOp): Promise<DrawnStep | Refused> => {
+export const drawRouteStep = (input: Omit<PcbEditInput, "apply">, call: RouteStepOp): Promise<DrawnStep | Refused> => {
   const dry = { ...input, apply: false };
   return inThread(named<typeof drawStep>("drawStep"), dry, { ...plainOf(dry), call });
 };

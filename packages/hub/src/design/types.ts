@@ -10,9 +10,10 @@ import type { Refused } from "@gavrovesk/protocol/wire/design";
 import type { PartSwapRequest } from "@gavrovesk/protocol/wire/parts";
 import type { LayoutRecord } from "../layout/model.js";
 import type { LibraryIndex } from "../library/index.js";
+import type { PcbOp } from "./pcbops/types.js";
 import type { FileWrite } from "./write.js";
 
-export type { EditExpectation, PlacedPart, SheetOp };
+export type { EditExpectation, PcbOp, PlacedPart, SheetOp };
 
 export interface NewFile {
   path: string;
@@ -74,9 +75,6 @@ export type SchEditResult = SchEditDone | Refused;
 
 // Board edits
 
-/** One operation of `pcb_edit`; each kind has fields of its own. */
-export type PcbOp = { op: string } & Record<string, unknown>;
-
 export interface PcbEditInput extends EditBase, Partial<Omit<KicadHolds, "openInKicad">> {
   layout: LayoutRecord;
   ops: readonly PcbOp[];
@@ -119,6 +117,11 @@ export interface PcbEditDone {
   summary: string[];
   warnings: string[];
   step: PcbEditStep;
+  /**
+   * The operations with what was settled for them on the way, such as a connection's layer: made again on another version,
+   * they do the same.
+   */
+  ops: readonly PcbOp[];
   /** The board's text; only with `memory`. */
   board?: string;
   /** What the edit did, and what the agent is told of the checks. */

@@ -93,13 +93,20 @@ export async function schStep(hub: Hub, projectId: string, edit: SchEdit): Promi
 
 // Boards
 
-/** `raw` as the agent sent them. `apply` false writes and records nothing. */
+/** A change of the board as it was asked for. */
+export interface PcbCall {
+  /** Null for the person. */
+  threadId: string | null;
+  /** As the agent sent them. */
+  ops: readonly unknown[];
+  /** False writes and records nothing. */
+  apply: boolean;
+}
+
 export async function editPcb(
   hub: Hub,
   projectId: string,
-  threadId: string | null,
-  raw: readonly unknown[],
-  apply: boolean,
+  { threadId, ops: raw, apply }: PcbCall,
 ): Promise<PcbOutcome> {
   if (threadId !== null) requireThread(hub, threadId);
   const gate = async () =>
@@ -126,7 +133,7 @@ export async function editPcb(
     const search = new AbortController();
     if (threadId !== null) hub.searches.set(threadId, search);
     try {
-      return (await pcbStep(hub, projectId, threadId, ops, apply, gate, search.signal)).outcome;
+      return (await pcbStep(hub, projectId, { threadId, ops, apply, gate, signal: search.signal })).outcome;
     } finally {
       if (threadId !== null && hub.searches.get(threadId) === search) hub.searches.delete(threadId);
     }
@@ -143,16 +150,16 @@ export async function unwritable(hub: Hub, projectId: string): Promise<string | 
   return read().catch(() => null);
 }
 
-/** The step itself, for a caller that holds the project's section; `gate` answers a refusal or null. */
-export async function pcbStep(
-  hub: Hub,
-  projectId: string,
-  threadId: string | null,
-  asked: readonly PcbOp[],
-  apply: boolean,
-  gate: () => Promise<string | null>,
-  signal?: AbortSignal,
-): Promise<Kept<PcbOutcome>> {
+interface CheckedPcbCall extends PcbCall {
+  ops: readonly PcbOp[];
+  /** Answers a refusal or null. */
+  gate(): Promise<string | null>;
+  signal?: AbortSignal;
+}
+
+/** The step itself, for a caller that holds the project's section. */
+export async function pcbStep(hub: Hub, projectId: string, call: CheckedPcbCall): Promise<Kept<PcbOutcome>> {
+  const { threadId, ops: asked, apply, gate, signal } = call;
   const refusal = await gate();
   if (refusal !== null) return unkept(refused(refusal));
   if (!hub.kicadCli) return unkept(refused(`Not done: ${NO_KICAD_CLI}`));
@@ -184,12 +191,12 @@ export async function pcbStep(
   const { pcb } = facts.design;
   const { result, kicad, kept, written } =
     draft || !apply
-      ? { result: await pipelines.editPcb({ ...input, ops }), kicad: null, kept: null, written: undefined }
+      ? { result: await pipelines.changeBoard({ ...input, ops }), kicad: null, kept: null, written: undefined }
       : await changeThroughKicad(
           hub,
           projectId,
           held,
-          (_held, heldNow, board) => pipelines.editPcb({ ...input, ops, heldNow, ...(board && { board }) }),
+          (_held, heldNow, board) => pipelines.changeBoard({ ...input, ops, heldNow, ...(board && { board }) }),
           (outcome) => (outcome.ok && outcome.applied ? outcome.files : []),
         );
   if (!result.ok) return unkept(result);
@@ -203,7 +210,7 @@ export async function pcbStep(
   hub.walk().forget(projectId);
   tellBoardEdit(hub, projectId, threadId, done, draft !== null, kicad);
   if (draft && threadId !== null) {
-    await draftChanged(hub, threadId, draft, { kind: "pcb", ops }, done.summary);
+    await draftChanged(hub, threadId, draft, { kind: "pcb", ops: done.ops }, done.summary);
     return { outcome: done, kept };
   }
   await moveRoutingSteps(hub, projectId, threadId, done);

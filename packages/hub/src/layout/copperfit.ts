@@ -10,8 +10,7 @@ import { type ZoneInfo, zones } from "@gavrovesk/kicad/zones";
 import type { Point } from "@gavrovesk/protocol/point";
 import { activeStep } from "../design/connectpool.js";
 import { cornersOf } from "../design/copper/zones.js";
-import type { ZoneOp } from "../design/pcbops/types.js";
-import type { PcbOp } from "../design/types.js";
+import type { OpsByKind } from "../design/pcbops/types.js";
 import type { LayoutRecord, RoutingStep } from "./model.js";
 
 /** A zone as an operation will leave it. */
@@ -26,10 +25,9 @@ export interface ZoneShape {
 }
 
 /** The sentence that refuses zone operations on a board, or null. */
-export function zoneFit(layout: LayoutRecord, board: BoardFile, ops: readonly PcbOp[]): string | null {
+export function zoneFit(layout: LayoutRecord, board: BoardFile, ops: readonly OpsByKind["zone"][]): string | null {
   for (const op of ops) {
-    if (op.op !== "zone" && op.op !== "zone_edit" && op.op !== "zone_delete") continue;
-    const net = op.op === "zone" ? (op.net as string) : (zoneNamed(board, op.zone as string)?.net ?? null);
+    const net = op.op === "zone" ? op.net : (zoneNamed(board, op.zone)?.net ?? null);
     if (net !== null && controlledNet(layout, net))
       return `Not done: ${net} is a controlled net; its copper is track (track, pair or connect), never a zone.`;
     const shape = zoneShape(board, op);
@@ -61,18 +59,19 @@ function zoneNamed(board: BoardFile, id: string): ZoneInfo | undefined {
   }
 }
 
-export function zoneShape(board: BoardFile, op: PcbOp): ZoneShape | null {
+export function zoneShape(board: BoardFile, op: OpsByKind["zone"]): ZoneShape | null {
   if (op.op === "zone") {
-    const { name, net, layers, outline, priority = 0 } = op as unknown as ZoneOp;
+    const { name, net, layers, outline, priority = 0 } = op;
     const polygon = outline === "board" ? (outlinePolygon(board) ?? []) : cornersOf(outline);
     return { name, net, layers, polygon, priority, uuid: null };
   }
-  const { zone: id, set } = op as PcbOp & { zone: string; set?: { priority?: number } };
-  if (op.op !== "zone_edit" || set?.priority === undefined) return null;
+  const priority = op.op === "zone_edit" ? op.set?.priority : undefined;
+  if (priority === undefined) return null;
+  const { zone: id } = op;
   const zone = zoneNamed(board, id);
   if (!zone) return null;
   const { name, net, layers, outline, uuid } = zone;
-  return { name: name ?? id, net, layers, polygon: outline[0] ?? [], priority: set.priority, uuid };
+  return { name: name ?? id, net, layers, polygon: outline[0] ?? [], priority, uuid };
 }
 
 /** Whether two polygons share an area; those whose edges only touch do not. */

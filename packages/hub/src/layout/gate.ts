@@ -2,53 +2,12 @@
 // Each refusal tells the agent what to do instead; the first rule that applies decides which one it reads.
 
 import type { ThreadMode } from "@gavrovesk/protocol/events";
+import { recordOf } from "@gavrovesk/protocol/json";
 import { decisionAgreed } from "@gavrovesk/protocol/layout";
+import type { BoardOpName } from "@gavrovesk/protocol/progress";
 import { activeStep } from "../design/connectpool.js";
+import { isPcbOp, kindOf } from "../design/pcbops/table.js";
 import type { LayoutRecord } from "./model.js";
-
-export const PCB_OPS: readonly string[] = [
-  "sync",
-  "netclasses",
-  "stackup",
-  "outline",
-  "mounting_hole",
-  "keepout",
-  "rule_area",
-  "rule_area_delete",
-  "lock",
-  "place",
-  "move",
-  "rotate",
-  "flip",
-  "edge",
-  "place_near",
-  "place_block",
-  "replicate",
-  "align",
-  "distribute",
-  "zone",
-  "zone_edit",
-  "zone_delete",
-  "track",
-  "pair",
-  "connect",
-  "route_step",
-  "replicate_copper",
-  "via",
-  "stitch",
-  "remove_copper",
-  "cleanup",
-  "extend",
-];
-
-/** The operations that move the part of their `ref`. */
-export const PLACEMENT: readonly string[] = ["place", "move", "rotate", "flip", "edge"];
-
-/** The operations that draw a whole region or routing step. */
-export const WHOLE: readonly string[] = ["place_block", "replicate", "route_step", "replicate_copper"];
-
-/** Net classes live in the project file; everything else is written to the board. */
-export const writesBoard = (op: string): boolean => op !== "netclasses";
 
 export const PLAN_PCB =
   "Plan chat: the board is read-only, so nothing was changed. Read it with board_get and propose the change with next_steps.";
@@ -71,23 +30,26 @@ export interface GateContext {
   unwritable: string | null;
 }
 
-/** An operation as the agent sent it. */
-type Asked = Readonly<Record<string, unknown>>;
+/** An operation as the agent sent it, but for its name. */
+type Asked = Readonly<Record<string, unknown>> & { op: BoardOpName };
 
 /** The sentence that refuses a call as a whole, or null. */
 export function pcbGate(layout: LayoutRecord, asked: readonly unknown[], context: GateContext): string | null {
   if (asked.length === 0) return "Not done: no operations.";
   if (context.mode === "plan") return PLAN_PCB;
-  const ops = asked.map((op): Asked => (typeof op === "object" && op !== null ? (op as Asked) : {}));
-  const names = ops.map(({ op }) => String(op));
-  const unknown = names.find((name) => !PCB_OPS.includes(name));
-  if (unknown !== undefined) return `Not done: ${unknown} is not a pcb_edit operation.`;
+  const ops: Asked[] = [];
+  for (const each of asked) {
+    const { op, ...fields } = recordOf(each);
+    if (!isPcbOp(op)) return `Not done: ${op} is not a pcb_edit operation.`;
+    ops.push({ ...fields, op });
+  }
 
   const fixed = movesFixed(layout, ops);
   if (fixed !== null) return fixed;
-  if (names.filter((name) => WHOLE.includes(name)).length > 1)
+  if (ops.filter(({ op }) => kindOf(op) === "whole").length > 1)
     return "Not done: at most one of place_block, replicate, route_step and replicate_copper per call. Vesk never places or routes a whole board in one go.";
-  if (context.apply && context.unwritable !== null && names.some(writesBoard)) return context.unwritable;
+  if (context.apply && context.unwritable !== null && ops.some(({ op }) => kindOf(op) !== "project"))
+    return context.unwritable;
   return leavesSide(layout, ops) ?? lacksStep(layout, ops);
 }
 
@@ -95,21 +57,14 @@ export function pcbGate(layout: LayoutRecord, asked: readonly unknown[], context
 function movesFixed({ edges }: LayoutRecord, ops: readonly Asked[]): string | null {
   const fixed = new Set<unknown>(edges.flatMap(({ id, fixed }) => (fixed ? id : [])));
   for (const { op, ref, refs, axis } of ops) {
-    const name = String(op);
-    const line = name === "align" || name === "distribute";
-    const moved: readonly unknown[] = line
-      ? Array.isArray(refs)
-        ? refs
-        : []
-      : PLACEMENT.includes(name) || name === "place_near"
-        ? [ref]
-        : [];
+    const kind = kindOf(op);
+    const moved: readonly unknown[] = kind === "part" ? [ref] : kind === "parts" && Array.isArray(refs) ? refs : [];
     const held = moved.find((each) => typeof each === "string" && fixed.has(each));
     if (held === undefined) continue;
     const refusal = `Not done: ${held} is fixed for fit; the person placed it, and it stays where it is.`;
-    if (name === "align")
+    if (op === "align")
       return `${refusal} Line the others up to it: align without ${held}, with to: its ${axis === "y" ? "y" : "x"}.`;
-    return name === "distribute" ? `${refusal} Distribute the others without it.` : refusal;
+    return op === "distribute" ? `${refusal} Distribute the others without it.` : refusal;
   }
   return null;
 }

@@ -124,7 +124,7 @@ export function routedOps({ routed }: RouteStepResult, step: string): PcbOp[] {
       const { nets, layer, centre: center, from, to } = pair;
       return [{ op: "pair", nets, layer, center, from, to, group: step }];
     }
-    const track = { op: "track", net, path, from, ...(to && { to }), group: step };
+    const track: PcbOp = { op: "track", net, path, from, ...(to && { to }), group: step };
     return drop ? [track, { op: "via", net, at: drop, group: step }] : [track];
   });
 }

@@ -3,7 +3,7 @@
 
 import type { McpServer } from "@modelcontextprotocol/server";
 import { z } from "zod";
-import { PCB_OPS } from "../layout/gate.js";
+import { PCB_OPS } from "../design/pcbops/table.js";
 import { fail, lines, text } from "./answers.js";
 import { BOARD_GET, boardGet, boardGetInput } from "./board-tools/get.js";
 import { PCB_EDIT } from "./board-tools/words.js";
@@ -39,7 +39,7 @@ const tools: readonly Registration[] = [
     },
     async (chat, { ops }) => {
       const { projectId } = projectOf(chat);
-      const done = await chat.hub.editPcb(projectId, chat.threadId, ops.map(named), true);
+      const done = await chat.hub.editPcb(projectId, { threadId: chat.threadId, ops: ops.map(named), apply: true });
       if (!done.ok) return fail(done.error);
       const { files, saved, did, facts, keep = [], summary, warnings } = done;
       const head = saved === undefined ? editHead(chat, files) : `Saved v${saved}.`;

@@ -6,7 +6,7 @@ import {
   settleCopper,
   zoneNet,
 } from "@gavrovesk/hub/design/copper";
-import type { PcbOp } from "@gavrovesk/hub/design/types";
+import type { CopperOp } from "@gavrovesk/hub/design/pcbops";
 import type { ClassRow } from "@gavrovesk/hub/layout/model";
 import { copperItems } from "@gavrovesk/kicad/route";
 import { describe, expect, it } from "vitest";
@@ -51,11 +51,15 @@ const board = boardOf(
   filled("GND", "B.Cu", "ground", 30, 0, 35, 5),
   `(zone (net "") (layer "B.Cu") (name "quiet") (keepout (tracks not_allowed)) (polygon ${corners(36, 0, 38, 5)}))`,
 );
-const run = (...ops: PcbOp[]) => copperOps(board, ops, settings);
-const wire = (net: string, ...points: [number, number][]) => ({ op: "track", net, path: [{ layer: "F.Cu", points }] });
+const run = (...ops: CopperOp[]) => copperOps(board, ops, settings);
+const wire = (net: string, ...points: [number, number][]) => ({
+  op: "track" as const,
+  net,
+  path: [{ layer: "F.Cu", points }],
+});
 
 describe("Copper operations", () => {
-  it.each<[PcbOp, string]>([
+  it.each<[CopperOp, string]>([
     [
       { ...wire("VCC", [0, 0], [0.8, 0]), from: "U1.1", width: 0.2 },
       "VCC is in a power class: its tracks are at least 0.5 mm wide; a neck into U1.1 is no narrower than the pad (0.3 mm).",
@@ -126,7 +130,7 @@ describe("Copper operations", () => {
     expect(() => run(op)).toThrow(expect.objectContaining({ name: "EditError", message: refusal }));
   });
 
-  it.each<[PcbOp, string[]]>([
+  it.each<[CopperOp, string[]]>([
     [
       { ...wire("VCC", [0, 0], [0.8, 0]), from: "U1.1", width: 0.3 },
       [
@@ -204,7 +208,7 @@ describe("Copper operations", () => {
   });
 
   it("promise only what later operations leave", () => {
-    const clear = { op: "remove_copper", net: "C" };
+    const clear: CopperOp = { op: "remove_copper", net: "C" };
     const again = wire("C", [0, 10], [5, 10]);
     const gone = { kind: "gone", net: "C", what: "segment", layer: "F.Cu", from: [8, 10], to: [12, 10], left: 0 };
     const drawn = { kind: "segment", net: "C", layer: "F.Cu", from: [0, 10], to: [5, 10], width: 0.2 };

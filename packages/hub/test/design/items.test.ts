@@ -1,5 +1,4 @@
-import { copperOn, type FabStackups, itemOps, parsePcbOps } from "@gavrovesk/hub/design/pcbops";
-import type { PcbOp } from "@gavrovesk/hub/design/types";
+import { copperOn, type FabStackups, type ItemOp, itemOps, parsePcbOps } from "@gavrovesk/hub/design/pcbops";
 import { expect, it } from "vitest";
 import { boardOf, part, THROUGH, track, via } from "../../../kicad/test/copper.js";
 
@@ -15,13 +14,14 @@ const board = boardOf(
   track("C", "55 5", "50 5"),
 );
 const library = async (id: string) => (id.startsWith("MountingHole:") ? `(footprint "${id}")` : null);
-const items = (...ops: PcbOp[]) => itemOps(board, ops, library);
+type Given = Parameters<typeof itemOps>[1][number];
+const items = (...ops: Given[]) => itemOps(board, ops, library);
 
 it("counts the copper that ends on a part's pads", () => {
   expect(["R1", "R2", "H1", "H3", "X1"].map((ref) => copperOn(board, ref))).toEqual([1, 0, 1, 0, 0]);
 });
 
-it.each<[PcbOp, string]>([
+it.each<[Given, string]>([
   [
     { op: "flip", ref: "R1" },
     'R1 has copper on its pads (1 end). Give tracks: "remove" (clears it, then moves the part) or "leave" (moves the part and reports the open ends).',
@@ -86,7 +86,7 @@ it("writes the stackups that a fab publishes", async () => {
     er: (ply) => ("prepreg" in ply ? (ply.prepreg === "7628" ? 4.4 : null) : 4.6),
   };
   const acme = { id: "acme", stackups: "acme" };
-  const parse = (op: object, fab?: typeof acme) => parsePcbOps([{ op: "stackup", ...op }], fab, stackups);
+  const parse = (op: object, fab?: typeof acme) => parsePcbOps([{ op: "stackup", ...op }], fab, stackups) as ItemOp[];
   expect(parse({ count: 4, template: " four " }, acme)).toEqual([
     { op: "stackup", count: 4, template: "FOUR", fab: "acme" },
   ]);

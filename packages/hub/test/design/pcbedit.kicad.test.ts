@@ -2,7 +2,7 @@
 
 import { appendFileSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { drawRouteStep, editPcb } from "@gavrovesk/hub/design/pcbedit";
+import { changeBoard, drawRouteStep } from "@gavrovesk/hub/design/pcbedit";
 import type { DrawnStep } from "@gavrovesk/hub/design/pcbedit/routing";
 import { parsePcbOps } from "@gavrovesk/hub/design/pcbops";
 import { findFootprint } from "@gavrovesk/hub/design/swap";
@@ -49,7 +49,7 @@ async function open(demo: string) {
     footprint: (id) => findFootprint(id, dirname(join(root, design.pro)), "kicad-cli"),
     ...more,
   });
-  const edit = async (...asked: Parameters<typeof input>): Promise<PcbEditResult> => editPcb(await input(...asked));
+  const edit = async (...asked: Parameters<typeof input>): Promise<PcbEditResult> => changeBoard(await input(...asked));
   const read = (file: string) => readFileSync(join(root, file), "utf8");
   const board = () => new BoardFile(design.pcb!, read(design.pcb!));
   return { root, design, input, edit, read, board };
@@ -134,7 +134,7 @@ test("draws removed nets again without a new fault", async () => {
   expect(done(connected).step.counts!.open).toEqual([0, 0]);
 
   const nets = ["/LED4", "Net-(J1-Pin_1)", "Net-(U1-REXT)"];
-  const call = { op: "route_step", nets };
+  const call = { op: "route_step" as const, nets };
   const routed = await drawRouteStep(await input(remove(nets)), call);
   expect(routed).toMatchObject({ ok: true, notes: [expect.stringMatching(/3 of 3 connections drawn/)] });
   const drawn = done(await edit([...remove(nets), ...(routed as DrawnStep).ops]));

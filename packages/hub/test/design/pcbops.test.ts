@@ -1,8 +1,27 @@
-import { opTarget, parsePcbOps } from "@gavrovesk/hub/design/pcbops";
+import { opTarget, PCB_OPS, parsePcbOps, rowOf } from "@gavrovesk/hub/design/pcbops";
+import { PCB_EDIT } from "@gavrovesk/hub/mcp/board-tools/words";
 import { EditError } from "@gavrovesk/kicad/errors";
 import { describe, expect, it } from "vitest";
 
 const parse = (op: object) => parsePcbOps([op])[0];
+
+/** What the agents' text has in an operation's braces: the names of fields, and all words beside them. */
+function toldFields(op: string) {
+  const starts = [...PCB_EDIT.matchAll(/(?<=^- |[;.] )([a-z_]+) \{/gm)];
+  const at = starts.findIndex(([, name]) => name === op);
+  if (at < 0) return null;
+  const text = PCB_EDIT.slice(starts[at]!.index, starts[at + 1]?.index).split("\n")[0]!;
+  let depth = 0;
+  let fields = "";
+  for (const char of text.replace(/"[^"]*"/g, "")) {
+    if (depth > 0 && /[\]}]/.test(char)) depth--;
+    if (depth === 1) fields += char;
+    if (char === "{" || (depth > 0 && char === "[")) depth++;
+    if (depth === 0) fields += ",";
+  }
+  const names = fields.split(/[,|]/).flatMap((field) => /^\s*([a-z]\w*)/i.exec(field)?.[1] ?? []);
+  return { names, words: fields.match(/\w+/g) ?? [] };
+}
 
 describe("Board operations as agents send them", () => {
   it.each<[object, string]>([
@@ -137,17 +156,32 @@ describe("Board operations as agents send them", () => {
     expect(parse(op)).toStrictEqual(passed);
   });
 
+  it("have the fields that agents are told of", () => {
+    // Told once for all operations, another spelling, and what the hub fills in itself.
+    const elsewhere = ["tracks", "reason", "group", "centre", "fab"];
+    const differing = PCB_OPS.flatMap((op) => {
+      const told = toldFields(op);
+      if (!told) return `${op} is not told`;
+      const fields: readonly string[] = rowOf(op).fields;
+      return [
+        ...told.names.flatMap((name) => (fields.includes(name) ? [] : `${op} has no ${name}`)),
+        ...fields.flatMap((name) => (elsewhere.concat(told.words).includes(name) ? [] : `${op} tells no ${name}`)),
+      ];
+    });
+    expect(differing).toEqual([]);
+  });
+
   it("names the operation that stops a call", () => {
     expect(() => parsePcbOps([{ op: "sync" }, { op: "sync" }, { op: "flip" }])).toThrow(/^op 3 \(flip\): ref is/);
   });
 
   it.each<[Parameters<typeof opTarget>[0], string]>([
-    [{ op: "mounting_hole", ref: "H3", size: "M3" }, "mounting_hole H3"],
-    [{ op: "mounting_hole", size: "M3" }, "mounting hole M3"],
+    [{ op: "mounting_hole", at: [0, 0], ref: "H3", size: "M3" }, "mounting_hole H3"],
+    [{ op: "mounting_hole", at: [0, 0], size: "M3" }, "mounting hole M3"],
     [{ op: "rule_area", under: { pad: "J1.1" } }, "rule area under J1.1"],
     [{ op: "route_step", nets: ["A"] }, "route the active step"],
     [{ op: "replicate", from: "io1", to: ["io2", "io3"] }, "replicate io1 to io2, io3"],
-    [{ op: "stitch", net: "GND", along: { net: "RF" } }, "stitch GND along RF"],
+    [{ op: "stitch", net: "GND", along: { net: "RF", offset: 1, pitch: 2 } }, "stitch GND along RF"],
     [{ op: "cleanup", group: "RS-2" }, "cleanup RS-2"],
     [{ op: "sync" }, "sync"],
   ])("labels %j", (op, label) => {

@@ -4,9 +4,11 @@
 import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { SheetOp } from "@gavrovesk/hub/design/types";
+import { PERSON_CONTEXT } from "@gavrovesk/hub/docstore";
 import { changeOf } from "@gavrovesk/hub/hub/drafts/effect";
 import { findKicadCli } from "@gavrovesk/hub/kicad/cli";
 import { BoardFile } from "@gavrovesk/kicad/board";
+import { copperItems } from "@gavrovesk/kicad/route";
 import { expect, it } from "vitest";
 import { DEMOS } from "../../../../testing/kicad.js";
 import { type Stage, stage } from "./stage.js";
@@ -90,17 +92,27 @@ it("has the person review a result whose connections differ from the reviewed on
   expect((await changeOf(hub, projectId, approved.before, approved.after!))!.lines).toEqual(result);
 });
 
-it("makes a staged board edit again on the board as saved", async () => {
+it("makes a staged board edit again on the board as saved, and clears the nets that its group had then", async () => {
   const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicadCli: await findKicadCli() });
   const { hub, projectId, root } = scene;
   rmSync(join(root, SHEET));
   const pcb = "ecc83-pp.kicad_pcb";
   const board = () => readFileSync(join(root, pcb), "utf8");
   const threadId = hub.createThread(projectId, { mode: "review" });
-  const lock = [{ op: "lock", refs: ["C2"] }];
-  expect(await hub.editPcb(projectId, threadId, lock, true)).toMatchObject({ ok: true, files: [pcb] });
+  const layout = await hub.layout();
+  const group = async (net: string, row: object) =>
+    layout.edit(projectId, [{ op: "step", ...row, nets: [net], reason: "why" }], PERSON_CONTEXT);
+  await group("Net-(P3-P1)", { title: "Output", kind: "signals" });
+  const ops = [
+    { op: "lock", refs: ["C2"] },
+    { op: "remove_copper", group: "RS-1" },
+  ];
+  expect(await hub.editPcb(projectId, { threadId, ops, apply: true })).toMatchObject({ ok: true, files: [pcb] });
+  await group("Net-(P2-P1)", { id: "RS-1" });
   writeFileSync(join(root, pcb), board().replace('"Value" "47K"', '"Value" "48K"'));
   expect(await hub.approveDraft(threadId)).toMatchObject({ ok: true, replayed: true });
   const approved = new BoardFile(pcb, board());
   expect([approved.footprint("C2")!.locked, approved.footprint("R4")!.value]).toEqual([true, "48K"]);
+  const nets = new Set(copperItems(approved).map(({ net }) => net));
+  expect([nets.has("Net-(P3-P1)"), nets.has("Net-(P2-P1)")]).toEqual([false, true]);
 });

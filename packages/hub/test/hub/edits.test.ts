@@ -25,7 +25,7 @@ vi.mock(import("@gavrovesk/hub/hub/pipelines"), async (original) => {
     ]),
   ) as unknown as typeof real;
 });
-const { drawRouteStep, editPcb, editSchematic, makeNewProject, parsePcbOps, pcbGate } = vi.mocked(pipelines);
+const { changeBoard, drawRouteStep, editSchematic, makeNewProject, parsePcbOps, pcbGate } = vi.mocked(pipelines);
 
 const BOARD = '(kicad_pcb (version 20241229) (layers (0 "F.Cu" signal) (2 "B.Cu" signal)))\n';
 const waits = { turns: [[{ hang: "polite" as const }]] };
@@ -37,7 +37,7 @@ beforeEach(() => {
     const files = ops.length > 0 ? ["amp.kicad_sch"] : [];
     return { ok: true, files, summary: ["R1 placed", "R2 placed"], placed: [], changes: [] };
   });
-  editPcb.mockImplementation(async ({ root, ops, apply }: PcbEditInput) => {
+  changeBoard.mockImplementation(async ({ root, ops, apply }: PcbEditInput) => {
     if (apply) appendFileSync(join(root, "amp.kicad_pcb"), "\n");
     return {
       ok: true,
@@ -52,6 +52,7 @@ beforeEach(() => {
         drc: null,
         counts: { drc: [0, 1], open: [4, 2] },
       },
+      ops,
     };
   });
   pcbGate.mockReturnValue(null);
@@ -152,7 +153,7 @@ it("makes a staged change in the chat's draft", async () => {
   const place = [{ op: "place" }] as unknown as SchEditInput["ops"];
   expect(await hub.editSchematic(projectId, { threadId, sheet: "amp", ops: place })).toMatchObject({ ok: true });
   const classes = [{ op: "netclasses" }];
-  expect(await hub.editPcb(projectId, threadId, classes, true)).toMatchObject({ ok: true });
+  expect(await hub.editPcb(projectId, { threadId, ops: classes, apply: true })).toMatchObject({ ok: true });
   expect(files.map((file) => readFileSync(file, "utf8"))).toEqual(before);
   expect((await readDraftMeta(hub, threadId)).edits).toEqual([
     { kind: "sch", sheet: "amp", ops: place, placed: [] },
@@ -173,7 +174,7 @@ it("records a board edit with what KiCad found, and starts the turn from the boa
     kicad: "Reloaded.",
     kept: base,
   }));
-  const done = await hub.editPcb(projectId, threadId, [{ op: "move" }], true);
+  const done = await hub.editPcb(projectId, { threadId, ops: [{ op: "move" }], apply: true });
   expect(done).toMatchObject({ ok: true, summary: ["1 done", "Reloaded."], keep: ["Reloaded."] });
   const { runningTurn, turns, steps } = scene.thread(threadId);
   expect(turns[runningTurn!]).toMatchObject({ base, steps: [steps.at(-1)!.commit] });
@@ -183,16 +184,19 @@ it("records a board edit with what KiCad found, and starts the turn from the boa
   });
   expect(scene.events("PcbEdited")).toMatchObject([{ turnId: runningTurn, inDraft: false, kicad: "Reloaded." }]);
 
-  expect(await hub.editPcb(projectId, threadId, [{ op: "move" }], false)).toMatchObject({ ok: true, applied: false });
+  expect(await hub.editPcb(projectId, { threadId, ops: [{ op: "move" }], apply: false })).toMatchObject({
+    ok: true,
+    applied: false,
+  });
   parsePcbOps.mockImplementation(() => {
     throw new Error("operation 1 (move): ref is missing.");
   });
-  expect(await hub.editPcb(projectId, threadId, [{ op: "move" }], true)).toEqual({
+  expect(await hub.editPcb(projectId, { threadId, ops: [{ op: "move" }], apply: true })).toEqual({
     ok: false,
     error: "Not done: operation 1 (move): ref is missing.",
   });
   expect(scene.events("PcbEdited")).toHaveLength(1);
-  await expect(hub.editPcb(projectId, "nobody", [], true)).rejects.toThrow("Chat not found.");
+  await expect(hub.editPcb(projectId, { threadId: "nobody", ops: [], apply: true })).rejects.toThrow("Chat not found.");
 });
 
 it("has the router draw a step on the board that the earlier operations leave, until the person stops it", async () => {
@@ -201,13 +205,13 @@ it("has the router draw a step on the board that the earlier operations leave, u
   const threadId = hub.createThread(projectId);
   await hub.send(threadId, "Go.");
   const call = { op: "route_step", nets: ["A", "B"] };
-  const route = () => hub.editPcb(projectId, threadId, [{ op: "move" }, call], true);
+  const route = () => hub.editPcb(projectId, { threadId, ops: [{ op: "move" }, call], apply: true });
 
   const notes = ["route_step nets: 1 of 2 drawn.", "Not drawn: B."];
-  drawRouteStep.mockResolvedValueOnce({ ok: true, ops: [{ op: "track" }, { op: "via" }], notes });
+  drawRouteStep.mockResolvedValueOnce({ ok: true, ops: [{ op: "track" }, { op: "via" }] as PcbOp[], notes });
   expect(await route()).toMatchObject({ ok: true, keep: notes });
   expect(drawRouteStep).toHaveBeenCalledWith(expect.objectContaining({ ops: [{ op: "move" }] }), call);
-  expect(editPcb.mock.lastCall![0].ops).toEqual([{ op: "move" }, { op: "track" }, { op: "via" }]);
+  expect(changeBoard.mock.lastCall![0].ops).toEqual([{ op: "move" }, { op: "track" }, { op: "via" }]);
 
   drawRouteStep.mockImplementationOnce(
     ({ signal }) =>

@@ -116,7 +116,7 @@ it("has an agent's board edit judged on the editor's unsaved copy, and stages it
   const [x, y] = at("C2");
 
   const move = [{ op: "move", ref: "C2", by: [0, 1], tracks: "remove" }];
-  const done = await hub.editPcb(projectId, threadId, move, true);
+  const done = await hub.editPcb(projectId, { threadId, ops: move, apply: true });
   expect(done).toMatchObject({ ok: true, files: [PCB], summary: expect.arrayContaining([RELOADED]) });
   expect(at("C2")).toEqual([x, y + 1]);
   expect(part(saved(), "R4")).toEqual(turned);
@@ -124,7 +124,9 @@ it("has an agent's board edit judged on the editor's unsaved copy, and stages it
   expect(scene.events("PcbEdited")).toMatchObject([{ threadId, readback: true, ops: [{ target: "move C2" }] }]);
 
   const staged = hub.createThread(projectId, { mode: "review" });
-  expect(await hub.editPcb(projectId, staged, [{ op: "lock", refs: ["C2"] }], true)).toMatchObject({ ok: true });
+  expect(
+    await hub.editPcb(projectId, { threadId: staged, ops: [{ op: "lock", refs: ["C2"] }], apply: true }),
+  ).toMatchObject({ ok: true });
   const locked = () => new BoardFile(PCB, saved()).footprint("C2")!.locked;
   expect(locked()).toBe(false);
   hub.interrupt(threadId);

@@ -36,7 +36,9 @@ it("gives the person every right after a Plan chat's tools used everything first
     expect(await hub.plots().info(root, design, "schematic")).not.toBeNull();
     expect(await hub.fits(projectId, { root, file: design.pcb! }, "C2")).toBeDefined();
   });
-  expect(await hub.editPcb(projectId, null, [{ op: "lock", refs: ["C2"] }], true)).toMatchObject({ applied: true });
+  expect(
+    await hub.editPcb(projectId, { threadId: null, ops: [{ op: "lock", refs: ["C2"] }], apply: true }),
+  ).toMatchObject({ applied: true });
 });
 
 it("makes the 3D model of the board as it is, and as a version recorded it", async () => {

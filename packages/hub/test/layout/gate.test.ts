@@ -1,13 +1,6 @@
+import { PCB_OPS, type ZoneOp } from "@gavrovesk/hub/design/pcbops";
 import { groupNets, overlap, stepFor, zoneFit } from "@gavrovesk/hub/layout/copperfit";
-import {
-  formatRefusal,
-  type GateContext,
-  NEWER_PCB,
-  OLDER_PCB,
-  PCB_OPS,
-  PLAN_PCB,
-  pcbGate,
-} from "@gavrovesk/hub/layout/gate";
+import { formatRefusal, type GateContext, NEWER_PCB, OLDER_PCB, PLAN_PCB, pcbGate } from "@gavrovesk/hub/layout/gate";
 import { emptyLayout, type LayoutRecord, type RoutingStep } from "@gavrovesk/hub/layout/model";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { expect, test } from "vitest";
@@ -74,6 +67,15 @@ test.each([
   else expect(refusal).toBe(answer);
 });
 
+test.each([
+  ...["place", "move", "rotate", "flip", "edge", "place_near"].map((op) => ({ op, ref: "J3" })),
+  ...["align", "distribute"].map((op) => ({ op, refs: ["J1", "J3"], axis: "x" })),
+])("leaves a part that is fixed for fit where it is: $op", (op) => {
+  expect(pcbGate(plan, [{ op: "sync" }, op], direct)).toMatch(/^Not done: J3 is fixed for fit; the person placed it/);
+  const other = JSON.parse(JSON.stringify(op).replace("J3", "J2"));
+  expect(pcbGate({ ...plan, decisions: [] }, [other], direct)).toBeNull();
+});
+
 test("needs a step for route_step without nets", () => {
   expect(pcbGate(emptyLayout(), [{ op: "route_step" }], direct)).toMatch(/^Not done: no active routing step;/);
   expect(pcbGate(emptyLayout(), [{ op: "route_step", nets: ["A"] }], direct)).toBeNull();
@@ -113,7 +115,7 @@ test("refuses zones on controlled nets and over others of the same priority", ()
     `(kicad_pcb (version 20241229) (layers (0 "F.Cu" signal) (2 "B.Cu" signal))
       ${zone("AREA", "", "(keepout (tracks not_allowed))")} ${zone("P3V3", "+3V3", "")} ${zone("OLD", "GND", "(priority 3)")})`,
   );
-  const drawn = {
+  const drawn: ZoneOp = {
     op: "zone",
     name: "G",
     net: "GND",

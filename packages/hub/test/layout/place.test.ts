@@ -20,10 +20,15 @@ const facts = factsOf({ netlist: GADGET, board: boardOf(OUTLINE, ...staged) });
 const { rows } = modelsOf(GADGET);
 const blockOf = (ref: string) => modelFrom(facts, planOf(), rows)!.blocks.find(({ refs }) => refs.includes(ref))!.id;
 
+/** What was made, to be looked at whatever its operations are. */
+function madeBy(expansion: ReturnType<typeof blockOps>) {
+  if (typeof expansion === "string") throw new Error(expansion);
+  return { ...expansion, ops: expansion.ops.map((op): Record<string, unknown> => ({ ...op })) };
+}
+
 function placed(keys: string[], box: LayoutRegion["box"], edges: EdgeItem[] = []) {
   const regions = [item<LayoutRegion>({ id: "r", name: "Here", box, blocks: keys.map(blockOf) })];
-  const made = blockOps(facts, planOf({ regions, edges }), rows, "r");
-  if (typeof made === "string") throw new Error(made);
+  const made = madeBy(blockOps(facts, planOf({ regions, edges }), rows, "r"));
   return { ...made, said: made.ops.map(({ op, ref, anchor, side }) => [op, ref, anchor, side].join(" ").trim()) };
 }
 
@@ -63,8 +68,7 @@ it("places a converter's smallest input capacitor nearest to its pins", () => {
   const pads = (ref: string) => [1, 2, 3].map((pin): [string, string] => [`${ref}-${pin}`, `${pin * 1.5} 0`]);
   const parts = netlist.parts.map(({ ref }, i) => part(ref, `${i * 20} 60`, ...pads(ref)));
   const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [5, 5, 55, 35], blocks: ["u2"] })];
-  const made = blockOps(factsOf({ netlist, board: boardOf(OUTLINE, ...parts) }), planOf({ regions }), [], "r");
-  if (typeof made === "string") throw new Error(made);
+  const made = madeBy(blockOps(factsOf({ netlist, board: boardOf(OUTLINE, ...parts) }), planOf({ regions }), [], "r"));
   expect(made.ops.flatMap(({ ref, anchor }) => (/^[CD]/.test(String(ref)) ? `${ref} ${anchor}` : []))).toEqual([
     "C2 U2.1",
     "C1 U2.1",
@@ -82,8 +86,7 @@ it("packs the large parts of a tight region first, and keeps what still finds no
   const inRegion = (box: LayoutRegion["box"]) => {
     const next = item<LayoutRegion>({ id: "next", box: [box[2], 0, 60, 40], blocks: [] });
     const regions = [item<LayoutRegion>({ id: "r", name: "Here", box, blocks: ["u1"] }), next];
-    const made = blockOps(design, planOf({ regions }), [], "r");
-    if (typeof made === "string") throw new Error(made);
+    const made = madeBy(blockOps(design, planOf({ regions }), [], "r"));
     return [made.ops.find(({ ref }) => ref === "K1")?.at, ...made.notes];
   };
   expect(inRegion([5, 5, 26, 14])).toEqual([[10, 9], "Here is tight: K1 went in first, packed from one end."]);

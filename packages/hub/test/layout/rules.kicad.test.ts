@@ -2,7 +2,7 @@
 
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { editPcb } from "@gavrovesk/hub/design/pcbedit";
+import { changeBoard } from "@gavrovesk/hub/design/pcbedit";
 import { parsePcbOps } from "@gavrovesk/hub/design/pcbops";
 import { runChecks } from "@gavrovesk/hub/kicad/checks";
 import { discoverDesigns } from "@gavrovesk/hub/kicad/designs";
@@ -59,7 +59,7 @@ test("writes a 50 Ω line only over a whole plane, and tells its impedance", asy
   });
   const fixed = { root, design, layout, cli: "kicad-cli", configHome: scratch("config"), netlist: null, before: null };
   const edit = (...ops: object[]) =>
-    editPcb({ ...fixed, ops: parsePcbOps(ops), apply: true, footprint: async () => null });
+    changeBoard({ ...fixed, ops: parsePcbOps(ops), apply: true, footprint: async () => null });
   const points = [5, 35].map((x) => [x, 10]);
   const line = { op: "track", net: "RF", from: "J1.1", to: "J2.1", path: [{ layer: "F.Cu", points }] };
   const tracks = () => copperItems(new BoardFile(design.pcb, readFileSync(join(root, design.pcb), "utf8")));

@@ -3,9 +3,11 @@
 import { copperOps } from "@gavrovesk/hub/design/copper";
 import { newFaults } from "@gavrovesk/hub/design/pcbedit/findings";
 import { itemOps } from "@gavrovesk/hub/design/pcbops";
+import type { BoardSide } from "@gavrovesk/hub/layout/model";
 import { fitsFor, placeNear } from "@gavrovesk/hub/layout/slots";
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { editItems } from "@gavrovesk/kicad/pcbops";
+import type { Point } from "@gavrovesk/protocol/point";
 import { beforeAll, expect, it } from "vitest";
 import { random, rounds } from "../../../../testing/kicad.js";
 import { judgedDemo } from "../design/judged.js";
@@ -17,7 +19,7 @@ beforeAll(async () => void (demo = await judgedDemo(name, stem)));
 const next = random(10);
 const pick = <T>(list: readonly T[]): T | undefined => list[Math.floor(next() * list.length)];
 
-const put = async (board: BoardFile, ref: string, spot: { at: unknown; rotation: number; side?: string }) => {
+const put = async (board: BoardFile, ref: string, spot: { at: Point; rotation: number; side?: BoardSide }) => {
   const { at, rotation, side } = spot;
   const changes = await itemOps(board, [{ op: "place", ref, at, rotation, ...(side && { side }) }], async () => null);
   return editItems(board, changes).text;

@@ -5,7 +5,6 @@ import type { BoardFile } from "@gavrovesk/kicad/board";
 import { EditError } from "@gavrovesk/kicad/errors";
 import { type ClearanceRules, type ConnectResult, type ConnectSpec, padByName } from "@gavrovesk/kicad/route";
 import type { ConnectOp } from "../pcbops/types.js";
-import type { PcbOp } from "../types.js";
 import { rulesOf } from "./run.js";
 import type { CopperSettings } from "./types.js";
 import { widthFor } from "./width.js";
@@ -13,8 +12,7 @@ import { widthFor } from "./width.js";
 const CORRIDOR = 1.5;
 
 /** The one copper layer that a connection can be on; throws `EditError` when its pads leave a choice or none. */
-export function connectLayer(board: BoardFile, op: PcbOp): string {
-  const { net, from, to, layer } = op as unknown as ConnectOp;
+export function connectLayer(board: BoardFile, { net, from, to, layer }: ConnectOp): string {
   if (layer !== undefined) return layer;
   const [first = [], ...others] = [from, to]
     .filter((end) => typeof end === "string")
@@ -25,8 +23,10 @@ export function connectLayer(board: BoardFile, op: PcbOp): string {
 }
 
 /** The search for an operation whose layer is settled. */
-export function connectJob(op: PcbOp, settings: CopperSettings): { spec: ConnectSpec; rules: ClearanceRules } {
-  const { net, from, to, layer, through, corridor, width } = op as unknown as ConnectOp & { layer: string };
+export function connectJob(
+  { net, from, to, layer, through, corridor, width }: ConnectOp & { layer: string },
+  settings: CopperSettings,
+): { spec: ConnectSpec; rules: ClearanceRules } {
   const end = (at: ConnectOp["from"]) => (typeof at === "string" ? at : { via: at.via });
   const spec: ConnectSpec = {
     net,

@@ -21,7 +21,6 @@ import type { Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import { plural } from "@gavrovesk/protocol/text";
 import type { ConnectOp, ExtendOp, PairOp, StitchOp, TrackOp, ViaOp } from "../pcbops/types.js";
-import type { PcbOp } from "../types.js";
 import { connectJob, connectLayer, refuseSearch } from "./connect.js";
 import { apply, type CopperRun, type NewTrack, promise, refuseClose, standingOn, write, writeVias } from "./run.js";
 import { CONTROLLED, neckNote, neckOf, widthFor } from "./width.js";
@@ -55,7 +54,7 @@ export function pair(run: CopperRun, { nets, layer, center, from, to, ...asked }
 
 export function connect(run: CopperRun, op: ConnectOp, searched: ConnectResult | undefined): void {
   const { net, from, to } = op;
-  const layer = connectLayer(run.board, op as unknown as PcbOp);
+  const layer = connectLayer(run.board, op);
   const { spec, rules } = connectJob({ ...op, layer }, run.settings);
   const found = searched ?? connectPath(run.board, standingOn(run.board), spec, rules);
   if (!found.ok) refuseSearch(found);

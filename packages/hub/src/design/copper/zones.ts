@@ -2,7 +2,7 @@
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { EditError } from "@gavrovesk/kicad/errors";
-import { type ZoneEditOp as ZoneChange, zoneNode } from "@gavrovesk/kicad/pcbops";
+import { zoneNode } from "@gavrovesk/kicad/pcbops";
 import { outlinePolygon } from "@gavrovesk/kicad/route";
 import { zones } from "@gavrovesk/kicad/zones";
 import type { Point } from "@gavrovesk/protocol/point";
@@ -47,7 +47,7 @@ export function zone(run: CopperRun, op: ZoneOp): void {
 
 export function zoneEdit(run: CopperRun, { zone, cut: shape, set }: ZoneEditOp): void {
   const cut = shape && cornersOf(shape);
-  apply(run, [{ op: "zone_edit", zone, ...(cut && { cut }), ...(set && { set: set as ZoneChange["set"] & {} }) }]);
+  apply(run, [{ op: "zone_edit", zone, ...(cut && { cut }), ...(set && { set }) }]);
   run.zones++;
   const done = [cut && `cut ${cut.length}-cornered hole`, set && `settings ${Object.keys(set).join(", ")}`];
   run.summary.push(`zone ${zone}: ${done.filter(Boolean).join("; ")}`);

@@ -9,6 +9,7 @@ import { plural } from "@gavrovesk/protocol/text";
 import { type CheckReport, drcProblems } from "../../kicad/checks.js";
 import { boardMajor } from "../../layout/walk/project.js";
 import { boardCounts } from "../counts.js";
+import { isKind } from "../pcbops.js";
 import { hasFills, refill } from "../refill.js";
 import { replaceFile } from "../sheets.js";
 import type { PcbEditDone, PcbEditStep } from "../types.js";
@@ -108,8 +109,6 @@ async function findingsBefore({ job, start, hub, scratch }: Checking): Promise<r
 
 // Zones
 
-const ZONE_OPS: ReadonlySet<string> = new Set(["zone", "zone_edit", "zone_delete"]);
-
 /** Gives the board KiCad's fills; answers the DRC report that KiCad 10 makes on the way. */
 async function fillZones({ job, edited, step, hub }: Checking, folder: string, write: TextWrite) {
   const { design, cli, configHome, layout, report = false } = job;
@@ -132,7 +131,7 @@ async function fillZones({ job, edited, step, hub }: Checking, folder: string, w
   edited.board = new BoardFile(write.path, filled.text);
   edited.summary.push(`Zones refilled by KiCad ${major}: ${plural(filled.zones, "zone")}.`);
 
-  const ops = job.ops.filter(({ op }) => ZONE_OPS.has(op));
+  const ops = job.ops.filter((op) => isKind(op, "zone"));
   if (ops.length === 0) return filled.report;
   if (readZones(edited, edited.board, ops)) step.readback = true;
   const lost = report || !edited.start ? null : lostPlanes(layout, edited.start, edited.board, ops);

@@ -4,7 +4,7 @@
 import type { CheckReport } from "@gavrovesk/protocol/kicad/reports";
 import type { ExportedFacts } from "../../kicad/boardfacts.js";
 import type { FillJob } from "../refill.js";
-import type { PcbEditInput, PcbEditResult, PcbOp } from "../types.js";
+import type { PcbEditInput, PcbEditResult } from "../types.js";
 import type { FileWrite } from "../write.js";
 
 export interface EditJob extends Omit<PcbEditInput, "footprint" | "heldNow" | "board" | "signal"> {
@@ -32,6 +32,4 @@ export interface EditOutcome {
   result: PcbEditResult;
   /** What is left to write; nothing for a refused or a dry run. */
   writes: FileWrite[];
-  /** The operations with what was settled for them on the way, such as a connection's layer. */
-  ops: readonly PcbOp[];
 }

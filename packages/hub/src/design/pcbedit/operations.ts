@@ -12,7 +12,7 @@ import { groupNets, zoneFit } from "../../layout/copperfit.js";
 import { IMPEDANCE_JSON, keepClasses, netclassWrite } from "../../layout/netclasses.js";
 import { connectOffLoop } from "../connectpool.js";
 import { type CopperStep, connectJob, connectLayer, copperOps, zoneNet } from "../copper.js";
-import { COPPER_OPS, itemOps, thatMove } from "../pcbops.js";
+import { type CopperOp, isKind, itemOps, type NetclassesOp, thatMove } from "../pcbops.js";
 import type { PcbOp } from "../types.js";
 import type { EditJob, HubCalls } from "./job.js";
 import { copperSettings } from "./settings.js";
@@ -42,7 +42,7 @@ export async function readStart({ root, design, ops, open }: EditJob, hub: HubCa
     readText(root, design.pro),
     design.pcb === null ? null : readText(root, design.pcb),
   ]);
-  const asks = open && board !== null && ops.some(({ op }) => op !== "netclasses");
+  const asks = open && board !== null && ops.some((op) => !isKind(op, "project"));
   const copy = asks ? await hub.openBoard() : null;
   return copy === null
     ? { project, board, fromEditor: false }
@@ -54,6 +54,8 @@ export interface Edited {
   /** The board before and after; null without one. */
   start: BoardFile | null;
   board: BoardFile | null;
+  /** The operations as they were carried out. */
+  ops: PcbOp[];
   project: string | null;
   /** The impedance targets as they were read and as they are to be. */
   targets: { before: HashedText | null; after: string } | null;
@@ -76,24 +78,10 @@ export interface Edited {
   classes: { ids?: readonly string[] } | null;
 }
 
-/** The fields that tell which part or copper an operation is about. */
-type Named = PcbOp & {
-  ref?: string;
-  refs?: string[];
-  net?: string;
-  nets?: string[];
-  zone?: string;
-  group?: string;
-  groupNets?: string[];
-  along?: { net: string };
-  tracks?: string;
-  classes?: string[];
-};
-
 /** The parts that an operation names. */
-export function partsOf(op: PcbOp): string[] {
-  const { ref, refs } = op as Named;
-  return refs ?? (ref === undefined ? [] : [ref]);
+export function partsOf(op: PcbOp): readonly string[] {
+  if ("refs" in op) return op.refs;
+  return "ref" in op && op.ref !== undefined ? [op.ref] : [];
 }
 
 export async function carryOut(job: EditJob, start: Start, hub: HubCalls, signal: AbortSignal): Promise<Edited> {
@@ -102,6 +90,7 @@ export async function carryOut(job: EditJob, start: Start, hub: HubCalls, signal
   const edited: Edited = {
     start: read,
     board: read,
+    ops: [],
     project: start.project?.text ?? null,
     targets: null,
     summary: [],
@@ -123,9 +112,9 @@ export async function carryOut(job: EditJob, start: Start, hub: HubCalls, signal
 
   const settings = copperSettings(layout, edited.project, job.kicadClasses);
   const run = new Operations(job, edited, hub, settings, signal);
-  for (const op of job.ops as readonly Named[]) {
+  for (const op of job.ops) {
     try {
-      await run.carryOut(op);
+      edited.ops.push(await run.carryOut(op));
     } catch (error) {
       if (error instanceof Refusal) throw error;
       refuse(`Not done: ${(error as Error).message}`);
@@ -143,18 +132,32 @@ function readBoard(file: string, text: string): BoardFile {
 }
 
 /** The nets that a copper operation works on. */
-function workedOn(layout: EditJob["layout"], board: BoardFile, op: Named): readonly string[] {
-  if (op.op === "zone_edit" || op.op === "zone_delete") {
-    // fails when the name stands for no zone, or for several
-    zoneNode(board, op.zone!);
-    return [zoneNet(board, op.zone!) ?? []].flat();
+function workedOn(board: BoardFile, op: CopperOp): readonly string[] {
+  switch (op.op) {
+    case "zone_edit":
+    case "zone_delete":
+      // fails when the name stands for no zone, or for several
+      zoneNode(board, op.zone);
+      return [zoneNet(board, op.zone) ?? []].flat();
+    case "remove_copper":
+    case "cleanup":
+      return op.groupNets ?? [op.net ?? []].flat();
+    case "pair":
+      return op.nets;
+    case "stitch":
+      return [op.along?.net ?? op.net];
+    default:
+      return [op.net];
   }
-  if ((op.op === "remove_copper" || op.op === "cleanup") && op.group !== undefined && op.net === undefined) {
-    op.groupNets = groupNets(layout, op.group) ?? refuse(`Not done: no group or routing step ${op.group}.`);
-    return op.groupNets;
-  }
-  if (op.op === "pair") return op.nets ?? [];
-  return [op.along?.net ?? op.net ?? []].flat();
+}
+
+/** Settles what an operation leaves to the board and the layout plan, so that made again it does the same. */
+function settled(layout: EditJob["layout"], board: BoardFile, op: CopperOp) {
+  if (op.op === "connect") return { ...op, layer: connectLayer(board, op) };
+  if (op.op !== "remove_copper" && op.op !== "cleanup") return op;
+  const { group, groupNets: known, net } = op;
+  if (group === undefined || known || net !== undefined) return op;
+  return { ...op, groupNets: groupNets(layout, group) ?? refuse(`Not done: no group or routing step ${group}.`) };
 }
 
 /** How long the search for one connection may take. */
@@ -169,12 +172,17 @@ class Operations {
     readonly signal: AbortSignal,
   ) {}
 
-  async carryOut(op: Named): Promise<void> {
-    if (op.op === "netclasses") return this.#classes(op);
+  /** Answers the operation as it was done. */
+  async carryOut(op: PcbOp): Promise<PcbOp> {
     const { board } = this.edited;
-    if (op.op === "sync") return this.#sync(board);
-    if (!board) return refuse("Not done: no board.");
-    return COPPER_OPS.has(op.op) ? this.#copper(board, op) : this.#item(board, op);
+    if (op.op === "netclasses") await this.#classes(op);
+    else if (op.op === "sync") await this.#sync(board);
+    else {
+      if (!board) return refuse("Not done: no board.");
+      if (isKind(op, "copper", "zone")) return this.#copper(board, op);
+      await this.#item(board, op);
+    }
+    return op;
   }
 
   get #project(): { project?: string } {
@@ -182,15 +190,15 @@ class Operations {
     return project === null ? {} : { project };
   }
 
-  async #copper(board: BoardFile, op: Named): Promise<void> {
+  async #copper(board: BoardFile, asked: CopperOp): Promise<CopperOp> {
     const { edited, job } = this;
-    for (const net of workedOn(job.layout, board, op)) edited.nets.add(net);
-    const clash = zoneFit(job.layout, board, [op]);
+    const op = settled(job.layout, board, asked);
+    for (const net of workedOn(board, op)) edited.nets.add(net);
+    const clash = isKind(op, "zone") ? zoneFit(job.layout, board, [op]) : null;
     if (clash !== null) refuse(clash);
 
-    const searched = new Map<PcbOp, ConnectResult>();
+    const searched = new Map<CopperOp, ConnectResult>();
     if (op.op === "connect") {
-      op.layer = connectLayer(board, op);
       const { spec, rules } = connectJob(op, this.settings);
       searched.set(op, await connectOffLoop(board, { ...spec, timeLimit: SEARCH_MS }, rules, this.signal));
     }
@@ -198,10 +206,11 @@ class Operations {
     edited.wroteCopper = true;
     edited.needsFill = true;
     edited.vacated ||= removed > 0;
+    return op;
   }
 
   /** Answers how many tracks and vias went. */
-  #draw(board: BoardFile, op: PcbOp, searched?: ReadonlyMap<PcbOp, ConnectResult>): number {
+  #draw(board: BoardFile, op: CopperOp, searched?: ReadonlyMap<CopperOp, ConnectResult>): number {
     const { edited } = this;
     const plan = copperOps(board, [op], this.settings, { ...this.#project, ...(searched && { searched }) });
     edited.board = plan.board;
@@ -215,9 +224,9 @@ class Operations {
     return plan.removed.segments + plan.removed.vias;
   }
 
-  async #item(start: BoardFile, op: Named): Promise<void> {
+  async #item(start: BoardFile, op: Exclude<PcbOp, CopperOp>): Promise<void> {
     const { edited, hub } = this;
-    if (op.tracks === "remove")
+    if ("tracks" in op && op.tracks === "remove")
       for (const ref of thatMove(start, op, partsOf(op))) {
         // a part without a net has no copper to lose
         if (!edited.board!.footprint(ref)?.pads.some(({ net }) => net !== undefined)) continue;
@@ -259,7 +268,7 @@ class Operations {
     edited.warnings.push(...done.warnings);
   }
 
-  async #classes({ classes: ids }: Named): Promise<void> {
+  async #classes({ classes: ids }: NetclassesOp): Promise<void> {
     const { edited, job } = this;
     const { layout, root, design } = job;
     if (edited.project === null) return refuse(`Not done: ${design.pro} is missing.`);

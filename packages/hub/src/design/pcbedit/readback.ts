@@ -12,7 +12,7 @@ import type { LayoutRecord } from "../../layout/model.js";
 import { classMismatches } from "../../layout/netclasses.js";
 import { boardMajor } from "../../layout/walk/project.js";
 import { settleCopper } from "../copper.js";
-import type { PcbOp } from "../types.js";
+import type { OpsByKind } from "../pcbops.js";
 import type { EditJob, HubCalls } from "./job.js";
 import { type Edited, refuse } from "./operations.js";
 
@@ -110,15 +110,15 @@ async function readClasses(
 
 // Zones
 
-type ZoneOp = PcbOp & { name?: string; zone?: string; set?: { name?: string } };
+type ZoneOp = OpsByKind["zone"];
 
 /** Tells how KiCad filled the zones that were drawn or changed; answers whether all of them are there. */
 export function readZones({ summary, warnings }: Edited, board: BoardFile, ops: readonly ZoneOp[]): boolean {
-  const drawn = ops.filter(({ op }) => op !== "zone_delete");
+  const drawn = ops.filter((op) => op.op !== "zone_delete");
   let all = drawn.length > 0;
   const told = new Set<ZoneInfo>();
   for (const op of drawn) {
-    const named = op.name ?? op.zone!;
+    const named = nameOf(op);
     const zone = zoneOf(board, op);
     if (!zone) {
       warnings.push(`The KiCad refill has no zone ${named}.`);
@@ -142,12 +142,15 @@ export function readZones({ summary, warnings }: Edited, board: BoardFile, ops: 
 
 const isCopper = ({ keepout, teardrop }: ZoneInfo): boolean => keepout === null && !teardrop;
 
-function zoneOf(board: BoardFile, { op, name, zone, set }: ZoneOp): ZoneInfo | undefined {
+/** What an operation calls its zone: its name, its uuid or NET@LAYER. */
+const nameOf = (op: ZoneOp) => (op.op === "zone" ? op.name : op.zone);
+
+function zoneOf(board: BoardFile, op: Exclude<ZoneOp, { op: "zone_delete" }>): ZoneInfo | undefined {
   const copper = zones(board).filter(isCopper);
-  const called = op === "zone" ? name : set?.name;
+  const called = op.op === "zone" ? op.name : op.set?.name;
   if (called !== undefined) return copper.find((each) => each.name === called);
   try {
-    const node = zoneNode(board, zone!);
+    const node = zoneNode(board, nameOf(op));
     return copper.find((each) => each.node === node);
   } catch {
     return undefined;
@@ -168,7 +171,7 @@ export function lostPlanes(
     const had = areaOf(before, net, layer);
     const has = areaOf(after, net, layer);
     if (had - has <= Math.max(1, 0.02 * had)) continue;
-    const names = ops.map(({ op, name, zone }) => (op === "zone" ? name : zone));
+    const names = ops.map(nameOf);
     const subject = names.length === 1 ? `zone ${names[0]} takes` : `zones ${names.join(", ")} take`;
     const [loss, from, to] = [had - has, had, has].map(Math.round);
     return `Not done: ${subject} ${loss} mm² of ${net}'s plane on ${layer} (${from} → ${to} mm²). Nothing was written.`;

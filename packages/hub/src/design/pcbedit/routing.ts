@@ -8,14 +8,14 @@ import { namedStep, routedOps, routeNotes, stepSpec } from "../../layout/routest
 import { planesDone } from "../connectpool/progress.js";
 import { activeStep, routeOffLoop } from "../connectpool.js";
 import { shortNet } from "../copper.js";
-import type { PcbOp } from "../types.js";
+import type { PcbOp, RouteStepOp } from "../pcbops.js";
 import type { EditJob, HubCalls } from "./job.js";
 import { carryOut, Refusal, readStart, refuse } from "./operations.js";
 import { copperSettings } from "./settings.js";
 
 export interface RouteJob extends EditJob {
   /** The `route_step`; the job's operations are those before it. */
-  call: PcbOp;
+  call: RouteStepOp;
 }
 
 /** What a call draws, and what there is to say of it. */
@@ -76,9 +76,7 @@ function checkPlanes(step: RoutingStep, board: BoardFile): void {
 }
 
 /** The step that a call means. */
-function stepOf(call: PcbOp, layout: LayoutRecord, board: BoardFile): RoutingStep {
-  const { step, nets, layers, viaBudget } = call as PcbOp &
-    Partial<{ step: string; nets: string[]; layers: string[]; viaBudget: number }>;
+function stepOf({ step, nets, layers, viaBudget }: RouteStepOp, layout: LayoutRecord, board: BoardFile): RoutingStep {
   if (nets) return namedStep(nets, layers ?? copperLayers(board.layers.copper), viaBudget ?? null);
   if (step !== undefined)
     return layout.steps.find(({ id }) => id === step) ?? refuse(`Not done: no routing step ${step}.`);

@@ -21,24 +21,30 @@ export async function runEdit(job: EditJob, hub: HubCalls, signal: AbortSignal):
   try {
     const start = await readStart(job, hub);
     const edited = await carryOut(job, start, hub, signal);
-    return { ...(await finish(job, start, edited, hub)), ops: job.ops };
+    return await finish(job, start, edited, hub);
   } catch (error) {
     if (!(error instanceof Refusal)) throw error;
-    return { result: { ok: false, error: error.message }, writes: [], ops: job.ops };
+    return { result: { ok: false, error: error.message }, writes: [] };
   }
 }
 
-type Finished = Omit<EditOutcome, "ops">;
-
-async function finish(job: EditJob, start: Start, edited: Edited, hub: HubCalls): Promise<Finished> {
-  const { summary, warnings } = edited;
+async function finish(job: EditJob, start: Start, edited: Edited, hub: HubCalls): Promise<EditOutcome> {
+  const { summary, warnings, ops } = edited;
   const writes = plannedWrites(job, start, edited);
   const step: PcbEditStep = {
     ops: job.ops.map((op) => ({ op: op.op, target: opTarget(op) })),
     readback: false,
     drc: null,
   };
-  const done = { ok: true, applied: false, files: writes.map(({ path }) => path), summary, warnings, step } as const;
+  const done = {
+    ok: true,
+    applied: false,
+    files: writes.map(({ path }) => path),
+    summary,
+    warnings,
+    step,
+    ops,
+  } as const;
   if (job.memory) return { result: { ...done, ...(edited.board && { board: edited.board.text }) }, writes: [] };
   if (!job.apply) {
     if (edited.wroteCopper && edited.board) await tryRouting(job, edited, edited.board, step, hub);

@@ -15,10 +15,9 @@ import { plural } from "@gavrovesk/protocol/text";
 import { edgePlacement } from "../../layout/edges.js";
 import { rule } from "../../layout/rules.js";
 import { alignMoves, distributeMoves, type Move, type PartSpot, placeNear, spotFor } from "../../layout/slots.js";
-import type { PcbOp } from "../types.js";
-import { PLACING } from "./parse.js";
 import { FAB_STACKUPS, type FabStackups, stackupFor, templatePlies } from "./stackup.js";
-import type { ItemOp, MountingHoleOp, PlaceInOp, PlaceNearOp, StackupOp } from "./types.js";
+import { isKind } from "./table.js";
+import type { ItemOp, MountingHoleOp, OpsByKind, PcbOp, PlaceInOp, PlaceNearOp, StackupOp } from "./types.js";
 
 /** By screw size: the library's hole, and how far copper keeps off its centre for the largest common head. */
 const MOUNTING_HOLES = rule("LW-304").params.holes;
@@ -28,23 +27,19 @@ const EDGE_MARGIN = 1;
 
 export type FootprintReader = (id: string) => Promise<string | null | undefined>;
 
-/** Operations that the hub replaces by plainer ones before a board is edited. */
-const EXPANDED: ReadonlySet<string> = new Set(["place_block", "replicate", "replicate_copper", "route_step"]);
-
 /** `footprint` reads a library footprint as KiCad finds it for the project. Throws `EditError`. */
 export async function itemOps(
   board: BoardFile,
-  ops: readonly PcbOp[],
+  ops: readonly (ItemOp | OpsByKind["whole"])[],
   footprint: FootprintReader,
   stackups: FabStackups = FAB_STACKUPS,
 ): Promise<BoardItemOp[]> {
   const refs = new Set(board.footprints().map(({ reference }) => reference));
   const changes: BoardItemOp[] = [];
-  for (const asked of ops) {
-    if (EXPANDED.has(asked.op))
-      throw new EditError(`${asked.op} is arranged by the hub before the step; it reached the board unexpanded.`);
-    const op = asked as unknown as ItemOp;
-    if (PLACING.has(op.op) || "axis" in op) mayMove(board, refs, op);
+  for (const op of ops) {
+    if (isKind(op, "whole"))
+      throw new EditError(`${op.op} is arranged by the hub before the step; it reached the board unexpanded.`);
+    if (isKind(op, "part", "parts")) mayMove(board, refs, op);
     if (op.op === "mounting_hole") changes.push(await mountingHole(board, refs, op, footprint));
     else if (op.op === "stackup") changes.push(await stackupChange(board, op, stackups));
     else changes.push(...searched(() => changesOf(board, op)));
@@ -53,21 +48,20 @@ export async function itemOps(
 }
 
 /** Refuses to move parts that the board lacks, or whose copper would be left behind unasked. */
-function mayMove(board: BoardFile, refs: ReadonlySet<string>, op: ItemOp): void {
-  const named = "refs" in op ? op.refs : "ref" in op && op.ref !== undefined ? [op.ref] : [];
+function mayMove(board: BoardFile, refs: ReadonlySet<string>, op: OpsByKind["part" | "parts"]): void {
+  const named = "refs" in op ? op.refs : [op.ref];
   for (const ref of named) if (!refs.has(ref)) throw new EditError(`No footprint ${ref} on ${board.file}.`);
-  if ("tracks" in op && op.tracks === "leave") return;
-  for (const ref of thatMove(board, op as PcbOp, named)) {
+  if (op.tracks === "leave") return;
+  for (const ref of thatMove(board, op, named)) {
     const ends = copperOn(board, ref);
     if (ends === 0) continue;
-    throw new EditError("tracks" in op && op.tracks === "remove" ? hasForeignCopper(ref, ends) : hasCopper(ref, ends));
+    throw new EditError(op.tracks === "remove" ? hasForeignCopper(ref, ends) : hasCopper(ref, ends));
   }
 }
 
 /** Of the parts that an operation names, those that it moves: one that is in line already keeps its place and its copper. */
-export function thatMove(board: BoardFile, asked: PcbOp, named: readonly string[]): readonly string[] {
-  const op = asked as unknown as ItemOp;
-  if (!("axis" in op) || !named.every((ref) => board.footprint(ref))) return named;
+export function thatMove(board: BoardFile, op: PcbOp, named: readonly string[]): readonly string[] {
+  if (!isKind(op, "parts") || !named.every((ref) => board.footprint(ref))) return named;
   return changesOf(board, op).flatMap((change) => (change.op === "move" ? change.ref : []));
 }
 
@@ -96,7 +90,7 @@ async function stackupChange(board: BoardFile, op: StackupOp, stackups: FabStack
   return { op: "stackup", count, plies, ...(onRemoved !== undefined && { onRemoved }) };
 }
 
-function changesOf(board: BoardFile, op: Exclude<ItemOp, StackupOp>): BoardItemOp[] {
+function changesOf(board: BoardFile, op: Exclude<ItemOp, StackupOp | MountingHoleOp>): BoardItemOp[] {
   switch (op.op) {
     case "outline":
     case "keepout":
@@ -132,7 +126,8 @@ function changesOf(board: BoardFile, op: Exclude<ItemOp, StackupOp>): BoardItemO
       return alignMoves(board, op.refs, op.axis, typeof op.to === "number" ? op.to : undefined).map(moved);
     case "distribute":
       return distributeMoves(board, op.refs, op.axis, op.pitch).map(moved);
-    default:
+    case "sync":
+    case "netclasses":
       return [];
   }
 }

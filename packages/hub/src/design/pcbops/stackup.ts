@@ -9,6 +9,7 @@ import { nominalThickness } from "../../fab/matching.js";
 import type { Fab } from "../../fab/registry.js";
 import { defaultFabTemplate, heldTemplates, plyEr, templatesOf } from "../../fab/stackups.js";
 import type { StackupOp } from "./types.js";
+import type { Fields, Need } from "./values.js";
 
 /** A fab as far as its stackups go. */
 export type StackupMaker = Pick<Fab, "id" | "stackups">;
@@ -31,6 +32,33 @@ export const FAB_STACKUPS: FabStackups = {
   standard: defaultFabTemplate,
   er: plyEr,
 };
+
+/** The name of the template that a `stackup` writes; a board of two layers chooses its own by its thickness. */
+export function askedTemplate(
+  { count, template }: Fields,
+  need: Need,
+  fab: StackupMaker | undefined,
+  stackups: FabStackups,
+): string | undefined {
+  const layers = count as number;
+  if (template === undefined) {
+    const standard = stackups.standard(fab, layers);
+    need(standard !== undefined, `no ${layers}-layer stackup in Vesk’s data`);
+    return layers > 2 ? standard!.name : undefined;
+  }
+  const offered = stackups.of(fab).filter((one) => one.layers === layers && one.plies !== null);
+  need(
+    offered.length > 0,
+    `template: the fab publishes no ${layers}-layer stackups; leave template out for Vesk’s default`,
+  );
+  const found = typeof template === "string" ? offered.find((one) => sameTemplate(one, template)) : undefined;
+  const names = offered.slice(0, 6).map(({ name }) => name);
+  need(
+    found !== undefined,
+    `template is one of the fab’s ${layers}-layer stackups with its plies (${names.join(", ")}${offered.length > 6 ? "…" : ""})`,
+  );
+  return found!.name;
+}
 
 /** Throws `EditError` when there is none with its plies. */
 export async function stackupFor(board: BoardFile, op: StackupOp, stackups: FabStackups): Promise<StackupTemplate> {

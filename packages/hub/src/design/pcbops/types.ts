@@ -1,7 +1,7 @@
 // The operations of `pcb_edit` as `parsePcbOps` passes them on. Lengths are mm in board coordinates, angles degrees;
-// a pad is named REF.PIN.
+// a pad is named REF.PIN. A field of type `never` is one that an agent may give in place of another.
 
-import type { Rule } from "@gavrovesk/kicad/pcbops";
+import type { Rule, ZoneEditOp as ZoneChange } from "@gavrovesk/kicad/pcbops";
 import type { ViaSize } from "@gavrovesk/kicad/route";
 import type { Point } from "@gavrovesk/protocol/point";
 import type { EdgeSide } from "../../layout/edges.js";
@@ -13,7 +13,50 @@ export type Tracks = "refuse" | "remove" | "leave";
 export type AreaShape =
   { rect: { at: Point; size: Point }; polygon?: undefined } | { polygon: Point[]; rect?: undefined };
 
+/** All operations, by what they do. `table.ts` has a row for each. */
+export interface OpsByKind {
+  /** Writes the project file, not the board. */
+  project: NetclassesOp;
+  /** Changes the board's set-up, or parts that stay where they are. */
+  board:
+    | SyncOp
+    | StackupOp
+    | OutlineOp
+    | MountingHoleOp
+    | KeepoutOp
+    | RuleAreaOp
+    | { op: "rule_area_delete"; area: string }
+    | { op: "lock"; refs: string[] };
+  /** Moves the part of its `ref`, or those of its `refs`: not one that the person fixed for fit. */
+  part: PlaceOp | MoveOp | RotateOp | FlipOp | EdgeOp | PlaceNearOp | PlaceInOp;
+  parts: AlignOp | DistributeOp;
+  /** Draws or removes copper. */
+  copper: TrackOp | PairOp | ConnectOp | ViaOp | StitchOp | ExtendOp | RemoveCopperOp | CleanupOp;
+  /** Copper, too: draws, changes or deletes a zone. */
+  zone: ZoneOp | ZoneEditOp | ZoneDeleteOp;
+  /** Works on a whole region or routing step; the hub puts plainer operations in its place. A call has at most one. */
+  whole: PlaceBlockOp | ReplicateOp | ReplicateCopperOp | RouteStepOp;
+}
+
+export type OpKind = keyof OpsByKind;
+export type PcbOp = OpsByKind[OpKind];
+
+/** What `copperOps` carries out. */
+export type CopperOp = OpsByKind["copper" | "zone"];
+/** What `itemOps` turns into changes of the board. */
+export type ItemOp = OpsByKind["project" | "board" | "part" | "parts"];
+
 // Setting a board up
+
+export interface SyncOp {
+  op: "sync";
+}
+
+export interface NetclassesOp {
+  op: "netclasses";
+  /** Rows of the layout's class table; all without them. */
+  classes?: string[];
+}
 
 export interface StackupOp {
   op: "stackup";
@@ -64,7 +107,7 @@ export interface RuleAreaOp {
 
 // Placing parts
 
-export interface PlacingOp {
+interface PlacingOp {
   ref: string;
   tracks?: Tracks;
   reason?: string;
@@ -77,6 +120,29 @@ export interface PlaceOp extends PlacingOp {
   side?: BoardSide;
   /** Only from repeating a copy: the counterpart, whose reference's place on the silkscreen is repeated too. */
   fieldsLike?: string;
+}
+
+export interface MoveOp extends PlacingOp {
+  op: "move";
+  by: Point;
+}
+
+export interface RotateOp extends PlacingOp {
+  op: "rotate";
+  angle: number;
+  any?: unknown;
+}
+
+export interface FlipOp extends PlacingOp {
+  op: "flip";
+}
+
+export interface EdgeOp extends PlacingOp {
+  op: "edge";
+  edge: EdgeSide;
+  along: number;
+  inset: number;
+  rotation?: number;
 }
 
 export interface PlaceNearOp extends PlacingOp {
@@ -107,30 +173,55 @@ interface ArrangeOp {
   tracks?: Tracks;
 }
 
-/** What `itemOps` turns into changes of the board. */
-export type ItemOp =
-  | { op: "sync" }
-  | { op: "netclasses"; classes?: string[] }
-  | StackupOp
-  | OutlineOp
-  | MountingHoleOp
-  | KeepoutOp
-  | RuleAreaOp
-  | { op: "rule_area_delete"; area: string }
-  | { op: "lock"; refs: string[] }
-  | PlaceOp
-  | (PlacingOp & { op: "move"; by: Point })
-  | (PlacingOp & { op: "rotate"; angle: number; any?: unknown })
-  | (PlacingOp & { op: "flip" })
-  | (PlacingOp & { op: "edge"; edge: EdgeSide; along: number; inset: number; rotation?: number })
-  | PlaceNearOp
-  | PlaceInOp
-  | (ArrangeOp & { op: "align"; to?: number | "first" })
-  | (ArrangeOp & { op: "distribute"; pitch?: number });
+export interface AlignOp extends ArrangeOp {
+  op: "align";
+  to?: number | "first";
+}
+
+export interface DistributeOp extends ArrangeOp {
+  op: "distribute";
+  pitch?: number;
+}
+
+// Whole regions and routing steps
+
+export interface PlaceBlockOp {
+  op: "place_block";
+  region: string;
+  tracks?: Tracks;
+}
+
+/** Left out, `to` stands for every other copy. */
+export interface ReplicateOp {
+  op: "replicate";
+  from: string;
+  to?: string[];
+  tracks?: Tracks;
+}
+
+export interface ReplicateCopperOp {
+  op: "replicate_copper";
+  from: string;
+  to?: string[];
+}
+
+/** Of a recorded step, the active one by default, or of these nets. */
+export interface RouteStepOp {
+  op: "route_step";
+  step?: string;
+  nets?: string[];
+  layers?: string[];
+  viaBudget?: number;
+}
 
 // Copper
 
-export interface ZoneOp {
+interface GroupedOp {
+  /** A net group or a routing step. */
+  group?: string;
+}
+
+export interface ZoneOp extends GroupedOp {
   op: "zone";
   net: string;
   layers: string[];
@@ -143,19 +234,27 @@ export interface ZoneOp {
   thermal?: { gap: number; spoke: number };
 }
 
-export interface ZoneEditOp {
+export interface ZoneEditOp extends GroupedOp {
   op: "zone_edit";
   zone: string;
   cut?: AreaShape;
-  set?: Record<string, unknown>;
+  set?: ZoneChange["set"];
+}
+
+export interface ZoneDeleteOp extends GroupedOp {
+  op: "zone_delete";
+  zone: string;
 }
 
 export type TrackLeg = { via: Point } | { layer: string; points: Point[] };
 
-export interface TrackOp {
+export interface TrackOp extends GroupedOp {
   op: "track";
   net: string;
   path: TrackLeg[];
+  /** With `points`, a path of one leg. */
+  layer?: never;
+  points?: never;
   from?: string;
   /** A pad, "via" or "zone". */
   to?: string;
@@ -163,19 +262,20 @@ export interface TrackOp {
   any?: unknown;
 }
 
-export interface PairOp {
+export interface PairOp extends GroupedOp {
   op: "pair";
   /** P first, as everywhere. */
   nets: [string, string];
   layer: string;
   center: Point[];
+  centre?: never;
   from?: [string, string];
   to?: [string, string];
   width?: number;
   gap?: number;
 }
 
-export interface ConnectOp {
+export interface ConnectOp extends GroupedOp {
   op: "connect";
   net: string;
   /** A pad, or a via that is there already. */
@@ -187,7 +287,7 @@ export interface ConnectOp {
   width?: number;
 }
 
-export interface ViaOp {
+export interface ViaOp extends GroupedOp {
   op: "via";
   net: string;
   at?: Point;
@@ -197,7 +297,7 @@ export interface ViaOp {
   size?: ViaSize;
 }
 
-export interface StitchOp {
+export interface StitchOp extends GroupedOp {
   op: "stitch";
   net: string;
   along?: { net: string; offset: number; pitch: number };
@@ -206,17 +306,16 @@ export interface StitchOp {
   size?: ViaSize;
 }
 
-export interface ExtendOp {
+export interface ExtendOp extends GroupedOp {
   op: "extend";
   net: string;
   end?: Point;
   by: number;
 }
 
-interface ClearingOp {
+interface ClearingOp extends GroupedOp {
   net?: string;
-  /** A net group or a routing step, and its nets once they are looked up. */
-  group?: string;
+  /** The nets of the group, once they are looked up. */
   groupNets?: string[];
 }
 
@@ -232,17 +331,3 @@ export interface RemoveCopperOp extends ClearingOp {
 export interface CleanupOp extends ClearingOp {
   op: "cleanup";
 }
-
-/** What `copperOps` carries out. */
-export type CopperOp =
-  | ZoneOp
-  | ZoneEditOp
-  | { op: "zone_delete"; zone: string }
-  | TrackOp
-  | PairOp
-  | ConnectOp
-  | ViaOp
-  | StitchOp
-  | ExtendOp
-  | RemoveCopperOp
-  | CleanupOp;

@@ -163,7 +163,7 @@ class Replay {
       cli: input.cli,
       report: facts.checks && drcProblems(facts.checks).length === 0 ? facts.checks : await this.#drc(input.cli),
     };
-    const outcome = await answered(pipelines.editPcb({ ...input, ops, apply: true, report: true }));
+    const outcome = await answered(pipelines.changeBoard({ ...input, ops, apply: true, report: true }));
     return outcome.ok ? null : `, and the board step no longer applies: ${outcome.error}`;
   }
 

@@ -2,7 +2,9 @@
 // draw a step. A call holds at most one of them; the gate sees to that.
 
 import type { Refused } from "@gavrovesk/protocol/wire/design";
-import type { PcbEditInput, PcbOp } from "../../design/types.js";
+import { isKind } from "../../design/pcbops/table.js";
+import type { OpsByKind, PcbOp, RouteStepOp } from "../../design/pcbops/types.js";
+import type { PcbEditInput } from "../../design/types.js";
 import type { LayoutRecord } from "../../layout/model.js";
 import type * as place from "../../layout/place.js";
 import type { Survey } from "../../layout/walk/survey.js";
@@ -15,29 +17,31 @@ type Expanded = { ops: PcbOp[]; notes: string[] } | Refused;
 const notDone = (why: string): Refused => ({ ok: false, error: `Not done: ${why}` });
 
 const PLACE = import.meta.resolve("../../layout/place.js");
-const REGIONS: ReadonlySet<string> = new Set(["place_block", "replicate", "replicate_copper"]);
+
+type RegionOp = Exclude<OpsByKind["whole"], RouteStepOp>;
+const isRegionOp = (op: PcbOp): op is RegionOp => isKind(op, "whole") && op.op !== "route_step";
 
 export async function withoutRegions(asked: readonly PcbOp[], survey: Survey, layout: LayoutRecord): Promise<Expanded> {
-  if (!asked.some(({ op }) => REGIONS.has(op))) return { ops: [...asked], notes: [] };
+  if (!asked.some(isRegionOp)) return { ops: [...asked], notes: [] };
   const ops: PcbOp[] = [];
   const notes: string[] = [];
   for (const call of asked) {
-    if (!REGIONS.has(call.op)) {
+    if (!isRegionOp(call)) {
       ops.push(call);
       continue;
     }
-    const { op, region, from, to, tracks } = call as PcbOp & Record<"region" | "from", string> & { to?: string[] };
-    const expansion = await (op === "place_block"
-      ? survey.ask(PLACE, named<typeof place.blockOps>("blockOps"), layout, [region])
+    const expansion = await (call.op === "place_block"
+      ? survey.ask(PLACE, named<typeof place.blockOps>("blockOps"), layout, [call.region])
       : survey.ask(
           PLACE,
-          named<typeof place.replicateOps>(op === "replicate" ? "replicateOps" : "replicateCopperOps"),
+          named<typeof place.replicateOps>(call.op === "replicate" ? "replicateOps" : "replicateCopperOps"),
           layout,
-          [from, to],
+          [call.from, call.to],
         ));
     if (typeof expansion === "string") return { ok: false, error: expansion };
+    const tracks = "tracks" in call ? call.tracks : undefined;
     for (const made of expansion.ops)
-      ops.push(tracks !== undefined && pipelines.PLACING.has(made.op) ? { ...made, tracks } : made);
+      ops.push(tracks !== undefined && isKind(made, "part") ? { ...made, tracks } : made);
     notes.push(...expansion.notes);
   }
   return ops.length > 0 ? { ops, notes } : notDone(`nothing to place. ${notes.join(" ")}`.trim());

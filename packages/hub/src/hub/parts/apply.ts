@@ -64,7 +64,7 @@ async function apply(hub: Hub, projectId: string, source: ApplySource): Promise<
   const gate = () => unwritable(hub, projectId);
   const { outcome, kept }: { outcome: PcbOutcome | SchOutcome; kept: string | null } =
     plan.kind === "pcb"
-      ? await pcbStep(hub, projectId, null, plan.ops, true, gate)
+      ? await pcbStep(hub, projectId, { threadId: null, ops: plan.ops, apply: true, gate })
       : await schStep(hub, projectId, { threadId: null, sheet: plan.sheet, ops: plan.ops });
   if (!outcome.ok) return refused([outcome.error, ...(outcome.failed ?? [])].join(" "));
   const { files, summary } = outcome;

@@ -9,7 +9,7 @@ import { type Box, centreOf } from "@gavrovesk/protocol/box";
 import { greatest, sortedNames, sum } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { Point } from "@gavrovesk/protocol/point";
-import type { PcbOp } from "../../design/types.js";
+import type { PlaceInOp, PlaceNearOp } from "../../design/pcbops/types.js";
 import { type BoardBlock, type BoardModel, WEIGHT } from "../blocks.js";
 import { modelFrom, type PlacementFacts, partsOf, pinnedParts, placementFacts } from "../checks.js";
 import { isIc, type ProposedClass, prefixOf, SWITCH_PIN } from "../classify.js";
@@ -21,7 +21,7 @@ import { farads, type NetPin, type PassiveRole, type PinRef } from "../roles.js"
 import { rule } from "../rules.js";
 import { type PartSpot, type Pull, padAfter, spotFor } from "../slots.js";
 import { type Expansion, needsDesign } from "./expansion.js";
-import { areaOfPart, isTight, packBulky, placeOp, type Trial, tryOut } from "./trial.js";
+import { areaOfPart, isTight, packBulky, placeOp, type SpotOp, type Trial, tryOut } from "./trial.js";
 
 type Compass = "n" | "e" | "s" | "w";
 
@@ -63,7 +63,10 @@ export function blockOps(
   }
 }
 
-type Placed = Exclude<Expansion, string>;
+interface Placed {
+  ops: SpotOp[];
+  notes: string[];
+}
 
 /** The designer's order as long as it fits the region; else the large parts first, if that leaves less outside. */
 function fitted(
@@ -74,7 +77,7 @@ function fitted(
   after: (packed: ReadonlyMap<string, PartSpot>) => Placed,
 ): Placed {
   const box = fromBox(corners);
-  const refs = plain.ops.map(({ ref }) => ref as string);
+  const refs = plain.ops.map(({ ref }) => ref);
   if (!isTight(board, refs, box)) return plain;
   const tried = ({ ops, notes }: Placed) => ({ ...tryOut(board, ops, box, avoid), notes });
   const spilt = ({ outside }: Trial) => sum(outside.map((ref) => areaOfPart(board, ref)));
@@ -104,7 +107,7 @@ export function away(from: Point, pin: Point): Compass {
 }
 
 class Placing {
-  readonly #ops: PcbOp[] = [];
+  readonly #ops: SpotOp[] = [];
   readonly #notes: string[] = [];
   readonly #footprints: ReadonlyMap<string, FootprintInfo>;
   readonly #outline: Box | null;
@@ -239,7 +242,7 @@ class Placing {
     else this.#add({ op: "place_in", ref, pulls: this.#pullsFor(ref) });
   }
 
-  #add(op: PcbOp & { ref: string }): void {
+  #add(op: Omit<PlaceNearOp, "within" | "ignore"> | Omit<PlaceInOp, "within" | "ignore">): void {
     this.#done.add(op.ref);
     this.#ops.push({ ...op, within: toBox(this.#box), ignore: this.#waiting() });
   }

@@ -164,7 +164,14 @@ function placeLike(copying: Copying, id: string): Expansion {
     const at = moved(like.at, by);
     const off = distance(at, part.at);
     if (!staying.has(part.reference))
-      ops.push({ op: "place", ref, at, rotation: like.angle, side: like.side, fieldsLike: model });
+      ops.push({
+        op: "place",
+        ref: part.reference,
+        at,
+        rotation: like.angle,
+        side: like.side,
+        fieldsLike: like.reference,
+      });
     else if (off > STAYING.mm || !turnedAlike(like, part, STAYING.degrees))
       notes.push(
         `${ref} stays (fixed or at an edge) ${round2(off)} mm from where ${model}'s place puts it; ${id} differs from ${from} around it.`,
@@ -211,8 +218,8 @@ function routeLike(copying: Copying, id: string, items: readonly CopperItem[]): 
     if (!net || kind === "arc") return [];
     const group = stepOf(net);
     const points = item.points.map((point) => moved(point, by));
-    if (kind === "via") return { op: "via", net, at: points[0], size: { size: width, drill }, group };
-    return { op: "track", net, path: [{ layer: layers[0], points }], width, any: true, group };
+    if (kind === "via") return { op: "via", net, at: points[0]!, size: { size: width, drill }, group };
+    return { op: "track", net, path: [{ layer: layers[0]!, points }], width, any: true, group };
   });
   if (items.some(({ kind }) => kind === "arc")) notes.push(`${from}'s arcs are not repeated; draw ${id}'s by hand.`);
   return { ops, notes };

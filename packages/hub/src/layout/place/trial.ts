@@ -8,13 +8,16 @@ import { editItems } from "@gavrovesk/kicad/pcbops";
 import { areaOf, type Box, grow } from "@gavrovesk/protocol/box";
 import { sum } from "@gavrovesk/protocol/lists";
 import { spotOf } from "../../design/pcbops/items.js";
-import type { PlaceInOp, PlaceNearOp } from "../../design/pcbops/types.js";
-import type { PcbOp } from "../../design/types.js";
+import type { PlaceInOp, PlaceNearOp, PlaceOp } from "../../design/pcbops/types.js";
 import { rule } from "../rules.js";
 import { boxTaken, holds, type PartSpot, pullTo, spotFor } from "../slots.js";
 
+/** What puts one part somewhere: a place that is settled, or a search for one. */
+export type SpotOp = (PlaceOp & Spot) | PlaceNearOp | PlaceInOp;
+type Spot = Pick<PartSpot, "at" | "rotation">;
+
 export interface Trial {
-  ops: PcbOp[];
+  ops: SpotOp[];
   /** The parts that found no room in the region. */
   outside: string[];
 }
@@ -37,13 +40,13 @@ export const isTight = (board: BoardFile, refs: readonly string[], region: Box):
   sum(refs.map((ref) => areaOfPart(board, ref))) > TIGHT * areaOf(region);
 
 /** Runs placing operations. A part without room in the region gets a place beside it that is clear of `avoid`. */
-export function tryOut(start: BoardFile, asked: readonly PcbOp[], region: Box, avoid: readonly Box[]): Trial {
+export function tryOut(start: BoardFile, asked: readonly SpotOp[], region: Box, avoid: readonly Box[]): Trial {
   const trial: Trial = { ops: [], outside: [] };
   let board = start;
   for (const op of asked) {
-    const ref = op.ref as string;
-    const search = op.op === "place" ? null : (op as unknown as PlaceNearOp | PlaceInOp);
-    const next = withPart(board, ref, search ? spotOf(board, search) : (op as unknown as PartSpot));
+    const { ref } = op;
+    const search = op.op === "place" ? null : op;
+    const next = withPart(board, ref, op.op === "place" ? op : spotOf(board, op));
     const spills = search && !holds(grow(region, 0.001), boxOfPart(next, ref)!);
     const spot = spills && spotBeside(board, search, region, avoid);
     if (spills) trial.outside.push(ref);
@@ -77,9 +80,9 @@ export function packBulky(
   return packed;
 }
 
-export const placeOp = (ref: string, { at, rotation }: PartSpot) => ({ op: "place" as const, ref, at, rotation });
+export const placeOp = (ref: string, { at, rotation }: Spot) => ({ op: "place" as const, ref, at, rotation });
 
-const withPart = (board: BoardFile, ref: string, spot: PartSpot) =>
+const withPart = (board: BoardFile, ref: string, spot: Spot) =>
   new BoardFile(board.file, editItems(board, [placeOp(ref, spot)], {}).text);
 
 function spotBeside(board: BoardFile, op: PlaceNearOp | PlaceInOp, region: Box, avoid: readonly Box[]) {
