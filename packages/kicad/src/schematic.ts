@@ -5,7 +5,7 @@
 import { pinNumbers } from "@gavrovesk/protocol/kicad/pins";
 import { round4 } from "@gavrovesk/protocol/rounding";
 import { atomsOf, type CstAtom, type CstList, child, childrenOf, parseCst } from "./cst.js";
-import { EditError } from "./errors.js";
+import { childFile, sheetNames, sheetUses, withVariables } from "./hierarchy.js";
 import { numberOf } from "./util.js";
 
 export interface SheetPoint {
@@ -27,7 +27,7 @@ export interface SymbolPin {
 export interface SubSheet {
   uuid: string;
   name: string;
-  /** The child sheet's file as the parent writes it; `childFile` gives its path in the project. */
+  /** The child sheet's file as the parent writes it; `SchematicProject.drawnBy` gives its path in the project. */
   file: string;
   node: CstList;
 }
@@ -112,14 +112,14 @@ export class SheetFile {
   }
 
   sheets(): SubSheet[] {
+    const version = Number(firstAtom(this.root, "version") || Number.NaN);
     return childrenOf(this.root, "sheet").map((node) => {
-      const fields = properties(node);
-      return {
-        uuid: firstAtom(node, "uuid"),
-        name: fields.get("Sheetname") ?? fields.get("Sheet name") ?? "",
-        file: fields.get("Sheetfile") ?? fields.get("Sheet file") ?? "",
-        node,
-      };
+      const fields = childrenOf(node, "property").map((property) => {
+        const [key = "", value = ""] = fieldAtoms(property).map((atom) => atom.value);
+        return { key, value, id: Number(firstAtom(property, "id") || Number.NaN) };
+      });
+      const { name, file10: file } = sheetNames(version, fields);
+      return { uuid: firstAtom(node, "uuid"), name, file, node };
     });
   }
 
@@ -157,11 +157,15 @@ export class SheetFile {
 export class SchematicProject {
   readonly sheets = new Map<string, SheetFile>();
 
-  /** `name` is the `.kicad_pro` file's name without its extension; `texts` maps each sheet's file to its text. */
+  /**
+   * `name` is the `.kicad_pro` file's name without its extension; `texts` maps each sheet's file to its text; `variables`
+   * are the project's text variables, which the names of sheet files may hold.
+   */
   constructor(
     readonly name: string,
     readonly rootFile: string,
     texts: ReadonlyMap<string, string>,
+    readonly variables: ReadonlyMap<string, string> = new Map([["PROJECTNAME", name]]),
   ) {
     for (const [file, text] of texts) this.sheets.set(file, new SheetFile(file, text));
     if (!this.sheets.has(rootFile)) throw new Error(`the root sheet ${rootFile} is missing`);
@@ -173,20 +177,19 @@ export class SchematicProject {
     return sheet;
   }
 
+  /** The project path of the file that a sheet on the sheet file `parent` draws; "" for none. */
+  drawnBy(parent: string, { file }: SubSheet): string {
+    return file && childFile(parent, withVariables(file, this.variables));
+  }
+
   /** One path per use of the file in the hierarchy; none for a file that the root doesn't reach. */
   instancePaths(file: string): string[] {
-    const paths: string[] = [];
-    let visited = 0;
-    const visit = (at: string, path: string, depth: number) => {
-      if (depth > MAX_DEPTH) return;
-      if (++visited > MAX_VISITED)
-        throw new EditError(`The schematic has more than ${MAX_VISITED} sheets; does ${at} hold itself?`);
-      if (at === file) paths.push(path);
-      for (const sub of this.sheets.get(at)?.sheets() ?? [])
-        visit(childFile(at, sub.file), `${path}/${sub.uuid}`, depth + 1);
-    };
-    visit(this.rootFile, `/${this.sheet(this.rootFile).uuid}`, 0);
-    return paths;
+    const root = { file: this.rootFile, uuid: this.sheet(this.rootFile).uuid };
+    const sheetsIn = (at: string) =>
+      (this.sheets.get(at)?.sheets() ?? []).map((sub) => ({ ...sub, file: this.drawnBy(at, sub) }));
+    return sheetUses(root, sheetsIn)
+      .filter((use) => use.file === file)
+      .map(({ uuidPath }) => uuidPath);
   }
 
   /** Every reference in the files, those of other projects included: a new one must clash with none. */
@@ -200,18 +203,6 @@ export class SchematicProject {
     refs.delete("");
     return refs;
   }
-}
-
-const MAX_DEPTH = 16;
-const MAX_VISITED = 10_000;
-
-/** The project path of the sheet file that `parent` names `file`. */
-export function childFile(parent: string, file: string): string {
-  const path: string[] = [];
-  for (const part of [...parent.split("/").slice(0, -1), ...file.split("/")])
-    if (part === ".." && path.length > 0 && path.at(-1) !== "..") path.pop();
-    else if (part !== ".") path.push(part);
-  return path.join("/");
 }
 
 /** A point's identity: both coordinates with four decimals. */

@@ -2,8 +2,9 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { atomsOf, type CstList, child, childrenOf, parseCst, textOf } from "@gavrovesk/kicad/cst";
+import { childFile } from "@gavrovesk/kicad/hierarchy";
 import type { EditExpectation, LibrarySymbolText } from "@gavrovesk/kicad/ops";
-import { childFile, firstAtom, SchematicProject, SheetFile } from "@gavrovesk/kicad/schematic";
+import { firstAtom, SchematicProject, SheetFile } from "@gavrovesk/kicad/schematic";
 import { netlistText, SYMBOLS } from "../../../testing/kicad.js";
 
 export interface Design {

@@ -312,7 +312,7 @@ test("a derived symbol is written out, and a renamed copy's units follow its nam
   ]);
 });
 
-test("instance paths follow sheet files as KiCad does, and a sheet that holds itself ends", () => {
+test("instance paths follow sheet files as KiCad does, and a sheet draws nothing within itself", () => {
   const sheets = (root: string, sub = "") =>
     new SchematicProject(
       "p",
@@ -324,8 +324,5 @@ test("instance paths follow sheet files as KiCad does, and a sheet that holds it
     );
   expect(sheets(sheetSymbol("a", "./../sub.kicad_sch")).instancePaths("sub.kicad_sch")).toEqual(["/r/a"]);
   const itself = sheetSymbol("x", "sub.kicad_sch");
-  expect(sheets(sheetSymbol("a", "../sub.kicad_sch"), itself).instancePaths("sub.kicad_sch")).toHaveLength(16);
-  expect(() => sheets(sheetSymbol("a", "../sub.kicad_sch"), itself + itself).instancePaths("sub.kicad_sch")).toThrow(
-    EditError,
-  );
+  expect(sheets(sheetSymbol("a", "../sub.kicad_sch"), itself).instancePaths("sub.kicad_sch")).toEqual(["/r/a"]);
 });

@@ -3,7 +3,8 @@
 
 import { createHash, randomBytes } from "node:crypto";
 import { mkdir, readFile, rm, stat } from "node:fs/promises";
-import { basename, join, posix } from "node:path";
+import { basename, join } from "node:path";
+import type { SheetUse } from "@gavrovesk/kicad/hierarchy";
 import { addPoint, emptyBox } from "@gavrovesk/protocol/box";
 import { boardPads, type CompareItem, itemsOf, layerOf, propertyValue } from "@gavrovesk/protocol/kicad/compare";
 import type { BoardPlot, Design, PlotInfo, PlotPage, PlotView, SchematicPlot } from "@gavrovesk/protocol/kicad/reports";
@@ -11,6 +12,7 @@ import { atoms, child, children, num, parseSexpr, type SexprList } from "@gavrov
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { addFile, renameRetry } from "../files.js";
 import { keepNewest } from "../kicad/keep.js";
+import { namesOf, readHierarchy } from "../kicad/project.js";
 import { onCopy } from "../kicad/scratch.js";
 import { MB, run } from "../run.js";
 import { offThread } from "../threads.js";
@@ -114,68 +116,19 @@ export class DesignPlots {
 
 // ---- schematics
 
-/** One use of a sheet. */
-interface SheetUse {
-  file: string;
-  path: string;
-  uuidPath: string;
-  name: string;
-  page: string;
-}
-
-const MAX_LEVELS = 16;
-
 const firstOf = (list: SexprList | undefined, name: string): string | undefined => list && atoms(child(list, name))[0];
 
-const either = (form: SexprList, ...names: string[]): string | undefined =>
-  names.map((name) => propertyValue(form, name)).find((value) => value !== undefined);
-
-const sheetName = (sheet: SexprList) => either(sheet, "Sheetname", "Sheet name") ?? "";
-
-/** The files of a schematic's hierarchy and the uses of its sheets, in KiCad's page order. */
-async function readSheets(root: string, sch: string): Promise<{ texts: Map<string, string>; uses: SheetUse[] }> {
+/** The files of a schematic's hierarchy and the uses of its sheets, by their page numbers. */
+async function readSheets(root: string, sch: string) {
   const texts = new Map<string, string>();
-  const read = async (file: string): Promise<SexprList | undefined> => {
-    const text = await readFile(join(root, file), "utf8").catch(() => null);
-    if (text === null) return undefined;
-    texts.set(file, text);
-    // most sheets hold no further ones
-    return file === sch || /\(sheet\s/.test(text) ? parseSexpr(text) : undefined;
-  };
-  const forms = new Map<string, Promise<SexprList | undefined>>();
-  const formOf = (file: string) => {
-    let form = forms.get(file);
-    if (!form) forms.set(file, (form = read(file)));
-    return form;
-  };
-  const top = await formOf(sch);
-  const uuid = firstOf(top, "uuid") ?? "";
+  const { top, uses } = await readHierarchy(root, sch, (file, data) => texts.set(file, data.toString("utf8")));
   const firstPath = top && children(child(top, "sheet_instances") ?? top, "path")[0];
-  const name = basename(sch, ".kicad_sch");
-  const uses: SheetUse[] = [
-    { file: sch, path: "/", uuidPath: `/${uuid}`, name, page: firstOf(firstPath, "page") ?? "1" },
-  ];
-  const walk = async (use: SheetUse, chain: readonly string[]): Promise<void> => {
-    const form = chain.length > MAX_LEVELS ? undefined : await formOf(use.file);
-    for (const sheet of form ? children(form, "sheet") : []) {
-      const drawn = either(sheet, "Sheetfile", "Sheet file");
-      if (!drawn) continue;
-      const name = sheetName(sheet);
-      const next: SheetUse = {
-        file: posix.join(posix.dirname(use.file), drawn),
-        path: `${use.path}${name}/`,
-        uuidPath: `${use.uuidPath}/${firstOf(sheet, "uuid") ?? ""}`,
-        name,
-        page: firstOf(instanceOf(sheet, use.uuidPath), "page") ?? "",
-      };
-      // KiCad leaves out a sheet that names a file it is drawn in
-      if (next.file === use.file || chain.includes(next.file)) continue;
-      uses.push(next);
-      await walk(next, [...chain, use.file]);
-    }
-  };
-  await walk(uses[0]!, []);
-  return { texts, uses: uses.sort((a, b) => naturalOrder(a.page, b.page)) };
+  const pages = uses.map((use) => {
+    const above = use.uuidPath.slice(0, use.uuidPath.lastIndexOf("/"));
+    const number = use.sheet ? firstOf(instanceOf(use.sheet.form, above), "page") : (firstOf(firstPath, "page") ?? "1");
+    return { use, number: number ?? "" };
+  });
+  return { texts, uses: pages.sort((a, b) => naturalOrder(a.number, b.number)).map(({ use }) => use) };
 }
 
 /** What a sheet or a symbol is called where its sheet is used at a path of uuids. */
@@ -193,7 +146,7 @@ export async function schematicPlot(root: string, sch: string): Promise<Schemati
   return {
     kind: "schematic",
     key: hash.digest("hex").slice(0, 32),
-    pages: uses.map((use) => pageOf(use, items.get(use.file) ?? [])),
+    pages: uses.map((use) => pageOf(use, use.sheet?.name ?? basename(sch, ".kicad_sch"), items.get(use.file) ?? [])),
   };
 }
 
@@ -203,7 +156,7 @@ const LABELS = new Map([
   ["label", "local"],
 ] as const);
 
-function pageOf({ file, path, uuidPath, name }: SheetUse, items: readonly CompareItem[]): PlotPage {
+function pageOf({ file, path, uuidPath }: SheetUse<unknown>, name: string, items: readonly CompareItem[]): PlotPage {
   const page: PlotPage = { path, name, file, symbols: [], labels: [], sheets: [] };
   for (const { kind, form, box } of items) {
     if (!box) continue;
@@ -211,8 +164,10 @@ function pageOf({ file, path, uuidPath, name }: SheetUse, items: readonly Compar
     if (labelled) {
       const text = atoms(form)[0] ?? "";
       page.labels.push({ text, kind: labelled, net: labelled === "global" ? text : path + text, box });
-    } else if (kind === "sheet") page.sheets.push({ name: sheetName(form), path: `${path}${sheetName(form)}/`, box });
-    else if (kind === "symbol") {
+    } else if (kind === "sheet") {
+      const { name } = namesOf(form);
+      page.sheets.push({ name, path: `${path}${name}/`, box });
+    } else if (kind === "symbol") {
       const ref = firstOf(instanceOf(form, uuidPath), "reference") ?? propertyValue(form, "Reference") ?? "";
       const value = propertyValue(form, "Value") ?? "";
       if (ref.startsWith("#PWR")) page.labels.push({ text: value, kind: "power", net: value || null, box });

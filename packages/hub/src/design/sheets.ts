@@ -15,7 +15,7 @@ import { readHashed } from "../files.js";
 import { listSchematics } from "../kicad/designs.js";
 import { topLevelSheets } from "../kicad/held.js";
 import { parseNetlist } from "../kicad/netlist.js";
-import { hierarchyFiles, readProject } from "../kicad/project.js";
+import { hierarchyFiles, projectVars, readProject } from "../kicad/project.js";
 import { kicadEnv } from "../kicad/settings.js";
 import type { LibraryIndex } from "../library/index.js";
 import { type DesignLibraries, designLibraries, readLibTables } from "../library/tables.js";
@@ -109,12 +109,11 @@ export async function readSheets({
     texts.set(file, found.text);
     hashes.set(file, found.hash);
   }
-  const name = posix.basename(design.pro, ".kicad_pro");
+  const { pro } = design;
   const sch = design.sch ?? "";
-  const project = naming(
-    sch,
-    () => new SchematicProject(name, sch, new Map([...texts].filter(([file]) => file === sch))),
-  );
+  const variables = projectVars(await readProject(folder, pro), pro);
+  const top = new Map([...texts].filter(([file]) => file === sch));
+  const project = naming(sch, () => new SchematicProject(posix.basename(pro, ".kicad_pro"), sch, top, variables));
   const faults = new Map<string, unknown>();
   for (const [file, text] of texts)
     try {

@@ -1,9 +1,18 @@
-// Reads a KiCad project file and the sheets of a schematic the way KiCad reads them. KiCad 9 and KiCad 10 can load
-// different files for one sheet symbol, since they find its file name by different rules; both are told here.
+// Reads a KiCad project file, and a schematic's files for its hierarchy, the way KiCad reads them.
 
 import { readFile } from "node:fs/promises";
-import { basename, isAbsolute, join, posix, relative, sep } from "node:path";
+import { basename, isAbsolute, join, relative, sep } from "node:path";
+import {
+  childFile,
+  type DrawnSheet,
+  type SheetNames,
+  type SheetUse,
+  sheetNames,
+  sheetUses,
+  withVariables,
+} from "@gavrovesk/kicad/hierarchy";
 import { atoms, child, children, parseSexpr, type SexprList } from "@gavrovesk/protocol/kicad/sexpr";
+import { isMissing, readOrNull } from "../files.js";
 
 /** A project file's JSON, "missing" when there is none, or "unreadable". */
 export type ProjectFile = Record<string, unknown> | "missing" | "unreadable";
@@ -13,7 +22,7 @@ export async function readProject(root: string, pro: string): Promise<ProjectFil
   try {
     text = await readFile(join(root, pro), "utf8");
   } catch (error) {
-    return /^(?:ENOENT|ENOTDIR)$/.test((error as NodeJS.ErrnoException).code ?? "") ? "missing" : "unreadable";
+    return isMissing(error) ? "missing" : "unreadable";
   }
   try {
     const project: unknown = JSON.parse(withoutComments(text.replace(/^\uFEFF/, "")));
@@ -40,75 +49,102 @@ export function projectVars(project: ProjectFile, pro: string): Map<string, stri
   return variables.set("PROJECTNAME", basename(pro, ".kicad_pro"));
 }
 
-/** The file drawn at each sheet path: "/", "/Power/", "/Power/Buck/". */
-export async function sheetFiles(root: string, sch: string): Promise<Map<string, string>> {
-  const sheetsIn = sheetReader(root, sch.replace(/\.kicad_sch$/, ".kicad_pro"));
-  const files = new Map([["/", sch]]);
-  const walk = async (path: string, chain: string[]) => {
-    if (chain.length > MAX_NESTED) return;
-    for (const {
-      name,
-      files: [file],
-    } of await sheetsIn(chain.at(-1)!)) {
-      // KiCad leaves out a sheet that names a file it is drawn in
-      if (file === undefined || chain.includes(file)) continue;
-      files.set(`${path}${name}/`, file);
-      await walk(`${path}${name}/`, [...chain, file]);
-    }
-  };
-  await walk("/", [sch]);
-  return files;
+interface Sheet extends DrawnSheet {
+  form: SexprList;
+  /** The file that KiCad 10 loads, then the one that KiCad 9 loads if that is another. */
+  files: string[];
 }
 
-const MAX_NESTED = 12;
+/** A schematic file as far as the hierarchy goes. Without further sheets only the root is parsed. */
+interface SheetText {
+  form: SexprList | undefined;
+  sheets: Sheet[];
+}
 
-/** Every file of the hierarchies below some sheets, by either KiCad's reading, with those sheets. */
+export interface Hierarchy {
+  /** The root sheet. */
+  top: SexprList | undefined;
+  uses: SheetUse<Sheet>[];
+}
+
+/** Reads every file of a schematic once, as KiCad 10 loads them, and tells `each` what it read. */
+export async function readHierarchy(
+  root: string,
+  sch: string,
+  each: (file: string, data: Buffer) => void = () => {},
+): Promise<Hierarchy> {
+  const read = async (file: string) => {
+    const data = await readOrNull(join(root, file));
+    if (data) each(file, data);
+    return data;
+  };
+  const textOf = sheetReader({ root, pro: sch.replace(/\.kicad_sch$/, ".kicad_pro"), read, top: sch });
+  const texts = new Map([[sch, await textOf(sch)]]);
+  for (const { sheets } of texts.values())
+    for (const { file } of sheets) if (file !== "" && !texts.has(file)) texts.set(file, await textOf(file));
+  const { form } = texts.get(sch)!;
+  const uuid = atoms(form && child(form, "uuid"))[0] ?? "";
+  return { top: form, uses: sheetUses({ file: sch, uuid }, (file) => texts.get(file)?.sheets ?? []) };
+}
+
+/** The file drawn at each sheet path: "/", "/Power/", "/Power/Buck/". */
+export async function sheetFiles(root: string, sch: string): Promise<Map<string, string>> {
+  const { uses } = await readHierarchy(root, sch);
+  return new Map(uses.map(({ path, file }) => [path, file]));
+}
+
+/**
+ * Every file of the hierarchies below some sheets, by either KiCad's reading, with those sheets. What lies below a file
+ * that can't be read is left out.
+ */
 export async function hierarchyFiles(
   root: string,
   sheets: Iterable<string>,
   pro: string,
   project?: ProjectFile,
 ): Promise<Set<string>> {
-  const sheetsIn = sheetReader(root, pro, project);
+  const read = (file: string) => readFile(join(root, file)).catch(() => null);
+  const textOf = sheetReader({ root, pro, project, read });
   const files = new Set(sheets);
   // a set gives what is added to it while it is walked
-  for (const file of files) for (const sheet of await sheetsIn(file)) for (const drawn of sheet.files) files.add(drawn);
+  for (const file of files)
+    for (const sheet of (await textOf(file)).sheets) for (const drawn of sheet.files) files.add(drawn);
   return files;
 }
 
-interface Sheet {
-  name: string;
-  /** The file that KiCad 10 loads, then the one that KiCad 9 loads if that is another. */
-  files: string[];
+interface SheetReading {
+  root: string;
+  pro: string;
+  /** The project file, if it is read already. */
+  project?: ProjectFile | undefined;
+  read(file: string): Promise<Buffer | null>;
+  /** The root sheet. */
+  top?: string;
 }
 
-/** Reads the sheets of a project's schematic files, each file once. */
-function sheetReader(root: string, pro: string, project?: ProjectFile): (file: string) => Promise<Sheet[]> {
+/** Reads schematic files of a project for the sheets on them. */
+function sheetReader({ root, pro, project, read, top }: SheetReading): (file: string) => Promise<SheetText> {
   let variables: Promise<Map<string, string>> | undefined;
   const expand = async (name: string) => {
     if (!name.includes("${")) return name;
-    variables ??= Promise.resolve(project ?? readProject(root, pro)).then((read) => projectVars(read, pro));
-    const known = await variables;
-    return name.replace(/\$\{([^}]*)\}/g, (written, variable: string) => known.get(variable) ?? written);
+    variables ??= Promise.resolve(project ?? readProject(root, pro)).then((found) => projectVars(found, pro));
+    return withVariables(name, await variables);
   };
-  const read = async (file: string): Promise<Sheet[]> => {
-    const data = await readFile(join(root, file)).catch(() => null);
-    const schematic = data && mayHoldSheets(data) && parseSexpr(data.toString("utf8"));
-    if (!schematic) return [];
-    const located = (name: string) =>
-      isAbsolute(name) ? relative(root, name).split(sep).join("/") : posix.join(posix.dirname(file), name);
-    return Promise.all(
-      sheetsOf(schematic).map(async ({ name, file10, file9 }) => {
-        const names = [await expand(file10), file9].filter((each) => each !== "");
-        return { name, files: [...new Set(names.map(located))] };
-      }),
-    );
-  };
-  const known = new Map<string, Promise<Sheet[]>>();
-  return (file) => {
-    let sheets = known.get(file);
-    if (!sheets) known.set(file, (sheets = read(file)));
-    return sheets;
+  return async (file) => {
+    const data = await read(file);
+    const form = data && (file === top || mayHoldSheets(data)) ? parseSexpr(data.toString("utf8")) : undefined;
+    const located = (name: string) => {
+      const path = childFile(file, name);
+      return isAbsolute(path) ? relative(root, path).split(sep).join("/") : path;
+    };
+    const version = Number(atoms(form && child(form, "version"))[0]);
+    const sheets = (form ? children(form, "sheet") : []).map(async (sheet): Promise<Sheet> => {
+      const { name, file10, file9 } = namesOf(sheet, version);
+      const names = [await expand(file10), file9].filter((each) => each !== "");
+      const files = [...new Set(names.map(located))];
+      return { uuid: atoms(child(sheet, "uuid"))[0] ?? "", name, file: files[0] ?? "", files, form: sheet };
+    });
+    return { form, sheets: await Promise.all(sheets) };
   };
 }
 
@@ -119,35 +155,11 @@ function mayHoldSheets(data: Buffer): boolean {
   return false;
 }
 
-/** The sheet symbols of a schematic, with the file names that KiCad 10 and KiCad 9 read, "" for none. */
-export function sheetsOf(schematic: SexprList): { name: string; file10: string; file9: string }[] {
-  const version = Number(atoms(child(schematic, "version"))[0]);
-  const old = Number.isFinite(version) && version <= 20200310;
-  return children(schematic, "sheet").map((sheet) => {
-    const properties = children(sheet, "property").map((property) => {
-      const [key = "", value = ""] = atoms(property);
-      return { key, value, id: Number(atoms(child(property, "id"))[0]) };
-    });
-    const called = (...keys: string[]) => properties.find(({ key }) => keys.includes(key.toLowerCase()))?.value;
-    const name = old ? properties[0]?.value : called("sheetname", "sheet name");
-    const file10 = old ? properties[1]?.value : called("sheetfile", "sheet file");
-
-    // KiCad 9 numbers the fields and takes the first two
-    const numbered = new Map<number, string>();
-    for (const [i, { key, value, id }] of properties.entries()) {
-      let number = old ? Math.min(i, 1) : fieldNumber(key);
-      if (!old && Number.isInteger(id) && id >= 2) number = id;
-      while (numbered.has(number)) number++;
-      numbered.set(number, value);
-    }
-    const ordered = [...numbered].sort(([a], [b]) => a - b).map(([, value]) => value);
-    const slashes = (path = "") => path.replaceAll("\\", "/");
-    return { name: name ?? ordered[0] ?? "", file10: slashes(file10), file9: slashes(ordered[1]) };
+/** What a sheet symbol is called and draws; `version` is that of its file's format. */
+export function namesOf(sheet: SexprList, version = Number.NaN): SheetNames {
+  const fields = children(sheet, "property").map((property) => {
+    const [key = "", value = ""] = atoms(property);
+    return { key, value, id: Number(atoms(child(property, "id"))[0]) };
   });
-}
-
-function fieldNumber(key: string): number {
-  if (key === "Sheetname" || key.toLowerCase() === "sheet name") return 0;
-  if (key === "Sheetfile" || key.toLowerCase() === "sheet file") return 1;
-  return 2;
+  return sheetNames(version, fields);
 }

@@ -15,7 +15,7 @@ import { runChecks } from "../kicad/checks.js";
 import { listSchematics } from "../kicad/designs.js";
 import { NetlistCache } from "../kicad/netlist.js";
 import { boardClasses, pcbnewFor } from "../kicad/pcbnew.js";
-import { readProject } from "../kicad/project.js";
+import { projectVars, readProject } from "../kicad/project.js";
 import type { BoardPlace, BoardQuestion } from "../threads/boardthread.js";
 import type { LayoutFacts } from "./context.js";
 import { BoardText } from "./walk/board.js";
@@ -182,6 +182,7 @@ export class Walk {
     };
     const plain: Gathering["plain"] = {
       ...settings,
+      variables: projectVars(project, pro),
       root,
       design,
       cli,

@@ -4,6 +4,8 @@
 import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
+import { schematicPlot } from "@gavrovesk/hub/design/plot";
+import { readSheets } from "@gavrovesk/hub/design/sheets";
 import { type BoardFacts, checkBoardExpect, checkRoutes, parsePos } from "@gavrovesk/hub/kicad/boardfacts";
 import { parseCsv } from "@gavrovesk/hub/kicad/bom";
 import { ordinal, parseRegInstallLocations } from "@gavrovesk/hub/kicad/cli";
@@ -97,13 +99,22 @@ describe("project files and sheets", () => {
         ${sheet('"Sheetname" "Two"', '"Other" "nine.kicad_sch" (id 2)', '"SheetFile" "sub\\\\ten.kicad_sch"')}
         ${sheet('"Sheetname" "Self"', '"Sheetfile" "top.kicad_sch"')})`,
       "h/top-b.kicad_sch": `(kicad_sch (version 20200310) ${sheet('"any" "Old"', '"name" "../old.kicad_sch"')})`,
+      "old.kicad_sch": "(kicad_sch)",
+      "h/sub/ten.kicad_sch": "(kicad_sch)",
     });
-    expect([...(await sheetFiles(root, "h/top.kicad_sch"))]).toEqual([
+    const drawn = [
       ["/", "h/top.kicad_sch"],
       ["/Power/", "h/top-b.kicad_sch"],
       ["/Power/Old/", "old.kicad_sch"],
       ["/Two/", "h/sub/ten.kicad_sch"],
-    ]);
+    ];
+    expect([...(await sheetFiles(root, "h/top.kicad_sch"))]).toEqual(drawn);
+    const { pages } = await schematicPlot(root, "h/top.kicad_sch");
+    expect(pages.map(({ path, file }) => [path, file]).sort()).toEqual(drawn);
+    const design = { pro: "h/top.kicad_pro", pcb: null, sch: "h/top.kicad_sch" };
+    const { project } = await readSheets({ folder: root, design, sheets: drawn.map(([, file]) => file!) });
+    expect(drawn.map(([, file]) => project.instancePaths(file!).length)).toEqual([1, 1, 1, 1]);
+
     const all = await hierarchyFiles(root, ["h/top.kicad_sch"], "h/top.kicad_pro");
     expect([...all].filter((file) => !file.includes("top"))).toEqual([
       "h/${PROJECTNAME}-${REV}.kicad_sch",

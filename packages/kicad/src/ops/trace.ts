@@ -3,7 +3,7 @@
 // Buses are not followed.
 
 import { atomsOf, childrenOf } from "../cst.js";
-import { childFile, key, pointAt, refAt, type SheetPoint } from "../schematic.js";
+import { key, pointAt, refAt, type SheetPoint } from "../schematic.js";
 import { joinedWith } from "../swap/connections.js";
 import { indexOf, type Label } from "../swap/sheetindex.js";
 import { type Call, hasLeft, pinIds, sheetNow } from "./call.js";
@@ -60,7 +60,7 @@ function upward(call: Call, path: string, port: string): Reach[] {
     sheetNow(call, file)
       .sheets()
       .find((sub) => sub.uuid === uuid);
-  for (const uuid of below) file = childFile(file, subSheet(uuid)!.file);
+  for (const uuid of below) file = call.project.drawnBy(file, subSheet(uuid)!);
   const node = subSheet(own)?.node;
   const pins = node ? childrenOf(node, "pin").filter((pin) => atomsOf(pin)[0] === port) : [];
   return [{ file, path: ["", root, ...below].join("/"), spots: pins.map(pointAt) }];
@@ -71,7 +71,7 @@ function downward(call: Call, { file, path }: Reach, joined: ReadonlySet<string>
   return sheetNow(call, file)
     .sheets()
     .flatMap((sub) => {
-      const below = childFile(file, sub.file);
+      const below = call.project.drawnBy(file, sub);
       const pins = childrenOf(sub.node, "pin").filter((pin) => joined.has(key(pointAt(pin))));
       if (pins.length === 0 || !call.project.sheets.has(below)) return [];
       const ports = indexOf(sheetNow(call, below)).labels.filter(

@@ -6,7 +6,10 @@ import type { BoardText } from "./board.js";
 import { textOf } from "./bytes.js";
 import { readSchematic } from "./project.js";
 
-export type PlainFacts = Omit<LayoutFacts, "board" | "schematic">;
+export type PlainFacts = Omit<LayoutFacts, "board" | "schematic"> & {
+  /** The project's text variables, which the names of sheet files may hold. */
+  variables: ReadonlyMap<string, string>;
+};
 
 export interface Gathering {
   plain: PlainFacts;
@@ -26,8 +29,7 @@ export function factsOf({ plain, text, sheets }: Gathering): LayoutFacts {
     },
     get schematic() {
       if (schematic === undefined)
-        schematic =
-          sheets && readSchematic(plain.design, new Map([...sheets].map(([file, data]) => [file, textOf(data)])));
+        schematic = sheets && readSchematic(plain, new Map([...sheets].map(([file, data]) => [file, textOf(data)])));
       return schematic;
     },
   };

@@ -104,10 +104,13 @@ export const formatOf = (major: number | null): BoardFormat => ({
 });
 
 /** The whole schematic from its sheets' texts; null when it can't be read. */
-export function readSchematic({ pro, sch }: Design, texts: ReadonlyMap<string, string>): SchematicProject | null {
+export function readSchematic(
+  { design: { pro, sch }, variables }: { design: Design; variables: ReadonlyMap<string, string> },
+  texts: ReadonlyMap<string, string>,
+): SchematicProject | null {
   if (sch === null) return null;
   try {
-    return new SchematicProject(posix.basename(pro, ".kicad_pro"), sch, texts);
+    return new SchematicProject(posix.basename(pro, ".kicad_pro"), sch, texts, variables);
   } catch {
     return null;
   }

@@ -15,9 +15,11 @@ import {
   wirePoints,
 } from "@gavrovesk/kicad/schematic";
 import { addPoint, type Box, emptyBox } from "@gavrovesk/protocol/box";
+import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import { round4 } from "@gavrovesk/protocol/rounding";
 import { z } from "zod";
 import { listSchematics } from "../../kicad/designs.js";
+import { projectVars, readProject } from "../../kicad/project.js";
 import { offThread } from "../../threads.js";
 import { fail, lines, text } from "../answers.js";
 import { designOf, sheetName, table } from "../design.js";
@@ -47,7 +49,7 @@ export const sheetGet = tool(
     if (file === null) return fail("This design has no schematic.");
     const sizes = await Promise.all(files.map(async (each) => (await stat(join(root, each))).size));
     const large = sizes.reduce((sum, size) => sum + size, 0) > LARGE;
-    const asked: Parameters<typeof readSheet> = [root, files, design.sch, file];
+    const asked: Parameters<typeof readSheet> = [root, files, design, file];
     return text(await (large ? offThread(import.meta.url, readSheet, asked) : readSheet(...asked)));
   },
 );
@@ -56,15 +58,16 @@ export const sheetGet = tool(
 export async function readSheet(
   root: string,
   files: readonly string[],
-  rootSheet: string | null,
+  { pro, sch }: Design,
   file: string,
 ): Promise<string> {
   const read = async (each: string): Promise<[string, string][]> => {
     const data = await readFile(join(root, each));
-    return each === file || each === rootSheet || holdsSheets(data) ? [[each, data.toString("utf8")]] : [];
+    return each === file || each === sch || holdsSheets(data) ? [[each, data.toString("utf8")]] : [];
   };
   const texts = new Map((await Promise.all(files.map(read))).flat());
-  const project = new SchematicProject("", rootSheet ?? file, texts);
+  const variables = projectVars(await readProject(root, pro), pro);
+  const project = new SchematicProject(posix.basename(pro, ".kicad_pro"), sch ?? file, texts, variables);
   return describeSheet(project.sheet(file), files, project.instancePaths(file));
 }
 
