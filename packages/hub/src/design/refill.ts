@@ -4,6 +4,7 @@ import { copyFile, mkdir, readFile, rm, stat, writeFile } from "node:fs/promises
 import { basename, dirname, join } from "node:path";
 import { atomsOf, type CstList, child, childrenOf, listsNamed, parseCst, textOf } from "@gavrovesk/kicad/cst";
 import { depthAt, TextEdit } from "@gavrovesk/kicad/edit";
+import { nullIfMissing } from "../files.js";
 import { pcbnewFor, runPcbnew } from "../kicad/pcbnew.js";
 import { inScratchFolder } from "../kicad/scratch.js";
 import { withLibrariesOf } from "../kicad/trimmed.js";
@@ -66,7 +67,7 @@ export async function refill(request: RefillRequest, fill = fillZones): Promise<
   return inScratchFolder("gavrovesk-refill-", async (folder) => {
     const stem = basename(pcb, ".kicad_pcb");
     for (const beside of [`${stem}.kicad_pro`, `${stem}.kicad_dru`])
-      await copyFile(join(root, dirname(pcb), beside), join(folder, beside)).catch(() => {});
+      await copyFile(join(root, dirname(pcb), beside), join(folder, beside)).catch(nullIfMissing);
     const file = join(folder, `${stem}.kicad_pcb`);
     await writeFile(file, text);
     const error = await fill({ folder, pcb: basename(file), major, cli, configHome });

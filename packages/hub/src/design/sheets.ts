@@ -11,7 +11,7 @@ import type { LibrarySymbolText } from "@gavrovesk/kicad/ops";
 import { SchematicProject, SheetFile } from "@gavrovesk/kicad/schematic";
 import type { Design, Netlist } from "@gavrovesk/protocol/kicad/reports";
 import type { Refused } from "@gavrovesk/protocol/wire/design";
-import { readHashed } from "../files.js";
+import { nullIfMissing, readHashed } from "../files.js";
 import { listSchematics } from "../kicad/designs.js";
 import { topLevelSheets } from "../kicad/held.js";
 import { parseNetlist } from "../kicad/netlist.js";
@@ -104,7 +104,7 @@ export async function readSheets({
   const texts = new Map<string, string>();
   const hashes = new Map<string, string>();
   for (const file of sheets) {
-    const found = await readHashed(join(folder, file)).catch(() => null);
+    const found = await readHashed(join(folder, file)).catch(nullIfMissing);
     if (!found) continue;
     texts.set(file, found.text);
     hashes.set(file, found.hash);

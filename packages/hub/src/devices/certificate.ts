@@ -15,7 +15,7 @@ import { readFileSync } from "node:fs";
 import { isIP, isIPv4 } from "node:net";
 import { join } from "node:path";
 import { domainToASCII } from "node:url";
-import { replacePrivate } from "../files.js";
+import { isMissing, replacePrivate } from "../files.js";
 import { bits, element, integer, octets, oid, sequence, set, TRUE, tagged, time, utf8 } from "./der.js";
 
 export { time };
@@ -85,11 +85,13 @@ function lasts(cert: string, key: string, until: number): boolean {
   }
 }
 
+/** Fails for a file that is there and can't be read: on another key, every device would have to pair again. */
 function readText(file: string): string | undefined {
   try {
     return readFileSync(file, "utf8");
-  } catch {
-    return undefined;
+  } catch (error) {
+    if (isMissing(error)) return undefined;
+    throw error;
   }
 }
 

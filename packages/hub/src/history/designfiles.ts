@@ -1,9 +1,10 @@
 // Which files of a project the history records, and how git is told.
 
 import type { Stats } from "node:fs";
-import { lstat, readdir, readFile } from "node:fs/promises";
+import { lstat, readdir } from "node:fs/promises";
 import { join } from "node:path";
 import type { FileChange } from "@gavrovesk/protocol/state";
+import { readTextOrNull } from "../files.js";
 
 export const DESIGN_PATTERNS = [
   "*.kicad_pcb",
@@ -23,7 +24,7 @@ export const EXCLUDES = ["**/*-backups/**", "**/_autosave-*", ".gavrovesk/**", "
 
 /** What the person leaves out of the history, as globs relative to the project folder. */
 export async function userExcludes(root: string): Promise<string[]> {
-  const text = await readFile(join(root, ".gavrovesk", "history-exclude"), "utf8").catch(() => "");
+  const text = (await readTextOrNull(join(root, ".gavrovesk", "history-exclude"))) ?? "";
   return text
     .split("\n")
     .map((line) => line.replace(/#.*/s, "").trim())

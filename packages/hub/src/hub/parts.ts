@@ -1,11 +1,11 @@
 // Parts made for a project, parts replaced by others, kept analysis results written into the design, and datasheets.
 
-import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { footprintId, type PartSpec } from "@gavrovesk/kicad/part";
 import type { SavedPart } from "@gavrovesk/protocol/wire/parts";
 import type { MadePart } from "../design/types.js";
 import { writeFiles } from "../design/write.js";
+import { readTextOrNull } from "../files.js";
 import type { Hub } from "../hub.js";
 import { libraryFolder } from "../library/tables.js";
 import { requireProject, requireThread } from "./core.js";
@@ -53,7 +53,7 @@ export async function madeFiles(hub: Hub, partId: string): Promise<MadeFiles | n
   const part = await pipelines.readMadePart(hub.partsRoot, partId);
   if (!part) return null;
   const { spec, library } = part;
-  const read = (...path: string[]) => readFile(join(hub.partsRoot, partId, ...path), "utf8").catch(() => null);
+  const read = (...path: string[]) => readTextOrNull(join(hub.partsRoot, partId, ...path));
   const symbol = await read(`${library}.kicad_sym`);
   const { footprint } = spec;
   return {

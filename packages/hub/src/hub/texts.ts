@@ -1,9 +1,10 @@
 // What the hub reads in KiCad's texts while agents and clients wait: in a thread of its own when the text is large.
 
-import { readFile, stat } from "node:fs/promises";
+import { stat } from "node:fs/promises";
 import { parseCst } from "@gavrovesk/kicad/cst";
 import { type CompareItem, compareTexts, type TextKind } from "@gavrovesk/protocol/kicad/compare";
 import { messageOf } from "@gavrovesk/protocol/text";
+import { readTextOrNull } from "../files.js";
 import { offThread } from "../threads.js";
 import type { ChangedItem, DesignChange } from "./types.js";
 
@@ -28,16 +29,15 @@ export function compare(kind: TextKind, before: string, after: string): DesignCh
 
 /** Why KiCad could not read a file; null when it could, and when the file is gone. */
 export async function fileFault(file: string): Promise<string | null> {
-  const found = await stat(file).catch(() => null);
-  if (!found?.isFile()) return null;
-  return found.size > LARGE ? offThread(import.meta.url, faultOf, [file]) : faultOf(file);
+  const found = await stat(file).catch(() => null); // to read it tells why
+  if (found && !found.isFile()) return null;
+  return found && found.size > LARGE ? offThread(import.meta.url, faultOf, [file]) : faultOf(file);
 }
 
 export async function faultOf(file: string): Promise<string | null> {
-  const text = await readFile(file, "utf8").catch(() => null);
-  if (text === null) return null;
   try {
-    parseCst(text);
+    const text = await readTextOrNull(file);
+    if (text !== null) parseCst(text);
     return null;
   } catch (error) {
     return messageOf(error);

@@ -2,10 +2,11 @@
 // person may only say in .gavrovesk/project.json which one comes first.
 
 import type { Dirent } from "node:fs";
-import { readdir, readFile, stat } from "node:fs/promises";
+import { readdir, stat } from "node:fs/promises";
 import { dirname, join, relative, resolve, sep } from "node:path";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import { naturalOrder } from "@gavrovesk/protocol/order";
+import { exists, nullIfMissing, readTextOrNull } from "../files.js";
 import { canonical, relativeIn } from "../paths.js";
 import { readStart } from "./settings.js";
 
@@ -37,7 +38,7 @@ export async function discoverDesigns(root: string): Promise<Design[]> {
 export async function listSchematics(root: string, design: Design): Promise<string[]> {
   const found: string[] = [];
   const walk = async (folder: string, depth: number): Promise<void> => {
-    for (const entry of await entriesOf(folder)) {
+    for (const entry of await entriesOf(folder, depth === 0)) {
       const path = join(folder, entry.name);
       if (entry.isFile() && entry.name.endsWith(".kicad_sch")) found.push(inProject(root, path));
       else if (entry.isDirectory() && depth < MAX_DEPTH && !SKIP_DIR.test(entry.name)) await walk(path, depth + 1);
@@ -57,8 +58,9 @@ export function inProject(root: string, path: string): string {
  * the project's folder is not taken.
  */
 async function chosenProject(root: string): Promise<string | null> {
+  const text = await readTextOrNull(join(root, ".gavrovesk/project.json"));
   try {
-    const { project } = JSON.parse(await readFile(join(root, ".gavrovesk/project.json"), "utf8"));
+    const { project } = JSON.parse(text ?? "{}");
     if (typeof project !== "string" || !project.endsWith(".kicad_pro")) return null;
     const file = resolve(root, project);
     const inside = relativeIn(resolve(root), file) !== null && relativeIn(canonical(root), canonical(file)) !== null;
@@ -75,7 +77,7 @@ async function findPro(root: string): Promise<string[]> {
     const found: string[] = [];
     const next: string[] = [];
     for (const folder of folders)
-      for (const entry of await entriesOf(folder)) {
+      for (const entry of await entriesOf(folder, depth === 0)) {
         const path = join(folder, entry.name);
         if (entry.isFile() && entry.name.endsWith(".kicad_pro")) found.push(path);
         else if (entry.isDirectory() && !SKIP_DIR.test(entry.name)) next.push(path);
@@ -88,8 +90,7 @@ async function findPro(root: string): Promise<string[]> {
 
 async function designAt(root: string, pro: string): Promise<Design> {
   const stem = pro.slice(0, -".kicad_pro".length);
-  const beside = async (ending: string) =>
-    (await stat(stem + ending).catch(() => null)) ? inProject(root, stem + ending) : null;
+  const beside = async (ending: string) => ((await exists(stem + ending)) ? inProject(root, stem + ending) : null);
   const [pcb, sch] = await Promise.all([beside(".kicad_pcb"), beside(".kicad_sch")]);
   return { pro: inProject(root, pro), pcb, sch };
 }
@@ -99,6 +100,8 @@ async function isPanel(board: string): Promise<boolean> {
   return /\(net (?:\d+ )?"Board_\d+-/.test(await readStart(board, 262_144).catch(() => ""));
 }
 
-function entriesOf(folder: string): Promise<Dirent[]> {
-  return readdir(folder, { withFileTypes: true }).catch(() => []);
+/** A folder below the first that can't be read belongs to somebody else. */
+async function entriesOf(folder: string, first: boolean): Promise<Dirent[]> {
+  const entries = readdir(folder, { withFileTypes: true });
+  return (await entries.catch(first ? nullIfMissing : () => null)) ?? [];
 }

@@ -5,7 +5,7 @@ import { copyFile, mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { basename, dirname, join } from "node:path";
 import { pathWith } from "../env.js";
-import { scratchRm } from "../files.js";
+import { nullIfMissing, scratchRm } from "../files.js";
 import { MB, run } from "../run.js";
 import { type KicadInstall, kicadFor, kicadInstalls } from "./installs.js";
 
@@ -31,7 +31,7 @@ export async function scratchProject(
     const from = join(root, pcb);
     const stem = basename(pcb, ".kicad_pcb");
     for (const ending of [".kicad_pro", ".kicad_dru"])
-      await copyFile(join(dirname(from), stem + ending), join(folder, stem + ending)).catch(() => {});
+      await copyFile(join(dirname(from), stem + ending), join(folder, stem + ending)).catch(nullIfMissing);
     const board = join(folder, basename(pcb));
     await (text === undefined ? copyFile(from, board) : writeFile(board, text));
     return { folder, board };

@@ -7,7 +7,7 @@ import { copyFile, mkdir, mkdtemp, readdir, realpath, rm, rmdir, stat, symlink, 
 import { homedir, tmpdir } from "node:os";
 import { basename, dirname, join, resolve } from "node:path";
 import { escapeRegExp } from "@gavrovesk/protocol/text";
-import { scratchRm } from "../files.js";
+import { codeOf, scratchRm } from "../files.js";
 import { isFlatpakCli } from "./cli.js";
 
 export interface ScratchCopy {
@@ -90,6 +90,11 @@ export async function onCopy<T>(designFile: string, use: (copy: ScratchCopy) => 
   }
 }
 
+/** KiCad can't read either what this user can't. But it would judge a design without the files that a full disk left out. */
+function leftOut(error: unknown): void {
+  if (codeOf(error) === "ENOSPC" || codeOf(error) === "EDQUOT") throw error;
+}
+
 /** Mirrors one folder: the design's own, whose design file is named, or one above it without the next one down. */
 async function mirror(from: string, to: string, level: { design: string } | { without: string }): Promise<void> {
   const entries: Dirent[] = await readdir(from, { withFileTypes: true }).catch(() => []);
@@ -99,7 +104,7 @@ async function mirror(from: string, to: string, level: { design: string } | { wi
     if (UNDER_WAY.test(name) || (!own && name === level.without)) return;
     const theirs = join(from, name);
     const ours = join(to, name);
-    const copy = () => copyFile(theirs, ours, constants.COPYFILE_FICLONE).catch(() => {});
+    const copy = () => copyFile(theirs, ours, constants.COPYFILE_FICLONE).catch(leftOut);
     if (entry.isDirectory() || (entry.isSymbolicLink() && (await stat(theirs).catch(() => null))?.isDirectory()))
       await symlink(theirs, ours, "junction").catch(() => {});
     else if (own && (name === level.design || KICAD_WRITES.test(name))) await copy();

@@ -151,12 +151,14 @@ export class Walk {
       return null;
     };
 
-    let text = pcb === null ? null : await this.#boardText(root, pcb).catch(() => null);
-    const boardSha = text?.sha ?? null;
-    const look = await text?.look().catch((error: unknown) => {
+    const unread = (error: unknown) => {
       problems.push(unreadable(pcb!, error));
-      text = null;
-    });
+      return null;
+    };
+
+    let text = pcb === null ? null : await this.#boardText(root, pcb).catch(unread);
+    const boardSha = text?.sha ?? null;
+    const look = await text?.look().catch((error: unknown) => (text = unread(error)));
     const major = look?.major ?? null;
 
     const cli = await this.cliFor(major);
@@ -173,7 +175,7 @@ export class Walk {
       look && pcb !== null
         ? this.classesFor(root, pcb, look, typeof project === "object" ? JSON.stringify(project) : "")
         : null,
-      sheetFiles(root, design),
+      sheetFiles(root, design).catch(noting),
     ]);
 
     const length = (key: string) => {
@@ -274,14 +276,9 @@ async function inputsOf(root: string, design: Design, home: string): Promise<str
 async function sheetFiles(root: string, design: Design): Promise<Gathering["sheets"]> {
   if (design.sch === null) return null;
   const sheets = new Map<string, Uint8Array>();
-  try {
-    for (const file of await listSchematics(root, design))
-      sheets.set(file, await shared(await readFile(join(root, file))));
-    return sheets;
-  } catch {
-    // a sheet that can't be read: the rules then do without the schematic
-    return null;
-  }
+  for (const file of await listSchematics(root, design))
+    sheets.set(file, await shared(await readFile(join(root, file))));
+  return sheets;
 }
 
 const netlistClasses = ({ nets }: Netlist): Map<string, string[]> =>

@@ -5,6 +5,7 @@ import { readFile } from "node:fs/promises";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { entryOf } from "@gavrovesk/protocol/state";
 import { bearer } from "../auth.js";
+import { codeOf, isMissing } from "../files.js";
 import { GitError, GitMissingError } from "../history/git.js";
 import { refusalOf } from "../hub/core.js";
 import { SERVICE_ROUTES } from "../hub/wirings.js";
@@ -184,8 +185,9 @@ async function file({ hub, response, query, remote }: Get): Promise<void> {
     const data = await hub.readFile(field(query, "project"), field(query, "path"), commit, { confined: remote });
     answer(response, 200, data, TEXT, commit === null ? NO_STORE : IMMUTABLE);
   } catch (error) {
-    // A comparison takes a missing file for an empty one, so git's failure must not look like one.
-    const failed = error instanceof GitError || error instanceof GitMissingError;
+    // A comparison takes a missing file for an empty one, so no other failure of git or the disk may look like one.
+    const unread = codeOf(error) !== undefined && !isMissing(error);
+    const failed = unread || error instanceof GitError || error instanceof GitMissingError;
     answer(response, failed ? 500 : 404, refusalOf("Reading a file", error));
   }
 }

@@ -125,6 +125,19 @@ describe("project files and sheets", () => {
   });
 });
 
+it("does not take a file that is there and can't be read for a missing one", async () => {
+  // a folder in a file's place can't be read by root either
+  const root = folderOf({
+    "a.kicad_pro": "{}",
+    "a.kicad_sch": '(kicad_sch (sheet (property "Sheetname" "B") (property "Sheetfile" "b.kicad_sch")))',
+    "b.kicad_sch/x": "",
+    "sym-lib-table/x": "",
+    ".gavrovesk/project.json/x": "",
+  });
+  for (const read of [discoverDesigns(root), sheetFiles(root, "a.kicad_sch"), readLibTables(null, root, false)])
+    await expect(read).rejects.toThrow("EISDIR");
+});
+
 it("reads KiCad's CSV", () => {
   expect(parseCsv('a,"b ""x"", y"\r\n\r\n,\n"two\nlines",c"d"e\rlast')).toEqual([
     ["a", 'b "x", y'],

@@ -20,7 +20,7 @@ export interface PartSyntax {
 
 /** The KiCad syntax of a project's new parts: that of the files they go into, else that of its design. */
 export async function projectSyntax(root: string, library: string): Promise<PartSyntax> {
-  const [main] = await discoverDesigns(root).catch(() => []);
+  const [main] = await discoverDesigns(root);
   const board = main?.pcb ? await syntaxIn("board", join(root, main.pcb)) : null;
   const project = (main?.sch ? await syntaxIn("schematic", join(root, main.sch)) : null) ?? board ?? 9;
   const symbols = await syntaxIn("symbols", join(await libraryFolder(root), `${library}.kicad_sym`));

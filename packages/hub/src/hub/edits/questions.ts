@@ -1,7 +1,7 @@
 // Questions about a board that need a search and write nothing.
 
-import { readFile } from "node:fs/promises";
 import { join } from "node:path";
+import { readTextOrNull } from "../../files.js";
 import type { Hub } from "../../hub.js";
 import type { BoardSide } from "../../layout/model.js";
 import type { FitSpot } from "../../layout/slots.js";
@@ -79,6 +79,6 @@ export async function fits(
 
 async function copperRules(hub: Hub, projectId: string, { root }: BoardPlace): Promise<CopperRules> {
   const { design } = await hub.design(projectId);
-  const project = await readFile(join(root, design.pro), "utf8").catch(() => null);
+  const project = await readTextOrNull(join(root, design.pro));
   return { layout: await layoutRecord(hub, projectId), project, classes: await hub.walk().classesOf(root, design) };
 }

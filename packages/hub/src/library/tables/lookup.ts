@@ -1,13 +1,14 @@
 // Finds a library symbol or footprint as KiCad does for a design: a nickname that the design's own tables name is looked
 // up there and only there, any other in the installed libraries. `folder` is always that of the design's .kicad_pro.
 
-import { readFile, stat } from "node:fs/promises";
+import { stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { atomsOf, type CstList, childrenOf, parseCst, textOf } from "@gavrovesk/kicad/cst";
 import { KicadSyntaxError } from "@gavrovesk/kicad/errors";
 import type { LibrarySymbolText } from "@gavrovesk/kicad/ops";
 import { firstAtom } from "@gavrovesk/kicad/schematic";
 import { splitId } from "@gavrovesk/protocol/kicad/libid";
+import { readTextOrNull } from "../../files.js";
 import { discoverDesigns } from "../../kicad/designs.js";
 import { offThread } from "../../threads.js";
 import { type LibTableEntry, readLibTables } from "./read.js";
@@ -77,22 +78,20 @@ export async function designLibraries(
     },
     async footprint(id) {
       const file = footprintIn(pathOf("footprint", id), splitId(id)[1]);
-      return file === null ? null : readText(file);
+      return file === null ? null : readTextOrNull(file);
     },
   };
 }
 
 /** Where a project's library tables lie: beside its main design's .kicad_pro, in its root while it has none. */
 export async function libraryFolder(root: string): Promise<string> {
-  const [main] = await discoverDesigns(root).catch(() => []);
+  const [main] = await discoverDesigns(root);
   return main ? dirname(join(root, main.pro)) : root;
 }
 
 /** A name that would lead out of the library's folder is none. */
 const footprintIn = (folder: string | null, name: string): string | null =>
   folder && name !== "" && basename(name) === name ? join(folder, `${name}.kicad_mod`) : null;
-
-const readText = (file: string): Promise<string | null> => readFile(file, "utf8").catch(() => null);
 
 /** A thread takes longer to start than a library of this size takes to read. */
 const LARGE = 4 << 20;
@@ -111,7 +110,7 @@ const namesIn = async (file: string) =>
 
 /** Threads call it. */
 export async function readSymbolNames(file: string): Promise<Set<string>> {
-  return new Set(symbolsOf((await readText(file)) ?? "").map((symbol) => atomsOf(symbol)[0] ?? ""));
+  return new Set(symbolsOf((await readTextOrNull(file)) ?? "").map((symbol) => atomsOf(symbol)[0] ?? ""));
 }
 
 /** None for a text that does not parse. */
@@ -129,7 +128,7 @@ export const MOST_ANCESTORS = 16;
 
 /** Reads one symbol of a library file. Threads call it. */
 export async function readSymbol(file: string, name: string): Promise<SymbolText | null> {
-  const text = await readText(file);
+  const text = await readTextOrNull(file);
   if (text === null) return null;
   const symbols = symbolsOf(text);
   const named = (wanted: string) => symbols.find((symbol) => atomsOf(symbol)[0] === wanted);

@@ -5,6 +5,7 @@ import { readdir, readFile, stat } from "node:fs/promises";
 import { dirname, join, normalize } from "node:path";
 import { atoms, child, children, parseSexpr } from "@gavrovesk/protocol/kicad/sexpr";
 import { findCommand } from "../../env.js";
+import { readTextOrNull } from "../../files.js";
 import { kicadCliVersion } from "../../kicad/cli.js";
 import { kicadDataHome } from "../../kicad/folders.js";
 import { personalKicadBase } from "../../kicad/settings.js";
@@ -117,11 +118,11 @@ export async function readLibTables(
   const kept = new Map<string, LibTableEntry>();
 
   const read = async (file: string, kind: LibTableEntry["kind"], scope: LibTableEntry["scope"], depth: number) => {
-    const text = await readFile(file, "utf8").catch(() => null);
+    const text = await readTextOrNull(file);
     if (text === null) return false;
     for (const entry of parseLibTable(text, kind, scope, variables)) {
       if (entry.type === "Table" && entry.status === "ok" && entry.path !== null && depth < 4) {
-        if (await read(entry.path, kind, scope, depth + 1)) continue;
+        if (await read(entry.path, kind, scope, depth + 1).catch(() => false)) continue;
         entry.status = "missing";
       }
       kept.set(`${kind} ${entry.nickname}`, entry);
