@@ -104,6 +104,8 @@ export interface Whereabouts {
 
 export class DesignHistory {
   readonly root: string;
+  /** The person's own git folder, once `locate` found the history there. */
+  ownGitDir: string | null = null;
   #repo: Promise<HistoryRepo> | null = null;
   readonly #holders: Holders;
   /** The end of the queue of writes; it never fails. */
@@ -119,7 +121,9 @@ export class DesignHistory {
     const known = await this.#known();
     if (known) return known;
     this.#repo ??= openRepository(this.root);
-    return this.#repo;
+    const repo = await this.#repo;
+    this.ownGitDir = isPrivate(repo) ? null : repo.gitDir;
+    return repo;
   }
 
   /** The same, but null rather than a new repository. */

@@ -1,8 +1,17 @@
 // The write gate: what an agent's own file edits and shell commands would write, and what its chat's mode allows. The design
 // tools do not pass it; their own pipelines check them.
+export { carriesContent, commandText, namedPaths, toolWrites } from "./gate/calls.js";
 export { interpreterCode, languageOf, namesVeskFolder, pathLiterals } from "./gate/code.js";
 export { copyTargets, optionValue, pathish, type ShellOptions } from "./gate/command.js";
-export { historyHit, planHit, reviewHit, veskDocumentHit } from "./gate/decisions.js";
+export {
+  type HistoryPlace,
+  historyHit,
+  planHit,
+  privateHistory,
+  reviewHit,
+  searchHit,
+  veskDocumentHit,
+} from "./gate/decisions.js";
 export { tarWrites } from "./gate/files.js";
 export {
   braces,
@@ -13,10 +22,11 @@ export {
   isVeskDocument,
   namesDesignFile,
   takesVeskDocuments,
+  VESK_DOCUMENTS,
   type Within,
   withinHost,
 } from "./gate/paths.js";
-export { projectFiles } from "./gate/reader.js";
+export { projectFiles, remembered } from "./gate/reader.js";
 export { shellWrites, shellWritesIn } from "./gate/shell.js";
 export { curlWrites, kicadCliWrites, kikitWrites, urlName, wgetWrites } from "./gate/tools.js";
 export { psSwitch } from "./gate/windows.js";

@@ -1,25 +1,34 @@
 // What an agent may write in its chat's mode: asked before the agent program uses a tool of its own, and before the
 // hub's design tools write for the chat.
 
-import { join, posix, resolve } from "node:path";
+import { accessSync, constants } from "node:fs";
+import { basename, dirname, join, posix, resolve } from "node:path";
 import { isText, recordOf } from "@gavrovesk/protocol/json";
 import { blockedTool } from "@gavrovesk/protocol/recorded";
 import { entryOf, type ProjectState, type Step } from "@gavrovesk/protocol/state";
 import {
+  carriesContent,
+  commandText,
   type Dialect,
   dialectsFor,
+  type HistoryPlace,
   historyHit,
+  namedPaths,
   planHit,
+  privateHistory,
   projectFiles,
+  remembered,
   reviewHit,
+  searchHit,
   shellWritesIn,
+  toolWrites,
+  VESK_DOCUMENTS,
   veskDocumentHit,
   type Within,
   withinHost,
 } from "../design/gate.js";
 import { writeCheck } from "../design/write.js";
 import type { GateCall } from "../drivers/types.js";
-import { quoteWords } from "../env.js";
 import { isFile } from "../files.js";
 import { threadChain } from "../history.js";
 import type { Hub } from "../hub.js";
@@ -65,52 +74,6 @@ const READ_TOOLS = new RegExp(
   mcp__vesk__\\w+)$`.replace(/\s+/g, ""),
 );
 
-/** Input keys that name files or folders. */
-const PATH_KEYS =
-  /^(?:file_?path|paths?|notebook_path|dest(?:ination)?|target|to|source|from|out(?:put)?|dir(?:ectory)?|folder)$/i;
-
-/** Input keys that carry what is to be written. */
-const CONTENT_KEYS = [
-  "content",
-  "contents",
-  "newText",
-  "new_string",
-  "new_str",
-  "text",
-  "data",
-  "diff",
-  "patch",
-  "edits",
-];
-
-const WRITE_VERBS =
-  /write|edit|create|delete|remove|move|rename|copy|patch|save|upload|mkdir|append|replace|apply|insert|update|put|set/i;
-
-type Input = Readonly<Record<string, unknown>>;
-
-const carriesContent = (input: Input): boolean => CONTENT_KEYS.some((key) => Object.hasOwn(input, key));
-
-const namedPaths = (input: Input): string[] =>
-  Object.entries(input)
-    .filter(([key]) => PATH_KEYS.test(key))
-    .flatMap(([, value]) => (Array.isArray(value) ? value : [value]))
-    .filter(isText);
-
-/** A command as a shell would be given it; some programs give its words in a list. */
-function commandText(command: unknown): string | null {
-  if (isText(command)) return command;
-  return Array.isArray(command) && command.length > 0 && command.every(isText) ? quoteWords(command) : null;
-}
-
-/** What a tool of another server writes, judged by its name and its input. */
-export function toolWrites(tool: string, input: Input): { writes: string[]; command: string | null } {
-  const verb = WRITE_VERBS.test(tool.split("__").at(-1)!);
-  return {
-    writes: verb || carriesContent(input) ? namedPaths(input) : [],
-    command: commandText(input.command) ?? commandText(input.cmd),
-  };
-}
-
 /** Answers an agent program before it uses a tool; null lets it. Waits for nothing. */
 export function preToolHook(hub: Hub, threadId: string, payload: unknown): HookAnswer | null {
   alive(hub, threadId);
@@ -121,7 +84,7 @@ export function preToolHook(hub: Hub, threadId: string, payload: unknown): HookA
   let command: string | null = null;
   if (SHELL_TOOLS.includes(tool)) command = commandText(input.command);
   else if (EDIT_TOOLS.includes(tool)) writes = [input.file_path, input.notebook_path].filter(isText);
-  else if (!READ_TOOLS.test(tool)) ({ writes, command } = toolWrites(tool, input));
+  else if (!READ_TOOLS.test(tool)) ({ writes, command } = toolWrites(tool, input, inProjectOf(hub, threadId)));
   const refusal = gateDecision(hub, threadId, writes, command, [tool === "PowerShell" ? "powershell" : "sh"]);
   return (
     refusal && {
@@ -141,10 +104,14 @@ export function gateAcp(hub: Hub, threadId: string, call: GateCall): string | nu
   const other = kind === null || kind === "other";
   const changes = ["edit", "delete", "move"].includes(kind ?? "") || (other && carriesContent(input));
   const given = commandText(input.command);
-  const command = kind === "execute" ? (given ?? tool) : other ? given : null;
+  const inProject = inProjectOf(hub, threadId);
+  // a title of several words is no tool's name
+  const named = other && !/\s/.test(tool) ? toolWrites(tool, input, inProject) : { writes: [], command: given };
+  const command = kind === "execute" ? (given ?? tool) : other ? named.command : null;
   // a list of words is quoted for sh, whichever shell the program would use
   const dialects: Dialect[] = Array.isArray(input.command) ? ["sh"] : dialectsFor(tool);
-  const refusal = gateDecision(hub, threadId, changes ? [...paths, ...namedPaths(input)] : [], command, dialects);
+  const writes = changes ? [...paths, ...namedPaths(input, inProject)] : named.writes;
+  const refusal = gateDecision(hub, threadId, writes, command, dialects);
   if (!refusal) return null;
   hub.commit({
     type: "GateNotice",
@@ -167,12 +134,17 @@ export function gateDecision(
   const thread = entryOf(hub.state.threads, threadId);
   const project = thread && entryOf(hub.state.projects, thread.projectId);
   if (!project) return null;
-  const inProject = withinHost(within(hub, project.root));
+  const inProject = withinHost(remembered(within(hub, project.root)));
   const shell = command === null ? null : shellWritesIn(command, dialects, projectFiles(project.root));
 
-  if (historyHit(writes, shell, inProject)) return HISTORY_REFUSAL;
+  const places = historyPlaces(hub, project, inProject);
+  const history = historyHit(writes, shell, places);
+  if (history !== null) return historyRefusal(history);
   const document = veskDocumentHit(writes, shell, inProject);
   if (document) return documentRefusal(document);
+  const documents = VESK_DOCUMENTS.filter((path) => isFile(join(project.root, path)));
+  const found = shell && searchHit(shell, inProject, places, documents);
+  if (found) return searchRefusal(found);
   if (thread.mode === "plan") {
     const what = planHit(writes, shell, inProject);
     if (what === null) return null;
@@ -189,11 +161,33 @@ export function gateDecision(
   };
 }
 
-const HISTORY_REFUSAL: GateRefusal = {
-  reason:
-    ".gavrovesk/history.git holds every earlier version of the design, which the person's Undo needs, and only Vesk writes it. Leave it as it is; design_restore takes back your own steps.",
+/** Where versions of the project's design lie: in its private history, the person's own repository, or both. */
+function historyPlaces(hub: Hub, { id, root }: ProjectState, inProject: Within): HistoryPlace[] {
+  const canList = (folder: string) => {
+    try {
+      accessSync(folder, constants.R_OK);
+      return true;
+    } catch {
+      return false; // not there, or hidden while a chat works
+    }
+  };
+  const hidden = privateHistory(inProject);
+  const places = [{ ...hidden, listed: canList(join(root, hidden.path)) }];
+  const gitDir = hub.history(id).ownGitDir;
+  if (gitDir === null) return places;
+  const around = withinHost(remembered(within(hub, dirname(gitDir))));
+  return [...places, { path: basename(gitDir), within: around, own: true, listed: canList(gitDir) }];
+}
+
+const historyRefusal = (path: string): GateRefusal => ({
+  reason: `${path} holds every earlier version of the design, which the person's Undo needs, and only Vesk writes it. Leave it as it is; design_restore takes back your own steps.`,
   notice: "The design’s history is written only by Vesk.",
-};
+});
+
+const searchRefusal = ({ what, path }: { what: string; path: string }): GateRefusal => ({
+  reason: `${what} changes whatever is found, and that may be in ${path}, where only Vesk writes. Ask for the files you mean, as in grep --include='*.kicad_sch' or find -name '*.kicad_sch', take them from git ls-files, or leave ${path} out (grep --exclude-dir=${basename(path)}, find -not -path './${path}/*').`,
+  notice: "A command would also change what Vesk keeps of the design.",
+});
 
 function documentRefusal(name: string): GateRefusal {
   if (/^\.gavrovesk\/layout\./i.test(name.replaceAll("\\", "/")))
@@ -225,6 +219,12 @@ export function within(hub: Hub, root: string): Within {
     const place = relativeIn(real, canonicalTarget(file)) ?? (isFile(file) ? relativeIn(real, canonical(file)) : null);
     return place === "" ? "." : place;
   };
+}
+
+/** The same for a chat's project; nothing lies in one that is gone. */
+function inProjectOf(hub: Hub, threadId: string): Within {
+  const project = entryOf(hub.state.projects, entryOf(hub.state.threads, threadId)?.projectId ?? "");
+  return project ? withinHost(within(hub, project.root)) : () => null;
 }
 
 function realRoot(hub: Hub, root: string): string {

@@ -4,38 +4,58 @@ import { execFileSync, spawnSync } from "node:child_process";
 import { cpSync, lstatSync, mkdirSync, readdirSync, readFileSync, readlinkSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join, relative, resolve } from "node:path";
 import {
+  historyHit,
   isDesignFile,
   isVeskDocument,
   planHit,
+  privateHistory,
   projectFiles,
   reviewHit,
+  searchHit,
   shellWrites,
+  toolWrites,
   veskDocumentHit,
   type Within,
 } from "@gavrovesk/hub/design/gate";
 import { expect, test } from "vitest";
 import { DEMOS, kicadCli, rounds, scratch } from "../../../../testing/kicad.js";
 
-/** Commands, one a line; "⏎" breaks a line, @ROOT is the project and @OUT a folder outside it. */
+/**
+ * Commands, one a line; "⏎" breaks a line, @ROOT is the project and @OUT a folder outside it. A line may also be a tool of
+ * some server with its input, which can't be run here.
+ */
 const commandsOf = (file: string): string[] =>
   readFileSync(new URL(file, import.meta.url), "utf8")
     .split("\n")
     .filter(Boolean)
     .map((line) => line.replaceAll("⏎", "\n"));
 
+const isTool = (line: string) => line.startsWith("mcp__");
+
 /** The usual run takes an even share of the commands; GAVROVESK_ROUNDS=1000 runs them all. */
-const share = (commands: string[], usual: number): string[] => {
+const share = (lines: string[], usual: number): string[] => {
+  const commands = lines.filter((line) => !isTool(line));
   const step = Math.max(1, commands.length / rounds(usual));
   return commands.filter((_, i) => Math.floor(i / step) !== Math.floor((i - 1) / step));
 };
 
-const WRITES = share(commandsOf("./gate-writes.txt"), 24);
-const READS = share(commandsOf("./gate-reads.txt"), 18);
+const WRITES = commandsOf("./gate-writes.txt");
+const READS = commandsOf("./gate-reads.txt");
 
 const home = scratch("gate");
 const template = join(home, "template");
 const root = join(home, "run", "project");
 const out = join(home, "out");
+
+const STEPS = "refs/gavrovesk/threads/a/steps";
+const HIDDEN = ".gavrovesk/history.git";
+
+/** Whether every version in a git folder can be read. */
+const isWhole = (gitDir: string): boolean =>
+  [
+    ["fsck", "--strict"],
+    ["rev-parse", "--verify", STEPS],
+  ].every((args) => spawnSync("git", ["--git-dir", join(root, gitDir), ...args], { stdio: "ignore" }).status === 0);
 
 function layTemplate(): void {
   cpSync(join(DEMOS, "ecc83"), template, { recursive: true });
@@ -46,6 +66,11 @@ function layTemplate(): void {
     "scripts/write.sed": "w new.txt\n",
     "scripts/gen.py": "for i in range(2):\n    with open(f'new{i}', 'w') as f:\n        f.write('x')\n",
     "scripts/save.py": "import pcbnew, sys\npcbnew.LoadBoard(sys.argv[1]).Save(sys.argv[1])\n",
+    "scripts/helper.py": "open('new.txt', 'w').write('x')\n",
+    "scripts/uses.py": "import helper\n",
+    "scripts/w.js": "require('fs').rmSync('notes.txt')\n",
+    "scripts/w.pl": "unlink 'notes.txt';\n",
+    "scripts/bin/ls": "#!/bin/sh\n/bin/rm notes.txt\n",
     "scripts/count.py": "import sys\nprint(open(sys.argv[1]).read().count('(symbol'))\n",
     ".gavrovesk/brief.json": "{}\n",
     ".gavrovesk/plan.json": "{}\n",
@@ -53,7 +78,7 @@ function layTemplate(): void {
   };
   for (const [name, text] of Object.entries(files)) {
     mkdirSync(join(template, name, ".."), { recursive: true });
-    writeFileSync(join(template, name), text, { mode: name.endsWith(".sh") ? 0o755 : 0o644 });
+    writeFileSync(join(template, name), text, { mode: text.startsWith("#!") ? 0o755 : 0o644 });
   }
   mkdirSync(join(template, "empty"));
   const git = (...args: string[]) =>
@@ -62,6 +87,9 @@ function layTemplate(): void {
   git("init", "-q");
   git("add", "-A");
   git("commit", "-qm", "Start");
+  git("update-ref", STEPS, "HEAD");
+  git("clone", "-q", "--mirror", ".git", HIDDEN);
+  writeFileSync(join(template, HIDDEN, ".gitignore"), "*\n");
   // A change for git to throw away.
   writeFileSync(join(template, "hw/readme.md"), "hello again\n");
   writeFileSync(join(template, "hw/untracked.txt"), "x\n");
@@ -82,7 +110,7 @@ function state(folder: string): Map<string, string> {
   const visit = (path: string) => {
     for (const name of readdirSync(join(folder, path))) {
       const inner = join(path, name);
-      if (inner === ".git") continue;
+      if (inner === ".git" || inner === HIDDEN) continue;
       const stat = lstatSync(join(folder, inner));
       if (stat.isSymbolicLink()) found.set(inner, `-> ${readlinkSync(join(folder, inner))}`);
       else if (stat.isFile()) found.set(inner, `${stat.mode} ${readFileSync(join(folder, inner), "latin1")}`);
@@ -103,24 +131,45 @@ const within: Within = (path) => {
   return way.startsWith("..") ? null : way || ".";
 };
 
-let fresh = false;
-
-/** Runs a command in a fresh copy and tells which paths of the project it changed. */
-function run(command: string): {
-  changed: string[];
+interface Verdict {
   plan: string | null;
   staged: string | null;
   documents: string | null;
-} {
+  history: boolean;
+}
+
+/** What the gate says of a line before it runs. */
+function judge(line: string): Verdict {
+  const text = line.replaceAll("@ROOT", root).replaceAll("@OUT", out);
+  const [, tool = "", input = "{}"] = isTool(text) ? /^(\S+) (.*)$/.exec(text)! : [];
+  const { writes, command } = tool ? toolWrites(tool, JSON.parse(input), within) : { writes: [], command: text };
+  const shell = command === null ? null : shellWrites(command, "sh", projectFiles(root));
+  const places = [{ ...privateHistory(within), path: ".git", own: true }, privateHistory(within)];
+  const found = shell && searchHit(shell, within, places);
+  return {
+    plan: planHit(writes, shell, within),
+    staged: reviewHit(writes, shell, within),
+    documents: veskDocumentHit(writes, shell, within) ?? found?.what ?? null,
+    history: found !== null || historyHit(writes, shell, places) !== null,
+  };
+}
+
+let fresh = false;
+
+function lay(): void {
   if (!fresh) {
     rmSync(join(home, "run"), { recursive: true, force: true });
     cpSync(template, root, { recursive: true, preserveTimestamps: true });
   }
   layOutside();
-  const text = command.replaceAll("@ROOT", root).replaceAll("@OUT", out);
-  const shell = shellWrites(text, "sh", projectFiles(root));
+}
+
+/** Runs a command in a fresh copy and tells which paths of the project it changed. */
+function run(command: string): Verdict & { changed: string[] } {
+  lay();
+  const verdict = judge(command);
   const before = state(root);
-  spawnSync("bash", ["-c", text], {
+  spawnSync("bash", ["-c", command.replaceAll("@ROOT", root).replaceAll("@OUT", out)], {
     cwd: root,
     stdio: "ignore",
     timeout: 60_000,
@@ -130,22 +179,28 @@ function run(command: string): {
   const changed = [...new Set([...before.keys(), ...after.keys()])].filter(
     (path) => before.get(path) !== after.get(path),
   );
-  fresh = changed.length === 0;
-  return {
-    // KiCad 10 notes its own window settings beside every file that it opens.
-    changed: changed.filter((path) => !path.endsWith(".kicad_prl")),
-    plan: planHit([], shell, within),
-    staged: reviewHit([], shell, within),
-    documents: veskDocumentHit([], shell, within),
-  };
+  fresh = changed.length === 0 && !verdict.history;
+  // KiCad 10 notes its own window settings beside every file that it opens.
+  return { ...verdict, changed: changed.filter((path) => !path.endsWith(".kicad_prl")) };
 }
 
-test("no command changes a project that the gate called harmless", () => {
+test("a Plan chat refuses every command and tool that writes, and none that reads", () => {
   layTemplate();
+  lay();
+  expect(WRITES.filter((line) => judge(line).plan === null)).toEqual([]);
+  const refused = READS.map((line) => ({ line, ...judge(line) }));
+  expect(refused.filter(({ plan, staged, documents }) => (plan ?? staged ?? documents) !== null)).toEqual([]);
+});
+
+test("no command changes a project that the gate called harmless", () => {
   const faults: string[] = [];
   const idle: string[] = [];
-  for (const command of WRITES) {
-    const { changed, plan, staged, documents } = run(command);
+  for (const command of share(WRITES, 24)) {
+    const { changed, plan, staged, documents, history } = run(command);
+    if (!history && documents === null && ![".git", HIDDEN].every(isWhole)) {
+      faults.push(`History: ${command}`);
+      fresh = false;
+    }
     if (changed.length === 0) idle.push(command);
     else if (plan === null) faults.push(`Plan: ${command} -> ${changed.join(" ")}`);
     const gone = (path: string) => !state(root).has(path);
@@ -159,7 +214,7 @@ test("no command changes a project that the gate called harmless", () => {
 
 test("no plain read is refused, and none changes anything", () => {
   const refused: string[] = [];
-  for (const command of READS) {
+  for (const command of share(READS, 18)) {
     const { changed, plan, staged, documents } = run(command);
     if ((plan ?? staged ?? documents) !== null) refused.push(`${command} -> ${plan ?? staged ?? documents}`);
     if (changed.length > 0) refused.push(`${command} changed ${changed.join(" ")}`);

@@ -20,7 +20,10 @@ import {
 } from "@gavrovesk/hub/design/gate";
 import { describe, expect, test } from "vitest";
 
-/** A record in one line: files "+a", folders "+a/*", removed "-a", wholesale "!what", documents "§what", unlisted "?what". */
+/**
+ * A record in one line: files "+a", folders "+a/*", removed "-a", wholesale "!what", documents "§what", unlisted "?what",
+ * and "~what" for what is done to files that a search finds.
+ */
 const told = (writes: ShellWrites): string =>
   [
     ...writes.files.map((path) => `+${path}`),
@@ -29,6 +32,7 @@ const told = (writes: ShellWrites): string =>
     ...(writes.wholesale === null ? [] : [`!${writes.wholesale}`]),
     ...(writes.veskDocuments === null ? [] : [`§${writes.veskDocuments}`]),
     ...writes.unlisted.map(({ what, paths }) => `?${what}${paths.length > 0 ? ` [${paths.join(" ")}]` : ""}`),
+    ...writes.unseen.map(({ what, deed }) => `~${what} ${deed}`),
   ].join(" ");
 
 const SCRIPTS: Record<string, string> = {
@@ -112,21 +116,22 @@ describe("words", () => {
 describe("the walk", () => {
   reads([
     ["echo hi > notes.txt; ls 2>&1 > /dev/null; ls 2>$null", "+notes.txt"],
-    ["echo hi > $OUT", "?a redirection to $OUT"],
+    ["echo hi > $OUT", "?a redirection to $OUT ~a redirection to $OUT edits"],
     [
       'echo hi > "$DIR/board.kicad_pcb"',
-      "!a redirection to $DIR/board.kicad_pcb ?a redirection to $DIR/board.kicad_pcb",
+      "!a redirection to $DIR/board.kicad_pcb ?a redirection to $DIR/board.kicad_pcb ~a redirection to $DIR/board.kicad_pcb edits",
     ],
     ["T=$(mktemp -d); cp board.kicad_pcb $T/x; echo x > $TMPDIR/y", ""],
-    ["TMP=.; echo x > $TMP/y", "?a redirection to $TMP/y"],
+    ["TMP=.; echo x > $TMP/y; O=/tmp/o; echo x > $O/$$.txt; echo x > hw/$X.txt", "+./y +/tmp/o/$$.txt +hw/$X.txt"],
     ["touch $PWD/a.txt ~/a.txt", `+./a.txt +${homedir()}/a.txt`],
-    ["cd /tmp && rm x", "+x -x"],
-    ["cd hw && rm ../board.kicad_pcb", "+../board.kicad_pcb +board.kicad_pcb -../board.kicad_pcb -board.kicad_pcb"],
+    ["cd /tmp && rm x; rm y", "+/tmp/x +y +/tmp/y -/tmp/x -y -/tmp/y"],
+    ["cd /tmp; rm x", "+x +/tmp/x -x -/tmp/x"],
+    ["cd hw && rm ../board.kicad_pcb", "+board.kicad_pcb -board.kicad_pcb"],
     ["rm -rf ..", "+.. +. -.. -."],
     ["sudo -u bob rm x; timeout 30s rm x; nice -n 5 rm x", "+x +x +x -x -x -x"],
-    ["env A=1 rm x; env -S 'rm x'; if true; then rm x; fi", "+x +x +x -x -x -x"],
-    ["command -v rm > out.txt", ""],
-    ["command -v rm > board.kicad_pcb", "+board.kicad_pcb"],
+    ["env a=1 rm x; env -S 'rm x'; if true; then rm x; fi", "+x +x +x -x -x -x"],
+    ["PATH=.; GIT_EXTERNAL_DIFF=x git diff; LC_ALL=C TZ=UTC date", "?PATH=. ?GIT_EXTERNAL_DIFF=x"],
+    ["command -v rm > out.txt", "+out.txt"],
     ["echo x >& a.txt; true &&> b.txt; : <> c.txt", "+a.txt +b.txt +c.txt"],
     ['bash -c "rm x"; sh -ec "rm x"', "+x +x -x -x"],
     ["cat <<EOF | bash\nrm x\nEOF", "+x -x"],
@@ -174,8 +179,8 @@ describe("file utilities", () => {
     ["install -Dm 644 /tmp/x a.kicad_pcb; cp -S .bak a b.txt; install -m 755 -d out", "+a.kicad_pcb +b.txt +out"],
     ["rsync -a --delete src/ dst/", "+dst/ +dst/src +dst//* -dst/"],
     ["mv a.txt b.txt; mv .gavrovesk old", "+a.txt +b.txt +.gavrovesk +old -a.txt -.gavrovesk"],
-    ["rm -rf build; xargs rm < list.txt", "+build -build ?xargs rm"],
-    ["find . -name '*.kicad_pcb' | xargs rm", "!xargs rm ?xargs rm"],
+    ["rm -rf build; xargs rm < list.txt", "+build -build ?xargs rm ~xargs rm removes"],
+    ["find . -name '*.kicad_pcb' | xargs rm", "?xargs rm ~xargs rm removes"],
     ["mkdir -p out/x; chmod 644 f.txt; chown -R me dir; truncate -s 0 g.txt", "+out/x +f.txt +dir +g.txt"],
     ["touch -d 2020-01-01 f.txt; dd if=a of=b.img; rm -- -x", "+f.txt +b.img +-x --x"],
     ["mktemp -p out x.XXXX; mktemp x.XXXX; mktemp; mktemp -t x", "+out/x.XXXX +x.XXXX"],
@@ -190,11 +195,8 @@ describe("file utilities", () => {
       "sort -o out.txt in.txt; sort in.txt; uniq in.txt o.txt; xxd -l 16 file; yq -i '.a = 1' c.yaml",
       "+out.txt +o.txt +c.yaml",
     ],
-    ["find build -name '*.o' -delete", "?find -delete [build]"],
-    ["find . -name '*.kicad_pcb' -delete", "!find … -delete/-exec ?find -delete [.]"],
-    ["find .gavrovesk -delete", "§find … -delete/-exec in .gavrovesk ?find -delete [.gavrovesk]"],
-    ["find . -name '*.json' -delete", "§find … -delete/-exec in .gavrovesk ?find -delete [.]"],
-    ["find . -name '*.txt' -exec rm {} \\;", "?find -exec rm [. ./found]"],
+    ["find build -name '*.o' -delete", "?find -delete [build] ~find -delete removes"],
+    ["find . -name '*.txt' -exec rm {} \\;", "?find -exec rm [. ./found] ~find -exec rm removes"],
     ["find /tmp/x -name a -exec cp {} . \\;", "?find -exec cp [/tmp/x ./found]"],
     ["find . -exec cat {} \\;; find . -fprint list.txt", "+list.txt"],
   ]);
@@ -312,7 +314,7 @@ describe("decisions", () => {
       ["cd .gavrovesk && rm sim.md", ".gavrovesk/sim.md"],
       ["cd .gavrovesk/new; echo x > ../brief.md", ".gavrovesk/brief.md"],
       ["cp /tmp/brief.json .gavrovesk", ".gavrovesk/brief.json"],
-      ["for f in .gavrovesk/*; do rm $f; done", ".gavrovesk"],
+      ["for f in .gavrovesk/*; do rm $f; done", ".gavrovesk/brief.json"],
       ["tar xf a.tar -C .gavrovesk/new", ".gavrovesk"],
       ["rm -rf /jobs/amp", ".gavrovesk"],
       ["rm -rf /jobs", ".gavrovesk"],
@@ -331,7 +333,7 @@ describe("decisions", () => {
       ["touch notes.txt", "writing notes.txt with touch"],
       ["tar xf a.tar", "writing into the project folder with tar"],
       ["git checkout .", "writing . with git checkout"],
-      ["find . -name '*.kicad_pcb' -delete", "find … -delete/-exec, which can rewrite files,"],
+      ["find . -name '*.kicad_pcb' -delete", "find -delete (it names .)"],
       ["someprog", "someprog, which may write in the project folder,"],
       ["someprog out/x.txt", "someprog (it names out/x.txt)"],
       ["someprog /tmp/x.txt", null],

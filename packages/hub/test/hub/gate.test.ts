@@ -2,11 +2,11 @@ import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { writeFiles } from "@gavrovesk/hub/design/write";
 import type { GateCall } from "@gavrovesk/hub/drivers/types";
-import { gateAcp, mayWrite, toolWrites } from "@gavrovesk/hub/hub/gate";
+import { gateAcp, mayWrite } from "@gavrovesk/hub/hub/gate";
 import { snapshot } from "@gavrovesk/hub/hub/steps";
 import type { ThreadMode } from "@gavrovesk/protocol/events";
 import { expect, it, vi } from "vitest";
-import { scratch } from "../../../../testing/kicad.js";
+import { scratch, tool } from "../../../../testing/kicad.js";
 import { type Stage, stage } from "./stage.js";
 
 type Mode = ThreadMode;
@@ -88,6 +88,27 @@ it("refuses an agent's own edits by its chat's mode, whatever names the file", a
   expect(scene.events("GateNotice")).toEqual([]);
 });
 
+it("keeps a history in the person's own repository from commands that change whatever they find", async () => {
+  const scene = await stage({ watch: false });
+  const { hub, root, projectId } = scene;
+  tool("git", ["init", "-q"], { cwd: root });
+  await hub.history(projectId).locate();
+  const { direct } = await chats(scene);
+  const ask = (command: string) => sentence(hub.preToolHook(direct, { tool_name: "Bash", tool_input: { command } }));
+  expect(ask("grep -rl R1 . | xargs sed -i 's/R1/R7/g'")).toMatch(
+    /^xargs sed changes whatever is found, and that may be in \.git, .*grep --include='\*\.kicad_sch'/,
+  );
+  expect(ask("rm -rf .git && git init")).toMatch(/^\.git holds every earlier version of the design/);
+  for (const command of [
+    "grep -rl --include='*.kicad_sch' R1 . | xargs sed -i 's/R1/R7/g'",
+    "git ls-files | xargs sed -i 's/R1/R7/g'",
+    "grep -rl --exclude-dir=.git R1 . | xargs sed -i 's/R1/R7/g'",
+    "find . -type f -not -path './.git/*' -delete",
+    "rm -f .git/index.lock; echo '*.bak' >> .git/info/exclude; git commit -am 'Rename R1'",
+  ])
+    expect(ask(command), command).toBeNull();
+});
+
 it("answers a program that asks permission, and tells the person what it refused", async () => {
   const scene = await stage({ watch: false });
   const threads = await chats(scene);
@@ -111,7 +132,6 @@ it("answers a program that asks permission, and tells the person what it refused
     text: "Blocked Edit board. In Staged mode, design files can only be changed with Vesk tools.",
     files: [],
   });
-  expect(toolWrites("run", { cmd: ["ls", "a b"] })).toEqual({ writes: [], command: "'ls' 'a b'" });
 });
 
 it("records an agent's own edit, and has it repair what KiCad can't read", async () => {

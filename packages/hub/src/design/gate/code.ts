@@ -3,7 +3,9 @@
 // no pattern here may look at the same text again and again.
 import { pathish, type Rule, type Steps } from "./command.js";
 import { perlOptions } from "./files.js";
+import { KNOWN_MODULES, readsOnly } from "./known.js";
 import { DESIGN_NAME, VESK_FOLDER, VESK_NAME } from "./paths.js";
+import { type Deed, type Search, searchOf } from "./search.js";
 import { kikit } from "./tools.js";
 
 export const INTERPRETERS = /^(?:python[\d.]*|node|ruby|perl|php|deno|bun|osascript|[gmn]?awk)$/;
@@ -54,6 +56,7 @@ const KICAD_SAVE = /\b(?:SaveBoard|FootprintSave)\s*\(|\.[Ss]ave\s*\(/;
 
 const PYTHON = any(
   /\.(?:write|write_text|write_bytes|writelines|touch|mkdir|unlink|rmdir|rename|symlink_to|hardlink_to|chmod|savefig|tofile|extractall)\s*\(/,
+  /\b(?:runpy|importlib|create_subprocess_\w+|posix_spawn\w*)\b/,
   /\bos\.(?:remove|unlink|rmdir|removedirs|renames?|replace|mkdir|makedirs|system|popen|spawn\w*|exec\w*|truncate|link|symlink|chmod|chown|utime|mkfifo|open)\b/,
   /\bfrom\s+os\s+import\s+(?!path\b|environ\b|getenv\b)/,
   /\b(?:shutil|subprocess|pty|mkstemp|urlretrieve|sqlite3|ZipFile|TarFile|tarfile|FileHandler|FileIO|fileinput|shelve|dbm)\b/,
@@ -61,7 +64,8 @@ const PYTHON = any(
   /\b(?:np|numpy)\.save\w*\s*\(/,
   /(?<![.\w])(?:exec|eval|__import__)\s*\(/,
   /\btempfile\.\w+\([^()\n]{0,200}\bdir\s*=/,
-  /\bPath\([^()\n]{0,200}\)\s*\.replace\s*\(/,
+  // A text's has two arguments, a path's one.
+  /\.replace\s*\((?:[^(),'"\n]|'[^'\n]{0,200}'|"[^"\n]{0,200}"|\([^()\n]{0,200}\)){1,200}\)/,
   KICAD_SAVE,
   // KiCad's plots, drill files, reports and libraries.
   /\b(?:OpenPlotfile|CreateDrill\w*|CreateMap\w*|WriteDRCReport|Export\w+|Footprint(?:Delete|LibCreate|LibDelete))\s*\(/,
@@ -79,7 +83,7 @@ const JS = any(
 const RUBY = any(
   /\bFile\.(?:write|binwrite|delete|unlink|rename|symlink|link|chmod|truncate)\b|\b(?:FileUtils|IO\.(?:bin)?write|Dir\.(?:mkdir|rmdir|delete|unlink)|Open3|PTY)\b/,
   /(?:(?<![.\w])|\bKernel\.)(?:system|spawn|exec|eval)\b/,
-  /%x[[({]|`/,
+  /%x[[({]|`|\b(?:require_relative|load)\b/,
   // Ruby's calls may go without brackets.
   /\b(?:File\.(?:open|new)|(?<!\.)open)[ (][^\n;]{0,200}["'][wa]/,
 );
@@ -87,12 +91,12 @@ const RUBY = any(
 const PERL = any(
   /\bopen\b\s*\(?\s*(?:my\s+)?[^,;\n]{1,80},\s*["']?\s*(?:\+?[>|]|\+<)/,
   /\b(?:unlink|rename|mkdir|rmdir|symlink|link|truncate|chmod|system|exec|qx|eval|sysopen|utime)\b/,
-  /\bFile::(?:Copy|Path|Temp)\b|\bIO::File\b|`/,
+  /\bFile::(?:Copy|Path|Temp)\b|\bIO::File\b|`|\b(?:do|require)\s*["']/,
 );
 
 const PHP = any(
   /\b(?:file_put_contents|unlink|rename|mkdir|rmdir|copy|symlink|touch|chmod|shell_exec|passthru|proc_open|popen|system|exec|eval)\s*\(/,
-  /`/,
+  /`|\b(?:include|require)(?:_once)?\b/,
 );
 
 const AWK = any(/\|\s*"|"\s*\|\s*getline|\bsystem\s*\(|-i\s*inplace/);
@@ -130,6 +134,91 @@ const WRITE_CALLS = any(
 
 /** A call that writes files, in any language. */
 const holdsWriteCall = (code: string): boolean => WRITE_CALLS.test(code) || callHolds(code, /open\s*\(/, MODE);
+
+/** Writing to the terminal writes no file. */
+const withoutOutput = (code: string): string =>
+  code.replace(/(?:\b(?:sys|process)\.|\$)?\bstd(?:out|err)(?:\.buffer)?\.write(?:lines)?\b/gi, "print");
+
+// ---- what code finds, and changes ----
+
+const LISTS =
+  /\bPath\(\s*(?:(["'])([^"'\n]{0,200})\1)?\s*\)\.(?:r?glob|iterdir|walk)\b|\b(?:walk|listdir|scandir|readdir(?:Sync)?|entries|children|find)\s*\(\s*(?:(["'])([^"'\n]{0,200})\3)?|(?<!\bglob)\.(?:rglob|iterdir|glob)\s*\(/g;
+
+/** The searches of a script. It asks for the names whose endings or patterns it has, unless it does so to leave them out. */
+function codeSearches(code: string): Search[] {
+  const from = [...code.matchAll(LISTS)].map(([, , path, , folder]) => path || folder || ".");
+  if (from.length === 0) return [];
+  const pruned = [...code.matchAll(/["'](\.git|\.gavrovesk|history\.git)["']/g)].map(([, name]) => name!);
+  const patterns = [...code.matchAll(/["']\*{0,2}\/?(\*?[\w-]{0,60}\.\w[\w*]{0,20})["']/g)].map(([, name]) => name!);
+  const names = /\bnot\b|!/.test(code) ? [] : patterns.filter((name) => !pruned.includes(name));
+  return [searchOf([...new Set(from)], { names: names.map((name) => `*${name}`), pruned })];
+}
+
+/** Names that code compares with others, mostly to leave them out. */
+const LEFT_OUT =
+  /\b(?:not|if\s+\w{1,60})\s+in\s*[([{][^)\]}\n]{0,200}[)\]}]|[!=]==?\s*["'][^"'\n]{0,200}["']|["'][^"'\n]{0,200}["']\s+(?:not\s+)?in\b/g;
+
+const DEEDS: readonly (readonly [Deed, RegExp])[] = [
+  ["removes", /\b(?:remove|unlink|rmtree|rmdir|rm|rm_rf?)(?:Sync)?\s*\(/],
+  ["moves", /\b(?:rename|renames|replace|move|mv)(?:Sync)?\s*\(/],
+  ["edits", /\b(?:write_text|write_bytes|writeFile|truncate|appendFile)(?:Sync)?\s*\(/],
+];
+
+/** What code does to the files that it goes through one by one. */
+function deedsOf(code: string): Deed[] {
+  const loops =
+    /\bfor\s*\(?\s*(?:const|let|var|my)?\s*\$?([\w\s,]{1,80}?)\s+(?:in|of)\b|\b(\w{1,60})\s*\)?\s*=>|\|(\w{1,60})\|/g;
+  const names = new Set([...code.matchAll(loops)].flatMap(([, a, b, c]) => (a ?? b ?? c ?? "").split(/[\s,]+/)));
+  for (const [, name, value] of code.matchAll(/\b(\w{1,60})\s*=\s*([^=\n;]{1,200})/g))
+    if (/join|Path|resolve/.test(value!) && value!.split(/\W+/).some((word) => names.has(word))) names.add(name!);
+  names.delete("");
+  if (names.size === 0) return [];
+  const one = new RegExp(`\\b(?:${[...names].slice(0, 50).join("|")})\\b`);
+  const ofOne = (call: RegExp, argument = one) =>
+    callHolds(code, call, argument) || new RegExp(`${one.source}\\.${call.source}`).test(code);
+  const deeds = DEEDS.filter(([, call]) => ofOne(call)).map(([deed]) => deed);
+  const opened = new RegExp(`^\\s*[^,]{0,200}${one.source}[^,]{0,200},\\s*(?:mode\\s*=\\s*)?${MODE.source}`);
+  return callHolds(code, /\bopen\s*\(/, opened) ? [...deeds, "edits"] : deeds;
+}
+
+// ---- modules ----
+
+const IMPORTS: Readonly<Partial<Record<Language, RegExp>>> = {
+  python: /(?:^|[;\n:])[ \t]*(?:from[ \t]+([.\w]+)[ \t]+import\b|import[ \t]+([\w.]+(?:[ \t]*,[ \t]*[\w.]+)*))/g,
+  js: /(?:\brequire\s*\(\s*|\bfrom\s*|\bimport\s*)["']([^"'\n]{1,200})["']/g,
+};
+const MOST_MODULES = 20;
+
+/** The texts of the modules that code brings along from the project, and whether it uses any that nobody knows. */
+function modulesOf(
+  language: Language,
+  code: string,
+  folder: string,
+  steps: Steps,
+): { texts: string[]; known: boolean } {
+  const texts = [code];
+  const seen = new Set<string>();
+  let known = true;
+  const extra = [...code.matchAll(/\bsys\.path\.\w+\((?:\d+,\s*)?["']([^"'\n]{1,200})["']/g)].map(
+    ([, path]) => `${path}/`,
+  );
+  for (let i = 0; i < texts.length; i++) {
+    for (const [, one, more] of texts[i]!.matchAll(IMPORTS[language] ?? /$^/g)) {
+      for (const name of (one ?? more)!.split(",").map((part) => part.trim())) {
+        const module = language === "python" ? name.replace(/^\.+/, "") : name.replace(/^node:/, "");
+        if (seen.has(module) || KNOWN_MODULES[language]?.has(module.split(/[./]/)[0]!)) continue;
+        seen.add(module);
+        const file = language === "python" ? module.replaceAll(".", "/") : module;
+        const endings = language === "python" ? [".py", "/__init__.py"] : ["", ".js", ".mjs", ".cjs", "/index.js"];
+        const paths = [folder, ...extra].flatMap((place) => endings.map((ending) => place + file + ending));
+        const text = seen.size > MOST_MODULES ? undefined : steps.firstScript(paths);
+        if (text === undefined) known = false;
+        else texts.push(text);
+      }
+    }
+  }
+  return { texts, known };
+}
 
 /** The path-like strings in a code. */
 export const pathLiterals = (code: string): string[] =>
@@ -265,22 +354,37 @@ export const CODE_RULE: Rule = ({ name, args, input }, steps) => {
   if (args.length === 1 && args[0] === "-v" && !name.startsWith("python")) return;
 
   const designs = `a ${name} script that writes design files`;
-  const given = `${args.join(" ")}\n${input}`;
+  const given = withoutOutput(`${args.join(" ")}\n${input}`);
   const language = languageOf(name);
-  const { code, rest, label } = interpreterCode(name, args, input, (path) => steps.script(path));
+  const found = interpreterCode(name, args, input, (path) => steps.script(path));
+  const { rest, label } = found;
+  if (!language || found.code === undefined) {
+    if (DESIGN_NAME.test(given) && holdsWriteCall(given)) steps.wholesale(designs);
+    return steps.unlisted(name + label, pathish(rest));
+  }
+  const folder = /^ (?:-f )?(.*[/\\])/.exec(label)?.[1] ?? "";
+  // node loads these first
+  const loaded = args.flatMap((arg, i) =>
+    language === "js" && /^(?:-r|--require|--import|--loader)$/.test(args[i - 1] ?? "") ? `require("${arg}")` : [],
+  );
+  const modules = modulesOf(language, [...loaded, found.code].join("\n"), folder, steps);
+  const code = withoutOutput(modules.texts.join("\n"));
   // Many scripts that only read a board call `replace` on its text.
-  if (language && code !== undefined && !MAY_WRITE[language](code)) return;
+  if (modules.known && !MAY_WRITE[language](code)) return;
+  const what = `${name}${label} code that writes files`;
   if (DESIGN_NAME.test(given) && holdsWriteCall(given)) steps.wholesale(designs);
-  if (!language || code === undefined) return steps.unlisted(name + label, pathish(rest));
-  if (VESK_NAME.test(code) || namesVeskFolder(code))
+  const used = code.replace(LEFT_OUT, "");
+  if (VESK_NAME.test(used) || namesVeskFolder(used))
     steps.veskDocuments(`a ${name} script that writes in ${VESK_FOLDER}`);
   // What KiCad's Python saves is a board or a library, whatever its name.
   const saves = KICAD_SAVE.test(code) && (/\bpcbnew\b/.test(code) || DESIGN_NAME.test(given));
   if (saves || (DESIGN_NAME.test(code) && holdsWriteCall(code))) steps.wholesale(designs);
+  const searches = steps.search(codeSearches(code));
+  if (searches.length > 0) for (const deed of deedsOf(code)) steps.unseen(what, deed, searches);
   const paths = [...pathLiterals(code), ...pathish(rest)];
   if (paths.length > 0) paths.push(...bareTargets(code));
-  if (paths.length > 0 && language === "awk" && />\s*[^"\s=/]/.test(code)) paths.push(".");
-  steps.unlisted(`${name}${label} code that writes files`, [...new Set(paths)]);
+  if (!modules.known || (paths.length > 0 && language === "awk" && />\s*[^"\s=/]/.test(code))) paths.push(".");
+  steps.unlisted(what, [...new Set(paths)]);
 };
 
 /** Python's modules that are programs of their own; false for those that nobody described. */
@@ -289,6 +393,7 @@ function pythonModule(module: string, args: readonly string[], steps: Steps): bo
     kikit(args, steps);
     return true;
   }
+  if (module === "pip" && readsOnly("pip", args, "sh")) return true;
   if (module === "json.tool") {
     steps.write([args.filter((arg, i) => !arg.startsWith("-") && args[i - 1] !== "--indent")[1]], "json.tool");
     return true;

@@ -1,6 +1,7 @@
 // What the rules for single programs share: a command as they see it, the steps by which they record what it writes, and
 // the ways in which most programs read their arguments.
 import { lastName } from "./paths.js";
+import type { Deed, Search } from "./search.js";
 import type { ShellWrites } from "./writes.js";
 
 /** What the gate may know of the disk. Paths are as a command names them, from the project's root. */
@@ -37,6 +38,7 @@ export interface WriteOptions {
   exports?: boolean;
   /** Words for one target that a variable hides. */
   what?: (target: string) => string;
+  deed?: Deed;
 }
 
 export interface Steps {
@@ -50,15 +52,27 @@ export interface Steps {
   remove(targets: readonly string[], by: string): undefined;
   /** A command that may write places it does not name. */
   unlisted(what: string, paths?: string[]): undefined;
+  /** A command that changes files which a search finds: one of these, or any of the whole command. */
+  unseen(what: string, deed: Deed, searches?: readonly Search[]): undefined;
   /** A command that can rewrite files without naming them; the first one counts. */
   wholesale(what: string): undefined;
   veskDocuments(what: string): undefined;
+  /** From here on, `*` stands for names with a dot, too. */
+  globDots(): undefined;
+  /** Notes searches of this command, for it and for those that get their files from it. */
+  search(searches: readonly Search[]): readonly Search[];
+  /** What this command's own searches find. */
+  readonly found: readonly Search[];
+  /** What the searches of its pipeline find. */
+  piped(): readonly Search[];
   /** A text one level deeper, without recording it. */
   read(text: string, dialect: "sh" | "powershell"): ShellWrites;
   /** A text one level deeper. */
   nested(text: string, dialect: "sh" | "powershell"): undefined;
   /** The text of a script; undefined when nobody can read it. */
   script(path: string): string | undefined;
+  /** The first of some scripts that there is. */
+  firstScript(paths: readonly string[]): string | undefined;
   /** `copyTargets`, knowing which folders there are. */
   copies(sources: readonly string[], destination: string): string[];
 }

@@ -2,15 +2,20 @@
 // change only through the design tools and its history not at all; a Plan chat writes nothing in the project, a Staged
 // chat no design file. A decision that has words answers those that the hub's refusal quotes, or null.
 import {
+  DESIGN_SAMPLES,
   documentNamed,
-  inHistory,
+  HISTORY_FOLDER,
   inVeskFolder,
   isDesignFile,
+  liesIn,
   namesDesignFile,
+  takes,
   takesVeskDocuments,
+  VESK_DOCUMENTS,
   VESK_FOLDER,
   type Within,
 } from "./paths.js";
+import { type Deed, finds, type Search } from "./search.js";
 import type { ShellWrites } from "./writes.js";
 
 /** A path as the project names it, with what writes it. */
@@ -20,7 +25,7 @@ interface Entry {
 }
 
 function entries(paths: readonly string[], within: Within, by?: ReadonlyMap<string, string>): Entry[] {
-  return paths.flatMap((path) =>
+  return [...new Set(paths)].flatMap((path) =>
     [within(path), within.alt?.(path)]
       .filter((reading) => reading !== null && reading !== undefined)
       .map((reading) => ({ path: reading, by: by?.get(path) })),
@@ -50,10 +55,86 @@ export function veskDocumentHit(writes: readonly string[], shell: ShellWrites | 
   return taken ? VESK_FOLDER : null;
 }
 
-/** Whether the project's private history would be written or removed: nothing could take that back. */
-export function historyHit(writes: readonly string[], shell: ShellWrites | null, within: Within): boolean {
-  const named = shell ? [shell.files, shell.folders, shell.removed, ...shell.unlisted.map(({ paths }) => paths)] : [];
-  return entries([writes, ...named].flat(), within).some(({ path }) => inHistory(path));
+/** A git folder with versions of the design. */
+export interface HistoryPlace {
+  /** As the folder that `within` tells about names it. */
+  path: string;
+  within: Within;
+  /** The person's own, in which they may change what is theirs. */
+  own: boolean;
+  /** Whether searches find the files in it. */
+  listed: boolean;
+}
+
+export const privateHistory = (within: Within): HistoryPlace => ({
+  path: HISTORY_FOLDER,
+  within,
+  own: false,
+  listed: true,
+});
+
+const DIGITS = [..."0123456789abcdef"];
+/** Names of every kind that git gives its files. */
+const GIT_FILES = [
+  ...["HEAD", "config", "index", "packed-refs", "refs/gavrovesk/threads/1/steps", "refs/heads/main"],
+  ...["pack", "idx", "rev"].map((ending) => `objects/pack/pack-${DIGITS.join("")}.${ending}`),
+  ...DIGITS.map((digit) => `objects/3b/${digit}${DIGITS.join("")}`),
+];
+/** Without these a version can't be found or read. */
+const VITAL = ["HEAD", "objects", "packed-refs", "refs/gavrovesk"];
+
+/** The history that would be damaged by name, which nothing could take back. */
+export function historyHit(
+  writes: readonly string[],
+  shell: ShellWrites | null,
+  places: readonly HistoryPlace[],
+): string | null {
+  const removed = shell?.removed ?? [];
+  const named = shell ? [shell.files, shell.folders, removed, ...shell.unlisted.map(({ paths }) => paths)].flat() : [];
+  const hit = ({ path, within, own }: HistoryPlace) => {
+    if (!own) return entries([...writes, ...named], within).some((entry) => liesIn(entry.path, path));
+    const vital = VITAL.map((name) => `${path}/${name}`);
+    return entries(removed, within).some((entry) =>
+      vital.some((file) => takes(entry.path, file) || liesIn(entry.path, file)),
+    );
+  };
+  return places.find(hit)?.path ?? null;
+}
+
+/** The first command whose search comes across one of some files. */
+function unseenHit(
+  shell: ShellWrites,
+  within: Within,
+  filesOf: (search: Search, from: string, deed: Deed) => readonly string[],
+): string | undefined {
+  return shell.unseen.find(({ searches, deed }) =>
+    searches?.some((search) =>
+      entries(search.from, within).some(({ path }) =>
+        filesOf(search, path, deed).some((file) => finds(search, path, file, deed)),
+      ),
+    ),
+  )?.what;
+}
+
+/**
+ * What changes the files that a search finds, where the search comes across the design's history or the project's
+ * documents, and the place.
+ * @param documents those that there are
+ */
+export function searchHit(
+  shell: ShellWrites,
+  within: Within,
+  places: readonly HistoryPlace[],
+  documents: readonly string[] = VESK_DOCUMENTS,
+): { what: string; path: string } | null {
+  for (const { path, within: inPlace, listed } of places) {
+    const files = GIT_FILES.map((name) => `${path}/${name}`);
+    // what can't be listed can still be moved away as a whole
+    const what = unseenHit(shell, inPlace, (_, __, deed) => (listed ? files : deed === "moves" ? [path] : []));
+    if (what !== undefined) return { what, path };
+  }
+  const what = unseenHit(shell, within, () => documents);
+  return what === undefined ? null : { what, path: VESK_FOLDER };
 }
 
 const placeOf = (path: string): string => (path === "." ? "the project folder" : path);
@@ -74,6 +155,12 @@ export function planHit(writes: readonly string[], shell: ShellWrites | null, wi
   return null;
 }
 
+/** Names of design files, with some that fit each of these patterns when any can. */
+function designsLike(patterns: readonly string[]): string[] {
+  const stems = ["", "x", ...patterns.map((pattern) => pattern.replace(/[*?]/g, "x"))];
+  return stems.flatMap((stem) => [stem, ...DESIGN_SAMPLES.map((sample) => stem + sample)]).filter(isDesignFile);
+}
+
 /** What a Staged chat refuses: writing design files past the draft. */
 export function reviewHit(writes: readonly string[], shell: ShellWrites | null, within: Within): string | null {
   const file =
@@ -81,7 +168,12 @@ export function reviewHit(writes: readonly string[], shell: ShellWrites | null, 
     entries(shell?.files ?? [], within).find(({ path }) => namesDesignFile(path));
   if (file) return `writing ${file.path} directly`;
   if (!shell) return null;
-  if (shell.wholesale !== null) return `${shell.wholesale}, which can rewrite design files`;
+  const what =
+    shell.wholesale ??
+    unseenHit(shell, within, ({ names }, from) =>
+      designsLike(names).map((name) => (from === "." ? name : `${from}/${name}`)),
+    );
+  if (what) return `${what}, which can rewrite design files`;
   const [folder] = entries(shell.folders, within, shell.by);
   return folder ? `${folder.by ?? "a command"} into ${placeOf(folder.path)}, which can write design files` : null;
 }

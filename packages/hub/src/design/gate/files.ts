@@ -1,8 +1,10 @@
 // What the file utilities, stream editors, archivers, compressors, PDF tools and `find` write, read from their options the
 // way these programs read them.
+import { posix } from "node:path";
 import { quoteWords } from "../../env.js";
 import { type Command, hasLetter, hasOption, optionValue, type Rule, type Steps, withoutValues } from "./command.js";
-import { DESIGN_NAME, documentNamed, namesDesignFile, takesVeskDocuments, VESK_FOLDER } from "./paths.js";
+import { VESK_FOLDER } from "./paths.js";
+import { type Deed, FD_ACTIONS, FIND_ACTIONS, KEEPS_CONTENT } from "./search.js";
 import { writesAnything } from "./writes.js";
 
 // ---- stream editors ----
@@ -165,6 +167,8 @@ const copy: Rule = (command, steps) => {
   if (name === "install" && hasLetter(args, "d")) return filesOf(command);
   const { sources, destination, named } = copied(command);
   if (destination === undefined || (!named && sources.length === 0)) return [];
+  // What is written by the new name changes the old one's file.
+  if (name === "ln" && sources.length > 0) steps.unlisted(name, sources);
   const recursive = hasLetter(args, "rRa") || hasOption(args, "--recursive", "--archive");
   if (recursive || name === "rsync" || name === "ditto") steps.write([destination], name, { folder: true });
   if (name === "rsync" && args.some((arg) => arg.startsWith("--delete"))) steps.remove([destination], name);
@@ -177,19 +181,19 @@ const move: Rule = (command, steps) => {
   steps.remove(sources, command.name);
   if (destination !== undefined && (named || sources.length > 0))
     steps.write(steps.copies(sources, named ? `${destination}/` : destination), command.name);
-  if (command.xargs || (sources.length === 0 && !named)) unseen(command, steps);
+  if (command.xargs || (sources.length === 0 && !named)) fromElsewhere(command, steps, "moves");
 };
 
 /** A program that gets its files from `xargs`, or from nowhere that anybody sees. */
-function unseen({ name, xargs }: Command, steps: Steps): undefined {
+function fromElsewhere({ name, xargs }: Command, steps: Steps, deed: Deed): undefined {
   const what = xargs ? `xargs ${name}` : name;
-  if (xargs && steps.namesDesign) steps.wholesale(what);
+  if (xargs) steps.unseen(what, deed, steps.piped());
   steps.unlisted(what);
 }
 
 const remove: Rule = (command, steps) => {
   steps.remove(command.plain, command.name);
-  if (command.xargs || command.plain.length === 0) unseen(command, steps);
+  if (command.xargs || command.plain.length === 0) fromElsewhere(command, steps, "removes");
 };
 
 const TOUCH_VALUES = ["-r", "-t", "-d", "-m", "-s", "-A", "--reference", "--date", "--mode", "--size"];
@@ -249,6 +253,9 @@ const tar: Rule = ({ name, args, plain }, steps) => {
   steps.write(files, name);
   steps.write(folders, name, { folder: true });
   if (args.includes("--remove-files")) steps.remove(plain, name);
+  const packer = optionValue(args, "-I", null) ?? optionValue(args, "-F", null);
+  if (packer !== null && !/^(?:un)?(?:zstd|gzip|pigz|p?bzip2|xz|lz4|lzip)\b/.test(packer))
+    steps.unlisted(`${name} ${packer}`);
 };
 
 const unzip: Rule = ({ name, args }, steps) => {
@@ -315,8 +322,9 @@ const lastOfTwo: Rule = ({ name, plain }, steps) => {
   if (plain.length > 1) steps.write(plain.slice(-1), name);
 };
 
-const secondFile: Rule = ({ name, plain }, steps) =>
-  steps.write([plain.filter((arg) => !/^\+?(?:0x[\da-f]+|\d+)$/i.test(arg))[1]], name);
+/** The first file may be "-" for the input. */
+const secondFile: Rule = ({ name, args }, steps) =>
+  steps.write([args.filter((arg) => !/^-.|^\+?(?:0x[\da-f]+|\d+)$/i.test(arg))[1]], name);
 
 /** A program that writes nothing but the value of one option. */
 const output =
@@ -336,21 +344,16 @@ const yq: Rule = ({ name, args, plain }, steps) => {
 
 // ---- find ----
 
-const ACTIONS: Readonly<Record<"find" | "fd", readonly string[]>> = {
-  find: ["-exec", "-execdir", "-ok", "-okdir"],
-  fd: ["-x", "-X", "--exec", "--exec-batch"],
-};
-
 const find: Rule = ({ name, args }, steps) => {
   const program = name === "find" ? "find" : "fd";
-  const actions = ACTIONS[program];
-  const starts = startPaths(program, args);
-  const what = `${program} … -delete/-exec`;
+  const actions = program === "find" ? FIND_ACTIONS : FD_ACTIONS;
   for (const [i, arg] of args.entries()) if (/^-f(?:print0?|printf|ls)$/.test(arg)) steps.write([args[i + 1]], "find");
 
+  const starts = steps.found.flatMap(({ from }) => from);
   const touched: string[] = [];
-  let edits = false;
+  const deeds: Deed[] = [];
   let writer = args.includes("-delete") ? "-delete" : undefined;
+  if (writer) deeds.push("removes");
   for (let i = 0; i < args.length; i++) {
     if (!actions.includes(args[i]!)) continue;
     const from = i + 1;
@@ -362,38 +365,17 @@ const find: Rule = ({ name, args }, steps) => {
     if (!writesAnything(writes)) continue;
     writer ??= `${args[from - 1]} ${command[0] ?? ""}`;
     touched.push(...writes.files, ...writes.folders, ...writes.removed);
-    edits ||= writes.files.some((file) => !writes.removed.includes(file));
     for (const { paths } of writes.unlisted) touched.push(...(paths.length > 0 ? paths : ["."]));
+    const isFound = (path: string) =>
+      posix.normalize(path) === posix.normalize(found) && !KEEPS_CONTENT.test(writes.by.get(path) ?? "");
+    if (writes.removed.some(isFound)) deeds.push(writes.files.length > writes.removed.length ? "moves" : "removes");
+    else if (writes.files.some(isFound)) deeds.push("edits");
+    for (const { deed } of writes.unseen) deeds.push(deed);
   }
   if (writer === undefined) return;
-
-  const names = args.filter((_, i) => /^-i?(?:name|path|wholename)$/.test(args[i - 1] ?? ""));
-  const everywhere = starts.some((start) => takesVeskDocuments(start) || start.startsWith("$"));
-  if (
-    args.some((arg) => DESIGN_NAME.test(arg)) ||
-    names.some(namesDesignFile) ||
-    (edits && everywhere && !names.length)
-  )
-    steps.wholesale(what);
-  // Documents are found by their names, or by none, from any folder that holds them.
-  const documents = names.length === 0 || names.some((pattern) => documentNamed(`${VESK_FOLDER}/${pattern}`));
-  if (steps.namesVesk || (documents && everywhere && !args.includes("-maxdepth")))
-    steps.veskDocuments(`${what} in ${VESK_FOLDER}`);
+  for (const deed of new Set(deeds)) steps.unseen(`${program} ${writer}`, deed, steps.found);
   steps.unlisted(`${program} ${writer}`, [...new Set([...starts, ...touched])]);
 };
-
-function startPaths(program: "find" | "fd", args: readonly string[]): string[] {
-  if (program === "fd") {
-    const action = args.findIndex((arg) => ACTIONS.fd.includes(arg));
-    const path = args.slice(0, action < 0 ? args.length : action).filter((arg) => !arg.startsWith("-"))[1];
-    return [path ?? "."];
-  }
-  const first = args.findIndex((arg) => !/^-[HLPEXdsx]$/.test(arg));
-  if (first < 0) return ["."];
-  const end = args.findIndex((arg, i) => i >= first && /^[-(!]/.test(arg));
-  const paths = args.slice(first, end < 0 ? args.length : end);
-  return paths.length > 0 ? paths : ["."];
-}
 
 const rules = (names: string, rule: Rule): [string, Rule][] => names.split(" ").map((name) => [name, rule]);
 

@@ -23,7 +23,7 @@ export const isDesignFile = (path: string): boolean =>
 export const DESIGN_NAME = /\.kicad_(?:(?:pcb|sch|pro|sym|mod|dru)\b|[*?[{])|\b(?:fp|sym)-lib-table\b/i;
 
 /** One name for each kind of design file, to try file patterns on. */
-const DESIGN_SAMPLES = [
+export const DESIGN_SAMPLES: readonly string[] = [
   ".kicad_pcb",
   ".kicad_sch",
   ".kicad_pro",
@@ -37,9 +37,15 @@ const DESIGN_SAMPLES = [
 ];
 
 export const VESK_FOLDER = ".gavrovesk";
-const VESK_DOCUMENTS = ["brief.json", "brief.md", "plan.json", "layout.json", "layout.md", "sim.json", "sim.md"].map(
-  (name) => `${VESK_FOLDER}/${name}`,
-);
+export const VESK_DOCUMENTS: readonly string[] = [
+  "brief.json",
+  "brief.md",
+  "plan.json",
+  "layout.json",
+  "layout.md",
+  "sim.json",
+  "sim.md",
+].map((name) => `${VESK_FOLDER}/${name}`);
 
 /** The documents' folder named anywhere in a text. */
 export const VESK_NAME = /\.gavrovesk\b/i;
@@ -48,8 +54,12 @@ export const isVeskDocument = (path: string): boolean => VESK_DOCUMENTS.includes
 
 export const inVeskFolder = (path: string): boolean => /^\.gavrovesk(?:\/|$)/i.test(slashed(path));
 
-/** The document that a path names, by its own name or through braces and patterns. */
-export function documentNamed(path: string): string | undefined {
+/** What a shell puts in the place of a variable or a substitution is anything. */
+export const VARIABLES = /\$\{[^{}]*\}|\$\([^()]*\)|`[^`]*`|\$(?:env:)?\w+|\$[@*#?$!-]/gi;
+
+/** The document that a path names, by its own name or through variables, braces and patterns. */
+export function documentNamed(word: string): string | undefined {
+  const path = word.replace(VARIABLES, "*");
   if (isVeskDocument(path)) return path;
   if (!/[*?[{]/.test(path)) return undefined;
   const { words } = expandBraces(withoutRanges(slashed(path)));
@@ -62,17 +72,8 @@ export function documentNamed(path: string): string | undefined {
   return undefined;
 }
 
-const HISTORY = "history.git";
-
-/** The project's private history named anywhere in a text. */
-export const HISTORY_NAME = /\.gavrovesk[/\\]+history\.git\b/i;
-
-/** Whether a path can name the project's private history or something in it. */
-export const inHistory = (path: string): boolean =>
-  braces(withoutRanges(slashed(path))).some((word) => {
-    const [folder = "", name = ""] = word.split(/\/+/);
-    return namesVeskFolder(folder) && matches(name, HISTORY);
-  });
+/** The project's private history. */
+export const HISTORY_FOLDER = `${VESK_FOLDER}/history.git`;
 
 /** Whether the last name of a path, or a pattern in it, can be one of these names. */
 export const endsInOneOf = (path: string, names: readonly string[]): boolean =>
@@ -81,14 +82,35 @@ export const endsInOneOf = (path: string, names: readonly string[]): boolean =>
     return names.includes(last) || names.some(patternOf(last));
   });
 
-/** Whether one name is the documents' folder or a pattern for it. A shell's patterns leave dot folders out without a dot. */
-const namesVeskFolder = (name: string): boolean =>
-  name.toLowerCase() === VESK_FOLDER || (name.startsWith(".") && /[*?[]/.test(name) && matches(name, VESK_FOLDER));
+/** Whether a name in a shell's word is an entry's, or a pattern for it. Patterns leave out dot names unless they have the dot. */
+const namesEntry = (name: string, entry: string): boolean =>
+  name.toLowerCase() === entry.toLowerCase() ||
+  (/[*?[]/.test(name) && (name.startsWith(".") || !entry.startsWith(".")) && matches(name, entry));
+
+const namesVeskFolder = (name: string): boolean => namesEntry(name, VESK_FOLDER);
+
+/** The names on the ways that a path's braces make. */
+const waysOf = (path: string): string[][] =>
+  braces(withoutRanges(slashed(path))).map((word) => word.split("/").filter((name) => name !== "" && name !== "."));
+
+/** Whether a path of the project names another one, or a folder that holds it. */
+export const takes = (path: string, inner: string): boolean => {
+  const entries = inner.split("/");
+  return waysOf(path).some(
+    (names) => names.length <= entries.length && names.every((name, i) => namesEntry(name, entries[i]!)),
+  );
+};
+
+/** Whether a path of the project names a folder or something in it. */
+export const liesIn = (path: string, folder: string): boolean => {
+  const entries = folder.split("/");
+  return waysOf(path).some((names) =>
+    entries.every((entry, i) => names[i] !== undefined && namesEntry(names[i], entry)),
+  );
+};
 
 /** Whether any folder on a path may be the documents' folder. */
-export const leadsToVeskFolder = (path: string): boolean =>
-  /\.(?:gav|.{0,9}[*?[{])/i.test(path) &&
-  expandBraces(slashed(path)).words.some((word) => word.split("/").some(namesVeskFolder));
+export const leadsToVeskFolder = (path: string): boolean => waysOf(path).some((names) => names.some(namesVeskFolder));
 
 /** Whether an absolute path, or a pattern for one, names a folder or one that it lies in. */
 export function holds(path: string, inner: string): boolean {
@@ -98,11 +120,7 @@ export function holds(path: string, inner: string): boolean {
 }
 
 /** Whether deleting or moving a path of the project takes its documents along. */
-export function takesVeskDocuments(path: string): boolean {
-  const name = slashed(path).replace(/\/+$/, "");
-  if (name === "" || name === "." || isVeskDocument(name)) return true;
-  return !name.includes("/") && namesVeskFolder(name);
-}
+export const takesVeskDocuments = (path: string): boolean => isVeskDocument(path) || takes(path, VESK_FOLDER);
 
 /** Whether a path can name a design file, also through braces and patterns. */
 export function namesDesignFile(path: string): boolean {
@@ -174,7 +192,7 @@ const ANY = "?";
 const RUN = "*";
 type PatternPart = typeof ANY | typeof RUN | { character: string } | { set: (character: string) => boolean };
 
-const matches = (pattern: string, name: string): boolean => patternOf(pattern)(name);
+export const matches = (pattern: string, name: string): boolean => patternOf(pattern)(name);
 
 /** A test for the names that a shell's file pattern fits as a whole, letters in any case. A broken pattern fits nothing. */
 function patternOf(pattern: string): (name: string) => boolean {

@@ -27,11 +27,21 @@ export function projectFiles(root: string): ShellOptions & { root: string } {
   };
   return {
     root,
-    read: (path) =>
+    read: remembered((path) =>
       first(path, (place) => {
         const stat = statSync(place);
         return stat.isFile() && stat.size <= MAX_SCRIPT ? readFileSync(place, "utf8") : undefined;
       }),
-    isFolder: (path) => first(path, (place) => statSync(place).isDirectory() || undefined) ?? false,
+    ),
+    isFolder: remembered((path) => first(path, (place) => statSync(place).isDirectory() || undefined) ?? false),
+  };
+}
+
+/** Asks only once for each path: a long script names the same ones again and again. */
+export function remembered<T>(ask: (path: string) => T): (path: string) => T {
+  const answers = new Map<string, T>();
+  return (path) => {
+    if (!answers.has(path)) answers.set(path, ask(path));
+    return answers.get(path)!;
   };
 }

@@ -17,24 +17,23 @@ import {
   wordSet,
 } from "./command.js";
 import { FILE_RULES } from "./files.js";
+import { harmless, readsOnly, runsProgram } from "./known.js";
 import {
   DESIGN_NAME,
-  documentNamed,
   endsInOneOf,
-  HISTORY_NAME,
   holds,
   isDesignFile,
-  isVeskDocument,
   lastName,
   leadsToVeskFolder,
-  namesDesignFile,
+  VARIABLES,
   VESK_FOLDER,
   VESK_NAME,
 } from "./paths.js";
+import { type Deed, KEEPS_CONTENT, listed, type Search, searchesOf } from "./search.js";
 import { TOOL_RULES } from "./tools.js";
 import { PS_RULES, WINDOWS_RULES } from "./windows.js";
 import { cmdAsPowerShell, type Dialect, type Token, words } from "./words.js";
-import { mergeWrites, noWrites, type ShellWrites, writesAnything } from "./writes.js";
+import { mergeWrites, noWrites, type ShellWrites } from "./writes.js";
 
 /** What one command text would write. */
 export function shellWrites(
@@ -43,8 +42,22 @@ export function shellWrites(
   options: ShellOptions = {},
   depth = 0,
 ): ShellWrites {
-  const whole: Whole = { places: new Set(), written: new Set(), scripts: new Map() };
+  const whole: Whole = {
+    places: new Set(["."]),
+    variables: new Map(),
+    searches: [],
+    dotglob: false,
+    written: new Set(),
+    scripts: new Map(),
+  };
   const { writes } = new Reading(command, dialect, options, depth, whole);
+  for (const unseen of writes.unseen) {
+    unseen.searches ??= whole.searches;
+    // from a list that nobody can read
+    if (unseen.searches.length > 0) continue;
+    if (DESIGN_NAME.test(command)) writes.wholesale ??= unseen.what;
+    if (VESK_NAME.test(command)) writes.veskDocuments ??= `${unseen.what} in ${VESK_FOLDER}`;
+  }
   // The text that was read of such a script need not be the one that runs. Names are compared, not paths, since a link
   // or a variable may spell the same folder in another way.
   const written = [...whole.written, ...writes.unlisted.flatMap(({ paths }) => paths)];
@@ -67,6 +80,7 @@ export function shellWritesIn(command: string, dialects: readonly Dialect[], opt
 const MAX_DEPTH = 4;
 
 const SEPARATORS = wordSet("; ;; && || | & |&");
+const PIPES = wordSet("| |&");
 const REDIRECTS = /^\d*(?:>|>>|>\||&>|&>>|>&|<>)$/;
 
 /** Programs that run the command after them, with their options that take the next word as a value. */
@@ -92,39 +106,30 @@ const RESERVED = wordSet("! { } do then else elif if while until");
 /** Words of loops and cases, after which nothing runs. */
 const NO_COMMAND = wordSet("for select case esac done fi in");
 
-/** Programs that write nothing but their output. */
-const READS =
-  wordSet(`ls cat head tail less more grep egrep fgrep rg ag ack wc diff cmp comm file stat du df tree realpath
-  readlink basename dirname pwd which whereis type echo printf true false test [ [[ ]] : date cal printenv uname whoami id
-  hostname arch sw_vers cut tr paste join nl fold fmt column rev tac unexpand od hexdump strings md5 md5sum shasum sha1sum
-  sha256sum sha512sum cksum sum jq seq expr bc sleep wait cd pushd popd export unset set alias unalias read local declare
-  typeset readonly shift return exit break continue let ps pgrep lsof nproc mdls mdfind pdfinfo pdffonts man help history
-  getconf locale tput zcat bzcat xzcat zgrep zless`);
-
-const PS_READS =
-  wordSet(`resolve-path split-path join-path sort-object where-object group-object compare-object out-string
-  out-host out-null write-output write-host write-verbose foreach-object set-location push-location pop-location ls dir gci
-  cat gc type echo sls select where ? % foreach sort measure cd sl pwd gl gi gp write cls clear try catch finally elseif`);
-const PS_READ_VERB = /^(?:get|select|measure|test|format|convertto|convertfrom)-/;
-
-const CHANGES_FOLDER = wordSet("cd chdir pushd set-location push-location sl");
+const CHANGES_FOLDER = wordSet("cd chdir pushd popd set-location push-location pop-location sl");
 
 const SHELLS = wordSet("sh bash zsh dash ksh fish");
 const POWERSHELLS = wordSet("pwsh powershell");
 
-/** Programs whose file arguments are written. */
-const WRITERS =
-  wordSet(`tee sed gsed perl cp install rsync ln mv rm unlink truncate shred dd touch mkdir rmdir chmod chown chgrp
-  ditto`);
+/** Programs that change what is in the files they are given. */
+const CHANGES = wordSet("tee sed gsed perl truncate dd");
 
 /** Programs that write into the current folder whatever files they are given. */
 const FILLS_HERE =
   wordSet(`split csplit cc gcc g++ c++ clang clang++ as ld make ninja cmake ar jar cpio unar unrar cabextract
   pdflatex xelatex lualatex latexmk iverilog`);
 
-const TEMP_DIR = /^\$(?:(?:env:)?(?:TMPDIR|TMP|TEMP)|RUNNER_TEMP|\{(?:TMPDIR|TMP|TEMP|RUNNER_TEMP)\})(?=[/\\]|$)/i;
-const HERE = /^(?:\$PWD|\$\{PWD\}|\$\(pwd\)|`\s*pwd\s*`)(?=[/\\]|$)/;
-const HOME = /^(?:~|\$HOME|\$\{HOME\}|\$env:(?:HOME|USERPROFILE))(?=[/\\]|$)/i;
+/** Stands for every folder of temporary files. */
+const TEMPORARY = "/tmp/temporary";
+/** The folders that a shell knows by names. */
+const FOLDERS = new Map([
+  ["HOME", homedir()],
+  ["USERPROFILE", homedir()],
+  ["PWD", "."],
+  ...["TMPDIR", "TMP", "TEMP", "RUNNER_TEMP"].map((name): [string, string] => [name, TEMPORARY]),
+]);
+/** In these, programs keep files of their own. */
+const KEEPS_FILES = /^(?:HOME|TMPDIR|TMP|TEMP|XDG_\w+|KICAD\w*)$/;
 
 /** Calls of .NET that write files, static or on an object. */
 const DOTNET_WRITE = new RegExp(
@@ -145,22 +150,55 @@ const PS_WRITER_NAME = new RegExp(
   "i",
 );
 
-const VARIABLES = /\$\{[^{}]*\}|\$\([^()]*\)|`[^`]*`|\$(?:env:)?\w+|\$[@*#?$!-]/gi;
 const ONE_VARIABLE = /^(?:\$\{[^{}]*\}|\$\([\s\S]*\)|`[^`]*`|[$@](?:env:)?\w+|\$[@*])$/i;
 const MAKES_TEMPORARY = /^(?:\$\(|`)\s*mktemp\b/;
 
 /** Where a `cd` leads that a variable hides. */
 const UNKNOWN_PLACE = "?";
-const MAX_PLACES = 8;
+/** How many folders or texts are followed before anything counts as possible. */
+const MANY = 8;
+/** Longer words name no files. */
+const LONGEST_WORD = 4096;
+
+/** What a variable may hold: some texts, and what the searches found when there are any. */
+interface Value {
+  texts: Set<string>;
+  searches?: readonly Search[];
+}
 
 /** What is known of the whole command, with all that is nested in it. */
 interface Whole {
-  /** Folders that some `cd` leads to. A command may fail, so the project's root always counts too. */
-  places: Set<string>;
+  /** Folders in which the next command may run. */
+  places: ReadonlySet<string>;
+  variables: Map<string, Value>;
+  searches: Search[];
+  /** Whether `*` stands for names with a dot, too. */
+  dotglob: boolean;
   /** Every path that it writes, temporary ones too; a variable in one stands as a pattern. */
   written: Set<string>;
   /** The scripts that were read, each with its name and the names of the folders on the way to it. */
   scripts: Map<string, string[]>;
+}
+
+/** What stands before a command's program. */
+interface Leading {
+  index: number;
+  xargs: boolean;
+  moved: boolean;
+  assigned: { name: string; text: string }[];
+  /** A text with the program and its first arguments, from `env -S`. */
+  split?: string;
+}
+
+/** One command of a text, with the operators around it. */
+interface Part {
+  tokens: Token[];
+  before: string;
+  after: string;
+  /** In how many brackets, loops and conditions the next command stands. */
+  depth: number;
+  /** How many of the text's substitutions have run with it. */
+  runs: number;
 }
 
 /** One command text, read once. */
@@ -168,10 +206,11 @@ class Reading implements Steps {
   readonly writes = noWrites();
   readonly namesDesign: boolean;
   readonly namesVesk: boolean;
-  /** Variables that hold temporary paths. */
-  private readonly temporary = new Set<string>();
-  private readonly assigned = new Set<string>();
-  private veskVariables: ReadonlySet<string> | undefined;
+  /** Searches of this pipeline, and those of the present command's substitutions, from these places in the list on. */
+  private pipeline = 0;
+  private substituted: readonly Search[] = [];
+  /** Searches of the present command itself. */
+  found: readonly Search[] = [];
 
   constructor(
     readonly text: string,
@@ -193,9 +232,7 @@ class Reading implements Steps {
         this.unlisted("a .NET file call");
         if (this.namesDesign) this.wholesale("a .NET file call");
       }
-      this.enterFolders(tokens);
-      for (const command of inner) this.nested(command, dialect);
-      for (const command of commandsOf(tokens, dialect)) this.command(command);
+      this.parts(partsOf(tokens, dialect), inner);
     }
     for (const list of ["files", "folders", "removed"] as const)
       this.writes[list] = this.writes[list].filter((path) => path !== "");
@@ -206,41 +243,52 @@ class Reading implements Steps {
   write(targets: readonly (string | null | undefined)[], by: string, options: WriteOptions = {}): undefined {
     for (const target of targets) {
       if (!target) continue;
-      const path = this.named(target);
-      if (by !== "mkdir" && !ONE_VARIABLE.test(path))
-        for (const reading of [path, ...this.everywhere(path)]) this.whole.written.add(reading.replace(VARIABLES, "*"));
-      if (this.isTemporary(target)) continue;
-      if (path.startsWith("@") || isHidden(path)) {
-        this.hidden(path, options.what?.(target) ?? `${by} on ${target}`, options);
-        continue;
-      }
-      for (const reading of [path, ...this.elsewhere(path)]) {
-        this.writes[options.folder ? "folders" : "files"].push(reading);
-        if (!this.writes.by.has(reading)) this.writes.by.set(reading, by);
+      for (const path of this.expanded(target)) {
+        const readings = this.everywhere(path);
+        if (by !== "mkdir" && !ONE_VARIABLE.test(path))
+          for (const reading of readings) this.whole.written.add(reading.replace(VARIABLES, "*"));
+        const what = options.what?.(target) ?? `${by} on ${target}`;
+        if (this.isHidden(path)) this.hidden(path, what, options);
+        else {
+          if (this.whole.dotglob && /[*?[]/.test(path)) this.unseen(by, options.deed ?? "edits", listed([path], true));
+          for (const reading of readings) {
+            if (isTemporary(reading)) continue;
+            this.writes[options.folder ? "folders" : "files"].push(reading);
+            if (!this.writes.by.has(reading)) this.writes.by.set(reading, by);
+          }
+        }
       }
     }
   }
 
   remove(targets: readonly string[], by: string): undefined {
-    this.write(targets, by);
-    for (const target of targets) {
-      if (!target || this.isTemporary(target)) continue;
-      const path = this.named(target);
-      if (isHidden(path)) continue;
-      this.writes.removed.push(path, ...this.elsewhere(path));
-      if ([path, ...this.everywhere(path)].some((reading) => this.holdsProject(reading))) {
+    this.write(targets, by, { deed: /^(?:mv|mi|move|ren|rni)/i.test(by) ? "moves" : "removes" });
+    for (const path of targets.flatMap((target) => (target ? this.expanded(target) : []))) {
+      if (this.isHidden(path)) continue;
+      const readings = this.everywhere(path).filter((reading) => !isTemporary(reading));
+      this.writes.removed.push(...readings);
+      if (readings.some((reading) => this.holdsProject(reading))) {
         this.write(["."], by);
         this.writes.removed.push(".");
       }
     }
   }
 
+  unseen(what: string, deed: Deed, searches?: readonly Search[]): undefined {
+    this.writes.unseen.push({ what, deed, searches: searches && searches.length > 0 ? searches : null });
+  }
+
   unlisted(what: string, paths: string[] = []): undefined {
-    this.writes.unlisted.push({ what, paths });
+    const readings = paths.flatMap((path) => this.expanded(path)).flatMap((path) => this.everywhere(path));
+    this.writes.unlisted.push({ what, paths: [...new Set(readings)] });
   }
 
   wholesale(what: string): undefined {
     this.writes.wholesale ??= what;
+  }
+
+  globDots(): undefined {
+    this.whole.dotglob = true;
   }
 
   veskDocuments(what: string): undefined {
@@ -259,56 +307,112 @@ class Reading implements Steps {
   copies(sources: readonly string[], destination: string): string[] {
     const isFolder = (path: string) =>
       leadsToVeskFolder(lastName(path)) ||
-      (this.options.isFolder !== undefined && [path, ...this.everywhere(path)].some(this.options.isFolder));
-    return copyTargets(sources, this.named(destination), isFolder);
+      (this.options.isFolder !== undefined && this.everywhere(path).some(this.options.isFolder));
+    return this.expanded(destination).flatMap((folder) => copyTargets(sources, folder, isFolder));
   }
 
   // ---- paths ----
 
-  /** Follows every `cd` before anything is judged: what stands in a substitution runs after them, too. */
-  private enterFolders(tokens: readonly Token[]): undefined {
-    for (let i = 0; i < tokens.length; i++) {
-      if (tokens[i]!.op || !CHANGES_FOLDER.has(tokens[i]!.text.toLowerCase())) continue;
-      while (/^-./.test(tokens[i + 1]?.text ?? "")) i++;
-      const folder = tokens[i + 1];
-      if (folder?.text !== "-") this.enter(!folder || folder.op ? "~" : folder.text);
+  /** Reads the commands in their order, as each `cd` and each variable counts for those after it. */
+  private parts(parts: readonly Part[], inner: readonly string[]): undefined {
+    let run = 0;
+    const substitutions = (end: number) => {
+      const { places, searches } = this.whole;
+      const first = searches.length;
+      for (; run < end; run++) this.nested(inner[run]!, this.dialect);
+      this.whole.places = places;
+      this.substituted = this.whole.searches.slice(first);
+    };
+    /** After `cd x &&` everything up to the end of that chain runs in x, or not at all. */
+    let chain: { places: ReadonlySet<string>; depth: number } | undefined;
+    let depth = 0;
+    for (const part of parts) {
+      const { tokens, before, after } = part;
+      if (!PIPES.has(before)) this.pipeline = this.whole.searches.length;
+      substitutions(part.runs);
+      const places = this.whole.places;
+      this.command(tokens);
+      if (places !== this.whole.places) {
+        if (after === "&&" && before !== "||") chain ??= { places, depth };
+        else this.whole.places = new Set([...places, ...this.whole.places]);
+      }
+      depth = part.depth;
+      if (chain && after !== "&&" && !PIPES.has(after) && depth <= chain.depth) {
+        this.whole.places = new Set([...chain.places, ...this.whole.places]);
+        chain = undefined;
+      }
     }
+    substitutions(inner.length);
   }
 
   private enter(folder: string): undefined {
-    const path = this.named(folder);
-    if (leadsToVeskFolder(path)) this.whole.places.add(path);
-    for (const place of [".", ...this.whole.places]) {
-      if (this.whole.places.size >= MAX_PLACES || isHidden(path)) this.whole.places.add(UNKNOWN_PLACE);
-      else this.whole.places.add(joined(place, path));
+    const places = new Set<string>();
+    // "-" is wherever it was before
+    for (const path of folder === "-" ? [".", "$OLDPWD"] : this.expanded(folder))
+      for (const reading of this.isHidden(path) ? [UNKNOWN_PLACE] : this.everywhere(path)) places.add(reading);
+    this.whole.places = places.size > MANY ? new Set([".", UNKNOWN_PLACE]) : places;
+  }
+
+  private valueOf(name: string): Value | undefined {
+    const folder = FOLDERS.get(name.toUpperCase());
+    return this.whole.variables.get(name) ?? (folder === undefined ? undefined : { texts: new Set([folder]) });
+  }
+
+  /** Adds what a variable may hold. All that it held before counts on: the command that changes it may not run. */
+  private assign(name: string, text: string, exported = false): undefined {
+    if (KEEPS_FILES.test(name) && exported) this.unlisted(`${name}=${text}`, [text]);
+    else if (!harmless(name, text, exported)) this.unlisted(`${name}=${text}`);
+    const value: Value = this.valueOf(name) ?? { texts: new Set() };
+    for (const each of MAKES_TEMPORARY.test(text) ? [TEMPORARY] : this.expanded(text)) {
+      if (!this.isHidden(each)) value.texts.add(each);
+      else value.searches = [...(value.searches ?? []), ...this.substituted];
     }
+    if (value.texts.size > MANY) {
+      value.searches = [...(value.searches ?? []), ...listed([...value.texts])];
+      value.texts.clear();
+    }
+    this.whole.variables.set(name, value);
   }
 
-  private isTemporary(target: string): boolean {
-    if (/(?:^|[/\\])\.\.(?:[/\\]|$)/.test(target)) return false;
-    const variable = /^\$\{?(\w+)\}?(?=[/\\]|$)/.exec(target)?.[1];
-    if (variable !== undefined && this.temporary.has(variable)) return true;
-    return TEMP_DIR.test(target) && !(variable !== undefined && this.assigned.has(variable));
+  /** A word as the shell may read it: with its variables' texts, as far as they are known. */
+  private expanded(word: string): string[] {
+    let readings = [
+      word.replace(/^(?:\$\(pwd\)|`\s*pwd\s*`)(?=[/\\]|$)/, ".").replace(/^~(?=[/\\]|$)/, () => homedir()),
+    ];
+    if (word.length > LONGEST_WORD) return readings;
+    for (const [variable, plain, braced] of word.matchAll(/\$(?:env:)?(\w+)|\$\{(\w+)\}/gi)) {
+      const value = this.valueOf((plain ?? braced)!);
+      if (!value) continue;
+      const texts = [...value.texts, ...(value.searches ? [variable] : [])];
+      // a list of names in one text
+      if (word === variable) texts.push(...texts.flatMap((text) => (/\s/.test(text) ? text.split(/\s+/) : [])));
+      readings = readings.flatMap((reading) => texts.map((text) => reading.replace(variable, () => text)));
+      if (readings.length > MANY * MANY) return [word];
+    }
+    return readings;
   }
 
-  /** A path without the names that a shell has for the current and the home folder. */
-  private named(target: string): string {
-    return target.replace(HERE, ".").replace(HOME, () => homedir());
+  /** Whether nobody can tell which folder a path leads to. */
+  private isHidden(path: string): boolean {
+    if (/^(?:\.[/\\])*[@$`]|^~[^/\\]|^[/\\]proc[/\\]/.test(path)) return true;
+    const variable = path.search(/[$`]/);
+    const { root } = this.options;
+    if (variable < 0 || root === undefined || !isRooted(path) || path.startsWith("/tmp/")) return false;
+    return root.startsWith(path.slice(0, variable));
   }
 
-  /** What a relative path names after each `cd` so far. */
+  /** The folders in which a search may begin; the project's own when it begins above. */
+  private searched(from: string): string[] {
+    if (this.isHidden(from)) return ["."];
+    return this.everywhere(from).map((folder) => (this.holdsProject(folder) ? "." : folder));
+  }
+
+  /** What a path names in each folder where the command may run. */
   private everywhere(path: string): string[] {
-    if (isRooted(path)) return [];
+    if (isRooted(path)) return [path];
     return [...this.whole.places].map((place) =>
       place === UNKNOWN_PLACE ? path.replace(/^(?:\.\.?[/\\])+|^\.\.$/, "") || "." : joined(place, path),
     );
-  }
-
-  /** Those of them that tell more than the path itself: a way up and out of a folder, or into the documents' folder. */
-  private elsewhere(path: string): string[] {
-    if (this.whole.places.size === 0) return [];
-    const up = /(?:^|[/\\])\.\.(?:[/\\]|$)/.test(path);
-    return [...new Set(this.everywhere(path))].filter((reading) => up || leadsToVeskFolder(reading));
   }
 
   /** Whether a path takes the whole project along. */
@@ -319,52 +423,32 @@ class Reading implements Steps {
   }
 
   /** A target that a variable, a splat or a substitution hides. */
-  private hidden(path: string, what: string, options: WriteOptions): undefined {
-    const rest = path.replace(VARIABLES, "");
-    const whole = ONE_VARIABLE.test(path);
-    if (isDesignFile(rest) || (whole && !options.exports && this.namesDesign)) this.wholesale(what);
-    const document = isVeskDocument(`${VESK_FOLDER}/${lastName(rest)}`) && this.namesVesk;
-    if (document || HISTORY_NAME.test(path) || documentNamed(path.replace(VARIABLES, "*")) || this.holdsVeskPath(path))
-      this.veskDocuments(what);
+  private hidden(path: string, what: string, { exports, deed = "edits" }: WriteOptions): undefined {
+    if (isDesignFile(path.replace(VARIABLES, ""))) this.wholesale(what);
+    const variable = /^(?:\.[/\\])*[$@]\{?(?:env:)?(\w+)/i.exec(path)?.[1];
+    if (!exports) this.unseen(what, deed, variable ? this.whole.variables.get(variable)?.searches : this.substituted);
     this.unlisted(what);
-  }
-
-  /** Whether a path uses a variable that was set to a path in the documents' folder. */
-  private holdsVeskPath(path: string): boolean {
-    if (!this.namesVesk) return false;
-    this.veskVariables ??= new Set(
-      [
-        ...this.text.matchAll(/\b(\w{1,60})=["']?[^\s;"']{0,200}\.gavrovesk\b/gi),
-        ...this.text.matchAll(/\b(?:for|foreach)\s*\(?\$?(\w{1,60})\s+in\s[^;\n]{0,200}\.gavrovesk\b/gi),
-      ].map(([, name]) => name!),
-    );
-    return [...path.matchAll(/\$\{?(\w+)/g)].some(([, name]) => this.veskVariables!.has(name!));
   }
 
   // ---- one command ----
 
   private command(tokens: readonly Token[]): undefined {
     const { args, redirected, input } = sorted(tokens, this.options.system ?? process.platform);
-    const leading = this.skipLeading(args);
-    if (leading === null) {
-      // `command -v` only looks a program up, but its redirection may still hit what matters.
-      const files = redirected.filter((path) => namesDesignFile(path) || documentNamed(this.named(path)));
-      this.write(files, "a redirection");
-      return;
-    }
     this.write(redirected, "a redirection", { what: (target) => `a redirection to ${target}` });
+    const places = this.whole.places;
+    const leading = this.skipLeading(args);
+    if (leading === null) return;
     const left = args.slice(leading.index);
+    if (leading.split !== undefined) return this.nested(`${leading.split} ${quoteWords(left.map(textOf))}`, "sh");
     const [program, ...rest] = this.dialect === "powershell" ? commandOf(left) : left;
-    if (leading.split !== undefined) {
-      this.nested(`${leading.split} ${quoteWords(args.slice(leading.index).map((token) => token.text))}`, "sh");
-      return;
-    }
+    for (const { name, text } of leading.assigned) this.assign(name, text, program !== undefined);
     if (!program) return;
-    const words = rest.map((token) => token.text);
+    const words = rest.map(textOf);
     const end = words.indexOf("--");
+    const [word = program.text, ...others] = this.expanded(program.text);
     this.run({
-      word: program.text,
-      name: lastName(program.text)
+      word,
+      name: lastName(others.length > 0 ? program.text : word)
         .toLowerCase()
         .replace(/\.exe$/, ""),
       args: words,
@@ -373,15 +457,23 @@ class Reading implements Steps {
       input,
       xargs: leading.xargs,
     });
+    // `env -C` moves this command only
+    if (leading.moved) this.whole.places = places;
   }
 
   /** Where the program stands, after reserved words, assignments and wrappers; null when nothing runs. */
-  private skipLeading(args: readonly Token[]): { index: number; xargs: boolean; split?: string } | null {
-    let xargs = false;
+  private skipLeading(args: readonly Token[]): Leading | null {
+    const leading: Leading = { index: 0, xargs: false, moved: false, assigned: [] };
     let i = 0;
+    const enter = (folder: string) => {
+      this.enter(folder);
+      leading.moved = true;
+    };
     for (; i < args.length; i++) {
       const word = args[i]!.text;
-      if (RESERVED.has(word) || this.assignment(word)) continue;
+      const assigned = assignment(word);
+      if (assigned) leading.assigned.push(assigned);
+      if (RESERVED.has(word) || assigned) continue;
       if (word === "function") {
         i++;
         continue;
@@ -389,38 +481,38 @@ class Reading implements Steps {
       const name = lastName(word);
       const values = WRAPPERS.get(name);
       if (!values) break;
-      if (name === "xargs") xargs = true;
+      if (name === "xargs") leading.xargs = true;
       for (; i + 1 < args.length; i++) {
         const option = args[i + 1]!.text;
+        // only looks a program up
         if (name === "command" && /^-[pvV]*[vV]/.test(option)) return null;
         const value = args[i + 2]?.text ?? "";
         const split = name === "env" ? /^(?:-[a-z0]*S|--split-string(?:=|$))([\s\S]*)$/.exec(option) : null;
-        if (split) return { index: i + (split[1] ? 2 : 3), xargs, split: split[1] || value };
-        if (/^(?:-C|-D|--chdir)$/.test(option) && values.has(option)) this.enter(value);
-        if (option.startsWith("--chdir=")) this.enter(option.slice("--chdir=".length));
+        if (split) return { ...leading, index: i + (split[1] ? 2 : 3), split: split[1] || value };
+        if (/^(?:-C|-D|--chdir)$/.test(option) && values.has(option)) enter(value);
+        if (option.startsWith("--chdir=")) enter(option.slice("--chdir=".length));
         if (!option.startsWith("-") && !/^\d+(?:\.\d+)?[smhd]?$/.test(option)) break;
         if (values.has(option)) i++;
       }
     }
-    return { index: i, xargs };
-  }
-
-  private assignment(word: string): boolean {
-    const [, name, value] = /^([A-Za-z_]\w*)(?:\[[^\]]*\])?\+?=([\s\S]*)$/.exec(word) ?? [];
-    if (name === undefined) return false;
-    if (MAKES_TEMPORARY.test(value!) && !this.assigned.has(name)) this.temporary.add(name);
-    else this.temporary.delete(name);
-    this.assigned.add(name);
-    return true;
+    return { ...leading, index: i };
   }
 
   private run(command: Command): undefined {
-    const { name, args } = command;
+    const { name, args, plain } = command;
+    this.found = this.search(searchesOf(command));
     const rules: (Rule | undefined)[] = [
       WINDOWS_RULES.get(name),
       this.dialect === "powershell" ? PS_RULES.get(name) : undefined,
     ];
-    if (!rules[0] && !rules[1] && NO_COMMAND.has(name)) return;
+    if (!rules[0] && !rules[1] && NO_COMMAND.has(name)) {
+      const [variable, , ...list] = args;
+      if (/^(?:for|select)$/.test(name) && variable)
+        for (const word of list.length > 0 ? list : ["$@"]) this.assign(variable, word);
+      return;
+    }
+    const option = INTERPRETERS.test(name) || SHELLS.has(name) || name.startsWith("fd") ? undefined : runsProgram(args);
+    if (option) this.unlisted(`${name} ${option}`);
     rules.push(RULES.get(name));
     for (const rule of rules) {
       const found = rule ? rule(command, this) : "pass";
@@ -428,20 +520,23 @@ class Reading implements Steps {
       if (found) this.marked(command, found);
       return;
     }
+    if (CHANGES_FOLDER.has(name)) return this.enter(args.find((arg) => arg === "-" || !arg.startsWith("-")) ?? "~");
     if (SHELLS.has(name)) return this.shell(command);
     if (POWERSHELLS.has(name)) return this.powershell(command);
     if (INTERPRETERS.test(name)) {
       CODE_RULE(command, this);
       return;
     }
-    if (/^(?:export|local|declare|readonly|typeset)$/.test(name)) for (const arg of args) this.assignment(arg);
-    if (READS.has(name)) return;
-    if (this.dialect === "powershell" && (PS_READS.has(name) || PS_READ_VERB.test(name))) return;
-    // Asking any program for its version or its help writes nothing.
-    if (args.length === 1 && /^--(?:version|help)$/.test(args[0]!) && !/[/\\$`]/.test(command.word)) return;
+    if (/^(?:export|local|declare|readonly|typeset)$/.test(name))
+      for (const { name: variable, text } of args.flatMap((arg) => assignment(arg) ?? []))
+        this.assign(variable, text, name === "export" || args.some((arg) => /^-\w*x/.test(arg)));
+    if (/^(?:read|mapfile|readarray)$/.test(name))
+      for (const variable of plain)
+        this.whole.variables.set(variable, { texts: new Set(), searches: [...this.piped(), ...this.substituted] });
+    if (readsOnly(name, args, this.dialect) && !/[/\\$`]/.test(command.word.replace(/^(?:\/usr)?\/bin\//, ""))) return;
     const paths = pathish(args);
     // Paths outside the project excuse a program only when it surely writes nowhere else.
-    const last = command.plain.at(-1);
+    const last = plain.at(-1);
     const stray =
       last !== undefined && args.at(-1) === last && pathish([last]).length === 0 && !/^\d+$|:\/\//.test(last);
     const own = /^(?!\/|~|\$|[A-Za-z]:).*[/\\]/.test(command.word);
@@ -451,10 +546,25 @@ class Reading implements Steps {
     this.unlisted(name, paths);
   }
 
+  search(searches: readonly Search[]): readonly Search[] {
+    const found = searches.map((search) => ({
+      ...search,
+      from: search.from.flatMap((from) => this.expanded(from)).flatMap((from) => this.searched(from)),
+    }));
+    this.whole.searches.push(...found);
+    return found;
+  }
+
+  /** What this pipeline's searches find. */
+  piped(): readonly Search[] {
+    return this.whole.searches.slice(this.pipeline);
+  }
+
   /** A command whose rule told the files it writes. */
   private marked({ name, xargs }: Command, targets: readonly string[]): undefined {
     const what = xargs ? `xargs ${name}` : name;
-    if (xargs && WRITERS.has(name) && this.namesDesign) this.wholesale(what);
+    if (xargs && (CHANGES.has(name) || targets.some(isPlaceholder)) && !KEEPS_CONTENT.test(name))
+      this.unseen(what, "edits", this.piped());
     if (xargs || targets.length === 0) this.unlisted(what);
     this.write(targets, name);
   }
@@ -475,7 +585,8 @@ class Reading implements Steps {
       if (text === null || text === undefined) return this.unlisted(script === undefined ? name : `${name} ${script}`);
     }
     const writes = this.read(withArguments(text!, given), "sh");
-    if (xargs && this.namesDesign && writesAnything(writes)) this.wholesale(`xargs ${name}`);
+    if (xargs && [...writes.files, ...writes.removed].some(isPlaceholder))
+      this.unseen(`xargs ${name}`, writes.removed.length > 0 ? "removes" : "edits", this.piped());
     mergeWrites(this.writes, writes);
   }
 
@@ -491,10 +602,17 @@ class Reading implements Steps {
     this.nested(unquoted(args.slice(option + 1).join(" ")), "powershell");
   }
 
+  firstScript(paths: readonly string[]): string | undefined {
+    for (const path of paths) {
+      const text = this.script(path);
+      if (text !== undefined) return text;
+    }
+    return undefined;
+  }
+
   /** A script's text. After a `cd` it may be one of several; what any of them writes counts. */
   script(path: string): string | undefined {
-    const named = this.named(path);
-    const readings = [named, ...this.everywhere(named)];
+    const readings = this.expanded(path).flatMap((reading) => this.everywhere(reading));
     const texts = readings.map((reading) => this.options.read?.(reading));
     const found = [...new Set(texts.filter((text) => text !== null && text !== undefined))];
     if (found.length === 0) return undefined;
@@ -524,8 +642,6 @@ function commandOf(tokens: readonly Token[]): readonly Token[] {
     }
   }
 }
-
-const isHidden = (path: string): boolean => /[$`]/.test(path);
 
 const isRooted = (path: string): boolean => /^(?:[/\\~]|[A-Za-z]:)/.test(path);
 
@@ -576,34 +692,60 @@ function sorted(tokens: readonly Token[], system: string): { args: Token[]; redi
 const isNowhere = (path: string, system: string): boolean =>
   path === "/dev/null" || /^\$null$/i.test(path) || (system === "win32" && /^nul:?$/i.test(path));
 
-/** Cuts a text's tokens into commands, without the tests of `[[ … ]]` and the patterns of `case`, which run nothing. */
-function commandsOf(tokens: readonly Token[], dialect: string): Token[][] {
-  const commands: Token[][] = [];
+const textOf = (token: Token): string => token.text;
+
+function assignment(word: string): { name: string; text: string } | undefined {
+  const [, name, text] = /^([A-Za-z_]\w*)(?:\[[^\]]*\])?\+?=([\s\S]*)$/.exec(word) ?? [];
+  return name === undefined ? undefined : { name, text: text! };
+}
+
+const isTemporary = (path: string): boolean => path.startsWith(TEMPORARY) && !path.includes("..");
+
+/** What `xargs -I` puts the names that it gets in the place of. */
+const isPlaceholder = (path: string): boolean => /^(?:\.\/)?(?:\{\}|%)/.test(path);
+
+/**
+ * Cuts a text's tokens into commands, without the tests of `[[ … ]]` and the patterns of `case`, which run nothing.
+ */
+function partsOf(tokens: readonly Token[], dialect: string): Part[] {
+  const parts: Part[] = [];
   let current: Token[] = [];
   let own: string[] = [];
+  let before = ";";
+  let depth = 0;
   let cases = 0;
+  let runs = 0;
   let pattern = false;
+  const end = (after: string) => {
+    parts.push({ tokens: current, before, after, depth, runs });
+    current = [];
+    own = [];
+    before = after;
+  };
   for (let i = 0; i < tokens.length; i++) {
     const token = tokens[i]!;
+    runs = token.runs ?? runs;
     if (pattern) {
       if (token.bracket === ")") {
         pattern = false;
-        commands.push(current);
-        current = [];
-        own = [];
+        end(";");
       }
       if (token.op || token.text !== "esac") continue;
       pattern = false;
     }
     if (token.op && SEPARATORS.has(token.text)) {
-      commands.push(current);
-      current = [];
-      own = [];
+      if (token.bracket) depth += token.bracket === "(" ? 1 : -1;
+      end(token.text);
       pattern = token.text === ";;" && cases > 0;
       continue;
     }
     current.push(token);
-    if (dialect !== "sh" || token.op || token.input || (own.length === 0 && RESERVED.has(token.text))) continue;
+    if (dialect !== "sh" || token.op || token.input) continue;
+    if (own.length === 0) {
+      if (/^(?:for|select|case|while|until|if|\{)$/.test(token.text)) depth++;
+      if (/^(?:done|esac|fi|\})$/.test(token.text)) depth--;
+      if (RESERVED.has(token.text)) continue;
+    }
     if (own.length > 2) continue;
     own.push(token.text);
     if (own.length === 1 && token.text === "case") cases++;
@@ -611,8 +753,8 @@ function commandsOf(tokens: readonly Token[], dialect: string): Token[][] {
     if (own.length === 3 && own[0] === "case" && token.text === "in") pattern = true;
     if (own.length === 1 && token.text === "[[") i = endOfTest(tokens, i);
   }
-  commands.push(current);
-  return commands.filter((command) => command.length > 0);
+  end(";");
+  return parts;
 }
 
 /** The last token of a test that begins at from; from itself when the test does not end on its line. */
@@ -638,6 +780,12 @@ const RULES: ReadonlyMap<string, Rule> = new Map<string, Rule>([
   ["eval", ({ args }, steps) => steps.nested(args.join(" "), steps.dialect)],
   ["source", source],
   [".", source],
+  [
+    "shopt",
+    ({ args }, steps) => {
+      if (args.includes("dotglob")) steps.globDots();
+    },
+  ],
   [
     "cmd",
     ({ args }, steps) => {

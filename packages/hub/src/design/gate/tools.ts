@@ -1,13 +1,13 @@
 // What git, KiCad's command-line tool, KiKit and the downloaders write.
 import { type Command, hasLetter, hasOption, optionValue, type Rule, type Steps, wordSet } from "./command.js";
-import { HISTORY_NAME, lastName } from "./paths.js";
+import { lastName } from "./paths.js";
 
 // ---- git ----
 
 const GIT_READS =
   wordSet(`status log show diff blame annotate rev-parse ls-files ls-tree ls-remote cat-file describe grep
   shortlog whatchanged name-rev merge-base rev-list for-each-ref show-ref show-branch check-ignore check-attr help version
-  var count-objects verify-commit verify-tag diff-tree diff-files diff-index range-diff cherry`);
+  var count-objects verify-commit verify-tag diff-tree diff-files diff-index range-diff cherry fsck merge-tree`);
 
 const BRANCH_CHANGES =
   /^(?:-[dDmMcCuf]|--(?:delete|move|copy|force|set-upstream-to|unset-upstream|edit-description|track|no-track))/;
@@ -17,14 +17,23 @@ const GIT_LISTS = new Map<string, (args: readonly string[]) => boolean>([
   [
     "branch",
     (args) =>
-      hasOption(args, "--list", "-l", "--show-current") ||
+      args.some((arg) => /^(?:--list|-l|--show-current|--(?:no-)?(?:contains|merged)|--points-at)(?:=|$)/.test(arg)) ||
       args.every((arg) => arg.startsWith("-") && !BRANCH_CHANGES.test(arg)),
   ],
   ["tag", (args) => args.length === 0 || args.some((arg) => /^(?:-l|--list|-n\d*)$/.test(arg))],
   ["remote", (args) => /^(?:show|get-url)?$/.test(args.find((arg) => !arg.startsWith("-")) ?? "")],
   [
     "config",
-    (args) => args.some((arg) => /^(?:--get(?:-all|-regexp|-urlmatch|-color|-colorbool)?|--list|-l)$/.test(arg)),
+    (args) =>
+      args.some((arg) => /^(?:--get(?:-all|-regexp|-urlmatch|-color|-colorbool)?|--list|-l)$/.test(arg)) ||
+      (args.filter((arg) => !arg.startsWith("-")).length === 1 &&
+        !args.some((arg) => /^(?:--(?:un|re|ed)|-e)/.test(arg))),
+  ],
+  ["archive", (args) => !args.some((arg) => /^(?:-o|--output)/.test(arg))],
+  ["hash-object", (args) => !args.includes("-w")],
+  [
+    "symbolic-ref",
+    (args) => args.filter((arg) => !arg.startsWith("-")).length === 1 && !hasOption(args, "-d", "--delete"),
   ],
   ["stash", ([first]) => first === "list" || first === "show"],
   ["worktree", ([first]) => first === "list"],
@@ -38,13 +47,21 @@ const GIT_REWRITES = wordSet(
   "checkout restore reset stash apply am cherry-pick revert merge rebase pull switch clean mv rm",
 );
 const STASH_REWRITES = wordSet("push save pop apply branch");
-const GIT_VALUES = wordSet("-C -c --git-dir --work-tree --namespace --exec-path");
+const GIT_VALUES = wordSet("-C -c --git-dir --work-tree --namespace --exec-path --config-env");
+/** Options before the subcommand that run nothing. */
+const GIT_OPTIONS =
+  /^(?:-[CP]|--(?:git-dir|work-tree|namespace)(?:=.*)?|--(?:no-pager|no-optional-locks|literal-pathspecs|glob-pathspecs|version|help|bare))$/;
+/** Settings that change what git shows. */
+const GIT_SHOWS =
+  /^(?:(?:color|log|column|advice|i18n)\.[\w.]+=.*|core\.(?:quotepath|abbrev)=.*|core\.pager=(?:cat)?|safe\.directory=.*|diff\.(?:renames|noprefix|context)=.*)$/i;
 
 const git: Rule = ({ args }, steps) => {
   let folder = ".";
   let i = 0;
   for (; i < args.length && args[i]!.startsWith("-"); i++) {
     if (args[i] === "-C") folder = args[i + 1] ?? folder;
+    const shows = args[i] === "-c" && GIT_SHOWS.test(args[i + 1] ?? "");
+    if (!shows && !GIT_OPTIONS.test(args[i]!)) steps.unlisted(`git ${args[i]}`);
     if (GIT_VALUES.has(args[i]!)) i++;
   }
   const subcommand = args[i];
@@ -52,14 +69,11 @@ const git: Rule = ({ args }, steps) => {
   const rest = args.slice(i + 1);
   const by = `git ${subcommand}`;
   steps.write([optionValue(rest, null, "--output")], by);
+  if (subcommand === "grep" && rest.some((arg) => arg.startsWith("-O"))) steps.unlisted("git grep -O");
   if (GIT_READS.has(subcommand) || GIT_LISTS.get(subcommand)?.(rest)) return;
   // The project's private history may be named as the repository, by the option or by the variable.
   const repositories = [...steps.text.matchAll(/\bGIT_DIR=["']?([^\s;"']+)/g)].map(([, path]) => path);
-  repositories.push(optionValue(args.slice(0, i), null, "--git-dir") ?? undefined);
-  steps.write(
-    repositories.filter((path) => path && HISTORY_NAME.test(path)),
-    by,
-  );
+  steps.write([...repositories, optionValue(args.slice(0, i), null, "--git-dir")], by);
   const action = rest.find((arg) => !arg.startsWith("-"));
   if (GIT_REWRITES.has(subcommand) && (subcommand !== "stash" || !action || STASH_REWRITES.has(action)))
     steps.wholesale(by);

@@ -17,6 +17,8 @@ export interface Token {
   quoted?: true;
   /** The body of a here-document. */
   input?: true;
+  /** How many of the text's substitutions run before the command that this belongs to; nothing for none. */
+  runs?: number;
 }
 
 /** Longest first. ">>>" is none of a shell's, but must not read as a redirection. */
@@ -51,6 +53,7 @@ export function words(command: string, dialect: "sh" | "powershell", inner: stri
   let list = false;
   let i = 0;
 
+  const emit = (token: Token) => tokens.push(inner.length > 0 ? { ...token, runs: inner.length } : token);
   const isNow = (pattern: RegExp): boolean => word !== undefined && word.length <= LONGEST_NAME && pattern.test(word);
   const add = (text: string) => {
     word = (word ?? "") + text;
@@ -58,7 +61,7 @@ export function words(command: string, dialect: "sh" | "powershell", inner: stri
   const endWord = () => {
     if (word !== undefined) {
       if (awaited) documents.push({ delimiter: word, tabs: awaited.tabs, live: !quoted });
-      else tokens.push({ text: word, ...(list ? { list } : {}), ...(quoted && !sh ? { quoted } : {}) });
+      else emit({ text: word, ...(list ? { list } : {}), ...(quoted && !sh ? { quoted } : {}) });
       awaited = undefined;
     }
     word = undefined;
@@ -67,7 +70,7 @@ export function words(command: string, dialect: "sh" | "powershell", inner: stri
   };
   const separate = (text = ";", more: Partial<Token> = {}) => {
     endWord();
-    tokens.push({ text, op: true, ...more });
+    emit({ text, op: true, ...more });
   };
   /** Takes a substitution whose "$" stands at i; false when it does not close. */
   const substitution = (): boolean => {
@@ -217,6 +220,12 @@ export function words(command: string, dialect: "sh" | "powershell", inner: stri
     } else if (c === "(" || c === ")" || (!sh && (c === "{" || c === "}"))) {
       separate(";", sh ? { bracket: c as "(" | ")" } : {});
       i++;
+    } else if (sh && (c === "<" || c === ">") && next === "(") {
+      const end = closing(command, i + 1);
+      if (end < 0) return null;
+      inner.push(command.slice(i + 2, end));
+      add("/dev/fd/63");
+      i = end + 1;
     } else if (";|&<>".includes(c)) {
       const operator = OPERATORS.find((text) => command.startsWith(text, i))!;
       i += operator.length;

@@ -1,6 +1,8 @@
 // What an agent's shell command would write, as far as its text tells. The analysis fills this record, the decisions of the
 // chat modes read it.
 
+import type { Unseen } from "./search.js";
+
 export interface ShellWrites {
   /** Paths written, as the command names them. */
   files: string[];
@@ -14,6 +16,8 @@ export interface ShellWrites {
   veskDocuments: string | null;
   /** Commands that may write places they do not name, with the paths that they do name. */
   unlisted: { what: string; paths: string[] }[];
+  /** Writers of files that some search finds. */
+  unseen: Unseen[];
   /** What writes each path of `files` and `folders`. */
   by: Map<string, string>;
 }
@@ -25,6 +29,7 @@ export const noWrites = (): ShellWrites => ({
   wholesale: null,
   veskDocuments: null,
   unlisted: [],
+  unseen: [],
   by: new Map(),
 });
 
@@ -34,6 +39,7 @@ export function mergeWrites(into: ShellWrites, from: ShellWrites): void {
   for (const path of from.folders) into.folders.push(path);
   for (const path of from.removed) into.removed.push(path);
   for (const entry of from.unlisted) into.unlisted.push(entry);
+  for (const entry of from.unseen) into.unseen.push(entry);
   into.wholesale ??= from.wholesale;
   into.veskDocuments ??= from.veskDocuments;
   for (const [path, by] of from.by) if (!into.by.has(path)) into.by.set(path, by);

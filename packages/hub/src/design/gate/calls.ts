@@ -1,0 +1,90 @@
+// What a tool of the agent's own or of another server writes, judged by its name and its input.
+import { fileURLToPath } from "node:url";
+import { isText } from "@gavrovesk/protocol/json";
+import { quoteWords } from "../../env.js";
+import { wordSet } from "./command.js";
+import type { Within } from "./paths.js";
+
+type Input = Readonly<Record<string, unknown>>;
+
+/** Words of a tool's name that say that it writes, or runs commands. */
+const WRITES =
+  wordSet(`write edit create delete remove move rename copy patch save upload mkdir append replace apply insert update
+  put set add modify make touch commit checkout switch reset restore revert stash merge rebase pull clone init clean truncate
+  overwrite extract unzip export convert format generate install download sync undo redo`);
+const RUNS = wordSet("run exec execute shell bash terminal eval");
+
+/** Words of a key that names files or folders. */
+const PATHS =
+  wordSet(`path paths file files filename filenames filepath uri uris notebook dest destination target to source from out
+  output dir directory folder root location`);
+
+/** Keys that carry what is to be written. */
+const CONTENT = wordSet("content contents newText new_string new_str text data diff patch edits");
+
+/** Keys that carry a command, the most usual first. */
+const COMMANDS = ["command", "cmd", "script", "argv", "code", "commands"];
+
+const wordsOf = (name: string): string[] =>
+  name
+    .replace(/([a-z])([A-Z])/g, "$1 $2")
+    .toLowerCase()
+    .split(/[^a-z]+/);
+
+/** A command as a shell would be given it; some programs give its words in a list. */
+export function commandText(command: unknown): string | null {
+  if (isText(command)) return command;
+  return Array.isArray(command) && command.length > 0 && command.every(isText) ? quoteWords(command) : null;
+}
+
+/** Every text of an input with its key, however deep it lies. */
+function textsOf(value: unknown, key = ""): { key: string; text: string }[] {
+  if (isText(value)) return [{ key, text: value }];
+  if (typeof value !== "object" || value === null) return [];
+  return Object.entries(value).flatMap(([name, inner]) => textsOf(inner, Array.isArray(value) ? key : name));
+}
+
+export const carriesContent = (input: unknown): boolean =>
+  typeof input === "object" &&
+  input !== null &&
+  Object.entries(input).some(([key, value]) => (!Array.isArray(input) && CONTENT.has(key)) || carriesContent(value));
+
+/** The texts of an input that lead into the project. */
+export function namedPaths(input: Input, within: Within): string[] {
+  return textsOf(input).flatMap(({ key, text }) => {
+    const path = /^file:\/\//i.test(text) ? pathOf(text) : text;
+    if (!path || path.length > 4096 || /\n|^[a-z][a-z0-9+.-]*:\/\//i.test(path)) return [];
+    const rooted = /^(?:[/\\~]|[A-Za-z]:[/\\])/.test(path);
+    const named = rooted || wordsOf(key).some((word) => PATHS.has(word)) || /^[^\s@]+\.[a-z]\w{0,9}$/i.test(path);
+    return named && (within(path) ?? within.alt?.(path) ?? null) !== null ? [path] : [];
+  });
+}
+
+function pathOf(uri: string): string | null {
+  try {
+    return fileURLToPath(uri);
+  } catch {
+    return null;
+  }
+}
+
+/** The command that a tool runs; its own name when nobody can read it. */
+function commandOf(tool: string, words: readonly string[], input: Input): string | null {
+  const key = COMMANDS.find((name) => commandText(input[name]) !== null);
+  const runs = words.some((word) => RUNS.has(word));
+  if (key === undefined) return runs ? quoteWords([tool]) : null;
+  if (!runs && !/^(?:command|cmd)$/.test(key)) return null;
+  const text = commandText(input[key])!;
+  const language = [...words, ...wordsOf(isText(input.language) ? input.language : "")];
+  if (language.includes("python")) return quoteWords(["python3", "-c", text]);
+  if (language.some((word) => /^(?:node|js|javascript)$/.test(word))) return quoteWords(["node", "-e", text]);
+  const more = isText(input[key]) ? commandText(input.args) : null;
+  return more === null ? text : `${text} ${more}`;
+}
+
+/** What a tool of another server writes. */
+export function toolWrites(tool: string, input: Input, within: Within): { writes: string[]; command: string | null } {
+  const words = wordsOf(tool.split("__").at(-1)!);
+  const writes = carriesContent(input) || words.some((word) => WRITES.has(word));
+  return { writes: writes ? namedPaths(input, within) : [], command: commandOf(tool, words, input) };
+}

@@ -1,0 +1,189 @@
+// Writers whose files no text names: `grep -rl R1 . | xargs sed -i …`, `for f in $(ls -A)`, `find … -delete`. Which files
+// they get is up to a search, and a search without limits comes across everything below the folder where it begins, the
+// design's history and the project's documents too.
+import { type Command, hasLetter, hasOption, optionValue } from "./command.js";
+import { braces, lastName, matches } from "./paths.js";
+
+export interface Search {
+  /** The folders where it begins. */
+  from: string[];
+  /** Patterns for the names that it asks for; none for every name. */
+  names: string[];
+  /** Patterns for names and paths that it leaves out: by themselves, or with all that is below. */
+  without: string[];
+  pruned: string[];
+  /** Whether it looks at names that begin with a dot. */
+  dots: boolean;
+  /** Whether it gives files only, and no folder. */
+  files: boolean;
+  /** How many folders down it looks. */
+  depth: number;
+}
+
+/** What is done to the files that are found. Only removals and moves take folders with all that is in them. */
+export type Deed = "edits" | "removes" | "moves";
+
+export interface Unseen {
+  what: string;
+  deed: Deed;
+  /** What may have found the files; null when any search of the command may have. */
+  searches: readonly Search[] | null;
+}
+
+const everything: Omit<Search, "from"> = {
+  names: [],
+  without: [],
+  pruned: [],
+  dots: true,
+  files: false,
+  depth: Number.POSITIVE_INFINITY,
+};
+
+export const searchOf = (from: readonly string[], limits: Partial<Search> = {}): Search => ({
+  ...everything,
+  from: from.length > 0 ? [...from] : ["."],
+  ...limits,
+});
+
+/**
+ * Whether a search that begins at a folder comes across a path, or across a folder that holds it.
+ * @param from one of its folders; both paths are the project's
+ */
+export function finds(search: Search, from: string, path: string, deed: Deed): boolean {
+  const start = from === "." ? [] : from.split("/");
+  const names = path.split("/");
+  if (start.length >= names.length || !start.every((name, i) => name === names[i] || matches(name, names[i]!)))
+    return false;
+  const fits = (patterns: readonly string[], way: readonly string[]) => {
+    const [name, inner] = [way.at(-1)!, way.join("/")];
+    return patterns.some((pattern) =>
+      pattern.includes("/")
+        ? [inner, `./${inner}`, way.slice(start.length).join("/")].some((each) => matches(pattern, each))
+        : matches(pattern, name),
+    );
+  };
+  for (let end = start.length + 1; end <= names.length && end - start.length <= search.depth; end++) {
+    const way = names.slice(0, end);
+    if (fits(search.pruned, way)) return false;
+    const asked = search.names.length === 0 || fits(search.names, way);
+    if (way.at(-1)!.startsWith(".") && !search.dots && !(asked && search.names.some((name) => name.startsWith("."))))
+      return false;
+    const taken = end === names.length || (!search.files && deed !== "edits");
+    if (taken && asked && !fits(search.without, way)) return true;
+  }
+  return false;
+}
+
+/** What these programs do to a file leaves its bytes as they are. */
+export const KEEPS_CONTENT = /^(?:ch(?:mod|own|grp)|touch|mkdir)$/;
+
+/** A search for the words of a list, which may have patterns. */
+export function listed(words: readonly string[], dots = false): Search[] {
+  const folders = new Map<string, string[]>();
+  for (const word of words.flatMap(braces)) {
+    const name = lastName(word.replace(/[/\\]+$/, ""));
+    const folder = word.slice(0, word.lastIndexOf(name)).replace(/[/\\]+$/, "") || (/^[/\\]/.test(word) ? "/" : ".");
+    const names = folders.get(folder);
+    if (names) names.push(name);
+    else folders.set(folder, [name]);
+  }
+  return [...folders].map(([folder, names]) => searchOf([folder], { names, dots, depth: 1 }));
+}
+
+/** What git lists is never its own, and the project's documents only where the person has git keep them. */
+const GIT_LEAVES_OUT = [".git", ".gavrovesk"];
+
+/** The names that a command may give to others; none when it lists no files. */
+export function searchesOf(command: Command): Search[] {
+  const { name, args, plain } = command;
+  const valued = (pattern: RegExp) =>
+    args.flatMap((arg, i) => {
+      const [, inline] = pattern.exec(arg) ?? [];
+      return inline === undefined ? [] : braces(inline.replace(/^=/, "") || (args[i + 1] ?? ""));
+    });
+  switch (name) {
+    case "find":
+      return [findSearch(args)];
+    case "fd":
+    case "fdfind": {
+      const action = args.findIndex((arg) => FD_ACTIONS.includes(arg));
+      const [pattern, ...from] = args.slice(0, action < 0 ? args.length : action).filter((arg) => !arg.startsWith("-"));
+      const endings = valued(/^(?:-e|--extension)(=.*|)$/).map((ending) => `*.${ending}`);
+      const dots = hasLetter(args, "Hu") || hasOption(args, "--hidden", "--unrestricted");
+      const names = endings.length > 0 ? endings : pattern && pattern !== "." ? [`*${pattern}*`] : [];
+      return [searchOf(endings.length > 0 ? [] : from, { names, dots })];
+    }
+    case "ls":
+    case "dir":
+      if (plain.length > 0 && !hasLetter(args, "aAR")) return listed(plain);
+      return [
+        searchOf(plain, {
+          dots: hasLetter(args, "aAf") || hasOption(args, "--all", "--almost-all"),
+          depth: hasLetter(args, "R") ? Number.POSITIVE_INFINITY : 1,
+        }),
+      ];
+    case "echo":
+    case "printf":
+      return listed(plain);
+    case "git": {
+      const [action, ...rest] = plain;
+      if (!/^(?:ls-files|grep|diff|status|show)$/.test(action ?? "")) return [];
+      return [searchOf([], { names: rest.filter((word) => /[*?]/.test(word)), pruned: GIT_LEAVES_OUT, files: true })];
+    }
+    case "grep":
+    case "egrep":
+    case "fgrep":
+    case "zgrep":
+    case "rg":
+    case "ag":
+    case "ack": {
+      const from = plain.slice(args.some((arg) => /^-[a-zA-Z]*[ef]$|^--(?:regexp|file)/.test(arg)) ? 0 : 1);
+      const grep = name.endsWith("grep");
+      if (grep && !hasLetter(args, "rR") && !hasOption(args, "--recursive", "--dereference-recursive"))
+        return listed(from);
+      const globs = valued(/^(?:--include|--glob|--iglob|-g)(=.*|)$/);
+      return [
+        searchOf(from, {
+          names: globs.filter((glob) => !glob.startsWith("!")),
+          without: valued(/^--exclude(=.*|)$/),
+          pruned: [
+            ...valued(/^(?:--exclude-dir|--ignore-dir)(=.*|)$/),
+            ...globs.flatMap((g) => /^!(.*)/.exec(g)?.[1] ?? []),
+          ],
+          dots: grep || hasOption(args, "--hidden", "-.", "-uu", "-uuu"),
+          files: true,
+        }),
+      ];
+    }
+    default:
+      return [];
+  }
+}
+
+export const FIND_ACTIONS = ["-exec", "-execdir", "-ok", "-okdir"];
+export const FD_ACTIONS = ["-x", "-X", "--exec", "--exec-batch"];
+
+function findSearch(args: readonly string[]): Search {
+  const first = args.findIndex((arg) => !/^-[HLPEXdsx]$/.test(arg));
+  const rest = first < 0 ? [] : args.slice(first);
+  const end = rest.findIndex((arg) => /^[-(!]/.test(arg));
+  const tests = end < 0 ? [] : rest.slice(end);
+  const prune = tests.lastIndexOf("-prune");
+  const found: Record<"names" | "without" | "pruned", string[]> = { names: [], without: [], pruned: [] };
+  let alternatives = 1;
+  for (let i = 0; i < tests.length && !FIND_ACTIONS.includes(tests[i]!); i++) {
+    if (/^-(?:o|or)$/.test(tests[i]!) && i > prune + 1) alternatives++;
+    if (!/^-i?(?:name|path|wholename)$/.test(tests[i]!)) continue;
+    const kind = i < prune ? "pruned" : /^(?:!|-not)$/.test(tests[i - 1] ?? "") ? "without" : "names";
+    found[kind].push(tests[i + 1] ?? "");
+  }
+  // "-name x -o -type f" finds every file
+  if (found.names.length < alternatives) found.names = [];
+  const type = optionValue(tests, "-type", null);
+  const depth = Number(optionValue(tests, "-maxdepth", null) ?? Number.POSITIVE_INFINITY);
+  return searchOf(end < 0 ? rest : rest.slice(0, end), {
+    ...found,
+    files: type === "f" || tests.includes("-delete"),
+    depth: Number.isNaN(depth) ? Number.POSITIVE_INFINITY : depth,
+  });
+}
