@@ -24,7 +24,11 @@ const DOCUMENTS = [
 
 /** What the tools called so far have answered, by name. */
 const said = new Map<string, string>();
-const idFrom = (tool: string, pattern: RegExp) => pattern.exec(said.get(tool)!)![1]!;
+function idFrom(tool: string, pattern: RegExp): string {
+  const id = pattern.exec(said.get(tool) ?? "")?.[1];
+  if (id === undefined) throw new Error(`not called, since ${tool} answered no id`);
+  return id;
+}
 const datasheet = () => idFrom("datasheet_get", /^Datasheet (\w+)/);
 
 const REFUSED = /^✗ Plan chat/;
@@ -134,9 +138,18 @@ const WRITING: Row[] = [
 const DRAFT_NOTE: Row = ["draft_note", { note: "Fits the network." }, REFUSED];
 const CREATE: Row = ["project_create", {}, REFUSED];
 
+/** Answers what the tool said, or why it could not be called: the others are called all the same. */
 async function use({ call }: Chat, [tool, input]: Row): Promise<string> {
-  said.set(tool, await call(tool, typeof input === "function" ? input() : input));
-  return said.get(tool)!;
+  try {
+    let answer: string;
+    // On a slow machine a long job outlasts the call, and the agent is told to call again.
+    do answer = await call(tool, typeof input === "function" ? input() : input);
+    while (answer.includes("to wait for it"));
+    said.set(tool, answer);
+    return answer;
+  } catch (error) {
+    return `✗ ${error}`;
+  }
 }
 
 /** Answers a function that lists the project's files that are no longer as now, the history aside. */
@@ -166,14 +179,15 @@ test("no tool changes more than the documents in a Plan chat", async () => {
 
   const [changed, created] = [changesOf(plan), changesOf(empty)];
   await hub.send(plan.threadId, "Look at everything.");
+  const mayChange = new Set(DOCUMENTS);
   for (const row of rows) {
     const [tool, , expected] = row;
-    let answer = await use(plan, row);
-    // On a slow machine a long job outlasts the call, and the agent is told to call again.
-    while (answer.includes("to wait for it")) answer = await use(plan, row);
-    expect(answer, tool).toMatch(expected);
-    expect(answer.startsWith("✗"), answer).toBe(expected === REFUSED);
-    expect(DOCUMENTS, tool).toEqual(expect.arrayContaining(changed()));
+    const answer = await use(plan, row);
+    expect.soft(answer, tool).toMatch(expected);
+    expect.soft(answer.startsWith("✗"), `${tool}: ${answer}`).toBe(expected === REFUSED);
+    const others = changed().filter((file) => !mayChange.has(file));
+    expect.soft(others, `${tool} changed`).toEqual([]);
+    for (const file of others) mayChange.add(file);
   }
   await hub.interrupt(plan.threadId);
   await plan.stage.turns(plan.threadId, 1);
@@ -185,11 +199,9 @@ test("no tool changes more than the documents in a Plan chat", async () => {
   await hub.send(agent.threadId, "Do it.");
   for (const row of WRITING) {
     const written = changesOf(agent);
-    expect(await use(agent, row)).not.toMatch(/^✗/);
-    expect(
-      written().filter((file) => !DOCUMENTS.includes(file)),
-      row[0],
-    ).not.toEqual([]);
+    expect.soft(await use(agent, row), row[0]).not.toMatch(/^✗/);
+    const design = written().filter((file) => !DOCUMENTS.includes(file));
+    expect.soft(design, `${row[0]} changed`).not.toEqual([]);
   }
   const staged = await chatOf(plan.stage, hub.createThread(projectId, { mode: "review" }));
   expect(await staged.call("sch_edit", { ops: [{ op: "junction", at: [25.4, 25.4] }] })).not.toMatch(/^✗/);
