@@ -246,7 +246,7 @@ export interface EventFields {
   LayoutChanged: DocRevision & { summary: LayoutSummary };
   LayoutUnreadable: DocUnreadable;
   LayoutMarkdownEdited: DocMarkdownEdited;
-  /** Nothing writes it any more, and nothing reads it; old logs hold it. */
+  /** Changes nothing. It is never written, and a stored log may hold it. */
   LayoutPhaseProposed: Record<never, never>;
   SimChanged: DocRevision;
   SimUnreadable: DocUnreadable;
@@ -485,8 +485,8 @@ export interface DocRevision {
 
 /**
  * Where a document's revision came from: an edit by an agent or the person, the board's progress (layout plan), a
- * change found on disk, an older format (Brief), an undo or redo of a turn, the person's acceptance of a turn's
- * proposals (Brief), or a saved version.
+ * change found on disk, a brief.md written by hand (Brief), an undo or redo of a turn, the person's acceptance of a
+ * turn's proposals (Brief), or a saved version.
  */
 export type DocSource = "edit" | "board" | "outside" | "migrate" | "undo" | "accept" | "restore";
 

@@ -1,6 +1,6 @@
 // The state after an event. The hub and every client fold the same events with this code, so they hold the same state:
 // it reads nothing but its arguments. It does not check events either. A chat or project that an event names but that
-// does not exist is passed over. Where a field is read with care though its type promises it, older logs lack it.
+// does not exist is passed over. Where a field is read with care though its type promises it, a stored log may lack it.
 import { Copies } from "./copies.js";
 import { foldBrief, foldFabCard, foldLayout, foldSim, updateCard } from "./documents.js";
 import type { BeforeAfter, BoardCheckCounts, HubEvent, TurnUsage } from "./events.js";

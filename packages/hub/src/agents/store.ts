@@ -27,7 +27,7 @@ export interface AgentPatch {
 }
 
 export class AgentStore {
-  /** Why an older version's `harnesses.json` was not taken over. */
+  /** Why `harnesses.json` was not taken over. */
   harnessesProblem: string | null = null;
 
   private agents: readonly AgentRecord[] = [];
@@ -160,12 +160,12 @@ export class AgentStore {
       AGENT_TEMPLATES.filter(({ command }) => this.installed(command)).map((template) => fromTemplate(template));
     if (this.problem !== null) return seeded();
 
-    const older = readList(join(home, "harnesses.json"), (raw) => {
+    const others = readList(join(home, "harnesses.json"), (raw) => {
       const migrated = migrate(raw);
       return isText(migrated) ? migrated : readAgents(migrated);
     });
-    if (isText(older)) this.harnessesProblem = older;
-    const agents = older && !isText(older) ? older : seeded();
+    if (isText(others)) this.harnessesProblem = others;
+    const agents = others && !isText(others) ? others : seeded();
     if (agents.length > 0) this.save(agents);
     return agents;
   }
@@ -234,7 +234,7 @@ export function readModels(raw: unknown, where: string): Choice[] {
   });
 }
 
-/** The agents of an older version's `harnesses.json`, or why they can't be taken over. */
+/** The agents of a `harnesses.json`, which is read when there is no `agents.json`, or why they can't be taken over. */
 export function migrate(raw: unknown): AgentRecord[] | string {
   if (!Array.isArray(raw) || raw.length === 0) return "not a list of harnesses";
   const agents: AgentRecord[] = [];

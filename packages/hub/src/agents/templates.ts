@@ -13,7 +13,7 @@ import { defaultsDir } from "../shipped/data.js";
 export interface AgentDefaults {
   version: number;
   names: string[];
-  /** What older versions called the drivers. */
+  /** Other names for the drivers, as lists of agents may have them. */
   driverAliases: ReadonlyMap<string, DriverName>;
   offered: string[];
   /** How words of model ids are written in labels. */
@@ -102,7 +102,7 @@ const isDriver = (value: unknown): value is DriverName => value === "stream-json
 const knownDriver = (value: unknown, aliases: AgentDefaults["driverAliases"]): DriverName | null =>
   isDriver(value) ? value : (isText(value) && aliases.get(value)) || null;
 
-/** The driver of a name, be it one that an older version wrote. */
+/** The driver of a name, be it another name for it. */
 export const driverOf = (value: unknown): DriverName | null =>
   knownDriver(value, loadDefaults().defaults.driverAliases);
 

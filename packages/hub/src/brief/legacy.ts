@@ -1,4 +1,4 @@
-// Reads a brief.md that was written by hand, as projects had before brief.json: its opening and its purpose become the
+// Reads a brief.md that was written by hand and has no brief.json beside it: its opening and its purpose become the
 // summary, every other section a note.
 
 import { type Brief, LIMITS } from "@gavrovesk/protocol/brief/document";
@@ -8,7 +8,7 @@ import { OUTSIDE } from "../docstore/format.js";
 import { EXPORT_MARKER } from "./markdown.js";
 import { emptyBrief } from "./model.js";
 
-/** The prompts of the two templates that such files began as. */
+/** Lines that only prompt for what to write there. */
 const HINTS = new Set(
   [
     "Function, intended users and application.",

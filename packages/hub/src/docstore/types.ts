@@ -70,7 +70,7 @@ export interface DocumentSpec<D extends Doc, I extends DocItem> {
   changed(revision: DocRevision, doc: D): EventBody;
   unreadable(projectId: string, invalid: Invalid): EventBody;
   mdEdited(projectId: string, commit: string | null): EventBody;
-  /** For a kind that was once Markdown only, written by hand. */
+  /** For a kind that may come as Markdown alone, written by hand. */
   legacy?: {
     isExport(markdown: string): boolean;
     convert(markdown: string, meta: { rev: number; at: number }): D;
@@ -106,7 +106,7 @@ export interface Current<D extends Doc> {
   missing: boolean;
   /** The file does not read, and the last valid revision stands in. */
   invalid: Invalid | null;
-  /** The older Markdown that `doc` was made from. */
+  /** The Markdown that `doc` was made from. */
   legacy: string | null;
 }
 

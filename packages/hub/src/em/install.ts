@@ -211,6 +211,6 @@ const noBuild = (): string => `There is no build of the solver for this machine 
 
 const lastLine = (text: string): string => text.trim().split("\n").at(-1)!.trim();
 
-/** Of an install that was made before uv was used. */
+/** Of an install without uv. */
 const legacyPython = (dir: string): string =>
   process.platform === "win32" ? join(dir, "python", "python.exe") : join(dir, "python", "bin", "python3");

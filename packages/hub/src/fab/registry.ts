@@ -51,7 +51,7 @@ const data: { legacy: string; fabs: unknown[] } = readData("fabs.json");
 const registry = new Map(data.fabs.map(fabFromEntry).map((fab) => [fab.id, fab]));
 if (!registry.has(GENERIC)) throw new Error("The fab registry has no generic fab.");
 
-/** The fab of a record that names none, such as an early panel build. */
+/** The fab of a stored record that names none. */
 export const LEGACY_FAB = data.legacy;
 
 /** The generic one first. */

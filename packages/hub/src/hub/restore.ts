@@ -95,7 +95,7 @@ class UnrecordedRestore extends Error {
 export async function changeFrom(hub: Hub, projectId: string, before: string): Promise<string | null> {
   const { applies = [], swaps = [], restores } = requireProject(hub, projectId);
   const change = [...applies, ...swaps].findLast((made) => made.before === before);
-  // Older records don't name the version after.
+  // A stored record may not name the version after.
   if (change) return change.after ?? hub.history(projectId).nextOn(projectChain(projectId), before);
   return (
     restores.findLast((made) => made.before === before && made.after !== null && made.after !== before)?.after ?? null

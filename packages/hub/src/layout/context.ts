@@ -50,7 +50,7 @@ export function classProposal(
   return netlist ? proposeClasses({ netlist, kicadClasses, brief, deltaT, defaultWidth: defaults.width }).classes : [];
 }
 
-/** The fab to check against: the project's, else the one that older projects were checked against. */
+/** The fab to check against: the project's, else that of a record that names none. */
 export const fabOfFacts = ({ fab }: Pick<LayoutFacts, "fab">): Fab => fab ?? fabOf(LEGACY_FAB);
 
 /** The parts that are not marked "do not populate". */

@@ -17,7 +17,7 @@ const operation = z.looseObject({
   classes: z.array(z.string().max(40)).max(300).optional(),
 });
 
-/** An old name of `remove_copper` that agents still use. */
+/** Agents may say `rip_up` for `remove_copper`. */
 const named = (asked: z.output<typeof operation>) =>
   asked.op === "rip_up" ? { ...asked, op: "remove_copper" } : asked;
 

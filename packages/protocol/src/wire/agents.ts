@@ -113,7 +113,7 @@ export interface AgentSettingsState {
   settings: AgentSettings;
   /** Why `settings.json` is not used. */
   problem: string | null;
-  /** Why an older version's `harnesses.json` was not taken over. */
+  /** Why `harnesses.json` was not taken over. */
   harnessesProblem: string | null;
   /** By agent id. */
   offered: Record<string, AgentOffer>;

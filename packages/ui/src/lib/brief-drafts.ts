@@ -19,7 +19,7 @@ export function readBriefDraft(projectId: string, itemId: string): BriefDraft | 
     const { text, base } = recordOf(JSON.parse(stored));
     if (typeof text === "string" && typeof base === "number") return { text, base };
   } catch {
-    // Not JSON: older versions stored the text alone.
+    // Not JSON: the text alone is a draft, too.
   }
   return { text: stored, base: 0 };
 }
