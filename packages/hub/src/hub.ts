@@ -46,6 +46,8 @@ import * as services from "./hub/services.js";
 import * as steps from "./hub/steps.js";
 import * as turns from "./hub/turns.js";
 import type {
+  CommentAnswer,
+  FitWhere,
   HubListener,
   HubOptions,
   LiveDriver,
@@ -63,7 +65,6 @@ import { keepChecksIn } from "./kicad/checks.js";
 import { kicadCliVersion } from "./kicad/cli.js";
 import type { GlbCache, GlbVariant } from "./kicad/glb.js";
 import type { NetlistCache } from "./kicad/netlist.js";
-import type { BoardSide } from "./layout/model.js";
 import type { Walk } from "./layout/walk.js";
 import { makeWalk } from "./layout/wiring.js";
 import { TOOL_NAMES } from "./mcp/names.js";
@@ -422,8 +423,8 @@ export class Hub {
   addComment(projectId: string, anchor: CommentAnchor, text: string, author: Author) {
     return comments.addComment(this, projectId, anchor, text, author);
   }
-  resolveComment(projectId: string, commentId: string, resolved: boolean, by: Author, note?: string | null) {
-    comments.resolveComment(this, projectId, commentId, resolved, by, note);
+  resolveComment(projectId: string, commentId: string, answer: CommentAnswer) {
+    comments.resolveComment(this, projectId, commentId, answer);
   }
   removeComment(projectId: string, commentId: string) {
     comments.removeComment(this, projectId, commentId);
@@ -476,8 +477,8 @@ export class Hub {
   routable(projectId: string, threadId: string | null, board: BoardPlace, net?: string | null) {
     return edits.routable(this, projectId, threadId, board, net);
   }
-  fits(projectId: string, board: BoardPlace, ref: string, side?: BoardSide | null, near?: string | null) {
-    return edits.fits(this, projectId, board, ref, side, near);
+  fits(projectId: string, board: BoardPlace, ref: string, where?: FitWhere) {
+    return edits.fits(this, projectId, board, ref, where);
   }
 
   // hub/restore.ts

@@ -113,14 +113,16 @@ export function wireForm(a: SheetPoint, b: SheetPoint, uuid: string, stroke?: Ki
   );
 }
 
+export interface LabelText {
+  kind: LabelKind;
+  name: string;
+  /** "input" unless given. */
+  shape?: string | undefined;
+}
+
 export function labelForm(
-  kind: LabelKind,
-  name: string,
-  at: SheetPoint,
-  angle: number,
-  uuid: string,
-  shape = "input",
-  syntax: Syntax = 9,
+  { kind, name, shape = "input" }: LabelText,
+  { at, angle, uuid, syntax }: { at: SheetPoint; angle: number; uuid: string; syntax: Syntax },
 ): KicadExpr {
   const side = angle === 180 || angle === 270 ? "right" : "left";
   const place = L("at", at.x, at.y, angle);

@@ -85,7 +85,11 @@ export function chatHandlers(hub: Hub): HandlersOf<ChatMethods> {
       commentId: hub.addComment(asSent(projectId), anchorOf(anchor), words(comment, "A comment"), PERSON),
     }),
     "comment.resolve": ({ projectId, commentId, resolved, note }) => {
-      hub.resolveComment(asSent(projectId), asSent(commentId), Boolean(resolved), PERSON, asSent(note ?? null));
+      hub.resolveComment(asSent(projectId), asSent(commentId), {
+        resolved: Boolean(resolved),
+        by: PERSON,
+        note: asSent(note ?? null),
+      });
       return {};
     },
     "comment.remove": ({ projectId, commentId }) => {

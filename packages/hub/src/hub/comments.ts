@@ -7,6 +7,7 @@ import type { ProjectView } from "@gavrovesk/protocol/wire/chats";
 import type { Hub } from "../hub.js";
 import { requireProject, requireThread, shortId } from "./core.js";
 import { pendingDraftOf } from "./drafts.js";
+import type { CommentAnswer } from "./types.js";
 
 // Comments
 
@@ -52,9 +53,7 @@ export function resolveComment(
   hub: Hub,
   projectId: string,
   commentId: string,
-  resolved: boolean,
-  by: Author,
-  note?: string | null,
+  { resolved, by, note }: CommentAnswer,
 ): void {
   requireComment(hub, projectId, commentId);
   hub.commit({

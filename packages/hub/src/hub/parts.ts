@@ -82,20 +82,19 @@ export async function savePart(
   partId: string,
   { overwrite = false }: { overwrite?: boolean } = {},
 ): Promise<SavedPart> {
-  const { projectId, mode, runningTurn } = requireThread(hub, threadId);
+  const { projectId, mode, runningTurn: running } = requireThread(hub, threadId);
   if (mode === "plan") throw new Error(PLAN_REFUSALS.save(partId));
-  const job = () => save(hub, projectId, threadId, partId, overwrite, runningTurn);
+  const job = () => save(hub, threadId, partId, { overwrite, running });
   return hub.exclusive(projectId, job, "the saving of a part");
 }
 
 async function save(
   hub: Hub,
-  projectId: string,
   threadId: string,
   partId: string,
-  overwrite: boolean,
-  running: string | null,
+  { overwrite, running }: { overwrite: boolean; running: string | null },
 ): Promise<SavedPart> {
+  const { projectId } = requireThread(hub, threadId);
   const part = await pipelines.readMadePart(hub.partsRoot, partId);
   if (!part) throw new Error(`Part ${partId} not found. Make it with part_make first.`);
   const errors = part.checks.filter(({ level }) => level === "error").map(({ text }) => text);

@@ -3,6 +3,7 @@
 import type { FailedConnection } from "@gavrovesk/kicad/steproute";
 import type { ModelRef } from "@gavrovesk/protocol/agents";
 import type {
+  Author,
   BoardCheckCounts,
   MessageContext,
   ThreadAnchor,
@@ -18,6 +19,7 @@ import type { Auth } from "../auth.js";
 import type { EditorBoard, HeldNow, NewFile, PcbEditDone, PcbOp, SchEditDone, SheetOp } from "../design/types.js";
 import type { Driver, DriverFactory, Harness } from "../drivers/types.js";
 import type { Env } from "../env.js";
+import type { BoardSide } from "../layout/model.js";
 import type { EventStore } from "../store.js";
 import type { UsageOptions } from "../usage.js";
 
@@ -200,6 +202,20 @@ export interface Routable {
   total: number;
   drawn: number;
   failed: readonly FailedConnection[];
+}
+
+/** Where a part is to fit: on which side of the board, and nearest to which pin. */
+export interface FitWhere {
+  side?: BoardSide | null | undefined;
+  near?: string | null;
+}
+
+// Comments
+
+export interface CommentAnswer {
+  resolved: boolean;
+  by: Author;
+  note?: string | null;
 }
 
 // Restore

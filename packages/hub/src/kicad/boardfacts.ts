@@ -77,14 +77,14 @@ export type ExportedFacts = Parameters<typeof readFacts>;
 export async function exportFacts(cli: string, file: string): Promise<ExportedFacts> {
   const prefix = "gavrovesk-boardfacts-";
   const [gencad, pos] = await Promise.allSettled([
-    exportText(cli, "GenCAD export", prefix, ["pcb", "export", "gencad"], file),
-    exportText(
+    exportText({ cli, what: "GenCAD export", prefix, args: ["pcb", "export", "gencad"], file }),
+    exportText({
       cli,
-      "Position export",
+      what: "Position export",
       prefix,
-      ["pcb", "export", "pos", "--format", "csv", "--units", "mm", "--side", "both"],
+      args: ["pcb", "export", "pos", "--format", "csv", "--units", "mm", "--side", "both"],
       file,
-    ),
+    }),
   ]);
   if (gencad.status === "rejected") throw gencad.reason;
   if (pos.status === "rejected") throw pos.reason;

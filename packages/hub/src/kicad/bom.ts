@@ -24,7 +24,7 @@ export async function exportBom(cli: string, root: string, sch: string): Promise
   const args = ["sch", "export", "bom"];
   args.push("--fields", BOM_FIELDS.join(","), "--labels", BOM_FIELDS.map((_, i) => `f${i}`).join(","));
   args.push("--group-by", "", "--ref-range-delimiter", "");
-  const text = await exportText(cli, "BOM export", "gavrovesk-bom-", args, join(root, sch));
+  const text = await exportText({ cli, what: "BOM export", prefix: "gavrovesk-bom-", args, file: join(root, sch) });
   return parseCsv(text).slice(1).map(bomRow);
 }
 

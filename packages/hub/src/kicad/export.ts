@@ -28,24 +28,24 @@ export async function kicadOnCopy(
   });
 }
 
-/** The text that kicad-cli exports. `what` names it in the sentence of a failure, `prefix` its scratch folder. */
-export const exportText = (
-  cli: string,
-  what: string,
-  prefix: string,
-  args: readonly string[],
-  file: string,
-  options?: ExportOptions,
-): Promise<string> => withExport(cli, what, prefix, args, file, options, (output) => readFile(output, "utf8"));
+export interface Export {
+  cli: string;
+  /** Names it in the sentence of a failure. */
+  what: string;
+  /** Of its scratch folder's name. */
+  prefix: string;
+  args: readonly string[];
+  /** The design file. */
+  file: string;
+  options?: ExportOptions;
+}
+
+/** The text that kicad-cli exports. */
+export const exportText = (asked: Export): Promise<string> => withExport(asked, (output) => readFile(output, "utf8"));
 
 /** The same for a caller that reads the exported file itself. It is gone afterwards. */
 export function withExport<T>(
-  cli: string,
-  what: string,
-  prefix: string,
-  args: readonly string[],
-  file: string,
-  options: ExportOptions | undefined,
+  { cli, what, prefix, args, file, options }: Export,
   read: (output: string) => Promise<T>,
 ): Promise<T> {
   return inScratchFolder(prefix, async (folder) => {

@@ -7,7 +7,7 @@ import type { Netlist, NetlistNet, NetlistPart } from "@gavrovesk/protocol/kicad
 import { atoms, child, children, parseSexpr, type SexprList } from "@gavrovesk/protocol/kicad/sexpr";
 import { MB } from "../run.js";
 import { fromPieces, offThread, piecesOf } from "../threads.js";
-import { withExport } from "./export.js";
+import { type Export, withExport } from "./export.js";
 import { sheetFiles } from "./project.js";
 
 export type { Netlist, NetlistNet, NetlistPart };
@@ -56,10 +56,15 @@ export class NetlistCache {
 
   /** Exports the netlist now; `sheets` tells the file drawn at each sheet path. */
   async export(root: string, sch: string, sheets: ReadonlyMap<string, string>): Promise<Netlist> {
-    const args = ["sch", "export", "netlist", "--format", "kicadsexpr"];
-    const options = { timeoutMs: 120_000, maxBuffer: 16 * MB };
-    const read = (file: string) => readExported(file, sheets);
-    return withExport(this.#cli, "Netlist export", "gavrovesk-net-", args, join(root, sch), options, read);
+    const asked: Export = {
+      cli: this.#cli,
+      what: "Netlist export",
+      prefix: "gavrovesk-net-",
+      args: ["sch", "export", "netlist", "--format", "kicadsexpr"],
+      file: join(root, sch),
+      options: { timeoutMs: 120_000, maxBuffer: 16 * MB },
+    };
+    return withExport(asked, (file) => readExported(file, sheets));
   }
 }
 

@@ -40,12 +40,12 @@ it("ties an agent's comments and resolutions to its pending changes", async () =
   const open = hub.addComment(projectId, { ref: "U1" }, "Hot.", agent);
   hub.commit({ type: "DraftChanged", threadId, base: null, head: "a".repeat(40), files: [], summary: [] });
   hub.addComment(projectId, { ref: "U2" }, "Cold.", agent);
-  hub.resolveComment(projectId, open, true, agent, "  Moved away. ");
+  hub.resolveComment(projectId, open, { resolved: true, by: agent, note: "  Moved away. " });
   expect(comments()).toMatchObject([
     { draft: null, resolved: { note: "Moved away.", draft: threadId } },
     { draft: threadId, resolved: null },
   ]);
-  hub.resolveComment(projectId, open, false, agent);
+  hub.resolveComment(projectId, open, { resolved: false, by: agent });
   hub.removeComment(projectId, comments()[1]!.id);
   expect(comments()).toMatchObject([{ id: open, resolved: null }]);
   expect(() => hub.removeComment(projectId, "constructor")).toThrow("Comment not found.");

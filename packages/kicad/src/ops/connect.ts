@@ -5,7 +5,7 @@ import { lastPart } from "@gavrovesk/protocol/text";
 import { childrenOf } from "../cst.js";
 import { EditError } from "../errors.js";
 import { key, pieces, pointAt, refAt, type SheetPoint, wirePoints } from "../schematic.js";
-import { freeStubEnd, rotationFor } from "../sheetitems.js";
+import { freeStubEnd, type LabelText, rotationFor } from "../sheetitems.js";
 import { joinedWith } from "../swap/connections.js";
 import {
   type Call,
@@ -22,7 +22,7 @@ import {
 import { labelsNamed } from "./trace.js";
 import type { ConnectOp } from "./types.js";
 import { isUnnamed, wayTo } from "./way.js";
-import { drawLabel, drawWire, type LabelText, onSegment, removeItems } from "./wiring.js";
+import { drawLabel, drawWire, onSegment, removeItems } from "./wiring.js";
 
 export function connect(call: Call, op: ConnectOp): void {
   const way = wayTo(call, op);

@@ -16,7 +16,7 @@ import {
   type SheetPoint,
   wirePoints,
 } from "../schematic.js";
-import { insertTopLevel, type LabelKind, labelForm, wireForm } from "../sheetitems.js";
+import { insertTopLevel, type LabelKind, type LabelText, labelForm, wireForm } from "../sheetitems.js";
 import {
   alsoOn,
   type Call,
@@ -37,12 +37,6 @@ const isLabel = (item: CstList) => (LABELS as readonly string[]).includes(item.n
 export const textOfLabel = (label: CstList) => atomsOf(label)[0] ?? "";
 
 /** What a label says, wherever it stands. */
-export interface LabelText {
-  kind: LabelKind;
-  name: string;
-  shape?: string;
-}
-
 export interface StraightWire {
   node: CstList;
   a: SheetPoint;
@@ -87,8 +81,8 @@ function draw(call: Call, kind: string, form: (uuid: string) => KicadExpr): void
 
 export const drawWire = (call: Call, a: SheetPoint, b: SheetPoint, stroke?: KicadExpr) =>
   draw(call, "wire", (uuid) => wireForm(a, b, uuid, stroke));
-export const drawLabel = (call: Call, { kind, name, shape }: LabelText, at: SheetPoint, angle: number) =>
-  draw(call, kind, (uuid) => labelForm(kind, name, at, angle, uuid, shape, call.syntax));
+export const drawLabel = (call: Call, label: LabelText, at: SheetPoint, angle: number) =>
+  draw(call, label.kind, (uuid) => labelForm(label, { at, angle, uuid, syntax: call.syntax }));
 const pointOf = ([x, y]: Readonly<Point>): SheetPoint => ({ x, y });
 
 export function wire(call: Call, op: WireOp): void {

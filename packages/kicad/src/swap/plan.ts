@@ -196,7 +196,10 @@ export function planSwap(project: SchematicProject, request: SwapRequest, contex
   const sameNet = (a: string, b: string) =>
     refs.every((use) => isConnected(netOf(use, a)) && netOf(use, a) === netOf(use, b));
   const pins = planPins(oldPins, newPins, request.pins, sameNet);
-  errors.push(...pins.errors, ...unitErrors(ref, lib, units, oldLib, newLib, pins, oldPins, newPins));
+  errors.push(
+    ...pins.errors,
+    ...unitErrors(request, units, pins, { lib: oldLib, pins: oldPins }, { lib: newLib, pins: newPins }),
+  );
   for (const use of refs) {
     const kept = new Set(pins.carry.map((carry) => netOf(use, carry.from)));
     for (const { pin, given } of pins.dropped) {
@@ -246,24 +249,26 @@ export function planSwap(project: SchematicProject, request: SwapRequest, contex
   };
 }
 
+interface LibrarySymbol {
+  lib: CstList;
+  pins: readonly LibraryPin[];
+}
+
 function unitErrors(
-  ref: string,
-  lib: string,
-  units: Unit[],
-  oldLib: CstList,
-  newLib: CstList,
-  pins: PinPlan,
-  oldPins: LibraryPin[],
-  newPins: LibraryPin[],
+  { ref, lib }: SwapRequest,
+  units: readonly Unit[],
+  plan: PinPlan,
+  old: LibrarySymbol,
+  now: LibrarySymbol,
 ): string[] {
-  const count = unitCount(newLib);
+  const count = unitCount(now.lib);
   const errors = units
     .filter(({ unit }) => unit > count)
     .map(({ unit }) => `${ref} uses unit ${unit}; ${lib} has ${count}.`);
-  if (count === 1 && unitCount(oldLib) === 1) return errors;
-  const unitOf = (list: LibraryPin[], number: string) => list.find((pin) => pin.number === number)?.unit;
-  for (const { from, to } of pins.carry) {
-    const [a, b] = [unitOf(oldPins, from), unitOf(newPins, to)];
+  if (count === 1 && unitCount(old.lib) === 1) return errors;
+  const unitOf = ({ pins }: LibrarySymbol, number: string) => pins.find((pin) => pin.number === number)?.unit;
+  for (const { from, to } of plan.carry) {
+    const [a, b] = [unitOf(old, from), unitOf(now, to)];
     if (a && b && a !== b) {
       errors.push(`Pin ${from} is in unit ${a} and pin ${to} in unit ${b}; a connection cannot move between units.`);
     }

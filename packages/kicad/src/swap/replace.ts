@@ -47,7 +47,7 @@ export function swapSymbol(project: SchematicProject, request: SwapRequest, cont
     const uuids = units.filter((unit) => unit.file === file).map((unit) => unit.uuid);
     let sheet: SheetFile;
     if (symbol) {
-      const rewired = swapOnSheet(before, uuids, plan, symbol, context, uuid, moved);
+      const rewired = swapOnSheet(before, uuids, { plan, symbol, context, uuid, moved });
       sheet = placePowers(project, files, rewired.sheet, rewired.powers, uuid);
     } else sheet = fieldsOnSheet(before, uuids, plan);
     checkSheet(sheet);

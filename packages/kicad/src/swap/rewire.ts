@@ -138,14 +138,20 @@ const GRID = 1.27;
 const STUB = 2.54;
 const NEAR = 10.16;
 
+export interface SheetSwap {
+  plan: SwapPlan;
+  symbol: NewSymbol;
+  context: SwapContext;
+  uuid: () => string;
+  /** Takes the pins that moved. */
+  moved: MovedPin[];
+}
+
+/** Turns the units with these uuids over to the new symbol, and connects what moved. */
 export function swapOnSheet(
   sheet: SheetFile,
   uuids: readonly string[],
-  plan: SwapPlan,
-  symbol: NewSymbol,
-  context: SwapContext,
-  uuid: () => string,
-  moved: MovedPin[],
+  { plan, symbol, context, uuid, moved }: SheetSwap,
 ): { sheet: SheetFile; powers: PowerToPlace[] } {
   const own = new Set(uuids);
   const olds = uuids.map((id) => oldPins(sheet, id, own));
@@ -739,7 +745,9 @@ function addLabel(job: Job, label: NetLabel, at: SheetPoint, text: SheetPoint, b
     return;
   }
   const { kind, name, shape } = label;
-  insert(job, kind, (uuid) => labelForm(kind, name, at, rotationFor(text), uuid, shape, sheetSyntax(job.sheet)));
+  insert(job, kind, (uuid) =>
+    labelForm({ kind, name, shape }, { at, angle: rotationFor(text), uuid, syntax: sheetSyntax(job.sheet) }),
+  );
 }
 
 /** Moves a power symbol so that its first pin lands on a point. */

@@ -3,12 +3,11 @@
 import { join } from "node:path";
 import { readTextOrNull } from "../../files.js";
 import type { Hub } from "../../hub.js";
-import type { BoardSide } from "../../layout/model.js";
 import type { FitSpot } from "../../layout/slots.js";
 import { type BoardPlace, BoardThread, boardThread } from "../../threads/boardthread.js";
 import { within } from "../../within.js";
 import { layoutRecord } from "../services.js";
-import type { Routable, RoutableCheck } from "../types.js";
+import type { FitWhere, Routable, RoutableCheck } from "../types.js";
 import { type CopperRules, fitSpots, SEARCHES, trialOf, tryRouting } from "./searches.js";
 
 const RUN_MS = 300_000;
@@ -70,8 +69,7 @@ export async function fits(
   projectId: string,
   board: BoardPlace,
   ref: string,
-  side: BoardSide | null = null,
-  near: string | null = null,
+  { side = null, near = null }: FitWhere = {},
 ): Promise<readonly FitSpot[]> {
   const copper = await copperRules(hub, projectId, board);
   return boardThread.ask(board, SEARCHES, fitSpots, [copper, ref, side, near]);

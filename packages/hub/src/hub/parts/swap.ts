@@ -28,17 +28,22 @@ export async function swapPart(
 ): Promise<SwapOutcome> {
   if (apply && hub.inPlan(threadId)) return refused(PLAN_REFUSALS.swap(request.ref));
   const running = threadId === null ? null : (entryOf(hub.state.threads, threadId)?.runningTurn ?? null);
-  const swap = () => swapNow(hub, projectId, threadId, request, apply, running);
+  const swap = () => swapNow(hub, projectId, { threadId, request, apply, running });
   return hub.exclusive(projectId, swap, "the replacement of a part");
+}
+
+interface AskedSwap {
+  threadId: string | null;
+  request: PartSwapRequest;
+  apply: boolean;
+  /** The turn that ran when the call came in. */
+  running: string | null;
 }
 
 async function swapNow(
   hub: Hub,
   projectId: string,
-  threadId: string | null,
-  request: PartSwapRequest,
-  apply: boolean,
-  running: string | null,
+  { threadId, request, apply, running }: AskedSwap,
 ): Promise<SwapOutcome> {
   const cli = hub.kicadCli;
   if (!cli) return refused(NO_KICAD_CLI);

@@ -263,7 +263,7 @@ export function routableText({ layers, total, drawn, failed }: Routable, net: st
 async function fitsText({ chat, project, input, board, look }: Call): Promise<string> {
   const { ref, near = null } = input;
   if (ref === undefined) throw new Error("fits needs ref.");
-  const spots = await orNotDone(chat.hub.fits(project.projectId, board, ref, input.side, near));
+  const spots = await orNotDone(chat.hub.fits(project.projectId, board, ref, { side: input.side, near }));
   const side = input.side ?? look.side ?? "front";
   if (spots.length === 0) return `No clear spot for ${ref} on the ${side}, its copper aside.`;
   const turned = side === look.side ? "" : `, side: "${side}"`;

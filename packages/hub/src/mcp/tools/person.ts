@@ -97,7 +97,7 @@ export const commentResolve = tool(
   (chat, { id, note }) => {
     const { projectId } = projectOf(chat);
     const author = { kind: "agent", threadId: chat.threadId } as const;
-    chat.hub.resolveComment(projectId, id, true, author, note ?? null);
+    chat.hub.resolveComment(projectId, id, { resolved: true, by: author, note: note ?? null });
     const pending = commentsOf(chat).find((comment) => comment.id === id)?.resolved?.draft
       ? " (in your pending changes: it opens again if they are discarded)"
       : "";
