@@ -7,7 +7,14 @@ import { mkdir, readdir, readFile, realpath, stat, writeFile } from "node:fs/pro
 import { dirname, join, posix, relative, resolve, sep } from "node:path";
 import type { Box } from "@gavrovesk/protocol/box";
 import { type CompareItem, itemsOf } from "@gavrovesk/protocol/kicad/compare";
-import type { CheckReport, Design, Finding, FindingItem, Severity } from "@gavrovesk/protocol/kicad/reports";
+import type {
+  CheckProblem,
+  CheckReport,
+  Design,
+  Finding,
+  FindingItem,
+  Severity,
+} from "@gavrovesk/protocol/kicad/reports";
 import { atoms, child, children } from "@gavrovesk/protocol/kicad/sexpr";
 import { naturalOrder, plainOrder } from "@gavrovesk/protocol/order";
 import { findCommand } from "../env.js";
@@ -73,8 +80,8 @@ export async function keepDrcReport(root: string, design: Design, cli: string, r
 }
 
 /** Why DRC did not run; nothing when it did. Without it nobody knows what is wrong with a board. */
-export const drcProblems = ({ problems }: CheckReport): string[] =>
-  problems.filter((problem) => problem.startsWith("DRC"));
+export const drcProblems = ({ problems }: CheckReport): CheckProblem[] =>
+  problems.filter(({ check }) => check === "drc");
 
 const SEVERITIES: readonly Severity[] = ["error", "warning", "info", "exclusion"];
 
@@ -134,7 +141,7 @@ function drcFindings(report: DrcReport, pcb: string): Finding[] {
 
 async function runErc(root: string, sch: string, cli: string): Promise<CheckReport> {
   const files = await sheetFiles(root, sch);
-  return runCheck("ERC", ["sch", "erc"], root, [sch, ...files.values()], cli, async (output) =>
+  return runCheck("erc", ["sch", "erc"], root, [sch, ...files.values()], cli, async (output) =>
     JSON.parse(await offThread(import.meta.url, ercFindings, [root, output, files])),
   );
 }
@@ -150,7 +157,7 @@ export async function ercFindings(root: string, output: string, files: ReadonlyM
 
 function runDrc(root: string, design: Design, pcb: string, cli: string): Promise<CheckReport> {
   const command = ["pcb", "drc", ...(design.sch === null ? [] : ["--schematic-parity"])];
-  return runCheck("DRC", command, root, [pcb], cli, async (output) => {
+  return runCheck("drc", command, root, [pcb], cli, async (output) => {
     const report = await reportIn<DrcReport>(output);
     return report && drcFindings(report, pcb);
   });
@@ -181,7 +188,7 @@ function inWords(findings: Finding[], root: string, file: string, said: (text: s
  * `read` answers the findings in KiCad's report file, or null without a report.
  */
 function runCheck(
-  what: string,
+  check: CheckProblem["check"],
   command: string[],
   root: string,
   files: readonly string[],
@@ -199,7 +206,7 @@ function runCheck(
     const findings = await read(output);
     return findings
       ? { findings: inWords(findings, root, files[0]!, said), problems: [] }
-      : { findings: [], problems: [await cliFailure(what, stderr, file, cli)] };
+      : { findings: [], problems: [{ check, text: await cliFailure(check.toUpperCase(), stderr, file, cli) }] };
   });
 }
 

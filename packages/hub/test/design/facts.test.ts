@@ -70,7 +70,7 @@ describe("What an agent reads of its edit", () => {
     expect(lines).toContain("and 2 more");
     expect(lines.at(-1)).toBe('More: board_get {what: "findings"}.');
     expect(lines.join("\n").length).toBeLessThan(FACTS_MAX + 40);
-    expect(didLine(["track A", "DRC: no new findings.", "z".repeat(400)])).toMatch(/^track A; z+…$/);
+    expect(didLine(["track A", "z".repeat(400)])).toMatch(/^track A; z+…$/);
   });
 });
 
@@ -90,8 +90,10 @@ describe("Steps of the routing plan", () => {
     filled("GND", "F.Cu", "plane", 20, 20, 30, 30),
   );
   const written = { segments: 1, vias: 0, layers: ["F.Cu"] };
-  const judge = (layout: LayoutRecord, nets: string[]) =>
-    routingFacts(layout, board, new Set(nets), null, null, written);
+  const judge = (layout: LayoutRecord, nets: string[], on = board) => {
+    const { lines, ...verdict } = routingFacts(layout, on, new Set(nets), null, null, written);
+    return { ...verdict, summary: lines.map(({ text }) => text) };
+  };
 
   it("are judged when an edit touches them, the most touched first", () => {
     const layout = plan(step("RS-1", ["A"]), step("RS-2", ["A", "B"]), step("RS-3", ["A"], { state: "deferred" }));
@@ -119,7 +121,7 @@ describe("Steps of the routing plan", () => {
         ...more,
       );
     const plane = filled("GND", "In1.Cu", "plane", -5, -5, 15, 5);
-    const drawn = (on: BoardFile) => routingFacts(layout, on, new Set(["RF"]), null, null, written);
+    const drawn = (on: BoardFile) => judge(layout, ["RF"], on);
 
     expect(drawn(line(10, plane)).summary).toContain(
       "No impedance result for RF: a controlled line is done once measured on its layer over its plane.",

@@ -2,7 +2,7 @@ import { readFileSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { changedOutside, firstStep, keptStep, ownStep, snapshot, turnStartsAt } from "@gavrovesk/hub/hub/steps";
 import type { Walk } from "@gavrovesk/hub/layout/walk";
-import type { Finding } from "@gavrovesk/protocol/kicad/reports";
+import type { CheckProblem, Finding } from "@gavrovesk/protocol/kicad/reports";
 import { expect, it, vi } from "vitest";
 import { type Stage, stage } from "./stage.js";
 
@@ -103,12 +103,12 @@ it("tells the agent what changed since its last turn, with what KiCad's checks f
   const finding = (source: Finding["source"], more: Partial<Finding> = {}) => ({ source, severity: "error", ...more });
   const checks = {
     findings: [finding("drc"), finding("drc", { severity: "warning" }), finding("drc", { excluded: true })],
-    problems: [] as string[],
+    problems: [] as CheckProblem[],
   };
   vi.spyOn(hub, "walk").mockReturnValue({ facts: async () => ({ checks }) } as unknown as Walk);
   const files = `${start} amp.kicad_pcb, amp.kicad_sch and 1 more.`;
   expect(await told()).toBe(`${files} DRC errors 4→1, opens 7→0.`);
-  checks.problems.push("DRC failed: no output");
+  checks.problems.push({ check: "drc", text: "DRC failed: no output" });
   expect(await told()).toBe(files);
 });
 

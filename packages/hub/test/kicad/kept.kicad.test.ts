@@ -82,7 +82,12 @@ it.concurrent("answers a check during which a file was saved, but does not keep 
   expect(runs()).toBe(2);
   expect(await runChecks(root, board, join(home, "no-cli"))).toEqual({
     findings: [],
-    problems: [`DRC failed: ${join(home, "no-cli")} does not start. Choose a working KiCad in Settings › Setup.`],
+    problems: [
+      {
+        check: "drc",
+        text: `DRC failed: ${join(home, "no-cli")} does not start. Choose a working KiCad in Settings › Setup.`,
+      },
+    ],
   });
 });
 

@@ -37,7 +37,16 @@ describe("A phase's check", () => {
   });
 
   it("takes no ERC or DRC that failed for a clean one", () => {
-    const facts = { board: boardOf(OUTLINE), checks: { findings: [], problems: ["ERC failed.", "DRC failed."] } };
+    const facts = {
+      board: boardOf(OUTLINE),
+      checks: {
+        findings: [],
+        problems: [
+          { check: "erc" as const, text: "ERC failed." },
+          { check: "drc" as const, text: "DRC failed." },
+        ],
+      },
+    };
     const plan = { steps: [item<RoutingStep>({ state: "done" })] };
     const [ready, edges, placement, routing, review] = (
       ["ready", "edges", "placement", "routing", "review"] as const

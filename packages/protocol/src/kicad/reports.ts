@@ -35,11 +35,18 @@ export interface Finding {
 /** Whether a finding counts: nobody excluded it. */
 export const isLive = ({ excluded, severity }: Finding): boolean => !excluded && severity !== "exclusion";
 
+/** A check that did not run, and why in a sentence. */
+export interface CheckProblem {
+  check: "erc" | "drc";
+  text: string;
+}
+
 export interface CheckReport {
   findings: Finding[];
-  /** A sentence for each check that did not run. */
-  problems: string[];
+  problems: CheckProblem[];
 }
+
+export const problemTexts = (problems: readonly CheckProblem[]): string => problems.map(({ text }) => text).join(" ");
 
 /** One reference of the bill of materials. */
 export interface BomRow {

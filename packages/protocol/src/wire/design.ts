@@ -1,13 +1,13 @@
 // The design as it is and as it was: checks, bill of materials, plots, netlist, versions.
 
 import type { ApplySource, FileChange, PcbStep } from "../events.js";
-import type { BomRow, Finding, Netlist, PlotInfo } from "../kicad/reports.js";
+import type { BomRow, CheckProblem, Finding, Netlist, PlotInfo } from "../kicad/reports.js";
 import type { ReloadOutcome } from "../recorded.js";
 
 export interface DesignMethods {
   "review.checks": {
     params: { projectId: string };
-    result: { ranAt: number; findings: Finding[]; problems: string[] };
+    result: { ranAt: number; findings: Finding[]; problems: CheckProblem[] };
   };
   "review.bom": { params: { projectId: string; commit?: string | null }; result: { rows: SourcedBomRow[] } };
   "design.plot": { params: { projectId: string; kind: "board" | "schematic" }; result: PlotInfo | null };

@@ -74,7 +74,7 @@ test("a check that did not run is never shown as clean", () => {
   const problem = "DRC failed: a.kicad_pcb was saved by KiCad 10.0. Install KiCad 10.0 or later.";
   const states = (run: ReviewSources["run"]) => reviewGroups({ run }).map(({ state }) => state);
   expect(states(null)).toEqual(["Not run", "Not run", "Not run", "—", "—", "Not run"]);
-  expect(states({ findings: [], problems: [problem] }).slice(0, 2)).toEqual([null, "Failed"]);
+  expect(states({ findings: [], problems: [{ check: "drc", text: problem }] }).slice(0, 2)).toEqual([null, "Failed"]);
   const design = { sch: "a.kicad_sch", pcb: null };
   expect(group("drc", { run: { findings: [], problems: [] }, design }).state).toBe("—");
   expect([problem, "ERC failed: no output"].map(checkFailText)).toEqual(["DRC failed · needs KiCad 10+", "ERC failed"]);

@@ -4,7 +4,7 @@
 
 import { join } from "node:path";
 import { BoardFile } from "@gavrovesk/kicad/board";
-import type { Finding } from "@gavrovesk/protocol/kicad/reports";
+import { type Finding, problemTexts } from "@gavrovesk/protocol/kicad/reports";
 import { plural } from "@gavrovesk/protocol/text";
 import { type CheckReport, drcProblems } from "../../kicad/checks.js";
 import { boardMajor } from "../../layout/walk/project.js";
@@ -18,7 +18,7 @@ import { findingKey, freshFindings, newOpens, REFUSING } from "./findings.js";
 import type { EditJob, HubCalls } from "./job.js";
 import { type Edited, partsOf, refuse, type Start } from "./operations.js";
 import { lostPlanes, readBack, readZones } from "./readback.js";
-import { routingFacts, stepsOnBoard } from "./steps.js";
+import { routingFacts, type StepLine, stepsOnBoard } from "./steps.js";
 
 /** A file to write. */
 export interface TextWrite {
@@ -81,19 +81,20 @@ async function check(edit: Checking, begin: Begin): Promise<Pick<PcbEditDone, "d
   // What the end needs of the boards is read while KiCad still checks.
   if (job.report && board) for (const each of [edited.start, edited.board]) if (each) planeAreas(each);
   const delta = before && after && judge(edit, await before, findings(await after, "the changed board"));
-  const rules = edited.wroteCopper && edited.board ? judgeRouting(edit, edited.board, delta) : [];
+  const routing = edited.wroteCopper && edited.board ? judgeRouting(edit, edited.board, delta) : [];
+  const about = (what: StepLine["about"]) => routing.flatMap(({ about, text }) => (about === what ? text : []));
   if (!board || !edited.start || !edited.board) return {};
   moveSteps(edit, edited.board);
   if (!job.report || !delta) return {};
-  const facts = factsLines(delta, step.counts, edited.start, edited.board, rules);
-  return { did: didLine(edited.summary), facts };
+  const facts = factsLines(delta, step.counts, edited.start, edited.board, about("rules"));
+  return { did: didLine([...edited.summary, ...about("outcome")]), facts };
 }
 
 /** KiCad's findings, or a refusal when its checks did not run. */
 function findings(report: CheckReport, where: string): Finding[] {
   const problems = drcProblems(report);
   if (problems.length > 0)
-    refuse(`Not done: DRC did not run on ${where} (${problems.join(" ")}). Nothing was written.`);
+    refuse(`Not done: DRC did not run on ${where} (${problemTexts(problems)}). Nothing was written.`);
   return report.findings;
 }
 
@@ -129,7 +130,7 @@ async function fillZones({ job, edited, step, hub }: Checking, folder: string, w
     return refuse(`Not done: KiCad could not refill the zones (${filled.error}). Nothing was written.`);
   write.text = filled.text;
   edited.board = new BoardFile(write.path, filled.text);
-  edited.summary.push(`Zones refilled by KiCad ${major}: ${plural(filled.zones, "zone")}.`);
+  edited.checks.push(`Zones refilled by KiCad ${major}: ${plural(filled.zones, "zone")}.`);
 
   const ops = job.ops.filter((op) => isKind(op, "zone"));
   if (ops.length === 0) return filled.report;
@@ -148,7 +149,7 @@ const sentence = ({ type, description, items }: Finding): string =>
 /** Refuses new faults, and tells of everything else that changed. */
 function judge({ job, edited, step }: Checking, before: readonly Finding[], after: readonly Finding[]): DrcDelta {
   const { report = false, ops } = job;
-  const { summary, warnings } = edited;
+  const { checks, warnings } = edited;
   step.counts = boardCounts(before, after);
   const syncs = ops.some(({ op }) => op === "sync");
   const compared = (found: readonly Finding[]) =>
@@ -177,8 +178,8 @@ function judge({ job, edited, step }: Checking, before: readonly Finding[], afte
   const fixed = [...new Set(had.map(findingKey))].filter((key) => !left.has(key)).length;
   step.drc = { added: fresh.slice(0, 20).map(sentence), fixed };
   if (fresh.length > 0)
-    summary.push(`DRC: ${plural(fresh.length, "new finding")}: ${fresh.slice(0, 4).map(sentence).join("; ")}`);
-  else summary.push(`DRC: no new findings${fixed > 0 ? `; ${fixed} fewer` : ""}.`);
+    checks.push(`DRC: ${plural(fresh.length, "new finding")}: ${fresh.slice(0, 4).map(sentence).join("; ")}`);
+  else checks.push(`DRC: no new findings${fixed > 0 ? `; ${fixed} fewer` : ""}.`);
   return { before, after, fresh, working };
 }
 
@@ -196,19 +197,19 @@ const netsIn = (opened: readonly string[]): number =>
 
 // The routing plan
 
-/** Answers the lines on impedance and rules. */
-function judgeRouting({ job, edited, step }: Checking, board: BoardFile, delta: DrcDelta | null): string[] {
+/** Answers what there is to say of the steps that the edit touched. */
+function judgeRouting({ job, edited, step }: Checking, board: BoardFile, delta: DrcDelta | null): StepLine[] {
   const {
     refuse: refusal,
     routing,
-    summary,
+    lines,
   } = routingFacts(job.layout, board, edited.nets, delta?.before ?? job.before, delta?.after ?? null, edited);
   if (refusal !== null && !job.report) refuse(refusal);
   const [most = null, ...also] = routing;
   step.routing = most;
   step.also = also;
-  edited.summary.push(...summary);
-  return summary.filter((line) => /^(?:Impedance |Rules: )/.test(line));
+  edited.checks.push(...lines.map(({ text }) => text));
+  return lines;
 }
 
 function moveSteps({ job: { layout }, step }: Checking, board: BoardFile): void {

@@ -112,11 +112,7 @@ function planesLine(before: BoardFile, after: BoardFile): string[] {
   return changes.length > 0 ? [`Planes ${changes.slice(0, SHOWN_PLANES).join("; ")}`] : [];
 }
 
-/** Summary lines that tell of checks, not of what was done. */
-const CHECKS = /^(?:Zones refilled|KiCad read back|DRC:|Unconnected \(|Impedance |Rules: |From the copy)/;
-
 /** What the operations did, in one line. */
-export const didLine = (summary: readonly string[]): string =>
-  clipEnd(summary.filter((line) => !CHECKS.test(line)).join("; "), 300);
+export const didLine = (summary: readonly string[]): string => clipEnd(summary.join("; "), 300);
 
 const clipEnd = (text: string, most: number) => (text.length > most ? `${text.slice(0, most - 1).trimEnd()}…` : text);

@@ -59,7 +59,9 @@ export interface Edited {
   project: string | null;
   /** The impedance targets as they were read and as they are to be. */
   targets: { before: HashedText | null; after: string } | null;
+  /** What the operations did, and what the checks found, in lines. */
   summary: string[];
+  checks: string[];
   warnings: string[];
   parts: BoardExpectation[];
   copper: CopperStep[];
@@ -94,6 +96,7 @@ export async function carryOut(job: EditJob, start: Start, hub: HubCalls, signal
     project: start.project?.text ?? null,
     targets: null,
     summary: [],
+    checks: [],
     warnings: [],
     parts: [],
     copper: [],
@@ -107,8 +110,6 @@ export async function carryOut(job: EditJob, start: Start, hub: HubCalls, signal
     needsFill: false,
     classes: null,
   };
-  if (start.fromEditor)
-    edited.summary.push("From the copy of the board open in KiCad: the board editor holds changes not yet saved.");
 
   const settings = copperSettings(layout, edited.project, job.kicadClasses);
   const run = new Operations(job, edited, hub, settings, signal);

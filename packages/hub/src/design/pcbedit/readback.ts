@@ -22,19 +22,19 @@ const list = (lines: readonly string[]) => lines.slice(0, SHOWN).map((line) => `
 
 /** Has KiCad read the changed design in a folder. Answers whether it confirmed anything. */
 export async function readBack(job: EditJob, edited: Edited, folder: string, hub: HubCalls): Promise<boolean> {
-  const { board, parts, outline, project, classes, summary } = edited;
+  const { board, parts, outline, project, classes, checks } = edited;
   if (!board) return false;
-  const confirmed = summary.length;
+  const confirmed = checks.length;
   const copper = settleCopper(edited.copper, board);
   if (parts.length > 0 || copper.length > 0 || outline) {
     const facts = await readFacts(...(await hub.exportFacts(folder)));
-    if (parts.length > 0) summary.push(partsRead(parts, facts));
-    if (copper.length > 0) summary.push(copperRead(copper, facts));
-    if (outline) summary.push(outlineRead(outline, outlineWidth(project ?? undefined), facts.outline));
+    if (parts.length > 0) checks.push(partsRead(parts, facts));
+    if (copper.length > 0) checks.push(copperRead(copper, facts));
+    if (outline) checks.push(outlineRead(outline, outlineWidth(project ?? undefined), facts.outline));
   }
   if (classes)
     await readClasses(edited, job.layout, classes.ids, await hub.classes(folder, boardMajor(board)).catch(() => null));
-  return summary.length > confirmed;
+  return checks.length > confirmed;
 }
 
 function kept(broken: readonly string[]): void {
@@ -83,7 +83,7 @@ function outlineRead({ x1, y1, x2, y2 }: Box, width: number, read: Box | null): 
 }
 
 async function readClasses(
-  { summary, warnings }: Edited,
+  { checks, warnings }: Edited,
   layout: LayoutRecord,
   ids: readonly string[] | undefined,
   read: ReadonlyMap<string, readonly string[]> | null,
@@ -103,7 +103,7 @@ async function readClasses(
     );
   const rows = layout.classes.filter(({ id }) => ids?.includes(id) ?? true);
   const nets = new Set(rows.flatMap((row) => row.nets.filter((net) => read.has(net))));
-  summary.push(
+  checks.push(
     `KiCad read back: ${plural(nets.size, "net")} in the classes the table gives (pcbnew, the project loaded).`,
   );
 }
@@ -113,7 +113,7 @@ async function readClasses(
 type ZoneOp = OpsByKind["zone"];
 
 /** Tells how KiCad filled the zones that were drawn or changed; answers whether all of them are there. */
-export function readZones({ summary, warnings }: Edited, board: BoardFile, ops: readonly ZoneOp[]): boolean {
+export function readZones({ checks, warnings }: Edited, board: BoardFile, ops: readonly ZoneOp[]): boolean {
   const drawn = ops.filter((op) => op.op !== "zone_delete");
   let all = drawn.length > 0;
   const told = new Set<ZoneInfo>();
@@ -134,7 +134,7 @@ export function readZones({ summary, warnings }: Edited, board: BoardFile, ops: 
     const filled = layers.filter((layer) => !empty.includes(layer));
     if (filled.length > 0) {
       const areas = filled.map((layer) => `${layer} (${Math.round(zone.area.get(layer)!)} mm²)`);
-      summary.push(`KiCad read back: ${label} filled on ${areas.join(", ")}.`);
+      checks.push(`KiCad read back: ${label} filled on ${areas.join(", ")}.`);
     }
   }
   return all;

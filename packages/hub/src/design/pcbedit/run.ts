@@ -28,8 +28,11 @@ export async function runEdit(job: EditJob, hub: HubCalls, signal: AbortSignal):
   }
 }
 
+const FROM_EDITOR = "From the copy of the board open in KiCad: the board editor holds changes not yet saved.";
+
 async function finish(job: EditJob, start: Start, edited: Edited, hub: HubCalls): Promise<EditOutcome> {
-  const { summary, warnings, ops } = edited;
+  const { warnings, ops } = edited;
+  const summary = () => [...(start.fromEditor ? [FROM_EDITOR] : []), ...edited.summary, ...edited.checks];
   const writes = plannedWrites(job, start, edited);
   const step: PcbEditStep = {
     ops: job.ops.map((op) => ({ op: op.op, target: opTarget(op) })),
@@ -40,22 +43,22 @@ async function finish(job: EditJob, start: Start, edited: Edited, hub: HubCalls)
     ok: true,
     applied: false,
     files: writes.map(({ path }) => path),
-    summary,
     warnings,
     step,
     ops,
   } as const;
-  if (job.memory) return { result: { ...done, ...(edited.board && { board: edited.board.text }) }, writes: [] };
+  if (job.memory)
+    return { result: { ...done, summary: summary(), ...(edited.board && { board: edited.board.text }) }, writes: [] };
   if (!job.apply) {
     if (edited.wroteCopper && edited.board) await tryRouting(job, edited, edited.board, step, hub);
-    summary.unshift("Dry run (nothing written): read by Vesk, not by KiCad.");
-    return { result: done, writes: [] };
+    const dry = "Dry run (nothing written): read by Vesk, not by KiCad.";
+    return { result: { ...done, summary: [dry, ...summary()] }, writes: [] };
   }
-  if (writes.length === 0) return { result: { ...done, applied: true }, writes: [] };
+  if (writes.length === 0) return { result: { ...done, summary: summary(), applied: true }, writes: [] };
   const told = await inScratchFolder("gavrovesk-pcbedit-", (scratch) =>
     checkWithKicad({ job, start, edited, writes, step, hub, scratch }),
   );
-  return { result: { ...done, ...told, applied: true }, writes: writes.map(asWrite) };
+  return { result: { ...done, summary: summary(), ...told, applied: true }, writes: writes.map(asWrite) };
 }
 
 /** A change that leaves a text as it was is none. */
@@ -80,7 +83,7 @@ const asWrite = ({ path, text, bytes, expect }: TextWrite): FileWrite => ({
 /** What a dry run can tell of the routing steps, on the planes as KiCad would fill them. */
 async function tryRouting(job: EditJob, edited: Edited, board: BoardFile, step: PcbEditStep, hub: HubCalls) {
   const { root, design, cli, configHome, layout } = job;
-  const { summary, warnings, nets } = edited;
+  const { checks, warnings, nets } = edited;
   let checked = board;
   if (edited.vacated && hasFills(board.text)) {
     const major = boardMajor(board);
@@ -92,11 +95,11 @@ async function tryRouting(job: EditJob, edited: Edited, board: BoardFile, step: 
       );
     else {
       checked = new BoardFile(board.file, filled.text);
-      summary.push(`Zones refilled by KiCad ${major} for the checks: ${plural(filled.zones, "zone")}.`);
+      checks.push(`Zones refilled by KiCad ${major} for the checks: ${plural(filled.zones, "zone")}.`);
     }
   }
   const routing = routingFacts(layout, checked, nets, null, null, edited);
   if (routing.refuse !== null) refuse(routing.refuse);
   step.routing = routing.routing[0] ?? null;
-  summary.push(...routing.summary);
+  checks.push(...routing.lines.map(({ text }) => text));
 }

@@ -23,7 +23,13 @@ export interface StepVerdict<Routing> {
   /** The sentence that refuses the edit, or null. */
   refuse: string | null;
   routing: Routing;
-  summary: string[];
+  lines: StepLine[];
+}
+
+/** A sentence on a step: its open connections, its impedances and broken rules, or what has become of it. */
+export interface StepLine {
+  about: "open" | "rules" | "outcome";
+  text: string;
 }
 
 /** Impedance on target over a solid reference, and the via budget. */
@@ -47,7 +53,7 @@ export function routingFacts(
   return {
     refuse: verdicts.find(({ refuse }) => refuse !== null)?.refuse ?? null,
     routing: verdicts.map(({ routing }) => routing),
-    summary: verdicts.flatMap(({ summary }) => summary),
+    lines: verdicts.flatMap(({ lines }) => lines),
   };
 }
 
@@ -79,11 +85,13 @@ export function stepFacts(
   const impedance = measured.map(({ label, value }) => `${lineOf(label)}: ${value}`);
   const told = hits.filter(({ rule, severity }) => severity !== "info" || rule === VIA_BUDGET);
 
-  const summary = [`Unconnected (${id} nets): ${had ?? "—"} → ${has}${after ? "" : " (Vesk’s reading)"}.`];
-  summary.push(...impedance.map((line) => `Impedance ${line}.`));
+  const lines: StepLine[] = [];
+  const tell = (about: StepLine["about"], text: string) => lines.push({ about, text });
+  tell("open", `Unconnected (${id} nets): ${had ?? "—"} → ${has}${after ? "" : " (Vesk’s reading)"}.`);
+  for (const line of impedance) tell("rules", `Impedance ${line}.`);
   if (told.length > 0) {
     const shown = told.slice(0, 6).map(({ rule, text }) => `${rule} ${text}`);
-    summary.push(`Rules: ${shown.join(" ")}`);
+    tell("rules", `Rules: ${shown.join(" ")}`);
   }
 
   const unmeasured = nets.filter(
@@ -95,20 +103,22 @@ export function stepFacts(
   const missing = unmeasured.filter((net) => {
     const { copper, measurable: clear } = measurable(board, net);
     if (copper === 0 || clear > 0) return true;
-    summary.push(
+    tell(
+      "outcome",
       `${net} has no section to measure: its ${Math.round(copper * 100) / 100} mm of copper lies within its pads and their margins. Done without an impedance result.`,
     );
     return false;
   });
   if (kind !== "planes" && has === 0 && missing.length > 0) {
-    summary.push(
+    tell(
+      "outcome",
       `No impedance result for ${missing.join(", ")}: a controlled line is done once measured on its layer over its plane.`,
     );
   }
 
   const isClean = has === 0 && missing.length === 0 && !hits.some(({ severity }) => severity === "error");
   const done = kind === "planes" ? planesDone(board, step) : isClean;
-  summary.push(done ? `${id} done.` : `${id} active: ${has} ${has === 1 ? "connection" : "connections"} open.`);
+  tell("outcome", done ? `${id} done.` : `${id} active: ${has} ${has === 1 ? "connection" : "connections"} open.`);
   return {
     refuse: blocking.length > 0 ? `Not done: ${blocking.map(({ text }) => text).join(" ")} Nothing was written.` : null,
     routing: {
@@ -122,7 +132,7 @@ export function stepFacts(
       layers: [...written.layers].sort(plainOrder),
       impedance,
     },
-    summary,
+    lines,
   };
 }
 

@@ -1,7 +1,7 @@
 // Brings a draft onto a design that moved since: its files laid over the new version when they are not the ones that
 // moved, else its edits made again there by the same pipelines, and checked as strictly.
 
-import type { CheckReport, Design, Finding } from "@gavrovesk/protocol/kicad/reports";
+import { type CheckReport, type Design, type Finding, problemTexts } from "@gavrovesk/protocol/kicad/reports";
 import type { Step } from "@gavrovesk/protocol/state";
 import { messageOf, plural } from "@gavrovesk/protocol/text";
 import type { Refused } from "@gavrovesk/protocol/wire/design";
@@ -200,7 +200,7 @@ class Replay {
     const { cli, report: before } = this.#checked;
     const after = await this.#drc(cli);
     const problems = [...drcProblems(before), ...after.problems];
-    if (problems.length > 0) return `, and DRC did not run on them made again (${problems.join(" ")}).`;
+    if (problems.length > 0) return `, and DRC did not run on them made again (${problemTexts(problems)}).`;
     const faults: readonly Finding[] = pipelines.newFaults(before.findings, after.findings);
     if (faults.length === 0) return null;
     const first = faults.slice(0, 3).map(({ description }) => description);

@@ -3,6 +3,7 @@
 import { type BoardFile, copperLayers } from "@gavrovesk/kicad/board";
 import { copperItems } from "@gavrovesk/kicad/route";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
+import { problemTexts } from "@gavrovesk/protocol/kicad/reports";
 import { groupBy } from "@gavrovesk/protocol/lists";
 import { naturalOrder, plainOrder } from "@gavrovesk/protocol/order";
 import { joined, labelled, percent, plural } from "@gavrovesk/protocol/text";
@@ -28,7 +29,7 @@ export function checkReady(out: Verdicts, facts: LayoutFacts) {
   parity(out, facts);
   boardFormat(out, facts);
   if (board) describeBoard(out, facts, board);
-  if (checks?.problems.length) out.fact("Checks", checks.problems.join(" "));
+  if (checks?.problems.length) out.fact("Checks", problemTexts(checks.problems));
 }
 
 function ercErrors(out: Verdicts, facts: LayoutFacts) {

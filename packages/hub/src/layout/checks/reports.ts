@@ -1,7 +1,7 @@
 // KiCad's ERC and DRC as the rules read them. A run that failed leaves no findings, just as a clean one does, so rules
 // take them from here: the findings that count, or the sentence why there are none to read.
 
-import { type Finding, isLive } from "@gavrovesk/protocol/kicad/reports";
+import { type Finding, isLive, problemTexts } from "@gavrovesk/protocol/kicad/reports";
 import { bracketed } from "@gavrovesk/protocol/text";
 import { drcProblems } from "../../kicad/checks.js";
 import type { LayoutFacts } from "../context.js";
@@ -13,8 +13,8 @@ export function ercOf(facts: LayoutFacts): Findings {
   const { design, checks } = facts;
   if (design.sch === null) return "No schematic.";
   if (!checks) return notRun(facts, "ERC");
-  const failed = checks.problems.filter((problem) => !drcProblems(checks).includes(problem));
-  return failed.join(" ") || checks.findings.filter((finding) => finding.source === "erc" && isLive(finding));
+  const failed = checks.problems.filter(({ check }) => check === "erc");
+  return problemTexts(failed) || checks.findings.filter((finding) => finding.source === "erc" && isLive(finding));
 }
 
 /** Violations, open connections and differences from the schematic. */
@@ -22,7 +22,7 @@ export function drcOf(facts: LayoutFacts, what = "DRC"): Findings {
   const { design, checks } = facts;
   if (!checks) return notRun(facts, what);
   if (design.pcb === null) return NO_BOARD;
-  return drcProblems(checks).join(" ") || checks.findings.filter((each) => each.source !== "erc" && isLive(each));
+  return problemTexts(drcProblems(checks)) || checks.findings.filter((each) => each.source !== "erc" && isLive(each));
 }
 
 /** Without a schematic DRC compares nothing, and reports no difference. */

@@ -9,6 +9,7 @@ import { z } from "zod";
 import { readTextOrNull } from "../../files.js";
 import { layoutRecord } from "../../hub/services.js";
 import type { DesignChange, Routable } from "../../hub/types.js";
+import { drcProblems } from "../../kicad/checks.js";
 import { boardPicture } from "../../kicad/picture.js";
 import { readProject } from "../../kicad/project.js";
 import type { LayoutRecord } from "../../layout/model.js";
@@ -166,8 +167,9 @@ async function factsOf({ chat, project, board }: Call): Promise<LayoutFacts> {
 
 /** What the checks found; null when the DRC did not run, with what there is to say of that. */
 function drcOf({ checks, problems }: LayoutFacts) {
-  const ran = checks !== null && !checks.problems.some((problem) => problem.startsWith("DRC"));
-  return { findings: ran ? checks.findings : null, problems: [...problems, ...(checks?.problems ?? [])] };
+  const ran = checks !== null && drcProblems(checks).length === 0;
+  const failed = checks?.problems.map(({ text }) => text) ?? [];
+  return { findings: ran ? checks.findings : null, problems: [...problems, ...failed] };
 }
 
 export function classesText(

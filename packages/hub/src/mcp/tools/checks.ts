@@ -54,15 +54,15 @@ export function checksAnswer(
   const rows = [...live.filter(isError), ...live.filter((finding) => !isError(finding))].slice(0, limit);
   const more = live.length - rows.length;
   /** No errors is not what a check says that did not run. */
-  const outcome = (check: string, file: string | null, lacking: string, of: (finding: Finding) => boolean) => {
+  const outcome = (check: "ERC" | "DRC", file: string | null, lacking: string, of: (finding: Finding) => boolean) => {
     if (file === null) return `No ${check} ran: the design has no ${lacking}.`;
-    return problems.some((problem) => problem.startsWith(check))
+    return problems.some((problem) => problem.check === check.toLowerCase())
       ? `${check} did not run.`
       : `${check}: ${counted(of)}.`;
   };
   return lines([
     `${outcome("ERC", sch, "schematic", isErc)} ${outcome("DRC", pcb, "board", (finding) => !isErc(finding))} Excluded in the project: ${findings.length - live.length}.`,
-    problems.length > 0 ? `Problems running the checks: ${problems.join("; ")}` : "",
+    problems.length > 0 ? `Problems running the checks: ${problems.map(({ text }) => text).join("; ")}` : "",
     `By type: ${byCount.join(", ") || "none"}`,
     rows.length > 0
       ? table(

@@ -1,5 +1,6 @@
 // The list of problems, group by group, with its filters and the waiving of layout rules.
 
+import type { CheckProblem } from "@gavrovesk/protocol/kicad/reports";
 import { useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { classes, Icon, type IconKey, Notice, Segmented, SeverityIcon, Spinner } from "../../kit.js";
@@ -18,7 +19,7 @@ const TARGET_ICONS: Readonly<Record<ReviewTarget["kind"], IconKey>> = {
 export interface FindingsProps {
   groups: readonly CheckGroup[];
   /** A sentence for each of KiCad's checks that did not run. */
-  problems: readonly string[];
+  problems: readonly CheckProblem[];
   busy: boolean;
   onOpen(target: ReviewTarget): void;
   onWaive(rule: string, target: string, reason: string): void;
@@ -77,8 +78,8 @@ export function Findings({ groups, problems, busy, onOpen, onWaive, onRemoveWaiv
           </label>
         )}
       </div>
-      {problems.map((problem) => (
-        <Notice key={problem} tone="error" text={checkFailText(problem)} title={problem} />
+      {problems.map(({ check, text }) => (
+        <Notice key={check} tone="error" text={checkFailText(text)} title={text} />
       ))}
       <div className="scroll">
         {groups.map((group) => (

@@ -201,7 +201,7 @@ function kicadGroup(id: "erc" | "drc", run: CheckReport | null): CheckGroup {
   if (!run) return checkGroup(id, [], "Not run");
   const own = run.findings.filter(({ source }) => (source === "erc") === (id === "erc"));
   // A check that could not run has no findings either, and must not pass for a clean one.
-  const failed = run.problems.some((problem) => problem.startsWith(CHECK_FAMILY_LABELS[id]));
+  const failed = run.problems.some(({ check }) => check === id);
   return checkGroup(
     id,
     own.flatMap((finding) => findingRow(finding) ?? []),
