@@ -5,6 +5,8 @@ import json
 import pcbnew
 from kikit.annotations import TabAnnotation
 from kikit.plugin import TabsPlugin
+from shapely.geometry import box
+from shapely.ops import unary_union
 
 # The four quarter turns, counter-clockwise on the screen.
 TURNS = [((1, 0), (0, 1)), ((0, 1), (-1, 0)), ((-1, 0), (0, -1)), ((0, -1), (1, 0))]
@@ -12,22 +14,36 @@ TURNS = [((1, 0), (0, 1)), ((0, 1), (-1, 0)), ((-1, 0), (0, -1)), ((0, -1), (1, 
 # How far outside the board's edge an annotation starts, in mm.
 OUTSIDE = 0.3
 
-
-# The deepest bend of an edge that is not a notch, in mm.
+# The deepest bend of an edge that is not a notch, and the widest corner that is left square, in mm.
 BEND = 0.1
+CORNER = 1
+
+# Cuts that only touch in a point make an outline that KiCad can't read: each is made larger by this, in mm.
+JOIN = 0.001
 
 
 class VeskFullTabs(TabsPlugin):
-    """Full tabs, as V-cuts need them. KiKit's own fill the notches in the boards' edges, and in 1.8.0 their cutouts."""
+    """Full tabs, as V-cuts need them. KiKit's own fill the notches in the boards' edges and corners, and in 1.8.0 their
+    cutouts."""
 
     def buildTabs(self, panel):
         cuts = panel.buildFullTabs(pcbnew.FromMM(1))
+        if self.preset["framing"]["type"] == "frame":
+            # Between it and the panel's round corners there would be slivers.
+            panel.appendSubstrate(box(*panel.boardSubstrate.bounds()))
+        missing = []
         for board in [copy.substrates for copy in panel.substrates]:
-            open_parts = board.convex_hull.difference(board)
-            for part in getattr(open_parts, "geoms", [open_parts]):
-                if not part.buffer(-pcbnew.FromMM(BEND) / 2).is_empty:
-                    panel.boardSubstrate.cut(part)
+            around = box(*board.bounds).difference(board)
+            for part in getattr(around, "geoms", [around]):
+                if holds(part.intersection(board.convex_hull), BEND) or holds(part, CORNER):
+                    missing.append(part)
+        if missing:
+            panel.boardSubstrate.cut(unary_union(missing).buffer(pcbnew.FromMM(JOIN), join_style="mitre"))
         return cuts
+
+
+def holds(shape, diameter):
+    return not shape.buffer(-pcbnew.FromMM(diameter) / 2).is_empty
 
 
 class VeskTabs(TabsPlugin):

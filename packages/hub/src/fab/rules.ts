@@ -61,6 +61,10 @@ export function orderMarker(fab: Fab): string | undefined {
 export const firstOf = (names: readonly string[], most = 12): string =>
   names.slice(0, most).join(", ") + (names.length > most ? ` and ${names.length - most} more` : "");
 
+/** "R1, R2 and R3". */
+export const allOf = (names: readonly (string | number)[]): string =>
+  [names.slice(0, -1).join(", "), names.at(-1)].filter((part) => part !== "" && part !== undefined).join(" and ");
+
 /** Names for its short text: "R1, R2, R3 +2". */
 export const fewOf = (names: readonly string[]): string =>
   names.slice(0, 3).join(", ") + (names.length > 3 ? ` +${names.length - 3}` : "");

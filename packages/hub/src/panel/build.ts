@@ -8,9 +8,9 @@ import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
 import type { PanelBuild, PanelSettings } from "@gavrovesk/protocol/wire/panel";
 import { REFILL_PY } from "../design/refill.js";
 import type { Fab } from "../fab/registry.js";
-import { veskFinding } from "../fab/rules.js";
+import { SEVERITY_RANK, veskFinding } from "../fab/rules.js";
 import { fabThread } from "../fab/thread.js";
-import { exists, replaceJson, scratchRm, sha256 } from "../files.js";
+import { exists, nullIfMissing, replaceJson, scratchRm, sha256 } from "../files.js";
 import type { KicadInstall } from "../kicad/installs.js";
 import { cliFailure, kicadEnv } from "../kicad/settings.js";
 import { dataPath } from "../shipped/data.js";
@@ -30,9 +30,10 @@ import { sourceSha } from "./source.js";
 export const JOBS = import.meta.resolve("./jobs.js");
 
 /** Count it up when the finishing changes, so that no older build is taken for a new one. */
-const POST_VERSION = 1;
+const POST_VERSION = 2;
 const LIMIT_MS = { python: 900_000, drc: 600_000, render: 300_000 };
 const GRACE_MS = 5000;
+const PLAIN = "plain";
 
 /** Debian's KiCad 10 calls `next` of its iterators, which they lack: without it, it can't list a board's drawings. */
 const KIKIT_PY = `import runpy, pcbnew
@@ -64,6 +65,8 @@ interface Build extends BuildInput {
   /** The board's copy, and the panel. */
   source: string;
   pcb: string;
+  /** The panel as KiCad checks and draws it. */
+  plain: string;
 }
 
 /** A good build of the same board and settings is answered again, and becomes the newest. */
@@ -102,7 +105,7 @@ export async function buildPanel(input: BuildInput): Promise<PanelBuild> {
     files: { preset: "preset.json" },
   };
   const pcb = join(folder, "out", `${panelName(settings, board.src.pcb)}.kicad_pcb`);
-  const build = { ...input, folder, record, pcb, source: await copySource(board, folder) };
+  const build = { ...input, folder, record, pcb, plain: pcb, source: await copySource(board, folder) };
   if (await writePreset(build, presetFor(folder), tabs)) await runSteps(build);
 
   record.seconds = Math.round((Date.now() - at) / 100) / 10;
@@ -154,13 +157,9 @@ async function writePreset({ folder, record, kikit }: Build, preset: Preset, tab
   return true;
 }
 
-/** KiCad 9's kicad-cli can't refill zones. */
-const drcRefills = ({ kicad }: Build) => kicad.major >= 10;
-
 async function runSteps(build: Build): Promise<void> {
   const { record, signal, onProgress } = build;
-  const checks = drcRefills(build) ? { "refilling zones and DRC": check } : { "refilling zones": refill, DRC: check };
-  const later = Object.entries({ ...checks, "rendering the top": render });
+  const later = Object.entries({ "refilling zones": refill, DRC: check, "rendering the top": render });
   const of = later.length + 1;
   onProgress?.({ step: 1, of, what: "KiKit" });
   const clean = await panelize(build);
@@ -170,6 +169,7 @@ async function runSteps(build: Build): Promise<void> {
     onProgress?.({ step: i + 2, of, what });
     await step(build);
   }
+  await rm(join(build.folder, PLAIN), scratchRm());
   if (signal?.aborted) record.findings.push(kikitFinding("The build was stopped."));
   else record.ok = clean;
 }
@@ -241,6 +241,7 @@ async function panelize(build: Build): Promise<boolean> {
   return code === 0;
 }
 
+/** KiCad 9's kicad-cli can't refill zones, and KiCad 10's also draws the teardrops anew. */
 async function refill(build: Build): Promise<void> {
   const script = join(build.folder, "refill.py");
   await writeFile(script, REFILL_PY);
@@ -255,29 +256,23 @@ async function refill(build: Build): Promise<void> {
 
 async function check(build: Build): Promise<void> {
   const { folder, record, pcb, source, board, settings, fab, kicad } = build;
+  if (settings.cuts.type === "vcut") build.plain = await withoutCuts(build);
   const files = { pcb, drc: join(folder, "drc.json"), boardDrc: join(folder, "board-drc.json") };
-  const drc = (of: string, report: string, ...first: string[]) =>
-    kicadCli(
-      build,
-      LIMIT_MS.drc,
-      ["drc", ...first, "--format", "json", "--severity-all", "--units", "mm", "-o", report],
-      of,
-    );
-  const [{ stderr }] = await Promise.all([
-    drc(pcb, files.drc, ...(drcRefills(build) ? ["--refill-zones", "--save-board"] : [])),
-    drc(source, files.boardDrc, ...(drcRefills(build) ? ["--refill-zones"] : [])),
-  ]);
+  const drc = (of: string, report: string) =>
+    kicadCli(build, LIMIT_MS.drc, ["drc", "--format", "json", "--severity-all", "--units", "mm", "-o", report], of);
+  const [{ stderr }] = await Promise.all([drc(build.plain, files.drc), drc(source, files.boardDrc)]);
   if (build.signal?.aborted) return;
   const { summary, findings, classified } = await fabThread.call(
     JOBS,
     named<typeof jobs.inspectPanel>("inspectPanel"),
-    [files, { refs: board.refs, fitted: board.fitted }, settings, fab],
+    [files, { copied: board.copied, fitted: board.fitted, facts: board.facts }, settings, fab],
   );
   record.summary = summary;
-  // The plan has judged the panel's size already; the measured one differs by the outline's stroke.
-  const planned = record.findings.find(({ rule }) => rule === "P-40")?.severity;
+  // The plan has judged the panel's size and the tabs that it places already.
+  const planned = (rule: string | null) =>
+    Math.max(-1, ...record.findings.filter((one) => one.rule === rule).map(({ severity }) => SEVERITY_RANK[severity]));
   const news = findings.filter(
-    ({ rule, severity }) => rule !== "P-40" || (planned !== "error" && planned !== severity),
+    ({ rule, severity }) => (rule !== "P-40" && rule !== "F-tabs") || SEVERITY_RANK[severity] > planned(rule),
   );
   record.findings.push(...news, ...(classified?.findings ?? []));
   if (classified) {
@@ -292,6 +287,16 @@ async function render(build: Build): Promise<void> {
   const high = Math.min(2400, Math.max(400, Math.round((1600 * height) / Math.max(1, width))));
   const picture = join(build.folder, "preview-top.png");
   const look = ["--side", "top", "--quality", "basic", "--background", "opaque", "-w", "1600", "-h", `${high}`];
-  const { code } = await kicadCli(build, LIMIT_MS.render, ["render", ...look, "-o", picture], build.pcb);
+  const { code } = await kicadCli(build, LIMIT_MS.render, ["render", ...look, "-o", picture], build.plain);
   if (code === 0 && (await exists(picture))) build.record.files.preview = basename(picture);
+}
+
+/** KiCad takes V-cuts for edges of the board: it would neither draw the cut-outs nor find a fault in the outline. */
+async function withoutCuts({ folder, pcb }: Build): Promise<string> {
+  const copy = join(folder, PLAIN, basename(pcb));
+  await mkdir(dirname(copy));
+  await fabThread.call(JOBS, named<typeof jobs.copyUncut>("copyUncut"), [pcb, copy]);
+  for (const kind of ["pro", "dru"])
+    await copyFile(pcb.replace(/pcb$/, kind), copy.replace(/pcb$/, kind)).catch(nullIfMissing);
+  return copy;
 }

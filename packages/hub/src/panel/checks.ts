@@ -113,9 +113,9 @@ function rails(out: Findings, { assembly, rails: { type, width }, fiducials, too
     out.add("P-30", `Rails ${figure(width)} · min ${least} mm`, `Rails are ${mm(width)} wide; ${needs} ${least} mm.`);
 }
 
-/** How far a feature's centre lies in from the panel's edge, across its rail. Null without rails. */
-const inset = ({ type }: PanelSettings["rails"], { hoffset, voffset }: { hoffset: number; voffset: number }) =>
-  type === "none" ? null : type === "left-right" ? hoffset : voffset;
+/** A feature's distance from the panel's edge across its rail, and the other one. */
+const onRails = ({ type }: PanelSettings["rails"], { hoffset, voffset }: { hoffset: number; voffset: number }) =>
+  type === "left-right" ? ([hoffset, voffset] as const) : ([voffset, hoffset] as const);
 
 function fiducials(out: Findings, { assembly, rails, fiducials }: PanelSettings): void {
   const { count, opening } = fiducials;
@@ -133,8 +133,8 @@ function fiducials(out: Findings, { assembly, rails, fiducials }: PanelSettings)
     return;
   }
   if (assembly !== "none") fiducialSize(out, fiducials);
-  const centre = inset(rails, fiducials);
-  if (centre === null) return;
+  if (rails.type === "none") return;
+  const [centre] = onRails(rails, fiducials);
   const wanted = out.number("P-33p", "centre");
   if (assembly !== "none" && Math.abs(centre - wanted) > 0.01 + NOISE)
     out.add(
@@ -142,7 +142,7 @@ function fiducials(out: Findings, { assembly, rails, fiducials }: PanelSettings)
       `Fiducials in ${figure(centre)} · ${wanted} mm`,
       `Fiducial centers are ${mm(centre)} from the panel edge; ${call}’s capabilities page says ${wanted} mm.`,
     );
-  onRail(out, "Fiducials", "Fiducial openings", centre + opening / 2, rails.width);
+  onRail(out, "Fiducials", "Fiducial openings", rails, fiducials, opening / 2);
 }
 
 function fiducialSize(out: Findings, { copper, opening }: PanelSettings["fiducials"]): void {
@@ -179,8 +179,7 @@ function tooling(out: Findings, { assembly, rails, tooling }: PanelSettings): vo
     return;
   }
   if (assembly !== "none") toolingSize(out, tooling);
-  const centre = inset(rails, tooling);
-  if (centre !== null) onRail(out, "Tooling holes", "Tooling holes", centre + tooling.diameter / 2, rails.width);
+  if (rails.type !== "none") onRail(out, "Tooling holes", "Tooling holes", rails, tooling, tooling.diameter / 2);
 }
 
 function toolingSize(out: Findings, { diameter, maskMargin }: PanelSettings["tooling"]): void {
@@ -214,13 +213,25 @@ function toolingSize(out: Findings, { diameter, maskMargin }: PanelSettings["too
     );
 }
 
-function onRail(out: Findings, short: string, what: string, reach: number, width: number): void {
-  if (reach > width + NOISE)
-    out.add(
-      "F-rail",
-      `${short} ${figure(reach)} in · rail ${mm(width)}`,
-      `${what} reach ${mm(reach)} in; the rail is ${mm(width)} wide.`,
-    );
+function onRail(
+  out: Findings,
+  short: string,
+  what: string,
+  rails: PanelSettings["rails"],
+  offsets: { hoffset: number; voffset: number },
+  radius: number,
+): void {
+  const { width } = rails;
+  const [across, along] = onRails(rails, offsets);
+  const reach = across + radius;
+  if (reach <= width + NOISE) return;
+  const swapped = `hoffset ${figure(offsets.voffset)}, voffset ${figure(offsets.hoffset)}`;
+  const advice = along + radius <= width + NOISE ? ` Swap their offsets for these rails: ${swapped}.` : "";
+  out.add(
+    "F-rail",
+    `${short} ${figure(reach)} in · rail ${mm(width)}`,
+    `${what} reach ${mm(reach)} in; the rail is ${mm(width)} wide.${advice}`,
+  );
 }
 
 function railText(out: Findings, { text }: PanelSettings): void {

@@ -26,9 +26,6 @@ const WHY: ReadonlyMap<string, string> = new Map([
   ["npth_inside_courtyard", "tab holes inside the courtyards of parts that are not fitted"],
   ["lib_footprint_issues", LOST_LINKS],
   ["lib_footprint_mismatch", LOST_LINKS],
-  ["invalid_outline", "V-cut lines on the outline layer"],
-  ["copper_edge_clearance", "copper at the V-cut lines"],
-  ["silk_edge_clearance", "silkscreen at the V-cut lines or KiKit features"],
   ["solder_mask_bridge", "fiducial openings"],
 ]);
 
@@ -38,26 +35,27 @@ const OF_FEATURES = [
   "silk_over_copper",
   "silk_edge_clearance",
   "missing_courtyard",
+  // The board's smallest hole may be larger than a mouse bite.
+  "drill_out_of_range",
 ];
-const OF_V_CUTS = ["invalid_outline", "copper_edge_clearance", "silk_edge_clearance"];
 
 export function classifyDrc(
   panel: DrcReport,
   board: DrcReport | null,
   copies: number,
   fitted: ReadonlySet<string>,
-  vcut: boolean,
 ): { drc: PanelDrc; findings: FabFinding[] } {
   const live = liveEntries(panel);
-  const expected = new Set(live.filter((entry) => isExpected(entry, fitted, vcut)));
+  const expected = new Set(live.filter((entry) => isExpected(entry, fitted)));
   const own = byType(board ? liveEntries(board) : []);
   const [inherited, fresh]: [string[], string[]] = [[], []];
   let severity: FabSeverity = "warning";
   for (const [type, entries] of byType(live.filter((entry) => !expected.has(entry)))) {
     const more = entries.length - (own.get(type)?.length ?? 0) * copies;
+    const grave = entries.some(isError) && !OF_OVERHANGS.includes(type);
     if (more <= 0) inherited.push(`${type} ×${entries.length}`);
-    else fresh.push(`${type} ×${more}${entries.some(isError) ? "" : " (warnings)"}`);
-    if (more > 0 && entries.some(isError)) severity = "error";
+    else fresh.push(`${type} ×${more}${grave ? "" : " (warnings)"}`);
+    if (more > 0 && grave) severity = "error";
   }
 
   const findings: FabFinding[] = [];
@@ -77,6 +75,9 @@ export function classifyDrc(
   const counts = Object.fromEntries([...byType(live)].map(([type, { length }]) => [type, length]));
   return { drc: { errors, warnings: live.length - errors, expected: expected.size, byType: counts }, findings };
 }
+
+/** What comes of parts that hang over the edge: the plan says whether it matters. */
+const OF_OVERHANGS = ["courtyards_overlap", "silk_overlap"];
 
 const isError = ({ severity }: DrcEntry) => severity === "error";
 
@@ -98,9 +99,9 @@ const othersOf = ({ items = [] }: DrcEntry) =>
     .filter(({ description }) => !PANEL_ITEM.test(description))
     .map(({ description }) => /Footprint (\S+)/.exec(description)?.[1]);
 
-function isExpected(entry: DrcEntry, fitted: ReadonlySet<string>, vcut: boolean): boolean {
+function isExpected(entry: DrcEntry, fitted: ReadonlySet<string>): boolean {
   const { type, items = [] } = entry;
-  if (WHY.get(type) === LOST_LINKS || (vcut && OF_V_CUTS.includes(type))) return true;
+  if (WHY.get(type) === LOST_LINKS) return true;
   if (!items.some(({ description }) => PANEL_ITEM.test(description))) return false;
   return type === "npth_inside_courtyard" ? !fitted.has(othersOf(entry)[0] ?? "") : OF_FEATURES.includes(type);
 }

@@ -20,11 +20,15 @@ const RANK: Record<EdgeRole, number> = { open: 0, rail: 1, board: 2 };
 export const hasRail = ({ type }: PanelSettings["rails"], side: Edge): boolean =>
   type === "frame" || type === (runsAcross(side) ? "top-bottom" : "left-right");
 
-/** `railed` are the edges that face a rail on some copy, whatever they face on others. */
+/**
+ * `railed` are the edges that face a rail on some copy, whatever they face on others; `held` are those of each copy, row by
+ * row, that face a rail or another copy.
+ */
 export function edgeLinks({ layout, rails }: PanelSettings) {
   const railed = new Set<Edge>();
   const role: Record<Edge, EdgeRole> = { top: "open", bottom: "open", left: "open", right: "open" };
   const links: EdgeLink[] = [];
+  const held: Edge[][] = [];
   const shown = (row: number, col: number, side: Edge) => edgeAt(side, copyAngle(layout, row, col));
   const link = (a: ReturnType<typeof edgeAt>, b: typeof a) =>
     links.push({ a: a.edge, b: b.edge, factor: a.sign * b.sign });
@@ -36,25 +40,29 @@ export function edgeLinks({ layout, rails }: PanelSettings) {
         left: col === 0,
         right: col === layout.cols - 1,
       };
+      const own: Edge[] = [];
+      held.push(own);
       for (const side of EDGES) {
         const { edge } = shown(row, col, side);
         const faces = !outer[side] ? "board" : hasRail(rails, side) ? "rail" : "open";
         if (RANK[faces] > RANK[role[edge]]) role[edge] = faces;
         if (faces === "rail") railed.add(edge);
+        if (faces !== "open") own.push(edge);
       }
       if (!outer.bottom) link(shown(row, col, "bottom"), shown(row + 1, col, "top"));
       if (!outer.right) link(shown(row, col, "right"), shown(row, col + 1, "left"));
     }
-  return { role, links, railed };
+  return { role, links, railed, held };
 }
 
-function copyAngle({ rotation, alternate }: PanelSettings["layout"], row: number, col: number): number {
+export function copyAngle({ rotation, alternate }: PanelSettings["layout"], row: number, col: number): number {
   const flips = (which: "rows" | "cols", index: number) =>
     alternate === which || alternate === "both" ? index % 2 : 0;
   return (rotation + 180 * (flips("rows", row) + flips("cols", col))) % 360;
 }
 
-const turned = ([x, y]: Point, angle: number): Point => (angle === 0 ? [x, y] : turned([y, -x], angle - 90));
+/** By quarter turns. */
+export const turned = ([x, y]: Point, angle: number): Point => (angle === 0 ? [x, y] : turned([y, -x], angle - 90));
 
 /** The edge that a turned copy shows on a side, and whether its places run with the panel's axis (1) or against it. */
 function edgeAt(side: Edge, angle: number): { edge: Edge; sign: number } {

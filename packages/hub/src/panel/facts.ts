@@ -3,7 +3,17 @@
 
 import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { atomsOf, child } from "@gavrovesk/kicad/cst";
-import { boardOutline, boxOf, type Chord, courtyards, fabAttributes, tracks } from "@gavrovesk/kicad/geometry";
+import {
+  boardOutline,
+  boxOf,
+  type Chord,
+  courtyards,
+  fabAttributes,
+  footprintChords,
+  tracks,
+} from "@gavrovesk/kicad/geometry";
+import { closedRings, joinLooseEnds } from "@gavrovesk/kicad/outline";
+import type { Ring } from "@gavrovesk/kicad/polyclip";
 import { numberOf } from "@gavrovesk/kicad/util";
 import { type Box, grow } from "@gavrovesk/protocol/box";
 import type { Point } from "@gavrovesk/protocol/point";
@@ -56,10 +66,14 @@ export interface PanelFacts {
   /** The major version of the KiCad that wrote the board. */
   kicad: number;
   footprints: number;
+  /** Its rings, the cut-outs' among them. */
+  outline: Ring[];
   /** The straight runs of the outline on each edge. */
   straight: Record<Edge, [from: number, to: number][]>;
   items: NearEdgeItem[];
   overhang: Record<Edge, EdgeOverhang>;
+  /** How far the silkscreen of parts reaches past each edge. */
+  silk: Record<Edge, EdgeOverhang>;
   anchor: PanelAnchor | null;
 }
 
@@ -89,9 +103,11 @@ export function panelFacts(board: BoardFile, name: string): PanelFacts {
     thickness: numberOf(atomsOf(child(general, "thickness"))[0], 1.6),
     kicad: boardMajor(board),
     footprints: footprints.length,
+    outline: closedRings(joinLooseEnds(chords)).rings,
     straight: forEdges((edge) => straightRuns(chords, box, middle, edge)),
     items,
     overhang: forEdges((edge) => overhangAt(items, edge)),
+    silk: silkPast(board, footprints, box),
     anchor: anchorOf(footprints, box, middle),
   };
 }
@@ -205,12 +221,27 @@ export function padBoxes({ pads }: FootprintInfo): { box: Box; copper: boolean }
   });
 }
 
-function overhangAt(items: readonly NearEdgeItem[], edge: Edge): EdgeOverhang {
-  const past = items.filter((item) => item.edge === edge && item.depth < 0 && item.ref !== null);
+const overhangAt = (items: readonly NearEdgeItem[], edge: Edge): EdgeOverhang =>
+  overhangOf(items.filter((item) => item.edge === edge));
+
+function overhangOf(items: readonly Pick<NearEdgeItem, "ref" | "depth">[]): EdgeOverhang {
+  const past = items.filter(({ ref, depth }) => depth < 0 && ref !== null);
   return {
     mm: Math.max(0, ...past.map(({ depth }) => round2(-depth))),
     refs: [...new Set(past.map(({ ref }) => ref!))],
   };
+}
+
+const SILK: ReadonlySet<string> = new Set(["F.SilkS", "B.SilkS"]);
+
+function silkPast(board: BoardFile, footprints: readonly FootprintInfo[], outline: Box) {
+  const drawn = footprints
+    .filter(({ pads }) => pads.length > 0)
+    .map((footprint) => {
+      const chords = footprintChords(footprint, SILK, (name) => board.layer(name));
+      return { ref: footprint.reference, box: boxOf(chords.flatMap(({ a, b }) => [a, b])) };
+    });
+  return forEdges((edge) => overhangOf(drawn.map(({ ref, box }) => ({ ref, depth: depthAt(outline, box, edge) }))));
 }
 
 /** An anchor nearer to the middle than this would hardly show a turn. */

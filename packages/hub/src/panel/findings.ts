@@ -3,7 +3,7 @@
 import { listOf } from "@gavrovesk/protocol/json";
 import type { FabFinding, FabSeverity } from "@gavrovesk/protocol/wire/fab";
 import type { Fab } from "../fab/registry.js";
-import { finding, hasRule, rulesOf, veskFinding } from "../fab/rules.js";
+import { allOf, finding, firstOf, hasRule, rulesOf, veskFinding } from "../fab/rules.js";
 
 export class Findings {
   readonly all: FabFinding[] = [];
@@ -42,3 +42,7 @@ export class Findings {
 export const figure = (value: number, decimals = 3): string => `${Number(value.toFixed(decimals))}`;
 
 export const mm = (length: number, decimals = 3): string => `${figure(length, decimals)} mm`;
+
+/** "board 1", "boards 1 and 2". */
+export const boardNames = (numbers: readonly number[]): string =>
+  `${numbers.length === 1 ? "board" : "boards"} ${numbers.length > 8 ? firstOf(numbers.map(String), 8) : allOf(numbers)}`;

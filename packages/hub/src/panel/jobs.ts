@@ -10,7 +10,10 @@ import type { PanelSettings } from "@gavrovesk/protocol/wire/panel";
 import type { Fab } from "../fab/registry.js";
 import { readObject, replaceFile } from "../files.js";
 import { classifyDrc, type DrcReport } from "./drc.js";
+import type { PanelFacts } from "./facts.js";
+import { checkOutline } from "./outline.js";
 import type { BoardReading } from "./reading.js";
+import { withoutVCuts } from "./vcuts.js";
 import { verifyPanel } from "./verify.js";
 
 const PROJECT = "$" + "{KIPRJMOD}/";
@@ -29,11 +32,15 @@ export function finishPanel(text: string): string {
   });
 }
 
+export const copyUncut = (pcb: string, copy: string): void =>
+  writeFileSync(copy, withoutVCuts(readFileSync(pcb, "utf8")));
+
 /** A copy of a finished panel that finds the models of the board in `folder` from anywhere. */
-export function copyFor3d(pcb: string, copy: string, folder: string): void {
+export function copyFor3d(pcb: string, copy: string, folder: string, scored: boolean): void {
+  const text = readFileSync(pcb, "utf8");
   const absolute = `${folder.replaceAll("\\", "/").replaceAll('"', '\\"')}/`;
   const moved = (path: string) => path.replace(/^(?:\$\{KIPRJMOD\}\/)?\.\.\//, () => absolute);
-  replaceFile(copy, withModelPaths(readFileSync(pcb, "utf8"), moved));
+  replaceFile(copy, withModelPaths(scored ? withoutVCuts(text) : text, moved));
 }
 
 /** Paths are given as they are written, with their escapes. */
@@ -43,21 +50,14 @@ const withModelPaths = (text: string, change: (path: string) => string) =>
 /** `classified` is null when the panel's DRC left no report. */
 export function inspectPanel(
   files: { pcb: string; drc: string; boardDrc: string },
-  source: Pick<BoardReading, "refs" | "fitted">,
+  source: Pick<BoardReading, "copied" | "fitted"> & { facts: PanelFacts },
   settings: PanelSettings,
   fab: Fab,
 ) {
   const panel = new BoardFile(basename(files.pcb), readFileSync(files.pcb, "utf8"));
-  const verified = verifyPanel(panel, source.refs, settings, fab);
+  const { summary, findings } = verifyPanel(panel, source.copied, settings, fab);
+  findings.push(...checkOutline(panel, source.facts, settings, fab));
   const [report, ofBoard] = [files.drc, files.boardDrc].map((file) => readObject(file) as DrcReport | null);
-  const classified = report
-    ? classifyDrc(
-        report,
-        ofBoard ?? null,
-        verified.summary.boards,
-        new Set(source.fitted),
-        settings.cuts.type === "vcut",
-      )
-    : null;
-  return { ...verified, classified };
+  const classified = report ? classifyDrc(report, ofBoard ?? null, summary.boards, new Set(source.fitted)) : null;
+  return { summary, findings, classified };
 }

@@ -75,18 +75,20 @@ export async function findKikit(home: string, major: number, installs?: readonly
     ["kicad", { python, extraPath: null }],
     ["vesk", installedIn(target, python)],
   ] as const;
+  let old: KikitStatus | null = null;
   for (const [where, place] of places) {
     const version = place && (await probeKikit(place.python, place.extraPath, cli));
     if (!place || !version) continue;
     if (!atLeast(version, KIKIT_MIN)) {
       const error = `KiKit ${version} is older than ${KIKIT_MIN}, the first to support KiCad 10 and run DRC through kicad-cli.`;
-      return { status: { ...missing, state: "error", version, where, error }, env: null, kicad };
+      old ??= { ...missing, state: "error", version, where, error };
+      continue;
     }
     const advice = !atLeast(version, KIKIT_PIN) && `KiKit ${KIKIT_PIN} is recommended (zone fixes for KiCad 10).`;
     const note = joined([missing.note, advice], " ") || null;
     return { status: { ...missing, state: "ready", version, where, note }, env: { ...place, bin, cli }, kicad };
   }
-  return { status: missing, env: null, kicad };
+  return { status: old ?? missing, env: null, kicad };
 }
 
 function kicadOf(installs: readonly KicadInstall[], major: number): KicadInstall | null {

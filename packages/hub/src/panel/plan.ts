@@ -2,16 +2,17 @@
 // board alone. It reads nothing but its arguments.
 
 import { unique } from "@gavrovesk/protocol/lists";
+import type { Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import { capitalize, plural } from "@gavrovesk/protocol/text";
-import type { PanelPlan, PanelSettings, TabPlan } from "@gavrovesk/protocol/wire/panel";
+import type { PanelPlan, PanelSettings, PlacedTab, TabPlan } from "@gavrovesk/protocol/wire/panel";
 import { type Fab, tierLabel } from "../fab/registry.js";
 import { fewOf, firstOf, hasRule } from "../fab/rules.js";
 import { settingsFindings } from "./checks.js";
 import { edgeLinks, hasRail } from "./edges.js";
-import { EDGES, type NearEdgeItem, type PanelFacts } from "./facts.js";
+import { EDGES, type NearEdgeItem, type PanelFacts, runsAcross } from "./facts.js";
 import { Findings, figure, mm as length } from "./findings.js";
-import { planTabs } from "./tabs.js";
+import { planTabs, tellTabs } from "./tabs.js";
 
 const mm = (value: number) => length(value, 2);
 const list = (names: readonly string[], most = 6) => firstOf(unique(names), most);
@@ -109,29 +110,45 @@ function sizeFindings(
     );
 }
 
-function overhangFindings(out: Findings, { overhang }: PanelFacts, settings: PanelSettings): void {
+/** A courtyard that reaches so much too far, in mm, keeps no part from its place. */
+const SLIGHT = 0.1;
+
+function overhangFindings(out: Findings, { overhang, silk }: PanelFacts, settings: PanelSettings): void {
   const { role, links, railed } = edgeLinks(settings);
   const { spacing } = settings.layout;
   const gap = railGap(settings);
+  const severity = (excess: number) => (settings.assembly === "none" || excess <= SLIGHT ? "warning" : "error");
   for (const edge of EDGES) {
     const { mm: reach, refs } = overhang[edge];
-    if (reach <= 0) continue;
     const partners = links.flatMap(({ a, b }) => (a === edge ? [b] : b === edge ? [a] : []));
     const facing = Math.max(0, ...partners.map((partner) => overhang[partner].mm));
     const text = `${list(refs)} ${refs.length === 1 ? "hangs" : "hang"} ${mm(reach)} past the ${edge} edge`;
-    if (role[edge] === "board" && round3(reach + facing) >= spacing)
+    const excess = round3(reach + facing - spacing);
+    if (reach > 0 && role[edge] === "board" && excess >= 0)
       out.add(
         "F-overhang",
         `${fewOf(refs)} into next board (${edge})`,
         `${text}, into the board it faces (${mm(spacing)} apart).`,
+        severity(excess),
       );
-    else if (railed.has(edge) && reach >= gap)
+    else if (reach > 0 && railed.has(edge) && reach >= gap)
       out.add(
         "F-overhang",
         `${fewOf(refs)} over rail (${edge})`,
         `${text}, over the rail (${mm(gap)} away): move the rails to the other edges, or leave a gap.`,
+        severity(round3(reach - gap)),
       );
-    else if (role[edge] === "open") out.add("F-overhang", "", `${text}, on the open side of the panel.`, "info");
+    else if (reach > 0 && role[edge] === "open")
+      out.add("F-overhang", "", `${text}, on the open side of the panel.`, "info");
+
+    const printed = silk[edge];
+    if (role[edge] === "board" && printed.mm > spacing)
+      out.add(
+        "F-silk",
+        `Silkscreen on next board (${edge})`,
+        `The silkscreen of ${list(printed.refs)} reaches ${mm(printed.mm)} past the ${edge} edge, onto the board it faces: ${Math.ceil(printed.mm)} mm between the boards keep it off.`,
+        "warning",
+      );
   }
 }
 
@@ -211,12 +228,14 @@ function tabsFor(out: Findings, facts: PanelFacts, settings: PanelSettings): Tab
       `${lack}${reasons.length > 0 ? `: ${list(reasons, 8)} in the way` : ""}.`,
     );
   }
-  const count = plan.placed.length;
-  if (count < 2)
-    out.add(
-      "F-tabs",
-      `${plural(count, "tab")} per board · min 2`,
-      `Only ${count} tab per board: the boards would not hold. Try fixed tabs, narrower tabs, or another layout.`,
-    );
+  const [x, y] = [facts.width / 2, facts.height / 2];
+  const place = ({ edge, at }: PlacedTab): Point =>
+    runsAcross(edge) ? [at, edge === "top" ? -y : y] : [edge === "left" ? -x : x, at];
+  const { held } = edgeLinks(settings);
+  tellTabs(
+    out,
+    settings,
+    held.map((edges) => plan.placed.filter(({ edge }) => edges.includes(edge)).map(place)),
+  );
   return plan;
 }

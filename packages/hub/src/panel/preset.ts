@@ -145,12 +145,16 @@ function framingSection(settings: PanelSettings): Section {
   return { type: FRAMING[type], width: mm(width), hspace: gap, vspace: gap, ...(type === "frame" && { cuts }) };
 }
 
+/** What KiKit fills in, in braces. It takes any other brace for a mistake, unless it is doubled. */
+const FILLED_IN =
+  /\{(?:date|time24|year|month|day|hour|minute|second|board(?:Title|Date|Revision|Company|Comment(?:[1-9]|10))|user-[^{}]+)\}|[{}]/g;
+
 function textSection({ text, rails }: PanelSettings): Section {
   if (text.trim() === "") return NONE;
   const middle = mm(rails.width / 2);
   return {
     type: "simple",
-    text: text.trim(),
+    text: text.trim().replace(FILLED_IN, (found) => (found.length > 1 ? found : found + found)),
     // Unturned, it would lie across a side rail and be printed on a board.
     ...(rails.type === "left-right"
       ? { anchor: "ml", hoffset: middle, orientation: "90deg" }

@@ -1,7 +1,9 @@
 // All that the profile, the panel and the order notes need of a board, read in one go. It runs in a thread.
 
 import { basename } from "node:path";
-import { BoardFile } from "@gavrovesk/kicad/board";
+import { BoardFile, type FootprintInfo } from "@gavrovesk/kicad/board";
+import { boxOf, footprintChords } from "@gavrovesk/kicad/geometry";
+import { type Box, boxesMeet } from "@gavrovesk/protocol/box";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import { messageOf } from "@gavrovesk/protocol/text";
 import type { BoardFab } from "@gavrovesk/protocol/wire/fab";
@@ -21,6 +23,8 @@ export interface BoardReading {
   refs: string[];
   fitted: string[];
   bottom: string[];
+  /** The references that each copy on a panel must have: not those of drawings beside the board, such as a logo. */
+  copied: string[];
   /** The assembled ones. */
   parts: { fields: Map<string, string> }[];
   /** Those of the markers asked for that its text holds. */
@@ -33,18 +37,28 @@ export async function readBoard(root: string, design: Design, markers: string[])
   const board = new BoardFile(basename(src.pcb), text);
   const footprints = board.footprints();
   const fitted = assembled(footprints);
+  const { facts, factsError } = factsOf(board, basename(src.pcb, ".kicad_pcb"));
   return {
     root,
     design,
     src,
-    ...factsOf(board, basename(src.pcb, ".kicad_pcb")),
+    facts,
+    factsError,
     fab: boardFab(board),
     refs: footprints.map(({ reference }) => reference),
     fitted: fitted.map(({ reference }) => reference),
     bottom: fitted.filter(({ side }) => side === "back").map(({ reference }) => reference),
+    copied: footprints
+      .filter((footprint) => footprint.pads.length > 0 || (facts && boxesMeet(drawnBox(board, footprint), facts.box)))
+      .map(({ reference }) => reference),
     parts: fitted.map(({ properties }) => ({ fields: properties })),
     markers: markers.filter((marker) => new RegExp(marker, "i").test(text)),
   };
+}
+
+function drawnBox(board: BoardFile, footprint: FootprintInfo): Box {
+  const chords = footprintChords(footprint, board.layers.enabled, (name) => board.layer(name));
+  return boxOf(chords.length > 0 ? chords.flatMap(({ a, b }) => [a, b]) : [footprint.at]);
 }
 
 function factsOf(board: BoardFile, name: string): Pick<BoardReading, "facts" | "factsError"> {

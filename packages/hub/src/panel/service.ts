@@ -206,15 +206,15 @@ export class PanelService {
 
   /** A build's file by its role. */
   async file(projectId: string, buildId: string, role: string): Promise<string | null> {
-    const cacheDir = this.cacheDir(projectId);
-    const build = isPlainId(buildId) ? await readBuild(join(cacheDir, buildId)) : null;
-    return build && buildFile(cacheDir, build, role);
+    const build = await this.#buildOf(projectId, buildId);
+    return build && buildFile(this.cacheDir(projectId), build, role);
   }
 
   /** A copy of a build's board whose 3D models can be found. */
   async board3d(projectId: string, buildId: string): Promise<string> {
-    const pcb = await this.file(projectId, buildId, "pcb");
-    if (pcb === null) throw new Error(`No panel build ${buildId}.`);
+    const build = await this.#buildOf(projectId, buildId);
+    const pcb = build && buildFile(this.cacheDir(projectId), build, "pcb");
+    if (!pcb) throw new Error(`No panel build ${buildId}.`);
     const copy = join(this.cacheDir(projectId), buildId, "view3d", basename(pcb));
     if (await exists(copy)) return copy;
     const { root, design } = await this.#options.design(projectId);
@@ -223,6 +223,7 @@ export class PanelService {
       pcb,
       copy,
       join(root, panelFolder(design), ".."),
+      build.settings.cuts.type === "vcut",
     ]);
     return copy;
   }
@@ -293,6 +294,10 @@ export class PanelService {
         preview: files.preview !== undefined,
       });
     return build;
+  }
+
+  async #buildOf(projectId: string, buildId: string): Promise<PanelBuild | null> {
+    return isPlainId(buildId) ? readBuild(join(this.cacheDir(projectId), buildId)) : null;
   }
 
   async #boardIfAny(projectId: string): Promise<{ board: BoardReading | null; planError: string | null }> {

@@ -118,7 +118,7 @@ export function defaultSettings(board: BoardSize | null, fab: Fab): PanelSetting
       voffset: fiducials.voffset,
     },
     text: "",
-    millRadius: 1,
+    millRadius: 0,
     sourceTolerance: null,
     name: null,
   };

@@ -1,10 +1,13 @@
 // Where the tabs go: on straight stretches that are clear of copper and parts. All copies get the same tabs, so edges that
 // face each other anywhere in the panel must agree on them. Places are mm along an edge from the board's centre.
 
+import type { Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
+import { plural } from "@gavrovesk/protocol/text";
 import type { PanelSettings, PlacedTab, TabBlock, TabPlan } from "@gavrovesk/protocol/wire/panel";
 import { type EdgeLink, edgeLinks } from "./edges.js";
 import { EDGES, type Edge, type PanelFacts, runsAcross } from "./facts.js";
+import { boardNames, type Findings } from "./findings.js";
 
 /** Between a mouse-bite hole and copper. */
 const COPPER_CLEARANCE = 0.3;
@@ -53,6 +56,36 @@ export function planTabs(facts: PanelFacts, settings: PanelSettings): TabPlan & 
   placed.sort((a, b) => EDGES.indexOf(a.edge) - EDGES.indexOf(b.edge) || a.at - b.at);
   return { placed, blocked, edges: role, short };
 }
+
+/** `tabs` are those of each copy on the panel, by their places from its middle. */
+export function tellTabs(out: Findings, { layout, rails }: PanelSettings, tabs: readonly (readonly Point[])[]): void {
+  if (layout.rows * layout.cols === 1 && rails.type === "none") return;
+  const boards = (which: (places: readonly Point[]) => boolean) =>
+    tabs.flatMap((places, i) => (which(places) ? i + 1 : []));
+  for (const [count, words] of [
+    [0, "No tab"],
+    [1, "Only 1 tab"],
+  ] as const) {
+    const loose = boards(({ length }) => length === count);
+    if (loose.length > 0)
+      out.add(
+        "F-tabs",
+        `${plural(count, "tab")} on ${boardNames(loose)} · min 2`,
+        `${words} on ${boardNames(loose)}: a board needs two to hold. Try fixed tabs, narrower tabs, or another layout.`,
+      );
+  }
+  const hanging = boards((places) => places.length > 1 && inOneHalf(places));
+  if (hanging.length > 0)
+    out.add(
+      "F-tabs",
+      `Tabs in one half of ${boardNames(hanging)}`,
+      `All tabs lie in one half of ${boardNames(hanging)}, and the other half hangs free. Other rails or another layout can hold both.`,
+      "warning",
+    );
+}
+
+const inOneHalf = (places: readonly Point[]) =>
+  [0, 1].some((axis) => places.every((at) => at[axis]! > 0) || places.every((at) => at[axis]! < 0));
 
 export function tabOptions({ cuts, tabs: { width, partClearance, count } }: PanelSettings) {
   const bites = cuts.type === "mousebites";

@@ -1,10 +1,9 @@
 // Whether the panel that KiKit wrote is the one that was asked for. Everything is measured on the panel's file.
 
 import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
-import { type CstList, child, childrenOf, firstOf } from "@gavrovesk/kicad/cst";
-import { boardOutline, itemLayer, xy } from "@gavrovesk/kicad/geometry";
+import { type CstList, child, firstOf } from "@gavrovesk/kicad/cst";
+import { boardOutline } from "@gavrovesk/kicad/geometry";
 import { numberOf } from "@gavrovesk/kicad/util";
-import type { Box } from "@gavrovesk/protocol/box";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
 import type { PanelSettings, PanelSummary } from "@gavrovesk/protocol/wire/panel";
@@ -12,6 +11,7 @@ import { type Fab, tierLabel } from "../fab/registry.js";
 import { fewOf, firstOf as listOf } from "../fab/rules.js";
 import { isKikitFeature, panelCopies } from "./copies.js";
 import { Findings, figure, mm } from "./findings.js";
+import { vCutLines } from "./vcuts.js";
 
 const RAILS = { "top-bottom": "top and bottom", "left-right": "left and right", frame: "frame" };
 
@@ -36,7 +36,7 @@ export function verifyPanel(
     rails: rails.type === "none" ? "none" : `${RAILS[rails.type]}, ${mm(rails.width)}`,
     tabs: cuts.type === "mousebites" ? new Set(bites.map(({ reference }) => reference.split("_")[2])).size : 0,
     mouseBites: bites.length,
-    vcuts: cuts.type === "vcut" ? vCutLines(panel, box) : 0,
+    vcuts: cuts.type === "vcut" ? vCutLines(panel, box).length : 0,
     fiducials: marks.length + named("KiKit_FID_B_").length,
     toolingHoles: holes.length,
     toolingDrill: hole?.size ?? null,
@@ -141,17 +141,6 @@ function checkTooling(
       `Tooling drill ${figure(hole.size)} · settings ${figure(diameter)}`,
       `Tooling holes are drilled ${mm(hole.size)}; the settings ask for ${mm(diameter)}.`,
     );
-}
-
-/** The lines on Edge.Cuts that cross the whole panel, but for its own edges. */
-function vCutLines(panel: BoardFile, { x1, y1, x2, y2 }: Box): number {
-  const crosses = (along: number, span: number, at: number, drift: number, edges: number[]) =>
-    Math.abs(drift) <= 0.001 && Math.abs(along) >= 0.95 * span && edges.every((edge) => Math.abs(at - edge) > 0.01);
-  return childrenOf(panel.root, "gr_line").filter((line) => {
-    const [[ax, ay], [bx, by]] = [xy(child(line, "start")), xy(child(line, "end"))];
-    if (panel.layer(itemLayer(line)) !== "Edge.Cuts") return false;
-    return crosses(bx - ax, x2 - x1, ay, by - ay, [y1, y2]) || crosses(by - ay, y2 - y1, ax, bx - ax, [x1, x2]);
-  }).length;
 }
 
 function checkCuts(out: Findings, { vcuts, tabs, boards }: PanelSummary, { cuts }: PanelSettings): void {

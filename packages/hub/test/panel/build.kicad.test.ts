@@ -2,12 +2,14 @@
 
 import { spawnSync } from "node:child_process";
 import { appendFileSync, cpSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { kicadInstalls } from "@gavrovesk/hub/kicad/installs";
 import { panelFacts } from "@gavrovesk/hub/panel/facts";
 import { findKikit, KIKIT_LOCK, KIKIT_PIN } from "@gavrovesk/hub/panel/kikit";
 import { installKikit } from "@gavrovesk/hub/panel/kikit/install";
 import { BoardFile } from "@gavrovesk/kicad/board";
+import { childrenOf, parseCst } from "@gavrovesk/kicad/cst";
+import { TextEdit } from "@gavrovesk/kicad/edit";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { DEMOS, outlineAreas, pcbnew, scratch } from "../../../../testing/kicad.js";
 import { kikitPath } from "../../../../testing/kikit.mjs";
@@ -22,13 +24,14 @@ beforeEach(() => {
 });
 afterEach(() => vi.unstubAllEnvs());
 
-async function amplifier() {
-  const design = scratch("ecc83");
+async function demo(name: string) {
+  const design = scratch("panel");
+  const stem = basename(name);
   for (const ending of ["pcb", "pro", "sch"])
-    cpSync(join(DEMOS, `ecc83/ecc83-pp.kicad_${ending}`), join(design, `ecc83-pp.kicad_${ending}`));
+    cpSync(join(DEMOS, `${name}.kicad_${ending}`), join(design, `${stem}.kicad_${ending}`));
   const made = await chat({ design, kicadCli: "kicad-cli" });
   const { hub, root, projectId } = made.stage;
-  return { ...made, hub, root, projectId, panels: await hub.panels(), pcb: join(root, "ecc83-pp.kicad_pcb") };
+  return { ...made, hub, root, projectId, panels: await hub.panels(), pcb: join(root, `${stem}.kicad_pcb`) };
 }
 
 /** Each part's place and turn, as KiCad loads them. */
@@ -42,7 +45,7 @@ type Part = [ref: string, x: number, y: number, angle: number];
 const running = (folder: string) => spawnSync("pgrep", ["-f", folder], { encoding: "utf8" }).stdout.match(/\d+/g) ?? [];
 
 test("a turned panel has its tabs on every copy, is saved and ordered, and goes out of date with the board", async () => {
-  const { call, stage, hub, root, projectId, panels, pcb } = await amplifier();
+  const { call, stage, hub, root, projectId, panels, pcb } = await demo("ecc83/ecc83-pp");
   // Only parts with a number are placed.
   const number = '(property "MPN" "X" (at 0 0) (layer "F.Fab") (hide yes))';
   writeFileSync(pcb, readFileSync(pcb, "utf8").replaceAll("(attr through_hole)", `${number} $&`));
@@ -129,8 +132,21 @@ test("a turned panel has its tabs on every copy, is saved and ordered, and goes 
   await expect(panels.save(projectId, PERSON)).rejects.toThrow("The board changed since this build");
 });
 
-test("boards that touch keep the notches in their edges", async () => {
-  const { call, projectId, panels, pcb } = await amplifier();
+/** Of the boards and rails, in mm², as KiCad finds it without the V-cuts, which KiKit draws wider than edges. */
+function milledArea(panel: string): number {
+  const plain = join(scratch("plain"), "panel.kicad_pcb");
+  const script = `
+board = pcbnew.LoadBoard(sys.argv[1])
+for line in list(board.GetDrawings()):
+    if line.GetLayer() == pcbnew.Edge_Cuts and line.GetWidth() > pcbnew.FromMM(0.2): board.Delete(line)
+pcbnew.SaveBoard(sys.argv[2], board, True)
+`;
+  pcbnew(script, panel, plain);
+  return outlineAreas([plain])[0]!.board;
+}
+
+test("boards that are scored keep the notches in their edges", async () => {
+  const { call, projectId, panels, pcb } = await demo("ecc83/ecc83-pp");
   const corners = [
     [140, 90.17],
     [140, 93.17],
@@ -144,20 +160,54 @@ test("boards that touch keep the notches in their edges", async () => {
     .replace("(start 173.355 90.17)\n\t\t(end 121.285 90.17)", `(start 173.355 90.17)\n\t\t(end ${corners[3]})`)
     .replace(/\)\s*$/, `${notch.join("")}${edge(corners[0]!, "121.285 90.17")})`);
   writeFileSync(pcb, board);
-  const cuts = {
-    layout: { rows: 2, cols: 1, spacing: 0 },
-    rails: { type: "none" },
-    tabs: { type: "full" },
-    millRadius: 0,
+  const layout = { layout: { rows: 1, cols: 2 }, cuts: { type: "vcut" }, rails: { type: "left-right" } };
+  await call("panel_set", { ...layout, fiducials: { hoffset: 2.5, voffset: 8 } });
+  const { summary, findings, id, files } = await panels.build(projectId, null);
+  expect(findings.filter(({ severity }) => severity === "error")).toEqual([]);
+  const rails = 2 * 5 * summary!.height;
+  const [single] = outlineAreas([pcb]);
+  expect(milledArea(join(panels.cacheDir(projectId), id, files.pcb!))).toBeCloseTo(2 * single!.board + rails, 0);
+});
+
+test("a slot that the mill radius closes is told, and without a radius it stays open", async () => {
+  const { call, projectId, panels, pcb } = await demo("video/video");
+  // Its outline is what counts here. KiKit needs a minute for all of its parts and copper.
+  const edit = new TextEdit(readFileSync(pcb, "utf8"));
+  const tree = parseCst(edit.text);
+  const kept = new BoardFile("", edit.text).footprint("C1")!.node;
+  for (const name of ["segment", "via", "zone", "footprint"])
+    for (const item of childrenOf(tree, name)) if (item.start !== kept.start) edit.remove(item);
+  writeFileSync(pcb, edit.apply());
+  const build = async (millRadius: number) => {
+    await call("panel_set", { layout: { rows: 2, cols: 1, spacing: 3 }, millRadius });
+    const { findings, id, files } = await panels.build(projectId, null);
+    const told = findings.filter(({ rule }) => rule === "F-outline").map(({ text }) => text);
+    return { told, area: milledArea(join(panels.cacheDir(projectId), id, files.pcb!)) };
   };
-  await call("panel_set", { ...cuts, fiducials: { count: 0 }, tooling: { count: 0 } });
-  const build = await panels.build(projectId, null);
-  const [one, two] = outlineAreas([pcb, join(panels.cacheDir(projectId), build.id, build.files.pcb!)]);
-  expect(two!.board).toBeCloseTo(2 * one!.board, 0);
+  const [open, closed] = [await build(0), await build(1)];
+  expect(open.told).toEqual([]);
+  expect(closed.told).toEqual([
+    expect.stringMatching(
+      /^The panel is solid where the board has a slot, at [\d.]+, [\d.]+ \(boards 1 and 2\)\. The mill radius of 1 mm closes/,
+    ),
+  ]);
+  expect(closed.area - open.area).toBeGreaterThan(2 * 1.78 * 5);
+});
+
+test("a board with small holes to come and teardrops makes a good panel with the settings as they are", async () => {
+  const { projectId, panels, pcb } = await demo("complex_hierarchy/complex_hierarchy");
+  const { findings, id, files } = await panels.build(projectId, null);
+  expect(findings.filter(({ severity }) => severity === "error")).toEqual([]);
+  const drops = `
+zones = lambda file: [z for z in pcbnew.LoadBoard(file).Zones() if z.IsTeardropArea()]
+print(json.dumps([sum(z.Outline().Area() for z in zones(file)) / 1e12 for file in sys.argv[1:]]))
+`;
+  const [single, panel] = JSON.parse(pcbnew(drops, pcb, join(panels.cacheDir(projectId), id, files.pcb!)));
+  expect(panel).toBeCloseTo(2 * single, 6);
 });
 
 test("a KiKit that fails, leaves markers or is stopped gives no panel to save", async () => {
-  const { call, projectId, panels, pcb } = await amplifier();
+  const { call, projectId, panels, pcb } = await demo("ecc83/ecc83-pp");
   const board = readFileSync(pcb, "utf8");
   await call("panel_set", { layout: { rows: 1, cols: 1 }, cuts: { type: "vcut" } });
 
@@ -196,7 +246,7 @@ test("a KiKit that fails, leaves markers or is stopped gives no panel to save", 
 
 test("a missing KiKit is asked about, and installed only from a lock that has its hashes", async () => {
   vi.stubEnv("GAVROVESK_KIKIT_PATH", "");
-  const { call, projectId, panels } = await amplifier();
+  const { call, projectId, panels } = await demo("ecc83/ecc83-pp");
   expect(await panels.buildForPerson(projectId)).toMatchObject({ blocked: "kikit-missing" });
   expect(await call("panel_build")).toMatch(/^✗ KiKit is not installed for KiCad .* Ask the person;/);
 
@@ -221,5 +271,14 @@ test("a missing KiKit is asked about, and installed only from a lock that has it
   expect(
     readdirSync(join(home, "kikit"), { recursive: true }).filter((path) => /partial|old$/.test(`${path}`)),
   ).toEqual([]);
-  expect((await findKikit(home, kicad.major)).status).toMatchObject({ state: "ready", where: "vesk", note: null });
+  const ready = { state: "ready", where: "vesk", note: null };
+  expect((await findKikit(home, kicad.major)).status).toMatchObject(ready);
+
+  // One that is too old hides no later one.
+  const old = join(scratch("old"), "kikit");
+  mkdirSync(old);
+  writeFileSync(join(old, "__init__.py"), '__version__ = "1.7.0"');
+  vi.stubEnv("GAVROVESK_KIKIT_PATH", dirname(old));
+  expect((await findKikit(home, kicad.major)).status).toMatchObject(ready);
+  expect((await findKikit(scratch("none"), kicad.major)).status).toMatchObject({ state: "error", version: "1.7.0" });
 });

@@ -6,12 +6,13 @@ import { classifyDrc, type DrcEntry } from "@gavrovesk/hub/panel/drc";
 import { panelFacts } from "@gavrovesk/hub/panel/facts";
 import { finishPanel } from "@gavrovesk/hub/panel/jobs";
 import { kikitErrors } from "@gavrovesk/hub/panel/kikit/errors";
+import { checkOutline } from "@gavrovesk/hub/panel/outline";
 import { planPanel } from "@gavrovesk/hub/panel/plan";
 import { bareLengths, kikitPreset, unknownKeys } from "@gavrovesk/hub/panel/preset";
 import { applyPatch, defaultSettings } from "@gavrovesk/hub/panel/settings";
 import { verifyPanel } from "@gavrovesk/hub/panel/verify";
 import type { PanelPatch } from "@gavrovesk/protocol/wire/panel";
-import { expect, it } from "vitest";
+import { describe, expect, it } from "vitest";
 import { boardOf, part, via } from "../../../kicad/test/copper.js";
 
 const JLC = fabOf("jlcpcb");
@@ -60,6 +61,19 @@ it("sizes a turned panel, and keeps the tabs of facing edges off what lies near 
   ]);
 });
 
+it("tells which boards would not hold, or hang on one side", () => {
+  const tabs = (patch: PanelPatch) =>
+    planPanel(facts(), settings({ layout: { rows: 1, cols: 3 }, rails: { type: "none" }, ...patch }), fabOf())
+      .findings.filter(({ rule }) => rule === "F-tabs")
+      .map(({ severity, short }) => `${severity} ${short}`);
+  expect(tabs({ ...BARE })).toEqual(["warning Tabs in one half of boards 1 and 3"]);
+  expect(tabs({ ...BARE, tabs: { count: 1 } })).toEqual([
+    "error 1 tab on boards 1 and 3 · min 2",
+    "warning Tabs in one half of board 2",
+  ]);
+  expect(tabs({ ...BARE, tabs: { width: 40 } })).toEqual(["error 0 tabs on boards 1, 2 and 3 · min 2"]);
+});
+
 it.each<[top: number, PanelPatch, string[]]>([
   [1, {}, ["J1 into next board (top)", "J2 into next board (bottom)"]],
   [0.9, {}, []],
@@ -82,6 +96,15 @@ it("writes presets that KiKit reads as they are meant", () => {
   expect([preset, scored].flatMap((one) => [...unknownKeys(one), ...bareLengths(one)])).toEqual([]);
   const wrong = { tabs: { spacing: "1mm", width: 3, hcount: 2 }, panel: {} };
   expect([unknownKeys(wrong), bareLengths(wrong)]).toEqual([["tabs.spacing", "panel"], ["tabs.width"]]);
+});
+
+it("leaves KiKit the names that it fills in, and doubles other braces", () => {
+  const preset = kikitPreset(settings({ text: "Rev {2} {boardRevision} }" }), {
+    sourceTolerance: 1,
+    tabsPlugin: null,
+    refillZones: false,
+  });
+  expect(preset.text!.text).toBe("Rev {{2}} {boardRevision} }}");
 });
 
 it("finishes a panel for the folder in which it is saved", () => {
@@ -121,6 +144,51 @@ it("names what a built panel lacks", () => {
   expect(findings[1]!.text).toContain("J1 (board 2)");
 });
 
+describe("the outline of two boards with a slot, 2 mm apart", () => {
+  const lines = (points: string) => {
+    const corners = points.split(" ").map((at) => at.replace(",", " "));
+    return corners.map((at, i) => `(gr_line (start ${corners.at(i - 1)}) (end ${at}) (layer "Edge.Cuts"))`).join("");
+  };
+  const bites = (n: number, x: number, y: number) =>
+    [0, 1, 2].map((i) => part(`KiKit_MB_${n}_${i}`, `${x} ${y + i}`, ["", "0 0"])).join("");
+  const TABS = [bites(1, 10, 1), bites(2, 12, 1), bites(3, 10, 7), bites(4, 12, 7)].join("");
+  const SLOT = "16,0 16,3 18,3 18,0";
+  const OUTER = `0,0 4,0 4,3 6,3 6,0 10,0 10,1 12,1 12,0 ${SLOT} 22,0 22,10 12,10 12,9 10,9 10,10 0,10`;
+  const GAP = "10,3 12,3 12,7 10,7";
+  const board = panelFacts(boardOf(lines("0,0 4,0 4,3 6,3 6,0 10,0 10,10 0,10")), "amp");
+  const two = settings({ ...BARE, layout: { rows: 1, cols: 2 }, rails: { type: "none" }, millRadius: 1 });
+  const MILL = " The mill radius of 1 mm closes what is narrower than 2 mm: set it to 0.";
+
+  it.each<[string, string[], string]>([
+    ["is as planned", [OUTER, GAP], ""],
+    [
+      "lacks a slot",
+      [OUTER.replace(SLOT, ""), GAP],
+      `The panel is solid where the board has a slot, at 17, 1.5 (board 2).${MILL}`,
+    ],
+    ["lacks the gap", [OUTER], `The panel is solid between boards 1 and 2, at 11, 5.${MILL}`],
+    [
+      "cuts into a board",
+      [OUTER, GAP, "2,5 3,5 3,8 2,8"],
+      "The panel is open where the board is solid, at 2.5, 6.5 (board 1).",
+    ],
+    [
+      "has one tab",
+      [OUTER.replace("12,9 10,9", "12,3 10,3")],
+      "Only 1 tab on boards 1 and 2: a board needs two to hold. Try fixed tabs, narrower tabs, or another layout.",
+    ],
+    [
+      "is in two pieces",
+      ["0,0 4,0 4,3 6,3 6,0 10,0 10,10 0,10", "12,0 16,0 16,3 18,3 18,0 22,0 22,10 12,10"],
+      "The panel’s outline makes 2 pieces.",
+    ],
+  ])("%s", (_, rings, wanted) => {
+    const panel = boardOf(...rings.map((ring) => lines(ring.replace(/ +/g, " "))), TABS);
+    const errors = checkOutline(panel, board, two, JLC).filter(({ severity }) => severity === "error");
+    expect(errors[0]?.text ?? "").toBe(wanted);
+  });
+});
+
 it("sorts a panel's DRC into the expected, the board's own and the new", () => {
   const entry = (type: string, ...items: string[]): DrcEntry => ({
     type,
@@ -138,7 +206,7 @@ it("sorts a panel's DRC into the expected, the board's own and the new", () => {
     entry("clearance"),
     { ...entry("x"), excluded: true },
   ];
-  const { drc, findings } = classifyDrc({ violations }, { violations: own }, 2, new Set(["J1"]), false);
+  const { drc, findings } = classifyDrc({ violations }, { violations: own }, 2, new Set(["J1"]));
   expect(drc).toMatchObject({ errors: 8, warnings: 0, expected: 2 });
   expect(findings.map(({ severity, text }) => `${severity} ${text}`)).toEqual([
     "info From the panel's own features, expected: npth_inside_courtyard ×1 (tab holes inside the courtyards of parts that are not fitted: H1); missing_courtyard ×1 (KiKit features).",

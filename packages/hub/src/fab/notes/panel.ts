@@ -3,6 +3,7 @@
 import { round2 } from "@gavrovesk/protocol/rounding";
 import { plural } from "@gavrovesk/protocol/text";
 import type { PanelBuild, PanelSettings, PanelSummary } from "@gavrovesk/protocol/wire/panel";
+import { allOf } from "../rules.js";
 import { answer, answerSize, type Form, type NotesInput, todo } from "./form.js";
 
 /** The build that the notes describe. */
@@ -112,8 +113,7 @@ export function panelContents(form: Form, build: MeasuredBuild): void {
     features.map(({ short }) => short).join(" · "),
   );
   const names = features.flatMap(({ name }) => name ?? []);
-  const listed = [names.slice(0, -1).join(", "), names.at(-1)].filter(Boolean).join(" and ");
-  answer(form, "remark", `Panel by customer: ${listed} are in the Gerbers; do not add.`, source);
+  answer(form, "remark", `Panel by customer: ${allOf(names)} are in the Gerbers; do not add.`, source);
 }
 
 const sourceOf = ({ id }: PanelBuild) => `panel build ${id}`;

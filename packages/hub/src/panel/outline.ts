@@ -1,0 +1,323 @@
+// Whether a fab would mill the boards out of the panel as they were drawn. It mills exactly what Edge.Cuts says, so the
+// closed rings there are compared with the copies' own, turned and placed as planned, on one grid of small squares.
+
+import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
+import { boardOutline, boxOf } from "@gavrovesk/kicad/geometry";
+import { closedRings, joinLooseEnds } from "@gavrovesk/kicad/outline";
+import { pointIn, type Ring } from "@gavrovesk/kicad/polyclip";
+import { type Box, boxCorners, centreOf } from "@gavrovesk/protocol/box";
+import { groupBy } from "@gavrovesk/protocol/lists";
+import { distance, type Point } from "@gavrovesk/protocol/point";
+import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
+import type { PanelSettings } from "@gavrovesk/protocol/wire/panel";
+import type { Fab } from "../fab/registry.js";
+import { firstOf } from "../fab/rules.js";
+import { copyAngle, hasRail, turned } from "./edges.js";
+import type { PanelFacts } from "./facts.js";
+import { boardNames, Findings, figure, mm } from "./findings.js";
+import { railGap } from "./plan.js";
+import { hasFullTabs } from "./preset.js";
+import { tellTabs } from "./tabs.js";
+import { isVCut } from "./vcuts.js";
+
+/** A square's side in mm. A panel that would take more squares than the most gets larger ones. */
+const SIDE = 0.1;
+const MOST_SQUARES = 25_000_000;
+
+/** A difference that holds no block of so many squares a side is rounding, or an arc drawn with other chords. */
+const LEAST = 4;
+
+/** What a square is planned to be: a copy of the board by its number from 1, or one of these. */
+const OPEN = 0;
+const RAIL = 65_535;
+const TAB = 65_534;
+/** Between boards that are joined along whole edges. */
+const JOINT = 65_533;
+
+/** Solid where it should be open, open where it should be solid, or a tab that is there. */
+const [BLOCKED, LOST, HOLDS] = [1, 2, 3] as const;
+
+interface Grid extends Box {
+  side: number;
+  wide: number;
+  high: number;
+}
+
+interface Copy {
+  centre: Point;
+  angle: number;
+  box: Box;
+  /** Up to its neighbours and rails. */
+  room: Box;
+}
+
+/** Connected squares that are alike. */
+interface Piece {
+  kind: number;
+  box: Box;
+  /** The numbers of the copies that it touches or is part of, and whether it touches a rail. */
+  copies: number[];
+  rail: boolean;
+  /** How many sides of its squares adjoin open ones, and how many adjoin what is planned to be solid. */
+  open: number;
+  closed: number;
+}
+
+export function checkOutline(panel: BoardFile, facts: PanelFacts, settings: PanelSettings, fab: Fab): FabFinding[] {
+  const out = new Findings(fab, "built");
+  const { chords, box } = boardOutline(panel);
+  if (!box) return [];
+  const edges = settings.cuts.type === "vcut" ? chords.filter(({ a, b }) => !isVCut(a, b, box)) : chords;
+  const { rings } = closedRings(joinLooseEnds(edges));
+  const separate = rings.filter(([at], i) => rings.every((other, j) => i === j || !pointIn(at!, other)));
+  if (separate.length !== 1)
+    out.add("F-outline", `Panel in ${separate.length} pieces`, `The panel’s outline makes ${separate.length} pieces.`);
+
+  const grid = gridOver(box);
+  const copies = copiesOn(box, facts, settings);
+  const plan = planSquares(grid, copies, panel.footprints(), facts, settings);
+  const solid = new Uint8Array(plan.length);
+  fill(grid, rings, solid, 1);
+  const pieces = piecesOf(grid, plan, solid);
+  tellBlocked(out, pieces, copies, settings);
+  tellLost(out, pieces);
+  if (hasFullTabs(settings)) return out.all;
+  const tabs = pieces.filter(({ kind, copies, rail }) => kind === HOLDS && copies.length + Number(rail) > 1);
+  const tabsOf = ({ centre: [x, y] }: Copy, i: number) =>
+    tabs
+      .filter((tab) => tab.copies.includes(i + 1))
+      .map(({ box }): Point => [(box.x1 + box.x2) / 2 - x, (box.y1 + box.y2) / 2 - y]);
+  tellTabs(out, settings, copies.map(tabsOf));
+  return out.all;
+}
+
+// The plan
+
+/** From the top left, row by row. */
+function copiesOn(panel: Box, { width, height }: PanelFacts, settings: PanelSettings): Copy[] {
+  const { layout, rails } = settings;
+  const { rows, cols, spacing, rotation } = layout;
+  const [wide, high] = rotation % 180 === 0 ? [width, height] : [height, width];
+  const gap = railGap(settings);
+  const left = panel.x1 + (hasRail(rails, "left") ? rails.width + gap : 0);
+  const top = panel.y1 + (hasRail(rails, "top") ? rails.width + gap : 0);
+  return Array.from({ length: rows * cols }, (_, i) => {
+    const [row, col] = [Math.floor(i / cols), i % cols];
+    const [x1, y1] = [left + col * (wide + spacing), top + row * (high + spacing)];
+    const box = { x1, y1, x2: x1 + wide, y2: y1 + high };
+    const room = {
+      x1: x1 - (col === 0 ? gap : spacing),
+      y1: y1 - (row === 0 ? gap : spacing),
+      x2: box.x2 + (col === cols - 1 ? gap : spacing),
+      y2: box.y2 + (row === rows - 1 ? gap : spacing),
+    };
+    return { centre: centreOf(box), angle: copyAngle(layout, row, col), box, room };
+  });
+}
+
+/** What is drawn later lies on top. */
+function planSquares(
+  grid: Grid,
+  copies: readonly Copy[],
+  footprints: readonly FootprintInfo[],
+  { outline, centre: [cx, cy] }: PanelFacts,
+  settings: PanelSettings,
+): Uint16Array {
+  const { rails } = settings;
+  const full = hasFullTabs(settings);
+  const plan = new Uint16Array(grid.wide * grid.high).fill(full ? JOINT : OPEN);
+  const draw = (what: number, ...rings: Ring[]) => fill(grid, rings, plan, what);
+  const placed = copies.map(({ centre: [x, y], angle }) => {
+    const place = ([px, py]: Point): Point => {
+      const [dx, dy] = turned([px - cx, py - cy], angle);
+      return [x + dx, y + dy];
+    };
+    return outline.map((ring) => ring.map(place));
+  });
+
+  // Joined along whole edges, boards are open only where their own edges turn inwards.
+  if (full) for (const rings of placed) draw(OPEN, convexHull(rings.flat()));
+  else for (const row of biteRows(footprints)) draw(TAB, boxCorners(tabFrom(row, copies)));
+  const { x1, y1, x2, y2 } = grid;
+  if (hasRail(rails, "top")) {
+    draw(RAIL, boxCorners({ x1, y1, x2, y2: y1 + rails.width }));
+    draw(RAIL, boxCorners({ x1, y1: y2 - rails.width, x2, y2 }));
+  }
+  if (hasRail(rails, "left")) {
+    draw(RAIL, boxCorners({ x1, y1, x2: x1 + rails.width, y2 }));
+    draw(RAIL, boxCorners({ x1: x2 - rails.width, y1, x2, y2 }));
+  }
+  for (const [i, rings] of placed.entries()) draw(i + 1, ...rings);
+  return plan;
+}
+
+/** The extent of each row of mouse bites. */
+function biteRows(footprints: readonly FootprintInfo[]): Box[] {
+  const bites = footprints.filter(({ reference }) => reference.startsWith("KiKit_MB_"));
+  const rows = groupBy(bites, ({ reference }) => reference.split("_")[2]);
+  return [...rows.values()].map((row) => boxOf(row.map(({ at }) => at)));
+}
+
+/** A tab leads from its row of bites straight away from its copy, up to what it holds that copy to. */
+function tabFrom(row: Box, copies: readonly Copy[]): Box {
+  const [x, y] = centreOf(row);
+  const off = ({ box }: Copy) => Math.max(box.x1 - x, x - box.x2, box.y1 - y, y - box.y2);
+  const { centre, room } = copies.reduce((nearest, copy) => (off(copy) < off(nearest) ? copy : nearest));
+  if (row.x2 - row.x1 >= row.y2 - row.y1) return y < centre[1] ? { ...row, y1: room.y1 } : { ...row, y2: room.y2 };
+  return x < centre[0] ? { ...row, x1: room.x1 } : { ...row, x2: room.x2 };
+}
+
+/** Andrew's monotone chain. */
+function convexHull(points: readonly Point[]): Ring {
+  const sorted = points.toSorted((a, b) => a[0] - b[0] || a[1] - b[1]);
+  const half = (along: readonly Point[]) => {
+    const hull: Ring = [];
+    for (const point of along) {
+      while (hull.length > 1 && turn(hull.at(-2)!, hull.at(-1)!, point) <= 0) hull.pop();
+      hull.push(point);
+    }
+    return hull.slice(0, -1);
+  };
+  return [...half(sorted), ...half(sorted.toReversed())];
+}
+
+const turn = (a: Point, b: Point, c: Point) => (b[0] - a[0]) * (c[1] - a[1]) - (b[1] - a[1]) * (c[0] - a[0]);
+
+// The squares
+
+function gridOver(box: Box): Grid {
+  const [width, height] = [box.x2 - box.x1, box.y2 - box.y1];
+  const side = Math.max(SIDE, Math.sqrt((width * height) / MOST_SQUARES));
+  return { ...box, side, wide: Math.ceil(width / side), high: Math.ceil(height / side) };
+}
+
+/** Sets the squares whose middles lie inside the rings, by the even-odd rule. */
+function fill(grid: Grid, rings: readonly Ring[], squares: Uint8Array | Uint16Array, value: number): void {
+  const { x1, y1, side, wide, high } = grid;
+  const after = (length: number) => Math.ceil(length / side - 0.5);
+  const crossings: number[][] = [];
+  for (const ring of rings)
+    for (const [i, b] of ring.entries()) {
+      const a = ring.at(i - 1)!;
+      const [upper, lower] = a[1] < b[1] ? [a, b] : [b, a];
+      const last = Math.min(high, after(lower[1] - y1));
+      for (let row = Math.max(0, after(upper[1] - y1)); row < last; row++) {
+        const down = (y1 + (row + 0.5) * side - upper[1]) / (lower[1] - upper[1]);
+        (crossings[row] ??= []).push(upper[0] + down * (lower[0] - upper[0]));
+      }
+    }
+  // Rows without a crossing are holes in the array, which forEach passes over.
+  crossings.forEach((row, at) => {
+    const ends = row.sort((a, b) => a - b).map((x) => Math.min(wide, Math.max(0, after(x - x1))));
+    for (let i = 0; i + 1 < ends.length; i += 2) squares.fill(value, at * wide + ends[i]!, at * wide + ends[i + 1]!);
+  });
+}
+
+function piecesOf(grid: Grid, plan: Uint16Array, solid: Uint8Array): Piece[] {
+  const { wide } = grid;
+  const kinds = new Uint8Array(plan.length);
+  for (let i = 0; i < plan.length; i++) {
+    const planned = plan[i]!;
+    if (planned === OPEN) kinds[i] = solid[i] ? BLOCKED : 0;
+    else if (planned === TAB) kinds[i] = solid[i] ? HOLDS : 0;
+    else if (planned < JOINT) kinds[i] = solid[i] ? 0 : LOST;
+  }
+  const pieces: Piece[] = [];
+  /** The side of the largest block of one kind that ends at each square of this row and, until overwritten, the last. */
+  const blocks = new Uint8Array(wide);
+  for (let i = 0, corner = 0; i < kinds.length; i++) {
+    const col = i % wide;
+    const above = blocks[col]!;
+    const kind = kinds[i]!;
+    const alike = kind !== 0 && col > 0 && i >= wide && kinds[i - 1] === kind && kinds[i - wide] === kind;
+    blocks[col] = kind === 0 ? 0 : alike ? Math.min(above, blocks[col - 1]!, corner, LEAST) + 1 : 1;
+    corner = above;
+    if (blocks[col]! >= LEAST) pieces.push(takePiece(grid, plan, solid, kinds, i));
+  }
+  return pieces;
+}
+
+/** Takes the piece that holds a square out of `kinds`. */
+function takePiece(grid: Grid, plan: Uint16Array, solid: Uint8Array, kinds: Uint8Array, first: number): Piece {
+  const { x1, y1, side, wide } = grid;
+  const kind = kinds[first]!;
+  const touched = new Set<number>();
+  const box = { x1: Infinity, y1: Infinity, x2: -Infinity, y2: -Infinity };
+  let [open, closed] = [0, 0];
+  const left = [first];
+  kinds[first] = 0;
+  for (let at = left.pop(); at !== undefined; at = left.pop()) {
+    const [col, row] = [at % wide, Math.floor(at / wide)];
+    box.x1 = Math.min(box.x1, x1 + col * side);
+    box.y1 = Math.min(box.y1, y1 + row * side);
+    box.x2 = Math.max(box.x2, x1 + (col + 1) * side);
+    box.y2 = Math.max(box.y2, y1 + (row + 1) * side);
+    touched.add(plan[at]!);
+    for (const next of [at - wide, at + wide, col > 0 ? at - 1 : -1, col < wide - 1 ? at + 1 : -1]) {
+      if (next < 0 || next >= plan.length) continue;
+      if (kinds[next] === kind) {
+        kinds[next] = 0;
+        left.push(next);
+      } else if (plan[next] !== OPEN) {
+        closed++;
+        touched.add(plan[next]!);
+      } else if (!solid[next]) open++;
+    }
+  }
+  const copies = [...touched].filter((what) => what !== OPEN && what < JOINT).sort((a, b) => a - b);
+  return { kind, box, copies, rail: touched.has(RAIL), open, closed };
+}
+
+// The findings
+
+/** A mill leaves a fillet in an inside corner, open along its arc. What it can't enter is solid up to its mouth. */
+const isFillet = ({ open, closed }: Piece) => 2 * open > closed;
+
+function tellBlocked(out: Findings, pieces: readonly Piece[], copies: readonly Copy[], settings: PanelSettings): void {
+  const blocked = pieces.filter((piece) => piece.kind === BLOCKED && !isFillet(piece));
+  const slots: { at: Point; drawn: Point; boards: number[] }[] = [];
+  const gaps: string[] = [];
+  for (const { box, copies: touched } of blocked) {
+    const at = centreOf(box);
+    const owner = copies.findIndex((copy) => holds(copy.box, box));
+    if (owner < 0) {
+      gaps.push(
+        `${touched.length > 1 ? `between ${boardNames(touched)}` : `beside ${boardNames(touched)}`}, at ${placeWords(at)}`,
+      );
+      continue;
+    }
+    const { centre, angle } = copies[owner]!;
+    const drawn = turned([at[0] - centre[0], at[1] - centre[1]], (360 - angle) % 360);
+    const known = slots.find((slot) => distance(slot.drawn, drawn) < LEAST * SIDE);
+    if (known) known.boards.push(owner + 1);
+    else slots.push({ at, drawn, boards: [owner + 1] });
+  }
+  const { millRadius } = settings;
+  const cause =
+    millRadius > 0
+      ? ` The mill radius of ${mm(millRadius)} closes what is narrower than ${mm(2 * millRadius)}: set it to 0.`
+      : "";
+  if (slots.length > 0) {
+    const places = slots.map(({ at, boards }) => `${placeWords(at)} (${boardNames(boards)})`);
+    out.add(
+      "F-outline",
+      `Slots closed · ${slots.length}`,
+      `The panel is solid where the board has a slot, at ${firstOf(places, 8)}.${cause}`,
+    );
+  }
+  if (gaps.length > 0) out.add("F-outline", "Boards joined", `The panel is solid ${firstOf(gaps, 8)}.${cause}`);
+}
+
+function tellLost(out: Findings, pieces: readonly Piece[]): void {
+  const places = pieces
+    .filter(({ kind }) => kind === LOST)
+    .map(({ box, copies }) => `${placeWords(centreOf(box))} (${boardNames(copies)})`);
+  if (places.length > 0)
+    out.add("F-outline", "Boards cut into", `The panel is open where the board is solid, at ${firstOf(places, 8)}.`);
+}
+
+const placeWords = ([x, y]: Point) => `${figure(x, 1)}, ${figure(y, 1)}`;
+
+/** The squares at its edge may reach over it. */
+const holds = (outer: Box, inner: Box) =>
+  inner.x1 > outer.x1 - SIDE && inner.y1 > outer.y1 - SIDE && inner.x2 < outer.x2 + SIDE && inner.y2 < outer.y2 + SIDE;
