@@ -135,6 +135,17 @@ export function circlePoints([x, y]: readonly [x: number, y: number], radius: nu
   });
 }
 
+/** A cubic Bézier curve as a polyline of 32 pieces. */
+function bezier(control: Point[]): Point[] {
+  const [a, b, c, d] = control;
+  if (!a || !b || !c || !d) return control;
+  return Array.from({ length: 33 }, (_, i) => {
+    const [t, u] = [i / 32, 1 - i / 32];
+    const at = (axis: 0 | 1) => u ** 3 * a[axis] + 3 * u * t * (u * b[axis] + t * c[axis]) + t ** 3 * d[axis];
+    return [at(0), at(1)];
+  });
+}
+
 /** The polyline of an item with a start, a mid and an end. */
 function arcOf(item: CstList): Point[] {
   return arcThrough(pointIn(item, "start"), pointIn(item, "mid"), pointIn(item, "end"));
@@ -171,7 +182,7 @@ export function shapeChords(item: CstList): Chord[] {
     case "poly":
       return chain(ptsOf(child(item, "pts")), false, true);
     case "curve":
-      return chain(ptsOf(child(item, "pts")), true);
+      return chain(bezier(ptsOf(child(item, "pts"))), true);
     default:
       return [];
   }

@@ -36,8 +36,8 @@ test("the outline is what the board and then its footprints draw on Edge.Cuts", 
     ),
   );
   expect(drawn.box).toEqual({ x1: -1, y1: 0, x2: 10, y2: 10 });
-  expect(drawn.chords).toHaveLength(4 + 72 + 36 + 2 + 3 + 3 + 1);
-  expect(drawn.chords.filter(({ arc }) => arc)).toHaveLength(72 + 36 + 2 + 3);
+  expect(drawn.chords).toHaveLength(4 + 72 + 36 + 2 + 3 + 32 + 1);
+  expect(drawn.chords.filter(({ arc }) => arc)).toHaveLength(72 + 36 + 2 + 32);
   expect(drawn.chords.at(-1)).toEqual({ a: [10, 10], b: [10, 8], arc: false });
   expect(boardOutline(board())).toEqual({ chords: [], box: null });
 });
