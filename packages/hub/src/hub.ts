@@ -60,6 +60,7 @@ import type {
   SendOptions,
 } from "./hub/types.js";
 import { type Services, servicesOf } from "./hub/wirings.js";
+import { Writers } from "./hub/writers.js";
 import { KicadLink } from "./kicad/api/link.js";
 import { keepChecksIn } from "./kicad/checks.js";
 import { kicadCliVersion } from "./kicad/cli.js";
@@ -138,6 +139,8 @@ export class Hub {
 
   /** By root folder: its real path. */
   readonly realRoots = new Map<string, string>();
+  /** Who wrote each project's files last. */
+  readonly writers = new Writers();
   /** By chat: the versions that the design tools made in the running turn, by commit; the last history failure told. */
   readonly ownSteps = new Map<string, Map<string, OwnStep>>();
   readonly historyErrors = new Map<string, string>();
@@ -446,6 +449,9 @@ export class Hub {
 
   preToolHook(threadId: string, payload: unknown) {
     return gate.preToolHook(this, threadId, payload);
+  }
+  beforeTool(threadId: string, payload: unknown) {
+    return gate.beforeTool(this, threadId, payload);
   }
   toolHook(threadId: string, payload: unknown) {
     return gate.toolHook(this, threadId, payload);

@@ -2,6 +2,7 @@
 // order files; and whether what a chat turn did to the design still stands.
 import { Copies } from "./copies.js";
 import type { ChangeOp, DocChange, DocSource, FabOutput, HubEvent } from "./events.js";
+import { unique } from "./lists.js";
 import {
   type BriefCard,
   type ById,
@@ -13,6 +14,7 @@ import {
   noBrief,
   noLayout,
   noSim,
+  ownFiles,
   type ProjectState,
   type SimCard,
   type ThreadState,
@@ -300,6 +302,13 @@ export function undoneBy(project: ProjectState, before: string, after: string): 
   return redone ? null : { redo: { commit: undo.before, after: undo.after } };
 }
 
+/** The files that a turn wrote, each once. */
+export function filesOfTurn({ turns, steps }: ThreadState, turnId: string): string[] {
+  const commits = new Set(entryOf(turns, turnId)?.steps);
+  const own = steps.filter(({ commit }) => commits.has(commit));
+  return unique(own.flatMap((step) => ownFiles(step).map(({ path }) => path)));
+}
+
 export interface TurnPlace {
   place: "in-place" | "undone";
   redo: Redo | null;
@@ -317,7 +326,7 @@ export function turnPlace(
 ): TurnPlace | null {
   const turn = entryOf(thread.turns, turnId);
   const end = turn?.steps.at(-1);
-  if (!turn?.base || !end) return null;
+  if (!turn?.base || !end || filesOfTurn(thread, turnId).length === 0) return null;
   const undone = undoneBy(project, turn.base, end);
   if (undone) return { place: "undone", redo: undone.redo };
 

@@ -372,6 +372,16 @@ export interface Step {
   /** What changed since `parent`. */
   files: readonly FileChange[];
   tree: string;
+  /** Those of the files that somebody else than the chat wrote. Absent for none, and in logs from before this was told. */
+  others?: readonly OthersFile[];
+}
+
+export interface OthersFile {
+  path: string;
+  /** The other chat; null: the person, in KiCad or elsewhere. */
+  by: string | null;
+  /** The chat wrote it as well. */
+  too?: true;
 }
 
 export type BeforeAfter = readonly [before: number, after: number];

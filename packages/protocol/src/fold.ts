@@ -301,11 +301,11 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
         }),
       );
     case "DesignApplied": {
-      const { label, before, after } = event;
+      const { label, before, after, files } = event;
       if (!before) return state;
       return inProject(event.projectId, (project) => ({
         ...project,
-        applies: copies.added(project.applies, { label, before, ...(after && { after }), at }),
+        applies: copies.added(project.applies, { label, before, ...(after && { after }), files, at }),
       }));
     }
     case "PartMade":
@@ -334,7 +334,7 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
       if (!before) return state;
       return inProject(event.projectId, (project) => ({
         ...project,
-        swaps: copies.added(project.swaps, { ref: swap.ref, to: swap.to, before, ...(after && { after }), at }),
+        swaps: copies.added(project.swaps, { ref: swap.ref, to: swap.to, before, ...(after && { after }), files, at }),
       }));
     }
 

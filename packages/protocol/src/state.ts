@@ -38,6 +38,7 @@ export type {
   FabOutput,
   FileChange,
   MessageContext,
+  OthersFile,
   PointTarget,
   Step,
   ThreadAnchor,
@@ -142,6 +143,7 @@ export interface ProjectSwap {
   to: string;
   before: string;
   after?: string;
+  files: readonly string[];
   at: number;
 }
 
@@ -149,8 +151,13 @@ export interface ProjectApply {
   label: string;
   before: string;
   after?: string;
+  files: readonly string[];
   at: number;
 }
+
+/** The files of a step that its chat wrote. */
+export const ownFiles = ({ files, others = [] }: Step): readonly FileChange[] =>
+  files.filter(({ path }) => !others.some((other) => other.path === path && !other.too));
 
 /** What the state knows of a project's document, whichever it is. */
 export interface DocCard {

@@ -154,10 +154,11 @@ describe("a chat's fabrication card", () => {
 });
 
 describe("where a turn's changes stand", () => {
-  const step = (commit: string, tree: string): EventBody => ({
+  const files = [{ status: "M", path: "a.kicad_sch" }] as const;
+  const step = (commit: string, tree: string, more: object = {}): EventBody => ({
     type: "StepRecorded",
     ...chat,
-    step: { commit, parent: null, toolId: null, files: [], tree },
+    step: { commit, parent: null, toolId: null, files, tree, ...more },
   });
   const turn = (tree?: string): EventBody[] => [
     { type: "TurnStarted", ...chat, turnId: "t" },
@@ -182,6 +183,11 @@ describe("where a turn's changes stand", () => {
 
   test.each([
     ["a turn without a step", [{ type: "TurnStarted", ...chat, turnId: "t" } as const], null],
+    [
+      "a turn in which only others changed the design",
+      [...turn().slice(0, 2), step("c1", "tree1", { others: [{ path: "a.kicad_sch", by: null }] })],
+      null,
+    ],
     ["just done", turn("tree0"), inPlace],
     ["undone", [...turn("tree0"), undo], undone],
     ["undone, the result not recorded", [...turn("tree0"), { ...undo, after: null }], { place: "undone", redo: null }],

@@ -6,6 +6,7 @@ export { copyTargets, optionValue, pathish, type ShellOptions } from "./gate/com
 export {
   type HistoryPlace,
   historyHit,
+  namedFiles,
   planHit,
   privateHistory,
   reviewHit,

@@ -83,6 +83,9 @@ export const writeCheck = new AsyncLocalStorage<
   (root: string, paths: string[], writes: readonly FileWrite[]) => void
 >();
 
+/** Told of every write made within its context as soon as the files are in place. */
+export const writeWitness = new AsyncLocalStorage<(root: string, paths: string[]) => Promise<void>>();
+
 interface Planned {
   write: FileWrite;
   path: string;
@@ -137,6 +140,10 @@ export async function writeFiles(
     throw left.length > 0 ? new PartialWriteError(error, left) : error;
   }
 
+  await writeWitness.getStore()?.(
+    root,
+    writes.map((write) => write.path),
+  );
   for (const step of steps) if (step.did === "replaced") await forget(step.file, step.old, trash).catch(() => {});
   return { trash: trash.folder };
 }

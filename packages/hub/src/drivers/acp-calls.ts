@@ -35,8 +35,14 @@ export class AcpCalls {
     const events: DriverEvent[] = [];
     if (!call.started && !(this.announcesEarly && call.fields.status === "pending")) {
       call.started = true;
-      const { tool, input } = described(call.fields);
-      events.push({ type: "tool.start", toolId, name: call.own ? `vesk_${call.own}` : tool, input });
+      const { own } = call;
+      const told = described(call.fields);
+      const { tool: name, input } = told;
+      events.push({
+        type: "tool.start",
+        toolId,
+        ...(own ? { name: `vesk_${own}`, input } : { name, input, call: told }),
+      });
     }
     if (status !== "completed" && status !== "failed") return events;
     this.open.delete(toolId);
@@ -71,7 +77,9 @@ function described(fields: Json): GateCall {
   const wrapped = wrappedCall(fields);
   // Where a patch moves a file to, Codex says only in the diff.
   const places = [...listOf(locations), ...listOf(content)].map(recordOf);
+  const callId = filled(fields.toolCallId);
   return {
+    ...(callId !== undefined && { callId }),
     tool: filled(title) ?? filled(kind) ?? "tool",
     kind: wrapped ? "other" : (filled(kind) ?? null),
     input: (wrapped ? wrapped.arguments : rawInput) ?? null,

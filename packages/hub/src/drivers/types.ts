@@ -56,6 +56,8 @@ export interface TurnOptions {
 
 /** A tool call that a program of the Agent Client Protocol asks permission for. */
 export interface GateCall {
+  /** By which its end is told. */
+  callId?: string;
   tool: string;
   kind: string | null;
   input: unknown;
@@ -69,7 +71,8 @@ export type DriverEvent =
   /** A piece of the reply as it streams; the whole comes as "text". */
   | { type: "text.delta"; text: string }
   | { type: "text"; text: string }
-  | { type: "tool.start"; toolId: string; name: string; input: unknown }
+  /** `call`: what a program did that need not have asked permission. */
+  | { type: "tool.start"; toolId: string; name: string; input: unknown; call?: GateCall }
   /** `reason`: why it failed, on one line. */
   | { type: "tool.end"; toolId: string; ok: boolean; reason?: string }
   | { type: "todos"; change: TodoChange }

@@ -22,7 +22,7 @@ import { heldBeforeWriting, waitsForKicad } from "./held.js";
 import * as pipelines from "./pipelines.js";
 import { fabOf, layoutRecord, libraryIndex, needKicad } from "./services.js";
 import { boardChecks, changeThroughKicad, keepUnsaved, ownStep } from "./steps.js";
-import type { Kept, PcbOutcome, SchEdit, SchOutcome, Written } from "./types.js";
+import type { Kept, PcbOutcome, SchEdit, SchOutcome } from "./types.js";
 
 export { createProject } from "./edits/project.js";
 export { fits, routable } from "./edits/questions.js";
@@ -66,9 +66,10 @@ export async function schStep(hub: Hub, projectId: string, edit: SchEdit): Promi
     return unkept(outcome);
   }
 
-  const { result, kicad, kept, written } = await changeThroughKicad(
+  const { result, kicad, kept } = await changeThroughKicad(
     hub,
     projectId,
+    threadId,
     await heldBeforeWriting(hub, projectId),
     (openInKicad, heldNow, board) =>
       pipelines.editSchematic({ ...input, root, openInKicad, heldNow, ...(board && { board }) }),
@@ -87,7 +88,7 @@ export async function schStep(hub: Hub, projectId: string, edit: SchEdit): Promi
     summary,
     ...(counts && { checked: true, counts }),
   });
-  const saved = await recordEdit(hub, projectId, threadId, { kept, pcb, summary, written });
+  const saved = await recordEdit(hub, projectId, threadId, { kept, pcb, summary });
   return { outcome: { ...result, summary, ...(saved !== undefined && { saved }) }, kept };
 }
 
@@ -189,12 +190,13 @@ export async function pcbStep(hub: Hub, projectId: string, call: CheckedPcbCall)
   const notes = [...regions.notes, ...routes.notes];
 
   const { pcb } = facts.design;
-  const { result, kicad, kept, written } =
+  const { result, kicad, kept } =
     draft || !apply
-      ? { result: await pipelines.changeBoard({ ...input, ops }), kicad: null, kept: null, written: undefined }
+      ? { result: await pipelines.changeBoard({ ...input, ops }), kicad: null, kept: null }
       : await changeThroughKicad(
           hub,
           projectId,
+          threadId,
           held,
           (_held, heldNow, board) => pipelines.changeBoard({ ...input, ops, heldNow, ...(board && { board }) }),
           (outcome) => (outcome.ok && outcome.applied ? outcome.files : []),
@@ -227,7 +229,6 @@ export async function pcbStep(hub: Hub, projectId: string, call: CheckedPcbCall)
     kept,
     pcb,
     summary,
-    written,
     facts: told,
     counts: step.counts ?? null,
   });
@@ -309,15 +310,14 @@ async function recordEdit(
     kept: string | null;
     pcb: string | null;
     summary: readonly string[];
-    written: Written | undefined;
     facts?: readonly string[];
     counts?: BoardCheckCounts | null;
   },
 ): Promise<string | undefined> {
-  const { kept, pcb, summary, written, facts = [], counts = null } = edit;
+  const { kept, pcb, summary, facts = [], counts = null } = edit;
   if (threadId !== null && entryOf(hub.state.threads, threadId)) {
     if (kept !== null && pcb !== null) await keepUnsaved(hub, projectId, threadId, kept, pcb);
-    return ownStep(hub, threadId, facts, counts, written);
+    return ownStep(hub, threadId, facts, counts);
   }
   await hub
     .history(projectId)

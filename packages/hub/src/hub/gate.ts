@@ -3,6 +3,7 @@
 
 import { accessSync, constants } from "node:fs";
 import { basename, dirname, join, posix, resolve } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import { isText, recordOf } from "@gavrovesk/protocol/json";
 import { blockedTool } from "@gavrovesk/protocol/recorded";
 import { entryOf, type ProjectState, type Step } from "@gavrovesk/protocol/state";
@@ -13,6 +14,7 @@ import {
   dialectsFor,
   type HistoryPlace,
   historyHit,
+  namedFiles,
   namedPaths,
   planHit,
   privateHistory,
@@ -77,7 +79,7 @@ const READ_TOOLS = new RegExp(
 /** Answers an agent program before it uses a tool; null lets it. Waits for nothing. */
 export function preToolHook(hub: Hub, threadId: string, payload: unknown): HookAnswer | null {
   alive(hub, threadId);
-  const { tool_name, tool_input } = recordOf(payload);
+  const { tool_name, tool_input, tool_use_id } = recordOf(payload);
   const tool = isText(tool_name) ? tool_name : "";
   const input = recordOf(tool_input);
   let writes: string[] = [];
@@ -85,7 +87,8 @@ export function preToolHook(hub: Hub, threadId: string, payload: unknown): HookA
   if (SHELL_TOOLS.includes(tool)) command = commandText(input.command);
   else if (EDIT_TOOLS.includes(tool)) writes = [input.file_path, input.notebook_path].filter(isText);
   else if (!READ_TOOLS.test(tool)) ({ writes, command } = toolWrites(tool, input, inProjectOf(hub, threadId)));
-  const refusal = gateDecision(hub, threadId, writes, command, [tool === "PowerShell" ? "powershell" : "sh"]);
+  const dialects: Dialect[] = [tool === "PowerShell" ? "powershell" : "sh"];
+  const refusal = gateDecision(hub, threadId, { writes, command, dialects, callId: textOrNull(tool_use_id) });
   return (
     refusal && {
       hookSpecificOutput: {
@@ -97,9 +100,31 @@ export function preToolHook(hub: Hub, threadId: string, payload: unknown): HookA
   );
 }
 
+/** The same for the program, which then goes on to write: what happened before is recorded first. */
+export async function beforeTool(hub: Hub, threadId: string, payload: unknown): Promise<HookAnswer | null> {
+  const refusal = preToolHook(hub, threadId, payload);
+  if (!refusal) await beforeHandEdit(hub, threadId, textOrNull(recordOf(payload).tool_use_id));
+  return refusal;
+}
+
+const textOrNull = (value: unknown): string | null => (isText(value) ? value : null);
+
 /** The reason to refuse a tool call that a program of the Agent Client Protocol asks permission for, or null. */
 export function gateAcp(hub: Hub, threadId: string, call: GateCall): string | null {
-  const { tool, kind, paths } = call;
+  const refusal = gateDecision(hub, threadId, acpCall(hub, threadId, call));
+  if (!refusal) return null;
+  hub.commit({
+    type: "GateNotice",
+    threadId,
+    kind: "refused",
+    text: blockedTool(call.tool, refusal.notice),
+    files: [],
+  });
+  return refusal.reason;
+}
+
+function acpCall(hub: Hub, threadId: string, call: GateCall): OwnCall {
+  const { callId = null, tool, kind, paths } = call;
   const input = recordOf(call.input);
   const other = kind === null || kind === "other";
   const changes = ["edit", "delete", "move"].includes(kind ?? "") || (other && carriesContent(input));
@@ -107,35 +132,38 @@ export function gateAcp(hub: Hub, threadId: string, call: GateCall): string | nu
   const inProject = inProjectOf(hub, threadId);
   // a title of several words is no tool's name
   const named = other && !/\s/.test(tool) ? toolWrites(tool, input, inProject) : { writes: [], command: given };
-  const command = kind === "execute" ? (given ?? tool) : other ? named.command : null;
-  // a list of words is quoted for sh, whichever shell the program would use
-  const dialects: Dialect[] = Array.isArray(input.command) ? ["sh"] : dialectsFor(tool);
-  const writes = changes ? [...paths, ...namedPaths(input, inProject)] : named.writes;
-  const refusal = gateDecision(hub, threadId, writes, command, dialects);
-  if (!refusal) return null;
-  hub.commit({
-    type: "GateNotice",
-    threadId,
-    kind: "refused",
-    text: blockedTool(tool, refusal.notice),
-    files: [],
-  });
-  return refusal.reason;
+  return {
+    callId,
+    writes: changes ? [...paths, ...namedPaths(input, inProject)] : named.writes,
+    command: kind === "execute" ? (given ?? tool) : other ? named.command : null,
+    // a list of words is quoted for sh, whichever shell the program would use
+    dialects: Array.isArray(input.command) ? ["sh"] : dialectsFor(tool),
+  };
+}
+
+/** A call of a tool that is the agent program's own, or another server's. */
+interface OwnCall {
+  callId: string | null;
+  writes: readonly string[];
+  command: string | null;
+  dialects: readonly Dialect[];
+}
+
+/** What a call would write, as far as it tells. */
+function readCall(hub: Hub, { root }: ProjectState, { writes, command, dialects }: OwnCall) {
+  const inProject = withinHost(remembered(within(hub, root)));
+  const shell = command === null ? null : shellWritesIn(command, dialects, projectFiles(root));
+  return { inProject, shell, names: namedFiles(writes, shell, inProject) };
 }
 
 /** Whether a hand edit or shell command is refused in the chat's mode. */
-export function gateDecision(
-  hub: Hub,
-  threadId: string,
-  writes: readonly string[],
-  command: string | null,
-  dialects: readonly Dialect[] = ["sh"],
-): GateRefusal | null {
+function gateDecision(hub: Hub, threadId: string, call: OwnCall): GateRefusal | null {
   const thread = entryOf(hub.state.threads, threadId);
   const project = thread && entryOf(hub.state.projects, thread.projectId);
   if (!project) return null;
-  const inProject = withinHost(remembered(within(hub, project.root)));
-  const shell = command === null ? null : shellWritesIn(command, dialects, projectFiles(project.root));
+  const { writes, callId } = call;
+  const { inProject, shell, names } = readCall(hub, project, call);
+  if (callId !== null && names) hub.writers.announced(threadId, callId, names);
 
   const places = historyPlaces(hub, project, inProject);
   const history = historyHit(writes, shell, places);
@@ -159,6 +187,30 @@ export function gateDecision(
     reason: `This chat is in Staged mode: design files change only through Vesk's tools, which put your changes in a draft the person reviews and approves. Use ${veskToolFor(what)} instead of ${what}. Reading files and running checks are allowed.`,
     notice: "In Staged mode, design files can only be changed with Vesk tools.",
   };
+}
+
+/** A program is kept waiting for this long at most: it takes a hook that doesn't answer for a refusal. */
+const BEFORE_MS = 10_000;
+
+/**
+ * Records what happened before an agent writes a file by hand as a version of its own: else a save of the person's
+ * would pass for the agent's work.
+ */
+export async function beforeHandEdit(hub: Hub, threadId: string, callId: string | null): Promise<void> {
+  if (callId === null || !hub.writers.isAnnounced(threadId, callId)) return;
+  const recorded = snapshot(hub, threadId, null).then(() => !hub.historyErrors.has(threadId));
+  if (await Promise.race([recorded, wait(BEFORE_MS, false, { ref: false })])) hub.writers.begins(threadId, callId);
+}
+
+/** A call that its program began without asking: nobody could look before. */
+export function unaskedCall(hub: Hub, threadId: string, call: GateCall): void {
+  const { callId } = call;
+  const project = entryOf(hub.state.projects, entryOf(hub.state.threads, threadId)?.projectId ?? "");
+  if (!project || !callId || hub.writers.isAnnounced(threadId, callId)) return;
+  const { names } = readCall(hub, project, acpCall(hub, threadId, call));
+  if (!names) return;
+  hub.writers.announced(threadId, callId, names);
+  hub.writers.begins(threadId, callId);
 }
 
 /** Where versions of the project's design lie: in its private history, the person's own repository, or both. */
@@ -244,6 +296,7 @@ export async function toolHook(hub: Hub, threadId: string, payload: unknown): Pr
   const toolId = isText(tool_use_id) ? tool_use_id : null;
   if (toolId !== null) hub.live.get(threadId)?.hooked.add(toolId);
   const step = await snapshot(hub, threadId, toolId, true);
+  if (toolId !== null) hub.writers.ended(threadId, toolId);
   const project = entryOf(hub.state.projects, entryOf(hub.state.threads, threadId)?.projectId ?? "");
   return step && project ? repairRequest(project, step) : null;
 }

@@ -14,7 +14,7 @@ import { draftChanged } from "./drafts/record.js";
 import { mayWrite, PLAN_REFUSALS } from "./gate.js";
 import { kicadHolds } from "./held/files.js";
 import * as pipelines from "./pipelines.js";
-import { changeThroughKicad, ownStep } from "./steps.js";
+import { ownStep } from "./steps.js";
 import type { MadeFiles } from "./types.js";
 
 export { applyDesign } from "./parts/apply.js";
@@ -115,17 +115,13 @@ async function save(
 
   const made = typeof part.spec.footprint !== "string";
   const summary = [`saved ${symbol}${made ? ` and ${footprint}` : ""} to the project library`];
-  const write = async () => {
-    await writeFiles(root, writes);
-    return files;
-  };
   if (draft) {
-    await write();
+    await writeFiles(root, writes);
     await draftChanged(hub, threadId, draft, { kind: "part", partId, overwrite }, summary);
   } else {
-    const { written } = await changeThroughKicad(hub, projectId, [], write, (wrote) => wrote);
+    await hub.writers.noting(threadId, root, () => writeFiles(root, writes));
     hub.commit({ type: "DesignEdited", projectId, threadId, files, summary });
-    await ownStep(hub, threadId, [], null, written);
+    await ownStep(hub, threadId, [], null);
     hub.services.library.made?.outdate();
   }
 

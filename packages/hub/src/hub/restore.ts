@@ -4,6 +4,7 @@ import { existsSync } from "node:fs";
 import { cp, mkdir, rename, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { BoardCheckCounts, FileChange } from "@gavrovesk/protocol/events";
+import { unique } from "@gavrovesk/protocol/lists";
 import { entryOf, type ProjectState, type ThreadState } from "@gavrovesk/protocol/state";
 import { messageOf } from "@gavrovesk/protocol/text";
 import type { RestoreResult } from "@gavrovesk/protocol/wire/design";
@@ -12,7 +13,7 @@ import { planRestore, type RestorePlan } from "../design/restore.js";
 import type { EditorBoard } from "../design/types.js";
 import { inside, PartialWriteError, writeFiles } from "../design/write.js";
 import { codeOf, readOrNull } from "../files.js";
-import { briefChain, type DesignHistory, isCommitId, layoutChain, projectChain } from "../history.js";
+import { briefChain, isCommitId, layoutChain, projectChain } from "../history.js";
 import type { Hub } from "../hub.js";
 import { requireProject, requireThread, runningChat, shortId } from "./core.js";
 import { followBoard } from "./edits/follow.js";
@@ -20,7 +21,8 @@ import { mayWrite, PLAN_REFUSALS, PLAN_WRITES } from "./gate.js";
 import { kicadHolds } from "./held/files.js";
 import { heldBeforeWriting } from "./held.js";
 import { changeThroughKicad, rememberOwn, snapshot, someFiles, versionIn } from "./steps.js";
-import type { FolderOutcome, OwnRestoreResult, RestoreRequest } from "./types.js";
+import type { KicadOutcome, OwnRestoreResult, RestoreRequest } from "./types.js";
+import { changeBetween } from "./writers.js";
 
 // By the person
 
@@ -55,12 +57,13 @@ async function restoreThroughKicad(
   projectId: string,
   to: string,
   request: RestoreRequest,
-): Promise<FolderOutcome<RestoreResult>> {
+): Promise<KicadOutcome<RestoreResult>> {
   const all = await heldBeforeWriting(hub, projectId);
   let unrecorded: UnrecordedRestore | null = null;
   const outcome = await changeThroughKicad(
     hub,
     projectId,
+    request.step ? (request.threadId ?? null) : null,
     all,
     async (held, _heldNow, board): Promise<RestoreResult> => {
       const viaKicad = all.filter((file) => !held.includes(file));
@@ -118,10 +121,13 @@ export async function restoreNow(
   const chain = projectChain(projectId);
   await history.capture(chain, null, "before restore");
   let before = await history.head(chain);
-  const only = request.after === undefined ? null : await changeOnly(history, to, before, request, viaKicad, board);
+  const change =
+    request.after === undefined ? null : await changeOnly(hub, projectId, to, before, request, viaKicad, board);
+  const left = change && change.left.length > 0 ? { left: change.left } : {};
   const base = before ?? (await history.emptyTree());
-  const plan = await planRestore(history, root, base, to, { chain, ...(only && { only }) });
-  if (plan.writes.length === 0 && plan.renames.length === 0) return { ok: true, files: [], before, after: before };
+  const plan = await planRestore(history, root, base, to, { chain, ...(change && { only: change.files }) });
+  if (plan.writes.length === 0 && plan.renames.length === 0)
+    return { ok: true, files: [], before, after: before, ...left };
 
   const touched = [...plan.writes.map(({ path }) => path), ...plan.renames.map((renamed) => renamed.to)];
   const held = (await kicadHolds(hub, projectId, touched)).filter((file) => !viaKicad.includes(file));
@@ -166,7 +172,7 @@ export async function restoreNow(
   }
   await record(after, plan.files);
   if (plan.files.some(({ path }) => path.endsWith(".kicad_pcb"))) await followBoard(hub, projectId).catch(() => {});
-  return { ok: true, files: plan.files, before, after };
+  return { ok: true, files: plan.files, before, after, ...left };
 }
 
 /** Those of a plan's files that were to be written under these names. */
@@ -174,32 +180,48 @@ export const filesOf = ({ files, writes }: RestorePlan, names: readonly string[]
   files.filter((_, i) => names.includes(writes[i]!.path));
 
 /**
- * The files of the one change, from `to` to `after`, that is to be taken out of the design at `before`. Fails when one
- * of them has changed since.
+ * The files that the one change, from `to` to `after`, wrote and that are to be taken out of the design at `before`; and
+ * those that others wrote meanwhile, which are left alone. Fails when others wrote one of the change's own files, then
+ * or since.
  */
 async function changeOnly(
-  history: DesignHistory,
+  hub: Hub,
+  projectId: string,
   to: string,
   before: string | null,
   { after, undo, step }: RestoreRequest,
   viaKicad: readonly string[],
   board: EditorBoard | null,
-): Promise<ReadonlySet<string>> {
+): Promise<{ files: ReadonlySet<string>; left: readonly string[] }> {
   const SUBMODULE = "160000";
+  const history = hub.history(projectId);
   const changes = await history.diffRaw(to, after!);
-  const files = changes
+  const differing = changes
     .filter(({ oldMode, newMode }) => oldMode !== SUBMODULE && newMode !== SUBMODULE)
     .map(({ path }) => path);
+  const extent = changeBetween(hub, projectId, to, after!);
+  const files = differing.filter((path) => extent?.files.has(path) ?? true);
+  const refusal = undo ? "Not undone" : "Not redone";
+  const shared = (extent?.others ?? []).filter(({ path }) => files.includes(path));
+  if (shared.length > 0) {
+    const names = unique(
+      shared.map(({ by }) => (by === null ? "somebody else" : `chat “${requireThread(hub, by).title}”`)),
+    );
+    throw new Error(
+      `${refusal}. Also changed by ${names.join(" and ")}: ${someFiles(unique(shared.map(({ path }) => path)))}`,
+    );
+  }
+
   const moved = before && new Set((await history.diffRaw(after!, before)).map(({ path }) => path));
   const since = files.filter((path) => !moved || moved.has(path));
   const pcb = files.find((path) => viaKicad.includes(path) && !since.includes(path));
   if (pcb !== undefined && board && (await board.read()).unsaved) since.push(pcb);
-  if (since.length === 0) return new Set(files);
+  if (since.length === 0) return { files: new Set(files), left: differing.filter((path) => !files.includes(path)) };
   if (step)
     throw new Error(
       `Not done: ${someFiles(since)} changed since that version (unsaved work in KiCad, or a save), and restoring would lose that.`,
     );
-  throw new Error(`${undo ? "Not undone" : "Not redone"}. Changed since: ${someFiles(since)}`);
+  throw new Error(`${refusal}. Changed since: ${someFiles(since)}`);
 }
 
 // By an agent
@@ -246,18 +268,18 @@ async function restoreTurn(hub: Hub, thread: ThreadState, to: string): Promise<O
   const last = later.at(-1);
   if (last === undefined) return { ok: true, saved: target.slice(0, 7), facts: ["Already at that version.", ...facts] };
 
-  let outcome: FolderOutcome<RestoreResult>;
+  let outcome: KicadOutcome<RestoreResult>;
   try {
     outcome = await restoreThroughKicad(hub, projectId, target, { after: last, step: true, threadId });
   } catch (error) {
     return refused(messageOf(error));
   }
-  const { result, kicad, written } = outcome;
+  const { result, kicad } = outcome;
   if (!result.ok)
     return refused(`Not done: KiCad holds ${result.openInKicad.join(", ")} and can't reload it. Nothing was written.`);
   hub.walk().forget(projectId);
   const step = await snapshot(hub, threadId, null, false, counts);
-  if (step) await rememberOwn(hub, threadId, step, { facts, counts }, written);
+  if (step) rememberOwn(hub, threadId, step, { facts, counts });
   return { ok: true, saved: step?.commit.slice(0, 7), facts: kicad === null ? facts : [...facts, kicad] };
 }
 

@@ -3,7 +3,7 @@
 import { readFile, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { turnPlace } from "@gavrovesk/protocol/documents";
-import type { BoardCheckCounts } from "@gavrovesk/protocol/events";
+import type { BoardCheckCounts, OthersFile } from "@gavrovesk/protocol/events";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import { veskToolName } from "@gavrovesk/protocol/progress";
 import { CHANGED_OUTSIDE } from "@gavrovesk/protocol/recorded";
@@ -18,7 +18,7 @@ import { listSchematics } from "../kicad/designs.js";
 import { commitOrKeep, quiet, requireProject, requireThread } from "./core.js";
 import { AS_HELD, throughKicad } from "./held/editor.js";
 import { itemChanges } from "./texts.js";
-import type { DesignChanges, FolderOutcome, OwnStep, ThroughKicad, Written } from "./types.js";
+import type { DesignChanges, KicadOutcome, OwnStep, ThroughKicad } from "./types.js";
 
 // Recording
 
@@ -34,9 +34,9 @@ export async function snapshot(
   if (!thread || !entryOf(hub.state.projects, thread.projectId)) return null;
   const { projectId, mode } = thread;
   if (byTool && quiet(hub, thread)) return null;
-  let step: Step | null;
+  let captured: Step | null;
   try {
-    step = await hub.history(projectId).capture(threadChain(threadId), toolId);
+    captured = await hub.history(projectId).capture(threadChain(threadId), toolId);
   } catch (error) {
     console.error(`Recording the design for chat ${threadId} failed:`, error);
     const message = messageOf(error);
@@ -47,13 +47,19 @@ export async function snapshot(
     return null;
   }
   hub.historyErrors.delete(threadId);
-  if (!step) return null;
+  if (!captured) return null;
+  const others = await hub.writers.others(threadId, requireProject(hub, projectId).root, captured.files);
+  const step = withOthers(captured, others);
   commitOrKeep(hub, { type: "StepRecorded", threadId, step, ...(counts && { counts }) });
-  const files = step.files.map(({ path }) => path).filter(isDesignFile);
+  const byChats = others.filter(({ by }) => by !== null).map(({ path }) => path);
+  const files = step.files.map(({ path }) => path).filter((path) => isDesignFile(path) && !byChats.includes(path));
   if (byTool && mode !== "direct" && files.length > 0)
     hub.commit({ type: "GateNotice", threadId, kind: "outside", text: CHANGED_OUTSIDE[mode], files });
   return step;
 }
+
+const withOthers = (step: Step, others: readonly OthersFile[]): Step =>
+  others.length > 0 ? { ...step, others } : step;
 
 /** Records what a design tool wrote for a chat as the chat's own version; answers its first 7 digits. */
 export async function ownStep(
@@ -61,7 +67,6 @@ export async function ownStep(
   threadId: string,
   facts: readonly string[],
   counts: BoardCheckCounts | null,
-  written?: Written,
 ): Promise<string | undefined> {
   // The tool server does not learn the agent's id of a call; calls write in the order in which they began.
   const call = entryOf(hub.state.threads, threadId)
@@ -69,7 +74,7 @@ export async function ownStep(
     .find(({ state, name, input }) => state === "running" && veskToolName(name, input));
   const step = await snapshot(hub, threadId, call?.id ?? null);
   if (!step) return undefined;
-  await rememberOwn(hub, threadId, step, { facts, counts }, written);
+  rememberOwn(hub, threadId, step, { facts, counts });
   return step.commit.slice(0, 7);
 }
 
@@ -77,60 +82,33 @@ export async function ownStep(
  * Makes a version one that the agent's own restore may go back over; but not one that also holds what somebody else
  * saved while the tool was at work, which that restore would lose.
  */
-export async function rememberOwn(
-  hub: Hub,
-  threadId: string,
-  { commit, files }: Step,
-  about: OwnStep,
-  written?: Written,
-): Promise<void> {
-  if (written) {
-    const { root } = requireProject(hub, requireThread(hub, threadId).projectId);
-    const paths = files.map(({ path }) => path);
-    const now = await asWritten(root, paths);
-    if (paths.some((path) => written.get(keyOf(path)) !== now.get(keyOf(path)))) return;
-  }
+export function rememberOwn(hub: Hub, threadId: string, { commit, others }: Step, about: OwnStep): void {
+  if (others) return;
   const own = hub.ownSteps.get(threadId) ?? new Map();
   hub.ownSteps.set(threadId, own.set(commit, about));
 }
 
-/** macOS writes names decomposed where git records them composed. */
-const keyOf = (path: string): string => path.normalize("NFC");
-
-/** The times at which these files were last saved. */
-async function asWritten(root: string, paths: readonly string[]): Promise<Written> {
-  const times = paths.map(async (path) => [keyOf(path), await savedAt(join(root, path))] as const);
-  return new Map(await Promise.all(times));
-}
-
-/** In ms since the epoch; 0 for a file that can't be read. */
-const savedAt = (file: string): Promise<number> =>
-  stat(file).then(
-    ({ mtimeMs }) => mtimeMs,
-    () => 0,
-  );
-
 /**
- * Runs a change of the project folder, through KiCad's board editor if that holds the board. `wrote` names the files that
- * the change wrote; how it left them is told apart from what is saved since.
+ * Runs a change of the project folder for a chat, or for the person, through KiCad's board editor if that holds the
+ * board. `wrote` names the files that the change wrote.
  */
 export async function changeThroughKicad<Result>(
   hub: Hub,
   projectId: string,
+  threadId: string | null,
   held: readonly string[],
   run: ThroughKicad<Result>,
   wrote: (result: Result) => readonly string[],
-): Promise<FolderOutcome<Result>> {
+): Promise<KicadOutcome<Result>> {
   const { root } = requireProject(hub, projectId);
   const pcb = (await hub.design(projectId).catch(() => null))?.design.pcb;
-  let written: Written = new Map();
-  const change: ThroughKicad<Result> = async (...kicad) => {
-    const result = await run(...kicad);
-    written = await asWritten(root, wrote(result));
-    return result;
-  };
-  const wroteBoard = (result: Result) => wrote(result).some((path) => path === pcb);
-  return { ...(await throughKicad(hub, projectId, held, change, wroteBoard)), written };
+  return throughKicad(
+    hub,
+    projectId,
+    held,
+    (...kicad) => hub.writers.noting(threadId, root, () => run(...kicad)),
+    (result) => wrote(result).some((path) => path === pcb),
+  );
 }
 
 // The board as KiCad held it
@@ -163,7 +141,12 @@ export async function keptStep(
     const history = hub.history(projectId);
     const data = await history.read(kept, pcb);
     const step = await history.capture(threadChain(threadId), null, AS_HELD, undefined, [{ path: pcb, data }]);
-    if (step) hub.commit({ type: "StepRecorded", threadId, step });
+    if (!step) return;
+    // Other files of the change may be in this version, too.
+    const others = await hub.writers.others(threadId, requireProject(hub, projectId).root, step.files);
+    const unsaved = { path: pcb, by: null };
+    const made = withOthers(step, [unsaved, ...others.filter(({ path }) => path !== pcb)]);
+    hub.commit({ type: "StepRecorded", threadId, step: made });
   } catch (error) {
     console.error(`Keeping the board from KiCad for chat ${threadId} failed:`, error);
   }
@@ -199,7 +182,8 @@ export async function changedOutside(hub: Hub, thread: ThreadState): Promise<str
   const { root, design } = found;
   const changed: string[] = [];
   for (const file of await filesOf(root, design)) {
-    if ((await savedAt(join(root, file))) > end.at) changed.push(file);
+    const found = await stat(join(root, file)).catch(() => null);
+    if (found && found.mtimeMs > end.at) changed.push(file);
   }
   if (changed.length === 0) return null;
   const now = design.pcb !== null && changed.includes(design.pcb) ? await boardChecks(hub, project.id) : null;

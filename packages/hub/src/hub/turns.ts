@@ -31,7 +31,7 @@ import {
   requireThread,
   shortId,
 } from "./core.js";
-import { gateAcp } from "./gate.js";
+import { beforeHandEdit, gateAcp, unaskedCall } from "./gate.js";
 import { changedOutside, snapshot } from "./steps.js";
 import type { LiveDriver, NewChat, SendOptions, TurnContext, TurnEnd } from "./types.js";
 
@@ -369,7 +369,11 @@ export async function driverFor(hub: Hub, threadId: string): Promise<LiveDriver>
     instructions,
     hookUrl: `${base}/hooks/tool/${threadId}?key=${token}`,
     preHookUrl: `${base}/hooks/pre/${threadId}?key=${token}`,
-    gate: (call) => gateAcp(hub, threadId, call),
+    gate: async (call) => {
+      const refusal = gateAcp(hub, threadId, call);
+      if (refusal === null) await beforeHandEdit(hub, threadId, call.callId ?? null);
+      return refusal;
+    },
     ...(hub.opts.mcp !== false && { mcp: { url: `${base}/mcp/${threadId}`, token } }),
     privateDir: hub.privateDir,
     env: config === null ? {} : { KICAD_CONFIG_HOME: config },
@@ -407,7 +411,8 @@ export async function onDriverEvent(hub: Hub, threadId: string, live: LiveDriver
       hub.commit({ type: "MessageAdded", threadId, messageId: shortId(), role: "assistant", text: event.text });
       return;
     case "tool.start": {
-      const { toolId, name, input } = event;
+      const { toolId, name, input, call } = event;
+      if (call) unaskedCall(hub, threadId, call);
       const doing = activityWords(name, input) || null;
       hub.commit({ type: "ToolStarted", threadId, toolId, name, input: compactInput(input), doing });
       return;
@@ -415,8 +420,9 @@ export async function onDriverEvent(hub: Hub, threadId: string, live: LiveDriver
     case "tool.end": {
       const { toolId, ok, reason } = event;
       hub.commit({ type: "ToolEnded", threadId, toolId, ok, ...(reason !== undefined && { reason }) });
-      if (!live.hooked.delete(toolId)) await snapshot(hub, threadId, toolId, true);
-      return;
+      if (live.hooked.delete(toolId)) return;
+      await snapshot(hub, threadId, toolId, true);
+      return hub.writers.ended(threadId, toolId);
     }
     case "usage":
       if (live.turnId !== null)
@@ -450,6 +456,7 @@ async function turnEnded(
   const close = async () => {
     await snapshot(hub, threadId, null, true).catch(logFailure(`Recording the last step of chat ${threadId}`));
     hub.ownSteps.delete(threadId);
+    hub.writers.turnEnded(threadId);
     if (turnId === null) return;
     commitOrKeep(hub, {
       type: "TurnEnded",

@@ -295,14 +295,6 @@ export interface KicadOutcome<Result> {
   kept: string | null;
 }
 
-/** When files were last saved, in ms since the epoch, by their paths. */
-export type Written = ReadonlyMap<string, number>;
-
-/** A change of the project folder, and how it left the files that it wrote. */
-export interface FolderOutcome<Result> extends KicadOutcome<Result> {
-  written: Written;
-}
-
 /** KiCad's copy of a board against its file: the same, with work of its own, or in conflict with a change of ours. */
 export type KicadBoardState = "nothing" | "work" | "conflict";
 

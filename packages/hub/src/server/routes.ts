@@ -97,7 +97,7 @@ async function agentRoute({ site, request, response, path, query }: Visit): Prom
   }
   const body = await readBody(request);
   const payload: unknown = body === "" ? null : JSON.parse(body);
-  const told = kind === "hooks/pre" ? hub.preToolHook(threadId, payload) : await hub.toolHook(threadId, payload);
+  const told = kind === "hooks/pre" ? await hub.beforeTool(threadId, payload) : await hub.toolHook(threadId, payload);
   if (told) answer(response, 200, JSON.stringify(told), "application/json");
   else answer(response, 200);
   return true;

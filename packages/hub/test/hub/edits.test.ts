@@ -1,9 +1,10 @@
 // Where a design step goes and how it is recorded. The pipelines that make the change have tests of their own; here they
 // write a line.
 
-import { appendFileSync, existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { PcbEditInput, PcbOp, SchEditInput } from "@gavrovesk/hub/design/types";
+import { writeFiles } from "@gavrovesk/hub/design/write";
 import { projectChain } from "@gavrovesk/hub/history";
 import { readDraftMeta } from "@gavrovesk/hub/hub/drafts/folder";
 import * as gate from "@gavrovesk/hub/hub/gate";
@@ -30,15 +31,19 @@ const { changeBoard, drawRouteStep, editSchematic, makeNewProject, parsePcbOps, 
 const BOARD = '(kicad_pcb (version 20241229) (layers (0 "F.Cu" signal) (2 "B.Cu" signal)))\n';
 const waits = { turns: [[{ hang: "polite" as const }]] };
 
+/** Adds a line to a file as the pipelines do. */
+const append = (root: string, path: string) =>
+  writeFiles(root, [{ path, data: `${readFileSync(join(root, path), "utf8")}\n` }]);
+
 beforeEach(() => {
   vi.resetAllMocks();
   editSchematic.mockImplementation(async ({ root, ops }: SchEditInput) => {
-    if (ops.length > 0) appendFileSync(join(root, "amp.kicad_sch"), "\n");
+    if (ops.length > 0) await append(root, "amp.kicad_sch");
     const files = ops.length > 0 ? ["amp.kicad_sch"] : [];
     return { ok: true, files, summary: ["R1 placed", "R2 placed"], placed: [], changes: [] };
   });
   changeBoard.mockImplementation(async ({ root, ops, apply }: PcbEditInput) => {
-    if (apply) appendFileSync(join(root, "amp.kicad_pcb"), "\n");
+    if (apply) await append(root, "amp.kicad_pcb");
     return {
       ok: true,
       applied: apply,

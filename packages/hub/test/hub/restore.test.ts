@@ -158,7 +158,8 @@ it("lets an agent take back its own steps of the running turn, and nothing else"
   expect(await refusal("start")).toBe("Not done: restore works within a running turn.");
   await hub.send(threadId, "Go.");
   const write = async (text: string, open: number) => {
-    put(scene, { "amp.kicad_pcb": text });
+    const files = [{ path: "amp.kicad_pcb", data: text }];
+    await hub.writers.noting(threadId, root, () => writeFiles(root, files));
     return (await ownStep(hub, threadId, [`opens ${open}`], { drc: [0, 0], open: [9, open] }))!;
   };
   const one = await write("1", 5);

@@ -45,7 +45,7 @@ export class Stage {
     for await (const chunk of request) chunks.push(chunk as Buffer);
     const [, , kind, threadId = ""] = new URL(request.url!, "http://hub").pathname.split("/");
     const body = JSON.parse(Buffer.concat(chunks).toString());
-    const answer = kind === "pre" ? this.hub.preToolHook(threadId, body) : await this.hub.toolHook(threadId, body);
+    const answer = kind === "pre" ? await this.hub.beforeTool(threadId, body) : await this.hub.toolHook(threadId, body);
     response.end(answer ? JSON.stringify(answer) : "");
   });
 

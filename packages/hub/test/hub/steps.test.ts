@@ -1,5 +1,6 @@
 import { readFileSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { writeFiles } from "@gavrovesk/hub/design/write";
 import { changedOutside, firstStep, keptStep, ownStep, snapshot, turnStartsAt } from "@gavrovesk/hub/hub/steps";
 import type { Walk } from "@gavrovesk/hub/layout/walk";
 import type { CheckProblem, Finding } from "@gavrovesk/protocol/kicad/reports";
@@ -60,7 +61,8 @@ it("starts a turn from the board as KiCad held it when the turn's first change w
   expect(firstStep(hub, threadId)).toBe(true);
   await keptStep(hub, projectId, threadId, kept, "amp.kicad_pcb");
   await turnStartsAt(hub, projectId, threadId, kept);
-  writeFileSync(pcb, board("R1", "R2", "R3"));
+  const files = [{ path: "amp.kicad_pcb", data: board("R1", "R2", "R3") }];
+  await hub.writers.noting(threadId, root, () => writeFiles(root, files));
   const saved = await ownStep(hub, threadId, ["R3 placed"], null);
   const { runningTurn, turns, steps } = scene.thread(threadId);
   expect(turns[runningTurn!]).toMatchObject({ base: kept, steps: [expect.stringMatching(`^${saved}`)] });

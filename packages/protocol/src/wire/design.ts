@@ -63,6 +63,8 @@ export type RestoreResult =
       files: readonly FileChange[];
       before: string | null;
       after: string | null;
+      /** Files that others changed at the time of the change taken out: they are as they were. */
+      left?: readonly string[];
       /** What became of the change in KiCad's board editor, if that has the board open. */
       kicad?: string;
       reload?: ReloadOutcome | undefined;

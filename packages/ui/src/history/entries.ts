@@ -1,6 +1,6 @@
 // The rows of the History panel: everything that changed a project, worked out from the folded state alone.
 
-import { turnPlace, undoneBy } from "@gavrovesk/protocol/documents";
+import { filesOfTurn, turnPlace, undoneBy } from "@gavrovesk/protocol/documents";
 import type { FileChange } from "@gavrovesk/protocol/events";
 import { activityWords } from "@gavrovesk/protocol/progress";
 import {
@@ -125,7 +125,8 @@ function replyEntry(
   const last = turn?.steps.at(-1);
   if (!turn?.base || !last) return null;
   const steps = turn.steps.flatMap((commit) => reply.steps.get(commit) ?? []);
-  const paths = pathsOf(steps.flatMap((step) => step.files));
+  const paths = filesOfTurn(chat, turnId);
+  if (paths.length === 0) return null;
   const id = `turn-${chat.id}-${turnId}`;
   const title = reply.request ? clipLine(reply.request, TITLE_LENGTH) : plural(paths.length, "file");
   const redo = turnPlace(project, chat, turnId, at)?.redo;

@@ -44,6 +44,10 @@ export function nextVersionName(name: string): string {
 export const restoreToast = (undo: boolean, files: number): string =>
   `${undo ? "Undone" : "Restored"} · ${plural(files, "file")}`;
 
+/** The files that others changed, which an Undo leaves alone. */
+export const leftText = (files: readonly string[]): string =>
+  files.length === 1 ? `${files[0]} kept: changed by others` : `${files.length} files kept: changed by others`;
+
 /** Who made a change. */
 export function authorText(by: Author | null | undefined, threads: ById<ThreadState>): string {
   if (!by) return "—";

@@ -1,6 +1,6 @@
 // What only the UI needs to know of a chat's turns: how one ended, how to resume it, and whether it has stalled.
 
-import { turnPlace } from "@gavrovesk/protocol/documents";
+import { filesOfTurn, turnPlace } from "@gavrovesk/protocol/documents";
 import { isLimitText, type TodoItem } from "@gavrovesk/protocol/progress";
 import { HUB_RESTARTED } from "@gavrovesk/protocol/recorded";
 import {
@@ -80,8 +80,6 @@ export function resumeState(thread: ThreadState, project?: ProjectState | null):
     .findLast((item) => item.role === "user" && !item.text.startsWith(RESUME_HEAD));
 
   const undone = !!project && turnPlace(project, thread, turnId, at)?.place === "undone";
-  const commits = new Set(undone ? [] : entryOf(thread.turns, turnId)?.steps);
-  const files = thread.steps.filter((step) => commits.has(step.commit)).flatMap((step) => step.files);
   return {
     turnId,
     ending: turnEnding(end),
@@ -89,8 +87,8 @@ export function resumeState(thread: ThreadState, project?: ProjectState | null):
     request: request?.text ?? null,
     done: having("completed"),
     open: [...having("in_progress"), ...having("pending")],
-    steps: commits.size,
-    files: [...new Set(files.map((file) => file.path))],
+    steps: undone ? 0 : (entryOf(thread.turns, turnId)?.steps.length ?? 0),
+    files: undone ? [] : filesOfTurn(thread, turnId),
     undone,
     draft: thread.draft?.files.map((file) => file.path) ?? [],
     brief: Object.keys(entryOf(thread.briefTurns, turnId)?.items ?? {}).length,

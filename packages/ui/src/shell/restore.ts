@@ -7,7 +7,7 @@ import { plural } from "@gavrovesk/protocol/text";
 import { useRef, useState } from "react";
 import { useClient } from "../client.js";
 import { useActions } from "../kit.js";
-import { restoreToast } from "../lib/history.js";
+import { leftText, restoreToast } from "../lib/history.js";
 import { BLOCK_LABELS, RELOAD_LABELS } from "../lib/text.js";
 import type { Place } from "./route.js";
 import type { ToastNote, Toasts } from "./toast.js";
@@ -48,11 +48,15 @@ export function useRestores({ state }: Place, views: DesignViews, toasts: Toasts
       return toasts.show(heldInKicad(answer.openInKicad, verb, () => actions.runRestore({ ...wish, force: true })));
     }
     views.showNow();
-    const { files, before } = answer;
+    const { files, before, left = [] } = answer;
+    const text = [
+      files.length > 0 ? restoreToast(undo, files.length) : "No changes",
+      ...(left.length > 0 ? [leftText(left)] : []),
+    ];
     const back = before &&
       files.length > 0 && { projectId, commit: before, threadId, undo: !undo, after: answer.after };
     toasts.show({
-      ...outcome(files.length > 0 ? restoreToast(undo, files.length) : "No changes", answer),
+      ...outcome(text.join(" · "), answer, left.length > 1 ? left.join("\n") : ""),
       action: back ? { label: undo ? "Redo" : "Undo", run: () => actions.runRestore(back) } : undefined,
     });
   }

@@ -63,8 +63,8 @@ test("everything that changed the project has a row with its way back, the newes
     ({ rev, at: 10 + rev, by: { kind: "person" }, threadId: null, source, after: `r${rev}`, labels }) as const;
   const state = project({
     checkpoints: [{ id: "k", name: "v1", commit: "c9", at: 6 }],
-    applies: [{ label: "tune", before: "c4", after: "c5", at: 7 }],
-    swaps: [{ ref: "U1", to: "LM358", before: "", at: 8 }],
+    applies: [{ label: "tune", before: "c4", after: "c5", files: [], at: 7 }],
+    swaps: [{ ref: "U1", to: "LM358", before: "", files: [], at: 8 }],
     restores: [restore(9, { files: [] })],
     brief: { ...noBrief(0), head: "r2", log: [revision(1, "edit", ["REQ-1"]), revision(2, "undo")] },
     layout: { ...noLayout(0), log: [revision(3, "edit", ["a", "b", "c", "d"]), revision(4, "board")] },

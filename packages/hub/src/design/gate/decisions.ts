@@ -2,9 +2,11 @@
 // change only through the design tools and its history not at all; a Plan chat writes nothing in the project, a Staged
 // chat no design file. A decision that has words answers those that the hub's refusal quotes, or null.
 import {
+  braces,
   DESIGN_SAMPLES,
   documentNamed,
   HISTORY_FOLDER,
+  holds,
   inVeskFolder,
   isDesignFile,
   liesIn,
@@ -135,6 +137,23 @@ export function searchHit(
   }
   const what = unseenHit(shell, within, () => documents);
   return what === undefined ? null : { what, path: VESK_FOLDER };
+}
+
+/**
+ * A test for the files that a call names as written, moved or removed, also as what a search is to find; null when it
+ * names nothing in the project.
+ */
+export function namedFiles(
+  writes: readonly string[],
+  shell: ShellWrites | null,
+  within: Within,
+): ((path: string) => boolean) | null {
+  const named = [...filesWritten(writes, shell, within), ...entries(shell?.removed ?? [], within)];
+  if (named.length === 0 && !shell?.unseen.some(({ searches }) => searches)) return null;
+  const words = named.flatMap(({ path }) => braces(path));
+  return (path) =>
+    words.some((word) => word === "." || holds(word, path)) ||
+    (shell !== null && unseenHit(shell, within, () => [path]) !== undefined);
 }
 
 const placeOf = (path: string): string => (path === "." ? "the project folder" : path);

@@ -12,11 +12,10 @@ import { inside, PartialWriteError, writeFiles } from "../../design/write.js";
 import { projectChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
 import { logFailure, requireProject, requireThread, runningChat } from "../core.js";
-import { throughKicad } from "../held/editor.js";
 import { kicadHolds } from "../held/files.js";
 import { heldBeforeWriting } from "../held.js";
 import { filesOf } from "../restore.js";
-import { snapshot } from "../steps.js";
+import { changeThroughKicad, snapshot } from "../steps.js";
 import type { NetlistEffect } from "../types.js";
 import { changeOf } from "./effect.js";
 import { dropDraft, furtherFiles, readDraftMeta } from "./folder.js";
@@ -45,17 +44,17 @@ async function approve(hub: Hub, threadId: string, options: ApprovalOptions): Pr
   const busy = runningChat(hub, projectId, { recorded: true });
   if (busy) throw new Error(`Chat “${busy.title}” is running. Stop it or wait for it to finish before approving.`);
 
-  const pcb = (await hub.design(projectId).catch(() => null))?.design.pcb;
   const held = await heldBeforeWriting(hub, projectId);
-  const { result, kicad, reload } = await throughKicad<Approval>(
+  const { result, kicad, reload } = await changeThroughKicad<Approval>(
     hub,
     projectId,
+    threadId,
     held,
     (beyond, _heldNow, board) => {
       const viaKicad = held.filter((file) => !beyond.includes(file));
       return approveNow(hub, threadId, options, viaKicad, board);
     },
-    (answer) => answer.ok && answer.files.some(({ path }) => path === pcb),
+    (answer) => (answer.ok ? answer.files.map(({ path }) => path) : []),
   );
   return result.ok && kicad !== null ? { ...result, kicad, reload } : result;
 }

@@ -46,10 +46,8 @@ async function create(
   const title = (await briefTitle(hub, projectId)) || name;
   const date = new Date().toISOString().slice(0, 10);
   const made = await makeNewProject({ name, title, layers, kicad, cli, date });
-  await writeFiles(
-    root,
-    made.files.map((file) => ({ ...file, expect: null })),
-  );
+  const writes = made.files.map((file) => ({ ...file, expect: null }));
+  await hub.writers.noting(threadId, root, () => writeFiles(root, writes));
   const files = made.files.map(({ path }) => path);
   const summary = `new project ${files.join(", ")} (KiCad ${made.format} format, ${made.layers} copper layers)`;
   hub.commit({ type: "DesignEdited", projectId, threadId, files, summary: [summary] });

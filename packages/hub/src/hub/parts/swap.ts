@@ -15,7 +15,7 @@ import { heldBeforeWriting, heldBeyondKicad, waitsForKicad } from "../held.js";
 import * as pipelines from "../pipelines.js";
 import { libraryIndex } from "../services.js";
 import { changeThroughKicad, keepUnsaved, ownStep } from "../steps.js";
-import type { DraftFolder, FolderOutcome } from "../types.js";
+import type { DraftFolder, KicadOutcome } from "../types.js";
 import { recordForPerson } from "./record.js";
 
 /** Without `apply` only says how. No chat: the person does it. */
@@ -69,7 +69,7 @@ async function swapNow(
   if (byPerson) await history.capture(chain, null, `before replacing ${request.ref}`);
   let before = byPerson ? await history.head(chain) : null;
 
-  const { result, kicad, kept, written } = await run(hub, projectId, threadId, input, draft);
+  const { result, kicad, kept } = await run(hub, projectId, threadId, input, draft);
   if (!result.ok) return result;
   const { applied, swap, files, counts } = result;
   const summary = kicad === null ? result.summary : [...result.summary, kicad];
@@ -101,7 +101,7 @@ async function swapNow(
     return { ...answer, ...version };
   }
   if (kept !== null && design.pcb !== null) await keepUnsaved(hub, projectId, threadId, kept, design.pcb);
-  const saved = await ownStep(hub, threadId, [], counts ?? null, written);
+  const saved = await ownStep(hub, threadId, [], counts ?? null);
   tell();
   return { ...answer, ...(saved !== undefined && { saved }) };
 }
@@ -123,13 +123,12 @@ async function run(
   threadId: string | null,
   input: Omit<SwapInput, "openInKicad">,
   draft: DraftFolder | null,
-): Promise<FolderOutcome<SwapResult>> {
+): Promise<KicadOutcome<SwapResult>> {
   const { apply } = input;
   const alone = async (openInKicad: readonly string[]) => ({
     result: await pipelines.swapPart({ ...input, openInKicad }),
     kicad: null,
     kept: null,
-    written: new Map(),
   });
   if (draft || (threadId !== null && requireThread(hub, threadId).mode === "review")) return alone([]);
   // A plan says what the person would have to close.
@@ -137,6 +136,7 @@ async function run(
   return changeThroughKicad(
     hub,
     projectId,
+    threadId,
     await heldBeforeWriting(hub, projectId),
     (openInKicad, heldNow, board) => pipelines.swapPart({ ...input, openInKicad, heldNow, ...(board && { board }) }),
     (result) => (result.ok && result.applied ? result.files : []),

@@ -1,6 +1,6 @@
 // Under a turn: what it changed in the design, the Brief, the layout plan and the simulations, and what it asks.
 
-import { turnPlace } from "@gavrovesk/protocol/documents";
+import { filesOfTurn, turnPlace } from "@gavrovesk/protocol/documents";
 import type { BeforeAfter } from "@gavrovesk/protocol/events";
 import { type DocTurn, entryOf, type ProjectState, type ThreadState } from "@gavrovesk/protocol/state";
 import { plural } from "@gavrovesk/protocol/text";
@@ -52,17 +52,12 @@ function DesignResult({ project, thread, turnId, endedAt, actions: { layout } }:
     <div className="card">
       <CardLine tag="Design" what={what} whole>
         {unrouted && layout.kicad && <CardButton onClick={layout.kicad}>Open in KiCad</CardButton>}
-        <CardButton onClick={counts.board ? layout.view : () => layout.schematic(changedFiles(thread, turnId))}>
+        <CardButton onClick={counts.board ? layout.view : () => layout.schematic(filesOfTurn(thread, turnId))}>
           View
         </CardButton>
       </CardLine>
     </div>
   );
-}
-
-function changedFiles({ turns, steps }: ThreadState, turnId: string): string[] {
-  const own = steps.filter(({ commit }) => entryOf(turns, turnId)?.steps.includes(commit));
-  return own.flatMap(({ files }) => files.map(({ path }) => path));
 }
 
 function Counter({ name, counts }: { name: string; counts: BeforeAfter | null }) {

@@ -1,6 +1,6 @@
 // How a turn or a set of staged changes ended, with the way back; and the card that takes stopped work up again.
 
-import { type Redo, turnPlace, undoneBy } from "@gavrovesk/protocol/documents";
+import { filesOfTurn, type Redo, turnPlace, undoneBy } from "@gavrovesk/protocol/documents";
 import { entryOf, type ProjectState, type ThreadItemOf, type ThreadState } from "@gavrovesk/protocol/state";
 import { clipLine, plural } from "@gavrovesk/protocol/text";
 import { useState } from "react";
@@ -54,7 +54,6 @@ export function TurnEndItem({
   if (!place && !ending && todos.length === 0) return null;
 
   const { done, total } = todoCounts(todos);
-  const files = thread.steps.filter(({ commit }) => turn?.steps.includes(commit)).flatMap((step) => step.files);
   return (
     <>
       <div className="turn-end">
@@ -75,7 +74,7 @@ export function TurnEndItem({
         {place && turn?.base && (
           <WayBack
             change={{ commit: turn.base, after: turn.steps.at(-1) ?? null }}
-            files={[...new Set(files.map(({ path }) => path))]}
+            files={filesOfTurn(thread, item.turnId)}
             undone={place.place === "undone" ? place : null}
             redoTitle="Reapply this reply’s changes"
             actions={actions}

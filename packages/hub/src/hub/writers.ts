@@ -1,0 +1,125 @@
+// Who wrote the files of the projects last. The design is recorded as a whole, whoever changed it; this tells what a chat
+// did itself, which is all that its Undo may take back. In doubt a change is somebody else's.
+
+import { join } from "node:path";
+import type { FileChange, OthersFile } from "@gavrovesk/protocol/events";
+import { ownFiles } from "@gavrovesk/protocol/state";
+import { type Identity, idAt, same } from "../design/write/disk.js";
+import { writeWitness } from "../design/write.js";
+import type { Hub } from "../hub.js";
+import { requireProject } from "./core.js";
+
+/** What the hub last did to a file. */
+interface Left {
+  /** The chat that it was done for; null for the person. */
+  by: string | null;
+  /** The file as it was left, null for none. */
+  as: Identity | null;
+}
+
+/** Whether a call of an agent's own tool names a file of the project as one that it writes. */
+export type Names = (path: string) => boolean;
+
+export class Writers {
+  readonly #left = new Map<string, Left>();
+  /** By chat: the files that the hub wrote for it since its last version. */
+  readonly #fresh = new Map<string, Set<string>>();
+  /** By chat: its agent's calls of tools that are not ours, by their ids. */
+  readonly #calls = new Map<string, Map<string, { names: Names; begun: boolean }>>();
+
+  /** Runs a change of the hub's and remembers what it writes in the project. */
+  noting<T>(by: string | null, project: string, change: () => Promise<T>): Promise<T> {
+    return writeWitness.run(async (root, paths) => {
+      // The rest are scratch copies.
+      if (root !== project) return;
+      for (const path of paths) {
+        const file = join(root, path);
+        this.#left.set(keyOf(file), { by, as: await found(file) });
+        if (by !== null) this.#fresh.set(by, (this.#fresh.get(by) ?? new Set()).add(keyOf(file)));
+      }
+    }, change);
+  }
+
+  /** An agent is going to write by hand. What changes before the call begins is somebody else's. */
+  announced(threadId: string, callId: string, names: Names): void {
+    this.#calls.set(threadId, (this.#calls.get(threadId) ?? new Map()).set(callId, { names, begun: false }));
+  }
+
+  isAnnounced(threadId: string, callId: string): boolean {
+    return this.#calls.get(threadId)?.has(callId) ?? false;
+  }
+
+  begins(threadId: string, callId: string): void {
+    const call = this.#calls.get(threadId)?.get(callId);
+    if (call) call.begun = true;
+  }
+
+  ended(threadId: string, callId: string): void {
+    this.#calls.get(threadId)?.delete(callId);
+  }
+
+  turnEnded(threadId: string): void {
+    this.#calls.delete(threadId);
+  }
+
+  /** Of what a chat's new version changed, the files that others wrote. Asked once the version is recorded. */
+  async others(threadId: string, root: string, files: readonly FileChange[]): Promise<OthersFile[]> {
+    const calls = [...(this.#calls.get(threadId)?.values() ?? [])].filter(({ begun }) => begun);
+    const fresh = this.#fresh.get(threadId);
+    this.#fresh.delete(threadId);
+    const others: OthersFile[] = [];
+    for (const { path } of files) {
+      const file = join(root, path);
+      const now = await found(file);
+      const left = this.#left.get(keyOf(file));
+      const untouched = left !== undefined && (left.as === null ? now === null : same(left.as, now));
+      if (untouched ? left.by === threadId : calls.some(({ names }) => names(path))) continue;
+      others.push({ path, by: untouched ? left.by : null, ...(fresh?.has(keyOf(file)) && { too: true }) });
+    }
+    return others;
+  }
+}
+
+/** macOS writes names decomposed where git records them composed, and a restore may correct a name's letter case. */
+const keyOf = (file: string): string => file.normalize("NFC").toLowerCase();
+
+const found = (file: string): Promise<Identity | null> => idAt(file).catch(() => null);
+
+/** What a change did between two versions of the design, which also hold what others did meanwhile. */
+export interface Extent {
+  /** The files that it wrote. */
+  files: ReadonlySet<string>;
+  /** The files that others wrote. */
+  others: readonly OthersFile[];
+}
+
+/**
+ * The change that led from one version to another: a restore, an approval, a chat's turn or one of its steps. Null when
+ * the log knows of none.
+ */
+export function changeBetween(hub: Hub, projectId: string, from: string, to: string): Extent | null {
+  const { applies = [], swaps = [], restores } = requireProject(hub, projectId);
+  const byPerson = [...applies, ...swaps, ...restores].findLast(({ before, after }) => before === from && after === to);
+  if (byPerson) return { files: new Set(byPerson.files.map(pathOf)), others: [] };
+  for (const { projectId: home, items, steps, turns } of Object.values(hub.state.threads)) {
+    const end = home === projectId ? steps.findLastIndex(({ commit }) => commit === to) : -1;
+    if (end === -1) continue;
+    const approval = items.findLast((item) => item.kind === "draft" && item.before === from && item.step === to);
+    if (approval?.kind === "draft")
+      return {
+        files: new Set(approval.files.map(pathOf)),
+        others: (steps[end]!.others ?? []).filter(({ too }) => too),
+      };
+    const turn = Object.values(turns).find(({ base, steps }) => base === from && steps.includes(to));
+    const first = steps.findLastIndex(({ commit, parent }) => (turn ? commit === turn.steps[0] : parent === from));
+    if (first === -1 || first > end) continue;
+    const made = steps.slice(first, end + 1);
+    return {
+      files: new Set(made.flatMap((step) => ownFiles(step).map(pathOf))),
+      others: made.flatMap((step) => step.others ?? []),
+    };
+  }
+  return null;
+}
+
+const pathOf = (file: string | FileChange): string => (typeof file === "string" ? file : file.path);

@@ -1,0 +1,144 @@
+// Two chats and the person at work on one of KiCad's demos at once: an Undo takes back what its chat did, to the byte, and
+// nothing that anybody else wrote.
+
+import { readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { SheetOp } from "@gavrovesk/hub/design/types";
+import { findKicadCli } from "@gavrovesk/hub/kicad/cli";
+import { filesOfTurn } from "@gavrovesk/protocol/documents";
+import { expect, it } from "vitest";
+import type { Step } from "../../../../testing/agents/script.mjs";
+import { DEMOS } from "../../../../testing/kicad.js";
+import { eventually } from "../../../../testing/wait.js";
+import { type Stage, stage } from "./stage.js";
+
+const [ROOT, AMP, BOARD] = ["complex_hierarchy.kicad_sch", "ampli_ht.kicad_sch", "complex_hierarchy.kicad_pcb"];
+const TABLE = "sym-lib-table";
+
+/** An edit that the board need not follow. */
+const wire = (y: number): SheetOp[] => [
+  {
+    op: "wire",
+    points: [
+      [12.7, y],
+      [25.4, y],
+    ],
+  },
+];
+
+const text = ({ root }: Stage, file: string) => readFileSync(join(root, file), "utf8");
+/** What the person does in KiCad or an editor. */
+const save = (scene: Stage, file: string) => writeFileSync(join(scene.root, file), `${text(scene, file)}\n`);
+
+const files = ({ root }: Stage) =>
+  Object.fromEntries(
+    readdirSync(root, { withFileTypes: true })
+      .filter((entry) => entry.isFile())
+      .map(({ name }) => [name, readFileSync(join(root, name), "utf8")]),
+  );
+
+/** A chat whose agent does these steps of its own, and then waits. */
+async function working(scene: Stage, title: string, ...steps: Step[]) {
+  scene.play({ turns: [[...steps, { hang: "polite" }]] });
+  const threadId = scene.hub.createThread(scene.projectId, { title });
+  await scene.hub.send(threadId, "Go.");
+  const calls = () => scene.thread(threadId).items.filter((item) => item.kind === "tool" && item.state !== "running");
+  await eventually(() => expect(calls()).toHaveLength(steps.length), 20);
+  const stop = async () => {
+    scene.hub.interrupt(threadId);
+    await scene.turns(threadId, 1);
+    const { turns } = scene.thread(threadId);
+    const [[turnId, { base, steps }]] = Object.entries(turns) as [[string, (typeof turns)[string]]];
+    return { threadId, turnId, to: base!, after: steps.at(-1)! };
+  };
+  return { threadId, stop };
+}
+
+const demo = async () =>
+  stage({ watch: false, design: join(DEMOS, "complex_hierarchy"), kicadCli: await findKicadCli() });
+
+it("takes back a chat's own edits and leaves those of another chat and of the person, also after a restart", async () => {
+  const scene = await demo();
+  const { projectId } = scene;
+  const one = await working(scene, "One");
+  const two = await working(scene, "Two");
+  const start = files(scene);
+  const edit = async (chat: string, sheet: string | null, ops: SheetOp[]) =>
+    expect(await scene.hub.editSchematic(projectId, { threadId: chat, sheet, ops })).toMatchObject({ ok: true });
+  await edit(one.threadId, AMP, wire(12.7));
+  await edit(two.threadId, null, wire(12.7));
+  save(scene, BOARD);
+  await edit(one.threadId, AMP, wire(25.4));
+  save(scene, TABLE);
+  await two.stop();
+  const { threadId, turnId, to, after } = await one.stop();
+  const end = files(scene);
+  expect(filesOfTurn(scene.thread(threadId), turnId)).toEqual([AMP]);
+
+  await scene.restart();
+  const left = [BOARD, ROOT, TABLE];
+  const undone = await scene.hub.restore(projectId, to, { after, undo: true, threadId });
+  expect(undone).toMatchObject({ ok: true, files: [{ path: AMP }], left });
+  expect(files(scene)).toEqual({ ...end, [AMP]: start[AMP] });
+  if (!undone.ok) throw new Error();
+  save(scene, ROOT);
+  expect(await scene.hub.restore(projectId, undone.before!, { after: undone.after! })).toMatchObject({ ok: true });
+  expect(files(scene)).toEqual({ ...end, [ROOT]: `${end[ROOT]}\n` });
+});
+
+it.each(["Two", "somebody else"])("refuses to take back a file that %s changed as well", async (who) => {
+  const scene = await demo();
+  const { hub, projectId } = scene;
+  const one = await working(scene, "One");
+  await hub.editSchematic(projectId, { threadId: one.threadId, sheet: AMP, ops: wire(12.7) });
+  if (who === "Two") {
+    const two = await working(scene, "Two");
+    await hub.editSchematic(projectId, { threadId: two.threadId, sheet: AMP, ops: wire(25.4) });
+    await two.stop();
+  } else save(scene, AMP);
+  const { to, after } = await one.stop();
+  const end = files(scene);
+  const by = who === "Two" ? "chat “Two”" : who;
+  await expect(hub.restore(projectId, to, { after, undo: true })).rejects.toThrow(
+    `Not undone. Also changed by ${by}: ${AMP}`,
+  );
+  expect(files(scene)).toEqual(end);
+});
+
+it.each(["stream-json", "acp"] as const)(
+  "takes an agent's hand edit for its own where the call names the file (%s)",
+  async (driver) => {
+    const scene = await stage({ watch: false, driver, design: join(DEMOS, "complex_hierarchy") });
+    const { hub, projectId } = scene;
+    const start = files(scene);
+    const one = await working(
+      scene,
+      "One",
+      { run: `sed -i s/R201/R901/ ${AMP}` },
+      { run: "grep -rl R202 --include='*.kicad_sch' . | xargs sed -i s/R202/R902/" },
+      { run: `sh -c "$(printf 'echo >> complex_hierarchy.%s' kicad_pcb)"` },
+      { write: "new.kicad_sch", text: "(kicad_sch)" },
+    );
+    const { to, after } = await one.stop();
+    const end = files(scene);
+    const undone = await hub.restore(projectId, to, { after, undo: true });
+    expect(undone).toMatchObject({ ok: true, left: [BOARD] });
+    expect(files(scene)).toEqual({ ...start, [BOARD]: end[BOARD] });
+  },
+);
+
+it("tells the person's save before an agent's hand edit from that edit", async () => {
+  const scene = await stage({ watch: false, design: join(DEMOS, "complex_hierarchy") });
+  const { hub, projectId } = scene;
+  const one = await working(scene, "One", { run: `sleep 0` });
+  save(scene, AMP);
+  const payload = { tool_name: "Write", tool_input: { file_path: AMP }, tool_use_id: "by-hand" };
+  expect(await hub.beforeTool(one.threadId, payload)).toBeNull();
+  save(scene, AMP);
+  await hub.toolHook(one.threadId, payload);
+  const { to, after } = await one.stop();
+  await expect(hub.restore(projectId, to, { after, undo: true })).rejects.toThrow("Also changed by somebody else");
+  const { steps } = scene.thread(one.threadId);
+  expect(steps.slice(-2)).toMatchObject([{ others: [{ path: AMP, by: null }] }, { files: [{ path: AMP }] }]);
+  expect(steps.at(-1)).not.toHaveProperty("others");
+});
