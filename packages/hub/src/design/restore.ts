@@ -7,7 +7,14 @@ import { lstat, readdir, readFile, readlink } from "node:fs/promises";
 import { join } from "node:path";
 import type { FileChange } from "@gavrovesk/protocol/state";
 import { codeOf, digest } from "../files.js";
-import { type BlobHasher, type Chain, type DesignHistory, isLfsPointer, type RawChange } from "../history.js";
+import {
+  type BlobHasher,
+  type Chain,
+  type DesignHistory,
+  isLfsPointer,
+  type RawChange,
+  type TreeEntry,
+} from "../history.js";
 import { type Identity, idOf, same } from "./write/disk.js";
 import { ConflictError, type FileWrite, linkHash } from "./write.js";
 
@@ -196,6 +203,20 @@ async function statusAt(path: string): Promise<Identity | null> {
     throw error;
   });
   return stat && idOf(stat);
+}
+
+/** The write that gives a path what a version has there; `files` are the version's. */
+export async function asRecorded(
+  history: DesignHistory,
+  files: ReadonlyMap<string, TreeEntry>,
+  path: string,
+): Promise<FileWrite> {
+  const entry = files.get(path);
+  if (!entry) return { path, data: null };
+  const { mode, blob } = entry;
+  if (mode === LINK) return { path, data: await history.readRaw(blob), link: true };
+  const [data] = await history.readBlobs([{ blob, path }]);
+  return { path, data: data!, mode: mode === "100755" ? 0o755 : 0o644 };
 }
 
 /** What to write for each change: files as a checkout gives them, links by their target. */

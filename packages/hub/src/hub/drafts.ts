@@ -6,7 +6,8 @@ import type { Author } from "@gavrovesk/protocol/events";
 import { entryOf } from "@gavrovesk/protocol/state";
 import type { Hub } from "../hub.js";
 import { requireThread } from "./core.js";
-import { draftDir, dropDraft } from "./drafts/folder.js";
+import { settleApproval } from "./drafts/interrupted.js";
+import { draftDir, dropDraft } from "./drafts/meta.js";
 import { PLAN_REFUSALS } from "./gate.js";
 
 export { approveDraft } from "./drafts/approve.js";
@@ -28,6 +29,7 @@ export function noteDraft(hub: Hub, threadId: string, note: string): void {
 export async function discardDraft(hub: Hub, threadId: string): Promise<void> {
   const { projectId } = requireThread(hub, threadId);
   const discard = async () => {
+    if (await settleApproval(hub, threadId)) return;
     const { draft, runningTurn } = requireThread(hub, threadId);
     if (runningTurn !== null)
       throw new Error("This chat is running. Stop it or wait for it to finish before discarding.");

@@ -12,6 +12,7 @@ import { discoverDesigns } from "../kicad/designs.js";
 import { canonical, relativeIn, samePath } from "../paths.js";
 import { type FileChange, ProjectWatcher } from "../watch.js";
 import { logFailure, projectName, push, requireProject, shortId, treeAsFound } from "./core.js";
+import { settleApproval } from "./drafts/interrupted.js";
 import { followBoard } from "./edits/follow.js";
 import { documentsChanged, prebuild3d } from "./services.js";
 import { dismiss } from "./turns.js";
@@ -57,10 +58,18 @@ export function watch(hub: Hub, projectId: string): void {
   };
   hub.outside(() =>
     hub
-      .exclusive(projectId, () => recoverWrites(root), "tidying up after an interrupted write")
+      .exclusive(projectId, () => tidyUp(hub, projectId, root), "tidying up after an interrupted write")
       .catch(logFailure(`Tidying up ${name} after an interrupted write`))
       .then(begin),
   );
+}
+
+/** Puts right what a killed hub left half done: first each file, then the approvals that wrote them. */
+async function tidyUp(hub: Hub, projectId: string, root: string): Promise<void> {
+  await recoverWrites(root);
+  for (const thread of Object.values(hub.state.threads))
+    if (thread.projectId === projectId && thread.draft)
+      await settleApproval(hub, thread.id).catch(logFailure(`Settling an interrupted approval of “${thread.title}”`));
 }
 
 function changed(hub: Hub, projectId: string, root: string, { path, version }: FileChange): void {

@@ -22,6 +22,7 @@ import type { Env } from "../env.js";
 import type { BoardSide } from "../layout/model.js";
 import type { EventStore } from "../store.js";
 import type { UsageOptions } from "../usage.js";
+import type { Approving } from "./drafts/interrupted.js";
 
 export interface HubOptions {
   store: EventStore;
@@ -259,6 +260,8 @@ export interface DraftMeta {
   replayable: boolean;
   /** The files for which a chat that writes directly waits until KiCad lets go of them. */
   held?: readonly string[];
+  /** While an approval writes. */
+  approving?: Approving;
 }
 
 export interface DraftFolder {

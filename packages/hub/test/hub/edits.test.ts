@@ -6,7 +6,7 @@ import { join } from "node:path";
 import type { PcbEditInput, PcbOp, SchEditInput } from "@gavrovesk/hub/design/types";
 import { writeFiles } from "@gavrovesk/hub/design/write";
 import { projectChain } from "@gavrovesk/hub/history";
-import { readDraftMeta } from "@gavrovesk/hub/hub/drafts/folder";
+import { readDraftMeta } from "@gavrovesk/hub/hub/drafts/meta";
 import * as gate from "@gavrovesk/hub/hub/gate";
 import * as editor from "@gavrovesk/hub/hub/held/editor";
 import * as pipelines from "@gavrovesk/hub/hub/pipelines";

@@ -4,7 +4,7 @@
 import { appendFileSync, existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { MadePart, SwapInput } from "@gavrovesk/hub/design/types";
-import { readDraftMeta } from "@gavrovesk/hub/hub/drafts/folder";
+import { readDraftMeta } from "@gavrovesk/hub/hub/drafts/meta";
 import * as held from "@gavrovesk/hub/hub/held";
 import * as pipelines from "@gavrovesk/hub/hub/pipelines";
 import { changeFrom } from "@gavrovesk/hub/hub/restore";

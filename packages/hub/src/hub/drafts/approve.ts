@@ -11,14 +11,15 @@ import type { EditorBoard } from "../../design/types.js";
 import { inside, PartialWriteError, writeFiles } from "../../design/write.js";
 import { projectChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
-import { logFailure, requireProject, requireThread, runningChat } from "../core.js";
+import { requireProject, requireThread, runningChat } from "../core.js";
 import { kicadHolds } from "../held/files.js";
 import { heldBeforeWriting } from "../held.js";
 import { filesOf } from "../restore.js";
-import { changeThroughKicad, snapshot } from "../steps.js";
+import { changeThroughKicad } from "../steps.js";
 import type { NetlistEffect } from "../types.js";
 import { changeOf } from "./effect.js";
-import { dropDraft, furtherFiles, readDraftMeta } from "./folder.js";
+import { approvingNote, closeApproved, settleApproval } from "./interrupted.js";
+import { furtherFiles, readDraftMeta, writeDraftMeta } from "./meta.js";
 import { overlayDraft, rebaseDraft, replayDraft } from "./redo.js";
 
 export interface ApprovalOptions {
@@ -36,6 +37,8 @@ export async function approveDraft(hub: Hub, threadId: string, options: Approval
 }
 
 async function approve(hub: Hub, threadId: string, options: ApprovalOptions): Promise<Approval> {
+  const done = await settleApproval(hub, threadId);
+  if (done) return done;
   const { projectId, draft, runningTurn } = requireThread(hub, threadId);
   if (!draft) throw new Error("This chat has no staged changes.");
   if (runningTurn !== null) throw new Error("This chat is running. Stop it or wait for it to finish before approving.");
@@ -94,14 +97,17 @@ export async function approveNow(
   if (held.length > 0 && !options.force) return { ok: false, openInKicad: held };
 
   const writes = [...plan.writes];
-  const further = furtherFiles(await readDraftMeta(hub, threadId)).filter(({ path }) => !touched.includes(path));
+  const meta = await readDraftMeta(hub, threadId);
+  const further = furtherFiles(meta).filter(({ path }) => !touched.includes(path));
   const conflict = await addFiles(root, further, writes);
   if (conflict !== null) return { ok: false, conflict };
 
+  await writeDraftMeta(hub, threadId, { ...meta, approving: approvingNote(before, target, plan, writes) });
   try {
     await writeFiles(root, writes);
   } catch (error) {
-    if (error instanceof PartialWriteError) {
+    if (!(error instanceof PartialWriteError)) await writeDraftMeta(hub, threadId, meta);
+    else {
       const step = await history.capture(chain, null, `unfinished approval of ${draft?.head}`).catch(() => null);
       hub.commit({
         type: "DesignRestored",
@@ -118,19 +124,7 @@ export async function approveNow(
   }
   for (const { from, to } of plan.renames) await rename(inside(root, from), inside(root, to)).catch(() => {});
 
-  const step = await snapshot(hub, threadId, null);
-  hub.commit({
-    type: "DraftClosed",
-    threadId,
-    outcome: "approved",
-    files: plan.files,
-    before,
-    step: step?.commit ?? null,
-    ...(draft?.held && { held: true }),
-  });
-  // The changes are in: what is left of the draft must not make that look like a failure.
-  await dropDraft(hub, threadId).catch(logFailure("Removing an approved draft"));
-  return { ok: true, files: plan.files, before, after: step?.commit ?? null, replayed };
+  return { ...(await closeApproved(hub, threadId, { before, files: plan.files })), replayed };
 }
 
 interface Prepared {

@@ -1,53 +1,16 @@
 // A draft's folder: a private copy of the design, laid out like the project's work tree, with the record draft.json.
-// That file is written last, so a folder without it was left half made and is made again.
 
 import { existsSync } from "node:fs";
-import { mkdir, readFile, rm } from "node:fs/promises";
-import { join } from "node:path";
+import { mkdir, rm } from "node:fs/promises";
 import { entryOf, type ThreadState } from "@gavrovesk/protocol/state";
-import type { NewFile } from "../../design/types.js";
-import { replaceFile, scratchRm } from "../../files.js";
+import { scratchRm } from "../../files.js";
 import { type DesignHistory, draftChain, threadChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
 import { requireProject, requireThread } from "../core.js";
 import { snapshot } from "../steps.js";
 import type { DraftFolder, DraftMeta } from "../types.js";
-
-export const draftDir = (hub: Hub, threadId: string): string => join(hub.draftsRoot, threadId);
-
-const recordFile = (hub: Hub, threadId: string): string => join(draftDir(hub, threadId), "draft.json");
-
-/** The record as far as it can be told: without a readable one, from the state, which keeps no edits. */
-export async function readDraftMeta(hub: Hub, threadId: string): Promise<DraftMeta> {
-  try {
-    return JSON.parse(await readFile(recordFile(hub, threadId), "utf8"), withBytes);
-  } catch {
-    const draft = entryOf(hub.state.threads, threadId)?.draft;
-    return {
-      base: draft?.base ?? null,
-      edits: [],
-      replayable: false,
-      ...(draft?.held && { held: draft.held.files }),
-    };
-  }
-}
-
-/**
- * What the draft's edits wrote beside the design, such as SPICE models. The history records no such file, so only the
- * record brings them into the project, or into a folder that is made anew.
- */
-export function furtherFiles({ edits }: DraftMeta): NewFile[] {
-  const files = edits.flatMap((edit) => (edit.kind === "sch" ? (edit.files ?? []) : []));
-  return [...new Map(files.map((file) => [file.path, file])).values()];
-}
-
-/** Reads back a Buffer as JSON writes one. */
-const withBytes = (_key: string, value: { type?: unknown; data?: unknown } | null): unknown =>
-  value?.type === "Buffer" && Array.isArray(value.data) ? Buffer.from(value.data) : value;
-
-export async function writeDraftMeta(hub: Hub, threadId: string, meta: DraftMeta): Promise<void> {
-  replaceFile(recordFile(hub, threadId), JSON.stringify(meta));
-}
+import { settleApproval } from "./interrupted.js";
+import { draftDir, recordFile, writeDraftMeta } from "./meta.js";
 
 /**
  * The chat's draft folder, or null when its change goes to the project. `open` makes one; `held` are the files that the
@@ -59,6 +22,7 @@ export async function draftFolder(
   open: boolean,
   held: readonly string[] = [],
 ): Promise<DraftFolder | null> {
+  if (threadId !== null) await settleApproval(hub, threadId);
   const thread = threadId === null ? undefined : entryOf(hub.state.threads, threadId);
   if (!thread) return null;
   const { mode, draft } = thread;
@@ -152,15 +116,4 @@ export async function tellDraft(
     summary: [...(draft?.summary ?? []), ...lines],
     ...(mode === "direct" && held && { held }),
   });
-}
-
-/** Removes the draft's folder and its chain. */
-export async function dropDraft(hub: Hub, threadId: string): Promise<void> {
-  await rm(draftDir(hub, threadId), scratchRm());
-  const thread = entryOf(hub.state.threads, threadId);
-  if (thread && entryOf(hub.state.projects, thread.projectId))
-    await hub
-      .history(thread.projectId)
-      .dropChain(draftChain(threadId))
-      .catch(() => {});
 }

@@ -4,7 +4,8 @@ import type { Hub } from "../../hub.js";
 import { requireThread } from "../core.js";
 import { watchHeld } from "../held.js";
 import type { DraftEdit, DraftFolder, SchEdit } from "../types.js";
-import { readDraftMeta, tellDraft, writeDraftMeta } from "./folder.js";
+import { tellDraft } from "./folder.js";
+import { readDraftMeta, writeDraftMeta } from "./meta.js";
 
 /** Records a change that was made in the draft folder. */
 export async function draftChanged(

@@ -5,6 +5,7 @@ import { type CheckReport, type Design, type Finding, problemTexts } from "@gavr
 import type { Step } from "@gavrovesk/protocol/state";
 import { messageOf, plural } from "@gavrovesk/protocol/text";
 import type { Refused } from "@gavrovesk/protocol/wire/design";
+import { asRecorded } from "../../design/restore.js";
 import type { SheetOp } from "../../design/types.js";
 import { type FileWrite, writeFiles } from "../../design/write.js";
 import { type DesignHistory, draftChain } from "../../history.js";
@@ -16,7 +17,8 @@ import { boardInput } from "../edits.js";
 import * as pipelines from "../pipelines.js";
 import { libraryIndex, needKicad } from "../services.js";
 import type { DraftEdit } from "../types.js";
-import { freshFolder, furtherFiles, layOut, readDraftMeta, tellDraft, writeDraftMeta } from "./folder.js";
+import { freshFolder, layOut, tellDraft } from "./folder.js";
+import { furtherFiles, readDraftMeta, writeDraftMeta } from "./meta.js";
 
 /**
  * Works on a version in a scratch folder; `record` answers the changed folder as a version. Its chain is gone
@@ -54,17 +56,9 @@ export async function overlayDraft(
 ): Promise<string> {
   const history = hub.history(projectId);
   const staged = await history.tree(head);
-  const write = async (path: string): Promise<FileWrite> => {
-    const entry = staged.get(path);
-    if (!entry) return { path, data: null };
-    const { mode, blob } = entry;
-    if (mode === "120000") return { path, data: await history.readRaw(blob), link: true };
-    const [data] = await history.readBlobs([{ blob, path }]);
-    return { path, data: data!, mode: mode === "100755" ? 0o755 : 0o644 };
-  };
   return onScratch(history, "overlay", threadId, before, async (root, record) => {
     const writes: FileWrite[] = [];
-    for (const path of files) writes.push(await write(path));
+    for (const path of files) writes.push(await asRecorded(history, staged, path));
     await writeFiles(root, writes);
     return (await record("draft on the current design"))?.commit ?? head;
   });

@@ -1,0 +1,91 @@
+// An approval that was cut off while it wrote, by a kill or a full disk. Half of it may be in the design while the draft is
+// still open, and approved once more it would go in twice. So draft.json tells what is being written, from before the
+// first file until the draft is closed, and whatever comes next first finishes the approval or takes it back.
+
+import { entryOf, type FileChange } from "@gavrovesk/protocol/state";
+import type { Approval } from "@gavrovesk/protocol/wire/chats";
+import { asRecorded, type RestorePlan } from "../../design/restore.js";
+import { settledDisk } from "../../design/write/disk.js";
+import { contentHash, type FileWrite, inside, writeFiles } from "../../design/write.js";
+import type { Hub } from "../../hub.js";
+import { logFailure, requireProject, requireThread } from "../core.js";
+import { snapshot } from "../steps.js";
+import { dropDraft, readDraftMeta, writeDraftMeta } from "./meta.js";
+
+export interface Approving {
+  /** The version of the design before, and the one being written. */
+  before: string | null;
+  target: string;
+  files: readonly FileChange[];
+  /** By its name on disk, the hash of what each file held and is to hold; null for no file. Those of `files` come first. */
+  writes: readonly { path: string; was: string | null; is: string | null }[];
+}
+
+export const approvingNote = (
+  before: string | null,
+  target: string,
+  { files }: RestorePlan,
+  writes: readonly FileWrite[],
+): Approving => ({
+  before,
+  target,
+  files,
+  writes: writes.map(({ path, data, expect = null, link }) => ({
+    path,
+    was: expect,
+    is: data === null ? null : contentHash(data, link),
+  })),
+});
+
+type Approved = Extract<Approval, { ok: true }>;
+
+/** Tells that the draft's changes are in the design, and removes the draft. */
+export async function closeApproved(
+  hub: Hub,
+  threadId: string,
+  { before, files }: Pick<Approving, "before" | "files">,
+): Promise<Omit<Approved, "replayed">> {
+  const { draft } = requireThread(hub, threadId);
+  const step = await snapshot(hub, threadId, null);
+  const after = step?.commit ?? null;
+  hub.commit({
+    type: "DraftClosed",
+    threadId,
+    outcome: "approved",
+    files,
+    before,
+    step: after,
+    ...(draft?.held && { held: true }),
+  });
+  // The changes are in: what is left of the draft must not make that look like a failure.
+  await dropDraft(hub, threadId).catch(logFailure("Removing an approved draft"));
+  return { ok: true, files, before, after };
+}
+
+/**
+ * For a caller that holds the project's section. When all files of an approval that was cut off are written, the draft is
+ * closed as approved, which is answered. Else those that are written become again what they were, unless somebody has
+ * saved them since, and the draft stays.
+ */
+export async function settleApproval(hub: Hub, threadId: string): Promise<Approved | null> {
+  const thread = entryOf(hub.state.threads, threadId);
+  if (!thread?.draft) return null;
+  const { approving, ...meta } = await readDraftMeta(hub, threadId);
+  if (!approving) return null;
+  const { root } = requireProject(hub, thread.projectId);
+  const { files, writes } = approving;
+  const found = await Promise.all(writes.map(async ({ path }) => (await settledDisk(inside(root, path))).hash));
+  if (writes.every(({ is }, i) => found[i] === is))
+    return { ...(await closeApproved(hub, threadId, approving)), replayed: false };
+
+  const history = hub.history(thread.projectId);
+  const old = approving.before === null ? new Map() : await history.tree(approving.before);
+  const back: FileWrite[] = [];
+  for (const [i, { path, is }] of writes.entries())
+    if (found[i] === is) back.push({ ...(await asRecorded(history, old, files[i]?.path ?? path)), path, expect: is });
+  await hub.writers.noting(null, root, () => writeFiles(root, back));
+  // What somebody saved since may hold the change already, and making it again would do it twice.
+  const saved = writes.some(({ was, is }, i) => found[i] !== is && found[i] !== was);
+  await writeDraftMeta(hub, threadId, { ...meta, replayable: meta.replayable && !saved });
+  return null;
+}

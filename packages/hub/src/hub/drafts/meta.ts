@@ -1,0 +1,58 @@
+// draft.json, the record beside a draft's files. It is written last, so a folder without it was left half made and is
+// made again.
+
+import { readFile, rm } from "node:fs/promises";
+import { join } from "node:path";
+import { entryOf } from "@gavrovesk/protocol/state";
+import type { NewFile } from "../../design/types.js";
+import { replaceFile, scratchRm } from "../../files.js";
+import { draftChain } from "../../history.js";
+import type { Hub } from "../../hub.js";
+import type { DraftMeta } from "../types.js";
+
+export const draftDir = (hub: Hub, threadId: string): string => join(hub.draftsRoot, threadId);
+
+export const recordFile = (hub: Hub, threadId: string): string => join(draftDir(hub, threadId), "draft.json");
+
+/** The record as far as it can be told: without a readable one, from the state, which keeps no edits. */
+export async function readDraftMeta(hub: Hub, threadId: string): Promise<DraftMeta> {
+  try {
+    return JSON.parse(await readFile(recordFile(hub, threadId), "utf8"), withBytes);
+  } catch {
+    const draft = entryOf(hub.state.threads, threadId)?.draft;
+    return {
+      base: draft?.base ?? null,
+      edits: [],
+      replayable: false,
+      ...(draft?.held && { held: draft.held.files }),
+    };
+  }
+}
+
+/**
+ * What the draft's edits wrote beside the design, such as SPICE models. The history records no such file, so only the
+ * record brings them into the project, or into a folder that is made anew.
+ */
+export function furtherFiles({ edits }: DraftMeta): NewFile[] {
+  const files = edits.flatMap((edit) => (edit.kind === "sch" ? (edit.files ?? []) : []));
+  return [...new Map(files.map((file) => [file.path, file])).values()];
+}
+
+/** Reads back a Buffer as JSON writes one. */
+const withBytes = (_key: string, value: { type?: unknown; data?: unknown } | null): unknown =>
+  value?.type === "Buffer" && Array.isArray(value.data) ? Buffer.from(value.data) : value;
+
+export async function writeDraftMeta(hub: Hub, threadId: string, meta: DraftMeta): Promise<void> {
+  replaceFile(recordFile(hub, threadId), JSON.stringify(meta));
+}
+
+/** Removes the draft's folder and its chain. */
+export async function dropDraft(hub: Hub, threadId: string): Promise<void> {
+  await rm(draftDir(hub, threadId), scratchRm());
+  const thread = entryOf(hub.state.threads, threadId);
+  if (thread && entryOf(hub.state.projects, thread.projectId))
+    await hub
+      .history(thread.projectId)
+      .dropChain(draftChain(threadId))
+      .catch(() => {});
+}
