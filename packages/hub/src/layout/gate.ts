@@ -6,7 +6,7 @@ import { recordOf } from "@gavrovesk/protocol/json";
 import { decisionAgreed } from "@gavrovesk/protocol/layout";
 import type { BoardOpName } from "@gavrovesk/protocol/progress";
 import { activeStep } from "../design/connectpool.js";
-import { isPcbOp, kindOf } from "../design/pcbops/table.js";
+import { isPcbOp, kindOf, PCB_OPS } from "../design/pcbops/table.js";
 import type { LayoutRecord } from "./model.js";
 
 export const PLAN_PCB =
@@ -33,6 +33,8 @@ export interface GateContext {
 /** An operation as the agent sent it, but for its name. */
 type Asked = Readonly<Record<string, unknown>> & { op: BoardOpName };
 
+const WHOLE = PCB_OPS.filter((op) => kindOf(op) === "whole");
+
 /** The sentence that refuses a call as a whole, or null. */
 export function pcbGate(layout: LayoutRecord, asked: readonly unknown[], context: GateContext): string | null {
   if (asked.length === 0) return "Not done: no operations.";
@@ -47,7 +49,7 @@ export function pcbGate(layout: LayoutRecord, asked: readonly unknown[], context
   const fixed = movesFixed(layout, ops);
   if (fixed !== null) return fixed;
   if (ops.filter(({ op }) => kindOf(op) === "whole").length > 1)
-    return "Not done: at most one of place_block, replicate, route_step and replicate_copper per call. Vesk never places or routes a whole board in one go.";
+    return `Not done: at most one of ${WHOLE.slice(0, -1).join(", ")} and ${WHOLE.at(-1)} per call. Vesk never places or routes a whole board in one go.`;
   if (context.apply && context.unwritable !== null && ops.some(({ op }) => kindOf(op) !== "project"))
     return context.unwritable;
   return leavesSide(layout, ops) ?? lacksStep(layout, ops);

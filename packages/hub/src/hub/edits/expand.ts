@@ -6,6 +6,7 @@ import { isKind } from "../../design/pcbops/table.js";
 import type { OpsByKind, PcbOp, RouteStepOp } from "../../design/pcbops/types.js";
 import type { PcbEditInput } from "../../design/types.js";
 import type { LayoutRecord } from "../../layout/model.js";
+import type { Expansion } from "../../layout/place/expansion.js";
 import type * as place from "../../layout/place.js";
 import type { Survey } from "../../layout/walk/survey.js";
 import { named } from "../../threads.js";
@@ -30,14 +31,7 @@ export async function withoutRegions(asked: readonly PcbOp[], survey: Survey, la
       ops.push(call);
       continue;
     }
-    const expansion = await (call.op === "place_block"
-      ? survey.ask(PLACE, named<typeof place.blockOps>("blockOps"), layout, [call.region])
-      : survey.ask(
-          PLACE,
-          named<typeof place.replicateOps>(call.op === "replicate" ? "replicateOps" : "replicateCopperOps"),
-          layout,
-          [call.from, call.to],
-        ));
+    const expansion = await expand(call, survey, layout);
     if (typeof expansion === "string") return { ok: false, error: expansion };
     const tracks = "tracks" in call ? call.tracks : undefined;
     for (const made of expansion.ops)
@@ -45,6 +39,20 @@ export async function withoutRegions(asked: readonly PcbOp[], survey: Survey, la
     notes.push(...expansion.notes);
   }
   return ops.length > 0 ? { ops, notes } : notDone(`nothing to place. ${notes.join(" ")}`.trim());
+}
+
+function expand(call: RegionOp, survey: Survey, layout: LayoutRecord): Promise<Expansion> {
+  switch (call.op) {
+    case "place_block":
+      return survey.ask(PLACE, named<typeof place.blockOps>("blockOps"), layout, [call.region]);
+    case "replicate":
+      return survey.ask(PLACE, named<typeof place.replicateOps>("replicateOps"), layout, [call.from, call.to]);
+    case "replicate_copper":
+      return survey.ask(PLACE, named<typeof place.replicateCopperOps>("replicateCopperOps"), layout, [
+        call.from,
+        call.to,
+      ]);
+  }
 }
 
 export async function withoutRouteSteps(asked: readonly PcbOp[], input: Omit<PcbEditInput, "ops">): Promise<Expanded> {
