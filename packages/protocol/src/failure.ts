@@ -1,13 +1,18 @@
 // A request may fail in a way on which a client does something else than show the sentence. Then the reply carries one of
 // these codes beside it.
 
-export type FailureCode =
+const FAILURE_CODES = [
   /** The chat's agent is at work. */
-  | "chat-running"
+  "chat-running",
   /** The hub's computer has no dialog to choose a folder with. */
-  | "no-dialog"
+  "no-dialog",
+  /** The board's file does not say of which layers it is made. */
+  "no-stackup",
   /** The person stopped what was asked for. */
-  | "stopped";
+  "stopped",
+] as const;
+
+export type FailureCode = (typeof FAILURE_CODES)[number];
 
 export class CodedError extends Error {
   constructor(
@@ -18,5 +23,6 @@ export class CodedError extends Error {
   }
 }
 
+/** By the code alone: an error that comes from a thread has lost its class. Node's own errors have other codes. */
 export const failureCode = (error: unknown): FailureCode | undefined =>
-  error instanceof CodedError ? error.code : undefined;
+  FAILURE_CODES.find((code) => error instanceof Error && "code" in error && error.code === code);

@@ -65,3 +65,36 @@ export interface ThermalStats {
   /** Each face's convection and its mean radiation, in W/(m²·K). */
   h: { top: number; bottom: number; radTop: number; radBottom: number };
 }
+
+// What a model leaves out or takes for granted (`ThermalResult.left`). The event log keeps these lines, so whoever rewords one
+// keeps its old wording readable.
+
+export const COPPER_DRAWINGS = "Copper drawings (logos, antenna shapes)";
+
+export const asFr4 = (materials: readonly string[]): string => `${materials.join(", ")} as FR-4`;
+
+export const offBoard = (refs: readonly string[]): string => `Not on the board: ${refs.join(", ")}`;
+
+export const benchPowerNote = (bench: string, transient: boolean): string =>
+  `Power: ${bench}’s ${transient ? "mean over the transient" : "DC operating point"}`;
+
+export const notInBench = (bench: string, refs: string): string => `Not in ${bench}: ${refs}`;
+
+export const deliveringPower = (refs: string): string => `Delivering power: ${refs}`;
+
+const SHORT_NOTES: readonly [RegExp, string][] = [
+  [/^(.+) as FR-4$/, "FR-4: $1"],
+  [/^Not on the board: /, "Off board: "],
+  [/^Not in [^:]+: /, "No power: "],
+  [/^Delivering power: /, "Sources: "],
+];
+
+/** For the screens, which show the bench beside them and no board's drawings as copper. */
+export function thermalNotes(left: readonly string[]): { text: string; short: string }[] {
+  return left
+    .filter((text) => !/^(Copper drawings|Power: )/.test(text))
+    .map((text) => {
+      const form = SHORT_NOTES.find(([pattern]) => pattern.test(text));
+      return { text, short: form ? text.replace(...form) : text };
+    });
+}

@@ -8,6 +8,7 @@ import { KicadSyntaxError } from "@gavrovesk/kicad/errors";
 import type { SwapPlan } from "@gavrovesk/kicad/swap";
 import type { BoardCheckCounts, SwapView } from "@gavrovesk/protocol/events";
 import type { Finding } from "@gavrovesk/protocol/kicad/reports";
+import { heldWhileSwapping } from "@gavrovesk/protocol/swap";
 import { brokenOnBoard } from "../kicad/boardfacts.js";
 import { runChecks } from "../kicad/checks.js";
 import { inScratchFolder } from "../kicad/scratch.js";
@@ -132,10 +133,7 @@ async function preview(job: BoardJob, view: SwapView, hasBoard: boolean, held: r
   const board = hasBoard ? await offThread(THREAD, named<typeof previewBoard>("previewBoard"), [job]) : null;
   if (board && "error" in board) return refuseAs(board.error, view);
   const warnings = [...view.warnings];
-  if (held.length > 0)
-    warnings.push(
-      `KiCad has ${held.join(", ")} open: save and close ${held.length === 1 ? "it" : "them"} before replacing; KiCad overwrites files when it saves.`,
-    );
+  if (held.length > 0) warnings.push(heldWhileSwapping(held));
   return { ok: true, applied: false, swap: { ...view, board, warnings }, files: [], summary: [], changes: [] };
 }
 

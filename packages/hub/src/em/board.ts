@@ -5,6 +5,7 @@ import { open } from "node:fs/promises";
 import { basename } from "node:path";
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { EmModelError } from "@gavrovesk/kicad/em";
+import { failureCode } from "@gavrovesk/protocol/failure";
 import { digest } from "../files.js";
 import { type KeptThread, named } from "../threads.js";
 import type { answer, Questions } from "./questions.js";
@@ -37,8 +38,10 @@ export class SavedBoard {
         silent: "The thread that models boards ended",
       })) as ReturnType<Questions[Name]>;
     } catch (error) {
-      // Only its name comes across.
-      throw error instanceof Error && error.name === "EmModelError" ? new EmModelError(error.message) : error;
+      // Its class is lost on the way.
+      throw error instanceof Error && error.name === "EmModelError"
+        ? new EmModelError(error.message, failureCode(error))
+        : error;
     }
   }
 }

@@ -10,6 +10,7 @@ import { circleRing, type Ring, strokeRing } from "@gavrovesk/kicad/polyclip";
 import { arcPoints, copperItems } from "@gavrovesk/kicad/route";
 import { allZones } from "@gavrovesk/kicad/zones";
 import { plural } from "@gavrovesk/protocol/text";
+import { COPPER_DRAWINGS } from "@gavrovesk/protocol/thermal";
 import type { Polygon } from "@gavrovesk/thermal/grid";
 import { type Barrel, type HeatSource, PLATING, type ThermalInput } from "@gavrovesk/thermal/input";
 import type { ThermalStack } from "./stack.js";
@@ -25,7 +26,6 @@ export type ModelOptions = Partial<Pick<ThermalInput, "boundary" | "cell" | "max
 
 /** The share of a part's heat that goes through its exposed pad. */
 const EXPOSED = 0.9;
-const BOARD_LEFT = "Copper drawings (logos, antenna shapes)";
 
 export function thermalInput(
   board: BoardFile,
@@ -53,7 +53,7 @@ export function thermalInput(
     boundary,
     cell,
     maxUnknowns,
-    left: [BOARD_LEFT, ...(unfilled > 0 ? [`${plural(unfilled, "zone")} not filled (no copper)`] : []), ...left],
+    left: [COPPER_DRAWINGS, ...(unfilled > 0 ? [`${plural(unfilled, "zone")} not filled (no copper)`] : []), ...left],
   };
 }
 

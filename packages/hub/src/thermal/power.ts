@@ -1,5 +1,6 @@
 // Which parts a thermal case heats, and with how much: what is typed goes before what its bench says.
 
+import { offBoard } from "@gavrovesk/protocol/thermal";
 import type { ThermalPart, ThermalResult } from "@gavrovesk/protocol/wire/thermal";
 import type { ThermalCase, ThermalServiceHost } from "./host.js";
 import type { HeatedPart } from "./model.js";
@@ -36,7 +37,7 @@ export async function casePower(
   }
   return {
     parts: [...typed, ...others.filter(({ ref }) => onBoard.has(ref)).map((part) => heated(part, "bench"))],
-    left: missing.length > 0 ? [...left, `Not on the board: ${missing.join(", ")}`] : left,
+    left: missing.length > 0 ? [...left, offBoard(missing)] : left,
     benchRev,
     schematicSha,
   };

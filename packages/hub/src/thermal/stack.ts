@@ -1,6 +1,7 @@
 // A board's stackup as the thermal model takes it. A thickness is never guessed: a stackup that lacks one is refused.
 
 import type { BoardStackup } from "@gavrovesk/kicad/stackup";
+import { asFr4 } from "@gavrovesk/protocol/thermal";
 
 /** Thicknesses in mm, top to bottom. */
 export interface ThermalStack {
@@ -48,5 +49,5 @@ export function thermalStack(
     if (material && !FR4_LIKE.test(material)) others.add(material);
     return { thickness: gap.thickness, ...(gap.er !== null && { er: gap.er }) };
   });
-  return { stack: { copper, dielectrics }, left: others.size > 0 ? [`${[...others].join(", ")} as FR-4`] : [] };
+  return { stack: { copper, dielectrics }, left: others.size > 0 ? [asFr4([...others])] : [] };
 }

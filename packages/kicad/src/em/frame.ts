@@ -32,6 +32,7 @@ export function heightsOf(board: BoardFile, stack: readonly StackPly[], turnedOv
     throw new EmModelError(
       `The board's stackup has ${count} copper layers, the board ${board.layers.copper}: ` +
         "its stackup is needed (Board Setup › Physical Stackup).",
+      "no-stackup",
     );
   }
   const total = stack.reduce((sum, { kind, thickness }) => sum + (kind === "copper" ? 0 : thickness), 0);

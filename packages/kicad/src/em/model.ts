@@ -3,6 +3,7 @@
 // model points upward, with the origin at the region's centre and z 0 at the copper of the feed or the antenna.
 
 import type { Box } from "@gavrovesk/protocol/box";
+import type { FailureCode } from "@gavrovesk/protocol/failure";
 import type { Point } from "@gavrovesk/protocol/point";
 import { round3, round6 } from "@gavrovesk/protocol/rounding";
 import type { Ring } from "../polyclip.js";
@@ -173,6 +174,13 @@ export const EM_SCHEMA = "gavrovesk.em/1";
 /** A model that can't be built; the message is for the person or the agent. */
 export class EmModelError extends Error {
   override name = "EmModelError";
+
+  constructor(
+    message: string,
+    readonly code?: FailureCode,
+  ) {
+    super(message);
+  }
 }
 
 // Mesh sizes

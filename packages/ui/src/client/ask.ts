@@ -1,6 +1,7 @@
 // The hook with which a view asks the hub for what it shows.
 
 import type { Method } from "@gavrovesk/protocol/access";
+import { type FailureCode, failureCode } from "@gavrovesk/protocol/failure";
 import { messageOf } from "@gavrovesk/protocol/text";
 import type { ParamsOf, ResultOf } from "@gavrovesk/protocol/wire";
 import { useCallback, useEffect, useRef, useState } from "react";
@@ -20,6 +21,7 @@ export interface Asked<Answer> {
   answer: Answer | null;
   /** Why the last question failed. */
   error: string | null;
+  code: FailureCode | undefined;
   /** The current version has neither been answered nor failed yet. */
   loading: boolean;
   refresh(): void;
@@ -34,6 +36,7 @@ interface Outcome<Answer> {
   round: string;
   answer: Answer | null;
   error: string | null;
+  code?: FailureCode | undefined;
 }
 
 /**
@@ -63,7 +66,7 @@ export function useAsk<M extends Method>(
       lastAsked.current = subject;
       const news = await client.request(method, params).then(
         (answer) => ({ answer, error: null }),
-        (error) => ({ error: messageOf(error) }),
+        (error) => ({ error: messageOf(error), code: failureCode(error) }),
       );
       // A lost connection is no failure of the question, which is asked again when it is back.
       if (!current || !client.snapshot.connected) return;
@@ -82,6 +85,7 @@ export function useAsk<M extends Method>(
   return {
     answer: known?.answer ?? null,
     error: known?.error ?? null,
+    code: known?.code,
     loading: subject !== "" && known?.round !== round,
     refresh: useCallback(() => setRefreshes((count) => count + 1), []),
     setAnswer: useCallback(

@@ -1,6 +1,7 @@
 // Replacing a part, inside its inspector: find the new one, review the hub's plan, apply it.
 
 import type { SwapView } from "@gavrovesk/protocol/events";
+import { shortSwapMessage } from "@gavrovesk/protocol/swap";
 import { joined, plural } from "@gavrovesk/protocol/text";
 import type { PartInspection } from "@gavrovesk/protocol/wire/library";
 import type { SwapOutcome } from "@gavrovesk/protocol/wire/parts";
@@ -23,15 +24,7 @@ import { libName } from "../lib/text.js";
 import { foundKey, libIdOf } from "./hits.js";
 import { Fact, PinNet } from "./pieces.js";
 import { HitButton, HitList, useLibrarySearch } from "./search.js";
-import {
-  newPinLabel,
-  type SwapChanges,
-  type SwapPick,
-  shortSwapMessage,
-  sourcingFields,
-  sourcingValue,
-  swapRequest,
-} from "./swap.js";
+import { newPinLabel, type SwapChanges, type SwapPick, sourcingFields, sourcingValue, swapRequest } from "./swap.js";
 
 export type Replaced = Extract<SwapOutcome, { ok: true }>;
 

@@ -51,20 +51,3 @@ export function newPinLabel(newPins: SwapView["newPins"], number: string): strin
   const name = newPins.find((pin) => pin.number === number)?.name;
   return name && name !== "~" && name !== number ? `${number} ${name}` : number;
 }
-
-const SHORT_FORMS: [RegExp, string][] = [
-  [/^KiCad has (.+?) open: .*$/s, "Open in KiCad: $1"],
-  [/^Pins with no pad on .+?: (.+)\.$/, "No pad: $1"],
-  [/^Pads of .+ with no pin, left unconnected: (.+)\.$/, "Unconnected pads: $1"],
-  [
-    /^(\S+) is not on the board yet; update the PCB from the schematic in KiCad\.$/,
-    "$1 not on board · Update PCB in KiCad",
-  ],
-  [/^(\S+: .+?)(?:, in place at | kept at ).*$/, "$1"],
-  [/^(Net .+ renamed .+) \(tracks follow\)$/, "$1"],
-];
-
-export function shortSwapMessage(message: string): string {
-  const form = SHORT_FORMS.find(([pattern]) => pattern.test(message));
-  return form ? message.replace(...form) : message;
-}

@@ -1,4 +1,5 @@
 import type { Bench } from "@gavrovesk/protocol/sim/document";
+import { thermalNotes } from "@gavrovesk/protocol/thermal";
 import type { TemplateRow } from "@gavrovesk/protocol/wire/impedance";
 import type { SimRunSummary } from "@gavrovesk/protocol/wire/sim";
 import { describe, expect, test } from "vitest";
@@ -28,7 +29,7 @@ import { bandPreset, bandRange, refList, rfNetsFirst, rfSubject } from "../../sr
 import { benchEdit, startEdit, switchMode } from "../../src/lib/sim/bench-edit.js";
 import { type BenchInputs, defaultAnalysis } from "../../src/lib/sim/bench-form.js";
 import { measuresTable, opPointRows, simRunStatus } from "../../src/lib/sim/runs.js";
-import { celsius, junctionText, thermalNotes } from "../../src/lib/sim/thermal.js";
+import { celsius, junctionText } from "../../src/lib/sim/thermal.js";
 
 describe("charts", () => {
   test("thinning keeps a spike of one sample, and breaks the line where there is no number", () => {

@@ -1,9 +1,10 @@
+import { shortSwapMessage } from "@gavrovesk/protocol/swap";
 import type { SourcedBomRow } from "@gavrovesk/protocol/wire/design";
 import type { UsedHit } from "@gavrovesk/protocol/wire/library";
 import { expect, test } from "vitest";
 import { designIndex } from "../../src/lib/design-index.js";
 import { candidateSeed, supplierUrl, usesText } from "../../src/parts/hits.js";
-import { shortSwapMessage, swapRequest } from "../../src/parts/swap.js";
+import { swapRequest } from "../../src/parts/swap.js";
 import { filterNets, type NetFilter, netRows } from "../../src/stages/nets/netlist.js";
 import { withNet } from "../../src/stages/nets/plan.js";
 import { bomGroups, type Health, hasLibraryGap, worstHealth } from "../../src/stages/parts/lines.js";

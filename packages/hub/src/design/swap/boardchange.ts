@@ -6,6 +6,7 @@ import { EditError } from "@gavrovesk/kicad/errors";
 import { type BoardEditResult, type BoardOp, editBoard, type PadNetRequest } from "@gavrovesk/kicad/pcbsync";
 import type { SwapView } from "@gavrovesk/protocol/events";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
+import { footprintChanged, footprintKept, netRenamed, notOnBoard } from "@gavrovesk/protocol/swap";
 import { pinNets } from "../schedit/changes.js";
 import { padNumbers } from "./view.js";
 
@@ -32,6 +33,8 @@ export interface BoardChange {
   /** The board before. */
   board: BoardFile;
   notes: string[];
+  /** Old names of nets to the new ones. */
+  renames: ReadonlyMap<string, string>;
 }
 
 export type BoardView = NonNullable<SwapView["board"]>;
@@ -74,7 +77,7 @@ export function boardChange(input: BoardChangeInput): BoardChange | { error: str
     for (const ref of refs) {
       const footprint = board.footprint(ref);
       if (!footprint) {
-        notes.push(`${ref} is not on the board yet; update the PCB from the schematic in KiCad.`);
+        notes.push(notOnBoard(ref));
         continue;
       }
       const pins = input.pins(ref);
@@ -102,7 +105,7 @@ export function boardChange(input: BoardChangeInput): BoardChange | { error: str
         if (fields.size > 0) ops.push({ op: "set_fields", ref, fields });
       }
     }
-    return { edit: editBoard(board, ops, project === undefined ? {} : { project }), board, notes };
+    return { edit: editBoard(board, ops, project === undefined ? {} : { project }), board, notes, renames };
   } catch (error) {
     if (!(error instanceof EditError)) throw error;
     return { error: error.message };
@@ -117,7 +120,7 @@ const MOST_PADS = 40;
 
 /** A board change in words; `drc` are lines on what the checks find new. */
 export function boardView(
-  { edit, board, notes }: BoardChange,
+  { edit, board, notes, renames }: BoardChange,
   refs: readonly string[],
   drc: readonly string[] = [],
 ): BoardView {
@@ -131,8 +134,8 @@ export function boardView(
     const place = `(${x.toFixed(2)}, ${y.toFixed(2)}) ${now.angle}° ${now.side === "back" ? "bottom" : "top"}`;
     footprints.push(
       old.libId === now.libId
-        ? `${ref}: ${shape(now)} kept at ${place}`
-        : `${ref}: ${shape(old)} → ${shape(now)}, in place at ${place}`,
+        ? footprintKept(ref, shape(now), place)
+        : footprintChanged(ref, shape(old), shape(now), place),
     );
     const was = new Map(old.pads.map(({ number, net }) => [number, net || "—"]));
     for (const number of new Set(now.pads.map((pad) => pad.number))) {
@@ -142,10 +145,7 @@ export function boardView(
       if (from !== net) padNets.push(`${ref}.${number}: ${from} → ${net}`);
     }
   }
-  for (const line of edit.summary) {
-    const [, from, to] = /^renamed net (.+) to (.+)$/s.exec(line) ?? [];
-    if (from !== undefined) footprints.push(`Net ${from} renamed ${to} (tracks follow)`);
-  }
+  for (const [from, to] of renames) footprints.push(netRenamed(from, to));
   const left = padNets.length - MOST_PADS;
   return {
     footprints,

@@ -5,6 +5,7 @@ import { blank, pinLabel, type SwapPlan, uniqueByNumber } from "@gavrovesk/kicad
 import type { SwapView } from "@gavrovesk/protocol/events";
 import { pinNumbers } from "@gavrovesk/protocol/kicad/pins";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
+import { padsWithoutPin, pinsWithoutPad } from "@gavrovesk/protocol/swap";
 
 export interface Problems {
   errors: readonly string[];
@@ -88,9 +89,14 @@ export function padCheck({ newPins, pins }: SwapPlan, footprint: string, pads: r
   const warnings: string[] = [];
   const open = homeless.filter(({ number, type }) => !carried.has(number) && type !== "no_connect");
   if (open.length > 0)
-    warnings.push(`Pins with no pad on ${footprint}: ${open.map(({ number }) => number).join(", ")}.`);
+    warnings.push(
+      pinsWithoutPad(
+        footprint,
+        open.map(({ number }) => number),
+      ),
+    );
   const spare = pads.filter((pad) => !news.some(({ number }) => pinNumbers(number).includes(pad)));
-  if (spare.length > 0) warnings.push(`Pads of ${footprint} with no pin, left unconnected: ${spare.join(", ")}.`);
+  if (spare.length > 0) warnings.push(padsWithoutPin(footprint, spare));
   return { errors, warnings };
 }
 

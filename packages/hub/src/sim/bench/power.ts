@@ -3,7 +3,7 @@
 
 import { setImmediate as nextTurn } from "node:timers/promises";
 import type { Bench } from "@gavrovesk/protocol/sim/document";
-import { listed } from "@gavrovesk/protocol/text";
+import { benchPowerNote, deliveringPower, notInBench } from "@gavrovesk/protocol/thermal";
 import { vectorFinder } from "../engine/run.js";
 import { integral } from "../traces.js";
 import { type DeckElement, exclusions, LEFT_OUT, NO_MODEL } from "./resolve.js";
@@ -49,13 +49,14 @@ export async function benchPower(rig: Rig, bench: Bench, signal?: AbortSignal): 
   }
   const absent = exclusions(prepared.circuit).filter(({ why }) => why === NO_MODEL || why === LEFT_OUT);
   const more = absent.length > NAMED ? ` and ${absent.length - NAMED} more` : "";
+  const sources = powers.filter(({ watts }) => watts <= -MIN_POWER);
   const left = [
-    `Power: ${id}’s ${transient ? "mean over the transient" : "DC operating point"}`,
-    listed(`Not in ${id}: `, refsOf(absent.slice(0, NAMED))) + more,
-    listed("Delivering power: ", refsOf(powers.filter(({ watts }) => watts <= -MIN_POWER))),
+    benchPowerNote(id, transient),
+    ...(absent.length > 0 ? [notInBench(id, refsOf(absent.slice(0, NAMED)).join(", ") + more)] : []),
+    ...(sources.length > 0 ? [deliveringPower(refsOf(sources).join(", "))] : []),
   ];
   const parts = powers.filter(({ watts }) => watts >= MIN_POWER);
-  return { parts, benchRev: bench.rev, schematicSha: rig.schematicSha, left: left.filter(Boolean) };
+  return { parts, benchRev: bench.rev, schematicSha: rig.schematicSha, left };
 }
 
 type Series = (name: string) => Float64Array | undefined;

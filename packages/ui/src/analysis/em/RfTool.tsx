@@ -123,7 +123,7 @@ function Antenna(props: AntennaProps) {
   const stop = () => client.request("em.cancel", { projectId }).then(status.refresh, status.refresh);
 
   const band = setup?.bands[0];
-  const lacksStackup = planned.error?.includes("its stackup is needed");
+  const lacksStackup = planned.code === "no-stackup";
   const running = status.answer?.running;
   const Section = SECTIONS[pane];
   return (

@@ -19,19 +19,3 @@ export const junctionText = (part: { tj: number | null; mean: number }): string 
 
 export const powerText = (watts: number): string =>
   watts > 0 && watts < 1 ? `${rounded(watts * 1000, 1)} mW` : `${rounded(watts, 3)} W`;
-
-const SHORT_FORMS: readonly [RegExp, string][] = [
-  [/^(.+) as FR-4$/, "FR-4: $1"],
-  [/^Not on the board: /, "Off board: "],
-  [/^Not in [^:]+: /, "No power: "],
-  [/^Delivering power: /, "Sources: "],
-];
-
-export function thermalNotes(notes: readonly string[]): { text: string; short: string }[] {
-  return notes
-    .filter((text) => !/^(Copper drawings|Power: )/.test(text))
-    .map((text) => {
-      const form = SHORT_FORMS.find(([pattern]) => pattern.test(text));
-      return { text, short: form ? text.replace(...form) : text };
-    });
-}

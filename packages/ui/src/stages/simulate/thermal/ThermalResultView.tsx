@@ -1,9 +1,9 @@
-import { hottestFirst, isTjTooLow, thermalTone } from "@gavrovesk/protocol/thermal";
+import { hottestFirst, isTjTooLow, thermalNotes, thermalTone } from "@gavrovesk/protocol/thermal";
 import type { JudgedThermal } from "@gavrovesk/protocol/wire/thermal";
 import { NumberTable } from "../../../analysis/NumberTable.js";
 import { Collapsed, Notice, RefChip } from "../../../kit.js";
 import { RUN_TONES } from "../../../lib/sim/runs.js";
-import { celsius, junctionText, powerText, thermalNotes } from "../../../lib/sim/thermal.js";
+import { celsius, junctionText, powerText } from "../../../lib/sim/thermal.js";
 
 export function ThermalResultView({ result, stale }: JudgedThermal) {
   const { max, parts, layers, stats, bench, left } = result;

@@ -1,0 +1,39 @@
+// What there is to say of a part's replacement, with the short forms in which the screens show it. The event log keeps the
+// sentences, so whoever rewords one keeps its old wording readable.
+
+export const heldWhileSwapping = (files: readonly string[]): string =>
+  `KiCad has ${files.join(", ")} open: save and close ${files.length === 1 ? "it" : "them"} before replacing; KiCad overwrites files when it saves.`;
+
+export const pinsWithoutPad = (footprint: string, pins: readonly string[]): string =>
+  `Pins with no pad on ${footprint}: ${pins.join(", ")}.`;
+
+export const padsWithoutPin = (footprint: string, pads: readonly string[]): string =>
+  `Pads of ${footprint} with no pin, left unconnected: ${pads.join(", ")}.`;
+
+export const notOnBoard = (ref: string): string =>
+  `${ref} is not on the board yet; update the PCB from the schematic in KiCad.`;
+
+export const footprintKept = (ref: string, footprint: string, place: string): string =>
+  `${ref}: ${footprint} kept at ${place}`;
+
+export const footprintChanged = (ref: string, old: string, now: string, place: string): string =>
+  `${ref}: ${old} → ${now}, in place at ${place}`;
+
+export const netRenamed = (from: string, to: string): string => `Net ${from} renamed ${to} (tracks follow)`;
+
+const SHORT_FORMS: readonly [RegExp, string][] = [
+  [/^KiCad has (.+?) open: .*$/s, "Open in KiCad: $1"],
+  [/^Pins with no pad on .+?: (.+)\.$/, "No pad: $1"],
+  [/^Pads of .+ with no pin, left unconnected: (.+)\.$/, "Unconnected pads: $1"],
+  [
+    /^(\S+) is not on the board yet; update the PCB from the schematic in KiCad\.$/,
+    "$1 not on board · Update PCB in KiCad",
+  ],
+  [/^(\S+: .+?)(?:, in place at | kept at ).*$/, "$1"],
+  [/^(Net .+ renamed .+) \(tracks follow\)$/, "$1"],
+];
+
+export function shortSwapMessage(message: string): string {
+  const form = SHORT_FORMS.find(([pattern]) => pattern.test(message));
+  return form ? message.replace(...form) : message;
+}
