@@ -4,6 +4,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { type Env, killTree } from "@gavrovesk/hub/env";
+import { isPortTaken, readStart } from "@gavrovesk/protocol/startup";
 import { messageOf } from "@gavrovesk/protocol/text";
 import { keepPort, lastPort } from "./port.js";
 
@@ -25,8 +26,6 @@ export interface HubListener {
   gaveUp(title: string, message: string): void;
 }
 
-/** The port counts only once something follows it: the line may arrive in pieces. */
-const READY = /hub (on|already running on) (http:\/\/127\.0\.0\.1:\d+)\D/;
 const MAX_RESTARTS = 3;
 const WITHIN_MS = 60_000;
 const RESTART_STEP_MS = 1000;
@@ -57,7 +56,7 @@ export class HubProcess {
     if (this.#quitting()) throw new Error("The application is quitting.");
     // Another program may take the port between the look and the hub's start.
     const url = await this.#spawn(port).catch((error) => {
-      if (port === 0 || this.#quitting() || !messageOf(error).includes("is in use")) throw error;
+      if (port === 0 || this.#quitting() || !isPortTaken(messageOf(error))) throw error;
       return this.#spawn(0);
     });
     keepPort(portFile, url);
@@ -80,11 +79,11 @@ export class HubProcess {
       child.stdout?.setEncoding("utf8").on("data", (text: string) => {
         if (ready) return;
         printed += text;
-        const line = READY.exec(printed);
-        if (!line) return;
+        const start = readStart(printed);
+        if (!start) return;
         // A child that found another hub ends at once, and that is no death.
-        ready = line[1] === "on" ? "own" : "found";
-        resolve(line[2]!);
+        ready = start.found ? "found" : "own";
+        resolve(start.address);
       });
       child.stderr?.setEncoding("utf8").on("data", (text: string) => {
         process.stderr.write(text);

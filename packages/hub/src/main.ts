@@ -7,6 +7,7 @@ import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { recordOf } from "@gavrovesk/protocol/json";
+import { foundLine, portTakenLine, readyLine } from "@gavrovesk/protocol/startup";
 import { reasonOf } from "@gavrovesk/protocol/text";
 import { agentBins } from "./agents/templates.js";
 import { Auth, loadSecret } from "./auth.js";
@@ -68,11 +69,7 @@ void hub.discoverAgents();
 const server = await startServer(hub, { port, uiDir: hasUi ? uiDir : null, announce: true }).catch(async (error) => {
   await hub.close();
   const taken = (error as NodeJS.ErrnoException).code === "EADDRINUSE";
-  return fail(
-    taken
-      ? `Port ${port} is in use. Start the hub with --port N (or GAVROVESK_PORT) for another.`
-      : `The hub could not listen on port ${port}: ${reasonOf(error)}`,
-  );
+  return fail(taken ? portTakenLine(port) : `The hub could not listen on port ${port}: ${reasonOf(error)}`);
 });
 port = server.port;
 writeLock(home, port);
@@ -82,7 +79,7 @@ endWhenTold();
 const noUi = ui
   ? ` (no index.html in ${ui})`
   : " (no UI build: npm run build makes one, npm run dev -w packages/ui serves one for development)";
-console.log(`Gavro Vesk hub on ${address()}${hasUi ? "" : noUi}`);
+console.log(`${readyLine(address())}${hasUi ? "" : noUi}`);
 printLink(address());
 console.log(`home: ${home}`);
 await printTools();
@@ -107,7 +104,7 @@ async function takeHome(): Promise<void> {
   for (const until = Date.now() + PATIENCE_MS; ; await wait(250)) {
     const running = await runningHub(home, auth);
     if (running !== null) {
-      console.log(`Gavro Vesk hub already running on ${running}`);
+      console.log(foundLine(running));
       if (open) {
         console.log("Opening Vesk in the browser…");
         await openBrowser(running);

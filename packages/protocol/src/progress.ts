@@ -173,9 +173,8 @@ const about = (start: string, input: Input, otherwise: string): string => {
 };
 
 const shell = (input: Input): string => {
-  const words = commandWords(word(input, "command"));
-  if (words === "Running DRC" || words === "Running ERC") return words;
-  return clip(word(input, "description"), 80) || words;
+  const command = word(input, "command");
+  return (!kicadCheck(command) && clip(word(input, "description"), 80)) || commandWords(command);
 };
 
 const subagent = (input: Input): string => about("Subagent", input, "Running a subagent");
@@ -201,10 +200,16 @@ const AGENT_WORDS: Readonly<Record<string, (input: Input) => string>> = {
   list_dir: (input) => `Listing ${baseName(word(input, "target_directory") || word(input, "path")) || "a folder"}`,
 };
 
+/** The check of KiCad's that a shell command runs. */
+export function kicadCheck(command: string): "DRC" | "ERC" | null {
+  if (/kicad-cli\S*\s+pcb\s+drc\b/.test(command)) return "DRC";
+  return /kicad-cli\S*\s+sch\s+erc\b/.test(command) ? "ERC" : null;
+}
+
 /** A shell command in words: what KiCad does, or else the first program that is run. */
-export function commandWords(command: string): string {
-  if (/kicad-cli\S*\s+pcb\s+drc\b/.test(command)) return "Running DRC";
-  if (/kicad-cli\S*\s+sch\s+erc\b/.test(command)) return "Running ERC";
+function commandWords(command: string): string {
+  const check = kicadCheck(command);
+  if (check) return `Running ${check}`;
   if (/kicad-cli\S*\s+\w+\s+export\b/.test(command)) return "Exporting with kicad-cli";
   const pieces = command.split(/&&|;|\|\|/).map((piece) => piece.trim());
   const piece = pieces.find((text) => text !== "" && !/^cd\s/.test(text)) ?? command.trim();

@@ -1,7 +1,7 @@
 // What the chat and the history call the agents' tools.
 
 import { recordOf } from "@gavrovesk/protocol/json";
-import { activityWords, commandWords, isTodoTool, MODEL_WAIT, veskToolName } from "@gavrovesk/protocol/progress";
+import { activityWords, isTodoTool, kicadCheck, MODEL_WAIT, veskToolName } from "@gavrovesk/protocol/progress";
 import type { ThreadItem, ThreadItemOf, ThreadState } from "@gavrovesk/protocol/state";
 import { clipLine } from "@gavrovesk/protocol/text";
 import { capitalize } from "./text.js";
@@ -78,8 +78,7 @@ export function toolTitle(name: string, input: unknown): string {
   const own = veskToolName(name, input);
   if (own) return TOOL_TITLES.get(own) ?? capitalize(own.replaceAll("_", " "));
   if (isTodoTool(name)) return "Tasks";
-  if (SHELLS.has(name))
-    return /^Running (DRC|ERC)$/.exec(commandWords(String(recordOf(input).command)))?.[1] ?? "Command";
+  if (SHELLS.has(name)) return kicadCheck(String(recordOf(input).command)) ?? "Command";
   return AGENT_TOOL_WORDS.get(name) ?? (clipLine(capitalize(name.trim().split(/\s+/, 2).join(" ")), 24) || "Working");
 }
 

@@ -86,7 +86,7 @@ export function StageArea({ shell, project }: { shell: Shell; project: ProjectSt
       <VIEWS.parts
         {...common}
         {...inspector}
-        version={versions.sheets}
+        version={versions.parts}
         briefVersion={versions.briefData}
         selected={selection.lines}
         onSelect={selection.selectLines}

@@ -1,10 +1,11 @@
-// What the shell knows of the open project's design, and the change keys with which the stages read it.
+// What the shell knows of the open project's design.
 
 import { useMemo } from "react";
-import { useAsk, useFileKey, useSnapshot } from "../client.js";
+import { useAsk, useSnapshot } from "../client.js";
 import { byId, designIndex } from "../lib/design-index.js";
 import type { DesignInfo } from "../stages/inputs.js";
 import type { Place } from "./route.js";
+import { designsVersion, designVersions } from "./versions.js";
 
 /** An agent's step writes several files; one question follows them all. */
 export const SETTLE_MS = 300;
@@ -17,43 +18,23 @@ export function useProjectDesign({ project }: Place) {
   const projectId = project?.id ?? "";
   const params = project && { projectId };
 
-  const kicadFiles = useSnapshot((snapshot) => snapshot.files);
-  const anyKicadFile = useMemo(() => kicadVersions(kicadFiles, projectId), [kicadFiles, projectId]);
-  const designs = useAsk("project.designs", params, { version: key(project?.tree, anyKicadFile), delayMs: SETTLE_MS });
+  const files = useSnapshot((snapshot) => snapshot.files);
+  const hellos = useSnapshot((snapshot) => snapshot.hellos);
+  const anyDesign = useMemo(() => designsVersion({ files, hellos }, project), [files, hellos, project]);
+  const designs = useAsk("project.designs", params, { version: anyDesign, delayMs: SETTLE_MS });
   const info = designs.error === null ? designs.answer : NO_DESIGNS;
   const design = info?.designs[0] ?? null;
   const board = design?.pcb ?? null;
-
-  const sheets = useFileKey(projectId, ...(info?.schematics ?? []));
-  const boardFile = useFileKey(projectId, board);
-  const briefData = key(project?.brief?.rev ?? 0, useFileKey(projectId, ".gavrovesk/brief.json"));
-  const panelFile = useFileKey(projectId, ".gavrovesk/panel.json");
-  const layoutFiles = useFileKey(projectId, ".gavrovesk/layout.json", board, design?.pro);
-  const versions = {
-    /** The count of sheets is in it because a new one has no version until it changes. */
-    sheets: key(info?.schematics.length, sheets),
-    part: key(sheets, boardFile),
-    design: key(sheets, boardFile, useFileKey(projectId, design?.pro)),
-    nets: key(sheets, useFileKey(projectId, ".gavrovesk/plan.json")),
-    board: key(project?.tree, boardFile),
-    briefData,
-    /** The Brief's checks also follow the datasheets that are kept, and what is placed. */
-    brief: key(briefData, useFileKey(projectId, ".gavrovesk/brief.md", ".gavrovesk/parts.json"), sheets),
-    sim: key(project?.tree, project?.sim?.rev ?? 0, useFileKey(projectId, ".gavrovesk/sim.json")),
-    fab: key(boardFile, panelFile, useFileKey(projectId, ".gavrovesk/fab.json"), project?.panel?.build),
-    layout: key(project?.layout?.rev, project?.layout?.head, layoutFiles, sheets),
-  };
+  const versions = useMemo(() => designVersions({ files, hellos }, project, info), [files, hellos, project, info]);
 
   const kicadMissing = useSnapshot(
     ({ system }) => system?.rows.some(({ id, dot }) => id === "kicad" && dot !== "ready") ?? false,
   );
   const netlist = useAsk("design.netlist", design?.sch ? params : null, {
-    version: key(versions.sheets, `${kicadMissing}`),
+    version: `${versions.sheets} ${kicadMissing}`,
   });
-  const briefIndex = useAsk("brief.index", params, { version: briefData, delayMs: SETTLE_MS });
-  const panelAsked = useAsk("panel.get", board ? params : null, {
-    version: key(boardFile, panelFile, project?.panel?.saved, project?.panel?.build),
-  });
+  const briefIndex = useAsk("brief.index", params, { version: versions.briefData, delayMs: SETTLE_MS });
+  const panelAsked = useAsk("panel.get", board ? params : null, { version: versions.panel });
   const panel = panelAsked.loading ? null : panelAsked.answer;
 
   return {
@@ -74,14 +55,4 @@ export function useProjectDesign({ project }: Place) {
     panel,
     panelStale: Boolean(panel?.saved && panel.stale),
   };
-}
-
-const key = (...parts: (string | number | null | undefined)[]): string => parts.join("|");
-
-/** Changes with every KiCad file of the project, also with one that no known design names yet. */
-function kicadVersions(files: Readonly<Record<string, string>>, projectId: string): string {
-  const own = (name: string) => name.startsWith(`${projectId}:`) && /\.kicad_(?:pro|sch|pcb)$/.test(name);
-  return Object.entries(files)
-    .filter(([name]) => own(name))
-    .join();
 }

@@ -195,10 +195,11 @@ function findings(
   const found: EmFinding[] = [];
   const add = (severity: EmFinding["severity"], text: string) => found.push({ severity, text });
   const [f, centre] = [resonance.f, centreOf(band)];
-  add(
-    band.s11 > -10 ? "warning" : "info",
-    `${band.name}: S11 at worst ${band.s11} dB (${band.mismatch} dB lost to mismatch).`,
-  );
+  found.push({
+    severity: band.s11 > -10 ? "warning" : "info",
+    text: `${band.name}: S11 at worst ${band.s11} dB (${band.mismatch} dB lost to mismatch).`,
+    band: band.name,
+  });
   if (resonance.edge) {
     const end = isLowestAtStart ? "start" : "end";
     add(

@@ -23,7 +23,7 @@ export const copperText = ({ area, share }: ForeignCopper): string => `${area} m
 /** Those that only repeat a band's row of the table are left out. */
 export const findingLines = (findings: readonly EmFinding[], bands: readonly { name: string }[] = []): string[] =>
   findings
-    .filter(({ severity, text }) => severity === "warning" || !bands.some(({ name }) => text.startsWith(`${name}:`)))
+    .filter(({ severity, band }) => severity === "warning" || !bands.some(({ name }) => name === band))
     .map(({ severity, text }) => `${severity === "warning" ? "Warning" : "Finding"}: ${text}`);
 
 export const noteLines = ({ notes, left }: { notes: readonly string[]; left: readonly string[] }): string[] => [
