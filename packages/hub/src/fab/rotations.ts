@@ -4,6 +4,7 @@
 import { readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { naturalOrder } from "@gavrovesk/protocol/order";
+import type { RotationSource } from "@gavrovesk/protocol/orderfiles";
 import { exists } from "../files.js";
 import { parseCsv } from "../kicad/bom.js";
 import { kicadDataHome, kicadDocuments, realDocs } from "../kicad/folders.js";
@@ -13,7 +14,7 @@ export interface RotationCorrection {
   degrees: number;
   /** The field's name, or the rule's key. */
   label: string;
-  from: string;
+  from: RotationSource;
 }
 
 export interface RotationRule extends RotationCorrection {
@@ -38,7 +39,7 @@ export function correctionFor(
 }
 
 /** A key is a footprint's name, its library id, or a /pattern/ with an optional "i". What makes no sense is skipped. */
-export function rulesFrom(corrections: Readonly<Record<string, unknown>>, from: string): RotationRule[] {
+export function rulesFrom(corrections: Readonly<Record<string, unknown>>, from: RotationSource): RotationRule[] {
   return Object.entries(corrections).flatMap(([label, degrees]) => {
     const [, pattern, flags] = /^\/(.*)\/(i*)$/s.exec(label) ?? [];
     const match =
@@ -50,7 +51,7 @@ export function rulesFrom(corrections: Readonly<Record<string, unknown>>, from: 
 }
 
 /** Rows of a pattern and its degrees. A header is skipped like any other row without a number. */
-export function parseRotationTable(text: string, from: string): RotationRule[] {
+export function parseRotationTable(text: string, from: RotationSource): RotationRule[] {
   return parseCsv(text).flatMap(([pattern = "", cell]) => {
     const label = pattern.trim();
     const degrees = degreesIn(cell);
@@ -83,7 +84,7 @@ export async function pluginTable(
   found.sort((a, b) => naturalOrder(b.version, a.version));
   const best = found.find(({ version }) => Number.parseInt(version, 10) === major) ?? found[0];
   if (!best) return null;
-  const from = `${plugin.label} table (KiCad ${best.version})`;
+  const from: RotationSource = `${plugin.label} table (KiCad ${best.version})`;
   return { file: best.file, rules: parseRotationTable(await readFile(best.file, "utf8"), from) };
 }
 

@@ -26,7 +26,7 @@ export function lineFindings(traced: TracedLine): ImpedanceFinding[] {
           ...traced.partnerStubs.map((stub) => stubNote(line, stub, line.pair![1])),
           skewNote(report),
         ];
-  return said.flatMap((one) => (one ? [{ severity: one.severity, line: line.label, text: one.text, at: one.at }] : []));
+  return said.flatMap((one) => (one ? { ...one, line: line.label } : []));
 }
 
 const note = (text: string, at: Said["at"] = null): Said => ({ severity: "info", text, at });
@@ -54,17 +54,17 @@ function sectionFinding(line: ControlledLine, section: SectionReport): Said | nu
   const { structure, layer, kind, from: at, z, s, problem } = section;
   const length = round2(section.length);
   const where = `on ${layer} at ${place(at)}`;
-  if (problem !== null) return { severity: "error", text: `${label} ${problem}.`, at };
+  if (problem !== null) return { severity: "error", text: `${label} ${problem.text}.`, fault: problem.fault, at };
   if (structure === "none") return null;
   if (z === null) {
-    const severity = isLong(section) && kind !== "launch" ? "error" : "info";
-    return { severity, text: `${label}: a ${length} mm ${structure} section ${where} could not be solved.`, at };
+    const text = `${label}: a ${length} mm ${structure} section ${where} could not be solved.`;
+    return isLong(section) && kind !== "launch" ? { severity: "error", text, fault: "unsolved", at } : note(text, at);
   }
   if (!target || !misses(z, line)) return null;
   if (isRunning(section) && isLong(section)) {
     const text = `${label}: ${round1(z)} Ω over ${length} mm ${where}; target ${target.ohms} Ω ±${Math.round(target.tolerance * 100)}%`;
     return misses(z, line, 2)
-      ? { severity: "error", text: `${text}, beyond twice the tolerance.`, at }
+      ? { severity: "error", text: `${text}, beyond twice the tolerance.`, fault: "far-off", at }
       : { severity: "warning", text: `${text}.`, at };
   }
   if (kind === "launch" || section.length < 0.1) return null;

@@ -5,6 +5,7 @@ import { segmentDistance } from "@gavrovesk/kicad/board";
 import type { NetPiece, NetRoute } from "@gavrovesk/kicad/netpath";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import type { CalcLayer } from "@gavrovesk/protocol/stackup";
+import type { PlaneProblem } from "@gavrovesk/protocol/wire/impedance";
 import { type GroundPlanes, heightBetween } from "./planes.js";
 import { place } from "./words.js";
 
@@ -18,7 +19,7 @@ export interface LineSample {
   launch: boolean;
   /** The plane above first. */
   refs: string[];
-  problem: string | null;
+  problem: PlaneProblem | null;
   /** The plane next to it ends close beside the track. */
   narrow: boolean;
   /** The gaps to coplanar ground and to the pair's other track. */
@@ -113,8 +114,11 @@ function references({ copper, layers, ground }: Surroundings, cut: Cut, launch: 
       found.narrow ||= !ground.covers(plane, bothSides(cut, margin));
     } else if (!launch)
       found.problem = plane
-        ? `crosses a void in ${adjacent}'s plane at ${place(cut.at)} (its reference falls to ${plane})`
-        : `has no reference plane ${side} it at ${place(cut.at)}`;
+        ? {
+            fault: "void",
+            text: `crosses a void in ${adjacent}'s plane at ${place(cut.at)} (its reference falls to ${plane})`,
+          }
+        : { fault: "no-plane", text: `has no reference plane ${side} it at ${place(cut.at)}` };
   }
   return found;
 }

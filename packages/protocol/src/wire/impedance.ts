@@ -96,8 +96,13 @@ export interface SectionReport {
   kind: "launch" | "coupled" | "uncoupled" | "line";
   /** Zdiff where a pair is coupled, else Z0. */
   z: number | null;
+  problem: PlaneProblem | null;
+}
+
+export interface PlaneProblem {
+  fault: "no-plane" | "void";
   /** Goes on from the line's label: "has no reference plane below it at …". */
-  problem: string | null;
+  text: string;
 }
 
 export interface ImpedanceFinding {
@@ -105,5 +110,7 @@ export interface ImpedanceFinding {
   /** A line's label, or "board". */
   line: string;
   text: string;
+  /** What an error is about: the plane, a section that could not be solved, or an impedance far off the target. */
+  fault?: PlaneProblem["fault"] | "unsolved" | "far-off";
   at: Point | null;
 }

@@ -1,8 +1,9 @@
+import { leaveOffWord } from "@gavrovesk/protocol/orderfiles";
 import { buildErrorsRefusal, foreignFilesRefusal, readRefusal } from "@gavrovesk/protocol/panel";
 import type { KikitStatus, PanelBuild, PanelStatus } from "@gavrovesk/protocol/wire/panel";
 import { expect, test, vi } from "vitest";
 import { checksLines, outputsLines, outputsTitle } from "../../src/lib/fab/card.js";
-import { dropToolNames, leaveOffWord } from "../../src/lib/fab/order.js";
+import { dropToolNames } from "../../src/lib/fab/order.js";
 import { installKikitAndBuild, kikitTrouble, panelFreshness } from "../../src/lib/fab/panel.js";
 
 test.each([

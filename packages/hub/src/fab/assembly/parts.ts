@@ -5,6 +5,7 @@ import type { FootprintInfo } from "@gavrovesk/kicad/board";
 import { boxOf, fabAttributes } from "@gavrovesk/kicad/geometry";
 import { distributorPart, MANUFACTURER_FIELD_NAMES, mpnOf } from "@gavrovesk/protocol/fabs";
 import { naturalOrder } from "@gavrovesk/protocol/order";
+import type { LeftOffReason } from "@gavrovesk/protocol/orderfiles";
 import type { Point } from "@gavrovesk/protocol/point";
 import { round4 } from "@gavrovesk/protocol/rounding";
 import type { FabFinding, OrderFilesResult, RotationUse } from "@gavrovesk/protocol/wire/fab";
@@ -59,8 +60,9 @@ export interface PlacementRow {
 
 export function assemblyFiles({ footprints, panel, leaveOff, rules, fab }: AssemblyInput): AssemblyResult {
   const copies = panel ? panelCopies(footprints) : null;
-  const noNumber = fab.sourcing.by === "distributor" ? `no ${fab.sourcing.distributor} number` : "no MPN";
-  const reasons = new Map<string, Set<string>>();
+  const noNumber: LeftOffReason =
+    fab.sourcing.by === "distributor" ? `no ${fab.sourcing.distributor} number` : "no MPN";
+  const reasons = new Map<string, Set<LeftOffReason>>();
   const placed: PlacedPart[] = [];
   for (const footprint of footprints) {
     const { reference: ref, value, libId, properties } = footprint;
@@ -74,7 +76,7 @@ export function assemblyFiles({ footprints, panel, leaveOff, rules, fab }: Assem
       (part === "" && noNumber) ||
       (panel && !copy && "on no board copy");
     if (why) {
-      reasons.set(ref, (reasons.get(ref) ?? new Set<string>()).add(why));
+      reasons.set(ref, (reasons.get(ref) ?? new Set()).add(why));
       continue;
     }
     const name = libId.slice(libId.indexOf(":") + 1);
@@ -110,7 +112,7 @@ export function padCentre(footprint: FootprintInfo): Point {
 }
 
 /** Why the board itself leaves a part off. */
-function excluded(footprint: FootprintInfo): string | undefined {
+function excluded(footprint: FootprintInfo): LeftOffReason | undefined {
   const { dnp, excludeFromBom, excludeFromPos, boardOnly } = fabAttributes(footprint);
   if (dnp) return "DNP";
   if (excludeFromBom) return excludeFromPos ? "excluded from BOM and placement" : "excluded from the BOM";

@@ -5,6 +5,7 @@ import { basename, join } from "node:path";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { connectivity } from "@gavrovesk/kicad/connectivity";
 import { zones } from "@gavrovesk/kicad/zones";
+import type { RotationSource } from "@gavrovesk/protocol/orderfiles";
 import type { OrderTarget } from "@gavrovesk/protocol/wire/fab";
 import { boardMajor } from "../../layout/walk/project.js";
 import { isPanelBoard } from "../../panel/copies.js";
@@ -18,7 +19,7 @@ export interface OrderAsked {
   target: OrderTarget;
   leaveOff: string[];
   /** The first go before the later ones. */
-  corrections: { from: string; degrees: Record<string, number> }[];
+  corrections: { from: RotationSource; degrees: Record<string, number> }[];
 }
 
 export interface OrderReading extends Omit<AssemblyResult, "bom" | "cpl"> {

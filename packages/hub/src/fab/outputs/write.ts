@@ -58,7 +58,7 @@ export async function writeOrderFiles(
   if (!preview) checkFolder(root, folder);
 
   const leaveOff = tidyRefs(request.leaveOff ?? outputs.leaveOff);
-  const corrections = [
+  const corrections: OrderAsked["corrections"] = [
     { from: "asked", degrees: request.rotations ?? {} },
     { from: FAB_PATH, degrees: outputs.rotations },
   ];

@@ -92,12 +92,12 @@ export function lineFigures(report: LineReport, stackup: string): Figure[] {
   });
 }
 
-const FINDING_LABELS = [
-  ["no reference plane", "No reference plane"],
-  ["crosses a void", "Crosses a void"],
-  ["could not be solved", "Not solved"],
-  ["beyond twice the tolerance", "Far off target"],
-] as const;
+const FAULT_LABELS: Record<NonNullable<ImpedanceFinding["fault"]>, string> = {
+  "no-plane": "No reference plane",
+  void: "Crosses a void",
+  unsolved: "Not solved",
+  "far-off": "Far off target",
+};
 
 /** The line's errors by their kind. */
 export function lineFindingBadges(
@@ -105,8 +105,8 @@ export function lineFindingBadges(
   line: ControlledLine,
 ): [label: string, details: string[]][] {
   const groups = new Map<string, string[]>();
-  for (const { text } of findings.filter((one) => one.line === line.label && one.severity === "error")) {
-    const label = FINDING_LABELS.find(([words]) => text.includes(words))?.[1] ?? "Error";
+  for (const { text, fault } of findings.filter((one) => one.line === line.label && one.severity === "error")) {
+    const label = fault ? FAULT_LABELS[fault] : "Error";
     groups.set(label, [...(groups.get(label) ?? []), findingText(text, line)]);
   }
   return [...groups];

@@ -1,12 +1,13 @@
 // The files for the fab: their settings, the button that writes them, and what the last write came to.
 
+import { leaveOffWord, rotationSourceWord } from "@gavrovesk/protocol/orderfiles";
 import { plural } from "@gavrovesk/protocol/text";
 import type { FabRule, OrderFilesResult, OrderTarget, OutputsPatch } from "@gavrovesk/protocol/wire/fab";
 import type { PanelStatus } from "@gavrovesk/protocol/wire/panel";
 import { type MouseEvent, useRef, useState } from "react";
 import { useAsk, useClient } from "../../client.js";
 import { CommitTextField, ErrorNotice, Icon, IconButton, Segmented, TextField } from "../../kit.js";
-import { leaveOffWord, leftOffByReason, rotationSourceWord } from "../../lib/fab/order.js";
+import { leftOffByReason } from "../../lib/fab/order.js";
 import { splitLinks } from "../../lib/text.js";
 import { OrderNotes } from "./OrderNotes.js";
 import { FabFindings, FabGroup, Ruled, TermList } from "./pieces.js";
