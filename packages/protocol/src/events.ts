@@ -469,6 +469,8 @@ export interface SwapView {
     notes: readonly string[];
   } | null;
   errors: readonly string[];
+  /** An error is about an old pin whose connection no new pin takes. */
+  unmapped?: true;
   warnings: readonly string[];
   /** New findings in the schematic. */
   erc?: readonly string[];

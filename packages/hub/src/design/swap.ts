@@ -100,7 +100,8 @@ async function swap(input: SwapInput, scratch: string, copy: DesignCopy): Promis
     to: join(scratch, "swapped"),
   };
   const planned = await offThread(THREAD, named<typeof planOnSheets>("planOnSheets"), [job]);
-  if ("refused" in planned) return refused(planned.refused);
+  if ("refused" in planned)
+    return { ...refused(planned.refused), ...(planned.unknownSymbol && { unknownSymbol: true }) };
 
   const { plan, board, swap: swapped } = planned;
   const from = planned.footprint || null;

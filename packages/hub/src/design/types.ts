@@ -149,7 +149,7 @@ export interface SwapDone {
   counts?: BoardCheckCounts;
 }
 
-export type SwapResult = SwapDone | (Refused & { swap?: SwapView });
+export type SwapResult = SwapDone | (Refused & { swap?: SwapView; unknownSymbol?: true });
 
 // Made parts
 

@@ -75,6 +75,8 @@ export interface SwapPlan {
   fields: FieldChange[];
   /** Any of them refuses the swap. */
   errors: string[];
+  /** Some of them are about an old pin whose connection no new pin takes. */
+  unmapped: boolean;
   warnings: string[];
 }
 
@@ -200,6 +202,7 @@ export function planSwap(project: SchematicProject, request: SwapRequest, contex
     ...pins.errors,
     ...unitErrors(request, units, pins, { lib: oldLib, pins: oldPins }, { lib: newLib, pins: newPins }),
   );
+  let unmapped = false;
   for (const use of refs) {
     const kept = new Set(pins.carry.map((carry) => netOf(use, carry.from)));
     for (const { pin, given } of pins.dropped) {
@@ -207,6 +210,7 @@ export function planSwap(project: SchematicProject, request: SwapRequest, contex
       if (given || !isConnected(net) || kept.has(net)) continue;
       const where = use === ref ? "" : ` of ${use}`;
       errors.push(`Pin ${pinLabel(pin)}${where} is on ${net}; no new pin takes its connection.`);
+      unmapped = true;
     }
   }
   // Old symbols have their supply pins in every unit, newer ones in a unit of their own, which is not on the sheet yet.
@@ -245,6 +249,7 @@ export function planSwap(project: SchematicProject, request: SwapRequest, contex
     pins,
     fields,
     errors,
+    unmapped,
     warnings,
   };
 }

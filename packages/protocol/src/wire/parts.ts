@@ -44,7 +44,7 @@ export type SwapOutcome =
       afterTree?: string | null;
       saved?: string;
     }
-  | (Refused & { swap?: SwapView });
+  | (Refused & { swap?: SwapView; unknownSymbol?: true });
 
 /** Old pins, by number or name, to the new pins that take their connections; null drops a connection. */
 export type PinMap = Record<string, string | string[] | null>;

@@ -47,7 +47,7 @@ export interface SwappedSheets {
 }
 
 export type Planned =
-  | { refused: string }
+  | { refused: string; unknownSymbol?: true }
   | {
       plan: SwapPlan;
       /** The part's footprint in the netlist. */
@@ -74,6 +74,7 @@ export async function planOnSheets({ copy, request, offer, before, to }: PlanJob
   if (lib !== own && !found)
     return {
       refused: `The symbol ${lib} is in none of the project’s or the installed libraries, and no earlier board used it.`,
+      unknownSymbol: true,
     };
   const context = { library: new Map(found ? [[lib, found.symbol]] : []), pinNets: pinNets(netlist) };
   const asked = { ref, lib, ...changes };

@@ -113,8 +113,7 @@ export const partSwap = tool(
     const { projectId } = await designOf(chat);
     const done = await chat.hub.swapPart(projectId, chat.threadId, request, apply);
     if (!done.ok) {
-      const unknown = done.error.includes("in none of the project’s or the installed libraries");
-      const hint = unknown ? "Find one with library_search." : "";
+      const hint = done.unknownSymbol ? "Find one with library_search." : "";
       return fail(lines([done.error, hint, ...bullets(done.failed ?? []), done.swap ? describeSwap(done.swap) : ""]));
     }
     const { applied, swap, files, saved } = done;
@@ -130,8 +129,7 @@ export const partSwap = tool(
 
 /** What a replacement does, or would do. */
 export function describeSwap(swap: SwapView): string {
-  const { ref, refs, from, to, pins, footprint, fields, board, erc = [], errors, warnings } = swap;
-  const unmapped = errors.some((error) => error.includes("no new pin takes its connection"));
+  const { ref, refs, from, to, pins, footprint, fields, board, erc = [], errors, unmapped, warnings } = swap;
   const each = (what: string, found: readonly string[] = []) => found.map((line) => `${what}: ${line}`);
   return lines([
     `${ref}: ${from} → ${to}${refs.length > 1 ? ` (shared sheet: ${refs.join(", ")})` : ""}`,
