@@ -1,6 +1,9 @@
 // Rules of simulation setups that the hub and the web UI apply alike: which parts a circuit bench covers, and how RF
 // results are graded.
 
+/** Why a run leaves a part out that has no model (`Exclusion.why`). The event log keeps it. */
+export const NO_MODEL = "no model";
+
 /** A bench's scope: sheet files or sheet names, and references. Both empty means the whole design. */
 export interface BenchScope {
   sheets: readonly string[];

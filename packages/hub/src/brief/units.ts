@@ -35,6 +35,14 @@ export function checkNeed(need: FunctionNeed, specs: readonly CandidateSpec[]): 
   return { param, ok, text: oneSided ? `${said}: ${oneSided}${bracketed(page)}` : `${said} (${value})` };
 }
 
+/** The same in a cell of a table: without the page, and without the figure of a need that is met. */
+export function needCell({ param, ok, text }: NeedResult): string {
+  if (ok === null) return `${param} ? (not stated)`;
+  // The figure in brackets may hold brackets of its own: "(3–5 V (typ 3.3 V), p. 4)".
+  if (ok) return `${text.replace(/ \((?:[^()]|\([^()]*\))*\)$/, "")} ✓`;
+  return `${text.replace(/, p\. \d+/, "").replace("; needs ", " ✗ (needs ")})`;
+}
+
 /** `min` and `max` are the part's, in the need's unit. */
 function verdict(need: FunctionNeed, min: number | null, max: number | null, isRating: boolean): boolean | null {
   if (need.op === "<=") return atMost(max, need.max ?? need.min);

@@ -167,10 +167,9 @@ async function smokeTest(install: NgspiceInstall, where: SimDesign, text: string
   const { text: deck, issues } = await inlineIncludes(smokeDeck(text, model), places);
   if (fatalText(issues)) return { ok: false, error: fatalText(issues) };
   const job = { ...install, behavior: await behavior(where), deck, vectors: [], all: false, noise: false };
-  const { error } = await runEngine(job, { timeoutMs: SMOKE_MS });
-  if (error === null || !error.startsWith("the simulation ")) return { ok: error === null, error };
-  const reason = error.replace(/^the simulation stopped: /, "").slice(0, 160);
-  return { ok: true, error: `reads it; with its pins open it does not settle (${reason})` };
+  const { error, stopped } = await runEngine(job, { timeoutMs: SMOKE_MS });
+  if (stopped === undefined) return { ok: error === null, error };
+  return { ok: true, error: `reads it; with its pins open it does not settle (${stopped.slice(0, 160)})` };
 }
 
 /** Relative to the folder of the design's project file. A file of that name with other contents is never replaced. */

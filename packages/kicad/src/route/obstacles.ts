@@ -2,6 +2,7 @@
 // against the pad or via around a hole, never against the hole; a via against the holes of every net, its own included.
 
 import { type Box, boxesMeet, grow } from "@gavrovesk/protocol/box";
+import { padLabel } from "@gavrovesk/protocol/kicad/pins";
 import type { Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import { type BoardFile, type CopperShape, copperLayers, shapeDistance } from "../board.js";
@@ -188,7 +189,7 @@ function padObstacles(board: BoardFile): Placed[] {
     const isBore = bore !== undefined && narrow <= 2 * bore.radius;
     if (layers.length > 0) {
       const smd = type === "smd" ? narrow : null;
-      const pad: Obstacle = { kind: "pad", net, label: `${ref} pad ${number}`, at, shape, box, blocks: BOTH, smd };
+      const pad: Obstacle = { kind: "pad", net, label: padLabel(ref, number), at, shape, box, blocks: BOTH, smd };
       placed.push({ obstacle: { ...pad, ...asks, ...(isBore && unplated) }, layers });
     }
     if (!drilled) continue;

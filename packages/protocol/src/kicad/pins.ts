@@ -35,3 +35,9 @@ export function refAndPin(text: string, isPart: (ref: string) => boolean = () =>
   const dot = (dots.length > 1 ? dots.findLast((at) => isPart(text.slice(0, at))) : undefined) ?? dots.at(-1) ?? -1;
   return [text.slice(0, Math.max(0, dot)), text.slice(dot + 1)];
 }
+
+/** How messages name a pad that is in the way. */
+export const padLabel = (ref: string, number: string): string => `${ref} pad ${number}`;
+
+/** The part whose pad a label names; none for a track, a via or an edge. */
+export const partInLabel = (label: string): string | undefined => /^(\S+) pad\b/.exec(label)?.[1];

@@ -1,6 +1,7 @@
 // Answers `board_get`: from the board itself, in its thread; from KiCad's checks; and from the hub's searches.
 
 import { join } from "node:path";
+import { partInLabel } from "@gavrovesk/protocol/kicad/pins";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { messageOf, plural } from "@gavrovesk/protocol/text";
@@ -243,7 +244,7 @@ export function routableText({ layers, total, drawn, failed }: Routable, net: st
   if (total === 0) return `Nothing to route${net === null ? "" : ` on ${net}`}: every connection is made.`;
   const inWay = new Map<string, number>();
   for (const { obstacles } of failed)
-    for (const ref of new Set(obstacles.flatMap((text) => /^(\S+) pad\b/.exec(text)?.[1] ?? [])))
+    for (const ref of new Set(obstacles.flatMap((label) => partInLabel(label) ?? [])))
       inWay.set(ref, (inWay.get(ref) ?? 0) + 1);
   const culprits = [...inWay].sort(([, a], [, b]) => b - a).slice(0, CULPRITS_SHOWN);
   return lines([

@@ -5,12 +5,12 @@ import {
   availabilityText,
   type BriefStatus,
   type CandidateCheck,
-  type NeedResult,
   type SuggestedPair,
   type UsedBoard,
 } from "@gavrovesk/protocol/brief/status";
 import { entryOf } from "@gavrovesk/protocol/state";
 import { bracketed, labelled, plural } from "@gavrovesk/protocol/text";
+import { needCell } from "../../brief/units.js";
 import { table } from "../design.js";
 import { host } from "./format.js";
 
@@ -125,13 +125,6 @@ function datasheetCell(link: string | null, check: CandidateCheck | undefined): 
 export function mpnWords({ datasheet: { mpnPage, match, text } }: CandidateCheck): string {
   if (mpnPage !== null) return `${match === "base" ? "base part" : "MPN"} on p. ${mpnPage}`;
   return text ? "MPN not found" : "no page text";
-}
-
-function needCell({ param, ok, text }: NeedResult): string {
-  if (ok === null) return `${param} ? (not stated)`;
-  // The figure in brackets may hold brackets of its own: "(3–5 V (typ 3.3 V), p. 4)".
-  if (ok) return `${text.replace(/ \((?:[^()]|\([^()]*\))*\)$/, "")} ✓`;
-  return `${text.replace(/, p\. \d+/, "").replace("; needs ", " ✗ (needs ")})`;
 }
 
 export const evidenceWord = ({ evidence }: CandidateCheck): string => (evidence === "none" ? "no source" : evidence);

@@ -1,9 +1,9 @@
 // Benches and their runs as an agent reads them.
 
+import { NO_MODEL } from "@gavrovesk/protocol/sim";
 import type { Bench } from "@gavrovesk/protocol/sim/document";
 import { bracketed, joined, labelled, listed, plural } from "@gavrovesk/protocol/text";
 import type { CheckResult, SimEditResult, SimRunSummary } from "@gavrovesk/protocol/wire/sim";
-import { NO_MODEL } from "../../sim/bench/resolve.js";
 import { benchRow, benchStale } from "../../sim/rows.js";
 import { table } from "../design.js";
 

@@ -2,11 +2,12 @@
 // of every part but the sources.
 
 import { setImmediate as nextTurn } from "node:timers/promises";
+import { NO_MODEL } from "@gavrovesk/protocol/sim";
 import type { Bench } from "@gavrovesk/protocol/sim/document";
 import { benchPowerNote, deliveringPower, notInBench } from "@gavrovesk/protocol/thermal";
 import { vectorFinder } from "../engine/run.js";
 import { integral } from "../traces.js";
-import { type DeckElement, exclusions, LEFT_OUT, NO_MODEL } from "./resolve.js";
+import { type DeckElement, exclusions, LEFT_OUT } from "./resolve.js";
 import { prepare, type Rig, timeoutMsOf } from "./rig.js";
 
 export interface BenchPower {

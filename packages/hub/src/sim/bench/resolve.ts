@@ -2,7 +2,7 @@
 // elements, each with its value and its model, and why a part is not in it. Nothing is refused here: `lacks` reads from
 // this what is wrong, and `writeDeck` writes it down.
 
-import { inBenchScope } from "@gavrovesk/protocol/sim";
+import { inBenchScope, NO_MODEL } from "@gavrovesk/protocol/sim";
 import type { Bench } from "@gavrovesk/protocol/sim/document";
 import { isSpiceValue, parseSpiceNumber } from "@gavrovesk/protocol/spice";
 import type { Exclusion } from "@gavrovesk/protocol/wire/sim";
@@ -28,7 +28,6 @@ import {
 
 export const LEFT_OUT = "left out by the bench";
 export const OUT_OF_SCOPE = "outside the bench’s scope";
-export const NO_MODEL = "no model";
 export const NOT_POPULATED = "do not populate";
 
 export interface ResolveOptions {

@@ -16,6 +16,8 @@ export interface Done<Vector> {
   type: "done";
   ok: boolean;
   error: string | null;
+  /** ngspice read the circuit and then could not simulate it: why. */
+  stopped?: string;
   version: string | null;
   plot: string | null;
   /** The x axis; an operating point has none. */

@@ -74,11 +74,17 @@ async function simulate(job: SimJob): Promise<Done<FiledVector>> {
   await alive(finished);
   if (exited) return failed(exited);
   if (said(UNREAD)) return unread();
-  if (said(STOPPED)) return failed(`the simulation stopped: ${engineWords(output)}`);
+  if (said(STOPPED)) {
+    const stopped = engineWords(output);
+    return { ...failed(`the simulation stopped: ${stopped}`), stopped };
+  }
 
   const plot = (job.noise && noisePlot(ngspice)) || ngspice.currentPlot();
   // "const" holds ngspice's constants, and is there without any run.
-  if (!plot || plot === "const") return failed("the simulation made no results");
+  if (!plot || plot === "const") {
+    const stopped = "the simulation made no results";
+    return { ...failed(stopped), stopped };
+  }
   return { type: "done", ok: true, error: null, version, plot, ...fileVectors(ngspice, job, plot), output };
 }
 

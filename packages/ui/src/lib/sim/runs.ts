@@ -2,6 +2,7 @@
 
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import { naturalOrder } from "@gavrovesk/protocol/order";
+import { NO_MODEL } from "@gavrovesk/protocol/sim";
 import type {
   Judged,
   ModelHealth,
@@ -61,7 +62,7 @@ export function measuresTable(run: SimRunSummary) {
 }
 
 export const partsWithoutModel = ({ excluded }: SimRunSummary): string[] =>
-  excluded.filter(({ why }) => why === "no model").map(({ ref }) => ref);
+  excluded.filter(({ why }) => why === NO_MODEL).map(({ ref }) => ref);
 
 /** What is numerical noise beside the largest value of its unit reads as 0. */
 export function opPointRows({ series }: RunVectors): { name: string; text: string }[] {
