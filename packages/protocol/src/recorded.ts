@@ -1,7 +1,7 @@
 // Sentences that the event log keeps and by which the screens decide. Each stands here with what reads it. Logs live for
 // years: whoever rewords a sentence keeps its old wording readable.
 
-import type { NoticeTone, PartCheck, ThreadMode } from "./events.js";
+import type { NoticeTone, PartCheck, PcbStep, ThreadMode } from "./events.js";
 
 // What became of a change of the board that KiCad's editor has open (`PcbEdited.kicad`)
 
@@ -69,6 +69,15 @@ export function readNotice(tone: NoticeTone, text: string): Notice | null {
   const [, blocked, why] = (tone === "refused" && /^Blocked (.+?)\. (.+)$/s.exec(text)) || [];
   return blocked && why ? { blocked, why } : null;
 }
+
+// The operations of a board step (`PcbEdited.ops`)
+
+/** The words for an operation on one part. */
+export const onPart = ({ op, ref }: { op: string; ref: string }): string => `${op} ${ref}`;
+
+/** The part that an operation moved, so that the person can be shown where it is now. */
+export const movedPart = ({ target }: PcbStep["ops"][number]): string | undefined =>
+  /^(?:place|move|rotate|flip|edge) (\S+)$/.exec(target)?.[1];
 
 // The rest
 

@@ -9,6 +9,8 @@ import {
   CHANGED_OUTSIDE,
   changedSinceReview,
   isUncheckedPart,
+  movedPart,
+  onPart,
   RELOADED,
   readDraftBlock,
   readNotice,
@@ -61,5 +63,6 @@ test("the sentences that screens decide by are read back, in today's wording and
       "Model changed.",
     ].map((text) => readNotice("outside", text)),
   ).toEqual([{ changedIn: "plan" }, { changedIn: "review" }, { changedIn: "review" }, null]);
+  expect(movedPart({ op: "flip", target: onPart({ op: "flip", ref: "U1" }) })).toBe("U1");
   expect(isUncheckedPart(UNCHECKED_PART)).toBe(true);
 });

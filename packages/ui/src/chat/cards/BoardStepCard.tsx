@@ -1,3 +1,4 @@
+import { movedPart } from "@gavrovesk/protocol/recorded";
 import type { ThreadItemOf } from "@gavrovesk/protocol/state";
 import { plural } from "@gavrovesk/protocol/text";
 import { CardLine } from "../../kit.js";
@@ -12,7 +13,7 @@ export function BoardStepCard({ item, actions: { layout } }: { item: ThreadItemO
   const change = [drc?.added.length && `+${drc.added.length}`, drc?.fixed && MINUS + drc.fixed]
     .filter(Boolean)
     .join(" ");
-  const moved = ops.map(({ target }) => /^(?:place|move|rotate|flip|edge) (\S+)$/.exec(target)?.[1]).find(Boolean);
+  const moved = ops.map(movedPart).find(Boolean);
   const title = linesOf(
     step && [...step.layers, plural(step.segments, "segment"), plural(step.vias, "via"), ...step.impedance].join(", "),
     step && `Unconnected: ${step.unconnected.join(" → ")}`,
