@@ -3,6 +3,7 @@
 
 import { isRecord } from "@gavrovesk/protocol/json";
 import type { BoardOpName } from "@gavrovesk/protocol/progress";
+import { onPart } from "@gavrovesk/protocol/recorded";
 import { EDGE_SIDES } from "../../layout/edges.js";
 import { askedTemplate, type FabStackups, type StackupMaker } from "./stackup.js";
 import type { HoleSize, OpKind, OpsByKind, PcbOp } from "./types.js";
@@ -70,7 +71,6 @@ export interface Makers {
   stackups: FabStackups;
 }
 
-const ofPart = ({ op, ref }: { op: string; ref: string }) => `${op} ${ref}`;
 const ofParts = ({ op, refs }: { op: string; refs: readonly string[] }) => `${op} ${refs.join(", ")}`;
 const ofNet = ({ op, net, group }: { op: string; net?: string; group?: string }) =>
   [op, net || group || []].flat().join(" ");
@@ -230,7 +230,7 @@ const TABLE: { readonly [Name in PcbOp["op"]]: Row<Name> } = {
       need(optional(side, oneOf("front", "back")), "side is 'front' or 'back'");
       need([at, rotation, side].some(isGiven), "give at, rotation or side");
     },
-    label: ofPart,
+    label: onPart,
   },
 
   move: {
@@ -239,7 +239,7 @@ const TABLE: { readonly [Name in PcbOp["op"]]: Row<Name> } = {
     check({ by }, need) {
       need(isPt(by), "by is [dx, dy] (mm)");
     },
-    label: ofPart,
+    label: onPart,
   },
 
   rotate: {
@@ -249,14 +249,14 @@ const TABLE: { readonly [Name in PcbOp["op"]]: Row<Name> } = {
       need(isNum(angle), "angle is the part’s angle in degrees");
       need(any === true || Number(angle) % 90 === 0, "angle is a multiple of 90 unless any: true");
     },
-    label: ofPart,
+    label: onPart,
   },
 
   flip: {
     kind: "part",
     fields: PLACING,
     check: null,
-    label: ofPart,
+    label: onPart,
   },
 
   edge: {
@@ -271,7 +271,7 @@ const TABLE: { readonly [Name in PcbOp["op"]]: Row<Name> } = {
       need(isNum(inset), "inset is the courtyard’s distance from the edge (mm; negative overhangs)");
       need(optional(rotation, isNum), "rotation is degrees");
     },
-    label: ofPart,
+    label: onPart,
   },
 
   place_near: {
@@ -282,14 +282,14 @@ const TABLE: { readonly [Name in PcbOp["op"]]: Row<Name> } = {
       need(optional(gap, within(0.2, 1)), "gap is 0.2 to 1.0 mm");
       need(optional(side, oneOf("n", "e", "s", "w", "auto")), "side is 'n', 'e', 's', 'w' or 'auto'");
     },
-    label: ofPart,
+    label: onPart,
   },
 
   place_in: {
     kind: "part",
     fields: null,
     check: null,
-    label: ofPart,
+    label: onPart,
   },
 
   place_block: {
