@@ -228,6 +228,9 @@ export class Hub {
   design(projectId: string) {
     return core.design(this, projectId);
   }
+  designOrNull(projectId: string) {
+    return core.designOrNull(this, projectId);
+  }
   history(projectId: string) {
     return core.history(this, projectId);
   }

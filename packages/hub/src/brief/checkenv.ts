@@ -12,7 +12,7 @@ export async function checkEnv(hub: Hub, projectId: string): Promise<CheckEnv | 
   const project = entryOf(hub.state.projects, projectId);
   if (!project) return null;
   const { root } = project;
-  const main = await hub.design(projectId).catch(() => null);
+  const main = await hub.designOrNull(projectId);
   const folder = main ? dirname(join(root, main.design.pro)) : root;
   const index = await libraryIndex(hub);
   const [{ datasheets }, config] = await Promise.all([partsManifest(root), kicadConfig()]);

@@ -141,10 +141,16 @@ export const projectName = (hub: Hub, projectId: string): string =>
 
 /** The project's folder and its main design. */
 export async function design(hub: Hub, projectId: string): Promise<{ root: string; design: Design }> {
+  const found = await designOrNull(hub, projectId);
+  if (!found) throw new Error("No KiCad project in this folder.");
+  return found;
+}
+
+/** The same, null while the folder has no KiCad project. A folder that can't be read fails here, too. */
+export async function designOrNull(hub: Hub, projectId: string): Promise<{ root: string; design: Design } | null> {
   const { root } = requireProject(hub, projectId);
   const [main] = await discoverDesigns(root);
-  if (!main) throw new Error("No KiCad project in this folder.");
-  return { root, design: main };
+  return main ? { root, design: main } : null;
 }
 
 export function history(hub: Hub, projectId: string): DesignHistory {

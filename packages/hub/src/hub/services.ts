@@ -74,7 +74,7 @@ export function prebuild3d(hub: Hub, projectId: string, delayMs = 2500): void {
   clearTimeout(hub.prebuilds.get(projectId));
   const build = async () => {
     hub.prebuilds.delete(projectId);
-    const found = await hub.design(projectId).catch(() => null);
+    const found = entryOf(hub.state.projects, projectId) && (await hub.designOrNull(projectId));
     if (!found?.design.pcb) return;
     if (!hub.closed) await hub.glb().ahead(join(found.root, found.design.pcb));
   };
@@ -124,7 +124,7 @@ export async function designNetlist(hub: Hub, projectId: string): Promise<Netlis
 
 /** The design's parts; null without a KiCad tool, a design or a schematic. */
 export async function designParts(hub: Hub, projectId: string): Promise<NetlistPart[] | null> {
-  const found = hub.kicadCli ? await hub.design(projectId).catch(() => null) : null;
+  const found = hub.kicadCli ? await hub.designOrNull(projectId) : null;
   if (!found?.design.sch) return null;
   return (await hub.netlists().get(found.root, found.design.sch)).parts;
 }

@@ -117,7 +117,7 @@ const netlistOf = async (hub: Hub, projectId: string | undefined) =>
 
 /** Connections can be planned before there is a KiCad project. */
 async function netlistOrEmpty(hub: Hub, projectId: string): Promise<Netlist> {
-  const found = await hub.design(projectId).catch(() => null);
+  const found = await hub.designOrNull(projectId);
   return found ? designNetlist(hub, projectId) : { parts: [], nets: [] };
 }
 

@@ -56,10 +56,15 @@ export const byAgent = ({ hub, threadId }: ToolContext): ChangeContext => ({
 });
 
 export async function designOf(chat: ToolContext): Promise<ChatDesign> {
-  const project = projectOf(chat);
-  const found = await chat.hub.design(project.projectId).catch(() => null);
+  const found = await designOrNull(chat);
   if (!found) throw new Error(NO_DESIGN);
-  return { ...project, design: found.design, root: await chat.hub.workingRoot(chat.threadId) };
+  return found;
+}
+
+async function designOrNull(chat: ToolContext): Promise<ChatDesign | null> {
+  const project = projectOf(chat);
+  const found = await chat.hub.designOrNull(project.projectId);
+  return found && { ...project, design: found.design, root: await chat.hub.workingRoot(chat.threadId) };
 }
 
 export const netlist = async (chat: ToolContext): Promise<Netlist> => netlistOf(chat, await designOf(chat));
@@ -70,12 +75,8 @@ export async function netlistOf({ hub }: ToolContext, { root, design }: ChatDesi
 
 /** For tools that work before there is a KiCad project. */
 export async function netlistOrNone(chat: ToolContext): Promise<Netlist> {
-  try {
-    return await netlist(chat);
-  } catch (error) {
-    if (error instanceof Error && error.message === NO_DESIGN) return { parts: [], nets: [] };
-    throw error;
-  }
+  const found = await designOrNull(chat);
+  return found ? netlistOf(chat, found) : { parts: [], nets: [] };
 }
 
 // Names

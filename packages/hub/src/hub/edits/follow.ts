@@ -7,7 +7,7 @@ import type { LayoutRecord } from "../../layout/model.js";
 
 /** Moves the layout plan's routing steps to what the board on disk holds; answers the steps moved. */
 export async function followBoard(hub: Hub, projectId: string): Promise<string[]> {
-  const found = await hub.design(projectId).catch(() => null);
+  const found = await hub.designOrNull(projectId);
   const pcb = found?.design.pcb;
   if (!pcb) return [];
   const layout = await hub.layout();

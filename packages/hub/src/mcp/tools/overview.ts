@@ -24,7 +24,7 @@ export const designOverview = tool(
     const head = [`# ${name}`, `Folder: ${liveRoot}`];
     const brief = await briefLine(chat);
     const view = viewLine(hub.views.get(projectId));
-    if (!(await hub.design(projectId).catch(() => null)))
+    if (!(await hub.designOrNull(projectId)))
       return answer([...head, "No KiCad project in this folder yet.", modeLine(mode), brief, view]);
 
     const found = await designOf(chat);
