@@ -149,7 +149,7 @@ function sheetReader({ root, pro, project, read, top }: SheetReading): (file: st
 }
 
 /** Most sheets hold no further ones, and to decode a large design's takes many times as long as to search their bytes. */
-function mayHoldSheets(data: Buffer): boolean {
+export function mayHoldSheets(data: Buffer): boolean {
   for (let at = data.indexOf("sheet", 1); at >= 0; at = data.indexOf("sheet", at + 1))
     if (/^[\s(]sheet[\s()]/.test(data.toString("latin1", at - 1, at + 6))) return true;
   return false;

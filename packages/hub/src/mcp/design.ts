@@ -9,7 +9,7 @@ import { entryOf } from "@gavrovesk/protocol/state";
 import type { ChangeContext } from "../docstore/types.js";
 import type { ToolContext } from "./registry.js";
 
-export const NO_DESIGN =
+const NO_DESIGN =
   "No KiCad project in this folder yet. The Brief tools (brief_get, brief_edit, brief_diagram, brief_candidates) work without one.";
 
 export interface ChatProject {

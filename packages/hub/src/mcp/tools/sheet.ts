@@ -19,7 +19,7 @@ import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import { round4 } from "@gavrovesk/protocol/rounding";
 import { z } from "zod";
 import { listSchematics } from "../../kicad/designs.js";
-import { projectVars, readProject } from "../../kicad/project.js";
+import { mayHoldSheets, projectVars, readProject } from "../../kicad/project.js";
 import { offThread } from "../../threads.js";
 import { fail, lines, text } from "../answers.js";
 import { designOf, sheetName, table } from "../design.js";
@@ -63,24 +63,13 @@ export async function readSheet(
 ): Promise<string> {
   const read = async (each: string): Promise<[string, string][]> => {
     const data = await readFile(join(root, each));
-    return each === file || each === sch || holdsSheets(data) ? [[each, data.toString("utf8")]] : [];
+    return each === file || each === sch || mayHoldSheets(data) ? [[each, data.toString("utf8")]] : [];
   };
   const texts = new Map((await Promise.all(files.map(read))).flat());
   const variables = projectVars(await readProject(root, pro), pro);
   const project = new SchematicProject(posix.basename(pro, ".kicad_pro"), sch ?? file, texts, variables);
   return describeSheet(project.sheet(file), files, project.instancePaths(file));
 }
-
-/** Whether a schematic has further sheets. Most of a large design has none, and is not worth decoding. */
-function holdsSheets(data: Buffer): boolean {
-  const name = "(sheet";
-  for (let i = data.indexOf(name); i >= 0; i = data.indexOf(name, i + 1))
-    if (data[i + name.length] !== UNDERSCORE) return true;
-  return false;
-}
-
-/** As in (sheet_instances. */
-const UNDERSCORE = 95;
 
 /** @param paths the sheet's uses in this project; its symbols also carry the references they have in others */
 export function describeSheet(sheet: SheetFile, files: readonly string[], paths: readonly string[]): string {
