@@ -85,6 +85,19 @@ interface PairingWindow {
 
 type Answer = "allow" | "deny" | "timeout" | "gone";
 
+/** What a device asks with, in its own words but for the address. */
+export interface PairRequest {
+  code?: unknown;
+  name?: unknown;
+  /** What it says it is. */
+  kind?: unknown;
+  /** An id that it keeps for itself. */
+  device?: unknown;
+  address: string | null | undefined;
+  /** Fires when its request is dropped. */
+  gone: AbortSignal;
+}
+
 export class DeviceAccess {
   readonly #opts: DeviceAccessOptions;
   readonly #now: () => number;
@@ -324,21 +337,10 @@ export class DeviceAccess {
     waiting.answer(allow ? "allow" : "deny");
   }
 
-  /**
-   * Answers a device that wants to pair.
-   * @param kind what the device says it is
-   * @param gone fires when its request is dropped
-   * @param device an id that the device keeps for itself
-   */
-  async pair(
-    code: unknown,
-    name: unknown,
-    kind: unknown,
-    address: string | null | undefined,
-    gone: AbortSignal,
-    device?: unknown,
-  ): Promise<PairResult> {
-    if (code === undefined || code === null || code === "") return this.pairAsked(name, kind, address, device, gone);
+  /** Answers a device that wants to pair. */
+  async pair(request: PairRequest): Promise<PairResult> {
+    const { code, name, kind, address } = request;
+    if (code === undefined || code === null || code === "") return this.pairAsked(request);
     const hub = hubName();
     const window = this.#openWindow();
     if (window === null) return refuse(403, `Pairing is not open on ${hub}.`);
@@ -359,17 +361,12 @@ export class DeviceAccess {
     if (Object.values(window.codes).every((left) => left === null)) this.#window = null;
     this.#notify();
     if (which === "qr") return this.#issue(cleanName(name, pairs), pairs, address);
-    return this.#pairAllowed(name, pairs, address, gone, " Pair again.");
+    return this.#pairAllowed(request, pairs, { advice: " Pair again." });
   }
 
   /** Answers a device that found this computer on the network and has no code. */
-  async pairAsked(
-    name: unknown,
-    kind: unknown,
-    address: string | null | undefined,
-    device: unknown,
-    gone: AbortSignal,
-  ): Promise<PairResult> {
+  async pairAsked(request: PairRequest): Promise<PairResult> {
+    const { kind, device, address } = request;
     const hub = hubName();
     if (!this.#enabled) return refuse(403, `Remote connections are off on ${hub}.`);
     const pairs = kind ?? "phone";
@@ -389,11 +386,12 @@ export class DeviceAccess {
     for (const key of keys) this.#asking.add(key);
     this.#asksWaiting++;
     try {
-      return await this.#pairAllowed(name, pairs, address, gone, "", (allowed) => {
+      const answered = (allowed: boolean) => {
         for (const key of keys)
           if (allowed) this.#asked.delete(key);
           else this.#asked.set(key, { tries: this.#triesOf(key) + 1, at: this.#now() });
-      });
+      };
+      return await this.#pairAllowed(request, pairs, { answered });
     } finally {
       for (const key of keys) this.#asking.delete(key);
       this.#asksWaiting--;
@@ -408,17 +406,15 @@ export class DeviceAccess {
 
   /** Pairs a device once the person allows it. */
   async #pairAllowed(
-    given: unknown,
+    request: PairRequest,
     kind: DeviceKind,
-    address: string | null | undefined,
-    gone: AbortSignal,
-    advice: string,
-    answered: (allowed: boolean) => void = () => {},
+    { advice = "", answered }: { advice?: string; answered?: (allowed: boolean) => void },
   ): Promise<PairResult> {
+    const { address, gone } = request;
     const hub = hubName();
-    const name = cleanName(given, kind);
+    const name = cleanName(request.name, kind);
     const answer = await this.#ask(name, kind, address, gone);
-    answered(answer === "allow");
+    answered?.(answer === "allow");
     if (answer === "deny") return refuse(403, `Not allowed on ${hub}.`);
     if (answer === "timeout") return refuse(408, `No answer on ${hub}.${advice}`);
     if (answer === "gone") return refuse(408, "The request was dropped.");

@@ -125,7 +125,8 @@ async function pair({ site, request, response }: Visit): Promise<void> {
   const gone = new AbortController();
   response.on("close", () => gone.abort());
   const { code, name, kind, device } = await readFields(request);
-  const paired = await site.hub.devices().pair(code, name, kind, sourceOf(request), gone.signal, device);
+  const asked = { code, name, kind, device, address: sourceOf(request), gone: gone.signal };
+  const paired = await site.hub.devices().pair(asked);
   if (!paired.ok) return answer(response, paired.status, paired.error);
   const { ok, ...given } = paired;
   answerJson(response, { ...given, version: VERSION });

@@ -46,12 +46,19 @@ function codes(access: DeviceAccess) {
 test("each code pairs its kind once, and all but the camera's wait for the person", async () => {
   const access = await begin();
   const { qr, link, typed } = codes(access);
-  const phone = await access.pair(qr, " My\tphone ", undefined, `::ffff:${PHONE}`, open());
+  const phone = await access.pair({ code: qr, name: " My\tphone ", address: `::ffff:${PHONE}`, gone: open() });
   expect(phone).toMatchObject({ ok: true, kind: "phone", access: "device", hub: HUB, port: 4000 });
-  expect(refused(await access.pair(qr, "", undefined, PHONE, open()))).toBe("401 The pairing code is not valid.");
+  expect(refused(await access.pair({ code: qr, address: PHONE, gone: open() }))).toBe(
+    "401 The pairing code is not valid.",
+  );
 
-  const computer = access.pair(link, "x".repeat(70), "computer", PHONE, open());
-  const browser = access.pair(typed.toLowerCase().replace("-", " "), "\u0007", undefined, PHONE, open());
+  const computer = access.pair({ code: link, name: "x".repeat(70), kind: "computer", address: PHONE, gone: open() });
+  const browser = access.pair({
+    code: typed.toLowerCase().replace("-", " "),
+    name: "\u0007",
+    address: PHONE,
+    gone: open(),
+  });
   expect(access.state().pending.map(({ name, kind }) => [name, kind])).toEqual([
     ["x".repeat(64), "computer"],
     ["Browser", "browser"],
@@ -75,7 +82,8 @@ test("a code that doesn't fit counts; the fifth closes the window", async () => 
   const access = await begin();
   access.setBrowsers(false);
   const { qr, link, typed } = codes(access);
-  const pair = async (code: unknown, kind?: unknown) => refused(await access.pair(code, "", kind, PHONE, open()));
+  const pair = async (code: unknown, kind?: unknown) =>
+    refused(await access.pair({ code, kind, address: PHONE, gone: open() }));
   expect(await pair(typed)).toBe(`403 Browsers are not allowed on ${HUB}.`);
   for (const [code, kind] of [["WRONG"], [7], [qr, "computer"], [link, "constructor"]])
     expect(await pair(code, kind)).toBe("401 The pairing code is not valid.");
@@ -93,7 +101,7 @@ test("a code that doesn't fit counts; the fifth closes the window", async () => 
 test("a device without a code may ask three times an hour, and three may wait at once", async () => {
   const access = await begin();
   const ask = (address: string | null, device?: unknown, kind?: unknown, gone = open()) =>
-    access.pair("", "", kind, address, gone, device).then(refused);
+    access.pair({ kind, device, address, gone }).then(refused);
   const waiting = () => access.state().pending;
 
   expect(await ask(null, "short")).toBe("400 Not a device.");
@@ -131,11 +139,11 @@ test("turning browsers off ends their pairing and denies those that wait", async
   const revoked: string[] = [];
   access.onRevoke((id) => revoked.push(id));
   const { qr, typed } = codes(access);
-  await access.pair(qr, "", "phone", PHONE, open());
-  const pairing = access.pair(typed, "", "browser", PHONE, open());
+  await access.pair({ code: qr, kind: "phone", address: PHONE, gone: open() });
+  const pairing = access.pair({ code: typed, kind: "browser", address: PHONE, gone: open() });
   access.decide(access.state().pending[0]!.id, true);
   const browser = (await pairing) as PairResult & { ok: true };
-  const waiting = access.pair(null, "", "browser", PHONE, open());
+  const waiting = access.pair({ kind: "browser", address: PHONE, gone: open() });
   access.setBrowsers(false);
   expect(refused(await waiting)).toBe(`403 Not allowed on ${HUB}.`);
   expect(revoked).toEqual([browser.deviceId]);
@@ -146,7 +154,13 @@ test("turning browsers off ends their pairing and denies those that wait", async
 test("paired devices outlive the hub, by their token alone, until they are revoked", async () => {
   const dir = scratch("home");
   const access = await begin(dir);
-  const paired = (await access.pair(codes(access).qr, "Phone", "phone", PHONE, open())) as PairResult & { ok: true };
+  const paired = (await access.pair({
+    code: codes(access).qr,
+    name: "Phone",
+    kind: "phone",
+    address: PHONE,
+    gone: open(),
+  })) as PairResult & { ok: true };
   const file = join(dir, "devices.json");
   expect(readFileSync(file, "utf8")).not.toContain(paired.token);
 
