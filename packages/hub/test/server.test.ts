@@ -304,3 +304,27 @@ test("a bug of ours leaves its stack in the log, a refusal nothing", async () =>
   );
   logged.mockRestore();
 });
+
+test("a refusal by which a page decides carries its code, and no other does", async () => {
+  const site = await served();
+  const { hub, projectId } = site.stage;
+  const local = await client(site.local, site.token);
+  const threadId = hub.createThread(projectId);
+  hub.commit({ type: "TurnStarted", threadId, turnId: "turn" });
+  expect(await local.call("thread.setMode", { threadId, mode: "plan" })).toMatchObject({ code: "chat-running" });
+
+  // An error that comes from a thread has lost its class, and Node's own have codes too.
+  for (const [code, told] of [
+    ["no-stackup", "no-stackup"],
+    ["ENOENT", undefined],
+  ]) {
+    vi.spyOn(hub, "design").mockRejectedValueOnce(Object.assign(new Error("No."), { code }));
+    expect(await local.call("design.netlist", { projectId })).toEqual({
+      ...REFUSED,
+      id: expect.any(Number),
+      code: told,
+    });
+  }
+});
+
+const REFUSED = { kind: "reply", ok: false, error: "No." };
