@@ -5,24 +5,27 @@ import { execFileSync } from "node:child_process";
 import { cpSync, existsSync, readdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
-import { kicadInstalls } from "@gavrovesk/hub/kicad/installs";
-import { findKikit, KIKIT_PIN, kikitHome } from "@gavrovesk/hub/panel/kikit";
+import { Kicads } from "@gavrovesk/hub/kicad/register";
+import { findKikit, KIKIT_PIN, kikitHome, kikitHosts } from "@gavrovesk/hub/panel/kikit";
 import { installKikit } from "@gavrovesk/hub/panel/kikit/install";
 import { findUv, UV_VERSION, veskUv } from "@gavrovesk/hub/uv";
 
 const HOME = fileURLToPath(new URL("../node_modules/.kikit", import.meta.url));
 
+const kicadHere = async () =>
+  /** @type {import("@gavrovesk/hub/panel/kikit").KikitHost} */ (kikitHosts(await new Kicads().all())[0]);
+
 /** What GAVROVESK_KIKIT_PATH is to name; one that it names already is kept. */
 export async function kikitPath() {
   if (process.env.GAVROVESK_KIKIT_PATH) return process.env.GAVROVESK_KIKIT_PATH;
-  const target = kikitHome(HOME, (await kicadInstalls())[0].major);
+  const target = kikitHome(HOME, (await kicadHere()).major);
   const lib = join(target, "lib");
   return existsSync(lib) ? join(lib, readdirSync(lib)[0], "site-packages") : target;
 }
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) {
-  const [kicad] = await kicadInstalls();
-  const { status } = await findKikit(HOME, kicad.major, [kicad]);
+  const kicad = await kicadHere();
+  const { status } = await findKikit(HOME, kicad.major, await new Kicads().all());
   if (status.version !== KIKIT_PIN) {
     console.error(`Installing KiKit ${KIKIT_PIN} for KiCad ${kicad.major}…`);
     if (!(await findUv(HOME))) uvOfTheIndex();

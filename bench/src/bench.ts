@@ -4,6 +4,7 @@ import { cpSync, mkdirSync } from "node:fs";
 import { basename, join } from "node:path";
 import { monitorEventLoopDelay } from "node:perf_hooks";
 import { setTimeout as wait } from "node:timers/promises";
+import { Kicads } from "@gavrovesk/hub/kicad/register";
 
 export interface Row {
   /** What was measured. */
@@ -18,6 +19,9 @@ export interface Row {
   /** KiCad's time for the same job in milliseconds, where it has one. */
   kicad?: number;
 }
+
+/** The KiCads that the hubs of the benchmarks use. */
+export const KICADS = new Kicads();
 
 export const DEMOS = "/usr/share/kicad/demos";
 

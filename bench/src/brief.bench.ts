@@ -6,7 +6,7 @@ import { PERSON_CONTEXT } from "@gavrovesk/hub/docstore";
 import { Hub } from "@gavrovesk/hub/hub";
 import { EventStore } from "@gavrovesk/hub/store";
 import type { BriefOp } from "@gavrovesk/protocol/brief/ops";
-import { type Row, watchingLoop, withLongestHold } from "./bench.js";
+import { KICADS, type Row, watchingLoop, withLongestHold } from "./bench.js";
 import { beside, GIT } from "./programs.js";
 
 const SYMBOLS = "/usr/share/kicad/symbols";
@@ -38,7 +38,7 @@ function candidates(count: number): BriefOp[] {
 export async function rows(): Promise<Row[]> {
   const home = mkdtempSync(join(tmpdir(), "vesk-bench-"));
   const store = new EventStore(join(home, "events.sqlite"));
-  const hub = new Hub({ store, harnesses: [], kicadCli: "kicad-cli", dataDir: home, watch: false, prebuild3d: false });
+  const hub = new Hub({ store, harnesses: [], kicads: KICADS, dataDir: home, watch: false, prebuild3d: false });
   try {
     mkdirSync(join(home, "project"));
     const projectId = await hub.addProject(join(home, "project"));

@@ -6,7 +6,7 @@ import type { Harness } from "@gavrovesk/hub/drivers/types";
 import { Hub } from "@gavrovesk/hub/hub";
 import { startServer } from "@gavrovesk/hub/server";
 import { EventStore } from "@gavrovesk/hub/store";
-import { DEMOS, projectIn } from "./bench.js";
+import { DEMOS, KICADS, projectIn } from "./bench.js";
 
 const AGENT: Harness = { id: "none", label: "None", driver: "acp", command: "false", args: [] };
 
@@ -18,7 +18,7 @@ export async function withTools<T>(demo: string, use: (call: CallTool) => Promis
   const home = mkdtempSync(join(tmpdir(), "vesk-bench-"));
   const root = projectIn(home, join(DEMOS, demo));
   const store = new EventStore(join(home, "events.sqlite"));
-  const hub = new Hub({ store, dataDir: home, harnesses: [AGENT], kicadCli: "kicad-cli", prebuild3d: false });
+  const hub = new Hub({ store, dataDir: home, harnesses: [AGENT], kicads: KICADS, prebuild3d: false });
   const server = await startServer(hub, { port: 0, uiDir: null, announce: false });
   try {
     const threadId = hub.createThread(await hub.addProject(root));
@@ -49,7 +49,7 @@ export async function withProject<T>(demo: string, use: (hub: Hub, projectId: st
     store,
     dataDir,
     harnesses: [],
-    kicadCli: "kicad-cli",
+    kicads: KICADS,
     watch: false,
     prebuild3d: false,
     library: false,

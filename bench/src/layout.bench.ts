@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { Hub } from "@gavrovesk/hub/hub";
 import { EventStore } from "@gavrovesk/hub/store";
-import { DEMOS, projectIn, type Row, timed, watchingLoop } from "./bench.js";
+import { DEMOS, KICADS, projectIn, type Row, timed, watchingLoop } from "./bench.js";
 import { beside, KICAD } from "./programs.js";
 
 export const rows = async (): Promise<Row[]> => [
@@ -15,7 +15,7 @@ export const rows = async (): Promise<Row[]> => [
 async function reads(on: string, firstUnder: number, secondUnder: number): Promise<Row[]> {
   const home = mkdtempSync(join(tmpdir(), "vesk-bench-"));
   const store = new EventStore(join(home, "events.sqlite"));
-  const hub = new Hub({ store, harnesses: [], kicadCli: "kicad-cli", prebuild3d: false, watch: false });
+  const hub = new Hub({ store, harnesses: [], kicads: KICADS, prebuild3d: false, watch: false });
   try {
     const projectId = await hub.addProject(projectIn(home, join(DEMOS, on)));
     const layout = await hub.layout();

@@ -6,15 +6,15 @@ import { DatasheetStore } from "@gavrovesk/hub/design/datasheets";
 import { discoverDesigns } from "@gavrovesk/hub/kicad/designs";
 import { PartInspector } from "@gavrovesk/hub/kicad/inspect";
 import { LibraryService } from "@gavrovesk/hub/library/service";
-import { DEMOS, type Row, time, withLongestHold } from "./bench.js";
+import { DEMOS, KICADS, type Row, time, withLongestHold } from "./bench.js";
 
 export async function rows(): Promise<Row[]> {
   const home = mkdtempSync(join(tmpdir(), "vesk-bench-"));
-  const inspector = new PartInspector("kicad-cli", join(home, "previews"));
+  const inspector = new PartInspector(() => KICADS.current(), join(home, "previews"));
   const projects = ["video", "stickhub"].map((demo) => join(DEMOS, demo));
   const library = new LibraryService({
     home,
-    kicadCli: () => "kicad-cli",
+    kicad: () => KICADS.current(),
     projects: () => projects,
     inspector: async () => inspector,
   });

@@ -8,18 +8,20 @@ import { changeBoard } from "@gavrovesk/hub/design/pcbedit";
 import { parsePcbOps } from "@gavrovesk/hub/design/pcbops";
 import { discoverDesigns } from "@gavrovesk/hub/kicad/designs";
 import { emptyLayout } from "@gavrovesk/hub/layout/model";
-import { DEMOS, projectIn, type Row, watchingLoop } from "./bench.js";
+import { DEMOS, KICADS, projectIn, type Row, watchingLoop } from "./bench.js";
 import { beside, KICAD } from "./programs.js";
 
 async function measure(demo: string, ref: string, under: number): Promise<Row[]> {
   const folder = mkdtempSync(join(tmpdir(), "vesk-bench-"));
   const root = projectIn(folder, join(DEMOS, demo));
   const [design] = await discoverDesigns(root);
+  const kicad = (await KICADS.current())!;
   const edit = async () => {
     const result = await changeBoard({
       root,
       design: design!,
-      cli: "kicad-cli",
+      kicad,
+      pcbnew: kicad,
       layout: emptyLayout(),
       ops: parsePcbOps([{ op: "move", ref, by: [0.1, 0], tracks: "leave" }]),
       apply: true,

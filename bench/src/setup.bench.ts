@@ -4,11 +4,12 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { Hub } from "@gavrovesk/hub/hub";
 import { kicadRunning } from "@gavrovesk/hub/kicad/held";
+import { NO_KICADS } from "@gavrovesk/hub/kicad/register";
 import { runFollowed } from "@gavrovesk/hub/setup/installers";
 import { SystemService } from "@gavrovesk/hub/setup/service";
 import { projectInfo } from "@gavrovesk/hub/setup/wiring";
 import { EventStore } from "@gavrovesk/hub/store";
-import { DEMOS, type Row, timed } from "./bench.js";
+import { DEMOS, KICADS, type Row, timed } from "./bench.js";
 
 const row = async (what: string, on: string, job: () => Promise<unknown>, under?: number): Promise<Row> => ({
   what,
@@ -23,7 +24,7 @@ export async function rows(): Promise<Row[]> {
   const hub = new Hub({
     store,
     harnesses: [],
-    kicadCli: "kicad-cli",
+    kicads: KICADS,
     dataDir: home,
     watch: false,
     prebuild3d: false,
@@ -57,9 +58,7 @@ async function flood(home: string): Promise<Row[]> {
   let [pushes, most] = [0, 0];
   const service = new SystemService({
     home,
-    cli: () => null,
-    setCli() {},
-    auto: async () => null,
+    kicads: NO_KICADS,
     emInstall: () => Promise.reject(),
     setNgspice() {},
     onChange: () => pushes++,

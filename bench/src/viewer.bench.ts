@@ -10,7 +10,7 @@ import { EventStore } from "@gavrovesk/hub/store";
 import type { Viewer } from "@gavrovesk/viewer/viewer";
 import type { Browser, Page } from "playwright-core";
 import { launchChromium } from "../../testing/chromium.mjs";
-import { DEMOS, pcbnewTime, type Row } from "./bench.js";
+import { DEMOS, KICADS, pcbnewTime, type Row } from "./bench.js";
 
 declare const __veskViewers: Viewer[] | undefined;
 declare const longTasks: number[];
@@ -36,7 +36,7 @@ export async function rows(): Promise<Row[]> {
     const hub = new Hub({
       store: new EventStore(join(home, "events.sqlite")),
       harnesses: [],
-      kicadCli: "kicad-cli",
+      kicads: KICADS,
       prebuild3d: false,
       watch: false,
     });

@@ -3,14 +3,14 @@
 
 import { spawn } from "node:child_process";
 import { readFile } from "node:fs/promises";
-import { homedir } from "node:os";
 import { basename, dirname, join, win32 } from "node:path";
 import { pathToFileURL } from "node:url";
 import type { RecentProject } from "@gavrovesk/protocol/wire/projects";
-import { findCommand } from "./env.js";
 import { isMissing, isReachable } from "./files.js";
-import { kicadConfig } from "./library/tables.js";
-import { run } from "./run.js";
+import { mustSee } from "./kicad/register/sandbox.js";
+import type { Kicad } from "./kicad/register.js";
+import { personalSettings } from "./kicad/settings.js";
+import { type RunOptions, type RunResult, run } from "./run.js";
 
 /** Starts a program that outlives the hub; fails only when it can't be started, with `missing` when there is none. */
 export function detach(
@@ -33,31 +33,23 @@ export function detach(
   });
 }
 
-/** The KiCad.app bundle on macOS, or null. */
-export async function kicadApp(kicadCli: string | null): Promise<string | null> {
-  const own = /^.*?\.app(?=\/)/.exec(kicadCli ?? "")?.[0];
-  const usual = ["/Applications/KiCad/KiCad.app", join(homedir(), "Applications/KiCad/KiCad.app")];
-  for (const bundle of own === undefined ? usual : [own, ...usual]) if (await isReachable(bundle)) return bundle;
-  return null;
-}
-
 /** Opens a board, a schematic or a project (absolute) in its KiCad editor. */
-export async function openInKicadEditor(file: string, kicadCli: string | null): Promise<void> {
+export async function openInKicadEditor(file: string, kicad: Kicad): Promise<void> {
+  await mustSee(kicad, dirname(file));
   const editor = file.endsWith(".kicad_pcb") ? "pcbnew" : file.endsWith(".kicad_sch") ? "eeschema" : "kicad";
+  const { file: program, args } = kicad.editors[editor];
   const missing = `KiCad’s ${editor} was not found on this computer. Install KiCad in Settings › Setup.`;
-  if (process.platform === "darwin") {
-    const bundle = await kicadApp(kicadCli);
-    if (bundle === null) throw new Error("KiCad.app was not found in /Applications/KiCad.");
-    const app = editor === "kicad" ? bundle : join(bundle, "Contents/Applications", `${editor}.app`);
-    await detach("open", ["-a", app, file]);
-  } else if (process.platform === "win32") {
-    const cli = kicadCli === null ? null : findCommand(kicadCli);
-    await detach(cli === null ? `${editor}.exe` : join(dirname(cli), `${editor}.exe`), [file], { missing });
-  } else await detach(editor, [file], { missing });
+  // `open` itself is always there
+  if (process.platform === "darwin" && !(await isReachable(args.at(-1)!))) throw new Error(missing);
+  await detach(program, [...args, file], { missing });
 }
 
 /** Shows a file selected in the system's file manager. */
-export async function reveal(target: string, platform: NodeJS.Platform = process.platform, exec = run): Promise<void> {
+export async function reveal(
+  target: string,
+  platform: NodeJS.Platform = process.platform,
+  exec: (program: string, args: readonly string[], options: RunOptions) => Promise<RunResult> = run,
+): Promise<void> {
   if (platform === "darwin") return detach("open", ["-R", target]);
   if (platform === "win32") return detach("explorer.exe", [`/select,"${win32.normalize(target)}"`], { verbatim: true });
   const shown = await exec(
@@ -79,15 +71,10 @@ export async function reveal(target: string, platform: NodeJS.Platform = process
   if (shown.error) await detach("xdg-open", [dirname(target)], { missing });
 }
 
-/** The person's KiCad settings folder of the newest version, or null. */
-export async function kicadConfigDir(): Promise<string | null> {
-  return (await kicadConfig())?.dir ?? null;
-}
-
-/** The projects that KiCad opened recently and that still exist, newest first. */
-export async function kicadRecentProjects(): Promise<RecentProject[]> {
-  const folder = await kicadConfigDir();
-  if (folder === null) return [];
+/** The projects that a KiCad opened recently and that still exist, newest first. */
+export async function kicadRecentProjects(kicad: Kicad | null): Promise<RecentProject[]> {
+  const folder = kicad && (await personalSettings(kicad));
+  if (!folder) return [];
   let history: unknown;
   try {
     history = JSON.parse(await readFile(join(folder, "kicad.json"), "utf8")).system.file_history;

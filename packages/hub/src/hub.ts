@@ -63,9 +63,9 @@ import { type Services, servicesOf } from "./hub/wirings.js";
 import { Writers } from "./hub/writers.js";
 import { KicadLink } from "./kicad/api/link.js";
 import { keepChecksIn } from "./kicad/checks.js";
-import { kicadCliVersion } from "./kicad/cli.js";
 import type { GlbCache, GlbVariant } from "./kicad/glb.js";
 import type { NetlistCache } from "./kicad/netlist.js";
+import { type Kicad, majorOf, NO_KICADS, type Register } from "./kicad/register.js";
 import type { Walk } from "./layout/walk.js";
 import { makeWalk } from "./layout/wiring.js";
 import { TOOL_NAMES } from "./mcp/names.js";
@@ -99,6 +99,7 @@ export class Hub {
   readonly agentStore: AgentSettingsStore;
   readonly kicadLink: KicadLink;
   /** KiCad's major version, for the usage statistics. */
+  readonly kicads: Register;
   kicadMajor: number | null = null;
   readonly privateDir: string;
   readonly draftsRoot: string;
@@ -153,6 +154,7 @@ export class Hub {
 
   constructor(opts: HubOptions) {
     this.opts = opts;
+    this.kicads = opts.kicads ?? NO_KICADS;
     const { dataDir } = opts;
     const home = dataDir ?? null;
     const folder = (name: string) =>
@@ -191,13 +193,7 @@ export class Hub {
     });
     this.usageStats.onChange((state) => core.push(this, { kind: "usage", state }));
 
-    if (opts.kicadCli)
-      kicadCliVersion(opts.kicadCli).then(
-        (version) => {
-          this.kicadMajor = Number.parseInt(version ?? "", 10) || null;
-        },
-        () => {},
-      );
+    this.kicads.onChange(() => this.outside(() => core.kicadChanged(this)));
 
     this.state = foldAll(opts.store.all());
     core.recover(this);
@@ -246,11 +242,15 @@ export class Hub {
   usage() {
     return this.usageStats;
   }
-  get kicadCli() {
-    return this.opts.kicadCli ?? null;
+  /** The KiCad in use. Ask at each use: it may be another one by now. */
+  async kicad(): Promise<Kicad | null> {
+    const kicad = await this.kicads.current();
+    this.kicadMajor = (kicad && majorOf(kicad)) || null;
+    return kicad;
   }
-  setKicadCli(cli: string | null) {
-    core.setKicadCli(this, cli);
+  /** The KiCad whose Python reads boards of a major version. */
+  kicadFor(major: number): Promise<Kicad | null> {
+    return this.kicads.forBoard(major);
   }
   close() {
     return core.close(this);

@@ -15,12 +15,12 @@ import { appendPath, homeNeedsWarning, makeHomePrivate } from "./env.js";
 import { codeOf } from "./files.js";
 import { gitAvailable, gitMissingMessage } from "./history/git.js";
 import { apiSockets } from "./kicad/api/sockets.js";
-import { findKicadCli, kicadCliVersion, useKicadConfig } from "./kicad/cli.js";
-import { useScratchFor } from "./kicad/scratch.js";
+import { Kicads, nameOf } from "./kicad/register.js";
+import { useKicadConfig } from "./kicad/settings.js";
 import { holdHome, removeLock, runningHub, writeLock } from "./lock.js";
 import { openSignedIn, signInLink } from "./main/browser.js";
 import { options } from "./main/options.js";
-import { chosenKicadCli, readChoices } from "./setup/choices.js";
+import { readChoices } from "./setup/choices.js";
 import { useNgspiceOverride } from "./sim/engine/find.js";
 
 /** How long a hub that holds the home without answering gets to answer, or to end. */
@@ -41,14 +41,14 @@ useKicadConfig(join(home, "kicad-config"));
 appendPath(agentBins(homedir()));
 const uiDir = ui ?? fileURLToPath(new URL("../../ui/dist", import.meta.url));
 const hasUi = existsSync(join(uiDir, "index.html"));
+const kicads = new Kicads(() => readChoices(home).kicadCli ?? null);
 // KiCad is looked for while the rest of the hub is loaded; each takes about as long.
-const [kicadCli, { EventStore }, { Hub }, { startServer }] = await Promise.all([
-  chosenKicadCli(home) ?? findKicadCli(),
+const [, { EventStore }, { Hub }, { startServer }] = await Promise.all([
+  kicads.current(),
   import("./store.js"),
   import("./hub.js"),
   import("./server.js"),
 ]);
-useScratchFor(kicadCli);
 useNgspiceOverride(readChoices(home).ngspice ?? null);
 
 let { port } = wanted;
@@ -57,7 +57,7 @@ const store = new EventStore(join(home, "events.sqlite"));
 const hub = new Hub({
   store,
   harnesses: [],
-  kicadCli,
+  kicads,
   baseUrl: address,
   cacheDir: join(home, "cache", "glb"),
   auth,
@@ -145,10 +145,10 @@ function printLink(at: string): void {
 
 /** Says which tools the hub found, and which of its files it can't use. */
 async function printTools(): Promise<void> {
-  const version = kicadCli && (await kicadCliVersion(kicadCli));
+  const kicad = await kicads.current();
   console.log(
-    kicadCli
-      ? `kicad-cli: ${kicadCli} (${version ? `KiCad ${version}` : "does not answer --version"})`
+    kicad
+      ? `kicad-cli: ${nameOf(kicad)} (${kicad.version ? `KiCad ${kicad.version}` : "does not answer --version"})`
       : "kicad-cli: not found; design tools need KiCad 9 or later (or set GAVROVESK_KICAD_CLI)",
   );
   if (!(await gitAvailable())) console.log(gitMissingMessage());

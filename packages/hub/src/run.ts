@@ -23,6 +23,15 @@ export interface RunOptions {
   lowPriority?: boolean | undefined;
 }
 
+/** A program with the arguments that stand before all others, as those of `flatpak run` before a Flatpak's. */
+export interface Command {
+  file: string;
+  args: readonly string[];
+}
+
+/** A command as it is written in a shell, where no word of it needs quotes. */
+export const commandText = ({ file, args }: Command): string => [file, ...args].join(" ");
+
 export interface RunResult {
   /** The exit status; -1 when the program could not start, was stopped or was ended by a signal. */
   code: number;
@@ -65,10 +74,15 @@ process.on("exit", () => {
   for (const child of running) killTree(child, "SIGKILL", true);
 });
 
-export async function run(program: string, args: readonly string[], options: RunOptions = {}): Promise<RunResult> {
+export async function run(
+  command: string | Command,
+  args: readonly string[],
+  options: RunOptions = {},
+): Promise<RunResult> {
   const { maxBuffer = MB } = options;
+  const program = typeof command === "string" ? command : commandText(command);
   const output = { stdout: { chunks: [] as Buffer[], bytes: 0 }, stderr: { chunks: [] as Buffer[], bytes: 0 } };
-  const { code, error } = await follow(program, args, options, (chunk, stream, stop) => {
+  const { code, error } = await follow(command, args, options, (chunk, stream, stop) => {
     const collected = output[stream];
     const room = maxBuffer - collected.bytes;
     if (room > 0) collected.chunks.push(chunk.length > room ? chunk.subarray(0, room) : chunk);
@@ -89,16 +103,18 @@ export async function run(program: string, args: readonly string[], options: Run
  * left running stays.
  */
 export function follow(
-  program: string,
+  command: string | Command,
   args: readonly string[],
   options: FollowOptions,
   onOutput: (chunk: Buffer, stream: "stdout" | "stderr", stop: (reason: string) => void) => void,
 ): Promise<Ending> {
   const { cwd, env, timeoutMs = 0, signal, lowPriority, stdin, graceMs, verbatim = false } = options;
+  const { file, args: first } = typeof command === "string" ? { file: command, args: [] } : command;
+  const program = commandText({ file, args: first });
   return new Promise((resolve) => {
     let child: ChildProcess;
     try {
-      child = spawn(program, args, {
+      child = spawn(file, [...first, ...args], {
         cwd,
         env: env ?? process.env,
         stdio: [stdin === undefined ? "ignore" : "pipe", "pipe", "pipe"],

@@ -11,7 +11,7 @@ import { naturalOrder } from "@gavrovesk/protocol/order";
 import { reach, saveBody, whatCame } from "./download.js";
 import { type Env, findCommand } from "./env.js";
 import { renameRetry, scratchRm } from "./files.js";
-import { type FollowOptions, follow, keepEnd } from "./run.js";
+import { type Command, type FollowOptions, follow, keepEnd } from "./run.js";
 import { dataPath } from "./shipped/data.js";
 
 export interface UvBuild {
@@ -205,7 +205,7 @@ const KEPT_CHARACTERS = 1_000_000;
 
 /** Runs a program that may print a great deal, keeping the end. Fails only when the program can't be started. */
 export async function runQuiet(
-  program: string,
+  program: string | Command,
   args: readonly string[],
   options: Pick<FollowOptions, "cwd" | "env" | "timeoutMs" | "graceMs" | "signal"> = {},
 ): Promise<QuietResult> {

@@ -1,28 +1,25 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { detach, kicadConfigDir, kicadRecentProjects, openInKicadEditor, reveal } from "@gavrovesk/hub/desktop";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { detach, kicadRecentProjects, openInKicadEditor, reveal } from "@gavrovesk/hub/desktop";
+import { afterAll, expect, it } from "vitest";
+import { kicadAt } from "../../../testing/kicads.js";
 
 const dir = mkdtempSync(join(tmpdir(), "vesk-desktop-"));
-const env = { ...process.env };
-beforeAll(() => {
-  process.env.KICAD_CONFIG_HOME = dir;
-});
 afterAll(() => {
-  process.env = env;
   rmSync(dir, { recursive: true, force: true });
 });
 
-it("lists the recent projects of the newest KiCad that still exist", async () => {
-  expect(await kicadRecentProjects()).toEqual([]);
+const kicad = { ...kicadAt("/kicad/10.0.6"), settings: join(dir, "10.0") };
+
+it("lists the recent projects of a KiCad that still exist", async () => {
+  expect(await kicadRecentProjects(kicad)).toEqual([]);
   const pro = join(dir, "amp.kicad_pro");
   writeFileSync(pro, "{}");
-  for (const version of ["9.0", "10.0", "nightly"]) mkdirSync(join(dir, version));
+  for (const version of ["9.0", "10.0", "11.0"]) mkdirSync(join(dir, version));
   const history = [join(dir, "gone.kicad_pro"), 7, pro, join(dir, "10.0")];
   writeFileSync(join(dir, "10.0/kicad.json"), JSON.stringify({ system: { file_history: history } }));
-  expect(await kicadConfigDir()).toBe(join(dir, "10.0"));
-  expect(await kicadRecentProjects()).toEqual([{ name: "amp", pro, root: dir }]);
+  expect(await kicadRecentProjects(kicad)).toEqual([{ name: "amp", pro, root: dir }]);
 });
 
 it("asks the file manager for a file whose name has a comma", async () => {
@@ -37,6 +34,5 @@ it("asks the file manager for a file whose name has a comma", async () => {
 
 it("fails when a program can't be started", async () => {
   await expect(detach(join(dir, "none"), [])).rejects.toThrow("none was not found.");
-  process.env.PATH = dir;
-  await expect(openInKicadEditor("/a.kicad_pcb", null)).rejects.toThrow("KiCad’s pcbnew was not found");
+  await expect(openInKicadEditor("/a.kicad_pcb", kicad)).rejects.toThrow("KiCad’s pcbnew was not found");
 });

@@ -1,14 +1,19 @@
 import { readdirSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { findKicadCli } from "@gavrovesk/hub/kicad/cli";
+import { Kicads } from "@gavrovesk/hub/kicad/register";
 import { expect, it, vi } from "vitest";
 import { DEMOS, scratch } from "../../../testing/kicad.js";
 import { ask, bearing, client, served } from "./server/clients.js";
 
 it("shows a client the design as KiCad reads it, now and at a version", async () => {
-  const kicadCli = await findKicadCli();
-  const site = await served({ design: join(DEMOS, "ecc83"), kicadCli, cacheDir: join(scratch("cache"), "glb") });
+  // KiCad's scratch folders get one of their own, since other tests read versions too.
+  vi.stubEnv("TMPDIR", scratch("tmp"));
+  const site = await served({
+    design: join(DEMOS, "ecc83"),
+    kicads: new Kicads(),
+    cacheDir: join(scratch("cache"), "glb"),
+  });
   const { hub, projectId } = site.stage;
   const own = bearing(site.token);
   const local = await client(site.local, site.token);
@@ -26,8 +31,6 @@ it("shows a client the design as KiCad reads it, now and at a version", async ()
   const now = (await local.ask("review.bom", { projectId })) as { rows: { ref: string; sourced: boolean }[] };
   expect(now.rows.map(({ ref }) => ref)).toContain("U1");
   expect(now.rows.every(({ sourced }) => sourced === false)).toBe(true);
-  // In a folder of its own, since other tests read versions too.
-  vi.stubEnv("TMPDIR", scratch("tmp"));
   expect(await local.ask("review.bom", { projectId, commit: version!.commit })).toEqual(now);
   expect(await local.ask("review.bom", { projectId, commit: "HEAD" })).toBe("Invalid version ID.");
   expect(readdirSync(tmpdir()).filter((name) => name.startsWith("gavrovesk-step-"))).toEqual([]);

@@ -1,11 +1,12 @@
 // Gathers from the hub what the checks of a Brief's candidates read.
 
-import { basename, dirname, join } from "node:path";
+import { dirname, join } from "node:path";
 import { entryOf } from "@gavrovesk/protocol/state";
 import { partsManifest } from "../hub/parts/datasheets.js";
 import { libraryIndex } from "../hub/services.js";
 import type { Hub } from "../hub.js";
-import { kicadConfig, kicadVariables } from "../library/tables.js";
+import { settingsVersion } from "../kicad/settings.js";
+import { kicadVariables } from "../library/tables.js";
 import type { CheckEnv } from "./checks/env.js";
 
 export async function checkEnv(hub: Hub, projectId: string): Promise<CheckEnv | null> {
@@ -15,20 +16,20 @@ export async function checkEnv(hub: Hub, projectId: string): Promise<CheckEnv | 
   const main = await hub.designOrNull(projectId);
   const folder = main ? dirname(join(root, main.design.pro)) : root;
   const index = await libraryIndex(hub);
-  const [{ datasheets }, config] = await Promise.all([partsManifest(root), kicadConfig()]);
+  const [{ datasheets }, kicad] = await Promise.all([partsManifest(root), hub.kicad()]);
   let vars: ReturnType<typeof kicadVariables> | undefined;
   return {
     env: {
       root,
       folder,
-      cli: hub.kicadCli,
+      kicad,
       index,
       datasheets,
       made: (partId) => hub.madeFiles(partId),
-      vars: () => (vars ??= kicadVariables(hub.kicadCli, folder)),
+      vars: () => (vars ??= kicadVariables(kicad, folder)),
       sheets: await hub.datasheets(),
     },
-    kicad: config ? basename(config.dir) : null,
+    kicad: kicad?.version ? settingsVersion(kicad.version) : null,
     pending: index?.progress.state === "indexing",
   };
 }

@@ -2,11 +2,11 @@
 // kept by the content that they were made of.
 
 import { createHash } from "node:crypto";
-import { stat, writeFile } from "node:fs/promises";
+import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { plainOrder } from "@gavrovesk/protocol/order";
-import { findCommand } from "../env.js";
 import { readOrNull } from "../files.js";
+import { type Kicad, keyOf } from "../kicad/register.js";
 import { type DesignCopy, exportNetlist, type NetlistExport } from "./sheets.js";
 
 /** The netlist of a large design has some megabytes. */
@@ -15,8 +15,8 @@ const KEPT = 4;
 const netlists = new Map<string, Buffer>();
 
 /** As `exportNetlist` of a copy's root sheet, without running KiCad for files that it has exported before. */
-export async function keptNetlist(cli: string, copy: DesignCopy, name: string): Promise<NetlistExport> {
-  const key = await keyOf(cli, copy);
+export async function keptNetlist(kicad: Kicad, copy: DesignCopy, name: string): Promise<NetlistExport> {
+  const key = await copyKey(kicad, copy);
   const known = netlists.get(key);
   if (known) {
     const file = join(copy.folder, name);
@@ -24,7 +24,7 @@ export async function keptNetlist(cli: string, copy: DesignCopy, name: string): 
     keep(key, known);
     return { file, said: "", failed: false };
   }
-  const exported = await exportNetlist(cli, copy.folder, copy.design.sch!, name);
+  const exported = await exportNetlist(kicad, copy.folder, copy.design.sch!, name);
   const bytes = exported.failed ? null : await readOrNull(exported.file);
   if (bytes) keep(key, bytes);
   return exported;
@@ -36,9 +36,8 @@ function keep(key: string, netlist: Buffer): void {
   for (const oldest of [...netlists.keys()].slice(0, -KEPT)) netlists.delete(oldest);
 }
 
-async function keyOf(cli: string, { folder, design, sheets }: DesignCopy): Promise<string> {
-  const program = await stat(findCommand(cli) ?? cli).catch(() => null);
-  const hash = createHash("sha256").update(`${cli}\0${program?.mtimeMs ?? 0}\0${design.sch}\0`);
+async function copyKey(kicad: Kicad, { folder, design, sheets }: DesignCopy): Promise<string> {
+  const hash = createHash("sha256").update(`${keyOf(kicad)}\0${design.sch}\0`);
   for (const file of [design.pro, ...sheets.toSorted(plainOrder)]) {
     const bytes = await readOrNull(join(folder, file));
     hash.update(`${file}\0${bytes?.length ?? -1}\0`).update(bytes ?? "");

@@ -5,8 +5,7 @@ import { randomUUID } from "node:crypto";
 import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { newBoard, newProject, newSchematic } from "@gavrovesk/kicad/newproject";
-import { findCommand } from "../env.js";
-import { type InstalledKicad, installedKicads, kicadCliVersion } from "../kicad/cli.js";
+import { type Kicad, majorOf } from "../kicad/register.js";
 import { inScratchFolder } from "../kicad/scratch.js";
 import { kicadEnv } from "../kicad/settings.js";
 import { run } from "../run.js";
@@ -19,53 +18,45 @@ export async function makeNewProject(input: NewProjectInput): Promise<NewProject
     throw new Error(
       `“${input.name}” can’t be a project file name. Give a name without / \\ : * ? " < > |, that doesn’t start with a dot, end with a dot or space, or be a name Windows reserves (CON, PRN, AUX, NUL, COM1–9, LPT1–9).`,
     );
-  const { cli, title, date, layers = 2 } = input;
-  const version = await kicadCliVersion(cli);
-  const inUse = majorOf(version);
-  const installed = await installedKicads();
-  const newest = Math.max(9, ...installed.map((kicad) => majorOf(kicad.version)));
-  const format = (input.kicad ?? Math.min(newest, inUse)) >= 10 ? 10 : 9;
+  const { kicad: used, installed, title, date, layers = 2 } = input;
+  const inUse = majorOf(used) || 9;
+  const newest = Math.max(9, ...installed.map(majorOf));
+  const format = (input.format ?? Math.min(newest, inUse)) >= 10 ? 10 : 9;
   if (format > inUse)
     throw new Error(
-      `Vesk reads designs with KiCad ${version ?? inUse}’s kicad-cli, which can’t open KiCad ${format} files. Create the project in KiCad ${inUse}’s format (kicad: ${inUse}).`,
+      `Vesk reads designs with KiCad ${used.version || inUse}’s kicad-cli, which can’t open KiCad ${format} files. Create the project in KiCad ${inUse}’s format (kicad: ${inUse}).`,
     );
 
-  const used: InstalledKicad = { cli, version: version ?? String(inUse) };
-  const own = installed.find((kicad) => majorOf(kicad.version) === format) ?? used;
-  const checkers = findCommand(own.cli) === findCommand(cli) ? [own] : [own, used];
+  const own = installed.find((kicad) => majorOf(kicad) === format) ?? used;
+  const checkers = own.id === used.id ? [own] : [own, used];
   const options = { format, title, date, layers, uuid: randomUUID() } as const;
   const files = [
     { path: `${name}.kicad_pro`, data: newProject(name, options) },
     { path: `${name}.kicad_sch`, data: newSchematic(options) },
     { path: `${name}.kicad_pcb`, data: newBoard(options) },
   ];
-  await inScratchFolder("gavrovesk-new-", (folder) => load(folder, name, files, checkers));
+  for (const kicad of checkers)
+    await inScratchFolder(kicad, "gavrovesk-new-", (folder) => load(folder, name, files, kicad));
   return { name, format, layers, title, files, checkedWith: checkers.map((kicad) => kicad.version) };
 }
 
-/** KiCad 9 where the version can't be told. */
-const majorOf = (version: string | null): number => Number.parseInt(version ?? "", 10) || 9;
-
-async function load(
-  folder: string,
-  name: string,
-  files: readonly NewFile[],
-  checkers: readonly InstalledKicad[],
-): Promise<void> {
+async function load(folder: string, name: string, files: readonly NewFile[], kicad: Kicad): Promise<void> {
   for (const { path, data } of files) await writeFile(join(folder, path), data);
   const exports = [
     ["schematic", "sch export netlist --format kicadsexpr -o vesk-check.net", `${name}.kicad_sch`],
     ["board", "pcb export pos -o vesk-check.pos", `${name}.kicad_pcb`],
   ] as const;
-  for (const { cli, version } of checkers) {
-    const env = await kicadEnv(cli);
-    for (const [what, args, file] of exports) {
-      const { error, stderr } = await run(cli, [...args.split(" "), file], { cwd: folder, env, timeoutMs: 120_000 });
-      if (error)
-        throw new Error(
-          `KiCad ${version}’s kicad-cli could not load the new ${what} (${complaint(stderr) ?? error.message}). Nothing was written.`,
-        );
-    }
+  const env = await kicadEnv(kicad);
+  for (const [what, args, file] of exports) {
+    const { error, stderr } = await run(kicad.cli, [...args.split(" "), file], {
+      cwd: folder,
+      env,
+      timeoutMs: 120_000,
+    });
+    if (error)
+      throw new Error(
+        `KiCad ${kicad.version}’s kicad-cli could not load the new ${what} (${complaint(stderr) ?? error.message}). Nothing was written.`,
+      );
   }
 }
 

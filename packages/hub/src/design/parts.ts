@@ -17,6 +17,7 @@ import {
 import { parseSexpr } from "@gavrovesk/protocol/kicad/sexpr";
 import { UNCHECKED_PART } from "@gavrovesk/protocol/recorded";
 import { exportSvg, type PartInspector } from "../kicad/inspect.js";
+import type { Kicad } from "../kicad/register.js";
 import { numberedPads } from "../library/scan.js";
 import { findFootprint } from "../library/tables.js";
 import type { PartSyntax } from "./parts/save.js";
@@ -31,7 +32,8 @@ export const libraryName = (project: string): string =>
 export interface MakePartInput {
   spec: PartSpec;
   library: string;
-  cli: string | null;
+  /** Null: KiCad does not check the part. */
+  reader: Kicad | null;
   /** The hub's folder of made parts. */
   dir: string;
   /** Where the project's library tables lie. */
@@ -40,13 +42,13 @@ export interface MakePartInput {
 }
 
 /** What is wrong with the part, KiCad's refusal too, is told in its checks. */
-export async function makePart({ spec, library, cli, dir, folder, kicad }: MakePartInput): Promise<MadePart> {
+export async function makePart({ spec, library, reader, dir, folder, kicad }: MakePartInput): Promise<MadePart> {
   const partId = randomBytes(5).toString("hex");
   const home = join(dir, partId);
   await mkdir(join(home, "svg"), { recursive: true });
   const { footprint } = spec;
   const found =
-    typeof footprint === "string" ? parseSexpr((await findFootprint(footprint, folder, cli)) ?? "") : undefined;
+    typeof footprint === "string" ? parseSexpr((await findFootprint(footprint, folder, reader)) ?? "") : undefined;
   const pads = found && numberedPads(found);
 
   await writeFile(join(home, "spec.json"), JSON.stringify(spec, null, 2));
@@ -62,7 +64,7 @@ export async function makePart({ spec, library, cli, dir, folder, kicad }: MakeP
     );
   }
 
-  const checks = [...checkPart(spec, pads), ...(await kicadChecks(spec, library, cli, home))];
+  const checks = [...checkPart(spec, pads), ...(await kicadChecks(spec, library, reader, home))];
   const summary = [
     `Symbol ${library}:${spec.name} (${spec.reference}), ${spec.pins.length} pins: ${describeSymbol(spec).join("; ")}`,
     footprintLine(spec, library, pads),
@@ -72,11 +74,11 @@ export async function makePart({ spec, library, cli, dir, folder, kicad }: MakeP
   return part;
 }
 
-async function kicadChecks({ footprint }: PartSpec, library: string, cli: string | null, home: string) {
-  if (cli === null) return [UNCHECKED_PART];
+async function kicadChecks({ footprint }: PartSpec, library: string, reader: Kicad | null, home: string) {
+  if (!reader) return [UNCHECKED_PART];
   const draw = async (kind: "sym" | "fp", what: string, file: string): Promise<PartCheck[]> => {
     const args = ["-o", join(home, "svg"), join(home, file)];
-    const { error, stderr } = await exportSvg(cli, kind, args, home);
+    const { error, stderr } = await exportSvg(reader, kind, args, home);
     const reason = stderr.trim().split(/\r?\n/).at(-1) || error?.message;
     return error ? [{ level: "error", text: `KiCad could not read the ${what}: ${reason}` }] : [];
   };

@@ -7,6 +7,7 @@ import type { Refused } from "@gavrovesk/protocol/wire/design";
 import { exportFacts } from "../kicad/boardfacts.js";
 import { keepDrcReport, runChecks } from "../kicad/checks.js";
 import { boardClasses } from "../kicad/pcbnew.js";
+import type { Kicad } from "../kicad/register.js";
 import { SOLVED, takeSolved } from "../layout/solve.js";
 import { readLibTables } from "../library/tables.js";
 import { askHub, type Job, named, offThread, SpareThread } from "../threads.js";
@@ -79,7 +80,7 @@ function inThread<Given, Answer>(job: Job<[Given, HubCalls, AbortSignal], Answer
   });
 }
 
-function hubCalls({ root, design, cli, configHome, footprint, board }: PcbEditInput): HubCalls {
+function hubCalls({ root, design, kicad, pcbnew, configHome, footprint, board }: PcbEditInput): HubCalls {
   const { pro, pcb, sch } = design;
   return {
     footprint,
@@ -92,13 +93,13 @@ function hubCalls({ root, design, cli, configHome, footprint, board }: PcbEditIn
       if ("error" in sheets) throw new Error(sheets.error);
       const files = [pro, pro.replace(/\.kicad_pro$/, ".kicad_dru"), ...(pcb === null ? [] : [pcb]), ...sheets];
       await copyFiles(root, folder, files);
-      await linkLibraries(root, dirname(join(root, pro)), cli, folder, scratch);
+      await linkLibraries(root, dirname(join(root, pro)), kicad, folder, scratch);
     },
-    check: (folder) => runChecks(folder ?? root, design, cli),
-    keepReport: (folder, report) => keepDrcReport(folder, design, cli, report),
+    check: (folder) => runChecks(folder ?? root, design, kicad),
+    keepReport: (folder, report) => keepDrcReport(folder, design, kicad, report),
     fillZones,
-    exportFacts: (folder) => exportFacts(cli, join(folder, pcb!)),
-    classes: (folder, major) => boardClasses(folder, pcb!, major, configHome),
+    exportFacts: (folder) => exportFacts(kicad, join(folder, pcb!)),
+    classes: (folder) => boardClasses(pcbnew, folder, pcb!, configHome),
   };
 }
 
@@ -111,11 +112,11 @@ const LIBRARY = /\.(?:kicad_sym|pretty)$|^(?:sym|fp)-lib-table$/;
 async function linkLibraries(
   root: string,
   beside: string,
-  cli: string,
+  kicad: Kicad,
   folder: string,
   scratch: string,
 ): Promise<void> {
-  const paths = (await readLibTables(cli, beside, false)).flatMap(({ path }) => path ?? []);
+  const paths = (await readLibTables(kicad, beside, false)).flatMap(({ path }) => path ?? []);
   for (const from of [root, beside])
     for (const name of await readdir(from).catch(() => [])) if (LIBRARY.test(name)) paths.push(join(from, name));
   for (const path of new Set(paths)) {

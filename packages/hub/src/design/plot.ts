@@ -10,9 +10,10 @@ import { boardPads, type CompareItem, itemsOf, layerOf, propertyValue } from "@g
 import type { BoardPlot, Design, PlotInfo, PlotPage, PlotView, SchematicPlot } from "@gavrovesk/protocol/kicad/reports";
 import { atoms, child, children, num, parseSexpr, type SexprList } from "@gavrovesk/protocol/kicad/sexpr";
 import { naturalOrder } from "@gavrovesk/protocol/order";
-import { addFile, renameRetry } from "../files.js";
+import { addFile, renameRetry, sha256 } from "../files.js";
 import { keepNewest } from "../kicad/keep.js";
 import { namesOf, readHierarchy } from "../kicad/project.js";
+import { type Kicad, keyOf } from "../kicad/register.js";
 import { onCopy } from "../kicad/scratch.js";
 import { MB, run } from "../run.js";
 import { offThread } from "../threads.js";
@@ -53,18 +54,19 @@ export class DesignPlots {
   }
 
   /** The PDF of the schematic or of one view of the board, with the key of its content; fails with a sentence. */
-  async pdf(cli: string, root: string, design: Design, kind: PlotKind, view?: string) {
+  async pdf(kicad: Kicad, root: string, design: Design, kind: PlotKind, view?: string) {
     for (let tries = 0; tries < 3; tries++) {
       const info = await this.info(root, design, kind);
       if (!info) throw new Error(`This design has no ${kind}.`);
       const shown = info.kind === "board" ? (info.views.find(({ id }) => id === view) ?? info.views[0]!) : undefined;
-      const name = shown ? `${info.key}-${shown.id.replace(/[^A-Za-z0-9.-]/g, "_")}.pdf` : `${info.key}.pdf`;
+      const made = sha256(`${info.key} ${keyOf(kicad)}`);
+      const name = shown ? `${made}-${shown.id.replace(/[^A-Za-z0-9.-]/g, "_")}.pdf` : `${made}.pdf`;
       const file = join(this.#dir, name);
       if (await stat(file).catch(() => null)) return { file, key: info.key };
       let making = this.#making.get(name);
       if (!making) {
         const unchanged = async () => (await this.info(root, design, kind))?.key === info.key;
-        making = this.#make(cli, join(root, (kind === "board" ? design.pcb : design.sch)!), file, shown, unchanged);
+        making = this.#make(kicad, join(root, (kind === "board" ? design.pcb : design.sch)!), file, shown, unchanged);
         making = making.finally(() => this.#making.delete(name));
         this.#making.set(name, making);
       }
@@ -80,7 +82,7 @@ export class DesignPlots {
 
   /** Answers false when the design changed while KiCad read it. */
   async #make(
-    cli: string,
+    kicad: Kicad,
     source: string,
     file: string,
     view: PlotView | undefined,
@@ -92,9 +94,9 @@ export class DesignPlots {
       ? ["pcb", "export", "pdf", "--mode-single", "--layers", view.layers.join(",")]
       : ["sch", "export", "pdf", "--exclude-pdf-property-popups"];
     try {
-      const said = await onCopy(source, async (copy) => {
+      const said = await onCopy(kicad, source, async (copy) => {
         // In the hub's own environment: plots look as the person's own KiCad settings say.
-        const result = await run(cli, [...args, "-o", temporary, copy.file], {
+        const result = await run(kicad.cli, [...args, "-o", temporary, copy.file], {
           cwd: copy.dir,
           timeoutMs: 120_000,
           maxBuffer: 8 * MB,

@@ -1,11 +1,11 @@
 // Has KiCad fill a board's zones anew, and takes over its fills only: everything else in the board's text stays as it was.
 
-import { copyFile, mkdir, readFile, rm, stat, writeFile } from "node:fs/promises";
-import { basename, dirname, join } from "node:path";
+import { mkdir, readFile, rm, stat, writeFile } from "node:fs/promises";
+import { basename, join } from "node:path";
 import { atomsOf, type CstList, child, childrenOf, listsNamed, parseCst, textOf } from "@gavrovesk/kicad/cst";
 import { depthAt, TextEdit } from "@gavrovesk/kicad/edit";
-import { nullIfMissing } from "../files.js";
-import { pcbnewFor, runPcbnew } from "../kicad/pcbnew.js";
+import { copyBeside, runPcbnew } from "../kicad/pcbnew.js";
+import type { Kicad } from "../kicad/register.js";
 import { inScratchFolder } from "../kicad/scratch.js";
 import { withLibrariesOf } from "../kicad/trimmed.js";
 import { MB, run } from "../run.js";
@@ -18,7 +18,9 @@ export interface RefillRequest {
   text: string;
   /** The KiCad that the board is from. */
   major: number;
-  cli: string;
+  kicad: Kicad;
+  /** Whose Python fills the zones of a KiCad 9 board. */
+  pcbnew: Kicad | null;
   /** The product's own KiCad settings, for KiCad's Python. */
   configHome: string;
   /** A scratch copy of the design in which KiCad 10 checks the board in the same run. */
@@ -37,7 +39,7 @@ export type RefillResult =
   | { error: string };
 
 /** One run of KiCad that fills the zones of a board file where it lies. */
-export interface FillJob extends Pick<RefillRequest, "major" | "cli" | "configHome"> {
+export interface FillJob extends Pick<RefillRequest, "major" | "kicad" | "pcbnew" | "configHome"> {
   folder: string;
   /** In the folder. */
   pcb: string;
@@ -55,22 +57,29 @@ export function hasFills(text: string): boolean {
 
 /** Never fails for what KiCad does; `fill` runs KiCad. */
 export async function refill(request: RefillRequest, fill = fillZones): Promise<RefillResult> {
-  const { root, pcb, text, major, cli, configHome, check } = request;
+  const { root, pcb, text, major, kicad, pcbnew, configHome, check } = request;
   if (check && major >= 10) {
     const file = join(check.dir, pcb);
     await replaceFile(file, text);
     const report = join(check.dir, ".refill-drc.json");
-    const error = await fill({ folder: check.dir, pcb, major, cli, configHome, report, parity: check.parity });
+    const error = await fill({
+      folder: check.dir,
+      pcb,
+      major,
+      kicad,
+      pcbnew,
+      configHome,
+      report,
+      parity: check.parity,
+    });
     if (error !== null) return { error };
     return { ...spliceFills(text, await readFile(file, "utf8")), report: await readFile(report, "utf8") };
   }
-  return inScratchFolder("gavrovesk-refill-", async (folder) => {
-    const stem = basename(pcb, ".kicad_pcb");
-    for (const beside of [`${stem}.kicad_pro`, `${stem}.kicad_dru`])
-      await copyFile(join(root, dirname(pcb), beside), join(folder, beside)).catch(nullIfMissing);
-    const file = join(folder, `${stem}.kicad_pcb`);
+  return inScratchFolder(pcbnew ?? kicad, "gavrovesk-refill-", async (folder) => {
+    await copyBeside(join(root, pcb), folder);
+    const file = join(folder, basename(pcb));
     await writeFile(file, text);
-    const error = await fill({ folder, pcb: basename(file), major, cli, configHome });
+    const error = await fill({ folder, pcb: basename(file), major, kicad, pcbnew, configHome });
     return error === null ? spliceFills(text, await readFile(file, "utf8")) : { error };
   });
 }
@@ -91,14 +100,13 @@ const PYTHON_MS = 120_000;
 
 /** Runs KiCad: answers null once the file holds its fills, else a line that says why not. */
 export async function fillZones(job: FillJob): Promise<string | null> {
-  const { folder, pcb, major, cli, configHome, parity = false } = job;
+  const { folder, pcb, major, kicad, pcbnew, configHome, parity = false } = job;
   if (major < 10) {
-    const kicad = await pcbnewFor(major);
-    if (!kicad) return `no KiCad ${major} Python to refill zones with`;
+    if (!pcbnew) return `no KiCad ${major} Python to refill zones with`;
     const script = join(folder, "refill.py");
     await writeFile(script, REFILL_PY);
     await mkdir(configHome, { recursive: true });
-    const { code, err } = await runPcbnew(kicad, script, [join(folder, pcb)], folder, configHome, PYTHON_MS);
+    const { code, err } = await runPcbnew(pcbnew, script, [join(folder, pcb)], folder, configHome, PYTHON_MS);
     return code === 0 ? null : (lastLine(err.replace(/^.*Debug:.*$/gm, "")) ?? `exit ${code}`);
   }
 
@@ -109,8 +117,8 @@ export async function fillZones(job: FillJob): Promise<string | null> {
   if (job.report !== undefined) args.push("--severity-all", "--units", "mm");
   if (parity) args.push("--schematic-parity");
   const options = { cwd: folder, timeoutMs: REFILL_MS, maxBuffer: 64 * MB };
-  const { stderr } = await withLibrariesOf(cli, [join(folder, pcb)], (env) =>
-    run(cli, [...args, "-o", report, pcb], { ...options, env }),
+  const { stderr } = await withLibrariesOf(kicad, [join(folder, pcb)], (env) =>
+    run(kicad.cli, [...args, "-o", report, pcb], { ...options, env }),
   );
   return (await stat(report).catch(() => null)) ? null : (lastLine(stderr) ?? "kicad-cli failed");
 }

@@ -44,17 +44,17 @@ export async function editSchematic(input: SchEditInput): Promise<SchEditResult>
   if (sheet === undefined) return refused(`Sheet ${input.sheet} not found. Sheets: ${sheets.join(", ")}`);
   if (openInKicad.includes(sheet)) return refused(closeFirst([sheet]));
   spare.start();
-  return inScratchFolder("gavrovesk-edit-", (folder) => edit(input, { folder, design, sheets }, sheet));
+  return inScratchFolder(input.kicad, "gavrovesk-edit-", (folder) => edit(input, { folder, design, sheets }, sheet));
 }
 
 async function edit(input: SchEditInput, copy: DesignCopy, sheet: string): Promise<SchEditResult> {
-  const { root, design, cli, ops } = input;
+  const { root, design, kicad, ops } = input;
   const { folder } = copy;
   await copyFiles(root, folder, [design.pro, ...copy.sheets, ...tablesOf(design)]);
   const placing = ops.flatMap((op) => (op.op === "place" ? op.lib : []));
   const [before, offers] = await Promise.all([
-    keptNetlist(cli, copy, "vesk-before.net"),
-    symbolOffers(placing, input.index, dirname(join(root, design.pro)), cli),
+    keptNetlist(kicad, copy, "vesk-before.net"),
+    symbolOffers(placing, input.index, dirname(join(root, design.pro)), kicad),
   ]);
   const board: BoardPlaces = {
     pcb: design.pcb,
@@ -63,7 +63,7 @@ async function edit(input: SchEditInput, copy: DesignCopy, sheet: string): Promi
     project: join(folder, design.pro),
   };
   const job: SheetJob = { copy, sheet, ops, offers, before, board, openInKicad: input.openInKicad };
-  const hub = askHub({ exportNetlist: () => keptNetlist(cli, copy, "vesk-check.net") });
+  const hub = askHub({ exportNetlist: () => keptNetlist(kicad, copy, "vesk-check.net") });
   const edited = await offThread(THREAD, named<typeof editAndJudge>("editAndJudge"), [job, hub], { spare });
   if ("refused" in edited) return refused(edited.refused);
   if ("broken" in edited) return refused(MISMATCH, edited.broken);

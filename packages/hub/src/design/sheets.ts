@@ -16,6 +16,7 @@ import { listSchematics } from "../kicad/designs.js";
 import { topLevelSheets } from "../kicad/held.js";
 import { parseNetlist } from "../kicad/netlist.js";
 import { hierarchyFiles, projectVars, readProject } from "../kicad/project.js";
+import type { Kicad } from "../kicad/register.js";
 import { kicadEnv } from "../kicad/settings.js";
 import type { LibraryIndex } from "../library/index.js";
 import { type DesignLibraries, designLibraries, readLibTables } from "../library/tables.js";
@@ -64,9 +65,9 @@ export const tablesOf = ({ pro }: Design): string[] =>
   ["sym-lib-table", "fp-lib-table"].map((table) => posix.join(posix.dirname(pro), table));
 
 /** The files of the libraries that the design's own tables name, as far as they lie in the project. */
-export async function librariesOf(root: string, { pro }: Design, cli: string): Promise<string[]> {
+export async function librariesOf(root: string, { pro }: Design, kicad: Kicad): Promise<string[]> {
   const files: string[] = [];
-  for (const { kind, path, status } of await readLibTables(cli, dirname(join(root, pro)), false)) {
+  for (const { kind, path, status } of await readLibTables(kicad, dirname(join(root, pro)), false)) {
     const way = status === "ok" && path !== null ? relativeIn(root, path) : null;
     if (way === null) continue;
     if (kind === "symbol") files.push(way);
@@ -170,7 +171,7 @@ export interface NetlistExport {
 
 /** Has KiCad write the netlist of a design in a scratch folder. Whether it did is known once it is read. */
 export async function exportNetlist(
-  cli: string,
+  kicad: Kicad,
   folder: string,
   sch: string,
   name = "vesk-check.net",
@@ -178,7 +179,7 @@ export async function exportNetlist(
   const file = join(folder, name);
   await rm(file, { force: true });
   const args = ["sch", "export", "netlist", "--format", "kicadsexpr", "-o", name, sch];
-  const { stderr, error } = await run(cli, args, { cwd: folder, env: await kicadEnv(cli), timeoutMs: 120_000 });
+  const { stderr, error } = await run(kicad.cli, args, { cwd: folder, env: await kicadEnv(kicad), timeoutMs: 120_000 });
   return {
     file,
     said: stderr.trim().split("\n").at(-1)?.trim() || (error?.message ?? ""),
@@ -198,8 +199,8 @@ export async function readNetlist({ file, said }: NetlistExport): Promise<Netlis
 const LARGE = 1 << 20;
 
 /** KiCad's netlist of the design in a folder that KiCad may write to. */
-export async function netlistOf(cli: string, folder: string, sch: string): Promise<Netlist> {
-  const exported = await exportNetlist(cli, folder, sch);
+export async function netlistOf(kicad: Kicad, folder: string, sch: string): Promise<Netlist> {
+  const exported = await exportNetlist(kicad, folder, sch);
   const size = (await stat(exported.file).catch(() => null))?.size ?? 0;
   if (size <= LARGE) return readNetlist(exported);
   const netlist = await offThread(import.meta.url, readNetlist, [exported]);
@@ -223,12 +224,12 @@ export async function symbolOffers(
   ids: Iterable<string>,
   index: LibraryIndex | null,
   folder: string,
-  cli: string,
+  kicad: Kicad,
 ): Promise<Map<string, SymbolOffer>> {
   const offers = new Map<string, SymbolOffer>();
   let libraries: DesignLibraries | undefined;
   for (const id of new Set(ids)) {
-    libraries ??= await designLibraries(folder, cli, index);
+    libraries ??= await designLibraries(folder, kicad, index);
     const library = await libraries.symbol(id);
     offers.set(id, { library, used: library ? null : (index?.usedSymbolFor(id) ?? null) });
   }

@@ -65,7 +65,7 @@ export async function swapPart(input: SwapInput): Promise<SwapResult> {
   if (design.sch === null) return refused(NO_SCHEMATIC);
   const sheets = await designSheets(root, design, design.sch);
   if ("error" in sheets) return sheets;
-  return inScratchFolder("gavrovesk-swap-", (scratch) =>
+  return inScratchFolder(input.kicad, "gavrovesk-swap-", (scratch) =>
     swap(input, scratch, { folder: join(scratch, "before"), design, sheets }),
   );
 }
@@ -80,17 +80,17 @@ const refuseAs = (error: string, swap: SwapView): SwapResult =>
   refuse(error, { ...swap, errors: [...swap.errors, error] });
 
 async function swap(input: SwapInput, scratch: string, copy: DesignCopy): Promise<SwapResult> {
-  const { root, design, cli, index, request, openInKicad } = input;
+  const { root, design, kicad, index, request, openInKicad } = input;
   const { pro, pcb } = design;
   const folder = dirname(join(root, pro));
   const files = [pro, pro.replace(/\.kicad_pro$/, ".kicad_dru"), ...copy.sheets, ...tablesOf(design)];
   if (pcb !== null) files.push(pcb);
-  if (input.apply) files.push(...(await librariesOf(root, design, cli)));
+  if (input.apply) files.push(...(await librariesOf(root, design, kicad)));
   await copyFiles(root, copy.folder, files);
 
   const [before, offers] = await Promise.all([
-    keptNetlist(cli, copy, "vesk-check.net"),
-    symbolOffers(request.symbol ? [request.symbol] : [], index, folder, cli),
+    keptNetlist(kicad, copy, "vesk-check.net"),
+    symbolOffers(request.symbol ? [request.symbol] : [], index, folder, kicad),
   ]);
   const job: PlanJob = {
     copy,
@@ -107,7 +107,7 @@ async function swap(input: SwapInput, scratch: string, copy: DesignCopy): Promis
   const from = planned.footprint || null;
   const changed = plan.fields.find(({ name }) => name === "Footprint");
   const id = (changed ? changed.to : from) || null;
-  const text = id === null ? null : await findFootprint(id, folder, cli);
+  const text = id === null ? null : await findFootprint(id, folder, kicad);
   const pads = id === null ? { errors: [], warnings: ["The part has no footprint."] } : checkPads(plan, id, text);
   const view = swapView(plan, { from, to: id }, pads);
   if (view.errors.length > 0) return refuse(view.errors.join(" "), view);
@@ -149,7 +149,7 @@ interface Ready {
 }
 
 async function apply(input: SwapInput, job: BoardJob, ready: Ready): Promise<SwapResult> {
-  const { design, cli } = input;
+  const { design, kicad } = input;
   const { copy, plan } = job;
   const { pcb } = design;
   let { board } = ready;
@@ -170,7 +170,7 @@ async function apply(input: SwapInput, job: BoardJob, ready: Ready): Promise<Swa
   // KiCad's checks take longest, so those before run beside everything that comes after.
   const checks: Promise<Finding[] | null>[] = [];
   const check = (folder: string) => {
-    const findings = runChecks(folder, design, cli).then(
+    const findings = runChecks(folder, design, kicad).then(
       (report) => (report.problems.length > 0 ? null : report.findings),
       () => null,
     );
@@ -186,7 +186,7 @@ async function apply(input: SwapInput, job: BoardJob, ready: Ready): Promise<Swa
 }
 
 async function applyChecked(
-  { root, design, cli, heldNow }: SwapInput,
+  { root, design, kicad, heldNow }: SwapInput,
   job: BoardJob,
   { view, swapped, board, scratch, files }: Ready,
   checksBefore: Promise<Finding[] | null>,
@@ -204,7 +204,7 @@ async function applyChecked(
   );
   const judging: JudgeJob = {
     ...job,
-    after: await exportNetlist(cli, folder, sch!),
+    after: await exportNetlist(kicad, folder, sch!),
     expect: swapped.expect,
     to: pcb !== null && board ? join(folder, pcb) : null,
   };
@@ -224,7 +224,7 @@ async function applyChecked(
   const boardChanged = judged.board?.changed === true;
   if (judged.board) told.board = judged.board.view;
   if (judged.board && boardChanged) {
-    const broken = await brokenOnBoard(cli, folder, pcb!, judged.board.expect);
+    const broken = await brokenOnBoard(kicad, folder, pcb!, judged.board.expect);
     if (broken.length > 0)
       return refuse(
         "The updated board as KiCad reads it does not match the change. Nothing was written.",

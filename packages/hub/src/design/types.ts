@@ -8,6 +8,7 @@ import type { BoardCheckCounts, PartCheck, PcbStep, RoutingStepFacts, SwapView }
 import type { Design, Finding, Netlist } from "@gavrovesk/protocol/kicad/reports";
 import type { Refused } from "@gavrovesk/protocol/wire/design";
 import type { PartSwapRequest } from "@gavrovesk/protocol/wire/parts";
+import type { Kicad } from "../kicad/register.js";
 import type { LayoutRecord } from "../layout/model.js";
 import type { LibraryIndex } from "../library/index.js";
 import type { PcbOp } from "./pcbops/types.js";
@@ -46,8 +47,8 @@ export type HeldNow = (files: readonly string[]) => Promise<string[]>;
 interface EditBase {
   root: string;
   design: Design;
-  /** The kicad-cli to run. */
-  cli: string;
+  /** The KiCad to run. */
+  kicad: Kicad;
 }
 
 // Schematic edits
@@ -85,6 +86,8 @@ export interface PcbEditInput extends EditBase, Partial<Omit<KicadHolds, "openIn
   kicadClasses?: ReadonlyMap<string, readonly string[]> | null;
   /** The design's findings before, when the caller has them. */
   before: readonly Finding[] | null;
+  /** Whose Python reads the board: it fills a KiCad 9 board's zones, and tells the net classes. */
+  pcbnew: Kicad | null;
   /** The product's own KiCad settings. */
   configHome: string;
   /** A footprint's text by its library id, as KiCad finds it for the project. */
@@ -179,8 +182,11 @@ export interface NewProjectInput {
   /** YYYY-MM-DD. */
   date?: string;
   layers?: number | undefined;
-  kicad?: number | undefined;
-  cli: string;
+  /** The major version of the files' format. */
+  format?: number | undefined;
+  /** The KiCad that reads designs here, and all there are. */
+  kicad: Kicad;
+  installed: readonly Kicad[];
 }
 
 export interface NewProject {

@@ -7,7 +7,6 @@ import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { RotationSource } from "@gavrovesk/protocol/orderfiles";
 import { exists } from "../files.js";
 import { parseCsv } from "../kicad/bom.js";
-import { kicadDataHome, kicadDocuments, realDocs } from "../kicad/folders.js";
 import type { Fab } from "./registry.js";
 
 export interface RotationCorrection {
@@ -60,19 +59,21 @@ export function parseRotationTable(text: string, from: RotationSource): Rotation
   });
 }
 
-/** The table of the fab's KiCad plugin where the person has installed it: for the board's KiCad, else for the newest. */
+/**
+ * The table of the fab's KiCad plugin where the person has installed it: for the board's KiCad, else for the newest.
+ * `data` are the folders in which KiCads keep plugins, by version.
+ */
 export async function pluginTable(
   fab: Pick<Fab, "outputs">,
-  major?: number,
-  home?: string,
+  major: number,
+  data: readonly string[],
 ): Promise<{ file: string; rules: RotationRule[] } | null> {
   const { plugin } = fab.outputs.rotations;
   if (!plugin) return null;
-  const docs = realDocs(home);
   const namesIn = async (folder: string, pattern: RegExp) =>
     (await readdir(folder).catch(() => [])).filter((name) => pattern.test(name));
   const found: { version: string; file: string }[] = [];
-  for (const place of new Set([kicadDataHome(docs), kicadDocuments(docs)])) {
+  for (const place of new Set(data)) {
     for (const version of await namesIn(place, /^\d+\.\d+$/)) {
       const plugins = join(place, version, "3rdparty", "plugins");
       for (const name of await namesIn(plugins, new RegExp(plugin.pattern, "i"))) {

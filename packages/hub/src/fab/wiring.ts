@@ -15,6 +15,7 @@ export const fabWiring: Wiring<FabOutputs, FabMethods> = {
       design: (projectId) => hub.design(projectId),
       commit: (event) => commit(hub, event),
       netlist: async (root, sch) => hub.netlists().get(root, sch),
+      kicads: hub.kicads,
       panels: await hub.panels(),
       plottedBuild: (projectId) => hub.requireProject(projectId).plottedBuild,
       unsavedInKicad: (projectId) => hub.unsavedNow(projectId),

@@ -1,7 +1,6 @@
 // The design as it is and as it was: checks, bill of materials, plots, netlist, versions.
 
 import { existsSync } from "node:fs";
-import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { isText } from "@gavrovesk/protocol/json";
 import type { BomRow } from "@gavrovesk/protocol/kicad/reports";
@@ -11,35 +10,35 @@ import { designNetlist, needKicad, sourcing } from "../hub/services.js";
 import type { Hub } from "../hub.js";
 import { exportBom } from "../kicad/bom.js";
 import { runChecks } from "../kicad/checks.js";
+import type { Kicad } from "../kicad/register.js";
+import { inScratchFolder } from "../kicad/scratch.js";
 import { asSent, type HandlersOf, words } from "./params.js";
 
 export function designHandlers(hub: Hub): HandlersOf<DesignMethods> {
   /** KiCad's bill of materials, as the design is now or as a version recorded it. */
-  const bomRows = async (cli: string, projectId: string, root: string, sch: string, commit: unknown) => {
-    if (!commit) return exportBom(cli, root, sch);
+  const bomRows = async (kicad: Kicad, projectId: string, root: string, sch: string, commit: unknown) => {
+    if (!commit) return exportBom(kicad, root, sch);
     if (!isText(commit) || !isCommitId(commit)) throw new Error("Invalid version ID.");
-    const version = await hub.history(projectId).checkout(commit);
-    try {
+    return inScratchFolder(kicad, "gavrovesk-step-", async (folder) => {
+      const version = await hub.history(projectId).materialize(commit, folder);
       // A chat that made the project began without a schematic.
-      return existsSync(join(version.root, sch)) ? await exportBom(cli, version.root, sch) : [];
-    } finally {
-      await rm(version.dir, { recursive: true, force: true });
-    }
+      return existsSync(join(version, sch)) ? exportBom(kicad, version, sch) : [];
+    });
   };
   return {
     "review.checks": async ({ projectId }) => {
       const { root, design } = await hub.design(asSent(projectId));
-      const { findings, problems } = await runChecks(root, design, needKicad(hub), { fresh: true });
+      const { findings, problems } = await runChecks(root, design, await needKicad(hub), { fresh: true });
       return { ranAt: Date.now(), findings, problems };
     },
     "review.bom": async ({ projectId, commit }) => {
       const { root, design } = await hub.design(asSent(projectId));
-      const cli = needKicad(hub);
+      const kicad = await needKicad(hub);
       if (design.sch === null) return { rows: [] };
       const distributor = await sourcing(hub, asSent(projectId));
       const sourced = ({ mpn, suppliers }: BomRow) =>
         mpn !== "" || (distributor !== null && Object.hasOwn(suppliers, distributor));
-      const rows = await bomRows(cli, asSent(projectId), root, design.sch, commit);
+      const rows = await bomRows(kicad, asSent(projectId), root, design.sch, commit);
       return { rows: rows.map((row) => ({ ...row, sourced: sourced(row) })) };
     },
     "design.plot": async ({ projectId, kind }) => {

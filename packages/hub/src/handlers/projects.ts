@@ -39,7 +39,7 @@ export function projectHandlers(hub: Hub): HandlersOf<ProjectMethods> {
         .catch(() => schematics.length);
       return { designs, schematics, sheets };
     },
-    "project.recent": async () => ({ kicad: await kicadRecentProjects() }),
+    "project.recent": async () => ({ kicad: await kicadRecentProjects(await hub.kicad()) }),
     "project.remove": ({ projectId }) => {
       hub.removeProject(asSent(projectId));
       return null;

@@ -20,7 +20,6 @@ import type { VeskBranchHost } from "../history/veskbranch.js";
 import { DesignHistory, projectChain } from "../history.js";
 import type { Hub } from "../hub.js";
 import { discoverDesigns } from "../kicad/designs.js";
-import { useScratchFor } from "../kicad/scratch.js";
 import { canonical } from "../paths.js";
 import type { HubListener, SectionHolder } from "./types.js";
 
@@ -247,13 +246,9 @@ export function alive(hub: Hub, threadId: string): void {
 
 // KiCad, and the end
 
-export function setKicadCli(hub: Hub, cli: string | null): void {
-  if (cli === (hub.opts.kicadCli ?? null)) return;
-  hub.opts.kicadCli = cli;
-  useScratchFor(cli);
-  hub.netlistCache = null;
+/** The person has chosen another KiCad, or upgraded the one in use. */
+export function kicadChanged(hub: Hub): void {
   hub.glbCache?.stopAhead();
-  hub.glbCache = null;
   for (const service of Object.values(hub.services)) service.kicadChanged();
 }
 

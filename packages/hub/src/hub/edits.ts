@@ -11,7 +11,7 @@ import type { PcbEditDone, PcbEditInput, PcbOp, SchEditInput } from "../design/t
 import { projectChain } from "../history.js";
 import type { Hub } from "../hub.js";
 import { drcProblems } from "../kicad/checks.js";
-import { NO_KICAD_CLI } from "../kicad/cli.js";
+import { majorOf, NO_KICAD_CLI } from "../kicad/register.js";
 import type { LayoutFacts } from "../layout/walk.js";
 import { logFailure, requireThread } from "./core.js";
 import { draftFolder } from "./drafts/folder.js";
@@ -46,12 +46,12 @@ export async function editSchematic(hub: Hub, projectId: string, edit: SchEdit):
 /** The step itself, for a caller that holds the project's section. */
 export async function schStep(hub: Hub, projectId: string, edit: SchEdit): Promise<Kept<SchOutcome>> {
   const { threadId, sheet = null, ops, files = [] } = edit;
-  const cli = hub.kicadCli;
-  if (!cli) return unkept(refused(NO_KICAD_CLI));
+  const used = await hub.kicad();
+  if (!used) return unkept(refused(NO_KICAD_CLI));
   const { root, design } = await hub.design(projectId);
   const input: Omit<SchEditInput, "root" | "openInKicad"> = {
     design,
-    cli,
+    kicad: used,
     sheet,
     ops,
     index: await libraryIndex(hub),
@@ -163,7 +163,7 @@ export async function pcbStep(hub: Hub, projectId: string, call: CheckedPcbCall)
   const { threadId, ops: asked, apply, gate, signal } = call;
   const refusal = await gate();
   if (refusal !== null) return unkept(refused(refusal));
-  if (!hub.kicadCli) return unkept(refused(`Not done: ${NO_KICAD_CLI}`));
+  if (!(await hub.kicad())) return unkept(refused(`Not done: ${NO_KICAD_CLI}`));
 
   const classes = asked.some(({ op }) => op === "netclasses");
   const writes = classes ? /\.kicad_(?:pcb|pro)$/ : /\.kicad_pcb$/;
@@ -239,20 +239,21 @@ export async function pcbStep(hub: Hub, projectId: string, call: CheckedPcbCall)
 export async function boardInput(
   hub: Hub,
   projectId: string,
-  { root, design, cli, netlist, checks, kicadClasses }: LayoutFacts,
+  { root, design, kicad, major, netlist, checks, kicadClasses }: LayoutFacts,
 ): Promise<Omit<PcbEditInput, "ops" | "apply">> {
-  const own = needKicad(hub);
+  const used = kicad ?? (await needKicad(hub));
   return {
     root,
     design,
-    cli: cli ?? own,
+    kicad: used,
+    pcbnew: await hub.kicadFor(major ?? majorOf(used)),
     layout: await layoutRecord(hub, projectId),
     netlist,
     kicadClasses,
     // after a check that did not run, everything would seem new
     before: checks && drcProblems(checks).length === 0 ? checks.findings : null,
     configHome: join(hub.opts.dataDir ?? hub.privateDir, "kicad-config"),
-    footprint: async (id) => pipelines.findFootprint(id, dirname(join(root, design.pro)), own),
+    footprint: async (id) => pipelines.findFootprint(id, dirname(join(root, design.pro)), used),
   };
 }
 

@@ -11,9 +11,10 @@ import type { Hub } from "../hub.js";
 import { linkError } from "../kicad/api/link.js";
 import { listSchematics } from "../kicad/designs.js";
 import { openInKicad as heldOf } from "../kicad/held.js";
-import { defaultPluginsDir, installPlugin, pluginInstalled } from "../kicad/plugin.js";
+import { installPlugin, pluginInstalled, pluginsDir } from "../kicad/plugin.js";
 import { logFailure, requireProject, runningChat } from "./core.js";
 import { kicadBoardState } from "./held/editor.js";
+import { needKicad } from "./services.js";
 
 // What KiCad holds
 
@@ -149,16 +150,16 @@ const inWords = (error: unknown): never => {
   throw new Error(linkError(error));
 };
 
-const pluginsDir = async (hub: Hub): Promise<string> => hub.opts.kicadPluginsDir ?? (await defaultPluginsDir());
+const buttonDir = async (hub: Hub): Promise<string> => hub.opts.kicadPluginsDir ?? pluginsDir(await needKicad(hub));
 
 /** Whether the hub's button is in KiCad's toolbar, and the folder of KiCad's plugins. */
 export async function kicadPlugin(hub: Hub): Promise<{ installed: boolean; dir: string }> {
-  const dir = await pluginsDir(hub);
+  const dir = await buttonDir(hub);
   return { installed: await pluginInstalled(dir), dir };
 }
 
 /** Answers the button's own folder. Only the person asks for it. */
-export const installKicadPlugin = async (hub: Hub): Promise<string> => installPlugin(await pluginsDir(hub));
+export const installKicadPlugin = async (hub: Hub): Promise<string> => installPlugin(await buttonDir(hub));
 
 // The desktop
 
@@ -168,7 +169,7 @@ export async function launchKicad(hub: Hub, projectId: string, file: string): Pr
     throw new Error("Only boards, schematics and projects can be opened in KiCad.");
   const path = inside(root, file);
   if (!existsSync(path)) throw new Error(`${file} does not exist.`);
-  await openInKicadEditor(path, hub.kicadCli);
+  await openInKicadEditor(path, await needKicad(hub));
 }
 
 export async function reveal(hub: Hub, projectId: string, file?: string): Promise<void> {

@@ -29,7 +29,7 @@ export async function makePart(hub: Hub, threadId: string, spec: unknown): Promi
   const part = await pipelines.makePart({
     spec: spec as PartSpec,
     library,
-    cli: hub.kicadCli,
+    reader: await hub.kicad(),
     dir: hub.partsRoot,
     folder: await libraryFolder(root),
     kicad: await pipelines.projectSyntax(root, library),

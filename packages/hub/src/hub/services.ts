@@ -1,6 +1,5 @@
 // What the hub works out with the help of its services and of its caches of KiCad's exports.
 
-import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { netAliases } from "@gavrovesk/protocol/kicad/nets";
@@ -12,24 +11,26 @@ import { DesignPlots } from "../design/plot.js";
 import type { Fab } from "../fab/registry.js";
 import { isCommitId, settingsChain } from "../history.js";
 import type { Hub } from "../hub.js";
-import { NO_KICAD_CLI } from "../kicad/cli.js";
 import { GlbCache, type GlbVariant } from "../kicad/glb.js";
 import { NetlistCache } from "../kicad/netlist.js";
+import { type Kicad, NO_KICAD_CLI } from "../kicad/register.js";
+import { inScratchFolder } from "../kicad/scratch.js";
 import type { LayoutRecord } from "../layout/model.js";
 import type { LibraryIndex } from "../library/index.js";
 import { logFailure, projectName, push, requireProject } from "./core.js";
 
-export const netlists = (hub: Hub): NetlistCache => (hub.netlistCache ??= new NetlistCache(needKicad(hub)));
-export const glb = (hub: Hub): GlbCache => (hub.glbCache ??= new GlbCache(hub.glbDir, needKicad(hub)));
+export const netlists = (hub: Hub): NetlistCache => (hub.netlistCache ??= new NetlistCache(() => needKicad(hub)));
+export const glb = (hub: Hub): GlbCache => (hub.glbCache ??= new GlbCache(hub.glbDir, () => needKicad(hub)));
 export const plots = (hub: Hub): DesignPlots =>
   (hub.designPlots ??= new DesignPlots(join(dirname(hub.glbDir), "plots")));
 
 export const glbDir = (hub: Hub): string => hub.opts.cacheDir ?? join(tmpdir(), "gavrovesk-cache", "glb");
 
-/** KiCad's command-line tool, or the sentence that it is missing. */
-export function needKicad(hub: Hub): string {
-  if (!hub.kicadCli) throw new Error(NO_KICAD_CLI);
-  return hub.kicadCli;
+/** The KiCad in use, or the sentence that there is none. */
+export async function needKicad(hub: Hub): Promise<Kicad> {
+  const kicad = await hub.kicad();
+  if (!kicad) throw new Error(NO_KICAD_CLI);
+  return kicad;
 }
 
 // What the hub itself asks of the services
@@ -70,12 +71,12 @@ export function documentsChanged(hub: Hub, projectId: string, path?: string): vo
 
 /** Makes the board's 3D models a while after the last call, so that a burst of saves makes them once. */
 export function prebuild3d(hub: Hub, projectId: string, delayMs = 2500): void {
-  if (!hub.kicadCli || hub.opts.prebuild3d === false) return;
+  if (!hub.opts.kicads || hub.opts.prebuild3d === false) return;
   clearTimeout(hub.prebuilds.get(projectId));
   const build = async () => {
     hub.prebuilds.delete(projectId);
     const found = entryOf(hub.state.projects, projectId) && (await hub.designOrNull(projectId));
-    if (!found?.design.pcb) return;
+    if (!found?.design.pcb || !(await hub.kicad())) return;
     if (!hub.closed) await hub.glb().ahead(join(found.root, found.design.pcb));
   };
   const failed = logFailure(`Building ${projectName(hub, projectId)}'s 3D model`);
@@ -96,12 +97,11 @@ export async function boardGlb(
   if (!design.pcb) throw new Error("This design has no board.");
   if (!commit) return hub.glb().get(join(root, design.pcb), variant);
   if (!isCommitId(commit)) throw new Error("Invalid version ID.");
-  const version = await hub.history(projectId).checkout(commit);
-  try {
-    return await hub.glb().get(join(version.root, design.pcb), variant);
-  } finally {
-    await rm(version.dir, { recursive: true, force: true });
-  }
+  const { pcb } = design;
+  return inScratchFolder(await needKicad(hub), "gavrovesk-step-", async (folder) => {
+    const version = await hub.history(projectId).materialize(commit, folder);
+    return hub.glb().get(join(version, pcb), variant);
+  });
 }
 
 export async function panelGlb(
@@ -124,14 +124,14 @@ export async function designNetlist(hub: Hub, projectId: string): Promise<Netlis
 
 /** The design's parts; null without a KiCad tool, a design or a schematic. */
 export async function designParts(hub: Hub, projectId: string): Promise<NetlistPart[] | null> {
-  const found = hub.kicadCli ? await hub.designOrNull(projectId) : null;
+  const found = (await hub.kicad()) ? await hub.designOrNull(projectId) : null;
   if (!found?.design.sch) return null;
   return (await hub.netlists().get(found.root, found.design.sch)).parts;
 }
 
 /** Every part reference, and every way in which a net may be written; null without a KiCad tool or a schematic. */
 export async function designNames(hub: Hub, projectId: string): Promise<Set<string> | null> {
-  if (!hub.kicadCli) return null;
+  if (!(await hub.kicad())) return null;
   const { root, design } = await hub.design(projectId);
   if (!design.sch) return null;
   const { parts, nets } = await hub.netlists().get(root, design.sch);

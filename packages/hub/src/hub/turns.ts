@@ -345,7 +345,8 @@ export function afterTurn(hub: Hub, threadId: string, end: TurnEnd): void {
 /** The chat's agent program, kept from turn to turn. */
 export async function driverFor(hub: Hub, threadId: string): Promise<LiveDriver> {
   if (hub.closed) throw new Error("Vesk is shutting down.");
-  const config = hub.kicadCli ? await agentKicadConfig(hub.kicadCli) : null;
+  const kicad = await hub.kicad();
+  const config = kicad && (await agentKicadConfig(kicad));
   const thread = requireThread(hub, threadId);
   const project = entryOf(hub.state.projects, thread.projectId);
   if (!project) throw new Error("This chat’s project was removed.");
@@ -357,7 +358,7 @@ export async function driverFor(hub: Hub, threadId: string): Promise<LiveDriver>
   const make = factory(hub, harness);
   if (!make) throw new Error(`Unsupported agent driver: ${harness.driver}`);
   await refusesUnanswered(hub, harness.id);
-  const instructions = designInstructions(await discoverDesigns(project.root), hub.kicadCli);
+  const instructions = designInstructions(await discoverDesigns(project.root), kicad);
   // The hub may have begun to close meanwhile, and would never stop this program.
   if (hub.closed) throw new Error("Vesk is shutting down.");
 

@@ -19,6 +19,7 @@ import type { Auth } from "../auth.js";
 import type { EditorBoard, HeldNow, NewFile, PcbEditDone, PcbOp, SchEditDone, SheetOp } from "../design/types.js";
 import type { Driver, DriverFactory, Harness } from "../drivers/types.js";
 import type { Env } from "../env.js";
+import type { Register } from "../kicad/register.js";
 import type { BoardSide } from "../layout/model.js";
 import type { EventStore } from "../store.js";
 import type { UsageOptions } from "../usage.js";
@@ -28,8 +29,8 @@ export interface HubOptions {
   store: EventStore;
   /** Agents to start from instead of agents.json, unless empty. */
   harnesses: readonly Harness[];
-  /** KiCad's command-line tool; without it, what needs KiCad is refused or left out. */
-  kicadCli?: string | null;
+  /** The machine's KiCads; without them, what needs KiCad is refused or left out. */
+  kicads?: Register | undefined;
   /** The hub's own loopback address, asked at each use. */
   baseUrl?: () => string;
   /** The folder of the 3D models; previews and plots lie beside it. */

@@ -16,8 +16,6 @@ export interface Wiring<Service, Methods = unknown> {
   start?: { afterMs: number; what: string; when(hub: Hub): boolean; run(service: Service): Promise<unknown> };
   /** The project document that it keeps, `.gavrovesk/<name>.json` and `.md`, and how it looks at them after a change. */
   document?: { name: string; what: string; observed(service: Service, projectId: string): Promise<unknown> };
-  /** It holds on to the KiCad that it was made with, and is made anew once the person chooses another. */
-  madeWithKicad?: true;
   kicadChanged?(service: Service): void;
   /** A client's socket has closed; `client` is what its requests' handlers were given. */
   clientLeft?(service: Service, client: object): void;
@@ -83,8 +81,7 @@ export class Lazy<Service> {
   }
 
   kicadChanged(): void {
-    if (this.#wiring.madeWithKicad) this.#drop();
-    else if (this.made) this.#wiring.kicadChanged?.(this.made);
+    if (this.made) this.#wiring.kicadChanged?.(this.made);
   }
 
   clientLeft(client: object): void {

@@ -10,6 +10,7 @@ import { offThread } from "../threads.js";
 import { parseCsv } from "./bom.js";
 import { exportText } from "./export.js";
 import { angle180, type BoardRoute, type GencadPart, parseGencad } from "./gencad.js";
+import type { Kicad } from "./register.js";
 
 export type { BoardRoute };
 
@@ -52,8 +53,8 @@ export type RouteExpectation =
     };
 
 /** Reads a board (relative to a folder, or absolute) through KiCad; fails with a sentence when KiCad can't. */
-export async function boardFacts(cli: string, folder: string, pcb: string): Promise<BoardFacts> {
-  return offThread(import.meta.url, readFacts, await exportFacts(cli, resolve(folder, pcb)));
+export async function boardFacts(kicad: Kicad, folder: string, pcb: string): Promise<BoardFacts> {
+  return offThread(import.meta.url, readFacts, await exportFacts(kicad, resolve(folder, pcb)));
 }
 
 /**
@@ -61,25 +62,25 @@ export async function boardFacts(cli: string, folder: string, pcb: string): Prom
  * reads them: handing them over takes longer than checking them.
  */
 export async function brokenOnBoard(
-  cli: string,
+  kicad: Kicad,
   folder: string,
   pcb: string,
   expectations: readonly BoardExpectation[],
   routes: readonly RouteExpectation[] = [],
 ): Promise<string[]> {
-  const exported = await exportFacts(cli, resolve(folder, pcb));
+  const exported = await exportFacts(kicad, resolve(folder, pcb));
   return offThread(import.meta.url, checkFacts, [exported, expectations, routes]);
 }
 
 /** The arguments of `readFacts`. */
 export type ExportedFacts = Parameters<typeof readFacts>;
 
-export async function exportFacts(cli: string, file: string): Promise<ExportedFacts> {
+export async function exportFacts(kicad: Kicad, file: string): Promise<ExportedFacts> {
   const prefix = "gavrovesk-boardfacts-";
   const [gencad, pos] = await Promise.allSettled([
-    exportText({ cli, what: "GenCAD export", prefix, args: ["pcb", "export", "gencad"], file }),
+    exportText({ kicad, what: "GenCAD export", prefix, args: ["pcb", "export", "gencad"], file }),
     exportText({
-      cli,
+      kicad,
       what: "Position export",
       prefix,
       args: ["pcb", "export", "pos", "--format", "csv", "--units", "mm", "--side", "both"],

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { DISTRIBUTORS } from "@gavrovesk/protocol/fabs";
 import type { BomRow } from "@gavrovesk/protocol/kicad/reports";
 import { exportText } from "./export.js";
+import type { Kicad } from "./register.js";
 
 export type { BomRow };
 
@@ -20,11 +21,11 @@ const BASE_FIELDS = [
 const BOM_FIELDS = [...BASE_FIELDS, ...DISTRIBUTORS.flatMap(({ fields }) => fields)];
 
 /** The rows in KiCad's order; fails with a sentence when KiCad writes none. */
-export async function exportBom(cli: string, root: string, sch: string): Promise<BomRow[]> {
+export async function exportBom(kicad: Kicad, root: string, sch: string): Promise<BomRow[]> {
   const args = ["sch", "export", "bom"];
   args.push("--fields", BOM_FIELDS.join(","), "--labels", BOM_FIELDS.map((_, i) => `f${i}`).join(","));
   args.push("--group-by", "", "--ref-range-delimiter", "");
-  const text = await exportText({ cli, what: "BOM export", prefix: "gavrovesk-bom-", args, file: join(root, sch) });
+  const text = await exportText({ kicad, what: "BOM export", prefix: "gavrovesk-bom-", args, file: join(root, sch) });
   return parseCsv(text).slice(1).map(bomRow);
 }
 

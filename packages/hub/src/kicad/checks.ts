@@ -3,7 +3,7 @@
 // the hub after a restart, has it at once.
 
 import { createHash } from "node:crypto";
-import { mkdir, readdir, readFile, realpath, stat, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, realpath, writeFile } from "node:fs/promises";
 import { dirname, join, posix, relative, resolve, sep } from "node:path";
 import type { Box } from "@gavrovesk/protocol/box";
 import { type CompareItem, itemsOf } from "@gavrovesk/protocol/kicad/compare";
@@ -17,15 +17,15 @@ import type {
 } from "@gavrovesk/protocol/kicad/reports";
 import { atoms, child, children } from "@gavrovesk/protocol/kicad/sexpr";
 import { naturalOrder, plainOrder } from "@gavrovesk/protocol/order";
-import { findCommand } from "../env.js";
 import { addFile } from "../files.js";
 import { offThread } from "../threads.js";
 import { kicadOnCopy } from "./export.js";
 import { keepNewest } from "./keep.js";
 import { sheetFiles } from "./project.js";
+import { type Kicad, keyOf } from "./register.js";
 import { inScratchFolder } from "./scratch.js";
 import { cliFailure } from "./settings.js";
-import { withLibrariesOf } from "./trimmed.js";
+import { trimmedTables, withLibrariesOf } from "./trimmed.js";
 
 export type { CheckReport, Finding, FindingItem };
 
@@ -36,7 +36,7 @@ export type { CheckReport, Finding, FindingItem };
 export async function runChecks(
   root: string,
   design: Design,
-  cli: string,
+  kicad: Kicad,
   options: { fresh?: boolean } = {},
 ): Promise<CheckReport> {
   const { sch, pcb } = design;
@@ -45,17 +45,17 @@ export async function runChecks(
   if (sch !== null)
     checks.push(
       kept(
-        () => ercKey(root, design, cli),
+        () => ercKey(root, design, kicad),
         fresh,
-        () => runErc(root, sch, cli),
+        () => runErc(root, sch, kicad),
       ),
     );
   if (pcb !== null)
     checks.push(
       kept(
-        () => drcKey(root, design, cli),
+        () => drcKey(root, design, kicad),
         fresh,
-        () => runDrc(root, design, pcb, cli),
+        () => runDrc(root, design, pcb, kicad),
       ),
     );
   const reports = await Promise.all(checks);
@@ -69,12 +69,12 @@ export async function runChecks(
  * Keeps a DRC report that kicad-cli wrote for the board as it is now, with the options of our own runs, so that the
  * next check needs none.
  */
-export async function keepDrcReport(root: string, design: Design, cli: string, report: string): Promise<void> {
+export async function keepDrcReport(root: string, design: Design, kicad: Kicad, report: string): Promise<void> {
   const pcb = design.pcb ?? "";
   const real = await realpath(root).catch(() => root);
   const said = (text: string) => text.replaceAll(real, () => root);
   const findings = inWords(drcFindings(JSON.parse(report), pcb), root, pcb, said);
-  const key = await drcKey(root, design, cli);
+  const key = await drcKey(root, design, kicad);
   remember(key, Promise.resolve({ findings, problems: [] }));
   await saveChecked(key, { findings, problems: [] }).catch(() => {});
 }
@@ -139,9 +139,9 @@ function drcFindings(report: DrcReport, pcb: string): Finding[] {
   ];
 }
 
-async function runErc(root: string, sch: string, cli: string): Promise<CheckReport> {
+async function runErc(root: string, sch: string, kicad: Kicad): Promise<CheckReport> {
   const files = await sheetFiles(root, sch);
-  return runCheck("erc", ["sch", "erc"], root, [sch, ...files.values()], cli, async (output) =>
+  return runCheck("erc", ["sch", "erc"], root, [sch, ...files.values()], kicad, async (output) =>
     JSON.parse(await offThread(import.meta.url, ercFindings, [root, output, files])),
   );
 }
@@ -155,9 +155,9 @@ export async function ercFindings(root: string, output: string, files: ReadonlyM
   return JSON.stringify(report && (await placeErcItems(root, findings ?? [], [...files.values()])));
 }
 
-function runDrc(root: string, design: Design, pcb: string, cli: string): Promise<CheckReport> {
+function runDrc(root: string, design: Design, pcb: string, kicad: Kicad): Promise<CheckReport> {
   const command = ["pcb", "drc", ...(design.sch === null ? [] : ["--schematic-parity"])];
-  return runCheck("drc", command, root, [pcb], cli, async (output) => {
+  return runCheck("drc", command, root, [pcb], kicad, async (output) => {
     const report = await reportIn<DrcReport>(output);
     return report && drcFindings(report, pcb);
   });
@@ -192,21 +192,21 @@ function runCheck(
   command: string[],
   root: string,
   files: readonly string[],
-  cli: string,
+  kicad: Kicad,
   read: (output: string) => Promise<Finding[] | null>,
 ): Promise<CheckReport> {
   const paths = files.map((each) => resolve(root, each));
   const file = paths[0]!;
-  return inScratchFolder("gavrovesk-checks-", async (folder) => {
+  return inScratchFolder(kicad, "gavrovesk-checks-", async (folder) => {
     const output = join(folder, "report.json");
     const args = [...command, "--format", "json", "--severity-all", "--units", "mm"];
-    const { stderr, said } = await withLibrariesOf(cli, paths, (env) =>
-      kicadOnCopy(cli, [...args, "-o", output], file, { env }),
+    const { stderr, said } = await withLibrariesOf(kicad, paths, (env) =>
+      kicadOnCopy(kicad, [...args, "-o", output], file, { env }),
     );
     const findings = await read(output);
     return findings
       ? { findings: inWords(findings, root, files[0]!, said), problems: [] }
-      : { findings: [], problems: [{ check, text: await cliFailure(check.toUpperCase(), stderr, file, cli) }] };
+      : { findings: [], problems: [{ check, text: await cliFailure(check.toUpperCase(), stderr, file, kicad) }] };
   });
 }
 
@@ -339,15 +339,16 @@ async function saveChecked(key: string, report: CheckReport): Promise<void> {
   await keepNewest(keptIn, CHECKED_KEPT, ".json");
 }
 
-async function ercKey(root: string, design: Design, cli: string): Promise<string> {
-  const files = [...(await sheetsOfDesign(root, design)), design.pro, ...(await projectLibraries(root, design))];
-  return checkKey("erc", root, files, cli);
+async function ercKey(root: string, design: Design, kicad: Kicad): Promise<string> {
+  const sheets = await sheetsOfDesign(root, design);
+  const files = [...sheets, design.pro, ...(await projectLibraries(root, design))];
+  return checkKey("erc", root, files, kicad, sheets);
 }
 
-async function drcKey(root: string, design: Design, cli: string): Promise<string> {
+async function drcKey(root: string, design: Design, kicad: Kicad): Promise<string> {
   const files = [design.pcb ?? "", design.pro, design.pro.replace(/\.kicad_pro$/, ".kicad_dru")];
   files.push(...(await sheetsOfDesign(root, design)), ...(await projectLibraries(root, design)));
-  return checkKey(design.sch === null ? "drc" : "drc+parity", root, files, cli);
+  return checkKey(design.sch === null ? "drc" : "drc+parity", root, files, kicad, [design.pcb ?? ""]);
 }
 
 async function sheetsOfDesign(root: string, { sch }: Design): Promise<string[]> {
@@ -373,9 +374,13 @@ async function projectLibraries(root: string, design: Design): Promise<string[]>
   return found;
 }
 
-async function checkKey(kind: string, root: string, files: string[], cli: string): Promise<string> {
-  const program = await stat(findCommand(cli) ?? cli).catch(() => null);
-  const hash = createHash("sha256").update(`${kind}\0${cli}\0${program?.mtimeMs ?? 0}\0`);
+/** `checked` are the files that name the libraries for the check. */
+async function checkKey(kind: string, root: string, files: string[], kicad: Kicad, checked: string[]): Promise<string> {
+  const tables = await trimmedTables(
+    kicad,
+    checked.map((file) => resolve(root, file)),
+  );
+  const hash = createHash("sha256").update([kind, keyOf(kicad), ...tables.values(), ""].join("\0"));
   for (const file of [...new Set(files)].sort(plainOrder)) {
     hash.update(`${file}\0`);
     // a file that can't be read weighs the same as an empty one

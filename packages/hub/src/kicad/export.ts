@@ -5,6 +5,7 @@ import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { isFile } from "../files.js";
 import { MB, type RunOptions, type RunResult, run } from "../run.js";
+import type { Kicad } from "./register.js";
 import { inScratchFolder, onCopy } from "./scratch.js";
 import { cliFailure, kicadEnv } from "./settings.js";
 
@@ -16,20 +17,20 @@ export type ExportOptions = Omit<RunOptions, "cwd">;
  * those of a file that it wrote do so, too.
  */
 export async function kicadOnCopy(
-  cli: string,
+  kicad: Kicad,
   args: readonly string[],
   file: string,
   { timeoutMs = 180_000, maxBuffer = 32 * MB, env: given, ...more }: ExportOptions = {},
 ): Promise<RunResult & { said: (text: string) => string }> {
-  const env = given ?? (await kicadEnv(cli));
-  return onCopy(file, async (copy) => {
-    const result = await run(cli, [...args, copy.file], { ...more, cwd: copy.dir, env, timeoutMs, maxBuffer });
+  const env = given ?? (await kicadEnv(kicad));
+  return onCopy(kicad, file, async (copy) => {
+    const result = await run(kicad.cli, [...args, copy.file], { ...more, cwd: copy.dir, env, timeoutMs, maxBuffer });
     return { ...result, stdout: copy.said(result.stdout), stderr: copy.said(result.stderr), said: copy.said };
   });
 }
 
 export interface Export {
-  cli: string;
+  kicad: Kicad;
   /** Names it in the sentence of a failure. */
   what: string;
   /** Of its scratch folder's name. */
@@ -45,13 +46,13 @@ export const exportText = (asked: Export): Promise<string> => withExport(asked, 
 
 /** The same for a caller that reads the exported file itself. It is gone afterwards. */
 export function withExport<T>(
-  { cli, what, prefix, args, file, options }: Export,
+  { kicad, what, prefix, args, file, options }: Export,
   read: (output: string) => Promise<T>,
 ): Promise<T> {
-  return inScratchFolder(prefix, async (folder) => {
+  return inScratchFolder(kicad, prefix, async (folder) => {
     const output = join(folder, "output");
-    const { stderr } = await kicadOnCopy(cli, [...args, "-o", output], file, options);
-    if (!isFile(output)) throw new Error(await cliFailure(what, stderr, file, cli));
+    const { stderr } = await kicadOnCopy(kicad, [...args, "-o", output], file, options);
+    if (!isFile(output)) throw new Error(await cliFailure(what, stderr, file, kicad));
     return read(output);
   });
 }

@@ -1,4 +1,5 @@
-// Where KiCad keeps the person's documents and its data for each version (plugins, templates, downloaded libraries).
+// Where KiCad keeps the person's documents, settings, and data for each version (plugins, templates, downloaded
+// libraries), unless it is a Flatpak.
 
 import { execFileSync } from "node:child_process";
 import { readFileSync } from "node:fs";
@@ -43,6 +44,14 @@ export function kicadDataHome(docs = realDocs()): string {
   const { env, home, platform } = docs;
   if (env.KICAD_DOCUMENTS_HOME) return env.KICAD_DOCUMENTS_HOME;
   return platform === "linux" ? join(env.XDG_DATA_HOME || join(home, ".local/share"), "kicad") : kicadDocuments(docs);
+}
+
+/** The folder that holds one settings folder per version. */
+export function kicadSettingsHome({ env, home, platform }: Pick<DocLookups, "env" | "home" | "platform">): string {
+  if (env.KICAD_CONFIG_HOME) return env.KICAD_CONFIG_HOME;
+  if (platform === "darwin") return join(home, "Library/Preferences/kicad");
+  if (platform === "win32") return join(env.APPDATA ?? join(home, "AppData/Roaming"), "kicad");
+  return join(env.XDG_CONFIG_HOME || join(home, ".config"), "kicad");
 }
 
 function userDocuments(docs: DocLookups): string {

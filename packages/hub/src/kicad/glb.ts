@@ -8,6 +8,7 @@ import { addFile, renameRetry } from "../files.js";
 import { MB } from "../run.js";
 import { kicadOnCopy } from "./export.js";
 import { keepNewest } from "./keep.js";
+import { type Kicad, keyOf } from "./register.js";
 import { cliFailure } from "./settings.js";
 
 /** "shell" is the bare board, quick to show first; "full" has the parts and the copper. */
@@ -37,14 +38,15 @@ interface Export {
 
 export class GlbCache {
   readonly dir: string;
-  readonly cli: string;
+  readonly #kicad: () => Promise<Kicad>;
   readonly #inflight = new Map<string, Export>();
   /** By board: the last making of its models ahead of time. */
   readonly #ahead = new Map<string, { stop: AbortController; done: Promise<void> }>();
 
-  constructor(dir: string, cli: string) {
+  /** `kicad` tells which one exports the models now. */
+  constructor(dir: string, kicad: () => Promise<Kicad>) {
     this.dir = dir;
-    this.cli = cli;
+    this.#kicad = kicad;
   }
 
   /** The model file of a board (absolute) as it is now; fails with a sentence. */
@@ -78,7 +80,8 @@ export class GlbCache {
 
   /** `unwanted` is given for a model that is made ahead of time. */
   async #model(board: string, variant: GlbVariant, unwanted?: AbortSignal): Promise<string | null> {
-    const key = await keyOf(board, variant);
+    const kicad = await this.#kicad();
+    const key = await modelKey(kicad, board, variant);
     const file = join(this.dir, `${key}.glb`);
     if (await stat(file).catch(() => null)) {
       const now = new Date();
@@ -93,7 +96,9 @@ export class GlbCache {
     if (unwanted?.aborted) return null;
     const stop = new AbortController();
     const job: Export = {
-      file: this.export(board, file, variant, unwanted && stop.signal).finally(() => this.#inflight.delete(key)),
+      file: this.#export(kicad, board, file, variant, unwanted && stop.signal).finally(() =>
+        this.#inflight.delete(key),
+      ),
       wanted: unwanted === undefined,
     };
     unwanted?.addEventListener("abort", () => job.wanted || stop.abort());
@@ -105,19 +110,25 @@ export class GlbCache {
    * Makes a model file; with `ahead` at low priority, until that signal. Null when it was stopped, or when the board changed
    * meanwhile: the model may then show either state of it.
    */
-  async export(board: string, file: string, variant: GlbVariant, ahead?: AbortSignal): Promise<string | null> {
-    const before = await keyOf(board, variant);
+  async #export(
+    kicad: Kicad,
+    board: string,
+    file: string,
+    variant: GlbVariant,
+    ahead?: AbortSignal,
+  ): Promise<string | null> {
+    const before = await modelKey(kicad, board, variant);
     await mkdir(this.dir, { recursive: true });
     const temporary = `${file}.${process.pid}.tmp.glb`;
     try {
       const args = ["pcb", "export", "glb", ...ARGS[variant], "-o", temporary];
       const options = { timeoutMs: 600_000, maxBuffer: 16 * MB, signal: ahead, lowPriority: ahead !== undefined };
-      const { error, stderr } = await kicadOnCopy(this.cli, args, board, options);
+      const { error, stderr } = await kicadOnCopy(kicad, args, board, options);
       if (ahead?.aborted) return null;
       // KiCad also ends with an error when it lacks a part's model
       if (!(await stat(temporary).catch(() => null)))
-        throw new Error(await cliFailure("3D export", stderr || (error?.message ?? ""), board, this.cli));
-      if ((await keyOf(board, variant)) !== before) return null;
+        throw new Error(await cliFailure("3D export", stderr || (error?.message ?? ""), board, kicad));
+      if ((await modelKey(kicad, board, variant)) !== before) return null;
       await renameRetry(temporary, file);
     } finally {
       await rm(temporary, { force: true });
@@ -133,8 +144,8 @@ export class GlbCache {
 }
 
 /** The options are part of the key, so that other ones make new files. */
-async function keyOf(board: string, variant: GlbVariant): Promise<string> {
+async function modelKey(kicad: Kicad, board: string, variant: GlbVariant): Promise<string> {
   const hash = createHash("sha1");
   await addFile(hash, board);
-  return `${hash.update(ARGS[variant].join(" ")).digest("hex")}-${variant}`;
+  return `${hash.update([...ARGS[variant], keyOf(kicad)].join(" ")).digest("hex")}-${variant}`;
 }

@@ -14,6 +14,7 @@ import { digest, readTextOrNull, replaceWith } from "../files.js";
 import { type RunResult, run } from "../run.js";
 import { KeptThread, named } from "../threads.js";
 import type { findFootprint, findSymbol } from "./inspect/read.js";
+import { type Kicad, keyOf } from "./register.js";
 import { inScratchFolder } from "./scratch.js";
 import { kicadEnv } from "./settings.js";
 
@@ -25,12 +26,12 @@ const TEXTS = ["property", "fp_text"];
 
 /** Has KiCad draw a library's symbols or footprints, in the given folder. */
 export const exportSvg = async (
-  cli: string,
+  kicad: Kicad,
   kind: "sym" | "fp",
   args: readonly string[],
   cwd: string,
 ): Promise<RunResult> =>
-  run(cli, [kind, "export", "svg", ...args], { cwd, env: await kicadEnv(cli), timeoutMs: 60_000 });
+  run(kicad.cli, [kind, "export", "svg", ...args], { cwd, env: await kicadEnv(kicad), timeoutMs: 60_000 });
 
 /** One drawing: what to write into the scratch folder, and what to ask of KiCad there. */
 interface Drawing {
@@ -45,7 +46,7 @@ export class PartInspector {
   readonly #thread = new KeptThread({ idleMs: 30_000 });
 
   constructor(
-    private readonly cli: string | null,
+    private readonly kicad: () => Promise<Kicad | null>,
     private readonly cache: string,
   ) {}
 
@@ -118,12 +119,13 @@ export class PartInspector {
 
   /** What KiCad did not draw is not kept, so it is tried again. */
   async #cached(kind: string, source: string, drawing: Drawing): Promise<string | null> {
-    const { cli } = this;
-    if (cli === null) return null;
-    const file = join(this.cache, `${await digest("sha1", Buffer.from(source), `${kind} ${STYLE}`)}.svg`);
+    const kicad = await this.kicad();
+    if (!kicad) return null;
+    const name = await digest("sha1", Buffer.from(source), `${kind} ${STYLE} ${keyOf(kicad)}`);
+    const file = join(this.cache, `${name}.svg`);
     const kept = await readTextOrNull(file);
     if (kept !== null) return kept;
-    const svg = await inScratchFolder("gavrovesk-preview-", (folder) => draw(cli, folder, drawing));
+    const svg = await inScratchFolder(kicad, "gavrovesk-preview-", (folder) => draw(kicad, folder, drawing));
     if (svg === null) return null;
     await mkdir(this.cache, { recursive: true });
     await replaceWith(file, (temporary) => writeFile(temporary, svg));
@@ -131,7 +133,7 @@ export class PartInspector {
   }
 }
 
-async function draw(cli: string, folder: string, { kind, write, args, ending = "" }: Drawing): Promise<string | null> {
+async function draw(kicad: Kicad, folder: string, { kind, write, args, ending = "" }: Drawing): Promise<string | null> {
   const out = join(folder, "out");
   await mkdir(out);
   try {
@@ -140,7 +142,7 @@ async function draw(cli: string, folder: string, { kind, write, args, ending = "
     // a text that does not parse, or a name that no file can have
     return null;
   }
-  if ((await exportSvg(cli, kind, args, folder)).error) return null;
+  if ((await exportSvg(kicad, kind, args, folder)).error) return null;
   const drawn = (await readdir(out)).filter((name) => name.endsWith(".svg")).sort(plainOrder);
   const name = drawn.find((each) => each.endsWith(ending)) ?? drawn[0];
   return name === undefined ? null : readFile(join(out, name), "utf8");

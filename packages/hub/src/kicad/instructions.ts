@@ -2,15 +2,18 @@
 // what is in the tool server's map (mcp/instructions.ts).
 
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
+import { type Command, commandText } from "../run.js";
+import { isFlatpak } from "./register/places.js";
+import type { Kicad } from "./register.js";
 
 /** The whole text, one paragraph a line; the project's main design comes first in the list. */
-export function designInstructions(designs: readonly Design[], kicadCli: string | null | undefined): string {
+export function designInstructions(designs: readonly Design[], kicad: Kicad | null): string {
   return [
     "<gavro_vesk>",
     IDENTITY,
     ...designLines(designs),
     MODES,
-    tools(kicadCli),
+    tools(kicad),
     BRIEF,
     LAYOUT,
     SIMULATION,
@@ -24,9 +27,9 @@ export function designInstructions(designs: readonly Design[], kicadCli: string 
   ].join("\n");
 }
 
-/** The path of kicad-cli as an agent's shell takes it: on Windows that shell may be a POSIX one. */
-export function cliForAgents(path: string, platform: NodeJS.Platform = process.platform): string {
-  return platform === "win32" ? `"${path.replaceAll("\\", "/")}"` : path;
+/** A command as an agent's shell takes it: on Windows that shell may be a POSIX one. */
+export function forAgents(command: Command, platform: NodeJS.Platform = process.platform): string {
+  return platform === "win32" ? `"${command.file.replaceAll("\\", "/")}"` : commandText(command);
 }
 
 function designLines(designs: readonly Design[]): string[] {
@@ -43,12 +46,16 @@ function designLines(designs: readonly Design[]): string[] {
   return lines;
 }
 
-function tools(kicadCli: string | null | undefined): string {
-  const cli = kicadCli
-    ? ` kicad-cli is at ${cliForAgents(kicadCli)} to export something; in a Plan chat, give its outputs an absolute path outside the project folder.`
-    : "";
-  return `${TOOLS}${cli} Panels and order files come from panel_build and fab_outputs, never from KiKit or kicad-cli exports run by hand.`;
+function tools(kicad: Kicad | null): string {
+  const own = kicad === null ? "" : isFlatpak(kicad.id) ? flatpakCli(kicad) : plainCli(kicad);
+  return `${TOOLS}${own} Panels and order files come from panel_build and fab_outputs, never from KiKit or kicad-cli exports run by hand.`;
 }
+
+const plainCli = ({ cli }: Kicad) =>
+  ` kicad-cli is at ${forAgents(cli)} to export something; in a Plan chat, give its outputs an absolute path outside the project folder.`;
+
+const flatpakCli = ({ cli, scratch }: Kicad) =>
+  ` To export something, kicad-cli is run as \`${forAgents(cli)}\`. It does not see /tmp: in a Plan chat, give its outputs an absolute path in ${scratch}.`;
 
 const IDENTITY =
   "You work inside Gavro Vesk, which shows the person a live view of this KiCad design and keeps a snapshot of the design files after every tool call you make.";

@@ -9,6 +9,7 @@ import { MB } from "../run.js";
 import { fromPieces, offThread, piecesOf } from "../threads.js";
 import { type Export, withExport } from "./export.js";
 import { sheetFiles } from "./project.js";
+import { type Kicad, keyOf } from "./register.js";
 
 export type { Netlist, NetlistNet, NetlistPart };
 
@@ -21,18 +22,19 @@ interface Kept {
   netlist: Promise<Netlist>;
 }
 
-/** The netlists of one kicad-cli. */
 export class NetlistCache {
-  readonly #cli: string;
+  readonly #kicad: () => Promise<Kicad>;
   readonly #last = new Map<string, Kept>();
 
-  constructor(cli: string) {
-    this.#cli = cli;
+  /** `kicad` tells which one reads the schematics now. */
+  constructor(kicad: () => Promise<Kicad>) {
+    this.#kicad = kicad;
   }
 
-  /** The netlist of a root schematic, exported again when a sheet of its hierarchy was touched. */
-  async get(root: string, sch: string): Promise<Netlist> {
-    const design = `${root}\0${sch}`;
+  /** The netlist of a root schematic, by that KiCad or the one in use; exported again when a sheet of its hierarchy was touched. */
+  async get(root: string, sch: string, reader?: Kicad): Promise<Netlist> {
+    const kicad = reader ?? (await this.#kicad());
+    const design = [root, sch, keyOf(kicad)].join("\0");
     const last = this.#last.get(design);
     if (last?.settled && (await stampOf(root, last.files)).text === last.stamp) return last.netlist;
 
@@ -46,26 +48,26 @@ export class NetlistCache {
       same.settled = settled;
       return same.netlist;
     }
-    const kept: Kept = { files, stamp: text, settled, netlist: this.export(root, sch, sheets) };
+    const kept: Kept = { files, stamp: text, settled, netlist: exportNetlist(kicad, root, sch, sheets) };
     this.#last.set(design, kept);
     kept.netlist.catch(() => {
       if (this.#last.get(design) === kept) this.#last.delete(design);
     });
     return kept.netlist;
   }
+}
 
-  /** Exports the netlist now; `sheets` tells the file drawn at each sheet path. */
-  async export(root: string, sch: string, sheets: ReadonlyMap<string, string>): Promise<Netlist> {
-    const asked: Export = {
-      cli: this.#cli,
-      what: "Netlist export",
-      prefix: "gavrovesk-net-",
-      args: ["sch", "export", "netlist", "--format", "kicadsexpr"],
-      file: join(root, sch),
-      options: { timeoutMs: 120_000, maxBuffer: 16 * MB },
-    };
-    return withExport(asked, (file) => readExported(file, sheets));
-  }
+/** `sheets` tells the file drawn at each sheet path. */
+function exportNetlist(kicad: Kicad, root: string, sch: string, sheets: ReadonlyMap<string, string>): Promise<Netlist> {
+  const asked: Export = {
+    kicad,
+    what: "Netlist export",
+    prefix: "gavrovesk-net-",
+    args: ["sch", "export", "netlist", "--format", "kicadsexpr"],
+    file: join(root, sch),
+    options: { timeoutMs: 120_000, maxBuffer: 16 * MB },
+  };
+  return withExport(asked, (file) => readExported(file, sheets));
 }
 
 async function readExported(file: string, sheets: ReadonlyMap<string, string>): Promise<Netlist> {

@@ -1,45 +1,13 @@
 // Short scripts of ours in KiCad's own Python, for what only KiCad can answer: which net classes a net ends up in, or how
 // a zone fills. They work on a scratch copy of the board with its project file and design rules.
 
-import { copyFile, mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { copyFile, mkdir, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
-import { pathWith } from "../env.js";
-import { nullIfMissing, scratchRm } from "../files.js";
+import { nullIfMissing } from "../files.js";
 import { MB, run } from "../run.js";
-import { type KicadInstall, kicadFor, kicadInstalls } from "./installs.js";
-
-let installs: Promise<KicadInstall[]> | undefined;
-
-/** The KiCad that reads boards of that major version: its own, else the newest. One installed later is seen after a restart. */
-export async function pcbnewFor(major: number): Promise<KicadInstall | null> {
-  installs ??= kicadInstalls().catch(() => []);
-  return kicadFor(await installs, major);
-}
-
-/**
- * Copies a board (relative to `root`) with its project file and design rules into a new folder, with `text` as the
- * board's when given. The caller removes the folder (`scratchRm`).
- */
-export async function scratchProject(
-  root: string,
-  pcb: string,
-  text?: string | Uint8Array,
-): Promise<{ folder: string; board: string }> {
-  const folder = await mkdtemp(join(tmpdir(), "gavrovesk-pcbnew-"));
-  try {
-    const from = join(root, pcb);
-    const stem = basename(pcb, ".kicad_pcb");
-    for (const ending of [".kicad_pro", ".kicad_dru"])
-      await copyFile(join(dirname(from), stem + ending), join(folder, stem + ending)).catch(nullIfMissing);
-    const board = join(folder, basename(pcb));
-    await (text === undefined ? copyFile(from, board) : writeFile(board, text));
-    return { folder, board };
-  } catch (error) {
-    await rm(folder, scratchRm());
-    throw error;
-  }
-}
+import { besideEnv } from "./register/around.js";
+import type { Kicad } from "./register.js";
+import { inScratchFolder } from "./scratch.js";
 
 export interface PythonResult {
   /** -1 when the run failed without an exit code. */
@@ -50,18 +18,18 @@ export interface PythonResult {
 
 /** Runs a script in a KiCad's Python, with KiCad's settings in `configHome`. Never fails. */
 export async function runPcbnew(
-  { bin, python }: KicadInstall,
+  { python }: Kicad,
   script: string,
   args: readonly string[],
   cwd: string,
   configHome: string,
   timeoutMs = 120_000,
 ): Promise<PythonResult> {
-  const env = process.platform === "win32" ? pathWith(process.env, [bin]) : process.env;
+  if (!python) return { code: -1, out: "", err: "this KiCad has no Python that imports pcbnew" };
   // Isolated, without bytecode in KiCad's folders; isolated Python ignores the variable that sets its encoding.
   const result = await run(python, ["-I", "-B", "-X", "utf8", script, ...args], {
     cwd,
-    env: { ...env, KICAD_CONFIG_HOME: configHome },
+    env: { ...besideEnv(python), KICAD_CONFIG_HOME: configHome },
     timeoutMs,
     maxBuffer: 64 * MB,
   });
@@ -79,29 +47,35 @@ sys.stdout.write("".join(sorted(lines)))
 `;
 
 /**
- * Each net's classes as KiCad resolves them, highest priority first; null when no KiCad can tell. `board` and `pro` are
- * texts to use instead of the files'.
+ * Each net's classes as KiCad resolves them, highest priority first; null when it can't tell. `board` and `pro` are texts
+ * to use instead of the files'.
  */
 export async function boardClasses(
+  kicad: Kicad | null,
   root: string,
   pcb: string,
-  major: number,
   configHome: string,
   instead: { board?: string | Uint8Array; pro?: string } = {},
 ): Promise<Map<string, string[]> | null> {
-  const kicad = await pcbnewFor(major);
-  if (!kicad) return null;
-  const { folder, board } = await scratchProject(root, pcb, instead.board);
-  try {
+  if (!kicad?.python) return null;
+  return inScratchFolder(kicad, "gavrovesk-pcbnew-", async (folder) => {
+    const board = join(folder, basename(pcb));
+    await (instead.board === undefined ? copyFile(join(root, pcb), board) : writeFile(board, instead.board));
+    await copyBeside(join(root, pcb), folder);
     if (instead.pro !== undefined) await writeFile(board.replace(/\.kicad_pcb$/, ".kicad_pro"), instead.pro);
     const script = join(folder, "classes.py");
     await writeFile(script, CLASSES_PY);
     await mkdir(configHome, { recursive: true }).catch(() => {});
     const { code, out } = await runPcbnew(kicad, script, [board], folder, configHome);
     return code === 0 ? classesIn(out) : null;
-  } finally {
-    await rm(folder, scratchRm());
-  }
+  });
+}
+
+/** Copies what tells how KiCad reads a board, its project file and its design rules, into another folder. */
+export async function copyBeside(board: string, folder: string): Promise<void> {
+  const stem = basename(board, ".kicad_pcb");
+  for (const name of [`${stem}.kicad_pro`, `${stem}.kicad_dru`])
+    await copyFile(join(dirname(board), name), join(folder, name)).catch(nullIfMissing);
 }
 
 function classesIn(lines: string): Map<string, string[]> {

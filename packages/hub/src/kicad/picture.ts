@@ -12,6 +12,7 @@ import { pictureInWorker } from "../design/datasheets/worker.js";
 import type { PictureLine, PictureMark } from "../design/pdf.js";
 import { MB, run } from "../run.js";
 import { type BoardPlace, boardThread } from "../threads/boardthread.js";
+import type { Kicad } from "./register.js";
 import { inScratchFolder } from "./scratch.js";
 import { cliFailure, kicadEnv } from "./settings.js";
 
@@ -24,7 +25,7 @@ export interface PictureBox {
 }
 
 export interface PictureInput {
-  cli: string;
+  kicad: Kicad;
   board: BoardPlace;
   /** The layers to plot, in order. */
   layers: readonly string[];
@@ -47,7 +48,7 @@ export type GridMark = PictureMark;
 
 /** Answers a PNG as base64 text. */
 export async function boardPicture(input: PictureInput): Promise<{ png: string; pxPerMm: number }> {
-  const { cli, board, layers, box, fills } = input;
+  const { kicad, board, layers, box, fills } = input;
   const w = box.x2 - box.x1;
   const h = box.y2 - box.y1;
   if (!(w > 0 && h > 0)) throw new Error("The area has no size.");
@@ -55,20 +56,20 @@ export async function boardPicture(input: PictureInput): Promise<{ png: string; 
   const width = Math.max(1, Math.round(w * px));
   const height = Math.max(1, Math.round(h * px));
 
-  const { plot, parts } = await inScratchFolder("gavrovesk-picture-", async (folder) => {
+  const { plot, parts } = await inScratchFolder(kicad, "gavrovesk-picture-", async (folder) => {
     const file = join(folder, "board.kicad_pcb");
     const svg = join(folder, "board.svg");
     const parts = await boardThread.ask(board, import.meta.url, writeForPlot, [file, fills, box]);
     const options = ["--mode-single", "--exclude-drawing-sheet", "--layers", layers.join(","), "-o", svg];
-    const { error, stderr } = await run(cli, ["pcb", "export", "svg", ...options, file], {
+    const { error, stderr } = await run(kicad.cli, ["pcb", "export", "svg", ...options, file], {
       cwd: folder,
-      env: await kicadEnv(cli),
+      env: await kicadEnv(kicad),
       timeoutMs: 60_000,
       maxBuffer: 8 * MB,
     });
     const plotted = await readFile(svg, "utf8").catch(() => null);
     if (plotted === null)
-      throw new Error(await cliFailure("The board picture", stderr || (error?.message ?? ""), file, cli));
+      throw new Error(await cliFailure("The board picture", stderr || (error?.message ?? ""), file, kicad));
     return { plot: plotted, parts };
   });
 

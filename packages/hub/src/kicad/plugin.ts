@@ -4,8 +4,7 @@
 import { chmod, mkdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { png } from "../png.js";
-import { findKicadCli, kicadCliVersion } from "./cli.js";
-import { kicadDataHome } from "./folders.js";
+import type { Kicad } from "./register.js";
 
 export const PLUGIN_ID = "com.gavrovesk.vesk";
 
@@ -74,17 +73,8 @@ function manifest(entrypoint: string): string {
   return `${JSON.stringify(content, null, 2)}\n`;
 }
 
-/** The plug-in folder of the newest KiCad on this machine. */
-export async function defaultPluginsDir(): Promise<string> {
-  const cli = await findKicadCli();
-  const version = cli === null ? null : await kicadCliVersion(cli);
-  return kicadPluginsDir(version?.split(".").slice(0, 2).join("."));
-}
-
 /** KiCad reads the folder of its own settings version only. */
-export function kicadPluginsDir(version = "9.0"): string {
-  return join(kicadDataHome(), version, "plugins");
-}
+export const pluginsDir = ({ data }: Kicad): string => join(data, "plugins");
 
 /** Whether a plug-in folder has the button exactly as it would be written now. */
 export async function pluginInstalled(dir: string): Promise<boolean> {

@@ -4,11 +4,11 @@
 
 import { constants, type Dirent } from "node:fs";
 import { copyFile, mkdir, mkdtemp, readdir, realpath, rm, rmdir, stat, symlink, unlink } from "node:fs/promises";
-import { homedir, tmpdir } from "node:os";
 import { basename, dirname, join, resolve } from "node:path";
 import { escapeRegExp } from "@gavrovesk/protocol/text";
 import { codeOf, scratchRm } from "../files.js";
-import { isFlatpakCli } from "./cli.js";
+import { mustSee } from "./register/sandbox.js";
+import type { Kicad } from "./register.js";
 
 export interface ScratchCopy {
   /** The design file to hand to the program. */
@@ -36,27 +36,18 @@ const UNDER_WAY = /^~.*\.lck$|\.kicad-save-\d+-\d+$/;
 /** A home folder can hold tens of thousands of entries. */
 const AT_ONCE = 64;
 
-let flatpak = false;
-
-/** Chooses where scratch folders are made: the Flatpak's KiCad sees the home folder, but not the temporary one. */
-export function useScratchFor(cli: string | null): void {
-  flatpak = isFlatpakCli(cli);
+async function newFolder({ scratch }: Pick<Kicad, "scratch">, prefix: string): Promise<string> {
+  await mkdir(scratch, { recursive: true, mode: 0o700 });
+  return mkdtemp(join(scratch, prefix));
 }
 
-async function scratchRoot(inFlatpak = flatpak): Promise<string> {
-  if (!inFlatpak) return tmpdir();
-  const root = join(homedir(), ".cache/gavrovesk/scratch");
-  await mkdir(root, { recursive: true, mode: 0o700 });
-  return root;
-}
-
-/** Gives a new folder that the hub's KiCad, or another one, can write to, and removes it afterwards. */
+/** Gives a new folder that a KiCad can see, and removes it afterwards. */
 export async function inScratchFolder<T>(
+  kicad: Pick<Kicad, "scratch">,
   prefix: string,
   use: (folder: string) => Promise<T>,
-  inFlatpak?: boolean,
 ): Promise<T> {
-  const folder = await mkdtemp(join(await scratchRoot(inFlatpak), prefix));
+  const folder = await newFolder(kicad, prefix);
   try {
     return await use(folder);
   } finally {
@@ -65,14 +56,19 @@ export async function inScratchFolder<T>(
   }
 }
 
-/** Gives a scratch copy of the folder that holds a design file, and removes it afterwards. */
-export async function onCopy<T>(designFile: string, use: (copy: ScratchCopy) => Promise<T>): Promise<T> {
+/** Gives a KiCad a scratch copy of the folder that holds a design file, and removes it afterwards. */
+export async function onCopy<T>(
+  kicad: Pick<Kicad, "id" | "scratch">,
+  designFile: string,
+  use: (copy: ScratchCopy) => Promise<T>,
+): Promise<T> {
   const file = resolve(designFile);
   const folder = dirname(file);
+  await mustSee(kicad, folder);
   const levels = [folder];
   while (levels.length <= LEVELS && dirname(levels[0]!) !== levels[0]) levels.unshift(dirname(levels[0]!));
 
-  const base = await mkdtemp(join(await scratchRoot(), SCRATCH_PREFIX));
+  const base = await newFolder(kicad, SCRATCH_PREFIX);
   try {
     let dir = base;
     const below = levels.slice(1).map((level) => basename(level));

@@ -3,49 +3,50 @@
 // KiCad. So KiCad gets a settings folder of ours, into which the few files that decide this are copied before each run.
 
 import { copyFile, mkdir, open, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
-import { homedir } from "node:os";
-import { basename, join, resolve } from "node:path";
+import { tmpdir } from "node:os";
+import { basename, dirname, join, resolve } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import type { Env } from "../env.js";
-import { isReachable, renameRetry } from "../files.js";
-import { kicadCliVersion, kicadConfigHome } from "./cli.js";
+import { renameRetry } from "../files.js";
+import { commandText } from "../run.js";
+import type { Kicad } from "./register.js";
+
+let configHome: string | undefined;
+
+/** Sets the settings folder in which the hub runs KiCad; once, before anything is run. */
+export function useKicadConfig(folder: string | undefined): void {
+  configHome = folder === undefined ? undefined : resolve(folder);
+}
+
+export function kicadConfigHome(): string {
+  return configHome ?? join(tmpdir(), `gavrovesk-kicad-config-${process.getuid?.() ?? "user"}`);
+}
 
 const SHARED_SETTINGS = ["kicad_common.json", "sym-lib-table", "fp-lib-table", "design-block-lib-table"] as const;
 
-/** The folder in which the person's KiCad keeps one settings folder per version. */
-export async function personalKicadBase(): Promise<string> {
-  const { env, platform } = process;
-  if (env.KICAD_CONFIG_HOME) return env.KICAD_CONFIG_HOME;
-  const home = homedir();
-  if (platform === "darwin") return join(home, "Library/Preferences/kicad");
-  if (platform === "win32") return join(env.APPDATA ?? join(home, "AppData/Roaming"), "kicad");
-  const usual = join(env.XDG_CONFIG_HOME || join(home, ".config"), "kicad");
-  const flatpak = join(home, ".var/app/org.kicad.KiCad/config/kicad");
-  return !(await isReachable(usual)) && (await isReachable(flatpak)) ? flatpak : usual;
-}
-
-/** The person's settings folder of one settings version ("10.0"). */
-export async function personalKicadSettings(version: string): Promise<string> {
-  return join(await personalKicadBase(), version);
-}
-
 /** The environment for a KiCad program, its settings folder in step with the person's own. */
-export async function kicadEnv(cli: string, env: Env = process.env): Promise<Env> {
-  const version = await kicadCliVersion(cli);
-  if (version === null) await mkdir(kicadConfigHome(), { recursive: true }).catch(() => {});
-  else await inStep(settingsVersion(version));
+export async function kicadEnv(kicad: Kicad, env: Env = process.env): Promise<Env> {
+  if (kicad.version === "") await mkdir(kicadConfigHome(), { recursive: true }).catch(() => {});
+  else await inStep(dirname(kicad.settings), settingsVersion(kicad.version));
   return { ...env, KICAD_CONFIG_HOME: kicadConfigHome() };
 }
 
 /** The settings folder for an agent's own KiCad runs, in step for every version that the person has. */
-export async function agentKicadConfig(cli: string): Promise<string> {
-  const versions = new Set(await personalVersions());
-  const own = await kicadCliVersion(cli);
-  if (own !== null) versions.add(settingsVersion(own));
+export async function agentKicadConfig({ version, settings }: Kicad): Promise<string> {
+  const base = version === "" ? settings : dirname(settings);
+  const versions = new Set(await versionsIn(base));
+  if (version !== "") versions.add(settingsVersion(version));
   await mkdir(kicadConfigHome(), { recursive: true }).catch(() => {});
-  await Promise.all([...versions].map(inStep));
+  await Promise.all([...versions].map((each) => inStep(base, each)));
   return kicadConfigHome();
 }
+
+/** The person's settings folder that counts for a KiCad: its own, else that of the newest older one, which it copies. */
+export const personalSettings = async ({ version, settings }: Kicad): Promise<string | null> =>
+  version === "" ? null : sourceOf(dirname(settings), settingsVersion(version));
+
+/** The person's own settings that all of a KiCad's programs share. */
+export const commonOf = ({ settings }: Kicad): string => join(settings, "kicad_common.json");
 
 /** The settings version of the KiCad that saved a file, as its first lines tell. */
 export async function savedBy(file: string): Promise<string | null> {
@@ -65,10 +66,15 @@ export async function readStart(file: string, bytes: number): Promise<string> {
 }
 
 /** One sentence for a run of kicad-cli that did not do its work. */
-export async function cliFailure(what: string, stderr: string, file: string | undefined, cli: string): Promise<string> {
-  const [saved, have] = await Promise.all([file === undefined ? null : savedBy(file), kicadCliVersion(cli)]);
-  if (have === null && stderr.trim() === "")
-    return `${what} failed: ${cli} does not start. Choose a working KiCad in Settings › Setup.`;
+export async function cliFailure(
+  what: string,
+  stderr: string,
+  file: string | undefined,
+  { cli, version: have }: Kicad,
+): Promise<string> {
+  const saved = file === undefined ? null : await savedBy(file);
+  if (have === "" && stderr.trim() === "")
+    return `${what} failed: ${commandText(cli)} does not start. Choose a working KiCad in Settings › Setup.`;
   if (file !== undefined && saved && have && Number.parseFloat(saved) > Number.parseFloat(have))
     return `${what} failed: ${basename(file)} was saved by KiCad ${saved}; the KiCad Vesk uses here is ${have}, which cannot read it. Install KiCad ${saved} or later.`;
   const lines = stderr
@@ -87,16 +93,15 @@ export function byVersion(a: string, b: string): number {
   return majorA - majorB || minorA - minorB;
 }
 
-async function personalVersions(): Promise<string[]> {
-  const names = await readdir(await personalKicadBase()).catch(() => []);
+async function versionsIn(base: string): Promise<string[]> {
+  const names = await readdir(base).catch(() => []);
   return names.filter((name) => /^\d+\.\d+$/.test(name)).sort(byVersion);
 }
 
-/** Which of the person's folders a version copies: its own, else that of the newest older KiCad. */
-async function sourceOf(version: string): Promise<string | null> {
-  const older = (await personalVersions()).filter((name) => byVersion(name, version) < 0).reverse();
+async function sourceOf(base: string, version: string): Promise<string | null> {
+  const older = (await versionsIn(base)).filter((name) => byVersion(name, version) < 0).reverse();
   for (const name of [version, ...older]) {
-    const folder = await personalKicadSettings(name);
+    const folder = join(base, name);
     if ((await stat(folder).catch(() => null))?.isDirectory()) return folder;
   }
   return null;
@@ -133,17 +138,17 @@ async function readCopies(file: string): Promise<Copies> {
 
 const steps = new Map<string, Promise<void>>();
 
-/** Brings one version in step; requests for the same version run one after another. */
-function inStep(version: string): Promise<void> {
+/** Brings one version in step with the person's in `base`; requests for the same version run one after another. */
+function inStep(base: string, version: string): Promise<void> {
   const key = join(kicadConfigHome(), version);
-  const step = (steps.get(key) ?? Promise.resolve()).then(() => bringInStep(version)).catch(() => {});
+  const step = (steps.get(key) ?? Promise.resolve()).then(() => bringInStep(base, version)).catch(() => {});
   steps.set(key, step);
   return step;
 }
 
-async function bringInStep(version: string): Promise<void> {
+async function bringInStep(base: string, version: string): Promise<void> {
   const folder = join(kicadConfigHome(), version);
-  const source = await sourceOf(version);
+  const source = await sourceOf(base, version);
   if (source !== null && resolve(source) === folder) return;
   await mkdir(folder, { recursive: true });
 

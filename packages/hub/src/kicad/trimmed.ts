@@ -8,40 +8,48 @@ import { atomsOf, type CstList, child, childrenOf, parseCst, textOf } from "@gav
 import { KicadSyntaxError } from "@gavrovesk/kicad/errors";
 import type { Env } from "../env.js";
 import { codeOf, readTextOrNull } from "../files.js";
-import { expandVars, kicadVariables, stockDirs } from "../library/tables/read.js";
+import { expandVars, kicadVariables, readTable } from "../library/tables/read.js";
 import { offThread } from "../threads.js";
-import { kicadCliVersion, kicadConfigHome } from "./cli.js";
+import type { Kicad } from "./register.js";
 import { inScratchFolder } from "./scratch.js";
-import { kicadEnv, settingsVersion } from "./settings.js";
+import { kicadConfigHome, kicadEnv, settingsVersion } from "./settings.js";
 
 /** Gives the environment for a KiCad that checks these sheets and boards (absolute paths), and removes it afterwards. */
 export async function withLibrariesOf<T>(
-  cli: string,
+  kicad: Kicad,
   files: readonly string[],
   use: (env: Env) => Promise<T>,
 ): Promise<T> {
-  const [env, version, named] = await Promise.all([kicadEnv(cli), kicadCliVersion(cli), librariesOf(files)]);
-  if (version === null) return use(env);
-  return inScratchFolder("gavrovesk-settings-", async (home) => {
-    const from = join(kicadConfigHome(), settingsVersion(version));
-    const to = join(home, settingsVersion(version));
+  const tables = await trimmedTables(kicad, files);
+  const env = await kicadEnv(kicad);
+  if (kicad.version === "") return use(env);
+  return inScratchFolder(kicad, "gavrovesk-settings-", async (home) => {
+    const from = join(kicadConfigHome(), settingsVersion(kicad.version));
+    const to = join(home, settingsVersion(kicad.version));
     await mkdir(to);
     const settings = (await readdir(from)).filter((name) => name.endsWith(".json"));
     await Promise.all(settings.map((name) => copyFile(join(from, name), join(to, name))));
-
-    const variables = await kicadVariables(cli);
-    const template = stockDirs(cli)?.templates;
-    for (const kind of ["sym", "fp"] as const) {
-      const name = `${kind}-lib-table`;
-      // KiCad itself takes its template when it first needs a table, but kicad-cli goes without
-      const text =
-        (await readTextOrNull(join(from, name))) ?? (template && (await readTextOrNull(join(template, name))));
-      if (!text) continue;
-      const rows = await rowsOf(text, named[kind], variables);
-      await writeFile(join(to, name), rows ? `(${kind}_lib_table\n\t(version 7)\n${rows.join("")})\n` : text);
-    }
+    for (const [name, text] of tables) await writeFile(join(to, name), text);
     return use({ ...env, KICAD_CONFIG_HOME: home });
   });
+}
+
+/** The global tables for a check of these sheets and boards, by file name. What they hold decides what KiCad finds. */
+export async function trimmedTables(kicad: Kicad, files: readonly string[]): Promise<Map<string, string>> {
+  const tables = new Map<string, string>();
+  if (kicad.version === "") return tables;
+  const [named, variables] = await Promise.all([librariesOf(files), kicadVariables(kicad), kicadEnv(kicad)]);
+  const from = [join(kicadConfigHome(), settingsVersion(kicad.version)), ...(kicad.stock?.tables ?? [])];
+  for (const kind of ["sym", "fp"] as const) {
+    const name = `${kind}-lib-table`;
+    // KiCad itself takes its template when it first needs a table, but kicad-cli goes without
+    let text: string | null = null;
+    for (const folder of from) text ??= await readTextOrNull(join(folder, name));
+    if (!text) continue;
+    const rows = await rowsOf(text, named[kind], kicad, variables);
+    tables.set(name, rows ? `(${kind}_lib_table\n\t(version 7)\n${rows.join("")})\n` : text);
+  }
+  return tables;
 }
 
 /** Tables inside tables are followed this deep. */
@@ -51,6 +59,7 @@ const DEEPEST = 4;
 async function rowsOf(
   text: string,
   named: ReadonlySet<string>,
+  kicad: Kicad,
   variables: ReadonlyMap<string, string>,
   depth = 0,
 ): Promise<string[] | null> {
@@ -70,9 +79,9 @@ async function rowsOf(
       continue;
     }
     const path = child(row, "disabled") || depth >= DEEPEST ? null : expandVars(value("uri"), variables);
-    const nested = path === null ? null : await readTextOrNull(path);
-    // one that we can't read, such as that inside a Flatpak, is left to KiCad
-    rows.push(...((nested !== null && (await rowsOf(nested, named, variables, depth + 1))) || [asWritten]));
+    const nested = path === null ? null : await readTable(path, kicad);
+    // one that we can't read is left to KiCad
+    rows.push(...((nested !== null && (await rowsOf(nested, named, kicad, variables, depth + 1))) || [asWritten]));
   }
   return rows;
 }
@@ -90,10 +99,26 @@ const LARGE = 4 << 20;
 
 type Nicknames = Record<"sym" | "fp", Set<string>>;
 
+const KEPT = 20;
+/** By the paths, times and sizes of the files. */
+const known = new Map<string, Promise<Nicknames>>();
+
 async function librariesOf(files: readonly string[]): Promise<Nicknames> {
-  const found = await Promise.all([...new Set(files)].map((file) => stat(file).catch(() => null)));
-  const bytes = found.reduce((sum, info) => sum + (info?.size ?? 0), 0);
-  return bytes > LARGE ? offThread(import.meta.url, librariesNamed, [files]) : librariesNamed(files);
+  const found = await Promise.all(
+    [...new Set(files)].map(async (file) => [file, await stat(file).catch(() => null)] as const),
+  );
+  const key = found.map(([file, info]) => [file, info?.ino, info?.mtimeMs, info?.size].join(" ")).join("\n");
+  const kept = known.get(key);
+  if (kept) return kept;
+  const bytes = found.reduce((sum, [, info]) => sum + (info?.size ?? 0), 0);
+  const named = bytes > LARGE ? offThread(import.meta.url, librariesNamed, [files]) : librariesNamed(files);
+  known.set(key, named);
+  named.catch(() => known.delete(key));
+  for (const oldest of known.keys()) {
+    if (known.size <= KEPT) break;
+    known.delete(oldest);
+  }
+  return named;
 }
 
 /**

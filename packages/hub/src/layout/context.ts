@@ -6,6 +6,7 @@ import type { SchematicProject } from "@gavrovesk/kicad/schematic";
 import type { Brief } from "@gavrovesk/protocol/brief/document";
 import type { CheckReport, Design, Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { type Fab, fabOf, LEGACY_FAB } from "../fab/registry.js";
+import type { Kicad } from "../kicad/register.js";
 import { type ProposedClass, proposeClasses } from "./classify.js";
 import type { LayoutRecord } from "./model.js";
 import type { BoardRules, NetSettings } from "./walk/project.js";
@@ -14,8 +15,8 @@ import type { BoardRules, NetSettings } from "./walk/project.js";
 export interface LayoutFacts extends NetSettings {
   root: string;
   design: Design;
-  /** The kicad-cli of the board's own KiCad version where there is one. */
-  cli: string | null;
+  /** That of the board's own version where there is one. */
+  kicad: Kicad | null;
   netlist: Netlist | null;
   /** Parsed when first asked for, which holds up everything else for a second when the board is very large. */
   readonly board: BoardFile | null;

@@ -10,12 +10,12 @@ import type { Brief } from "@gavrovesk/protocol/brief/document";
 import type { Design, Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import type { Fab } from "../fab/registry.js";
-import { addFile } from "../files.js";
+import { addFile, sha256 } from "../files.js";
 import { runChecks } from "../kicad/checks.js";
 import { listSchematics } from "../kicad/designs.js";
-import { NetlistCache } from "../kicad/netlist.js";
-import { boardClasses, pcbnewFor } from "../kicad/pcbnew.js";
+import { boardClasses } from "../kicad/pcbnew.js";
 import { projectVars, readProject } from "../kicad/project.js";
+import { type Kicad, keyOf, majorOf } from "../kicad/register.js";
 import type { BoardPlace, BoardQuestion } from "../threads/boardthread.js";
 import type { LayoutFacts } from "./context.js";
 import { BoardText } from "./walk/board.js";
@@ -38,10 +38,11 @@ export {
 export interface WalkDeps {
   /** Fails with a sentence when the folder holds no design. */
   design(projectId: string): Promise<{ root: string; design: Design }>;
-  /** The hub's own kicad-cli. */
-  cli(): string | null;
-  /** From the hub's own cache. */
-  netlist(root: string, sch: string): Promise<Netlist>;
+  /** The KiCad in use, and the one whose Python reads boards of a major version. */
+  kicad(): Promise<Kicad | null>;
+  kicadFor(major: number): Promise<Kicad | null>;
+  /** As that KiCad exports it. */
+  netlist(root: string, sch: string, kicad: Kicad): Promise<Netlist>;
   /** What fails of these four counts as not known. */
   health?(netlist: Netlist, projectDir: string): Promise<LayoutFacts["health"]>;
   brief?(projectId: string): Promise<Brief>;
@@ -60,15 +61,22 @@ const FAILED_KEPT_MS = 60_000;
 
 type Classes = Map<string, string[]> | null;
 
+interface Kept {
+  key: string;
+  survey: Promise<Survey>;
+  until: number;
+  /** Once they stand. */
+  facts: LayoutFacts | null;
+}
+
 export class Walk {
   readonly #deps: WalkDeps;
   /** By project, then by folder. */
-  readonly #facts = new Map<string, Map<string, { key: string; survey: Promise<Survey>; until: number }>>();
+  readonly #facts = new Map<string, Map<string, Kept>>();
   readonly #thread = new WalkThread();
   /** The board files read last, by their paths. */
   readonly #boards = new Map<string, BoardText>();
   readonly #classes = new Map<string, Promise<Classes>>();
-  readonly #netlists = new Map<string, NetlistCache>();
 
   constructor(deps: WalkDeps) {
     this.#deps = deps;
@@ -103,15 +111,17 @@ export class Walk {
     let kept = this.#facts.get(projectId);
     if (!kept) this.#facts.set(projectId, (kept = new Map()));
     const known = kept.get(folder);
-    if (known?.key === key && Date.now() < known.until) return known.survey;
+    if (known?.key === key && Date.now() < known.until && (await this.#sameKicad(known))) return known.survey;
     const survey = this.#gather(projectId, folder, found.design, brief).then(
       (all) => new Survey(all, this.#thread, this.#deps.measure),
     );
-    const entry = { key, survey, until: Infinity };
+    const entry: Kept = { key, survey, until: Infinity, facts: null };
     kept.set(folder, entry);
     survey.then(
-      ({ facts: { cli, checks } }) => {
-        if (cli !== null && (!checks || checks.problems.length > 0)) entry.until = Date.now() + FAILED_KEPT_MS;
+      ({ facts }) => {
+        const { kicad, checks } = facts;
+        entry.facts = facts;
+        if (kicad !== null && (!checks || checks.problems.length > 0)) entry.until = Date.now() + FAILED_KEPT_MS;
       },
       () => kept.get(folder) === entry && kept.delete(folder),
     );
@@ -161,17 +171,17 @@ export class Walk {
     const look = await text?.look().catch((error: unknown) => (text = unread(error)));
     const major = look?.major ?? null;
 
-    const cli = await this.cliFor(major);
-    if (cli === null) problems.push("kicad-cli is not available: ERC, DRC, parity and the netlist need it.");
+    const kicad = await this.kicadFor(major);
+    if (kicad === null) problems.push("kicad-cli is not available: ERC, DRC, parity and the netlist need it.");
 
     const project = await readProject(root, pro);
     const settings = netSettings(project);
-    const exported = cli === null || sch === null ? null : this.netlistFor(cli, root, sch).catch(noting);
+    const exported = kicad === null || sch === null ? null : this.#deps.netlist(root, sch, kicad).catch(noting);
     const [netlist, health = null, fab, checks, resolved, sheets] = await Promise.all([
       exported,
       exported?.then((read) => read && this.#deps.health?.(read, dirname(join(root, pro)))).catch(() => null),
       this.#deps.fab?.(projectId).catch(() => undefined),
-      cli === null ? null : runChecks(root, design, cli).catch(noting),
+      kicad === null ? null : runChecks(root, design, kicad).catch(noting),
       look && pcb !== null
         ? this.classesFor(root, pcb, look, typeof project === "object" ? JSON.stringify(project) : "")
         : null,
@@ -187,7 +197,7 @@ export class Walk {
       variables: projectVars(project, pro),
       root,
       design,
-      cli,
+      kicad,
       netlist,
       boardSha,
       major,
@@ -205,10 +215,16 @@ export class Walk {
     return { plain, text, sheets };
   }
 
-  /** The kicad-cli of a board's own KiCad version, else the hub's. */
-  async cliFor(major: number | null): Promise<string | null> {
-    const own = major === null ? null : await pcbnewFor(major);
-    return own !== null && own.major === major ? own.cli : this.#deps.cli();
+  /** The KiCad of a board's own version, else the one in use. */
+  async kicadFor(major: number | null): Promise<Kicad | null> {
+    const own = major === null ? null : await this.#deps.kicadFor(major);
+    return own !== null && majorOf(own) === major ? own : this.#deps.kicad();
+  }
+
+  async #sameKicad({ facts }: Kept): Promise<boolean> {
+    if (!facts) return true;
+    const now = await this.kicadFor(facts.major);
+    return (now && keyOf(now)) === (facts.kicad && keyOf(facts.kicad));
   }
 
   /** Each net's classes as KiCad resolves them; parts may move and copper change without asking KiCad again. */
@@ -218,10 +234,12 @@ export class Walk {
     board: { major: number; nets: string },
     project: string,
   ): Promise<Classes> {
-    const key = createHash("sha256").update([board.major, project, board.nets].join("\0")).digest("hex");
+    const kicad = await this.#deps.kicadFor(board.major);
+    if (!kicad) return null;
+    const key = sha256([keyOf(kicad), project, board.nets].join("\0"));
     const known = this.#classes.get(key);
     if (known) return known;
-    const read = boardClasses(root, pcb, board.major, this.#deps.configHome).catch(() => null);
+    const read = boardClasses(kicad, root, pcb, this.#deps.configHome).catch(() => null);
     if (this.#classes.size >= CLASSES_KEPT) this.#classes.clear();
     this.#classes.set(key, read);
     const classes = await read;
@@ -234,13 +252,6 @@ export class Walk {
     if (pcb === null) return null;
     const [look, project] = await Promise.all([(await this.#boardText(root, pcb)).look(), readProject(root, pro)]);
     return this.classesFor(root, pcb, look, typeof project === "object" ? JSON.stringify(project) : "");
-  }
-
-  netlistFor(cli: string, root: string, sch: string): Promise<Netlist> {
-    if (cli === this.#deps.cli()) return this.#deps.netlist(root, sch);
-    let cache = this.#netlists.get(cli);
-    if (!cache) this.#netlists.set(cli, (cache = new NetlistCache(cli)));
-    return cache.get(root, sch);
   }
 
   async #boardText(root: string, pcb: string): Promise<BoardText> {

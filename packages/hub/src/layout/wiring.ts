@@ -49,8 +49,9 @@ const hostOf = (hub: Hub): LayoutServiceHost => ({
 export const makeWalk = (hub: Hub): Walk =>
   new Walk({
     design: (projectId) => hub.design(projectId),
-    cli: () => hub.kicadCli,
-    netlist: (root, sch) => hub.netlists().get(root, sch),
+    kicad: () => hub.kicad(),
+    kicadFor: (major) => hub.kicadFor(major),
+    netlist: (root, sch, kicad) => hub.netlists().get(root, sch, kicad),
     health: async (netlist, projectDir) => (await hub.library()).health(netlist, projectDir),
     brief: async (projectId) => (await (await hub.brief()).peek(projectId)).brief,
     fab: (projectId) => fabOf(hub, projectId),

@@ -11,6 +11,7 @@ import { kicadRecentProjects } from "../desktop.js";
 import { scratchRm } from "../files.js";
 import { kicadDocuments } from "../kicad/folders.js";
 import type { PartInspector } from "../kicad/inspect.js";
+import { type Kicad, keyOf } from "../kicad/register.js";
 import { partsHealth } from "./health.js";
 import { LibraryIndex } from "./index.js";
 import { designLibraries, kicadVariables, type LibTableEntry, libraryFolder, readLibTables } from "./tables.js";
@@ -20,7 +21,7 @@ export interface LibraryServiceOptions {
   /** The hub's home; without one the index lasts as long as the service. */
   home: string | null;
   /** Asked at each use: KiCad may be installed while the hub runs. */
-  kicadCli(): string | null;
+  kicad(): Promise<Kicad | null>;
   /** The root folders of the hub's projects. */
   projects(): string[];
   inspector(): Promise<PartInspector>;
@@ -52,23 +53,17 @@ export class LibraryService {
 
   /** The libraries to index. */
   async libs(): Promise<LibTableEntry[]> {
-    const cli = this.#options.kicadCli();
-    const entries = this.#wholeMachine ? await readLibTables(cli) : [];
+    const kicad = await this.#options.kicad();
+    const entries = this.#wholeMachine ? await readLibTables(kicad) : [];
     for (const root of this.#options.projects())
-      entries.push(...(await readLibTables(cli, await libraryFolder(root), false)));
+      entries.push(...(await readLibTables(kicad, await libraryFolder(root), false)));
     const key = ({ kind, path, uri, nickname }: LibTableEntry) => JSON.stringify([kind, path ?? uri, nickname]);
     return [...new Map(entries.map((entry) => [key(entry), entry])).values()];
   }
 
   /** Ends at once when the last refresh is recent, and was for the same KiCad and projects. All callers share one. */
-  refresh(force = false): Promise<void> {
-    if (this.#refreshing) return this.#refreshing;
-    const of = JSON.stringify([this.#options.kicadCli(), this.#options.projects(), this.#saves]);
-    if (!force && this.#refreshed?.of === of && Date.now() - this.#refreshed.at < STALE_MS) return Promise.resolve();
-    this.#refreshing = this.#refreshNow(of).finally(() => {
-      this.#refreshing = null;
-    });
-    return this.#refreshing;
+  async refresh(force = false): Promise<void> {
+    await (await this.#begin(force)).ended;
   }
 
   /** The hub has changed a library: the next search is to show it. */
@@ -77,9 +72,9 @@ export class LibraryService {
   }
 
   /** Answers at once, from the index as it stands. */
-  search(query: string, netlist: Netlist | null, limit = 12): LibrarySearch {
+  async search(query: string, netlist: Netlist | null, limit = 12): Promise<LibrarySearch> {
     // A failure is told in the index's progress.
-    this.refresh().catch(() => {});
+    (await this.#begin()).ended.catch(() => {});
     const { index } = this;
     const named = index.searchUsed(query, limit);
     const keys = new Set(named.map(partKey));
@@ -95,8 +90,8 @@ export class LibraryService {
 
   /** The libraries that can't be read: those of the design whose .kicad_pro lies in the folder, or else all. */
   async problems(folder: string | null, netlist: Netlist | null): Promise<LibraryProblem[]> {
-    const cli = this.#options.kicadCli();
-    const libraries = folder === null ? await this.libs() : await readLibTables(cli, folder, this.#wholeMachine);
+    const kicad = await this.#options.kicad();
+    const libraries = folder === null ? await this.libs() : await readLibTables(kicad, folder, this.#wholeMachine);
     const names = (kind: LibTableEntry["kind"], nickname: string) =>
       (netlist?.parts ?? []).some(
         ({ lib = "", footprint }) => splitId(kind === "symbol" ? lib : footprint)[0] === nickname,
@@ -111,9 +106,9 @@ export class LibraryService {
 
   /** `folder` is that of the design's .kicad_pro; `distributor` is the one whose numbers count as a source. */
   async health(netlist: Netlist, folder: string, distributor: string | null = null): Promise<PartHealth[]> {
-    const cli = this.#options.kicadCli();
-    const libraries = await designLibraries(folder, cli, this.index);
-    return partsHealth(netlist, libraries, await kicadVariables(cli, folder), distributor);
+    const kicad = await this.#options.kicad();
+    const libraries = await designLibraries(folder, kicad, this.index);
+    return partsHealth(netlist, libraries, await kicadVariables(kicad, folder), distributor);
   }
 
   /** KiCad's drawing of an indexed symbol or footprint. */
@@ -151,14 +146,25 @@ export class LibraryService {
     if (this.#options.home === null) rmSync(this.#folder, scratchRm());
   }
 
-  async #refreshNow(of: string): Promise<void> {
+  /** Begins a refresh when one is due. `ended` is the end of the one under way. */
+  async #begin(force = false): Promise<{ ended: Promise<void> }> {
+    const kicad = await this.#options.kicad();
+    const of = JSON.stringify([kicad && keyOf(kicad), this.#options.projects(), this.#saves]);
+    if (force || this.#refreshed?.of !== of || Date.now() - this.#refreshed.at >= STALE_MS)
+      this.#refreshing ??= this.#refreshNow(kicad, of).finally(() => {
+        this.#refreshing = null;
+      });
+    return { ended: this.#refreshing ?? Promise.resolve() };
+  }
+
+  async #refreshNow(kicad: Kicad | null, of: string): Promise<void> {
     // The index says "indexing" from now on, also while the tables are read.
     const libraries = this.libs();
     await this.index.refresh(libraries);
     await libraries;
     const roots = this.#options.projects();
     if (this.#wholeMachine) {
-      const recent = await kicadRecentProjects().catch(() => []);
+      const recent = await kicadRecentProjects(kicad).catch(() => []);
       await this.index.refreshUsed([...roots, ...recent.map(({ root }) => root)], kicadDocuments());
     } else await this.index.refreshUsed(roots);
     this.#refreshed = { at: Date.now(), of };

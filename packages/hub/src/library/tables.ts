@@ -13,10 +13,7 @@ export {
 } from "./tables/lookup.js";
 export {
   expandVars,
-  kicadConfig,
   kicadVariables,
   type LibTableEntry,
   readLibTables,
-  type StockDirs,
-  stockDirs,
 } from "./tables/read.js";

@@ -22,7 +22,7 @@ export const libraryWiring: Wiring<LibraryService, Omit<LibraryMethods, "part.in
     const { dataDir = null, libraryScope = process.env.GAVROVESK_LIBRARY_SCOPE } = hub.opts;
     return new LibraryService({
       home: dataDir,
-      kicadCli: () => hub.kicadCli,
+      kicad: () => hub.kicad(),
       projects: () => Object.values(hub.state.projects).map(({ root }) => root),
       inspector: () => hub.inspector(),
       scope: libraryScope === "projects" ? "projects" : "machine",
@@ -71,7 +71,7 @@ export const libraryWiring: Wiring<LibraryService, Omit<LibraryMethods, "part.in
   start: {
     afterMs: 4000,
     what: "Indexing the KiCad libraries",
-    when: ({ opts }) => Boolean(opts.kicadCli && opts.dataDir) && opts.library !== false,
+    when: ({ opts }) => Boolean(opts.kicads && opts.dataDir) && opts.library !== false,
     run: (library) => library.refresh(),
   },
   close: (library) => library.close(),
@@ -80,7 +80,7 @@ export const libraryWiring: Wiring<LibraryService, Omit<LibraryMethods, "part.in
 export const inspectorWiring: Wiring<PartInspector, Pick<LibraryMethods, "part.inspect">> = {
   async make(hub) {
     const { PartInspector } = await import("../kicad/inspect.js");
-    return new PartInspector(hub.kicadCli, join(dirname(hub.glbDir), "previews"));
+    return new PartInspector(() => hub.kicad(), join(dirname(hub.glbDir), "previews"));
   },
   handlers: (hub) => ({
     "part.inspect": async ({ projectId, ref }) => {
@@ -88,7 +88,6 @@ export const inspectorWiring: Wiring<PartInspector, Pick<LibraryMethods, "part.i
       return (await hub.inspector()).inspect(root, design, text(ref));
     },
   }),
-  madeWithKicad: true,
   close: (inspector) => inspector.close(),
 };
 

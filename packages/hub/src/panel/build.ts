@@ -11,7 +11,7 @@ import type { Fab } from "../fab/registry.js";
 import { SEVERITY_RANK, veskFinding } from "../fab/rules.js";
 import { fabThread } from "../fab/thread.js";
 import { exists, nullIfMissing, replaceJson, scratchRm, sha256 } from "../files.js";
-import type { KicadInstall } from "../kicad/installs.js";
+import type { Kicad } from "../kicad/register.js";
 import { cliFailure, kicadEnv } from "../kicad/settings.js";
 import { dataPath } from "../shipped/data.js";
 import { named } from "../threads.js";
@@ -53,7 +53,7 @@ export interface BuildInput {
   settings: PanelSettings;
   fab: Fab;
   cacheDir: string;
-  kicad: KicadInstall;
+  kicad: Kicad;
   kikit: { env: KikitEnv; version: string };
   signal?: AbortSignal | undefined;
   onProgress?(step: BuildStep): void;
@@ -184,10 +184,10 @@ async function python({ kikit: { env }, folder, signal }: Build, ...args: string
   });
 }
 
-async function kicadCli({ kicad: { cli }, signal }: Build, timeoutMs: number, args: readonly string[], board: string) {
-  return runQuiet(cli, ["pcb", ...args, board], {
+async function kicadCli({ kicad, signal }: Build, timeoutMs: number, args: readonly string[], board: string) {
+  return runQuiet(kicad.cli, ["pcb", ...args, board], {
     cwd: dirname(board),
-    env: await kicadEnv(cli),
+    env: await kicadEnv(kicad),
     timeoutMs,
     graceMs: GRACE_MS,
     signal,
@@ -278,7 +278,7 @@ async function check(build: Build): Promise<void> {
   if (classified) {
     record.drc = classified.drc;
     record.files.drc = basename(files.drc);
-  } else record.findings.push(veskFinding("F-drc", "drc", "warning", await cliFailure("DRC", stderr, pcb, kicad.cli)));
+  } else record.findings.push(veskFinding("F-drc", "drc", "warning", await cliFailure("DRC", stderr, pcb, kicad)));
 }
 
 /** A build is good without its picture. */

@@ -7,9 +7,9 @@ import { naturalOrder } from "@gavrovesk/protocol/order";
 import { joined } from "@gavrovesk/protocol/text";
 import type { KikitStatus } from "@gavrovesk/protocol/wire/panel";
 import { type Env, pathWith } from "../env.js";
-import { kicadConfigHome } from "../kicad/cli.js";
-import { type KicadInstall, kicadFor, kicadInstalls } from "../kicad/installs.js";
-import { kicadEnv } from "../kicad/settings.js";
+import { isFlatpak } from "../kicad/register/places.js";
+import { type Kicad, keyOf, majorOf } from "../kicad/register.js";
+import { kicadConfigHome, kicadEnv } from "../kicad/settings.js";
 import { run } from "../run.js";
 import { dataPath } from "../shipped/data.js";
 import { venvPython } from "../uv.js";
@@ -31,44 +31,57 @@ export const KIKIT_PACKAGES =
   "KiKit and the Python packages it needs (shapely, numpy, click, commentjson and a few smaller ones), from PyPI, each checked against its pinned hash";
 export const NO_KICAD = "No KiCad found. Install KiCad 9 or later.";
 
+/** KiKit can't join the Python inside a Flatpak. */
+export const ONLY_FLATPAK =
+  "KiKit can’t be added to KiCad’s Flatpak. For panels, install KiCad from your distribution’s packages, too.";
+
+/** A KiCad's Python that can run KiKit. */
+export interface KikitHost {
+  python: string;
+  /** Empty, and without a KiCad, for a Python that GAVROVESK_KIKIT_PYTHON names and no known KiCad has. */
+  version: string;
+  kicad: Kicad | null;
+  major: number;
+}
+
 /** How to start KiKit. */
 export interface KikitEnv {
   python: string;
   /** Put first on PYTHONPATH. */
   extraPath: string | null;
-  /** KiCad's programs, put first on PATH. */
-  bin: string;
-  cli: string;
+  kicad: Kicad | null;
 }
 
 export interface KikitLookup {
   status: KikitStatus;
   /** Only when it is ready. */
   env: KikitEnv | null;
-  /** Its `cli` and `version` are empty for a Python that GAVROVESK_KIKIT_PYTHON names and no known KiCad has. */
-  kicad: KicadInstall | null;
+  host: KikitHost | null;
 }
 
 type Place = Pick<KikitEnv, "python" | "extraPath">;
 
-export async function findKikit(home: string, major: number, installs?: readonly KicadInstall[]): Promise<KikitLookup> {
-  const kicad = kicadOf(installs ?? (await kicadInstalls()), major);
-  const target = kikitHome(home, kicad?.major ?? major);
+export async function findKikit(home: string, major: number, kicads: readonly Kicad[]): Promise<KikitLookup> {
+  const host = hostFor(kicads, major);
+  const target = kikitHome(home, host?.major ?? major);
   const missing: KikitStatus = {
-    kicad: kicad && { version: kicad.version, major: kicad.major, python: kicad.python },
+    kicad: host && { version: host.version, major: host.major, python: host.python },
     state: "missing",
     version: null,
     where: null,
     install: { version: KIKIT_PIN, target, size: KIKIT_SIZE, packages: KIKIT_PACKAGES },
     error: null,
     note:
-      kicad && kicad.major !== major
-        ? `The board is in KiCad ${major}'s format; KiCad ${kicad.version} builds the panel in its own.`
+      host && host.major !== major
+        ? `The board is in KiCad ${major}'s format; KiCad ${host.version} builds the panel in its own.`
         : null,
   };
-  if (!kicad) return { status: { ...missing, state: "no-kicad", error: NO_KICAD }, env: null, kicad };
+  if (!host) {
+    const error = kicads.some(({ id }) => isFlatpak(id)) ? ONLY_FLATPAK : NO_KICAD;
+    return { status: { ...missing, state: "no-kicad", error }, env: null, host };
+  }
 
-  const { python, bin, cli } = kicad;
+  const { python, kicad } = host;
   const named = process.env.GAVROVESK_KIKIT_PATH;
   const places = [
     ["env", named ? { python, extraPath: named } : null],
@@ -77,7 +90,7 @@ export async function findKikit(home: string, major: number, installs?: readonly
   ] as const;
   let old: KikitStatus | null = null;
   for (const [where, place] of places) {
-    const version = place && (await probeKikit(place.python, place.extraPath, cli));
+    const version = place && (await probeKikit({ ...place, kicad }));
     if (!place || !version) continue;
     if (!atLeast(version, KIKIT_MIN)) {
       const error = `KiKit ${version} is older than ${KIKIT_MIN}, the first to support KiCad 10 and run DRC through kicad-cli.`;
@@ -86,15 +99,23 @@ export async function findKikit(home: string, major: number, installs?: readonly
     }
     const advice = !atLeast(version, KIKIT_PIN) && `KiKit ${KIKIT_PIN} is recommended (zone fixes for KiCad 10).`;
     const note = joined([missing.note, advice], " ") || null;
-    return { status: { ...missing, state: "ready", version, where, note }, env: { ...place, bin, cli }, kicad };
+    return { status: { ...missing, state: "ready", version, where, note }, env: { ...place, kicad }, host };
   }
-  return { status: old ?? missing, env: null, kicad };
+  return { status: old ?? missing, env: null, host };
 }
 
-function kicadOf(installs: readonly KicadInstall[], major: number): KicadInstall | null {
-  const python = process.env.GAVROVESK_KIKIT_PYTHON;
-  if (!python) return kicadFor(installs, major);
-  return installs.find((one) => one.python === python) ?? { cli: "", bin: dirname(python), python, version: "", major };
+/** The KiCads whose Python can run KiKit, in their order. */
+export const kikitHosts = (kicads: readonly Kicad[]): KikitHost[] =>
+  kicads.flatMap((kicad) => {
+    const { id, version, python } = kicad;
+    return python && !isFlatpak(id) ? { python: python.file, version, kicad, major: majorOf(kicad) } : [];
+  });
+
+function hostFor(kicads: readonly Kicad[], major: number): KikitHost | null {
+  const hosts = kikitHosts(kicads);
+  const named = process.env.GAVROVESK_KIKIT_PYTHON;
+  if (named) return hosts.find(({ python }) => python === named) ?? { python: named, version: "", kicad: null, major };
+  return hosts.find((host) => host.major === major) ?? hosts[0] ?? null;
 }
 
 export const kikitHome = (home: string, major: number): string => join(home, "kikit", `kicad-${major}`);
@@ -107,8 +128,10 @@ export function installedIn(target: string, python: string): Place | null {
 
 export const atLeast = (version: string, least: string): boolean => naturalOrder(version, least) >= 0;
 
-export async function kikitEnv({ extraPath, bin, cli }: Omit<KikitEnv, "python">): Promise<Env> {
-  const { PYTHONNOUSERSITE: _, ...env } = pathWith(await kicadEnv(cli), [bin]);
+export async function kikitEnv({ python, extraPath, kicad }: KikitEnv): Promise<Env> {
+  const own = kicad ? await kicadEnv(kicad) : { ...process.env, KICAD_CONFIG_HOME: kicadConfigHome() };
+  // KiCad's programs come first, whatever else is installed.
+  const { PYTHONNOUSERSITE: _, ...env } = pathWith(own, [dirname(kicad?.id ?? python)]);
   return {
     ...env,
     ...(extraPath && { PYTHONPATH: joined([extraPath, env.PYTHONPATH], delimiter) }),
@@ -118,13 +141,15 @@ export async function kikitEnv({ extraPath, bin, cli }: Omit<KikitEnv, "python">
   };
 }
 
+/** By the Python, the path and the KiCad. */
 const probes = new Map<string, Promise<string | null>>();
 
 /** The version that a Python imports. One that is found is remembered. */
-export function probeKikit(python: string, extraPath: string | null, cli: string): Promise<string | null> {
-  const key = `${python}\0${extraPath ?? ""}`;
+export function probeKikit(place: KikitEnv): Promise<string | null> {
+  const { python, extraPath, kicad } = place;
+  const key = [python, extraPath ?? "", kicad ? keyOf(kicad) : ""].join("\0");
   const ask = async () => {
-    const env = await kikitEnv({ extraPath, bin: dirname(python), cli });
+    const env = await kikitEnv(place);
     const options = { cwd: kicadConfigHome(), env, timeoutMs: 60_000 };
     const { error, stdout } = await run(python, ["-c", "import kikit; print(kikit.__version__)"], options);
     const version = error ? undefined : /^\s*(\d+\.\d+(?:\.\d+)?)/.exec(stdout)?.[1];

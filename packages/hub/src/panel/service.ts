@@ -14,7 +14,7 @@ import { countFindings, orderMarker } from "../fab/rules.js";
 import { changeProfile, currentProfile, readProfile, type SettingsHost, settingsWrite } from "../fab/settings.js";
 import { fabThread } from "../fab/thread.js";
 import { exists } from "../files.js";
-import { kicadFor, kicadInstalls } from "../kicad/installs.js";
+import { type Kicad, ofMajor } from "../kicad/register.js";
 import { named } from "../threads.js";
 import { type BuildStep, buildPanel, JOBS } from "./build.js";
 import { buildFile, isPlainId, listBuilds, readBuild } from "./cache.js";
@@ -41,6 +41,8 @@ export interface PanelServiceOptions extends SettingsHost {
   commit(event: EventBody<"PanelBuilt" | "PanelSaved">): unknown;
   /** Those of the paths that a KiCad editor holds. */
   openInKicad(root: string, paths: string[]): Promise<string[]>;
+  /** Every KiCad of this machine. */
+  kicads(): Promise<readonly Kicad[]>;
 }
 
 /** A build can't start, because KiKit is not ready. */
@@ -103,7 +105,7 @@ export class PanelService {
     const { board, planError } = await this.#boardIfAny(projectId);
     const [{ settings, defaults, saved, fab }, kikit, [lastBuild = null]] = await Promise.all([
       this.#stored(projectId, board),
-      findKikit(this.#options.dataDir, board?.fab.kicad ?? NEWEST_KICAD),
+      this.#findKikit(board?.fab.kicad ?? NEWEST_KICAD),
       this.builds(projectId),
     ]);
     const boardSha = board?.src.sha ?? null;
@@ -145,15 +147,15 @@ export class PanelService {
 
   /** The KiKit for the KiCad of the project's board. */
   async kikit(projectId: string): Promise<KikitLookup> {
-    return findKikit(this.#options.dataDir, (await this.board(projectId)).fab.kicad ?? NEWEST_KICAD);
+    return this.#findKikit((await this.board(projectId)).fab.kicad ?? NEWEST_KICAD);
   }
 
   /** For an agent; the person's install goes through the setup, which shows its progress. */
   async install(projectId: string): Promise<KikitStatus> {
-    const { status, kicad } = await this.kikit(projectId);
+    const { status, host } = await this.kikit(projectId);
     if (status.state === "ready") return status;
-    if (!kicad) throw new Error(NO_KICAD);
-    await installKikit(this.#options.dataDir, kicad, { signal: this.#closing.signal });
+    if (!host) throw new Error(status.error ?? NO_KICAD);
+    await installKikit(this.#options.dataDir, host, { signal: this.#closing.signal });
     return (await this.kikit(projectId)).status;
   }
 
@@ -255,6 +257,10 @@ export class PanelService {
     this.#closing.abort();
   }
 
+  async #findKikit(major: number): Promise<KikitLookup> {
+    return findKikit(this.#options.dataDir, major, await this.#options.kicads());
+  }
+
   async #build(
     projectId: string,
     threadId: string | null,
@@ -265,11 +271,10 @@ export class PanelService {
     const { facts } = board;
     if (!facts) throw new Error(board.factsError!);
     const { settings, fab } = await this.#stored(projectId, board);
-    const installs = await kicadInstalls();
-    const found = await findKikit(this.#options.dataDir, facts.kicad, installs);
+    const found = await this.#findKikit(facts.kicad);
     if (!found.env) throw new KikitMissing(found.status);
     // A Python that belongs to no known KiCad brings no kicad-cli.
-    const kicad = found.kicad?.cli ? found.kicad : kicadFor(installs, facts.kicad);
+    const kicad = found.env.kicad ?? ofMajor(await this.#options.kicads(), facts.kicad);
     if (!kicad) throw new Error(NO_KICAD);
 
     const kikit = { env: found.env, version: found.status.version! };

@@ -21,6 +21,7 @@ export const panelWiring: Wiring<PanelService, PanelMethods> = {
       openInKicad: (root, paths) => openInKicad(root, paths, hub.opts.kicadRunning),
       exclusive: (projectId, job, what) => exclusive(hub, projectId, job, what),
       record: (projectId, message) => hub.recordSettings(projectId, message),
+      kicads: () => hub.kicads.all(),
       root: (projectId) => hub.requireProject(projectId).root,
       design: (projectId) => hub.design(projectId),
     });
@@ -47,8 +48,8 @@ export async function installKikit(hub: Hub, projectId: string): Promise<KikitSt
   const panels = await hub.panels();
   const before = await panels.kikit(projectId);
   if (before.status.state === "ready") return before.status;
-  if (!before.kicad) throw new Error(before.status.error ?? "No KiCad found.");
-  const row = `kikit:${before.kicad.major}`;
+  if (!before.status.kicad) throw new Error(before.status.error ?? "No KiCad found.");
+  const row = `kikit:${before.status.kicad.major}`;
   const system = await hub.system();
   await system.act(row, "install");
   const { status } = await panels.kikit(projectId);

@@ -10,7 +10,7 @@ import { GitError, GitMissingError } from "../history/git.js";
 import { refusalOf } from "../hub/core.js";
 import { SERVICE_ROUTES } from "../hub/wirings.js";
 import type { Hub } from "../hub.js";
-import { NO_KICAD_CLI } from "../kicad/cli.js";
+import { NO_KICAD_CLI } from "../kicad/register.js";
 import type { VeskMcp } from "../mcp/server.js";
 import { BUILD, VERSION } from "../shipped/version.js";
 import { answer, answerJson, IMMUTABLE, NO_STORE, readBody, readFields, TEXT } from "./answers.js";
@@ -194,11 +194,12 @@ async function file({ hub, response, query, remote }: Get): Promise<void> {
 }
 
 async function plot({ hub, response, query }: Get): Promise<void> {
-  if (!hub.kicadCli) return answer(response, 503, NO_KICAD_CLI);
+  const kicad = await hub.kicad();
+  if (!kicad) return answer(response, 503, NO_KICAD_CLI);
   const kind = query.get("kind") === "board" ? "board" : "schematic";
   try {
     const { root, design } = await hub.design(field(query, "project"));
-    const made = await hub.plots().pdf(hub.kicadCli, root, design, kind, query.get("view") ?? undefined);
+    const made = await hub.plots().pdf(kicad, root, design, kind, query.get("view") ?? undefined);
     const caching = query.get("key") === made.key ? IMMUTABLE : NO_STORE;
     answer(response, 200, await readFile(made.file), "application/pdf", caching);
   } catch (error) {

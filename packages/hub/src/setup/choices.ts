@@ -18,6 +18,7 @@ export interface UsageConsent {
 const NO_NOTICE = 0;
 
 export interface SystemChoices {
+  /** The path of a kicad-cli, or "flatpak:user" or "flatpak:system". */
   kicadCli?: string;
   ngspice?: string;
   /** When the person agreed that the RF solver is installed, in ISO 8601. */
@@ -38,10 +39,6 @@ export function readChoices(home: string): SystemChoices {
     choices.usage = { share, at, notice };
   return choices;
 }
-
-/** The kicad-cli that the hub starts with: the one that its environment names, else the person's choice, else null. */
-export const chosenKicadCli = (home: string): string | null =>
-  process.env.GAVROVESK_KICAD_CLI || (readChoices(home).kicadCli ?? null);
 
 /** Whether the person may have answered about usage statistics although the answer can't be read: it may be a no. */
 export function consentLost(home: string): boolean {

@@ -6,8 +6,8 @@ import type { AgentConnection, AgentTemplate } from "@gavrovesk/protocol/wire/ag
 import type { EmStatus } from "@gavrovesk/protocol/wire/em";
 import { AGENT_TEMPLATES } from "../agents/templates.js";
 import type { Env } from "../env.js";
-import type { InstalledKicad } from "../kicad/cli.js";
-import { settingsVersion } from "../kicad/settings.js";
+import type { Kicad, Register } from "../kicad/register.js";
+import { commonOf } from "../kicad/settings.js";
 import { KIKIT_SIZE } from "../panel/kikit.js";
 import type { NgspiceInstall } from "../sim/engine/find.js";
 import { readChoices } from "./choices.js";
@@ -24,12 +24,11 @@ export interface SetupFacts {
   /** Whether a terminal window can be shown. */
   terminal: boolean;
 
-  /** The kicad-cli in use, and its version when it answers. */
-  cli: string | null;
-  kicadVersion: string | null;
-  installs: InstalledKicad[];
-  chosenCli: string | null;
-  cliFromEnv: boolean;
+  /** The one in use, also when it does not answer. */
+  kicad: Kicad | null;
+  installs: readonly Kicad[];
+  chosenKicad: string | null;
+  kicadFromEnv: boolean;
   /** Asked only where KiCad would be downloaded. */
   release: KicadRelease | null;
   /** Whether KiCad's API server is on, and the settings file that says so. */
@@ -66,8 +65,7 @@ export interface SetupFacts {
 export interface Lookout {
   /** The hub's. */
   home: string;
-  /** The kicad-cli that the hub uses now. */
-  cli(): string | null;
+  kicads: Pick<Register, "all" | "current" | "named" | "refresh">;
   probes: SetupProbes;
   env: Env;
   platform: NodeJS.Platform;
@@ -88,35 +86,36 @@ const NO_SOLVER: EmStatus = {
 
 export async function gather(at: Lookout, refresh: boolean): Promise<SetupFacts> {
   const { probes, env } = at;
-  if (refresh) probes.forget();
-  const cli = at.cli();
+  if (refresh) {
+    probes.forget();
+    await at.kicads.refresh();
+  }
+  const [kicad, installs] = await Promise.all([at.kicads.current(), at.kicads.all()]);
+  const working = kicad?.version ? kicad : null;
   const choices = readChoices(at.home);
   const platform = at.platform === "darwin" || at.platform === "win32" ? at.platform : "linux";
   const emDir = at.emDir();
 
   const first = await allOf({
-    installs: or([], probes.installs),
-    kicadVersion: or(null, () => (cli ? probes.cliVersion(cli) : null)),
-    plugin: or(false, probes.plugin),
-    ngspice: or(null, () => probes.ngspice(cli, env)),
+    plugin: or(false, () => working !== null && probes.plugin(working)),
+    ngspice: or(null, () => probes.ngspice(kicad, env)),
     em: or(NO_SOLVER, probes.emStatus),
     emPython: or(null, probes.emPython),
-    kikits: or([], probes.kikits),
+    kikits: or([], () => probes.kikits(installs)),
     git: or(NO_GIT, probes.git),
     agents: or([], () => probes.agents(refresh)),
     kicadRunning: or(false, probes.kicadRunning),
   });
-  const { kicadVersion, ngspice, em, emPython } = first;
+  const { ngspice, em, emPython } = first;
   const solverReady = em.state === "ready";
   const second = await allOf({
-    api: or(null, () => probes.kicadApi(kicadVersion)),
-    kicadCommon: or(null, () => (kicadVersion ? probes.kicadCommon(settingsVersion(kicadVersion)) : null)),
+    api: or(null, () => working && probes.kicadApi(working)),
     ngspiceVersion: or(null, () => (ngspice ? probes.ngspiceVersion() : null)),
-    ngspiceWhy: or(null, () => probes.ngspiceWhy(cli)),
+    ngspiceWhy: or(null, () => probes.ngspiceWhy(kicad)),
     emSize: or(null, () => (solverReady && em.source !== "env" ? probes.dirSize(emDir) : null)),
     emPythonVersion: or(null, () => (emPython ? probes.pythonVersion(emPython) : null)),
     emLibs: or([], () => (platform === "linux" && !solverReady ? probes.missingLibs(GMSH_SONAMES) : [])),
-    release: or(null, () => (!cli && platform !== "linux" ? probes.kicadRelease() : null)),
+    release: or(null, () => (!kicad && platform !== "linux" ? probes.kicadRelease() : null)),
     tools: or({}, probes.tools),
     terminal: or(false, probes.terminal),
     osRelease: or("", () => (platform === "linux" ? at.osRelease() : "")),
@@ -126,9 +125,11 @@ export async function gather(at: Lookout, refresh: boolean): Promise<SetupFacts>
     ...second,
     platform,
     arch: at.arch,
-    cli,
-    chosenCli: choices.kicadCli ?? null,
-    cliFromEnv: Boolean(env.GAVROVESK_KICAD_CLI),
+    kicad,
+    installs,
+    kicadCommon: working && commonOf(working),
+    chosenKicad: choices.kicadCli ?? null,
+    kicadFromEnv: Boolean(env.GAVROVESK_KICAD_CLI),
     ngspiceChosen: choices.ngspice ?? null,
     ngspiceFromEnv: Boolean(env.GAVROVESK_NGSPICE),
     emDir,

@@ -11,7 +11,7 @@ import type { InstallEntry } from "@gavrovesk/protocol/wire/system";
 import { prependPath } from "../env.js";
 import { nullIfMissing, renameRetry, scratchRm } from "../files.js";
 import { logFailure } from "../hub/core.js";
-import { settingsVersion } from "../kicad/settings.js";
+import { NO_KICAD_CLI } from "../kicad/register.js";
 import { relativeIn } from "../paths.js";
 import { readChoices, setEmConsent } from "./choices.js";
 import { type Lookout, or, type SetupFacts } from "./facts.js";
@@ -34,9 +34,6 @@ import { RELEASE_HOST } from "./release.js";
 
 /** What the setup needs of the hub. */
 export interface SetupHost {
-  setCli(cli: string | null): void;
-  /** The kicad-cli that the hub would find by itself. */
-  auto(): Promise<string | null>;
   /** Installs the RF solver, and notes the person's consent. */
   emInstall(onProgress: (words: string) => void, signal: AbortSignal): Promise<EmStatus>;
   /** Null: the one that is found. */
@@ -96,9 +93,8 @@ async function installKicad(context: InstallContext): Promise<Installed> {
     await context.installers.dmg(release, { signal, onProgress: context.progress });
   } else await runPlan(plan, context);
   probes.forget();
-  if (!context.env.GAVROVESK_KICAD_CLI && !readChoices(context.home).kicadCli) context.setCli(await context.auto());
-  const cli = context.cli();
-  const version = cli && (await probes.cliVersion(cli));
+  await context.kicads.refresh();
+  const version = (await context.kicads.current())?.version;
   if (!version)
     throw new Error(
       "KiCad was installed, but Vesk does not find its kicad-cli. Check again, or choose it with Other kicad-cli….",
@@ -148,8 +144,9 @@ async function installAgent(context: InstallContext, id: string): Promise<Instal
   return entryOf(`agent:${id}`, label, connection.version, plan);
 }
 
-async function installKikit({ probes, signal, progress }: InstallContext, major: number): Promise<Installed> {
-  const found = (await probes.kikits()).find(({ kicad }) => kicad.major === major);
+async function installKikit(context: InstallContext, major: number): Promise<Installed> {
+  const { kicads, probes, signal, progress } = context;
+  const found = (await probes.kikits(await kicads.all())).find(({ kicad }) => kicad.major === major);
   if (!found) throw new Error(`KiCad ${major} was not found.`);
   const onProgress = (words: string) => progress(phaseOf(words), words);
   return kikitEntry(major, await probes.installKikit(found.kicad, { signal, onProgress }));
@@ -192,19 +189,20 @@ async function installNgspice(context: InstallContext): Promise<Installed> {
   const plan = ngspicePlan(facts.tools, facts.osRelease);
   await runPlan(plan, context);
   context.setNgspice(readChoices(context.home).ngspice ?? null);
-  if (!(await probes.ngspice(context.cli(), context.env)))
+  if (!(await probes.ngspice(await context.kicads.current(), context.env)))
     throw new Error("ngspice was installed, but Vesk does not find libngspice.so.0.");
   return entryOf("ngspice", "ngspice", await or(null, probes.ngspiceVersion), plan);
 }
 
-async function turnOn({ facts, probes, installers }: InstallContext): Promise<null> {
-  if (!facts.kicadVersion) throw new LiveLinkRefused("Needs KiCad", "No KiCad found.");
-  await installers.liveLink(await probes.kicadCommon(settingsVersion(facts.kicadVersion)));
+async function turnOn({ facts, installers }: InstallContext): Promise<null> {
+  if (!facts.kicadCommon) throw new LiveLinkRefused("Needs KiCad", "No KiCad found.");
+  await installers.liveLink(facts.kicadCommon);
   return null;
 }
 
-async function addPlugin({ probes }: InstallContext): Promise<null> {
-  await probes.installPlugin();
+async function addPlugin({ facts, probes }: InstallContext): Promise<null> {
+  if (!facts.kicad) throw new Error(NO_KICAD_CLI);
+  await probes.installPlugin(facts.kicad);
   return null;
 }
 

@@ -10,13 +10,12 @@ import { AGENT_TEMPLATES } from "../agents/templates.js";
 import { findEm } from "../em/install.js";
 import { findCommand } from "../env.js";
 import { readObject } from "../files.js";
-import { forgetMissingKicads, installedKicads, kicadCliVersion, kicadConfigHome } from "../kicad/cli.js";
 import { kicadRunning } from "../kicad/held.js";
-import { type KicadInstall, kicadInstalls } from "../kicad/installs.js";
-import { defaultPluginsDir, installPlugin, pluginInstalled } from "../kicad/plugin.js";
-import { personalKicadSettings, settingsVersion } from "../kicad/settings.js";
+import { installPlugin, pluginInstalled, pluginsDir } from "../kicad/plugin.js";
+import type { Kicad } from "../kicad/register.js";
+import { commonOf, kicadConfigHome } from "../kicad/settings.js";
 import { installKikit } from "../panel/kikit/install.js";
-import { findKikit, forgetProbes } from "../panel/kikit.js";
+import { findKikit, forgetProbes, type KikitHost, kikitHosts } from "../panel/kikit.js";
 import { MB, run } from "../run.js";
 import { findNgspice, ngspiceWhy } from "../sim/engine/find.js";
 import { type DmgOptions, installKicadDmg } from "./dmg.js";
@@ -31,7 +30,7 @@ export type SetupProbes = ReturnType<typeof realProbes>;
 export type SetupInstallers = ReturnType<typeof realInstallers>;
 
 export interface KikitFacts {
-  kicad: KicadInstall;
+  kicad: KikitHost;
   /** KiKit's, when it is ready. */
   version: string | null;
   error: string | null;
@@ -57,14 +56,11 @@ export const templateConnections = (options: Partial<ProbeOptions> = {}): AgentC
 
 export function realProbes(home: string, connections: AgentConnections, platform: NodeJS.Platform = process.platform) {
   return {
-    installs: installedKicads,
-    cliVersion: kicadCliVersion,
-    kicadCommon,
     kicadApi,
     kicadRunning,
     kicadRelease,
-    plugin: async () => pluginInstalled(await defaultPluginsDir()),
-    installPlugin: async () => installPlugin(await defaultPluginsDir()),
+    plugin: async (kicad: Kicad) => pluginInstalled(pluginsDir(kicad)),
+    installPlugin: async (kicad: Kicad) => installPlugin(pluginsDir(kicad)),
     ngspice: findNgspice,
     /** Only the simulation service can tell. */
     ngspiceVersion: async (): Promise<string | null> => null,
@@ -76,8 +72,8 @@ export function realProbes(home: string, connections: AgentConnections, platform
     },
     missingLibs,
     dirSize,
-    kikits: () => kikits(home),
-    installKikit: async (kicad: KicadInstall, options: { signal: AbortSignal; onProgress(words: string): void }) =>
+    kikits: (kicads: readonly Kicad[]) => kikits(home, kicads),
+    installKikit: async (kicad: KikitHost, options: { signal: AbortSignal; onProgress(words: string): void }) =>
       (await installKikit(home, kicad, options)).version,
     pythonVersion: pyVersion,
     git: () => git(platform),
@@ -87,7 +83,6 @@ export function realProbes(home: string, connections: AgentConnections, platform
     terminal: () => hasTerminal(platform),
     /** Something may have been installed since the probes last asked. */
     forget(): void {
-      forgetMissingKicads();
       forgetProbes();
       connections.invalidate();
     },
@@ -114,11 +109,14 @@ export function realInstallers(home: string, connections: AgentConnections, runn
 }
 
 /** The KiKit of every KiCad. */
-async function kikits(home: string): Promise<KikitFacts[]> {
-  const facts = (await kicadInstalls()).map(async (kicad) => {
-    const [{ status }, python] = await Promise.all([findKikit(home, kicad.major, [kicad]), pyVersion(kicad.python)]);
+async function kikits(home: string, kicads: readonly Kicad[]): Promise<KikitFacts[]> {
+  const facts = kikitHosts(kicads).map(async (host) => {
+    const [{ status }, python] = await Promise.all([
+      findKikit(home, host.major, [host.kicad!]),
+      pyVersion(host.python),
+    ]);
     return {
-      kicad,
+      kicad: host,
       version: status.state === "ready" ? status.version : null,
       error: status.error,
       where: status.where,
@@ -141,13 +139,9 @@ async function npmBin(): Promise<string | null> {
   return process.platform === "win32" ? prefix : join(prefix, "bin");
 }
 
-/** The person's own settings file of a settings version ("10.0"). */
-const kicadCommon = async (version: string) => join(await personalKicadSettings(version), "kicad_common.json");
-
-/** Whether the API server of a KiCad version is on; null when its settings don't say. */
-async function kicadApi(version: string | null): Promise<boolean | null> {
-  if (version === null) return null;
-  const on = recordOf(readObject(await kicadCommon(settingsVersion(version)))?.api).enable_server;
+/** Whether a KiCad's API server is on; null when its settings don't say. */
+async function kicadApi(kicad: Kicad): Promise<boolean | null> {
+  const on = recordOf(readObject(commonOf(kicad))?.api).enable_server;
   return typeof on === "boolean" ? on : null;
 }
 

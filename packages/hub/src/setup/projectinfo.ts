@@ -8,29 +8,36 @@ import type { ProjectInfo } from "@gavrovesk/protocol/wire/system";
 import { fabs } from "../fab/registry.js";
 import { defaultFabSettings, readFabSettings } from "../fab/settings.js";
 import type { Chain, DesignHistory } from "../history.js";
-import { kicadCliVersion } from "../kicad/cli.js";
 import { type Design, listSchematics } from "../kicad/designs.js";
+import { type Kicad, nameOf } from "../kicad/register.js";
 import { readStart } from "../kicad/settings.js";
 
 export interface ProjectInfoInputs extends Pick<ProjectInfo, "root" | "home"> {
   design: Design | null;
-  cli: string | null;
+  kicad: Kicad | null;
   history: DesignHistory;
   /** Those whose newest step counts. */
   chains: readonly Chain[];
 }
 
 export async function projectInfo(inputs: ProjectInfoInputs): Promise<ProjectInfo> {
-  const { root, design, cli, home } = inputs;
-  const [files, version, vesk, kept, outputs] = await Promise.all([
+  const { root, design, kicad, home } = inputs;
+  const [files, vesk, kept, outputs] = await Promise.all([
     design ? designFiles(root, design) : [],
-    cli ? kicadCliVersion(cli) : null,
     ownFiles(root),
     inputs.history.whereabouts(inputs.chains).catch(() => null),
     design ? outputFolders(root, design) : [],
   ]);
   const history = kept && { repo: kept.own ? kept.workTree : kept.gitDir, own: kept.own, latest: kept.latest };
-  return { root, files, cli: cli ? { path: cli, version } : null, vesk, history, home, outputs };
+  return {
+    root,
+    files,
+    cli: kicad && { path: nameOf(kicad), version: kicad.version || null },
+    vesk,
+    history,
+    home,
+    outputs,
+  };
 }
 
 async function designFiles(root: string, design: Design): Promise<ProjectInfo["files"]> {

@@ -9,6 +9,9 @@ import { joined, labelled, type Piece, plural } from "@gavrovesk/protocol/text";
 import type { AgentConnection, AgentTemplate } from "@gavrovesk/protocol/wire/agents";
 import type { SetupButton, SetupChoice, SetupMenuItem, SetupRow, SetupState } from "@gavrovesk/protocol/wire/system";
 import { statusOf } from "../agents/answers.js";
+import { isFlatpak } from "../kicad/register/places.js";
+import { majorOf, nameOf } from "../kicad/register.js";
+import { ONLY_FLATPAK } from "../panel/kikit.js";
 import type { SetupFacts } from "./facts.js";
 import { CLOSE_KICAD } from "./livelink.js";
 import {
@@ -110,28 +113,36 @@ const rowOf =
   });
 
 function kicadRow(facts: SetupFacts): SetupRow {
-  const { cli, kicadVersion, installs, chosenCli } = facts;
+  const { kicad, installs, chosenKicad } = facts;
   const row = rowOf("kicad", "required", "KiCad");
   const choose = kicadChoice(facts);
-  const menu = [pathItem("Other kicad-cli…", installs.some(({ cli }) => cli === chosenCli) ? null : chosenCli)];
-  if (!cli) {
+  const listed = installs.some((each) => nameOf(each) === chosenKicad);
+  const menu = [pathItem("Other kicad-cli…", listed ? null : chosenKicad)];
+  if (!kicad) {
     const plan = kicadPlan(facts.platform, facts.tools, facts.osRelease);
     return row("missing", "Missing", { choose, detail: kicadSize(facts, plan), ...offer(plan, true, menu) });
   }
-  if (!kicadVersion) return row("missing", "Not working", { choose, menu, title: `${tilde(cli)} does not answer` });
+  const place = placeOf(nameOf(kicad));
+  if (!kicad.version) return row("missing", "Not working", { choose, menu, title: `${place} does not answer` });
   const found = `${plural(installs.length, "KiCad install")} found`;
-  const why = facts.cliFromEnv ? "Set by GAVROVESK_KICAD_CLI" : chosenCli ? `Chosen; ${found}` : found;
-  return row("ready", kicadVersion, { choose, menu, title: lines(tilde(cli), why) });
+  const why = facts.kicadFromEnv ? "Set by GAVROVESK_KICAD_CLI" : chosenKicad ? `Chosen; ${found}` : found;
+  const lacks = !installs.some(({ python }) => python) && NO_PYTHON;
+  return row("ready", kicad.version, { choose, menu, title: lines(place, why, lacks) });
 }
 
-function kicadChoice({ installs, cli, chosenCli, cliFromEnv }: SetupFacts): SetupChoice | undefined {
+const NO_PYTHON =
+  "Its Python can’t import pcbnew: the zones of KiCad 9 boards can’t be filled, and their net classes are read from the schematic only";
+
+const placeOf = (name: string) => (isFlatpak(name) ? "Flatpak" : tilde(name));
+
+function kicadChoice({ installs, kicad, chosenKicad, kicadFromEnv }: SetupFacts): SetupChoice | undefined {
   if (installs.length === 0) return undefined;
-  const value = (cliFromEnv ? cli : chosenCli) ?? "";
+  const value = kicad && (kicadFromEnv || chosenKicad) ? nameOf(kicad) : "";
   const options = [
     { value: "", label: "Automatic (newest)" },
-    ...installs.map(({ cli, version }) => ({ value: cli, label: `KiCad ${version}  ${tilde(cli)}` })),
+    ...installs.map((each) => ({ value: nameOf(each), label: `KiCad ${each.version}  ${placeOf(nameOf(each))}` })),
   ];
-  if (!options.some((option) => option.value === value)) options.push({ value, label: tilde(value) });
+  if (!options.some((option) => option.value === value)) options.push({ value, label: placeOf(value) });
   return { label: "Choose KiCad", value, options };
 }
 
@@ -180,8 +191,12 @@ function ownAgentRow({ id, label, command, path }: OwnAgent): SetupRow {
 const PANELS = "Panels (KiKit)";
 
 /** One for each major version of KiCad, whose Python KiKit runs in. */
-function kikitRows({ kikits, cli, kikitSize }: SetupFacts): SetupRow[] {
-  if (kikits.length === 0) return [rowOf("kikit", "optional", PANELS)("absent", cli ? "Unavailable" : "Needs KiCad")];
+function kikitRows({ kikits, kicad, kikitSize }: SetupFacts): SetupRow[] {
+  if (kikits.length === 0) {
+    const row = rowOf("kikit", "optional", PANELS);
+    if (!kicad) return [row("absent", "Needs KiCad")];
+    return [row("absent", "Unavailable", { title: lines(isFlatpak(kicad.id) && ONLY_FLATPAK) })];
+  }
   return kikits
     .filter(({ kicad }, i) => kikits.findIndex((other) => other.kicad.major === kicad.major) === i)
     .map((kikit) => kikitRow(kikit, kikitSize));
@@ -237,24 +252,24 @@ function spiceRow(facts: SetupFacts): SetupRow {
       menu,
     });
   }
-  if (facts.platform !== "linux") return row("absent", facts.cli ? "Missing" : "Needs KiCad", { menu });
+  if (facts.platform !== "linux") return row("absent", facts.kicad ? "Missing" : "Needs KiCad", { menu });
   const plan = ngspicePlan(facts.tools, facts.osRelease);
   return row("absent", "Missing", { title: lines(facts.ngspiceWhy), ...offer(plan, false, menu) });
 }
 
-function linkRow({ cli, kicadVersion, api, kicadCommon, kicadRunning }: SetupFacts): SetupRow {
+function linkRow({ kicad, api, kicadCommon, kicadRunning }: SetupFacts): SetupRow {
   const row = rowOf("link", "optional", "KiCad live link");
-  if (!cli || !kicadVersion) return row("absent", "Needs KiCad");
-  if (Number.parseInt(kicadVersion, 10) < 9) return row("absent", "Unavailable", { title: "KiCad 9 or later" });
+  if (!kicad?.version) return row("absent", "Needs KiCad");
+  if (majorOf(kicad) < 9) return row("absent", "Unavailable", { title: "KiCad 9 or later" });
   const title = lines(shown(kicadCommon));
   if (api) return row("ready", "On", { title });
   const confirm = { question: "Change the KiCad settings?", blocked: kicadRunning ? CLOSE_KICAD : null };
   return row("absent", "Off", { title, button: { label: "Turn on", act: "turn-on", confirm } });
 }
 
-function pluginRow({ cli, plugin }: SetupFacts): SetupRow {
+function pluginRow({ kicad, plugin }: SetupFacts): SetupRow {
   const row = rowOf("plugin", "optional", "Show in Vesk");
-  if (!cli) return row("absent", "Needs KiCad");
+  if (!kicad) return row("absent", "Needs KiCad");
   return plugin ? row("ready", "Added") : row("absent", "", { button: { label: "Add to KiCad", act: "add" } });
 }
 

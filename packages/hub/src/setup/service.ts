@@ -9,6 +9,7 @@ import type { InstallEntry, SetupState } from "@gavrovesk/protocol/wire/system";
 import { emHome } from "../em/install.js";
 import { findCommand } from "../env.js";
 import { logFailure } from "../hub/core.js";
+import { nameOf } from "../kicad/register.js";
 import { keepEnd } from "../run.js";
 import { BUILD, VERSION } from "../shipped/version.js";
 import { readChoices, writeChoices } from "./choices.js";
@@ -29,7 +30,7 @@ import { type InstallProgress, progressIn } from "./progress.js";
 import { readInstalls, recordInstall } from "./record.js";
 import { type OwnAgent, type RowFailure, setupState } from "./rows.js";
 
-export interface SystemServiceOptions extends SetupHost, Pick<Lookout, "home" | "cli"> {
+export interface SystemServiceOptions extends SetupHost, Pick<Lookout, "home" | "kicads"> {
   onChange(state: SetupState): void;
   /** The agents that the person has added. */
   agents?(): readonly AgentRecord[];
@@ -105,7 +106,6 @@ export class SystemService {
       const kicadRunning = await or(this.#facts.kicadRunning, this.#machine.probes.kicadRunning);
       this.#facts = { ...this.#facts, kicadRunning };
     }
-    if (refresh) await this.#takeNewKicad();
     return this.state();
   }
 
@@ -155,7 +155,7 @@ export class SystemService {
       return this.status();
     }
     if (item === "kicad" && (action === "choose" || action === "path")) {
-      await this.#chooseKicad(action === "path" ? value.trim() : value, action === "path");
+      await this.#chooseKicad(value.trim());
       await this.#lookAnew();
     } else if (item === "spice" && action === "path") {
       this.#chooseNgspice(value.trim());
@@ -195,14 +195,6 @@ export class SystemService {
   async #lookAnew(): Promise<void> {
     await Promise.allSettled([this.#inflight]);
     await this.#look(true);
-  }
-
-  /** One that the person has installed by hand since the hub started without any. */
-  async #takeNewKicad(): Promise<void> {
-    const { cli, installs } = await this.#known();
-    if (cli || installs.length === 0) return;
-    this.#machine.setCli(await this.#machine.auto());
-    await this.#lookAnew();
   }
 
   #ownAgents(): OwnAgent[] {
@@ -267,14 +259,13 @@ export class SystemService {
   // Choosing
 
   /** The empty value: the newest that is found. */
-  async #chooseKicad(value: string, typed: boolean): Promise<void> {
-    const { home, env, probes, setCli, auto } = this.#machine;
-    const kicadCli = (typed && findCommand(value, env)) || value || undefined;
+  async #chooseKicad(value: string): Promise<void> {
+    const { home, kicads } = this.#machine;
     // It may have been installed since it last gave no answer.
-    probes.forget();
-    if (kicadCli && !(await probes.cliVersion(kicadCli))) throw new Error(`${value} is not a working kicad-cli.`);
-    writeChoices(home, { ...readChoices(home), kicadCli });
-    if (!env.GAVROVESK_KICAD_CLI) setCli(kicadCli ?? (await auto()));
+    await kicads.refresh();
+    const kicad = value === "" ? null : await kicads.named(value);
+    if (kicad?.version === "") throw new Error(`${value} is not a working kicad-cli.`);
+    writeChoices(home, { ...readChoices(home), kicadCli: kicad ? nameOf(kicad) : undefined });
   }
 
   #chooseNgspice(value: string): void {

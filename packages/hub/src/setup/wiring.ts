@@ -7,7 +7,6 @@ import { projectChain, threadChain } from "../history.js";
 import { push, requireProject } from "../hub/core.js";
 import type { Wiring } from "../hub/wiring.js";
 import type { Hub } from "../hub.js";
-import { findKicadCli } from "../kicad/cli.js";
 import { discoverDesigns } from "../kicad/designs.js";
 import { useNgspiceOverride } from "../sim/engine/find.js";
 import type { SystemService } from "./service.js";
@@ -18,9 +17,7 @@ export const systemWiring: Wiring<SystemService, SystemMethods> = {
     const { kicadRunning } = hub.opts;
     const system = new SystemService({
       home: homeOf(hub),
-      cli: () => hub.kicadCli,
-      setCli: (cli) => hub.setKicadCli(cli),
-      auto: findKicadCli,
+      kicads: hub.kicads,
       emInstall: async (onProgress, signal) => (await hub.em()).install(onProgress, signal),
       setNgspice(lib) {
         useNgspiceOverride(lib);
@@ -62,7 +59,7 @@ export async function projectInfo(hub: Hub, projectId: string): Promise<ProjectI
   return (await import("./projectinfo.js")).projectInfo({
     root,
     design,
-    cli: hub.kicadCli,
+    kicad: await hub.kicad(),
     history: hub.history(projectId),
     chains: [projectChain(projectId), ...chats.map(({ id }) => threadChain(id))],
     home: { drafts: hub.draftsRoot, parts: hub.partsRoot, panels: join(homeOf(hub), "cache", "panels", projectId) },

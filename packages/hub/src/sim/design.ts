@@ -8,6 +8,7 @@ import type { Design, Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { addFile, readOrNull, sha256, statOrNull } from "../files.js";
 import { listSchematics } from "../kicad/designs.js";
 import { readProject } from "../kicad/project.js";
+import { keyOf } from "../kicad/register.js";
 import { exportSpice } from "./export.js";
 import type { SimServiceHost } from "./host.js";
 import { type KicadCircuit, readCircuit } from "./spice/circuit.js";
@@ -42,27 +43,27 @@ export async function simDesign(host: SimServiceHost, projectId: string, root?: 
 }
 
 export class Circuits {
-  readonly #host: Pick<SimServiceHost, "cli" | "netlist">;
+  readonly #host: Pick<SimServiceHost, "kicad" | "netlist">;
   /** By folder. */
   readonly #kept = new Map<string, { key: string; models: string; entry: CircuitEntry }>();
 
-  constructor(host: Pick<SimServiceHost, "cli" | "netlist">) {
+  constructor(host: Pick<SimServiceHost, "kicad" | "netlist">) {
     this.#host = host;
   }
 
   async of({ root, design, places }: SimDesign): Promise<CircuitEntry> {
     const { sch, pro } = design;
-    const cli = this.#host.cli();
+    const kicad = await this.#host.kicad();
     if (sch === null) throw new Error("This design has no schematic to simulate.");
-    if (cli === null) throw new Error("kicad-cli not found. Install KiCad 9 or later.");
+    if (kicad === null) throw new Error("kicad-cli not found. Install KiCad 9 or later.");
     const sha = (await schematicSha(root, design))!;
     const settings = await readOrNull(join(root, pro)).catch(() => null);
-    const key = sha256([cli, pro, sha256(settings ?? ""), sha].join("\0"));
+    const key = sha256([keyOf(kicad), pro, sha256(settings ?? ""), sha].join("\0"));
     const kept = this.#kept.get(root);
     if (kept?.key === key && kept.models === (await modelStamps(kept.entry, places))) return kept.entry;
 
     const [spice, netlist] = await Promise.all([
-      exportSpice(cli, root, sch, places.draft?.of),
+      exportSpice(kicad, root, sch, places.draft?.of),
       this.#host.netlist(root, sch),
     ]);
     const entry = { circuit: readCircuit(spice.text, netlist), netlist, errors: spice.said, schematicSha: sha };

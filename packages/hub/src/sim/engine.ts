@@ -1,6 +1,7 @@
 // The simulator that goes with the KiCad in use. What was found, or that nothing was, is remembered until `reset`.
 
 import type { SimStatus } from "@gavrovesk/protocol/wire/sim";
+import { type Kicad, keyOf, nameOf } from "../kicad/register.js";
 import { ENGINE_FAILED, findNgspice, type NgspiceInstall, ngspiceWhy } from "./engine/find.js";
 import { runEngine } from "./engine/run.js";
 
@@ -8,11 +9,11 @@ const PROBE = "* version\nV1 a 0 dc 1\nR1 a 0 1k\n.op\n.end";
 const PROBE_MS = 20_000;
 
 export class Engine {
-  readonly #cli: () => string | null;
-  #found: { cli: string | null; install: NgspiceInstall | null; version: string | null } | null = null;
+  readonly #kicad: () => Promise<Kicad | null>;
+  #found: { kicad: Kicad | null; install: NgspiceInstall | null; version: string | null } | null = null;
 
-  constructor(cli: () => string | null) {
-    this.#cli = cli;
+  constructor(kicad: () => Promise<Kicad | null>) {
+    this.#kicad = kicad;
   }
 
   /** Its version, once `status` has asked for that. */
@@ -21,16 +22,17 @@ export class Engine {
   }
 
   /** Fails with the reason why there is none. */
-  install(): NgspiceInstall {
-    const { install, cli } = this.#look();
-    if (!install) throw new Error(whyNone(cli));
+  async install(): Promise<NgspiceInstall> {
+    const { install, kicad } = await this.#look();
+    if (!install) throw new Error(whyNone(kicad));
     return install;
   }
 
   async status(): Promise<SimStatus> {
-    const found = this.#look();
-    const { install, cli: kicad } = found;
-    if (!install) return { found: false, version: null, lib: null, kicad, why: whyNone(kicad) };
+    const found = await this.#look();
+    const { install } = found;
+    const kicad = found.kicad && nameOf(found.kicad);
+    if (!install) return { found: false, version: null, lib: null, kicad, why: whyNone(found.kicad) };
     const { lib } = install;
     if (found.version === null) {
       const job = { lib, codemodels: [], behavior: null, deck: PROBE, vectors: [], all: false, noise: false };
@@ -45,11 +47,13 @@ export class Engine {
     this.#found = null;
   }
 
-  #look() {
-    const cli = this.#cli();
-    if (this.#found?.cli !== cli) this.#found = { cli, install: findNgspice(cli), version: null };
-    return this.#found;
+  async #look() {
+    const kicad = await this.#kicad();
+    let found = this.#found;
+    if (!found || (found.kicad && keyOf(found.kicad)) !== (kicad && keyOf(kicad)))
+      this.#found = found = { kicad, install: findNgspice(kicad), version: null };
+    return found;
   }
 }
 
-const whyNone = (cli: string | null) => ngspiceWhy(cli) ?? ENGINE_FAILED;
+const whyNone = (kicad: Kicad | null) => ngspiceWhy(kicad) ?? ENGINE_FAILED;

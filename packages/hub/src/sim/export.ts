@@ -3,6 +3,7 @@
 
 import { copyFile, lstat, mkdir, readdir, readFile, readlink, realpath, stat, symlink, unlink } from "node:fs/promises";
 import { dirname, join, sep } from "node:path";
+import type { Kicad } from "../kicad/register.js";
 import { onCopy } from "../kicad/scratch.js";
 import { cliFailure, kicadEnv } from "../kicad/settings.js";
 import { MB, run } from "../run.js";
@@ -16,24 +17,30 @@ const NOT_BORROWED = /^[.~]|\.kicad_\w+$/;
 
 /** With `project`, `root` is a draft of it. The answer's paths are the project's. */
 export async function exportSpice(
-  cli: string,
+  kicad: Kicad,
   root: string,
   sch: string,
   project = root,
 ): Promise<{ text: string; said: string[] }> {
-  const env = await kicadEnv(cli);
-  return onCopy(join(root, sch), async (copy) => {
+  const env = await kicadEnv(kicad);
+  return onCopy(kicad, join(root, sch), async (copy) => {
     const pairs = levels(await realpath(copy.dir), dirname(join(root, sch)), dirname(join(project, sch)));
     if (project !== root) for (const [ours, theirs] of pairs) await borrow(ours, theirs);
     const output = join(copy.dir, OUTPUT);
     // A file of that name in the person's folder is a link here, and would be written through.
     await unlink(output).catch(() => {});
     const args = ["sch", "export", "netlist", "--format", "spice", "-o", output, copy.file];
-    const { stderr, stdout } = await run(cli, args, { cwd: copy.dir, env, timeoutMs: 120_000, maxBuffer: 16 * MB });
+    const { stderr, stdout } = await run(kicad.cli, args, {
+      cwd: copy.dir,
+      env,
+      timeoutMs: 120_000,
+      maxBuffer: 16 * MB,
+    });
     const spelt = [...pairs, ...levels(copy.dir, dirname(join(root, sch)), dirname(join(project, sch)))];
     const said = (words: string) => copy.said(spelt.reduce(replaceFolder, words));
     const text = await readFile(output, "utf8").catch(() => null);
-    if (text === null) throw new Error(await cliFailure("The KiCad SPICE netlist", said(stderr), join(root, sch), cli));
+    if (text === null)
+      throw new Error(await cliFailure("The KiCad SPICE netlist", said(stderr), join(root, sch), kicad));
     // KiCad says on its standard output where in a model file it gave up.
     const lines = said(`${stdout}\n${stderr}`)
       .split("\n")

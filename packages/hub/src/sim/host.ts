@@ -6,12 +6,13 @@ import type { NewFile, SheetOp } from "../design/types.js";
 import type { DocumentStoreHost } from "../docstore/types.js";
 import type { EmService } from "../em/service.js";
 import type { SchOutcome } from "../hub/types.js";
+import type { Kicad } from "../kicad/register.js";
 import type { ThermalService } from "../thermal/service.js";
 import type { TellRun } from "./runs.js";
 
 export interface SimServiceHost extends DocumentStoreHost {
   design(projectId: string): Promise<{ root: string; design: Design }>;
-  cli(): string | null;
+  kicad(): Promise<Kicad | null>;
   netlist(root: string, sch: string): Promise<Netlist>;
   /** The run cache's folder and its size limit. */
   cacheDir: string;

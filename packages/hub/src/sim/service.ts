@@ -59,7 +59,7 @@ export class SimService {
     this.#host = host;
     this.store = new DocumentStore({ ...host, commit: (body) => this.#commitChange(body) }, SIM_SPEC);
     this.runs = new Runs(host.run);
-    this.engine = new Engine(host.cli);
+    this.engine = new Engine(host.kicad);
     this.cache = new RunCache(host.cacheDir, host.cacheBytes);
     this.rf = new RfSetups({ read: async (projectId) => (await this.read(projectId)).doc, em: host.em });
     this.#circuits = new Circuits(host);
@@ -278,7 +278,7 @@ export class SimService {
   }
 
   async #rig(where: SimDesign): Promise<Rig> {
-    const install = this.engine.install();
+    const install = await this.engine.install();
     const entry = await this.#circuits.of(where);
     const files = await filesOf(entry, where);
     return { ...entry, files, install, places: where.places, behavior: await behavior(where), cache: this.cache };

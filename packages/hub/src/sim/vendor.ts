@@ -54,7 +54,7 @@ export interface ModelSite {
   design(): Promise<SimDesign>;
   netlist: SimServiceHost["netlist"];
   /** Fails without a simulator. */
-  install(): NgspiceInstall;
+  install(): Promise<NgspiceInstall>;
   edit(sheet: string, ops: readonly SheetOp[], files: readonly NewFile[]): Promise<SchOutcome>;
   health(): Promise<ModelHealthRow[]>;
 }
@@ -106,7 +106,7 @@ async function fillIn(added: ModelAdded, site: ModelSite, request: ModelRequest)
       `The parts map their pins differently (${maps.join(" | ")}): add the model to each part separately.`,
     );
 
-  added.smoke = await smokeTest(site.install(), where, text, model, request.file);
+  added.smoke = await smokeTest(await site.install(), where, text, model, request.file);
   const errors = [...added.plans].flatMap(([ref, plan]) => plan.errors.map((error) => `${ref}: ${error}`));
   if (errors.length > 0)
     throw new Error(

@@ -71,7 +71,7 @@ export const simWiring: Wiring<SimService, SimMethods> = {
 const hostOf = (hub: Hub): SimServiceHost => ({
   ...documentHost(hub),
   design: (projectId) => hub.design(projectId),
-  cli: () => hub.kicadCli ?? null,
+  kicad: () => hub.kicad(),
   netlist: (root, sch) => hub.netlists().get(root, sch),
   cacheDir: join(hub.simRoot, "runs"),
   home: homedir(),

@@ -19,10 +19,11 @@ import {
   SYMBOLS,
   scratch,
 } from "../../../../testing/kicad.js";
+import { KICAD, KICADS } from "../../../../testing/register.js";
 import { chat, chatOf, rowsOf } from "../mcp/chat.js";
 import { briefOf, part } from "./briefs.js";
 
-const inEmptyFolder = () => chat({ design: scratch("empty"), kicadCli: "kicad-cli", library: false }, "plan");
+const inEmptyFolder = () => chat({ design: scratch("empty"), kicads: KICADS, library: false }, "plan");
 
 test("a part goes from a Plan chat's Brief into KiCad's netlist", async () => {
   const { stage, threadId, call } = await inEmptyFolder();
@@ -103,7 +104,7 @@ test("the design's own tables hide installed libraries, and a placeable pair is 
   );
   const own = `(lib (name "Device") (type "KiCad") (uri "\${KIPRJMOD}/own.kicad_sym"))`;
   writeFileSync(join(design, "board/sym-lib-table"), `(sym_lib_table ${own})`);
-  const { hub, projectId } = (await chat({ design, kicadCli: "kicad-cli", library: false })).stage;
+  const { hub, projectId } = (await chat({ design, kicads: KICADS, library: false })).stage;
   const symbols = [
     { lib: "Elsewhere", name: "STM32F103" },
     { lib: "MCU_ST_STM32F1", name: "STM32F103C8Tx" },
@@ -138,11 +139,11 @@ test("the design's own tables hide installed libraries, and a placeable pair is 
 });
 
 test("a suggestion is the very part in the very package, or there is none", async () => {
-  const { stage } = await chat({ design: scratch("design"), kicadCli: "kicad-cli", library: false });
+  const { stage } = await chat({ design: scratch("design"), kicads: KICADS, library: false });
   const index = new LibraryIndex(join(scratch("index"), "library.sqlite"));
   onTestFinished(() => index.close());
   const wanted = /^(?:Regulator_Linear|Package_SO|Package_TO_SOT_SMD|Resistor_SMD)$/;
-  await index.refresh((await readLibTables("kicad-cli")).filter(({ nickname }) => wanted.test(nickname)));
+  await index.refresh((await readLibTables(KICAD)).filter(({ nickname }) => wanted.test(nickname)));
   const env = { ...(await stage.hub.checkEnv(stage.projectId))!.env, index };
   const check = (mpn: string, more: Parameters<typeof part>[1]) =>
     checkCandidate(briefOf({ op: "function", id: "ldo", name: "x" }, part(mpn, more)).candidates[0]!, env);

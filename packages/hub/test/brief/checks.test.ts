@@ -99,7 +99,7 @@ test("what earlier boards, a datasheet and a made part say of a candidate", asyn
   const env: CandidateCheckEnv = {
     root,
     folder: root,
-    cli: null,
+    kicad: null,
     index: {
       usedByPart: () => rows,
       usedSymbolFor: () => ({

@@ -8,6 +8,7 @@ import { emptyLayout } from "@gavrovesk/hub/layout/model";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import type { Finding } from "@gavrovesk/protocol/kicad/reports";
 import { copyOf, pcbnew } from "../../../../testing/kicad.js";
+import { KICAD } from "../../../../testing/register.js";
 
 const FILL = `
 board = pcbnew.LoadBoard(sys.argv[1])
@@ -24,7 +25,7 @@ export async function judgedDemo(demo: string, stem = demo) {
   const judge = async (text: string): Promise<Finding[]> => {
     writeFileSync(file, text);
     pcbnew(FILL, file);
-    const { findings, problems } = await runChecks(root, { pro: `${stem}.kicad_pro`, pcb, sch: null }, "kicad-cli");
+    const { findings, problems } = await runChecks(root, { pro: `${stem}.kicad_pro`, pcb, sch: null }, KICAD);
     if (problems.length > 0) throw new Error(problems.join(" "));
     return findings;
   };

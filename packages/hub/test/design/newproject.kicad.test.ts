@@ -2,6 +2,7 @@ import { makeNewProject, projectFileName } from "@gavrovesk/hub/design/newprojec
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { expect, it } from "vitest";
 import { kicadCli, kicadMajor } from "../../../../testing/kicad.js";
+import { KICAD } from "../../../../testing/register.js";
 
 it("takes the names that every file system takes", () => {
   const names = [" My board ", "con-test", "com0", "A".repeat(80)];
@@ -11,20 +12,21 @@ it("takes the names that every file system takes", () => {
 });
 
 it("gives files that KiCad has loaded, in the format of the KiCad in use", async () => {
+  const kicads = { kicad: KICAD, installed: [KICAD] };
   const major = kicadMajor();
   const version = /[\d.]+/.exec(kicadCli("version"))![0];
-  const project = await makeNewProject({ name: " Amp ", title: "Amplifier", layers: 4, cli: "kicad-cli" });
+  const project = await makeNewProject({ name: " Amp ", title: "Amplifier", layers: 4, ...kicads });
   expect(project).toMatchObject({ name: "Amp", format: major, layers: 4, checkedWith: [version] });
   expect(project.files.map(({ path }) => path)).toEqual(["Amp.kicad_pro", "Amp.kicad_sch", "Amp.kicad_pcb"]);
   expect(new BoardFile("Amp.kicad_pcb", String(project.files[2]!.data)).layers.copper).toBe(4);
 
-  const make = (kicad: number, cli = "kicad-cli") => makeNewProject({ name: "Amp", title: "Amp", kicad, cli });
+  const make = (format: number) => makeNewProject({ name: "Amp", title: "Amp", format, ...kicads });
   expect((await make(9)).format).toBe(9);
   if (major === 9)
     await expect(make(10)).rejects.toThrow(
       `Vesk reads designs with KiCad ${version}’s kicad-cli, which can’t open KiCad 10 files. Create the project in KiCad 9’s format (kicad: 9).`,
     );
-  await expect(makeNewProject({ name: "a/b", title: "", cli: "kicad-cli" })).rejects.toThrow(
+  await expect(makeNewProject({ name: "a/b", title: "", ...kicads })).rejects.toThrow(
     /^“a\/b” can’t be a project file name\./,
   );
 });

@@ -19,7 +19,7 @@ it("saves a part among what the project's library and tables hold, and changes n
   });
   const kicad = await projectSyntax(root, "Own");
   expect(kicad).toEqual({ symbols: 9, footprints: 10 });
-  const part = await makePart({ spec: SENSOR, library: "Own", cli: null, dir, folder: root, kicad });
+  const part = await makePart({ spec: SENSOR, library: "Own", reader: null, dir, folder: root, kicad });
   expect(part.checks).toContainEqual({ level: "warning", text: "kicad-cli not found; files not verified by KiCad" });
   expect([await readMadePart(dir, part.partId), await readMadePart(dir, `./${part.partId}`)]).toEqual([part, null]);
 

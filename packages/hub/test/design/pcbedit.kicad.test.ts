@@ -21,7 +21,8 @@ import { editItems } from "@gavrovesk/kicad/pcbops";
 import { editBoard } from "@gavrovesk/kicad/pcbsync";
 import { zones } from "@gavrovesk/kicad/zones";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import { copyOf, kicadMajor, openEditor, press, scratch } from "../../../../testing/kicad.js";
+import { copyOf, openEditor, press, scratch } from "../../../../testing/kicad.js";
+import { KICAD } from "../../../../testing/register.js";
 
 const tmp = scratch("tmp");
 beforeAll(() => void vi.stubEnv("TMPDIR", tmp));
@@ -31,7 +32,7 @@ afterAll(() => {
 });
 
 const configHome = scratch("config");
-const netlists = new NetlistCache("kicad-cli");
+const netlists = new NetlistCache(async () => KICAD);
 
 async function open(demo: string) {
   const root = copyOf(demo);
@@ -39,14 +40,15 @@ async function open(demo: string) {
   const input = async (ops: object[], more: Partial<PcbEditInput> = {}): Promise<PcbEditInput> => ({
     root,
     design,
-    cli: "kicad-cli",
+    kicad: KICAD,
+    pcbnew: KICAD,
     layout: emptyLayout(),
     ops: parsePcbOps(ops),
     apply: true,
     netlist: design.sch === null ? null : await netlists.get(root, design.sch),
     before: null,
     configHome,
-    footprint: (id) => findFootprint(id, dirname(join(root, design.pro)), "kicad-cli"),
+    footprint: (id) => findFootprint(id, dirname(join(root, design.pro)), KICAD),
     ...more,
   });
   const edit = async (...asked: Parameters<typeof input>): Promise<PcbEditResult> => changeBoard(await input(...asked));
@@ -84,7 +86,7 @@ test("keeps the classes of nets when the person saves the schematic", async () =
   while (read(design.sch!) === sheet || read(design.pro) === project)
     press(editor, ...["@800,600", "click", "q", "click", "esc", "esc", "^s"]);
   editor.kill("SIGKILL");
-  const kept = await boardClasses(root, design.pcb!, kicadMajor(), configHome);
+  const kept = await boardClasses(KICAD, root, design.pcb!, configHome);
   expect(classMismatches(layout, kept!)).toEqual([]);
   expect(kept!.get("VCC")?.[0]).toBe("Supply");
 });
@@ -92,7 +94,7 @@ test("keeps the classes of nets when the person saves the schematic", async () =
 test("brings a board back in step with its schematic", async () => {
   const { root, design, edit, read, board } = await open("stickhub");
   const parity = async () =>
-    (await runChecks(root, design, "kicad-cli")).findings.filter(({ source }) => source === "parity").length;
+    (await runChecks(root, design, KICAD)).findings.filter(({ source }) => source === "parity").length;
   const before = await parity();
   const { text } = board();
   const lost = board().footprint("C20")!;
@@ -182,7 +184,7 @@ test("writes a person's change only when KiCad finds no new fault in it", async 
   const { root, design, edit, read } = await open("ecc83");
   const pcb = design.pcb!;
   const text = read(pcb);
-  const before = (await runChecks(root, design, "kicad-cli")).findings;
+  const before = (await runChecks(root, design, KICAD)).findings;
   const onto = [{ op: "move", ref: "R3", by: [3.175, 0], tracks: "leave" }];
   expect(await edit(onto, { before })).toEqual({
     ok: false,

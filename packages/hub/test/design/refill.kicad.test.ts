@@ -10,6 +10,7 @@ import { TextEdit } from "@gavrovesk/kicad/edit";
 import { zones } from "@gavrovesk/kicad/zones";
 import { expect, test } from "vitest";
 import { DEMOS, filesBelow, rounds, scratch } from "../../../../testing/kicad.js";
+import { KICAD } from "../../../../testing/register.js";
 
 /** A board's text without what KiCad fills in. */
 function bare(text: string): string {
@@ -40,7 +41,8 @@ test.each(boards.slice(0, rounds(2)))("fills the zones of %s as KiCad does", asy
     pcb: basename(file),
     text,
     major,
-    cli: "kicad-cli",
+    kicad: KICAD,
+    pcbnew: KICAD,
     configHome: scratch("config"),
   };
   let saved = "";

@@ -11,6 +11,7 @@ import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import type { Refused } from "@gavrovesk/protocol/wire/design";
 import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
 import { copyOf, random, rounds, scratch } from "../../../../testing/kicad.js";
+import { KICAD, KICADS } from "../../../../testing/register.js";
 
 const tmp = scratch("tmp");
 beforeAll(() => void vi.stubEnv("TMPDIR", tmp));
@@ -25,7 +26,7 @@ async function open(demo: string) {
   cpSync(copyOf(demo), join(root, "hardware"), { recursive: true });
   const design = (await discoverDesigns(root))[0]!;
   const edit = (sheet: string | null, ops: SheetOp[], more: Partial<SchEditInput> = {}) =>
-    editSchematic({ root, design, cli: "kicad-cli", sheet, ops, index: null, openInKicad: [], ...more });
+    editSchematic({ root, design, kicad: KICAD, sheet, ops, index: null, openInKicad: [], ...more });
   const read = (file: string) => readFileSync(join(root, file), "utf8");
   return { root, design, edit, read };
 }
@@ -107,6 +108,7 @@ describe.concurrent("one edit", () => {
     const { root, design, edit } = await open("pic_programmer");
     const cli = join(root, "counting-cli");
     writeFileSync(cli, `#!/bin/sh\n[ "$1" = sch ] && echo >> "$0.runs"\nexec kicad-cli "$@"\n`, { mode: 0o755 });
+    const kicad = await KICADS.named(cli);
     const unit = (n: number): SheetOp => ({
       op: "place",
       lib: "Amplifier_Operational:LM358",
@@ -114,9 +116,9 @@ describe.concurrent("one edit", () => {
       ref: "U90",
       unit: n,
     });
-    done(await edit(null, [unit(1)], { cli }));
-    done(await edit("pic_sockets", [unit(2)], { cli }));
-    const held = { cli, openInKicad: [design.sch!] };
+    done(await edit(null, [unit(1)], { kicad }));
+    done(await edit("pic_sockets", [unit(2)], { kicad }));
+    const held = { kicad, openInKicad: [design.sch!] };
     expect(told(await edit("pic_sockets", [{ op: "delete", target: "U90" }], held))).toContain(
       `KiCad has ${design.sch} open.`,
     );
@@ -257,7 +259,7 @@ it("keeps every promise of random calls", { timeout: 3_600_000 }, async () => {
     demos.set(name, demo);
     const work = scratch("netlist");
     cpSync(demo.root, work, { recursive: true });
-    const { parts, nets } = await netlistOf("kicad-cli", work, demo.design.sch!);
+    const { parts, nets } = await netlistOf(KICAD, work, demo.design.sch!);
     // the root sheet's own parts, their pins, and the nets that have a name of their own there
     const own = parts.filter(({ path }) => path?.split("/").length === 2).map(({ ref }) => ref);
     const drawn = nets.map((net) => ({ ...net, nodes: net.nodes.filter(({ ref }) => own.includes(ref)) }));

@@ -11,6 +11,7 @@ import type { Finding } from "@gavrovesk/protocol/kicad/reports";
 import type { PartSwapRequest } from "@gavrovesk/protocol/wire/parts";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { copyOf, DEMOS, demoBoards, rounds, scratch } from "../../../../testing/kicad.js";
+import { KICAD } from "../../../../testing/register.js";
 
 const tmp = scratch("tmp");
 beforeAll(() => void vi.stubEnv("TMPDIR", tmp));
@@ -26,7 +27,7 @@ async function open(demo: string, stem?: string) {
   const designs = await discoverDesigns(root);
   const design = designs.find(({ pro }) => pro === `hardware/${stem}.kicad_pro`) ?? designs[0]!;
   const swap = (request: PartSwapRequest, apply: boolean, more: Partial<SwapInput> = {}) =>
-    swapPart({ root, design, cli: "kicad-cli", index: null, openInKicad: [], request, apply, ...more });
+    swapPart({ root, design, kicad: KICAD, index: null, openInKicad: [], request, apply, ...more });
   const read = (file: string) => readFileSync(join(root, file), "utf8");
   return { root, design, swap, read };
 }
@@ -49,7 +50,7 @@ it.each([...small, ...others].slice(0, rounds(1)))("gives a resistor of %s a twi
     if (!/^R\d/.test(reference)) continue;
     ref = reference;
     name = libId.slice(libId.indexOf(":") + 1);
-    twin = await findFootprint(libId, join(root, "hardware"), "kicad-cli");
+    twin = await findFootprint(libId, join(root, "hardware"), KICAD);
     if (twin !== null) break;
   }
   if (twin === null) return; // no resistor's footprint is in a library here

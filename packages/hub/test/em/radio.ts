@@ -3,6 +3,7 @@
 import { join } from "node:path";
 import { expect } from "vitest";
 import { pcbnew, scratch } from "../../../../testing/kicad.js";
+import { KICADS } from "../../../../testing/register.js";
 import { chat } from "../mcp/chat.js";
 
 export const FEED = { net: "/RF", sweep_mhz: [2000, 3000], bands_mhz: [{ name: "ISM", start: 2400, stop: 2483.5 }] };
@@ -43,7 +44,7 @@ pcbnew.SaveBoard(sys.argv[1], board, True)
 
 /** Answers its folder. */
 export async function makeRadio(): Promise<string> {
-  const { call, stage } = await chat({ design: scratch("empty"), kicadCli: "kicad-cli" });
+  const { call, stage } = await chat({ design: scratch("empty"), kicads: KICADS });
   const pad = { lib: "Connector:TestPoint", footprint: "TestPoint:TestPoint_Pad_1.0x1.0mm" };
   const capacitor = { lib: "Device:C", footprint: "Capacitor_SMD:C_0402_1005Metric" };
   const parts = [

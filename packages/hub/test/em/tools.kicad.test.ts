@@ -9,6 +9,7 @@ import { THERMAL_RAMP } from "@gavrovesk/protocol/thermal";
 import type { EmProjectStatus } from "@gavrovesk/protocol/wire/em";
 import { beforeAll, expect, test, vi } from "vitest";
 import { pcbnew, scratch } from "../../../../testing/kicad.js";
+import { KICADS } from "../../../../testing/register.js";
 import { chatOf, rowsOf } from "../mcp/chat.js";
 import { bearing, client, served } from "../server/clients.js";
 import { ANTENNA, FEED, makeRadio } from "./radio.js";
@@ -20,7 +21,7 @@ beforeAll(async () => {
 });
 
 async function bench() {
-  const { stage, local, token } = await served({ design, kicadCli: "kicad-cli" });
+  const { stage, local, token } = await served({ design, kicads: KICADS });
   const { hub, projectId } = stage;
   const { call } = await chatOf(stage, hub.createThread(projectId));
   const person = await client(local, token);

@@ -13,12 +13,10 @@ import { zip } from "@gavrovesk/hub/fab/zip";
 import { defaultSettings } from "@gavrovesk/hub/panel/settings";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import type { PanelBuild } from "@gavrovesk/protocol/wire/panel";
-import { afterEach, describe, expect, it, vi } from "vitest";
+import { describe, expect, it } from "vitest";
 import { scratch, tool } from "../../../../testing/kicad.js";
 
 const JLC = fabOf("jlcpcb");
-
-afterEach(() => vi.unstubAllEnvs());
 
 /** A footprint whose pads lie 1 and 3 mm right of its origin. */
 function part(
@@ -134,7 +132,6 @@ describe("rotation corrections", () => {
 
   it("are read from the plugin of the board's KiCad, else of the newest", async () => {
     const home = scratch("kicad");
-    vi.stubEnv("KICAD_DOCUMENTS_HOME", home);
     for (const version of ["8.0", "10.0"]) {
       const folder = join(home, version, "3rdparty/plugins/com_github_JLC-Plugin-for-KiCad");
       mkdirSync(folder, { recursive: true });
@@ -143,8 +140,8 @@ describe("rotation corrections", () => {
     const from = (version: string) => [
       { label: "^SOT", degrees: -90, from: `JLC Fabrication Toolkit table (KiCad ${version})` },
     ];
-    expect((await pluginTable(JLC, 8))?.rules).toMatchObject(from("8.0"));
-    expect((await pluginTable(JLC, 9))?.rules).toMatchObject(from("10.0"));
+    expect((await pluginTable(JLC, 8, [home]))?.rules).toMatchObject(from("8.0"));
+    expect((await pluginTable(JLC, 9, [home]))?.rules).toMatchObject(from("10.0"));
   });
 });
 

@@ -14,12 +14,13 @@ import type { OrderFilesResult, OrderNotesResult } from "@gavrovesk/protocol/wir
 import type { PanelStatus } from "@gavrovesk/protocol/wire/panel";
 import { afterEach, expect, test, vi } from "vitest";
 import { DEMOS, filesBelow, kicadCli, pcbnew, rounds, scratch } from "../../../../testing/kicad.js";
+import { KICADS } from "../../../../testing/register.js";
 import { type Stage, stage } from "../hub/stage.js";
 import { chat, chatOf } from "../mcp/chat.js";
 import { areaOf, readZip } from "./readback.js";
 
 const COLDFIRE = "kit-dev-coldfire-xilinx_5213";
-const demo = (name: string) => ({ design: join(DEMOS, name), kicadCli: "kicad-cli", watch: false });
+const demo = (name: string) => ({ design: join(DEMOS, name), kicads: KICADS, watch: false });
 
 afterEach(() => vi.unstubAllEnvs());
 
@@ -236,7 +237,7 @@ test("an agent's order files are a preview unless its chat may write", async () 
 });
 
 test("pcb_edit writes the fab's stackups, which KiCad loads and the hub knows again", async () => {
-  const { call, stage: made } = await chat({ design: scratch("empty"), kicadCli: "kicad-cli" });
+  const { call, stage: made } = await chat({ design: scratch("empty"), kicads: KICADS });
   await call("project_create", { name: "amp", layers: 2 });
   const written = async (op: object) => {
     expect(await call("pcb_edit", { ops: [{ op: "stackup", ...op }] })).toMatch(/^Saved /);

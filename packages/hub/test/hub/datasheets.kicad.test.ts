@@ -1,10 +1,10 @@
 import { createHash } from "node:crypto";
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { findKicadCli } from "@gavrovesk/hub/kicad/cli";
 
 import { expect, it } from "vitest";
 import { DEMOS } from "../../../../testing/kicad.js";
+import { KICADS } from "../../../../testing/register.js";
 import { stage } from "./stage.js";
 
 /** Keeps nothing but the ids of what it was given. */
@@ -27,7 +27,7 @@ function store() {
 }
 
 it("remembers a part's datasheet by what the part is, not by its reference", async () => {
-  const scene = await stage({ watch: false, design: join(DEMOS, "stickhub"), kicadCli: await findKicadCli() });
+  const scene = await stage({ watch: false, design: join(DEMOS, "stickhub"), kicads: KICADS });
   const { hub, root, projectId } = scene;
   const sheets = store();
   Object.assign(hub, { datasheets: async () => sheets });

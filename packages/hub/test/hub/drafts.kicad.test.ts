@@ -6,11 +6,11 @@ import { join } from "node:path";
 import type { SheetOp } from "@gavrovesk/hub/design/types";
 import { PERSON_CONTEXT } from "@gavrovesk/hub/docstore";
 import { changeOf } from "@gavrovesk/hub/hub/drafts/effect";
-import { findKicadCli } from "@gavrovesk/hub/kicad/cli";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { copperItems } from "@gavrovesk/kicad/route";
 import { expect, it } from "vitest";
 import { DEMOS } from "../../../../testing/kicad.js";
+import { KICADS } from "../../../../testing/register.js";
 import { type Stage, stage } from "./stage.js";
 
 const SHEET = "ecc83-pp.kicad_sch";
@@ -22,7 +22,7 @@ const resistor = (value: string, y: number, net: string): SheetOp[] => [
 
 /** A chat that staged a resistor from the amplifier's input to ground. */
 async function staged() {
-  const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicadCli: await findKicadCli() });
+  const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
   const { hub, projectId } = scene;
   const threadId = hub.createThread(projectId, { mode: "review" });
   const ops = [...resistor("10M", 152.4, "GND"), { op: "connect", net: "BLEED", pins: ["new.2", "P1.2"] } as const];
@@ -93,7 +93,7 @@ it("has the person review a result whose connections differ from the reviewed on
 });
 
 it("makes a staged board edit again on the board as saved, and clears the nets that its group had then", async () => {
-  const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicadCli: await findKicadCli() });
+  const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
   const { hub, projectId, root } = scene;
   rmSync(join(root, SHEET));
   const pcb = "ecc83-pp.kicad_pcb";

@@ -13,6 +13,7 @@ import * as pipelines from "@gavrovesk/hub/hub/pipelines";
 import { ownStep } from "@gavrovesk/hub/hub/steps";
 import type { Walk } from "@gavrovesk/hub/layout/walk";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { KICADS } from "../../../../testing/register.js";
 import { type Scene, type Stage, stage } from "./stage.js";
 
 afterEach(() => vi.restoreAllMocks());
@@ -66,7 +67,7 @@ beforeEach(() => {
 
 /** A project with a board. */
 async function ready(scene: Scene = {}): Promise<Stage> {
-  const made = await stage({ watch: false, script: waits, kicadCli: "kicad-cli", ...scene });
+  const made = await stage({ watch: false, script: waits, kicads: KICADS, ...scene });
   const { hub, root } = made;
   writeFileSync(join(root, "amp.kicad_pcb"), BOARD);
   const { design } = await hub.design(made.projectId);

@@ -7,10 +7,10 @@ import { applyHeld, heldBeforeWriting, kicadBoard, kicadUnsaved } from "@gavrove
 import { throughKicad } from "@gavrovesk/hub/hub/held/editor";
 import { apiSockets } from "@gavrovesk/hub/kicad/api/client";
 import { type LinkedBoard, sameBoard } from "@gavrovesk/hub/kicad/api/link";
-import { findKicadCli } from "@gavrovesk/hub/kicad/cli";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { expect, it, vi } from "vitest";
 import { DEMOS, openEditor } from "../../../../testing/kicad.js";
+import { KICADS } from "../../../../testing/register.js";
 import { eventually } from "../../../../testing/wait.js";
 import { type Scene, stage } from "./stage.js";
 
@@ -22,7 +22,7 @@ const amplifier = async (scene: Scene = {}) =>
   stage({
     watch: false,
     design: join(DEMOS, "ecc83"),
-    kicadCli: await findKicadCli(),
+    kicads: KICADS,
     kicadSockets: apiSockets,
     script: { turns: [[{ hang: "polite" }]] },
     ...scene,

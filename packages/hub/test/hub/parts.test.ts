@@ -10,6 +10,7 @@ import * as pipelines from "@gavrovesk/hub/hub/pipelines";
 import { changeFrom } from "@gavrovesk/hub/hub/restore";
 import type { PartCheck, SwapView } from "@gavrovesk/protocol/events";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { KICADS } from "../../../../testing/register.js";
 import { type Scene, type Stage, stage } from "./stage.js";
 
 afterEach(() => vi.restoreAllMocks());
@@ -52,7 +53,7 @@ beforeEach(() => {
 });
 
 const ready = (scene: Scene = {}): Promise<Stage> =>
-  stage({ watch: false, script: { turns: [[{ hang: "polite" }]] }, kicadCli: "kicad-cli", ...scene });
+  stage({ watch: false, script: { turns: [[{ hang: "polite" }]] }, kicads: KICADS, ...scene });
 
 it("saves a made part as a step of the chat, or into its draft", async () => {
   const scene = await ready();

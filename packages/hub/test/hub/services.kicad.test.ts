@@ -1,9 +1,9 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { prebuild3d } from "@gavrovesk/hub/hub/services";
-import { findKicadCli } from "@gavrovesk/hub/kicad/cli";
 import { expect, it, vi } from "vitest";
 import { DEMOS, scratch } from "../../../../testing/kicad.js";
+import { KICADS } from "../../../../testing/register.js";
 import { eventually } from "../../../../testing/wait.js";
 import { stage } from "./stage.js";
 
@@ -11,7 +11,7 @@ const scene = async () =>
   stage({
     watch: false,
     design: join(DEMOS, "ecc83"),
-    kicadCli: await findKicadCli(),
+    kicads: KICADS,
     cacheDir: scratch("models"),
     prebuild3d: true,
   });
@@ -21,9 +21,10 @@ it("names every part and net of the design", async () => {
   const names = await hub.designNames(projectId);
   for (const name of ["U1", "GND", "Net-(U1A-G)"]) expect(names).toContain(name);
   expect((await hub.designParts(projectId))?.map(({ ref }) => ref)).toContain("U1");
-  hub.setKicadCli(null);
-  expect([await hub.designNames(projectId), await hub.designParts(projectId)]).toEqual([null, null]);
-  expect(() => hub.netlists()).toThrow("kicad-cli not found.");
+  const without = await stage({ watch: false });
+  const none = [without.hub.designNames(without.projectId), without.hub.designParts(without.projectId)];
+  expect(await Promise.all(none)).toEqual([null, null]);
+  await expect(without.hub.netlists().get(without.root, "amp.kicad_sch")).rejects.toThrow("kicad-cli not found.");
 });
 
 it("gives the person every right after a Plan chat's tools used everything first", async () => {

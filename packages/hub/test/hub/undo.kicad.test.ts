@@ -4,11 +4,11 @@
 import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { SheetOp } from "@gavrovesk/hub/design/types";
-import { findKicadCli } from "@gavrovesk/hub/kicad/cli";
 import { filesOfTurn } from "@gavrovesk/protocol/documents";
 import { expect, it } from "vitest";
 import type { Step } from "../../../../testing/agents/script.mjs";
 import { DEMOS } from "../../../../testing/kicad.js";
+import { KICADS } from "../../../../testing/register.js";
 import { eventually } from "../../../../testing/wait.js";
 import { type Stage, stage } from "./stage.js";
 
@@ -54,8 +54,7 @@ async function working(scene: Stage, title: string, ...steps: Step[]) {
   return { threadId, stop };
 }
 
-const demo = async () =>
-  stage({ watch: false, design: join(DEMOS, "complex_hierarchy"), kicadCli: await findKicadCli() });
+const demo = async () => stage({ watch: false, design: join(DEMOS, "complex_hierarchy"), kicads: KICADS });
 
 it("takes back a chat's own edits and leaves those of another chat and of the person, also after a restart", async () => {
   const scene = await demo();

@@ -3,17 +3,17 @@
 import { readFileSync, renameSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { SheetOp } from "@gavrovesk/hub/design/types";
-import { findKicadCli } from "@gavrovesk/hub/kicad/cli";
 import { expect, it, vi } from "vitest";
 import { canMount, whileReadOnly } from "../../../../testing/disks.js";
 import { DEMOS } from "../../../../testing/kicad.js";
+import { KICADS } from "../../../../testing/register.js";
 import { stage } from "./stage.js";
 
 const SHEET = "ecc83-pp.kicad_sch";
 const OPS: SheetOp[] = [{ op: "place", lib: "ecc83-pp:R", at: [38.1, 152.4], value: "1K" }];
 
 async function amplifier() {
-  const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicadCli: await findKicadCli() });
+  const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
   const { hub, projectId, root } = scene;
   const threadId = hub.createThread(projectId);
   return { root, edit: (chat = true) => hub.editSchematic(projectId, { threadId: chat ? threadId : null, ops: OPS }) };

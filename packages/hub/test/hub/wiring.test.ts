@@ -29,10 +29,3 @@ it("closes a service that was still being made, and makes none to close it", asy
   const service = await making;
   expect([close.mock.calls, lazy.made]).toEqual([[[service]], null]);
 });
-
-it("makes anew what holds on to a KiCad", async () => {
-  const { lazy } = await wired({ madeWithKicad: true });
-  const before = await lazy.get();
-  lazy.kicadChanged();
-  expect(await lazy.get()).not.toBe(before);
-});

@@ -6,10 +6,11 @@ import { handlers } from "@gavrovesk/hub/handlers";
 import type { BoardImpedance, TemplateRow } from "@gavrovesk/protocol/wire/impedance";
 import { expect, test } from "vitest";
 import { DEMOS, pcbnew } from "../../../../testing/kicad.js";
+import { KICADS } from "../../../../testing/register.js";
 import { chat, rowsOf } from "../mcp/chat.js";
 
 test("the USB pair is measured, and a slot in the plane under it is found", async () => {
-  const { stage, call } = await chat({ design: join(DEMOS, "tiny_tapeout"), kicadCli: "kicad-cli" });
+  const { stage, call } = await chat({ design: join(DEMOS, "tiny_tapeout"), kicads: KICADS });
   const ask = (method: string, params = {}) =>
     handlers(stage.hub).get(method)!({ projectId: stage.projectId, ...params }, {});
   const before = (await ask("impedance.board")) as BoardImpedance;

@@ -5,11 +5,13 @@ import { appendFileSync, chmodSync, readdirSync, readFileSync, writeFileSync } f
 import { join } from "node:path";
 import { DesignPlots } from "@gavrovesk/hub/design/plot";
 import { keepChecksIn, keepDrcReport, runChecks } from "@gavrovesk/hub/kicad/checks";
-import { useKicadConfig } from "@gavrovesk/hub/kicad/cli";
 import { GlbCache } from "@gavrovesk/hub/kicad/glb";
+import type { Kicad } from "@gavrovesk/hub/kicad/register";
+import { useKicadConfig } from "@gavrovesk/hub/kicad/settings";
 import type { BoardPlot, SchematicPlot } from "@gavrovesk/protocol/kicad/reports";
 import { beforeAll, expect, it } from "vitest";
 import { copyOf, scratch, tool } from "../../../../testing/kicad.js";
+import { KICAD, KICADS } from "../../../../testing/register.js";
 
 const design = { pro: "ecc83-pp.kicad_pro", pcb: "ecc83-pp.kicad_pcb", sch: "ecc83-pp.kicad_sch" };
 const home = scratch("hub");
@@ -17,7 +19,7 @@ const config = join(home, "kicad-config");
 beforeAll(() => useKicadConfig(config));
 
 /** A kicad-cli that first runs a line of shell, in which "$n" counts its runs from 1. */
-function cliThat(line: string): { cli: string; runs: () => number } {
+async function kicadThat(line: string): Promise<{ kicad: Kicad; runs: () => number }> {
   const dir = scratch("cli");
   const cli = join(dir, "kicad-cli");
   const script = `#!/bin/sh
@@ -27,15 +29,15 @@ exec kicad-cli "$@"
   writeFileSync(cli, script);
   writeFileSync(join(dir, "runs"), "");
   chmodSync(cli, 0o755);
-  return { cli, runs: () => readFileSync(join(dir, "runs"), "utf8").split("\n").length - 1 };
+  return { kicad: await KICADS.named(cli), runs: () => readFileSync(join(dir, "runs"), "utf8").split("\n").length - 1 };
 }
 
 it.concurrent("keeps the result of a check for its files, also on a copy and after a restart", async () => {
   const [root, copy] = [copyOf("ecc83"), copyOf("ecc83")];
   const kept = join(home, "checks");
-  const { cli, runs } = cliThat(":");
+  const { kicad, runs } = await kicadThat(":");
   keepChecksIn(kept);
-  const [report, same] = await Promise.all([runChecks(root, design, cli), runChecks(copy, design, cli)]);
+  const [report, same] = await Promise.all([runChecks(root, design, kicad), runChecks(copy, design, kicad)]);
   expect(same).toEqual(report);
   expect(runs()).toBe(2);
 
@@ -46,19 +48,19 @@ it.concurrent("keeps the result of a check for its files, also on a copy and aft
   const restarted = `
     import { keepChecksIn, runChecks } from "@gavrovesk/hub/kicad/checks";
     keepChecksIn(${JSON.stringify(kept)});
-    const { problems } = await runChecks(${JSON.stringify(copy)}, ${JSON.stringify(design)}, ${JSON.stringify(cli)});
+    const { problems } = await runChecks(${JSON.stringify(copy)}, ${JSON.stringify(design)}, ${JSON.stringify(kicad)});
     console.log(problems.join());`;
   expect(tool(process.execPath, ["--input-type=module", "-e", restarted])).toBe("from the file,from the file\n");
 
-  const again = () => runChecks(root, design, cli, { fresh: true });
+  const again = () => runChecks(root, design, kicad, { fresh: true });
   await Promise.all([again(), again()]);
   expect(runs()).toBe(4);
   appendFileSync(join(root, design.pcb), "\n");
-  await runChecks(root, design, cli);
+  await runChecks(root, design, kicad);
   expect(runs()).toBe(5);
   const violation = { type: "x", severity: "odd", description: `no ${join(root, "a.pretty")}` };
-  await keepDrcReport(root, design, cli, JSON.stringify({ violations: [violation] }));
-  const { findings } = await runChecks(root, design, cli);
+  await keepDrcReport(root, design, kicad, JSON.stringify({ violations: [violation] }));
+  const { findings } = await runChecks(root, design, kicad);
   expect(findings.filter(({ source }) => source === "drc")).toEqual([
     {
       source: "drc",
@@ -75,12 +77,12 @@ it.concurrent("keeps the result of a check for its files, also on a copy and aft
 
 it.concurrent("answers a check during which a file was saved, but does not keep it", async () => {
   const root = copyOf("ecc83");
-  const { cli, runs } = cliThat(`echo >> ${join(root, design.pcb)}`);
+  const { kicad, runs } = await kicadThat(`echo >> ${join(root, design.pcb)}`);
   const board = { ...design, sch: null };
-  expect((await runChecks(root, board, cli)).problems).toEqual([]);
-  await runChecks(root, board, cli);
+  expect((await runChecks(root, board, kicad)).problems).toEqual([]);
+  await runChecks(root, board, kicad);
   expect(runs()).toBe(2);
-  expect(await runChecks(root, board, join(home, "no-cli"))).toEqual({
+  expect(await runChecks(root, board, await KICADS.named(join(home, "no-cli")))).toEqual({
     findings: [],
     problems: [
       {
@@ -94,22 +96,24 @@ it.concurrent("answers a check during which a file was saved, but does not keep 
 it.concurrent("starts a plot and a model again when the board was saved meanwhile", async () => {
   const root = copyOf("ecc83");
   const pcb = join(root, design.pcb);
-  const once = cliThat(`[ $n -gt 1 ] || echo >> ${pcb}`);
+  const once = await kicadThat(`[ $n -gt 1 ] || echo >> ${pcb}`);
   const plots = new DesignPlots(join(home, "plots"));
-  const { file, key } = await plots.pdf(once.cli, root, design, "board", "cu-B.Cu");
+  const { file, key } = await plots.pdf(once.kicad, root, design, "board", "cu-B.Cu");
   expect(once.runs()).toBe(2);
   expect(readFileSync(file).subarray(0, 5).toString()).toBe("%PDF-");
   expect(key).toBe((await plots.info(root, design, "board"))!.key);
-  expect(readdirSync(join(home, "plots"))).toEqual([`${key}-cu-B.Cu.pdf`]);
+  expect(readdirSync(join(home, "plots"))).toEqual([expect.stringMatching(/-cu-B\.Cu\.pdf$/)]);
 
-  const always = cliThat(`echo >> ${pcb}`);
-  await expect(new GlbCache(join(home, "glb"), always.cli).get(pcb, "shell")).rejects.toThrow("kept changing");
+  const always = await kicadThat(`echo >> ${pcb}`);
+  await expect(new GlbCache(join(home, "glb"), async () => always.kicad).get(pcb, "shell")).rejects.toThrow(
+    "kept changing",
+  );
   expect(always.runs()).toBe(3);
   expect(readdirSync(join(home, "glb"))).toEqual([]);
-  await expect(plots.pdf("false", root, design, "schematic")).rejects.toThrow(
+  await expect(plots.pdf(await KICADS.named("false"), root, design, "schematic")).rejects.toThrow(
     "KiCad could not plot the schematic: exit 1",
   );
-  await expect(plots.pdf("kicad-cli", root, { ...design, sch: null }, "schematic")).rejects.toThrow(
+  await expect(plots.pdf(KICAD, root, { ...design, sch: null }, "schematic")).rejects.toThrow(
     "This design has no schematic.",
   );
 });
@@ -118,8 +122,8 @@ it("makes models ahead of time at low priority, and ends that for a changed boar
   const board = join(copyOf("ecc83"), design.pcb);
   const dir = scratch("ahead");
   // each run tells its priority, and waits for its turn
-  const { cli, runs } = cliThat(`until [ -e ${dir}/go ]; do nice > ${dir}/nice; sleep 0.05; done`);
-  const models = new GlbCache(join(dir, "glb"), cli);
+  const { kicad, runs } = await kicadThat(`until [ -e ${dir}/go ]; do nice > ${dir}/nice; sleep 0.05; done`);
+  const models = new GlbCache(join(dir, "glb"), async () => kicad);
   const first = models.ahead(board);
   await expect.poll(() => Number(readFileSync(join(dir, "nice"), "utf8"))).toBeGreaterThanOrEqual(10);
   models.stopAhead(board);

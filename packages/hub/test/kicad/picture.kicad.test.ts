@@ -5,12 +5,13 @@ import { BoardFile } from "@gavrovesk/kicad/board";
 import { createCanvas, loadImage } from "@napi-rs/canvas";
 import { expect, it } from "vitest";
 import { DEMOS } from "../../../../testing/kicad.js";
+import { KICAD } from "../../../../testing/register.js";
 
 const place = { root: join(DEMOS, "stickhub"), file: "StickHub.kicad_pcb" };
 const board = new BoardFile(place.file, readFileSync(join(place.root, place.file), "utf8"));
 
 async function pixels(box: PictureBox, layers: string[], fills: boolean) {
-  const { png, pxPerMm } = await boardPicture({ cli: "kicad-cli", board: place, layers, box, fills });
+  const { png, pxPerMm } = await boardPicture({ kicad: KICAD, board: place, layers, box, fills });
   const image = await loadImage(Buffer.from(png, "base64"));
   const context = createCanvas(image.width, image.height).getContext("2d");
   context.drawImage(image, 0, 0);
@@ -41,7 +42,7 @@ it("shows an area's copper where the board has it", async () => {
 
 it("refuses what it can't draw", async () => {
   const draw = (box: PictureBox, layer = "F.Cu") =>
-    boardPicture({ cli: "kicad-cli", board: place, layers: [layer], box, fills: true });
+    boardPicture({ kicad: KICAD, board: place, layers: [layer], box, fills: true });
   await expect(draw({ x1: 1, y1: 1, x2: 1, y2: 2 })).rejects.toThrow("The area has no size.");
   await expect(draw({ x1: 1, y1: 1, x2: 2, y2: 2 }, "Nowhere")).rejects.toThrow(/^The board picture failed: ./);
   const inches = '<svg width="11in" height="8in" viewBox="0 0 11 8">';

@@ -8,14 +8,15 @@ import { schematicPlot } from "@gavrovesk/hub/design/plot";
 import { readSheets } from "@gavrovesk/hub/design/sheets";
 import { type BoardFacts, checkBoardExpect, checkRoutes, parsePos } from "@gavrovesk/hub/kicad/boardfacts";
 import { parseCsv } from "@gavrovesk/hub/kicad/bom";
-import { ordinal, parseRegInstallLocations } from "@gavrovesk/hub/kicad/cli";
 import { discoverDesigns, listSchematics } from "@gavrovesk/hub/kicad/designs";
 import { expandWindowsVars, kicadDataHome, kicadDocuments, parseRegPersonal } from "@gavrovesk/hub/kicad/folders";
 import { gencadLayer, parseGencad } from "@gavrovesk/hub/kicad/gencad";
 import { parseNetlist } from "@gavrovesk/hub/kicad/netlist";
 import { hierarchyFiles, readProject, sheetFiles } from "@gavrovesk/hub/kicad/project";
+import { parseRegInstallLocations } from "@gavrovesk/hub/kicad/register/places";
 import { readLibTables } from "@gavrovesk/hub/library/tables";
 import { afterAll, describe, expect, it } from "vitest";
+import { KICAD } from "../../../../testing/register.js";
 
 const made: string[] = [];
 afterAll(() => {
@@ -134,8 +135,9 @@ it("does not take a file that is there and can't be read for a missing one", asy
     "sym-lib-table/x": "",
     ".gavrovesk/project.json/x": "",
   });
-  for (const read of [discoverDesigns(root), sheetFiles(root, "a.kicad_sch"), readLibTables(null, root, false)])
-    await expect(read).rejects.toThrow("EISDIR");
+  await expect(discoverDesigns(root)).rejects.toThrow("EISDIR");
+  await expect(sheetFiles(root, "a.kicad_sch")).rejects.toThrow("EISDIR");
+  await expect(readLibTables(null, root, false)).rejects.toThrow("EISDIR");
 });
 
 it("reads KiCad's CSV", () => {
@@ -276,7 +278,7 @@ it("tells the state of each library, the project's own before a global one", asy
     "own.kicad_sym": "",
     "second.kicad_sym": "",
   });
-  const tables = await readLibTables("kicad-cli", folder, false);
+  const tables = await readLibTables(KICAD, folder, false);
   expect(tables.map(({ kind, nickname, status, path }) => [kind, nickname, status, path])).toEqual([
     ["symbol", "own", "ok", join(folder, "second.kicad_sym")],
     ["symbol", "lost", "unresolved", null],
@@ -303,5 +305,4 @@ it("finds the person's documents and KiCad's installs as each system tells them"
   const uninstall = `HKEY_LOCAL_MACHINE\\A\\KiCad 9.0\r\n    InstallLocation    REG_SZ    C:\\KiCad\\9.0 \r\n
 HKEY_LOCAL_MACHINE\\A\\Other\r\n    InstallLocation    REG_SZ    C:\\Other\r\n`;
   expect(parseRegInstallLocations(uninstall)).toEqual(["C:\\KiCad\\9.0"]);
-  expect(["9.0.12", "10.0", "10.0.7"].map(ordinal)).toEqual([9_000_012, 10_000_000, 10_000_007]);
 });

@@ -13,15 +13,8 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
-import {
-  inScratchFolder,
-  onCopy,
-  removeCopy,
-  type ScratchCopy,
-  saidAs,
-  useScratchFor,
-} from "@gavrovesk/hub/kicad/scratch";
-import { afterAll, expect, it, onTestFinished, vi } from "vitest";
+import { onCopy, removeCopy, type ScratchCopy, saidAs } from "@gavrovesk/hub/kicad/scratch";
+import { afterAll, expect, it } from "vitest";
 
 const top = realpathSync(mkdtempSync(join(tmpdir(), "vesk-scratch-test-")));
 afterAll(() => rmSync(top, { recursive: true, force: true }));
@@ -34,7 +27,7 @@ it("gives a program a copy of the design's folder that it can write to, and remo
   symlinkSync(join(top, "home/notes"), join(folder, "linked"));
 
   let copy: ScratchCopy | undefined;
-  const working = onCopy(join(folder, "b.kicad_pcb"), async (given) => {
+  const working = onCopy({ id: "", scratch: join(top, "scratch") }, join(folder, "b.kicad_pcb"), async (given) => {
     copy = given;
     const { dir, file, said } = copy;
     expect(file).toBe(join(dir, "b.kicad_pcb"));
@@ -64,14 +57,4 @@ it("reads a copy's path as the person's however a Windows program spells it", ()
     "c:/Users/ANNLEE~1/Temp/gvz-ab12cd/jobs/MYBOAR~1",
   ])
     expect(said(`Error: '${path}/x.kicad_pcb' C:\\other`)).toBe("Error: 'D:\\b/x.kicad_pcb' C:\\other");
-});
-
-it("works in the home folder for the Flatpak's KiCad, also in a thread, which doesn't know the hub's settings folder", async () => {
-  vi.stubEnv("HOME", top);
-  onTestFinished(() => {
-    vi.unstubAllEnvs();
-    useScratchFor(null);
-  });
-  useScratchFor(join(top, ".gavrovesk/kicad-config/flatpak-kicad-cli"));
-  expect(await inScratchFolder("a-", async (folder) => dirname(folder))).toBe(join(top, ".cache/gavrovesk/scratch"));
 });

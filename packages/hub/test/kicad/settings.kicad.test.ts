@@ -1,8 +1,8 @@
 import { cpSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { runChecks } from "@gavrovesk/hub/kicad/checks";
-import { candidates, findKicadCli, installedKicads, kicadCliVersion, useKicadConfig } from "@gavrovesk/hub/kicad/cli";
-import { agentKicadConfig, cliFailure, kicadEnv } from "@gavrovesk/hub/kicad/settings";
+import { type Kicad, Kicads } from "@gavrovesk/hub/kicad/register";
+import { agentKicadConfig, cliFailure, kicadEnv, useKicadConfig } from "@gavrovesk/hub/kicad/settings";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { DEMOS, kicadMajor, scratch } from "../../../../testing/kicad.js";
 
@@ -11,10 +11,12 @@ const personal = scratch("personal");
 const ours = scratch("ours");
 const version = `${kicadMajor()}.0`;
 
-beforeAll(() => {
+let kicad: Kicad;
+
+beforeAll(async () => {
   process.env.KICAD_CONFIG_HOME = personal;
-  delete process.env.GAVROVESK_KICAD_CLI;
   useKicadConfig(ours);
+  kicad = (await new Kicads().current())!;
 });
 afterAll(() => {
   process.env = env;
@@ -33,25 +35,25 @@ it("runs KiCad with the person's libraries and variables, in a folder of its own
   // settings of an older KiCad serve until this one has its own
   write(join(personal, "8.0"), "sym-lib-table", "eight");
   write(join(personal, "8.0"), "kicad_common.json", common({ A: "1" }, "/a"));
-  expect(await kicadEnv("kicad-cli", { X: "1" })).toEqual({ X: "1", KICAD_CONFIG_HOME: ours });
+  expect(await kicadEnv(kicad, { X: "1" })).toEqual({ X: "1", KICAD_CONFIG_HOME: ours });
   expect(copied("sym-lib-table")).toBe("eight");
 
   // what only KiCad's last working folder tells apart stays; any other change of ours is undone
   write(join(ours, version), "kicad_common.json", common({ A: "1" }, "/scratch"));
   write(join(ours, version), "sym-lib-table", "changed by KiCad");
   write(join(ours, version), "fp-lib-table", "made by KiCad");
-  await kicadEnv("kicad-cli");
+  await kicadEnv(kicad);
   expect(copied("kicad_common.json")).toContain("/scratch");
   expect(copied("sym-lib-table")).toBe("eight");
   expect(copied("fp-lib-table")).toBe("made by KiCad");
 
   write(join(personal, version), "sym-lib-table", "this one");
   write(join(personal, version), "fp-lib-table", "theirs");
-  await Promise.all([kicadEnv("kicad-cli"), agentKicadConfig("kicad-cli")]);
+  await Promise.all([kicadEnv(kicad), agentKicadConfig(kicad)]);
   expect([copied("sym-lib-table"), copied("fp-lib-table")]).toEqual(["this one", "theirs"]);
   expect(readFileSync(join(ours, "8.0/sym-lib-table"), "utf8")).toBe("eight");
   rmSync(join(personal, version, "fp-lib-table"));
-  await kicadEnv("kicad-cli");
+  await kicadEnv(kicad);
   expect(copied("fp-lib-table")).toBeNull();
 });
 
@@ -68,22 +70,10 @@ it("checks with KiCad's stock libraries where the person has no table", async ()
   );
   write(root, design.sch, named);
   write(root, design.pro, "{}");
-  const { findings } = await runChecks(root, design, "kicad-cli");
+  const { findings } = await runChecks(root, design, kicad);
   expect(findings.flatMap(({ description }) => (description.includes("Resistor_SMD") ? description : []))).toEqual([
     expect.stringContaining("Misspelt"),
   ]);
-});
-
-it("finds the newest KiCad that answers, the one on PATH first", async () => {
-  const [first, ...others] = await installedKicads();
-  expect(first).toEqual({ cli: "kicad-cli", version: expect.stringMatching(new RegExp(`^${kicadMajor()}\\.`)) });
-  expect(others).toContainEqual({ cli: "/usr/bin/kicad-cli", version: first!.version });
-  expect(await findKicadCli()).toBe("kicad-cli");
-  expect(await kicadCliVersion("/nowhere/kicad-cli")).toBeNull();
-
-  const home = scratch("flatpak");
-  mkdirSync(join(home, ".local/share/flatpak/app/org.kicad.KiCad"), { recursive: true });
-  expect((await candidates({ platform: "linux", env: {}, home })).at(-1)).toBe(join(ours, "flatpak-kicad-cli"));
 });
 
 it("says in one sentence why KiCad did not do its work", async () => {
@@ -93,13 +83,10 @@ it("says in one sentence why KiCad did not do its work", async () => {
     "b.kicad_pcb",
     '(kicad_pcb\n\t(version 99990101)\n\t(generator "pcbnew")\n\t(generator_version "99.0")\n)',
   );
-  const have = await kicadCliVersion("kicad-cli");
-  expect(await cliFailure("DRC", "Failed to load", join(folder, "b.kicad_pcb"), "kicad-cli")).toBe(
-    `DRC failed: b.kicad_pcb was saved by KiCad 99.0; the KiCad Vesk uses here is ${have}, which cannot read it. Install KiCad 99.0 or later.`,
+  expect(await cliFailure("DRC", "Failed to load", join(folder, "b.kicad_pcb"), kicad)).toBe(
+    `DRC failed: b.kicad_pcb was saved by KiCad 99.0; the KiCad Vesk uses here is ${kicad.version}, which cannot read it. Install KiCad 99.0 or later.`,
   );
   const fonts = "12:00: Font 'Arial' not found; substituting 'DejaVu Sans'.\n";
-  expect(await cliFailure("ERC", `a\nFailed to load\n${fonts}`, undefined, "kicad-cli")).toBe(
-    "ERC failed: Failed to load",
-  );
-  expect(await cliFailure("ERC", fonts, undefined, "kicad-cli")).toBe("ERC failed: no output");
+  expect(await cliFailure("ERC", `a\nFailed to load\n${fonts}`, undefined, kicad)).toBe("ERC failed: Failed to load");
+  expect(await cliFailure("ERC", fonts, undefined, kicad)).toBe("ERC failed: no output");
 });

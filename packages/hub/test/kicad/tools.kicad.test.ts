@@ -13,10 +13,11 @@ import {
 } from "@gavrovesk/hub/kicad/boardfacts";
 import { exportBom } from "@gavrovesk/hub/kicad/bom";
 import { type Finding, runChecks } from "@gavrovesk/hub/kicad/checks";
-import { kicadConfigHome, useKicadConfig } from "@gavrovesk/hub/kicad/cli";
 import { discoverDesigns } from "@gavrovesk/hub/kicad/designs";
 import { GlbCache } from "@gavrovesk/hub/kicad/glb";
 import { NetlistCache } from "@gavrovesk/hub/kicad/netlist";
+import { type Kicad, Kicads } from "@gavrovesk/hub/kicad/register";
+import { kicadConfigHome, useKicadConfig } from "@gavrovesk/hub/kicad/settings";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { atomsOf, type CstList, child, childrenOf } from "@gavrovesk/kicad/cst";
 import { itemsOf } from "@gavrovesk/protocol/kicad/compare";
@@ -40,7 +41,9 @@ const hub = scratch("hub");
 const env = { ...process.env };
 const settings = join(home, ".config/kicad", `${kicadMajor()}.0`);
 
-beforeAll(() => {
+let kicad: Kicad;
+
+beforeAll(async () => {
   for (const name of ["XDG_CONFIG_HOME", "XDG_DATA_HOME", "KICAD_CONFIG_HOME"]) delete process.env[name];
   Object.assign(process.env, { HOME: home, TMPDIR: tmp });
   mkdirSync(settings, { recursive: true });
@@ -53,6 +56,7 @@ beforeAll(() => {
     writeFileSync(join(settings, table), few.join("\n"));
   }
   useKicadConfig(join(hub, "kicad-config"));
+  kicad = (await new Kicads().current())!;
 });
 afterAll(() => {
   process.env = env;
@@ -103,7 +107,7 @@ describe.each(demos)("%s", (demo) => {
 
   it("has the findings that KiCad reports, each where its items are drawn", { timeout: TIME }, async () => {
     const { sch, pcb, ...rest } = await design;
-    const { findings, problems } = await clean(() => runChecks(root, { sch, pcb, ...rest }, "kicad-cli"));
+    const { findings, problems } = await clean(() => runChecks(root, { sch, pcb, ...rest }, kicad));
     expect(problems).toEqual([]);
 
     const copy = join(hub, demo);
@@ -139,7 +143,7 @@ describe.each(demos)("%s", (demo) => {
 
   enoughOn(FOUR_LAYERS)("keeps every promise that its own board makes", { timeout: TIME }, async () => {
     const { pcb } = await design;
-    const facts = await clean(() => boardFacts("kicad-cli", root, pcb!));
+    const facts = await clean(() => boardFacts(kicad, root, pcb!));
     const board = new BoardFile(pcb!, file(pcb!));
     expect(checkBoardExpect(partsOf(board), facts)).toEqual([]);
     expect(checkRoutes(copperOf(board), facts)).toEqual([]);
@@ -150,10 +154,10 @@ describe.each(demos)("%s", (demo) => {
   enoughOn(REPEATED)("has one BOM row per part, and each pin on the net of its pad", { timeout: TIME }, async () => {
     const { sch, pcb } = await design;
     if (!sch) return;
-    const cache = new NetlistCache("kicad-cli");
+    const cache = new NetlistCache(async () => kicad);
     const netlist = await clean(() => cache.get(root, sch));
     expect(await cache.get(root, sch)).toBe(netlist);
-    const bom = await clean(() => exportBom("kicad-cli", root, sch));
+    const bom = await clean(() => exportBom(kicad, root, sch));
     const bought = netlist.parts.filter(({ excludeFromBom }) => !excludeFromBom).map(({ ref }) => ref);
     const rows = new Set(bom.map(({ ref }) => ref));
     expect(rows.size).toBe(bom.length);
@@ -176,7 +180,7 @@ print(json.dumps([[f.GetReference() + "." + p.GetNumber(), p.GetNetname()] for f
 
   enoughOn(REPEATED)("gives a 3D model, made once", { timeout: TIME }, async () => {
     const { pcb } = await design;
-    const models = new GlbCache(join(hub, "glb"), "kicad-cli");
+    const models = new GlbCache(join(hub, "glb"), async () => kicad);
     const board = join(root, pcb!);
     const [one, two] = await clean(() => Promise.all([models.get(board, "shell"), models.get(board, "shell")]));
     expect(two).toBe(one);

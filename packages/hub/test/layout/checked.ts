@@ -6,11 +6,12 @@ import { type ClassRow, emptyLayout, type LayoutRecord } from "@gavrovesk/hub/la
 import type { Finding } from "@gavrovesk/protocol/kicad/reports";
 import type { PhaseId } from "@gavrovesk/protocol/layout";
 import type { PhaseResult } from "@gavrovesk/protocol/layout/status";
+import { KICAD } from "../../../../testing/register.js";
 
 export const OUTLINE = '(gr_rect (start 0 0) (end 60 40) (layer "Edge.Cuts"))';
 
 export const factsOf = (more: Partial<LayoutFacts> = {}): LayoutFacts => ({
-  ...{ root: "/amp", design: { pro: "amp.kicad_pro", pcb: "amp.kicad_pcb", sch: "amp.kicad_sch" }, cli: "kicad-cli" },
+  ...{ root: "/amp", design: { pro: "amp.kicad_pro", pcb: "amp.kicad_pcb", sch: "amp.kicad_sch" }, kicad: KICAD },
   ...{ netlist: { parts: [], nets: [] }, board: null, boardSha: null, major: 10, schematic: null, brief: null },
   ...{ classes: [], patterns: [], assignments: new Map(), kicadClasses: null, classSource: null, health: null },
   ...{ defaults: { width: 0.2, clearance: 0.2 }, copperEdge: null, boardRules: { minClearance: null, minTrack: null } },

@@ -13,6 +13,7 @@ import { TextEdit } from "@gavrovesk/kicad/edit";
 import { copperItems } from "@gavrovesk/kicad/route";
 import { expect, test } from "vitest";
 import { copyOf, emptyBoard, kicadCli, kicadMajor, scratch } from "../../../../testing/kicad.js";
+import { KICAD } from "../../../../testing/register.js";
 import { part } from "../../../kicad/test/copper.js";
 import { check, ohms, planOf, row } from "./checked.js";
 
@@ -31,8 +32,7 @@ test("counts what kicad-cli reports, and nothing of a DRC that failed", async ()
   const report = JSON.parse(readFileSync(json, "utf8"));
   const errors = report.violations.filter(({ severity }: { severity: string }) => severity === "error");
   const counts = [errors, report.unconnected_items, report.schematic_parity].map(({ length }) => length);
-  const review = async () =>
-    check("review", { checks: await runChecks(root, design, "kicad-cli") }).said(701, 702, 703);
+  const review = async () => check("review", { checks: await runChecks(root, design, KICAD) }).said(701, 702, 703);
   expect((await review()).map((text) => Number(/\d+/.exec(text)))).toEqual(counts);
 
   writeFileSync(pcb, whole.text.replace("(general", "(generals"));
@@ -57,7 +57,8 @@ test("writes a 50 Ω line only over a whole plane, and tells its impedance", asy
     classes: [row("rf", "rf", ["RF"], { ...ohms(50), width: 0.35 })],
     steps: [{ ...namedStep(["RF"], ["F.Cu"], null), id: "RS-1", kind: "rf" }],
   });
-  const fixed = { root, design, layout, cli: "kicad-cli", configHome: scratch("config"), netlist: null, before: null };
+  const by = { kicad: KICAD, pcbnew: KICAD, configHome: scratch("config") };
+  const fixed = { root, design, layout, ...by, netlist: null, before: null };
   const edit = (...ops: object[]) =>
     changeBoard({ ...fixed, ops: parsePcbOps(ops), apply: true, footprint: async () => null });
   const points = [5, 35].map((x) => [x, 10]);

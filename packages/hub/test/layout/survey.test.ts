@@ -7,6 +7,7 @@ import { Walk, type WalkDeps } from "@gavrovesk/hub/layout/walk";
 import type { ImpedanceReport } from "@gavrovesk/protocol/wire/impedance";
 import { expect, it, onTestFinished, vi } from "vitest";
 import { scratch } from "../../../../testing/kicad.js";
+import { kicadAt } from "../../../../testing/kicads.js";
 import { boardOf } from "../../../kicad/test/copper.js";
 import { OUTLINE, ohms, planOf, row, saidBy } from "./checked.js";
 
@@ -16,12 +17,12 @@ function walkWith(deps: Partial<WalkDeps>): Walk {
   writeFileSync(join(root, "amp.kicad_pcb"), boardOf(OUTLINE).text);
   const walk = new Walk({
     design: async () => ({ root, design: { pro: "amp.kicad_pro", pcb: "amp.kicad_pcb", sch: null } }),
-    cli: () => null,
+    kicad: async () => null,
+    kicadFor: async () => null,
     netlist: () => Promise.reject(new Error("No schematic.")),
     configHome: scratch("config"),
     ...deps,
   });
-  vi.spyOn(walk, "cliFor").mockImplementation(async () => deps.cli?.() ?? null);
   vi.spyOn(walk, "classesFor").mockResolvedValue(null);
   onTestFinished(() => walk.close());
   return walk;
@@ -41,7 +42,8 @@ it("reviews without an impedance check that takes long, and with it once it is t
 
 it("gathers anew when the Brief changes, and a minute after KiCad's checks failed", async () => {
   const brief = emptyBrief();
-  const walk = walkWith({ cli: () => join(scratch("none"), "kicad-cli"), brief: async () => brief });
+  const kicad = kicadAt(join(scratch("none"), "kicad-cli"));
+  const walk = walkWith({ kicad: async () => kicad, brief: async () => brief });
   const first = await walk.survey("P");
   expect(await walk.survey("P")).toBe(first);
   brief.rev++;

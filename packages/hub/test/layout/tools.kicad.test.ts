@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { followBoard } from "@gavrovesk/hub/hub/edits/follow";
 import { describe, expect, it } from "vitest";
 import { copyOf, DEMOS, kicadCli, pcbnew, scratch } from "../../../../testing/kicad.js";
+import { KICADS } from "../../../../testing/register.js";
 import { type Chat, chat, rowsOf } from "../mcp/chat.js";
 
 const reason = "for the test";
@@ -38,7 +39,7 @@ function drc(file: string): { violations: Violation[]; unconnected_items: Violat
 }
 
 it("adopts the proposed classes, writes them for KiCad, and takes the rows back with the turn", async () => {
-  const agent = await chat({ design: join(DEMOS, "stickhub"), kicadCli: "kicad-cli" });
+  const agent = await chat({ design: join(DEMOS, "stickhub"), kicads: KICADS });
   const { stage, call, threadId } = agent;
   const { hub, projectId } = stage;
   const proposed = rowsOf(await call("layout_get", { section: "classes" })).map(([id]) => id!);
@@ -90,7 +91,7 @@ describe("a sheet drawn twice, with one copy's own copper gone and room for it t
   async function widened(box: number[]) {
     const design = copyOf("complex_hierarchy");
     strip(join(design, "complex_hierarchy.kicad_pcb"), OWN);
-    const agent = await chat({ design, kicadCli: "kicad-cli" });
+    const agent = await chat({ design, kicads: KICADS });
     await record(
       agent,
       { op: "region", id: "left", name: "Left", box: [88, 74, 188, 105], blocks: [from] },
@@ -144,7 +145,7 @@ it("has a step done once the router has drawn it, and active again when KiCad sa
   const own = new RegExp(`^(${nets.join("|").replace(/[()]/g, "\\$&")})$`);
   const design = copyOf("pic_programmer");
   strip(join(design, "pic_programmer.kicad_pcb"), own);
-  const agent = await chat({ design, kicadCli: "kicad-cli" });
+  const agent = await chat({ design, kicads: KICADS });
   const { hub, projectId, root } = agent.stage;
   const file = join(root, "pic_programmer.kicad_pcb");
   const step = { op: "step", title: "Lamps and bases", kind: "signals", nets, viaBudget: 2 };

@@ -5,14 +5,15 @@ import { NetlistCache } from "@gavrovesk/hub/kicad/netlist";
 import { Walk } from "@gavrovesk/hub/layout/walk";
 import { expect, test } from "vitest";
 import { copyOf, scratch } from "../../../../testing/kicad.js";
+import { KICAD } from "../../../../testing/register.js";
 
 async function open(demo: string) {
   const root = copyOf(demo);
-  const cli = "kicad-cli";
-  const netlists = new NetlistCache(cli);
+  const netlists = new NetlistCache(async () => KICAD);
   const walk = new Walk({
     design: async () => ({ root, design: (await discoverDesigns(root))[0]! }),
-    cli: () => cli,
+    kicad: async () => KICAD,
+    kicadFor: async () => KICAD,
     netlist: (...args) => netlists.get(...args),
     configHome: scratch("config"),
   });

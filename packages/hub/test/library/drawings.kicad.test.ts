@@ -5,6 +5,7 @@ import { properties } from "@gavrovesk/kicad/schematic";
 import type { LibrarySearch, PartInspection } from "@gavrovesk/protocol/wire/library";
 import { expect, it } from "vitest";
 import { DEMOS, filesBelow, SYMBOLS, scratch } from "../../../../testing/kicad.js";
+import { KICADS } from "../../../../testing/register.js";
 import { client, served } from "../server/clients.js";
 import { put } from "./fixtures.js";
 
@@ -12,7 +13,7 @@ const SVG = expect.stringContaining("<svg");
 
 it("shows a client the parts of its design and of the libraries as KiCad draws them", async () => {
   const cache = scratch("cache");
-  const site = await served({ design: join(DEMOS, "stickhub"), kicadCli: "kicad-cli", cacheDir: join(cache, "glb") });
+  const site = await served({ design: join(DEMOS, "stickhub"), kicads: KICADS, cacheDir: join(cache, "glb") });
   const { hub, root, projectId } = site.stage;
   const local = await client(site.local, site.token);
   const ask = local.ask.bind(local);

@@ -15,7 +15,7 @@ function service(roots: string[], usedExclude: string[] = [], home = scratch("ho
   const inspector = () => Promise.reject(new Error("Nothing is drawn here."));
   const made = new LibraryService({
     home,
-    kicadCli: () => null,
+    kicad: async () => null,
     projects: () => roots,
     inspector,
     scope: "projects",
@@ -46,7 +46,7 @@ function project(): string {
 
 it("finds what was typed first, and takes no word for a pattern", async () => {
   const made = service([project()]);
-  expect(made.search("lm317", null)).toMatchObject({ symbols: [], progress: { state: "indexing" } });
+  expect(await made.search("lm317", null)).toMatchObject({ symbols: [], progress: { state: "indexing" } });
   await made.refresh();
   const { index } = made;
   expect(index.progress).toEqual({ state: "idle", done: 3, total: 3, symbols: 5, footprints: 1, error: null });
@@ -188,10 +188,10 @@ it("learns the parts of earlier boards", async () => {
     { folder: "Lamp", refs: ["U1"], at: 2000 },
     { folder: "Amp", refs: ["U1"], at: 1000 },
   ];
-  expect(made.search("c77", null).used).toMatchObject([{ libId: "Old:TPS1", mpn: "TPS1DR", uses }]);
-  expect(made.search("BUCK", null).used).toMatchObject([{ matchedBy: "function", uses }]);
-  expect(made.search("1k", null).used).toMatchObject([{ uses: [{ refs: ["R2", "R10", "R101"] }] }]);
-  for (const query of ["GND", "Backup", " "]) expect(made.search(query, null).used).toEqual([]);
+  expect((await made.search("c77", null)).used).toMatchObject([{ libId: "Old:TPS1", mpn: "TPS1DR", uses }]);
+  expect((await made.search("BUCK", null)).used).toMatchObject([{ matchedBy: "function", uses }]);
+  expect((await made.search("1k", null)).used).toMatchObject([{ uses: [{ refs: ["R2", "R10", "R101"] }] }]);
+  for (const query of ["GND", "Backup", " "]) expect((await made.search(query, null)).used).toEqual([]);
   expect(index.usedByPart(["t ps1", ""], null).map(({ folder }) => folder)).toEqual(["Amp", "Lamp"]);
   expect([index.usedByPart([""], "c77").length, index.usedByPart(["%"], null).length]).toEqual([2, 0]);
   // A board that is left out still serves as a library.

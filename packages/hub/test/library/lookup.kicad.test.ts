@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { findFootprint, librarySymbol } from "@gavrovesk/hub/library/tables";
 import { expect, it } from "vitest";
 import { FOOTPRINTS, SYMBOLS, scratch } from "../../../../testing/kicad.js";
+import { KICAD } from "../../../../testing/register.js";
 
 it("finds symbols and footprints in the design's own libraries, else in the installed ones", async () => {
   const folder = scratch("lookup");
@@ -21,8 +22,8 @@ it("finds symbols and footprints in the design's own libraries, else in the inst
     join(folder, "fp-lib-table"),
     `(fp_lib_table ${row("Own", "own.pretty")} ${row("Resistor_SMD", "own.pretty")})`,
   );
-  const symbol = (id: string) => librarySymbol(id, null, folder, "kicad-cli");
-  const footprint = (id: string) => findFootprint(id, folder, "kicad-cli");
+  const symbol = (id: string) => librarySymbol(id, null, folder, KICAD);
+  const footprint = (id: string) => findFootprint(id, folder, KICAD);
 
   expect(await symbol("Own:D")).toEqual({ libId: "Own:D", text: '(symbol "D" (extends "X"))', ancestors: [] });
   const { ancestors = [] } = (await symbol("Own:A")) ?? {};

@@ -8,10 +8,11 @@ import { normalizeFootprint } from "@gavrovesk/hub/library/used";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { expect, it, onTestFinished } from "vitest";
 import { DEMOS, filesBelow, pcbnew, random, rounds, scratch } from "../../../../testing/kicad.js";
+import { KICAD } from "../../../../testing/register.js";
 
 it("indexes as many symbols and footprints as the files hold, and finds them by name", async () => {
   const samples = rounds(30);
-  const libraries = (await readLibTables("kicad-cli")).filter(
+  const libraries = (await readLibTables(KICAD)).filter(
     ({ nickname }) =>
       samples >= 200 || /^(?:Device|power|74xx|Regulator_Linear|Package_SO|Connector_USB)$/.test(nickname),
   );

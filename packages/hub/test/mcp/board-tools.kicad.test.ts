@@ -4,10 +4,10 @@ import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import { DEMOS, pcbnew } from "../../../../testing/kicad.js";
+import { KICADS } from "../../../../testing/register.js";
 import { eventually } from "../../../../testing/wait.js";
 import { type Chat, chat, chatOf } from "./chat.js";
 
-const kicadCli = "kicad-cli";
 const rowsOf = (answer: string) =>
   answer
     .split("\n")
@@ -65,7 +65,7 @@ print(json.dumps({
 
 it("tells every part, pad, track and pour of a board as KiCad has them", async () => {
   const design = join(DEMOS, "stickhub");
-  const { call } = await chat({ design, kicadCli });
+  const { call } = await chat({ design, kicads: KICADS });
   const ask = (what: string, more: object = {}) => call("board_get", { what, ...more });
   const truth = JSON.parse(pcbnew(TRUTH, join(design, "StickHub.kicad_pcb"))) as Truth;
 
@@ -111,7 +111,7 @@ it("tells every part, pad, track and pour of a board as KiCad has them", async (
 
 /** A chat whose turn runs, so that it may take its own steps back. */
 async function running(demo: string): Promise<Chat> {
-  const made = await chat({ design: join(DEMOS, demo), kicadCli, script: { turns: [[{ hang: "polite" }]] } });
+  const made = await chat({ design: join(DEMOS, demo), kicads: KICADS, script: { turns: [[{ hang: "polite" }]] } });
   const { stage, threadId } = made;
   await stage.hub.send(threadId, "Go on");
   await eventually(() => expect(stage.events("TurnBaseRecorded")).toHaveLength(1));
@@ -160,7 +160,7 @@ it("changes a board, finds where its parts fit and what can be routed, and takes
 });
 
 it("refuses calls that ask for nothing it can answer, and writes only what the chat's mode allows", async () => {
-  const direct = await chat({ design: join(DEMOS, "ecc83"), kicadCli });
+  const direct = await chat({ design: join(DEMOS, "ecc83"), kicads: KICADS });
   const { stage, call } = direct;
   const { hub, projectId, root } = stage;
   const pcb = (await hub.design(projectId)).design.pcb!;

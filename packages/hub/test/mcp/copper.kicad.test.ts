@@ -8,17 +8,18 @@ import { boardOutline } from "@gavrovesk/kicad/geometry";
 import { copperItems } from "@gavrovesk/kicad/route";
 import { expect, test } from "vitest";
 import { DEMOS } from "../../../../testing/kicad.js";
+import { KICAD, KICADS } from "../../../../testing/register.js";
 import { chat } from "./chat.js";
 
 async function open(demo: string) {
-  const { call, stage } = await chat({ design: join(DEMOS, demo), kicadCli: "kicad-cli" });
+  const { call, stage } = await chat({ design: join(DEMOS, demo), kicads: KICADS });
   const { root } = stage;
   const design = { pro: `${demo}.kicad_pro`, sch: `${demo}.kicad_sch`, pcb: `${demo}.kicad_pcb` };
   const board = () => new BoardFile(design.pcb, readFileSync(join(root, design.pcb), "utf8"));
   /** Edits, and answers the kinds of KiCad's findings on the board. */
   const saved = async (...ops: object[]) => {
     expect(await call("pcb_edit", { ops })).not.toMatch(/^✗/);
-    const { findings } = await runChecks(root, design, "kicad-cli");
+    const { findings } = await runChecks(root, design, KICAD);
     return findings.flatMap(({ source, type }) => (source === "erc" ? [] : type));
   };
   return { call, saved, board, root };

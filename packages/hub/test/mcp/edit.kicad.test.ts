@@ -4,10 +4,11 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { scratch } from "../../../../testing/kicad.js";
+import { KICADS } from "../../../../testing/register.js";
 import { chat } from "./chat.js";
 
 test("an agent makes a project, draws a supply and replaces a part", async () => {
-  const { call, stage, threadId } = await chat({ design: scratch("empty"), kicadCli: "kicad-cli" });
+  const { call, stage, threadId } = await chat({ design: scratch("empty"), kicads: KICADS });
   /** Calls a tool and looks for each of these in its answer. */
   const say = async (name: string, input: object, ...parts: (string | RegExp)[]) => {
     const answer = await call(name, input);

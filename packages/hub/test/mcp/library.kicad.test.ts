@@ -3,6 +3,7 @@ import { join } from "node:path";
 import type { LandPattern } from "@gavrovesk/kicad/part";
 import { expect, test } from "vitest";
 import { copyOf, kicadCli, pcbnew, scratch } from "../../../../testing/kicad.js";
+import { KICADS } from "../../../../testing/register.js";
 import { DATASHEET, put, SENSOR } from "../library/fixtures.js";
 import { chat, chatOf, rowsOf } from "./chat.js";
 
@@ -14,7 +15,7 @@ test.each([
 ] as const)(
   "a part is made, saved, placed and connected at once, with the design in /%s (%s)",
   async (folder, mode) => {
-    const first = await chat({ design: scratch("empty"), kicadCli: "kicad-cli" });
+    const first = await chat({ design: scratch("empty"), kicads: KICADS });
     const { hub, root, projectId } = first.stage;
     await first.call("project_create");
     if (folder) {
@@ -87,7 +88,7 @@ print(json.dumps([dict(number=p.GetNumber(), at=[mm(p.GetX()), mm(p.GetY())], si
 );
 
 test("a corrected part is placed as corrected, and parts placed before are named", async () => {
-  const { call } = await chat({ design: scratch("empty"), kicadCli: "kicad-cli" });
+  const { call } = await chat({ design: scratch("empty"), kicads: KICADS });
   await call("project_create");
   const save = async (spec: object) =>
     call("part_save", { part: idIn(await call("part_make", spec)), overwrite: true });
@@ -106,7 +107,7 @@ test("a corrected part is placed as corrected, and parts placed before are named
 });
 
 test("an earlier board's parts are found, placed and checked for the Brief, as is a datasheet", async () => {
-  const { call, stage } = await chat({ design: scratch("empty"), kicadCli: "kicad-cli" });
+  const { call, stage } = await chat({ design: scratch("empty"), kicads: KICADS });
   const earlier = copyOf("ecc83");
   put(earlier, { "sym-lib-table": "(sym_lib_table)", "fp-lib-table": "(fp_lib_table)" });
   await stage.hub.addProject(earlier);

@@ -6,6 +6,7 @@ import { relative } from "node:path";
 import { expect, test, vi } from "vitest";
 import { filesBelow, rounds, scratch } from "../../../../testing/kicad.js";
 import { kikitPath } from "../../../../testing/kikit.mjs";
+import { KICADS } from "../../../../testing/register.js";
 import { ANTENNA, FEED, makeRadio } from "../em/radio.js";
 import { useStandIn } from "../em/solver.js";
 import { DATASHEET, put, SENSOR } from "../library/fixtures.js";
@@ -170,8 +171,8 @@ test("no tool changes more than the documents in a Plan chat", async () => {
   useStandIn();
   vi.stubEnv("GAVROVESK_KIKIT_PATH", await kikitPath());
   for (const job of ["EM", "PANEL", "THERMAL"]) vi.stubEnv(`GAVROVESK_${job}_WAIT_MS`, "800000");
-  const plan = await chat({ design, kicadCli: "kicad-cli", script: { turns: [[{ hang: "polite" }]] } }, "plan");
-  const empty = await chat({ design: scratch("empty"), kicadCli: "kicad-cli" }, "plan");
+  const plan = await chat({ design, kicads: KICADS, script: { turns: [[{ hang: "polite" }]] } }, "plan");
+  const empty = await chat({ design: scratch("empty"), kicads: KICADS }, "plan");
   const { hub, projectId } = plan.stage;
   const rows = [...ALLOWED, ...WRITING, DRAFT_NOTE];
   const { tools } = (await plan.ask("tools/list", {})) as { tools: { name: string }[] };

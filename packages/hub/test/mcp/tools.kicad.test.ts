@@ -3,6 +3,7 @@
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { DEMOS, rounds, scratch, tool } from "../../../../testing/kicad.js";
+import { KICADS } from "../../../../testing/register.js";
 import { chat, rowsOf } from "./chat.js";
 
 /** Prints [[ref, value, footprint, symbol]] and [[net, [[ref, pin, function, type]]]] of a root sheet. */
@@ -35,7 +36,7 @@ type Pin = [ref: string, pin: string, fn: string, type: string];
 type Netlist = [parts: [ref: string, value: string, footprint: string, symbol: string][], nets: [string, Pin[]][]];
 
 test("parts and nets are told as KiCad's netlist has them", async () => {
-  const { call, stage } = await chat({ design: join(DEMOS, "vme-wren"), kicadCli: "kicad-cli" });
+  const { call, stage } = await chat({ design: join(DEMOS, "vme-wren"), kicads: KICADS });
   const { design, root } = await stage.hub.design(stage.projectId);
   const script = ["-c", NETLIST, join(root, design.sch!), join(scratch(), "out.net")];
   const [parts, nets]: Netlist = JSON.parse(tool("python3", script));

@@ -7,6 +7,7 @@ import { describeSheet } from "@gavrovesk/hub/mcp/tools/sheet";
 import { SheetFile } from "@gavrovesk/kicad/schematic";
 import { expect, test } from "vitest";
 import { scratch } from "../../../../testing/kicad.js";
+import { kicadAt } from "../../../../testing/kicads.js";
 import { chat, chatOf } from "./chat.js";
 
 const namesIn = (text: string) => new Set([...text.matchAll(/`([a-z]+_[a-z_]+|show)`/g)].map(([, name]) => name!));
@@ -20,7 +21,7 @@ test("agents are told of the tools that they have, and of no others", async () =
   const names = tools.map(({ name }) => name);
   expect(new Set(names)).toEqual(TOOL_NAMES);
   expect(namesIn(INSTRUCTIONS)).toEqual(new Set(names));
-  for (const name of namesIn(designInstructions([], "kicad-cli"))) expect(names).toContain(name);
+  for (const name of namesIn(designInstructions([], kicadAt("/kicad/10.0.6")))) expect(names).toContain(name);
   const { serverInfo, instructions } = await ask("initialize", {
     protocolVersion: "2025-06-18",
     capabilities: {},

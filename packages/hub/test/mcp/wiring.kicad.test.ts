@@ -5,12 +5,13 @@ import { basename, join } from "node:path";
 import { netlistOf, pinNets } from "@gavrovesk/hub/design/schedit";
 import { expect, test } from "vitest";
 import { DEMOS, kicadMajor, scratch } from "../../../../testing/kicad.js";
+import { KICAD, KICADS } from "../../../../testing/register.js";
 import { chat } from "./chat.js";
 
 async function open(demo?: string) {
-  const { call, stage } = await chat({ design: demo ? join(DEMOS, demo) : scratch("empty"), kicadCli: "kicad-cli" });
+  const { call, stage } = await chat({ design: demo ? join(DEMOS, demo) : scratch("empty"), kicads: KICADS });
   if (!demo) await call("project_create", { name: "new" });
-  const netlist = () => netlistOf("kicad-cli", stage.root, `${basename(demo ?? "new")}.kicad_sch`);
+  const netlist = () => netlistOf(KICAD, stage.root, `${basename(demo ?? "new")}.kicad_sch`);
   const edit = (sheet: string, ...ops: object[]) => call("sch_edit", { sheet, ops });
   /** Edits, and answers the nets by REF.PIN. */
   const saved = async (sheet: string, ...ops: object[]) => {

@@ -3,9 +3,8 @@
 import { spawnSync } from "node:child_process";
 import { appendFileSync, cpSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
-import { kicadInstalls } from "@gavrovesk/hub/kicad/installs";
 import { panelFacts } from "@gavrovesk/hub/panel/facts";
-import { findKikit, KIKIT_LOCK, KIKIT_PIN } from "@gavrovesk/hub/panel/kikit";
+import { findKikit, KIKIT_LOCK, KIKIT_PIN, type KikitHost, kikitHosts } from "@gavrovesk/hub/panel/kikit";
 import { installKikit } from "@gavrovesk/hub/panel/kikit/install";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { childrenOf, parseCst } from "@gavrovesk/kicad/cst";
@@ -13,6 +12,7 @@ import { TextEdit } from "@gavrovesk/kicad/edit";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { DEMOS, outlineAreas, pcbnew, scratch } from "../../../../testing/kicad.js";
 import { kikitPath } from "../../../../testing/kikit.mjs";
+import { KICAD, KICADS } from "../../../../testing/register.js";
 import { chat, chatOf } from "../mcp/chat.js";
 
 const KIKIT = await kikitPath();
@@ -29,7 +29,7 @@ async function demo(name: string) {
   const stem = basename(name);
   for (const ending of ["pcb", "pro", "sch"])
     cpSync(join(DEMOS, `${name}.kicad_${ending}`), join(design, `${stem}.kicad_${ending}`));
-  const made = await chat({ design, kicadCli: "kicad-cli" });
+  const made = await chat({ design, kicads: KICADS });
   const { hub, root, projectId } = made.stage;
   return { ...made, hub, root, projectId, panels: await hub.panels(), pcb: join(root, `${stem}.kicad_pcb`) };
 }
@@ -251,7 +251,7 @@ test("a missing KiKit is asked about, and installed only from a lock that has it
   expect(await call("panel_build")).toMatch(/^✗ KiKit is not installed for KiCad .* Ask the person;/);
 
   const home = scratch("home");
-  const kicad = (await kicadInstalls())[0]!;
+  const [kicad] = kikitHosts([KICAD]) as [KikitHost];
   await expect(installKikit(home, kicad, { lock: { ...KIKIT_LOCK, requirements: "" } })).rejects.toThrow(
     "has no package list for KiKit yet",
   );
@@ -272,13 +272,16 @@ test("a missing KiKit is asked about, and installed only from a lock that has it
     readdirSync(join(home, "kikit"), { recursive: true }).filter((path) => /partial|old$/.test(`${path}`)),
   ).toEqual([]);
   const ready = { state: "ready", where: "vesk", note: null };
-  expect((await findKikit(home, kicad.major)).status).toMatchObject(ready);
+  expect((await findKikit(home, kicad.major, [KICAD])).status).toMatchObject(ready);
 
   // One that is too old hides no later one.
   const old = join(scratch("old"), "kikit");
   mkdirSync(old);
   writeFileSync(join(old, "__init__.py"), '__version__ = "1.7.0"');
   vi.stubEnv("GAVROVESK_KIKIT_PATH", dirname(old));
-  expect((await findKikit(home, kicad.major)).status).toMatchObject(ready);
-  expect((await findKikit(scratch("none"), kicad.major)).status).toMatchObject({ state: "error", version: "1.7.0" });
+  expect((await findKikit(home, kicad.major, [KICAD])).status).toMatchObject(ready);
+  expect((await findKikit(scratch("none"), kicad.major, [KICAD])).status).toMatchObject({
+    state: "error",
+    version: "1.7.0",
+  });
 });

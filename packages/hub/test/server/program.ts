@@ -21,12 +21,20 @@ export interface Started {
   ended: Promise<{ code: number | null; out: string; err: string }>;
 }
 
-/** Starts a hub's program, killed after the test. Unless `env` says more, it finds no KiCad and none of this machine's agents. */
-export function start(args: string[], env: Record<string, string> = {}, via: "spawn" | "fork" = "spawn"): Started {
+/**
+ * Starts a hub's program, killed after the test. Unless `env` says more, it finds no KiCad and none of this machine's
+ * agents. `within` is a command that runs it.
+ */
+export function start(
+  args: string[],
+  env: Record<string, string> = {},
+  via: "spawn" | "fork" = "spawn",
+  within: readonly string[] = [],
+): Started {
   const bare = { PATH: "/usr/bin:/bin", HOME: scratch("user"), GAVROVESK_KICAD_CLI: "/none" };
   const options = { env: { ...bare, GAVROVESK_LIBRARY_SCOPE: "projects", ...env } };
-  const child =
-    via === "fork" ? fork(MAIN, args, { ...options, silent: true }) : spawn(process.execPath, [MAIN, ...args], options);
+  const [program, ...words] = [...within, process.execPath, MAIN, ...args];
+  const child = via === "fork" ? fork(MAIN, args, { ...options, silent: true }) : spawn(program!, words, options);
   running.push(child);
   let out = "";
   let err = "";

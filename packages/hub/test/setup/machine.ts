@@ -1,5 +1,6 @@
 // A made-up machine for the setup service: it has nothing, until a test's probes say otherwise.
 
+import { readChoices } from "@gavrovesk/hub/setup/choices";
 import type { SetupProbes } from "@gavrovesk/hub/setup/probes";
 import { SystemService, type SystemServiceOptions } from "@gavrovesk/hub/setup/service";
 import type { AgentConnection } from "@gavrovesk/protocol/wire/agents";
@@ -7,6 +8,7 @@ import type { EmStatus } from "@gavrovesk/protocol/wire/em";
 import type { SetupState } from "@gavrovesk/protocol/wire/system";
 import { onTestFinished } from "vitest";
 import { scratch } from "../../../../testing/kicad.js";
+import { kicadAt, registerOf } from "../../../../testing/kicads.js";
 
 export const DEBIAN = 'ID=debian\nHOME_URL="https://www.debian.org/"\n';
 
@@ -33,7 +35,7 @@ export const agent = (harness: string, signedIn: boolean | null) =>
   }) as AgentConnection;
 
 export const kikit = (version: string, found: string | null = null, error: string | null = null) => ({
-  kicad: { cli: "", bin: "", python: "/bin/python3", version, major: Number.parseInt(version, 10) },
+  kicad: { python: "/bin/python3", version, kicad: null, major: Number.parseInt(version, 10) },
   version: found,
   error,
   where: found ? ("vesk" as const) : null,
@@ -41,9 +43,6 @@ export const kikit = (version: string, found: string | null = null, error: strin
 });
 
 const NOTHING: Partial<SetupProbes> = {
-  installs: async () => [],
-  cliVersion: async (cli) => /^\/kicad\/(.*)/.exec(cli)?.[1] ?? null,
-  kicadCommon: async (version) => `/settings/${version}/kicad_common.json`,
   kicadApi: async () => null,
   kicadRunning: async () => false,
   kicadRelease: async () => null,
@@ -59,9 +58,10 @@ const NOTHING: Partial<SetupProbes> = {
   terminal: () => false,
 };
 
-/** Its kicad-cli `/kicad/9.0.2` answers that version. */
-export function machine({ kicad = null, ...options }: Partial<SystemServiceOptions> & { kicad?: string | null } = {}) {
-  const seen = { cli: kicad, ngspice: [] as (string | null)[], told: [] as SetupState[] };
+/** `found` are its KiCads, to which a test may add. */
+export function machine({ kicad, ...options }: Partial<SystemServiceOptions> & { kicad?: string } = {}) {
+  const found = kicad === undefined ? [] : [kicadAt(kicad)];
+  const seen = { found, ngspice: [] as (string | null)[], told: [] as SetupState[] };
   const home = options.home ?? scratch("home");
   const service = new SystemService({
     home,
@@ -69,9 +69,7 @@ export function machine({ kicad = null, ...options }: Partial<SystemServiceOptio
     env: {},
     platform: "linux",
     osRelease: () => DEBIAN,
-    cli: () => seen.cli,
-    setCli: (cli) => (seen.cli = cli),
-    auto: async () => "/kicad/10.0.7",
+    kicads: registerOf(found, () => options.env?.GAVROVESK_KICAD_CLI ?? readChoices(home).kicadCli),
     emInstall: async () => solver("ready"),
     setNgspice: (lib) => seen.ngspice.push(lib),
     onChange: (state) => seen.told.push(state),

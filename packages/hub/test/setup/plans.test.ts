@@ -84,11 +84,7 @@ it.each<[string, Parameters<typeof machine>[0], string, Partial<SetupRow>?]>([
   ["kicad", { kicad: "/none" }, "missing · Not working · Other kicad-cli…", { title: "/none does not answer" }],
   [
     "kicad",
-    {
-      kicad,
-      env: { GAVROVESK_KICAD_CLI: kicad },
-      probes: { installs: async () => [{ cli: "/k", version: "10.0.7" }] },
-    },
+    { kicad: "/kicad/10.0.7", env: { GAVROVESK_KICAD_CLI: kicad } },
     "ready · 9.0.2 · Other kicad-cli…",
     {
       title: `${kicad}\nSet by GAVROVESK_KICAD_CLI`,
@@ -97,7 +93,7 @@ it.each<[string, Parameters<typeof machine>[0], string, Partial<SetupRow>?]>([
         value: kicad,
         options: [
           { value: "", label: "Automatic (newest)" },
-          { value: "/k", label: "KiCad 10.0.7  /k" },
+          { value: "/kicad/10.0.7", label: "KiCad 10.0.7  /kicad/10.0.7" },
           { value: kicad, label: kicad },
         ],
       },

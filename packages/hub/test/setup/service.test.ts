@@ -9,6 +9,7 @@ import type { SystemServiceOptions } from "@gavrovesk/hub/setup/service";
 import { platformKey } from "@gavrovesk/hub/uv";
 import { afterEach, describe, expect, it, vi } from "vitest";
 import { scratch } from "../../../../testing/kicad.js";
+import { kicadAt } from "../../../../testing/kicads.js";
 import { stage } from "../hub/stage.js";
 import { agent, kikit, machine, rowIn, solver } from "./machine.js";
 
@@ -132,11 +133,17 @@ describe("an install", () => {
       env,
       agentInstalled,
       probes: { tools, agentOne: async (id) => agent(id, null) },
-      installers: { run: async () => ({ code: 0, output: "" }), npmBin: async () => bin },
+      installers: {
+        async run() {
+          seen.found.push(kicadAt("/kicad/10.0.7"));
+          return { code: 0, output: "" };
+        },
+        npmBin: async () => bin,
+      },
     });
     expect(rowIn(await service.act("kicad", "install"), "kicad").state).toBe("10.0.7");
     await service.act("agent:gemini", "install");
-    expect([seen.cli, env.PATH, agentInstalled.mock.calls]).toEqual(["/kicad/10.0.7", `${bin}:/usr/bin`, [["gemini"]]]);
+    expect([env.PATH, agentInstalled.mock.calls]).toEqual([`${bin}:/usr/bin`, [["gemini"]]]);
   });
 });
 
@@ -196,25 +203,22 @@ describe("the RF solver", () => {
 });
 
 it("keeps the chosen kicad-cli and ngspice, refuses what does not work, and clears both", async () => {
-  const { service, home, seen } = machine();
+  const { service, home, seen } = machine({ kicad: "/kicad/10.0.7" });
   writeFileSync(join(home, "lib.so"), "");
   await service.act("kicad", "path", " /kicad/9.0.2 ");
   await service.act("spice", "path", join(home, "lib.so"));
   const saved = readFileSync(join(home, "system.json"), "utf8");
   await expect(service.act("kicad", "choose", "/none")).rejects.toThrow("/none is not a working kicad-cli.");
   await expect(service.act("spice", "path", "/none")).rejects.toThrow("/none does not exist.");
-  expect([seen.cli, readFileSync(join(home, "system.json"), "utf8")]).toEqual(["/kicad/9.0.2", saved]);
+  expect(readFileSync(join(home, "system.json"), "utf8")).toBe(saved);
+  expect(rowIn(await service.status(), "kicad").state).toBe("9.0.2");
   await service.act("kicad", "choose");
-  await service.act("spice", "path", " ");
-  expect([seen.cli, seen.ngspice, readChoices(home)]).toEqual([
-    "/kicad/10.0.7",
-    [null, join(home, "lib.so"), null],
-    {},
-  ]);
+  expect(rowIn(await service.act("spice", "path", " "), "kicad").state).toBe("10.0.7");
+  expect([seen.ngspice, readChoices(home)]).toEqual([[null, join(home, "lib.so"), null], {}]);
 
   const fixed = machine({ kicad: "/kicad/8.0.9", env: { GAVROVESK_KICAD_CLI: "/kicad/8.0.9" } });
-  await fixed.service.act("kicad", "choose", "/kicad/9.0.2");
-  expect([fixed.seen.cli, readChoices(fixed.home)]).toEqual(["/kicad/8.0.9", { kicadCli: "/kicad/9.0.2" }]);
+  expect(rowIn(await fixed.service.act("kicad", "choose", "/kicad/9.0.2"), "kicad").state).toBe("8.0.9");
+  expect(readChoices(fixed.home)).toEqual({ kicadCli: "/kicad/9.0.2" });
 });
 
 it("asks after a sign-in until the agent has signed in, and for three minutes at most", async () => {
@@ -232,10 +236,9 @@ it("asks after a sign-in until the agent has signed in, and for three minutes at
 });
 
 it("takes a KiCad that was installed by hand when it checks again", async () => {
-  const installs: { cli: string; version: string }[] = [];
-  const { service } = machine({ probes: { installs: async () => installs } });
+  const { service, seen } = machine();
   expect(rowIn(await service.status(true), "kicad").state).toBe("Missing");
-  installs.push({ cli: "/kicad/10.0.7", version: "10.0.7" });
+  seen.found.push(kicadAt("/kicad/10.0.7"));
   expect(rowIn(await service.status(true), "kicad").state).toBe("10.0.7");
 });
 

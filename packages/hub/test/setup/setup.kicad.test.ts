@@ -5,8 +5,9 @@ import { findCommand } from "@gavrovesk/hub/env";
 import { apiSockets } from "@gavrovesk/hub/kicad/api/client";
 import { KicadLink } from "@gavrovesk/hub/kicad/api/link";
 import { kicadRunning } from "@gavrovesk/hub/kicad/held";
+import { Kicads } from "@gavrovesk/hub/kicad/register";
 import { run } from "@gavrovesk/hub/run";
-import { writeChoices } from "@gavrovesk/hub/setup/choices";
+import { readChoices, writeChoices } from "@gavrovesk/hub/setup/choices";
 import { openTerminal } from "@gavrovesk/hub/setup/terminal";
 import { projectInfo } from "@gavrovesk/hub/setup/wiring";
 import { findNgspice } from "@gavrovesk/hub/sim/engine/find";
@@ -22,6 +23,7 @@ import {
   tool,
   virtualScreen,
 } from "../../../../testing/kicad.js";
+import { KICADS } from "../../../../testing/register.js";
 import { stage } from "../hub/stage.js";
 import { client } from "../server/clients.js";
 import { READY, start } from "../server/program.js";
@@ -30,20 +32,23 @@ import { rowIn } from "./machine.js";
 afterEach(() => void vi.unstubAllEnvs());
 
 it("names the real versions, and reads a netlist with a kicad-cli that is chosen while the hub runs", async () => {
-  const { hub, projectId } = await stage({ design: join(DEMOS, "ecc83"), kicadCli: null, watch: false });
+  const home = scratch("home");
+  writeChoices(home, { kicadCli: "/none" });
+  const kicads = new Kicads(() => readChoices(home).kicadCli ?? null);
+  const { hub, projectId } = await stage({ design: join(DEMOS, "ecc83"), dataDir: home, kicads, watch: false });
   const system = await hub.system();
   const before = await system.status();
-  expect(rowIn(before, "kicad").state).toBe("Missing");
+  expect(rowIn(before, "kicad").state).toBe("Not working");
   expect(tool("git", ["--version"]).trim()).toBe(`git version ${rowIn(before, "git").state}`);
-  await expect(async () => hub.netlists()).rejects.toThrow("kicad-cli not found.");
+  const { root, design } = await hub.design(projectId);
+  await expect(hub.netlists().get(root, design.sch!)).rejects.toThrow("/none does not start.");
 
   const after = await system.act("kicad", "path", "kicad-cli");
   expect(rowIn(after, "kicad")).toMatchObject({ dot: "ready", state: /^[\d.]+/.exec(kicadCli("version"))![0] });
   const packaged = tool("dpkg-query", ["-W", "libngspice0"]);
   expect(rowIn(after, "spice").state).toBe(`ngspice ${/\t([\d.]+)/.exec(packaged)![1]}`);
-  const { root, design } = await hub.design(projectId);
   expect((await hub.netlists().get(root, design.sch!)).parts.map(({ ref }) => ref)).toContain("U1");
-  expect(hub.kicadCli).toBe(findCommand("kicad-cli"));
+  expect(readChoices(home).kicadCli).toBe(findCommand("kicad-cli"));
 });
 
 it("simulates with the chosen ngspice after a restart, before anybody has opened the setup", async () => {
@@ -67,7 +72,7 @@ it("turns on the API server in settings that KiCad wrote, once its editor is clo
   const editor = await openEditor("pcbnew", board());
   // Other tests' editors run on this machine too.
   const running = async () => !editor.killed && (await kicadRunning());
-  const system = await (await stage({ kicadCli: "kicad-cli", watch: false, kicadRunning: running })).hub.system();
+  const system = await (await stage({ kicads: new Kicads(), watch: false, kicadRunning: running })).hub.system();
   await expect
     .poll(async () => rowIn(await system.status(), "link").button?.confirm?.blocked)
     .toBe("Close KiCad first");
@@ -97,7 +102,7 @@ it("runs a command in a real terminal with its words unchanged", async () => {
 it("tells a project's files, outputs and history, and makes nothing by asking", async () => {
   const { hub, root, projectId } = await stage({
     design: join(DEMOS, "complex_hierarchy"),
-    kicadCli: "kicad-cli",
+    kicads: KICADS,
     watch: false,
   });
   for (const [folder, file] of [

@@ -6,6 +6,7 @@ import { PERSON_CONTEXT } from "@gavrovesk/hub/docstore/types";
 import { spiceNetName } from "@gavrovesk/hub/sim/spice/circuit";
 import { expect, it } from "vitest";
 import { DEMOS, kicadCli, rounds, scratch, tool } from "../../../../testing/kicad.js";
+import { KICADS } from "../../../../testing/register.js";
 import { stage } from "../hub/stage.js";
 
 const ALL = [
@@ -21,7 +22,7 @@ const ALL = [
 async function inFolderWithBlank(demo: string) {
   const design = scratch("design");
   cpSync(join(DEMOS, "simulation", demo), join(design, "My Design"), { recursive: true });
-  const { hub, projectId, root } = await stage({ design, kicadCli: "kicad-cli", watch: false });
+  const { hub, projectId, root } = await stage({ design, kicads: KICADS, watch: false });
   const sim = await hub.sim();
   const run = async (bench: object) => {
     await sim.edit(projectId, [{ op: "add", bench: { name: "Demo", ...bench } }], PERSON_CONTEXT);

@@ -15,7 +15,7 @@ import { expect, it, onTestFinished } from "vitest";
 import { rounds, scratch } from "../../../../testing/kicad.js";
 import { eventually, WAIT_MS } from "../../../../testing/wait.js";
 
-const install = findNgspice("/usr/bin/kicad-cli")!;
+const install = findNgspice({ id: "/usr/bin/kicad-cli" })!;
 const PATIENT = { timeoutMs: WAIT_MS };
 const jobOf = (cards: string, behavior: string | null = "ltpsa") => ({
   ...install,
@@ -175,7 +175,7 @@ it.each(Object.entries(HOSTILE))("runs no program for a model, included or added
         parts: [{ ref: "D1", value: "", footprint: "", sheet: "a.kicad_sch", fields: {} }],
         nets: [],
       }),
-      install: () => install,
+      install: async () => install,
       edit: () => expect.fail("Nothing is to be written."),
       health: async () => [],
     };

@@ -5,6 +5,7 @@ import { join } from "node:path";
 import type { BenchFields } from "@gavrovesk/protocol/sim/document";
 import { expect, it } from "vitest";
 import { DEMOS, scratch } from "../../../../testing/kicad.js";
+import { KICADS } from "../../../../testing/register.js";
 import { chat } from "../mcp/chat.js";
 
 type Fields = Partial<BenchFields>;
@@ -57,7 +58,7 @@ it.each(DESIGNS)("says what the benches of sallen_key lack %s", async (_name, sp
   const design = scratch("design");
   cpSync(join(DEMOS, "simulation/sallen_key"), design, { recursive: true });
   spoil(design);
-  const { call } = await chat({ design, kicadCli: "kicad-cli" }, "plan");
+  const { call } = await chat({ design, kicads: KICADS }, "plan");
   for (const [i, [bench, said]] of benches.entries()) {
     await call("sim_bench_edit", { ops: [{ op: "add", bench: { name: "Try", ...bench } }] });
     expect(await call("sim_run", { bench: `SB-${i + 1}` })).toMatch(said);

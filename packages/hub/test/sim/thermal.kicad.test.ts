@@ -4,12 +4,13 @@ import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it, vi } from "vitest";
 import { DEMOS } from "../../../../testing/kicad.js";
+import { KICADS } from "../../../../testing/register.js";
 import { eventually } from "../../../../testing/wait.js";
 import { chatOf, rowsOf } from "../mcp/chat.js";
 import { bearing, served } from "../server/clients.js";
 
 it("solves a case, shows it as a row and a card, and forgets it with the case", async () => {
-  const { stage, local, token } = await served({ design: join(DEMOS, "stickhub"), kicadCli: "kicad-cli" });
+  const { stage, local, token } = await served({ design: join(DEMOS, "stickhub"), kicads: KICADS });
   const { hub, projectId } = stage;
   const { call, threadId } = await chatOf(stage, hub.createThread(projectId, { mode: "plan" }));
   const [sim, thermal] = await Promise.all([hub.sim(), hub.thermal()]);

@@ -6,6 +6,7 @@ import { PERSON_CONTEXT } from "@gavrovesk/hub/docstore/types";
 import type { BenchFields } from "@gavrovesk/protocol/sim/document";
 import { expect, it } from "vitest";
 import { DEMOS, kicadCli, scratch } from "../../../../testing/kicad.js";
+import { KICADS } from "../../../../testing/register.js";
 import { eventually } from "../../../../testing/wait.js";
 import { chat, rowsOf } from "../mcp/chat.js";
 
@@ -17,7 +18,7 @@ const ONE_K = { sheets: [], parts: ["R2"] };
 const source = (id: string, pos: string, value: string) => ({ id, kind: id[0] as "V" | "I", pos, neg: "0", value });
 
 async function benches(mode: "plan" | "direct" = "plan") {
-  const made = await chat({ design: join(SIMULATION, "subsheets"), kicadCli: "kicad-cli" }, mode);
+  const made = await chat({ design: join(SIMULATION, "subsheets"), kicads: KICADS }, mode);
   const { hub, projectId } = made.stage;
   const sim = await hub.sim();
   const add = async (bench: Partial<BenchFields>) => {
@@ -170,7 +171,7 @@ it("adds a model in a Staged chat: it runs in the draft and after the approval, 
       .replace('"laser.lib"', '"../models/diode.lib"')
       .replace("(version 20230121)", "(version 20231120)"),
   );
-  const { call, stage, threadId } = await chat({ design, kicadCli: "kicad-cli" }, "review");
+  const { call, stage, threadId } = await chat({ design, kicads: KICADS }, "review");
   const file = join(SIMULATION, "sallen_key/ad8051.lib");
 
   const pins = { 1: "1", 2: "2", 3: "99", 4: "50", 5: "45" };

@@ -2,6 +2,7 @@
 
 import type { DatasheetIndex } from "../../design/datasheets.js";
 import type { MadeFiles } from "../../hub/types.js";
+import type { Kicad } from "../../kicad/register.js";
 import type { UsedRow } from "../../library/index/used.js";
 import type { IndexedSymbols } from "../../library/tables.js";
 
@@ -9,7 +10,7 @@ export type { UsedRow };
 
 export interface CheckEnv {
   env: CandidateCheckEnv;
-  /** The version folder of the person's newest KiCad settings. */
+  /** The version whose libraries count ("10.0"). */
   kicad: string | null;
   /** The library is still being indexed. */
   pending: boolean;
@@ -20,7 +21,7 @@ export interface CandidateCheckEnv {
   root: string;
   /** Where the main design's .kicad_pro lies, and with it the project's library tables; the root without a design. */
   folder: string;
-  cli: string | null;
+  kicad: Kicad | null;
   index: CheckIndex | null;
   /** The project's datasheets by reference, value, part number or link. */
   datasheets: Readonly<Record<string, string>>;

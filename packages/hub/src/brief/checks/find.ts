@@ -82,7 +82,7 @@ export async function footprintOf(
 /** A nickname of the project's own table hides an installed one. The path is null for a library that can't be used. */
 export async function libraryOf(env: CandidateCheckEnv, kind: LibTableEntry["kind"], nickname: string) {
   for (const state of ["project", "installed"] as const) {
-    const read = () => (state === "project" ? readLibTables(env.cli, env.folder, false) : readLibTables(env.cli));
+    const read = () => (state === "project" ? readLibTables(env.kicad, env.folder, false) : readLibTables(env.kicad));
     const entry = (await oncePerRead(env, `tables ${state}`, read)).find(
       (each) => each.kind === kind && each.nickname === nickname,
     );

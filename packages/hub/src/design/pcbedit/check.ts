@@ -112,7 +112,7 @@ async function findingsBefore({ job, start, hub, scratch }: Checking): Promise<r
 
 /** Gives the board KiCad's fills; answers the DRC report that KiCad 10 makes on the way. */
 async function fillZones({ job, edited, step, hub }: Checking, folder: string, write: TextWrite) {
-  const { design, cli, configHome, layout, report = false } = job;
+  const { design, kicad, pcbnew, configHome, layout, report = false } = job;
   const major = boardMajor(edited.board!);
   const filled = await refill(
     {
@@ -120,7 +120,8 @@ async function fillZones({ job, edited, step, hub }: Checking, folder: string, w
       pcb: write.path,
       text: write.text,
       major,
-      cli,
+      kicad,
+      pcbnew,
       configHome,
       check: { dir: folder, parity: design.sch !== null },
     },

@@ -25,7 +25,7 @@ export interface HubCalls {
   fillZones(job: FillJob): Promise<string | null>;
   exportFacts(folder: string): Promise<ExportedFacts>;
   /** Each net's classes as KiCad resolves them. */
-  classes(folder: string, major: number): Promise<Map<string, string[]> | null>;
+  classes(folder: string): Promise<Map<string, string[]> | null>;
 }
 
 export interface EditOutcome {

@@ -10,7 +10,6 @@ import { plural } from "@gavrovesk/protocol/text";
 import { type BoardFacts, checkBoardExpect, checkRoutes, gencadError, readFacts } from "../../kicad/boardfacts.js";
 import type { LayoutRecord } from "../../layout/model.js";
 import { classMismatches } from "../../layout/netclasses.js";
-import { boardMajor } from "../../layout/walk/project.js";
 import { settleCopper } from "../copper.js";
 import type { OpsByKind } from "../pcbops.js";
 import type { EditJob, HubCalls } from "./job.js";
@@ -32,8 +31,7 @@ export async function readBack(job: EditJob, edited: Edited, folder: string, hub
     if (copper.length > 0) checks.push(copperRead(copper, facts));
     if (outline) checks.push(outlineRead(outline, outlineWidth(project ?? undefined), facts.outline));
   }
-  if (classes)
-    await readClasses(edited, job.layout, classes.ids, await hub.classes(folder, boardMajor(board)).catch(() => null));
+  if (classes) await readClasses(edited, job.layout, classes.ids, await hub.classes(folder).catch(() => null));
   return checks.length > confirmed;
 }
 

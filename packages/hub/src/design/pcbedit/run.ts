@@ -4,7 +4,7 @@
 
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { plural } from "@gavrovesk/protocol/text";
-import { inScratchFolder, useScratchFor } from "../../kicad/scratch.js";
+import { inScratchFolder } from "../../kicad/scratch.js";
 import { IMPEDANCE_JSON } from "../../layout/netclasses.js";
 import { boardMajor } from "../../layout/walk/project.js";
 import { opTarget } from "../pcbops.js";
@@ -17,7 +17,6 @@ import { carryOut, type Edited, Refusal, readStart, refuse, type Start } from ".
 import { routingFacts } from "./steps.js";
 
 export async function runEdit(job: EditJob, hub: HubCalls, signal: AbortSignal): Promise<EditOutcome> {
-  useScratchFor(job.cli);
   try {
     const start = await readStart(job, hub);
     const edited = await carryOut(job, start, hub, signal);
@@ -55,7 +54,7 @@ async function finish(job: EditJob, start: Start, edited: Edited, hub: HubCalls)
     return { result: { ...done, summary: [dry, ...summary()] }, writes: [] };
   }
   if (writes.length === 0) return { result: { ...done, summary: summary(), applied: true }, writes: [] };
-  const told = await inScratchFolder("gavrovesk-pcbedit-", (scratch) =>
+  const told = await inScratchFolder(job.kicad, "gavrovesk-pcbedit-", (scratch) =>
     checkWithKicad({ job, start, edited, writes, step, hub, scratch }),
   );
   return { result: { ...done, summary: summary(), ...told, applied: true }, writes: writes.map(asWrite) };
@@ -82,12 +81,12 @@ const asWrite = ({ path, text, bytes, expect }: TextWrite): FileWrite => ({
 
 /** What a dry run can tell of the routing steps, on the planes as KiCad would fill them. */
 async function tryRouting(job: EditJob, edited: Edited, board: BoardFile, step: PcbEditStep, hub: HubCalls) {
-  const { root, design, cli, configHome, layout } = job;
+  const { root, design, kicad, pcbnew, configHome, layout } = job;
   const { checks, warnings, nets } = edited;
   let checked = board;
   if (edited.vacated && hasFills(board.text)) {
     const major = boardMajor(board);
-    const request = { root, pcb: design.pcb!, text: board.text, major, cli, configHome };
+    const request = { root, pcb: design.pcb!, text: board.text, major, kicad, pcbnew, configHome };
     const filled = await refill(request, (each) => hub.fillZones(each));
     if ("error" in filled)
       warnings.push(

@@ -2,6 +2,7 @@
 
 import type { EventBody } from "@gavrovesk/protocol/events";
 import type { Design, Netlist } from "@gavrovesk/protocol/kicad/reports";
+import type { Register } from "../../kicad/register.js";
 import type { PanelService } from "../../panel/service.js";
 import type { SettingsHost } from "../settings.js";
 
@@ -11,6 +12,7 @@ export interface FabOutputsOptions extends SettingsHost {
   design(projectId: string): Promise<{ root: string; design: Design }>;
   commit(event: EventBody<"FabOutputsWritten">): unknown;
   netlist(root: string, sch: string): Promise<Netlist>;
+  kicads: Pick<Register, "all" | "current" | "forBoard">;
   panels: Pick<PanelService, "board" | "fab" | "status" | "file">;
   /** The build from which the panel's order files were last made, where that is known. */
   plottedBuild(projectId: string): string | undefined;

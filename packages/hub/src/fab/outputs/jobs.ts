@@ -20,6 +20,8 @@ export interface OrderAsked {
   leaveOff: string[];
   /** The first go before the later ones. */
   corrections: { from: RotationSource; degrees: Record<string, number> }[];
+  /** Where this machine's KiCads keep the person's plugins, by version. */
+  kicadData: string[];
 }
 
 export interface OrderReading extends Omit<AssemblyResult, "bom" | "cpl"> {
@@ -42,14 +44,14 @@ export interface OrderReading extends Omit<AssemblyResult, "bom" | "cpl"> {
 /** Reads the board that is to be plotted, and makes its assembly files. */
 export async function readOrder(
   file: string,
-  { fab, target, leaveOff, corrections }: OrderAsked,
+  { fab, target, leaveOff, corrections, kicadData }: OrderAsked,
 ): Promise<OrderReading> {
   const text = await readFile(file, "utf8");
   const board = new BoardFile(basename(file), text);
   const footprints = board.footprints();
   const major = boardMajor(board);
   const panel = target === "panel" && isPanelBoard(footprints);
-  const table = await pluginTable(fab, major);
+  const table = await pluginTable(fab, major, kicadData);
   const rules = [...corrections.flatMap(({ degrees, from }) => rulesFrom(degrees, from)), ...(table?.rules ?? [])];
   const { bom, cpl, ...rest } = assemblyFiles({ footprints, panel, leaveOff: new Set(leaveOff), rules, fab });
   return {

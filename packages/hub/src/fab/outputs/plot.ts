@@ -6,7 +6,7 @@ import { basename, dirname, join, sep } from "node:path";
 import { copperLayers } from "@gavrovesk/kicad/board";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
 import { fillZones } from "../../design/refill.js";
-import type { KicadInstall } from "../../kicad/installs.js";
+import { type Kicad, majorOf } from "../../kicad/register.js";
 import { cliFailure, kicadEnv } from "../../kicad/settings.js";
 import { MB, run } from "../../run.js";
 import type { Fab } from "../registry.js";
@@ -20,7 +20,7 @@ const TECHNICAL_LAYERS = ["F.Paste", "B.Paste", "F.SilkS", "B.SilkS", "F.Mask", 
 const EXPORT_MS = 600_000;
 
 export interface PlotJob {
-  kicad: KicadInstall;
+  kicad: Kicad;
   fab: Fab;
   /** A scratch copy, which may be changed. */
   board: string;
@@ -36,12 +36,12 @@ export interface PlotJob {
 export async function plot(job: PlotJob): Promise<{ names: string[]; findings: FabFinding[] }> {
   const { kicad, fab, out } = job;
   await mkdir(out);
-  const findings = kicad.major < 10 && job.hasZones ? await refill(job) : [];
+  const findings = majorOf(kicad) < 10 && job.hasZones ? await refill(job) : [];
   await exported(job, "Gerber export", /\.gtl$/i, [
     "gerbers",
     ...(fab.outputs.gerber.x2 ? [] : ["--no-x2"]),
     ...["--no-netlist", "--subtract-soldermask", "--precision", "6"],
-    ...(kicad.major >= 10 ? ["--check-zones"] : []),
+    ...(majorOf(kicad) >= 10 ? ["--check-zones"] : []),
     ...["--layers", [...copperLayers(job.copperLayers), ...TECHNICAL_LAYERS].join(",")],
   ]);
   const names = await exported(job, "Drill export", /\.drl$/i, [
@@ -54,22 +54,23 @@ export async function plot(job: PlotJob): Promise<{ names: string[]; findings: F
 }
 
 /** KiCad 9 plots zones as they were last filled, or empty, and says nothing. */
-async function refill({ kicad: { major, cli }, board, configHome }: PlotJob): Promise<FabFinding[]> {
-  const failure = await fillZones({ folder: dirname(board), pcb: basename(board), major, cli, configHome });
+async function refill({ kicad, board, configHome }: PlotJob): Promise<FabFinding[]> {
+  const by = { major: majorOf(kicad), kicad, pcbnew: kicad, configHome };
+  const failure = await fillZones({ folder: dirname(board), pcb: basename(board), ...by });
   if (failure === null) return [];
   const text = `Zones were not refilled: ${failure}. Refill them in KiCad before plotting.`;
   return [veskFinding("F-zones", "outputs", "warning", text)];
 }
 
 /** Runs one export, which must leave a file that fits `expected`. Answers all plotted files so far. */
-async function exported({ kicad: { cli }, board, out }: PlotJob, what: string, expected: RegExp, args: string[]) {
-  const options = { cwd: dirname(out), env: await kicadEnv(cli), timeoutMs: EXPORT_MS, maxBuffer: 64 * MB };
-  const { error, stderr } = await run(cli, ["pcb", "export", ...args, "-o", out + sep, board], options);
+async function exported({ kicad, board, out }: PlotJob, what: string, expected: RegExp, args: string[]) {
+  const options = { cwd: dirname(out), env: await kicadEnv(kicad), timeoutMs: EXPORT_MS, maxBuffer: 64 * MB };
+  const { error, stderr } = await run(kicad.cli, ["pcb", "export", ...args, "-o", out + sep, board], options);
   const names = (await readdir(out)).filter((name) => GERBER_FILE.test(name)).sort();
   const sizes = await Promise.all(names.map(async (name) => (await stat(join(out, name))).size));
   const empty = names.find((_, i) => sizes[i] === 0);
   if (!error && !empty && names.some((name) => expected.test(name))) return names;
   // KiCad's own last words go before ours.
   const seen = error?.message ?? (empty ? `${empty} is empty` : "");
-  throw new Error(await cliFailure(what, `${seen}\n${stderr}`, board, cli));
+  throw new Error(await cliFailure(what, `${seen}\n${stderr}`, board, kicad));
 }

@@ -3,12 +3,11 @@
 // is held for that copy and for that write, never while KiCad runs.
 
 import { copyFile, mkdir, mkdtemp, readdir, readFile, rm, utimes, writeFile } from "node:fs/promises";
-import { basename, join, posix } from "node:path";
+import { basename, dirname, join, posix } from "node:path";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { FabFinding, OrderFilesRequest, OrderFilesResult } from "@gavrovesk/protocol/wire/fab";
 import { writeFiles } from "../../design/write.js";
 import { nullIfMissing, scratchRm } from "../../files.js";
-import { kicadFor, kicadInstalls } from "../../kicad/installs.js";
 import { NO_BOARD } from "../../panel/source.js";
 import { named } from "../../threads.js";
 import { countFindings, veskFinding } from "../rules.js";
@@ -69,6 +68,7 @@ export async function writeOrderFiles(
     target,
     leaveOff,
     corrections,
+    kicadData: (await host.kicads.all()).map(({ data }) => dirname(data)),
   });
   const netlist = await exporting;
   const refs = target === "panel" ? (await host.panels.board(projectId)).refs : order.refs;
@@ -151,11 +151,8 @@ async function make(host: FabOutputsOptions, projectId: string, source: string, 
       return { unsaved, readAt: new Date() };
     };
     const { unsaved, readAt } = await host.exclusive(projectId, copy, "reading the board for the order files");
-    const [order, installs] = await Promise.all([
-      fabThread.call(JOBS, named<typeof readOrder>("readOrder"), [board, asked]),
-      kicadInstalls(),
-    ]);
-    const kicad = kicadFor(installs, order.major);
+    const order = await fabThread.call(JOBS, named<typeof readOrder>("readOrder"), [board, asked]);
+    const kicad = (await host.kicads.forBoard(order.major)) ?? (await host.kicads.current());
     if (!kicad) throw new Error("No KiCad found: kicad-cli makes the Gerbers. Install KiCad 9 or later.");
 
     const out = join(scratch, "gerber");

@@ -13,9 +13,10 @@ import type { NetlistEffect } from "../types.js";
 export async function netlistAt(hub: Hub, projectId: string, commit: string | null, sch: string): Promise<Netlist> {
   const nothing: Netlist = { parts: [], nets: [] };
   if (commit === null) return nothing;
-  return inScratchFolder("gavrovesk-check-", async (dir) => {
+  const kicad = await needKicad(hub);
+  return inScratchFolder(kicad, "gavrovesk-check-", async (dir) => {
     const root = await hub.history(projectId).materialize(commit, dir);
-    return existsSync(join(root, sch)) ? pipelines.netlistOf(needKicad(hub), root, sch) : nothing;
+    return existsSync(join(root, sch)) ? pipelines.netlistOf(kicad, root, sch) : nothing;
   });
 }
 
@@ -26,7 +27,7 @@ export async function changeOf(
   from: string | null,
   to: string,
 ): Promise<NetlistEffect | null> {
-  const found = hub.kicadCli ? await hub.design(projectId).catch(() => null) : null;
+  const found = (await hub.kicad()) ? await hub.design(projectId).catch(() => null) : null;
   const sch = found?.design.sch;
   if (!sch) return null;
   const [before, after] = await Promise.all([from, to].map((version) => netlistAt(hub, projectId, version, sch)));

@@ -1,6 +1,7 @@
 // Brings a draft onto a design that moved since: its files laid over the new version when they are not the ones that
 // moved, else its edits made again there by the same pipelines, and checked as strictly.
 
+import { tmpdir } from "node:os";
 import { type CheckReport, type Design, type Finding, problemTexts } from "@gavrovesk/protocol/kicad/reports";
 import type { Step } from "@gavrovesk/protocol/state";
 import { messageOf, plural } from "@gavrovesk/protocol/text";
@@ -11,6 +12,7 @@ import { type FileWrite, writeFiles } from "../../design/write.js";
 import { type DesignHistory, draftChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
 import { drcProblems, runChecks } from "../../kicad/checks.js";
+import type { Kicad } from "../../kicad/register.js";
 import { inScratchFolder } from "../../kicad/scratch.js";
 import { requireThread } from "../core.js";
 import { boardInput } from "../edits.js";
@@ -25,6 +27,7 @@ import { furtherFiles, readDraftMeta, writeDraftMeta } from "./meta.js";
  * afterwards, while the version stays readable.
  */
 async function onScratch<T>(
+  hub: Hub,
   history: DesignHistory,
   name: "overlay" | "replay",
   threadId: string,
@@ -32,7 +35,7 @@ async function onScratch<T>(
   work: (root: string, record: (message: string) => Promise<Step | null>) => Promise<T>,
 ): Promise<T> {
   const chain = draftChain(`${threadId}-${name}`);
-  return inScratchFolder(`gavrovesk-${name}-`, async (dir) => {
+  return inScratchFolder((await hub.kicad()) ?? { scratch: tmpdir() }, `gavrovesk-${name}-`, async (dir) => {
     const root = await layOut(history, version, dir);
     try {
       return await work(root, async (message) => {
@@ -56,7 +59,7 @@ export async function overlayDraft(
 ): Promise<string> {
   const history = hub.history(projectId);
   const staged = await history.tree(head);
-  return onScratch(history, "overlay", threadId, before, async (root, record) => {
+  return onScratch(hub, history, "overlay", threadId, before, async (root, record) => {
     const writes: FileWrite[] = [];
     for (const path of files) writes.push(await asRecorded(history, staged, path));
     await writeFiles(root, writes);
@@ -93,10 +96,10 @@ export async function replayDraft(
   });
   if (!replayable || edits.length === 0)
     return refused(", and the edits cannot be reapplied. They must be redone on the current design.");
-  if (!hub.kicadCli) return refused("; reapplying the edits requires kicad-cli.");
+  if (!(await hub.kicad())) return refused("; reapplying the edits requires kicad-cli.");
 
   const history = hub.history(projectId);
-  return onScratch(history, "replay", threadId, before, async (root, record) => {
+  return onScratch(hub, history, "replay", threadId, before, async (root, record) => {
     const why = await new Replay(hub, projectId, root, (await hub.design(projectId)).design).run(edits);
     if (why !== null) return refused(why);
     const step = await record("draft made again on the current design");
@@ -108,8 +111,8 @@ export async function replayDraft(
 
 /** Makes edits again in a folder. Each step answers why it can't, or null. */
 class Replay {
-  /** The DRC findings before the first board edit, and the kicad-cli that found them. */
-  #checked: { cli: string; report: CheckReport } | null = null;
+  /** The DRC findings before the first board edit, and the KiCad that found them. */
+  #checked: { kicad: Kicad; report: CheckReport } | null = null;
 
   constructor(
     readonly hub: Hub,
@@ -154,8 +157,8 @@ class Replay {
     const facts = await this.hub.walk().facts(this.projectId, this.root);
     const input = await boardInput(this.hub, this.projectId, facts);
     this.#checked ??= {
-      cli: input.cli,
-      report: facts.checks && drcProblems(facts.checks).length === 0 ? facts.checks : await this.#drc(input.cli),
+      kicad: input.kicad,
+      report: facts.checks && drcProblems(facts.checks).length === 0 ? facts.checks : await this.#drc(input.kicad),
     };
     const outcome = await answered(pipelines.changeBoard({ ...input, ops, apply: true, report: true }));
     return outcome.ok ? null : `, and the board step no longer applies: ${outcome.error}`;
@@ -181,18 +184,18 @@ class Replay {
 
   async #input() {
     const { hub, root, design } = this;
-    return { root, design, cli: needKicad(hub), index: await libraryIndex(hub), openInKicad: [] };
+    return { root, design, kicad: await needKicad(hub), index: await libraryIndex(hub), openInKicad: [] };
   }
 
   /** Without the schematic, whose parity with the board may rightly change. */
-  #drc(cli: string): Promise<CheckReport> {
-    return runChecks(this.root, { ...this.design, sch: null }, cli);
+  #drc(kicad: Kicad): Promise<CheckReport> {
+    return runChecks(this.root, { ...this.design, sch: null }, kicad);
   }
 
   async #newFaults(): Promise<string | null> {
     if (!this.#checked) return null;
-    const { cli, report: before } = this.#checked;
-    const after = await this.#drc(cli);
+    const { kicad, report: before } = this.#checked;
+    const after = await this.#drc(kicad);
     const problems = [...drcProblems(before), ...after.problems];
     if (problems.length > 0) return `, and DRC did not run on them made again (${problemTexts(problems)}).`;
     const faults: readonly Finding[] = pipelines.newFaults(before.findings, after.findings);

@@ -29,12 +29,12 @@ async function create(
   hub: Hub,
   projectId: string,
   threadId: string | null,
-  { name: given, layers, kicad }: { name?: string; layers?: number; kicad?: number },
+  { name: given, layers, kicad: format }: { name?: string; layers?: number; kicad?: number },
   running: string | null,
 ): Promise<NewProject> {
   const project = requireProject(hub, projectId);
   const { root } = project;
-  const cli = needKicad(hub);
+  const kicad = await needKicad(hub);
   const found =
     (await readdir(root)).sort().find((file) => file.endsWith(".kicad_pro")) ?? (await discoverDesigns(root))[0]?.pro;
   if (found !== undefined) throw new Error(`This folder already has a KiCad project (${found}).`);
@@ -45,7 +45,15 @@ async function create(
   const name = given?.trim() || project.name;
   const title = (await briefTitle(hub, projectId)) || name;
   const date = new Date().toISOString().slice(0, 10);
-  const made = await makeNewProject({ name, title, layers, kicad, cli, date });
+  const made = await makeNewProject({
+    name,
+    title,
+    layers,
+    format,
+    kicad,
+    installed: await hub.kicads.all(),
+    date,
+  });
   const writes = made.files.map((file) => ({ ...file, expect: null }));
   await hub.writers.noting(threadId, root, () => writeFiles(root, writes));
   const files = made.files.map(({ path }) => path);

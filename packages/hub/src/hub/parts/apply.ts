@@ -8,7 +8,7 @@ import { refused } from "../../design/refused.js";
 import { hashFile } from "../../files.js";
 import { projectChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
-import { NO_KICAD_CLI } from "../../kicad/cli.js";
+import { NO_KICAD_CLI } from "../../kicad/register.js";
 import { requireProject, runningChat } from "../core.js";
 import { pcbStep, schStep, unwritable } from "../edits.js";
 import { kicadBoard } from "../held.js";
@@ -31,7 +31,7 @@ export async function applyDesign(hub: Hub, projectId: string, raw: unknown): Pr
 async function apply(hub: Hub, projectId: string, source: ApplySource): Promise<ApplyOutcome> {
   const busy = runningChat(hub, projectId);
   if (busy) return refused(`Chat “${busy.title}” is running. Wait for it to finish, or stop it, before applying.`);
-  if (!hub.kicadCli) return refused(NO_KICAD_CLI);
+  if (!(await hub.kicad())) return refused(NO_KICAD_CLI);
   const { root, design } = await hub.design(projectId);
   const { pcb, sch } = design;
   if (pcb === null) return refused("The project has no board.");

@@ -61,7 +61,7 @@ async function located(hub: Hub, root: string, source: string): Promise<string> 
     throw new Error(
       `${source.replace(EMBEDDED, "")} is embedded in KiCad’s files, where Vesk can’t read it. Provide a link or file instead.`,
     );
-  const path = expandVars(source, await kicadVariables(hub.kicadCli, await libraryFolder(root)));
+  const path = expandVars(source, await kicadVariables(await hub.kicad(), await libraryFolder(root)));
   return resolve(root, path ?? source);
 }
 

@@ -6,7 +6,7 @@ import { refused } from "../../design/refused.js";
 import type { SwapInput, SwapResult } from "../../design/types.js";
 import { projectChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
-import { NO_KICAD_CLI } from "../../kicad/cli.js";
+import { NO_KICAD_CLI } from "../../kicad/register.js";
 import { requireThread, runningChat } from "../core.js";
 import { draftFolder } from "../drafts/folder.js";
 import { draftChanged } from "../drafts/record.js";
@@ -45,8 +45,8 @@ async function swapNow(
   projectId: string,
   { threadId, request, apply, running }: AskedSwap,
 ): Promise<SwapOutcome> {
-  const cli = hub.kicadCli;
-  if (!cli) return refused(NO_KICAD_CLI);
+  const used = await hub.kicad();
+  if (!used) return refused(NO_KICAD_CLI);
   const { root, design } = await hub.design(projectId);
   if (threadId !== null && requireThread(hub, threadId).projectId !== projectId)
     throw new Error("This chat belongs to another project.");
@@ -58,7 +58,7 @@ async function swapNow(
   const input: Omit<SwapInput, "openInKicad"> = {
     root: draft?.root ?? (threadId === null ? root : await hub.workingRoot(threadId)),
     design,
-    cli,
+    kicad: used,
     index: await libraryIndex(hub),
     request,
     apply,

@@ -4,6 +4,7 @@
 import { readFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { offThread } from "../../threads.js";
+import { scratchFor } from "../register/around.js";
 import { inScratchFolder } from "../scratch.js";
 import { PbReader, PbWriter } from "./protobuf.js";
 import { ReqSocket } from "./socket.js";
@@ -188,7 +189,7 @@ export class KicadApi {
       }
       return readFile(path, "utf8");
     };
-    return inScratchFolder("gavrovesk-kicad-", copy, isFlatpakSocket(this.socket));
+    return inScratchFolder({ scratch: scratchFor(isFlatpakSocket(this.socket)) }, "gavrovesk-kicad-", copy);
   }
 
   /** Has the editor load the board from its file; what it held and its undo history are gone. */

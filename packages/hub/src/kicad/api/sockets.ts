@@ -5,6 +5,7 @@ import { readdir, stat } from "node:fs/promises";
 import { homedir, tmpdir } from "node:os";
 import { posix, win32 } from "node:path";
 import type { Env } from "../../env.js";
+import { FLATPAK_ID } from "../register/places.js";
 
 export interface SocketHost {
   platform: NodeJS.Platform;
@@ -30,7 +31,6 @@ async function listOwn(folder: string): Promise<string[]> {
 }
 
 const PIPE = "\\\\.\\pipe\\";
-const FLATPAK_ID = "org.kicad.KiCad";
 
 export async function apiSockets(host: SocketHost = socketHost()): Promise<string[]> {
   const windows = host.platform === "win32";

@@ -38,8 +38,8 @@ export function drcOfType(facts: LayoutFacts, type: string): Finding[] {
   return typeof drc === "string" ? [] : drc.filter((finding) => finding.type === type);
 }
 
-const notRun = ({ cli, problems }: LayoutFacts, what: string) =>
-  (cli !== null && problems.join(" ")) || `${what} needs kicad-cli.`;
+const notRun = ({ kicad, problems }: LayoutFacts, what: string) =>
+  (kicad !== null && problems.join(" ")) || `${what} needs kicad-cli.`;
 
 /** What looks like a reference in an item's description. */
 export const refIn = (description: string): string | undefined => /\b[A-Z]+\d+[A-Z]?\b/.exec(description)?.[0];

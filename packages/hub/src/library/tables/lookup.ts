@@ -10,6 +10,7 @@ import { firstAtom } from "@gavrovesk/kicad/schematic";
 import { splitId } from "@gavrovesk/protocol/kicad/libid";
 import { readTextOrNull } from "../../files.js";
 import { discoverDesigns } from "../../kicad/designs.js";
+import type { Kicad } from "../../kicad/register.js";
 import { offThread } from "../../threads.js";
 import { type LibTableEntry, readLibTables } from "./read.js";
 
@@ -27,14 +28,14 @@ export async function librarySymbol(
   id: string,
   index: IndexedSymbols | null,
   folder: string,
-  cli: string | null,
+  kicad: Kicad | null,
 ): Promise<Required<LibrarySymbolText> | null> {
-  return (await designLibraries(folder, cli, index)).symbol(id);
+  return (await designLibraries(folder, kicad, index)).symbol(id);
 }
 
 /** A footprint's text by its "Lib:Name". */
-export async function findFootprint(id: string, folder: string, cli: string | null): Promise<string | null> {
-  return (await designLibraries(folder, cli, null)).footprint(id);
+export async function findFootprint(id: string, folder: string, kicad: Kicad | null): Promise<string | null> {
+  return (await designLibraries(folder, kicad, null)).footprint(id);
 }
 
 /** The libraries of one design, for many questions by "Lib:Name". Its tables are read once: don't keep it. */
@@ -48,10 +49,10 @@ export interface DesignLibraries {
 
 export async function designLibraries(
   folder: string,
-  cli: string | null,
+  kicad: Kicad | null,
   index: IndexedSymbols | null,
 ): Promise<DesignLibraries> {
-  const tables = await readLibTables(cli, folder);
+  const tables = await readLibTables(kicad, folder);
   const names = new Map<string, Promise<Set<string>>>();
   const entry: DesignLibraries["entry"] = (kind, id) => {
     const [nickname] = splitId(id);

@@ -1,14 +1,13 @@
 // Which symbol and footprint libraries KiCad uses for a design, and the path variables in their locations. KiCad takes
 // a project's own tables and KIPRJMOD from the folder of its .kicad_pro, which need not be the root of our project.
 
-import { readdir, readFile, stat } from "node:fs/promises";
-import { dirname, join, normalize } from "node:path";
+import { readFile, stat } from "node:fs/promises";
+import { basename, join, normalize } from "node:path";
 import { atoms, child, children, parseSexpr } from "@gavrovesk/protocol/kicad/sexpr";
-import { findCommand } from "../../env.js";
 import { readTextOrNull } from "../../files.js";
-import { kicadCliVersion } from "../../kicad/cli.js";
-import { kicadDataHome } from "../../kicad/folders.js";
-import { personalKicadBase } from "../../kicad/settings.js";
+import { isFlatpak } from "../../kicad/register/places.js";
+import { type Kicad, majorOf } from "../../kicad/register.js";
+import { personalSettings } from "../../kicad/settings.js";
 
 export interface LibTableEntry {
   kind: "symbol" | "footprint";
@@ -24,65 +23,31 @@ export interface LibTableEntry {
   status: "ok" | "disabled" | "unresolved" | "unsupported" | "missing";
 }
 
-/** The person's newest KiCad settings folder and its major version. */
-export async function kicadConfig(): Promise<{ dir: string; major: number } | null> {
-  const base = await personalKicadBase();
-  const newest = (await readdir(base).catch(() => []))
-    .filter((name) => /^\d+\.\d+$/.test(name))
-    .sort((a, b) => Number(b) - Number(a))[0];
-  return newest === undefined ? null : { dir: join(base, newest), major: Math.floor(Number(newest)) };
-}
-
-export interface StockDirs {
-  symbols: string;
-  footprints: string;
-  models: string;
-  templates: string;
-}
-
-/** The folders of the libraries that come with KiCad. */
-export function stockDirs(cli?: string | null): StockDirs | null {
-  let shared = "/usr/share/kicad";
-  if (process.platform === "darwin") {
-    const bundle = /^.*?\.app(?=\/)/.exec(cli ?? "")?.[0] ?? "/Applications/KiCad/KiCad.app";
-    shared = join(bundle, "Contents/SharedSupport");
-  } else if (process.platform === "win32") {
-    const file = cli ? findCommand(cli) : null;
-    if (file === null) return null;
-    shared = join(dirname(dirname(file)), "share/kicad");
-  }
-  return {
-    symbols: join(shared, "symbols"),
-    footprints: join(shared, "footprints"),
-    models: join(shared, "3dmodels"),
-    templates: join(shared, "template"),
-  };
-}
-
-/** KiCad's path variables. `folder` is that of a design's .kicad_pro. */
-export async function kicadVariables(cli?: string | null, folder?: string | null): Promise<Map<string, string>> {
+/** The path variables of a KiCad. `folder` is that of a design's .kicad_pro. */
+export async function kicadVariables(kicad: Kicad | null, folder?: string | null): Promise<Map<string, string>> {
   const variables = new Map<string, string>();
-  const config = await kicadConfig();
-  const major = config?.major ?? Number.parseInt((cli && (await kicadCliVersion(cli))) || "9", 10);
-  const stock = stockDirs(cli);
-  if (stock)
-    for (let n = 6; n <= major; n++) {
-      variables.set(`KICAD${n}_SYMBOL_DIR`, stock.symbols);
-      variables.set(`KICAD${n}_FOOTPRINT_DIR`, stock.footprints);
-      variables.set(`KICAD${n}_3DMODEL_DIR`, stock.models);
-      variables.set(`KICAD${n}_TEMPLATE_DIR`, stock.templates);
-    }
-  const data = join(kicadDataHome(), `${major}.0`);
-  variables.set(`KICAD${major}_3RD_PARTY`, join(data, "3rdparty"));
-  variables.set("KICAD_USER_TEMPLATE_DIR", join(data, "template"));
-  if (config)
-    try {
-      const common = JSON.parse(await readFile(join(config.dir, "kicad_common.json"), "utf8"));
-      for (const [name, value] of Object.entries(common.environment?.vars ?? {}))
-        if (typeof value === "string") variables.set(name, value);
-    } catch {
-      // the person's KiCad has no such file yet
-    }
+  if (kicad) {
+    const { stock, data } = kicad;
+    const major = majorOf(kicad);
+    if (stock)
+      for (let n = 6; n <= major; n++) {
+        variables.set(`KICAD${n}_SYMBOL_DIR`, stock.symbols);
+        variables.set(`KICAD${n}_FOOTPRINT_DIR`, stock.footprints);
+        variables.set(`KICAD${n}_3DMODEL_DIR`, stock.models);
+        variables.set(`KICAD${n}_TEMPLATE_DIR`, stock.templates);
+      }
+    variables.set(`KICAD${major}_3RD_PARTY`, join(data, "3rdparty"));
+    variables.set("KICAD_USER_TEMPLATE_DIR", join(data, "template"));
+    const settings = await personalSettings(kicad);
+    if (settings)
+      try {
+        const common = JSON.parse(await readFile(join(settings, "kicad_common.json"), "utf8"));
+        for (const [name, value] of Object.entries(common.environment?.vars ?? {}))
+          if (typeof value === "string") variables.set(name, value);
+      } catch {
+        // the person's KiCad has no such file yet
+      }
+  }
   for (const [name, value] of Object.entries(process.env))
     if (name.startsWith("KICAD") && value) variables.set(name, value);
   if (folder) variables.set("KIPRJMOD", folder);
@@ -110,15 +75,15 @@ const TABLES = [
  * has no global table yet has that of KiCad's template, which KiCad copies when it first needs one.
  */
 export async function readLibTables(
-  cli?: string | null,
+  kicad: Kicad | null,
   folder?: string | null,
   withGlobal = true,
 ): Promise<LibTableEntry[]> {
-  const variables = await kicadVariables(cli, folder);
+  const variables = await kicadVariables(kicad, folder);
   const kept = new Map<string, LibTableEntry>();
 
   const read = async (file: string, kind: LibTableEntry["kind"], scope: LibTableEntry["scope"], depth: number) => {
-    const text = await readTextOrNull(file);
+    const text = await readTable(file, kicad);
     if (text === null) return false;
     for (const entry of parseLibTable(text, kind, scope, variables)) {
       if (entry.type === "Table" && entry.status === "ok" && entry.path !== null && depth < 4) {
@@ -129,9 +94,9 @@ export async function readLibTables(
     }
     return true;
   };
-  const globals = withGlobal ? [(await kicadConfig())?.dir, stockDirs(cli)?.templates] : [];
+  const globals = kicad && withGlobal ? await globalTables(kicad) : [];
   for (const [table, kind] of TABLES)
-    for (const dir of globals) if (dir && (await read(join(dir, table), kind, "global", 0))) break;
+    for (const dir of globals) if (await read(join(dir, table), kind, "global", 0)) break;
   if (folder) for (const [table, kind] of TABLES) await read(join(folder, table), kind, "project", 0);
 
   await Promise.all(
@@ -142,6 +107,22 @@ export async function readLibTables(
     }),
   );
   return [...kept.values()];
+}
+
+/** A table's text. The Flatpak's KiCad names those of its own libraries by where it sees them itself. */
+export async function readTable(file: string, kicad: Kicad | null): Promise<string | null> {
+  const own = kicad?.stock && isFlatpak(kicad.id) ? kicad.stock.tables : [];
+  for (const place of [file, ...own.map((folder) => join(folder, basename(file)))]) {
+    const text = await readTextOrNull(place);
+    if (text !== null) return text;
+  }
+  return null;
+}
+
+/** The folders in which a KiCad's global tables are looked for: the person's settings, then its own template. */
+async function globalTables(kicad: Kicad): Promise<string[]> {
+  const settings = await personalSettings(kicad);
+  return [...(settings ? [settings] : []), ...(kicad.stock?.tables ?? [])];
 }
 
 function parseLibTable(

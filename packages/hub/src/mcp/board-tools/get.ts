@@ -222,11 +222,11 @@ async function rulesText(root: string, pro: string): Promise<string> {
 
 async function pictureOf(call: Call): Promise<CallToolResult> {
   const { chat, input, board, look } = call;
-  const cli = await chat.hub.walk().cliFor(look.major);
-  if (!cli) return fail("A picture needs kicad-cli, and Vesk could not find it.");
+  const kicad = await chat.hub.walk().kicadFor(look.major);
+  if (!kicad) return fail("A picture needs kicad-cli, and Vesk could not find it.");
   const { ref = null, r = 5, layers = ["F.Cu", "B.Cu", "Edge.Cuts"], fills = false } = input;
   const box = await ask(call, answers.pictureArea, { box: input.box ?? null, ref, at: pointOf(input), r });
-  const { png, pxPerMm } = await orNotDone(boardPicture({ cli, board, layers, box, fills }));
+  const { png, pxPerMm } = await orNotDone(boardPicture({ kicad, board, layers, box, fills }));
   const area = `x ${mm(box.x1)} to ${mm(box.x2)}, y ${mm(box.y1)} to ${mm(box.y2)} mm; ${mm(pxPerMm, 1)} px per mm`;
   const pours = fills ? "Pours drawn." : "Pours left out.";
   return picture(

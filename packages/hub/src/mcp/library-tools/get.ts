@@ -26,7 +26,11 @@ export const libraryGet = tool(
     const { hub, threadId } = chat;
     projectOf(chat);
     const { index } = await hub.library();
-    const libraries = await designLibraries(await libraryFolder(await hub.workingRoot(threadId)), hub.kicadCli, index);
+    const libraries = await designLibraries(
+      await libraryFolder(await hub.workingRoot(threadId)),
+      await hub.kicad(),
+      index,
+    );
     const answer = await (kind === "symbol" ? describeSymbol : describeFootprint)(id, libraries, index);
     if (answer === null)
       return fail(`No ${kind} ${id} in the installed libraries or on earlier boards. Try library_search.`);

@@ -22,7 +22,7 @@ export const librarySearch = tool(
   },
   async (chat, { query, limit = 10 }) => {
     const [library, design] = await Promise.all([freshLibrary(chat.hub), netlist(chat).catch(() => null)]);
-    const { progress, inDesign, used, symbols, footprints } = library.search(query, design, limit);
+    const { progress, inDesign, used, symbols, footprints } = await library.search(query, design, limit);
     const copies = library.index
       .searchUsedSymbols(query, 5)
       .map(({ libId, pins, folder }) => [libId, `${pins}`, folder]);

@@ -26,7 +26,7 @@ export const checksRun = tool(
   },
   async (chat, { limit = 40, refresh = false }) => {
     const { root, design } = await designOf(chat);
-    const run = runChecks(root, design, needKicad(chat.hub), { fresh: refresh });
+    const run = runChecks(root, design, await needKicad(chat.hub), { fresh: refresh });
     const report = await within(run, PATIENCE_MS);
     return text(
       report

@@ -4,11 +4,19 @@
 import { mkdir, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { renameRetry, scratchRm } from "../../files.js";
-import { kicadConfigHome } from "../../kicad/cli.js";
-import type { KicadInstall } from "../../kicad/installs.js";
+import { kicadConfigHome } from "../../kicad/settings.js";
 import { run } from "../../run.js";
 import { ensureUv, lastWords, type QuietResult, runQuiet, uvEnv, uvWork, venvPython } from "../../uv.js";
-import { forgetProbes, installedIn, KIKIT_LOCK, type KikitLock, kikitEnv, kikitHome, probeKikit } from "../kikit.js";
+import {
+  forgetProbes,
+  installedIn,
+  KIKIT_LOCK,
+  type KikitHost,
+  type KikitLock,
+  kikitEnv,
+  kikitHome,
+  probeKikit,
+} from "../kikit.js";
 
 export interface KikitInstalled {
   version: string;
@@ -30,25 +38,25 @@ type Uv = (...args: string[]) => Promise<QuietResult>;
 const installs = new Map<string, Promise<KikitInstalled>>();
 
 /** Joins an install that is under way for the same folder. */
-export function installKikit(home: string, kicad: KicadInstall, options: InstallOptions = {}): Promise<KikitInstalled> {
-  const target = kikitHome(home, kicad.major);
+export function installKikit(home: string, host: KikitHost, options: InstallOptions = {}): Promise<KikitInstalled> {
+  const target = kikitHome(home, host.major);
   if (!installs.has(target))
     installs.set(
       target,
-      install(home, target, kicad, options).finally(() => installs.delete(target)),
+      install(home, target, host, options).finally(() => installs.delete(target)),
     );
   return installs.get(target)!;
 }
 
-export async function importsPcbnew(python: string, kicad: KicadInstall): Promise<boolean> {
-  const env = await kikitEnv({ ...kicad, extraPath: null });
+export async function importsPcbnew(python: string, host: KikitHost): Promise<boolean> {
+  const env = await kikitEnv({ ...host, python, extraPath: null });
   return !(await run(python, ["-c", "import pcbnew"], { cwd: kicadConfigHome(), env, timeoutMs: 120_000 })).error;
 }
 
 async function install(
   home: string,
   target: string,
-  kicad: KicadInstall,
+  host: KikitHost,
   options: InstallOptions,
 ): Promise<KikitInstalled> {
   const { signal, onProgress, lock = KIKIT_LOCK } = options;
@@ -59,23 +67,23 @@ async function install(
   const partial = `${target}.partial-${process.pid}`;
   await rm(partial, scratchRm());
   await mkdir(dirname(target), { recursive: true });
-  if (!(await importsPcbnew(kicad.python, kicad)))
-    throw new Error(`KiCad ${kicad.version}'s Python (${kicad.python}) cannot import pcbnew, which KiKit needs.`);
+  if (!(await importsPcbnew(host.python, host)))
+    throw new Error(`KiCad ${host.version}'s Python (${host.python}) cannot import pcbnew, which KiKit needs.`);
 
   const { path } = await ensureUv(home, { signal, onProgress });
-  const work = uvWork(home, `kikit-${kicad.major}`);
+  const work = uvWork(home, `kikit-${host.major}`);
   try {
-    const { PYTHONDONTWRITEBYTECODE: _, ...base } = await kikitEnv({ ...kicad, extraPath: null });
+    const { PYTHONDONTWRITEBYTECODE: _, ...base } = await kikitEnv({ ...host, extraPath: null });
     const env = uvEnv({ UV_CACHE_DIR: work.cache }, base);
     const uv: Uv = (...args) => runQuiet(path, args, { cwd: work.dir, env, timeoutMs: 900_000, graceMs: 5000, signal });
     onProgress?.(`Installing KiKit ${lock.kikit}`);
-    const into = (await makeVenv(uv, kicad, partial))
+    const into = (await makeVenv(uv, host, partial))
       ? ["--python", venvPython(partial)]
-      : ["--python", kicad.python, "--target", partial];
+      : ["--python", host.python, "--target", partial];
     const ran = await uv("pip", "install", ...into, ...(await lockArguments(lock, work.dir)));
     if (ran.code !== 0)
       throw new Error(
-        `Installing KiKit ${lock.kikit} for KiCad ${kicad.version} failed: ${lastWords(ran) || `uv exited with ${ran.code ?? ran.signal}`}`,
+        `Installing KiKit ${lock.kikit} for KiCad ${host.version} failed: ${lastWords(ran) || `uv exited with ${ran.code ?? ran.signal}`}`,
       );
     await rm(target, scratchRm());
     await renameRetry(partial, target);
@@ -85,20 +93,20 @@ async function install(
   }
 
   forgetProbes();
-  const place = installedIn(target, kicad.python);
-  const version = place && (await probeKikit(place.python, place.extraPath, kicad.cli));
+  const place = installedIn(target, host.python);
+  const version = place && (await probeKikit({ ...place, kicad: host.kicad }));
   if (!version)
-    throw new Error(`KiKit was installed into ${target}, but KiCad ${kicad.version}'s Python cannot import it.`);
+    throw new Error(`KiKit was installed into ${target}, but KiCad ${host.version}'s Python cannot import it.`);
   return { version, target, venv: place.extraPath === null };
 }
 
 /** False, and no folder, where a virtual environment does not see KiCad's `pcbnew`. */
-async function makeVenv(uv: Uv, kicad: KicadInstall, folder: string): Promise<boolean> {
+async function makeVenv(uv: Uv, host: KikitHost, folder: string): Promise<boolean> {
   const flags = ["--system-site-packages", "--relocatable", "--no-python-downloads", "--quiet"];
-  const ran = await uv("venv", "--python", kicad.python, ...flags, folder);
-  if (ran.code === 0 && (await importsPcbnew(venvPython(folder), kicad))) return true;
+  const ran = await uv("venv", "--python", host.python, ...flags, folder);
+  if (ran.code === 0 && (await importsPcbnew(venvPython(folder), host))) return true;
   const why = ran.code === 0 ? "a venv from its Python does not import pcbnew" : `uv venv failed (${lastWords(ran)})`;
-  console.error(`KiKit for KiCad ${kicad.version}: ${why}; installing into a folder its Python is pointed at instead.`);
+  console.error(`KiKit for KiCad ${host.version}: ${why}; installing into a folder its Python is pointed at instead.`);
   await rm(folder, scratchRm());
   return false;
 }

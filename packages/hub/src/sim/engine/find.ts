@@ -4,7 +4,8 @@ import { existsSync, readdirSync } from "node:fs";
 import { dirname, isAbsolute, join, resolve } from "node:path";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import type { Env } from "../../env.js";
-import { isFlatpakCli } from "../../kicad/cli.js";
+import { isFlatpak } from "../../kicad/register/places.js";
+import type { Kicad } from "../../kicad/register.js";
 
 export interface NgspiceInstall {
   lib: string;
@@ -29,31 +30,29 @@ export function useNgspiceOverride(lib: string | null): void {
 }
 
 export function findNgspice(
-  cli: string | null,
+  kicad: Pick<Kicad, "id"> | null,
   env: Env = process.env,
   platform: NodeJS.Platform = process.platform,
 ): NgspiceInstall | null {
   const chosen = env.GAVROVESK_NGSPICE || override;
-  const found = (chosen ? [around(chosen)] : candidates(cli, platform)).find(([lib]) => existsSync(lib));
+  const found = (chosen ? [around(chosen)] : candidates(kicad, platform)).find(([lib]) => existsSync(lib));
   if (!found) return null;
   return { lib: found[0], codemodels: found[1].map(codeModelsIn).find((files) => files.length > 0) ?? [] };
 }
 
 /** Why this KiCad's ngspice can't be used, where that is known. */
-export function ngspiceWhy(cli: string | null, platform: NodeJS.Platform = process.platform): string | null {
-  if (cli === null || platform !== "linux") return null;
-  const flatpak = /(^|\/)flatpak(\/|$)|^\/app\//.test(cli) || /org\.kicad\.KiCad/i.test(cli);
-  return flatpak || isFlatpakCli(cli) ? IN_FLATPAK : null;
-}
+export const ngspiceWhy = (kicad: Pick<Kicad, "id"> | null): string | null =>
+  kicad && isFlatpak(kicad.id) ? IN_FLATPAK : null;
 
 function around(chosen: string): Candidate {
   const lib = resolve(chosen);
   return [lib, ["ngspice", "../ngspice", "../lib/ngspice"].map((folder) => join(dirname(lib), folder))];
 }
 
-function candidates(cli: string | null, platform: NodeJS.Platform): Candidate[] {
+function candidates(kicad: Pick<Kicad, "id"> | null, platform: NodeJS.Platform): Candidate[] {
+  const cli = kicad && !ngspiceWhy(kicad) ? kicad.id : null;
   if (platform === "darwin") {
-    const bundles = [cli?.match(/^.*?\.app(?=\/|$)/)?.[0] ?? [], "/Applications/KiCad/KiCad.app"].flat();
+    const bundles = [cli?.match(/^.*?\.app(?=\/|$)/)?.[0] ?? []].flat();
     const folders = [...bundles.map((app) => join(app, "Contents/PlugIns/sim")), "/opt/homebrew/lib", "/usr/local/lib"];
     return folders.map((folder) => [join(folder, "libngspice.0.dylib"), [join(folder, "ngspice")]]);
   }
@@ -63,7 +62,7 @@ function candidates(cli: string | null, platform: NodeJS.Platform): Candidate[] 
     const codemodels = [join(bin, "../lib/ngspice"), join(bin, "ngspice")];
     return ["libngspice-0.dll", "ngspice.dll"].map((name) => [join(bin, name), codemodels]);
   }
-  const own = cli !== null && isAbsolute(cli) && !ngspiceWhy(cli, platform) ? [dirname(dirname(cli))] : [];
+  const own = cli !== null && isAbsolute(cli) ? [dirname(dirname(cli))] : [];
   const below = ["lib/x86_64-linux-gnu", "lib/aarch64-linux-gnu", "lib64", "lib"];
   const prefixes = [...new Set([...own, "/usr"])];
   const folders = [...prefixes.flatMap((prefix) => below.map((lib) => join(prefix, lib))), "/usr/local/lib"];

@@ -1,0 +1,94 @@
+// The register with the real KiCad, and with the files of others around a made-up home.
+
+import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { runChecks } from "@gavrovesk/hub/kicad/checks";
+import { Kicads, majorOf, nameOf } from "@gavrovesk/hub/kicad/register";
+import { around, layoutOf } from "@gavrovesk/hub/kicad/register/around";
+import { placeNamed, places } from "@gavrovesk/hub/kicad/register/places";
+import { mustSee } from "@gavrovesk/hub/kicad/register/sandbox";
+import { expect, it, vi } from "vitest";
+import { copyOf, kicadMajor, scratch } from "../../../../testing/kicad.js";
+
+it("finds each KiCad once, with what lies around it", async () => {
+  const kicads = new Kicads();
+  const all = await kicads.all();
+  expect(all).toHaveLength(1);
+  expect(all[0]).toMatchObject({
+    id: "/usr/bin/kicad-cli",
+    cli: { file: "/usr/bin/kicad-cli" },
+    editors: { pcbnew: { file: "/usr/bin/pcbnew", args: [] } },
+    python: { file: "/usr/bin/python3" },
+    stock: { symbols: "/usr/share/kicad/symbols" },
+  });
+  expect(majorOf(all[0]!)).toBe(kicadMajor());
+  expect([await kicads.current(), await kicads.forBoard(9), await kicads.forBoard(10)]).toEqual([
+    all[0],
+    all[0],
+    all[0],
+  ]);
+  expect(await kicads.named("/nowhere/kicad-cli")).toMatchObject({ version: "", python: null });
+});
+
+it("answers for a KiCad that is upgraded in place, without being told", async () => {
+  const folder = scratch("upgraded");
+  const [cli, runs] = [join(folder, "kicad-cli"), join(folder, "runs")];
+  const kicads = new Kicads(() => cli);
+  const changed = vi.fn();
+  kicads.onChange(changed);
+  writeFileSync(cli, `#!/bin/sh\necho >> ${runs}\necho 8.0.7\n`, { mode: 0o755 });
+  const root = copyOf("pic_programmer");
+  const design = { pro: "pic_programmer.kicad_pro", sch: "pic_programmer.kicad_sch", pcb: null };
+  const check = async () => runChecks(root, design, (await kicads.current())!);
+  expect((await kicads.current())!.version).toBe("8.0.7");
+  expect((await check()).problems).not.toEqual([]);
+
+  writeFileSync(cli, `#!/bin/sh\n[ "$1" = --version ] && echo >> ${runs}\nexec /usr/bin/kicad-cli "$@"\n`);
+  const { findings, problems } = await check();
+  expect([findings.filter(({ description }) => /does not include/.test(description)), problems]).toEqual([[], []]);
+  expect(majorOf((await kicads.current())!)).toBe(kicadMajor());
+  expect(changed).toHaveBeenCalledTimes(1);
+});
+
+it("knows where each system has the rest of a KiCad", () => {
+  const bundle = "/Applications/KiCad/KiCad.app/Contents";
+  const mac = layoutOf(`${bundle}/MacOS/kicad-cli`, "darwin");
+  expect(mac.pythons[0]).toBe(`${bundle}/Frameworks/Python.framework/Versions/Current/bin/python3`);
+  expect(mac.editors("pcbnew")).toEqual({ file: "open", args: ["-a", `${bundle}/Applications/pcbnew.app`] });
+  const windows = layoutOf("C:\\KiCad\\9.0\\bin\\kicad-cli.exe", "win32");
+  expect([windows.pythons, windows.editors("kicad").file, windows.shared]).toEqual([
+    ["C:\\KiCad\\9.0\\bin\\python.exe"],
+    "C:\\KiCad\\9.0\\bin\\kicad.exe",
+    ["C:\\KiCad\\9.0\\share\\kicad"],
+  ]);
+  expect(layoutOf("/opt/kicad10/bin/kicad-cli", "linux").shared).toEqual([
+    "/opt/kicad10/share/kicad",
+    "/usr/share/kicad",
+  ]);
+});
+
+it("finds a Flatpak's KiCad with its libraries, also by the script of earlier versions", async () => {
+  const home = scratch("flatpak");
+  const host = { platform: "linux", env: {}, home } as const;
+  const installation = join(home, ".local/share/flatpak");
+  mkdirSync(join(installation, "app/org.kicad.KiCad"), { recursive: true });
+  expect((await places(host)).at(-1)).toBe("flatpak:user");
+  expect(placeNamed("/x/.gavrovesk/kicad-config/flatpak-kicad-cli", host)).toBe("flatpak:user");
+  const kicad = around("flatpak:user", host);
+  expect(nameOf({ ...kicad, version: "", stamp: "", python: null, settings: "", data: "" })).toBe("flatpak:user");
+  expect(kicad).toMatchObject({
+    cli: { file: "flatpak", args: ["run", "--command=kicad-cli", "org.kicad.KiCad"] },
+    settingsHome: join(home, ".var/app/org.kicad.KiCad/config/kicad"),
+    scratch: join(home, ".cache/gavrovesk/scratch"),
+  });
+  expect(kicad.stock!.symbols).toContain(`${installation}/runtime/org.kicad.KiCad.Library.Symbols/`);
+
+  const elsewhere = scratch("disk");
+  await mustSee(kicad, join(home, "board"), host);
+  await expect(mustSee(kicad, elsewhere, host)).rejects.toThrow(`can’t see ${elsewhere}.`);
+  symlinkSync(elsewhere, join(home, "link"));
+  await expect(mustSee(kicad, join(home, "link"), host)).rejects.toThrow("can’t see");
+  mkdirSync(join(installation, "overrides"));
+  writeFileSync(join(installation, "overrides/org.kicad.KiCad"), `[Context]\nfilesystems=~/x;${elsewhere}:rw;\n`);
+  await mustSee(kicad, join(elsewhere, "board"), host);
+});
