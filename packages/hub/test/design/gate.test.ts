@@ -257,6 +257,8 @@ describe("tools", () => {
     ["kicad-cli pcb drc --save-board hw/b.kicad_pcb", "+hw/b.kicad_pcb +b-drc.rpt"],
     ["kicad-cli sym upgrade lib.kicad_sym", "!kicad-cli … upgrade"],
     ["kicad-cli pcb drc -o $OUT board.kicad_pcb", "?kicad-cli pcb drc on $OUT"],
+    ["flatpak run --command=kicad-cli org.kicad.KiCad sch erc -o /tmp/a.rpt a.kicad_sch", "+/tmp/a.rpt"],
+    ["flatpak run --command=kicad-cli org.kicad.KiCad sch erc a.kicad_sch; flatpak run x", "+a-erc.rpt ?flatpak"],
     ["kikit panelize in.kicad_pcb out.kicad_pcb", "+out.kicad_pcb +out.kicad_pro +out.kicad_dru"],
     ["python3 -m kikit fab jlcpcb in.kicad_pcb fab/", "+fab/"],
     [

@@ -48,8 +48,9 @@ export function readsOnly(name: string, args: readonly string[], dialect: string
   return READS.has(name) || (dialect === "powershell" && (PS_READS.has(name) || PS_READ_VERB.test(name)));
 }
 
-/** The option by which a program runs another one. */
-export const runsProgram = (args: readonly string[]): string | undefined => args.find((arg) => RUNS.test(arg));
+/** The option by which a program runs another one; KiCad's Flatpak has a rule of its own. */
+export const runsProgram = (args: readonly string[]): string | undefined =>
+  args.find((arg) => RUNS.test(arg) && arg !== "--command=kicad-cli");
 
 /** Variables that change what programs show, and not what they do. */
 const SHOWS =

@@ -159,6 +159,14 @@ const kicadCli: Rule = ({ args }, steps) => {
   steps.write(defaults, by);
 };
 
+/** KiCad's Flatpak is run as `flatpak run --command=kicad-cli org.kicad.KiCad`, and then takes kicad-cli's arguments. */
+const flatpak: Rule = (command, steps) => {
+  const { args } = command;
+  const app = args.indexOf("org.kicad.KiCad");
+  if (args[0] !== "run" || !args.slice(1, Math.max(app, 1)).includes("--command=kicad-cli")) return "pass";
+  return kicadCli({ ...command, args: args.slice(app + 1) }, steps);
+};
+
 /** The boards that KiKit writes, each with its project and its rules. */
 export function kikitWrites(args: readonly string[]): string[] {
   const subcommand = args.find((arg) => !arg.startsWith("-"));
@@ -291,6 +299,7 @@ const writer =
 export const TOOL_RULES: readonly [string, Rule][] = [
   ["git", git],
   ["kicad-cli", kicadCli],
+  ["flatpak", flatpak],
   ["kikit", ({ args }, steps) => kikit(args, steps)],
   ["curl", writer(curlWrites)],
   ["wget", writer(wgetWrites)],
