@@ -166,12 +166,16 @@ export async function pcbStep(hub: Hub, projectId: string, call: CheckedPcbCall)
   if (!(await hub.kicad())) return unkept(refused(`Not done: ${NO_KICAD_CLI}`));
 
   const classes = asked.some(({ op }) => op === "netclasses");
-  const writes = classes ? /\.kicad_(?:pcb|pro)$/ : /\.kicad_pcb$/;
-  const draft = apply ? await draftFolder(hub, threadId, true, await waitsForKicad(hub, threadId, writes)) : null;
-  const root = draft?.root ?? (threadId === null ? undefined : await hub.workingRoot(threadId));
-  const held = draft || !apply ? [] : await heldBeforeWriting(hub, projectId);
-  if (classes && held.length > 0)
+  const thread = threadId === null ? null : requireThread(hub, threadId);
+  const staged = thread !== null && (thread.mode === "review" || thread.draft !== null);
+  const held = apply ? await heldBeforeWriting(hub, projectId) : [];
+  // These don't wait for KiCad: it holds the project for as long as its window is open, and all later edits would wait, too.
+  if (classes && !staged && held.length > 0)
     return unkept(refused("Not done: KiCad has the project open. Close it in KiCad, then apply net classes."));
+  const draft = apply
+    ? await draftFolder(hub, threadId, true, await waitsForKicad(hub, threadId, /\.kicad_pcb$/))
+    : null;
+  const root = draft?.root ?? (threadId === null ? undefined : await hub.workingRoot(threadId));
 
   const survey = await hub.walk().survey(projectId, root);
   const { facts } = survey;

@@ -2,7 +2,7 @@
 // nothing else may write them meanwhile. KiCad locks only the file that was opened, while the editor keeps much more in
 // memory; and a KiCad that crashed leaves its locks behind.
 
-import { readdir, readFile, realpath, stat } from "node:fs/promises";
+import { lstat, readdir, readFile, realpath, stat } from "node:fs/promises";
 import { join, posix, relative, sep } from "node:path";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import { MB, run } from "../run.js";
@@ -11,13 +11,14 @@ import { hierarchyFiles, type ProjectFile, readProject } from "./project.js";
 
 const MAX_DEPTH = 4;
 
-type RunningTest = () => Promise<boolean>;
+/** Whether a KiCad editor runs, or since when the oldest does, in ms since the epoch. */
+type RunningTest = () => Promise<boolean | number>;
 
 /** Those of the given files that an open KiCad editor holds, in their order. */
 export async function openInKicad(
   root: string,
   files: readonly string[],
-  running: RunningTest = kicadRunning,
+  running: RunningTest = editorsSince,
   design?: Design,
 ): Promise<string[]> {
   if (files.length === 0) return [];
@@ -32,11 +33,13 @@ export async function openInKicad(
 /** Every file that KiCad's editors hold; locks are also looked for in the folders of the files `beside`. */
 export async function heldByKicad(
   root: string,
-  running: RunningTest = kicadRunning,
+  running: RunningTest = editorsSince,
   beside: readonly string[] = [],
 ): Promise<Set<string>> {
-  const locked = await lockedFiles(root, beside);
-  if (locked.length === 0 || !(await running())) return new Set();
+  const locks = await lockedFiles(root, beside);
+  const since = locks.length > 0 && (await running());
+  if (since === false) return new Set();
+  const locked = since === true ? locks : await lockedSince(root, locks, since);
   const held = new Set(locked);
   for (const file of locked) {
     const pro = file.replace(/\.kicad_(?:sch|pcb)$/, ".kicad_pro");
@@ -52,6 +55,16 @@ export async function heldByKicad(
     } else if (file.endsWith(".kicad_pcb")) held.add(pro).add(file.replace(/\.kicad_pcb$/, ".kicad_dru"));
   }
   return held;
+}
+
+/** `ps` tells seconds, and a file server may have another clock. */
+const CLOCKS_MS = 5000;
+
+/** A lock from before the oldest editor was left behind by one that crashed. */
+async function lockedSince(root: string, files: readonly string[], since: number): Promise<string[]> {
+  const lock = (file: string) => join(root, posix.dirname(file), `~${posix.basename(file)}.lck`);
+  const found = await Promise.all(files.map((file) => lstat(lock(file)).catch(() => null)));
+  return files.filter((_, i) => found[i] && found[i].mtimeMs > since - CLOCKS_MS);
 }
 
 /** Every file that has a lock file of KiCad beside it: "~board.kicad_pcb.lck". */
@@ -103,32 +116,58 @@ export async function topLevelSheets(root: string, pro: string, project: Project
 }
 
 const LISTING_MS = 2000;
-let listing: { at: number; answer: Promise<boolean> } | undefined;
+let listing: { at: number; answer: Promise<boolean | number> } | undefined;
 
 /** Whether a KiCad editor runs on this machine. When nobody can tell, one does. */
-export function kicadRunning(): Promise<boolean> {
+export const kicadRunning = async (): Promise<boolean> => (await editorsSince()) !== false;
+
+/** Since when the oldest KiCad editor runs, in ms since the epoch; false for none, true when that can't be told. */
+export function editorsSince(): Promise<boolean | number> {
   const at = performance.now();
-  if (!listing || at - listing.at >= LISTING_MS)
-    listing = { at, answer: processNames().then((names) => names === null || names.some(isKicadEditor)) };
+  if (!listing || at - listing.at >= LISTING_MS) listing = { at, answer: oldestEditor() };
   return listing.answer;
+}
+
+async function oldestEditor(): Promise<boolean | number> {
+  const now = Date.now();
+  const editors = (await processes())?.filter(({ name }) => isKicadEditor(name));
+  if (!editors) return true;
+  if (editors.length === 0) return false;
+  const ages = editors.map(({ age }) => age);
+  return ages.includes(null) ? true : now - Math.max(...ages.map(Number));
 }
 
 export function isKicadEditor(process: string): boolean {
   return !/kicad-cli/i.test(process) && /(?:^|[\\/])(?:kicad|eeschema|pcbnew)(?:\.exe)?$/i.test(process.trim());
 }
 
-async function processNames(): Promise<string[] | null> {
+interface Running {
+  name: string;
+  /** In ms; null when the system does not tell. */
+  age: number | null;
+}
+
+async function processes(): Promise<Running[] | null> {
   const maxBuffer = 8 * MB;
+  const named = (names: readonly string[]) => names.map((name) => ({ name, age: null }));
   if (process.platform === "win32") {
     const { error, stdout } = await run("tasklist", ["/fo", "csv", "/nh"], { maxBuffer });
-    return error ? null : stdout.split(/\r?\n/).map((line) => line.split('","')[0]!.replace(/^"/, ""));
+    return error ? null : named(stdout.split(/\r?\n/).map((line) => line.split('","')[0]!.replace(/^"/, "")));
   }
-  const { error, stdout } = await run("ps", ["-e", "-o", "comm="], { maxBuffer });
-  if (!error) return stdout.split("\n");
+  const { error, stdout } = await run("ps", ["-e", "-o", "etime=,comm="], { maxBuffer });
+  if (!error) return stdout.split("\n").map(processIn);
   const ids = await readdir("/proc").catch(() => null);
   if (ids === null) return null;
   const names = ids.filter((id) => /^\d+$/.test(id)).map((id) => readFile(`/proc/${id}/comm`, "utf8").catch(() => ""));
-  return (await Promise.all(names)).map((name) => name.trim());
+  return named((await Promise.all(names)).map((name) => name.trim()));
+}
+
+/** A line of `ps`: "2-03:04:05 pcbnew", without the days and hours of a young process. */
+export function processIn(line: string): Running {
+  const [, days = "0", hours = "0", minutes, seconds, name] =
+    /^\s*(?:(\d+)-)?(?:(\d+):)?(\d+):(\d+)\s+(.*)$/.exec(line) ?? [];
+  if (name === undefined) return { name: line, age: null };
+  return { name, age: (((Number(days) * 24 + Number(hours)) * 60 + Number(minutes)) * 60 + Number(seconds)) * 1000 };
 }
 
 /** What a file is, whatever it is called: names can differ in case, in Unicode composition or by a link. */

@@ -6,7 +6,7 @@ import { join } from "node:path";
 import type { PcbEditInput, PcbOp, SchEditInput } from "@gavrovesk/hub/design/types";
 import { writeFiles } from "@gavrovesk/hub/design/write";
 import { projectChain } from "@gavrovesk/hub/history";
-import { readDraftMeta } from "@gavrovesk/hub/hub/drafts/meta";
+import { draftDir, readDraftMeta } from "@gavrovesk/hub/hub/drafts/meta";
 import * as gate from "@gavrovesk/hub/hub/gate";
 import * as editor from "@gavrovesk/hub/hub/held/editor";
 import * as pipelines from "@gavrovesk/hub/hub/pipelines";
@@ -203,6 +203,21 @@ it("records a board edit with what KiCad found, and starts the turn from the boa
   });
   expect(scene.events("PcbEdited")).toHaveLength(1);
   await expect(hub.editPcb(projectId, { threadId: "nobody", ops: [], apply: true })).rejects.toThrow("Chat not found.");
+});
+
+it("refuses net classes while KiCad has the project open, and lets the edits after them go on", async () => {
+  const scene = await ready({ kicadRunning: async () => true });
+  const { hub, projectId, root } = scene;
+  writeFileSync(join(root, "~amp.kicad_pro.lck"), "{}");
+  const threadId = hub.createThread(projectId);
+  await hub.send(threadId, "Go.");
+  const edit = (op: string) => hub.editPcb(projectId, { threadId, ops: [{ op }], apply: true });
+  expect(await edit("netclasses")).toEqual({
+    ok: false,
+    error: "Not done: KiCad has the project open. Close it in KiCad, then apply net classes.",
+  });
+  expect(existsSync(draftDir(hub, threadId))).toBe(false);
+  expect(await edit("move")).toMatchObject({ ok: true, saved: expect.any(String) });
 });
 
 it("has the router draw a step on the board that the earlier operations leave, until the person stops it", async () => {

@@ -1,5 +1,6 @@
+import { utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { isKicadEditor, kicadRunning, lockedFiles, openInKicad } from "@gavrovesk/hub/kicad/held";
+import { isKicadEditor, kicadRunning, lockedFiles, openInKicad, processIn } from "@gavrovesk/hub/kicad/held";
 import { expect, it } from "vitest";
 import { copyOf, openEditor } from "../../../../testing/kicad.js";
 
@@ -15,6 +16,29 @@ it("knows what a running board editor holds, and that one which crashed holds no
   // another test may have an editor open
   const running = async () => (await kicadRunning()) && editor.signalCode === null;
   expect(await openInKicad(root, files, running)).toEqual([]);
+});
+
+it("takes the lock of a crashed editor for nobody's when every editor was started later", async () => {
+  const root = copyOf("ecc83");
+  const files = ["ecc83-pp.kicad_sch", "ecc83-pp.kicad_pro"];
+  const lock = join(root, "~ecc83-pp.kicad_sch.lck");
+  writeFileSync(lock, "{}");
+  const now = Date.now();
+  const cases: [lockedAt: number, running: boolean | number, open: string[]][] = [
+    [now - 60_000, now - 30_000, []],
+    [now - 60_000, now - 90_000, files],
+    [now - 60_000, true, files],
+    [now - 60_000, false, []],
+  ];
+  for (const [lockedAt, running, open] of cases) {
+    utimesSync(lock, new Date(lockedAt), new Date(lockedAt));
+    expect(await openInKicad(root, files, async () => running)).toEqual(open);
+  }
+  expect(["      05:06 pcbnew", "2-03:04:05 /opt/KiCad 9/kicad", "pcbnew"].map(processIn)).toEqual([
+    { name: "pcbnew", age: 306_000 },
+    { name: "/opt/KiCad 9/kicad", age: 183_845_000 },
+    { name: "pcbnew", age: null },
+  ]);
 });
 
 it("tells KiCad's editors from its other programs", () => {
