@@ -3,7 +3,7 @@
 
 import { join } from "node:path";
 import type { FileChange, OthersFile } from "@gavrovesk/protocol/events";
-import { ownFiles } from "@gavrovesk/protocol/state";
+import { ownFiles, type ThreadItemOf } from "@gavrovesk/protocol/state";
 import { type Identity, idAt, same } from "../design/write/disk.js";
 import { writeWitness } from "../design/write.js";
 import type { Hub } from "../hub.js";
@@ -101,15 +101,14 @@ export function changeBetween(hub: Hub, projectId: string, from: string, to: str
   const { applies = [], swaps = [], restores } = requireProject(hub, projectId);
   const byPerson = [...applies, ...swaps, ...restores].findLast(({ before, after }) => before === from && after === to);
   if (byPerson) return { files: new Set(byPerson.files.map(pathOf)), others: [] };
-  for (const { projectId: home, items, steps, turns } of Object.values(hub.state.threads)) {
-    const end = home === projectId ? steps.findLastIndex(({ commit }) => commit === to) : -1;
+  const chats = chatsOf(hub, projectId);
+  const othersOf = (commit: string) =>
+    chats.flatMap(({ steps }) => steps.find((step) => step.commit === commit)?.others ?? []);
+  const approval = approvalsIn(hub, projectId).findLast(({ before, step }) => before === from && (step ?? to) === to);
+  if (approval) return { files: new Set(approval.files.map(pathOf)), others: othersOf(to).filter(({ too }) => too) };
+  for (const { steps, turns } of chats) {
+    const end = steps.findLastIndex(({ commit }) => commit === to);
     if (end === -1) continue;
-    const approval = items.findLast((item) => item.kind === "draft" && item.before === from && item.step === to);
-    if (approval?.kind === "draft")
-      return {
-        files: new Set(approval.files.map(pathOf)),
-        others: (steps[end]!.others ?? []).filter(({ too }) => too),
-      };
     const turn = Object.values(turns).find(({ base, steps }) => base === from && steps.includes(to));
     const first = steps.findLastIndex(({ commit, parent }) => (turn ? commit === turn.steps[0] : parent === from));
     if (first === -1 || first > end) continue;
@@ -121,5 +120,14 @@ export function changeBetween(hub: Hub, projectId: string, from: string, to: str
   }
   return null;
 }
+
+const chatsOf = (hub: Hub, projectId: string) =>
+  Object.values(hub.state.threads).filter((thread) => thread.projectId === projectId);
+
+export const approvalsIn = (hub: Hub, projectId: string): ThreadItemOf<"draft">[] =>
+  chatsOf(hub, projectId).flatMap(
+    ({ items }) =>
+      items.filter((item) => item.kind === "draft" && item.outcome === "approved") as ThreadItemOf<"draft">[],
+  );
 
 const pathOf = (file: string | FileChange): string => (typeof file === "string" ? file : file.path);

@@ -7,6 +7,7 @@ import type { Approval } from "@gavrovesk/protocol/wire/chats";
 import { asRecorded, type RestorePlan } from "../../design/restore.js";
 import { settledDisk } from "../../design/write/disk.js";
 import { contentHash, type FileWrite, inside, writeFiles } from "../../design/write.js";
+import { threadChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
 import { logFailure, requireProject, requireThread } from "../core.js";
 import { snapshot } from "../steps.js";
@@ -45,9 +46,11 @@ export async function closeApproved(
   threadId: string,
   { before, files }: Pick<Approving, "before" | "files">,
 ): Promise<Omit<Approved, "replayed">> {
-  const { draft } = requireThread(hub, threadId);
+  const { draft, projectId } = requireThread(hub, threadId);
   const step = await snapshot(hub, threadId, null);
-  const after = step?.commit ?? null;
+  // The version may have been recorded just before the hub was killed.
+  const recorded = step === null && !hub.historyErrors.has(threadId);
+  const after = recorded ? await hub.history(projectId).head(threadChain(threadId)) : (step?.commit ?? null);
   hub.commit({
     type: "DraftClosed",
     threadId,
