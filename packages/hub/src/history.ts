@@ -48,6 +48,7 @@ import {
 import {
   diff,
   diffRaw,
+  leftOutOf,
   materialize,
   type RawChange,
   readBlobs,
@@ -324,6 +325,12 @@ export class DesignHistory {
     if (from === null) return diffRaw(repo, from, to);
     const other = await this.#holder(from);
     return other === repo ? diffRaw(repo, from, to) : diffAcross({ repo: other, commit: from }, { repo, commit: to });
+  }
+
+  /** The files of a version that another, `commit`, was recorded without, since the person keeps them out. */
+  async leftOutOf(commit: string, among: string): Promise<Set<string>> {
+    const repo = await this.#holder(commit);
+    return (await this.#holder(among)) === repo ? leftOutOf(repo, commit, among) : new Set();
   }
 
   async blobHasher(paths: readonly string[], chain: Chain | string | null = null): Promise<BlobHasher> {

@@ -85,7 +85,8 @@ describe("capturing", () => {
       { status: "D", path: "shapes/x.step" },
       { status: "D", path: "sub/b.kicad_sch" },
     ]);
-    expect((await history.commitInfo(second!.commit))!.message).toBe("gavrovesk step after tool-1");
+    const { message } = (await history.commitInfo(second!.commit))!;
+    expect(message).toBe("gavrovesk step after tool-1\n\nLeft out: out/**");
 
     // what KiCad holds in memory is recorded instead of the file, but only for files of the design
     const given = [

@@ -58,6 +58,10 @@ export async function planRestore(
   );
   const fold = await history.ignoresCase();
   let changes: CasedChange[] = fold ? pairCases(raw) : raw;
+  if (changes.some(({ newBlob }) => newBlob === null)) {
+    const leftOut = await history.leftOutOf(target, base);
+    changes = changes.filter(({ newBlob, path }) => newBlob !== null || !leftOut.has(path));
+  }
   const { only } = options;
   if (only)
     changes = changes.filter(({ path, oldPath }) => only.has(path) || (oldPath !== undefined && only.has(oldPath)));

@@ -10,7 +10,7 @@ import { type Chain, chainRef, indexName } from "./chains.js";
 import { beyondLinks, caseRenames, globspecs, pathspecs, userExcludes } from "./designfiles.js";
 import { GitError, git, gitBytes } from "./git.js";
 import { commitTree, emptyTree, gitIn, gitMaybeIn, type HistoryRepo, IDENTITY } from "./repository.js";
-import { diff } from "./versions.js";
+import { diff, withExcludes } from "./versions.js";
 
 /** A file to record with this content instead of the disk's. */
 export interface GivenFile {
@@ -58,7 +58,7 @@ export async function capture(
   const { commit: head, tree: before } = await newest;
   if (tree === before) return null;
   const message = options.message ?? (toolId === null ? "gavrovesk step" : `gavrovesk step after ${toolId}`);
-  const commit = await commitTree(repo, tree, head, message);
+  const commit = await commitTree(repo, tree, head, withExcludes(message, excludes));
   const move = head ? `update ${ref} ${commit} ${head}\n` : `create ${ref} ${commit}\n`;
   const [, files] = await Promise.all([
     gitIn(repo, ["update-ref", "--stdin"], IDENTITY, move),

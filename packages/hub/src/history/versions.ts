@@ -6,7 +6,8 @@ import type { FileChange } from "@gavrovesk/protocol/state";
 import { symlinkExplained } from "../design/write/place.js";
 import { inside } from "../design/write.js";
 import { codeOf } from "../files.js";
-import { parseNameStatus } from "./designfiles.js";
+import { globspecs, parseNameStatus } from "./designfiles.js";
+import { commitInfo } from "./documents.js";
 import { GitError } from "./git.js";
 import { emptyTree, gitBytesIn, gitIn, type HistoryRepo } from "./repository.js";
 
@@ -139,6 +140,23 @@ async function copyAttributes(repo: HistoryRepo, root: string, dir: string): Pro
         await walk(join(folder, name), depth + 1);
   };
   await walk("", 0);
+}
+
+const LEFT_OUT = "Left out: ";
+
+/** A version notes what the person kept out of it: it lacks those files, and yet they may have been there. */
+export const withExcludes = (message: string, globs: readonly string[]): string =>
+  globs.length === 0 ? message : `${message}\n\n${globs.map((glob) => LEFT_OUT + glob).join("\n")}`;
+
+/** The files of one version that another was recorded without. */
+export async function leftOutOf(repo: HistoryRepo, commit: string, among: string): Promise<Set<string>> {
+  const lines = (await commitInfo(repo, commit))?.message.split("\n") ?? [];
+  const globs = lines.filter((line) => line.startsWith(LEFT_OUT)).map((line) => line.slice(LEFT_OUT.length));
+  if (globs.length === 0) return new Set();
+  // `ls-tree` takes no patterns
+  const args = ["diff-tree", "-r", "-z", "--no-commit-id", "--name-only", await emptyTree(repo), among, "--"];
+  const names = (await gitIn(repo, [...args, ...globspecs(repo.prefix, globs)])).split("\0");
+  return new Set(names.filter((name) => name.startsWith(repo.prefix)).map((name) => name.slice(repo.prefix.length)));
 }
 
 /** The design files that differ; without `from`, all of `to`. */

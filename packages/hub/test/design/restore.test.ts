@@ -60,6 +60,15 @@ it("plans what differs and leaves alone what the history does not hold", async (
   expect((await history.capture(chain, null))!.tree).toBe(old.tree);
 });
 
+it("removes nothing that the person kept out of the version", async () => {
+  const excludes = ".gavrovesk/history-exclude";
+  const { plan } = await project({ "a.kicad_sch": "a", "panel/b.kicad_pcb": "b", [excludes]: "panel/**" }, (root) => {
+    put(root, { "new.kicad_sch": "n" });
+    rmSync(join(root, excludes));
+  });
+  expect((await plan()).files).toEqual([{ status: "D", path: "new.kicad_sch" }]);
+});
+
 it("refuses when a file was saved after the base was recorded", async () => {
   const { root, plan } = await project({ "a.kicad_pcb": "1", "b.kicad_sch": "1" }, (root) =>
     put(root, { "a.kicad_pcb": "2", "b.kicad_sch": "2" }),
