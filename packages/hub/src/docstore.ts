@@ -22,7 +22,7 @@ import {
   type Stamp,
   UnreadableWrite,
 } from "./docstore/types.js";
-import { readOrNull, sha256 } from "./files.js";
+import { readOrNull, requireFolder, sha256 } from "./files.js";
 import type { DocumentFile } from "./history.js";
 
 export { CHAIN_WALK } from "./docstore/chain.js";
@@ -86,7 +86,9 @@ export class DocumentStore<D extends Doc, I extends DocItem> {
   /** The document now. Records nothing. */
   async current(projectId: string): Promise<Current<D>> {
     const { spec } = this;
-    const disk = await readFiles(this.host.root(projectId), spec.json, spec.md);
+    const root = this.host.root(projectId);
+    await requireFolder(root);
+    const disk = await readFiles(root, spec.json, spec.md);
     const head = await this.chain.head(projectId);
     const memory = await this.#memory(projectId, disk, head);
     const found = await this.#read(projectId, disk, head, memory);

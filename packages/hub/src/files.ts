@@ -16,6 +16,7 @@ export {
   readObject,
   readOrNull,
   readTextOrNull,
+  requireFolder,
   statOrNull,
 } from "./files/read.js";
 export { replaceFile, replaceJson, replacePrivate, replaceWith, writePrivate } from "./files/replace.js";

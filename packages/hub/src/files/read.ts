@@ -44,6 +44,11 @@ export function isFile(path: string): boolean {
 /** As `isFile`, for anything at all. */
 export const isReachable = async (path: string): Promise<boolean> => (await stat(path).catch(() => null)) !== null;
 
+/** Fails for a project's folder that is away: nothing in it could be told from what is missing. */
+export async function requireFolder(root: string): Promise<void> {
+  if (!(await isReachable(root))) throw new Error(`The folder ${root} is gone, or its disk is not connected.`);
+}
+
 export interface HashedText {
   text: string;
   hash: string;

@@ -3,7 +3,7 @@
 import { isText } from "@gavrovesk/protocol/json";
 import type { ProjectMethods } from "@gavrovesk/protocol/wire/projects";
 import { kicadRecentProjects } from "../desktop.js";
-import { isReachable } from "../files.js";
+import { requireFolder } from "../files.js";
 import { listFolders } from "../folders.js";
 import type { Hub } from "../hub.js";
 import { discoverDesigns, listSchematics } from "../kicad/designs.js";
@@ -28,7 +28,7 @@ export function projectHandlers(hub: Hub): HandlersOf<ProjectMethods> {
     "fs.folders": ({ path }) => listFolders(isText(path) ? path : null),
     "project.designs": async ({ projectId }) => {
       const { root } = hub.requireProject(asSent(projectId));
-      if (!(await isReachable(root))) throw new Error(`The folder ${root} is gone, or its disk is not connected.`);
+      await requireFolder(root);
       const designs = await discoverDesigns(root);
       const [main] = designs;
       if (!main) return { designs, schematics: [], sheets: 0 };

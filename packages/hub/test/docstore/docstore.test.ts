@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { filesBelow, random, rounds, scratch, tool } from "../../../../testing/kicad.js";
@@ -118,6 +118,17 @@ test("while the file does not read, changes are refused and a restore keeps its 
   expect(await bare.restore("p", null, () => {}, "")).toEqual({ rev: 4 });
   const [kept] = filesBelow(join(root, ".gavrovesk/trash"), "brief.json");
   expect(readFileSync(kept!, "utf8")).toBe("{ broken again");
+});
+
+test("while the project's disk is away the document is neither read as empty nor begun anew", async () => {
+  const { root, restart } = project();
+  const store = restart();
+  await write(store, null, "", "a", "mine");
+  renameSync(root, `${root}.away`);
+  for (const ask of [() => store.current("p"), () => write(store, null, "", "b", "new"), () => restart().current("p")])
+    await expect(ask()).rejects.toThrow(`The folder ${root} is gone, or its disk is not connected.`);
+  renameSync(`${root}.away`, root);
+  expect((await store.current("p")).doc.notes).toMatchObject([{ text: "mine" }]);
 });
 
 test("older Markdown becomes a document, and its text stays on the chain", async () => {
