@@ -9,7 +9,7 @@ import type { FootprintHit, IndexProgress, SymbolHit, UsedHit } from "@gavrovesk
 import { named, offThread, tellHub } from "../threads.js";
 import { newBrake, pull } from "./index/brake.js";
 import type { refreshLibraries, refreshUsed } from "./index/refresh.js";
-import { type Db, openIndex } from "./index/schema.js";
+import { type Db, isDamaged, openIndex, removeIndex } from "./index/schema.js";
 import { footprintNamed, literal, searchFootprints, searchSymbols } from "./index/search.js";
 import * as used from "./index/used.js";
 import type { Span } from "./scan.js";
@@ -19,8 +19,10 @@ const REFRESH = new URL("./index/refresh.js", import.meta.url).href;
 
 export class LibraryIndex implements IndexedSymbols {
   readonly progress: IndexProgress = { state: "idle", done: 0, total: 0, symbols: 0, footprints: 0, error: null };
+  /** How often a damaged index was made anew, and so is empty until the next refresh. */
+  renewed = 0;
   readonly #file: string;
-  readonly #db: Db;
+  #db: Db;
   readonly #exclude: RegExp[];
   readonly #closing = new AbortController();
   readonly #brakes = { libraries: newBrake(), used: newBrake() };
@@ -77,17 +79,18 @@ export class LibraryIndex implements IndexedSymbols {
   // Installed libraries
 
   searchSymbols(query: string, limit = 30): SymbolHit[] {
-    return searchSymbols(this.#db, query, limit);
+    return this.#read((db) => searchSymbols(db, query, limit), []);
   }
 
   searchFootprints(query: string, limit = 30): FootprintHit[] {
-    return searchFootprints(this.#db, query, limit);
+    return this.#read((db) => searchFootprints(db, query, limit), []);
   }
 
   symbolsStartingWith(prefix: string, limit = 2000): { lib: string; name: string }[] {
     const sql = "SELECT lib, name FROM symbols WHERE name LIKE ? ESCAPE '\\' LIMIT ?";
     if (prefix === "") return [];
-    return this.#db.prepare<unknown[], { lib: string; name: string }>(sql).all(`${literal(prefix)}%`, limit);
+    const statement = (db: Db) => db.prepare<unknown[], { lib: string; name: string }>(sql);
+    return this.#read((db) => statement(db).all(`${literal(prefix)}%`, limit), []);
   }
 
   hasSymbol(lib: string, name: string): boolean {
@@ -101,7 +104,7 @@ export class LibraryIndex implements IndexedSymbols {
   }
 
   footprint(lib: string, name: string): FootprintHit | null {
-    return footprintNamed(this.#db, lib, name);
+    return this.#read((db) => footprintNamed(db, lib, name), null);
   }
 
   footprintPath(lib: string, name: string): string | null {
@@ -110,7 +113,7 @@ export class LibraryIndex implements IndexedSymbols {
 
   async cutSymbol(file: string, name: string): Promise<SymbolText | null | undefined> {
     // One transaction, so that the spans belong to the time and size even while the file is indexed anew.
-    const indexed = this.#db.transaction(() => this.#spansIn(file, name))();
+    const indexed = this.#read((db) => db.transaction(() => spansIn(db, file, name))(), undefined);
     const handle = indexed && (await open(file).catch(() => null));
     if (!indexed || !handle) return undefined;
     try {
@@ -128,75 +131,100 @@ export class LibraryIndex implements IndexedSymbols {
   // Earlier boards
 
   searchUsed(query: string, limit = 20): UsedHit[] {
-    return used.groupUsed(this.#offered(used.partsByText(this.#db, query))).slice(0, limit);
+    return used.groupUsed(this.#offered((db) => used.partsByText(db, query))).slice(0, limit);
   }
 
   /** By what a part's symbol says that it does: "step-down" finds regulators described as buck. */
   searchUsedByFunction(query: string, limit = 20): UsedHit[] {
-    const hits = used.groupUsed(this.#offered(used.partsByFunction(this.#db, query)));
+    const hits = used.groupUsed(this.#offered((db) => used.partsByFunction(db, query)));
     return hits.slice(0, limit).map((hit) => ({ ...hit, matchedBy: "function" }));
   }
 
   usedByPart(terms: readonly string[], lcsc: string | null, limit = 500): used.UsedRow[] {
-    return this.#offered(used.partsByNumber(this.#db, terms, lcsc, limit));
+    return this.#offered((db) => used.partsByNumber(db, terms, lcsc, limit));
   }
 
   usedSymbol(hash: string): { libId: string; text: string } | null {
     const sql = "SELECT lib_id AS libId, text FROM used_symbols WHERE hash = ?";
-    return this.#db.prepare<string[], { libId: string; text: string }>(sql).get(hash) ?? null;
+    return this.#read((db) => db.prepare<string[], { libId: string; text: string }>(sql).get(hash) ?? null, null);
   }
 
   /** The copy of a symbol ("Lib:Name") in the newest earlier schematic that has one. */
   usedSymbolFor(libId: string): used.UsedSymbolCopy | null {
-    return used.newestCopy(this.#db, libId);
+    return this.#read((db) => used.newestCopy(db, libId), null);
   }
 
   /** Symbols that only earlier boards have. */
   searchUsedSymbols(query: string, limit = 10): used.UsedSymbolHit[] {
-    return used.copiesByName(this.#db, query, (libId) => this.hasSymbol(...splitId(libId)), limit);
+    const known = (libId: string) => this.hasSymbol(...splitId(libId));
+    return this.#read((db) => used.copiesByName(db, query, known, limit), []);
   }
 
   /** The shapes that a footprint ("Lib:Name") had on earlier boards, the newest first. */
   usedFootprints(fpid: string): used.UsedShape[] {
-    return used.shapesOf(this.#db, fpid);
+    return this.#read((db) => used.shapesOf(db, fpid), []);
   }
 
-  #offered<Row extends { folder: string }>(rows: Row[]): Row[] {
-    return rows.filter(({ folder }) => !this.#exclude.some((glob) => glob.test(folder)));
+  #offered<Row extends { folder: string }>(rows: (db: Db) => Row[]): Row[] {
+    return this.#read(rows, []).filter(({ folder }) => !this.#exclude.some((glob) => glob.test(folder)));
   }
 
   #pathOf(table: "symbols" | "footprints", lib: string, name: string): string | null {
     const sql = `SELECT path FROM ${table} WHERE lib = ? AND name = ?`;
-    return this.#db.prepare<string[], string>(sql).pluck().get(lib, name) ?? null;
-  }
-
-  /** Where a symbol and its ancestors stood in a file when that was indexed. */
-  #spansIn(file: string, name: string): { mtime: number; size: number; spans: Span[] } | undefined {
-    const indexed = this.#db
-      .prepare<string[], { lib: string; mtime: number; size: number }>("SELECT * FROM files WHERE path = ?")
-      .get(file);
-    if (!indexed) return undefined;
-    const symbol = this.#db.prepare<string[], Span & { extends: string | null }>(
-      "SELECT start, end, extends FROM symbols INDEXED BY symbols_name WHERE lib = ? AND name = ? AND path = ?",
-    );
-    const spans = new Map<string, Span>();
-    for (let next: string | null = name; next !== null && !spans.has(next) && spans.size <= MOST_ANCESTORS; ) {
-      const row = symbol.get(indexed.lib, next, file);
-      if (!row) break;
-      spans.set(next, row);
-      next = row.extends;
-    }
-    return { ...indexed, spans: [...spans.values()] };
+    return this.#read((db) => db.prepare<string[], string>(sql).pluck().get(lib, name) ?? null, null);
   }
 
   #countRows(): void {
     for (const table of ["symbols", "footprints"] as const)
-      this.progress[table] = this.#db.prepare<[], number>(`SELECT count(*) FROM ${table}`).pluck().get()!;
+      this.progress[table] = this.#read(
+        (db) => db.prepare<[], number>(`SELECT count(*) FROM ${table}`).pluck().get()!,
+        0,
+      );
   }
 
   #noted(refresh: Promise<void>): Promise<void> {
     return refresh.catch((error) => {
-      this.progress.error = messageOf(error);
+      if (isDamaged(error)) this.#renew();
+      else this.progress.error = messageOf(error);
     });
   }
+
+  /** What can't be read of a damaged index counts as nothing: all that it holds can be had elsewhere. */
+  #read<T>(query: (db: Db) => T, nothing: T): T {
+    try {
+      return query(this.#db);
+    } catch (error) {
+      if (!isDamaged(error)) throw error;
+      this.#renew();
+      return nothing;
+    }
+  }
+
+  #renew(): void {
+    if (!this.#db.open) return;
+    console.error(`The library index ${this.#file} is damaged, so it is made anew.`);
+    this.#db.close();
+    removeIndex(this.#file);
+    this.#db = openIndex(this.#file);
+    this.renewed++;
+  }
+}
+
+/** Where a symbol and its ancestors stood in a file when that was indexed. */
+function spansIn(db: Db, file: string, name: string): { mtime: number; size: number; spans: Span[] } | undefined {
+  const indexed = db
+    .prepare<string[], { lib: string; mtime: number; size: number }>("SELECT * FROM files WHERE path = ?")
+    .get(file);
+  if (!indexed) return undefined;
+  const symbol = db.prepare<string[], Span & { extends: string | null }>(
+    "SELECT start, end, extends FROM symbols INDEXED BY symbols_name WHERE lib = ? AND name = ? AND path = ?",
+  );
+  const spans = new Map<string, Span>();
+  for (let next: string | null = name; next !== null && !spans.has(next) && spans.size <= MOST_ANCESTORS; ) {
+    const row = symbol.get(indexed.lib, next, file);
+    if (!row) break;
+    spans.set(next, row);
+    next = row.extends;
+  }
+  return { ...indexed, spans: [...spans.values()] };
 }

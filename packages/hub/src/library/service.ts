@@ -149,7 +149,7 @@ export class LibraryService {
   /** Begins a refresh when one is due. `ended` is the end of the one under way. */
   async #begin(force = false): Promise<{ ended: Promise<void> }> {
     const kicad = await this.#options.kicad();
-    const of = JSON.stringify([kicad && keyOf(kicad), this.#options.projects(), this.#saves]);
+    const of = JSON.stringify([kicad && keyOf(kicad), this.#options.projects(), this.#saves, this.index.renewed]);
     if (force || this.#refreshed?.of !== of || Date.now() - this.#refreshed.at >= STALE_MS)
       this.#refreshing ??= this.#refreshNow(kicad, of).finally(() => {
         this.#refreshing = null;

@@ -1,13 +1,13 @@
-import { rmSync, utimesSync } from "node:fs";
+import { closeSync, openSync, rmSync, statSync, utimesSync, writeFileSync, writeSync } from "node:fs";
 import { join } from "node:path";
 import { LibraryIndex } from "@gavrovesk/hub/library/index";
 import { modelExists } from "@gavrovesk/hub/library/models";
 import { symbolTextPins } from "@gavrovesk/hub/library/scan";
 import { LibraryService } from "@gavrovesk/hub/library/service";
-import { librarySymbol } from "@gavrovesk/hub/library/tables";
+import { librarySymbol, symbolIn } from "@gavrovesk/hub/library/tables";
 import { projectFolders } from "@gavrovesk/hub/library/used";
 import Database from "better-sqlite3";
-import { expect, it, onTestFinished } from "vitest";
+import { expect, it, onTestFinished, vi } from "vitest";
 import { scratch } from "../../../../testing/kicad.js";
 import { fields, libTable, put, symbol } from "./fixtures.js";
 
@@ -111,6 +111,31 @@ it("keeps its rows between runs, drops those of another schema, and may be close
   expect(await reopened()).toMatchObject({ state: "idle", symbols: 5 });
   new Database(file).exec("UPDATE meta SET value = '3'").close();
   expect(await reopened()).toMatchObject({ symbols: 0 });
+});
+
+it("makes a damaged index anew, and holds up nothing meanwhile", async () => {
+  const home = scratch("home");
+  const file = join(home, "library.sqlite");
+  writeFileSync(file, "no database at all".repeat(500));
+  const root = project();
+  const made = service([root], [], home);
+  await made.refresh();
+  expect(made.index.progress).toMatchObject({ symbols: 5, error: null });
+
+  // A page in its middle is lost while the hub has it open.
+  const said = vi.spyOn(console, "error").mockImplementation(() => {});
+  made.index.close();
+  const after = service([root], [], home);
+  const { size } = statSync(file);
+  const bytes = openSync(file, "r+");
+  writeSync(bytes, Buffer.alloc(size - 4096, 7), 0, size - 4096, 4096);
+  closeSync(bytes);
+  const own = join(root, "hw/own.kicad_sym");
+  expect(await symbolIn(own, "R", after.index)).toMatchObject({ text: expect.stringContaining('"R"') });
+  expect((await after.search("LM317", null)).symbols).toEqual([]);
+  expect(said).toHaveBeenCalledWith(expect.stringContaining("is damaged, so it is made anew"));
+  await after.refresh();
+  expect((await after.search("LM317", null)).symbols).not.toEqual([]);
 });
 
 it("judges parts and libraries without an index", async () => {

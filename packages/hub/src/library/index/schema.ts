@@ -1,6 +1,8 @@
 // The index's database file. It holds nothing that can't be read again, so one of another schema is emptied, not migrated.
 
+import { rmSync } from "node:fs";
 import Database from "better-sqlite3";
+import { codeOf } from "../../files.js";
 
 export type Db = Database.Database;
 
@@ -39,14 +41,46 @@ const INDEXES = {
 /** A connection to a file whose tables stand. With the write-ahead log, readers never wait for the writer. */
 export function connect(file: string): Db {
   const db = new Database(file);
-  db.pragma("journal_mode = WAL");
-  db.pragma("synchronous = NORMAL");
+  useLog(db);
   return db;
 }
 
-/** Connects, and makes the tables where they are not as we want them. */
+function useLog(db: Db): void {
+  db.pragma("journal_mode = WAL");
+  db.pragma("synchronous = NORMAL");
+}
+
+/** Connects, and makes the tables where they are not as we want them. A damaged file is made anew. */
 export function openIndex(file: string): Db {
-  const db = connect(file);
+  try {
+    return withTables(file);
+  } catch (error) {
+    if (!isDamaged(error)) throw error;
+  }
+  removeIndex(file);
+  return withTables(file);
+}
+
+/** With what SQLite keeps beside it. */
+export function removeIndex(file: string): void {
+  for (const end of ["", "-wal", "-shm"]) rmSync(file + end, { force: true });
+}
+
+/** Whether a failure tells of a damaged database. */
+export const isDamaged = (error: unknown): boolean => /^SQLITE_(?:CORRUPT|NOTADB)/.test(codeOf(error) ?? "");
+
+function withTables(file: string): Db {
+  const db = new Database(file);
+  try {
+    return prepared(db);
+  } catch (error) {
+    db.close();
+    throw error;
+  }
+}
+
+function prepared(db: Db): Db {
+  useLog(db);
   db.transaction(() => {
     if (schemaOf(db) !== SCHEMA)
       for (const name of Object.keys({ ...TABLES, ...FULL_TEXT })) db.exec(`DROP TABLE IF EXISTS ${name}`);
