@@ -1,7 +1,7 @@
 // Taking the design back to an earlier version, or one change out of it; checkpoints; and new revision folders.
 
-import { existsSync } from "node:fs";
-import { cp, mkdir, rename, rm } from "node:fs/promises";
+import { constants, existsSync } from "node:fs";
+import { copyFile, cp, mkdir, rename, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { BoardCheckCounts, FileChange } from "@gavrovesk/protocol/events";
 import { unique } from "@gavrovesk/protocol/lists";
@@ -20,9 +20,10 @@ import { followBoard } from "./edits/follow.js";
 import { mayWrite, PLAN_REFUSALS, PLAN_WRITES } from "./gate.js";
 import { kicadHolds } from "./held/files.js";
 import { heldBeforeWriting } from "./held.js";
+import { namedFiles } from "./restore/named.js";
 import { changeThroughKicad, rememberOwn, snapshot, someFiles, versionIn } from "./steps.js";
 import type { KicadOutcome, OwnRestoreResult, RestoreRequest } from "./types.js";
-import { changeBetween } from "./writers.js";
+import { approvalsIn, changeBetween } from "./writers.js";
 
 // By the person
 
@@ -97,7 +98,8 @@ class UnrecordedRestore extends Error {
 /** The version that the recorded change starting at `before` made, or null. */
 export async function changeFrom(hub: Hub, projectId: string, before: string): Promise<string | null> {
   const { applies = [], swaps = [], restores } = requireProject(hub, projectId);
-  const change = [...applies, ...swaps].findLast((made) => made.before === before);
+  const approvals = approvalsIn(hub, projectId).map(({ before, step: after }) => ({ before, after }));
+  const change = [...applies, ...swaps, ...approvals].findLast((made) => made.before === before);
   // A stored record may not name the version after.
   if (change) return change.after ?? hub.history(projectId).nextOn(projectChain(projectId), before);
   return (
@@ -368,6 +370,10 @@ export async function forkRevision(
       throw codeOf(error) === "EEXIST" ? taken() : error;
     });
     await cp(version.root, root, { recursive: true, force: false, errorOnExist: true, verbatimSymlinks: true });
+    for (const file of await namedFiles(project.root, version.root)) {
+      await mkdir(dirname(join(root, file)), { recursive: true });
+      await copyFile(join(project.root, file), join(root, file), constants.COPYFILE_EXCL);
+    }
     const documents = await documentsOf(hub, project, commit);
     await writeFiles(
       root,

@@ -33,7 +33,7 @@ const design = (root: string) =>
 /** A project whose design was changed once, outside any chat. */
 async function changedOnce(scene: Stage) {
   const { hub, projectId } = scene;
-  put(scene, { "b.kicad_sch": "1", "amp.kicad_pcb": "1" });
+  put(scene, { "b.kicad_sch": '1 (property "Sim.Library" "amp.lib")', "amp.kicad_pcb": '1 (model "part.wrl")' });
   const first = await hub.createCheckpoint(projectId, "first");
   const before = design(scene.root);
   put(scene, { "b.kicad_sch": null, "c.kicad_sch": "2", "amp.kicad_pcb": "2" });
@@ -115,7 +115,7 @@ it("keeps the board of KiCad's editor when it restores through it", async () => 
 it("records what a failed restore left behind", async () => {
   const scene = await stage({ watch: false });
   const { hub, projectId } = scene;
-  const { first, second, after } = await changedOnce(scene);
+  const { first, second, before, after } = await changedOnce(scene);
 
   // One file is written when the disk fails for good.
   const write = vi.mocked(writeFiles).getMockImplementation()!;
@@ -124,7 +124,7 @@ it("records what a failed restore left behind", async () => {
     throw new PartialWriteError(new Error("no disk"), [files[0]!.path]);
   });
   await expect(hub.restore(projectId, first)).rejects.toThrow("could not be reverted: amp.kicad_pcb");
-  expect(design(scene.root)).toEqual({ ...after, "amp.kicad_pcb": "1" });
+  expect(design(scene.root)).toEqual({ ...after, "amp.kicad_pcb": before["amp.kicad_pcb"] });
   const left = await hub.history(projectId).head({ kind: "projects", id: projectId });
   expect(scene.events("DesignRestored")).toMatchObject([
     { before: second, after: left, files: [{ path: "amp.kicad_pcb" }] },
@@ -200,12 +200,15 @@ it("starts a revision beside the project with a version's design and the present
   const { first, before } = await changedOnce(scene);
   mkdirSync(join(root, ".gavrovesk"), { recursive: true });
   put(scene, { ".gavrovesk/plan.json": "{}", ".gavrovesk/own.txt": "x" });
+  put(scene, { "amp.lib": '.include "more.inc"', "more.inc": "*", "other.lib": "*", "part.wrl": "#VRML" });
   const fork = (folder: string, commit = first) => hub.forkRevision(projectId, commit, folder);
   const made = await fork("Board_V1.2 (b)");
   expect(made.root).toBe(join(dirname(root), "Board_V1.2 (b)"));
   expect(hub.state.projects[made.projectId]).toMatchObject({ root: made.root, name: "amp" });
   expect(design(made.root)).toEqual(before);
   expect(readFileSync(join(made.root, ".gavrovesk/plan.json"), "utf8")).toBe("{}");
+  const needed = readdirSync(made.root).filter((name) => /\.(?:lib|inc|wrl)$/.test(name));
+  expect(needed.sort()).toEqual(["amp.lib", "more.inc", "part.wrl"]);
   expect(existsSync(join(made.root, ".gavrovesk/own.txt"))).toBe(false);
 
   await expect(fork("Board_V1.2 (b)")).rejects.toThrow("already exists.");
