@@ -22,7 +22,11 @@ export function plural(count: number, one: string, many = `${one}s`): string {
 }
 
 /** What a failure says, whatever was thrown. */
-export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
+export function messageOf(error: unknown): string {
+  const message = error instanceof Error ? error.message : String(error);
+  // Node's words and git's: "ENOSPC: no space left on device, write"
+  return /no space left on device/i.test(message) ? "The disk is full" : message;
+}
 
 /** Why something failed, on one line. */
 export const reasonOf = (error: unknown): string => messageOf(error).replace(/\s+/g, " ");

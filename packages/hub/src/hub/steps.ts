@@ -2,6 +2,7 @@
 
 import { readFile, stat } from "node:fs/promises";
 import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import { turnPlace } from "@gavrovesk/protocol/documents";
 import type { BoardCheckCounts, OthersFile } from "@gavrovesk/protocol/events";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
@@ -173,6 +174,9 @@ function runningRecord(hub: Hub, threadId: string) {
 
 // What changed
 
+/** The person's message goes on without the checks of a board that takes them longer. */
+const CHECKS_MS = 3000;
+
 /** The line that tells an agent what changed in the design since its last turn, or null. */
 export async function changedOutside(hub: Hub, thread: ThreadState): Promise<string | null> {
   const end = thread.items.findLast((item) => item.kind === "turn-end");
@@ -186,7 +190,8 @@ export async function changedOutside(hub: Hub, thread: ThreadState): Promise<str
     if (found && found.mtimeMs > end.at) changed.push(file);
   }
   if (changed.length === 0) return null;
-  const now = design.pcb !== null && changed.includes(design.pcb) ? await boardChecks(hub, project.id) : null;
+  const checks = design.pcb !== null && changed.includes(design.pcb) ? boardChecks(hub, project.id) : null;
+  const now = await Promise.race([checks, wait(hub.opts.checksMs ?? CHECKS_MS, null, { ref: false })]);
   const counts = now ? countsText(lastSeen(project, thread), now) : "";
   return `Design changed outside this chat since your last message: ${someFiles(changed)}.${counts}`;
 }

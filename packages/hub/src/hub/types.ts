@@ -55,10 +55,12 @@ export interface HubOptions {
   /** False: agents get no design tools. */
   mcp?: boolean;
   kicadPluginsDir?: string;
-  /** Whether a KiCad editor runs. */
+  /** Whether a KiCad editor runs, whenever it was started. */
   kicadRunning?: () => Promise<boolean>;
   /** How long KiCad may take to reload a board. */
   kicadReloadMs?: number;
+  /** How long a message waits for the checks of a board that was saved meanwhile. */
+  checksMs?: number;
   /** How often changes that wait for KiCad are tried; 0 for never. 3000 unless given. */
   heldPollMs?: number;
   /** False: 3D models are made only when somebody looks. */

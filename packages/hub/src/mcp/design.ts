@@ -178,6 +178,8 @@ export function editHead(
   const held = thread?.draft?.held?.files ?? [];
   if (held.length > 0)
     return `Pending: ${change}. KiCad has ${held.join(", ")} open, so this waits with the chat's pending changes and goes into the design once KiCad closes ${held.length > 1 ? "them" : "it"}; carry on meanwhile.`;
-  const saved = version ? ` as v${version}` : "";
-  return `${what ? `${what}: ${written} saved` : `Saved ${written}`}${saved} (a step the person can undo).`;
+  const saved = `${what ? `${what}: ${written} saved` : `Saved ${written}`}`;
+  const failure = thread && hub.historyErrors.get(thread.id);
+  if (failure !== undefined) return `${saved}, but Undo did not record it (${failure}).`;
+  return `${saved}${version ? ` as v${version}` : ""} (a step the person can undo).`;
 }

@@ -3,6 +3,8 @@ import { join } from "node:path";
 import { writeFiles } from "@gavrovesk/hub/design/write";
 import { changedOutside, firstStep, keptStep, ownStep, snapshot, turnStartsAt } from "@gavrovesk/hub/hub/steps";
 import type { Walk } from "@gavrovesk/hub/layout/walk";
+import { editHead } from "@gavrovesk/hub/mcp/design";
+import type { ToolContext } from "@gavrovesk/hub/mcp/registry";
 import type { CheckProblem, Finding } from "@gavrovesk/protocol/kicad/reports";
 import { expect, it, vi } from "vitest";
 import { type Stage, stage } from "./stage.js";
@@ -77,6 +79,12 @@ it("tells the agent what changed since its last turn, with what KiCad's checks f
   writeFileSync(join(root, "amp.kicad_pcb"), board("R1"));
   const threadId = hub.createThread(projectId);
   await hub.send(threadId, "Go.");
+  expect(editHead({ hub, threadId } as ToolContext, ["a"])).toBe("Saved a (a step the person can undo).");
+  hub.historyErrors.set(threadId, "The disk is full");
+  expect(editHead({ hub, threadId } as ToolContext, ["a"])).toBe(
+    "Saved a, but Undo did not record it (The disk is full).",
+  );
+  hub.historyErrors.clear();
   hub.commit({
     type: "DesignEdited",
     projectId,
@@ -111,6 +119,11 @@ it("tells the agent what changed since its last turn, with what KiCad's checks f
   const files = `${start} amp.kicad_pcb, amp.kicad_sch and 1 more.`;
   expect(await told()).toBe(`${files} DRC errors 4→1, opens 7→0.`);
   checks.problems.push({ check: "drc", text: "DRC failed: no output" });
+  expect(await told()).toBe(files);
+
+  // A large board's checks take longer than the person's message is to wait.
+  hub.opts.checksMs = 1;
+  vi.spyOn(hub, "walk").mockReturnValue({ facts: () => new Promise(() => {}) } as unknown as Walk);
   expect(await told()).toBe(files);
 });
 
