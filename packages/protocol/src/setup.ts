@@ -7,6 +7,9 @@ export interface SetupRowState {
 
 export const agentReady = (row: SetupRowState): boolean => row.group === "agents" && row.dot === "ready";
 
+/** The state of a program that is there and does not answer. */
+export const NOT_WORKING = "Not working";
+
 /** Required programs that are missing, and one more when none of the agents is ready. */
 export function setupCount(rows: readonly SetupRowState[]): number {
   const missing = rows.filter((row) => row.group === "required" && row.dot === "missing").length;

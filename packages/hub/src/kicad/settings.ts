@@ -6,6 +6,7 @@ import { copyFile, mkdir, open, readdir, readFile, rm, stat, writeFile } from "n
 import { tmpdir } from "node:os";
 import { basename, dirname, join, resolve } from "node:path";
 import { isDeepStrictEqual } from "node:util";
+import { kicadFailed, savedByNewer } from "@gavrovesk/protocol/kicad/reports";
 import type { Env } from "../env.js";
 import { renameRetry } from "../files.js";
 import { commandText } from "../run.js";
@@ -74,14 +75,14 @@ export async function cliFailure(
 ): Promise<string> {
   const saved = file === undefined ? null : await savedBy(file);
   if (have === "" && stderr.trim() === "")
-    return `${what} failed: ${commandText(cli)} does not start. Choose a working KiCad in Settings › Setup.`;
+    return kicadFailed(what, `${commandText(cli)} does not start. Choose a working KiCad in Settings › Setup.`);
   if (file !== undefined && saved && have && Number.parseFloat(saved) > Number.parseFloat(have))
-    return `${what} failed: ${basename(file)} was saved by KiCad ${saved}; the KiCad Vesk uses here is ${have}, which cannot read it. Install KiCad ${saved} or later.`;
+    return kicadFailed(what, savedByNewer(basename(file), saved, have));
   const lines = stderr
     .trim()
     .split("\n")
     .filter((line) => !/Font '.*' not found/.test(line));
-  return `${what} failed: ${lines.at(-1)?.trim() || "no output"}`;
+  return kicadFailed(what, lines.at(-1)?.trim() || "no output");
 }
 
 export const settingsVersion = (version: string) => version.split(".").slice(0, 2).join(".");

@@ -4,7 +4,7 @@
 import { homedir } from "node:os";
 import { sep } from "node:path";
 import { filled } from "@gavrovesk/protocol/json";
-import { KIKIT_ORIGIN, setupCount } from "@gavrovesk/protocol/setup";
+import { KIKIT_ORIGIN, NOT_WORKING, setupCount } from "@gavrovesk/protocol/setup";
 import { joined, labelled, type Piece, plural } from "@gavrovesk/protocol/text";
 import type { AgentConnection, AgentTemplate } from "@gavrovesk/protocol/wire/agents";
 import type { SetupButton, SetupChoice, SetupMenuItem, SetupRow, SetupState } from "@gavrovesk/protocol/wire/system";
@@ -123,7 +123,7 @@ function kicadRow(facts: SetupFacts): SetupRow {
     return row("missing", "Missing", { choose, detail: kicadSize(facts, plan), ...offer(plan, true, menu) });
   }
   const place = placeOf(nameOf(kicad));
-  if (!kicad.version) return row("missing", "Not working", { choose, menu, title: `${place} does not answer` });
+  if (!kicad.version) return row("missing", NOT_WORKING, { choose, menu, title: `${place} does not answer` });
   const found = `${plural(installs.length, "KiCad install")} found`;
   const why = facts.kicadFromEnv ? "Set by GAVROVESK_KICAD_CLI" : chosenKicad ? `Chosen; ${found}` : found;
   const lacks = !installs.some(({ python }) => python) && NO_PYTHON;

@@ -46,6 +46,18 @@ export interface CheckReport {
   problems: CheckProblem[];
 }
 
+/** What a program of KiCad's failed at, and why. */
+export const kicadFailed = (what: string, why: string): string => `${what} failed: ${why}`;
+
+export const savedByNewer = (file: string, saved: string, have: string): string =>
+  `${file} was saved by KiCad ${saved}; the KiCad Vesk uses here is ${have}, which cannot read it. Install KiCad ${saved} or later.`;
+
+/** `needs` is the KiCad that could read the file. */
+export function readFailure(text: string): { what: string; needs: string | undefined } | null {
+  const what = /^(.+?) failed: /.exec(text)?.[1];
+  return what ? { what, needs: /Install KiCad (\d[\d.]*) or later/.exec(text)?.[1] } : null;
+}
+
 export const problemTexts = (problems: readonly CheckProblem[]): string => problems.map(({ text }) => text).join(" ");
 
 /** One reference of the bill of materials. */

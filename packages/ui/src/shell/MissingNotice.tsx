@@ -1,5 +1,6 @@
 // The line above every stage while a program that the work needs is missing.
 
+import { NOT_WORKING } from "@gavrovesk/protocol/setup";
 import type { SetupRow } from "@gavrovesk/protocol/wire/system";
 import { useSnapshot } from "../client.js";
 import { Notice } from "../kit.js";
@@ -23,4 +24,4 @@ export function MissingNotice({ shell }: { shell: Shell }) {
 }
 
 const trouble = ({ dot, state }: SetupRow) =>
-  dot === "running" ? "being installed" : state === "Not working" ? "not working" : "missing";
+  dot === "running" ? "being installed" : state === NOT_WORKING ? "not working" : "missing";

@@ -2,7 +2,7 @@
 // of the first load and imports no view.
 
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
-import type { CheckReport, Design, Finding } from "@gavrovesk/protocol/kicad/reports";
+import { type CheckReport, type Design, type Finding, readFailure } from "@gavrovesk/protocol/kicad/reports";
 import { PHASES, type PhaseId } from "@gavrovesk/protocol/layout";
 import type { Point } from "@gavrovesk/protocol/point";
 import { joined, plural } from "@gavrovesk/protocol/text";
@@ -106,10 +106,10 @@ export function problemCounts(groups: readonly CheckGroup[]): { errors: number; 
 
 /** The hub's sentence about a check that did not run, in a few words. */
 export function checkFailText(problem: string): string {
-  const check = /^(.+?) failed: /.exec(problem)?.[1];
-  if (!check) return problem;
-  const version = /Install KiCad (\d[\d.]*) or later/.exec(problem)?.[1];
-  return version ? `${check} failed · needs KiCad ${version.replace(/\.0$/, "")}+` : `${check} failed`;
+  const failure = readFailure(problem);
+  if (!failure) return problem;
+  const { what, needs } = failure;
+  return needs ? `${what} failed · needs KiCad ${needs.replace(/\.0$/, "")}+` : `${what} failed`;
 }
 
 const checkGroup = (id: CheckGroup["id"], rows: ReviewRow[], state: CheckGroup["state"] = null): CheckGroup => ({
