@@ -1,7 +1,7 @@
 // The write gate: what an agent's own file edits and shell commands would write, and what its chat's mode allows. The design
 // tools do not pass it; their own pipelines check them.
 export { carriesContent, commandText, namedPaths, toolWrites } from "./gate/calls.js";
-export { interpreterCode, languageOf, namesVeskFolder, pathLiterals } from "./gate/code.js";
+export { interpreterCode, languageOf, pathLiterals } from "./gate/code.js";
 export { copyTargets, optionValue, pathish, type ShellOptions } from "./gate/command.js";
 export {
   type HistoryPlace,
@@ -18,7 +18,6 @@ export {
   braces,
   DESIGN_NAME,
   hostPath,
-  inVeskFolder,
   isDesignFile,
   isVeskDocument,
   namesDesignFile,

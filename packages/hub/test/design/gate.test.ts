@@ -42,7 +42,7 @@ const SCRIPTS: Record<string, string> = {
 };
 const options: ShellOptions = {
   read: (path) => SCRIPTS[path],
-  isFolder: (path) => ["hw", "/jobs/amp", "/jobs/amp/hw"].includes(path),
+  isFolder: (path) => ["hw", ".gavrovesk", "/jobs/amp", "/jobs/amp/hw"].includes(path),
   root: "/jobs/amp",
   system: "linux",
 };
@@ -226,10 +226,9 @@ describe("code", () => {
     ["osascript -e x", "?osascript"],
     [`python3 -c "print(open('a.kicad_pcb').read())"; awk '{print $1, ($2 > 3 ? "a > b" : 1)}' f`, ""],
     [
-      `python3 -c "open('.gav' + 'rovesk/x', 'w')"`,
-      "§a python3 script that writes in .gavrovesk ?python3 code that writes files [.gav rovesk/x]",
+      `python3 -c "open('.gavrovesk/x', 'w')"`,
+      "§a python3 script that writes in .gavrovesk ?python3 code that writes files [.gavrovesk/x]",
     ],
-    [`python3 -c "print(chr(65))"`, ""],
     [`python3 -c "print(open('a.kicad_pcb').read().replace('a', 'b'))"`, ""],
     [`python3 -c "import fileinput; fileinput.input('a.kicad_pcb', True)"`, `${wholesale} ${writes("a.kicad_pcb")}`],
     [

@@ -4,7 +4,7 @@
 import { pathish, type Rule, type Steps } from "./command.js";
 import { perlOptions } from "./files.js";
 import { KNOWN_MODULES, readsOnly } from "./known.js";
-import { DESIGN_NAME, VESK_FOLDER, VESK_NAME } from "./paths.js";
+import { DESIGN_NAME, isDesignFile, VESK_FOLDER, VESK_NAME } from "./paths.js";
 import { type Deed, type Search, searchOf } from "./search.js";
 import { kikit } from "./tools.js";
 
@@ -55,7 +55,7 @@ function callEnd(code: string, start: number): number {
 const KICAD_SAVE = /\b(?:SaveBoard|FootprintSave)\s*\(|\.[Ss]ave\s*\(/;
 
 const PYTHON = any(
-  /\.(?:write|write_text|write_bytes|writelines|touch|mkdir|unlink|rmdir|rename|symlink_to|hardlink_to|chmod|savefig|tofile|extractall)\s*\(/,
+  /\.(?:write|write_text|write_bytes|writelines|touch|mkdir|unlink|rmdir|rename|symlink_to|hardlink_to|chmod|savefig|tofile|to_file|extractall)\s*\(/,
   /\b(?:runpy|importlib|create_subprocess_\w+|posix_spawn\w*)\b/,
   /\bos\.(?:remove|unlink|rmdir|removedirs|renames?|replace|mkdir|makedirs|system|popen|spawn\w*|exec\w*|truncate|link|symlink|chmod|chown|utime|mkfifo|open)\b/,
   /\bfrom\s+os\s+import\s+(?!path\b|environ\b|getenv\b)/,
@@ -66,6 +66,7 @@ const PYTHON = any(
   /\btempfile\.\w+\([^()\n]{0,200}\bdir\s*=/,
   // A text's has two arguments, a path's one.
   /\.replace\s*\((?:[^(),'"\n]|'[^'\n]{0,200}'|"[^"\n]{0,200}"|\([^()\n]{0,200}\)){1,200}\)/,
+  /=\s*open\s*(?:[;\n]|$)/,
   KICAD_SAVE,
   // KiCad's plots, drill files, reports and libraries.
   /\b(?:OpenPlotfile|CreateDrill\w*|CreateMap\w*|WriteDRCReport|Export\w+|Footprint(?:Delete|LibCreate|LibDelete))\s*\(/,
@@ -77,7 +78,7 @@ const JS = any(
   /\bchild_process\b|\bexecSync\b|\bexecFile|\bspawn|\bBun\.(?:write|spawn)/,
   /\bDeno\.(?:write|create|open|mkdir|remove|rename|copyFile|truncate|symlink|link|chmod|run\b|Command\b)/,
   /(?<![.\w])(?:exec|eval|Function)\s*\(/,
-  /\bimport\s*\(/,
+  /\bimport\s*\(\s*[^"'\s]/,
 );
 
 const RUBY = any(
@@ -185,7 +186,7 @@ function deedsOf(code: string): Deed[] {
 
 const IMPORTS: Readonly<Partial<Record<Language, RegExp>>> = {
   python: /(?:^|[;\n:])[ \t]*(?:from[ \t]+([.\w]+)[ \t]+import\b|import[ \t]+([\w.]+(?:[ \t]*,[ \t]*[\w.]+)*))/g,
-  js: /(?:\brequire\s*\(\s*|\bfrom\s*|\bimport\s*)["']([^"'\n]{1,200})["']/g,
+  js: /(?:\brequire\s*\(\s*|\bfrom\s*|\bimport\s*\(?\s*)["']([^"'\n]{1,200})["']/g,
 };
 const MOST_MODULES = 20;
 
@@ -252,15 +253,6 @@ function bareTargets(code: string): string[] {
     if (variables.size > 0) names.push(".");
   }
   return [...new Set(names.filter((name) => name !== "" && !NO_FILE.test(name) && !/\s/.test(name)))];
-}
-
-/** Whether code names the documents' folder in pieces, backwards, or by way of codes that could spell anything. */
-export function namesVeskFolder(code: string): boolean {
-  const letters = code.toLowerCase().replace(/[^a-z0-9]+/g, "");
-  if (letters.includes("gavrovesk") || letters.includes("ksevorvag")) return true;
-  return /\bchr\s*\(|fromCharCode|\\x[\da-f]{2}|\\u00[\da-f]{2}|\\[0-7]{3}|b64decode|\batob\s*\(|fromhex|codecs\.decode|Buffer\.from\([^()]{0,400},\s*["'](?:base64|hex)["']/i.test(
-    code,
-  );
 }
 
 export interface Code {
@@ -372,16 +364,17 @@ export const CODE_RULE: Rule = ({ name, args, input }, steps) => {
   // Many scripts that only read a board call `replace` on its text.
   if (modules.known && !MAY_WRITE[language](code)) return;
   const what = `${name}${label} code that writes files`;
-  if (DESIGN_NAME.test(given) && holdsWriteCall(given)) steps.wholesale(designs);
-  const used = code.replace(LEFT_OUT, "");
-  if (VESK_NAME.test(used) || namesVeskFolder(used))
-    steps.veskDocuments(`a ${name} script that writes in ${VESK_FOLDER}`);
+  const paths = [...pathLiterals(code), ...pathish(rest)];
+  // Copies in a folder of its own are no business of anybody's.
+  const boards = paths.filter(isDesignFile);
+  const elsewhere = boards.length > 0 && boards.every((path) => steps.isOutside(path));
+  if (!elsewhere && DESIGN_NAME.test(given) && holdsWriteCall(given)) steps.wholesale(designs);
+  if (VESK_NAME.test(code.replace(LEFT_OUT, ""))) steps.veskDocuments(`a ${name} script that writes in ${VESK_FOLDER}`);
   // What KiCad's Python saves is a board or a library, whatever its name.
   const saves = KICAD_SAVE.test(code) && (/\bpcbnew\b/.test(code) || DESIGN_NAME.test(given));
-  if (saves || (DESIGN_NAME.test(code) && holdsWriteCall(code))) steps.wholesale(designs);
+  if (!elsewhere && (saves || (DESIGN_NAME.test(code) && holdsWriteCall(code)))) steps.wholesale(designs);
   const searches = steps.search(codeSearches(code));
   if (searches.length > 0) for (const deed of deedsOf(code)) steps.unseen(what, deed, searches);
-  const paths = [...pathLiterals(code), ...pathish(rest)];
   if (paths.length > 0) paths.push(...bareTargets(code));
   if (!modules.known || (paths.length > 0 && language === "awk" && />\s*[^"\s=/]/.test(code))) paths.push(".");
   steps.unlisted(what, [...new Set(paths)]);

@@ -73,6 +73,8 @@ export interface Steps {
   script(path: string): string | undefined;
   /** The first of some scripts that there is. */
   firstScript(paths: readonly string[]): string | undefined;
+  /** Whether a path surely lies outside the project. */
+  isOutside(path: string): boolean;
   /** `copyTargets`, knowing which folders there are. */
   copies(sources: readonly string[], destination: string): string[];
 }

@@ -7,7 +7,6 @@ import {
   documentNamed,
   HISTORY_FOLDER,
   holds,
-  inVeskFolder,
   isDesignFile,
   liesIn,
   namesDesignFile,
@@ -52,7 +51,7 @@ export function veskDocumentHit(writes: readonly string[], shell: ShellWrites | 
   if (!shell) return null;
   const taken =
     entries(shell.removed, within).some(({ path }) => takesVeskDocuments(path)) ||
-    entries(shell.folders, within).some(({ path }) => inVeskFolder(path)) ||
+    entries(shell.folders, within).some(({ path }) => liesIn(path, VESK_FOLDER)) ||
     shell.veskDocuments !== null;
   return taken ? VESK_FOLDER : null;
 }

@@ -400,7 +400,7 @@ export const FILE_RULES: readonly [string, Rule][] = [
   ...rules("pdftoppm pdftocairo pdfimages pdfseparate pdfunite", lastOfTwo),
   ...rules("sort", sort),
   ...rules("uniq xxd", secondFile),
-  ...rules("base64", output("-o", "--output")),
+  ...rules("base64 iconv", output("-o", "--output")),
   ...rules("tree", output("-o", null)),
   ...rules("less", output("-o", "--log-file")),
   ...rules("history", ({ name, args }, steps) =>

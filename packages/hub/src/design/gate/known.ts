@@ -8,8 +8,8 @@ const READS =
   groups hostname arch sw_vers cut tr paste join nl fold fmt column rev tac expand unexpand od hexdump strings md5 md5sum
   shasum sha1sum sha256sum sha512sum b2sum cksum sum jq seq expr bc factor numfmt sleep wait cd pushd popd export unset set
   shopt alias unalias read mapfile readarray local declare typeset readonly shift return exit break continue let getopts ps
-  pgrep lsof ss free uptime lscpu lsblk nproc tty mdls mdfind pdfinfo pdffonts man help history getconf locale tput clear zcat
-  bzcat xzcat zgrep zless zipinfo fc-list identify ffprobe apt-cache`);
+  pgrep lsof ss free uptime lscpu lsblk nproc tty mdls mdfind pdfinfo pdffonts help history getconf locale tput clear zcat
+  bzcat xzcat zgrep zless zipinfo fc-list identify ffprobe apt-cache bat batcat stty`);
 
 const PS_READS =
   wordSet(`resolve-path split-path join-path sort-object where-object group-object compare-object out-string
@@ -20,7 +20,7 @@ const PS_READ_VERB = /^(?:get|select|measure|test|format|convertto|convertfrom)-
 /** What package managers do when they list. */
 const LISTINGS = new Map(
   Object.entries({
-    pip: "list show freeze check help",
+    pip: "list show freeze check index help",
     npm: "ls list ll la view info show outdated root prefix explain help",
     pnpm: "ls list why outdated root",
     yarn: "list info why",

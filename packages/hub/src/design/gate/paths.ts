@@ -52,8 +52,6 @@ export const VESK_NAME = /\.gavrovesk\b/i;
 
 export const isVeskDocument = (path: string): boolean => VESK_DOCUMENTS.includes(slashed(path).toLowerCase());
 
-export const inVeskFolder = (path: string): boolean => /^\.gavrovesk(?:\/|$)/i.test(slashed(path));
-
 /** What a shell puts in the place of a variable or a substitution is anything. */
 export const VARIABLES = /\$\{[^{}]*\}|\$\([^()]*\)|`[^`]*`|\$(?:env:)?\w+|\$[@*#?$!-]/gi;
 
@@ -108,9 +106,6 @@ export const liesIn = (path: string, folder: string): boolean => {
     entries.every((entry, i) => names[i] !== undefined && namesEntry(names[i], entry)),
   );
 };
-
-/** Whether any folder on a path may be the documents' folder. */
-export const leadsToVeskFolder = (path: string): boolean => waysOf(path).some((names) => names.some(namesVeskFolder));
 
 /** Whether an absolute path, or a pattern for one, names a folder or one that it lies in. */
 export function holds(path: string, inner: string): boolean {

@@ -2,8 +2,6 @@
 // text; what single programs write is told by the rules in the files beside it. The analysis leans to the safe side: a text
 // that it cannot read, a program that nobody described and a path that a variable hides never count as writing nothing.
 
-import { homedir } from "node:os";
-import { posix, resolve } from "node:path";
 import { quoteWords } from "../../env.js";
 import { CODE_RULE, INTERPRETERS } from "./code.js";
 import {
@@ -18,17 +16,9 @@ import {
 } from "./command.js";
 import { FILE_RULES } from "./files.js";
 import { harmless, readsOnly, runsProgram } from "./known.js";
-import {
-  DESIGN_NAME,
-  endsInOneOf,
-  holds,
-  isDesignFile,
-  lastName,
-  leadsToVeskFolder,
-  VARIABLES,
-  VESK_FOLDER,
-  VESK_NAME,
-} from "./paths.js";
+import { assignment, commandOf, type Part, partsOf, RESERVED, sorted, textOf } from "./parts.js";
+import { DESIGN_NAME, endsInOneOf, isDesignFile, lastName, VARIABLES, VESK_FOLDER, VESK_NAME } from "./paths.js";
+import { isTemporary, Places } from "./places.js";
 import { type Deed, KEEPS_CONTENT, listed, type Search, searchesOf } from "./search.js";
 import { TOOL_RULES } from "./tools.js";
 import { PS_RULES, WINDOWS_RULES } from "./windows.js";
@@ -43,8 +33,7 @@ export function shellWrites(
   depth = 0,
 ): ShellWrites {
   const whole: Whole = {
-    places: new Set(["."]),
-    variables: new Map(),
+    places: new Places(options),
     searches: [],
     dotglob: false,
     written: new Set(),
@@ -79,10 +68,7 @@ export function shellWritesIn(command: string, dialects: readonly Dialect[], opt
 
 const MAX_DEPTH = 4;
 
-const SEPARATORS = wordSet("; ;; && || | & |&");
 const PIPES = wordSet("| |&");
-const REDIRECTS = /^\d*(?:>|>>|>\||&>|&>>|>&|<>)$/;
-
 /** Programs that run the command after them, with their options that take the next word as a value. */
 const WRAPPERS = new Map(
   Object.entries({
@@ -101,8 +87,6 @@ const WRAPPERS = new Map(
   }).map(([name, options]) => [name, wordSet(options)]),
 );
 
-/** Words that may stand before a program. */
-const RESERVED = wordSet("! { } do then else elif if while until");
 /** Words of loops and cases, after which nothing runs. */
 const NO_COMMAND = wordSet("for select case esac done fi in");
 
@@ -119,15 +103,6 @@ const FILLS_HERE =
   wordSet(`split csplit cc gcc g++ c++ clang clang++ as ld make ninja cmake ar jar cpio unar unrar cabextract
   pdflatex xelatex lualatex latexmk iverilog`);
 
-/** Stands for every folder of temporary files. */
-const TEMPORARY = "/tmp/temporary";
-/** The folders that a shell knows by names. */
-const FOLDERS = new Map([
-  ["HOME", homedir()],
-  ["USERPROFILE", homedir()],
-  ["PWD", "."],
-  ...["TMPDIR", "TMP", "TEMP", "RUNNER_TEMP"].map((name): [string, string] => [name, TEMPORARY]),
-]);
 /** In these, programs keep files of their own. */
 const KEEPS_FILES = /^(?:HOME|TMPDIR|TMP|TEMP|XDG_\w+|KICAD\w*)$/;
 
@@ -151,26 +126,9 @@ const PS_WRITER_NAME = new RegExp(
 );
 
 const ONE_VARIABLE = /^(?:\$\{[^{}]*\}|\$\([\s\S]*\)|`[^`]*`|[$@](?:env:)?\w+|\$[@*])$/i;
-const MAKES_TEMPORARY = /^(?:\$\(|`)\s*mktemp\b/;
-
-/** Where a `cd` leads that a variable hides. */
-const UNKNOWN_PLACE = "?";
-/** How many folders or texts are followed before anything counts as possible. */
-const MANY = 8;
-/** Longer words name no files. */
-const LONGEST_WORD = 4096;
-
-/** What a variable may hold: some texts, and what the searches found when there are any. */
-interface Value {
-  texts: Set<string>;
-  searches?: readonly Search[];
-}
-
 /** What is known of the whole command, with all that is nested in it. */
 interface Whole {
-  /** Folders in which the next command may run. */
-  places: ReadonlySet<string>;
-  variables: Map<string, Value>;
+  places: Places;
   searches: Search[];
   /** Whether `*` stands for names with a dot, too. */
   dotglob: boolean;
@@ -190,22 +148,12 @@ interface Leading {
   split?: string;
 }
 
-/** One command of a text, with the operators around it. */
-interface Part {
-  tokens: Token[];
-  before: string;
-  after: string;
-  /** In how many brackets, loops and conditions the next command stands. */
-  depth: number;
-  /** How many of the text's substitutions have run with it. */
-  runs: number;
-}
-
 /** One command text, read once. */
 class Reading implements Steps {
   readonly writes = noWrites();
   readonly namesDesign: boolean;
   readonly namesVesk: boolean;
+  private readonly places: Places;
   /** Searches of this pipeline, and those of the present command's substitutions, from these places in the list on. */
   private pipeline = 0;
   private substituted: readonly Search[] = [];
@@ -219,6 +167,7 @@ class Reading implements Steps {
     private readonly depth: number,
     private readonly whole: Whole,
   ) {
+    this.places = whole.places;
     this.namesDesign = DESIGN_NAME.test(text);
     this.namesVesk = VESK_NAME.test(text);
     const inner: string[] = [];
@@ -243,12 +192,13 @@ class Reading implements Steps {
   write(targets: readonly (string | null | undefined)[], by: string, options: WriteOptions = {}): undefined {
     for (const target of targets) {
       if (!target) continue;
-      for (const path of this.expanded(target)) {
-        const readings = this.everywhere(path);
+      for (const path of this.places.expanded(target)) {
+        const readings = this.places.everywhere(path);
+        if (by === "mkdir") for (const reading of readings) this.places.make(reading);
         if (by !== "mkdir" && !ONE_VARIABLE.test(path))
           for (const reading of readings) this.whole.written.add(reading.replace(VARIABLES, "*"));
         const what = options.what?.(target) ?? `${by} on ${target}`;
-        if (this.isHidden(path)) this.hidden(path, what, options);
+        if (this.places.isHidden(path)) this.hidden(path, what, options);
         else {
           if (this.whole.dotglob && /[*?[]/.test(path)) this.unseen(by, options.deed ?? "edits", listed([path], true));
           for (const reading of readings) {
@@ -263,11 +213,11 @@ class Reading implements Steps {
 
   remove(targets: readonly string[], by: string): undefined {
     this.write(targets, by, { deed: /^(?:mv|mi|move|ren|rni)/i.test(by) ? "moves" : "removes" });
-    for (const path of targets.flatMap((target) => (target ? this.expanded(target) : []))) {
-      if (this.isHidden(path)) continue;
-      const readings = this.everywhere(path).filter((reading) => !isTemporary(reading));
+    for (const path of targets.flatMap((target) => (target ? this.places.expanded(target) : []))) {
+      if (this.places.isHidden(path)) continue;
+      const readings = this.places.everywhere(path).filter((reading) => !isTemporary(reading));
       this.writes.removed.push(...readings);
-      if (readings.some((reading) => this.holdsProject(reading))) {
+      if (readings.some((reading) => this.places.holdsProject(reading))) {
         this.write(["."], by);
         this.writes.removed.push(".");
       }
@@ -279,7 +229,9 @@ class Reading implements Steps {
   }
 
   unlisted(what: string, paths: string[] = []): undefined {
-    const readings = paths.flatMap((path) => this.expanded(path)).flatMap((path) => this.everywhere(path));
+    const readings = paths
+      .flatMap((path) => this.places.expanded(path))
+      .flatMap((path) => this.places.everywhere(path));
     this.writes.unlisted.push({ what, paths: [...new Set(readings)] });
   }
 
@@ -304,11 +256,13 @@ class Reading implements Steps {
     mergeWrites(this.writes, this.read(text, dialect));
   }
 
+  isOutside(path: string): boolean {
+    return this.places.isOutside(path);
+  }
+
   copies(sources: readonly string[], destination: string): string[] {
-    const isFolder = (path: string) =>
-      leadsToVeskFolder(lastName(path)) ||
-      (this.options.isFolder !== undefined && this.everywhere(path).some(this.options.isFolder));
-    return this.expanded(destination).flatMap((folder) => copyTargets(sources, folder, isFolder));
+    const isFolder = (path: string) => this.places.everywhere(path).some((place) => this.options.isFolder?.(place));
+    return this.places.expanded(destination).flatMap((folder) => copyTargets(sources, folder, isFolder));
   }
 
   // ---- paths ----
@@ -317,10 +271,10 @@ class Reading implements Steps {
   private parts(parts: readonly Part[], inner: readonly string[]): undefined {
     let run = 0;
     const substitutions = (end: number) => {
-      const { places, searches } = this.whole;
-      const first = searches.length;
+      const places = this.places.now;
+      const first = this.whole.searches.length;
       for (; run < end; run++) this.nested(inner[run]!, this.dialect);
-      this.whole.places = places;
+      this.places.now = places;
       this.substituted = this.whole.searches.slice(first);
     };
     /** After `cd x &&` everything up to the end of that chain runs in x, or not at all. */
@@ -330,103 +284,33 @@ class Reading implements Steps {
       const { tokens, before, after } = part;
       if (!PIPES.has(before)) this.pipeline = this.whole.searches.length;
       substitutions(part.runs);
-      const places = this.whole.places;
+      const places = this.places.now;
       this.command(tokens);
-      if (places !== this.whole.places) {
-        if (after === "&&" && before !== "||") chain ??= { places, depth };
-        else this.whole.places = new Set([...places, ...this.whole.places]);
+      if (places !== this.places.now) {
+        if (after === "&&" && before !== "||" && !PIPES.has(before)) chain ??= { places, depth };
+        else if (depth > 0 || before !== ";" || after !== ";" || !this.places.exist()) this.places.orIn(places);
       }
       depth = part.depth;
       if (chain && after !== "&&" && !PIPES.has(after) && depth <= chain.depth) {
-        this.whole.places = new Set([...chain.places, ...this.whole.places]);
+        this.places.orIn(chain.places);
         chain = undefined;
       }
     }
     substitutions(inner.length);
   }
 
-  private enter(folder: string): undefined {
-    const places = new Set<string>();
-    // "-" is wherever it was before
-    for (const path of folder === "-" ? [".", "$OLDPWD"] : this.expanded(folder))
-      for (const reading of this.isHidden(path) ? [UNKNOWN_PLACE] : this.everywhere(path)) places.add(reading);
-    this.whole.places = places.size > MANY ? new Set([".", UNKNOWN_PLACE]) : places;
-  }
-
-  private valueOf(name: string): Value | undefined {
-    const folder = FOLDERS.get(name.toUpperCase());
-    return this.whole.variables.get(name) ?? (folder === undefined ? undefined : { texts: new Set([folder]) });
-  }
-
-  /** Adds what a variable may hold. All that it held before counts on: the command that changes it may not run. */
+  /** A variable gets a text, which can change what programs run and where they write. */
   private assign(name: string, text: string, exported = false): undefined {
     if (KEEPS_FILES.test(name) && exported) this.unlisted(`${name}=${text}`, [text]);
     else if (!harmless(name, text, exported)) this.unlisted(`${name}=${text}`);
-    const value: Value = this.valueOf(name) ?? { texts: new Set() };
-    for (const each of MAKES_TEMPORARY.test(text) ? [TEMPORARY] : this.expanded(text)) {
-      if (!this.isHidden(each)) value.texts.add(each);
-      else value.searches = [...(value.searches ?? []), ...this.substituted];
-    }
-    if (value.texts.size > MANY) {
-      value.searches = [...(value.searches ?? []), ...listed([...value.texts])];
-      value.texts.clear();
-    }
-    this.whole.variables.set(name, value);
-  }
-
-  /** A word as the shell may read it: with its variables' texts, as far as they are known. */
-  private expanded(word: string): string[] {
-    let readings = [
-      word.replace(/^(?:\$\(pwd\)|`\s*pwd\s*`)(?=[/\\]|$)/, ".").replace(/^~(?=[/\\]|$)/, () => homedir()),
-    ];
-    if (word.length > LONGEST_WORD) return readings;
-    for (const [variable, plain, braced] of word.matchAll(/\$(?:env:)?(\w+)|\$\{(\w+)\}/gi)) {
-      const value = this.valueOf((plain ?? braced)!);
-      if (!value) continue;
-      const texts = [...value.texts, ...(value.searches ? [variable] : [])];
-      // a list of names in one text
-      if (word === variable) texts.push(...texts.flatMap((text) => (/\s/.test(text) ? text.split(/\s+/) : [])));
-      readings = readings.flatMap((reading) => texts.map((text) => reading.replace(variable, () => text)));
-      if (readings.length > MANY * MANY) return [word];
-    }
-    return readings;
-  }
-
-  /** Whether nobody can tell which folder a path leads to. */
-  private isHidden(path: string): boolean {
-    if (/^(?:\.[/\\])*[@$`]|^~[^/\\]|^[/\\]proc[/\\]/.test(path)) return true;
-    const variable = path.search(/[$`]/);
-    const { root } = this.options;
-    if (variable < 0 || root === undefined || !isRooted(path) || path.startsWith("/tmp/")) return false;
-    return root.startsWith(path.slice(0, variable));
-  }
-
-  /** The folders in which a search may begin; the project's own when it begins above. */
-  private searched(from: string): string[] {
-    if (this.isHidden(from)) return ["."];
-    return this.everywhere(from).map((folder) => (this.holdsProject(folder) ? "." : folder));
-  }
-
-  /** What a path names in each folder where the command may run. */
-  private everywhere(path: string): string[] {
-    if (isRooted(path)) return [path];
-    return [...this.whole.places].map((place) =>
-      place === UNKNOWN_PLACE ? path.replace(/^(?:\.\.?[/\\])+|^\.\.$/, "") || "." : joined(place, path),
-    );
-  }
-
-  /** Whether a path takes the whole project along. */
-  private holdsProject(path: string): boolean {
-    const { root } = this.options;
-    if (root === undefined) return /^\.\.(?:[/\\]\.\.)*[/\\]?$/.test(path);
-    return path !== "." && holds(resolve(root, path), root);
+    this.places.assign(name, text, this.substituted);
   }
 
   /** A target that a variable, a splat or a substitution hides. */
   private hidden(path: string, what: string, { exports, deed = "edits" }: WriteOptions): undefined {
     if (isDesignFile(path.replace(VARIABLES, ""))) this.wholesale(what);
     const variable = /^(?:\.[/\\])*[$@]\{?(?:env:)?(\w+)/i.exec(path)?.[1];
-    if (!exports) this.unseen(what, deed, variable ? this.whole.variables.get(variable)?.searches : this.substituted);
+    if (!exports) this.unseen(what, deed, variable ? this.places.searchesOf(variable) : this.substituted);
     this.unlisted(what);
   }
 
@@ -435,7 +319,7 @@ class Reading implements Steps {
   private command(tokens: readonly Token[]): undefined {
     const { args, redirected, input } = sorted(tokens, this.options.system ?? process.platform);
     this.write(redirected, "a redirection", { what: (target) => `a redirection to ${target}` });
-    const places = this.whole.places;
+    const places = this.places.now;
     const leading = this.skipLeading(args);
     if (leading === null) return;
     const left = args.slice(leading.index);
@@ -445,7 +329,7 @@ class Reading implements Steps {
     if (!program) return;
     const words = rest.map(textOf);
     const end = words.indexOf("--");
-    const [word = program.text, ...others] = this.expanded(program.text);
+    const [word = program.text, ...others] = this.places.expanded(program.text);
     this.run({
       word,
       name: lastName(others.length > 0 ? program.text : word)
@@ -458,7 +342,7 @@ class Reading implements Steps {
       xargs: leading.xargs,
     });
     // `env -C` moves this command only
-    if (leading.moved) this.whole.places = places;
+    if (leading.moved) this.places.now = places;
   }
 
   /** Where the program stands, after reserved words, assignments and wrappers; null when nothing runs. */
@@ -466,7 +350,7 @@ class Reading implements Steps {
     const leading: Leading = { index: 0, xargs: false, moved: false, assigned: [] };
     let i = 0;
     const enter = (folder: string) => {
-      this.enter(folder);
+      this.places.enter(folder);
       leading.moved = true;
     };
     for (; i < args.length; i++) {
@@ -520,7 +404,8 @@ class Reading implements Steps {
       if (found) this.marked(command, found);
       return;
     }
-    if (CHANGES_FOLDER.has(name)) return this.enter(args.find((arg) => arg === "-" || !arg.startsWith("-")) ?? "~");
+    if (CHANGES_FOLDER.has(name))
+      return this.places.enter(args.find((arg) => arg === "-" || !arg.startsWith("-")) ?? "~");
     if (SHELLS.has(name)) return this.shell(command);
     if (POWERSHELLS.has(name)) return this.powershell(command);
     if (INTERPRETERS.test(name)) {
@@ -531,8 +416,7 @@ class Reading implements Steps {
       for (const { name: variable, text } of args.flatMap((arg) => assignment(arg) ?? []))
         this.assign(variable, text, name === "export" || args.some((arg) => /^-\w*x/.test(arg)));
     if (/^(?:read|mapfile|readarray)$/.test(name))
-      for (const variable of plain)
-        this.whole.variables.set(variable, { texts: new Set(), searches: [...this.piped(), ...this.substituted] });
+      for (const variable of plain) this.places.fill(variable, [...this.piped(), ...this.substituted]);
     if (readsOnly(name, args, this.dialect) && !/[/\\$`]/.test(command.word.replace(/^(?:\/usr)?\/bin\//, ""))) return;
     const paths = pathish(args);
     // Paths outside the project excuse a program only when it surely writes nowhere else.
@@ -549,7 +433,7 @@ class Reading implements Steps {
   search(searches: readonly Search[]): readonly Search[] {
     const found = searches.map((search) => ({
       ...search,
-      from: search.from.flatMap((from) => this.expanded(from)).flatMap((from) => this.searched(from)),
+      from: search.from.flatMap((from) => this.places.expanded(from)).flatMap((from) => this.places.searched(from)),
     }));
     this.whole.searches.push(...found);
     return found;
@@ -612,7 +496,7 @@ class Reading implements Steps {
 
   /** A script's text. After a `cd` it may be one of several; what any of them writes counts. */
   script(path: string): string | undefined {
-    const readings = this.expanded(path).flatMap((reading) => this.everywhere(reading));
+    const readings = this.places.expanded(path).flatMap((reading) => this.places.everywhere(reading));
     const texts = readings.map((reading) => this.options.read?.(reading));
     const found = [...new Set(texts.filter((text) => text !== null && text !== undefined))];
     if (found.length === 0) return undefined;
@@ -624,30 +508,6 @@ class Reading implements Steps {
   }
 }
 
-/** What runs of a PowerShell statement: the right side of an assignment, and nothing of a value. */
-function commandOf(tokens: readonly Token[]): readonly Token[] {
-  let rest = tokens;
-  for (;;) {
-    const [first, second] = rest;
-    if (!first || first.quoted || /^\.?\d[\d.]*$|^[[@]|^\.[a-z]\w*$/i.test(first.text)) return [];
-    const [, name, right] = /^([$\w:.{}]+?)[-+*/%]?=([\s\S]*)$/.exec(first.text) ?? [];
-    if (name !== undefined) {
-      // Without a "$" it is an entry of a table.
-      if (!name.startsWith("$")) return [];
-      rest = right ? [{ text: right }, ...rest.slice(1)] : rest.slice(1);
-    } else if (second && !second.quoted && /^[-+*/%]?=$/.test(second.text)) {
-      rest = rest.slice(2);
-    } else {
-      return first.text.startsWith("$") ? [] : rest;
-    }
-  }
-}
-
-const isRooted = (path: string): boolean => /^(?:[/\\~]|[A-Za-z]:)/.test(path);
-
-const joined = (place: string, path: string): string =>
-  isRooted(path) || place === "." ? path : posix.normalize(`${place}/${path.replaceAll("\\", "/")}`);
-
 const unquoted = (line: string): string => (/^"[\s\S]*"$/.test(line) && line.length > 1 ? line.slice(1, -1) : line);
 
 /** A script with its numbered parameters replaced by what it is given. */
@@ -658,114 +518,8 @@ const withArguments = (text: string, args: readonly string[]): string =>
         .replace(/\$(?:([1-9])|\{([1-9])\})/g, (parameter, a, b) => args[Number(a ?? b) - 1] ?? parameter)
         .replace(/"?\$(?:[@*]|\{[@*]\})"?/g, () => quoteWords(args));
 
-/** A command's words, the files its output goes to, and its input. */
-function sorted(tokens: readonly Token[], system: string): { args: Token[]; redirected: string[]; input: string } {
-  const args: Token[] = [];
-  const redirected: string[] = [];
-  let input = "";
-  for (let i = 0; i < tokens.length; i++) {
-    const token = tokens[i]!;
-    if (token.input) {
-      input += `${token.text}\n`;
-    } else if (!token.op) {
-      args.push(token);
-    } else {
-      let next = tokens[i + 1];
-      if (!next || next.op || next.input) continue;
-      if (REDIRECTS.test(token.text)) {
-        i++;
-        // zsh's ">!" writes over a file that it would otherwise keep.
-        if (next.text === "!" && tokens[i + 1] && !tokens[i + 1]!.op) next = tokens[++i]!;
-        const copied = token.text.endsWith(">&") && /^(?:\d+|-)$/.test(next.text);
-        if (!copied && !isNowhere(next.text, system)) redirected.push(next.text);
-      } else if (token.text === "<<<") {
-        i++;
-        input += `${next.text}\n`;
-      } else if (token.text === "<") {
-        i++;
-      }
-    }
-  }
-  return { args, redirected, input };
-}
-
-const isNowhere = (path: string, system: string): boolean =>
-  path === "/dev/null" || /^\$null$/i.test(path) || (system === "win32" && /^nul:?$/i.test(path));
-
-const textOf = (token: Token): string => token.text;
-
-function assignment(word: string): { name: string; text: string } | undefined {
-  const [, name, text] = /^([A-Za-z_]\w*)(?:\[[^\]]*\])?\+?=([\s\S]*)$/.exec(word) ?? [];
-  return name === undefined ? undefined : { name, text: text! };
-}
-
-const isTemporary = (path: string): boolean => path.startsWith(TEMPORARY) && !path.includes("..");
-
 /** What `xargs -I` puts the names that it gets in the place of. */
 const isPlaceholder = (path: string): boolean => /^(?:\.\/)?(?:\{\}|%)/.test(path);
-
-/**
- * Cuts a text's tokens into commands, without the tests of `[[ … ]]` and the patterns of `case`, which run nothing.
- */
-function partsOf(tokens: readonly Token[], dialect: string): Part[] {
-  const parts: Part[] = [];
-  let current: Token[] = [];
-  let own: string[] = [];
-  let before = ";";
-  let depth = 0;
-  let cases = 0;
-  let runs = 0;
-  let pattern = false;
-  const end = (after: string) => {
-    parts.push({ tokens: current, before, after, depth, runs });
-    current = [];
-    own = [];
-    before = after;
-  };
-  for (let i = 0; i < tokens.length; i++) {
-    const token = tokens[i]!;
-    runs = token.runs ?? runs;
-    if (pattern) {
-      if (token.bracket === ")") {
-        pattern = false;
-        end(";");
-      }
-      if (token.op || token.text !== "esac") continue;
-      pattern = false;
-    }
-    if (token.op && SEPARATORS.has(token.text)) {
-      if (token.bracket) depth += token.bracket === "(" ? 1 : -1;
-      end(token.text);
-      pattern = token.text === ";;" && cases > 0;
-      continue;
-    }
-    current.push(token);
-    if (dialect !== "sh" || token.op || token.input) continue;
-    if (own.length === 0) {
-      if (/^(?:for|select|case|while|until|if|\{)$/.test(token.text)) depth++;
-      if (/^(?:done|esac|fi|\})$/.test(token.text)) depth--;
-      if (RESERVED.has(token.text)) continue;
-    }
-    if (own.length > 2) continue;
-    own.push(token.text);
-    if (own.length === 1 && token.text === "case") cases++;
-    if (own.length === 1 && token.text === "esac") cases = Math.max(0, cases - 1);
-    if (own.length === 3 && own[0] === "case" && token.text === "in") pattern = true;
-    if (own.length === 1 && token.text === "[[") i = endOfTest(tokens, i);
-  }
-  end(";");
-  return parts;
-}
-
-/** The last token of a test that begins at from; from itself when the test does not end on its line. */
-function endOfTest(tokens: readonly Token[], from: number): number {
-  for (let i = from + 1; i < tokens.length; i++) {
-    const token = tokens[i]!;
-    if (!token.op && token.text === "]]") return i;
-    if (token.text === ";" && token.op && !token.bracket) return from;
-  }
-  return from;
-}
 
 const source: Rule = ({ name, plain }, steps) => {
   const [script, ...args] = plain;
