@@ -46,6 +46,7 @@ import * as services from "./hub/services.js";
 import * as steps from "./hub/steps.js";
 import * as turns from "./hub/turns.js";
 import type {
+  ChatEventBody,
   CommentAnswer,
   FitWhere,
   HubListener,
@@ -128,7 +129,7 @@ export class Hub {
   readonly nextUp = new Map<string, string>();
   readonly stopping = new Set<string>();
   /** By chat: its steps and its turn's end that a full disk kept out of the log. */
-  readonly unstored = new Map<string, EventBody<"StepRecorded" | "TurnEnded">[]>();
+  readonly unstored = new Map<string, ChatEventBody[]>();
   /** By chat: when clients were last told that its agent is busy. */
   readonly heard = new Map<string, number>();
 

@@ -109,6 +109,10 @@ export class AcpDriver implements Driver {
     timer.unref();
   }
 
+  resumable(): boolean {
+    return this.conn?.canLoad ?? true;
+  }
+
   async stop(): Promise<void> {
     this.turn = undefined;
     this.disconnect(new Error("stopped"));

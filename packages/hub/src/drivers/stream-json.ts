@@ -82,6 +82,10 @@ export class StreamJsonDriver implements Driver {
     timer.unref();
   }
 
+  resumable(): boolean {
+    return this.sessionId !== null;
+  }
+
   async stop(): Promise<void> {
     this.inTurn = false;
     this.endProcess();

@@ -100,6 +100,8 @@ export interface Driver {
   send(text: string, turn: TurnOptions): void;
   /** Asks the running turn to stop; it then ends as "interrupted". */
   interrupt(): void;
+  /** Whether a later program can go on in this one's session. */
+  resumable(): boolean;
   /** Ends the program for good, without a "turn.end". Settles when nothing of it runs any more. */
   stop(): Promise<void>;
 }

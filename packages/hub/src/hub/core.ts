@@ -21,7 +21,7 @@ import { DesignHistory, projectChain } from "../history.js";
 import type { Hub } from "../hub.js";
 import { discoverDesigns } from "../kicad/designs.js";
 import { canonical } from "../paths.js";
-import type { HubListener, SectionHolder } from "./types.js";
+import type { ChatEventBody, HubListener, SectionHolder } from "./types.js";
 
 /** "alive" is told at most this often for one chat. */
 export const ALIVE_MS = 5000;
@@ -69,7 +69,7 @@ export function commit<Type extends EventType>(hub: Hub, body: EventBody<Type>):
 }
 
 /** Commits what has happened whether the log takes it or not. It fails like `commit`, but is kept for `commitKept`. */
-export function commitOrKeep(hub: Hub, body: EventBody<"StepRecorded" | "TurnEnded">): void {
+export function commitOrKeep(hub: Hub, body: ChatEventBody): void {
   hub.unstored.set(body.threadId, [...(hub.unstored.get(body.threadId) ?? []), body]);
   commitKept(hub, body.threadId);
 }

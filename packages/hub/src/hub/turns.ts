@@ -5,13 +5,14 @@
 // ends the turn instead of sending.
 
 import { createHash } from "node:crypto";
+import { stat } from "node:fs/promises";
 import { isModelRef, type ModelRef, turnChoice } from "@gavrovesk/protocol/agents";
 import type { MessageContext, ThreadMode } from "@gavrovesk/protocol/events";
 import { CodedError } from "@gavrovesk/protocol/failure";
 import { activityWords, applyTodos, MODEL_WAIT, sameTodos } from "@gavrovesk/protocol/progress";
 import { entryOf, isThreadAnchor, isThreadMode } from "@gavrovesk/protocol/state";
 import { messageOf } from "@gavrovesk/protocol/text";
-import type { DriverEvent } from "../drivers/types.js";
+import type { DriverEvent, Harness } from "../drivers/types.js";
 import { threadChain } from "../history.js";
 import type { Hub } from "../hub.js";
 import { discoverDesigns } from "../kicad/designs.js";
@@ -203,13 +204,18 @@ function storeKeptEnd(hub: Hub, threadId: string): boolean {
 export function dismiss(hub: Hub, threadId: string): void {
   interrupt(hub, threadId);
   const live = hub.live.get(threadId);
-  if (live?.turnId === null) dropDriver(hub, threadId, live);
+  if (live?.turnId === null) void endProgram(hub, threadId, live);
 }
 
-function dropDriver(hub: Hub, threadId: string, live: LiveDriver): void {
+/** Ends a chat's program. The chat keeps it until it is gone: two programs must never write to one session. */
+function endProgram(hub: Hub, threadId: string, live: LiveDriver): Promise<void> {
   live.turnId = null;
-  if (hub.live.get(threadId) === live) hub.live.delete(threadId);
-  live.driver.stop().catch(() => {});
+  clearTimeout(live.idle);
+  const gone = () => {
+    if (hub.live.get(threadId) === live) hub.live.delete(threadId);
+  };
+  live.ending ??= live.driver.stop().then(gone, gone);
+  return live.ending;
 }
 
 function holdQueue(hub: Hub, threadId: string): void {
@@ -282,7 +288,7 @@ export async function start(
     live.driver.send(message, options);
     return turnId;
   } catch (error) {
-    if (live) dropDriver(hub, threadId, live);
+    if (live) void endProgram(hub, threadId, live);
     commitOrKeep(hub, { type: "TurnEnded", threadId, turnId, status: "failed", error: messageOf(error) });
     afterTurn(hub, threadId, { status: "failed", unstarted: true });
     throw error;
@@ -342,7 +348,9 @@ export function afterTurn(hub: Hub, threadId: string, end: TurnEnd): void {
 
 // The agent's program
 
-/** The chat's agent program, kept from turn to turn. */
+const IDLE_MS = 10 * 60_000;
+
+/** The chat's agent program, kept from turn to turn while it is the one that would be started now. */
 export async function driverFor(hub: Hub, threadId: string): Promise<LiveDriver> {
   if (hub.closed) throw new Error("Vesk is shutting down.");
   const kicad = await hub.kicad();
@@ -353,8 +361,11 @@ export async function driverFor(hub: Hub, threadId: string): Promise<LiveDriver>
   const harness = hub.harnesses().find(({ id }) => id === thread.harness);
   if (!harness)
     throw new Error(`${hub.agents.labelOf(thread.harness)} was removed. Add it again in Settings › Agents.`);
+  const env: Record<string, string> = config === null ? {} : { KICAD_CONFIG_HOME: config };
+  const startedWith = await startOf(harness, env, project.root);
   const known = hub.live.get(threadId);
-  if (known) return known;
+  if (known && !known.ending && known.startedWith === startedWith) return known;
+  if (known) await endProgram(hub, threadId, known);
   const make = factory(hub, harness);
   if (!make) throw new Error(`Unsupported agent driver: ${harness.driver}`);
   await refusesUnanswered(hub, harness.id);
@@ -366,7 +377,7 @@ export async function driverFor(hub: Hub, threadId: string): Promise<LiveDriver>
   const token = hub.auth.threadToken(threadId);
   const driver = make(harness, {
     cwd: project.root,
-    sessionId: thread.sessionId,
+    sessionId: requireThread(hub, threadId).sessionId,
     instructions,
     hookUrl: `${base}/hooks/tool/${threadId}?key=${token}`,
     preHookUrl: `${base}/hooks/pre/${threadId}?key=${token}`,
@@ -377,24 +388,45 @@ export async function driverFor(hub: Hub, threadId: string): Promise<LiveDriver>
     },
     ...(hub.opts.mcp !== false && { mcp: { url: `${base}/mcp/${threadId}`, token } }),
     privateDir: hub.privateDir,
-    env: config === null ? {} : { KICAD_CONFIG_HOME: config },
+    env,
   });
-  const live: LiveDriver = { driver, turnId: null, hooked: new Set(), model: null };
+  const idle = hub.outside(() => setTimeout(() => endIdle(hub, threadId, live), hub.opts.agentIdleMs ?? IDLE_MS));
+  const live: LiveDriver = { driver, turnId: null, hooked: new Set(), model: null, startedWith, idle: idle.unref() };
   const failed = logFailure(`Recording what the agent of chat ${threadId} did`);
   driver.onEvent((event) => {
+    if (!live.ending) idle.refresh();
     onDriverEvent(hub, threadId, live, event).catch(failed);
   });
   hub.live.set(threadId, live);
   return live;
 }
 
-/** Each event is committed before the first wait, so that the log keeps the program's order. */
+/** All that decides how a chat's program runs. A folder that was deleted and made again is another one. */
+async function startOf(
+  { driver, command, args, env }: Harness,
+  more: Record<string, string>,
+  root: string,
+): Promise<string> {
+  const folder = await stat(root, { bigint: true }).catch(() => null);
+  return JSON.stringify([driver, command, args, env, more, root, String(folder?.dev), String(folder?.ino)]);
+}
+
+/** Lets a program go that nobody has used for a while, unless its session would go with it. */
+function endIdle(hub: Hub, threadId: string, live: LiveDriver): void {
+  if (entryOf(hub.state.threads, threadId)?.runningTurn || !live.driver.resumable()) live.idle.refresh();
+  else void endProgram(hub, threadId, live);
+}
+
+/**
+ * Each event is committed before the first wait, so that the log keeps the program's order. What a full disk refuses is
+ * kept: nobody says it again.
+ */
 export async function onDriverEvent(hub: Hub, threadId: string, live: LiveDriver, event: DriverEvent): Promise<void> {
   const thread = entryOf(hub.state.threads, threadId);
   switch (event.type) {
     case "session":
       if (event.sessionId !== thread?.sessionId)
-        hub.commit({ type: "SessionBound", threadId, sessionId: event.sessionId });
+        commitOrKeep(hub, { type: "SessionBound", threadId, sessionId: event.sessionId });
       return;
     case "text.delta":
       return push(hub, { kind: "delta", threadId, text: event.text });
@@ -403,31 +435,31 @@ export async function onDriverEvent(hub: Hub, threadId: string, live: LiveDriver
     case "waiting":
       return hub.toolProgress(threadId, MODEL_WAIT, event.text);
     case "notice":
-      hub.commit({ type: "GateNotice", threadId, kind: "outside", text: event.text, files: [] });
+      commitOrKeep(hub, { type: "GateNotice", threadId, kind: "outside", text: event.text, files: [] });
       return;
     case "options":
       if (thread) hub.agentStore.offer(thread.harness, event.options, event.version);
       return;
     case "text":
-      hub.commit({ type: "MessageAdded", threadId, messageId: shortId(), role: "assistant", text: event.text });
+      commitOrKeep(hub, { type: "MessageAdded", threadId, messageId: shortId(), role: "assistant", text: event.text });
       return;
     case "tool.start": {
       const { toolId, name, input, call } = event;
       if (call) unaskedCall(hub, threadId, call);
       const doing = activityWords(name, input) || null;
-      hub.commit({ type: "ToolStarted", threadId, toolId, name, input: compactInput(input), doing });
+      commitOrKeep(hub, { type: "ToolStarted", threadId, toolId, name, input: compactInput(input), doing });
       return;
     }
     case "tool.end": {
       const { toolId, ok, reason } = event;
-      hub.commit({ type: "ToolEnded", threadId, toolId, ok, ...(reason !== undefined && { reason }) });
+      commitOrKeep(hub, { type: "ToolEnded", threadId, toolId, ok, ...(reason !== undefined && { reason }) });
       if (live.hooked.delete(toolId)) return;
       await snapshot(hub, threadId, toolId, true);
       return hub.writers.ended(threadId, toolId);
     }
     case "usage":
       if (live.turnId !== null)
-        hub.commit({ type: "UsageRecorded", threadId, turnId: live.turnId, usage: event.usage });
+        commitOrKeep(hub, { type: "UsageRecorded", threadId, turnId: live.turnId, usage: event.usage });
       return noteResolved(hub, threadId, live.model, event.usage.model);
     case "limits":
       if (!thread) return;
@@ -436,7 +468,7 @@ export async function onDriverEvent(hub: Hub, threadId: string, live: LiveDriver
     case "todos": {
       const old = thread?.todos?.items ?? [];
       const items = applyTodos(old, event.change);
-      if (!sameTodos(old, items)) hub.commit({ type: "TodosUpdated", threadId, turnId: live.turnId, items });
+      if (!sameTodos(old, items)) commitOrKeep(hub, { type: "TodosUpdated", threadId, turnId: live.turnId, items });
       return;
     }
     case "turn.end":
@@ -453,7 +485,7 @@ async function turnEnded(
   const { turnId } = live;
   live.turnId = null;
   const thread = entryOf(hub.state.threads, threadId);
-  if (thread && !entryOf(hub.state.projects, thread.projectId)) dropDriver(hub, threadId, live);
+  if (thread && !entryOf(hub.state.projects, thread.projectId)) void endProgram(hub, threadId, live);
   const close = async () => {
     await snapshot(hub, threadId, null, true).catch(logFailure(`Recording the last step of chat ${threadId}`));
     hub.ownSteps.delete(threadId);

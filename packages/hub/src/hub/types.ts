@@ -5,6 +5,7 @@ import type { ModelRef } from "@gavrovesk/protocol/agents";
 import type {
   Author,
   BoardCheckCounts,
+  EventBody,
   MessageContext,
   ThreadAnchor,
   ThreadMode,
@@ -63,6 +64,8 @@ export interface HubOptions {
   checksMs?: number;
   /** How often changes that wait for KiCad are tried; 0 for never. 3000 unless given. */
   heldPollMs?: number;
+  /** How long an agent program may idle before it is ended; 10 minutes unless given. */
+  agentIdleMs?: number;
   /** False: 3D models are made only when somebody looks. */
   prebuild3d?: boolean;
   /** The environment in which agent programs' own configuration is found. */
@@ -89,6 +92,9 @@ export interface NewChat {
   anchor?: ThreadAnchor | null;
 }
 
+/** An event of one chat. */
+export type ChatEventBody = Extract<EventBody, { threadId: string }>;
+
 /** A chat's agent program and what it works on. */
 export interface LiveDriver {
   driver: Driver;
@@ -98,6 +104,12 @@ export interface LiveDriver {
   hooked: Set<string>;
   /** What the running turn was sent with; null leaves it to the program. */
   model: string | null;
+  /** Program, arguments, environment and folder, to be held against what the chat would be started with now. */
+  startedWith: string;
+  /** Ends the program when it has said nothing for a while. */
+  idle: NodeJS.Timeout;
+  /** Set once the program was told to end; settles when nothing of it runs any more. */
+  ending?: Promise<void>;
 }
 
 export interface SendOptions {

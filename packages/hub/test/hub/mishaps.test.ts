@@ -62,21 +62,25 @@ it.each([
 });
 
 it.runIf(canMount).each(["Stop", "message"])(
-  "stores a turn's end that a full disk refused at the next %s",
+  "stores a reply and a turn's end that a full disk refused at the next %s",
   async (next) => {
-    const scene = await stage({ watch: false, script: { turns: [[{ hang: "polite" }], [{ say: "Done." }]] } });
+    // The second word never comes.
+    const script = { pace: 3_600_000, turns: [[{ say: "Half a reply." }], [{ usage: { input: 9, output: 4 } }]] };
+    const scene = await stage({ watch: false, script });
     const disk = scratch("disk");
     const logged = vi.spyOn(console, "error").mockImplementation(() => {});
     await onSmallDisk(disk, async (fill) => {
       await scene.hub.close();
       const hub = (scene.hub = new Hub({ ...scene.hub.opts, store: new EventStore(join(disk, "events.sqlite")) }));
       const threadId = hub.createThread(await hub.addProject(scene.root));
+      const streamed: string[] = [];
+      hub.subscribe((message) => message.kind === "delta" && streamed.push(message.text));
       await hub.send(threadId, "One.");
-      await eventually(() => expect(scene.events("SessionBound")).toHaveLength(1));
+      await eventually(() => expect(streamed).toHaveLength(1));
       writeFileSync(join(scene.root, "amp.kicad_pro"), '{"changed":1}');
       const ballast = fill();
       hub.interrupt(threadId);
-      await eventually(() => expect(hub.unstored.get(threadId)).toHaveLength(2));
+      await eventually(() => expect(hub.unstored.get(threadId)).toHaveLength(3));
       expect(() => hub.interrupt(threadId)).toThrow("disk is full");
 
       rmSync(ballast);
@@ -88,6 +92,11 @@ it.runIf(canMount).each(["Stop", "message"])(
       expect(scene.events("StepRecorded").at(-1)).toMatchObject({
         seq: end!.seq - 1,
         step: { files: [{ path: "amp.kicad_pro" }] },
+      });
+      expect(scene.events("MessageAdded")[1]).toMatchObject({
+        seq: end!.seq - 2,
+        role: "assistant",
+        text: expect.stringMatching(/^Half/),
       });
     });
     logged.mockRestore();

@@ -1,3 +1,4 @@
+import { cpSync, rmSync } from "node:fs";
 import * as steps from "@gavrovesk/hub/hub/steps";
 import { compactInput, withContext } from "@gavrovesk/hub/hub/turns";
 import { afterEach, describe, expect, it, vi } from "vitest";
@@ -200,6 +201,56 @@ it.each([
   await expect(sent).rejects.toThrow(error);
   expect(scene.events("TurnEnded").slice(1)).toMatchObject([{ status: "failed", error }]);
   expect(scene.thread(threadId).queued).toMatchObject([{ held: true }]);
+});
+
+describe.each(["stream-json", "acp"] as const)("a chat's %s program", (driver) => {
+  it("is replaced by the right one when its folder or its record changed, and the session goes on", async () => {
+    const scene = await stage({ driver, script: { turns: [[{ run: "ls amp.kicad_pro" }]] }, watch: false });
+    const { hub, projectId, root } = scene;
+    const { command } = hub.harnesses()[0]!;
+    const threadId = hub.createThread(projectId);
+    await hub.send(threadId, "One.");
+    await scene.turns(threadId, 1);
+    const first = hub.live.get(threadId);
+
+    cpSync(root, `${root}-copy`, { recursive: true });
+    rmSync(root, { recursive: true });
+    cpSync(`${root}-copy`, root, { recursive: true });
+    await hub.send(threadId, "Two.");
+    await scene.turns(threadId, 2);
+    expect(hub.live.get(threadId)).not.toBe(first);
+
+    hub.agents.update("stand-in", { command: "nodee" });
+    const lost = "Stand-in isn't installed, or Vesk can't find it (nodee). Settings › Setup.";
+    await hub.send(threadId, "Three.");
+    await scene.turns(threadId, 3);
+    hub.agents.update("stand-in", { command });
+    await hub.send(threadId, "Four.");
+    await scene.turns(threadId, 4);
+    const second = hub.live.get(threadId);
+    await hub.send(threadId, "Five.");
+    await scene.turns(threadId, 5);
+    expect(hub.live.get(threadId)).toBe(second);
+
+    expect(scene.events("TurnEnded").map(({ error }) => error ?? null)).toEqual([null, null, lost, null, null]);
+    expect(scene.events("ToolEnded").map(({ ok }) => ok)).toEqual([true, true, true, true]);
+    expect(scene.events("SessionBound")).toHaveLength(1);
+    expect(scene.heard().map((text) => text.split("\n").at(-1))).toEqual(["One.", "Two.", "Four.", "Five."]);
+  });
+
+  it("ends when it idles, and the next message finds its session", async () => {
+    const scene = await stage({ driver, agentIdleMs: 50 });
+    const { hub, projectId } = scene;
+    const threadId = hub.createThread(projectId);
+    for (const [at, text] of ["One.", "Two."].entries()) {
+      await hub.send(threadId, text);
+      await scene.turns(threadId, at + 1);
+      await eventually(() => expect(hub.live.size).toBe(0));
+    }
+    expect(scene.events("TurnEnded").map(({ status }) => status)).toEqual(["completed", "completed"]);
+    expect(scene.events("SessionBound")).toHaveLength(1);
+    expect(scene.heard()).toHaveLength(2);
+  });
 });
 
 it("tells the agent where the person is and what changed", () => {
