@@ -72,8 +72,8 @@ async function haveItDrawn(page: Page, root: string): Promise<void> {
   expect(readFileSync(join(root, "usb-supply.kicad_sym"), "utf8")).toContain('(symbol "SY6280AAC"');
 
   await stage(page, "Simulate");
-  await page.getByRole("row", { name: /^load_on Pass -2\d\d\.\d mV .* REQ-4/ }).waitFor();
-  await page.getByRole("row", { name: /^load_off Pass 2\d\d\.\d mV .* REQ-4/ }).waitFor();
+  await page.getByRole("row", { name: /^load_on Pass 4\.7\d+ V .* REQ-4/ }).waitFor();
+  await page.getByRole("row", { name: /^load_off Pass 5\.2\d+ V .* REQ-4/ }).waitFor();
   await look(page, "journey-bench");
 }
 
