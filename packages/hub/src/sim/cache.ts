@@ -9,7 +9,7 @@ import type { RunVectors } from "@gavrovesk/protocol/wire/sim";
 import { sha256 } from "../files.js";
 import { offThread } from "../threads.js";
 import { INDEX_FILE, keep, type RunIndex, type Wanted } from "./cache/keep.js";
-import { drawRun, type KeptRun, measureRun, type RunSamples, samplesOf } from "./cache/read.js";
+import { drawRun, type KeptRun, MANY_VALUES, measureRun, type RunSamples, samplesOf } from "./cache/read.js";
 import { Slots } from "./cache/slots.js";
 import type { SimJob } from "./engine/job.js";
 import { CANCELLED, type EngineOptions, type EngineReply, runEngine } from "./engine/run.js";
@@ -18,8 +18,6 @@ const SLOTS = 2;
 const MAX_RUNS = 120;
 const CACHE_BYTES = 2 ** 30;
 const DRAWN = { usual: 4000, least: 16, most: 200_000 };
-/** More values than this are gone through in a thread. */
-const MANY_VALUES = 200_000;
 const READER = new URL("./cache/read.js", import.meta.url).href;
 
 /**
@@ -78,13 +76,22 @@ export class RunCache {
     return many ? offThread(READER, measureRun, [run, bench]) : measureRun(run, bench);
   }
 
+  /** Fails when the run has been pruned. */
+  async kept(id: string): Promise<KeptRun> {
+    if (!/^[0-9a-f]{8,64}$/.test(id)) throw new Error("No such run.");
+    const folder = join(this.#dir, id);
+    const index = await indexIn(folder);
+    if (!index) throw new Error("That run is not in Vesk’s cache any more: run the bench again.");
+    return { id, folder, index };
+  }
+
   async samples(id: string, probes?: readonly string[]): Promise<RunSamples> {
-    return samplesOf(await this.#load(id), probes);
+    return samplesOf(await this.kept(id), probes);
   }
 
   async vectors(id: string, options: { probes?: readonly string[]; points?: number } = {}): Promise<RunVectors> {
     const { probes = [], points = DRAWN.usual } = options;
-    const run = await this.#load(id);
+    const run = await this.kept(id);
     const limit = Math.min(Math.max(points, DRAWN.least), DRAWN.most);
     const many = (run.index.x?.length ?? 1) * run.index.series.length > MANY_VALUES;
     return many ? offThread(READER, drawRun, [run, probes, limit]) : drawRun(run, probes, limit);
@@ -115,14 +122,6 @@ export class RunCache {
     );
     if (index.ok) void this.prune();
     return index;
-  }
-
-  async #load(id: string): Promise<KeptRun> {
-    if (!/^[0-9a-f]{8,64}$/.test(id)) throw new Error("No such run.");
-    const folder = join(this.#dir, id);
-    const index = await indexIn(folder);
-    if (!index) throw new Error("That run is not in Vesk’s cache any more: run the bench again.");
-    return { id, folder, index };
   }
 }
 

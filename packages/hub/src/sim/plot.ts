@@ -5,22 +5,50 @@ import { type PlotAxis, type PlotCurve, type PlotSpec, sharingX } from "@gavrove
 import type { AnalysisKind } from "@gavrovesk/protocol/sim/document";
 import { joined } from "@gavrovesk/protocol/text";
 import type { RunVectors } from "@gavrovesk/protocol/wire/sim";
+import { offThread } from "../threads.js";
+import { drawRun, type KeptRun, MANY_VALUES } from "./cache/read.js";
 import { gains, phases } from "./traces.js";
 
 /** What a plot may hold in all, and one curve of it: a family of 40 shares the points that a single curve could have. */
 const VALUES = { all: 100_000, curve: 2400 };
 
-/** How many points each of so many curves gets. */
-export const pointsEach = (curves: number): number => Math.min(VALUES.curve, Math.floor(VALUES.all / curves));
+/** A kept run with its label: a sweep's point, "R7=10k". */
+export interface LabelledRun {
+  label: string | null;
+  run: KeptRun;
+}
 
-export interface PlottedRun {
-  /** A sweep's point: "R7=10k". */
+/** A bench's kept runs as one chart; null when there is nothing to draw. */
+export async function plotOf(
+  analysis: AnalysisKind,
+  runs: readonly LabelledRun[],
+  title: string,
+): Promise<PlotSpec | null> {
+  const values = runs.reduce((sum, { run }) => sum + (run.index.x?.length ?? 0) * run.index.series.length, 0);
+  if (values > MANY_VALUES) return offThread(import.meta.url, drawRuns, [analysis, runs, title]);
+  return drawRuns(analysis, runs, title);
+}
+
+/** For a thread. */
+export async function drawRuns(
+  analysis: AnalysisKind,
+  runs: readonly LabelledRun[],
+  title: string,
+): Promise<PlotSpec | null> {
+  // An AC vector is drawn as a gain and a phase.
+  const curves = runs.reduce((sum, { run }) => sum + run.index.series.length, 0) * (analysis === "ac" ? 2 : 1);
+  const points = Math.min(VALUES.curve, Math.floor(VALUES.all / curves));
+  const drawn: PlottedRun[] = [];
+  for (const { label, run } of runs) drawn.push({ label, v: await drawRun(run, [], points) });
+  return plotSpec(analysis, drawn, title);
+}
+
+interface PlottedRun {
   label: string | null;
   v: RunVectors;
 }
 
-/** Null when there is nothing to draw. */
-export function plotSpec(analysis: AnalysisKind, runs: readonly PlottedRun[], title = ""): PlotSpec | null {
+function plotSpec(analysis: AnalysisKind, runs: readonly PlottedRun[], title: string): PlotSpec | null {
   const x = runs[0]?.v.x;
   const curves = curvesOf(runs);
   if (analysis === "op" || !x || x.values.length < 2 || curves.length === 0) return null;

@@ -29,7 +29,7 @@ import { modelHealth } from "./health.js";
 import type { SimServiceHost } from "./host.js";
 import { applySimOps, diffSim, SIM_SPEC } from "./model.js";
 import { type ModelFile, modelFiles } from "./models.js";
-import { plotSpec, pointsEach } from "./plot.js";
+import { plotOf } from "./plot.js";
 import { RfSetups } from "./rfsetups.js";
 import { benchRow, thermalRow } from "./rows.js";
 import { type RunSteps, Runs } from "./runs.js";
@@ -249,17 +249,15 @@ export class SimService {
     if (!last) return null;
     const { sweep } = last;
     const points = sweep
-      ? sweep.points.map(({ run, ok, value }) => ({ run, ok, label: `${sweep.target}=${value}` }))
-      : [{ run: last.id, ok: last.ok, label: null }];
+      ? sweep.points.map(({ run, ok, value }) => ({ id: run, ok, label: `${sweep.target}=${value}` }))
+      : [{ id: last.id, ok: last.ok, label: null }];
     const runs = [];
-    // An AC vector is drawn as a gain and a phase.
-    const curves = points.length * last.vectors.length * (last.analysis === "ac" ? 2 : 1);
-    for (const { run, label } of points.filter(({ ok }) => ok)) {
-      const v = await this.cache.vectors(run, { points: pointsEach(curves) }).catch(() => null); // pruned since
-      if (v) runs.push({ label, v });
+    for (const { id, label } of points.filter(({ ok }) => ok)) {
+      const run = await this.cache.kept(id).catch(() => null); // pruned since
+      if (run) runs.push({ label, run });
     }
     const bench = (await this.read(projectId)).doc.benches.find(({ id }) => id === setupId);
-    return plotSpec(last.analysis, runs, bench?.name ?? setupId);
+    return plotOf(last.analysis, runs, bench?.name ?? setupId);
   }
 
   async overlay(

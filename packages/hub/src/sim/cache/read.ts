@@ -10,6 +10,9 @@ import { check, measure } from "../measures.js";
 import { countWhile } from "../traces.js";
 import { type RunIndex, VECTORS_FILE } from "./keep.js";
 
+/** More values than this are gone through in a thread. */
+export const MANY_VALUES = 200_000;
+
 export interface KeptRun {
   id: string;
   folder: string;
