@@ -130,6 +130,7 @@ it("takes from a bench the power that the case leaves open", async () => {
   const { thermal, host, doc } = stage(
     { bench: "SB-1", power: [ONE_WATT, { ref: "U2", watts: 0, thetaJB: 22.1 }] },
     { power: [] },
+    { bench: "SB-1", power: [] },
   );
   await expect(thermal.run("p", "TH-2", CHAT)).rejects.toThrow("No power: give a part its watts.");
   await expect(thermal.run("p", "TH-1", CHAT)).rejects.toThrow("Power from SB-1 is not available");
@@ -144,6 +145,8 @@ it("takes from a bench the power that the case leaves open", async () => {
   expect((await thermal.result("p", "TH-1"))!.stale).toBe(false);
   doc.benches = [];
   expect((await thermal.result("p", "TH-1"))!.stale).toBe(true);
+  host.benchPower = async () => ({ parts: parts.slice(2), left: [], benchRev: 3, schematicSha: "sheets" });
+  await expect(thermal.run("p", "TH-3", CHAT)).rejects.toThrow("SB-1 heats nothing on the board (only U99)");
 });
 
 it("runs one solve at a time: the same case joins, another is refused, another project waits", async () => {
