@@ -15,6 +15,9 @@ const LEVELS_ABOVE = 2;
 /** What a draft has its own say on, even by not having it. */
 const NOT_BORROWED = /^[.~]|\.kicad_\w+$/;
 
+/** Fonts; and KiCad 9 reads the folder itself for a library that it does not find. */
+const SAYS_NOTHING = /Fontconfig|Font .* not found|Read error on file '.*[/\\]'/i;
+
 /** With `project`, `root` is a draft of it. The answer's paths are the project's. */
 export async function exportSpice(
   kicad: Kicad,
@@ -47,7 +50,7 @@ export async function exportSpice(
       .map((line) => line.trim());
     return {
       text: said(text),
-      said: [...new Set(lines)].filter((line) => line !== "" && !/Fontconfig|Font .* not found/i.test(line)),
+      said: [...new Set(lines)].filter((line) => line !== "" && !SAYS_NOTHING.test(line)),
     };
   });
 }

@@ -4,7 +4,7 @@
 import { basename, resolve } from "node:path";
 import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { bracketed, capitalize, firstFew, joined, lastPart, lowerFirst } from "@gavrovesk/protocol/text";
-import type { CircuitPart, KicadCircuit } from "./spice/circuit.js";
+import { isSemiconductor, type KicadCircuit } from "./spice/circuit.js";
 import { isParam, readDeck, type SpiceDeck } from "./spice/deck.js";
 import { includedBy, inlineHere, type ModelPlaces } from "./spice/includes.js";
 
@@ -74,8 +74,16 @@ export function modelFinder(design: ModelledDesign): ModelFinder {
   for (const name of typed) places.set(modelKey(name), null);
   return (ref) => {
     const [part, element] = [parts.get(ref), elements.get(ref)];
-    if (element) return modelInDeck(files, places, part, element);
-    return part && circuit.missing.includes(ref) ? unloadedModel(design, part) : null;
+    if (!element) return part && circuit.missing.includes(ref) ? unloadedModel(design, part) : null;
+    const words = element.tail.filter((token) => !isParam(token));
+    const name = element.letter === "X" ? words[0] : isSemiconductor(element) ? words.at(-1) : undefined;
+    if (name === undefined) return null;
+    const known = words.map(modelKey).find((key) => places.has(key));
+    const file = known === undefined ? null : places.get(known);
+    if (known !== undefined) return { name, file: file?.path ?? null, fault: file?.fault ? unread(file) : null };
+    const mend = ["choose a model in KiCad", "add one (sim_model_add)"];
+    const nowhere = { name, file: null, fault: { file: "", says: `no model file has ${name}`, mend } };
+    return (part && unloadedModel(design, part)) ?? nowhere;
   };
 }
 
@@ -98,24 +106,7 @@ export function definedIn({ cards }: SpiceDeck): string[] {
   return names;
 }
 
-function modelInDeck(
-  files: readonly ModelFile[],
-  places: ReadonlyMap<string, ModelFile | null>,
-  part: NetlistPart | undefined,
-  { ref, letter, tail }: CircuitPart,
-): PartModel | null {
-  const words = tail.filter((token) => !isParam(token));
-  const name = letter === "X" ? words[0] : "DQJMZ".includes(letter) ? words.at(-1) : undefined;
-  if (name === undefined) return null;
-  const known = words.map(modelKey).find((key) => places.has(key));
-  const file = known === undefined ? fileOf(files, part) : places.get(known);
-  if (file?.fault) return { name, file: file.path, fault: unread(file) };
-  if (known !== undefined) return { name, file: file?.path ?? null, fault: null };
-  const mend = [`give ${ref} a model (sim_model_add)`];
-  return { name, file: null, fault: { file: "", says: `no model file has ${name}`, mend } };
-}
-
-/** A part whose model KiCad could not load. Null when the schematic names none. */
+/** Of a part whose model is in no file that KiCad included. Null when the schematic names no library. */
 function unloadedModel(design: ModelledDesign, part: NetlistPart): PartModel | null {
   const { "Sim.Library": library = "", "Sim.Name": name = "" } = part.fields;
   if (library === "") return null;
@@ -160,11 +151,13 @@ const titleOf = (path: string) => lastPart(path.replaceAll("\\", "/"));
 /** ngspice finds "nmos" in "nmos.1", a model for some sizes. */
 const modelKey = (name: string) => name.toLowerCase().replace(/\.\d+$/, "");
 
+/** The more pairs of letters two names share, the more they are alike. */
 const byLikeness = (name: string) => {
-  const shared = (other: string) => {
-    let i = 0;
-    while (i < name.length && name[i]!.toLowerCase() === other[i]?.toLowerCase()) i++;
-    return i;
+  const pairsOf = (text: string) => Array.from(text.slice(1), (char, i) => (text[i]! + char).toLowerCase());
+  const pairs = new Set(pairsOf(name));
+  const likeness = (other: string) => {
+    const others = pairsOf(other);
+    return others.filter((pair) => pairs.has(pair)).length / (others.length + pairs.size);
   };
-  return (a: string, b: string) => shared(b) - shared(a);
+  return (a: string, b: string) => likeness(b) - likeness(a);
 };

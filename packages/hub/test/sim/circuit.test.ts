@@ -125,7 +125,7 @@ VIN n_a 0 dc 5 ac 1
   ]);
   expect(rendered).toMatchObject({
     errors: [],
-    warnings: [expect.stringMatching(/^ARV1: kept/)],
+    notes: [expect.stringMatching(/^ARV1: kept/)],
   });
   expect(rendered.of.elements.find(({ ref }) => ref === "R1")!.readAs).toEqual({ from: "10k 1%", to: "10k" });
 });
@@ -156,6 +156,41 @@ it("names every reason why a bench can't run", () => {
     "Probe V(/B): No net named “/B”",
     "Probe /A: write V(net), V(net,net) or I(part)",
     "The run would keep about 100 million values (1 vectors over 100,000,000 steps): fewer probes, a shorter stop or a larger step",
+  ]);
+});
+
+const VIN = { id: "VIN", kind: "V", pos: "/A", neg: "0", value: "5 ac 1" } as const;
+const TRAN = { kind: "tran", step: "1u", stop: "1m" } as const;
+const AC = { kind: "ac", sweep: "dec", points: 1, start: "1", stop: "1k" } as const;
+
+it.each<[what: string, fields: Partial<BenchFields>, value: string, said: object]>([
+  ["its DC value alone", { analysis: AC }, "2", { errors: [], doubts: [], text: expect.stringContaining("dc 2 ac 1") }],
+  ["away its AC value", { analysis: AC }, "sin(0 1 1k)", { doubts: [expect.stringMatching(/^No source has an AC/)] }],
+  [
+    "what a transient does not look at",
+    { analysis: TRAN, elements: [{ ...VIN, value: "pulse(0 5)" }] },
+    "2",
+    { errors: [expect.stringMatching(/^Sweep VIN: in a transient its pulse/)] },
+  ],
+  [
+    "what the analysis sweeps",
+    { analysis: { kind: "dc", source: "VIN", start: "0", stop: "1", step: "1" } },
+    "2",
+    { errors: [expect.stringMatching(/^Sweep VIN: the DC analysis sweeps it already/)] },
+  ],
+])("a source's sweep changes %s", (_what, fields, value, said) => {
+  expect(render({ elements: [VIN], exclude: ["R2"], ...fields }, { target: "VIN", value })).toMatchObject(said);
+});
+
+it("measures the current of any part with two terminals, and tells what stands alone", () => {
+  const scope = { sheets: [], parts: ["R2", "D1"] };
+  const far = { ...VIN, pos: "Net-(U1-EN/UV)" };
+  const { text, doubts } = render({ scope, analysis: TRAN, probes: ["I(D1)", "V(/y/S)"], elements: [far] });
+  expect(text).toContain("D1 ns0_0 0 __D1\nvfsense0_0 n_a_2 ns0_0 dc 0");
+  expect(doubts).toEqual([
+    "R2: “4.7M” is 4.7 mΩ here; write 4.7Meg",
+    "VIN: nothing else in this bench is on Net-(U1-EN{slash}UV)",
+    "V(/y/S): nothing in this bench is on that net",
   ]);
 });
 

@@ -20,6 +20,10 @@ const loop = (part: (angle: number) => number) =>
   x.map((f) => (2 / (1 + (f / 1e3) ** 2)) ** 1.5 * part(-3 * Math.atan(f / 1e3)));
 const LOOP: SimTrace = { x, y: loop(Math.cos), im: loop(Math.sin), unit: "V", xUnit: "Hz" };
 
+/** A high-pass of 1 kHz, and a white noise of 3 V/√Hz. */
+const HIGH: SimTrace = { ...LOOP, y: x.map((f) => f / Math.hypot(f, 1e3)), im: x.map(() => 0) };
+const NOISE: SimTrace = { ...STEP, y: Float64Array.of(3, 3, 3, 3), unit: "V/√Hz", xUnit: "Hz" };
+
 type Asked = Omit<BenchMeasure, "id" | "of">;
 const measured = (asked: Asked, trace: SimTrace) =>
   measure({ id: "m", of: "V(a)", ...asked }, trace, trace.im ? "ac" : "tran");
@@ -46,6 +50,8 @@ it.each<[Asked, SimTrace, string]>([
   [{ fn: "at", at: "10" }, STEP, "10 s is outside the run (0 s to 4 s)"],
   [{ fn: "peak" }, LOOP, "9.03 dB"],
   [{ fn: "f3db" }, LOOP, "508.8 Hz"],
+  [{ fn: "f3db" }, HIGH, "1.002 kHz"],
+  [{ fn: "integral" }, NOISE, "6 V"],
   [{ fn: "pm", to: "100" }, LOOP, "the gain never falls through 0 dB in the window"],
 ])("measures %j", (asked, trace, text) => {
   expect(measured(asked, trace).text).toBe(text);

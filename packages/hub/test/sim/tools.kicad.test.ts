@@ -154,7 +154,7 @@ it("names the part whose model is in no file", async () => {
   );
   const bench = { scope: { sheets: [], parts: ["R2", "D9"] }, elements: [source("VIN", "/out2", "1")] };
   expect((await run({ ...bench, analysis: { kind: "op" } })).said).toContain(
-    "Error: D9: no model file has LED. Give D9 a model (sim_model_add), or exclude it from the bench\n",
+    "Error: D9: no model file has LED. Choose a model in KiCad, add one (sim_model_add), or exclude it",
   );
 });
 

@@ -73,6 +73,8 @@ export interface SimRunSummary extends Judged {
   x: VectorInfo | null;
   vectors: VectorInfo[];
   warnings: string[];
+  /** Those of the warnings that make the result another than one would think. Absent from earlier runs. */
+  doubts?: string[];
   /** Without the parts outside the bench's scope, which `outside` counts. */
   excluded: Exclusion[];
   outside: number;

@@ -7,7 +7,7 @@ import { formatSi, parseSpiceNumber } from "@gavrovesk/protocol/spice";
 import { firstFew } from "@gavrovesk/protocol/text";
 import type { SimJob } from "../engine/job.js";
 import { eitherOf, type ModelFault } from "../models.js";
-import { type BenchCircuit, type DeckElement, isInDeck } from "./resolve.js";
+import { type BenchCircuit, type DeckElement, inductorsOf, isInDeck } from "./resolve.js";
 import { beginsWithNumber, isReason, megOf, type Reason, runSize } from "./values.js";
 
 /** What one run may keep: 400 MB. */
@@ -20,26 +20,34 @@ const BOTH = "ltpsa";
 export interface Lacks {
   /** With any, the deck must not run. */
   errors: string[];
-  warnings: string[];
+  /** What makes the result another than one would think. */
+  doubts: string[];
+  /** What else is not as the design has it. */
+  notes: string[];
 }
 
 export function lacks(circuit: BenchCircuit): Lacks {
-  const { ground, elements, tolerance, temperature, analysis, probes } = circuit;
+  const { ground, elements, loose, tolerance, temperature, analysis, probes } = circuit;
+  const keys = (some: readonly { name: string }[]) => new Set(some.map(({ name }) => name.toLowerCase()));
+  const taken = keys([...elements.filter(({ own }) => !own), ...loose]);
+  const inDeck = keys([...elements.filter(isInDeck), ...loose]);
   const refusal = (what: string, answer: unknown) => (isReason(answer) ? [`${what}: ${answer.reason}`] : []);
   return {
     errors: [
       ...refusal("Ground", ground),
       ...givenInVain(circuit),
       ...modelFaults(elements),
-      ...elements.flatMap((element) => refusal(nameOf(element), elementFault(circuit, element))),
+      ...elements.flatMap((element) => refusal(nameOf(element), elementFault(element, elements, taken, inDeck))),
       ...refusal("reltol", tolerance),
       ...refusal("Temperature", temperature),
       ...refusal("Analysis", analysis),
       ...probes.flatMap(({ probe, read }) => refusal(`Probe ${probe}`, read)),
+      ...noStimulus(circuit),
       ...sameForAll(circuit),
       ...tooMuch(circuit),
     ],
-    warnings: [...leftOut(circuit), ...readOtherwise(circuit), ...unheard(circuit), ...unconnected(circuit)],
+    doubts: [...readOtherwise(circuit), ...unheard(circuit), ...unconnected(circuit)],
+    notes: leftOut(circuit),
   };
 }
 
@@ -106,29 +114,41 @@ function modelFaults(elements: readonly DeckElement[]): string[] {
   });
 }
 
-function elementFault({ elements, loose }: BenchCircuit, element: DeckElement): Reason | null {
+/** `taken` are the names of the design's own elements, and `inDeck` those of all that are in the deck, in lower case. */
+function elementFault(
+  element: DeckElement,
+  elements: readonly DeckElement[],
+  taken: ReadonlySet<string>,
+  inDeck: ReadonlySet<string>,
+): Reason | null {
   const { ref, own, name, letter, nodes, tail, out, model, ammeters } = element;
   if (out !== null || model?.fault) return null;
-  const key = name.toLowerCase();
-  const named = [...elements.filter((one) => !one.own), ...loose].map((one) => one.name.toLowerCase());
   if (own) {
     if (!/^[A-Za-z]\w{0,31}$/.test(ref))
       return { reason: "a name of letters, digits and _, starting with its kind letter" };
     if (ref.charAt(0).toUpperCase() !== letter) return { reason: `starts with ${letter} (a ${letter} element)` };
-    if (named.includes(key)) return { reason: "the design has an element of that name; choose another" };
-    if (elements.find((one) => one.own && one.name.toLowerCase() === key) !== element)
+    if (taken.has(name.toLowerCase())) return { reason: "the design has an element of that name; choose another" };
+    if (elements.find((one) => one.own && one.name.toLowerCase() === name.toLowerCase()) !== element)
       return { reason: "used twice in the bench" };
   }
   if (isReason(tail)) return tail;
-  const source = "FHW".includes(letter) ? tail[0]?.toLowerCase() : undefined;
-  if (source && ![...elements.filter(isInDeck), ...loose].some((one) => one.name.toLowerCase() === source))
+  const [source = ""] = "FHW".includes(letter) ? tail : [];
+  if (/^v\w*$/i.test(source) && !inDeck.has(source.toLowerCase()))
     return {
-      reason: `follows the current of ${tail[0]}, which is not in this bench: take that in too, or exclude ${ref}`,
+      reason: `follows the current of ${source}, which is not in this bench: take that in too, or exclude ${ref}`,
     };
   if (own && nodes[0] === nodes[1]) return { reason: "both ends on one net" };
-  if (ammeters.some(({ source }) => named.includes(source)))
+  if (ammeters.some((meter) => taken.has(meter.source)))
     return { reason: "the design has an element named like Vesk’s ammeters (vfsense…)" };
   return null;
+}
+
+/** A noise analysis refers its noise to a source with an AC value. */
+function noStimulus({ bench: { analysis }, elements }: BenchCircuit): string[] {
+  if (analysis.kind !== "noise") return [];
+  const source = elements.find((one) => isInDeck(one) && one.ref.toLowerCase() === analysis.source.toLowerCase());
+  if (!source || !"VI".includes(source.letter) || hasAc(source)) return [];
+  return [`Analysis: the input source ${source.ref} has no AC value; give it one, as in “dc 0 ac 1”`];
 }
 
 /** Sweeps whose every point gives the same result. */
@@ -155,9 +175,12 @@ function tooMuch({ bench, elements, nodes, saves }: BenchCircuit): string[] {
   return [`The run would keep about ${Math.round(values / 1e6)} million values (${over}): ${size.less}`];
 }
 
-const leftOut = ({ files, loose }: BenchCircuit): string[] => [
-  ...loose.flatMap(({ name, out, nodes }) => {
-    if (out !== null) return [`${name} is left out: ${out}`];
+const leftOut = ({ files, elements, loose }: BenchCircuit): string[] => [
+  ...loose.flatMap((element) => {
+    const { name, out, nodes } = element;
+    const alone = inductorsOf(element).filter((coil) => elements.some((one) => one.name === coil && isInDeck(one)));
+    if (out !== null)
+      return alone.length > 0 ? [`${name}, which couples ${alone.join(", ")}, is left out: ${out}`] : [];
     return nodes ? [] : [`${name}: kept as KiCad wrote it (Vesk does not know its nodes)`];
   }),
   ...files.flatMap(({ path, out, fault }) =>
@@ -184,12 +207,12 @@ function readOtherwise({ bench, elements }: BenchCircuit): string[] {
 /** An AC analysis has only AC values for a stimulus. */
 function unheard({ bench, elements, loose }: BenchCircuit): string[] {
   const sources = [...elements.filter(isInDeck), ...loose].filter(({ letter }) => "VI".includes(letter));
-  if (bench.analysis.kind !== "ac" || sources.some(({ tail }) => hasAc([tail].flat().join(" ")))) return [];
+  if (bench.analysis.kind !== "ac" || sources.some(hasAc)) return [];
   return ["No source has an AC value, so every result is 0. Give one such a value: “dc 5 ac 1”"];
 }
 
-const hasAc = (source: string): boolean => {
-  const found = /\bac\b[\s=]*(\S*)/i.exec(source);
+const hasAc = ({ tail }: Pick<DeckElement, "tail">): boolean => {
+  const found = /\bac\b[\s=]*(\S*)/i.exec([tail].flat().join(" "));
   return found !== null && parseSpiceNumber(found[1]!) !== 0;
 };
 

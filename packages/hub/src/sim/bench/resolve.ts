@@ -2,11 +2,13 @@
 // elements, each with its value and its model, and why a part is not in it. Nothing is refused here: `lacks` reads from
 // this what is wrong, and `writeDeck` writes it down.
 
+import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { inBenchScope, NO_MODEL } from "@gavrovesk/protocol/sim";
-import type { Bench } from "@gavrovesk/protocol/sim/document";
+import type { Bench, BenchElement } from "@gavrovesk/protocol/sim/document";
 import { isSpiceValue, parseSpiceNumber } from "@gavrovesk/protocol/spice";
+import { listed } from "@gavrovesk/protocol/text";
 import type { Exclusion } from "@gavrovesk/protocol/wire/sim";
-import { type ModelFile, type ModelledDesign, modelFinder, type PartModel } from "../models.js";
+import { type ModelFile, type ModelFinder, type ModelledDesign, modelFinder, type PartModel } from "../models.js";
 import type { CircuitPart } from "../spice/circuit.js";
 import { letterOf, nodeTokens, type SpiceCard } from "../spice/deck.js";
 import { Namer } from "./namer.js";
@@ -94,130 +96,63 @@ export interface DeckElement {
   ammeters: { node: string; source: string; inner: string }[];
 }
 
+/** Nets get their nodes' names in the order in which they are met, so the order of the steps is the deck's. */
 export function resolve(design: ModelledDesign, bench: Bench, { vary = null, sense }: ResolveOptions): BenchCircuit {
   const { circuit, netlist, files } = design;
   const netOf = netFinder(netlist, bench.ground);
   const ground = netOf(bench.ground);
   const namer = new Namer(isReason(ground) ? bench.ground : ground, circuit);
   const modelOf = modelFinder(design);
-  const about = new Map(netlist.parts.map((part) => [part.ref, part]));
+  const whyOut = exclusionFinder(design, bench, modelOf);
   const given = valuesOf(bench, vary);
-  const probes = uniqueProbes(bench).filter((probe) => !(bench.analysis.kind === "noise" && isNoiseProbe(probe)));
-  const currents = probes.map(readProbe).flatMap(({ current, args }) => (current ? args : []));
-
-  const whyOut = (ref: string): string | null => {
-    if (bench.exclude.includes(ref)) return LEFT_OUT;
-    if (!inBenchScope(bench, ref, about.get(ref)?.sheet ?? undefined)) return OUT_OF_SCOPE;
-    if (circuit.missing.includes(ref) && !modelOf(ref)) return NO_MODEL;
-    return about.get(ref)?.dnp && !bench.options.dnp ? NOT_POPULATED : null;
-  };
-
-  let metered = 0;
-  /** Puts an element into the deck, with 0 V sources at its first `count` pins. */
-  const wire = (element: DeckElement, count: number): DeckElement => {
-    const nodes = element.nets.map((net) => namer.node(net));
-    const tail = isReason(element.tail) ? element.tail : namer.inTail(element.letter, element.tail);
-    const k = count > 0 ? metered++ : 0;
-    const ammeters = nodes
-      .slice(0, count)
-      .map((node, i) => ({ node, source: `vfsense${k}_${i}`, inner: `ns${k}_${i}` }));
-    return { ...element, nodes, tail, ammeters };
-  };
-  /** ngspice keeps a voltage source's current; that of R, C, L and I in all but an AC analysis. */
-  const pinsMetered = ({ ref, own, letter, nets }: DeckElement): number => {
-    const probed = currents.some((target) => target === ref || (own && target.toLowerCase() === ref.toLowerCase()));
-    const known = letter === "V" || ("RCLI".includes(letter) && bench.analysis.kind !== "ac");
-    return probed && !known && nets.length === 2 ? 1 : 0;
-  };
+  const wanted = uniqueProbes(bench).filter((probe) => !(bench.analysis.kind === "noise" && isNoiseProbe(probe)));
+  const wire = wiring(namer, bench, wanted);
 
   const missing = circuit.missing.map((ref): DeckElement => {
-    const none = { name: ref, letter: "", nets: [], nodes: [], tail: { reason: NO_MODEL }, typed: "", ammeters: [] };
-    return { ref, own: false, ...none, given: given.get(ref)?.by ?? null, model: modelOf(ref), out: whyOut(ref) };
+    const by = given.get(ref)?.by ?? null;
+    return { ...BLANK, ref, name: ref, tail: { reason: NO_MODEL }, given: by, model: modelOf(ref), out: whyOut(ref) };
   });
   const parts = circuit.parts.map((part): DeckElement => {
     const { ref, name, letter, nodes: nets } = part;
-    const value = partValue(part, given.get(ref));
-    const out = whyOut(ref) ?? value.unread ?? null;
-    const { tail, typed, readAs } = value;
-    const by = given.get(ref)?.by ?? null;
-    const bare = { ref, own: false, name, letter, nets, nodes: [], tail, typed, readAs, given: by, ammeters: [] };
-    const element: DeckElement = { ...bare, model: modelOf(ref), out };
-    if (out !== null || isReason(tail)) return element;
-    return wire(element, sense?.(part) ? nets.length : pinsMetered(element));
+    const { unread, ...value } = partValue(part, given.get(ref));
+    const about = { ref, name, letter, nets, model: modelOf(ref), out: whyOut(ref) ?? unread ?? null };
+    return wire({ ...BLANK, ...about, ...value, given: given.get(ref)?.by ?? null }, sense?.(part));
   });
   const loose = circuit.loose.map((card) => looseCard(card, namer));
-  const own = bench.elements.map(({ id, kind, pos, neg, value }): DeckElement => {
-    const swept = vary?.target.toLowerCase() === id.toLowerCase() ? vary.value : null;
-    const typed = swept ?? value;
-    const nets = [pos, neg].map(netOf);
-    const refused = nets.findIndex(isReason);
-    const read = "VI".includes(kind) ? sweptSource(sourceValue(value), swept) : passiveValue(typed);
-    const element: DeckElement = {
-      ref: id,
-      own: true,
-      name: id,
-      letter: kind,
-      nets: nets.filter((net) => typeof net === "string"),
-      nodes: [],
-      tail: isReason(read) ? read : [read],
-      typed,
-      given: swept === null ? null : "Sweep",
-      model: null,
-      out: null,
-      ammeters: [],
-    };
-    if (refused < 0) return wire(element, pinsMetered(element));
-    return { ...element, tail: { reason: `${["pos", "neg"][refused]}: ${(nets[refused] as Reason).reason}` } };
-  });
+  const own = bench.elements.map((element) => wire(ownElement(element, netOf, vary)));
 
-  const inDeck = new Set([...parts.filter(isInDeck), ...own, ...loose].map(({ name }) => name.toLowerCase()));
-  /** A coupling goes with its inductors. */
-  const coupled = <Element extends DeckElement | LooseElement>(element: Element): Element => {
-    const apart =
-      element.letter === "K" &&
-      [element.tail]
-        .flat()
-        .slice(0, -1)
-        .find((name) => typeof name === "string" && !inDeck.has(name.toLowerCase()));
-    return apart ? { ...element, out: element.out ?? `${apart} is not in the bench` } : element;
-  };
-  const elements = [...missing, ...parts.map(coupled), ...own];
-  const names: DeckNames = {
+  const names = new Set([...parts.filter(isInDeck), ...own, ...loose].map(({ name }) => name.toLowerCase()));
+  const elements = [...missing, ...parts.map((part) => withInductors(part, names)), ...own];
+  const deckNames: DeckNames = {
     node: (text) => {
       const net = netOf(text);
       return isReason(net) ? net : namer.node(net);
     },
     element: (target) => {
       const found =
-        elements.find(({ ref, own }) => !own && ref === target) ??
-        elements.find(({ ref, own }) => own && ref.toLowerCase() === target.toLowerCase());
+        elements.find((one) => !one.own && one.ref === target) ??
+        elements.find((one) => one.own && one.ref.toLowerCase() === target.toLowerCase());
       return found?.out ? { reason: `${target} is not in this bench (${found.out})` } : found;
     },
   };
-  const celsius = vary?.target === "temp" ? vary.value : bench.options.temp;
-  const analysis = analysisLine(bench.analysis, names);
-  const read = probes.map((probe) => ({ probe, read: probeVectors(probe, names) }));
-  const sensed = sense ? elements.flatMap(({ ammeters }) => ammeters) : [];
-  const vectors = [
-    ...read.flatMap((one) => (isReason(one.read) ? [] : one.read.vectors)),
-    ...sensed.flatMap(({ node, source }) => [`v(${node})`, `${source}#branch`]),
-  ];
+  const analysis = analysisLine(bench.analysis, deckNames);
+  const probes = wanted.map((probe) => ({ probe, read: probeVectors(probe, deckNames) }));
   const needed = new Set(elements.flatMap(({ out, model }) => (out === null && model?.file) || []));
+  const celsius = vary?.target === "temp" ? vary.value : bench.options.temp;
   return {
     bench,
     vary,
     title: circuit.title,
-    ground,
+    ground: isReason(ground) ? { reason: ground.reason + listed("; the design has ", groundsOf(netlist)) } : ground,
     elements,
-    loose: loose.map(coupled),
+    loose: loose.map((element) => withInductors(element, names)),
     files: files.map((file) => ({ ...file, out: file.fault !== null && !needed.has(file.path) })),
+    keep: [...circuit.models.map(({ text }) => text), ...circuit.keep],
     tolerance: numberOf(bench.options.reltol, "not a number"),
     temperature: numberOf(celsius, `“${celsius}” is not a number`),
-    keep: [...circuit.models.map(({ text }) => text), ...circuit.keep],
     analysis,
-    probes: read,
-    // With a .save of anything but its own results, ngspice does not run a noise analysis.
-    saves: bench.analysis.kind === "noise" ? [] : [...new Set(vectors)].filter((vector) => vector !== GROUND_VECTOR),
+    probes,
+    saves: savesOf(bench, probes, sense ? elements : []),
     nodes: namer.map,
   };
 }
@@ -228,11 +163,94 @@ export const isInDeck = ({ out, tail }: DeckElement): boolean => out === null &&
 export const exclusions = ({ elements }: BenchCircuit): Exclusion[] =>
   elements.flatMap(({ ref, out }) => (out === null ? [] : [{ ref, why: out }]));
 
+/** Which inductors a K element couples. */
+export const inductorsOf = ({ letter, tail }: DeckElement | LooseElement): readonly string[] =>
+  letter === "K" && !isReason(tail) ? tail.slice(0, -1) : [];
+
 const numberOf = (text: string | undefined, reason: string) =>
   text === undefined ? null : (strictNumber(text) ?? { reason });
 
 export const probesOf = ({ probes }: BenchCircuit): BenchProbe[] =>
   probes.flatMap(({ read }) => (isReason(read) ? [] : [read]));
+
+const BLANK = {
+  own: false,
+  letter: "",
+  nets: [],
+  nodes: [],
+  typed: "",
+  given: null,
+  model: null,
+  out: null,
+  ammeters: [],
+} satisfies Partial<DeckElement>;
+
+const groundsOf = ({ nets }: Netlist): string[] =>
+  nets.map(({ name }) => name).filter((name) => /(?:^|\/)(?:0|\w*GND\w*|VSS|Earth)$/i.test(name));
+
+/** Says why a part is not in the deck. One whose model can't be had is in it: that is a fault. */
+function exclusionFinder({ circuit, netlist }: ModelledDesign, bench: Bench, modelOf: ModelFinder) {
+  const parts = new Map(netlist.parts.map((part) => [part.ref, part]));
+  const missing = new Set(circuit.missing);
+  return (ref: string): string | null => {
+    const { sheet, dnp } = parts.get(ref) ?? {};
+    if (bench.exclude.includes(ref)) return LEFT_OUT;
+    if (!inBenchScope(bench, ref, sheet ?? undefined)) return OUT_OF_SCOPE;
+    if (missing.has(ref) && !modelOf(ref)) return NO_MODEL;
+    return dnp && !bench.options.dnp ? NOT_POPULATED : null;
+  };
+}
+
+/**
+ * Connects an element of the deck, with a 0 V source where its current is asked for and ngspice keeps none: it has that
+ * of a voltage source, and of R, C, L and I in all but an AC analysis.
+ */
+function wiring(namer: Namer, bench: Bench, probes: readonly string[]) {
+  const currents = probes.map(readProbe).flatMap(({ current, args }) => (current ? args : []));
+  const kept = bench.analysis.kind === "ac" ? "V" : "VRCLI";
+  let metered = 0;
+  return (element: DeckElement, allPins = false): DeckElement => {
+    const { ref, own, letter, nets, tail } = element;
+    if (element.out !== null || isReason(tail)) return element;
+    const nodes = nets.map((net) => namer.node(net));
+    const probed = currents.some((target) => target === ref || (own && target.toLowerCase() === ref.toLowerCase()));
+    const count = allPins ? nodes.length : probed && nodes.length === 2 && !kept.includes(letter) ? 1 : 0;
+    const k = count > 0 ? metered++ : 0;
+    const meter = (node: string, i: number) => ({ node, source: `vfsense${k}_${i}`, inner: `ns${k}_${i}` });
+    return { ...element, nodes, tail: namer.inTail(letter, tail), ammeters: nodes.slice(0, count).map(meter) };
+  };
+}
+
+function ownElement(
+  { id, kind, pos, neg, value }: BenchElement,
+  netOf: DeckNames["node"],
+  vary: ResolveOptions["vary"],
+): DeckElement {
+  const swept = vary?.target.toLowerCase() === id.toLowerCase() ? vary.value : null;
+  const typed = swept ?? value;
+  const [from, to] = [netOf(pos), netOf(neg)];
+  const read = "VI".includes(kind) ? sweptSource(sourceValue(value), swept) : passiveValue(typed);
+  const about = { ...BLANK, ref: id, own: true, name: id, letter: kind, typed, given: swept === null ? null : "Sweep" };
+  if (isReason(from)) return { ...about, tail: { reason: `pos: ${from.reason}` } };
+  if (isReason(to)) return { ...about, tail: { reason: `neg: ${to.reason}` } };
+  return { ...about, nets: [from, to], tail: isReason(read) ? read : [read] };
+}
+
+/** A coupling goes with its inductors. `names` are those in the deck, in lower case. */
+function withInductors<Element extends DeckElement | LooseElement>(element: Element, names: ReadonlySet<string>) {
+  const apart = inductorsOf(element).find((name) => !names.has(name.toLowerCase()));
+  return apart ? { ...element, out: element.out ?? `${apart} is not in this bench` } : element;
+}
+
+function savesOf({ analysis }: Bench, probes: BenchCircuit["probes"], sensed: readonly DeckElement[]): string[] {
+  // With a .save of anything but its own results, ngspice does not run a noise analysis.
+  if (analysis.kind === "noise") return [];
+  const vectors = [
+    ...probes.flatMap(({ read }) => (isReason(read) ? [] : read.vectors)),
+    ...sensed.flatMap(({ ammeters }) => ammeters.flatMap(({ node, source }) => [`v(${node})`, `${source}#branch`])),
+  ];
+  return [...new Set(vectors)].filter((vector) => vector !== GROUND_VECTOR);
+}
 
 interface Given {
   by: "Override" | "Sweep";
@@ -287,8 +305,8 @@ function sweptSource(source: string | Reason, value: string | null): string | Re
 function looseCard(card: SpiceCard, namer: Namer): LooseElement {
   const { name, text, tokens } = card;
   const letter = letterOf(card);
-  const count = nodeTokens(card)?.length;
-  if (!count) return { name, letter, text, nodes: null, tail: tokens.slice(1), out: null };
+  const count = nodeTokens(card)?.length ?? 0;
+  if (count === 0 && letter !== "K") return { name, letter, text, nodes: null, tail: tokens.slice(1), out: null };
   const nodes = tokens.slice(1, count + 1).map((node) => namer.written(node));
   return { name, letter, text, nodes, tail: namer.inTail(letter, tokens.slice(count + 1)), out: null };
 }

@@ -7,7 +7,7 @@ import type { NgspiceInstall } from "../engine/find.js";
 import type { SimJob } from "../engine/job.js";
 import type { ModelFile } from "../models.js";
 import { fatalText, inlineIncludes, type ModelPlaces } from "../spice/includes.js";
-import { lacks } from "./lacks.js";
+import { type Lacks, lacks } from "./lacks.js";
 import { type BenchCircuit, type ResolveOptions, resolve } from "./resolve.js";
 import { writeDeck } from "./write.js";
 
@@ -19,7 +19,8 @@ export interface Rig extends CircuitEntry {
   cache: RunCache;
 }
 
-export type Prepared = { circuit: BenchCircuit; warnings: string[] } & ({ job: SimJob } | { job: null; error: string });
+export type Prepared = { circuit: BenchCircuit } & Pick<Lacks, "doubts" | "notes"> &
+  ({ job: SimJob } | { job: null; error: string });
 
 const DEFAULT_TIMEOUT = 60;
 const MAX_TIMEOUT = 600;
@@ -29,13 +30,13 @@ export const timeoutMsOf = ({ options }: Bench): number =>
 
 export async function prepare(rig: Rig, bench: Bench, options: ResolveOptions): Promise<Prepared> {
   const circuit = resolve(rig, bench, options);
-  const { errors, warnings } = lacks(circuit);
-  const refused = (error: string): Prepared => ({ circuit, warnings, job: null, error });
+  const { errors, ...told } = lacks(circuit);
+  const refused = (error: string): Prepared => ({ circuit, ...told, job: null, error });
   if (errors.length > 0) return refused(errors.join("; "));
   const { text: deck, issues } = await inlineIncludes(writeDeck(circuit), rig.places);
   if (fatalText(issues)) return refused(fatalText(issues));
   const noise = bench.analysis.kind === "noise";
   const vectors = noise ? ["onoise_spectrum", "inoise_spectrum"] : circuit.saves;
   const all = !options.sense && (bench.analysis.kind === "op" || bench.options.saveAll === true);
-  return { circuit, warnings, job: { ...rig.install, behavior: rig.behavior, deck, vectors, all, noise } };
+  return { circuit, ...told, job: { ...rig.install, behavior: rig.behavior, deck, vectors, all, noise } };
 }

@@ -19,12 +19,13 @@ interface Outcome extends Judged {
   run: string;
   index: RunIndex | null;
   circuit: BenchCircuit;
-  warnings: string[];
+  doubts: string[];
+  notes: string[];
 }
 
 const KICAD_LINES = 10;
 /** What a bench needs of the models is said of its parts. */
-const OF_MODELS = /[Ss]imulation model|Read error on file|does not exist|:\d+:\d+: /;
+const OF_MODELS = /simulation model|does not exist|:\d+:\d+: /i;
 const ENGINE_WARNINGS = 12;
 
 /** `engine` names the simulator where the run itself does not. The summary's `ms` is left to the caller. */
@@ -80,8 +81,8 @@ const judgedOf = ({ ok, error, measures, checks }: Judged): Judged => ({ ok, err
 
 async function runPoint(rig: Rig, bench: Bench, value: string | null, options: RunOptions): Promise<Outcome> {
   const vary = bench.sweep && value !== null ? { target: bench.sweep.target, value } : null;
-  const { circuit, warnings, ...prepared } = await prepare(rig, bench, { vary });
-  const unmeasured = { circuit, warnings, ok: false, measures: [], checks: [] };
+  const { circuit, doubts, notes, ...prepared } = await prepare(rig, bench, { vary });
+  const unmeasured = { circuit, doubts, notes, ok: false, measures: [], checks: [] };
   if (!prepared.job) return { ...unmeasured, run: "", index: null, error: prepared.error };
   const { job } = prepared;
   const names = new Map([...circuit.nodes].map(([net, node]) => [node, `V(${net})`]));
@@ -89,7 +90,8 @@ async function runPoint(rig: Rig, bench: Bench, value: string | null, options: R
   const run = runId(job, wanted);
   const index = await rig.cache.cachedOrRun(run, job, wanted, { ...options, timeoutMs: timeoutMsOf(bench) });
   if (!index.ok) return { ...unmeasured, run, index, error: index.error && explained(circuit, job, index.error) };
-  return { run, index, circuit, warnings, ok: true, error: null, ...(await rig.cache.measures(run, index, bench)) };
+  const judged = await rig.cache.measures(run, index, bench);
+  return { run, index, circuit, doubts, notes, ok: true, error: null, ...judged };
 }
 
 const blankSummary = (bench: Bench, engine: string, at: number): SimRunSummary => ({
@@ -120,8 +122,10 @@ function described({ circuit, errors, schematicSha }: Rig, outcomes: readonly Ou
   const excluded = exclusions(used);
   const inScope = excluded.filter(({ why }) => why !== OUT_OF_SCOPE);
   const left = new Set(excluded.map(({ ref }) => ref));
+  const doubts = [...new Set(outcomes.flatMap((point) => point.doubts))];
   const warnings = [
-    ...outcomes.flatMap((point) => point.warnings),
+    ...doubts,
+    ...outcomes.flatMap(({ notes }) => notes),
     ...strayNodes(circuit)
       .filter((node) => used.nodes.has(node))
       .map((node) => `KiCad’s node ${node} matches no single net: the bench’s ground, elements and probes miss it`),
@@ -134,6 +138,7 @@ function described({ circuit, errors, schematicSha }: Rig, outcomes: readonly Ou
     engine: index?.version ?? engine,
     x: index?.x ? { name: index.x.name, unit: index.x.unit, complex: false, length: index.x.length } : null,
     vectors: (index?.series ?? []).map(({ probe, unit, complex, length }) => ({ name: probe, unit, complex, length })),
+    doubts,
     warnings: [...new Set(warnings)],
     excluded: inScope,
     outside: excluded.length - inScope.length,

@@ -58,6 +58,7 @@ export function BenchResults(props: Pick<PaneProps, "projectId" | "report"> & { 
     <>
       {!run.ok && <ErrorNotice error={run.error} />}
       {run.ok && run.benchRev !== bench.rev && <Notice tone="warn" text="Bench changed" />}
+      {run.ok && run.doubts?.map((doubt) => <Notice key={doubt} tone="warn" text={doubt} />)}
       {plot.answer && <PlotOf spec={plot.answer} height={300} />}
       {vectors.answer && (
         <NumberTable
