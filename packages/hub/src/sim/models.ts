@@ -3,10 +3,10 @@
 
 import { basename, resolve } from "node:path";
 import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
-import { bracketed, capitalize, firstFew, joined, lastPart, lowerFirst } from "@gavrovesk/protocol/text";
+import { bracketed, capitalize, firstFew, joined, lastPart } from "@gavrovesk/protocol/text";
 import { isSemiconductor, type KicadCircuit } from "./spice/circuit.js";
 import { isParam, readDeck, type SpiceDeck } from "./spice/deck.js";
-import { includedBy, inlineHere, type ModelPlaces } from "./spice/includes.js";
+import { includedBy, inlineHere, type ModelPlaces, NOT_FOUND, THE_CIRCUIT } from "./spice/includes.js";
 
 export interface ModelFile {
   /** The netlist's card that includes it. */
@@ -39,12 +39,11 @@ export interface ModelFault {
   file: string;
   /** What follows the file's name: " is missing", or ": an encrypted model". */
   says: string;
-  /** Ways out: "put it back". */
+  /** Ways out that were not said yet: "put it back". */
   mend: string[];
 }
 
 const NAMES_SHOWN = 5;
-const NOT_FOUND = "not found";
 
 /** Reads every model file that the netlist's include cards name; call it in a thread. */
 export async function modelFiles(cards: KicadCircuit["includes"], places: ModelPlaces): Promise<ModelFile[]> {
@@ -53,7 +52,7 @@ export async function modelFiles(cards: KicadCircuit["includes"], places: ModelP
     const path = resolve(places.base, includedBy(card)?.name ?? tokens[1] ?? "");
     const { text, issues } = await inlineHere(card, places);
     const fatal = issues.find((issue) => issue.fatal);
-    const nested = fatal && fatal.file !== "the circuit" && basename(fatal.file) !== basename(path);
+    const nested = fatal && fatal.file !== THE_CIRCUIT && basename(fatal.file) !== basename(path);
     const fault = fatal ? joined([nested && basename(fatal.file), fatal.text], ": ") : null;
     files.push({ card, path, defines: definedIn(readDeck(text)), fault });
   }
@@ -87,11 +86,11 @@ export function modelFinder(design: ModelledDesign): ModelFinder {
   };
 }
 
-export const faultText = ({ file, says, mend }: ModelFault): string => `${file}${says}. ${eitherOf(mend)}`;
+export const faultText = ({ file, says, mend }: ModelFault): string => joined([file + says, eitherOf(mend)], ". ");
 
 /** "Put it back, or exclude it" */
 export const eitherOf = (ways: readonly string[]): string =>
-  capitalize([ways.slice(0, -1).join(", "), ways.at(-1)!].filter(Boolean).join(", or "));
+  capitalize(joined([ways.slice(0, -1).join(", "), ways.at(-1)], ", or "));
 
 /** The names that a card outside them can reach: a subcircuit's own models stay inside it. */
 export function definedIn({ cards }: SpiceDeck): string[] {
@@ -135,8 +134,7 @@ function unloadedModel(design: ModelledDesign, part: NetlistPart): PartModel | n
 function unread({ path, fault }: ModelFile): ModelFault {
   if (fault === NOT_FOUND)
     return { file: titleOf(path), says: " is missing", mend: [`put it back at ${path}`, "add it with sim_model_add"] };
-  const [, says = fault!, mend = "mend the file"] = /^(.*?)\. (.*?)\.?$/s.exec(fault!) ?? [];
-  return { file: path, says: `: ${says}`, mend: [lowerFirst(mend)] };
+  return { file: path, says: `: ${fault!.replace(/\.$/, "")}`, mend: [] };
 }
 
 /** The included file that the part's fields name. KiCad writes one of its own for an IBIS model. */

@@ -5,6 +5,7 @@ import { basename } from "node:path";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { formatSi, parseSpiceNumber } from "@gavrovesk/protocol/spice";
 import { firstFew } from "@gavrovesk/protocol/text";
+import type { RunIndex } from "../cache/keep.js";
 import type { SimJob } from "../engine/job.js";
 import { eitherOf, type ModelFault } from "../models.js";
 import { type BenchCircuit, type DeckElement, inductorsOf, isInDeck } from "./resolve.js";
@@ -55,14 +56,17 @@ export function lacks(circuit: BenchCircuit): Lacks {
  * ngspice's own complaint, with the parts and the file that it is about. The models of most makers are written for
  * PSpice or LTspice, whose words ngspice knows only in their compatibility mode.
  */
-export function explained({ elements }: BenchCircuit, { deck, behavior }: SimJob, error: string): string {
-  const complaint = /^ngspice could not read the circuit: (.*)$/s.exec(error)?.[1];
-  if (complaint === undefined) return error;
-  const line = Number(/\bline (\d+)/.exec(complaint)?.[1] ?? 0);
+export function explained(
+  { elements }: BenchCircuit,
+  { deck, behavior }: SimJob,
+  { error, unread }: Pick<RunIndex, "error" | "unread">,
+): string | null {
+  if (unread === undefined) return error;
+  const line = Number(/\bline (\d+)/.exec(unread)?.[1] ?? 0);
   const file = includedAt(deck.split("\n").slice(0, line));
   const refs = elements.filter((one) => isInDeck(one) && one.model?.file && basename(one.model.file) === file);
   const about =
-    refs.length > 0 ? `${refs.map(({ ref }) => ref).join(", ")}: ngspice could not read ${file}: ${complaint}` : error;
+    refs.length > 0 ? `${refs.map(({ ref }) => ref).join(", ")}: ngspice could not read ${file}: ${unread}` : error;
   if (behavior === BOTH) return about;
   return `${about}. The compatibility mode may be the cause: in KiCad’s simulator, set it to “PSpice and LTSpice” (Edit Analysis Tab… › Compatibility mode)`;
 }
@@ -109,7 +113,8 @@ function modelFaults(elements: readonly DeckElement[]): string[] {
     faults.set(key, same);
   }
   return [...faults.values()].map(({ fault: { says, mend }, refs, files }) => {
-    const ways = [...mend, `exclude ${refs.length > 1 ? "them" : "it"} from the bench`];
+    const exclude = `exclude ${refs.length > 1 ? "them" : "it"} from the bench`;
+    const ways = mend.length > 0 ? [...mend, exclude] : [`or ${exclude}`];
     return `${refs.sort(naturalOrder).join(", ")}: ${firstFew([...files], FILES_SHOWN, ", ")}${says}. ${eitherOf(ways)}`;
   });
 }

@@ -89,7 +89,7 @@ async function runPoint(rig: Rig, bench: Bench, value: string | null, options: R
   const wanted: Wanted = { probes: probesOf(circuit), analysis: bench.analysis.kind, names };
   const run = runId(job, wanted);
   const index = await rig.cache.cachedOrRun(run, job, wanted, { ...options, timeoutMs: timeoutMsOf(bench) });
-  if (!index.ok) return { ...unmeasured, run, index, error: index.error && explained(circuit, job, index.error) };
+  if (!index.ok) return { ...unmeasured, run, index, error: explained(circuit, job, index) };
   const judged = await rig.cache.measures(run, index, bench);
   return { run, index, circuit, doubts, notes, ok: true, error: null, ...judged };
 }

@@ -18,6 +18,8 @@ export interface RunIndex {
   output: string[];
   ok: boolean;
   error: string | null;
+  /** What ngspice could not read in the circuit. */
+  unread?: string | undefined;
   ms: number;
   /** Vectors that ngspice did not have, and the probes that needed them. */
   missing: string[];
@@ -56,9 +58,9 @@ const PIECE = 1 << 18;
 
 /** A failed run is answered and not written. */
 export async function keep(folder: string, reply: EngineReply, wanted: Wanted): Promise<RunIndex> {
-  const { version, ok, error, ms, scale } = reply;
+  const { version, ok, error, unread, ms, scale } = reply;
   const output = reply.output.slice(-OUTPUT_LINES);
-  const index: RunIndex = { x: null, series: [], version, output, ok, error, ms, missing: [...reply.missing] };
+  const index: RunIndex = { x: null, series: [], version, output, ok, error, unread, ms, missing: [...reply.missing] };
   if (!ok) return index;
 
   const length = scale?.re.length ?? 1;

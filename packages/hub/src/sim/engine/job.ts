@@ -16,6 +16,8 @@ export interface Done<Vector> {
   type: "done";
   ok: boolean;
   error: string | null;
+  /** What ngspice could not read in the circuit. */
+  unread?: string;
   /** ngspice read the circuit and then could not simulate it: why. */
   stopped?: string;
   version: string | null;

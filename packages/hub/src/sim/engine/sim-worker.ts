@@ -62,7 +62,10 @@ async function simulate(job: SimJob): Promise<Done<FiledVector>> {
   const version = /ngspice-\d+(?:\.\d+)*/.exec(output.join("\n"))?.[0] ?? null;
   const failed = (error: string) => ({ ...failure(job, error), version, output });
   const said = (pattern: RegExp) => output.some((line) => pattern.test(line));
-  const unread = () => failed(`ngspice could not read the circuit: ${engineWords(output)}`);
+  const unread = () => {
+    const words = engineWords(output);
+    return { ...failed(`ngspice could not read the circuit: ${words}`), unread: words };
+  };
 
   for (const path of job.codemodels) ngspice.command(`codemodel '${path.replaceAll("'", "").replaceAll("\\", "/")}'`);
   if (job.behavior) ngspice.command(`set ngbehavior=${job.behavior}`);

@@ -35,6 +35,10 @@ export interface ModelPlaces {
   draft?: { root: string; of: string };
 }
 
+export const NOT_FOUND = "not found";
+/** What an issue names for a file when it is about the whole text. */
+export const THE_CIRCUIT = "the circuit";
+
 export interface IncludeIssue {
   file: string;
   text: string;
@@ -163,10 +167,10 @@ class Inliner {
     const { allowed, base, draft } = this.#places;
     const folders = [...allowed, ...(draft ? [draft.root] : [])];
     this.#allowed = await Promise.all(folders.map((folder) => realpath(folder).catch(() => resolve(folder))));
-    const expanded = await this.#expand(deck, { name: "the circuit", folder: base, depth: 0 });
+    const expanded = await this.#expand(deck, { name: THE_CIRCUIT, folder: base, depth: 0 });
     if (this.#total > this.#budget) return null;
     const { text, refusals } = guardDeck(expanded);
-    for (const refusal of refusals) this.#refuse("the circuit", refusal);
+    for (const refusal of refusals) this.#refuse(THE_CIRCUIT, refusal);
     const files = [...this.#files].map(([path, size]) => ({ path, size }));
     return { text, files, issues: [...this.#issues, ...this.#notes.values()] };
   }
@@ -203,7 +207,7 @@ class Inliner {
   /** Or why it is not read. */
   async #read(path: string): Promise<{ real: string; text: string } | string> {
     const real = await realpath(path).catch(() => null);
-    if (real === null) return "not found";
+    if (real === null) return NOT_FOUND;
     if (!this.#mayRead(real)) return OUTSIDE;
     const info = await stat(real).catch(() => null);
     if (!info?.isFile()) return "not a file";
@@ -235,7 +239,7 @@ class Inliner {
       const real = await realpath(path).catch(() => path);
       if (!this.#mayRead(real) || /[{"]/.test(real))
         return this.#refuse(source.name, `reads ${written}, outside the project’s folders`);
-      if (!(await stat(real).catch(() => null))?.isFile()) return this.#refuse(path, "not found");
+      if (!(await stat(real).catch(() => null))?.isFile()) return this.#refuse(path, NOT_FOUND);
       hashes.push(`* data ${await hashFile(real).catch(() => "unreadable")}`);
       rewritten += `${text.slice(from, index)}="${real.replaceAll("\\", "/")}"`;
       from = index + whole.length;
