@@ -195,6 +195,7 @@ export class Hub {
     this.usageStats.onChange((state) => core.push(this, { kind: "usage", state }));
 
     this.kicads.onChange(() => this.outside(() => core.kicadChanged(this)));
+    void this.kicad();
 
     this.state = foldAll(opts.store.all());
     core.recover(this);

@@ -12,6 +12,7 @@ import { prependPath } from "../env.js";
 import { nullIfMissing, renameRetry, scratchRm } from "../files.js";
 import { logFailure } from "../hub/core.js";
 import { NO_KICAD_CLI } from "../kicad/register.js";
+import { commonOf } from "../kicad/settings.js";
 import { relativeIn } from "../paths.js";
 import { readChoices, setEmConsent } from "./choices.js";
 import { type Lookout, or, type SetupFacts } from "./facts.js";
@@ -194,15 +195,17 @@ async function installNgspice(context: InstallContext): Promise<Installed> {
   return entryOf("ngspice", "ngspice", await or(null, probes.ngspiceVersion), plan);
 }
 
-async function turnOn({ facts, installers }: InstallContext): Promise<null> {
-  if (!facts.kicadCommon) throw new LiveLinkRefused("Needs KiCad", "No KiCad found.");
-  await installers.liveLink(facts.kicadCommon);
+async function turnOn({ kicads, installers }: InstallContext): Promise<null> {
+  const kicad = await kicads.current();
+  if (!kicad?.version) throw new LiveLinkRefused("Needs KiCad", "No KiCad found.");
+  await installers.liveLink(commonOf(kicad));
   return null;
 }
 
-async function addPlugin({ facts, probes }: InstallContext): Promise<null> {
-  if (!facts.kicad) throw new Error(NO_KICAD_CLI);
-  await probes.installPlugin(facts.kicad);
+async function addPlugin({ kicads, probes }: InstallContext): Promise<null> {
+  const kicad = await kicads.current();
+  if (!kicad) throw new Error(NO_KICAD_CLI);
+  await probes.installPlugin(kicad);
   return null;
 }
 

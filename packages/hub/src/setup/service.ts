@@ -9,7 +9,7 @@ import type { InstallEntry, SetupState } from "@gavrovesk/protocol/wire/system";
 import { emHome } from "../em/install.js";
 import { findCommand } from "../env.js";
 import { logFailure } from "../hub/core.js";
-import { nameOf } from "../kicad/register.js";
+import { keyOf, nameOf } from "../kicad/register.js";
 import { keepEnd } from "../run.js";
 import { BUILD, VERSION } from "../shipped/version.js";
 import { readChoices, writeChoices } from "./choices.js";
@@ -99,9 +99,12 @@ export class SystemService {
     options.setNgspice(readChoices(home).ngspice ?? null);
   }
 
-  /** Without `refresh` it asks only whether KiCad runs, so that a client may poll it while it waits for KiCad's end. */
+  /**
+   * Without `refresh` it asks only whether KiCad runs, so that a client may poll it while it waits for KiCad's end. It
+   * looks anew once KiCad itself is another.
+   */
   async status(refresh = false): Promise<SetupState> {
-    if (refresh || !this.#facts) await this.#look(refresh);
+    if (refresh || !this.#facts || (await this.#otherKicad(this.#facts))) await this.#look(refresh);
     else {
       const kicadRunning = await or(this.#facts.kicadRunning, this.#machine.probes.kicadRunning);
       this.#facts = { ...this.#facts, kicadRunning };
@@ -195,6 +198,11 @@ export class SystemService {
   async #lookAnew(): Promise<void> {
     await Promise.allSettled([this.#inflight]);
     await this.#look(true);
+  }
+
+  async #otherKicad({ kicad }: SetupFacts): Promise<boolean> {
+    const now = await this.#machine.kicads.current();
+    return (now && keyOf(now)) !== (kicad && keyOf(kicad));
   }
 
   #ownAgents(): OwnAgent[] {

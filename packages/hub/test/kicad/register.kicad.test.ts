@@ -1,6 +1,6 @@
 // The register with the real KiCad, and with the files of others around a made-up home.
 
-import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { runChecks } from "@gavrovesk/hub/kicad/checks";
 import { Kicads, majorOf, nameOf } from "@gavrovesk/hub/kicad/register";
@@ -30,24 +30,34 @@ it("finds each KiCad once, with what lies around it", async () => {
   expect(await kicads.named("/nowhere/kicad-cli")).toMatchObject({ version: "", python: null });
 });
 
-it("answers for a KiCad that is upgraded in place, without being told", async () => {
+it("works with a KiCad that is upgraded in place, without being told, and asks it once", async () => {
   const folder = scratch("upgraded");
-  const [cli, runs] = [join(folder, "kicad-cli"), join(folder, "runs")];
+  const [cli, asked] = [join(folder, "kicad-cli"), join(folder, "asked")];
+  const become = (version: string) =>
+    writeFileSync(
+      cli,
+      `#!/bin/sh\n[ "$1" = --version ] && echo >> ${asked} && ${version}\nexec /usr/bin/kicad-cli "$@"\n`,
+      { mode: 0o755 },
+    );
   const kicads = new Kicads(() => cli);
   const changed = vi.fn();
   kicads.onChange(changed);
-  writeFileSync(cli, `#!/bin/sh\necho >> ${runs}\necho 8.0.7\n`, { mode: 0o755 });
   const root = copyOf("pic_programmer");
   const design = { pro: "pic_programmer.kicad_pro", sch: "pic_programmer.kicad_sch", pcb: null };
-  const check = async () => runChecks(root, design, (await kicads.current())!);
-  expect((await kicads.current())!.version).toBe("8.0.7");
-  expect((await check()).problems).not.toEqual([]);
+  const unknownLibraries = async () => {
+    const { findings, problems } = await runChecks(root, design, (await kicads.current())!);
+    expect(problems).toEqual([]);
+    return findings.filter(({ description }) => description.includes("does not include the")).length;
+  };
 
-  writeFileSync(cli, `#!/bin/sh\n[ "$1" = --version ] && echo >> ${runs}\nexec /usr/bin/kicad-cli "$@"\n`);
-  const { findings, problems } = await check();
-  expect([findings.filter(({ description }) => /does not include/.test(description)), problems]).toEqual([[], []]);
+  // KiCad reads the library tables of its own version's folder only; without any, KiCad 9 finds no fault
+  become("echo 99.0.7 && exit");
+  expect((await unknownLibraries()) > 0).toBe(kicadMajor() >= 10);
+  become(":");
+  expect(await unknownLibraries()).toBe(0);
   expect(majorOf((await kicads.current())!)).toBe(kicadMajor());
   expect(changed).toHaveBeenCalledTimes(1);
+  expect(readFileSync(asked, "utf8")).toBe("\n\n");
 });
 
 it("knows where each system has the rest of a KiCad", () => {

@@ -74,6 +74,13 @@ it("checks with KiCad's stock libraries where the person has no table", async ()
   expect(findings.flatMap(({ description }) => (description.includes("Resistor_SMD") ? description : []))).toEqual([
     expect.stringContaining("Misspelt"),
   ]);
+
+  // the result holds only while the person's tables stay
+  write(join(personal, version), "fp-lib-table", "(fp_lib_table\n)\n");
+  const without = (await runChecks(root, design, kicad)).findings;
+  expect(without.filter(({ description }) => description.includes("does not include")).length).toBeGreaterThan(0);
+  rmSync(join(personal, version, "fp-lib-table"));
+  expect((await runChecks(root, design, kicad)).findings).toEqual(findings);
 });
 
 it("says in one sentence why KiCad did not do its work", async () => {
