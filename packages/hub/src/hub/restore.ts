@@ -165,14 +165,16 @@ export async function restoreNow(
     throw error;
   }
   let after: string | null;
+  let written: readonly FileChange[];
   try {
     for (const { from, to: name } of plan.renames) await rename(inside(root, from), inside(root, name)).catch(() => {});
     after = (await history.capture(chain, null, `restore to ${to}`))?.commit ?? before;
+    written = await hub.writers.asWritten(root, plan.files);
   } catch (error) {
     await record(null, plan.files);
     throw new UnrecordedRestore(error, plan.files);
   }
-  await record(after, plan.files);
+  await record(after, written);
   if (plan.files.some(({ path }) => path.endsWith(".kicad_pcb"))) await followBoard(hub, projectId).catch(() => {});
   return { ok: true, files: plan.files, before, after, ...left };
 }

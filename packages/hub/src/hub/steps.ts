@@ -32,7 +32,8 @@ export async function snapshot(
   counts: BoardCheckCounts | null = null,
 ): Promise<Step | null> {
   const thread = entryOf(hub.state.threads, threadId);
-  if (!thread || !entryOf(hub.state.projects, thread.projectId)) return null;
+  const project = thread && entryOf(hub.state.projects, thread.projectId);
+  if (!project) return null;
   const { projectId, mode } = thread;
   if (byTool && quiet(hub, thread)) return null;
   let captured: Step | null;
@@ -49,8 +50,9 @@ export async function snapshot(
   }
   hub.historyErrors.delete(threadId);
   if (!captured) return null;
-  const others = await hub.writers.others(threadId, requireProject(hub, projectId).root, captured.files);
-  const step = withOthers(captured, others);
+  const others = await hub.writers.others(threadId, project.root, captured.files);
+  // Between turns all is somebody else's but what an approval wrote, and may be a whole library.
+  const step = withOthers(captured, runningRecord(hub, threadId) ? others : others.filter(({ too }) => too));
   commitOrKeep(hub, { type: "StepRecorded", threadId, step, ...(counts && { counts }) });
   const byChats = others.filter(({ by }) => by !== null).map(({ path }) => path);
   const files = step.files.map(({ path }) => path).filter((path) => isDesignFile(path) && !byChats.includes(path));

@@ -70,13 +70,24 @@ export class Writers {
     const others: OthersFile[] = [];
     for (const { path } of files) {
       const file = join(root, path);
-      const now = await found(file);
-      const left = this.#left.get(keyOf(file));
-      const untouched = left !== undefined && (left.as === null ? now === null : same(left.as, now));
-      if (untouched ? left.by === threadId : calls.some(({ names }) => names(path))) continue;
-      others.push({ path, by: untouched ? left.by : null, ...(fresh?.has(keyOf(file)) && { too: true }) });
+      const left = await this.#asLeft(file);
+      if (left ? left.by === threadId : calls.some(({ names }) => names(path))) continue;
+      others.push({ path, by: left?.by ?? null, ...(fresh?.has(keyOf(file)) && { too: true }) });
     }
     return others;
+  }
+
+  /** Of the files that the hub has just written, those that nobody has saved since: an Undo may take these back. */
+  async asWritten<File extends string | FileChange>(root: string, files: readonly File[]): Promise<File[]> {
+    const left = await Promise.all(files.map((file) => this.#asLeft(join(root, pathOf(file)))));
+    return files.filter((_, i) => left[i]);
+  }
+
+  /** Null for a file that is no longer, or never was, as the hub left it. */
+  async #asLeft(file: string): Promise<Left | null> {
+    const left = this.#left.get(keyOf(file));
+    const now = await found(file);
+    return left && (left.as === null ? now === null : same(left.as, now)) ? left : null;
   }
 }
 

@@ -4,7 +4,6 @@
 import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { PcbEditInput, PcbOp, SchEditInput } from "@gavrovesk/hub/design/types";
-import { writeFiles } from "@gavrovesk/hub/design/write";
 import { projectChain } from "@gavrovesk/hub/history";
 import { draftDir, readDraftMeta } from "@gavrovesk/hub/hub/drafts/meta";
 import * as gate from "@gavrovesk/hub/hub/gate";
@@ -14,7 +13,7 @@ import { ownStep } from "@gavrovesk/hub/hub/steps";
 import type { Walk } from "@gavrovesk/hub/layout/walk";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { KICADS } from "../../../../testing/register.js";
-import { type Scene, type Stage, stage } from "./stage.js";
+import { append, type Scene, type Stage, stage } from "./stage.js";
 
 afterEach(() => vi.restoreAllMocks());
 
@@ -31,10 +30,6 @@ const { changeBoard, drawRouteStep, editSchematic, makeNewProject, parsePcbOps, 
 
 const BOARD = '(kicad_pcb (version 20241229) (layers (0 "F.Cu" signal) (2 "B.Cu" signal)))\n';
 const waits = { turns: [[{ hang: "polite" as const }]] };
-
-/** Adds a line to a file as the pipelines do. */
-const append = (root: string, path: string) =>
-  writeFiles(root, [{ path, data: `${readFileSync(join(root, path), "utf8")}\n` }]);
 
 beforeEach(() => {
   vi.resetAllMocks();

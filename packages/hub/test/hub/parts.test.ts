@@ -11,7 +11,7 @@ import { changeFrom } from "@gavrovesk/hub/hub/restore";
 import type { PartCheck, SwapView } from "@gavrovesk/protocol/events";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { KICADS } from "../../../../testing/register.js";
-import { type Scene, type Stage, stage } from "./stage.js";
+import { append, type Scene, type Stage, stage } from "./stage.js";
 
 afterEach(() => vi.restoreAllMocks());
 
@@ -40,7 +40,7 @@ const view = { ref: "R1", to: "Device:C" } as SwapView;
 beforeEach(() => {
   vi.resetAllMocks();
   swapPart.mockImplementation(async ({ root, apply, request }: SwapInput) => {
-    if (apply && request.value !== "same") appendFileSync(join(root, "amp.kicad_sch"), "\n");
+    if (apply && request.value !== "same") await append(root, "amp.kicad_sch");
     const files = apply && request.value !== "same" ? ["amp.kicad_sch"] : [];
     return { ok: true, applied: apply, swap: view, files, summary: ["R1 replaced"], changes: [] };
   });
@@ -158,7 +158,7 @@ it("writes what an analysis result proposed, on the board as it was saved", asyn
 
   applyPlan.mockResolvedValue({ kind: "sch", sheet: "amp.kicad_sch", ops: [], label: "matching AE1" });
   editSchematic.mockImplementation(async ({ root }) => {
-    appendFileSync(join(root, "amp.kicad_sch"), "\n");
+    await append(root, "amp.kicad_sch");
     return { ok: true, files: ["amp.kicad_sch"], summary: ["C1 = 2p2"], placed: [], changes: [] };
   });
   const done = await apply();

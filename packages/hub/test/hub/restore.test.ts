@@ -74,6 +74,24 @@ it("restores a version to the byte, and takes the restore back", async () => {
   );
 });
 
+it("counts what is saved while a restore is recorded for nobody's but the person's", async () => {
+  const scene = await stage({ watch: false });
+  const { hub, projectId, root } = scene;
+  const { first, before } = await changedOnce(scene);
+  const history = hub.history(projectId);
+  const capture = history.capture.bind(history);
+  vi.spyOn(history, "capture").mockImplementation(async (...args) => {
+    if (args[2]?.startsWith("restore to")) put(scene, { "amp.kicad_pcb": "saved" });
+    return capture(...args);
+  });
+  const restored = await hub.restore(projectId, first);
+  if (!restored.ok) throw new Error();
+  const back = await hub.restore(projectId, restored.before!, { after: restored.after!, undo: true });
+  expect(back).toMatchObject({ ok: true, left: ["amp.kicad_pcb"] });
+  expect(design(root)).toMatchObject({ "amp.kicad_pcb": "saved", "c.kicad_sch": "2" });
+  expect(before).not.toHaveProperty("c.kicad_sch");
+});
+
 it("refuses a restore that would run into others, and says which files KiCad holds", async () => {
   const scene = await stage({ ...waits, kicadRunning: async () => true });
   const { hub, projectId, root } = scene;

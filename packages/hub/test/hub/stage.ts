@@ -6,6 +6,7 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
+import { writeFiles } from "@gavrovesk/hub/design/write";
 import type { Harness } from "@gavrovesk/hub/drivers/types";
 import { Hub, type HubOptions } from "@gavrovesk/hub/hub";
 import { EventStore } from "@gavrovesk/hub/store";
@@ -135,3 +136,7 @@ export async function stage(scene: Scene = {}): Promise<Stage> {
   stages.push(made);
   return made.begin();
 }
+
+/** Adds a line to a file as the pipelines write it. */
+export const append = (root: string, path: string) =>
+  writeFiles(root, [{ path, data: `${readFileSync(join(root, path), "utf8")}\n` }]);

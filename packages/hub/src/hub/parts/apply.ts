@@ -80,7 +80,7 @@ async function apply(hub: Hub, projectId: string, source: ApplySource): Promise<
       projectId,
       source,
       label,
-      files,
+      files: await hub.writers.asWritten(root, files),
       summary: summary.slice(0, 20),
       before,
       ...(version.after !== null && { after: version.after }),

@@ -78,13 +78,13 @@ async function swapNow(
   const answer = { ok: true as const, applied, swap, files, summary, inDraft, ...(before !== null && { before }) };
   if (!applied || files.length === 0) return answer;
 
-  const tell = (after?: string | null) =>
+  const tell = (written = files, after: string | null = null) =>
     hub.commit({
       type: "PartSwapped",
       projectId,
       threadId,
       swap,
-      files,
+      files: written,
       inDraft,
       ...(counts && { counts }),
       ...(before !== null && { before, ...(after && { after }) }),
@@ -97,7 +97,7 @@ async function swapNow(
   hub.commit({ type: "DesignEdited", projectId, threadId, files, summary, checked: true });
   if (threadId === null) {
     const version = await recordForPerson(hub, projectId, `vesk edit: ${summary.join("; ").slice(0, 200)}`);
-    tell(version.after);
+    tell(await hub.writers.asWritten(root, files), version.after);
     return { ...answer, ...version };
   }
   if (kept !== null && design.pcb !== null) await keepUnsaved(hub, projectId, threadId, kept, design.pcb);
