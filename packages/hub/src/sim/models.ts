@@ -4,7 +4,7 @@
 import { basename, resolve } from "node:path";
 import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { bracketed, capitalize, firstFew, joined, lastPart } from "@gavrovesk/protocol/text";
-import { isSemiconductor, type KicadCircuit } from "./spice/circuit.js";
+import { isBareModel, isSemiconductor, type KicadCircuit } from "./spice/circuit.js";
 import { isParam, readDeck, type SpiceDeck } from "./spice/deck.js";
 import { includedBy, inlineHere, type ModelPlaces, NOT_FOUND, THE_CIRCUIT } from "./spice/includes.js";
 
@@ -73,16 +73,21 @@ export function modelFinder(design: ModelledDesign): ModelFinder {
   for (const name of typed) places.set(modelKey(name), null);
   return (ref) => {
     const [part, element] = [parts.get(ref), elements.get(ref)];
-    if (!element) return part && circuit.missing.includes(ref) ? unloadedModel(design, part) : null;
+    const named = part?.fields["Sim.Name"] ?? "";
+    if (!element) return part && circuit.missing.includes(ref) ? libraryModel(design, part, named, false) : null;
     const words = element.tail.filter((token) => !isParam(token));
     const name = element.letter === "X" ? words[0] : isSemiconductor(element) ? words.at(-1) : undefined;
     if (name === undefined) return null;
     const known = words.map(modelKey).find((key) => places.has(key));
-    const file = known === undefined ? null : places.get(known);
+    const file = known === undefined ? undefined : places.get(known);
+    // KiCad's own copy of a library's model, for a part with other parameters. Without the library it is empty.
+    if (file === null && part && name.toLowerCase().startsWith(`${ref.toLowerCase()}.`))
+      return libraryModel(design, part, named, !isBareModel(circuit, name));
+    if (file && part && file === fileOf(files, part)) return libraryModel(design, part, known!, true);
     if (known !== undefined) return { name, file: file?.path ?? null, fault: file?.fault ? unread(file) : null };
     const mend = ["choose a model in KiCad", "add one (sim_model_add)"];
     const nowhere = { name, file: null, fault: { file: "", says: `no model file has ${name}`, mend } };
-    return (part && unloadedModel(design, part)) ?? nowhere;
+    return (part && libraryModel(design, part, named, false)) ?? nowhere;
   };
 }
 
@@ -105,9 +110,9 @@ export function definedIn({ cards }: SpiceDeck): string[] {
   return names;
 }
 
-/** Of a part whose model is in no file that KiCad included. Null when the schematic names no library. */
-function unloadedModel(design: ModelledDesign, part: NetlistPart): PartModel | null {
-  const { "Sim.Library": library = "", "Sim.Name": name = "" } = part.fields;
+/** A part's model by the library that the schematic names; null when it names none. */
+function libraryModel(design: ModelledDesign, part: NetlistPart, name: string, isLoaded: boolean): PartModel | null {
+  const { "Sim.Library": library = "" } = part.fields;
   if (library === "") return null;
   const title = titleOf(library);
   const file = fileOf(design.files, part);
@@ -118,6 +123,7 @@ function unloadedModel(design: ModelledDesign, part: NetlistPart): PartModel | n
   if (!file || file.fault === NOT_FOUND)
     return fault(" is missing", `put it back (the schematic names ${library})`, "add it again with sim_model_add");
   if (file.fault) return { name, file: file.path, fault: unread(file) };
+  // KiCad then has none of its models, and takes the pins of a subcircuit in any order.
   const said = design.errors.map((line) => /([^/\\]+):(\d+:\d+: .+)$/.exec(line)).find((found) => found?.[1] === title);
   if (said)
     return fault(
@@ -125,8 +131,9 @@ function unloadedModel(design: ModelledDesign, part: NetlistPart): PartModel | n
       "mend that line of it",
       "add the models without the rest of the file (sim_model_add with text)",
     );
-  if (file.defines.some((one) => modelKey(one) === modelKey(name)))
-    return fault(` has ${name}, but KiCad can’t load it`, "choose the model again in KiCad");
+  const isThere = file.defines.some((one) => modelKey(one) === modelKey(name));
+  if (isThere && isLoaded) return { name, file: file.path, fault: null };
+  if (isThere) return fault(` has ${name}, but KiCad can’t load it`, "choose the model again in KiCad");
   const has = firstFew(file.defines.toSorted(byLikeness(name)), NAMES_SHOWN, ", ");
   return fault(` has no model ${name}${bracketed(has && `it has ${has}`)}`, "set Sim.Name to one that it has");
 }

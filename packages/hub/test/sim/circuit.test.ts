@@ -6,6 +6,7 @@ import { sourceValue } from "@gavrovesk/hub/sim/bench/values";
 import { writeDeck } from "@gavrovesk/hub/sim/bench/write";
 import { modelHealth } from "@gavrovesk/hub/sim/health";
 import { applySimOps, emptySim } from "@gavrovesk/hub/sim/model";
+import { faultText, modelFinder } from "@gavrovesk/hub/sim/models";
 import { genericParts, readCircuit, strayNodes } from "@gavrovesk/hub/sim/spice/circuit";
 import { nodeTokens, readDeck } from "@gavrovesk/hub/sim/spice/deck";
 import { planModelPins } from "@gavrovesk/hub/sim/vendor/pins";
@@ -223,6 +224,21 @@ it("says how each part is simulated", () => {
   ]);
   expect(directives).toEqual([".tran 1u 1m", "1 ngspice .control section (never run by Vesk)"]);
   expect(genericParts(circuit)).toEqual(["D1", "Q1"]);
+});
+
+it.each([
+  ["Q1 a b c Q1.IRF540N", [], "irf.lib has no model IRF540N (it has IRF540, 2N7000). Set Sim.Name to one that it has"],
+  // So KiCad writes it for a part with a device of its own, and ngspice would run its default transistor.
+  ["MQ1 a b c Q1.IRF540N\n.model Q1.IRF540N VDMOS NCHAN", [], "irf.lib has no model IRF540N"],
+  ["XQ1 a b c IRF540", ["/p/irf.lib:3:9: expected newline"], "irf.lib can’t be read by KiCad (3:9: expected newline)"],
+  ["XQ1 a b c IRF540", [], null],
+])("says what is wrong with the model of %j", (text, errors, said) => {
+  const fields = { "Sim.Library": "irf.lib", "Sim.Name": "IRF540N" };
+  const one: Netlist = { nets: [], parts: [{ ref: "Q1", value: "", footprint: "", sheet: "a.kicad_sch", fields }] };
+  const lib = { card: ".include irf.lib", path: "/p/irf.lib", defines: ["2N7000", "IRF540"], fault: null };
+  const modelOf = modelFinder({ circuit: readCircuit(text, one), netlist: one, files: [lib], errors });
+  const { fault } = modelOf("Q1")!;
+  expect(fault && faultText(fault)).toEqual(said && expect.stringContaining(said));
 });
 
 it("maps a symbol's pins onto a model's nodes, and guesses none", () => {

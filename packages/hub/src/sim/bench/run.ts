@@ -9,7 +9,7 @@ import type { EngineOptions } from "../engine/run.js";
 import type { RunHandle } from "../runs.js";
 import { genericParts, strayNodes } from "../spice/circuit.js";
 import { explained } from "./lacks.js";
-import { type BenchCircuit, exclusions, OUT_OF_SCOPE, probesOf } from "./resolve.js";
+import { type BenchCircuit, exclusions, isInDeck, OUT_OF_SCOPE, probesOf } from "./resolve.js";
 import { prepare, type Rig, timeoutMsOf } from "./rig.js";
 
 export type RunOptions = Omit<EngineOptions, "timeoutMs">;
@@ -129,7 +129,9 @@ function described({ circuit, errors, schematicSha }: Rig, outcomes: readonly Ou
     ...strayNodes(circuit)
       .filter((node) => used.nodes.has(node))
       .map((node) => `KiCad’s node ${node} matches no single net: the bench’s ground, elements and probes miss it`),
-    ...used.elements.flatMap(({ ref, readAs }) => (readAs ? [`${ref}: “${readAs.from}” read as ${readAs.to}`] : [])),
+    ...used.elements
+      .filter(isInDeck)
+      .flatMap(({ ref, readAs }) => (readAs ? [`${ref}: “${readAs.from}” read as ${readAs.to}`] : [])),
     ...errors.filter((line) => !OF_MODELS.test(line)).slice(0, KICAD_LINES),
     ...engineWarnings(index?.output ?? []),
   ];
