@@ -42,9 +42,9 @@ appendPath(agentBins(homedir()));
 const uiDir = ui ?? fileURLToPath(new URL("../../ui/dist", import.meta.url));
 const hasUi = existsSync(join(uiDir, "index.html"));
 const kicads = new Kicads(() => readChoices(home).kicadCli ?? null);
-// KiCad is looked for while the rest of the hub is loaded; each takes about as long.
-const [, { EventStore }, { Hub }, { startServer }] = await Promise.all([
-  kicads.current(),
+// KiCad is looked for while the rest of the hub is loaded.
+void kicads.current();
+const [{ EventStore }, { Hub }, { startServer }] = await Promise.all([
   import("./store.js"),
   import("./hub.js"),
   import("./server.js"),

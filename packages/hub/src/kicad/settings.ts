@@ -10,6 +10,7 @@ import { kicadFailed, savedByNewer } from "@gavrovesk/protocol/kicad/reports";
 import type { Env } from "../env.js";
 import { renameRetry } from "../files.js";
 import { commandText } from "../run.js";
+import { mustSee } from "./register/sandbox.js";
 import type { Kicad } from "./register.js";
 
 let configHome: string | undefined;
@@ -27,6 +28,7 @@ const SHARED_SETTINGS = ["kicad_common.json", "sym-lib-table", "fp-lib-table", "
 
 /** The environment for a KiCad program, its settings folder in step with the person's own. */
 export async function kicadEnv(kicad: Kicad, env: Env = process.env): Promise<Env> {
+  await mustSee(kicad, kicadConfigHome());
   if (kicad.version === "") await mkdir(kicadConfigHome(), { recursive: true }).catch(() => {});
   else await inStep(dirname(kicad.settings), settingsVersion(kicad.version));
   return { ...env, KICAD_CONFIG_HOME: kicadConfigHome() };

@@ -3,10 +3,11 @@
 import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { runChecks } from "@gavrovesk/hub/kicad/checks";
-import { Kicads, majorOf, nameOf } from "@gavrovesk/hub/kicad/register";
+import { Kicads, majorOf } from "@gavrovesk/hub/kicad/register";
 import { around, layoutOf } from "@gavrovesk/hub/kicad/register/around";
 import { placeNamed, places } from "@gavrovesk/hub/kicad/register/places";
 import { mustSee } from "@gavrovesk/hub/kicad/register/sandbox";
+import { readLibTables } from "@gavrovesk/hub/library/tables";
 import { expect, it, vi } from "vitest";
 import { copyOf, kicadMajor, scratch } from "../../../../testing/kicad.js";
 
@@ -85,13 +86,24 @@ it("finds a Flatpak's KiCad with its libraries, also by the script of earlier ve
   expect((await places(host)).at(-1)).toBe("flatpak:user");
   expect(placeNamed("/x/.gavrovesk/kicad-config/flatpak-kicad-cli", host)).toBe("flatpak:user");
   const kicad = around("flatpak:user", host);
-  expect(nameOf({ ...kicad, version: "", stamp: "", python: null, settings: "", data: "" })).toBe("flatpak:user");
   expect(kicad).toMatchObject({
     cli: { file: "flatpak", args: ["run", "--command=kicad-cli", "org.kicad.KiCad"] },
     settingsHome: join(home, ".var/app/org.kicad.KiCad/config/kicad"),
     scratch: join(home, ".cache/gavrovesk/scratch"),
   });
   expect(kicad.stock!.symbols).toContain(`${installation}/runtime/org.kicad.KiCad.Library.Symbols/`);
+
+  // KiCad 10 names its stock table by where it sees it itself
+  const settings = join(home, "10.0");
+  const { symbols, tables } = kicad.stock!;
+  for (const folder of [settings, symbols, tables[0]!]) mkdirSync(folder, { recursive: true });
+  const row = (name: string, type: string, uri: string) =>
+    `(sym_lib_table (lib (name "${name}")(type "${type}")(uri "${uri}")))`;
+  writeFileSync(join(settings, "sym-lib-table"), row("KiCad", "Table", "/app/template/sym-lib-table"));
+  writeFileSync(join(tables[0]!, "sym-lib-table"), row("Device", "KiCad", "$(KICAD10_SYMBOL_DIR)/Device.kicad_sym"));
+  writeFileSync(join(symbols, "Device.kicad_sym"), "");
+  const whole = { ...kicad, version: "10.0.3", stamp: "", python: null, settings, data: home };
+  expect(await readLibTables(whole)).toMatchObject([{ nickname: "Device", status: "ok" }]);
 
   const elsewhere = scratch("disk");
   await mustSee(kicad, join(home, "board"), host);

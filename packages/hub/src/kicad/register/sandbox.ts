@@ -17,7 +17,7 @@ export async function mustSee(kicad: { id: string }, folder: string, host: Host 
     if (relativeIn(canonical(place), canonical(folder)) !== null) return;
   }
   throw new Error(
-    `KiCad is a Flatpak here and can’t see ${folder}. Move the project into your home folder, or allow KiCad that folder: flatpak override --user --filesystem=${folder} ${FLATPAK_ID}`,
+    `KiCad is a Flatpak here and can’t see ${folder}. Keep it in your home folder, or allow KiCad that folder: flatpak override --user --filesystem=${folder} ${FLATPAK_ID}`,
   );
 }
 
