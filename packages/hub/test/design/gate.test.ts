@@ -248,7 +248,7 @@ describe("tools", () => {
     ["git status; git log -p; git branch -a; git stash list; git tag; git config --get user.name; git -C sub diff", ""],
     ["git commit -m x; git branch -D old; git stash drop", "+. +. +."],
     ["git checkout -- board.kicad_pcb", "+. !git checkout"],
-    ["git -C sub clean -fd", "+sub +sub -sub !git clean"],
+    ["git -C sub clean -fd", "+sub !git clean ~git clean removes"],
     ["git diff --output=patch.diff", "+patch.diff"],
     ["kicad-cli pcb export gerbers -o out/ board.kicad_pcb; kicad-cli version", "+out/"],
     ["kicad-cli pcb export step hw/board.kicad_pcb; kicad-cli pcb export svg hw/board.kicad_pcb", "+board.step +."],
@@ -282,8 +282,9 @@ describe("PowerShell", () => {
       ["Copy-Item a.txt -Destination out/; Copy-Item a.txt,b.txt out", "+out/a.txt +out/a.txt +out/b.txt"],
       [
         "Get-ChildItem *.kicad_pcb | Remove-Item",
-        "!Remove-Item with paths from a pipeline ?Remove-Item with paths from a pipeline",
+        "?Remove-Item with paths from a pipeline ~Remove-Item with paths from a pipeline removes",
       ],
+      ["foreach ($f in gci -Recurse) { Remove-Item $f }", "?Remove-Item on $f ~Remove-Item on $f removes"],
       ["Invoke-WebRequest https://x.y -OutFile f.zip; New-Item -ItemType Directory out", "+f.zip +out"],
       ["$x = Remove-Item a.txt; $y=Get-Content b; $z = 'rm c'; $n = 5; $x", "+a.txt -a.txt"],
       ["(Get-Item a.txt).Delete()", "?a .NET file call"],
@@ -399,7 +400,7 @@ test("a hostile text takes no longer than its length", () => {
   // Twice the text in four times the time would run into the test's own limit.
   const fill = (text: string) => text.repeat((1 << 16) / text.length);
   const texts =
-    '( ((a_b_ $(( ${ ` {a, {, *a open( print> a= <<E_ find_-exec_rm_ case_x_in_ "$( cd_a;rm_../b; "\\" a=" a=()'.split(
+    '( ((a_b_ $(( ${ ` {a, {, *a open( print> a= <<E_ find_-exec_rm_ case_x_in_ "$( cd_a;rm_../b; "\\" a=" a=() rm_$a;ls;'.split(
       " ",
     );
   for (const text of texts.map((word) => fill(word.replaceAll("_", " ")))) {

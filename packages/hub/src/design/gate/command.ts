@@ -45,9 +45,6 @@ export interface Steps {
   readonly options: ShellOptions;
   readonly dialect: "sh" | "powershell";
   readonly text: string;
-  /** Whether the whole command text names a design file, or the documents' folder. */
-  readonly namesDesign: boolean;
-  readonly namesVesk: boolean;
   write(targets: readonly (string | null | undefined)[], by: string, options?: WriteOptions): undefined;
   remove(targets: readonly string[], by: string): undefined;
   /** A command that may write places it does not name. */

@@ -3,7 +3,7 @@
 import { posix } from "node:path";
 import { quoteWords } from "../../env.js";
 import { type Command, hasLetter, hasOption, optionValue, type Rule, type Steps, withoutValues } from "./command.js";
-import { VESK_FOLDER } from "./paths.js";
+import { VESK_FOLDER, VESK_NAME } from "./paths.js";
 import { type Deed, FD_ACTIONS, FIND_ACTIONS, KEEPS_CONTENT } from "./search.js";
 import { writesAnything } from "./writes.js";
 
@@ -306,7 +306,7 @@ const patch: Rule = ({ name, args }, steps) => {
   else steps.write([optionValue(args, "-d", "--directory") ?? "."], name, { folder: true });
   const rejects = optionValue(args, "-r", "--reject-file");
   if (rejects !== "-") steps.write([rejects], name);
-  if (steps.namesVesk) steps.veskDocuments(`${name} in ${VESK_FOLDER}`);
+  if (VESK_NAME.test(steps.text)) steps.veskDocuments(`${name} in ${VESK_FOLDER}`);
 };
 
 // ---- programs that write one output ----

@@ -130,7 +130,8 @@ export function commandOf(tokens: readonly Token[]): readonly Token[] {
       // Without a "$" it is an entry of a table.
       if (!name.startsWith("$")) return [];
       rest = right ? [{ text: right }, ...rest.slice(1)] : rest.slice(1);
-    } else if (second && !second.quoted && /^[-+*/%]?=$/.test(second.text)) {
+    } else if (second && !second.quoted && /^(?:[-+*/%]?=|in)$/.test(second.text)) {
+      // an assignment, or the list of a loop
       rest = rest.slice(2);
     } else {
       return first.text.startsWith("$") ? [] : rest;

@@ -4,7 +4,7 @@ import { homedir } from "node:os";
 import { posix, resolve } from "node:path";
 import { pathish, type ShellOptions } from "./command.js";
 import { holds } from "./paths.js";
-import { listed, type Search } from "./search.js";
+import { bounded, listed, type Search } from "./search.js";
 
 /** Stands for every folder of temporary files. */
 const TEMPORARY = "/tmp/temporary";
@@ -73,7 +73,7 @@ export class Places {
     const many = texts.size > MANY;
     const value: Value = { texts: many ? new Set() : texts };
     if (hidden || many || searches.length > 0)
-      value.searches = [...searches, ...(hidden ? found : []), ...(many ? listed([...texts]) : [])];
+      value.searches = bounded([...searches, ...(hidden ? found : []), ...(many ? listed([...texts]) : [])]);
     this.#variables.set(name, value);
   }
 

@@ -74,6 +74,10 @@ export function finds(search: Search, from: string, path: string, deed: Deed): b
   return false;
 }
 
+/** More searches than anybody writes count as one that finds everything. */
+export const bounded = (searches: readonly Search[]): readonly Search[] =>
+  searches.length > 100 ? [searchOf([])] : searches;
+
 /** What these programs do to a file leaves its bytes as they are. */
 export const KEEPS_CONTENT = /^(?:ch(?:mod|own|grp)|touch|mkdir)$/;
 
@@ -96,6 +100,8 @@ const GIT_LEAVES_OUT = [".git", ".gavrovesk"];
 /** The names that a command may give to others; none when it lists no files. */
 export function searchesOf(command: Command): Search[] {
   const { name, args, plain } = command;
+  if (name === "get-childitem" || name === "gci" || args.some((arg) => PS_OPTION.test(arg)))
+    return [childItems(command)];
   const valued = (pattern: RegExp) =>
     args.flatMap((arg, i) => {
       const [, inline] = pattern.exec(arg) ?? [];
@@ -160,6 +166,23 @@ export function searchesOf(command: Command): Search[] {
   }
 }
 
+/** Parameters by which PowerShell's `ls` and `dir` are told from the others. */
+const PS_OPTION = /^-(?:Recurse|Filter|Include|Exclude|Force|LiteralPath)$/i;
+
+function childItems({ args, plain }: Command): Search {
+  const after = (option: RegExp) => args.filter((_, i) => option.test(args[i - 1] ?? ""));
+  const names = after(/^-(?:filter|include)$/i);
+  const without = after(/^-exclude$/i);
+  const from = plain.filter((word) => !names.includes(word) && !without.includes(word));
+  const recurses = args.some((arg) => /^-r(?:ecurse)?$/i.test(arg));
+  return searchOf(from, {
+    names,
+    without,
+    depth: recurses ? Number.POSITIVE_INFINITY : 1,
+    files: args.includes("-File"),
+  });
+}
+
 export const FIND_ACTIONS = ["-exec", "-execdir", "-ok", "-okdir"];
 export const FD_ACTIONS = ["-x", "-X", "--exec", "--exec-batch"];
 
@@ -168,7 +191,8 @@ function findSearch(args: readonly string[]): Search {
   const rest = first < 0 ? [] : args.slice(first);
   const end = rest.findIndex((arg) => /^[-(!]/.test(arg));
   const tests = end < 0 ? [] : rest.slice(end);
-  const prune = tests.lastIndexOf("-prune");
+  // "-name x -prune -o …" leaves x out
+  const prune = tests.findLastIndex((test, i) => test === "-prune" && /^-(?:o|or)$/.test(tests[i + 1] ?? ""));
   const found: Record<"names" | "without" | "pruned", string[]> = { names: [], without: [], pruned: [] };
   let alternatives = 1;
   for (let i = 0; i < tests.length && !FIND_ACTIONS.includes(tests[i]!); i++) {

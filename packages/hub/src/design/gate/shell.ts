@@ -19,7 +19,7 @@ import { harmless, readsOnly, runsProgram } from "./known.js";
 import { assignment, commandOf, type Part, partsOf, RESERVED, sorted, textOf } from "./parts.js";
 import { DESIGN_NAME, endsInOneOf, isDesignFile, lastName, VARIABLES, VESK_FOLDER, VESK_NAME } from "./paths.js";
 import { isTemporary, Places } from "./places.js";
-import { type Deed, KEEPS_CONTENT, listed, type Search, searchesOf } from "./search.js";
+import { bounded, type Deed, KEEPS_CONTENT, listed, type Search, searchesOf } from "./search.js";
 import { TOOL_RULES } from "./tools.js";
 import { PS_RULES, WINDOWS_RULES } from "./windows.js";
 import { cmdAsPowerShell, type Dialect, type Token, words } from "./words.js";
@@ -40,8 +40,9 @@ export function shellWrites(
     scripts: new Map(),
   };
   const { writes } = new Reading(command, dialect, options, depth, whole);
+  const all = bounded(whole.searches);
   for (const unseen of writes.unseen) {
-    unseen.searches ??= whole.searches;
+    unseen.searches ??= all;
     // from a list that nobody can read
     if (unseen.searches.length > 0) continue;
     if (DESIGN_NAME.test(command)) writes.wholesale ??= unseen.what;
@@ -126,6 +127,7 @@ const PS_WRITER_NAME = new RegExp(
 );
 
 const ONE_VARIABLE = /^(?:\$\{[^{}]*\}|\$\([\s\S]*\)|`[^`]*`|[$@](?:env:)?\w+|\$[@*])$/i;
+
 /** What is known of the whole command, with all that is nested in it. */
 interface Whole {
   places: Places;
@@ -151,11 +153,10 @@ interface Leading {
 /** One command text, read once. */
 class Reading implements Steps {
   readonly writes = noWrites();
-  readonly namesDesign: boolean;
-  readonly namesVesk: boolean;
   private readonly places: Places;
-  /** Searches of this pipeline, and those of the present command's substitutions, from these places in the list on. */
+  /** Where this pipeline's searches begin in the list of all. */
   private pipeline = 0;
+  /** Searches of the present command's substitutions. */
   private substituted: readonly Search[] = [];
   /** Searches of the present command itself. */
   found: readonly Search[] = [];
@@ -168,18 +169,17 @@ class Reading implements Steps {
     private readonly whole: Whole,
   ) {
     this.places = whole.places;
-    this.namesDesign = DESIGN_NAME.test(text);
-    this.namesVesk = VESK_NAME.test(text);
+    const namesDesign = DESIGN_NAME.test(text);
     const inner: string[] = [];
     const tokens = words(text, dialect, inner);
     if (!tokens) {
       const writer = dialect === "sh" ? SH_WRITER_NAME : PS_WRITER_NAME;
       this.unlisted("a command Vesk could not read");
-      if (this.namesDesign && writer.test(text)) this.wholesale("a command Vesk could not read");
+      if (namesDesign && writer.test(text)) this.wholesale("a command Vesk could not read");
     } else {
       if (dialect === "powershell" && DOTNET_WRITE.test(text)) {
         this.unlisted("a .NET file call");
-        if (this.namesDesign) this.wholesale("a .NET file call");
+        if (namesDesign) this.wholesale("a .NET file call");
       }
       this.parts(partsOf(tokens, dialect), inner);
     }
@@ -225,7 +225,9 @@ class Reading implements Steps {
   }
 
   unseen(what: string, deed: Deed, searches?: readonly Search[]): undefined {
-    this.writes.unseen.push({ what, deed, searches: searches && searches.length > 0 ? searches : null });
+    const known = searches && searches.length > 0 ? bounded(searches) : null;
+    const told = known === null && this.writes.unseen.some((other) => other.searches === null && other.deed === deed);
+    if (!told) this.writes.unseen.push({ what, deed, searches: known });
   }
 
   unlisted(what: string, paths: string[] = []): undefined {
@@ -265,7 +267,7 @@ class Reading implements Steps {
     return this.places.expanded(destination).flatMap((folder) => copyTargets(sources, folder, isFolder));
   }
 
-  // ---- paths ----
+  // ---- the walk ----
 
   /** Reads the commands in their order, as each `cd` and each variable counts for those after it. */
   private parts(parts: readonly Part[], inner: readonly string[]): undefined {
@@ -405,7 +407,9 @@ class Reading implements Steps {
       return;
     }
     if (CHANGES_FOLDER.has(name))
-      return this.places.enter(args.find((arg) => arg === "-" || !arg.startsWith("-")) ?? "~");
+      return this.places.enter(
+        args.find((arg) => arg === "-" || !arg.startsWith("-")) ?? (name.startsWith("pop") ? "-" : "~"),
+      );
     if (SHELLS.has(name)) return this.shell(command);
     if (POWERSHELLS.has(name)) return this.powershell(command);
     if (INTERPRETERS.test(name)) {

@@ -1,6 +1,7 @@
 // What git, KiCad's command-line tool, KiKit and the downloaders write.
 import { type Command, hasLetter, hasOption, optionValue, type Rule, type Steps, wordSet } from "./command.js";
 import { lastName } from "./paths.js";
+import { searchOf } from "./search.js";
 
 // ---- git ----
 
@@ -81,7 +82,7 @@ const git: Rule = ({ args }, steps) => {
     subcommand === "clean"
       ? rest.some((arg) => /^-[a-zA-Z]*d/.test(arg))
       : subcommand === "stash" && (hasLetter(rest, "ua") || hasOption(rest, "--include-untracked", "--all"));
-  if (takesNewFiles) steps.remove([folder], by);
+  if (takesNewFiles) steps.unseen(by, "removes", steps.search([searchOf([folder], { pruned: [".git"] })]));
   steps.write([folder], by);
 };
 

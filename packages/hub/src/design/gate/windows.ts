@@ -17,6 +17,8 @@ const PS_REMOVES = new Set(
   "remove-item ri rm rmdir rd del erase move-item mi mv move rename-item rni ren rename".split(" "),
 );
 
+const PS_MOVES = /^(?:move|mv?i?|ren|rni)/;
+
 const PS_SWITCHES =
   "force recurse nonewline passthru whatif confirm append noclobber container asbytestream verbose debug".split(" ");
 const PS_VALUES = (
@@ -63,6 +65,7 @@ const cmdlet =
   (kind: Kind): Rule =>
   (command, steps) => {
     const { word, name } = command;
+    const deed = !PS_REMOVES.has(name) ? "edits" : PS_MOVES.test(name) ? "moves" : "removes";
     const { named, groups } = parameters(command);
     const valuesOf = (...starts: string[]) =>
       named
@@ -85,9 +88,9 @@ const cmdlet =
     if (targets.length === 0 && kind !== "download") {
       const what = `${word} with paths from a pipeline`;
       steps.unlisted(what);
-      if (steps.namesDesign) steps.wholesale(what);
+      steps.unseen(what, deed, steps.piped());
     }
-    if (PS_REMOVES.has(name)) steps.remove(targets, word);
+    if (deed !== "edits") steps.remove(targets, word);
     else steps.write(targets, word);
     // What is moved into a folder keeps its name there.
     if (/^(?:move-item|mi|mv|move)$/.test(name) && targets.length > 1)
