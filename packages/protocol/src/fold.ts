@@ -472,11 +472,8 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
       }));
       return foldFabCard(next, event, copies);
     }
-    case "FabOutputsWritten": {
-      const plottedBuild = !event.preview && event.buildId;
-      const next = plottedBuild ? inProject(event.projectId, (project) => ({ ...project, plottedBuild })) : state;
-      return foldFabCard(next, event, copies);
-    }
+    case "FabOutputsWritten":
+      return foldFabCard(state, event, copies);
 
     default:
       // A newer hub's event: nothing to us. Every type of our own has its case above, or this does not compile.

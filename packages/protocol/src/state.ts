@@ -75,8 +75,6 @@ export interface ProjectState {
   layout?: LayoutCard;
   sim?: SimCard;
   panel?: PanelRecord;
-  /** The build from which the panel's order files in the project were last made. */
-  plottedBuild?: string;
   /** Done outside any chat. */
   swaps?: readonly ProjectSwap[];
   applies?: readonly ProjectApply[];

@@ -38,7 +38,12 @@ export async function designStackup(root: string, { pcb }: Design, fab: StackupO
 }
 
 export const assembled = (footprints: readonly FootprintInfo[]): FootprintInfo[] =>
-  footprints.filter((footprint) => !isKikitFeature(footprint) && isFitted(footprint));
+  footprints.filter((footprint) => !isKikitFeature(footprint) && isFitted(footprint) && !isBare(footprint));
+
+/** A surface-mount part without solder paste is nothing to assemble: a fiducial, a test point or a solder jumper. */
+export const isBare = (footprint: FootprintInfo): boolean =>
+  fabAttributes(footprint).type === "smd" &&
+  !footprint.pads.some(({ layers }) => layers.some((layer) => layer.endsWith(".Paste")));
 
 export function assembledParts(board: BoardFile): BoardFab["parts"] {
   const counts = { top: 0, bottom: 0, smd: 0, tht: 0 };

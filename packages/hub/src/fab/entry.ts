@@ -118,6 +118,8 @@ export const entrySchema = z.object({
     cpl: z.object({
       columns: columns(["designator", "x", "y", "layer", "rotation", "value", "footprint"]),
       layer: z.object({ top: z.string(), bottom: z.string() }),
+      /** As KiCad's own placement file has them, or those of the bottom as they look from below: 180° less KiCad's. */
+      angles: z.enum(["kicad", "from-below"]),
     }),
     rotations: z.object({
       /** The fields of a part that hold a correction. */

@@ -15,8 +15,9 @@ import { readPanelFile } from "../panel/settings.js";
 import { checked } from "./entry.js";
 import { orderNotes } from "./notes.js";
 import type { Actor, FabOutputsOptions } from "./outputs/host.js";
-import { foundOrderFiles, savedPanel } from "./outputs/places.js";
+import { orderFilesIn, savedPanel } from "./outputs/places.js";
 import { tidyRefs, writeOrderFiles } from "./outputs/write.js";
+import { faultOf, lastWritten } from "./outputs/written.js";
 import { over } from "./profile/patch.js";
 import { profileFindings, profileOptions, type SeedBasis } from "./profile.js";
 import { type Fab, fabOf, fabSummary } from "./registry.js";
@@ -91,10 +92,13 @@ export class FabOutputs {
     const { root, design, reading } = read;
     const profile = await this.#status(read);
     const panel = target === "panel" ? await this.#host.panels.status(projectId) : null;
-    const { outputs } = await readFabSettings(root, fabOf(profile.fab.id));
-    const plotted = this.#host.plottedBuild(projectId);
+    const fab = fabOf(profile.fab.id);
+    const savedBuild = (panel && (await savedPanel(root, panel)))?.buildId ?? null;
+    const buildId = savedBuild ?? (panel?.buildCurrent ? panel.lastBuild!.id : null);
+    const last = await lastWritten(this.#host.dataDir, projectId, target, root);
+    const { outputs } = await readFabSettings(root, fab);
     // A folder that is set outside the project holds no order files.
-    const found = await foundOrderFiles(root, design, outputs.folder[target], panel, plotted).catch(() => null);
+    const others = last ? [] : await orderFilesIn(root, design, outputs.folder[target], panel).catch(() => []);
     const previewed = written?.files.map(({ path }) => path).filter((path) => !path.endsWith("/")) ?? [];
     return orderNotes({
       target,
@@ -102,8 +106,12 @@ export class FabOutputs {
       board: reading?.facts ?? null,
       markers: reading?.markers ?? [],
       panel,
-      savedBuild: (panel && (await savedPanel(root, panel)))?.buildId ?? null,
-      ...(found ?? { files: [], filesBefore: null }),
+      savedBuild,
+      files: last ? Object.keys(last.files) : others,
+      filesFault: last
+        ? faultOf(last, { fab, sourceSha: reading?.src.sha ?? null, buildId })
+        : "made elsewhere, or changed since they were written",
+      written: last?.answer ?? null,
       preview: written?.preview ? { folder: written.folder, files: previewed } : null,
     });
   }

@@ -17,7 +17,6 @@ export const fabWiring: Wiring<FabOutputs, FabMethods> = {
       netlist: async (root, sch) => hub.netlists().get(root, sch),
       kicads: hub.kicads,
       panels: await hub.panels(),
-      plottedBuild: (projectId) => hub.requireProject(projectId).plottedBuild,
       unsavedInKicad: (projectId) => hub.unsavedNow(projectId),
       exclusive: (projectId, job, what) => exclusive(hub, projectId, job, what),
       record: (projectId, message) => hub.recordSettings(projectId, message),

@@ -24,12 +24,12 @@ export async function sourceFiles(root: string, design: Design): Promise<SourceF
 }
 
 /** The hash alone, for which a large board need not be in memory. */
-export async function sourceSha(root: string, design: Design): Promise<string> {
+export async function sourceSha(root: string, design: Pick<Design, "pcb">): Promise<string> {
   const pcb = boardPath(root, design);
   return (await withBoard(pcb, await hashFile(pcb))).sha;
 }
 
-function boardPath(root: string, { pcb }: Design): string {
+function boardPath(root: string, { pcb }: Pick<Design, "pcb">): string {
   if (pcb === null) throw new Error(NO_BOARD);
   return join(root, pcb);
 }

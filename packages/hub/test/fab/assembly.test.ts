@@ -24,7 +24,8 @@ function part(
   { at = "0 0", name = "R_0402", value = "10k", side = "F", attr = "", net = "GND", ...fields },
 ) {
   const properties = Object.entries({ Reference: ref, Value: value, ...fields });
-  const pad = (x: number) => `(pad "${x}" smd rect (at ${x} 0) (size 1 1) (layers "${side}.Cu") (net "${net}"))`;
+  const pad = (x: number) =>
+    `(pad "${x}" smd rect (at ${x} 0) (size 1 1) (layers "${side}.Cu" "${side}.Paste") (net "${net}"))`;
   return `(footprint "Lib:${name}" (layer "${side}.Cu") (at ${at}) (attr smd ${attr}) ${pad(1)} ${pad(3)}
     ${properties.map(([key, text]) => `(property "${key}" ${JSON.stringify(text)})`).join(" ")})`;
 }
@@ -191,7 +192,8 @@ describe("the order notes", () => {
     panel: null,
     savedBuild: null,
     files: ["jlcpcb/amp-bom.csv"],
-    filesBefore: "the board’s last change",
+    filesFault: "written before the board’s last change",
+    written: null,
     preview: null,
   };
 

@@ -109,13 +109,16 @@ test.each(
   const positions = join(scratch("pos"), "pos.csv");
   kicadCli("pcb", "export", "pos", "--format", "csv", "--units", "mm", "--exclude-dnp", "-o", positions, board);
   const theirs = new Map(
-    parseCsv(readFileSync(positions, "utf8")).map(([ref, , , x, y, , side]) => [ref, { x, y, side }]),
+    parseCsv(readFileSync(positions, "utf8")).map(([ref, , , x, y, turn, side]) => [ref, { x, y, turn, side }]),
   );
   const [head, ...rows] = parseCsv(readFileSync(cpl!, "utf8"));
   expect(rows.length).toBeGreaterThan(50);
   for (const row of rows) {
-    const [ref, x, y, side] = ["Designator", "Mid X", "Mid Y", "Layer"].map((column) => row[head!.indexOf(column)]!);
+    const [ref, x, y, side, turn] = ["Designator", "Mid X", "Mid Y", "Layer", "Rotation"].map(
+      (column) => row[head!.indexOf(column)]!,
+    );
     expect(side!.toLowerCase(), ref).toBe(theirs.get(ref)?.side);
+    if (fab === "generic") expect(Number(turn), ref).toBe(Number(theirs.get(ref)!.turn));
     if (!facts.centred.includes(ref)) continue;
     expect(
       Math.hypot(Number(x) - Number(theirs.get(ref)!.x), Number(y) - Number(theirs.get(ref)!.y)),
@@ -175,11 +178,12 @@ test("a panel is plotted as saved, else as built, and never when it is out of da
   for (const file of [built, join(made.root, "saved.kicad_pcb")]) writeFileSync(file, text);
   const panels = await made.hub.panels();
   vi.spyOn(panels, "file").mockResolvedValue(built);
+  const sourceSha = (await panels.board(made.projectId)).src.sha;
   const plot = (status: object) => {
-    const saved = { buildId: "B1", files: ["saved.kicad_pcb"] };
+    const saved = { buildId: "B1", sourceSha, files: ["saved.kicad_pcb"] };
     vi.spyOn(panels, "status").mockResolvedValue({
       saved,
-      lastBuild: { id: "B2", ok: true },
+      lastBuild: { id: "B2", ok: true, sourceSha },
       ...status,
     } as PanelStatus);
     return write(made, { target: "panel" });
@@ -197,10 +201,36 @@ test("a panel is plotted as saved, else as built, and never when it is out of da
 
   // Files of the saved panel, made after a newer build, are stale once that one is saved in its place.
   await plot({ buildCurrent: true });
-  const saved = { buildId: "B2", files: ["saved.kicad_pcb"] };
-  const status = { saved, lastBuild: { id: "B2", at: 0 }, settings: defaultSettings(null, fabOf()) };
-  vi.spyOn(panels, "status").mockResolvedValue(status as PanelStatus);
-  expect(await todos(made, "panel")).toContain("Order files stale");
+  const read = async (buildId: string) => {
+    const saved = { buildId, sourceSha, files: ["saved.kicad_pcb"] };
+    const status = { saved, lastBuild: { id: "B2", at: 0 }, settings: defaultSettings(null, fabOf()) };
+    vi.spyOn(panels, "status").mockResolvedValue(status as PanelStatus);
+    return todos(made, "panel");
+  };
+  expect(await read("B2")).toContain("Order files stale");
+  expect(await read("B1")).not.toContain("Order files stale");
+});
+
+test("order files stand for the fab and the board that they were written for", async () => {
+  const made = await stage(demo("ecc83"));
+  const notes = (): Promise<OrderNotesResult> => ask(made, "fab.notes") as Promise<OrderNotesResult>;
+  const choose = (fab: string) => ask(made, "fab.setProfile", { patch: { fab, finish: "enig", quantity: 5 } });
+  await choose("generic");
+  const answer = await write(made, { folder: "order" });
+  const first = await notes();
+  expect(first.lines.at(-1)!.value).toBe("order/ecc83-pp-gerbers.zip, order/ecc83-pp-bom.csv, order/ecc83-pp-cpl.csv");
+  expect(first.written).toEqual(answer);
+  expect(first.missing.map(({ short }) => short)).toEqual(["No parts to assemble", "No MPN: C1, C2, P1 +8"]);
+
+  await choose("jlcpcb");
+  expect((await notes()).missing.map(({ text }) => text)).toContain(
+    "Order files: written for Generic; write them again.",
+  );
+  await choose("generic");
+  expect((await notes()).missing).toEqual(first.missing);
+
+  writeFileSync(join(made.root, "order/ecc83-pp-bom.csv"), "");
+  expect(await notes()).toMatchObject({ written: null, missing: [{ short: "Order files not written" }] });
 });
 
 test("files are stale when their board was saved while KiCad plotted it", async () => {

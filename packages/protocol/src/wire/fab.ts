@@ -208,6 +208,8 @@ export interface OrderNotesResult {
   text: string;
   /** What to do before ordering. */
   missing: NoteAction[];
+  /** What the last write into the project answered, while its files are still those. */
+  written: OrderFilesResult | null;
 }
 
 export interface NoteLine {

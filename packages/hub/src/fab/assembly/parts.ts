@@ -1,7 +1,7 @@
 // Decides what goes into the BOM and the placement list. A part that is missing from them without a word
 // is paid for and waited for: every part that a fab would place is placed, left off with a reason, or named in a finding.
 
-import type { FootprintInfo } from "@gavrovesk/kicad/board";
+import { type FootprintInfo, norm180, norm360 } from "@gavrovesk/kicad/board";
 import { boxOf, fabAttributes } from "@gavrovesk/kicad/geometry";
 import { distributorPart, MANUFACTURER_FIELD_NAMES, mpnOf } from "@gavrovesk/protocol/fabs";
 import { naturalOrder } from "@gavrovesk/protocol/order";
@@ -11,7 +11,7 @@ import { round4 } from "@gavrovesk/protocol/rounding";
 import type { FabFinding, OrderFilesResult, RotationUse } from "@gavrovesk/protocol/wire/fab";
 import { isKikitFeature, panelCopies } from "../../panel/copies.js";
 import { padBoxes } from "../../panel/facts.js";
-import { assembled } from "../board.js";
+import { assembled, isBare } from "../board.js";
 import type { Fab } from "../registry.js";
 import { correctionFor, PART_FIELD, type RotationRule } from "../rotations.js";
 import { assemblyFindings, type PlacedPart } from "./findings.js";
@@ -69,10 +69,13 @@ export function assemblyFiles({ footprints, panel, leaveOff, rules, fab }: Assem
     if ((panel && isKikitFeature(footprint)) || !REF.test(ref)) continue;
     const part =
       fab.sourcing.by === "distributor" ? distributorPart(properties, fab.sourcing.distributor) : mpnOf(properties);
+    const bare = isBare(footprint);
+    if (bare && part === "") continue;
     const copy = copies?.copyOf.get(footprint);
     const why =
       (leaveOff.has(ref) && "on the leave-off list") ||
       excluded(footprint) ||
+      (bare && "no solder paste on its pads") ||
       (part === "" && noNumber) ||
       (panel && !copy && "on no board copy");
     if (why) {
@@ -92,7 +95,10 @@ export function assemblyFiles({ footprints, panel, leaveOff, rules, fab }: Assem
   );
   return {
     bom: sortedBy(lines.map(bomLine), ({ designators }) => designators[0]!),
-    cpl: sortedBy(placed.map(placement), ({ designator }) => designator),
+    cpl: sortedBy(
+      placed.map((one) => placement(one, fab)),
+      ({ designator }) => designator,
+    ),
     boards: copies?.copies.length ?? 1,
     leftOff: sortedBy(leftOff, ({ ref }) => ref),
     rotated: sortedBy(rotationUses(placed), ({ footprint }) => footprint),
@@ -144,18 +150,19 @@ function bomLine(parts: readonly PlacedPart[]): BomLine {
   };
 }
 
-function placement({ footprint, designator, name, value, correction }: PlacedPart): PlacementRow {
+function placement({ footprint, designator, name, value, correction }: PlacedPart, fab: Fab): PlacementRow {
   const [x, y] = padCentre(footprint);
   const back = footprint.side === "back";
-  const angle = round4((back ? 180 - footprint.angle : footprint.angle) + (correction?.degrees ?? 0));
-  const rotation = round4(((angle % 360) + 360) % 360);
+  const asKicad = fab.outputs.cpl.angles === "kicad";
+  const angle = round4((back && !asKicad ? 180 - footprint.angle : footprint.angle) + (correction?.degrees ?? 0));
+  const rotation = round4(asKicad ? norm180(angle) : norm360(angle));
   // Adding 0 turns -0 into 0.
   return {
     designator,
     x: round4(x) + 0,
     y: round4(-y) + 0,
     layer: back ? "Bottom" : "Top",
-    rotation,
+    rotation: rotation + 0,
     footprint: name,
     value,
   };

@@ -1,7 +1,7 @@
 // The order form while it is filled in, and what it is filled in from.
 
 import { round2 } from "@gavrovesk/protocol/rounding";
-import type { NoteAction, NoteLine, OrderTarget, ProfileStatus } from "@gavrovesk/protocol/wire/fab";
+import type { NoteAction, NoteLine, OrderFilesResult, OrderTarget, ProfileStatus } from "@gavrovesk/protocol/wire/fab";
 import type { PanelStatus } from "@gavrovesk/protocol/wire/panel";
 import type { OrderField } from "../entry.js";
 import type { Fab } from "../registry.js";
@@ -16,9 +16,11 @@ export interface NotesInput {
   panel: Pick<PanelStatus, "settings" | "plan" | "lastBuild" | "buildCurrent" | "boardSha"> | null;
   /** The build of the saved panel, when that is the one that is plotted. */
   savedBuild: string | null;
-  /** The order files that are there, and what they are older than. */
+  /** The order files that are there, and why they are not the ones to order with. */
   files: readonly string[];
-  filesBefore: string | null;
+  filesFault: string | null;
+  /** What their making answered, where that is known. */
+  written: OrderFilesResult | null;
   /** Order files just written into the cache instead of the project. */
   preview: { folder: string; files: readonly string[] } | null;
 }

@@ -1,7 +1,7 @@
 // Fills in the order form from top to bottom, and writes the notes as text.
 
 import { FINISH_LABEL } from "@gavrovesk/protocol/fabs";
-import type { FabFinding, NoteLine, OrderNotesResult } from "@gavrovesk/protocol/wire/fab";
+import type { FabFinding, NoteAction, NoteLine, OrderNotesResult } from "@gavrovesk/protocol/wire/fab";
 import { type Fab, fabOf, tierLabel } from "../registry.js";
 import { hasRule, orderMarker, rulesOf } from "../rules.js";
 import { answer, answerSize, type Form, type NotesInput, todo } from "./form.js";
@@ -62,11 +62,17 @@ export function orderNotes(input: NotesInput): OrderNotesResult {
 
   const findings = (build && panel?.buildCurrent ? build : panel?.plan)?.findings ?? [];
   const confirm = rulesToConfirm(fab, findings, target === "panel" && assembly.type !== "none");
-  for (const { severity, text, short } of input.profile.findings) {
-    if (severity !== "info") form.missing.push({ text, ...(short && { short }) });
-  }
+  form.missing.push(...input.profile.findings.flatMap(asAction));
   const { lines, missing } = form;
-  return { target, fab: fab.name, lines, confirm, text: notesText(input, form, confirm, build?.id), missing };
+  return {
+    target,
+    fab: fab.name,
+    lines,
+    confirm,
+    text: notesText(input, form, confirm, build?.id),
+    missing,
+    written: input.written,
+  };
 }
 
 export function notesText(
@@ -132,12 +138,20 @@ function orderNumber(form: Form, { markers }: NotesInput): void {
   }
 }
 
-function orderFiles(form: Form, { files, filesBefore, preview }: NotesInput): void {
+function orderFiles(form: Form, { files, filesFault, written, preview, profile }: NotesInput): void {
   const label = form.fab.order.fields.files ?? "Order files";
   const source = "order files";
   if (files.length > 0) {
     form.lines.push({ label, value: files.join(", "), source });
-    if (filesBefore) todo(form, `Order files: written before ${filesBefore}; write them again.`, "Order files stale");
+    if (filesFault) todo(form, `Order files: ${filesFault}; write them again.`, "Order files stale");
+    else if (written) {
+      if (written.placements === 0 && profile.profile.assembly.type !== "none")
+        form.missing.unshift({
+          text: "No part would be assembled: the BOM and the placement file are empty.",
+          short: "No parts to assemble",
+        });
+      form.missing.push(...written.findings.flatMap(asAction));
+    }
   }
   if (preview) {
     const short = preview.files.join(", ");
@@ -153,6 +167,9 @@ function orderFiles(form: Form, { files, filesBefore, preview }: NotesInput): vo
     todo(form, "Order files: not written yet (Fab › Order files, or fab_outputs).", "Order files not written");
   }
 }
+
+const asAction = ({ severity, text, short }: FabFinding): NoteAction[] =>
+  severity === "info" ? [] : [{ text, ...(short && { short }) }];
 
 function rulesToConfirm(fab: Fab, findings: readonly FabFinding[], assembledPanel: boolean): NoteLine[] {
   const texts = new Map<string, string>();

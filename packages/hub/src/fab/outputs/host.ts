@@ -14,8 +14,6 @@ export interface FabOutputsOptions extends SettingsHost {
   netlist(root: string, sch: string): Promise<Netlist>;
   kicads: Pick<Register, "all" | "current" | "forBoard">;
   panels: Pick<PanelService, "board" | "fab" | "status" | "file">;
-  /** The build from which the panel's order files were last made, where that is known. */
-  plottedBuild(projectId: string): string | undefined;
   /** Whether KiCad's editor holds unsaved work on the board; asked inside the project's section. */
   unsavedInKicad(projectId: string): Promise<boolean | null>;
 }

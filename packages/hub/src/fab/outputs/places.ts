@@ -3,7 +3,7 @@
 import { basename, join, posix, win32 } from "node:path";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import type { PanelStatus } from "@gavrovesk/protocol/wire/panel";
-import { exists, isFile, statOrNull } from "../../files.js";
+import { exists, isFile } from "../../files.js";
 
 /** The zip, the BOM and the placements of a board file. */
 export function orderFileNames(board: string): [zip: string, bom: string, cpl: string] {
@@ -37,32 +37,14 @@ export async function savedPanel(root: string, status: PanelStatus): Promise<{ f
   return { file: join(root, board), buildId: status.saved!.buildId };
 }
 
-/** The order files in a folder of the project, and what has happened since the oldest of them was written. */
-export async function foundOrderFiles(
-  root: string,
-  design: Design,
-  folder: string,
-  panel: PanelStatus | null,
-  plottedBuild: string | undefined,
-): Promise<{ files: string[]; filesBefore: string | null }> {
+/** The order files in a folder of the project, whoever made them. */
+export async function orderFilesIn(root: string, design: Design, folder: string, panel: PanelStatus | null) {
   const plotted = panel ? (savedBoard(panel) ?? panel.lastBuild?.files.pcb) : design.pcb;
-  const changed = async (path: string) => (await statOrNull(join(root, path)))?.mtimeMs;
-  const files: string[] = [];
-  let oldest = Infinity;
-  for (const name of plotted ? orderFileNames(plotted) : []) {
-    const path = posix.join(folderIn(designFolder(design), folder), name);
-    const at = await changed(path);
-    if (at === undefined) continue;
-    files.push(path);
-    oldest = Math.min(oldest, at);
-  }
-  if (design.pcb && oldest < ((await changed(design.pcb)) ?? 0))
-    return { files, filesBefore: "the board’s last change" };
-  const build = panel?.lastBuild;
-  const stands = build && (panel.saved && !panel.stale ? panel.saved.buildId === build.id : panel.buildCurrent);
-  // Files that are younger than a build may still be of the panel that was saved until that build replaced it.
-  const outdated = stands && (oldest < build.at || (plottedBuild ?? build.id) !== build.id);
-  return { files, filesBefore: outdated ? `panel build ${build.id}` : null };
+  const paths = plotted
+    ? orderFileNames(plotted).map((name) => posix.join(folderIn(designFolder(design), folder), name))
+    : [];
+  const there = await Promise.all(paths.map((path) => exists(join(root, path))));
+  return paths.filter((_, i) => there[i]);
 }
 
 const savedBoard = ({ saved }: PanelStatus) => saved?.files.find((file) => file.endsWith(".kicad_pcb"));

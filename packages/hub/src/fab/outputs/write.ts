@@ -2,13 +2,13 @@
 // reaches the project in one write: a failure on the way leaves the earlier files as they were. The project's section
 // is held for that copy and for that write, never while KiCad runs.
 
-import { copyFile, mkdir, mkdtemp, readdir, readFile, rm, utimes, writeFile } from "node:fs/promises";
+import { copyFile, mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { basename, dirname, join, posix } from "node:path";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { FabFinding, OrderFilesRequest, OrderFilesResult } from "@gavrovesk/protocol/wire/fab";
 import { writeFiles } from "../../design/write.js";
-import { nullIfMissing, scratchRm } from "../../files.js";
-import { NO_BOARD } from "../../panel/source.js";
+import { nullIfMissing, scratchRm, sha256 } from "../../files.js";
+import { NO_BOARD, sourceSha } from "../../panel/source.js";
 import { named } from "../../threads.js";
 import { countFindings, veskFinding } from "../rules.js";
 import { FAB_PATH, fabSettingsOf, readSettingsFile } from "../settings.js";
@@ -18,6 +18,7 @@ import type { Actor, FabOutputsOptions } from "./host.js";
 import type { OrderAsked, readOrder, zipFiles } from "./jobs.js";
 import { checkFolder, designFolder, folderIn, orderFileNames, savedPanel } from "./places.js";
 import { GERBER_FILE, plot } from "./plot.js";
+import { keepWritten } from "./written.js";
 
 const JOBS = new URL("./jobs.js", import.meta.url).href;
 
@@ -25,6 +26,8 @@ const JOBS = new URL("./jobs.js", import.meta.url).href;
 interface Source {
   file: string;
   buildId: string | null;
+  /** Of the board that a panel was built from; null for the board itself, whose own is read with it. */
+  sourceSha: string | null;
   findings: FabFinding[];
 }
 
@@ -49,7 +52,7 @@ export async function writeOrderFiles(
   const source: Source =
     target === "panel"
       ? await panelToPlot(host, projectId, root)
-      : { file: join(root, design.pcb), buildId: null, findings: [] };
+      : { file: join(root, design.pcb), buildId: null, sourceSha: null, findings: [] };
   const preview = by.kind === "agent" && by.review;
   const folder = preview
     ? join(host.dataDir, "cache", "fab", projectId, target)
@@ -82,12 +85,29 @@ export async function writeOrderFiles(
     ...(netlist ? notOnBoard(netlist, refs) : []),
   ];
 
+  const gerbers = { path: "gerber/", bytes: plotted.reduce((sum, { data }) => sum + data.length, 0) };
+  const answer: OrderFilesResult = {
+    folder: folder || ".",
+    files: [...files.map(({ path, data }) => ({ path, bytes: data.length })), gerbers],
+    bomLines: order.bom.lines,
+    placements: order.cpl.rows,
+    boards: order.boards,
+    leftOff: order.leftOff,
+    rotated: order.rotated,
+    findings,
+    preview,
+  };
   const all = [...files, ...plotted];
   if (preview) await intoCache(folder, source.file, all);
   else {
     await host.exclusive(projectId, () => intoProject(root, folder, source.file, all), "writing the order files");
-    // They are as old as their board: one that was saved while KiCad plotted must outdate them.
-    for (const { path } of files) await utimes(join(root, folder, path), made.readAt, made.readAt).catch(nullIfMissing);
+    keepWritten(host.dataDir, projectId, target, {
+      answer,
+      fab: fab.id,
+      buildId: source.buildId,
+      sourceSha: source.sourceSha ?? made.sourceSha,
+      files: Object.fromEntries(files.map(({ path, data }) => [posix.join(folder, path), sha256(data)])),
+    });
   }
   host.commit({
     type: "FabOutputsWritten",
@@ -100,18 +120,7 @@ export async function writeOrderFiles(
     buildId: source.buildId,
     ...countFindings(findings),
   });
-  const gerbers = { path: "gerber/", bytes: plotted.reduce((sum, { data }) => sum + data.length, 0) };
-  return {
-    folder: folder || ".",
-    files: [...files.map(({ path, data }) => ({ path, bytes: data.length })), gerbers],
-    bomLines: order.bom.lines,
-    placements: order.cpl.rows,
-    boards: order.boards,
-    leftOff: order.leftOff,
-    rotated: order.rotated,
-    findings,
-    preview,
-  };
+  return answer;
 }
 
 const asInfo = (finding: FabFinding): FabFinding => ({ ...finding, severity: "info" });
@@ -123,7 +132,7 @@ export const tidyRefs = (refs: readonly string[]): string[] =>
 async function panelToPlot({ panels }: FabOutputsOptions, projectId: string, root: string): Promise<Source> {
   const status = await panels.status(projectId);
   const saved = await savedPanel(root, status);
-  if (saved) return { ...saved, findings: [] };
+  if (saved) return { ...saved, sourceSha: status.saved!.sourceSha, findings: [] };
   const build = status.lastBuild;
   if (!build?.ok || !status.buildCurrent) {
     if (!status.stale) throw new Error("No panel yet: build the panel first.");
@@ -132,7 +141,12 @@ async function panelToPlot({ panels }: FabOutputsOptions, projectId: string, roo
   const file = await panels.file(projectId, build.id, "pcb");
   if (file === null) throw new Error("The last panel build has no board file.");
   const text = `From panel build ${build.id} (not saved into panel/).`;
-  return { file, buildId: build.id, findings: [veskFinding("F-outputs", "outputs", "info", text)] };
+  return {
+    file,
+    buildId: build.id,
+    sourceSha: build.sourceSha,
+    findings: [veskFinding("F-outputs", "outputs", "info", text)],
+  };
 }
 
 async function make(host: FabOutputsOptions, projectId: string, source: string, asked: OrderAsked) {
@@ -148,9 +162,9 @@ async function make(host: FabOutputsOptions, projectId: string, source: string, 
       for (const kind of ["pro", "dru"]) {
         await copyFile(source.replace(/pcb$/, kind), board.replace(/pcb$/, kind)).catch(nullIfMissing);
       }
-      return { unsaved, readAt: new Date() };
+      return { unsaved, sha: await sourceSha(dirname(board), { pcb: basename(board) }) };
     };
-    const { unsaved, readAt } = await host.exclusive(projectId, copy, "reading the board for the order files");
+    const { unsaved, sha } = await host.exclusive(projectId, copy, "reading the board for the order files");
     const order = await fabThread.call(JOBS, named<typeof readOrder>("readOrder"), [board, asked]);
     const kicad = (await host.kicads.forBoard(order.major)) ?? (await host.kicads.current());
     if (!kicad) throw new Error("No KiCad found: kicad-cli makes the Gerbers. Install KiCad 9 or later.");
@@ -164,7 +178,7 @@ async function make(host: FabOutputsOptions, projectId: string, source: string, 
     const read = async (path: string): Promise<OrderFile> => ({ path, data: await readFile(join(scratch, path)) });
     return {
       order,
-      readAt,
+      sourceSha: sha,
       findings: [...(unsaved ? [UNSAVED] : []), ...findings],
       files: [
         await read(zip),
