@@ -5,7 +5,7 @@ import json
 import pcbnew
 from kikit.annotations import TabAnnotation
 from kikit.plugin import TabsPlugin
-from shapely.geometry import box
+from shapely.geometry import LineString, box
 from shapely.ops import unary_union
 
 # The four quarter turns, counter-clockwise on the screen.
@@ -20,6 +20,10 @@ CORNER = 1
 
 # Cuts that only touch in a point make an outline that KiCad can't read: each is made larger by this, in mm.
 JOIN = 0.001
+
+
+# An edge that is drawn so far out of true is scored straight, in mm. KiKit would refuse it.
+ASKEW = 0.05
 
 
 class VeskFullTabs(TabsPlugin):
@@ -39,7 +43,20 @@ class VeskFullTabs(TabsPlugin):
                     missing.append(part)
         if missing:
             panel.boardSubstrate.cut(unary_union(missing).buffer(pcbnew.FromMM(JOIN), join_style="mitre"))
-        return cuts
+        return [straight(cut, [copy.bounds() for copy in panel.substrates]) for cut in cuts]
+
+
+def straight(cut, bounds):
+    """Lays a cut that is nearly level or upright on the side of the board that it is for."""
+    if len(cut.coords) != 2:
+        return cut
+    ends = [list(end) for end in cut.coords]
+    for axis in (0, 1):
+        at, other = ends[0][axis], ends[1][axis]
+        if 0 < abs(at - other) <= pcbnew.FromMM(ASKEW):
+            sides = [side for extent in bounds for side in (extent[axis], extent[axis + 2])]
+            ends[0][axis] = ends[1][axis] = min(sides, key=lambda side: abs(side - at))
+    return LineString(ends)
 
 
 def holds(shape, diameter):

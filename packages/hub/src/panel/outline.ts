@@ -5,7 +5,7 @@ import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { boardOutline, boxOf } from "@gavrovesk/kicad/geometry";
 import { closedRings, joinLooseEnds } from "@gavrovesk/kicad/outline";
 import { pointIn, type Ring } from "@gavrovesk/kicad/polyclip";
-import { type Box, boxCorners, centreOf } from "@gavrovesk/protocol/box";
+import { addPoint, type Box, boxCorners, centreOf, emptyBox } from "@gavrovesk/protocol/box";
 import { groupBy } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
@@ -15,7 +15,7 @@ import { firstOf } from "../fab/rules.js";
 import { copyAngle, hasRail, turned } from "./edges.js";
 import type { PanelFacts } from "./facts.js";
 import { boardNames, Findings, figure, mm } from "./findings.js";
-import { railGap } from "./plan.js";
+import { panelSize, railGap } from "./plan.js";
 import { hasFullTabs } from "./preset.js";
 import { tellTabs } from "./tabs.js";
 import { isVCut } from "./vcuts.js";
@@ -54,6 +54,7 @@ interface Copy {
 /** Connected squares that are alike. */
 interface Piece {
   kind: number;
+  /** Of their middles. */
   box: Box;
   /** The numbers of the copies that it touches or is part of, and whether it touches a rail. */
   copies: number[];
@@ -94,10 +95,10 @@ export function checkOutline(panel: BoardFile, facts: PanelFacts, settings: Pane
 // The plan
 
 /** From the top left, row by row. */
-function copiesOn(panel: Box, { width, height }: PanelFacts, settings: PanelSettings): Copy[] {
+function copiesOn(panel: Box, facts: PanelFacts, settings: PanelSettings): Copy[] {
   const { layout, rails } = settings;
-  const { rows, cols, spacing, rotation } = layout;
-  const [wide, high] = rotation % 180 === 0 ? [width, height] : [height, width];
+  const { rows, cols, spacing } = layout;
+  const { boardW: wide, boardH: high } = panelSize(facts, settings);
   const gap = railGap(settings);
   const left = panel.x1 + (hasRail(rails, "left") ? rails.width + gap : 0);
   const top = panel.y1 + (hasRail(rails, "top") ? rails.width + gap : 0);
@@ -229,7 +230,7 @@ function piecesOf(grid: Grid, plan: Uint16Array, solid: Uint8Array): Piece[] {
     const col = i % wide;
     const above = blocks[col]!;
     const kind = kinds[i]!;
-    const alike = kind !== 0 && col > 0 && i >= wide && kinds[i - 1] === kind && kinds[i - wide] === kind;
+    const alike = kind !== 0 && col > 0 && [i - 1, i - wide, i - wide - 1].every((other) => kinds[other] === kind);
     blocks[col] = kind === 0 ? 0 : alike ? Math.min(above, blocks[col - 1]!, corner, LEAST) + 1 : 1;
     corner = above;
     if (blocks[col]! >= LEAST) pieces.push(takePiece(grid, plan, solid, kinds, i));
@@ -242,16 +243,13 @@ function takePiece(grid: Grid, plan: Uint16Array, solid: Uint8Array, kinds: Uint
   const { x1, y1, side, wide } = grid;
   const kind = kinds[first]!;
   const touched = new Set<number>();
-  const box = { x1: Infinity, y1: Infinity, x2: -Infinity, y2: -Infinity };
+  const box = emptyBox();
   let [open, closed] = [0, 0];
   const left = [first];
   kinds[first] = 0;
   for (let at = left.pop(); at !== undefined; at = left.pop()) {
     const [col, row] = [at % wide, Math.floor(at / wide)];
-    box.x1 = Math.min(box.x1, x1 + col * side);
-    box.y1 = Math.min(box.y1, y1 + row * side);
-    box.x2 = Math.max(box.x2, x1 + (col + 1) * side);
-    box.y2 = Math.max(box.y2, y1 + (row + 1) * side);
+    addPoint(box, x1 + (col + 0.5) * side, y1 + (row + 0.5) * side);
     touched.add(plan[at]!);
     for (const next of [at - wide, at + wide, col > 0 ? at - 1 : -1, col < wide - 1 ? at + 1 : -1]) {
       if (next < 0 || next >= plan.length) continue;
@@ -281,9 +279,8 @@ function tellBlocked(out: Findings, pieces: readonly Piece[], copies: readonly C
     const at = centreOf(box);
     const owner = copies.findIndex((copy) => holds(copy.box, box));
     if (owner < 0) {
-      gaps.push(
-        `${touched.length > 1 ? `between ${boardNames(touched)}` : `beside ${boardNames(touched)}`}, at ${placeWords(at)}`,
-      );
+      const where = touched.length > 1 ? "between" : "beside";
+      gaps.push(`${where} ${touched.length > 0 ? boardNames(touched) : "a rail"}, at ${placeWords(at)}`);
       continue;
     }
     const { centre, angle } = copies[owner]!;
@@ -318,6 +315,5 @@ function tellLost(out: Findings, pieces: readonly Piece[]): void {
 
 const placeWords = ([x, y]: Point) => `${figure(x, 1)}, ${figure(y, 1)}`;
 
-/** The squares at its edge may reach over it. */
 const holds = (outer: Box, inner: Box) =>
-  inner.x1 > outer.x1 - SIDE && inner.y1 > outer.y1 - SIDE && inner.x2 < outer.x2 + SIDE && inner.y2 < outer.y2 + SIDE;
+  inner.x1 >= outer.x1 && inner.y1 >= outer.y1 && inner.x2 <= outer.x2 && inner.y2 <= outer.y2;

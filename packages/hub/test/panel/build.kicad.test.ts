@@ -211,8 +211,12 @@ test("a KiKit that fails, leaves markers or is stopped gives no panel to save", 
   const board = readFileSync(pcb, "utf8");
   await call("panel_set", { layout: { rows: 1, cols: 1 }, cuts: { type: "vcut" } });
 
-  // KiKit scores only straight across, and now the top edge falls by 0.02 mm.
-  writeFileSync(pcb, board.replaceAll("(start 173.355 90.17)", "(start 173.355 90.19)"));
+  // A board is scored only straight across, and now the top edge falls by 0.02 mm, and then by 0.2 mm.
+  const askew = (by: number) =>
+    writeFileSync(pcb, board.replaceAll("(start 173.355 90.17)", `(start 173.355 ${90.17 + by})`));
+  askew(0.02);
+  expect(await panels.build(projectId, null)).toMatchObject({ ok: true, summary: { vcuts: 2 } });
+  askew(0.2);
   const marked = await panels.build(projectId, null);
   expect(marked).toMatchObject({ ok: false, summary: { boards: 1 } });
   expect(marked.findings.map(({ text }) => text)).toContainEqual(

@@ -1,5 +1,7 @@
 // A panel before and after KiKit, without it: the settings' findings, the tabs, the preset, and reading KiKit and the DRC.
 
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { fabOf } from "@gavrovesk/hub/fab/registry";
 import { settingsFindings } from "@gavrovesk/hub/panel/checks";
 import { classifyDrc, type DrcEntry } from "@gavrovesk/hub/panel/drc";
@@ -9,10 +11,13 @@ import { kikitErrors } from "@gavrovesk/hub/panel/kikit/errors";
 import { checkOutline } from "@gavrovesk/hub/panel/outline";
 import { planPanel } from "@gavrovesk/hub/panel/plan";
 import { bareLengths, kikitPreset, unknownKeys } from "@gavrovesk/hub/panel/preset";
+import { readBoard } from "@gavrovesk/hub/panel/reading";
 import { applyPatch, defaultSettings } from "@gavrovesk/hub/panel/settings";
 import { verifyPanel } from "@gavrovesk/hub/panel/verify";
+import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import type { PanelPatch } from "@gavrovesk/protocol/wire/panel";
 import { describe, expect, it } from "vitest";
+import { scratch } from "../../../../testing/kicad.js";
 import { boardOf, part, via } from "../../../kicad/test/copper.js";
 
 const JLC = fabOf("jlcpcb");
@@ -83,6 +88,27 @@ it.each<[top: number, PanelPatch, string[]]>([
   const board = facts(part("J1", `20 ${0.5 - top}`, ["A", "0 0"]), part("J2", "20 30.5", ["A", "0 0"]));
   const { findings } = planPanel(board, settings(patch), JLC);
   expect(findings.filter(({ stage }) => stage === "plan").map(({ short }) => short)).toEqual(wanted);
+});
+
+it.each<[past: number, PanelPatch, string]>([
+  [0.04, {}, "warning"],
+  [0.2, {}, "error"],
+  [0.2, BARE, "warning"],
+])("takes a part %d mm over a V-cut, with %j, for an %s", (past, patch, wanted) => {
+  const board = facts(part("J1", `${0.5 - past} 15`, ["A", "0 0"]));
+  const scored = settings({ ...patch, layout: { rows: 1, cols: 2 }, cuts: { type: "vcut" } });
+  const found = planPanel(board, scored, fabOf()).findings.find(({ rule }) => rule === "F-overhang");
+  expect([found!.severity, found!.short]).toEqual([wanted, "J1 into next board (left)"]);
+});
+
+it("misses no logo beside the board on its copies", async () => {
+  const root = scratch("logo");
+  const logo = (ref: string, at: string) =>
+    `(footprint "L:G" (layer "F.Cu") (at ${at}) (property "Reference" "${ref}") (fp_line (start 0 0) (end 5 0) (layer "F.Cu")))`;
+  const items = [OUTLINE, part("R1", "5 5", ["A", "0 0"]), logo("G1", "38 5"), logo("G2", "60 5")];
+  writeFileSync(join(root, "amp.kicad_pcb"), boardOf(...items).text);
+  const design = { pro: "amp.kicad_pro", pcb: "amp.kicad_pcb", sch: null } as Design;
+  expect((await readBoard(root, design, [])).copied).toEqual(["R1", "G1"]);
 });
 
 it("writes presets that KiKit reads as they are meant", () => {
