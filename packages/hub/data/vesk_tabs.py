@@ -18,7 +18,7 @@ OUTSIDE = 0.3
 BEND = 0.1
 CORNER = 1
 
-# Cuts that only touch in a point make an outline that KiCad can't read: each is made larger by this, in mm.
+# Parts that only touch in a point make an outline that KiCad can't read: each is made larger by this, in mm.
 JOIN = 0.001
 
 
@@ -35,15 +35,24 @@ class VeskFullTabs(TabsPlugin):
         if self.preset["framing"]["type"] == "frame":
             # Between it and the panel's round corners there would be slivers.
             panel.appendSubstrate(box(*panel.boardSubstrate.bounds()))
-        missing = []
+        whole = box(*panel.boardSubstrate.bounds())
+        missing, slivers = [], []
         for board in [copy.substrates for copy in panel.substrates]:
             around = box(*board.bounds).difference(board)
             for part in getattr(around, "geoms", [around]):
                 if holds(part.intersection(board.convex_hull), BEND) or holds(part, CORNER):
                     missing.append(part)
+                elif not holds(part, BEND):
+                    slivers.append(part)
+        if slivers:
+            panel.appendSubstrate(joined(slivers).intersection(whole))
         if missing:
-            panel.boardSubstrate.cut(unary_union(missing).buffer(pcbnew.FromMM(JOIN), join_style="mitre"))
+            panel.boardSubstrate.cut(joined(missing))
         return [straight(cut, [copy.bounds() for copy in panel.substrates]) for cut in cuts]
+
+
+def joined(parts):
+    return unary_union(parts).buffer(pcbnew.FromMM(JOIN), join_style="mitre")
 
 
 def straight(cut, bounds):

@@ -77,7 +77,7 @@ export function classifyDrc(
 }
 
 /** What comes of parts that hang over the edge: the plan says whether it matters. */
-const OF_OVERHANGS = ["courtyards_overlap", "silk_overlap"];
+const OF_OVERHANGS = ["courtyards_overlap", "silk_overlap", "silk_over_copper"];
 
 const isError = ({ severity }: DrcEntry) => severity === "error";
 
