@@ -8,6 +8,7 @@ const LEFT_OFF_WORDS = {
   "excluded from the BOM": "No BOM",
   "excluded from placement files": "No placement",
   "board only": "Board only",
+  "no solder paste on its pads": "No paste",
   "on no board copy": "Not on copy",
 } as const;
 
