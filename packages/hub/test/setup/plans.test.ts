@@ -4,6 +4,7 @@ import { agentPlan, emLibsPlan, gitPlan, type InstallPlan, kicadPlan, ngspicePla
 import { sizeText, tilde } from "@gavrovesk/hub/setup/rows";
 import type { SetupRow } from "@gavrovesk/protocol/wire/system";
 import { expect, it } from "vitest";
+import { kicadAt, registerOf } from "../../../../testing/kicads.js";
 import { agent, DEBIAN, kikit, machine, rowIn, solver } from "./machine.js";
 
 const UBUNTU = 'ID_LIKE=debian\nID="Ubuntu"\nHOME_URL=nowhere';
@@ -62,6 +63,7 @@ const kicadRelease = async () => ({
   exe: { x64: asset(969e6), arm64: asset(900e6) },
 });
 const kicad = "/kicad/9.0.2";
+const flatpak = registerOf([{ ...kicadAt("/kicad/10.0.3"), id: "flatpak:user", python: null }]);
 const withAgent = (id: string, signedIn: boolean | null, terminal = false) => ({
   probes: { agents: async () => [agent(id, signedIn)], terminal: () => terminal },
 });
@@ -99,6 +101,12 @@ it.each<[string, Parameters<typeof machine>[0], string, Partial<SetupRow>?]>([
       },
     },
   ],
+  [
+    "kicad",
+    { kicads: flatpak },
+    "ready · 10.0.3 · Other kicad-cli…",
+    { title: expect.stringMatching("pcbnew: the zones") },
+  ],
   ["git", { platform: "darwin" }, "missing · Missing · [Install] · Copy command"],
   ["git", { platform: "win32" }, "missing · Missing · [Download]"],
   ["agent:claude", { probes: { agents: () => Promise.reject() } }, "absent · Not installed · [Install] · Copy command"],
@@ -110,6 +118,7 @@ it.each<[string, Parameters<typeof machine>[0], string, Partial<SetupRow>?]>([
   ["agent:gemini", withAgent("gemini", null, true), "ready · 1.2 · Sign in · Copy command"],
   ["kikit", {}, "absent · Needs KiCad"],
   ["kikit", { kicad }, "absent · Unavailable"],
+  ["kikit", { kicads: flatpak }, "absent · Unavailable", { title: expect.stringMatching("KiCad’s Flatpak") }],
   ["kikit:9", { probes: { kikits: async () => [kikit("9.0.2")] } }, "absent · KiCad 9 · 60 MB · [Install]"],
   ["kikit:9", { probes: { kikits: async () => [kikit("9.0.2", null, "Old")] } }, "missing · KiCad 9 · [Install]"],
   [
