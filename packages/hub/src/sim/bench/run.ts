@@ -67,6 +67,7 @@ export const failureSummary = (bench: Bench, engine: string, at: number, error: 
 export const capped = (run: SimRunSummary): SimRunSummary => ({
   ...run,
   warnings: run.warnings.slice(0, 20),
+  ...(run.doubts && { doubts: run.doubts.slice(0, 20) }),
   excluded: run.excluded.slice(0, 80),
   generic: run.generic.slice(0, 80),
 });
