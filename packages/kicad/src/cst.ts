@@ -111,3 +111,17 @@ export function listsNamed(list: CstList, name: string): CstList[] {
   const inside = list.items.flatMap((item) => (item.kind === "list" ? listsNamed(item, name) : []));
   return list.name === name ? [list, ...inside] : inside;
 }
+
+/**
+ * A reader of single lists that reads each once, also where the trees of edited texts have it elsewhere. So its results
+ * hold no nodes, which know their places.
+ */
+export function readOnce<T extends object>(read: (list: CstList) => T): (list: CstList) => T {
+  const known = new WeakMap<CstList, T>();
+  return (list) => {
+    const same = list instanceof LazyList ? list.origin : list;
+    let result = known.get(same);
+    if (result === undefined) known.set(same, (result = read(list)));
+    return result;
+  };
+}

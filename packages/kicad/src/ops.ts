@@ -4,14 +4,17 @@
 
 import { EditError } from "./errors.js";
 import type { Call } from "./ops/call.js";
-import { expectations, hasLeft, promise, refuseFormat } from "./ops/call.js";
+import { expectations, promise, refuseFormat } from "./ops/call.js";
 import { connect } from "./ops/connect.js";
+import { remove } from "./ops/delete.js";
 import { disconnect } from "./ops/disconnect.js";
 import { landings } from "./ops/landing.js";
+import { NetsNow } from "./ops/nets.js";
 import { annotate, checkSheet } from "./ops/numbering.js";
 import { move, place, setFields, setFlags } from "./ops/parts.js";
+import { drawnOn } from "./ops/trace.js";
 import type { SheetEditContext, SheetEditResult, SheetOp } from "./ops/types.js";
-import { junction, label, noConnect, remove, wire } from "./ops/wiring.js";
+import { junction, label, noConnect, wire } from "./ops/wiring.js";
 import { firstAtom, type SchematicProject, SheetFile } from "./schematic.js";
 import { sheetSyntax } from "./sheetitems.js";
 import { randomUuid } from "./util.js";
@@ -46,15 +49,13 @@ export function editSheet(
     paths,
     handles: new Map(),
     used: project.usedRefs(),
-    named: new Map(),
-    loose: new Set(),
-    moved: new Map(),
+    nets: new NetsNow(context.pinNets ?? new Map()),
+    drawn: [],
     summary: [],
     placed: [],
     promises: [],
     sheet,
     elsewhere: new Map(),
-    deleted: new Set(),
   };
   for (const op of ops) (OPERATIONS[op.op] as (call: Call, op: SheetOp) => void)(call, op);
 
@@ -80,8 +81,9 @@ export function editSheet(
     summary: call.summary,
     placed: call.placed,
     expect: expectations(call, numbering.refs),
-    hasLeft: (pin) => hasLeft(call, pin),
+    nets: call.nets,
     landed,
+    drawnOn: (pinNets) => drawnOn(call, pinNets),
     warnings: [],
   };
 }

@@ -4,9 +4,9 @@
 
 import { pinNumbers } from "@gavrovesk/protocol/kicad/pins";
 import { round4 } from "@gavrovesk/protocol/rounding";
-import { atomsOf, type CstAtom, type CstList, child, childrenOf, parseCst } from "./cst.js";
+import { atomsOf, type CstAtom, type CstList, child, childrenOf, parseCst, readOnce } from "./cst.js";
 import { childFile, sheetNames, sheetUses, withVariables } from "./hierarchy.js";
-import { numberOf } from "./util.js";
+import { numberOf, once } from "./util.js";
 
 export interface SheetPoint {
   x: number;
@@ -98,8 +98,7 @@ export class SheetFile {
 
   /** The embedded library symbol filed under exactly this name. */
   libSymbol(libId: string): CstList | undefined {
-    const library = this.libSymbols;
-    return library && childrenOf(library, "symbol").find((symbol) => atomsOf(symbol)[0] === libId);
+    return embedded(this).get(libId);
   }
 
   /** The embedded library symbol that a placed symbol draws. */
@@ -124,27 +123,8 @@ export class SheetFile {
   }
 
   /** What connects at each point: wire ends, labels, junctions, no-connect flags, pins and sheet pins. */
-  connectionPoints(): Map<string, string[]> {
-    const points = new Map<string, string[]>();
-    const add = (at: SheetPoint, what: string) => {
-      const k = key(at);
-      const there = points.get(k);
-      if (there) there.push(what);
-      else points.set(k, [what]);
-    };
-    for (const wire of childrenOf(this.root, "wire")) for (const point of wirePoints(wire)) add(point, "wire");
-    for (const kind of ["label", "global_label", "hierarchical_label", "junction", "no_connect"])
-      for (const item of childrenOf(this.root, kind))
-        add(pointAt(item), kind.endsWith("label") ? `${kind} ${atomsOf(item)[0] ?? ""}` : kind);
-    for (const sym of this.symbols()) {
-      const lib = this.placedLib(sym);
-      if (!lib) continue;
-      const ref = properties(sym).get("Reference") ?? "?";
-      for (const pin of symbolPins(sym, lib)) add(pin.at, `pin ${ref}.${pin.number}`);
-    }
-    for (const sheet of childrenOf(this.root, "sheet"))
-      for (const pin of childrenOf(sheet, "pin")) add(pointAt(pin), `sheet pin ${atomsOf(pin)[0] ?? ""}`);
-    return points;
+  connectionPoints(): ReadonlyMap<string, string[]> {
+    return connections(this);
   }
 
   /** Every straight piece of every wire. */
@@ -152,6 +132,34 @@ export class SheetFile {
     return childrenOf(this.root, "wire").flatMap((wire) => pieces(wirePoints(wire)));
   }
 }
+
+const connections = once((sheet: SheetFile) => {
+  const points = new Map<string, string[]>();
+  const add = (at: SheetPoint, what: string) => {
+    const k = key(at);
+    const there = points.get(k);
+    if (there) there.push(what);
+    else points.set(k, [what]);
+  };
+  for (const wire of childrenOf(sheet.root, "wire")) for (const point of wirePoints(wire)) add(point, "wire");
+  for (const kind of ["label", "global_label", "hierarchical_label", "junction", "no_connect"])
+    for (const item of childrenOf(sheet.root, kind))
+      add(pointAt(item), kind.endsWith("label") ? `${kind} ${head(item).first}` : kind);
+  for (const sym of sheet.symbols()) {
+    const lib = sheet.placedLib(sym);
+    if (!lib) continue;
+    const ref = properties(sym).get("Reference") ?? "?";
+    for (const pin of symbolPins(sym, lib)) add(pin.at, `pin ${ref}.${pin.number}`);
+  }
+  for (const sub of childrenOf(sheet.root, "sheet"))
+    for (const { name, at } of portsOf(sub)) add(at, `sheet pin ${name}`);
+  return points;
+});
+
+const embedded = once((sheet: SheetFile) => {
+  const symbols = sheet.libSymbols ? childrenOf(sheet.libSymbols, "symbol") : [];
+  return new Map(symbols.map((symbol) => [atomsOf(symbol)[0], symbol] as const).reverse());
+});
 
 /** Every sheet of one project. */
 export class SchematicProject {
@@ -216,24 +224,46 @@ export function pointOfKey(text: string): SheetPoint {
 }
 
 function fixed4(value: number): string {
-  const text = value.toFixed(4);
-  return text === "-0.0000" ? "0.0000" : text;
+  let text = texts.get(value);
+  if (text === undefined) {
+    text = value.toFixed(4);
+    if (text === "-0.0000") text = "0.0000";
+    if (texts.size > 50_000) texts.clear();
+    texts.set(value, text);
+  }
+  return text;
 }
+
+/** Nearly all items lie on a grid, so the same few numbers come again and again. */
+const texts = new Map<number, string>();
 
 /** The name under which the sheet embeds what a placed symbol draws: its `lib_name`, when it has one. */
-export function embeddedName(sym: CstList): string {
-  return atomsOf(child(sym, "lib_name"))[0] ?? firstAtom(sym, "lib_id");
-}
+export const embeddedName = (sym: CstList): string => head(sym).embedded;
+
+/** What all items of a sheet are asked for after each change. */
+const head = readOnce((item) => ({
+  first: atomsOf(item)[0] ?? "",
+  unit: numberOf(atomsOf(child(item, "unit"))[0], 1),
+  uuid: firstAtom(item, "uuid"),
+  embedded: atomsOf(child(item, "lib_name"))[0] ?? firstAtom(item, "lib_id"),
+}));
+
+export const uuidOf = (item: CstList): string => head(item).uuid;
+
+/** The names and places of a sheet symbol's pins. */
+const portsOf = readOnce((sheet) =>
+  childrenOf(sheet, "pin").map((pin) => ({ name: atomsOf(pin)[0] ?? "", at: pointAt(pin) })),
+);
 
 /** The fields of a symbol or sheet by name. */
-export function properties(item: CstList): Map<string, string> {
+export const properties: (item: CstList) => ReadonlyMap<string, string> = readOnce((item) => {
   const fields = new Map<string, string>();
   for (const property of childrenOf(item, "property")) {
     const [name, value] = fieldAtoms(property).map((atom) => atom.value);
     if (name !== undefined) fields.set(name, value ?? "");
   }
   return fields;
-}
+});
 
 /** A field's name and value. KiCad 10 writes the bare word `private` before those that netlist and board leave out. */
 export function fieldAtoms(field: CstList): CstAtom[] {
@@ -289,11 +319,18 @@ export function unitAndStyle(drawing: CstList): [unit: number, style: number] | 
 }
 
 /** The pins that a placed symbol shows, where it shows them. */
-export function symbolPins(
-  sym: CstList,
-  lib: CstList,
-  unit: number = numberOf(atomsOf(child(sym, "unit"))[0], 1),
-): SymbolPin[] {
+export function symbolPins(sym: CstList, lib: CstList, unit: number = head(sym).unit): readonly SymbolPin[] {
+  const known = pinsKept(sym);
+  const drawing = pinsKept(lib);
+  if (known.drawing !== drawing || known.unit !== unit)
+    Object.assign(known, { drawing, unit, pins: readPins(sym, lib, unit) });
+  return known.pins;
+}
+
+/** The pins that a symbol showed when last asked, and of which drawing; a library symbol's own entry stands for its drawing. */
+const pinsKept = readOnce((): { drawing?: object; unit?: number; pins: SymbolPin[] } => ({ pins: [] }));
+
+function readPins(sym: CstList, lib: CstList, unit: number): SymbolPin[] {
   const place = placement(sym);
   return unitItems(lib, unit, bodyStyle(sym, lib))
     .filter((item) => item.name === "pin")
@@ -322,16 +359,16 @@ function bodyStyle(sym: CstList, lib: CstList): number {
 }
 
 /** Every use of a placed symbol, those in other projects included. */
-export function instanceRefs(sym: CstList): InstanceRef[] {
-  return childrenOf(child(sym, "instances") ?? sym, "project").flatMap((project) =>
+export const instanceRefs: (sym: CstList) => readonly InstanceRef[] = readOnce((sym) =>
+  childrenOf(child(sym, "instances") ?? sym, "project").flatMap((project) =>
     childrenOf(project, "path").map((path) => ({
       project: atomsOf(project)[0] ?? "",
       path: atomsOf(path)[0] ?? "",
       reference: firstAtom(path, "reference"),
       unit: numberOf(atomsOf(child(path, "unit"))[0], 1),
     })),
-  );
-}
+  ),
+);
 
 /**
  * The references a placed symbol has in this project, given its sheet's instance paths. KiCad goes by the path alone:
@@ -356,18 +393,18 @@ export function netOfPin(pinNets: ReadonlyMap<string, string>, ref: string, numb
 }
 
 /** An item's `at` point; missing coordinates are 0. */
-export function pointAt(item: CstList): SheetPoint {
+export const pointAt: (item: CstList) => SheetPoint = readOnce((item) => {
   const [x, y] = atomsOf(child(item, "at"));
   return { x: numberOf(x), y: numberOf(y) };
-}
+});
 
 /** A wire's points, which stand in its `pts` list or directly in the wire. */
-export function wirePoints(wire: CstList): SheetPoint[] {
-  return childrenOf(child(wire, "pts") ?? wire, "xy").map((xy) => {
+export const wirePoints: (wire: CstList) => readonly SheetPoint[] = readOnce((wire) =>
+  childrenOf(child(wire, "pts") ?? wire, "xy").map((xy) => {
     const [x, y] = atomsOf(xy);
     return { x: numberOf(x), y: numberOf(y) };
-  });
-}
+  }),
+);
 
 /** The straight pieces of a line through these points. */
 export function pieces(points: readonly SheetPoint[]): [SheetPoint, SheetPoint][] {

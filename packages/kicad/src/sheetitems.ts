@@ -6,7 +6,6 @@ import type { TextEdit } from "./edit.js";
 import { EditError } from "./errors.js";
 import { type KicadExpr, kw, L, str } from "./format.js";
 import {
-  firstAtom,
   key,
   pieces,
   pointOfKey,
@@ -14,6 +13,7 @@ import {
   type SheetPoint,
   type SymbolPin,
   TYPE_ORDER,
+  uuidOf,
   wirePoints,
 } from "./schematic.js";
 import { field10, flag, kicadOf, type Syntax, symbolIn, syntaxOf, unquoted } from "./versions.js";
@@ -33,7 +33,7 @@ export function insertTopLevel(sheet: SheetFile, edit: TextEdit, form: KicadExpr
   const same = items.filter((item) => item.name === kind);
   const rank = TYPE_ORDER.indexOf(kind);
   const rankOf = (item: CstList) => TYPE_ORDER.indexOf(item.name);
-  const before = same.find((item) => firstAtom(item, "uuid") > uuid);
+  const before = same.find((item) => uuidOf(item) > uuid);
   const after = same.at(-1) ?? items.findLast((item) => rankOf(item) >= 0 && rankOf(item) < rank);
   const next = before ?? (after ? undefined : items.find((item) => rankOf(item) > rank));
   if (next) edit.insertBefore(next, form);
@@ -62,13 +62,22 @@ export function insertLibSymbol(sheet: SheetFile, edit: TextEdit, symbol: KicadE
 
 /**
  * Where a wire from the pin may end to carry a label; absent when all is crowded. A label joins every wire and bus that
- * it lies on, ends or not, and a wire every label and junction that it passes, so the new ones may touch none.
+ * it lies on, ends or not, and a wire every label and junction that it passes, so the new ones may touch none. `planned`
+ * are wires that will be drawn.
  */
-export function freeStubEnd(sheet: SheetFile, pin: SymbolPin): SheetPoint | undefined {
-  const taken = [...sheet.connectionPoints().keys()]
+export function freeStubEnd(
+  sheet: SheetFile,
+  pin: SymbolPin,
+  planned: readonly [SheetPoint, SheetPoint][] = [],
+): SheetPoint | undefined {
+  const taken = [...sheet.connectionPoints().keys(), ...planned.flat().map(key)]
     .filter((there) => there !== key(pin.at))
     .map((there) => pointOfKey(there));
-  const lines = [...sheet.segments(), ...childrenOf(sheet.root, "bus").flatMap((bus) => pieces(wirePoints(bus)))];
+  const lines = [
+    ...sheet.segments(),
+    ...planned,
+    ...childrenOf(sheet.root, "bus").flatMap((bus) => pieces(wirePoints(bus))),
+  ];
   return STUBS.map((length) => ({
     x: round4(pin.at.x + pin.out.x * length),
     y: round4(pin.at.y + pin.out.y * length),

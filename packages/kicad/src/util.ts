@@ -22,6 +22,22 @@ export function once<K extends object, T>(read: (from: K) => T): (from: K) => T 
   };
 }
 
+/** A record of which each field is made when it is first read. */
+export function lazily<T extends object>(makers: { [Name in keyof T]: () => T[Name] }): T {
+  const made = {} as T;
+  for (const name of Object.keys(makers) as (keyof T)[])
+    Object.defineProperty(made, name, {
+      configurable: true,
+      enumerable: true,
+      get() {
+        const value = makers[name]();
+        Object.defineProperty(made, name, { value, enumerable: true });
+        return value;
+      },
+    });
+  return made;
+}
+
 export function randomUuid(): string {
   return crypto.randomUUID();
 }

@@ -99,6 +99,29 @@ describe("delete", () => {
     expect([promises, sheet.symbols().length]).toEqual([[], 1]);
   });
 
+  test("takes along what hung on the part alone, and leaves the others their names", () => {
+    const ops: SheetOp[] = [
+      place({ ref: "R1" }),
+      place({ ref: "R2", at: [120, 50] }),
+      { op: "connect", net: "SDA", pins: ["R1.1", "R2.1"] },
+      {
+        op: "wire",
+        points: [
+          [100, 53.81],
+          [120, 53.81],
+        ],
+      },
+      { op: "label", name: "SCL", at: [110, 53.81] },
+    ];
+    const { summary, sheet } = run("root.kicad_sch", [ops, [{ op: "delete", target: "R1" }]]);
+    expect(summary).toEqual(["deleted R1, and what hung on it alone: 2 wires, 1 label"]);
+    expect([...sheet.connectionPoints()].flatMap(([at, what]) => (what.length > 1 ? [[at, what]] : []))).toEqual([
+      ["120.0000,46.1900", ["wire", "pin R2.1"]],
+      ["120.0000,43.6500", ["wire", "label SDA"]],
+      ["120.0000,53.8100", ["label SCL", "pin R2.2"]],
+    ]);
+  });
+
   test("takes a wire where it is seen, but one that ends there first", () => {
     const wire = (...points: [number, number][]): SheetOp => ({ op: "wire", points });
     const drawn = [wire([10, 10], [30, 10]), wire([20, 10], [20, 30])];
@@ -192,13 +215,24 @@ describe("disconnect", () => {
   });
 
   test("takes back the port that connect repeated, so as not to rename the net", () => {
-    const drawn = `(hierarchical_label "OUT" (shape output) (at 20 20 0) (uuid "port"))`;
+    const wire = `(wire (pts (xy 20 20) (xy 30 20)) (uuid "w"))`;
+    const drawn = `(hierarchical_label "OUT" (shape output) (at 20 20 0) (uuid "port")) ${wire}`;
     const joined: SheetOp[] = [place({ ref: "R1" }), { op: "connect", net: "OUT", pins: ["R1.2"] }];
     const labels = (...calls: SheetOp[][]) =>
       run("root.kicad_sch", calls, {}, drawn).sheet.text.match(/\w*label "OUT"\s+\(\w+ \w+/g);
     const port = expect.stringMatching(/^hierarchical_label .*shape output$/s);
     expect(labels(joined)).toEqual([port, port]);
     expect(labels(joined, [{ op: "disconnect", pin: "R1.2" }])).toEqual([port]);
+  });
+
+  test("gives a port that lost its pin back to it", () => {
+    const drawn = `(hierarchical_label "OUT" (shape output) (at 100 53.81 270) (uuid "port"))`;
+    const back: SheetOp[] = [
+      { op: "disconnect", pin: "R1.2" },
+      { op: "connect", net: "OUT", pins: ["R1.2"] },
+    ];
+    const { sheet } = run("root.kicad_sch", [[place({ ref: "R1" })], back], {}, drawn);
+    expect([...sheet.connectionPoints().values()]).toEqual([["hierarchical_label OUT", "pin R1.2"], ["pin R1.1"]]);
   });
 
   test("frees a pin for another net in the same call", () => {

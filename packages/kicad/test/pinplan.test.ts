@@ -91,6 +91,13 @@ test("what the caller maps comes first", () => {
 
 test("numbers alone, units and types are worth a look", () => {
   expect(plan(pins("1 ~", "2 ~"), pins("1 1", "2 2")).notes).toEqual([]);
+  // one library's resistor stands, another's lies
+  expect(
+    plan(pins("1 ~ passive top", "2 ~ passive bottom"), pins("1 ~ passive left", "2 ~ passive right")),
+  ).toMatchObject({
+    carry: ["1→1 number", "2→2 number"],
+    notes: [],
+  });
   expect(plan(pins("1 ~ passive left", "2 ~", "3 ~"), pins("1 ~ passive right", "2 ~", "3 ~"))).toMatchObject({
     carry: ["2→2 number", "3→3 number"],
     notes: [

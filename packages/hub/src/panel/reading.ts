@@ -26,7 +26,7 @@ export interface BoardReading {
   /** The references that each copy on a panel must have: not those of drawings beside the board, such as a logo. */
   copied: string[];
   /** The assembled ones. */
-  parts: { fields: Map<string, string> }[];
+  parts: { fields: ReadonlyMap<string, string> }[];
   /** Those of the markers asked for that its text holds. */
   markers: string[];
 }

@@ -1,5 +1,6 @@
-import { joinedNets } from "@gavrovesk/hub/design/schedit/changes";
+import { judgeNets, pinNets } from "@gavrovesk/hub/design/schedit/changes";
 import type { Landing } from "@gavrovesk/kicad/ops";
+import { NetsNow } from "@gavrovesk/kicad/ops/nets";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { expect, test } from "vitest";
 
@@ -18,31 +19,57 @@ const netlist = (...nets: string[]): Netlist => ({
 
 const before = netlist("VCC C1.1 U1.1", "GND C1.2 U1.2", "Net-(D1-K) D1.1 R3.1", "unconnected-(J1-Pad1) J1.1");
 const on = (pin: string, other: string): Landing[] => [{ pin, on: other }];
+const SHORT = "GND C1.1 U1.1 C1.2 U1.2 R9.1";
+const VCC_GND = "VCC (C1.1) and GND (C1.2)";
 
-test.each<[string, string, Landing[], string[], boolean, string | null]>([
+interface Case {
+  landed?: Landing[];
+  drawn?: string[];
+  edit?: (nets: NetsNow) => void;
+  asked?: string;
+  unasked?: string;
+}
+
+test.each<[string, string[], Case]>([
+  ["a part shorts two nets", [SHORT], { landed: on("R9.1", "C1.1"), unasked: VCC_GND }],
+  ["the same beside a wire there", [SHORT], { landed: on("R9.1", "C1.1"), drawn: ["GND"], unasked: VCC_GND }],
+  ["two nets meet while a wire is drawn elsewhere", [SHORT], { drawn: ["Net-(D1-K)"], unasked: VCC_GND }],
   [
-    "a part that shorts two nets",
-    "GND C1.1 U1.1 C1.2 U1.2 R9.1",
-    on("R9.1", "C1.1"),
-    [],
-    false,
-    "VCC (C1.1) and GND (C1.2)",
+    "a part shorts an unnamed net",
+    ["GND D1.1 R3.1 C1.2 U1.2 R9.1"],
+    { landed: on("R9.1", "D1.1"), unasked: "Net-(D1-K) (D1.1)" },
   ],
-  ["the same beside a wire", "GND C1.1 U1.1 C1.2 U1.2 R9.1", on("R9.1", "C1.1"), [], true, "VCC (C1.1) and GND (C1.2)"],
+  ["a wire joins two nets", [SHORT], { drawn: ["GND"], asked: `joined ${VCC_GND}` }],
   [
-    "a part that shorts an unnamed net",
-    "GND D1.1 R3.1 C1.2 U1.2 R9.1",
-    on("R9.1", "D1.1"),
-    [],
-    false,
-    "Net-(D1-K) (D1.1)",
+    "an unnamed net is connected by one pin",
+    ["GND D1.1 R3.1 C1.2 U1.2"],
+    { edit: (nets) => nets.join("Net-(D1-K)", "GND") },
   ],
-  ["a wire between two nets", "GND C1.1 U1.1 C1.2 U1.2", [], [], true, null],
-  ["an unnamed net that one of its pins is connected by", "GND D1.1 R3.1 C1.2 U1.2", [], ["D1.1"], false, null],
-  ["the same where a part lies on the other", "GND D1.1 R3.1 C1.2 R9.1", on("R9.1", "C1.2"), ["D1.1"], false, null],
-  ["a power symbol on a pin of an unnamed net", "GND D1.1 R3.1 C1.2 U1.2", on("#PWR1.1", "D1.1"), [], false, null],
-  ["a part on a pin that was on no net", "GND J1.1 C1.2 U1.2 R9.1", on("R9.1", "J1.1"), [], false, null],
-])("nets are joined by accident or on purpose: %s", (_, net, landed, left, draws, joined) => {
-  const told = joinedNets(before, netlist(net), { hasLeft: (pin) => left.includes(pin), landed }, draws);
-  expect(told).toEqual(joined === null ? [] : [expect.stringContaining(joined)]);
+  [
+    "the same where a part lies on the other net",
+    ["GND D1.1 R3.1 C1.2 R9.1"],
+    { landed: on("R9.1", "C1.2"), edit: (nets) => nets.join("Net-(D1-K)", "GND") },
+  ],
+  ["a power symbol names a net", ["GND D1.1 R3.1 C1.2 U1.2"], { landed: on("#PWR1.1", "D1.1") }],
+  ["a part connects a free pin", ["GND J1.1 C1.2 U1.2 R9.1"], { landed: on("R9.1", "J1.1") }],
+  ["a net falls apart", ["VCC C1.1", "Net-(U1-A) U1.1"], { unasked: "C1.1 (VCC) and U1.1 (Net-(U1-A))" }],
+  [
+    "a wire is deleted",
+    ["VCC C1.1", "unconnected-(U1-A) U1.1"],
+    { edit: (nets) => nets.cut("VCC"), asked: "parted VCC: C1.1 (VCC) and U1.1" },
+  ],
+  [
+    "a piece that was cut off goes on to another net",
+    ["VCC C1.1", "GND U1.1 C1.2 U1.2"],
+    { drawn: ["GND"], edit: (nets) => nets.cut("VCC"), asked: "parted VCC: C1.1 (VCC) and U1.1 (GND)" },
+  ],
+  ["two pins change places", ["VCC C1.2 U1.1", "GND C1.1 U1.2"], { edit: (nets) => nets.move("C1") }],
+])("a net changes by accident or on purpose: %s", (_, after, { landed = [], drawn = [], edit, asked, unasked }) => {
+  const nets = new NetsNow(pinNets(before));
+  edit?.(nets);
+  const told = (sentence: string | undefined) => (sentence === undefined ? [] : [expect.stringContaining(sentence)]);
+  expect(judgeNets(before, netlist(...after), { nets, landed, drawnOn: () => new Set(drawn) })).toEqual({
+    asked: told(asked),
+    unasked: told(unasked),
+  });
 });

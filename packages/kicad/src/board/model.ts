@@ -40,7 +40,7 @@ export interface FootprintInfo {
   /** The path of the schematic symbol it belongs to. */
   path: string | undefined;
   /** Its fields by name. */
-  properties: Map<string, string>;
+  properties: ReadonlyMap<string, string>;
   pads: PadInfo[];
 }
 

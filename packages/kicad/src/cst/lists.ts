@@ -12,6 +12,8 @@ export class LazyList implements CstList {
   readonly #afterName: number;
   /** How many bytes further on the list stands in its tree's text than in the source. */
   readonly #shift: number;
+  /** The list that this one is a moved copy of, the same for all copies; itself for the first. */
+  readonly origin: LazyList;
   #items: CstNode[] | undefined;
 
   private constructor(
@@ -22,7 +24,9 @@ export class LazyList implements CstList {
     number: number,
     afterName: number,
     shift: number,
+    origin?: LazyList,
   ) {
+    this.origin = origin ?? this;
     this.#source = source;
     this.#number = number;
     this.#afterName = afterName;
@@ -72,7 +76,8 @@ export class LazyList implements CstList {
   /** The same list, unread, as it stands in a text where it starts so many bytes further on. */
   moved(by: number): LazyList {
     const { start, end, name } = this;
-    return new LazyList(start + by, end + by, name, this.#source, this.#number, this.#afterName, this.#shift + by);
+    const shift = this.#shift + by;
+    return new LazyList(start + by, end + by, name, this.#source, this.#number, this.#afterName, shift, this.origin);
   }
 
   /** The text between two byte offsets inside the list. */

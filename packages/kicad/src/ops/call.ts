@@ -14,11 +14,12 @@ import {
   properties,
   type SchematicProject,
   SheetFile,
+  type SheetPoint,
   type SymbolPin,
   symbolPins,
 } from "../schematic.js";
-import { joinsItself } from "../swap/sheetindex.js";
 import { refuseNewer, refuseOlder, type Syntax } from "../versions.js";
+import type { NetsNow } from "./nets.js";
 import type { EditExpectation, PlacedPart, SheetEditContext } from "./types.js";
 
 export interface Call {
@@ -32,12 +33,9 @@ export interface Call {
   readonly handles: Map<string, string>;
   /** References in use anywhere in the project, those handed out in this call included. */
   readonly used: Set<string>;
-  /** An unnamed net that this call gave a label, to the label's text and the use of the sheet that it runs through. */
-  readonly named: Map<string, { name: string; path: string }>;
-  /** References of parts that this call moved, deleted or took off the board: their pins may have left their nets. */
-  readonly loose: Set<string>;
-  /** Pins (REF.PIN) that this call connected to another net, or to none. */
-  readonly moved: Map<string, string | undefined>;
+  readonly nets: NetsNow;
+  /** Points of this sheet at which the call drew what joins nets on purpose. */
+  readonly drawn: SheetPoint[];
   readonly summary: string[];
   readonly placed: PlacedPart[];
   readonly promises: Promised[];
@@ -45,8 +43,6 @@ export interface Call {
   sheet: SheetFile;
   /** The other sheets that this call has changed, for the units that a part has there. */
   readonly elsewhere: Map<string, SheetFile>;
-  /** The references and uuids of the parts that this call deleted. */
-  readonly deleted: Set<string>;
 }
 
 /** A promise about a symbol. Whether KiCad's netlist can show it is known only once all operations are done. */
@@ -207,7 +203,7 @@ function pinOf(call: Call, units: readonly CstList[], target: string, wanted: st
 /** What the netlist calls a drawn pin, as REF.PIN: one of several numbers goes by each, except in KiCad 9. */
 export function pinIds(call: Call, ref: string, { number }: SymbolPin): string[] {
   const whole = `${ref}.${number}`;
-  return call.context.pinNets?.has(whole) ? [whole] : pinNumbers(number).map((one) => `${ref}.${one}`);
+  return call.nets.before.has(whole) ? [whole] : pinNumbers(number).map((one) => `${ref}.${one}`);
 }
 
 /** A pin and those of its symbol that are drawn on top of it. They are one connection. */
@@ -224,33 +220,17 @@ export function ownEntries(call: Call, { sym, pin }: FoundPin): string[] {
     .map(({ number }) => `pin ${referenceField(sym) ?? "?"}.${number}`);
 }
 
-/** The net that a pin is on now: the one it had before the call, unless the call took it off. */
-export function currentNet(call: Call, found: FoundPin): string | undefined {
-  const [id = ""] = pinIds(call, found.ref, found.pin);
-  if (call.moved.has(id)) return call.moved.get(id);
-  const isAlone = () => {
-    const own = ownEntries(call, found);
-    return call.sheet
-      .connectionPoints()
-      .get(key(found.pin.at))
-      ?.every((what) => own.includes(what));
-  };
-  const net = call.context.pinNets?.get(id);
-  return (call.loose.has(found.ref) && isAlone()) || isOwnName(call, found, net) ? undefined : net;
-}
-
-/** Whether a net has its name from a hidden supply pin, and no pins but those drawn on top of it. */
-function isOwnName(call: Call, found: FoundPin, net: string | undefined): boolean {
-  const stack = stackOf(call, found);
-  if (net === undefined || !stack.some((its) => joinsItself(call.sheet, its, net))) return false;
-  const own = stack.flatMap((its) => pinIds(call, found.ref, its));
-  return [...call.context.pinNets!].every(([pin, its]) => its !== net || own.includes(pin));
-}
-
 /** Notes that a pin is on another net from now on, or on none; in every use of the sheet, as they share the drawing. */
 export function noteMoved(call: Call, found: FoundPin, net: string | undefined): void {
+  const { nets } = call;
   for (const ref of new Set([found.ref, ...ownRefs(found.sym, call.paths)]))
-    for (const pin of stackOf(call, found)) for (const id of pinIds(call, ref, pin)) call.moved.set(id, net);
+    for (const pin of stackOf(call, found))
+      for (const id of pinIds(call, ref, pin)) {
+        const was = nets.before.get(id);
+        // a label joins all that its wire leads to
+        if (net !== undefined && was?.startsWith("Net-(") && nets.stays(id)) nets.join(was, net);
+        else nets.put(id, net);
+      }
 }
 
 /** Promises that a pin is joined with nothing but the pins drawn on top of it. */
@@ -268,11 +248,6 @@ function plainName(name: string): string {
     .replace(/[{}~]/g, "")
     .replaceAll(" ", "_")
     .toLowerCase();
-}
-
-/** Whether this call may have taken a pin off the net it had before. */
-export function hasLeft(call: Call, pin: string): boolean {
-  return call.moved.has(pin) || call.loose.has(refAndPin(pin)[0]);
 }
 
 /**
@@ -294,10 +269,10 @@ export function expectations(call: Call, numbered: ReadonlyMap<string, string[]>
 
   /** A pin that was on the net before and that no operation has taken off it. */
   const pinOn = (net: string, except: string) =>
-    [...(call.context.pinNets ?? [])].find(([pin, its]) => {
-      return its === net && pin !== except && !hasLeft(call, pin) && !refAndPin(pin)[0].endsWith("?");
+    [...call.nets.before].find(([pin, its]) => {
+      return its === net && pin !== except && call.nets.stays(pin) && !refAndPin(pin)[0].endsWith("?");
     })?.[0];
-  const nets = new Set(call.context.pinNets?.values());
+  const nets = new Set(call.nets.before.values());
   const first = new Map<Joined, string>();
   return [...settled].map(([about, { expectation, joined }]) => {
     if (!joined || expectation.kind !== "pin-on-net") return expectation;

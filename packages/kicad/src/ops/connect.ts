@@ -2,14 +2,14 @@
 
 import { refAndPin } from "@gavrovesk/protocol/kicad/pins";
 import { lastPart } from "@gavrovesk/protocol/text";
-import { childrenOf } from "../cst.js";
+import { type CstList, childrenOf } from "../cst.js";
 import { EditError } from "../errors.js";
 import { key, pieces, pointAt, refAt, type SheetPoint, wirePoints } from "../schematic.js";
 import { freeStubEnd, type LabelText, rotationFor } from "../sheetitems.js";
 import { joinedWith } from "../swap/connections.js";
+import type { Label } from "../swap/sheetindex.js";
 import {
   type Call,
-  currentNet,
   type FoundPin,
   findPin,
   namesakesOf,
@@ -19,10 +19,10 @@ import {
   splitGiven,
   stackOf,
 } from "./call.js";
-import { labelsNamed } from "./trace.js";
+import { currentNet, isAlone, labelsNamed } from "./trace.js";
 import type { ConnectOp } from "./types.js";
 import { isUnnamed, wayTo } from "./way.js";
-import { drawLabel, drawWire, onSegment, removeItems } from "./wiring.js";
+import { type Drawing, draw, labelDrawing, onSegment, removeItems, wireDrawing } from "./wiring.js";
 
 export function connect(call: Call, op: ConnectOp): void {
   const way = wayTo(call, op);
@@ -32,7 +32,8 @@ export function connect(call: Call, op: ConnectOp): void {
     net === formerly || net === name || (!formerly?.startsWith("/") && lastPart(net) === name);
 
   const pins = [...op.pins];
-  if (typeof anchor === "object") drawLabel(call, label, anchor, 0);
+  const plan: Plan = { gone: new Set(), stubs: [], drawings: [] };
+  if (typeof anchor === "object") plan.drawings.push(labelDrawing(call, label, anchor, 0));
   else if (anchor !== undefined && !pins.includes(anchor)) pins.unshift(anchor);
 
   const done = new Set<string>();
@@ -47,17 +48,24 @@ export function connect(call: Call, op: ConnectOp): void {
     done.add(id);
     const current = currentNet(call, found);
     const isNamed = current !== undefined && !isUnnamed(current);
-    if (isNamed && !isTheNet(current))
+    // what a placed or moved pin lies on by accident is told by the netlist, with the pins that it joins
+    const isAstray = isNamed && !isTheNet(current) && call.nets.isMoved(pinIds(call, ref, pin)[0] ?? "");
+    if (isNamed && !isTheNet(current) && !isAstray)
       throw new EditError(`${id} is already on ${current}. Disconnect it first, or connect to ${current} instead.`);
     for (const stacked of stackOf(call, found))
       for (const its of pinIds(call, ref, stacked)) {
         const notAlone = way.unsure && { notAlone: true as const };
         promise(call, sym, { kind: "pin-on-net", ref, pin: refAndPin(its)[1], net: name, ...notAlone }, way);
       }
-    if (!isNamed) noteMoved(call, found, formerly ?? name);
-    if (isNamed && text !== anchor) call.summary.push(`${id} was already on ${name}`);
-    else labelPin(call, found, label);
+    if (!isNamed || isAstray) noteMoved(call, found, formerly ?? name);
+    if (isNamed && !isAstray && text !== anchor) call.summary.push(`${id} was already on ${name}`);
+    else labelPin(call, found, label, plan);
   }
+  // the port that its last pin left behind moves on to the new one
+  if (label.kind === "hierarchical_label" && plan.drawings.length > 0)
+    for (const port of labelsNamed(call, name)) if (isLoose(call, port)) plan.gone.add(port.node);
+  removeItems(call, [...plan.gone]);
+  draw(call, plan.drawings);
   call.summary.push(`connected ${pins.join(", ")} to ${name}${global ? " (global label)" : ""}`);
 
   // the second D+ of a USB-C socket, or the other VDDs of a processor
@@ -68,28 +76,45 @@ export function connect(call: Call, op: ConnectOp): void {
 
 /**
  * A name that the sheet has only as a port is repeated as one. KiCad ranks a local label above a port, and would call the
- * whole net by it: the net would lose its class, and its place in the layout plan.
+ * whole net by it: the net would lose its class, and its place in the layout plan. So is a port that has lost its pin.
  */
 function labelFor(call: Call, name: string, global: boolean): LabelText {
   if (global) return { kind: "global_label", name };
   const labels = labelsNamed(call, name);
-  return (labels.every(({ kind }) => kind === "hierarchical_label") && labels[0]) || { kind: "label", name };
+  const ports = labels.filter(({ kind }) => kind === "hierarchical_label");
+  const port = ports.length === labels.length ? ports[0] : ports.find((each) => isLoose(call, each));
+  return port ?? { kind: "label", name };
+}
+
+/** What one operation draws and removes, in one step for all its pins. */
+interface Plan {
+  gone: Set<CstList>;
+  stubs: [SheetPoint, SheetPoint][];
+  drawings: Drawing[];
 }
 
 /** Puts a label at a pin that has a wire, else at the end of a new wire out of the pin, else on the pin itself. */
-function labelPin(call: Call, { pin, ref }: FoundPin, label: LabelText): void {
-  const joined = joinedWith(call.sheet, [pin.at]);
+function labelPin(call: Call, found: FoundPin, label: LabelText, plan: Plan): void {
+  const { pin, ref } = found;
+  const joined = isAlone(call, found) ? new Set<string>() : joinedWith(call.sheet, [pin.at]);
   const flags = childrenOf(call.sheet.root, "no_connect").filter((flag) => joined.has(key(pointAt(flag))));
-  removeItems(call, flags);
+  for (const flag of flags) plan.gone.add(flag);
   if (flags.length > 0) call.summary.push(`took the no-connect flag off ${ref}.${pin.number}`);
 
-  const wired = call.sheet.segments().some((ends) => ends.some((end) => key(end) === key(pin.at)));
-  const stub = wired ? undefined : freeStubEnd(call.sheet, pin);
+  const wired = [...call.sheet.segments(), ...plan.stubs].some((ends) => ends.some((end) => key(end) === key(pin.at)));
+  const stub = wired ? undefined : freeStubEnd(call.sheet, pin, plan.stubs);
   if (!stub && isCrossed(call, pin.at))
     throw new EditError(`No free spot to label ${ref}.${pin.number}: something is drawn right next to it.`);
-  if (stub) drawWire(call, pin.at, stub);
-  drawLabel(call, label, stub ?? pin.at, rotationFor(pin.out));
+  if (stub) {
+    plan.stubs.push([pin.at, stub]);
+    plan.drawings.push(wireDrawing(pin.at, stub));
+  }
+  plan.drawings.push(labelDrawing(call, label, stub ?? pin.at, rotationFor(pin.out)));
 }
+
+/** Whether nothing is drawn where a label stands. */
+const isLoose = (call: Call, { at }: Label) =>
+  call.sheet.connectionPoints().get(key(at))?.length === 1 && !isCrossed(call, at);
 
 /** Whether a wire or bus passes over a point without being joined there. A label would join it. */
 function isCrossed({ sheet }: Call, at: SheetPoint): boolean {

@@ -5,9 +5,9 @@ import { plural } from "@gavrovesk/protocol/text";
 import { type CstList, childrenOf } from "../cst.js";
 import { TextEdit } from "../edit.js";
 import { EditError } from "../errors.js";
-import { key, pointAt, pointOfKey, properties, SheetFile, type SheetPoint } from "../schematic.js";
+import { key, pointAt, pointOfKey, properties, SheetFile, type SheetPoint, type SymbolPin } from "../schematic.js";
 import { freeStubEnd } from "../sheetitems.js";
-import { indexOf, joinsItself } from "../swap/sheetindex.js";
+import { indexOf, isFlag, joinsItself } from "../swap/sheetindex.js";
 import {
   type Call,
   commit,
@@ -24,25 +24,56 @@ import {
 } from "./call.js";
 import { moveItem } from "./parts.js";
 import type { DisconnectOp } from "./types.js";
-import { drawWire, LABELS, onSegment, type StraightWire, textOfLabel, wiresOf } from "./wiring.js";
+import { draw, LABELS, onSegment, type StraightWire, textOfLabel, wireDrawing, wiresOf } from "./wiring.js";
 
-/**
- * Takes a pin off its net: the wire from the pin goes, back to the next pin, sheet pin, junction, bus entry, branch or
- * dead end. Where something else stays connected there, it keeps its net: the labels of the wire move to that point, or
- * at a bus entry onto a short wire. A hierarchical label is the sheet's port, and the last of its name stays too: the
- * sheets above would lose their connection with it.
- */
+/** Takes a pin off its net, with what hangs on it alone. */
 export function disconnect(call: Call, op: DisconnectOp): void {
-  const { sheet } = call;
   const found = findPin(call, op.pin);
   const { pin, ref } = found;
   const spare = onlyForPin(call, found);
-  const own = ownEntries(call, found);
-  const points = indexOf(sheet).entriesAt;
+  const taken = takeWire(call, call.sheet.file, pin, {
+    name: `${ref}.${pin.number}`,
+    own: ownEntries(call, found),
+    spare,
+  });
+  if ("held" in taken) throw new EditError(taken.held);
+  noteMoved(call, found, undefined);
+  promiseOpen(call, found);
+  const { wires, labels, flags, powers } = taken;
+  call.summary.push(
+    `took ${ref}.${pin.number} off its net: ${plural(wires, "wire")}, ${plural(labels, "label")}, ` +
+      `${flags} no-connect ${flags === 1 ? "flag" : "flags"}`,
+  );
+  for (const power of powers) call.summary.push(`deleted the power symbol ${power} that stood on it`);
+}
+
+/** How many wires, labels and no-connect flags went with a pin's wire, and the references of power symbols. */
+export interface Taken {
+  wires: number;
+  labels: number;
+  flags: number;
+  powers: string[];
+}
+
+/**
+ * Removes the wire from a pin, back to the next pin, sheet pin, junction, bus entry, branch or dead end, with a power
+ * symbol that stands there for this pin alone. Where something else stays connected, it keeps its net: the labels of the
+ * wire move to that point, or at a bus entry onto a short wire. A hierarchical label is the sheet's port, and the last of
+ * its name stays too: the sheets above would lose their connection with it. Where that can't be done, nothing is removed,
+ * and the answer says what holds the pin. `own` are the sheet's names for the pins at the point, `spare` what else is to go.
+ */
+export function takeWire(
+  call: Call,
+  file: string,
+  pin: SymbolPin,
+  { name, own = [], spare = [] }: { name: string; own?: readonly string[]; spare?: readonly CstList[] },
+): Taken | { held: string } {
+  const sheet = sheetNow(call, file);
+  const { entriesAt: points, pinsAt, busEntriesAt } = indexOf(sheet);
   // the label of a wire at a bus entry says which member of the bus it is
   const isOther = (what: string) =>
     !own.includes(what) && (/^(?:sheet )?pin /.test(what) || what === "junction" || what === "bus entry");
-  const othersAt = (at: string) => !!points.get(at)?.some(isOther);
+  const othersAt = (at: string) => points.get(at)?.filter(isOther).length ?? 0;
 
   const left = new Set(wiresOf(sheet));
   const taken: StraightWire[] = [];
@@ -62,17 +93,33 @@ export function disconnect(call: Call, op: DisconnectOp): void {
   for (const { a, b } of taken)
     for (const [there, entries] of points)
       if (there !== key(a) && there !== key(b) && onSegment(there, a, b) && entries.some(isOther))
-        throw new EditError(`${ref}.${pin.number}'s wire runs through ${entries.join(", ")}; split it there first.`);
+        return { held: `${name}'s wire runs through ${entries.join(", ")}; split it there first.` };
 
   const labels = LABELS.flatMap((kind) => childrenOf(sheet.root, kind)).filter((item) => {
     const there = key(pointAt(item));
     return free.has(there) || taken.some(({ a, b }) => onSegment(there, a, b));
   });
+  const names = new Set(labels.map(textOfLabel));
+  const powers = spare.filter((item) => item.name === "symbol");
+  const last = pinsAt.get(at)?.[0];
+  if (at !== start && last?.power && othersAt(at) === 1 && endingAt(at).length === 0 && !isFlag(sheet, last.owner)) {
+    const net = properties(last.symbol).get("Value") ?? "";
+    if ([...names].every((name) => name === net)) {
+      powers.push(last.symbol);
+      free.add(at);
+    }
+  }
   const flags = childrenOf(sheet.root, "no_connect").filter((item) => key(pointAt(item)) === start);
 
-  const gone = [...taken.map(({ node }) => node), ...flags, ...spare];
-  const stub = indexOf(sheet).busEntriesAt.has(at) && endingAt(at).length === 0 ? stubAtBus() : undefined;
+  const gone = new Set([...taken.map(({ node }) => node), ...flags, ...spare, ...powers]);
+  const stub = busEntriesAt.has(at) && endingAt(at).length === 0 ? stubAtBus() : undefined;
   const rest = stub ? key(stub) : free.has(at) ? placeOfPort() : at;
+  if (rest === null) {
+    const port = textOfLabel(labels.find((item) => item.name === "hierarchical_label")!);
+    return { held: `No free spot to move ${port} away from ${name}: something is drawn right next to it.` };
+  }
+  if (rest === undefined && names.size > 1)
+    return { held: `${name}'s wire joins ${[...names].join(" and ")} by their labels; delete one of them first.` };
   const edit = new TextEdit(sheet.text);
   const staying = new Set(labels.filter((item) => key(pointAt(item)) === rest).map(labelName));
   let removed = 0;
@@ -88,33 +135,34 @@ export function disconnect(call: Call, op: DisconnectOp): void {
     }
   }
   for (const item of gone) edit.remove(item);
-  commit(call, edit);
-  if (stub) drawWire(call, pointOfKey(at), stub);
-  noteMoved(call, found, undefined);
-  promiseOpen(call, found);
-  call.summary.push(
-    `took ${ref}.${pin.number} off its net: ${plural(taken.length, "wire")}, ${plural(removed, "label")}, ` +
-      `${flags.length} no-connect ${flags.length === 1 ? "flag" : "flags"}`,
-  );
-  for (const item of spare)
-    if (item.name === "symbol") call.summary.push(`deleted the power symbol ${referenceField(item)} that stood on it`);
+  commit(call, edit, file);
+  if (stub) draw(call, [wireDrawing(pointOfKey(at), stub)], sheetNow(call, file));
+  return {
+    wires: taken.length,
+    labels: removed,
+    flags: flags.length,
+    powers: powers.map((symbol) => referenceField(symbol) ?? "?"),
+  };
 
   /** The end of the short wire that stays at a bus entry, since KiCad takes a label without a wire for a loose one. */
   function stubAtBus(): SheetPoint | undefined {
-    const last = taken.at(-1);
-    if (!last || labels.length === 0) return undefined;
-    const [from, to] = key(last.a) === at ? [last.a, last.b] : [last.b, last.a];
+    const end = taken.at(-1);
+    if (!end || labels.length === 0) return undefined;
+    const [from, to] = key(end.a) === at ? [end.a, end.b] : [end.b, end.a];
     const inside = labels
       .map(pointAt)
       .find((label) => ![at, key(to)].includes(key(label)) && onSegment(key(label), from, to));
     const length = Math.hypot(to.x - from.x, to.y - from.y);
-    const part = BUS_STUBS.find((stub) => stub < length - 0.001);
+    const part = BUS_STUBS.find((one) => one < length - 0.001);
     if (inside || !part) return inside;
     return { x: from.x + ((to.x - from.x) * part) / length, y: from.y + ((to.y - from.y) * part) / length };
   }
 
-  /** Where the port of a wire that leads nowhere else goes on: where it is or, when that is at the pin, beside it. */
-  function placeOfPort(): string | undefined {
+  /**
+   * Where the port of a wire that leads nowhere else goes on: where it is or, when that is at the pin, beside it. Null
+   * when there is no room.
+   */
+  function placeOfPort(): string | null | undefined {
     const elsewhere = childrenOf(sheet.root, "hierarchical_label").filter((item) => !labels.includes(item));
     const ports = labels.filter(
       (item) => item.name === "hierarchical_label" && !elsewhere.some((twin) => labelName(twin) === labelName(item)),
@@ -124,10 +172,7 @@ export function disconnect(call: Call, op: DisconnectOp): void {
     const cleared = new TextEdit(sheet.text);
     for (const item of [...gone, ...labels]) cleared.remove(item);
     const beside = freeStubEnd(new SheetFile(sheet.file, cleared.apply()), pin);
-    if (beside) return key(beside);
-    throw new EditError(
-      `No free spot to move ${textOfLabel(ports[0])} away from ${ref}.${pin.number}: something is drawn right next to it.`,
-    );
+    return beside ? key(beside) : null;
   }
 }
 
@@ -159,8 +204,6 @@ const labelName = (item: CstList) => `${item.name} ${textOfLabel(item)}`;
  */
 function onlyForPin(call: Call, found: FoundPin): CstList[] {
   const { sym, pin, ref } = found;
-  const { pinsAt, sheetPinsAt, labelsAt } = indexOf(call.sheet);
-  const start = key(pin.at);
   const hidden = stackOf(call, found).find(
     (its) => joinsItself(call.sheet, its, its.name) && joinsOthers(call, found, its.name),
   );
@@ -180,24 +223,41 @@ function onlyForPin(call: Call, found: FoundPin): CstList[] {
       );
   }
 
-  const junctions = childrenOf(call.sheet.root, "junction").filter((item) => key(pointAt(item)) === start);
-  const touching = wiresOf(call.sheet).filter(({ a, b }) => onSegment(start, a, b));
+  const standing = standingOn(call.sheet, pin.at, sym);
+  if ("spare" in standing) return standing.spare;
+  throw new EditError(
+    `${ref}.${pin.number} is held at ${spot([pin.at.x, pin.at.y])} by ${standing.holders.join(" and ")}. ` +
+      "Move the part away from there, or delete what is drawn at that point and connect the rest again.",
+  );
+}
+
+/**
+ * What stands on a point for the pins of one symbol alone, a junction or a power symbol; or what else is connected through
+ * that point.
+ */
+export function standingOn(
+  sheet: SheetFile,
+  at: SheetPoint,
+  sym?: CstList,
+): { spare: CstList[] } | { holders: string[] } {
+  const { pinsAt, sheetPinsAt, labelsAt } = indexOf(sheet);
+  const start = key(at);
+  const junctions = childrenOf(sheet.root, "junction").filter((item) => key(pointAt(item)) === start);
+  const touching = wiresOf(sheet).filter(({ a, b }) => onSegment(start, a, b));
   const ending = touching.filter(({ a, b }) => key(a) === start || key(b) === start);
   const wires = junctions.length > 0 || labelsAt.has(start) ? touching : ending;
   const others = (pinsAt.get(start) ?? []).filter(({ symbol }) => symbol !== sym);
   const ports = sheetPinsAt.get(start) ?? [];
-  if (others.length + ports.length === 0 && wires.length === ending.length && wires.length <= 1) return junctions;
+  if (others.length + ports.length === 0 && wires.length === ending.length && wires.length <= 1)
+    return { spare: junctions };
   if (wires.length + ports.length === 0 && !labelsAt.has(start) && others.length === 1 && others[0]!.power)
-    return [...junctions, others[0]!.symbol];
-
-  const holders = [
-    ...others.map(({ symbol, pin: its }) => `pin ${referenceField(symbol) ?? "?"}.${its.number}`),
-    ...ports.map((name) => `sheet pin ${name}`),
-    ...(junctions.length > 0 ? ["a junction"] : []),
-    ...(wires.length > 0 ? [plural(wires.length, "wire")] : []),
-  ];
-  throw new EditError(
-    `${ref}.${pin.number} is held at ${spot([pin.at.x, pin.at.y])} by ${holders.join(" and ")}. ` +
-      "Move the part away from there, or delete what is drawn at that point and connect the rest again.",
-  );
+    return { spare: [...junctions, others[0]!.symbol] };
+  return {
+    holders: [
+      ...others.map(({ symbol, pin: its }) => `pin ${referenceField(symbol) ?? "?"}.${its.number}`),
+      ...ports.map((name) => `sheet pin ${name}`),
+      ...(junctions.length > 0 ? ["a junction"] : []),
+      ...(wires.length > 0 ? [plural(wires.length, "wire")] : []),
+    ],
+  };
 }

@@ -12,9 +12,11 @@ import {
   ownRefs,
   pointAt,
   properties,
+  symbolPins,
   unitAndStyle,
 } from "../schematic.js";
 import { hiddenField, insertLibSymbol, insertTopLevel, sheetSyntax } from "../sheetitems.js";
+import { isPower } from "../swap/sheetindex.js";
 import { numberOf } from "../util.js";
 import {
   alsoOn,
@@ -29,6 +31,7 @@ import {
 } from "./call.js";
 import { embeddable, placedSymbol, savedTurn } from "./embed.js";
 import { fieldValue, nextRef } from "./numbering.js";
+import { noteMove } from "./trace.js";
 import type { MoveOp, PlaceOp, SetFieldsOp, SetFlagsOp } from "./types.js";
 
 const NO_REFERENCE_FIELD = "Change references by annotating, not as a field.";
@@ -46,12 +49,9 @@ export function place(call: Call, op: PlaceOp): void {
   const wanted = op.ref && /\d$/.test(op.ref) ? op.ref : undefined;
   const base = op.ref?.replace(wanted ? /\d+$/ : /\?+$/, "") || prefix;
   const sibling = wanted && op.unit !== undefined ? unitsLacking(call, wanted, op.lib, unit) : undefined;
-  if (wanted && call.used.has(wanted) && !sibling && !call.deleted.has(wanted))
+  if (wanted && call.used.has(wanted) && !sibling && isDrawn(call, wanted))
     throw new EditError(`${wanted} is already used in this project.`);
-  if (wanted) {
-    call.used.add(wanted);
-    call.deleted.delete(wanted);
-  }
+  if (wanted) call.used.add(wanted);
 
   const refs = call.paths.map((path, i) => {
     const existing = sibling?.onSheet && instanceRefs(sibling.sym).find((use) => use.path === path)?.reference;
@@ -132,6 +132,14 @@ function unitsLacking(call: Call, ref: string, libId: string, unit: number): Sib
   return found.sort((a, b) => Number(b.onSheet) - Number(a.onSheet) || a.unit - b.unit)[0];
 }
 
+/** Whether a symbol has the reference still: the call may have deleted the part. */
+const isDrawn = (call: Call, ref: string) =>
+  [...call.project.sheets.keys()].some((file) =>
+    sheetNow(call, file)
+      .symbols()
+      .some((sym) => mentions(sym, ref)),
+  );
+
 function mentions(sym: CstList, ref: string): boolean {
   return referenceField(sym) === ref || instanceRefs(sym).some((use) => use.reference === ref);
 }
@@ -155,7 +163,7 @@ export function move(call: Call, op: MoveOp): void {
   const turn = savedTurn(op.rotation ?? numberOf(atomsOf(child(sym, "at"))[2]), atomsOf(mirror)[0]);
   moveItem(edit, sym, op.at[0], op.at[1], turn.rotation);
   if (mirror && turn.mirror !== atomsOf(mirror)[0]) edit.replaceList(mirror, L("mirror", turn.mirror));
-  for (const ref of ownRefs(sym, call.paths)) call.loose.add(ref);
+  noteMove(call, sym);
   commit(call, edit);
   call.summary.push(`moved ${op.target} to ${spot(op.at)}`);
 }
@@ -193,6 +201,10 @@ const STANDARD = ["Value", "Footprint", "Datasheet", "Description"];
 
 export function setFields(call: Call, op: SetFieldsOp): void {
   const where = changeUnits(call, op.target, (edit, sym, { sheet }) => {
+    if ("Value" in op.fields && isPower(sheet, sym)) {
+      noteMove(call, sym, sheet.file);
+      call.drawn.push(...symbolPins(sym, sheet.placedLib(sym)!).map(({ at }) => at));
+    }
     const fields = new Map(childrenOf(sym, "property").map((field) => [fieldName(field), field]));
     const last = childrenOf(sym, "property").at(-1);
     for (const [name, value] of Object.entries(op.fields)) {
@@ -220,7 +232,7 @@ export function setFlags(call: Call, op: SetFlagsOp): void {
       const atom = list.items.find((item) => item.kind === "atom");
       if (atom) edit.replace(atom, word);
     }
-    if (op.on_board === false) for (const ref of ownRefs(sym, paths)) call.loose.add(ref);
+    if (op.on_board === false) for (const ref of ownRefs(sym, paths)) call.nets.move(ref);
   });
   if (wanted.length === 0) throw new EditError("set_flags needs dnp, in_bom or on_board.");
   call.summary.push(`set ${wanted.map(({ name, word }) => `${name} ${word}`).join(", ")} ${where}`);

@@ -2,11 +2,13 @@
 // its names, so a label's text says little: wires, labels and the ports between sheets are followed to the nearest pin.
 // Buses are not followed.
 
-import { atomsOf, childrenOf } from "../cst.js";
-import { key, pointAt, refAt, type SheetPoint } from "../schematic.js";
+import { atomsOf, type CstList, child, childrenOf } from "../cst.js";
+import { key, ownRefs, pointAt, properties, refAt, type SheetPoint, symbolPins } from "../schematic.js";
+import { isGlobalNet } from "../sheetitems.js";
 import { joinedWith } from "../swap/connections.js";
-import { indexOf, type Label } from "../swap/sheetindex.js";
-import { type Call, hasLeft, pinIds, sheetNow } from "./call.js";
+import { indexOf, isPower, joinsItself, type Label } from "../swap/sheetindex.js";
+import { type Call, type FoundPin, ownEntries, pinIds, sheetNow, stackOf } from "./call.js";
+import { WHERE_IT_LIES } from "./nets.js";
 
 /** A label's text as KiCad's netlist spells it: a slash in it is not one between sheets. */
 export const netText = (text: string): string => text.replaceAll("/", "{slash}");
@@ -15,6 +17,93 @@ export const netText = (text: string): string => text.replaceAll("/", "{slash}")
 export const labelsNamed = (call: Call, name: string): Label[] =>
   indexOf(call.sheet).labels.filter((label) => netText(label.name) === name);
 
+/** The net that a pin is on now. */
+export function currentNet(call: Call, found: FoundPin): string | undefined {
+  const { nets } = call;
+  const [id = ""] = pinIds(call, found.ref, found.pin);
+  const net = nets.netOf(id);
+  if (net !== WHERE_IT_LIES) return isOwnName(call, found, net) ? undefined : net;
+  if (isAlone(call, found)) return undefined;
+  const path = call.paths.find((one) => refAt(found.sym, one) === found.ref) ?? call.paths[0]!;
+  const lies = netAt(call, path, found.pin.at, { leftOut: found.sym });
+  return lies && nets.nameOf(lies);
+}
+
+/** Whether nothing but its own symbol is at a pin's point. */
+export function isAlone(call: Call, found: FoundPin): boolean {
+  const own = ownEntries(call, found);
+  return !!call.sheet
+    .connectionPoints()
+    .get(key(found.pin.at))
+    ?.every((what) => own.includes(what));
+}
+
+/** Whether a net has its name from a hidden supply pin, and no pins but those drawn on top of it. */
+function isOwnName(call: Call, found: FoundPin, net: string | undefined): boolean {
+  const stack = stackOf(call, found);
+  if (net === undefined || !stack.some((its) => joinsItself(call.sheet, its, net))) return false;
+  const own = stack.flatMap((its) => pinIds(call, found.ref, its));
+  return [...call.nets.before].every(([pin, its]) => its !== net || own.includes(pin));
+}
+
+/**
+ * The net, by its name before the call, at a spot of one use of a sheet: that of the nearest pin that is still on its
+ * net, those of the symbol `leftOut` not counted, else the one that a power symbol or a global label names.
+ */
+export function netAt(
+  call: Call,
+  path: string,
+  at: SheetPoint,
+  { file = call.sheet.file, leftOut }: { file?: string; leftOut?: CstList } = {},
+): string | undefined {
+  let named: string | undefined;
+  for (const found of reachedFrom(call, { file, path, spots: [at] })) {
+    if ("name" in found) named ??= found.name;
+    else if (found.symbol !== leftOut && call.nets.stays(found.id)) return call.nets.before.get(found.id);
+  }
+  return named !== undefined && isGlobalNet(call.nets.before, named) ? named : undefined;
+}
+
+/** The nets on which the call drew what joins nets on purpose, by their names in the netlist of the result. */
+export function drawnOn(call: Call, pinNets: ReadonlyMap<string, string>): Set<string> {
+  const nets = new Set<string>();
+  for (const path of call.paths)
+    for (const at of call.drawn)
+      for (const found of reachedFrom(call, { file: call.sheet.file, path, spots: [at] })) {
+        const net = "id" in found ? pinNets.get(found.id) : undefined;
+        if (net === undefined) continue;
+        nets.add(net);
+        break;
+      }
+  return nets;
+}
+
+/** Notes that what held the sheet together at some spots is being removed. */
+export function noteCut(call: Call, spots: readonly SheetPoint[], file = call.sheet.file): void {
+  for (const path of call.project.instancePaths(file))
+    for (const at of spots) {
+      const net = netAt(call, path, at, { file });
+      if (net !== undefined) call.nets.cut(net);
+    }
+}
+
+/** Notes that a symbol is being moved or deleted, or gets another value. */
+export function noteMove(call: Call, sym: CstList, file = call.sheet.file): void {
+  const sheet = sheetNow(call, file);
+  for (const ref of ownRefs(sym, call.project.instancePaths(file))) call.nets.move(ref);
+  const library = sheet.placedLib(sym);
+  // others hang together by a power symbol or, since KiCad 10, by a jumper
+  const jumps =
+    child(library ?? sym, "jumper_pin_groups") ?? child(library ?? sym, "duplicate_pin_numbers_are_jumpers");
+  const holds = library && (isPower(sheet, sym) || (jumps && atomsOf(jumps)[0] !== "no"));
+  if (holds)
+    noteCut(
+      call,
+      symbolPins(sym, library).map(({ at }) => at),
+      file,
+    );
+}
+
 /** Some spots on one use of a sheet. */
 interface Reach {
   file: string;
@@ -22,9 +111,12 @@ interface Reach {
   spots: SheetPoint[];
 }
 
-/** The net, by its name before the call, at a spot of one use of the call's sheet; absent when no pin of it is reached. */
-export function netAt(call: Call, path: string, at: SheetPoint): string | undefined {
-  const reaches: Reach[] = [{ file: call.sheet.file, path, spots: [at] }];
+/** A pin, as REF.PIN, or the name of a global net. */
+type Reached = { symbol: CstList; id: string } | { name: string };
+
+/** What is joined with a spot of one use of a sheet, the nearest first. */
+export function* reachedFrom(call: Call, from: Reach): Generator<Reached> {
+  const reaches = [from];
   const seen = new Set<string>();
   for (const reach of reaches) {
     const spots = reach.spots.filter((spot) => !seen.has(`${reach.path} ${key(spot)}`));
@@ -34,13 +126,12 @@ export function netAt(call: Call, path: string, at: SheetPoint): string | undefi
     const joined = joinedWith(sheet, spots);
     for (const spot of joined) {
       seen.add(`${reach.path} ${spot}`);
-      for (const { symbol, pin } of pinsAt.get(spot) ?? []) {
-        const ref = refAt(symbol, reach.path);
-        const [id = ""] = pinIds(call, ref, pin);
-        const net = call.context.pinNets?.get(id);
-        if (net !== undefined && !hasLeft(call, id)) return net;
+      for (const { symbol, power, pin } of pinsAt.get(spot) ?? []) {
+        if (!power) yield { symbol, id: pinIds(call, refAt(symbol, reach.path), pin)[0] ?? "" };
+        else if (pin.type === "power_in") yield { name: netText(properties(symbol).get("Value") ?? "") };
       }
       for (const { kind, name } of labelsAt.get(spot) ?? []) {
+        if (kind === "global_label") yield { name: netText(name) };
         const twins = labels.filter((label) => netText(label.name) === netText(name));
         reaches.push({ ...reach, spots: twins.map((label) => label.at) });
         if (kind === "hierarchical_label") reaches.push(...upward(call, reach.path, name));
@@ -48,7 +139,6 @@ export function netAt(call: Call, path: string, at: SheetPoint): string | undefi
     }
     reaches.push(...downward(call, reach, joined));
   }
-  return undefined;
 }
 
 /** The sheet pin that a port of a sheet's use leads to. */

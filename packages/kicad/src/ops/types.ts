@@ -2,6 +2,7 @@
 // A target names a placed part by a handle, a uuid or a reference; a pin is written REF.PIN, by number or name.
 
 import type { Point } from "@gavrovesk/protocol/point";
+import type { NetsNow } from "./nets.js";
 
 export interface PlaceOp {
   op: "place";
@@ -170,8 +171,10 @@ export interface SheetEditResult {
   summary: string[];
   placed: PlacedPart[];
   expect: EditExpectation[];
-  /** Whether the edit may have taken a pin (REF.PIN) off the net that it had before. */
-  hasLeft: (pin: string) => boolean;
+  /** Which nets the call has connected, parted and left alone. */
+  nets: Pick<NetsNow, "stays" | "hasJoined" | "isCut">;
   landed: Landing[];
+  /** The nets on which the call drew a wire, label or junction, given KiCad's netlist of the result as REF.PIN to net. */
+  drawnOn: (pinNets: ReadonlyMap<string, string>) => Set<string>;
   warnings: string[];
 }

@@ -3,13 +3,14 @@
 // is not: that is refused here.
 
 import { lastPart } from "@gavrovesk/protocol/text";
-import { type CstList, childrenOf } from "../cst.js";
+import { hasMember } from "../buses.js";
+import { atomsOf, type CstList, child, childrenOf } from "../cst.js";
 import { EditError } from "../errors.js";
 import { instanceRefs, pointAt, type SheetPoint } from "../schematic.js";
 import { isGlobalNet } from "../sheetitems.js";
 import { indexOf, powerNamed } from "../swap/sheetindex.js";
-import { type Call, currentNet, hasLeft, type Joined, lookUpPin, splitGiven } from "./call.js";
-import { labelsNamed, netAt, netText } from "./trace.js";
+import { type Call, type Joined, lookUpPin, splitGiven } from "./call.js";
+import { currentNet, labelsNamed, netAt, netText } from "./trace.js";
 import type { ConnectOp } from "./types.js";
 import { LABELS, textOfLabel } from "./wiring.js";
 
@@ -35,16 +36,24 @@ export function wayTo(call: Call, op: ConnectOp): Way {
   const name = lastPart(given.replace(/^\//, ""));
   const paths = usesMeant(call, op.pins);
   const path = paths[0]!;
-  if (isUnnamed(name)) return { ...naming(call, name, op.net), global: op.global ?? false, formerly: undefined };
+  if (isUnnamed(name)) {
+    const now = call.nets.nameOf(name);
+    if (now !== name) return wayTo(call, { ...op, net: now });
+    return { ...naming(call, name, op.net), global: op.global ?? false, formerly: undefined };
+  }
   const labels = labelsNamed(call, name);
   const isBare = !given.startsWith("/");
-  const isGlobal = isBare && isGlobalNet(call.context.pinNets, name);
-  const namesakes = [...new Set(call.context.pinNets?.values())].filter((net) => lastPart(net) === name);
+  const isGlobal = isBare && isGlobalNet(call.nets.before, name);
+  const namesakes = [...new Set(call.nets.before.values())].filter((net) => lastPart(net) === name);
   if (!isBare && namesakes.includes(given)) return wayToKnown(call, given, paths, op.global ?? false);
   if (labels.length === 0 && (name === "" || /[\s()]/.test(name))) throw notALabel(op.net);
   const isSupply =
     isBare && namesakes.length === 0 && SUPPLY.test(name) && labels.every(({ kind }) => kind === "global_label");
   const global = op.global ?? (isGlobal || isSupply);
+  // KiCad warns of a net that has local and global labels of one text
+  const isLocal = labels.length > 0 && labels.every(({ kind }) => kind === "label");
+  if (isGlobal && isLocal && op.global === undefined && netAt(call, path, labels[0]!.at) === name)
+    return { name, global: false, path, formerly: name };
   if (isGlobal && (global || labels.length > 0 || powerNamed(call.sheet, name)))
     return { name, global, path, formerly: name };
 
@@ -90,9 +99,40 @@ function wayToKnown(call: Call, net: string, paths: readonly string[], global: b
     return { ...way, global };
   }
   const name = lastPart(net);
-  // The label may reach the net through a bus, or be all that is left of it. KiCad's netlist will tell.
-  if (labelsNamed(call, name).length > 0) return { name, global, path: paths[0]!, formerly: net };
+  // A label may reach the net through a bus, or be all that is left of it. KiCad's netlist will tell.
+  const path = paths[0]!;
+  if (labelsNamed(call, name).length > 0 || isOnBus(call, name)) return { name, global, path, formerly: net };
+  const member = memberHere(call, name, path);
+  if (member !== undefined) return { name: member, global, path, formerly: net, anyName: true };
   throw new EditError(`${net} has no pin on ${call.sheet.file}; connect on the sheet where it is drawn.`);
+}
+
+/** Whether the sheet has a bus with a member of this name: a label alone joins it. */
+function isOnBus({ sheet, project }: Call, name: string): boolean {
+  const drawn = [...project.sheets.values()].flatMap(({ root }) => childrenOf(root, "bus_alias"));
+  const aliases = new Map(drawn.map((alias) => [atomsOf(alias)[0] ?? "", atomsOf(child(alias, "members"))]));
+  const ports = sheet.sheets().flatMap(({ node }) => childrenOf(node, "pin").map(textOfLabel));
+  const texts = [...indexOf(sheet).labels.map((label) => label.name), ...ports];
+  return texts.some((text) => hasMember(text, name, aliases));
+}
+
+/**
+ * What a bus of this sheet calls a member that has another name on the sheet above. Its other members tell: where D4 is
+ * on the net A4, A5 is D5, and where USB.DP is on the net HOST.DP, HOST.DM is USB.DM.
+ */
+function memberHere(call: Call, name: string, path: string): string | undefined {
+  const parts = (text: string) => (/^(.+\.)([^.]+)$/.exec(text) ?? /^(.*\D)(\d+)$/.exec(text))?.slice(1) ?? [];
+  const [bus, wanted = ""] = parts(name);
+  if (bus === undefined) return undefined;
+  for (const { name: text, at } of indexOf(call.sheet).labels) {
+    const [own, member] = parts(text);
+    if (own === undefined) continue;
+    const [other, its] = parts(lastPart(netAt(call, path, at) ?? ""));
+    if (other !== bus || own.endsWith(".") !== bus.endsWith(".")) continue;
+    const same = bus.endsWith(".") ? wanted : String(Number(wanted) + Number(member) - Number(its));
+    if (isOnBus(call, own + same)) return own + same;
+  }
+  return undefined;
 }
 
 /** What the sheet has of a net: a label, best one that reads as the net does; else a pin; else a sheet pin. */
@@ -118,23 +158,20 @@ function holdOn(call: Call, net: string, paths: readonly string[]): Omit<Way, "g
 
 /** The pins of a net that this sheet draws and that are still on it, as REF.PIN. */
 function pinsHere(call: Call, isNet: (net: string) => boolean): string[] {
-  return [...(call.context.pinNets ?? [])].flatMap(([pin, net]) =>
-    isNet(net) && !hasLeft(call, pin) && lookUpPin(call, pin) ? pin : [],
+  return [...call.nets.before].flatMap(([pin, net]) =>
+    isNet(net) && call.nets.stays(pin) && lookUpPin(call, pin) ? pin : [],
   );
 }
 
-/** Gives an unnamed net a name, once in a call. */
+/** Gives an unnamed net a name. */
 function naming(call: Call, net: string, asked: string): Pick<Way, "name" | "path" | "anchor"> {
-  const known = call.named.get(net);
-  if (known !== undefined) return known;
   const isNet = (its: string) => its === net || lastPart(its) === net;
-  if (![...(call.context.pinNets?.values() ?? [])].some(isNet)) throw new EditError(`There is no net ${asked}.`);
+  if (![...call.nets.before.values()].some(isNet)) throw new EditError(`There is no net ${asked}.`);
   const [anchor] = pinsHere(call, isNet);
   if (!anchor)
     throw new EditError(`${asked} has no pin on ${call.sheet.file}; connect on the sheet where it is drawn.`);
   const name = labelForUnnamed(call, net);
   const path = usesMeant(call, [anchor])[0]!;
-  call.named.set(net, { name, path });
   call.summary.push(`named the unnamed net ${net} “${name}” so new pins can join it`);
   return { name, path, anchor };
 }
@@ -143,7 +180,7 @@ function naming(call: Call, net: string, asked: string): Pick<Way, "name" | "pat
 function labelForUnnamed(call: Call, net: string): string {
   const inner = net.replace(/^(Net-|unconnected-)\(/, "").replace(/\)$/, "");
   const text = plain(inner.replaceAll("-Pad", "_"));
-  const taken = new Set([...(call.context.pinNets?.values() ?? [])].map(lastPart));
+  const taken = new Set([...call.nets.before.values()].map(lastPart));
   for (const kind of LABELS) for (const item of childrenOf(call.sheet.root, kind)) taken.add(textOfLabel(item));
   let unique = text;
   for (let n = 2; taken.has(unique); n++) unique = `${text}_${n}`;
@@ -152,7 +189,7 @@ function labelForUnnamed(call: Call, net: string): string {
 
 /** The net asked for as KiCad's netlist spells it: a slash in a net's own name is not one between sheets. */
 function netGiven(call: Call, net: string): string {
-  const known = new Set(call.context.pinNets?.values());
+  const known = new Set(call.nets.before.values());
   const at = net.lastIndexOf("/");
   if (at < 1 || known.has(net)) return net;
   const spelled = [...known].find((its) => [net, `/${net}`].includes(its.replaceAll("{slash}", "/")));

@@ -205,12 +205,16 @@ export function planPins(
     }
   }
 
+  // a resistor may lie in one library and stand in another
+  const isTwoLeaded = [olds, news].every(
+    (pins) => pins.length === 2 && pins.every((pin) => blank(pin) && pin.type === "passive"),
+  );
   const byNumberAlone: LibraryPin[] = [];
   for (const from of free()) {
     if (!blank(from)) continue;
     const to = news.find((pin) => !taken.has(pin) && pin.number === from.number && blank(pin));
     if (!to) continue;
-    if (from.side && to.side && from.side !== to.side) {
+    if (!isTwoLeaded && from.side && to.side && from.side !== to.side) {
       const sides = `is on the ${from.side} of the old symbol and the ${to.side} of the new`;
       notes.push(`Pin ${from.number} ${sides}; the numbers may not mean the same contact. Map it explicitly.`);
       continue;

@@ -244,7 +244,7 @@ function newUnit(sheet: SheetFile, uuid: string, plan: SwapPlan, olds: OldPin[])
     uuid,
     ref: properties(symbol).get("Reference") ?? plan.ref,
     olds,
-    news: symbolPins(symbol, library),
+    news: [...symbolPins(symbol, library)],
     body: bodyBox(symbol, library),
   };
 }

@@ -1,20 +1,24 @@
 // What a sheet holds, by place. Rewiring asks the same sheet many questions between two changes, so each version of a
 // sheet is looked through once.
 
-import { atomsOf, type CstList, child, childrenOf } from "../cst.js";
+import { atomsOf, type CstList, child, childrenOf, readOnce } from "../cst.js";
 import {
   embeddedName,
   firstAtom,
   key,
+  pieces,
   pointAt,
+  pointOfKey,
   properties,
   type SheetFile,
   type SheetPoint,
   type SymbolPin,
   symbolPins,
+  uuidOf,
   wirePoints,
 } from "../schematic.js";
 import type { LabelKind } from "../sheetitems.js";
+import { lazily, once } from "../util.js";
 
 export interface Wire {
   uuid: string;
@@ -64,79 +68,63 @@ export interface SheetIndex {
 
 const LABELS: readonly LabelKind[] = ["label", "global_label", "hierarchical_label"];
 
-const indexes = new WeakMap<SheetFile, SheetIndex>();
-
-export function indexOf(sheet: SheetFile): SheetIndex {
-  let index = indexes.get(sheet);
-  if (!index) indexes.set(sheet, (index = build(sheet)));
-  return index;
-}
-
-function build(sheet: SheetFile): SheetIndex {
-  const wires = childrenOf(sheet.root, "wire").flatMap((node): Wire[] => {
-    const points = wirePoints(node);
-    return points.length ? [{ uuid: firstAtom(node, "uuid"), a: points[0]!, b: points.at(-1)!, node }] : [];
-  });
-  const labels = LABELS.flatMap((kind) =>
-    childrenOf(sheet.root, kind).map(
-      (node): Label => ({
-        id: firstAtom(node, "uuid"),
-        kind,
-        name: atomsOf(node)[0] ?? "",
-        shape: atomsOf(child(node, "shape"))[0] ?? "input",
-        at: pointAt(node),
-        node,
+/** Its parts are made when first read: most callers need one or two, and a sheet that changes has a new index each time. */
+export const indexOf: (sheet: SheetFile) => SheetIndex = once((sheet) => {
+  const { root } = sheet;
+  const busEntries = () =>
+    childrenOf(root, "bus_entry").flatMap((node) => {
+      const at = pointAt(node);
+      const [dx, dy] = atomsOf(child(node, "size")).map(Number);
+      return [at, { x: at.x + (dx ?? 0), y: at.y + (dy ?? 0) }].map(key);
+    });
+  const byPlace = (kind: string) => grouped(childrenOf(root, kind), (node) => [pointAt(node)], uuidOf);
+  const index: SheetIndex = lazily<SheetIndex>({
+    points: () => [...index.entriesAt].map(([place, entries]) => ({ at: pointOfKey(place), entries })),
+    entriesAt() {
+      const entries = new Map(sheet.connectionPoints());
+      for (const spot of busEntries()) entries.set(spot, [...(entries.get(spot) ?? []), "bus entry"]);
+      return entries;
+    },
+    buses: () => childrenOf(root, "bus").flatMap((node) => pieces(wirePoints(node))),
+    busEntriesAt: () => new Set(busEntries()),
+    wires: () =>
+      childrenOf(root, "wire").flatMap((node): Wire[] => {
+        const points = wirePoints(node);
+        return points.length ? [{ uuid: uuidOf(node), a: points[0]!, b: points.at(-1)!, node }] : [];
       }),
-    ),
-  );
-  const pins = sheet.symbols().flatMap((symbol): PlacedPin[] => {
-    const library = sheet.placedLib(symbol);
-    if (!library) return [];
-    const owner = firstAtom(symbol, "uuid");
-    const power = child(library, "power") !== undefined;
-    return symbolPins(symbol, library).map((pin) => ({ symbol, owner, power, pin }));
+    wiresAt: () => grouped(index.wires, ({ a, b }) => (key(a) === key(b) ? [a] : [a, b])),
+    labels: () =>
+      LABELS.flatMap((kind) =>
+        childrenOf(root, kind).map((node): Label => ({ ...labelText(node), id: uuidOf(node), kind, node })),
+      ),
+    labelsAt: () => grouped(index.labels, (label) => [label.at]),
+    pins: () =>
+      sheet.symbols().flatMap((symbol): PlacedPin[] => {
+        const library = sheet.placedLib(symbol);
+        if (!library) return [];
+        const owner = uuidOf(symbol);
+        const power = child(library, "power") !== undefined;
+        return symbolPins(symbol, library).map((pin) => ({ symbol, owner, power, pin }));
+      }),
+    pinsAt: () => grouped(index.pins, ({ pin }) => [pin.at]),
+    sheetPinsAt: () =>
+      grouped(
+        childrenOf(root, "sheet").flatMap((node) => childrenOf(node, "pin")),
+        (node) => [pointAt(node)],
+        (node) => atomsOf(node)[0] ?? "",
+      ),
+    junctions: () => childrenOf(root, "junction").map(pointAt),
+    junctionsAt: () => byPlace("junction"),
+    noConnectsAt: () => byPlace("no_connect"),
   });
-  const sheetPins = childrenOf(sheet.root, "sheet").flatMap((node) => childrenOf(node, "pin"));
-  const byPlace = (kind: string) =>
-    grouped(
-      childrenOf(sheet.root, kind),
-      (node) => [pointAt(node)],
-      (node) => firstAtom(node, "uuid"),
-    );
-  const entriesAt = sheet.connectionPoints();
-  const busEntries = childrenOf(sheet.root, "bus_entry").flatMap((node) => {
-    const at = pointAt(node);
-    const [dx, dy] = atomsOf(child(node, "size")).map(Number);
-    return [at, { x: at.x + (dx ?? 0), y: at.y + (dy ?? 0) }].map(key);
-  });
-  for (const spot of busEntries) entriesAt.set(spot, [...(entriesAt.get(spot) ?? []), "bus entry"]);
-  return {
-    points: [...entriesAt].map(([place, entries]) => {
-      const [x, y] = place.split(",").map(Number);
-      return { at: { x: x!, y: y! }, entries };
-    }),
-    entriesAt,
-    buses: childrenOf(sheet.root, "bus").flatMap((node) => {
-      const points = wirePoints(node);
-      return points.slice(1).map((to, i): [SheetPoint, SheetPoint] => [points[i]!, to]);
-    }),
-    busEntriesAt: new Set(busEntries),
-    wires,
-    wiresAt: grouped(wires, ({ a, b }) => (key(a) === key(b) ? [a] : [a, b])),
-    labels,
-    labelsAt: grouped(labels, (label) => [label.at]),
-    pins,
-    pinsAt: grouped(pins, ({ pin }) => [pin.at]),
-    sheetPinsAt: grouped(
-      sheetPins,
-      (node) => [pointAt(node)],
-      (node) => atomsOf(node)[0] ?? "",
-    ),
-    junctions: childrenOf(sheet.root, "junction").map(pointAt),
-    junctionsAt: byPlace("junction"),
-    noConnectsAt: byPlace("no_connect"),
-  };
-}
+  return index;
+});
+
+const labelText = readOnce((node) => ({
+  name: atomsOf(node)[0] ?? "",
+  shape: atomsOf(child(node, "shape"))[0] ?? "input",
+  at: pointAt(node),
+}));
 
 function grouped<T>(items: T[], places: (item: T) => SheetPoint[]): Map<string, T[]>;
 function grouped<T, V>(items: T[], places: (item: T) => SheetPoint[], value: (item: T) => V): Map<string, V[]>;

@@ -44,36 +44,81 @@ export function checkExpectations(expect: readonly EditExpectation[], after: Net
   });
 }
 
+/** What an edit did to pins that it does not name. */
+export interface Verdict {
+  /** A sentence for each net that was joined or parted and that nobody asked for. */
+  unasked: string[];
+  /** The same for what was asked for, by drawing or deleting. */
+  asked: string[];
+}
+
 /**
- * A sentence for each net that holds pins of several earlier nets, but for pins that the edit took off theirs. An edit
- * that `draws` joins nets on purpose, except where a part's pin landed on one of them. An unnamed net joins another one
- * when one of its pins is connected to it, so it counts only where a part landed.
+ * Holds all pins that the operations left alone to how they were joined before. Wires, labels and junctions join nets on
+ * purpose where they are drawn, unless a part's pin landed there in the same call: that is more likely a slip.
  */
-export function joinedNets(
+export function judgeNets(
   before: Netlist,
   after: Netlist,
-  { hasLeft, landed }: Pick<SheetEditResult, "hasLeft" | "landed">,
-  draws: boolean,
-): string[] {
-  const was = pinNets(before);
-  return after.nets.flatMap(({ nodes }) => {
-    const ids = nodes.map(({ ref, pin }) => `${ref}.${pin}`);
-    const here = landed.filter(({ pin, on }) => ids.includes(pin) || ids.includes(on));
-    if (draws && here.length === 0) return [];
-    // a power symbol is put on a pin to name its net
+  { nets, landed, drawnOn }: Pick<SheetEditResult, "nets" | "landed" | "drawnOn">,
+): Verdict {
+  const [was, is] = [onePin(before), onePin(after)];
+  /** For each net of now, one pin of every net that went into it; and for each earlier net, one for every net it became. */
+  const [joined, parted] = [new Map<string, Map<string, string>>(), new Map<string, Map<string, string>>()];
+  const note = (groups: typeof joined, of: string, other: string, pin: string) => {
+    const group = groups.get(of) ?? new Map<string, string>();
+    if (!group.has(other)) groups.set(of, group.set(other, pin));
+  };
+  for (const [pin, now] of is) {
+    const net = was.get(pin);
+    if (net === undefined || isUnconnected(net) || !nets.stays(pin)) continue;
+    note(joined, now, net, pin);
+    note(parted, net, now, pin);
+  }
+
+  const verdict: Verdict = { unasked: [], asked: [] };
+  let drawn: Set<string> | undefined;
+  for (const [net, group] of joined) {
+    if (group.size < 2) continue;
+    const here = landed.filter(({ pin, on }) => is.get(pin) === net || is.get(on) === net);
     const byPart = here.some(({ pin }) => !pin.startsWith("#"));
-    const connected = new Set(ids.filter(hasLeft).map((id) => was.get(id)));
-    const pins = new Map<string, string>();
-    for (const id of ids) {
-      const net = was.get(id);
-      if (net === undefined || isUnconnected(net) || pins.has(net) || hasLeft(id)) continue;
-      if (!isUnnamed(net) || (byPart && !connected.has(net))) pins.set(net, id);
+    const counts = (old: string) => {
+      // a piece that was cut off may go on to another net
+      if (nets.isCut(old) && old !== net && parted.get(old)!.has(old)) return false;
+      // to connect one pin of an unnamed net connects them all, and a power symbol names it
+      return !isUnnamed(old) || !(nets.hasJoined(old) || (here.length > 0 && !byPart));
+    };
+    const told = [...group].filter(([old]) => counts(old)).map(([old, pin]) => `${old} (${pin})`);
+    if (told.length < 2) continue;
+    drawn ??= drawnOn(is);
+    if (drawn.has(net) && here.length === 0) verdict.asked.push(`joined ${told.join(" and ")}`);
+    else {
+      const why = here[0] ? `, as ${here[0].pin} lies on ${here[0].on}` : "";
+      verdict.unasked.push(
+        `this joins ${told.join(" and ")}${why}; to join them on purpose, draw a wire in a call of its own`,
+      );
     }
-    if (pins.size < 2) return [];
-    const joined = [...pins].map(([net, pin]) => `${net} (${pin})`).join(" and ");
-    const why = here[0] ? `, as ${here[0].pin} lies on ${here[0].on}` : "";
-    return [`this joins ${joined}${why}; to join them on purpose, draw a wire in a call of its own`];
-  });
+  }
+  for (const [net, group] of parted) {
+    if (group.size < 2) continue;
+    const told = [...group].map(([now, pin]) => (isUnconnected(now) ? pin : `${pin} (${now})`)).join(" and ");
+    if (nets.isCut(net)) verdict.asked.push(`parted ${net}: ${told}`);
+    else verdict.unasked.push(`this parts ${told}, which were joined on ${net}; delete what is between them to do so`);
+  }
+  return verdict;
+}
+
+/** The pins that stand on one net only: a reference that two parts share says nothing. */
+function onePin({ nets }: Netlist): Map<string, string> {
+  const found = new Map<string, string>();
+  const twice = new Set<string>();
+  for (const { name, nodes } of nets)
+    for (const { ref, pin } of nodes) {
+      const id = `${ref}.${pin}`;
+      if (found.has(id)) twice.add(id);
+      found.set(id, name);
+    }
+  for (const id of twice) found.delete(id);
+  return found;
 }
 
 /** A line for each pin that came, went or is on another net. */

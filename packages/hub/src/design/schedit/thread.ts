@@ -19,7 +19,7 @@ import {
   type SymbolOffer,
   takeSymbol,
 } from "../sheets.js";
-import { checkExpectations, joinedNets, netChanges, pinNets } from "./changes.js";
+import { checkExpectations, judgeNets, netChanges, pinNets } from "./changes.js";
 import { followOn } from "./follow.js";
 
 export interface SheetJob {
@@ -61,17 +61,16 @@ export async function editAndJudge(
   const after = sheets.length === 0 ? job.before : await hub.exportNetlist();
   const now = sheets.length === 0 ? before : await readNetlist(after);
   const promises = checkExpectations(expect, now);
-  const joined = joinedNets(before, now, edited, job.ops.some(draws));
+  const { asked, unasked } = judgeNets(before, now, edited);
   // a part that landed on another net explains the promises that this broke
-  const broken = (edited.landed.length > 0 ? [joined, promises] : [promises, joined]).find(({ length }) => length > 0);
+  const broken = (edited.landed.length > 0 ? [unasked, promises] : [promises, unasked]).find(
+    ({ length }) => length > 0,
+  );
   if (broken) return { broken };
+  summary.push(...asked);
   const board = sheets.length === 0 ? null : await follow(job.board, before, now);
   return { sheets, summary, placed, after, changes: netChanges(before, now), board };
 }
-
-/** Whether an operation joins what it touches, as a power symbol does that gets another value. */
-const draws = (op: SheetOp) =>
-  op.op === "wire" || op.op === "label" || op.op === "junction" || (op.op === "set_fields" && "Value" in op.fields);
 
 function applyOps(
   { sheet, ops, offers }: SheetJob,

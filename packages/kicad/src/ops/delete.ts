@@ -1,0 +1,113 @@
+// The operation that deletes a part, a label by its text, a drawn item, or what is drawn at a point.
+
+import type { Point } from "@gavrovesk/protocol/point";
+import { plural } from "@gavrovesk/protocol/text";
+import { atomsOf, type CstList, child, childrenOf } from "../cst.js";
+import { TextEdit } from "../edit.js";
+import { EditError } from "../errors.js";
+import { firstAtom, key, ownRefs, pointAt, type SymbolPin, symbolPins, wirePoints } from "../schematic.js";
+import { isPower } from "../swap/sheetindex.js";
+import { alsoOn, type Call, commit, lookUpSymbol, promise, sheetNow, spot, unitsEverywhere } from "./call.js";
+import { standingOn, type Taken, takeWire } from "./disconnect.js";
+import { noteCut, noteMove } from "./trace.js";
+import type { DeleteOp } from "./types.js";
+import { DRAWN, drawnAt, isLabel, onSegment, pointOf, removeItems, textOfLabel, wiresOf } from "./wiring.js";
+
+export function remove(call: Call, op: DeleteOp): void {
+  if (op.at) removeAt(call, op.at, op.only);
+  else if (op.target) removeTarget(call, op.target);
+  else throw new EditError("delete needs target or at.");
+}
+
+function removeAt(call: Call, at: Readonly<Point>, only: DeleteOp["only"]): void {
+  const there = key(pointOf(at));
+  const isMeant = (item: CstList) => !only || item.name === only || (only === "label" && isLabel(item));
+  const [ending, passing] = [
+    wiresOf(call.sheet).filter(({ a, b }) => key(a) === there || key(b) === there),
+    wiresOf(call.sheet).filter(({ a, b }) => onSegment(there, a, b)),
+  ].map((wires) => wires.map(({ node }) => node).filter(isMeant));
+  const marked = [...drawnAt(call.sheet, pointOf(at)).filter(isMeant), ...ending!];
+  const hits = marked.length > 0 ? marked : passing!;
+  if (hits.length === 0) throw new EditError(`Nothing drawn at ${spot(at)} on ${call.sheet.file}.`);
+  removeDrawn(call, hits);
+  call.summary.push(`deleted ${plural(hits.length, "item")} at ${spot(at)}`);
+}
+
+function removeTarget(call: Call, target: string): void {
+  const { sheet } = call;
+  const sym = lookUpSymbol(call, target);
+  if (sym) {
+    removePart(call, target, sym);
+    return;
+  }
+  // one `delete` for each unit of a part finds them all gone after the first
+  if (wasHere(call, target)) return;
+  const drawn = DRAWN.flatMap((kind) => childrenOf(sheet.root, kind));
+  const byUuid = drawn.find((item) => firstAtom(item, "uuid") === target);
+  const named = drawn.filter((item) => isLabel(item) && textOfLabel(item) === target);
+  if (!byUuid && named.length > 1) {
+    const places = named.map((item) => `(${atomsOf(child(item, "at")).slice(0, 2).join(", ")})`).join(", ");
+    throw new EditError(`${named.length} labels ${target} on ${sheet.file}, at ${places}. Give at.`);
+  }
+  const item = byUuid ?? named[0];
+  if (!item) throw new EditError(`No part, label or drawn item ${target} on ${sheet.file}.`);
+  removeDrawn(call, [item]);
+  call.summary.push(`deleted ${target}`);
+}
+
+function removeDrawn(call: Call, items: readonly CstList[]): void {
+  noteCut(
+    call,
+    items.flatMap((item) => (item.name === "wire" ? wirePoints(item) : [pointAt(item)])),
+  );
+  removeItems(call, items);
+}
+
+/** Whether a part that is gone from the sheet stood there before the call, or was placed by it. */
+function wasHere(call: Call, target: string): boolean {
+  const isIt = (uuid: string, refs: readonly string[]) => uuid === target || refs.includes(target);
+  return (
+    call.handles.has(target) ||
+    call.placed.some(({ uuid, refs }) => isIt(uuid, refs)) ||
+    call.project
+      .sheet(call.sheet.file)
+      .symbols()
+      .some((sym) => isIt(firstAtom(sym, "uuid"), ownRefs(sym, call.paths)))
+  );
+}
+
+/**
+ * A reference names the whole part, a uuid or a handle one unit. With its last unit the part is promised gone. What hung
+ * on its pins alone goes along; what a power symbol named stays, for the next one.
+ */
+function removePart(call: Call, target: string, sym: CstList): void {
+  const all = unitsEverywhere(call, sym);
+  const isWhole = ownRefs(sym, call.paths).includes(target) || all.flatMap(({ symbols }) => symbols).length === 1;
+  const units = isWhole ? all : [{ sheet: call.sheet, paths: call.paths, symbols: [sym] }];
+  const taken: Taken[] = [];
+  for (const { sheet, paths, symbols } of units) {
+    const pins: SymbolPin[] = [];
+    const edit = new TextEdit(sheet.text);
+    for (const unit of symbols) {
+      noteMove(call, unit, sheet.file);
+      const library = sheet.placedLib(unit);
+      if (library && !isPower(sheet, unit)) pins.push(...symbolPins(unit, library));
+      if (isWhole) for (const ref of ownRefs(unit, paths)) promise(call, unit, { kind: "no-part", ref: ref || target });
+      edit.remove(unit);
+    }
+    commit(call, edit, sheet.file);
+    for (const pin of pins) {
+      const standing = standingOn(sheetNow(call, sheet.file), pin.at);
+      if ("holders" in standing) continue;
+      const went = takeWire(call, sheet.file, pin, { name: target, spare: standing.spare });
+      if (!("held" in went)) taken.push(went);
+    }
+  }
+  const count = (of: "wires" | "labels" | "flags") => taken.reduce((sum, its) => sum + its[of], 0);
+  const hung = [
+    ...[plural(count("wires"), "wire"), plural(count("labels"), "label"), plural(count("flags"), "no-connect flag")],
+    ...taken.flatMap(({ powers }) => powers),
+  ].filter((what) => !what.startsWith("0 "));
+  const along = hung.length > 0 ? `, and what hung on it alone: ${hung.join(", ")}` : "";
+  call.summary.push(`deleted ${target}${alsoOn(call, units)}${along}`);
+}
