@@ -102,7 +102,7 @@ export async function approveNow(
   const conflict = await addFiles(root, further, writes);
   if (conflict !== null) return { ok: false, conflict };
 
-  await writeDraftMeta(hub, threadId, { ...meta, approving: approvingNote(before, target, plan, writes) });
+  await writeDraftMeta(hub, threadId, { ...meta, approving: approvingNote(before, plan, writes) });
   try {
     await writeFiles(root, writes);
   } catch (error) {

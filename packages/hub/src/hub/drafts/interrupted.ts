@@ -14,22 +14,22 @@ import { snapshot } from "../steps.js";
 import { dropDraft, readDraftMeta, writeDraftMeta } from "./meta.js";
 
 export interface Approving {
-  /** The version of the design before, and the one being written. */
+  /** The version of the design before. */
   before: string | null;
-  target: string;
   files: readonly FileChange[];
-  /** By its name on disk, the hash of what each file held and is to hold; null for no file. Those of `files` come first. */
+  /**
+   * The version being written: by its name on disk, the hash of what each file held and is to hold, null for no file.
+   * Those of `files` come first.
+   */
   writes: readonly { path: string; was: string | null; is: string | null }[];
 }
 
 export const approvingNote = (
   before: string | null,
-  target: string,
   { files }: RestorePlan,
   writes: readonly FileWrite[],
 ): Approving => ({
   before,
-  target,
   files,
   writes: writes.map(({ path, data, expect = null, link }) => ({
     path,

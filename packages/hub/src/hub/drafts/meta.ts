@@ -1,7 +1,7 @@
 // draft.json, the record beside a draft's files. It is written last, so a folder without it was left half made and is
 // made again.
 
-import { readFile, rm } from "node:fs/promises";
+import { open, readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { entryOf } from "@gavrovesk/protocol/state";
 import type { NewFile } from "../../design/types.js";
@@ -43,7 +43,12 @@ const withBytes = (_key: string, value: { type?: unknown; data?: unknown } | nul
   value?.type === "Buffer" && Array.isArray(value.data) ? Buffer.from(value.data) : value;
 
 export async function writeDraftMeta(hub: Hub, threadId: string, meta: DraftMeta): Promise<void> {
-  replaceFile(recordFile(hub, threadId), JSON.stringify(meta));
+  const file = recordFile(hub, threadId);
+  replaceFile(file, JSON.stringify(meta));
+  if (!meta.approving) return;
+  // A power cut must not lose this and keep what is written after it.
+  const record = await open(file, "r+");
+  await record.sync().finally(() => record.close());
 }
 
 /** Removes the draft's folder and its chain. */
