@@ -22,7 +22,7 @@ const stage = (page: Page, name: string) =>
     .click();
 
 test("an idea becomes order files, and the person can go back to before the layout and forward again", async () => {
-  const root = join(scratch(), "usb-supply");
+  const root = join(scratch(), "supply");
   mkdirSync(root);
   const { page } = await openWorkbench({ root, stage: "brief", script: { ...SCRIPT, pace: 0 } });
 
@@ -69,7 +69,7 @@ async function agreeOnBrief(page: Page): Promise<void> {
 async function haveItDrawn(page: Page, root: string): Promise<void> {
   await button(page, "Start").click();
   await turnPlayed(page, "when to lay out the board.");
-  expect(readFileSync(join(root, "usb-supply.kicad_sym"), "utf8")).toContain('(symbol "SY6280AAC"');
+  expect(readFileSync(join(root, "supply.kicad_sym"), "utf8")).toContain('(symbol "SY6280AAC"');
 
   await stage(page, "Simulate");
   await page.getByRole("row", { name: /^load_on Pass 4\.7\d+ V .* REQ-4/ }).waitFor();
@@ -134,8 +134,8 @@ function expectNoFaultInKicad(root: string): void {
     kicadCli(...command, "--format", "json", "--severity-all", "-o", out, join(root, file));
     return JSON.parse(readFileSync(out, "utf8"));
   };
-  const erc = report("usb-supply.kicad_sch", "sch", "erc");
-  const drc = report("usb-supply.kicad_pcb", "pcb", "drc", "--schematic-parity");
+  const erc = report("supply.kicad_sch", "sch", "erc");
+  const drc = report("supply.kicad_pcb", "pcb", "drc", "--schematic-parity");
   // Not the warnings: a KiCad that nobody has set up warns of every library that it does not know.
   const findings: { severity: string }[] = [...erc.sheets[0].violations, ...drc.violations];
   expect(findings.filter(({ severity }) => severity === "error")).toEqual([]);
@@ -143,7 +143,7 @@ function expectNoFaultInKicad(root: string): void {
 }
 
 async function expectBoardInZip(root: string): Promise<void> {
-  const layers = await readZip(join(root, "jlcpcb/usb-supply-gerbers.zip"));
+  const layers = await readZip(join(root, "jlcpcb/supply-gerbers.zip"));
   const layer = (name: RegExp) => layers.find((each) => name.test(each.name))!;
   const edge = layer(/Edge_Cuts/).strokes.flatMap(({ from, to }) => [from, to]);
   const span = (axis: 0 | 1) => Math.max(...edge.map((at) => at[axis])) - Math.min(...edge.map((at) => at[axis]));
