@@ -8,12 +8,13 @@ import { scratch } from "../../../testing/kicad.js";
 
 test("a chosen folder comes back as a plain path; a missing dialog is not a cancelled one", async () => {
   // what each program in turn answers
+  let env: Record<string, string> = { WAYLAND_DISPLAY: "wayland-0" };
   const pick = (system: NodeJS.Platform, ...answers: [code: number, stdout?: string][]) => {
     const exec: typeof run = async () => {
       const [code, stdout = ""] = answers.shift()!;
       return { code, stdout, stderr: "" };
     };
-    return pickFolder(system, exec);
+    return pickFolder(system, exec, env);
   };
   for (const [system, printed, path] of [
     ["darwin", "/Users/me/Amp board/\n", "/Users/me/Amp board"],
@@ -26,6 +27,9 @@ test("a chosen folder comes back as a plain path; a missing dialog is not a canc
   expect(await pick("linux", [1])).toBeNull();
   expect(await pick("linux", [-1], [0, "/home/me/amp"])).toBe("/home/me/amp");
   await expect(pick("linux", [-1], [-1])).rejects.toThrow(NoDialogError);
+  env = {};
+  await expect(pick("linux", [1])).rejects.toThrow(NoDialogError);
+  expect(await pick("darwin", [1])).toBeNull();
   expect(dialogsFor("linux").map(([program]) => program)).toEqual(["zenity", "kdialog"]);
 });
 
