@@ -8,7 +8,7 @@ import { homedir } from "node:os";
 import { join, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import { Auth, loadSecret, WS_AUTH_PREFIX, WS_PROTOCOL } from "@gavrovesk/hub/auth";
-import { runningHub } from "@gavrovesk/hub/lock";
+import { takeHome } from "@gavrovesk/hub/lock";
 import { turnPlace } from "@gavrovesk/protocol/documents";
 import { fold, foldAll } from "@gavrovesk/protocol/fold";
 import { WebSocket } from "ws";
@@ -26,7 +26,9 @@ if (what === "design" && readdirSync(root).length > 0) end(`${root} is not empty
 
 const home = process.env.GAVROVESK_HOME || join(homedir(), ".gavrovesk");
 const auth = new Auth(await loadSecret(home));
-const address = (await runningHub(home, auth)) ?? end("No hub is running. Start it with: npm start");
+const address =
+  (await takeHome(home, auth).catch((error) => end(error.message))) ??
+  end("No hub is running. Start it with: npm start");
 const socket = new WebSocket(`${address.replace("http", "ws")}/ws`, [WS_PROTOCOL, WS_AUTH_PREFIX + auth.uiToken()]);
 
 /** @type {import("@gavrovesk/protocol/state").HubState} */

@@ -5,12 +5,16 @@
 import { randomBytes } from "node:crypto";
 import { mkdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import { recordOf } from "@gavrovesk/protocol/json";
 import Database from "better-sqlite3";
 import type { Auth } from "./auth.js";
 import { readObject, replacePrivate } from "./files.js";
 
 const ANSWER_MS = 1500;
+
+/** How long a hub that holds the home without answering gets to answer, or to end. */
+const PATIENCE_MS = 10_000;
 
 /** Whether the hub at this address holds the same secret. Any program may listen where a hub once did. */
 export async function isOurHub(url: string, auth: Auth): Promise<boolean> {
@@ -54,8 +58,17 @@ export function removeLock(home: string): void {
   }
 }
 
-/** Takes the home for the rest of this process's life; false when another process has it. */
-export function holdHome(home: string): boolean {
+/** Takes the home for the rest of this process's life, or answers the address of the hub that has it. */
+export async function takeHome(home: string, auth: Auth): Promise<string | null> {
+  for (const until = Date.now() + PATIENCE_MS; ; await wait(250)) {
+    const running = await runningHub(home, auth);
+    if (running !== null || holdHome(home)) return running;
+    if (Date.now() > until) throw new Error(`The hub that serves ${home} does not answer. End it first.`);
+  }
+}
+
+/** False when another process has the home. */
+function holdHome(home: string): boolean {
   const folder = join(home, "run");
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const file = new Database(join(folder, "hub.sqlite"), { timeout: 0 });

@@ -4,7 +4,6 @@
 import { chmodSync, existsSync, mkdirSync, readdirSync, rmSync, statfsSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
-import { setTimeout as wait } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { recordOf } from "@gavrovesk/protocol/json";
 import { foundLine, portTakenLine, readyLine } from "@gavrovesk/protocol/startup";
@@ -17,14 +16,11 @@ import { gitAvailable, gitMissingMessage } from "./history/git.js";
 import { apiSockets } from "./kicad/api/sockets.js";
 import { Kicads, nameOf } from "./kicad/register.js";
 import { useKicadConfig } from "./kicad/settings.js";
-import { holdHome, removeLock, runningHub, writeLock } from "./lock.js";
-import { openSignedIn, signInLink } from "./main/browser.js";
+import { removeLock, takeHome, writeLock } from "./lock.js";
+import { openSignedIn, removeLeftPages, signInLink } from "./main/browser.js";
 import { options } from "./main/options.js";
 import { readChoices } from "./setup/choices.js";
 import { useNgspiceOverride } from "./sim/engine/find.js";
-
-/** How long a hub that holds the home without answering gets to answer, or to end. */
-const PATIENCE_MS = 10_000;
 
 /** Private files that chats' programs and browsers were given; they hold tokens. */
 const LEFTOVERS = /^(?:agent|open-vesk)-/;
@@ -34,8 +30,10 @@ const privateDir = join(home, "run");
 process.on("uncaughtException", failedToStart);
 await prepareHome();
 const auth = new Auth(await loadSecret(home), join(home, "sessions.json"));
-await takeHome();
+const running = await takeHome(home, auth).catch((error) => fail(reasonOf(error)));
+if (running !== null) await leadTo(running);
 for (const name of readdirSync(privateDir)) if (LEFTOVERS.test(name)) rmSync(join(privateDir, name), { force: true });
+removeLeftPages();
 
 useKicadConfig(join(home, "kicad-config"));
 appendPath(agentBins(homedir()));
@@ -99,21 +97,14 @@ async function prepareHome(): Promise<void> {
     );
 }
 
-/** Takes the home for this process, or ends it when another hub has the home. */
-async function takeHome(): Promise<void> {
-  for (const until = Date.now() + PATIENCE_MS; ; await wait(250)) {
-    const running = await runningHub(home, auth);
-    if (running !== null) {
-      console.log(foundLine(running));
-      if (open) {
-        console.log("Opening Vesk in the browser…");
-        await openBrowser(running);
-      } else printLink(running);
-      process.exit(0);
-    }
-    if (holdHome(home)) return;
-    if (Date.now() > until) fail(`Another hub serves ${home}, and it does not answer. End it first.`);
-  }
+/** Another hub has this home, so this process ends. */
+async function leadTo(running: string): Promise<never> {
+  console.log(foundLine(running));
+  if (open) {
+    console.log("Opening Vesk in the browser…");
+    await openBrowser(running);
+  } else printLink(running);
+  process.exit(0);
 }
 
 /** SQLite has several codes for a disk without room, so the disk itself is asked too. */
@@ -148,7 +139,7 @@ async function printTools(): Promise<void> {
   const kicad = await kicads.current();
   console.log(
     kicad
-      ? `kicad-cli: ${nameOf(kicad)} (${kicad.version ? `KiCad ${kicad.version}` : "does not answer --version"})`
+      ? `KiCad ${kicad.version || "does not answer"} (${nameOf(kicad)})`
       : "kicad-cli: not found; design tools need KiCad 9 or later (or set GAVROVESK_KICAD_CLI)",
   );
   if (!(await gitAvailable())) console.log(gitMissingMessage());

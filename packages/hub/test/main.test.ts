@@ -69,7 +69,7 @@ test("a hub that doesn't answer keeps its home until it ends", async () => {
   first.child.kill("SIGSTOP");
   const second = await start(["--port", "0", "--home", home]).ended;
   expect(second).toMatchObject({ code: 1, out: "" });
-  expect(second.err).toMatch(/^Another hub serves /);
+  expect(second.err).toMatch(/^The hub that serves .* does not answer/);
   first.child.kill("SIGCONT");
   expect(await (await fetch(`http://127.0.0.1:${port}/api/hello`)).json()).toMatchObject({ name: "gavrovesk" });
   expect(new EventStore(join(home, "events.sqlite")).lastSeq).toBe(lastSeq);
@@ -84,14 +84,35 @@ test("a hub that doesn't answer keeps its home until it ends", async () => {
   expect((await third.ended).code).toBe(0);
 });
 
-test("the browser is opened by a private page that is gone when it can't be", async () => {
-  const home = scratch("home");
-  const hub = start(["--port", "0", "--home", home, "--open"], { PATH: "/none" });
+test("a browser that sees no hidden folder gets a private page, which goes with the hub", async () => {
+  const home = scratch("user");
+  const [bin, left] = [scratch("bin"), join(home, "open-vesk-999999999-a")];
+  mkdirSync(left);
+  const opener = `#!/bin/sh
+case "$1" in "$HOME"/.* | *[!/]*/.*) exit 1 ;; "$HOME"/*) ;; *) exit 1 ;; esac
+(stat -c %a "$(dirname "$1")"; cat "$1") >"$HOME/part"; mv "$HOME/part" "$HOME/opened"
+`;
+  writeFileSync(join(bin, "xdg-open"), opener, { mode: 0o755 });
+  const hub = start(["--port", "0", "--open"], { HOME: home, PATH: `${bin}:/usr/bin:/bin` });
+  const link = await hub.line(/^open: (.*)\n/m);
+  await expect.poll(() => existsSync(join(home, "opened"))).toBe(true);
+  expect(readFileSync(join(home, "opened"), "utf8")).toMatch(/^700\n<!doctype html>/);
+  expect(readFileSync(join(home, "opened"), "utf8")).toContain(`location.replace("${link}")`);
+  expect(existsSync(left)).toBe(false);
+  expect(readdirSync(home).filter((name) => name.startsWith("open-vesk"))).toHaveLength(1);
+  hub.child.kill("SIGTERM");
+  await hub.ended;
+  expect(readdirSync(home).sort()).toEqual([".gavrovesk", "opened"]);
+});
+
+test("a page for which there is no browser is gone at once", async () => {
+  const home = scratch("user");
+  const hub = start(["--port", "0", "--open"], { HOME: home, PATH: "/none" });
   await hub.line(READY);
   await new Promise<void>((resolve) =>
     hub.child.stderr!.on("data", (data) => {
       if (`${data}`.includes("Could not open the browser: ")) resolve();
     }),
   );
-  expect(readdirSync(join(home, "run"))).toEqual(["hub.sqlite"]);
+  expect(readdirSync(home)).toEqual([".gavrovesk"]);
 });

@@ -1,11 +1,14 @@
 // Opens the hub's pages in the person's browser, signed in.
 
 import { randomBytes } from "node:crypto";
-import { mkdir, rm, writeFile } from "node:fs/promises";
+import { readdirSync, rmSync } from "node:fs";
+import { mkdir, mkdtemp, writeFile } from "node:fs/promises";
+import { homedir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import type { Auth } from "../auth.js";
 import { detach } from "../desktop.js";
+import { alive } from "../env.js";
 
 const KEEP_MS = 15_000;
 
@@ -18,8 +21,11 @@ export const signInLink = (address: string, auth: Auth): string => `${address}/#
  */
 export async function openSignedIn(privateDir: string, link: string, keepMs = KEEP_MS): Promise<void> {
   await mkdir(privateDir, { recursive: true, mode: 0o700 });
-  const page = join(privateDir, `open-vesk-${randomBytes(6).toString("hex")}.html`);
+  const folder = process.platform === "linux" ? await visibleFolder() : null;
+  const page = join(folder ?? privateDir, `open-vesk-${randomBytes(6).toString("hex")}.html`);
+  const remove = () => rmSync(folder ?? page, { recursive: true, force: true });
   const script = `location.replace(${JSON.stringify(link)})`;
+  process.once("exit", remove);
   try {
     await writeFile(
       page,
@@ -29,7 +35,28 @@ export async function openSignedIn(privateDir: string, link: string, keepMs = KE
     await detach(...openerOf(page));
     await wait(keepMs);
   } finally {
-    await rm(page, { force: true });
+    process.off("exit", remove);
+    remove();
+  }
+}
+
+/**
+ * A private folder (`mkdtemp` makes no other) that every browser can read. Ubuntu's are snaps, which see no hidden folder
+ * of the home and have a /tmp of their own.
+ */
+const visibleFolder = () => mkdtemp(join(homedir(), `open-vesk-${process.pid}-`));
+
+/** Removes the folders of processes that were killed before they could. */
+export function removeLeftPages(): void {
+  let names: string[] = [];
+  try {
+    names = readdirSync(homedir());
+  } catch {
+    // a service's user may have no home
+  }
+  for (const name of names) {
+    const [, pid] = /^open-vesk-(\d+)-/.exec(name) ?? [];
+    if (pid && !alive(Number(pid))) rmSync(join(homedir(), name), { recursive: true, force: true });
   }
 }
 

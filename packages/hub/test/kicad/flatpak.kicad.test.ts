@@ -16,7 +16,7 @@ it("finds parts, fills zones and reads every sheet of a version", async () => {
   const folder = scratch("flatpak");
   const hub = start(["--port", "0"], { GAVROVESK_KICAD_CLI: "" }, "spawn", [fileOf("flatpak-system"), folder]);
   const { origin, hash } = new URL(await hub.line(/^open: (.*)\n/m));
-  expect(await hub.line(/^kicad-cli: (.*)\n/m)).toMatch(/^flatpak:user \(KiCad/);
+  expect(await hub.line(/^KiCad (.*)\n/m)).toMatch(/^\d.* \(flatpak:user\)$/);
   const person = await client(origin, hash.replace("#token=", ""));
   // biome-ignore lint/suspicious/noExplicitAny: whatever the method answers
   const ask = (method: string, params: object): Promise<any> => person.ask(method, params);
