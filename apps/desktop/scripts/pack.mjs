@@ -22,7 +22,8 @@ const BUILD_LEFTOVERS = /better-sqlite3[\\/](deps|src|build[\\/](?!Release([\\/]
 export async function pack({ out, target, electronDist }) {
   const { productName, version, description, devDependencies } = manifestOf(DESKTOP);
   const app = mkdtempSync(join(tmpdir(), "gavrovesk-app-"));
-  const manifest = { name: "gavro-vesk", productName, version, description, author: productName, main: "main.mjs" };
+  const named = { name: "gavro-vesk", productName, desktopName: "gavro-vesk.desktop" };
+  const manifest = { ...named, version, description, author: productName, main: "main.mjs" };
   writeFileSync(join(app, "package.json"), JSON.stringify(manifest));
   writeFileSync(join(app, "main.mjs"), 'import "@gavrovesk/desktop/main";\n');
   try {

@@ -5,6 +5,7 @@ import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import type { Env } from "@gavrovesk/hub/env";
 import { readObject, replacePrivate } from "@gavrovesk/hub/files";
+import { ENTRY_NAME, entryText } from "./entry.js";
 
 export interface Settings {
   keepRunning: boolean;
@@ -46,7 +47,10 @@ export function setLoginFile(
   const [file, text] =
     system === "darwin"
       ? [join(home, "Library", "LaunchAgents", `${AGENT_LABEL}.plist`), launchAgent(command)]
-      : [join(env.XDG_CONFIG_HOME || join(home, ".config"), "autostart", "gavro-vesk.desktop"), autostart(command)];
+      : [
+          join(env.XDG_CONFIG_HOME || join(home, ".config"), "autostart", ENTRY_NAME),
+          entryText(command, BACKGROUND_FLAG, ["X-GNOME-Autostart-enabled=true"]),
+        ];
   if (on) {
     mkdirSync(dirname(file), { recursive: true });
     writeFileSync(file, text);
@@ -66,15 +70,5 @@ function launchAgent(command: readonly string[]): string {
   <key>ProcessType</key><string>Interactive</string>
 </dict>
 </plist>
-`;
-}
-
-function autostart(command: readonly string[]): string {
-  const quoted = command.map((word) => `"${word.replace(/["\\`$]/g, "\\$&")}"`).join(" ");
-  return `[Desktop Entry]
-Type=Application
-Name=Gavro Vesk
-Exec=${quoted} ${BACKGROUND_FLAG}
-X-GNOME-Autostart-enabled=true
 `;
 }

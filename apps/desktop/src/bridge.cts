@@ -8,7 +8,10 @@ import type { Bridge, Channel, Request } from "./channels.cjs";
 const { contextBridge, ipcRenderer } = electron;
 
 const request = <Name extends Request>(name: Name) =>
-  ((...args: unknown[]) => ipcRenderer.invoke(`vesk:${name}` satisfies Channel, ...args)) as Bridge[Name];
+  ((...args: unknown[]) =>
+    ipcRenderer.invoke(`vesk:${name}` satisfies Channel, ...args).catch((error: Error) => {
+      throw new Error(error.message.replace(/^Error invoking remote method '[^']*': (?:\w*Error: )?/, ""));
+    })) as Bridge[Name];
 
 function listen<Args extends unknown[]>(channel: Channel, listener: (...args: Args) => void): () => void {
   // The event itself would hand the page the whole of `ipcRenderer`.

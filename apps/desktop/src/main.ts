@@ -10,9 +10,10 @@ import { defaultsDir } from "@gavrovesk/hub/shipped/data";
 import { messageOf } from "@gavrovesk/protocol/text";
 import { app, dialog } from "electron";
 import { startedInBackground } from "./background.js";
+import { ENTRY_NAME, takeLinks } from "./entry.js";
 import { HubProcess } from "./hubprocess.js";
 import { clientStart } from "./main/client.js";
-import { applyAppIcon, loadAppIcon } from "./main/icon.js";
+import { appIconFile, applyAppIcon, loadAppIcon } from "./main/icon.js";
 import { buildMenu } from "./main/menu.js";
 import { mayQuit, quitUnasked } from "./main/quit.js";
 import { answerRequests } from "./main/requests.js";
@@ -28,7 +29,8 @@ let hub: HubProcess | null = null;
 
 process.env.GAVROVESK_DEFAULTS ||= app.isPackaged ? join(process.resourcesPath, "defaults") : defaultsDir();
 if (process.platform === "win32") app.setAppUserModelId("com.gavrovesk.vesk");
-takeLinks();
+if (process.platform === "linux") app.setDesktopName(ENTRY_NAME);
+listenForLinks();
 answerRequests();
 if (snapshot || app.requestSingleInstanceLock()) {
   app.on("second-instance", (_, args) => {
@@ -50,6 +52,10 @@ if (snapshot || app.requestSingleInstanceLock()) {
 } else app.quit();
 
 async function start(): Promise<void> {
+  if (process.platform === "linux" && !snapshot)
+    takeLinks(ownCommand(), appIconFile("black")).catch((error) =>
+      console.error(`KiCad’s button won’t reach ${NAME}: ${messageOf(error)}`),
+    );
   readSettings();
   loadAppIcon();
   guardSession();
@@ -103,7 +109,7 @@ function endHub(event: { preventDefault(): void }): void {
   } else hub.terminate();
 }
 
-function takeLinks(): void {
+function listenForLinks(): void {
   if (process.platform === "darwin") {
     // There the bundle declares the scheme.
     app.on("open-url", (event, link) => {
@@ -113,7 +119,7 @@ function takeLinks(): void {
     return;
   }
   const [program, ...args] = ownCommand();
-  app.setAsDefaultProtocolClient("gavrovesk", program, args);
+  if (process.platform === "win32") app.setAsDefaultProtocolClient("gavrovesk", program, args);
   openLinkIn(process.argv);
 }
 

@@ -4,6 +4,7 @@ import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node
 import { createServer, type IncomingHttpHeaders } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
+import { ENTRY_NAME } from "@gavrovesk/desktop/entry";
 import { expect, onTestFinished, test } from "vitest";
 import { READY, start } from "../../../packages/hub/test/server/program.js";
 import { addStandIn } from "../../../testing/browser.js";
@@ -46,10 +47,15 @@ test("signs the page in, and gives nobody else the token or the bridge", async (
   expect(await app.page("location.origin")).toBe(origin);
 
   expect(await app.page(`gavroveskDesktop.setDesktopSetting("toldBackground", true)`)).toBeNull();
-  expect(await app.page(`gavroveskDesktop.setDesktopSetting("openAtLogin", true)`)).toMatchObject({
+  const autostart = join(app.home, ".config/autostart");
+  writeFileSync(autostart, "no folder");
+  const setting = `gavroveskDesktop.setDesktopSetting("openAtLogin", true)`;
+  expect(await app.page(`${setting}.catch(({ message }) => message)`)).toMatch(/^EEXIST: /);
+  rmSync(autostart);
+  expect(await app.page(setting)).toMatchObject({
     openAtLogin: true,
   });
-  expect(existsSync(join(app.home, ".config/autostart/gavro-vesk.desktop"))).toBe(true);
+  expect(existsSync(join(autostart, ENTRY_NAME))).toBe(true);
   expect(await app.page(`gavroveskDesktop.setAppIcon("green")`)).toBe(true);
   expect(await app.page("gavroveskDesktop.appIcons()")).toMatchObject({
     current: "green",
@@ -79,7 +85,9 @@ test("stays in the tray, and a second start with KiCad's link opens the one wind
     .poll(() => app.main(({ seen }) => seen.notifications.map(({ body }) => body)))
     .toEqual(["Gavro Vesk is still running in the system tray so your phone can reach it."]);
 
-  expect(await (await app.start(["gavrovesk://kicad/show"])).ended).toBe(0);
+  // As KiCad's button does, on a desktop that knows the application by its own entry only.
+  await expect.poll(() => app.run("xdg-mime", "query", "default", "x-scheme-handler/gavrovesk")).toBe(ENTRY_NAME);
+  await app.run("xdg-open", "gavrovesk://kicad/show");
   await expect.poll(() => app.page("heard")).toEqual(["kicad-show"]);
   expect(await app.main(({ electron }) => electron.BrowserWindow.getAllWindows().length)).toBe(1);
 

@@ -1,12 +1,13 @@
 // The desktop application in a real Electron, on a screen and with a home folder of the test's own.
 
-import { spawn, spawnSync } from "node:child_process";
+import { execFile, spawn, spawnSync } from "node:child_process";
 import { once } from "node:events";
 import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { type IncomingMessage, request } from "node:http";
 import { dirname, join } from "node:path";
 import { text } from "node:stream/consumers";
 import { fileURLToPath } from "node:url";
+import { promisify } from "node:util";
 import { Auth, loadSecret } from "@gavrovesk/hub/auth";
 import type Electron from "electron";
 import { expect, onTestFinished } from "vitest";
@@ -51,24 +52,35 @@ export class Application {
 
   /** Starts it as the person would; `ended` is its exit code. */
   async start(args: string[] = [], env: Record<string, string> = {}, program?: string) {
-    screen ??= virtualScreen();
     const { home } = this;
-    const PATH = `${join(home, "bin")}:${dirname(process.execPath)}:/usr/bin:/bin`;
     // Chromium wipes the environment that /proc shows, so the clean-up knows the main process by this switch.
     const switches = [...FLAGS, `--test-home=${home}`];
     const child = spawn(program ?? electronForTests()!.program, [...(program ? [] : [ENTRY]), ...switches, ...args], {
-      env: {
-        HOME: home,
-        XDG_CONFIG_HOME: join(home, ".config"),
-        DISPLAY: await screen,
-        PATH,
-        SHELL: "/bin/true",
-        GAVROVESK_LIBRARY_SCOPE: "projects",
-        ...env,
-      },
+      env: { ...(await this.#env()), ...env },
       stdio: process.env.GAVROVESK_LOUD ? "inherit" : "ignore",
     });
     return { ended: once(child, "exit").then(([code]) => code as number | null) };
+  }
+
+  /** Runs another program as the same person, and answers what it prints. */
+  async run(program: string, ...args: string[]): Promise<string> {
+    const { stdout } = await promisify(execFile)(program, args, { env: await this.#env() });
+    return stdout.trim();
+  }
+
+  async #env() {
+    screen ??= virtualScreen();
+    const { home } = this;
+    return {
+      HOME: home,
+      XDG_CONFIG_HOME: join(home, ".config"),
+      DISPLAY: await screen,
+      PATH: `${join(home, "bin")}:${dirname(process.execPath)}:/usr/bin:/bin`,
+      SHELL: "/bin/true",
+      GAVROVESK_LIBRARY_SCOPE: "projects",
+      // What a desktop starts gets none of our flags.
+      ...(process.getuid?.() === 0 && { ELECTRON_DISABLE_SANDBOX: "1" }),
+    };
   }
 
   /** Runs a function in the main process. It is sent as its text, so it can use nothing around it. */

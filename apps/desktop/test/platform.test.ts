@@ -26,7 +26,7 @@ test("children get one PATH, nothing of KiCad's editor and nothing of an AppImag
 });
 
 test.each([
-  ["linux", ".config/autostart/gavro-vesk.desktop", '\nExec="/R&D/\\$a\\"b" --background\n'],
+  ["linux", ".config/autostart/gavro-vesk.desktop", '\nExec="/R&D/\\\\$a\\\\"b" --background\n'],
   [
     "darwin",
     "Library/LaunchAgents/com.gavrovesk.vesk.login.plist",

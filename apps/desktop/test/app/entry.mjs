@@ -36,6 +36,9 @@ Tray.prototype.setContextMenu = (menu) => {
 // There is no key store here. The product never does this: the password is built into Electron.
 safeStorage.setUsePlainTextEncryption(true);
 
+// Electron itself is given this folder, so that is how a desktop starts it again.
+app.getAppPath = () => import.meta.dirname;
+
 await import("@gavrovesk/desktop/main");
 
 if (app.hasSingleInstanceLock()) {
