@@ -37,17 +37,29 @@ function install() {
   if (existsSync(stamp) && readFileSync(stamp).equals(readFileSync(lock))) return;
   console.error("Installing the packages. The first time this takes a few minutes, as SQLite may have to be compiled.");
   // `npm ci` would throw away what is there, and compile SQLite again.
-  npm(...(existsSync(stamp) ? ["install", "--no-save"] : ["ci"]), "--no-audit", "--no-fund", "--loglevel", "error");
+  const how = existsSync(stamp) ? ["install", "--no-save"] : ["ci"];
+  const status = statusOf(...npmCommand([...how, "--no-audit", "--no-fund", "--loglevel", "error"]));
+  if (status !== 0) {
+    console.error(
+      "\nThe packages could not be installed. That takes the internet and, where SQLite has to be compiled, a C++ compiler, make and Python 3.",
+    );
+    process.exit(status);
+  }
   copyFileSync(lock, stamp);
 }
 
 /** @param {string[]} args */
-export function npm(...args) {
-  // Under `npm run` this names npm's own script; on Windows "npm" is a batch file, which only a shell starts.
-  const script = process.env.npm_execpath;
-  if (script) node(script, ...args);
-  else run("npm", args, { shell: process.platform === "win32" });
-}
+export const npm = (...args) => run(...npmCommand(args));
+
+/**
+ * Under `npm run` npm names its own script; on Windows "npm" is a batch file, which only a shell starts.
+ * @param {string[]} args
+ * @returns {Parameters<typeof run>}
+ */
+const npmCommand = (args) =>
+  process.env.npm_execpath
+    ? [process.execPath, [process.env.npm_execpath, ...args]]
+    : ["npm", args, { shell: process.platform === "win32" }];
 
 /** @param {string[]} args */
 export const node = (...args) => run(process.execPath, args);
@@ -59,10 +71,15 @@ export const node = (...args) => run(process.execPath, args);
  * @param {import("node:child_process").SpawnSyncOptions} [options]
  */
 export function run(program, args, options) {
+  const status = statusOf(program, args, options);
+  if (status !== 0) process.exit(status);
+}
+
+/** @param {Parameters<typeof run>} command */
+function statusOf(...[program, args, options]) {
   const { status, signal, error } = spawnSync(program, args, { cwd: ROOT, stdio: "inherit", ...options });
-  if (status === 0) return;
   if (status === null) console.error(`${program}: ${error?.message ?? `ended by ${signal}`}`);
-  process.exit(status ?? 1);
+  return status ?? 1;
 }
 
 /**
