@@ -119,17 +119,17 @@ async function isOwn(project: string, workTree: string, gitDir: string): Promise
  */
 export function listHistory(root: string, listed: boolean): boolean {
   const folder = join(root, FOLDER, PRIVATE);
-  const found = lstatSync(folder, { throwIfNoEntry: false });
-  if (!found?.isDirectory() || process.platform === "win32") return true;
-  const readers = found.mode & 0o444;
-  // who may enter could read before
-  const mode = listed ? found.mode | ((found.mode & 0o111) << 2) : found.mode & ~0o444;
   try {
-    if (listed !== readers > 0) chmodSync(folder, mode & 0o7777);
+    const found = lstatSync(folder);
+    if (!found.isDirectory() || process.platform === "win32") return true;
+    const wasListed = (found.mode & 0o444) > 0;
+    // who may enter could read before
+    const mode = listed ? found.mode | ((found.mode & 0o111) << 2) : found.mode & ~0o444;
+    if (listed !== wasListed) chmodSync(folder, mode & 0o7777);
+    return wasListed;
   } catch {
-    // somebody else's folder, or a disk that knows no modes
+    return true; // there is none, its disk is away or knows no modes, or it is somebody else's
   }
-  return readers > 0;
 }
 
 async function privateRepository(project: string): Promise<HistoryRepo> {

@@ -59,15 +59,7 @@ export const VARIABLES = /\$\{[^{}]*\}|\$\([^()]*\)|`[^`]*`|\$(?:env:)?\w+|\$[@*
 export function documentNamed(word: string): string | undefined {
   const path = word.replace(VARIABLES, "*");
   if (isVeskDocument(path)) return path;
-  if (!/[*?[{]/.test(path)) return undefined;
-  const { words } = expandBraces(withoutRanges(slashed(path)));
-  for (const word of words) {
-    const [folder = "", name, ...deeper] = word.replace(/\/{2,}/g, "/").split("/");
-    if (name === undefined || deeper.length > 0 || !namesVeskFolder(folder)) continue;
-    const document = VESK_DOCUMENTS.find((known) => matches(name, lastName(known)));
-    if (document) return document;
-  }
-  return undefined;
+  return /[*?[{]/.test(path) ? VESK_DOCUMENTS.find((document) => liesIn(path, document)) : undefined;
 }
 
 /** The project's private history. */
@@ -84,8 +76,6 @@ export const endsInOneOf = (path: string, names: readonly string[]): boolean =>
 const namesEntry = (name: string, entry: string): boolean =>
   name.toLowerCase() === entry.toLowerCase() ||
   (/[*?[]/.test(name) && (name.startsWith(".") || !entry.startsWith(".")) && matches(name, entry));
-
-const namesVeskFolder = (name: string): boolean => namesEntry(name, VESK_FOLDER);
 
 /** The names on the ways that a path's braces make. */
 const waysOf = (path: string): string[][] =>
