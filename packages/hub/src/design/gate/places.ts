@@ -97,10 +97,12 @@ export class Places {
       word.replace(/^(?:\$\(pwd\)|`\s*pwd\s*`)(?=[/\\]|$)/, ".").replace(/^~(?=[/\\]|$)/, () => homedir()),
     ];
     if (word.length > LONGEST_WORD) return readings;
-    for (const [variable, plain, braced] of word.matchAll(/\$(?:env:)?(\w+)|\$\{(\w+)\}/gi)) {
+    for (const [variable, plain, braced, other] of word.matchAll(
+      /\$(?:env:)?(\w+)|\$\{(\w+)(?::?-([^{}$`]{0,200}))?\}/gi,
+    )) {
       const value = this.#valueOf((plain ?? braced)!);
       if (!value) continue;
-      const texts = [...value.texts, ...(value.searches ? [variable] : [])];
+      const texts = [...value.texts, ...(value.searches ? [variable] : []), ...(other ? [other] : [])];
       // one text may be a list of files
       if (word === variable) texts.push(...texts.flatMap(filesIn));
       readings = readings.flatMap((reading) => texts.map((text) => reading.replace(variable, () => text)));

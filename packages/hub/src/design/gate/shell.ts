@@ -35,8 +35,10 @@ export function shellWrites(
   const whole: Whole = {
     places: new Places(options),
     searches: [],
+    functions: new Set(),
     dotglob: false,
     written: new Set(),
+    texts: new Map(),
     scripts: new Map(),
   };
   const { writes } = new Reading(command, dialect, options, depth, whole);
@@ -128,14 +130,20 @@ const PS_WRITER_NAME = new RegExp(
 
 const ONE_VARIABLE = /^(?:\$\{[^{}]*\}|\$\([\s\S]*\)|`[^`]*`|[$@](?:env:)?\w+|\$[@*])$/i;
 
+const FUNCTION = /(?<![\w-])([\w-]{1,60})[ \t]*\(\s*\)\s*\{|\bfunction\s+([\w-]{1,60})/g;
+
 /** What is known of the whole command, with all that is nested in it. */
 interface Whole {
   places: Places;
   searches: Search[];
+  /** Functions that it defines, in lower case. */
+  functions: Set<string>;
   /** Whether `*` stands for names with a dot, too. */
   dotglob: boolean;
   /** Every path that it writes, temporary ones too; a variable in one stands as a pattern. */
   written: Set<string>;
+  /** Texts of files that it writes, as far as they are known. */
+  texts: Map<string, string>;
   /** The scripts that were read, each with its name and the names of the folders on the way to it. */
   scripts: Map<string, string[]>;
 }
@@ -181,6 +189,7 @@ class Reading implements Steps {
         this.unlisted("a .NET file call");
         if (namesDesign) this.wholesale("a .NET file call");
       }
+      for (const [, name, other] of text.matchAll(FUNCTION)) whole.functions.add((name ?? other)!.toLowerCase());
       this.parts(partsOf(tokens, dialect), inner);
     }
     for (const list of ["files", "folders", "removed"] as const)
@@ -198,7 +207,7 @@ class Reading implements Steps {
         if (by !== "mkdir" && !ONE_VARIABLE.test(path))
           for (const reading of readings) this.whole.written.add(reading.replace(VARIABLES, "*"));
         const what = options.what?.(target) ?? `${by} on ${target}`;
-        if (this.places.isHidden(path)) this.hidden(path, what, options);
+        if (this.places.isHidden(path)) this.hidden(path, by, what, options);
         else {
           if (this.whole.dotglob && /[*?[]/.test(path)) this.unseen(by, options.deed ?? "edits", listed([path], true));
           for (const reading of readings) {
@@ -309,10 +318,11 @@ class Reading implements Steps {
   }
 
   /** A target that a variable, a splat or a substitution hides. */
-  private hidden(path: string, what: string, { exports, deed = "edits" }: WriteOptions): undefined {
+  private hidden(path: string, by: string, what: string, { exports, deed = "edits" }: WriteOptions): undefined {
     if (isDesignFile(path.replace(VARIABLES, ""))) this.wholesale(what);
     const variable = /^(?:\.[/\\])*[$@]\{?(?:env:)?(\w+)/i.exec(path)?.[1];
-    if (!exports) this.unseen(what, deed, variable ? this.places.searchesOf(variable) : this.substituted);
+    if (!exports && !KEEPS_CONTENT.test(by))
+      this.unseen(what, deed, variable ? this.places.searchesOf(variable) : this.substituted);
     this.unlisted(what);
   }
 
@@ -330,6 +340,7 @@ class Reading implements Steps {
     for (const { name, text } of leading.assigned) this.assign(name, text, program !== undefined);
     if (!program) return;
     const words = rest.map(textOf);
+    if (program.text === "cat" && words.length === 0 && !/[$`]/.test(input)) this.keepText(tokens, redirected, input);
     const end = words.indexOf("--");
     const [word = program.text, ...others] = this.places.expanded(program.text);
     this.run({
@@ -345,6 +356,23 @@ class Reading implements Steps {
     });
     // `env -C` moves this command only
     if (leading.moved) this.places.now = places;
+  }
+
+  /** A file that gets its whole text from a here-document, such as a script that the command then runs. */
+  private keepText(tokens: readonly Token[], files: readonly string[], text: string): undefined {
+    const [file, ...others] = files
+      .flatMap((path) => this.places.expanded(path))
+      .flatMap((path) => this.places.everywhere(path));
+    if (
+      file === undefined ||
+      others.length > 0 ||
+      text === "" ||
+      tokens.some((token) => token.op && token.text.includes(">>"))
+    )
+      return;
+    this.whole.texts.set(file, text);
+    // what others wrote there before is gone
+    this.whole.written.delete(file);
   }
 
   /** Where the program stands, after reserved words, assignments and wrappers; null when nothing runs. */
@@ -422,6 +450,8 @@ class Reading implements Steps {
     if (/^(?:read|mapfile|readarray)$/.test(name))
       for (const variable of plain) this.places.fill(variable, [...this.piped(), ...this.substituted]);
     if (readsOnly(name, args, this.dialect) && !/[/\\$`]/.test(command.word.replace(/^(?:\/usr)?\/bin\//, ""))) return;
+    // Its body was read where it stands.
+    if (this.whole.functions.has(name)) return;
     const paths = pathish(args);
     // Paths outside the project excuse a program only when it surely writes nowhere else.
     const last = plain.at(-1);
@@ -501,7 +531,7 @@ class Reading implements Steps {
   /** A script's text. After a `cd` it may be one of several; what any of them writes counts. */
   script(path: string): string | undefined {
     const readings = this.places.expanded(path).flatMap((reading) => this.places.everywhere(reading));
-    const texts = readings.map((reading) => this.options.read?.(reading));
+    const texts = readings.map((reading) => this.whole.texts.get(reading) ?? this.options.read?.(reading));
     const found = [...new Set(texts.filter((text) => text !== null && text !== undefined))];
     if (found.length === 0) return undefined;
     this.whole.scripts.set(
@@ -538,6 +568,7 @@ const RULES: ReadonlyMap<string, Rule> = new Map<string, Rule>([
   ["eval", ({ args }, steps) => steps.nested(args.join(" "), steps.dialect)],
   ["source", source],
   [".", source],
+  ["trap", ({ plain: [command] }, steps) => (command === undefined ? undefined : steps.nested(command, "sh"))],
   [
     "shopt",
     ({ args }, steps) => {
