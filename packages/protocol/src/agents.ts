@@ -28,6 +28,18 @@ export interface ModelRef {
   model: string;
 }
 
+/** What a new chat can start in: an agent program with one of its models, or alone where it lists none. */
+export interface ChatStart {
+  agent: string;
+  /** Null: the program chooses. */
+  model: ModelRef | null;
+  /** The model's name, or the program's. */
+  label: string;
+  /** The name of the model's provider. */
+  group?: string;
+  signedOut?: true;
+}
+
 export interface AgentSettings {
   agents: Record<string, AgentEntry>;
   /** The model that new chats of a mode start with. */
@@ -141,6 +153,35 @@ export const modeChoice = (settings: AgentSettings, agent: ChoosingAgent, mode: 
 
 export const layoutChoice = (settings: AgentSettings, agent: ChoosingAgent): ModelChoice | undefined =>
   entryOf(settings, agent)?.layout ?? agent.defaults?.layout;
+
+/** By which a pick is found again in a list that has changed. */
+export const startKey = ({ agent, model }: ChatStart): string =>
+  model ? `${model.provider} ${model.model}` : `agent ${agent}`;
+
+/**
+ * What a new chat starts in: the pick, the mode's default or the program chosen last, each only if it is in the list, or
+ * else the list's first. A signed-out program is taken unasked only when there is no other.
+ */
+export function chooseStart(
+  starts: readonly ChatStart[],
+  wishes: {
+    mode: Mode;
+    settings?: AgentSettings | undefined;
+    /** A `startKey`. */
+    picked?: string | null;
+    /** The agent chosen last. */
+    agent?: string | null;
+  },
+): ChatStart | undefined {
+  const ready = starts.filter(({ signedOut }) => !signedOut);
+  const usual = wishes.settings?.defaults?.[wishes.mode];
+  return (
+    starts.find((start) => startKey(start) === wishes.picked) ??
+    ready.find(({ model }) => usual && model?.provider === usual.provider && model.model === usual.model) ??
+    (ready.length > 0 ? ready : starts).find(({ agent }) => agent === wishes.agent) ??
+    starts[0]
+  );
+}
 
 export interface TurnChoice {
   /** Absent: the agent program's own default. */

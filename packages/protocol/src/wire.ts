@@ -73,6 +73,7 @@ export interface HubHello {
   /** How much of each agent's plan is used, by agent id. */
   limits: Record<string, readonly LimitWindow[]>;
   agents: AgentSettingsState;
+  providers: ProvidersState;
   // On the device front only
   device?: true;
   access?: DeviceAccess;

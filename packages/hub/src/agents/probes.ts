@@ -48,6 +48,9 @@ export interface ProbeOptions {
   scratch: string;
   /** False: the programs are not asked for their models. */
   models: boolean;
+  /** A sign-in has begun, whose end nobody here waits for. */
+  signingIn: (agent: Harness) => void;
+  answered: (connections: readonly AgentConnection[]) => void;
 }
 
 /** How long answers are good for. */
@@ -68,7 +71,15 @@ interface Remembered {
   credentials: Map<string, AgentCredential[]>;
 }
 
+/** Whether one program's sign-in reads differently in two lists: somebody has signed in or out between them. */
+export const signInsDiffer = (some: readonly AgentConnection[], others: readonly AgentConnection[]): boolean =>
+  some.some(({ path, signedIn }) =>
+    others.some((other) => path !== null && path === other.path && signedIn !== other.signedIn),
+  );
+
 export class AgentConnections {
+  /** What the agents answered last, even if it no longer counts. */
+  said: readonly AgentConnection[] = [];
   private readonly options: ProbeOptions;
   private remembered: Remembered | undefined;
   /** Grows whenever what was remembered is forgotten: an answer to an earlier question is not kept. */
@@ -85,6 +96,8 @@ export class AgentConnections {
       now: Date.now,
       scratch: join(tmpdir(), "gavrovesk-agent-probe"),
       models: true,
+      signingIn: () => {},
+      answered: () => {},
       ...options,
     };
   }
@@ -100,6 +113,8 @@ export class AgentConnections {
     const at = now();
     const probed = await Promise.all(agents.map((agent) => this.probe(agent)));
     const list = probed.map(({ connection }) => connection);
+    this.said = list;
+    this.options.answered(list);
     if (this.forgotten === forgotten) {
       const credentials = new Map<string, AgentCredential[]>();
       for (const { connection, credentials: held } of probed) if (held) credentials.set(connection.harness, held);
@@ -146,6 +161,7 @@ export class AgentConnections {
     if (browser) this.options.spawner(agent.command, browser);
     else if (!(await terminal!([path, ...line!.slice(1)]))) throw new Error("No terminal to open here.");
     this.invalidate();
+    this.options.signingIn(agent);
     return { started: true };
   }
 

@@ -11,7 +11,7 @@ import type {
   HarnessInfo,
 } from "@gavrovesk/protocol/wire/agents";
 import { addEndpoint } from "../agents/endpoints.js";
-import { AgentConnections } from "../agents/probes.js";
+import { AgentConnections, signInsDiffer } from "../agents/probes.js";
 import { ProviderService, reachOf } from "../agents/providers.js";
 import { withDefaults } from "../agents/settings.js";
 import { templateFor } from "../agents/templates.js";
@@ -146,6 +146,11 @@ export function noteAgentModels(hub: Hub, connections: readonly AgentConnection[
   hub.providers().list().catch(logFailure("Listing the providers"));
 }
 
+/** Setup asks the same programs by itself: what it learns of a sign-in or sign-out has them asked again here. */
+export async function agentsSeen(hub: Hub, connections: readonly AgentConnection[]): Promise<void> {
+  if (signInsDiffer(hub.connectionsProbe?.said ?? [], connections)) await discoverAgents(hub);
+}
+
 const modelOption = (options: readonly AgentOption[] | undefined): AgentOption | undefined =>
   options?.find(({ category }) => category === "model");
 
@@ -159,7 +164,13 @@ export async function discoverAgents(hub: Hub): Promise<void> {
 }
 
 export const agentConnections = (hub: Hub): AgentConnections =>
-  (hub.connectionsProbe ??= new AgentConnections(() => hub.harnesses()));
+  (hub.connectionsProbe ??= new AgentConnections(() => hub.harnesses(), {
+    answered: (connections) => void hub.services.system.made?.agentsSeen(connections),
+    async signingIn(agent) {
+      const template = templateFor(agent);
+      if (template) (await hub.system()).awaitSignIn(template.id);
+    },
+  }));
 
 // Settings and providers
 
@@ -199,6 +210,7 @@ export function providers(hub: Hub): ProviderService {
     connections: () => hub.agentConnections(),
     agents: () => hub.agents.state().agents,
     offered: () => hub.agentStore.state().offered,
+    settings: () => hub.agentStore.get(),
     addAgent: (template) => hub.agents.add({ template }).agents.at(-1)!.id,
     dir: hub.opts.dataDir ?? null,
     ...(hub.opts.endpointsEnv && { endpointsEnv: hub.opts.endpointsEnv }),

@@ -6,7 +6,7 @@
 
 import { createHash } from "node:crypto";
 import { stat } from "node:fs/promises";
-import { isModelRef, type ModelRef, turnChoice } from "@gavrovesk/protocol/agents";
+import { chooseStart, isModelRef, type ModelRef, turnChoice } from "@gavrovesk/protocol/agents";
 import type { MessageContext, ThreadMode } from "@gavrovesk/protocol/events";
 import { CodedError } from "@gavrovesk/protocol/failure";
 import { activityWords, applyTodos, MODEL_WAIT, sameTodos } from "@gavrovesk/protocol/progress";
@@ -85,11 +85,14 @@ function agentOf(
   const harnesses = hub.harnesses();
   const settings = effectiveSettings(hub);
   const known = (id: string | null | undefined) => harnesses.find((harness) => harness.id === id);
+  if (!wanted && !model) {
+    const start = chooseStart(hub.providers().starts(), { mode, settings });
+    if (!start) throw new Error("Add an agent in Settings › Setup first.");
+    return agentOf(hub, start.agent, mode, start.model);
+  }
   if (!model) {
-    const usual = settings.defaults?.[mode];
-    const agent = wanted ? known(wanted) : ((usual && known(hub.providers().agentFor(usual))) ?? harnesses[0]);
-    if (!agent) throw new Error(wanted ? `Unknown agent: ${wanted}` : "Add an agent in Settings › Agents first.");
-    return { agent: agent.id, pinned: null };
+    if (!known(wanted)) throw new Error(`Unknown agent: ${wanted}`);
+    return { agent: wanted!, pinned: null };
   }
   const fault = isModelRef(model);
   if (fault !== true) throw new Error(`Model: ${fault}.`);

@@ -45,6 +45,7 @@ export function connect(
   const rest: Omit<HubHello, "kind" | "version" | "build" | "events"> = {
     limits: Object.fromEntries(hub.limits),
     agents: hub.agentSettings(),
+    providers: hub.providers().current(),
     ...(access !== null && { device: true, access, hub: hub.devices().name }),
   };
   client.hello(hub, upTo, rest).catch((error) => {

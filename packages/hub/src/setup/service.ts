@@ -4,8 +4,9 @@
 import { existsSync } from "node:fs";
 import { homedir } from "node:os";
 import { messageOf } from "@gavrovesk/protocol/text";
-import type { AgentRecord } from "@gavrovesk/protocol/wire/agents";
+import type { AgentConnection, AgentRecord } from "@gavrovesk/protocol/wire/agents";
 import type { InstallEntry, SetupState } from "@gavrovesk/protocol/wire/system";
+import { signInsDiffer } from "../agents/probes.js";
 import { emHome } from "../em/install.js";
 import { findCommand } from "../env.js";
 import { logFailure } from "../hub/core.js";
@@ -36,6 +37,9 @@ export interface SystemServiceOptions extends SetupHost, Pick<Lookout, "home" | 
   agents?(): readonly AgentRecord[];
   /** In place of single real ones. */
   probes?: Partial<SetupProbes>;
+
+  /** Told what the agents' programs said of themselves. */
+  onAgents?(connections: readonly AgentConnection[]): void;
 
   // For embedders and tests
   installers?: Partial<SetupInstallers>;
@@ -110,6 +114,14 @@ export class SystemService {
       this.#facts = { ...this.#facts, kicadRunning };
     }
     return this.state();
+  }
+
+  /** Others have asked the same programs: what they learned of a sign-in or sign-out has them asked again here. */
+  async agentsSeen(connections: readonly AgentConnection[]): Promise<void> {
+    if (!this.#facts || !signInsDiffer(this.#facts.agents, connections)) return;
+    const agents = await or(this.#facts.agents, () => this.#machine.probes.agents(true));
+    this.#facts = { ...this.#facts, agents };
+    this.#emit();
   }
 
   /** The person's own programs have changed. */
@@ -188,6 +200,7 @@ export class SystemService {
     this.#inflight ??= gather(this.#machine, refresh)
       .then((facts) => {
         this.#checkedAt = Date.now();
+        this.#options.onAgents?.(facts.agents);
         return (this.#facts = facts);
       })
       .finally(() => (this.#inflight = null));
@@ -285,17 +298,23 @@ export class SystemService {
 
   // Signing in
 
-  /** The sign-in happens in a browser or a terminal, so the agent is asked for a while whether it is done. */
   async #signIn(id: string): Promise<void> {
-    const { everyMs, forMs } = this.#options.signInPoll ?? { everyMs: 4000, forMs: 180_000 };
     await this.#machine.installers.signIn(id);
+    this.awaitSignIn(id);
+  }
+
+  /** A sign-in happens in a browser or a terminal, so the agent is asked for a while whether it is done. */
+  awaitSignIn(id: string): void {
+    const { everyMs, forMs } = this.#options.signInPoll ?? { everyMs: 4000, forMs: 180_000 };
     this.#unwatch(id);
     const end = Date.now() + forMs;
     const ask = async () => {
       if (Date.now() >= end) this.#unwatch(id);
       const answer = await or(null, () => this.#machine.probes.agentOne(id));
       if (answer?.signedIn && this.#watches.get(id) === timer) this.#unwatch(id);
-      if (!answer || !this.#facts) return;
+      if (!answer) return;
+      this.#options.onAgents?.([answer]);
+      if (!this.#facts) return;
       const others = this.#facts.agents.filter(({ harness }) => harness !== id);
       this.#facts = { ...this.#facts, agents: [...others, answer] };
       this.#emit();

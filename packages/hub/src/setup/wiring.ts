@@ -4,6 +4,7 @@ import { join } from "node:path";
 import type { ProjectInfo, SystemMethods } from "@gavrovesk/protocol/wire/system";
 import { maybeText, text } from "../handlers/params.js";
 import { projectChain, threadChain } from "../history.js";
+import { agentsSeen } from "../hub/agents.js";
 import { push, requireProject } from "../hub/core.js";
 import type { Wiring } from "../hub/wiring.js";
 import type { Hub } from "../hub.js";
@@ -25,6 +26,7 @@ export const systemWiring: Wiring<SystemService, SystemMethods> = {
       },
       onChange: (state) => push(hub, { kind: "system", state }),
       agents: () => hub.agents.state().agents,
+      onAgents: (connections) => hub.outside(() => agentsSeen(hub, connections)),
       agentInstalled(template) {
         // It remembers the program as missing.
         hub.connectionsProbe?.invalidate();

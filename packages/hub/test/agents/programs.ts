@@ -13,7 +13,7 @@ const claude = (model: string, name: string) => `printf '%s\\n' \\
 const ANSWERS: Record<string, Record<string, string>> = {
   claude: {
     "--version": "echo '2.1.358 (Claude Code)'",
-    "auth status": `echo '{ "loggedIn": true, "authMethod": "claude.ai", "apiProvider": "firstParty", "subscriptionType": "max" }'; exit 1`,
+    "auth status": `[ -z "$CLAUDE_SIGNED_OUT" ] || { echo '{ "loggedIn": false }'; exit 1; }; echo '{ "loggedIn": true, "authMethod": "claude.ai", "apiProvider": "firstParty", "subscriptionType": "max" }'; exit 1`,
     "auth logout": "echo 'Failed: \n no network' >&2; exit 1",
     "auth login": "exit 0",
     "-p */model*sonnet[[]1m]": claude("claude-sonnet-5-6[1m]", "Sonnet 5.6"),

@@ -3,15 +3,23 @@ import { join } from "node:path";
 import { AgentConnections } from "@gavrovesk/hub/agents/probes";
 import { modelLabel, ProviderService } from "@gavrovesk/hub/agents/providers";
 import { AgentStore } from "@gavrovesk/hub/agents/store";
+import {
+  type AgentSettings,
+  type ChatStart,
+  chooseStart,
+  emptySettings,
+  type ModelRef,
+} from "@gavrovesk/protocol/agents";
 import type { AgentOffer, ProvidersState } from "@gavrovesk/protocol/wire/agents";
-import { expect, test } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { scratch } from "../../../../testing/kicad.js";
 import { installPrograms } from "./programs.js";
 
 const asked = installPrograms();
+afterEach(() => vi.unstubAllEnvs());
 
 /** A person with these agents, and an endpoint of their own that OpenCode keeps. */
-function person(templates: string[], offered: Record<string, AgentOffer> = {}) {
+function person(templates: string[], offered: Record<string, AgentOffer> = {}, settings = emptySettings()) {
   const home = scratch();
   const config = join(home, "opencode", "opencode.json");
   mkdirSync(join(home, "opencode"));
@@ -29,6 +37,7 @@ function person(templates: string[], offered: Record<string, AgentOffer> = {}) {
     connections: () => probes,
     agents: () => store.state().agents,
     offered: () => offered,
+    settings: () => settings,
     addAgent: (template) => store.add({ template }).agents.at(-1)!.id,
     endpointsEnv: { XDG_CONFIG_HOME: home },
     dir: home,
@@ -43,12 +52,7 @@ test("each provider is listed once, with the models of every program that reache
   const { service, store } = person(["opencode", "claude"]);
   store.update("claude", { models: [{ value: "claude-opus-5-6", label: "Pinned" }] });
   const ref = { provider: "anthropic", agent: "claude", model: "anthropic/claude-opus-5-6" };
-  expect([service.current(), service.rebuild(), service.agentFor(ref), service.servedBy("opus")]).toEqual([
-    null,
-    null,
-    "claude",
-    [],
-  ]);
+  expect([service.current().providers, service.agentFor(ref), service.servedBy("opus")]).toEqual([[], "claude", []]);
   const state = await service.list();
   expect(state.providers.map(({ id, via }) => [id, via])).toEqual([
     ["anthropic", "Claude Max"],
@@ -69,6 +73,85 @@ test("each provider is listed once, with the models of every program that reache
   expect(state.catalog.map(({ id }) => id)).not.toContain("anthropic");
   expect(service.agentFor(ref)).toBe("opencode");
   expect(service.servedBy("opus")).toEqual([{ provider: "anthropic", label: "Anthropic", agent: "claude" }]);
+});
+
+const CLAUDE = ["claude: Sonnet 5.6", "claude: Opus 5.6", "claude: Sonnet 5.6 (1M)"];
+const OPENCODE = [
+  "opencode: Claude Opus 5.6",
+  "opencode: Claude Haiku 4.5",
+  "opencode: Anthropic: Claude Opus Latest",
+  "opencode: Big Pickle",
+  "opencode: M1",
+];
+const OPUS: ModelRef = { provider: "anthropic", agent: "claude", model: "opus" };
+const HIDDEN = { claude: { hidden: true as const } };
+
+test.each<[string, string[], string[], string | undefined, Partial<Record<"signedOut" | "unasked", true>>?, object?]>([
+  ["nothing is installed", ["gemini"], [], undefined],
+  [
+    "no program has answered",
+    ["gemini", "codex", "claude"],
+    ["codex: Codex", "claude: Claude Code"],
+    "codex: Codex",
+    { unasked: true },
+  ],
+  [
+    "a program lists no models",
+    ["claude", "codex"],
+    [...CLAUDE, "codex: Codex"],
+    "codex: Codex",
+    {},
+    { agent: "codex" },
+  ],
+  [
+    "the default is there",
+    ["claude", "codex"],
+    [...CLAUDE, "codex: Codex"],
+    CLAUDE[1],
+    {},
+    { agent: "codex", model: OPUS },
+  ],
+  [
+    "a program is signed out",
+    ["claude", "codex"],
+    ["codex: Codex", "claude: Claude Code · signed out"],
+    "codex: Codex",
+    { signedOut: true },
+    { agent: "claude", model: OPUS },
+  ],
+  [
+    "the only program is signed out",
+    ["claude"],
+    ["claude: Claude Code · signed out"],
+    "claude: Claude Code · signed out",
+    { signedOut: true },
+  ],
+  ["two programs run a model", ["opencode", "claude"], [...CLAUDE, ...OPENCODE.slice(1)], CLAUDE[0]],
+  [
+    "the first of them is hidden",
+    ["opencode", "claude"],
+    OPENCODE,
+    OPENCODE[0],
+    {},
+    { agent: "claude", model: OPUS, agents: HIDDEN },
+  ],
+  ["the default's provider is gone", ["claude"], CLAUDE, CLAUDE[0], {}, { model: { ...OPUS, provider: "mistral" } }],
+])("a new chat's choice when %s", async (_, templates, offered, chosen, { signedOut, unasked } = {}, wishes = {}) => {
+  if (signedOut) vi.stubEnv("CLAUDE_SIGNED_OUT", "1");
+  const {
+    agent,
+    model,
+    agents = {},
+  } = wishes as { agent?: string; model?: ModelRef; agents?: AgentSettings["agents"] };
+  const settings: AgentSettings = { agents, ...(model && { defaults: { plan: model } }) };
+  const { service } = person(templates, {}, settings);
+  if (!unasked) await service.list();
+  const starts = service.starts();
+  const name = (start?: ChatStart) => start && `${start.agent}: ${start.label}`;
+  expect(starts.map(name)).toEqual(offered);
+  expect(name(chooseStart(starts, { mode: "plan", settings, agent: agent ?? null }))).toBe(chosen);
+  // The hub sends the chat where the person was told.
+  for (const { agent, model } of starts) if (model) expect(service.agentFor(model)).toBe(agent);
 });
 
 test("programs with models of their own are providers themselves", async () => {

@@ -126,6 +126,7 @@ describe("a queue", () => {
     await scene.hub.send(threadId, "One.");
     await scene.hub.send(threadId, "Two.");
     await eventually(() => expect(scene.thread(threadId).sessionId).not.toBeNull());
+    await eventually(() => expect(scene.heard()).toHaveLength(1));
     await scene.restart();
     const { hub } = scene;
     expect(scene.events("TurnEnded")).toMatchObject([{ status: "interrupted", error: "hub restarted" }]);

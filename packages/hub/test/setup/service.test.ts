@@ -1,9 +1,10 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { EM_LOCK, emHome } from "@gavrovesk/hub/em/install";
+import { agentsSeen } from "@gavrovesk/hub/hub/agents";
 import { emConsented, readChoices } from "@gavrovesk/hub/setup/choices";
 import { runFollowed, type StepResult } from "@gavrovesk/hub/setup/installers";
-import type { SetupInstallers } from "@gavrovesk/hub/setup/probes";
+import { type SetupInstallers, templateConnections } from "@gavrovesk/hub/setup/probes";
 import { readInstalls, recordInstall } from "@gavrovesk/hub/setup/record";
 import type { SystemServiceOptions } from "@gavrovesk/hub/setup/service";
 import { platformKey } from "@gavrovesk/hub/uv";
@@ -233,6 +234,41 @@ it("asks after a sign-in until the agent has signed in, and for three minutes at
   signedIn = true;
   await vi.advanceTimersByTimeAsync(600_000);
   expect([agentOne.mock.calls.length, rowIn(seen.told.at(-1), "agent:claude").state]).toEqual([46, "Signed in"]);
+});
+
+it("shares with the agents what either side learns of a sign-in or sign-out", async () => {
+  const bin = scratch("bin");
+  const account = join(bin, "account");
+  const status = `[ -e ${account} ] && echo '{"loggedIn":true}' || echo '{"loggedIn":false}'`;
+  writeFileSync(join(bin, "claude"), `#!/bin/sh\n[ "$1" = auth ] && { ${status}; }\nexit 0\n`, { mode: 0o755 });
+  vi.stubEnv("PATH", `${bin}:${process.env.PATH}`);
+  const { hub } = await stage({ watch: false });
+  hub.removeAgent("stand-in");
+  hub.addAgent({ template: "claude" });
+  const { service, seen } = machine({
+    probes: { agents: (refresh) => templates.connections(refresh) },
+    onAgents: (connections) => void agentsSeen(hub, connections),
+  });
+  const templates = templateConnections();
+  hub.services.system.made = service as never;
+  const labels = () =>
+    hub
+      .providers()
+      .starts()
+      .map(({ label }) => label);
+  await service.status(true);
+  await hub.discoverAgents();
+  await expect.poll(labels).toEqual(["Claude Code · signed out"]);
+
+  writeFileSync(account, "");
+  await hub.agentConnections().connections(true);
+  await expect.poll(() => rowIn(seen.told.at(-1), "agent:claude").dot).toBe("ready");
+  rmSync(account);
+  await service.status(true);
+  await expect.poll(labels).toEqual(["Claude Code · signed out"]);
+  writeFileSync(account, "");
+  await service.status(true);
+  await expect.poll(labels).toEqual(["Claude Code"]);
 });
 
 it("takes a KiCad that was installed by hand when it checks again", async () => {

@@ -1,6 +1,6 @@
 // The agents, their settings, and the providers of their models.
 
-import type { AgentSettings, ChoosingAgent } from "../agents.js";
+import type { AgentSettings, ChatStart, ChoosingAgent } from "../agents.js";
 import type { Empty } from "./empty.js";
 
 export interface AgentMethods {
@@ -30,7 +30,7 @@ export interface AgentMethods {
     result: { started: boolean; command: string | null };
   };
   "providers.remove": { params: { id: string }; result: ProvidersState };
-  "providers.setModels": { params: { id: string; models: string[] }; result: ProvidersState | null };
+  "providers.setModels": { params: { id: string; models: string[] }; result: ProvidersState };
 }
 
 /** The protocols that agent programs speak: JSON lines both ways, or the Agent Client Protocol. */
@@ -216,6 +216,8 @@ export interface ProvidersState {
   providers: ProviderEntry[];
   /** What else can be connected. */
   catalog: Omit<CatalogEntry, "endpoint">[];
+  /** In the order in which they are offered. */
+  starts: ChatStart[];
   /** Milliseconds since 1970. */
   checkedAt: number;
 }

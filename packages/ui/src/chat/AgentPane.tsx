@@ -7,13 +7,13 @@ import type { HarnessInfo } from "@gavrovesk/protocol/wire/agents";
 import { type DragEvent, useRef, useState } from "react";
 import { useSnapshot } from "../client.js";
 import { classes, DRAG_TYPE, Icon, IconButton, readDrop, Spinner, useOnChange, useStable } from "../kit.js";
-import { harnessFilePath, OS_KIND } from "../lib/os.js";
 import { type ResumeState, resumePrompt } from "../lib/turns.js";
 import { ChatDock } from "./ChatDock.js";
 import { ChatList, THREAD_STATUS } from "./ChatList.js";
 import { ChatTimeline } from "./ChatTimeline.js";
 import { useChatChoice } from "./choice.js";
 import type { AgentPaneProps } from "./inputs.js";
+import { NoAgent } from "./NoAgent.js";
 import { PaneComposer } from "./PaneComposer.js";
 import { useSending } from "./sending.js";
 import { LimitBadge, UsageMeter } from "./usage.js";
@@ -118,22 +118,6 @@ export function AgentPane(pane: AgentPaneProps) {
         <NoAgent onGetAgent={pane.onGetAgent} />
       )}
     </aside>
-  );
-}
-
-function NoAgent({ onGetAgent }: Pick<AgentPaneProps, "onGetAgent">) {
-  return (
-    <div className="no-agent">
-      <p title={`Install an agent in Settings › Setup, or add one to ${harnessFilePath(OS_KIND)}`}>
-        <strong>No agent</strong>
-        <span className="muted">Chats need a coding agent’s program on this computer.</span>
-      </p>
-      {onGetAgent && (
-        <button type="button" className="button" onClick={() => onGetAgent()}>
-          Choose…
-        </button>
-      )}
-    </div>
   );
 }
 

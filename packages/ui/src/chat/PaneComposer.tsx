@@ -34,7 +34,7 @@ export function PaneComposer({ pane, sending, dropping, focusKey, children, onSe
   const sendUnlessRepeated = (text: string) => {
     const sentAt = last.current?.text === text && last.current.threadId === thread?.id ? last.current.at : 0;
     const age = Math.max(0, Date.now() - Math.max(sentAt, lastSaidAt(thread, text)));
-    if (age >= REPEAT_WINDOW_MS) return send(text);
+    if (age >= REPEAT_WINDOW_MS || hasFailed(thread)) return send(text);
     setDuplicate({ text, age });
     sending.setText(text);
   };
@@ -81,6 +81,10 @@ export function PaneComposer({ pane, sending, dropping, focusKey, children, onSe
     </Composer>
   );
 }
+
+/** The last turn came to nothing, so its message is rightly sent again. */
+const hasFailed = (thread: ThreadState | null): boolean =>
+  thread?.runningTurn === null && thread.items.findLast((item) => item.kind === "turn-end")?.status === "failed";
 
 /** When the chat's last message of the person came, if it reads the same; else 0. */
 function lastSaidAt(thread: ThreadState | null, text: string): number {

@@ -2,16 +2,16 @@
 
 import { useSnapshot } from "../client.js";
 import { Icon, IconButton, useOnChange, useStable } from "../kit.js";
-import { startChatPlan, threadModelLabel } from "../lib/models.js";
-import { readStored } from "../lib/storage.js";
+import { chatIn, threadModelLabel } from "../lib/models.js";
 import { linesOf } from "../lib/text.js";
 import { MODE_LABELS, type ResumeState, resumePrompt } from "../lib/turns.js";
 import { ChatDock } from "./ChatDock.js";
 import { ChatTimeline } from "./ChatTimeline.js";
 import { Composer, InstructionsChip } from "./Composer.js";
-import { HARNESS_KEY, useProviders } from "./choice.js";
+import { useStarts } from "./choice.js";
 import type { SideChatProps } from "./inputs.js";
 import { MODE_HINTS } from "./modes.js";
+import { NoAgent } from "./NoAgent.js";
 import { useSending } from "./sending.js";
 
 export function SideChat({
@@ -23,6 +23,7 @@ export function SideChat({
   name,
   ask,
   onSend,
+  onGetAgent,
   onOpen,
   onClose,
 }: SideChatProps) {
@@ -30,11 +31,11 @@ export function SideChat({
   const sending = useSending(thread);
   useOnChange(ask, () => sending.offer(ask));
 
-  const plan = startChatPlan(harnesses, agents, useProviders(), startMode, readStored(HARNESS_KEY));
+  const { start } = useStarts(startMode);
   const mode = thread?.mode ?? startMode;
-  const model = thread ? threadModelLabel(thread, harnesses, agents) : plan.label;
+  const model = thread ? threadModelLabel(thread, harnesses, agents) : start?.label;
   const send = (text: string, label?: string) =>
-    sending.send(text, label, (message) => onSend(message.text, message.label, plan));
+    sending.send(text, label, (message) => onSend(message.text, message.label, start ? chatIn(start) : {}));
   const onResume = useStable((state: ResumeState, edit: boolean) => {
     if (edit) sending.setText(resumePrompt(state));
     else if (!sending.busy) void send(resumePrompt(state), "Resume");
@@ -67,14 +68,18 @@ export function SideChat({
         />
       )}
       {thread?.runningTurn && <ChatDock thread={thread} onStop={actions.onStop} />}
-      <Composer
-        sending={sending}
-        running={Boolean(thread?.runningTurn)}
-        focusKey={ask}
-        chips={sending.instructions && <InstructionsChip sending={sending} />}
-        onSend={send}
-        onStop={actions.onStop}
-      />
+      {thread || start ? (
+        <Composer
+          sending={sending}
+          running={Boolean(thread?.runningTurn)}
+          focusKey={ask}
+          chips={sending.instructions && <InstructionsChip sending={sending} />}
+          onSend={send}
+          onStop={actions.onStop}
+        />
+      ) : (
+        <NoAgent onGetAgent={onGetAgent} />
+      )}
     </section>
   );
 }

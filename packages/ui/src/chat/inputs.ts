@@ -25,8 +25,6 @@ export interface NewChat {
   mode: ThreadMode;
   title?: string;
   harness?: string;
-  /** The program's model to pin. */
-  model?: string;
   providerModel?: ModelRef;
 }
 
@@ -38,6 +36,8 @@ interface ChatProps {
   /** For this chat's timeline and cards. It keeps its identity while nothing in it changes. */
   actions: ChatActions;
   startMode: ThreadMode;
+  /** Opens the settings where an agent is to be had. */
+  onGetAgent: (() => void) | undefined;
 }
 
 export interface AgentPaneProps extends ChatProps {
@@ -58,8 +58,6 @@ export interface AgentPaneProps extends ChatProps {
   onStartMode(mode: ThreadMode): void;
   onDrop(payload: DragPayload): void;
   onFeedback?(): void;
-  /** Opens the settings where an agent is to be had. */
-  onGetAgent?(): void;
   onSelectThread(threadId: string | null): void;
   onRename(threadId: string, title: string): void;
   /** These two answer whether the message went. */

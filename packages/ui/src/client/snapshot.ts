@@ -142,6 +142,7 @@ function afterHello(was: ClientSnapshot, hello: HubHello): Partial<ClientSnapsho
     runs: {},
     limits: hello.limits ?? {},
     agents: hello.agents ?? null,
+    providers: hello.providers ?? null,
     device,
     access: device ? (hello.access ?? "device") : null,
     hub: device ? (hello.hub ?? null) : null,

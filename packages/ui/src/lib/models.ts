@@ -2,15 +2,16 @@
 
 import {
   type AgentSettings,
+  type ChatStart,
   emptySettings,
   type Mode,
   type ModelChoice,
-  type ModelRef,
   modeChoice,
+  startKey,
   turnChoice,
 } from "@gavrovesk/protocol/agents";
 import { entryOf, type ThreadState } from "@gavrovesk/protocol/state";
-import type { AgentSettingsState, Choice, HarnessInfo, ProviderEntry } from "@gavrovesk/protocol/wire/agents";
+import type { AgentSettingsState, Choice, HarnessInfo, ProvidersState } from "@gavrovesk/protocol/wire/agents";
 import { capitalize } from "./text.js";
 
 type Agents = AgentSettingsState | null;
@@ -90,71 +91,18 @@ export const hasLayoutTurns = (thread: ThreadState): boolean => Object.keys(thre
 export const agentHidden = (settings: AgentSettings | undefined, id: string): boolean =>
   entryOf(settings?.agents, id)?.hidden === true;
 
-/** The programs in which a new chat may start. */
-export const availableHarnesses = (harnesses: readonly HarnessInfo[], agents: Agents): HarnessInfo[] =>
-  harnesses.filter(({ id, available }) => available && !agentHidden(agents?.settings, id));
+// New chats
 
-// Models of providers
+const NO_STARTS: readonly ChatStart[] = [];
 
-/** The reference as the value of an option. */
-export const providerModelRef = ({ provider, agent, model }: ModelRef): string =>
-  [provider, agent, model].join("\u0001");
+export const startsOf = (providers: ProvidersState | null): readonly ChatStart[] => providers?.starts ?? NO_STARTS;
 
-export function parseProviderModelRef(value: string): ModelRef | null {
-  const [provider, agent, model] = value.split("\u0001");
-  return provider && agent && model ? { provider, agent, model } : null;
-}
+/** As options of a menu, by `startKey`. */
+export const startOptions = (starts: readonly ChatStart[]) =>
+  starts.map((start) => ({ value: startKey(start), label: start.label, group: start.group }));
 
-export function providerModelOptions(providers: readonly ProviderEntry[], only?: string) {
-  return providers.flatMap(({ id: provider, label: group, connected, agent, models }) => {
-    if (!connected || !agent || (only && agent !== only)) return [];
-    return models.map(({ value: model, label }) => ({
-      value: providerModelRef({ provider, agent, model }),
-      label,
-      group,
-    }));
-  });
-}
-
-export function defaultProviderModel(
-  settings: AgentSettings | undefined,
-  mode: Mode,
-  providers: readonly ProviderEntry[],
-) {
-  return settings?.defaults?.[mode] ?? parseProviderModelRef(providerModelOptions(providers)[0]?.value ?? "");
-}
-
-export function providerModelLabel(
-  ref: ModelRef,
-  providers: readonly ProviderEntry[],
-  harnesses: readonly HarnessInfo[],
-) {
-  const listed = providers.find(({ id }) => id === ref.provider)?.models.find(({ value }) => value === ref.model);
-  return (
-    listed?.label ??
-    harnessModelLabel(
-      ref.model,
-      harnesses.find(({ id }) => id === ref.agent),
-    ) ??
-    ref.model
-  );
-}
-
-/** What a new side chat starts with. `chosen` is the program that the person picked last. */
-export function startChatPlan(
-  harnesses: readonly HarnessInfo[],
-  agents: Agents,
-  providers: readonly ProviderEntry[],
-  mode: Mode,
-  chosen: string | null,
-) {
-  const providerModel =
-    providerModelOptions(providers).length > 0 && defaultProviderModel(agents?.settings, mode, providers);
-  if (providerModel) return { providerModel, label: providerModelLabel(providerModel, providers, harnesses) };
-  const available = availableHarnesses(harnesses, agents);
-  const harness = available.find(({ id }) => id === chosen) ?? available[0];
-  return { harness: harness?.id, label: chatModelLabel(harness, agents, { mode }) };
-}
+/** How a new chat is asked for. */
+export const chatIn = ({ agent, model }: ChatStart) => (model ? { providerModel: model } : { harness: agent });
 
 // Changing the settings: each answers a changed copy
 

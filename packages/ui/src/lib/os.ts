@@ -17,6 +17,3 @@ export const homeRelative = (path: string): string =>
 
 /** The last segment of a path of any system. */
 export const baseName = (path: string): string => path.split(/[\\/]/).findLast(Boolean) ?? path;
-
-export const harnessFilePath = (os: OsKind): string =>
-  os === "windows" ? "%USERPROFILE%\\.gavrovesk\\harnesses.json" : "~/.gavrovesk/harnesses.json";

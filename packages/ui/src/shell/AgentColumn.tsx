@@ -1,14 +1,13 @@
 // The agent pane with its inputs.
 
 import { failureCode } from "@gavrovesk/protocol/failure";
-import { agentReady } from "@gavrovesk/protocol/setup";
 import type { ProjectState, ThreadMode } from "@gavrovesk/protocol/state";
 import { messageOf } from "@gavrovesk/protocol/text";
 import { AgentPane } from "../chat/AgentPane.js";
 import type { NewChat } from "../chat/inputs.js";
 import { useCan, useClient } from "../client.js";
 import { useActions } from "../kit.js";
-import { useChatActions, useSend } from "./actions.js";
+import { useChatActions, useGetAgent, useSend } from "./actions.js";
 import { QUICK_PROMPTS } from "./prompts.js";
 import type { Shell } from "./state.js";
 
@@ -27,11 +26,10 @@ export function AgentColumn({ shell, project }: { shell: Shell; project: Project
     onModel: (model: string | null) => thread && send("thread.setModel", { threadId: thread.id, model }),
     onSend: async (text: string, mode?: ThreadMode, label?: string) =>
       thread !== null && send("turn.send", { threadId: thread.id, text, context, mode, label }),
-    onStart: ({ text, label, mode, title, harness, model, providerModel }: NewChat) =>
+    onStart: ({ text, label, mode, title, harness, providerModel }: NewChat) =>
       toasts.runToasted(async () => {
         const fresh = { projectId: project.id, mode, harness, model: providerModel, title };
         const { threadId } = await client.request("thread.create", fresh);
-        if (model) await client.request("thread.setModel", { threadId, model });
         navigate({ thread: threadId });
         await client.request("turn.send", { threadId, text, context, label });
       }),
@@ -45,10 +43,6 @@ export function AgentColumn({ shell, project }: { shell: Shell; project: Project
       return true;
     },
   });
-
-  // A program that the person installed by hand is ready in Setup, and only has to be added.
-  const getAgent = () =>
-    shell.openDialog({ kind: "settings", pane: client.snapshot.system?.rows.some(agentReady) ? "agents" : "setup" });
 
   return (
     <AgentPane
@@ -70,7 +64,7 @@ export function AgentColumn({ shell, project }: { shell: Shell; project: Project
       follow={pane.follow}
       onFollow={pane.setFollow}
       onFeedback={can("feedback.send") ? () => shell.openDialog({ kind: "feedback" }) : undefined}
-      onGetAgent={can("settings.write") ? getAgent : undefined}
+      onGetAgent={useGetAgent(shell)}
       {...callbacks}
     />
   );

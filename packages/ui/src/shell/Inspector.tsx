@@ -4,7 +4,7 @@ import { entryOf, type ProjectState } from "@gavrovesk/protocol/state";
 import { SideChat } from "../chat/SideChat.js";
 import { useCan } from "../client.js";
 import { anchorKey, anchorMatches } from "../lib/anchors.js";
-import { useChatActions } from "./actions.js";
+import { useChatActions, useGetAgent } from "./actions.js";
 import { useProbe } from "./analysis.js";
 import { PIECES } from "./pieces.js";
 import { type InspectTarget, selectionAnchor } from "./selection.js";
@@ -19,6 +19,7 @@ export function Inspector({ shell, project, target }: { shell: Shell; project: P
   const side = anchorMatches(sideChat.current?.anchor, anchor) ? sideChat.current : null;
   const thread = entryOf(threads, side?.threadId ?? "") ?? null;
   const actions = useChatActions(shell, thread?.id ?? null);
+  const onGetAgent = useGetAgent(shell);
 
   const openInPane = (threadId: string) => {
     sideChat.close();
@@ -37,6 +38,7 @@ export function Inspector({ shell, project, target }: { shell: Shell; project: P
         startMode={pane.startMode}
         name={name}
         ask={side.ask}
+        onGetAgent={onGetAgent}
         onSend={sideChat.send}
         onOpen={thread ? () => openInPane(thread.id) : undefined}
         onClose={sideChat.close}

@@ -2,6 +2,7 @@
 
 import type { Method } from "@gavrovesk/protocol/access";
 import { nextStepsMessage } from "@gavrovesk/protocol/brief";
+import { agentReady } from "@gavrovesk/protocol/setup";
 import type { ThreadMode } from "@gavrovesk/protocol/state";
 import { messageOf } from "@gavrovesk/protocol/text";
 import type { ParamsOf } from "@gavrovesk/protocol/wire";
@@ -14,6 +15,15 @@ import { baseName } from "../lib/os.js";
 import type { Shell } from "./state.js";
 
 export type ChatActions = ReturnType<typeof useChatActions>;
+
+/** Opens the settings where an agent is to be had, for who may change them. */
+export function useGetAgent(shell: Shell): (() => void) | undefined {
+  const client = useClient();
+  // A program that the person installed by hand is ready in Setup, and only has to be added.
+  const open = () =>
+    shell.openDialog({ kind: "settings", pane: client.snapshot.system?.rows.some(agentReady) ? "agents" : "setup" });
+  return useCan()("settings.write") ? open : undefined;
+}
 
 /** Until the chat exists nothing shows that could call one of them. */
 export function useChatActions(shell: Shell, chat: string | null) {

@@ -3,6 +3,7 @@
 import type { ThreadMode } from "@gavrovesk/protocol/state";
 import { useState } from "react";
 import type { AskRequest } from "../chat/inputs.js";
+import { useSnapshot } from "../client.js";
 import { useActions, useKeyedState, useOnChange, useStoredSize, useStoredSwitch } from "../kit.js";
 import { useNarrowWindow } from "./columns.js";
 import type { Place } from "./route.js";
@@ -11,16 +12,20 @@ export type Pane = ReturnType<typeof usePane>;
 
 export function usePane({ projectId, stage, thread, navigate }: Place) {
   const [ask, setAsk] = useKeyedState<AskRequest | null>(projectId, null);
-  const [startMode, setStartMode] = useKeyedState<ThreadMode>(thread?.id, "plan");
+  const [newMode, setStartMode] = useKeyedState<ThreadMode>(thread?.id, "plan");
+  // A side chat has no switch of its own: it starts in the mode of the chat beside it.
+  const besideMode = thread?.mode === "review" ? "direct" : thread?.mode;
   const [showChats, setShowChats] = useState(0);
   const [follow, setFollow] = useStoredSwitch("gavrovesk.follow");
 
-  // In a narrow window the open pane covers all else. It starts folded there, and what it does there is not remembered.
+  // In a narrow window the open pane covers all else, and without any agent it is empty. It starts folded there, and what
+  // it does there is not remembered.
   const narrow = useNarrowWindow();
+  const aside = useSnapshot(({ providers }) => providers?.starts.length === 0) || narrow;
   const [storedFolded, storeFolded] = useStoredSize("agentFolded", 0, 0, 1);
-  const [narrowFolded, setNarrowFolded] = useState(true);
-  useOnChange(stage, () => setNarrowFolded(true));
-  const fold = (folded: boolean) => (narrow ? setNarrowFolded(folded) : storeFolded(Number(folded)));
+  const [asideFolded, setAsideFolded] = useState(true);
+  useOnChange(stage, () => narrow && setAsideFolded(true));
+  const fold = (folded: boolean) => (aside ? setAsideFolded(folded) : storeFolded(Number(folded)));
 
   const askAgent = (text: string, extras: Omit<AskRequest, "text" | "n"> = {}) => {
     fold(false);
@@ -39,6 +44,6 @@ export function usePane({ projectId, stage, thread, navigate }: Place) {
     },
   });
 
-  const folded = narrow ? narrowFolded : storedFolded === 1;
-  return { folded, ask, startMode, setStartMode, showChats, follow, setFollow, ...actions };
+  const folded = aside ? asideFolded : storedFolded === 1;
+  return { folded, ask, startMode: besideMode ?? newMode, setStartMode, showChats, follow, setFollow, ...actions };
 }

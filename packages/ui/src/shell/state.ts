@@ -23,7 +23,7 @@ export type Shell = ReturnType<typeof useShell>;
 
 export function useShell() {
   const place = usePlace();
-  const [toast, toasts] = useToast();
+  const [toast, toasts] = useToast(place.stage);
   const [dialog, openDialog] = useState<ShellDialog | null>(null);
   const design = useProjectDesign(place);
   const pane = usePane(place);

@@ -18,8 +18,10 @@ export interface Toasts {
   runToasted(action: () => unknown): Promise<boolean>;
 }
 
-export function useToast(): [ToastNote | null, Toasts] {
+export function useToast(stage: string): [ToastNote | null, Toasts] {
   const [note, show] = useState<ToastNote | null>(null);
+  // What failed on the stage that the person left is no news on the next one, where the note would only lie in the way.
+  useOnChange(stage, () => show((now) => (now?.error && !now.action ? null : now)));
   const runToasted = async (action: () => unknown) => {
     show(null);
     try {

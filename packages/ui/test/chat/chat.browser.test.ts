@@ -1,9 +1,10 @@
 import { mkdirSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Locator, Page } from "playwright-core";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { look, openWorkbench } from "../../../../testing/browser.js";
 import { scratch } from "../../../../testing/kicad.js";
+import { installPrograms } from "../../../hub/test/agents/programs.js";
 
 const button = (page: Page | Locator, name: string) => page.getByRole("button", { name, exact: true });
 const composer = (page: Page) => page.getByRole("textbox", { name: "Message" });
@@ -159,6 +160,49 @@ test("a message queues behind a turn that hangs; Stop holds it, and Resume goes 
   await page.keyboard.press("Enter");
   await page.getByRole("button", { name: /^Routing Done/ }).waitFor();
   await look(page, "chats");
+});
+
+test("a new chat runs in what the composer showed, and a message whose turn failed is no duplicate", async () => {
+  vi.stubEnv("PATH", process.env.PATH);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  installPrograms();
+  const { page, ask } = await openWorkbench({ root: scratch() });
+  const shown = page.getByRole("combobox", { name: "Model" }).locator("option:checked");
+  const options = () => page.getByRole("combobox", { name: "Model" }).locator("option").allTextContents();
+  await expect.poll(options).toContain("Sonnet 5.6 (1M)");
+  expect(await options()).toContain("Codex");
+
+  // By then the one that the person has hidden is offered no more, but its provider's models still are.
+  for (const [pick, hidden, runsIn] of [
+    ["Opus 5.6", false, "Claude Code"],
+    ["Codex", false, "Codex"],
+    [null, true, "OpenCode"],
+  ] as const) {
+    await button(page, "New chat").click();
+    if (hidden) await ask("settings.write", { settings: { agents: { claude: { hidden } } } });
+    if (hidden) await expect.poll(options).not.toContain("Opus 5.6");
+    if (pick) await page.getByRole("combobox", { name: "Model" }).selectOption({ label: pick });
+    expect(await shown.textContent()).toBe(pick ?? "Codex");
+    if (hidden) await page.getByRole("combobox", { name: "Model" }).selectOption({ label: "Claude Opus 5.6" });
+    await say(page, `In ${runsIn}`);
+    await page.locator(".meta .badge", { hasText: runsIn }).waitFor();
+  }
+  await page.getByText("Failed").first().waitFor();
+  await say(page, "In OpenCode");
+  await expect.poll(() => said(page)).toEqual(["In OpenCode", "In OpenCode"]);
+});
+
+test("without an agent the empty chat column is folded, and a side chat tells where to get one", async () => {
+  const { page } = await openWorkbench({ demo: "ecc83", stage: "nets" });
+  await page.locator(".agent-strip").waitFor();
+  await page.locator(".netlist tbody tr").first().click();
+  await button(page, "Explain").click();
+  const chat = page.getByRole("region", { name: /^Chat about/ });
+  await chat.getByText("No agent").waitFor();
+  expect(await composer(page).count()).toBe(0);
+  await look(page, "no-agent");
+  await button(chat, "Choose…").click();
+  await page.getByRole("dialog").locator('[aria-current="page"]', { hasText: "Setup" }).waitFor();
 });
 
 test("Plan, chosen behind a queued message, holds in the end and only for its own chat", async () => {

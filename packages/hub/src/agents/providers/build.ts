@@ -1,6 +1,7 @@
 // Puts together which providers there are, from what each agent program says of itself: each provider once, with the
 // models of all the programs that reach it, and the program that runs each model.
 
+import type { ChatStart } from "@gavrovesk/protocol/agents";
 import type {
   AgentConnection,
   AgentOffer,
@@ -61,6 +62,10 @@ export interface ProviderInputs {
   endpoints: ReadonlyMap<string, readonly EndpointEntry[]>;
   /** The model ids that the person added, by provider. */
   custom: ReadonlyMap<string, readonly string[]>;
+  /** Whether new chats are not to start in an agent. */
+  hidden: (agent: string) => boolean;
+  /** Whether there is an agent's program, for one that has not answered yet. */
+  installed: (agent: AgentRecord) => boolean;
   at: number;
 }
 
@@ -108,7 +113,33 @@ export function buildProviders(inputs: ProviderInputs): ProviderRouting {
   const providers = entries.sort((a, b) => Number(b.connected) - Number(a.connected) || rank(a) - rank(b));
   const rest = catalog.filter(({ id, custom }) => custom || !groups.has(id)).map(({ endpoint: _, ...entry }) => entry);
   const checkedAt = Math.max(inputs.at, ...inputs.connections.map((connection) => connection.checkedAt));
-  return { state: { providers, catalog: rest, checkedAt }, served, sources: groups };
+  const starts = startsOf(inputs, providers, groups);
+  return { state: { providers, catalog: rest, starts, checkedAt }, served, sources: groups };
+}
+
+/** The models of the agents that are offered, by provider, then agents without any, then those signed out. */
+function startsOf(
+  { agents, connections, custom, hidden, installed }: ProviderInputs,
+  providers: readonly ProviderEntry[],
+  groups: ReadonlyMap<string, readonly ProviderSource[]>,
+): ChatStart[] {
+  const running = new Set<string>();
+  const models = providers.flatMap(({ id: provider, label: group }) => {
+    const sources = groups.get(provider)!.filter(({ agent }) => !hidden(agent));
+    for (const { agent, connected, models } of sources) if (connected && models.length > 0) running.add(agent);
+    return shownModels(provider, sources, primaryOf(sources), custom.get(provider) ?? []).map(
+      ({ agent, value, label }): ChatStart => ({ agent, model: { provider, agent, model: value }, label, group }),
+    );
+  });
+  const alone = agents.flatMap((agent): ChatStart[] => {
+    const { id, label } = agent;
+    const connection = connections.find(({ harness }) => harness === id);
+    if (running.has(id) || hidden(id) || !(connection?.installed ?? installed(agent))) return [];
+    return connection?.signedIn === false
+      ? [{ agent: id, model: null, label: `${label} · signed out`, signedOut: true }]
+      : [{ agent: id, model: null, label }];
+  });
+  return [...models, ...alone.sort((a, b) => Number(a.signedOut ?? false) - Number(b.signedOut ?? false))];
 }
 
 /** The agents that run a model, the one that its provider shows it for first. */

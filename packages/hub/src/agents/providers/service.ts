@@ -3,8 +3,15 @@
 
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import { isChoiceValue, type ModelRef } from "@gavrovesk/protocol/agents";
+import {
+  type AgentSettings,
+  type ChatStart,
+  emptySettings,
+  isChoiceValue,
+  type ModelRef,
+} from "@gavrovesk/protocol/agents";
 import { filled, isRecord, isText, recordOf } from "@gavrovesk/protocol/json";
+import { entryOf } from "@gavrovesk/protocol/state";
 import { reasonOf } from "@gavrovesk/protocol/text";
 import type {
   AgentConnection,
@@ -28,6 +35,7 @@ export interface ProviderServiceDeps {
   agents: () => readonly AgentRecord[];
   /** By agent id. */
   offered: () => Readonly<Record<string, AgentOffer>>;
+  settings?: () => AgentSettings;
   /** Adds an agent from a template; answers its id. */
   addAgent?: (template: string) => string;
   installed?: (command: string) => boolean;
@@ -72,12 +80,11 @@ export class ProviderService {
     const prober = this.deps.connections();
     const connections = await prober.connections(refresh);
     this.probe = { connections, credentials: prober.credentials() };
-    return this.rebuild()!;
+    return this.rebuild();
   }
 
-  /** Puts the list together again from what the programs last said; null before anybody asked them. */
-  rebuild(): ProvidersState | null {
-    if (!this.probe) return null;
+  /** Puts the list together again from what the programs last said. Until they have, it has no providers. */
+  rebuild(): ProvidersState {
     const { deps } = this;
     const agents = deps.agents();
     const endpoints = agents.flatMap((agent) => {
@@ -85,11 +92,13 @@ export class ProviderService {
       return config ? [[agent.id, readEndpoints(config, deps.endpointsEnv)] as const] : [];
     });
     this.routing = buildProviders({
-      ...this.probe,
+      ...(this.probe ?? { connections: [], credentials: new Map() }),
       agents,
       offered: deps.offered(),
       endpoints: new Map(endpoints),
       custom: this.custom,
+      hidden: this.hidden,
+      installed: this.isInstalled,
       at: 0,
     });
     const { state } = this.routing;
@@ -101,13 +110,20 @@ export class ProviderService {
     return state;
   }
 
-  current(): ProvidersState | null {
-    return this.routing?.state ?? null;
+  current(): ProvidersState {
+    return this.routing?.state ?? this.rebuild();
   }
 
-  /** The agent that runs a model. */
+  /** What a new chat can start in. */
+  starts(): readonly ChatStart[] {
+    return this.current().starts;
+  }
+
+  /** The agent that runs a model: the one that it is offered with, else one that is offered at all. */
   agentFor({ provider, agent, model }: ModelRef): string {
-    return (this.routing && agentsServing(this.routing, provider, model)[0]) ?? agent;
+    const offered = this.starts().find((start) => start.model?.provider === provider && start.model.model === model);
+    const serving = this.routing ? agentsServing(this.routing, provider, model) : [];
+    return offered?.agent ?? serving.find((id) => !this.hidden(id)) ?? serving[0] ?? agent;
   }
 
   /** Every agent that runs a model, whatever provider it comes from. */
@@ -168,7 +184,7 @@ export class ProviderService {
   }
 
   /** Replaces the model ids that the person added to a provider. */
-  setModels(id: string, models: unknown): ProvidersState | null {
+  setModels(id: string, models: unknown): ProvidersState {
     if (!Array.isArray(models)) throw new Error("Models: a list of model ids.");
     const given = models.map((model) => (isText(model) ? model.trim() : model)).filter((model) => model !== "");
     const ids = [...new Set(given)].map((model) => {
@@ -176,7 +192,7 @@ export class ProviderService {
       return model;
     });
     const known =
-      this.current()?.providers.some((each) => each.id === id) ||
+      this.current().providers.some((each) => each.id === id) ||
       providerCatalog().some((entry) => entry.id === id && !entry.endpoint);
     if (!known) throw new Error(`No provider “${id}”.`);
     if (this.problem !== null) throw new Error(`providers.json can't be read (${this.problem}); nothing was changed.`);
@@ -185,7 +201,7 @@ export class ProviderService {
   }
 
   private async built(): Promise<ProviderRouting> {
-    if (!this.routing) await this.list();
+    if (!this.probe) await this.list();
     return this.routing!;
   }
 
@@ -207,7 +223,11 @@ export class ProviderService {
   private agentOf = (template: AgentTemplate): string | undefined =>
     this.deps.agents().find((agent) => templateFor(agent)?.id === template.id)?.id;
 
-  private isInstalled = ({ command }: AgentTemplate): boolean => (this.deps.installed ?? onPath)(command);
+  private hidden = (agent: string): boolean =>
+    entryOf((this.deps.settings?.() ?? emptySettings()).agents, agent)?.hidden === true;
+
+  private isInstalled = ({ command }: Pick<AgentTemplate, "command">): boolean =>
+    (this.deps.installed ?? onPath)(command);
 
   private add(template: AgentTemplate): string {
     const { id, label, install } = template;

@@ -1,26 +1,16 @@
 // The model and effort with which new chats of each mode start.
 
-import type { Mode } from "@gavrovesk/protocol/agents";
-import type { ProviderEntry } from "@gavrovesk/protocol/wire/agents";
+import { type ChatStart, chooseStart, type Mode, startKey } from "@gavrovesk/protocol/agents";
 import { useSnapshot } from "../../client.js";
-import { Select, type SelectOption } from "../../kit.js";
-import {
-  defaultProviderModel,
-  effortOptions,
-  modeModelChoice,
-  parseProviderModelRef,
-  providerModelOptions,
-  providerModelRef,
-  setModeModel,
-  withDefaultOption,
-} from "../../lib/models.js";
+import { Select } from "../../kit.js";
+import { effortOptions, modeModelChoice, setModeModel, startOptions, withDefaultOption } from "../../lib/models.js";
 import { MODE_LABELS } from "../../lib/turns.js";
 import { Section } from "../controls.js";
 import type { SettingsPaneProps } from "../panes.js";
 
 const DEFAULT_MODEL_MODES: readonly Mode[] = ["plan", "direct"];
 
-type Props = Pick<SettingsPaneProps, "harnesses" | "settings" | "onSave"> & { providers: readonly ProviderEntry[] };
+type Props = Pick<SettingsPaneProps, "harnesses" | "settings" | "onSave"> & { starts: readonly ChatStart[] };
 
 export function DefaultModels(props: Props) {
   return (
@@ -43,17 +33,17 @@ export function DefaultModels(props: Props) {
   );
 }
 
-function DefaultModelRow({ mode, providers, harnesses, settings, onSave }: Props & { mode: Mode }) {
+function DefaultModelRow({ mode, starts, harnesses, settings, onSave }: Props & { mode: Mode }) {
   const agents = useSnapshot((snapshot) => snapshot.agents);
   const name = MODE_LABELS[mode];
-  const current = defaultProviderModel(settings, mode, providers);
-  const value = current ? providerModelRef(current) : "";
-  const options: SelectOption[] = providerModelOptions(providers);
-  if (!options.some((option) => option.value === value))
-    options.unshift({ value, label: current?.model ?? "None", group: current?.provider });
+  // The settings keep a model: a program that lists none can't be a default.
+  const models = starts.filter(({ model }) => model !== null);
+  const current = chooseStart(models, { mode, settings });
+  const value = current ? startKey(current) : "";
+  const options = current ? startOptions(models) : [{ value, label: "None" }];
   const choose = (value: string) => {
-    const chosen = parseProviderModelRef(value);
-    if (chosen) onSave({ ...settings, defaults: { ...settings.defaults, [mode]: chosen } });
+    const model = models.find((start) => startKey(start) === value)?.model;
+    if (model) onSave({ ...settings, defaults: { ...settings.defaults, [mode]: model } });
   };
 
   const harness = harnesses.find(({ id }) => id === current?.agent);

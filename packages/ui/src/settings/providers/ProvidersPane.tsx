@@ -4,6 +4,7 @@ import type { ProvidersState } from "@gavrovesk/protocol/wire/agents";
 import { useState } from "react";
 import { useAsk, useClient, useSnapshot } from "../../client.js";
 import { useOnChange } from "../../kit.js";
+import { startsOf } from "../../lib/models.js";
 import { AddBox, CommandCopy, ListTools, None, Section, SmallButton } from "../controls.js";
 import { EndpointForm } from "../models.js";
 import type { SettingsPaneProps } from "../panes.js";
@@ -30,8 +31,7 @@ export function ProvidersPane(props: SettingsPaneProps) {
   const list = (refresh: boolean) => async () =>
     client.set({ providers: await client.request("providers.list", { refresh }) });
   useOnChange(null, () => lists.load(list(false)));
-  const change = (answer: Promise<ProvidersState | null>) =>
-    act(async () => client.set({ providers: (await answer) ?? client.snapshot.providers }));
+  const change = (answer: Promise<ProvidersState>) => act(async () => client.set({ providers: await answer }));
   const connect = (id: string, agent?: string) =>
     act(async () => {
       const { started, command } = await client.request("providers.connect", { id, agent });
@@ -39,6 +39,7 @@ export function ProvidersPane(props: SettingsPaneProps) {
       setCommands((known) => new Map(known).set(id, command));
     });
 
+  const none = !state?.providers.length;
   const connected = (id: string) => state?.providers.some((provider) => provider.id === id && provider.connected);
   const keeper = state?.catalog.find(({ custom }) => custom)?.routes[0]?.agent;
   return (
@@ -50,7 +51,7 @@ export function ProvidersPane(props: SettingsPaneProps) {
         adding={adding}
         onAdd={setAdding}
       />
-      {!state && <p className="faint">Checking…</p>}
+      {none && lists.busy && <p className="faint">Checking…</p>}
       {adding && state && (
         <AddBox title="Add a provider" onClose={() => setAdding(false)}>
           {state.catalog
@@ -78,7 +79,7 @@ export function ProvidersPane(props: SettingsPaneProps) {
           )}
         </AddBox>
       )}
-      {state?.providers.length === 0 && !adding && <None />}
+      {none && !lists.busy && !adding && <None />}
       {providerGroups(state?.providers ?? [], agents).map(({ key, label, providers }) => (
         <Section key={key} label={label}>
           <ul className="card rows">
@@ -95,7 +96,7 @@ export function ProvidersPane(props: SettingsPaneProps) {
           </ul>
         </Section>
       ))}
-      <DefaultModels {...props} providers={state?.providers ?? []} />
+      <DefaultModels {...props} starts={startsOf(state)} />
     </>
   );
 }
