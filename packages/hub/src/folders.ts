@@ -6,6 +6,7 @@ import { homedir } from "node:os";
 import { dirname, join, resolve } from "node:path";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { FolderListing } from "@gavrovesk/protocol/wire/projects";
+import { PAGE_FOLDER } from "./main/browser.js";
 import { canonical, relativeIn } from "./paths.js";
 
 /** A folder with more subfolders than this is listed without a look into each. */
@@ -22,7 +23,7 @@ export async function listFolders(at?: string | null, home: string = homedir()):
     throw new Error(`${path} can't be read (${error.code ?? "error"}).`);
   });
   const names = entries
-    .filter((entry) => entry.isDirectory() && !entry.name.startsWith("."))
+    .filter((entry) => entry.isDirectory() && !entry.name.startsWith(".") && !PAGE_FOLDER.test(entry.name))
     .map(({ name }) => name)
     .sort(naturalOrder);
   const look = names.length <= LOOK_INSIDE;

@@ -39,6 +39,7 @@ test("lists the home's folders and marks KiCad projects, but nothing beyond the 
   for (const name of ["Board 10", "Board 9", ".hidden", "..notes"])
     mkdirSync(join(documents, name), { recursive: true });
   writeFileSync(join(documents, "Board 9", "amp.kicad_pro"), "{}");
+  mkdirSync(join(home, "open-vesk-12-a")); // a page on its way to the browser
   symlinkSync(scratch("outside"), join(documents, "link"));
 
   const listing = await listFolders(null, home);

@@ -12,6 +12,9 @@ import { alive } from "../env.js";
 
 const KEEP_MS = 15_000;
 
+/** The folders of `visibleFolder`, by name, with their process. */
+export const PAGE_FOLDER = /^open-vesk-(\d+)-/;
+
 /** The link that signs a browser in. Browsers don't send what stands behind the #. */
 export const signInLink = (address: string, auth: Auth): string => `${address}/#token=${auth.uiToken()}`;
 
@@ -55,7 +58,7 @@ export function removeLeftPages(): void {
     // a service's user may have no home
   }
   for (const name of names) {
-    const [, pid] = /^open-vesk-(\d+)-/.exec(name) ?? [];
+    const [, pid] = PAGE_FOLDER.exec(name) ?? [];
     if (pid && !alive(Number(pid))) rmSync(join(homedir(), name), { recursive: true, force: true });
   }
 }
