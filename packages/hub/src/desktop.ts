@@ -6,6 +6,7 @@ import { readFile } from "node:fs/promises";
 import { basename, dirname, join, win32 } from "node:path";
 import { pathToFileURL } from "node:url";
 import type { RecentProject } from "@gavrovesk/protocol/wire/projects";
+import { type Env, hasScreen } from "./env.js";
 import { isMissing, isReachable } from "./files.js";
 import { mustSee } from "./kicad/register/sandbox.js";
 import type { Kicad } from "./kicad/register.js";
@@ -34,7 +35,10 @@ export function detach(
 }
 
 /** Opens a board, a schematic or a project (absolute) in its KiCad editor. */
-export async function openInKicadEditor(file: string, kicad: Kicad): Promise<void> {
+export async function openInKicadEditor(file: string, kicad: Kicad, env: Env = process.env): Promise<void> {
+  // An editor would start, and end at once.
+  if (!hasScreen(process.platform, env))
+    throw new Error("The hub runs without a display, so it can’t open KiCad. Open the file in KiCad yourself.");
   await mustSee(kicad, dirname(file));
   const editor = file.endsWith(".kicad_pcb") ? "pcbnew" : file.endsWith(".kicad_sch") ? "eeschema" : "kicad";
   const { file: program, args } = kicad.editors[editor];
@@ -68,7 +72,9 @@ export async function reveal(
     { timeoutMs: 30_000 },
   );
   const missing = `No file manager was found to show ${target}.`;
-  if (shown.error) await detach("xdg-open", [dirname(target)], { missing });
+  if (!shown.error) return;
+  if (!hasScreen()) throw new Error(missing);
+  await detach("xdg-open", [dirname(target)], { missing });
 }
 
 /** The projects that a KiCad opened recently and that still exist, newest first. */

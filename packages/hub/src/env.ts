@@ -182,6 +182,10 @@ export function alive(pid: number): boolean {
   }
 }
 
+/** Whether a program can show a window: on Linux a service, or a hub that was started over SSH, has no screen. */
+export const hasScreen = (system: NodeJS.Platform = process.platform, env: Env = process.env): boolean =>
+  ["darwin", "win32"].includes(system) || Boolean(env.DISPLAY || env.WAYLAND_DISPLAY);
+
 /**
  * Whether the hub's home lies outside the user's profile on Windows. File modes protect nothing there: who may read a
  * folder follows from where it lies.

@@ -1,7 +1,7 @@
 // Lets the person choose a folder in the system's own dialog, on this computer's screen.
 
 import { CodedError } from "@gavrovesk/protocol/failure";
-import type { Env } from "./env.js";
+import { type Env, hasScreen } from "./env.js";
 import { run } from "./run.js";
 
 export const PROMPT = "Choose a folder with a KiCad project";
@@ -23,7 +23,7 @@ export async function pickFolder(
   env: Env = process.env,
 ): Promise<string | null> {
   // There zenity ends as if the person had cancelled.
-  if (!["darwin", "win32"].includes(system) && !env.DISPLAY && !env.WAYLAND_DISPLAY) throw new NoDialogError();
+  if (!hasScreen(system, env)) throw new NoDialogError();
   for (const [program, args] of dialogsFor(system)) {
     const { code, stdout } = await exec(program, args, { timeoutMs: OPEN_MS });
     if (code === -1) continue;

@@ -5,7 +5,7 @@ import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdir, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
-import { type Env, findCommand, quoteWords } from "../env.js";
+import { type Env, findCommand, hasScreen, quoteWords } from "../env.js";
 
 export interface TerminalLaunch {
   file: string;
@@ -86,7 +86,7 @@ function onWindows(command: readonly string[], find: Finder, env: Env): Terminal
 }
 
 function onLinux(command: readonly string[], find: Finder, env: Env): TerminalLaunch | null {
-  if (!env.DISPLAY && !env.WAYLAND_DISPLAY) return null;
+  if (!hasScreen("linux", env)) return null;
   const chosen = env.TERMINAL?.trim();
   for (const name of [...(chosen ? [chosen] : []), ...LINUX_TERMINALS.keys()]) {
     const file = find(name);
