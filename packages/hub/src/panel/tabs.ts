@@ -84,8 +84,11 @@ export function tellTabs(out: Findings, { layout, rails }: PanelSettings, tabs: 
     );
 }
 
+/** A tab whose middle is so near to the board's, in mm, holds both halves. */
+const MIDDLE = 0.5;
+
 const inOneHalf = (places: readonly Point[]) =>
-  [0, 1].some((axis) => places.every((at) => at[axis]! > 0) || places.every((at) => at[axis]! < 0));
+  [0, 1].some((axis) => [1, -1].some((side) => places.every((at) => side * at[axis]! > MIDDLE)));
 
 export function tabOptions({ cuts, tabs: { width, partClearance, count } }: PanelSettings) {
   const bites = cuts.type === "mousebites";
