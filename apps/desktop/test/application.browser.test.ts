@@ -1,6 +1,6 @@
 import { execFileSync } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { createServer, type IncomingHttpHeaders } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
@@ -163,9 +163,15 @@ test("uses a hub that runs already, without a window at login, and leaves it run
   expect(await app.main(({ electron }) => electron.BrowserWindow.getAllWindows().length)).toBe(0);
   await app.click("Open Gavro Vesk");
   expect(await app.connected()).toBe(`http://127.0.0.1:${port}`);
+  const opened = join(app.home, "opened");
+  mkdirSync(join(app.home, "bin"));
+  writeFileSync(join(app.home, "bin/xdg-open"), `#!/bin/sh\ncp "$1" ${opened}\n`, { mode: 0o755 });
+  await app.click("Open in Browser");
+  await expect.poll(() => existsSync(opened) && readFileSync(opened, "utf8")).toContain(`127.0.0.1:${port}/#token=`);
   await app.click("Quit Gavro Vesk");
   await ended;
   expect(await app.ask("devices.status", {})).toMatchObject({ enabled: false });
+  expect(readdirSync(app.home).filter((name) => name.startsWith("open-vesk"))).toEqual([]);
 });
 
 test("says why it can't start", async () => {
