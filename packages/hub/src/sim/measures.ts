@@ -174,18 +174,27 @@ function ofReal(asked: BenchMeasure, trace: SimTrace, { from, to, at }: Span): M
     }
     case "rise":
     case "fall":
-      return transition(window, last === first ? asked.fn : last > first ? "rise" : "fall", xUnit);
+      return transition(window, asked.fn, xUnit);
     default:
       return settling(window, (asked.band ?? "2%").trim(), xUnit);
   }
 }
 
-function transition(window: Curve, edge: Edge, unit: string): Measured {
-  const [first, last] = [window.y[0]!, window.y.at(-1)!];
-  const at = (share: number) => crossing(window, first + share * (last - first), edge);
-  const [begins, ends] = [at(0.1), at(0.9)];
-  if (begins === null || ends === null) return failed("no full 10–90 % transition in the window", unit);
-  return { value: ends - begins, unit };
+/**
+ * From the window's first value to its last, whichever way that is. A pulse ends about where it began: of one, it is the
+ * first edge of the kind that was asked for, between its lowest and its highest value.
+ */
+function transition(window: Curve, asked: "rise" | "fall", unit: string): Measured {
+  const ends = [window.y[0]!, window.y.at(-1)!] as const;
+  const extremes = [lowest(window.y), highest(window.y)] as const;
+  const isStep = Math.abs(ends[1] - ends[0]) > (extremes[1] - extremes[0]) / 2;
+  const edge = !isStep ? asked : ends[1] > ends[0] ? "rise" : "fall";
+  const [from, to] = isStep ? ends : edge === "rise" ? extremes : extremes.toReversed();
+  const level = (share: number) => from! + share * (to! - from!);
+  const begun = crossing(window, level(0.1), edge);
+  const done = begun === null ? null : crossing(windowed(window.x, window.y, begun), level(0.9), edge);
+  if (begun === null || done === null) return failed("no full 10–90 % transition in the window", unit);
+  return { value: done - begun, unit };
 }
 
 function settling({ x, y }: Curve, band: string, unit: string): Measured {

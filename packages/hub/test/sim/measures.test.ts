@@ -24,6 +24,9 @@ const LOOP: SimTrace = { x, y: loop(Math.cos), im: loop(Math.sin), unit: "V", xU
 const HIGH: SimTrace = { ...LOOP, y: x.map((f) => f / Math.hypot(f, 1e3)), im: x.map(() => 0) };
 const NOISE: SimTrace = { ...STEP, y: Float64Array.of(3, 3, 3, 3), unit: "V/√Hz", xUnit: "Hz" };
 
+/** Down from 4 V to 0 V in a second, and up again in two. */
+const PULSE: SimTrace = { ...STEP, x: Float64Array.of(0, 1, 2, 3, 5, 6), y: Float64Array.of(4, 4, 0, 0, 4, 4.01) };
+
 type Asked = Omit<BenchMeasure, "id" | "of">;
 const measured = (asked: Asked, trace: SimTrace) =>
   measure({ id: "m", of: "V(a)", ...asked }, trace, trace.im ? "ac" : "tran");
@@ -38,6 +41,8 @@ it.each<[Asked, SimTrace, string]>([
   [{ fn: "cross", level: "3", edge: "fall" }, STEP, "1.5 s (where V(a) falls through 3 V)"],
   [{ fn: "cross", level: "5" }, STEP, "not found"],
   [{ fn: "fall", from: "1" }, STEP, "800 ms"],
+  [{ fn: "fall" }, PULSE, "802 ms"],
+  [{ fn: "rise" }, PULSE, "1.604 s"],
   [{ fn: "settle" }, STEP, "2 s"],
   [{ fn: "settle", to: "0" }, STEP, "band “2%” is not a percentage or a value"],
   [{ fn: "max", from: "3", to: "1" }, STEP, "empty window"],
