@@ -3,7 +3,7 @@
 
 import { basename, resolve } from "node:path";
 import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
-import { bracketed, capitalize, firstFew, joined, lastPart } from "@gavrovesk/protocol/text";
+import { capitalize, firstFew, joined, lastPart } from "@gavrovesk/protocol/text";
 import { isBareModel, isSemiconductor, type KicadCircuit } from "./spice/circuit.js";
 import { isParam, readDeck, type SpiceDeck } from "./spice/deck.js";
 import { includedBy, inlineHere, type ModelPlaces, NOT_FOUND, THE_CIRCUIT } from "./spice/includes.js";
@@ -124,18 +124,27 @@ function libraryModel(design: ModelledDesign, part: NetlistPart, name: string, i
     return fault(" is missing", `put it back (the schematic names ${library})`, "add it again with sim_model_add");
   if (file.fault) return { name, file: file.path, fault: unread(file) };
   // KiCad then has none of its models, and takes the pins of a subcircuit in any order.
-  const said = design.errors.map((line) => /([^/\\]+):(\d+:\d+: .+)$/.exec(line)).find((found) => found?.[1] === title);
+  const said = kicadComplaint(design, library);
   if (said)
     return fault(
-      ` can’t be read by KiCad (${said[2]})`,
+      ` can’t be read by KiCad (${said})`,
       "mend that line of it",
       "add the models without the rest of the file (sim_model_add with text)",
     );
   const isThere = file.defines.some((one) => modelKey(one) === modelKey(name));
   if (isThere && isLoaded) return { name, file: file.path, fault: null };
   if (isThere) return fault(` has ${name}, but KiCad can’t load it`, "choose the model again in KiCad");
+  // An empty file, or the page of a link that is dead.
+  if (file.defines.length === 0)
+    return fault(" holds no SPICE model", "put the maker’s model into it", "add that with sim_model_add");
   const has = firstFew(file.defines.toSorted(byLikeness(name)), NAMES_SHOWN, ", ");
-  return fault(` has no model ${name}${bracketed(has && `it has ${has}`)}`, "set Sim.Name to one that it has");
+  return fault(` has no model ${name} (it has ${has})`, "set Sim.Name to one that it has");
+}
+
+/** Where and why KiCad gave up reading a library: "306:50: expected newline". */
+export function kicadComplaint({ errors }: Pick<ModelledDesign, "errors">, library: string): string | null {
+  const complaints = errors.map((line) => /([^/\\]+):(\d+:\d+: .+)$/.exec(line));
+  return complaints.find((found) => found?.[1] === titleOf(library))?.[2] ?? null;
 }
 
 function unread({ path, fault }: ModelFile): ModelFault {

@@ -2,6 +2,7 @@
 
 import { lacks } from "@gavrovesk/hub/sim/bench/lacks";
 import { exclusions, resolve } from "@gavrovesk/hub/sim/bench/resolve";
+import { engineWarnings } from "@gavrovesk/hub/sim/bench/run";
 import { sourceValue } from "@gavrovesk/hub/sim/bench/values";
 import { writeDeck } from "@gavrovesk/hub/sim/bench/write";
 import { modelHealth } from "@gavrovesk/hub/sim/health";
@@ -153,7 +154,7 @@ it("names every reason why a bench can't run", () => {
     "V1: pos: “S” names 2 nets: /x/S, /y/S",
     "V2: both ends on one net",
     "Analysis: more than five million steps: a larger step, or a shorter stop",
-    "Probe I(Q1): I(…) is for parts with two terminals; Q1 has 3",
+    "Probe I(Q1): I(…) is for parts with two terminals; Q1 has 3: probe a part in series with it",
     "Probe V(/B): No net named “/B”",
     "Probe /A: write V(net), V(net,net) or I(part)",
     "The run would keep about 100 million values (1 vectors over 100,000,000 steps): fewer probes, a shorter stop or a larger step",
@@ -184,7 +185,7 @@ it.each<[what: string, fields: Partial<BenchFields>, value: string, said: object
 });
 
 it("measures the current of any part with two terminals, and tells what stands alone", () => {
-  const scope = { sheets: [], parts: ["R2", "D1"] };
+  const scope = { sheets: [], parts: ["R2", "D1", "R77"] };
   const far = { ...VIN, pos: "Net-(U1-EN/UV)" };
   const { text, doubts } = render({ scope, analysis: TRAN, probes: ["I(D1)", "V(/y/S)"], elements: [far] });
   expect(text).toContain("D1 ns0_0 0 __D1\nvfsense0_0 n_a_2 ns0_0 dc 0");
@@ -192,6 +193,7 @@ it("measures the current of any part with two terminals, and tells what stands a
     "R2: “4.7M” is 4.7 mΩ here; write 4.7Meg",
     "VIN: nothing else in this bench is on Net-(U1-EN{slash}UV)",
     "V(/y/S): nothing in this bench is on that net",
+    "The bench names R77, which the design does not have",
   ]);
 });
 
@@ -204,6 +206,15 @@ it.each([
   ["sin(0 1 (2))", { reason: "“sin(0 1 (2))” is not a source value" }],
 ])("reads the source %j", (text, value) => {
   expect(sourceValue(text)).toEqual(value);
+});
+
+it("takes ngspice's warning of a model with the lines that say what it is", () => {
+  const said = [
+    "stderr Warning: Model issue on line 56 :",
+    "stderr unrecognized parameter (bvbe) - ignored",
+    "stdout x",
+  ];
+  expect(engineWarnings(said)).toEqual(["Model issue on line 56 : unrecognized parameter (bvbe) - ignored"]);
 });
 
 it("says how each part is simulated", () => {

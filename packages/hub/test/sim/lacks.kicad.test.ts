@@ -37,9 +37,24 @@ const DESIGNS: [name: string, spoil: (folder: string) => void, benches: [Fields,
     ],
   ],
   [
+    "with a library that KiCad can't read",
+    (folder) => writeFileSync(join(folder, "ad8051.lib"), "\n.subckt open a b\n", { flag: "a" }),
+    [
+      [OP, /\nError: U1: ad8051\.lib can’t be read by KiCad \(\d+:.*\)\. Mend that line of it, /],
+      [
+        WITHOUT_U1,
+        /: ran .*\nWarning: ad8051\.lib is left out \(KiCad can’t read it\); no part in this bench needs it/s,
+      ],
+    ],
+  ],
+  [
     "as it is",
     () => {},
     [
+      [
+        { ...AC, overrides: [{ ref: "V1", value: "dc 1" }], sweep: { target: "V1", values: ["0", "2"] } },
+        /: ran .*Warning: No source has an AC value, so every /s,
+      ],
       [
         { ...OP, exclude: ["R1"], sweep: { target: "R1", values: ["1k", "2k"] } },
         /Sweep R1: R1 is not in this bench \(left out by the bench\), so its value would change nothing/,

@@ -13,7 +13,8 @@ type SetupOp = { op: "add" | "set" } | { op: "remove"; id: string };
 
 export function describeRun(run: SimRunSummary, bench: Bench): string {
   const { ok, cached, engine, ms, x, vectors, sweep, generic, excluded, outside } = run;
-  const outcome = `${ok ? "ran" : "did not run"}${cached ? " (from the cache)" : ""}`;
+  const isPartial = sweep?.points.some((point) => point.ok);
+  const outcome = `${ok ? "ran" : isPartial ? "ran in part" : "did not run"}${cached ? " (from the cache)" : ""}`;
   const others = excluded.filter(({ why }) => why !== NO_MODEL).map(({ ref, why }) => `${ref} (${why})`);
   // A sweep's own id names no values.
   const kept = sweep?.points[0]?.run ?? run.id;

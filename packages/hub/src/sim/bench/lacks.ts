@@ -4,11 +4,19 @@
 import { basename } from "node:path";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { formatSi, parseSpiceNumber } from "@gavrovesk/protocol/spice";
-import { firstFew } from "@gavrovesk/protocol/text";
+import { firstFew, joined } from "@gavrovesk/protocol/text";
 import type { RunIndex } from "../cache/keep.js";
 import type { SimJob } from "../engine/job.js";
 import { eitherOf, type ModelFault } from "../models.js";
-import { type BenchCircuit, type DeckElement, inductorsOf, isInDeck } from "./resolve.js";
+import {
+  type BenchCircuit,
+  type DeckElement,
+  inductorsOf,
+  isInDeck,
+  LEFT_OUT,
+  NOT_POPULATED,
+  OUT_OF_SCOPE,
+} from "./resolve.js";
 import { beginsWithNumber, isReason, megOf, type Reason, runSize } from "./values.js";
 
 /** What one run may keep: 400 MB. */
@@ -47,7 +55,13 @@ export function lacks(circuit: BenchCircuit): Lacks {
       ...sameForAll(circuit),
       ...tooMuch(circuit),
     ],
-    doubts: [...readOtherwise(circuit), ...unheard(circuit), ...unconnected(circuit)],
+    doubts: [
+      ...readOtherwise(circuit),
+      ...expressions(circuit),
+      ...unheard(circuit),
+      ...unconnected(circuit),
+      ...strange(circuit),
+    ],
     notes: leftOut(circuit),
   };
 }
@@ -65,8 +79,8 @@ export function explained(
   const line = Number(/\bline (\d+)/.exec(unread)?.[1] ?? 0);
   const file = includedAt(deck.split("\n").slice(0, line));
   const refs = elements.filter((one) => isInDeck(one) && one.model?.file && basename(one.model.file) === file);
-  const about =
-    refs.length > 0 ? `${refs.map(({ ref }) => ref).join(", ")}: ngspice could not read ${file}: ${unread}` : error;
+  const who = refs.map(({ ref }) => ref).join(", ");
+  const about = file === undefined ? error : joined([who, `ngspice could not read ${file}: ${unread}`], ": ");
   if (behavior === BOTH) return about;
   return `${about}. The compatibility mode may be the cause: in KiCad’s simulator, set it to “PSpice and LTSpice” (Edit Analysis Tab… › Compatibility mode)`;
 }
@@ -194,9 +208,10 @@ const leftOut = ({ files, elements, loose }: BenchCircuit): string[] => [
 ];
 
 /** M is milli in SPICE, and people who type it mean mega. */
-function readOtherwise({ bench, elements }: BenchCircuit): string[] {
+function readOtherwise({ bench, elements, analysis: line }: BenchCircuit): string[] {
   const { analysis } = bench;
-  const frequencies = analysis.kind === "ac" || analysis.kind === "noise" ? [analysis.start, analysis.stop] : [];
+  const isSwept = (analysis.kind === "ac" || analysis.kind === "noise") && !isReason(line);
+  const frequencies = isSwept ? [analysis.start, analysis.stop] : [];
   const typed = [
     ...elements
       .filter((one) => one.letter === "R" && isInDeck(one))
@@ -208,6 +223,16 @@ function readOtherwise({ bench, elements }: BenchCircuit): string[] {
     return meg === null ? [] : [`${what}: “${text}” is ${formatSi(parseSpiceNumber(text)!, unit)} here; write ${meg}`];
   });
 }
+
+/** A load that changes with time is no load here. */
+const expressions = ({ elements }: BenchCircuit): string[] =>
+  elements
+    .filter(({ letter, typed, out }) => "RCL".includes(letter) && /[={]/.test(typed) && out !== null)
+    .filter(({ out }) => ![LEFT_OUT, OUT_OF_SCOPE, NOT_POPULATED].includes(out!))
+    .map(({ ref }) => `${ref} is left out, as its value is an expression; give it a number in the bench’s overrides`);
+
+const strange = ({ strangers }: BenchCircuit): string[] =>
+  strangers.length === 0 ? [] : [`The bench names ${strangers.join(", ")}, which the design does not have`];
 
 /** An AC analysis has only AC values for a stimulus. */
 function unheard({ bench, elements, loose }: BenchCircuit): string[] {

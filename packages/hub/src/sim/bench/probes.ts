@@ -65,7 +65,11 @@ export function probeVectors(text: string, names: DeckNames): BenchProbe | Reaso
   if (!element) return { reason: `${target} is not a part of the circuit or an element of the bench` };
   if ("reason" in element) return element;
   const { letter, nets, ammeters } = element;
-  if (nets.length !== 2) return { reason: `I(…) is for parts with two terminals; ${target} has ${nets.length}` };
+  // Without its model, KiCad wrote none of its nets; that is said of the part itself.
+  if (nets.length !== 2 && nets.length > 0)
+    return {
+      reason: `I(…) is for parts with two terminals; ${target} has ${nets.length}: probe a part in series with it`,
+    };
   const name = element.name.toLowerCase();
   const source = letter === "V" ? name : ammeters[0]?.source;
   const vector = source ? `${source}#branch` : `@${name}[${letter === "I" ? "current" : "i"}]`;

@@ -8,7 +8,14 @@ import type { Bench, BenchElement } from "@gavrovesk/protocol/sim/document";
 import { isSpiceValue, parseSpiceNumber } from "@gavrovesk/protocol/spice";
 import { listed } from "@gavrovesk/protocol/text";
 import type { Exclusion } from "@gavrovesk/protocol/wire/sim";
-import { type ModelFile, type ModelFinder, type ModelledDesign, modelFinder, type PartModel } from "../models.js";
+import {
+  kicadComplaint,
+  type ModelFile,
+  type ModelFinder,
+  type ModelledDesign,
+  modelFinder,
+  type PartModel,
+} from "../models.js";
 import type { CircuitPart } from "../spice/circuit.js";
 import { letterOf, nodeTokens, type SpiceCard } from "../spice/deck.js";
 import { Namer } from "./namer.js";
@@ -50,6 +57,8 @@ export interface BenchCircuit {
   loose: LooseElement[];
   /** The design's model files. One that can't be read is in the deck only while an element there needs it. */
   files: (ModelFile & { out: boolean })[];
+  /** Parts that the bench takes in or leaves out by name, and that the design does not have. */
+  strangers: string[];
   /** Its .model cards, parameters and subcircuits. */
   keep: string[];
   /** Null where the bench sets none. */
@@ -138,6 +147,7 @@ export function resolve(design: ModelledDesign, bench: Bench, { vary = null, sen
   const analysis = analysisLine(bench.analysis, deckNames);
   const probes = wanted.map((probe) => ({ probe, read: probeVectors(probe, deckNames) }));
   const needed = new Set(elements.flatMap(({ out, model }) => (out === null && model?.file) || []));
+  const refs = new Set([...netlist.parts.map(({ ref }) => ref), ...circuit.loose.map(({ name }) => name)]);
   const celsius = vary?.target === "temp" ? vary.value : bench.options.temp;
   return {
     bench,
@@ -146,7 +156,11 @@ export function resolve(design: ModelledDesign, bench: Bench, { vary = null, sen
     ground: isReason(ground) ? { reason: ground.reason + listed("; the design has ", groundsOf(netlist)) } : ground,
     elements,
     loose: loose.map((element) => withInductors(element, names)),
-    files: files.map((file) => ({ ...file, out: file.fault !== null && !needed.has(file.path) })),
+    files: files.map((file) => {
+      const fault = file.fault ?? (kicadComplaint(design, file.path) && "KiCad can’t read it");
+      return { ...file, fault, out: fault !== null && !needed.has(file.path) };
+    }),
+    strangers: [...new Set([...(bench.scope?.parts ?? []), ...bench.exclude])].filter((ref) => !refs.has(ref)),
     keep: [...circuit.models.map(({ text }) => text), ...circuit.keep],
     tolerance: numberOf(bench.options.reltol, "not a number"),
     temperature: numberOf(celsius, `“${celsius}” is not a number`),
@@ -255,12 +269,14 @@ function savesOf({ analysis }: Bench, probes: BenchCircuit["probes"], sensed: re
 interface Given {
   by: "Override" | "Sweep";
   value: string;
+  /** What the bench's own override says, when the part is swept too. */
+  override?: string | undefined;
 }
 
 /** The values that the bench gives to parts, by reference. */
 function valuesOf({ overrides }: Bench, vary: ResolveOptions["vary"]): Map<string, Given> {
   const given = new Map(overrides.map(({ ref, value }): [string, Given] => [ref, { by: "Override", value }]));
-  if (vary) given.set(vary.target, { by: "Sweep", value: vary.value });
+  if (vary) given.set(vary.target, { by: "Sweep", value: vary.value, override: given.get(vary.target)?.value });
   return given;
 }
 
@@ -273,7 +289,8 @@ function partValue({ ref, letter, tail }: CircuitPart, given: Given | undefined)
   if (given) {
     const typed = given.value;
     const other = { reason: `only R, C, L and sources take a value here; ${ref} is a ${letter} element` };
-    const source = () => (given.by === "Sweep" ? sweptSource(tail.join(" "), typed) : sourceValue(typed));
+    const unswept = () => (given.override === undefined ? tail.join(" ") : sourceValue(given.override));
+    const source = () => (given.by === "Sweep" ? sweptSource(unswept(), typed) : sourceValue(typed));
     const read = passive ? passiveValue(typed) : "VI".includes(letter) ? source() : other;
     return { typed, tail: isReason(read) ? read : [read, ...(passive ? params : [])] };
   }

@@ -27,6 +27,7 @@ const KICAD_LINES = 10;
 /** What a bench needs of the models is said of its parts. */
 const OF_MODELS = /simulation model|does not exist|:\d+:\d+: /i;
 const ENGINE_WARNINGS = 12;
+const WARNING_LENGTH = 300;
 
 /** `engine` names the simulator where the run itself does not. The summary's `ms` is left to the caller. */
 export async function runBench(
@@ -72,11 +73,17 @@ export const capped = (run: SimRunSummary): SimRunSummary => ({
   generic: run.generic.slice(0, 80),
 });
 
-export const engineWarnings = (output: readonly string[]): string[] =>
-  output
-    .filter((line) => /^stderr.*warning/i.test(line) && !/can't find the initialization file spinit/i.test(line))
-    .map((line) => line.slice("stderr".length).trim())
-    .slice(0, ENGINE_WARNINGS);
+export function engineWarnings(output: readonly string[]): string[] {
+  const warnings: string[] = [];
+  for (const line of output) {
+    const text = /^stderr\s+(.+)/.exec(line)?.[1] ?? "";
+    if (/can't find the initialization file spinit/i.test(text)) continue;
+    if (/warning/i.test(text)) warnings.push(text.replace(/^warning: */i, ""));
+    // "Model issue on line 56 :", and what it is on the lines after
+    else if (text && warnings.at(-1)?.startsWith("Model issue")) warnings.push(`${warnings.pop()} ${text}`);
+  }
+  return warnings.slice(0, ENGINE_WARNINGS).map((text) => text.slice(0, WARNING_LENGTH));
+}
 
 const judgedOf = ({ ok, error, measures, checks }: Judged): Judged => ({ ok, error, measures, checks });
 
