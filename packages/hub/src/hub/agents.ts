@@ -166,9 +166,10 @@ export async function discoverAgents(hub: Hub): Promise<void> {
 export const agentConnections = (hub: Hub): AgentConnections =>
   (hub.connectionsProbe ??= new AgentConnections(() => hub.harnesses(), {
     answered: (connections) => void hub.services.system.made?.agentsSeen(connections),
-    async signingIn(agent) {
+    signingIn(agent) {
       const template = templateFor(agent);
-      if (template) (await hub.system()).awaitSignIn(template.id);
+      const waiting = template && hub.system().then((system) => system.awaitSignIn(template.id));
+      waiting?.catch(logFailure(`Waiting for the sign-in of ${agent.label}`));
     },
   }));
 

@@ -31,6 +31,7 @@ export const systemWiring: Wiring<SystemService, SystemMethods> = {
         // It remembers the program as missing.
         hub.connectionsProbe?.invalidate();
         if (!hub.agents.state().agents.some((agent) => agent.template === template)) hub.addAgent({ template });
+        void hub.outside(() => hub.discoverAgents());
       },
       probes: {
         ngspiceVersion: async () => (await (await hub.sim()).engine.status()).version,
