@@ -15,7 +15,7 @@ import {
 import { closedRings, joinLooseEnds } from "@gavrovesk/kicad/outline";
 import type { Ring } from "@gavrovesk/kicad/polyclip";
 import { numberOf } from "@gavrovesk/kicad/util";
-import { type Box, grow } from "@gavrovesk/protocol/box";
+import { type Box, boxesMeet, grow } from "@gavrovesk/protocol/box";
 import type { Point } from "@gavrovesk/protocol/point";
 import { round2, round3, round4 } from "@gavrovesk/protocol/rounding";
 import type { BoardEdge } from "@gavrovesk/protocol/wire/panel";
@@ -144,6 +144,8 @@ function straightRuns(chords: readonly Chord[], box: Box, middle: Point, edge: E
 function nearEdges(board: BoardFile, footprints: FootprintInfo[], outline: Box, middle: Point) {
   const items: NearEdgeItem[] = [];
   const note = (box: Box, kind: "copper" | "part", ref: string | null, what: string) => {
+    // parts that wait beside the board are near no edge
+    if (!boxesMeet(outline, box)) return;
     for (const edge of EDGES) {
       const depth = depthAt(outline, box, edge);
       if (!(depth < NEAR)) continue;
