@@ -22,6 +22,7 @@ export {
   placeZone,
   resize,
 } from "./footprint/items.js";
+export { libraryCopy } from "./footprint/libcopy.js";
 export { flipPrimitive, type PadNetSpec, padShapeRank, placePad, placePadAt, unplacePad } from "./footprint/pads.js";
 export {
   ATTRS,

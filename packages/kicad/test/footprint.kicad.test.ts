@@ -5,12 +5,13 @@ import { textOf } from "@gavrovesk/kicad/cst";
 import { TextEdit } from "@gavrovesk/kicad/edit";
 import {
   type FootprintPlacement,
+  libraryCopy,
   moveFootprint,
   type PadNetSpec,
   placeFootprint,
   turnFootprint,
 } from "@gavrovesk/kicad/footprint";
-import { toForm } from "@gavrovesk/kicad/format";
+import { format, toForm } from "@gavrovesk/kicad/format";
 import { footprintKey, insertAll } from "@gavrovesk/kicad/pcbops/order";
 import { expect, test } from "vitest";
 import {
@@ -292,4 +293,40 @@ for file, actions in todo.items():
   });
   expect(actions.length).toBeGreaterThan(100);
   expect(found.length, found.slice(0, 8).join("\n\n")).toBe(0);
+});
+
+test("a board's own footprint stands in for its library's, however it lies", () => {
+  const text = emptyBoard(4);
+  const board = new BoardFile("b.kicad_pcb", text);
+  const names = [
+    "Resistor_SMD.pretty/R_0805_2012Metric",
+    "Package_TO_SOT_SMD.pretty/SOT-223-3_TabPin2",
+    "Connector_USB.pretty/USB_C_Receptacle_HRO_TYPE-C-31-M-12",
+  ];
+  for (const name of names) {
+    const libText = readFileSync(join(FOOTPRINTS, `${name}.kicad_mod`), "utf8");
+    const place = (source: string, placement: FootprintPlacement, reference = "X1") =>
+      placeFootprint({
+        libText: source,
+        libId: `L:${basename(name)}`,
+        placement,
+        uuid: "0",
+        reference,
+        value: "V",
+        fields: new Map([
+          ["Datasheet", ""],
+          ["Description", ""],
+          ...(reference === "X9" ? [["MPN", "other"] as const] : []),
+        ]),
+        padNets: new Map(),
+        uuidGen: () => "0",
+        layers: board.layers,
+        kicad: major,
+      });
+    const turned = format(place(libText, { at: [30, 40], angle: 90, side: "back" }, "X9"), 1);
+    const placed = new BoardFile("b.kicad_pcb", text.replace(/\)\s*$/, `\t${turned}\n)\n`));
+    const copy = libraryCopy(placed, placed.footprint("X9")!);
+    const front: FootprintPlacement = { at: [10, 20], angle: 0, side: "front" };
+    expect(format(place(copy, front)), name).toBe(format(place(libText, front)));
+  }
 });

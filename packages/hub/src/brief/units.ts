@@ -37,7 +37,7 @@ export function checkNeed(need: FunctionNeed, specs: readonly CandidateSpec[]): 
 
 /** The same in a cell of a table: without the page, and without the figure of a need that is met. */
 export function needCell({ param, ok, text }: NeedResult): string {
-  if (ok === null) return `${param} ? (not stated)`;
+  if (ok === null) return `${param} ? (${text.slice(`${param}: `.length)})`;
   // The figure in brackets may hold brackets of its own: "(3–5 V (typ 3.3 V), p. 4)".
   if (ok) return `${text.replace(/ \((?:[^()]|\([^()]*\))*\)$/, "")} ✓`;
   return `${text.replace(/, p\. \d+/, "").replace("; needs ", " ✗ (needs ")})`;

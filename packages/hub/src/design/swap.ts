@@ -10,12 +10,13 @@ import type { BoardCheckCounts, SwapView } from "@gavrovesk/protocol/events";
 import type { Finding } from "@gavrovesk/protocol/kicad/reports";
 import { heldWhileSwapping } from "@gavrovesk/protocol/swap";
 import { brokenOnBoard } from "../kicad/boardfacts.js";
-import { runChecks } from "../kicad/checks.js";
+import { keepDrcReport, runChecks } from "../kicad/checks.js";
 import { inScratchFolder } from "../kicad/scratch.js";
 import { findFootprint } from "../library/tables.js";
-import { named, offThread } from "../threads.js";
+import { askHub, named, offThread } from "../threads.js";
 import { boardCounts } from "./counts.js";
 import { keptNetlist } from "./netlists.js";
+import { fillZones } from "./refill.js";
 import { refused } from "./refused.js";
 import {
   closeFirst,
@@ -186,7 +187,7 @@ async function apply(input: SwapInput, job: BoardJob, ready: Ready): Promise<Swa
 }
 
 async function applyChecked(
-  { root, design, kicad, heldNow }: SwapInput,
+  { root, design, kicad, kicadFor, configHome, heldNow }: SwapInput,
   job: BoardJob,
   { view, swapped, board, scratch, files }: Ready,
   checksBefore: Promise<Finding[] | null>,
@@ -202,13 +203,18 @@ async function applyChecked(
     folder,
     files.filter((file) => !changed.includes(file)),
   );
+  const pcbnew = board ? await kicadFor(board.major) : null;
   const judging: JudgeJob = {
     ...job,
     after: await exportNetlist(kicad, folder, sch!),
     expect: swapped.expect,
-    to: pcb !== null && board ? join(folder, pcb) : null,
+    to: pcb !== null && board ? { folder, kicad, pcbnew, configHome, parity: true } : null,
   };
-  const judged = await offThread(THREAD, named<typeof judgeSwap>("judgeSwap"), [judging]);
+  const hub = askHub({
+    fillZones,
+    keepReport: (copy: string, report: string) => keepDrcReport(copy, design, kicad, report),
+  });
+  const judged = await offThread(THREAD, named<typeof judgeSwap>("judgeSwap"), [judging, hub]);
   if ("broken" in judged)
     return refuse(
       "The KiCad netlist of the result does not keep every connection. Nothing was written.",
@@ -240,7 +246,8 @@ async function applyChecked(
   if (before && after) {
     counts = boardCounts(before, after);
     told.erc = newErcFindings(before, after, refs);
-    if (told.board && boardChanged) told.board = { ...told.board, drc: newBoardFindings(before, after, refs) };
+    if (told.board && judged.board && boardChanged)
+      told.board = { ...told.board, drc: newBoardFindings(before, after, refs, judged.board.stale) };
   }
   const refusal = await writeChecked(root, writes, heldNow, "the check");
   if (refusal !== null) return refuse(refusal, told);

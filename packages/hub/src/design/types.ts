@@ -137,6 +137,10 @@ export type PcbEditResult = PcbEditDone | Refused;
 // Part swaps
 
 export interface SwapInput extends EditBase, KicadHolds {
+  /** The KiCad that fills the zones of a board of that major version. */
+  kicadFor(major: number): Promise<Kicad | null>;
+  /** The product's own KiCad settings. */
+  configHome: string;
   index: LibraryIndex | null;
   request: PartSwapRequest;
   apply: boolean;
@@ -198,4 +202,6 @@ export interface NewProject {
   files: NewFile[];
   /** The versions of KiCad that loaded them. */
   checkedWith: string[];
+  /** The version that it was saved as in a chat's turn. */
+  saved?: string;
 }

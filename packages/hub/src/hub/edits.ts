@@ -239,6 +239,9 @@ export async function pcbStep(hub: Hub, projectId: string, call: CheckedPcbCall)
   return { outcome: { ...done, ...(saved !== undefined && { saved }) }, kept };
 }
 
+/** The product's own KiCad settings, for KiCad's Python. */
+export const configHome = (hub: Hub): string => join(hub.opts.dataDir ?? hub.privateDir, "kicad-config");
+
 /** What a board edit works from in the folder that the facts are of. */
 export async function boardInput(
   hub: Hub,
@@ -256,7 +259,7 @@ export async function boardInput(
     kicadClasses,
     // after a check that did not run, everything would seem new
     before: checks && drcProblems(checks).length === 0 ? checks.findings : null,
-    configHome: join(hub.opts.dataDir ?? hub.privateDir, "kicad-config"),
+    configHome: configHome(hub),
     footprint: async (id) => pipelines.findFootprint(id, dirname(join(root, design.pro)), used),
   };
 }

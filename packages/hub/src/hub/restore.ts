@@ -258,10 +258,17 @@ async function restoreTurn(hub: Hub, thread: ThreadState, to: string): Promise<O
   const versions = [turn.base, ...turn.steps];
   const target = to === "start" ? turn.base : versionIn(versions, to);
   if (target === undefined)
-    return refused(`Not done: ${to} is not a version of this turn. Each write says the version it made.`);
+    return refused(
+      `Not done: ${to} is not a version of this turn. Each write says the version it made; the person can go back to earlier ones in History.`,
+    );
   const at = versions.indexOf(target);
   const own = hub.ownSteps.get(threadId);
   const later = versions.slice(at + 1);
+  const made = later.find((version) => own?.get(version)?.project);
+  if (made !== undefined)
+    return refused(
+      `Not done: the KiCad project was made after that, and a restore keeps it. As v${made.slice(0, 7)} it is new and empty.`,
+    );
   if (later.some((version) => !own?.has(version)))
     return refused(
       "Not done: the design changed after that version by something other than Vesk’s edits (a save in KiCad, say), and restoring would lose that.",

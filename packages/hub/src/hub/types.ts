@@ -166,6 +166,8 @@ export type HookAnswer =
 export interface OwnStep {
   facts: readonly string[];
   counts: BoardCheckCounts | null;
+  /** It made the KiCad project, which the agent's own restore never takes away. */
+  project?: true;
 }
 
 /** An item of a board or schematic without its list in the text, which would hold on to the whole text. */

@@ -70,7 +70,9 @@ describe("What an agent reads of its edit", () => {
     expect(lines).toContain("and 2 more");
     expect(lines.at(-1)).toBe('More: board_get {what: "findings"}.');
     expect(lines.join("\n").length).toBeLessThan(FACTS_MAX + 40);
-    expect(didLine(["track A", "z".repeat(400)])).toMatch(/^track A; z+…$/);
+    const vias = [1, 2, 3].map((x) => `via GND at ${x}, 2`);
+    const did = ["moved R1 by 1, 0 mm", ...vias, "moved R2 by 1, 0 mm", "z".repeat(400), "track A: 1 segment"];
+    expect(didLine(did)).toBe("moved R1, R2; 3 vias on GND; and 2 more steps");
   });
 });
 

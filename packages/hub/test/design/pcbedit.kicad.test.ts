@@ -5,6 +5,7 @@ import { dirname, join } from "node:path";
 import { changeBoard, drawRouteStep } from "@gavrovesk/hub/design/pcbedit";
 import type { DrawnStep } from "@gavrovesk/hub/design/pcbedit/routing";
 import { parsePcbOps } from "@gavrovesk/hub/design/pcbops";
+import { editSchematic } from "@gavrovesk/hub/design/schedit";
 import { findFootprint } from "@gavrovesk/hub/design/swap";
 import type { PcbEditDone, PcbEditInput, PcbEditResult } from "@gavrovesk/hub/design/types";
 import { sha256 } from "@gavrovesk/hub/files";
@@ -20,6 +21,7 @@ import { TextEdit } from "@gavrovesk/kicad/edit";
 import { editItems } from "@gavrovesk/kicad/pcbops";
 import { editBoard } from "@gavrovesk/kicad/pcbsync";
 import { zones } from "@gavrovesk/kicad/zones";
+import { round4 } from "@gavrovesk/protocol/rounding";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { copyOf, openEditor, press, scratch } from "../../../../testing/kicad.js";
 import { KICAD } from "../../../../testing/register.js";
@@ -118,6 +120,39 @@ test("brings a board back in step with its schematic", async () => {
   expect(places(board())).toEqual(places(new BoardFile("b", text)));
   expect(board().footprint("C20")!.libId).toBe(lost.libId);
   expect(done(await edit([{ op: "sync" }])).files).toEqual([]);
+});
+
+test("adds one more of its own parts to a board without libraries, and keeps a plane clear of a pad that left it", async () => {
+  const { root, design, edit, board } = await open("pic_programmer");
+  const all = board().footprints();
+  const lost = all.find(({ reference, angle, side }) => /^R\d/.test(reference) && angle === 0 && side === "front")!;
+  const twins = all.filter(({ libId }) => libId === lost.libId).map(({ reference }) => reference);
+  // what is left of its kind lies turned, on the back
+  const aside = twins.map((ref, i) => ({
+    op: "place",
+    ref,
+    at: [-50 - 20 * i, 0],
+    rotation: 90,
+    side: "back",
+    tracks: "remove",
+  }));
+  const turned = new BoardFile("b", done(await edit(aside, { memory: true, report: true })).board!);
+  const without = new TextEdit(turned.text);
+  without.remove(turned.footprint(lost.reference)!.node);
+  writeFileSync(join(root, design.pcb!), without.apply());
+  const off = { root, design, kicad: KICAD, sheet: null, index: null, openInKicad: [] };
+  expect(await editSchematic({ ...off, ops: [{ op: "disconnect", pin: "C2.2" }] })).toMatchObject({ ok: true });
+
+  const { warnings, summary } = done(await edit([{ op: "sync" }], { footprint: async () => null, report: true }));
+  expect(warnings).toContainEqual(
+    expect.stringMatching(`^${lost.reference}: .* no library Vesk can read; copied from R`),
+  );
+  const pads = ({ at: [x, y], pads: own }: typeof lost) =>
+    own.map(({ number, at, size, layers }) => [number, round4(at[0] - x), round4(at[1] - y), size, layers]);
+  const added = board().footprint(lost.reference)!;
+  expect([added.side, pads(added)]).toEqual(["front", pads(lost)]);
+  expect(summary).toContainEqual(expect.stringMatching(/^Zones refilled by KiCad/));
+  expect(summary.join("\n")).not.toContain("Zone [GND]");
 });
 
 test("draws removed nets again without a new fault", async () => {

@@ -11,8 +11,9 @@ import type { Finding } from "@gavrovesk/protocol/kicad/reports";
 import type { PartSwapRequest } from "@gavrovesk/protocol/wire/parts";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { copyOf, DEMOS, demoBoards, rounds, scratch } from "../../../../testing/kicad.js";
-import { KICAD } from "../../../../testing/register.js";
+import { KICAD, KICADS } from "../../../../testing/register.js";
 
+const configHome = scratch("config");
 const tmp = scratch("tmp");
 beforeAll(() => void vi.stubEnv("TMPDIR", tmp));
 afterAll(() => {
@@ -27,7 +28,18 @@ async function open(demo: string, stem?: string) {
   const designs = await discoverDesigns(root);
   const design = designs.find(({ pro }) => pro === `hardware/${stem}.kicad_pro`) ?? designs[0]!;
   const swap = (request: PartSwapRequest, apply: boolean, more: Partial<SwapInput> = {}) =>
-    swapPart({ root, design, kicad: KICAD, index: null, openInKicad: [], request, apply, ...more });
+    swapPart({
+      root,
+      design,
+      kicad: KICAD,
+      kicadFor: (major) => KICADS.forBoard(major),
+      configHome,
+      index: null,
+      openInKicad: [],
+      request,
+      apply,
+      ...more,
+    });
   const read = (file: string) => readFileSync(join(root, file), "utf8");
   return { root, design, swap, read };
 }
@@ -126,6 +138,21 @@ it("previews a swap, then carries it out on sheet and board", async () => {
   expect(read(pcb)).not.toContain("Net-(Q2-C)");
 });
 
+it("has KiCad fill the zones around the new pads, and says so where it can't", async () => {
+  const wide = "Resistor_THT:R_Axial_DIN0309_L9.0mm_D3.2mm_P12.70mm_Horizontal";
+  const lines = async (more?: Partial<SwapInput>) => {
+    const { swap } = await open("pic_programmer");
+    const { summary, swap: view } = done(await swap({ ref: "D2", footprint: wide }, true, more));
+    return { summary, drc: view.board!.drc };
+  };
+  const [filled, old] = await Promise.all([lines(), lines({ kicadFor: async () => null })]);
+  expect(filled.summary).toContainEqual(expect.stringMatching(/^zones refilled by KiCad \d+: \d zones?$/));
+  expect(filled.drc).not.toContainEqual(expect.stringContaining("Zone"));
+  const stale = expect.stringMatching(/^Zone fills around D2 were made for the old pads/);
+  // KiCad 10 fills zones without Python
+  if (KICAD.version.startsWith("9")) expect(old.drc).toContainEqual(stale);
+});
+
 it("tells new findings from known ones in other words", () => {
   const finding = (source: Finding["source"], type: string, description: string, ...items: string[]): Finding => ({
     source,
@@ -158,7 +185,7 @@ it("tells new findings from known ones in other words", () => {
     stale,
     { ...stale, excluded: true },
   ];
-  expect(newBoardFindings(before, after, ["U1"])).toEqual([
+  expect(newBoardFindings(before, after, ["U1"], true)).toEqual([
     "Zone fills around U1 were made for the old pads (1 DRC finding). Refill zones in KiCad (Edit › Fill All Zones) before running DRC or plotting.",
     "Shorting (nets A and B): Track [/D[0]] on F.Cu, length 3 mm; Via [B] on F.Cu",
   ]);

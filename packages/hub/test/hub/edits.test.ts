@@ -269,7 +269,7 @@ it("makes a KiCad project where there is none, and a plain step of it", async ()
   // The agent must not take the whole project away; the person may.
   expect(await hub.restoreOwn(threadId, "start")).toMatchObject({
     ok: false,
-    error: expect.stringContaining("something other than Vesk’s edits"),
+    error: expect.stringContaining("the KiCad project was made after that"),
   });
   expect(existsSync(join(root, "amp.kicad_pro"))).toBe(true);
 });

@@ -201,7 +201,7 @@ it("lets an agent take back its own steps of the running turn, and nothing else"
   expect(await hub.restoreOwn(threadId, three)).toMatchObject({ ok: true, facts: ["opens 3"] });
   expect(scene.events("DesignRestored")).toEqual([]);
 
-  expect(await refusal("v")).toBe("Not done: v is not a version of this turn. Each write says the version it made.");
+  expect(await refusal("v")).toMatch(/^Not done: v is not a version of this turn\. .* earlier ones in History\.$/);
   put(scene, { "amp.kicad_sch": "saved in KiCad" });
   const saved = design(root);
   expect(await refusal("start")).toContain("something other than Vesk’s edits (a save in KiCad, say)");

@@ -49,6 +49,9 @@ def copper_ends(pad):
         layers = [l for l in t.GetLayerSet().Seq() if pcbnew.IsCopperLayer(l) and pad.IsOnLayer(l)]
         if layers and pad.GetEffectiveShape(layers[0]).Collide(point, width // 2 + 1000): found += 1
     return found
+def as_it_lies(pad):
+    size = [mm(pad.GetSize().x), mm(pad.GetSize().y)]
+    return size[::-1] if round(pad.GetOrientationDegrees()) % 180 == 90 else size
 fills = {}
 for z in all(board.Zones()):
     if z.GetIsRuleArea(): continue
@@ -58,7 +61,7 @@ for z in all(board.Zones()):
 print(json.dumps({
   "parts": [{"ref": str(f.GetReference()), "back": f.IsFlipped(), "pads": [{
     "number": str(p.GetNumber()), "net": str(p.GetNetname()), "at": [mm(p.GetPosition().x), mm(p.GetPosition().y)],
-    "size": [mm(p.GetSize().x), mm(p.GetSize().y)], "ends": copper_ends(p)} for p in all(f.Pads())]}
+    "size": as_it_lies(p), "ends": copper_ends(p)} for p in all(f.Pads())]}
     for f in all(board.Footprints())],
   "tracks": tracks, "vias": sum(1 for t in all(board.Tracks()) if t.GetClass() == "PCB_VIA"), "fills": fills}))
 `;
@@ -101,7 +104,7 @@ it("tells every part, pad, track and pour of a board as KiCad has them", async (
         net || "—",
         ends === 0 ? "—" : String(ends),
       ]);
-      const numbers = [...place!.split(", "), ...extent!.split(" × ")].map(Number);
+      const numbers = [...place!.split(", "), ...extent!.split(" × ")].map(Number.parseFloat);
       for (const [j, value] of [...at, ...size].entries()) expect(Math.abs(numbers[j]! - value)).toBeLessThan(0.0051);
       attached += ends;
     }

@@ -146,30 +146,47 @@ test("a sheet is described with the room that its drawing leaves", () => {
       ["a.kicad_sch", "sub/b.kicad_sch"],
       [],
     ).split("\n");
-    return [paper!.split(":")[1]!.split(".")[0]!.trim(), extent, free!.slice(25), ...rest];
+    return [paper!.split(":")[1]!.split(".")[0]!.trim(), extent, free!, ...rest];
   };
-  const right = (from: string, to = "284.48", bottom = "198.12") =>
-    `x ${from}–${to}, y 12.70–${bottom} (right of the drawing).`;
-  const full = "little: the drawing fills the sheet; consider a new sheet or a larger paper size.";
+  const areas = (...of: string[]) => `Free areas for new parts, the largest first: ${of.join("; ")}.`;
   const none = "No parts yet.";
   const box = (kind: string, at: string, size: string) => `(${kind} (at ${at}) (size ${size}))`;
   // a PNG of 600 by 300 pixels without a resolution: 50.8 by 25.4 mm
   const png = Buffer.from("89504e470d0a1a0a0000000d49484452000002580000012c0802000000", "hex").toString("base64");
 
-  expect(told("")).toEqual(["297 × 210 mm", "Empty sheet.", "the whole sheet inside a 12.7 mm margin.", none]);
+  const whole = areas("x 12.70–281.94, y 12.70–162.56", "x 12.70–175.26, y 165.10–195.58");
+  expect(told("")).toEqual(["297 × 210 mm", "Empty sheet.", whole, none]);
   expect(told('(paper "A4" portrait)')[0]).toBe("210 × 297 mm");
   expect(told('(paper "User" 100 50.5)')[0]).toBe("100 × 50");
   expect(told('(paper "Z9")')[0]).toBe("297 × 210 mm");
+  const frame = "(rectangle (start 20 20) (end 270 150))";
   const cases: [string, string, string][] = [
-    [box("sheet", "50 60", "20 10"), "x 50–70, y 60–70", right("83.82")],
-    [box("text_box", "50 60 0", "150 10"), "x 50–200, y 60–70", right("215.90")],
-    ["(bus (pts (xy 10 20) (xy 30 20)))", "x 10–30, y 20–20", right("45.72")],
-    ["(wire (pts (xy 10 20) (xy 250 20)))", "x 10–250, y 20–20", "x 12.70–284.48, y 35.56–198.12 (below the drawing)."],
-    ["(wire (pts (xy 10 20) (xy 250 190)))", "x 10–250, y 20–190", full],
-    [`(image (at 100 100) (scale 2) (data "${png}"))`, "x 49.2–150.8, y 74.6–125.4", right("165.10")],
+    [
+      box("sheet", "50 60", "20 10"),
+      "x 50–70, y 60–70",
+      areas("x 78.74–281.94, y 12.70–162.56", "x 12.70–78.74, y 78.74–195.58", "x 12.70–78.74, y 12.70–50.80"),
+    ],
+    [
+      box("text_box", "50 60 0", "150 10"),
+      "x 50–200, y 60–70",
+      areas("x 12.70–175.26, y 78.74–195.58", "x 208.28–281.94, y 12.70–162.56", "x 12.70–208.28, y 12.70–50.80"),
+    ],
+    [frame, "x 20–270, y 20–150", areas("x 27.94–261.62, y 27.94–142.24", "x 12.70–175.26, y 160.02–195.58")],
+    [
+      "(wire (pts (xy 10 20) (xy 250 20)))",
+      "x 10–250, y 20–20",
+      areas("x 12.70–281.94, y 27.94–162.56", "x 12.70–175.26, y 165.10–195.58"),
+    ],
+    [
+      `(image (at 100 100) (scale 2) (data "${png}"))`,
+      "x 49.2–150.8, y 74.6–125.4",
+      areas("x 160.02–281.94, y 12.70–162.56", "x 12.70–160.02, y 134.62–195.58", "x 12.70–160.02, y 12.70–66.04"),
+    ],
   ];
   for (const [items, extent, free] of cases)
     expect(told(items).slice(1)).toEqual([`Drawing spans ${extent}.`, free, none]);
+  const full = Array.from({ length: 12 }, (_, i) => `(wire (pts (xy 10 ${i * 20}) (xy 290 ${i * 20})))`).join("");
+  expect(told(full)[2]).toMatch(/^No free area for new parts: the drawing fills the sheet\./);
 
   const labels = Array.from({ length: 82 }, (_, i) => `(global_label "N${i}" (at ${i} 5 0))`).join("");
   const [, , , , , named, , flags] = told(`${labels}(label "a" (at 1 2 0))(no_connect (at 3 4))`);

@@ -329,7 +329,8 @@ function checkLand({ name, pads }: LandPattern): PartCheck[] {
     }
   }
 
-  const count = /-(\d+)(?:-\d+EP)?[_-]/.exec(name)?.[1];
+  // "QFN-16-1EP_3x3mm_P0.5mm" counts its pins, "ESP32-C3-WROOM-02_NoVias" doesn't
+  const count = /\dmm/.test(name) ? /-(\d+)(?:-\d+EP)?[_-]/.exec(name)?.[1] : undefined;
   const signals = new Set(pads.map((pad) => pad.number).filter((number) => number && !/^(?:EP|MP|PAD)/i.test(number)));
   if (count && Number(count) !== signals.size) {
     add("warning", `Name indicates ${count} pins, but the footprint has ${signals.size} numbered pads`);

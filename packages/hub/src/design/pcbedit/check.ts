@@ -8,9 +8,9 @@ import { type Finding, problemTexts } from "@gavrovesk/protocol/kicad/reports";
 import { plural } from "@gavrovesk/protocol/text";
 import { type CheckReport, drcProblems } from "../../kicad/checks.js";
 import { boardMajor } from "../../layout/walk/project.js";
+import { endBoard } from "../boardend.js";
 import { boardCounts } from "../counts.js";
 import { isKind } from "../pcbops.js";
-import { hasFills, refill } from "../refill.js";
 import { replaceFile } from "../sheets.js";
 import type { PcbEditDone, PcbEditStep } from "../types.js";
 import { type DrcDelta, didLine, factsLines, planeAreas } from "./facts.js";
@@ -69,12 +69,7 @@ async function check(edit: Checking, begin: Begin): Promise<Pick<PcbEditDone, "d
   await hub.copyDesign(folder, scratch);
   const board = writes.find(({ path }) => path === pcb);
   for (const { path, text } of writes) if (path !== pcb) await replaceFile(join(folder, path), text);
-  if (board) {
-    const report = edited.needsFill && hasFills(board.text) ? await fillZones(edit, folder, board) : undefined;
-    board.bytes = new TextEncoder().encode(board.text);
-    await replaceFile(join(folder, board.path), board.bytes);
-    if (report !== undefined) await hub.keepReport(folder, report);
-  }
+  if (board) await putBoard(edit, folder, board);
 
   const after = pcb === null ? null : begin(hub.check(folder));
   step.readback = (await readBack(job, edited, folder, hub)) || step.readback;
@@ -110,34 +105,29 @@ async function findingsBefore({ job, start, hub, scratch }: Checking): Promise<r
 
 // Zones
 
-/** Gives the board KiCad's fills; answers the DRC report that KiCad 10 makes on the way. */
-async function fillZones({ job, edited, step, hub }: Checking, folder: string, write: TextWrite) {
+/** Puts the board into the copy of the design, with its zones filled anew where the edit calls for it. */
+async function putBoard({ job, edited, step, hub }: Checking, folder: string, write: TextWrite): Promise<void> {
   const { design, kicad, pcbnew, configHome, layout, report = false } = job;
   const major = boardMajor(edited.board!);
-  const filled = await refill(
-    {
-      root: folder,
-      pcb: write.path,
-      text: write.text,
-      major,
-      kicad,
-      pcbnew,
-      configHome,
-      check: { dir: folder, parity: design.sch !== null },
-    },
-    (fill) => hub.fillZones(fill),
+  const { path: pcb, text } = write;
+  const parity = design.sch !== null;
+  const end = await endBoard(
+    { folder, pcb, text, major, kicad, pcbnew, configHome, parity, refill: edited.needsFill },
+    hub,
   );
-  if ("error" in filled)
-    return refuse(`Not done: KiCad could not refill the zones (${filled.error}). Nothing was written.`);
-  write.text = filled.text;
-  edited.board = new BoardFile(write.path, filled.text);
-  edited.checks.push(`Zones refilled by KiCad ${major}: ${plural(filled.zones, "zone")}.`);
+  if (end.fault !== undefined)
+    refuse(`Not done: KiCad could not refill the zones (${end.fault}). Nothing was written.`);
+  write.text = end.text;
+  write.bytes = end.bytes;
+  if (end.zones === undefined) return;
+  edited.board = new BoardFile(pcb, end.text);
+  edited.checks.push(`Zones refilled by KiCad ${major}: ${plural(end.zones, "zone")}.`);
 
   const ops = job.ops.filter((op) => isKind(op, "zone"));
-  if (ops.length === 0) return filled.report;
+  if (ops.length === 0) return;
   if (readZones(edited, edited.board, ops)) step.readback = true;
   const lost = report || !edited.start ? null : lostPlanes(layout, edited.start, edited.board, ops);
-  return lost === null ? filled.report : refuse(lost);
+  if (lost !== null) refuse(lost);
 }
 
 // Findings

@@ -4,7 +4,7 @@ import type { BoardFile } from "@gavrovesk/kicad/board";
 import { zones } from "@gavrovesk/kicad/zones";
 import type { BoardCheckCounts } from "@gavrovesk/protocol/events";
 import type { Finding, FindingItem } from "@gavrovesk/protocol/kicad/reports";
-import { clipLine } from "@gavrovesk/protocol/text";
+import { clipLine, plural } from "@gavrovesk/protocol/text";
 import { findingNet, freshFindings, openCounts, openFindings } from "./findings.js";
 
 /** KiCad's findings before and after an edit. */
@@ -112,7 +112,34 @@ function planesLine(before: BoardFile, after: BoardFile): string[] {
   return changes.length > 0 ? [`Planes ${changes.slice(0, SHOWN_PLANES).join("; ")}`] : [];
 }
 
-/** What the operations did, in one line. */
-export const didLine = (summary: readonly string[]): string => clipEnd(summary.join("; "), 300);
+/** How long the line of what was done may get. */
+const DID_MAX = 300;
 
-const clipEnd = (text: string, most: number) => (text.length > most ? `${text.slice(0, most - 1).trimEnd()}…` : text);
+/** What the operations did, in one line; what there is no room for is counted. */
+export function didLine(summary: readonly string[]): string {
+  const told = summedUp(summary);
+  let shown = 1;
+  for (let size = told[0]?.length ?? 0; shown < told.length; shown++) {
+    size += 2 + told[shown]!.length;
+    if (size > DID_MAX) break;
+  }
+  const left = told.length - shown;
+  return [...told.slice(0, shown), ...(left > 0 ? [`and ${plural(left, "more step")}`] : [])].join("; ");
+}
+
+/** Like operations are told in one: "33 vias on GND", "moved R1, R2, R3". */
+function summedUp(summary: readonly string[]): string[] {
+  const groups = new Map<string, { line: string; items: string[] }>();
+  for (const line of summary) {
+    const [, net] = /^via (\S+) at /.exec(line) ?? [];
+    const [, done, ref] = /^((?:sync: )?(?:moved|turned|flipped|placed|added)) (\S+) /.exec(line) ?? [];
+    const key = net === undefined ? (done ?? line) : `vias on ${net}`;
+    const group = groups.get(key) ?? { line, items: [] };
+    groups.set(key, group);
+    group.items.push(ref ?? "");
+  }
+  return [...groups].map(([key, { line, items }]) => {
+    if (items.length === 1) return line;
+    return key.startsWith("vias on ") ? `${items.length} ${key}` : `${key} ${items.filter(Boolean).join(", ")}`.trim();
+  });
+}

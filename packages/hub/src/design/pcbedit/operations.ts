@@ -10,6 +10,7 @@ import type { Box } from "@gavrovesk/protocol/box";
 import { type HashedText, nullIfMissing, readHashed } from "../../files.js";
 import { groupNets, zoneFit } from "../../layout/copperfit.js";
 import { IMPEDANCE_JSON, keepClasses, netclassWrite } from "../../layout/netclasses.js";
+import { changesPads } from "../boardend.js";
 import { connectOffLoop } from "../connectpool.js";
 import { type CopperStep, connectJob, connectLayer, copperOps, zoneNet } from "../copper.js";
 import { type CopperOp, isKind, itemOps, type NetclassesOp, thatMove } from "../pcbops.js";
@@ -264,6 +265,7 @@ class Operations {
     }
     const done = editBoard(board, ops, this.#project);
     edited.board = new BoardFile(board.file, done.text);
+    if (changesPads(board, edited.board, ops)) edited.needsFill = edited.vacated = true;
     edited.parts.push(...done.expect);
     edited.summary.push(...done.summary.map((line) => `sync: ${line}`));
     edited.warnings.push(...done.warnings);

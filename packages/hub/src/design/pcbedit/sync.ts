@@ -4,7 +4,9 @@
 import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { linksAmong } from "@gavrovesk/kicad/connectivity";
 import { atomsOf, child, glance } from "@gavrovesk/kicad/cst";
+import { libraryCopy } from "@gavrovesk/kicad/footprint";
 import type { BoardOp, PadNetRequest } from "@gavrovesk/kicad/pcbsync";
+import { itemName } from "@gavrovesk/protocol/kicad/libid";
 import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { waitingRow } from "./waiting.js";
@@ -51,6 +53,10 @@ export async function syncOps(
   const isOpen = (net: string | undefined) => net !== undefined && linksAmong(board, net, () => true).length > 0;
   const nextPlace = waitingRow(board, footprints);
   const linked = footprints.some(({ path }) => path);
+  const copied = ({ ref, footprint: id }: NetlistPart, own: FootprintInfo | undefined) => {
+    if (own) notes.push(`${ref}: ${id} is in no library Vesk can read; copied from ${own.reference}.`);
+    return own ? libraryCopy(board, own) : null;
+  };
   for (const part of parts) {
     const placed = matched.get(part);
     if (renames.dropped.has(part)) continue;
@@ -60,7 +66,10 @@ export async function syncOps(
     }
     const { ref, footprint: id, value, path } = part;
     const twin = (!path || !linked) && orphans.find((each) => !each.path && each.libId === id && each.value === value);
-    const libText = twin ? null : await footprint(id);
+    // a board may have its footprints from a library of another name
+    const own =
+      footprints.find(({ libId }) => libId === id) ?? footprints.find(({ libId }) => itemName(libId) === itemName(id));
+    const libText = twin ? null : ((await footprint(id)) ?? copied(part, own));
     if (twin)
       notes.push(
         `${ref} is not on the board; ${twin.reference} (the same footprint and value, no part of its own) may be it annotated again. Rename it in KiCad (Update PCB from Schematic), or add ${ref} there.`,

@@ -7,6 +7,7 @@ import { type BoardEditResult, type BoardOp, editBoard, type PadNetRequest } fro
 import type { SwapView } from "@gavrovesk/protocol/events";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { footprintChanged, footprintKept, netRenamed, notOnBoard } from "@gavrovesk/protocol/swap";
+import { changesPads } from "../boardend.js";
 import { pinNets } from "../schedit/changes.js";
 import { padNumbers } from "./view.js";
 
@@ -30,6 +31,8 @@ export interface BoardChangeInput {
 
 export interface BoardChange {
   edit: BoardEditResult;
+  /** Whether zones have to keep clear of other pads now. */
+  refill: boolean;
   /** The board before. */
   board: BoardFile;
   notes: string[];
@@ -105,7 +108,9 @@ export function boardChange(input: BoardChangeInput): BoardChange | { error: str
         if (fields.size > 0) ops.push({ op: "set_fields", ref, fields });
       }
     }
-    return { edit: editBoard(board, ops, project === undefined ? {} : { project }), board, notes, renames };
+    const edit = editBoard(board, ops, project === undefined ? {} : { project });
+    const refill = changesPads(board, new BoardFile(board.file, edit.text), ops);
+    return { edit, refill, board, notes, renames };
   } catch (error) {
     if (!(error instanceof EditError)) throw error;
     return { error: error.message };

@@ -43,13 +43,14 @@ const lineOf = ({ description, items }: Finding): string =>
   items.length === 0 ? description : `${description}: ${items.map((item) => item.description).join("; ")}`;
 
 /**
- * A line for each new finding on the board. Those of zones around the part are told in one: KiCad's command-line tool
- * checks fills as they were saved, made for the old pads.
+ * A line for each new finding on the board. While the fills are `stale`, made for the old pads, those of zones around the
+ * part are told in one: KiCad's command-line tool checks fills as they were saved.
  */
 export function newBoardFindings(
   before: readonly Finding[],
   after: readonly Finding[],
   refs: readonly string[],
+  stale: boolean,
 ): string[] {
   // KiCad 10.0.6 now and then misses a library that it is still loading
   const ofLibrary = ({ type, items }: Finding) =>
@@ -60,12 +61,13 @@ export function newBoardFindings(
   const fresh = added(onBoard(before), onBoard(after), refs);
   const ofPart = (text: string) => [...text.matchAll(/\bof (\S+)/g)].some(([, ref]) => refs.includes(ref!));
   const isStale = ({ items }: Finding) =>
+    stale &&
     items.some(({ description }) => /^Zone\b/.test(description)) &&
     items.some(({ description }) => ofPart(description));
-  const stale = fresh.filter(isStale).length;
+  const old = fresh.filter(isStale).length;
   const lines = fresh.filter((finding) => !isStale(finding)).map(lineOf);
-  if (stale === 0) return lines;
-  const count = `${stale} DRC ${stale === 1 ? "finding" : "findings"}`;
+  if (old === 0) return lines;
+  const count = `${old} DRC ${old === 1 ? "finding" : "findings"}`;
   return [
     `Zone fills around ${refs.join(", ")} were made for the old pads (${count}). Refill zones in KiCad (Edit › Fill All Zones) before running DRC or plotting.`,
     ...lines,

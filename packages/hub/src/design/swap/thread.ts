@@ -10,10 +10,12 @@ import type { PadNetRequest } from "@gavrovesk/kicad/pcbsync";
 import { firstAtom, type SchematicProject } from "@gavrovesk/kicad/schematic";
 import { carriedPads, checkCarry, placedUnits, planSwap, type SwapPlan, swapSymbol } from "@gavrovesk/kicad/swap";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
-import { messageOf } from "@gavrovesk/protocol/text";
+import { messageOf, plural } from "@gavrovesk/protocol/text";
 import type { PartSwapRequest } from "@gavrovesk/protocol/wire/parts";
 import { nullIfMissing, readHashed, readTextOrNull } from "../../files.js";
 import type { BoardExpectation } from "../../kicad/boardfacts.js";
+import { boardMajor } from "../../layout/walk/project.js";
+import { type ChangedBoard, endBoard } from "../boardend.js";
 import { checkExpectations, partChanges, pinNets } from "../schedit/changes.js";
 import {
   type ChangedSheet,
@@ -22,7 +24,6 @@ import {
   putSheets,
   readNetlist,
   readSheets,
-  replaceFile,
   type SymbolOffer,
   takeSymbol,
 } from "../sheets.js";
@@ -109,6 +110,8 @@ function symbolOf(project: SchematicProject, ref: string): string {
 
 export interface BoardLook {
   hash: string;
+  /** The major version of its KiCad. */
+  major: number;
   /** Why the board can't be read. */
   fault: string | null;
   /** Whether it has one of the parts. */
@@ -119,13 +122,18 @@ export interface BoardLook {
 export async function lookAtBoard(file: string, refs: readonly string[]): Promise<BoardLook | null> {
   const found = await readHashed(file).catch(nullIfMissing).catch(messageOf);
   if (!found) return null;
-  if (typeof found === "string") return { hash: "", fault: found, holds: false };
+  if (typeof found === "string") return { hash: "", major: 0, fault: found, holds: false };
   const { hash, text } = found;
   try {
     const board = new BoardFile(file, text);
-    return { hash, fault: null, holds: refs.some((ref) => board.footprint(ref) !== undefined) };
+    return {
+      hash,
+      major: boardMajor(board),
+      fault: null,
+      holds: refs.some((ref) => board.footprint(ref) !== undefined),
+    };
   } catch (error) {
-    return { hash, fault: (error as Error).message, holds: false };
+    return { hash, major: 0, fault: (error as Error).message, holds: false };
   }
 }
 
@@ -160,8 +168,8 @@ export async function previewBoard(job: BoardJob): Promise<BoardView | { error: 
 export interface JudgeJob extends BoardJob {
   after: NetlistExport;
   expect: readonly EditExpectation[];
-  /** The file for the board's new text; null without a board. */
-  to: string | null;
+  /** The copy of the design that gets the board's new text; null without a board. */
+  to: Omit<ChangedBoard, "pcb" | "text" | "major" | "refill"> | null;
 }
 
 export type Judged =
@@ -171,12 +179,19 @@ export type Judged =
       changes: string[];
       board:
         | { error: string }
-        | { view: BoardView; changed: boolean; summary: string[]; expect: BoardExpectation[] }
+        | {
+            view: BoardView;
+            changed: boolean;
+            /** Whether the zones have their old fills around new pads. */
+            stale: boolean;
+            summary: string[];
+            expect: BoardExpectation[];
+          }
         | null;
     };
 
 /** Holds KiCad's netlist of the new sheets to the old connections, and carries the swap onto the board. */
-export async function judgeSwap(job: JudgeJob): Promise<Judged> {
+export async function judgeSwap(job: JudgeJob, hub: Parameters<typeof endBoard>[1]): Promise<Judged> {
   const [before, after] = [await readNetlist(job.before), await readNetlist(job.after)];
   const parts = job.plan.refs.map((ref) => ({ kind: "part", ref }) as const);
   const broken = [...checkExpectations(parts, after), ...checkCarry(job.expect, pinNets(before), pinNets(after))];
@@ -192,9 +207,15 @@ export async function judgeSwap(job: JudgeJob): Promise<Judged> {
   });
   if ("error" in change) return { changes, board: change };
   const { text, summary, expect } = change.edit;
-  const changed = text !== change.board.text;
-  if (changed) await replaceFile(job.to, text);
-  return { changes, board: { view: boardView(change, refs), changed, summary, expect } };
+  const view = boardView(change, refs);
+  if (text === change.board.text) return { changes, board: { view, changed: false, stale: false, summary, expect } };
+  const { refill } = change;
+  const major = boardMajor(change.board);
+  const { zones, fault } = await endBoard({ ...job.to, pcb: job.copy.design.pcb!, text, major, refill }, hub);
+  if (zones !== undefined) summary.push(`zones refilled by KiCad ${major}: ${plural(zones, "zone")}`);
+  const stale = fault !== undefined;
+  if (stale) view.notes = [...view.notes, `KiCad could not refill the zones: ${fault}`];
+  return { changes, board: { view, changed: true, stale, summary, expect } };
 }
 
 interface Wanted {

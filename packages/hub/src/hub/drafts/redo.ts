@@ -15,7 +15,7 @@ import { drcProblems, runChecks } from "../../kicad/checks.js";
 import type { Kicad } from "../../kicad/register.js";
 import { inScratchFolder } from "../../kicad/scratch.js";
 import { requireThread } from "../core.js";
-import { boardInput } from "../edits.js";
+import { boardInput, configHome } from "../edits.js";
 import * as pipelines from "../pipelines.js";
 import { libraryIndex, needKicad } from "../services.js";
 import type { DraftEdit } from "../types.js";
@@ -165,7 +165,15 @@ class Replay {
   }
 
   async #swap({ request }: Extract<DraftEdit, { kind: "swap" }>): Promise<string | null> {
-    const outcome = await answered(pipelines.swapPart({ ...(await this.#input()), request, apply: true }));
+    const outcome = await answered(
+      pipelines.swapPart({
+        ...(await this.#input()),
+        kicadFor: (major) => this.hub.kicadFor(major),
+        configHome: configHome(this.hub),
+        request,
+        apply: true,
+      }),
+    );
     return outcome.ok ? null : `, and replacing ${request.ref} no longer applies: ${reason(outcome)}`;
   }
 

@@ -11,7 +11,7 @@ import { logFailure, requireProject } from "../core.js";
 import { mayWrite, PLAN_REFUSALS, runningTurn } from "../gate.js";
 import { makeNewProject } from "../pipelines.js";
 import { needKicad } from "../services.js";
-import { snapshot } from "../steps.js";
+import { rememberOwn, snapshot } from "../steps.js";
 
 export async function createProject(
   hub: Hub,
@@ -59,13 +59,16 @@ async function create(
   const files = made.files.map(({ path }) => path);
   const summary = `new project ${files.join(", ")} (KiCad ${made.format} format, ${made.layers} copper layers)`;
   hub.commit({ type: "DesignEdited", projectId, threadId, files, summary: [summary] });
-  // Not one of the chat's own versions: the agent's own restore must not take the whole project away.
-  if (threadId !== null && entryOf(hub.state.threads, threadId)) await snapshot(hub, threadId, null);
-  else
-    await hub
-      .history(projectId)
-      .capture(projectChain(projectId), null, `vesk: ${summary}`)
-      .catch(logFailure("Recording a new KiCad project"));
+  if (threadId !== null && entryOf(hub.state.threads, threadId)) {
+    const step = await snapshot(hub, threadId, null);
+    if (!step) return made;
+    rememberOwn(hub, threadId, step, { facts: [], counts: null, project: true });
+    return { ...made, saved: step.commit.slice(0, 7) };
+  }
+  await hub
+    .history(projectId)
+    .capture(projectChain(projectId), null, `vesk: ${summary}`)
+    .catch(logFailure("Recording a new KiCad project"));
   return made;
 }
 

@@ -10,6 +10,7 @@ import { NO_KICAD_CLI } from "../../kicad/register.js";
 import { requireThread, runningChat } from "../core.js";
 import { draftFolder } from "../drafts/folder.js";
 import { draftChanged } from "../drafts/record.js";
+import { configHome } from "../edits.js";
 import { mayWrite, PLAN_REFUSALS } from "../gate.js";
 import { heldBeforeWriting, heldBeyondKicad, waitsForKicad } from "../held.js";
 import * as pipelines from "../pipelines.js";
@@ -59,6 +60,8 @@ async function swapNow(
     root: draft?.root ?? (threadId === null ? root : await hub.workingRoot(threadId)),
     design,
     kicad: used,
+    kicadFor: (major) => hub.kicadFor(major),
+    configHome: configHome(hub),
     index: await libraryIndex(hub),
     request,
     apply,

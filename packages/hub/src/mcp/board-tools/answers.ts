@@ -11,14 +11,14 @@ import {
   padShape,
   shapeDistance,
 } from "@gavrovesk/kicad/board";
-import { connectivity } from "@gavrovesk/kicad/connectivity";
+import { connectivity, lineDist } from "@gavrovesk/kicad/connectivity";
 import { atomsOf, child, childrenOf, glance } from "@gavrovesk/kicad/cst";
 import { boardOutline, courtyards, tracks } from "@gavrovesk/kicad/geometry";
 import { once } from "@gavrovesk/kicad/util";
 import { type ZoneInfo, zones } from "@gavrovesk/kicad/zones";
 import { type Box, grow } from "@gavrovesk/protocol/box";
 import type { Finding } from "@gavrovesk/protocol/kicad/reports";
-import type { Point } from "@gavrovesk/protocol/point";
+import { distance, type Point } from "@gavrovesk/protocol/point";
 import { plural } from "@gavrovesk/protocol/text";
 import type { BoardSide } from "../../layout/model.js";
 import { boardMajor } from "../../layout/walk/project.js";
@@ -180,12 +180,15 @@ export function partText(board: BoardFile, ref: string | null): string {
   ].join("\n");
 }
 
-const padCells = ({ pinfunction, net, at, size }: PadInfo) => [
-  pinfunction || "—",
-  net ?? "—",
-  place(at),
-  `${mm(size[0])} × ${mm(size[1])}`,
-];
+const padCells = (pad: PadInfo) => [pad.pinfunction || "—", pad.net ?? "—", place(pad.at), sizeOf(pad)];
+
+/** A pad's width and height as it lies on the board. */
+function sizeOf({ size: [width, height], angle }: PadInfo): string {
+  const quarters = (((angle / 90) % 4) + 4) % 4;
+  const lies = quarters % 2 === 1 ? [height, width] : [width, height];
+  const turned = Number.isInteger(quarters) || width === height ? "" : ` turned ${mm(angle)}°`;
+  return `${lies.map((side) => mm(side)).join(" × ")}${turned}`;
+}
 
 const copperOf = ({ layers }: PadInfo) => layers.filter((layer) => layer.endsWith(".Cu")).join(" ");
 
@@ -227,19 +230,36 @@ export function padTable(board: BoardFile, refs: readonly string[] | null, net: 
   return capped(["Pad", "Function", "Net", "At", "Size", "Type", "Copper"], rows, "board_get pads with fewer refs");
 }
 
+/** Distances are to the copper of pads, tracks and vias, and to a part's courtyard; 0 on or in them. */
 export function near(board: BoardFile, at: Point | null, r: number): string {
   if (at === null) throw new Error("near needs at: [x, y].");
   const found: { distance: number; cells: string[] }[] = [];
-  const note = (points: readonly Point[], ...cells: string[]) => {
-    const distance = Math.min(...points.map(([x, y]) => Math.hypot(x - at[0], y - at[1])));
+  const note = (distance: number, ...cells: string[]) => {
     if (distance <= r) found.push({ distance, cells: [...cells, mm(distance)] });
   };
-  for (const { reference, value, at, pads } of board.footprints()) {
-    note([at], "part", reference, value, "—");
-    for (const pad of pads) note([pad.at], "pad", `${reference}.${pad.number}`, pad.pinfunction ?? "", pad.net ?? "—");
+  const yards = new Map<string, Box[]>();
+  for (const { ref, box } of courtyards(board)) yards.set(ref, [...(yards.get(ref) ?? []), box]);
+  const toBox = ({ x1, y1, x2, y2 }: Box) =>
+    Math.hypot(Math.max(x1 - at[0], 0, at[0] - x2), Math.max(y1 - at[1], 0, at[1] - y2));
+  for (const part of board.footprints()) {
+    const { reference, value, pads } = part;
+    const own = yards.get(reference)?.map(toBox) ?? [distance(at, part.at)];
+    note(Math.min(...own), "part", reference, value, "—");
+    const reach = (pad: PadInfo) => r + Math.hypot(...pad.size);
+    if (!pads.some((pad) => distance(at, pad.at) <= reach(pad))) continue;
+    const lists = childrenOf(glance(part.node), "pad");
+    for (const [i, pad] of pads.entries())
+      if (distance(at, pad.at) <= reach(pad))
+        note(
+          shapeDistance(padShape(part, lists[i]!), at),
+          "pad",
+          `${reference}.${pad.number}`,
+          pad.pinfunction ?? "",
+          pad.net ?? "—",
+        );
   }
   for (const { kind, points, layers, width, net } of tracksOf(board))
-    note(points, kind, layers.join(" "), `w ${mm(width, 3)}`, net ?? "—");
+    note(Math.max(0, lineDist(at, points) - width / 2), kind, layers.join(" "), `w ${mm(width, 3)}`, net ?? "—");
   if (found.length === 0) return `Nothing within ${mm(r)} mm of (${place(at, 2)}).`;
   found.sort((a, b) => a.distance - b.distance);
   return capped(

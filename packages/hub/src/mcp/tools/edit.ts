@@ -30,12 +30,16 @@ export const projectCreate = tool(
   },
   async (chat, input) => {
     const { projectId, review } = projectOf(chat);
-    const { files, format, layers, title, checkedWith } = await chat.hub.createProject(projectId, chat.threadId, input);
+    const { files, format, layers, title, checkedWith, saved } = await chat.hub.createProject(
+      projectId,
+      chat.threadId,
+      input,
+    );
     const [project, schematic, board] = files.map(({ path }) => path);
     const checked = checkedWith.map((version) => `KiCad ${version}`).join(" and ");
     return text(
       lines([
-        `Created ${project}, ${schematic} and ${board}: KiCad ${format} format, ${layers} copper layers, titled “${title}”. ${checked} kicad-cli loaded the schematic and the board. A step the person can undo.`,
+        `Created ${project}, ${schematic} and ${board}: KiCad ${format} format, ${layers} copper layers, titled “${title}”. ${checked} kicad-cli loaded the schematic and the board. ${saved ? `Saved as v${saved}, a` : "A"} step the person can undo.`,
         review ? "Later changes in this chat go to its draft." : "",
         'Next: sheet_get for free space, then sch_edit place; brief_get {id: "CAND-n"} gives each chosen part’s place operation.',
       ]),

@@ -6,6 +6,7 @@ import { atomsOf, type CstList, child, childrenOf } from "@gavrovesk/kicad/cst";
 import {
   firstAtom,
   ownRefs,
+  pieces,
   pointAt,
   properties,
   SchematicProject,
@@ -34,7 +35,7 @@ export const sheetGet = tool(
   {
     title: "Sheet layout",
     description:
-      "One schematic sheet: its paper size, the parts on it with position and rotation, its labels, and a free area for new parts. All in millimetres with y growing downward, on a 1.27 mm grid; place parts on multiples of 2.54.",
+      "One schematic sheet: its paper size, the parts on it with position and rotation, its labels, and the largest free areas for new parts. All in millimetres with y growing downward, on a 1.27 mm grid; place parts on multiples of 2.54.",
     inputSchema: z.object({
       sheet: z.string().optional().describe("Sheet file or name; the root sheet when omitted"),
     }),
@@ -77,14 +78,17 @@ export function describeSheet(sheet: SheetFile, files: readonly string[], paths:
   const [size = "A4"] = atomsOf(child(root, "paper"));
   const [width, height] = paperOf(root);
 
-  const extent = emptyBox();
-  const cover = ({ x, y }: SheetPoint) => addPoint(extent, x, y);
+  const drawn: Box[] = [];
+  const cover = (...points: readonly SheetPoint[]) => {
+    const box = emptyBox();
+    for (const { x, y } of points) addPoint(box, x, y);
+    drawn.push(box);
+  };
   const parts: string[][] = [];
   for (const symbol of sheet.symbols()) {
     const at = pointAt(symbol);
-    cover(at);
     const library = sheet.placedLib(symbol);
-    if (library) for (const pin of symbolPins(symbol, library)) cover(pin.at);
+    cover(at, ...(library ? symbolPins(symbol, library).map((pin) => pin.at) : []));
     const id = firstAtom(symbol, "lib_id");
     if (id.startsWith("power:")) continue;
     const refs = [...new Set(ownRefs(symbol, paths))].join(" / ");
@@ -97,18 +101,22 @@ export function describeSheet(sheet: SheetFile, files: readonly string[], paths:
       return `${atomsOf(label)[0] ?? ""}${note} at ${spot(pointAt(label))}`;
     }),
   );
-  for (const kind of ["wire", "bus"]) for (const wire of childrenOf(root, kind)) wirePoints(wire).forEach(cover);
-  for (const kind of ["sheet", "text_box"]) for (const box of childrenOf(root, kind)) cornersOf(box).forEach(cover);
-  for (const image of childrenOf(root, "image")) imageCorners(image).forEach(cover);
+  for (const kind of ["wire", "bus", "polyline", "bezier"])
+    for (const line of childrenOf(root, kind)) for (const piece of pieces(wirePoints(line))) cover(...piece);
+  for (const kind of ["sheet", "text_box", "table_cell"])
+    for (const box of childrenOf(root, kind)) cover(...cornersOf(box));
+  for (const text of childrenOf(root, "text")) cover(...textCorners(text));
+  for (const frame of childrenOf(root, "rectangle")) for (const side of frameSides(frame)) cover(...side);
+  for (const image of childrenOf(root, "image")) cover(...imageCorners(image));
   const flags = childrenOf(root, "no_connect").map((flag) => spot(pointAt(flag)));
 
-  const { x1, y1, x2, y2 } = extent;
+  const { x1, y1, x2, y2 } = around(drawn);
   const names = files.map(sheetName).join(", ");
   return lines([
     `# ${sheet.file}`,
     `Paper ${size}: ${width} × ${height} mm. Sheets in the project: ${names}`,
     x1 > x2 ? "Empty sheet." : `Drawing spans x ${x1}–${x2}, y ${y1}–${y2}.`,
-    `Free area for new parts: ${freeArea(extent, width, height)}.`,
+    freeAreas(drawn, width, height),
     parts.length > 0 ? table(["Ref", "Value", "Symbol", "At (x, y)", "Rotation"], parts) : "No parts yet.",
     labels.length > 0 ? `\nLabels: ${first80(labels)}` : "",
     flags.length > 0 ? `\nNo-connect flags at: ${first80(flags)}` : "",
@@ -137,18 +145,104 @@ const A4 = [297, 210] as const;
 const MARGIN = 12.7;
 const GRID = 2.54;
 /** What new parts keep from the drawing. */
-const APART = 15;
+const APART = 7.62;
+/** The least side of a free area that is worth telling. */
+const LEAST = 25.4;
+const AREAS = 3;
+/** What KiCad's title block takes of the lower right corner, margin included. */
+const TITLE = { width: 120, height: 45 };
 
-function freeArea({ x1, x2, y2 }: Box, width: number, height: number): string {
-  if (x1 > x2) return `the whole sheet inside a ${MARGIN} mm margin`;
-  const snap = (mm: number) => Math.round(mm / GRID) * GRID;
-  const area = (left: number, right: number, top: number, bottom: number) =>
-    `x ${left.toFixed(2)}–${right.toFixed(2)}, y ${top.toFixed(2)}–${bottom.toFixed(2)}`;
-  const [left, right] = [snap(x2 + APART), snap(width - MARGIN)];
-  const [top, bottom] = [snap(y2 + APART), snap(height - MARGIN)];
-  if (right - left >= 40) return `${area(left, right, snap(MARGIN), bottom)} (right of the drawing)`;
-  if (bottom - top >= 30) return `${area(snap(MARGIN), right, top, bottom)} (below the drawing)`;
-  return "little: the drawing fills the sheet; consider a new sheet or a larger paper size";
+/** The largest free rectangles, inside the drawing too, none within another. */
+function freeAreas(drawn: readonly Box[], width: number, height: number): string {
+  const [across, down] = [width, height].map((side) => Math.floor((side - 2 * MARGIN) / GRID)) as [number, number];
+  const origin = Math.ceil(MARGIN / GRID) * GRID;
+  const taken = Array.from({ length: down }, () => new Uint8Array(across));
+  const cell = (mm: number) => (mm - origin) / GRID;
+  const fill = ({ x1, y1, x2, y2 }: Box, apart = APART) => {
+    for (let y = Math.max(0, Math.floor(cell(y1 - apart))); y < Math.min(down, Math.ceil(cell(y2 + apart))); y++)
+      taken[y]!.fill(1, Math.max(0, Math.floor(cell(x1 - apart))), Math.max(0, Math.ceil(cell(x2 + apart))));
+  };
+  for (const box of drawn) fill(box);
+  fill({ x1: width - TITLE.width, y1: height - TITLE.height, x2: width, y2: height }, 0);
+
+  const found: string[] = [];
+  while (found.length < AREAS) {
+    const area = largestFree(taken);
+    if (!area || Math.min(area.x2 - area.x1, area.y2 - area.y1) * GRID < LEAST) break;
+    const [x1 = 0, x2 = 0, y1 = 0, y2 = 0] = [area.x1, area.x2, area.y1, area.y2].map((at) => origin + at * GRID);
+    found.push(`x ${x1.toFixed(2)}–${x2.toFixed(2)}, y ${y1.toFixed(2)}–${y2.toFixed(2)}`);
+    fill({ x1, y1, x2, y2 }, 0);
+  }
+  return found.length > 0
+    ? `Free areas for new parts, the largest first: ${found.join("; ")}.`
+    : "No free area for new parts: the drawing fills the sheet. Move parts together, or use another sheet.";
+}
+
+/** The largest rectangle of free cells: for each row the free height above it, as in a histogram. */
+function largestFree(taken: readonly Uint8Array[]): Box | null {
+  const heights = new Uint16Array((taken[0]?.length ?? 0) + 1);
+  let best: Box | null = null;
+  let most = 0;
+  for (const [y, row] of taken.entries()) {
+    const open: number[] = [];
+    for (let x = 0; x < heights.length; x++) {
+      if (x < row.length) heights[x] = row[x] ? 0 : heights[x]! + 1;
+      while (open.length > 0 && heights[open.at(-1)!]! >= heights[x]!) {
+        const height = heights[open.pop()!]!;
+        const from = open.length > 0 ? open.at(-1)! + 1 : 0;
+        // a long strip takes few parts
+        const worth = Math.min(height, x - from) * (height + x - from);
+        if (worth <= most) continue;
+        most = worth;
+        best = { x1: from, x2: x, y1: y + 1 - height, y2: y + 1 };
+      }
+      open.push(x);
+    }
+  }
+  return best;
+}
+
+const around = (boxes: readonly Box[]): Box => {
+  const all = emptyBox();
+  for (const { x1, y1, x2, y2 } of boxes) {
+    addPoint(all, x1, y1);
+    addPoint(all, x2, y2);
+  }
+  return all;
+};
+
+/** About where a text reaches: KiCad centres it unless it is justified. */
+function textCorners(text: CstList): SheetPoint[] {
+  const { x, y } = pointAt(text);
+  const effects = child(text, "effects") ?? text;
+  const [size = 1.27] = atomsOf(child(child(effects, "font") ?? effects, "size")).map(Number);
+  const rows = (atomsOf(text)[0] ?? "").split("\n");
+  const [long, high] = [Math.max(...rows.map((row) => row.length)) * size * 0.9, rows.length * size * 1.7];
+  const [w, h] = Number(atomsOf(child(text, "at"))[2] ?? 0) % 180 === 0 ? [long, high] : [high, long];
+  const justify = atomsOf(child(effects, "justify"));
+  const [left, up] = [
+    justify.includes("left") ? 0 : w / (justify.includes("right") ? 1 : 2),
+    justify.includes("bottom") ? h : h / 2,
+  ];
+  return [
+    { x: x - left, y: y - up },
+    { x: x - left + w, y: y - up + h },
+  ];
+}
+
+/** A frame around a block leaves room inside it. */
+function frameSides(frame: CstList): [SheetPoint, SheetPoint][] {
+  const [[x1 = 0, y1 = 0], [x2 = 0, y2 = 0]] = [child(frame, "start"), child(frame, "end")].map((end) =>
+    atomsOf(end).map(Number),
+  ) as [number[], number[]];
+  const corners = [
+    { x: x1, y: y1 },
+    { x: x2, y: y1 },
+    { x: x2, y: y2 },
+    { x: x1, y: y2 },
+    { x: x1, y: y1 },
+  ];
+  return pieces(corners);
 }
 
 /** The corners of what has its place at one of them. */

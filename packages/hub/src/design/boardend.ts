@@ -1,0 +1,69 @@
+// The end that every change of pads and copper comes to: KiCad fills the zones of a scratch copy anew, and what it then
+// reads back and checks there is the board as it will be saved.
+
+import { join } from "node:path";
+import type { BoardFile } from "@gavrovesk/kicad/board";
+import type { BoardOp } from "@gavrovesk/kicad/pcbsync";
+import type { HubCalls } from "./pcbedit/job.js";
+import { hasFills, type RefillRequest, refill } from "./refill.js";
+import { replaceFile } from "./sheets.js";
+
+export interface ChangedBoard extends Omit<RefillRequest, "root" | "check"> {
+  /** A scratch copy of the design, which gets the board. */
+  folder: string;
+  /** Whether the design has a schematic to compare the board with. */
+  parity: boolean;
+  /** Whether pads or copper changed, so that the zones must keep clear of other things. */
+  refill: boolean;
+}
+
+export interface BoardEnd {
+  text: string;
+  bytes: Uint8Array;
+  /** How many zones KiCad filled; absent when there was nothing to fill. */
+  zones?: number;
+  /** Why KiCad could not fill them: the board has its old fills. */
+  fault?: string;
+}
+
+export async function endBoard(
+  { folder, parity, refill: isDue, ...request }: ChangedBoard,
+  hub: Pick<HubCalls, "fillZones" | "keepReport">,
+): Promise<BoardEnd> {
+  const { pcb, text } = request;
+  const check = { dir: folder, parity };
+  const filled =
+    isDue && hasFills(text) ? await refill({ ...request, root: folder, check }, (job) => hub.fillZones(job)) : { text };
+  const now = "error" in filled ? text : filled.text;
+  const bytes = new TextEncoder().encode(now);
+  await replaceFile(join(folder, pcb), bytes);
+  if ("error" in filled) return { text: now, bytes, fault: filled.error };
+  // KiCad 10 checks the board as it fills it
+  if ("report" in filled && filled.report !== undefined) await hub.keepReport(folder, filled.report);
+  return { text: now, bytes, ...("zones" in filled && { zones: filled.zones }) };
+}
+
+/** Whether operations that carry the schematic onto the board changed a pad, or joined two nets there. */
+export function changesPads(before: BoardFile, after: BoardFile, ops: readonly BoardOp[]): boolean {
+  const renames = new Map(ops.flatMap((op) => (op.op === "rename_nets" ? [...op.renames] : [])));
+  const nets = new Set(before.netNames());
+  if ([...renames.values()].some((net) => nets.has(net))) return true;
+  const old = new Map(before.footprints().map((footprint) => [footprint.uuid, footprint]));
+  const refs = ops.flatMap((op) => (op.op === "set_pad_nets" || op.op === "swap_footprint" ? op.ref : []));
+  return refs.some((ref) => {
+    const now = after.footprint(ref);
+    const was = now && old.get(now.uuid);
+    const shape = ({ pads }: typeof now & object, names: ReadonlyMap<string, string>) =>
+      JSON.stringify(
+        pads.map(({ net = "", at, angle, size, layers, shape }) => [
+          names.get(net) ?? net,
+          at,
+          angle,
+          size,
+          layers,
+          shape,
+        ]),
+      );
+    return !!now && (!was || shape(now, new Map()) !== shape(was, renames));
+  });
+}
