@@ -147,7 +147,11 @@ describe("checks before a part is saved", () => {
       land("QFN-3-1EP_3x3", [...row(3, 1, 0.3), { number: "EP", at: [1, 3], size: [1, 1] }]),
       [],
     ],
-    ["another count than the name's", land("SO-8_3x3mm", row(3, 1, 0.3)), ["indicates 8 pins, but the footprint has 3"]],
+    [
+      "another count than the name's",
+      land("SO-8_3x3mm", row(3, 1, 0.3)),
+      ["indicates 8 pins, but the footprint has 3"],
+    ],
   ])("%s", (_, spec, expected) => {
     const found = texts(spec).filter((text) => unused(text) && !text.startsWith("info: Pitch"));
     expect(found).toHaveLength(expected.length);
