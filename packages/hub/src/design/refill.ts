@@ -75,7 +75,9 @@ export async function refill(request: RefillRequest, fill = fillZones): Promise<
     if (error !== null) return { error };
     return { ...spliceFills(text, await readFile(file, "utf8")), report: await readFile(report, "utf8") };
   }
-  return inScratchFolder(pcbnew ?? kicad, "gavrovesk-refill-", async (folder) => {
+  // the one that will fill them: another may see other folders
+  const filler = (major < 10 && pcbnew) || kicad;
+  return inScratchFolder(filler, "gavrovesk-refill-", async (folder) => {
     await copyBeside(join(root, pcb), folder);
     const file = join(folder, basename(pcb));
     await writeFile(file, text);

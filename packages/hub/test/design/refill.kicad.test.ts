@@ -57,3 +57,21 @@ test.each(boards.slice(0, rounds(2)))("fills the zones of %s as KiCad does", asy
   expect(bare(filled.text) === bare(text), "every other byte as before").toBe(true);
   expect(spliceFills(filled.text, saved).text === filled.text).toBe(true);
 });
+
+test.each([
+  [9, "python"],
+  [10, "cli"],
+] as const)("fills a board of KiCad %i where the KiCad that does it can see it", async (major, by) => {
+  const folders = { cli: scratch("cli"), python: scratch("python") };
+  const [kicad, pcbnew] = [folders.cli, folders.python].map((scratch) => ({ ...KICAD, scratch }));
+  const request = {
+    root: "/nowhere",
+    pcb: "a.kicad_pcb",
+    text: "",
+    major,
+    kicad: kicad!,
+    pcbnew: pcbnew!,
+    configHome: "",
+  };
+  expect(await refill(request, async ({ folder }) => dirname(folder))).toEqual({ error: folders[by] });
+});

@@ -8,6 +8,7 @@ import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { FabFinding, OrderFilesRequest, OrderFilesResult } from "@gavrovesk/protocol/wire/fab";
 import { writeFiles } from "../../design/write.js";
 import { nullIfMissing, scratchRm, sha256 } from "../../files.js";
+import { type Kicad, ofMajor } from "../../kicad/register.js";
 import { NO_BOARD, sourceSha } from "../../panel/source.js";
 import { named } from "../../threads.js";
 import { countFindings, veskFinding } from "../rules.js";
@@ -149,6 +150,10 @@ async function panelToPlot({ panels }: FabOutputsOptions, projectId: string, roo
   };
 }
 
+/** KiCad 9 needs its Python to fill the zones; a later one does without. */
+const plotterFor = async (major: number, { kicads }: FabOutputsOptions): Promise<Kicad | null> =>
+  (major < 10 ? await kicads.forBoard(major) : null) ?? ofMajor(await kicads.all(), major) ?? kicads.current();
+
 async function make(host: FabOutputsOptions, projectId: string, source: string, asked: OrderAsked) {
   const cache = join(host.dataDir, "cache");
   await mkdir(cache, { recursive: true });
@@ -166,7 +171,7 @@ async function make(host: FabOutputsOptions, projectId: string, source: string, 
     };
     const { unsaved, sha } = await host.exclusive(projectId, copy, "reading the board for the order files");
     const order = await fabThread.call(JOBS, named<typeof readOrder>("readOrder"), [board, asked]);
-    const kicad = (await host.kicads.forBoard(order.major)) ?? (await host.kicads.current());
+    const kicad = await plotterFor(order.major, host);
     if (!kicad) throw new Error("No KiCad found: kicad-cli makes the Gerbers. Install KiCad 9 or later.");
 
     const out = join(scratch, "gerber");
