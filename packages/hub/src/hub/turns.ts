@@ -365,7 +365,7 @@ export async function driverFor(hub: Hub, threadId: string): Promise<LiveDriver>
   if (!harness)
     throw new Error(`${hub.agents.labelOf(thread.harness)} was removed. Add it again in Settings › Agents.`);
   const env: Record<string, string> = config === null ? {} : { KICAD_CONFIG_HOME: config };
-  const startedWith = await startOf(harness, env, project.root);
+  const startedWith = await startOf(harness, [env, kicad?.cli], project.root);
   const known = hub.live.get(threadId);
   if (known && !known.ending && known.startedWith === startedWith) return known;
   if (known) await endProgram(hub, threadId, known);
@@ -404,10 +404,13 @@ export async function driverFor(hub: Hub, threadId: string): Promise<LiveDriver>
   return live;
 }
 
-/** All that decides how a chat's program runs. A folder that was deleted and made again is another one. */
+/**
+ * All that decides how a chat's program runs, with the kicad-cli that its instructions name. A folder that was deleted and
+ * made again is another one.
+ */
 async function startOf(
   { driver, command, args, env }: Harness,
-  more: Record<string, string>,
+  more: readonly unknown[],
   root: string,
 ): Promise<string> {
   const folder = await stat(root, { bigint: true }).catch(() => null);

@@ -2,6 +2,7 @@ import { cpSync, rmSync } from "node:fs";
 import * as steps from "@gavrovesk/hub/hub/steps";
 import { compactInput, withContext } from "@gavrovesk/hub/hub/turns";
 import { afterEach, describe, expect, it, vi } from "vitest";
+import { kicadAt } from "../../../../testing/kicads.js";
 import { eventually } from "../../../../testing/wait.js";
 import { stage } from "./stage.js";
 
@@ -205,9 +206,10 @@ it.each([
 });
 
 describe.each(["stream-json", "acp"] as const)("a chat's %s program", (driver) => {
-  it("is replaced by the right one when its folder or its record changed, and the session goes on", async () => {
+  it("is replaced by the right one when its folder, its record or KiCad changed, and the session goes on", async () => {
     const scene = await stage({ driver, script: { turns: [[{ run: "ls amp.kicad_pro" }]] }, watch: false });
     const { hub, projectId, root } = scene;
+    const inUse = vi.spyOn(hub.kicads, "current").mockResolvedValue(kicadAt("/kicad/9.0.7"));
     const { command } = hub.harnesses()[0]!;
     const threadId = hub.createThread(projectId);
     await hub.send(threadId, "One.");
@@ -232,11 +234,15 @@ describe.each(["stream-json", "acp"] as const)("a chat's %s program", (driver) =
     await hub.send(threadId, "Five.");
     await scene.turns(threadId, 5);
     expect(hub.live.get(threadId)).toBe(second);
+    inUse.mockResolvedValue(kicadAt("/kicad/9.0.8"));
+    await hub.send(threadId, "Six.");
+    await scene.turns(threadId, 6);
+    expect(hub.live.get(threadId)).not.toBe(second);
 
-    expect(scene.events("TurnEnded").map(({ error }) => error ?? null)).toEqual([null, null, lost, null, null]);
-    expect(scene.events("ToolEnded").map(({ ok }) => ok)).toEqual([true, true, true, true]);
+    expect(scene.events("TurnEnded").map(({ error }) => error ?? null)).toEqual([null, null, lost, null, null, null]);
+    expect(scene.events("ToolEnded").map(({ ok }) => ok)).toEqual([true, true, true, true, true]);
     expect(scene.events("SessionBound")).toHaveLength(1);
-    expect(scene.heard().map((text) => text.split("\n").at(-1))).toEqual(["One.", "Two.", "Four.", "Five."]);
+    expect(scene.heard().map((text) => text.split("\n").at(-1))).toEqual(["One.", "Two.", "Four.", "Five.", "Six."]);
   });
 
   it("ends when it idles, and the next message finds its session", async () => {
