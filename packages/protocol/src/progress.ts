@@ -200,17 +200,21 @@ const AGENT_WORDS: Readonly<Record<string, (input: Input) => string>> = {
   list_dir: (input) => `Listing ${baseName(word(input, "target_directory") || word(input, "path")) || "a folder"}`,
 };
 
+/** Whether a shell command has kicad-cli do this. A Flatpak's comes as `--command=kicad-cli org.kicad.KiCad …`. */
+const hasKicad = (command: string, task: string): boolean =>
+  new RegExp(`kicad-cli\\S*(?:\\s+org\\.kicad\\.KiCad)?\\s+${task}\\b`).test(command);
+
 /** The check of KiCad's that a shell command runs. */
 export function kicadCheck(command: string): "DRC" | "ERC" | null {
-  if (/kicad-cli\S*\s+pcb\s+drc\b/.test(command)) return "DRC";
-  return /kicad-cli\S*\s+sch\s+erc\b/.test(command) ? "ERC" : null;
+  if (hasKicad(command, "pcb\\s+drc")) return "DRC";
+  return hasKicad(command, "sch\\s+erc") ? "ERC" : null;
 }
 
 /** A shell command in words: what KiCad does, or else the first program that is run. */
 function commandWords(command: string): string {
   const check = kicadCheck(command);
   if (check) return `Running ${check}`;
-  if (/kicad-cli\S*\s+\w+\s+export\b/.test(command)) return "Exporting with kicad-cli";
+  if (hasKicad(command, "\\w+\\s+export")) return "Exporting with kicad-cli";
   const pieces = command.split(/&&|;|\|\|/).map((piece) => piece.trim());
   const piece = pieces.find((text) => text !== "" && !/^cd\s/.test(text)) ?? command.trim();
   const program = piece.split(/\s+/).find((text) => !/^\w+=/.test(text)) ?? piece;

@@ -66,6 +66,7 @@ test.each<[string, string, unknown]>([
   ["Running", "Bash", null],
   ["Build it", "Bash", { command: "make", description: "Build it" }],
   ["Running DRC", "Bash", { command: "cd x; /opt/kicad-cli.exe  pcb drc a.kicad_pcb", description: "Check" }],
+  ["Running ERC", "Bash", { command: "flatpak run --command=kicad-cli org.kicad.KiCad sch erc a.kicad_sch" }],
   ["Exporting with kicad-cli", "PowerShell", { command: "kicad-cli pcb export gerbers a.kicad_pcb" }],
   ["Updating the task list", "TodoWrite", {}],
   ["Constructor", "constructor", {}],
