@@ -99,8 +99,8 @@ export class Hub {
   readonly agents: AgentStore;
   readonly agentStore: AgentSettingsStore;
   readonly kicadLink: KicadLink;
-  /** KiCad's major version, for the usage statistics. */
   readonly kicads: Register;
+  /** That of the last answer, for the usage statistics alone. */
   kicadMajor: number | null = null;
   readonly privateDir: string;
   readonly draftsRoot: string;

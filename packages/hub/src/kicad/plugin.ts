@@ -5,6 +5,7 @@ import { chmod, mkdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { png } from "../png.js";
 import type { Kicad } from "./register.js";
+import { doesNotStart } from "./settings.js";
 
 export const PLUGIN_ID = "com.gavrovesk.vesk";
 
@@ -73,8 +74,11 @@ function manifest(entrypoint: string): string {
   return `${JSON.stringify(content, null, 2)}\n`;
 }
 
-/** KiCad reads the folder of its own settings version only. */
-export const pluginsDir = ({ data }: Kicad): string => join(data, "plugins");
+/** KiCad reads the folder of its own settings version only; one that does not start tells none. */
+export function pluginsDir(kicad: Kicad): string {
+  if (kicad.version === "") throw new Error(doesNotStart(kicad));
+  return join(kicad.data, "plugins");
+}
 
 /** Whether a plug-in folder has the button exactly as it would be written now. */
 export async function pluginInstalled(dir: string): Promise<boolean> {

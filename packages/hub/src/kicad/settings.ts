@@ -73,11 +73,11 @@ export async function cliFailure(
   what: string,
   stderr: string,
   file: string | undefined,
-  { cli, version: have }: Kicad,
+  kicad: Kicad,
 ): Promise<string> {
+  const have = kicad.version;
   const saved = file === undefined ? null : await savedBy(file);
-  if (have === "" && stderr.trim() === "")
-    return kicadFailed(what, `${commandText(cli)} does not start. Choose a working KiCad in Settings › Setup.`);
+  if (have === "" && stderr.trim() === "") return kicadFailed(what, doesNotStart(kicad));
   if (file !== undefined && saved && have && Number.parseFloat(saved) > Number.parseFloat(have))
     return kicadFailed(what, savedByNewer(basename(file), saved, have));
   const lines = stderr
@@ -86,6 +86,9 @@ export async function cliFailure(
     .filter((line) => !/Font '.*' not found/.test(line));
   return kicadFailed(what, lines.at(-1)?.trim() || "no output");
 }
+
+export const doesNotStart = ({ cli }: Kicad): string =>
+  `${commandText(cli)} does not start. Choose a working KiCad in Settings › Setup.`;
 
 export const settingsVersion = (version: string) => version.split(".").slice(0, 2).join(".");
 

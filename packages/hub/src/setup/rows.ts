@@ -269,7 +269,7 @@ function linkRow({ kicad, api, kicadCommon, kicadRunning }: SetupFacts): SetupRo
 
 function pluginRow({ kicad, plugin }: SetupFacts): SetupRow {
   const row = rowOf("plugin", "optional", "Show in Vesk");
-  if (!kicad) return row("absent", "Needs KiCad");
+  if (!kicad?.version) return row("absent", "Needs KiCad");
   return plugin ? row("ready", "Added") : row("absent", "", { button: { label: "Add to KiCad", act: "add" } });
 }
 

@@ -113,4 +113,7 @@ it("finds a Flatpak's KiCad with its libraries, also by the script of earlier ve
   mkdirSync(join(installation, "overrides"));
   writeFileSync(join(installation, "overrides/org.kicad.KiCad"), `[Context]\nfilesystems=~/x;${elsewhere}:rw;\n`);
   await mustSee(kicad, join(elsewhere, "board"), host);
+  writeFileSync(join(installation, "overrides/org.kicad.KiCad"), "[Context]\nfilesystems=host;\n");
+  await mustSee(kicad, "/srv/board", host);
+  await expect(mustSee(kicad, elsewhere, host)).rejects.toThrow("can’t see");
 });

@@ -2,6 +2,7 @@
 // that would pass for an answer.
 
 import { join } from "node:path";
+import { shQuote } from "../../env.js";
 import { readTextOrNull } from "../../files.js";
 import { canonical, relativeIn } from "../../paths.js";
 import { FLATPAK_ID, type Host, installationOf, isFlatpak, thisHost } from "./places.js";
@@ -9,15 +10,19 @@ import { FLATPAK_ID, type Host, installationOf, isFlatpak, thisHost } from "./pl
 /** By KiCad's own manifest on Flathub. */
 const SEEN = ["home", "/media", "/run/media"];
 
+/** What a Flatpak does not see of the machine although it is allowed all of it: it has these folders of its own. */
+const NEVER_SEEN = /^\/(?:app|bin|boot|dev|etc|lib\w*|proc|root|run|sbin|sys|tmp|usr|var)(?=\/|$)/;
+
 /** Fails with a sentence for a folder that a KiCad can't see. */
 export async function mustSee(kicad: { id: string }, folder: string, host: Host = thisHost()): Promise<void> {
   if (!isFlatpak(kicad.id)) return;
   for (const seen of [...SEEN, ...(await allowed(host))]) {
+    if (seen === "host" && NEVER_SEEN.test(canonical(folder))) continue;
     const place = seen === "host" ? "/" : seen.replace(/^(?:home|~)(?=\/|$)/, () => host.home);
     if (relativeIn(canonical(place), canonical(folder)) !== null) return;
   }
   throw new Error(
-    `KiCad is a Flatpak here and can’t see ${folder}. Keep it in your home folder, or allow KiCad that folder: flatpak override --user --filesystem=${folder} ${FLATPAK_ID}`,
+    `KiCad is a Flatpak here and can’t see ${folder}. Keep it in your home folder, or allow KiCad that folder: flatpak override --user --filesystem=${shQuote(folder)} ${FLATPAK_ID}`,
   );
 }
 
