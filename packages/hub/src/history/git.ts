@@ -104,12 +104,12 @@ export function gitBytes(
   return collect(cwd, args, env, input, BYTES_LIMIT);
 }
 
-/** Like `git`, but null where git refuses. */
+/** Like `git`, but null where git refuses. One that did not run, or was killed, has refused nothing. */
 export async function gitMaybe(cwd: string, args: readonly string[], env?: Env): Promise<string | null> {
   try {
     return await git(cwd, args, env);
   } catch (error) {
-    if (error instanceof GitError) return null;
+    if (error instanceof GitError && error.code !== null) return null;
     throw error;
   }
 }

@@ -42,7 +42,7 @@ export function namingFields(harness: AgentNaming): Naming {
 const harnessOf = (hub: Hub, id: string | undefined): Harness | undefined =>
   hub.harnesses().find((harness) => harness.id === id);
 
-const threadHarness = (hub: Hub, threadId: string): Harness | undefined =>
+export const threadHarness = (hub: Hub, threadId: string): Harness | undefined =>
   harnessOf(hub, entryOf(hub.state.threads, threadId)?.harness);
 
 // The programs

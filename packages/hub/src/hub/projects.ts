@@ -15,6 +15,7 @@ import { logFailure, projectName, push, requireProject, shortId, treeAsFound } f
 import { settleApproval } from "./drafts/interrupted.js";
 import { followBoard } from "./edits/follow.js";
 import { documentsChanged, prebuild3d } from "./services.js";
+import { recordBetweenCalls } from "./steps.js";
 import { dismiss } from "./turns.js";
 
 /** Opens a folder as a project. One that is open already keeps its id. */
@@ -109,6 +110,7 @@ async function recordFound(hub: Hub, projectId: string): Promise<void> {
   // The tree lets a chat's Undo know that the design moved on since its turn.
   if (tree && tree !== entryOf(hub.state.projects, projectId)?.tree)
     hub.commit({ type: "DesignObserved", projectId, tree });
+  await recordBetweenCalls(hub, projectId);
   if (hub.boardTouched.delete(projectId))
     await followBoard(hub, projectId).catch(
       logFailure(`Following ${projectName(hub, projectId)}'s board in its routing steps`),

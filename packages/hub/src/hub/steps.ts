@@ -16,6 +16,7 @@ import { threadChain } from "../history.js";
 import type { Hub } from "../hub.js";
 import { drcProblems } from "../kicad/checks.js";
 import { listSchematics } from "../kicad/designs.js";
+import { threadHarness } from "./agents.js";
 import { commitOrKeep, quiet, requireProject, requireThread } from "./core.js";
 import { AS_HELD, throughKicad } from "./held/editor.js";
 import { itemChanges } from "./texts.js";
@@ -61,6 +62,24 @@ export async function snapshot(
   return step;
 }
 
+/**
+ * Records what others did while an agent thinks, for programs that write without asking first: nobody can look just
+ * before they do, and a save of the person's would pass for the agent's.
+ */
+export async function recordBetweenCalls(hub: Hub, projectId: string): Promise<void> {
+  for (const thread of Object.values(hub.state.threads)) {
+    if (
+      thread.projectId !== projectId ||
+      threadHarness(hub, thread.id)?.driver !== "acp" ||
+      !runningRecord(hub, thread.id)
+    )
+      continue;
+    // The version at the end of a call tells what the call wrote.
+    if (thread.items.some((item) => item.kind === "tool" && item.state === "running")) continue;
+    await snapshot(hub, thread.id, null);
+  }
+}
+
 const withOthers = (step: Step, others: readonly OthersFile[]): Step =>
   others.length > 0 ? { ...step, others } : step;
 
@@ -104,7 +123,7 @@ export async function changeThroughKicad<Result>(
   wrote: (result: Result) => readonly string[],
 ): Promise<KicadOutcome<Result>> {
   const { root } = requireProject(hub, projectId);
-  const pcb = (await hub.design(projectId).catch(() => null))?.design.pcb;
+  const pcb = (await hub.designOrNull(projectId))?.design.pcb;
   return throughKicad(
     hub,
     projectId,
@@ -183,7 +202,8 @@ const CHECKS_MS = 3000;
 export async function changedOutside(hub: Hub, thread: ThreadState): Promise<string | null> {
   const end = thread.items.findLast((item) => item.kind === "turn-end");
   const project = entryOf(hub.state.projects, thread.projectId);
-  const found = end && project && (await hub.design(project.id).catch(() => null));
+  // The message goes on also when the folder can't be read.
+  const found = end && project && (await hub.designOrNull(project.id).catch(() => null));
   if (!found) return null;
   const { root, design } = found;
   const changed: string[] = [];

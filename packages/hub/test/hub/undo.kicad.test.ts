@@ -4,6 +4,8 @@
 import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { SheetOp } from "@gavrovesk/hub/design/types";
+import { unaskedCall } from "@gavrovesk/hub/hub/gate";
+import { snapshot } from "@gavrovesk/hub/hub/steps";
 import { filesOfTurn } from "@gavrovesk/protocol/documents";
 import { expect, it } from "vitest";
 import type { Step } from "../../../../testing/agents/script.mjs";
@@ -140,4 +142,17 @@ it("tells the person's save before an agent's hand edit from that edit", async (
   const { steps } = scene.thread(one.threadId);
   expect(steps.slice(-2)).toMatchObject([{ others: [{ path: AMP, by: null }] }, { files: [{ path: AMP }] }]);
   expect(steps.at(-1)).not.toHaveProperty("others");
+});
+
+it("tells the person's save from the hand edit of a program that does not ask first", async () => {
+  const scene = await stage({ driver: "acp", design: join(DEMOS, "complex_hierarchy") });
+  const { hub, projectId } = scene;
+  const { threadId, stop } = await working(scene, "One", { run: "sleep 0" });
+  save(scene, AMP);
+  await eventually(() => expect(scene.thread(threadId).steps.at(-1)?.others).toEqual([{ path: AMP, by: null }]), 20);
+  unaskedCall(hub, threadId, { callId: "by-hand", tool: "Edit", kind: "edit", input: {}, paths: [AMP] });
+  save(scene, AMP);
+  expect(await snapshot(hub, threadId, "by-hand", true)).not.toHaveProperty("others");
+  const { to, after } = await stop();
+  await expect(hub.restore(projectId, to, { after, undo: true })).rejects.toThrow("Also changed by somebody else");
 });

@@ -79,7 +79,7 @@ export async function approveNow(
   let prepared = await prepare(hub, threadId, before);
   if (!prepared.ok) return prepared;
 
-  const pcb = board && ((await hub.design(projectId).catch(() => null))?.design.pcb ?? null);
+  const pcb = board && ((await hub.designOrNull(projectId))?.design.pcb ?? null);
   const writesBoard = ({ plan }: Prepared) => plan.files.some(({ path }) => path === pcb);
   if (board && pcb !== null && writesBoard(prepared)) {
     const { unsaved, expect } = await board.read();

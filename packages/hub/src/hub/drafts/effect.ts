@@ -27,7 +27,7 @@ export async function changeOf(
   from: string | null,
   to: string,
 ): Promise<NetlistEffect | null> {
-  const found = (await hub.kicad()) ? await hub.design(projectId).catch(() => null) : null;
+  const found = (await hub.kicad()) ? await hub.designOrNull(projectId) : null;
   const sch = found?.design.sch;
   if (!sch) return null;
   const [before, after] = await Promise.all([from, to].map((version) => netlistAt(hub, projectId, version, sch)));

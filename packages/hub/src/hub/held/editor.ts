@@ -46,7 +46,7 @@ export async function throughKicad<Result>(
   run: ThroughKicad<Result>,
   wroteBoard: (result: Result) => boolean,
 ): Promise<KicadOutcome<Result>> {
-  const found = await hub.design(projectId).catch(() => null);
+  const found = await hub.designOrNull(projectId);
   const pcb = found?.design.pcb;
   const abs = found && pcb && held.includes(pcb) ? join(found.root, pcb) : null;
   const linked = abs === null ? null : await hub.kicadLink.find(abs).catch(() => null);

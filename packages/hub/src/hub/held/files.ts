@@ -8,6 +8,6 @@ import { openInKicad as heldOf } from "../../kicad/held.js";
 export async function kicadHolds(hub: Hub, projectId: string, files: readonly string[]): Promise<string[]> {
   const project = entryOf(hub.state.projects, projectId);
   if (!project || files.length === 0) return [];
-  const found = await hub.design(projectId).catch(() => null);
+  const found = await hub.designOrNull(projectId);
   return heldOf(project.root, files, hub.opts.kicadRunning, found?.design);
 }
