@@ -24,8 +24,8 @@ export function plural(count: number, one: string, many = `${one}s`): string {
 /** What a failure says, whatever was thrown. */
 export function messageOf(error: unknown): string {
   const message = error instanceof Error ? error.message : String(error);
-  // Node's words and git's: "ENOSPC: no space left on device, write"
-  return /no space left on device/i.test(message) ? "The disk is full" : message;
+  // Node's words and git's, "ENOSPC: no space left on device, write", and SQLite's
+  return /no space left on device|database or disk is full/i.test(message) ? "The disk is full" : message;
 }
 
 /** Why something failed, on one line. */
