@@ -165,7 +165,7 @@ function ofReal(asked: BenchMeasure, trace: SimTrace, { from, to, at }: Span): M
       return at === undefined ? failed("at needs a point (at)", unit) : { value: valueAt(trace.x, trace.y, at), unit };
     case "integral":
       // Of a noise density it is the total noise.
-      if (unit.startsWith("V/√Hz")) return { value: Math.sqrt(squaredIntegral(window)), unit: "V" };
+      if (unit.includes("/√Hz")) return { value: Math.sqrt(squaredIntegral(window)), unit: unit.charAt(0) };
       return { value: integral(window), unit: unit === "A" ? "C" : `${unit}·${xUnit}` };
     case "cross": {
       const level = asked.level === undefined ? (first + last) / 2 : parseSpiceNumber(asked.level);

@@ -110,7 +110,7 @@ function byUnit(curves: readonly Curve[], log: boolean): Drawn {
 }
 
 function axisOf(unit: string, log: boolean): PlotAxis {
-  if (unit.startsWith("V/√Hz")) return { label: "Noise", unit: "V/√Hz", log };
+  if (unit.includes("/√Hz")) return { label: "Noise", unit: unit.replace(" (input)", ""), log };
   return { label: unit === "V" ? "Voltage" : unit === "A" ? "Current" : "Value", unit, log };
 }
 

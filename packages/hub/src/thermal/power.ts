@@ -32,8 +32,11 @@ export async function casePower(
   const others = parts.filter(({ ref }) => !typed.some((part) => part.ref === ref));
   const missing = others.map(({ ref }) => ref).filter((ref) => !onBoard.has(ref));
   if (typed.length === 0 && missing.length === others.length) {
-    const why = missing.length > 0 ? `nothing on the board (only ${missing.join(", ")})` : "no part";
-    throw new Error(`No power: ${bench} heats ${why}. Bring its parts onto the board, or give a part there its watts.`);
+    const why =
+      missing.length > 0
+        ? `nothing on the board (only ${missing.join(", ")}). Bring its parts onto the board`
+        : "no part at its sources’ DC values. Check those";
+    throw new Error(`No power: ${bench} heats ${why}, or give a part its watts.`);
   }
   return {
     parts: [...typed, ...others.filter(({ ref }) => onBoard.has(ref)).map((part) => heated(part, "bench"))],

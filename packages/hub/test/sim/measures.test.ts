@@ -57,6 +57,7 @@ it.each<[Asked, SimTrace, string]>([
   [{ fn: "f3db" }, LOOP, "508.8 Hz"],
   [{ fn: "f3db" }, HIGH, "1.002 kHz"],
   [{ fn: "integral" }, NOISE, "6 V"],
+  [{ fn: "integral" }, { ...NOISE, unit: "A/√Hz (input)" }, "6 A"],
   [{ fn: "pm", to: "100" }, LOOP, "the gain never falls through 0 dB in the window"],
 ])("measures %j", (asked, trace, text) => {
   expect(measured(asked, trace).text).toBe(text);

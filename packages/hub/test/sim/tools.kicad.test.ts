@@ -63,9 +63,10 @@ it("gives what the formulas give, in every kind of analysis", async () => {
     elements: [source("IIN", "/out2", "dc 0 ac 1")],
     analysis: { kind: "noise", output: "/out2", source: "IIN", sweep: "dec", points: 2, start: "10", stop: "1k" },
     probes: ["V(/out2)"],
-    measures: [{ id: "density", of: "onoise", fn: "at", at: "100" }],
+    measures: ["onoise", "inoise"].map((of) => ({ id: of, of, fn: "at", at: "100" })),
   });
   expect(noise.values[0]! * 1e9, noise.said).toBeCloseTo(4.07, 2);
+  expect(noise.said).toContain("| 4.071 pA/√Hz (input) |");
 
   // As typed, ngspice would read these sources as 2 mA, 3 A and 2e-18 A.
   const op = await run({

@@ -16,7 +16,7 @@ export const SI_PREFIXES: Readonly<Record<number, string>> = {
 };
 
 /** The units that take a prefix. */
-export const SI_UNITS: ReadonlySet<string> = new Set(["Hz", "V", "A", "W", "Ω", "s", "H", "F", "S", "V/√Hz"]);
+export const SI_UNITS: ReadonlySet<string> = new Set(["Hz", "V", "A", "W", "Ω", "s", "H", "F", "S", "V/√Hz", "A/√Hz"]);
 
 export const MIN_EXPONENT = -15;
 const MAX_EXPONENT = 12;

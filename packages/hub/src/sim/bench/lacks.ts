@@ -15,6 +15,7 @@ import {
   isInDeck,
   LEFT_OUT,
   NOT_POPULATED,
+  noiseSource,
   OUT_OF_SCOPE,
 } from "./resolve.js";
 import { beginsWithNumber, isReason, megOf, type Reason, runSize } from "./values.js";
@@ -163,9 +164,8 @@ function elementFault(
 }
 
 /** A noise analysis refers its noise to a source with an AC value. */
-function noStimulus({ bench: { analysis }, elements }: BenchCircuit): string[] {
-  if (analysis.kind !== "noise") return [];
-  const source = elements.find((one) => isInDeck(one) && one.ref.toLowerCase() === analysis.source.toLowerCase());
+function noStimulus(circuit: BenchCircuit): string[] {
+  const source = noiseSource(circuit);
   if (!source || !"VI".includes(source.letter) || hasAc(source)) return [];
   return [`Analysis: the input source ${source.ref} has no AC value; give it one, as in “dc 0 ac 1”`];
 }

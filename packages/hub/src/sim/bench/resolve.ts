@@ -173,6 +173,12 @@ export function resolve(design: ModelledDesign, bench: Bench, { vary = null, sen
 
 export const isInDeck = ({ out, tail }: DeckElement): boolean => out === null && !isReason(tail);
 
+/** To which a noise analysis refers its noise. */
+export const noiseSource = ({ bench: { analysis }, elements }: BenchCircuit): DeckElement | undefined =>
+  analysis.kind === "noise"
+    ? elements.find((one) => isInDeck(one) && one.ref.toLowerCase() === analysis.source.toLowerCase())
+    : undefined;
+
 /** The parts that are not in the deck on purpose or for want of a model. */
 export const exclusions = ({ elements }: BenchCircuit): Exclusion[] =>
   elements.flatMap(({ ref, out }) => (out === null ? [] : [{ ref, why: out }]));

@@ -9,7 +9,7 @@ import type { EngineOptions } from "../engine/run.js";
 import type { RunHandle } from "../runs.js";
 import { genericParts, strayNodes } from "../spice/circuit.js";
 import { explained } from "./lacks.js";
-import { type BenchCircuit, exclusions, isInDeck, OUT_OF_SCOPE, probesOf } from "./resolve.js";
+import { type BenchCircuit, exclusions, isInDeck, noiseSource, OUT_OF_SCOPE, probesOf } from "./resolve.js";
 import { prepare, type Rig, timeoutMsOf } from "./rig.js";
 
 export type RunOptions = Omit<EngineOptions, "timeoutMs">;
@@ -94,7 +94,8 @@ async function runPoint(rig: Rig, bench: Bench, value: string | null, options: R
   if (!prepared.job) return { ...unmeasured, run: "", index: null, error: prepared.error };
   const { job } = prepared;
   const names = new Map([...circuit.nodes].map(([net, node]) => [node, `V(${net})`]));
-  const wanted: Wanted = { probes: probesOf(circuit), analysis: bench.analysis.kind, names };
+  const input = noiseSource(circuit)?.letter === "I" ? "A" : undefined;
+  const wanted: Wanted = { probes: probesOf(circuit), analysis: bench.analysis.kind, names, input };
   const run = runId(job, wanted);
   const index = await rig.cache.cachedOrRun(run, job, wanted, { ...options, timeoutMs: timeoutMsOf(bench) });
   if (!index.ok) return { ...unmeasured, run, index, error: explained(circuit, job, index) };

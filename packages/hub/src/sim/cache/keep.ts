@@ -42,6 +42,8 @@ export interface Wanted {
   analysis: AnalysisKind;
   /** What people call the deck's nodes: "V(/OUT)" for "n_out". */
   names: ReadonlyMap<string, string>;
+  /** Of a noise analysis whose input is a current source: what its input noise is in. */
+  input?: "V" | "A" | undefined;
 }
 
 /** A series' values are `plus` less `minus`; what is absent is the ground. */
@@ -103,14 +105,19 @@ function scaleUnit(name: string): string {
   return name.startsWith("i-") ? "A" : name.startsWith("temp") ? "°C" : "V";
 }
 
-function seriesOf(reply: EngineReply, { probes, analysis, names }: Wanted, length: number, missing: string[]) {
+function seriesOf(
+  reply: EngineReply,
+  { probes, analysis, names, input = "V" }: Wanted,
+  length: number,
+  missing: string[],
+) {
   // Asked for what it did not save, ngspice may answer a device's last value alone.
   const vectors = reply.vectors.filter(({ re }) => re.length === length);
   const series: Difference[] = [];
   if (analysis === "noise") {
     for (const plus of vectors)
       if (plus.name === "onoise_spectrum") series.push({ probe: "onoise", unit: "V/√Hz", plus });
-      else if (plus.name === "inoise_spectrum") series.push({ probe: "inoise", unit: "V/√Hz (input)", plus });
+      else if (plus.name === "inoise_spectrum") series.push({ probe: "inoise", unit: `${input}/√Hz (input)`, plus });
     return series;
   }
   const find = vectorFinder({ vectors });
