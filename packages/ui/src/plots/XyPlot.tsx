@@ -180,6 +180,8 @@ const Picture = memo(({ layout, markers }: { layout: PlotLayout; markers: readon
     markers
       .filter(({ kind }) => (kind === "band") === band)
       .map((marker) => <Marker key={JSON.stringify(marker)} marker={marker} layout={layout} />);
+  // A switcher's current fills its whole height, and would cover the voltage beside it.
+  const drawnOrder = layout.curves.toSorted((a, b) => b.rises - a.rises);
   return (
     <>
       <clipPath id={clip}>
@@ -189,7 +191,7 @@ const Picture = memo(({ layout, markers }: { layout: PlotLayout; markers: readon
       <Frame layout={layout} />
       <g clipPath={`url(#${clip})`}>
         {drawn(false)}
-        {layout.curves.map(({ id, color, dashed, path, dots }) => (
+        {drawnOrder.map(({ id, color, dashed, path, dots }) => (
           <g key={id} style={{ color }}>
             <path className="curve" d={path} strokeDasharray={dashed ? "5 3" : undefined} />
             {dots.map(([cx, cy]) => (

@@ -1,5 +1,6 @@
 // Where everything of an x-y plot lies, for its size and its zoom, and what it reads at the cursor.
 
+import type { Point } from "@gavrovesk/protocol/point";
 import { formatQuantity } from "../numbers.js";
 import { type Axis, axisDomain, makeScale, PLOT_MARGIN, type Scale, type Span } from "./axes.js";
 import { decimate, drawable, nearestIndex, type Series, seriesValues, seriesXs, svgPath } from "./series.js";
@@ -42,9 +43,20 @@ export function plotLayout(visible: readonly Curve[], axes: Axes, zoom: Span | n
     const on = (curve.axis === "right" && y2) || y;
     const points = decimate(curve.x, curve.y, x.scale, on.scale);
     const dotted = curve.points && sampleCount(curve) <= MOST_DOTS;
-    return { ...curve, on, path: svgPath(points), dots: dotted ? points.filter((point) => point !== null) : [] };
+    const dots = dotted ? points.filter((point) => point !== null) : [];
+    return { ...curve, on, path: svgPath(points), dots, rises: risesOf(points) };
   });
   return { box: { left, right, top, bottom }, x, y, y2, curves };
+}
+
+/** How far a curve goes up and down in all, in pixels. */
+function risesOf(points: readonly (Point | null)[]): number {
+  let [sum, last] = [0, null as Point | null];
+  for (const point of points) {
+    if (point && last) sum += Math.abs(point[1] - last[1]);
+    last = point;
+  }
+  return sum;
 }
 
 /** In pixels. A ripple on a supply has labels such as "3.300015", which would read as other numbers if they were cut. */
