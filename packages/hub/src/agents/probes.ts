@@ -72,10 +72,12 @@ interface Remembered {
 }
 
 /** Whether one program's sign-in reads differently in two lists: somebody has signed in or out between them. */
-export const signInsDiffer = (some: readonly AgentConnection[], others: readonly AgentConnection[]): boolean =>
-  some.some(({ path, signedIn }) =>
-    others.some((other) => path !== null && path === other.path && signedIn !== other.signedIn),
+export function signInsDiffer(some: readonly AgentConnection[], others: readonly AgentConnection[]): boolean {
+  const told = some.filter(({ path, signedIn }) => path !== null && signedIn !== null);
+  return told.some(({ path, signedIn }) =>
+    others.some((other) => other.path === path && other.signedIn !== null && other.signedIn !== signedIn),
   );
+}
 
 export class AgentConnections {
   /** What the agents answered last, even if it no longer counts. */

@@ -55,6 +55,8 @@ describe("a chat's model", () => {
     expect(made("swift").model).toBe("swift");
     expect(() => hub.createThread(projectId, { model: model("a b") })).toThrow('Model: "model" is not');
     expect(() => hub.createThread(projectId, { harness: "nobody" })).toThrow("Unknown agent: nobody");
+    hub.writeAgentSettings({ agents: { "stand-in": { hidden: true } } });
+    expect(() => hub.createThread(projectId)).toThrow("Add an agent in Settings › Setup first.");
   });
 });
 

@@ -247,6 +247,8 @@ test("the page comes back by itself after the hub was killed in a turn, with eve
   await say(page, "Second");
   await page.getByRole("alert").getByText("Not connected to the hub.").waitFor();
   expect(await composer(page).inputValue()).toBe("Second");
+  await page.getByRole("button", { name: /^Parts/ }).click();
+  await page.getByRole("alert").waitFor({ state: "detached" });
 
   await startHub();
   await page.getByText("Interrupted").waitFor();

@@ -94,8 +94,13 @@ test("an agent's change on a sub-sheet shows in the table and the open inspector
   await drawer(page)
     .getByText(/^\d+ pins · Power$/)
     .waitFor();
+  // Beside a chat in Agent mode, the new one is in it, too.
+  await button(page, "Chats").click();
+  await page.getByRole("button", { name: /^Go on/ }).click();
   await button(drawer(page), "Explain").click();
-  await page.getByRole("region", { name: "Chat about GND" }).getByText("Explain GND").waitFor();
+  const sideChat = page.getByRole("region", { name: "Chat about GND" });
+  await sideChat.getByText("Explain GND").waitFor();
+  await sideChat.locator(".badge", { hasText: "Agent" }).waitFor();
   await look(page, "nets-inspector");
   await button(drawer(page), "Close").first().click();
   const rowsLeft = async () => {
