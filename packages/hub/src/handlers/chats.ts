@@ -22,12 +22,13 @@ function anchorOf(value: unknown): CommentAnchor {
 
 export function chatHandlers(hub: Hub): HandlersOf<ChatMethods> {
   return {
-    "thread.create": ({ projectId, harness, title, mode, model, anchor }) => ({
+    "thread.create": ({ projectId, harness, title, mode, model, layout, anchor }) => ({
       threadId: hub.createThread(asSent(projectId), {
         harness: harness ? text(harness) : null,
         title: words(title ?? "", "A title"),
         mode: asSent(mode),
         model: asSent(model),
+        layout: layout === true,
         anchor: asSent(anchor),
       }),
     }),

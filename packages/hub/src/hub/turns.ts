@@ -54,13 +54,13 @@ const UNTITLED = ["New thread", "New task", "New chat"];
 export function createThread(
   hub: Hub,
   projectId: string,
-  { harness, title, mode = "direct", model, anchor }: NewChat = {},
+  { harness, title, mode = "direct", model, layout = false, anchor }: NewChat = {},
 ): string {
   requireProject(hub, projectId);
   checkMode(mode);
   if (anchor !== undefined && anchor !== null && !isThreadAnchor(anchor))
     throw new Error("Anchor: a part reference or a net name.");
-  const { agent, pinned } = agentOf(hub, harness, mode, model);
+  const { agent, pinned } = agentOf(hub, harness, mode, model, layout);
   const threadId = shortId();
   hub.commit({
     type: "ThreadCreated",
@@ -75,12 +75,13 @@ export function createThread(
   return threadId;
 }
 
-/** The agent of a new chat, and the model to pin to it when that is not the one its mode chooses anyway. */
+/** The agent of a new chat, and the model to pin to it when that is not the one its first turn gets anyway. */
 function agentOf(
   hub: Hub,
   wanted: string | null | undefined,
   mode: ThreadMode,
   model: ModelRef | null | undefined,
+  layout: boolean,
 ): { agent: string; pinned: string | null } {
   const harnesses = hub.harnesses();
   const settings = effectiveSettings(hub);
@@ -88,7 +89,7 @@ function agentOf(
   if (!wanted && !model) {
     const start = chooseStart(hub.providers().starts(), { mode, settings });
     if (!start) throw new Error("Add an agent in Settings › Setup first.");
-    return agentOf(hub, start.agent, mode, start.model);
+    return agentOf(hub, start.agent, mode, start.model, layout);
   }
   if (!model) {
     if (!known(wanted)) throw new Error(`Unknown agent: ${wanted}`);
@@ -101,7 +102,7 @@ function agentOf(
   if (!harness) throw new Error(`Unknown agent: ${serving}`);
   if (wanted && wanted !== harness.id)
     throw new Error(`${model.model} runs in ${harness.label}, not ${known(wanted)?.label ?? wanted}.`);
-  const usual = turnChoice({ pin: null, mode, layout: false, harness, settings });
+  const usual = turnChoice({ pin: null, mode, layout, harness, settings });
   return { agent: harness.id, pinned: usual.model === model.model ? null : model.model };
 }
 

@@ -89,6 +89,8 @@ export interface NewChat {
   /** Agent unless given. */
   mode?: ThreadMode;
   model?: ModelRef | null;
+  /** Its first turn does layout work. */
+  layout?: boolean;
   anchor?: ThreadAnchor | null;
 }
 

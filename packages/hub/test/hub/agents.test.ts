@@ -45,14 +45,17 @@ describe("a chat's model", () => {
 
   it("is pinned to a new chat only when the mode would choose another", async () => {
     const { hub, projectId } = await stage({ watch: false });
-    hub.writeAgentSettings({ agents: { "stand-in": { modes: { direct: { model: "usual" } } } } });
+    hub.writeAgentSettings({
+      agents: { "stand-in": { modes: { direct: { model: "usual" } }, layout: { model: "careful" } } },
+    });
     const model = (name: string) => ({ provider: "agent:stand-in", agent: "stand-in", model: name });
-    const made = (name: string) => {
-      const threadId = hub.createThread(projectId, { model: model(name) });
+    const made = (name: string, layout = false) => {
+      const threadId = hub.createThread(projectId, { model: model(name), layout });
       return hub.state.threads[threadId]!;
     };
     expect(made("usual").model ?? null).toBeNull();
     expect(made("swift").model).toBe("swift");
+    expect([made("usual", true).model, made("careful", true).model ?? null]).toEqual(["usual", null]);
     expect(() => hub.createThread(projectId, { model: model("a b") })).toThrow('Model: "model" is not');
     expect(() => hub.createThread(projectId, { harness: "nobody" })).toThrow("Unknown agent: nobody");
     hub.writeAgentSettings({ agents: { "stand-in": { hidden: true } } });

@@ -14,6 +14,8 @@ export interface ChatMethods {
       title?: string | null;
       mode?: ThreadMode;
       model?: ModelRef | null;
+      /** It begins with layout work, for which another model may be set: the one named here counts all the same. */
+      layout?: boolean;
       anchor?: ThreadAnchor | null;
     };
     result: { threadId: string };

@@ -28,7 +28,8 @@ export function AgentColumn({ shell, project }: { shell: Shell; project: Project
       thread !== null && send("turn.send", { threadId: thread.id, text, context, mode, label }),
     onStart: ({ text, label, mode, title, harness, providerModel }: NewChat) =>
       toasts.runToasted(async () => {
-        const fresh = { projectId: project.id, mode, harness, model: providerModel, title };
+        const layout = place.stage === "layout";
+        const fresh = { projectId: project.id, mode, harness, model: providerModel, layout, title };
         const { threadId } = await client.request("thread.create", fresh);
         navigate({ thread: threadId });
         await client.request("turn.send", { threadId, text, context, label });

@@ -38,7 +38,8 @@ export function useSideChat(
     toasts.runToasted(async () => {
       if (!current || !projectId) return;
       const { anchor } = current;
-      const fresh = { projectId, mode: pane.startMode, title: anchorKey(anchor), anchor, harness, model };
+      const layout = stage === "layout";
+      const fresh = { projectId, mode: pane.startMode, title: anchorKey(anchor), anchor, harness, model, layout };
       const threadId = current.threadId ?? (await client.request("thread.create", fresh)).threadId;
       setCurrent((now) => (now && anchorMatches(now.anchor, anchor) ? { ...now, threadId } : now));
       const selection = ["ref" in anchor ? partLabel(index, anchor.ref) : `net ${anchor.net}`];
