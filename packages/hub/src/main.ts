@@ -15,6 +15,7 @@ import { codeOf } from "./files.js";
 import { gitAvailable, gitMissingMessage } from "./history/git.js";
 import { apiSockets } from "./kicad/api/sockets.js";
 import { Kicads, nameOf } from "./kicad/register.js";
+import { removeLeftScratch } from "./kicad/scratch.js";
 import { useKicadConfig } from "./kicad/settings.js";
 import { removeLock, takeHome, writeLock } from "./lock.js";
 import { openSignedIn, removeLeftPages, signInLink } from "./main/browser.js";
@@ -34,6 +35,7 @@ const running = await takeHome(home, auth).catch((error) => fail(reasonOf(error)
 if (running !== null) await leadTo(running);
 for (const name of readdirSync(privateDir)) if (LEFTOVERS.test(name)) rmSync(join(privateDir, name), { force: true });
 removeLeftPages();
+void removeLeftScratch();
 
 useKicadConfig(join(home, "kicad-config"));
 appendPath(agentBins(homedir()));

@@ -3,10 +3,11 @@
 // whoever changes a file of a scratch copy replaces the link and never writes through it.
 
 import { constants, type Dirent } from "node:fs";
-import { copyFile, mkdir, mkdtemp, readdir, realpath, rm, rmdir, stat, symlink, unlink } from "node:fs/promises";
+import { copyFile, lstat, mkdir, mkdtemp, readdir, realpath, rm, rmdir, stat, symlink, unlink } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
 import { escapeRegExp } from "@gavrovesk/protocol/text";
 import { codeOf, scratchRm } from "../files.js";
+import { scratchFor } from "./register/around.js";
 import { mustSee } from "./register/sandbox.js";
 import type { Kicad } from "./register.js";
 
@@ -53,6 +54,19 @@ export async function inScratchFolder<T>(
   } finally {
     // When one of two parallel jobs fails, the other may still write here: that must not hide the failure's own words.
     await rm(folder, scratchRm()).catch(() => {});
+  }
+}
+
+const LEFT_MS = 7 * 24 * 3_600_000;
+
+/** Removes what killed hubs and agents' exports left where a Flatpak's KiCad sees it. Nobody else empties that folder. */
+export async function removeLeftScratch(): Promise<void> {
+  const folder = scratchFor(true);
+  for (const name of await readdir(folder).catch(() => [])) {
+    const left = join(folder, name);
+    // another hub may be removing it, too; links in it are not followed
+    const info = await lstat(left).catch(() => null);
+    if (info && Date.now() - info.mtimeMs > LEFT_MS) await rm(left, scratchRm()).catch(() => {});
   }
 }
 

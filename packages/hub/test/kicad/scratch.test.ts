@@ -9,12 +9,14 @@ import {
   realpathSync,
   rmSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
-import { onCopy, removeCopy, type ScratchCopy, saidAs } from "@gavrovesk/hub/kicad/scratch";
-import { afterAll, expect, it } from "vitest";
+import { scratchFor } from "@gavrovesk/hub/kicad/register/around";
+import { onCopy, removeCopy, removeLeftScratch, type ScratchCopy, saidAs } from "@gavrovesk/hub/kicad/scratch";
+import { afterAll, expect, it, vi } from "vitest";
 
 const top = realpathSync(mkdtempSync(join(tmpdir(), "vesk-scratch-test-")));
 afterAll(() => rmSync(top, { recursive: true, force: true }));
@@ -57,4 +59,19 @@ it("reads a copy's path as the person's however a Windows program spells it", ()
     "c:/Users/ANNLEE~1/Temp/gvz-ab12cd/jobs/MYBOAR~1",
   ])
     expect(said(`Error: '${path}/x.kicad_pcb' C:\\other`)).toBe("Error: 'D:\\b/x.kicad_pcb' C:\\other");
+});
+
+it("empties the Flatpak's folder of what was left there long ago, and of nothing that links lead to", async () => {
+  const home = join(top, "person");
+  vi.stubEnv("HOME", home);
+  const folder = scratchFor(true);
+  for (const path of [join(home, "board"), join(folder, "gvz-old"), join(folder, "gvz-new")])
+    mkdirSync(path, { recursive: true });
+  writeFileSync(join(home, "board/a.kicad_sch"), "");
+  symlinkSync(join(home, "board"), join(folder, "gvz-old/board"));
+  utimesSync(join(folder, "gvz-old"), 0, 0);
+  await removeLeftScratch();
+  vi.unstubAllEnvs();
+  expect(readdirSync(folder)).toEqual(["gvz-new"]);
+  expect(readdirSync(join(home, "board"))).toEqual(["a.kicad_sch"]);
 });
