@@ -2,4 +2,4 @@
 // rules to confirm with the fab; and what is still to do before ordering.
 
 export type { NotesInput } from "./notes/form.js";
-export { notesText, orderNotes, toConfirm } from "./notes/order.js";
+export { notesText, orderNotes } from "./notes/order.js";

@@ -87,7 +87,11 @@ export class FabOutputs {
   }
 
   /** `written` are order files that were just made: a preview is not found in the project. */
-  async notes(projectId: string, target: OrderTarget, written?: OrderFilesResult): Promise<OrderNotesResult> {
+  async notes(
+    projectId: string,
+    target: OrderTarget,
+    { toAgent, written }: { toAgent?: boolean; written?: OrderFilesResult } = {},
+  ): Promise<OrderNotesResult> {
     const read = await this.#read(projectId);
     const { root, design, reading } = read;
     const profile = await this.#status(read);
@@ -102,6 +106,7 @@ export class FabOutputs {
     const previewed = written?.files.map(({ path }) => path).filter((path) => !path.endsWith("/")) ?? [];
     return orderNotes({
       target,
+      toAgent,
       profile,
       board: reading?.facts ?? null,
       markers: reading?.markers ?? [],

@@ -24,7 +24,7 @@ import { keepNewest } from "./keep.js";
 import { sheetFiles } from "./project.js";
 import { type Kicad, keyOf } from "./register.js";
 import { inScratchFolder } from "./scratch.js";
-import { cliFailure } from "./settings.js";
+import { cliFailure, neededFor } from "./settings.js";
 import { trimmedTables, withLibrariesOf } from "./trimmed.js";
 
 export type { CheckReport, Finding, FindingItem };
@@ -141,9 +141,9 @@ function drcFindings(report: DrcReport, pcb: string): Finding[] {
 
 async function runErc(root: string, sch: string, kicad: Kicad): Promise<CheckReport> {
   const files = await sheetFiles(root, sch);
-  return runCheck("erc", ["sch", "erc"], root, [sch, ...files.values()], kicad, async (output) =>
-    JSON.parse(await offThread(import.meta.url, ercFindings, [root, output, files])),
-  );
+  const read = async (output: string) =>
+    JSON.parse(await offThread(import.meta.url, ercFindings, [root, output, files]));
+  return runCheck(kicad, { check: "erc", command: ["sch", "erc"], root, files: [sch, ...files.values()], read });
 }
 
 /** A large design's report has many megabytes, so a thread reads it. Its findings cross several times quicker as JSON. */
@@ -157,10 +157,11 @@ export async function ercFindings(root: string, output: string, files: ReadonlyM
 
 function runDrc(root: string, design: Design, pcb: string, kicad: Kicad): Promise<CheckReport> {
   const command = ["pcb", "drc", ...(design.sch === null ? [] : ["--schematic-parity"])];
-  return runCheck("drc", command, root, [pcb], kicad, async (output) => {
+  const read = async (output: string) => {
     const report = await reportIn<DrcReport>(output);
     return report && drcFindings(report, pcb);
-  });
+  };
+  return runCheck(kicad, { check: "drc", command, root, files: [pcb], read });
 }
 
 /** Null when KiCad wrote none, or only a part of one. */
@@ -183,18 +184,17 @@ function inWords(findings: Finding[], root: string, file: string, said: (text: s
   return findings;
 }
 
-/**
- * Checks the first of the files. The libraries that they name are all that KiCad gets: parity compares with none.
- * `read` answers the findings in KiCad's report file, or null without a report.
- */
-function runCheck(
-  check: CheckProblem["check"],
-  command: string[],
-  root: string,
-  files: readonly string[],
-  kicad: Kicad,
-  read: (output: string) => Promise<Finding[] | null>,
-): Promise<CheckReport> {
+interface Check {
+  check: CheckProblem["check"];
+  command: readonly string[];
+  root: string;
+  /** The first is checked. The libraries that they name are all that KiCad gets: parity compares with none. */
+  files: readonly string[];
+  /** The findings in KiCad's report file; null without a report. */
+  read(output: string): Promise<Finding[] | null>;
+}
+
+function runCheck(kicad: Kicad, { check, command, root, files, read }: Check): Promise<CheckReport> {
   const paths = files.map((each) => resolve(root, each));
   const file = paths[0]!;
   return inScratchFolder(kicad, "gavrovesk-checks-", async (folder) => {
@@ -204,9 +204,10 @@ function runCheck(
       kicadOnCopy(kicad, [...args, "-o", output], file, { env }),
     );
     const findings = await read(output);
-    return findings
-      ? { findings: inWords(findings, root, files[0]!, said), problems: [] }
-      : { findings: [], problems: [{ check, text: await cliFailure(check.toUpperCase(), stderr, file, kicad) }] };
+    if (findings) return { findings: inWords(findings, root, files[0]!, said), problems: [] };
+    const text = await cliFailure(check.toUpperCase(), stderr, file, kicad);
+    const needs = await neededFor(file, kicad);
+    return { findings: [], problems: [{ check, text, ...(needs && { needs }) }] };
   });
 }
 

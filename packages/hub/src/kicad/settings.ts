@@ -6,7 +6,6 @@ import { copyFile, mkdir, open, readdir, readFile, rm, stat, writeFile } from "n
 import { tmpdir } from "node:os";
 import { basename, dirname, join, resolve } from "node:path";
 import { isDeepStrictEqual } from "node:util";
-import { kicadFailed, savedByNewer } from "@gavrovesk/protocol/kicad/reports";
 import type { Env } from "../env.js";
 import { renameRetry } from "../files.js";
 import { commandText } from "../run.js";
@@ -75,16 +74,22 @@ export async function cliFailure(
   file: string | undefined,
   kicad: Kicad,
 ): Promise<string> {
-  const have = kicad.version;
-  const saved = file === undefined ? null : await savedBy(file);
-  if (have === "" && stderr.trim() === "") return kicadFailed(what, doesNotStart(kicad));
-  if (file !== undefined && saved && have && Number.parseFloat(saved) > Number.parseFloat(have))
-    return kicadFailed(what, savedByNewer(basename(file), saved, have));
+  const { version: have } = kicad;
+  if (have === "" && stderr.trim() === "") return `${what} failed: ${doesNotStart(kicad)}`;
+  const needs = file !== undefined && (await neededFor(file, kicad));
+  if (needs)
+    return `${what} failed: ${basename(file)} was saved by KiCad ${needs}; the KiCad Vesk uses here is ${have}, which cannot read it. Install KiCad ${needs} or later.`;
   const lines = stderr
     .trim()
     .split("\n")
     .filter((line) => !/Font '.*' not found/.test(line));
-  return kicadFailed(what, lines.at(-1)?.trim() || "no output");
+  return `${what} failed: ${lines.at(-1)?.trim() || "no output"}`;
+}
+
+/** The KiCad that saved the file, when this one is too old to read it. */
+export async function neededFor(file: string, { version: have }: Kicad): Promise<string | null> {
+  const saved = await savedBy(file);
+  return saved && have && Number.parseFloat(saved) > Number.parseFloat(have) ? saved : null;
 }
 
 export const doesNotStart = ({ cli }: Kicad): string =>

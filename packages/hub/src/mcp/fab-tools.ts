@@ -33,7 +33,8 @@ const profileGet = tool(
     const { projectId } = projectOf(chat);
     const fab = await chat.hub.fab();
     const profile = await fab.profile(projectId);
-    const notes = await fab.notes(projectId, input.target ?? ((await hasPanel(chat, projectId)) ? "panel" : "board"));
+    const target = input.target ?? ((await hasPanel(chat, projectId)) ? "panel" : "board");
+    const notes = await fab.notes(projectId, target, { toAgent: true });
     return text(paragraphs(describeProfile(profile), describeNotes(notes)));
   },
 );
@@ -86,7 +87,7 @@ const outputs = tool(
     if (remember) await fab.setSettings(projectId, { leaveOff, rotations });
     const written = await fab.write(projectId, { target, folder, leaveOff, rotations }, by);
     // The files are written: notes that fail must not read as if they were not.
-    const notes = await fab.notes(projectId, target, written).catch(() => null);
+    const notes = await fab.notes(projectId, target, { toAgent: true, written }).catch(() => null);
     return text(paragraphs(describeOutputs(target, written), notes && describeNotes(notes)));
   },
 );

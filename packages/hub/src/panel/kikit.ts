@@ -29,7 +29,8 @@ export const KIKIT_MIN = "1.8.0";
 export const KIKIT_SIZE = "about 60 MB";
 export const KIKIT_PACKAGES =
   "KiKit and the Python packages it needs (shapely, numpy, click, commentjson and a few smaller ones), from PyPI, each checked against its pinned hash";
-export const NO_KICAD = "No KiCad found. Install KiCad 9 or later.";
+const KICAD_MIN = "9";
+export const NO_KICAD = `No KiCad found. Install KiCad ${KICAD_MIN} or later.`;
 
 /** KiKit can't join the Python inside a Flatpak. */
 export const ONLY_FLATPAK =
@@ -71,14 +72,17 @@ export async function findKikit(home: string, major: number, kicads: readonly Ki
     where: null,
     install: { version: KIKIT_PIN, target, size: KIKIT_SIZE, packages: KIKIT_PACKAGES },
     error: null,
+    needs: null,
     note:
       host && host.major !== major
         ? `The board is in KiCad ${major}'s format; KiCad ${host.version} builds the panel in its own.`
         : null,
   };
   if (!host) {
-    const error = kicads.some(({ id }) => isFlatpak(id)) ? ONLY_FLATPAK : NO_KICAD;
-    return { status: { ...missing, state: "no-kicad", error }, env: null, host };
+    const trouble = kicads.some(({ id }) => isFlatpak(id))
+      ? { error: ONLY_FLATPAK }
+      : { error: NO_KICAD, needs: KICAD_MIN };
+    return { status: { ...missing, state: "no-kicad", ...trouble }, env: null, host };
   }
 
   const { python, kicad } = host;
@@ -94,7 +98,7 @@ export async function findKikit(home: string, major: number, kicads: readonly Ki
     if (!place || !version) continue;
     if (!atLeast(version, KIKIT_MIN)) {
       const error = `KiKit ${version} is older than ${KIKIT_MIN}, the first to support KiCad 10 and run DRC through kicad-cli.`;
-      old ??= { ...missing, state: "error", version, where, error };
+      old ??= { ...missing, state: "error", version, where, error, needs: KIKIT_MIN };
       continue;
     }
     const advice = !atLeast(version, KIKIT_PIN) && `KiKit ${KIKIT_PIN} is recommended (zone fixes for KiCad 10).`;

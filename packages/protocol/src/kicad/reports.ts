@@ -39,23 +39,13 @@ export const isLive = ({ excluded, severity }: Finding): boolean => !excluded &&
 export interface CheckProblem {
   check: "erc" | "drc";
   text: string;
+  /** The KiCad that could read the file, when this one is too old for it. */
+  needs?: string;
 }
 
 export interface CheckReport {
   findings: Finding[];
   problems: CheckProblem[];
-}
-
-/** What a program of KiCad's failed at, and why. */
-export const kicadFailed = (what: string, why: string): string => `${what} failed: ${why}`;
-
-export const savedByNewer = (file: string, saved: string, have: string): string =>
-  `${file} was saved by KiCad ${saved}; the KiCad Vesk uses here is ${have}, which cannot read it. Install KiCad ${saved} or later.`;
-
-/** `needs` is the KiCad that could read the file. */
-export function readFailure(text: string): { what: string; needs: string | undefined } | null {
-  const what = /^(.+?) failed: /.exec(text)?.[1];
-  return what ? { what, needs: /Install KiCad (\d[\d.]*) or later/.exec(text)?.[1] } : null;
 }
 
 export const problemTexts = (problems: readonly CheckProblem[]): string => problems.map(({ text }) => text).join(" ");

@@ -31,6 +31,8 @@ export interface KikitStatus {
   /** What an install would bring; `size` and `packages` are words. */
   install: { version: string; target: string; size: string; packages: string };
   error: string | null;
+  /** The oldest version that would do: of KiCad where there is none, else of KiKit. */
+  needs: string | null;
   note: string | null;
 }
 

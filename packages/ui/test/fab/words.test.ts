@@ -3,7 +3,6 @@ import { buildErrorsRefusal, foreignFilesRefusal, readRefusal } from "@gavrovesk
 import type { KikitStatus, PanelBuild, PanelStatus } from "@gavrovesk/protocol/wire/panel";
 import { expect, test, vi } from "vitest";
 import { checksLines, outputsLines, outputsTitle } from "../../src/lib/fab/card.js";
-import { dropToolNames } from "../../src/lib/fab/order.js";
 import { installKikitAndBuild, kikitTrouble, panelFreshness } from "../../src/lib/fab/panel.js";
 
 test.each([
@@ -29,11 +28,12 @@ test("nothing is built after an install that did not bring KiKit", async () => {
 
 test.each([
   ["missing", null, null, null],
-  ["no-kicad", null, "No KiCad found. Install KiCad 9 or later.", "No KiCad (9+)"],
-  ["error", "1.7.2", "KiKit 1.7.2 is older than 1.8.0, the first to support KiCad 10.", "KiKit 1.7.2 too old (1.8.0+)"],
-  ["error", null, "No pcbnew", "KiKit can’t run"],
-])("KiKit in the state %s, version %s", (state, version, error, words) => {
-  expect(kikitTrouble({ state, version, error } as KikitStatus)).toBe(words);
+  ["no-kicad", null, "9", "No KiCad (9+)"],
+  ["no-kicad", null, null, "No KiCad"],
+  ["error", "1.7.2", "1.8.0", "KiKit 1.7.2 too old (1.8.0+)"],
+  ["error", null, null, "KiKit can’t run"],
+])("KiKit in the state %s, version %s, which needs %s", (state, version, needs, words) => {
+  expect(kikitTrouble({ state, version, needs } as KikitStatus)).toBe(words);
 });
 
 test.each([
@@ -46,12 +46,9 @@ test.each([
   expect(panelFreshness(lastBuild, { lastBuild, buildCurrent, boardSha } as PanelStatus)).toBe(freshness);
 });
 
-test("the hub's reasons and to-dos are shortened for a person", () => {
+test("the hub's reasons are shortened for a person", () => {
   const reasons = ["excluded from the BOM", "no LCSC number", "no MPN", "constructor"];
   expect(reasons.map(leaveOffWord)).toEqual(["No BOM", "No LCSC", "No MPN", "constructor"]);
-  expect(dropToolNames("Build the panel (Fab › Panel, or panel_build), or wait.")).toBe(
-    "Build the panel (Fab › Panel), or wait.",
-  );
 });
 
 test("a chat's card says what is known of a build and its files", () => {

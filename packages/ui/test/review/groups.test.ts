@@ -77,7 +77,8 @@ test("a check that did not run is never shown as clean", () => {
   expect(states({ findings: [], problems: [{ check: "drc", text: problem }] }).slice(0, 2)).toEqual([null, "Failed"]);
   const design = { sch: "a.kicad_sch", pcb: null };
   expect(group("drc", { run: { findings: [], problems: [] }, design }).state).toBe("—");
-  expect([problem, "ERC failed: no output"].map(checkFailText)).toEqual(["DRC failed · needs KiCad 10+", "ERC failed"]);
+  expect(checkFailText({ check: "drc", text: problem, needs: "10.0" })).toBe("DRC failed · needs KiCad 10+");
+  expect(checkFailText({ check: "erc", text: "ERC failed: no output" })).toBe("ERC failed");
 });
 
 test("impedance, panel and simulation each lead to their place", () => {

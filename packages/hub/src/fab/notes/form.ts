@@ -8,6 +8,8 @@ import type { Fab } from "../registry.js";
 
 export interface NotesInput {
   target: OrderTarget;
+  /** Agents are told of their tools, too. */
+  toAgent?: boolean | undefined;
   profile: Pick<ProfileStatus, "profile" | "board" | "findings">;
   board: { name: string; width: number; height: number } | null;
   /** The fabs' markers that the board's text holds. */
@@ -40,6 +42,10 @@ export function answer({ fab, lines }: Form, field: OrderField, value: string, s
 export function todo({ missing }: Form, text: string, short: string): void {
   missing.push({ text, short });
 }
+
+/** Where something is done, "Fab › Panel", and for an agent by which tool. */
+export const place = ({ toAgent }: NotesInput, where: string, tool: string): string =>
+  toAgent ? `${where}, or ${tool}` : where;
 
 /** `what` says what was measured. */
 export function answerSize(

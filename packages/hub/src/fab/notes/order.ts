@@ -4,7 +4,7 @@ import { FINISH_LABEL } from "@gavrovesk/protocol/fabs";
 import type { FabFinding, NoteAction, NoteLine, OrderNotesResult } from "@gavrovesk/protocol/wire/fab";
 import { type Fab, fabOf, tierLabel } from "../registry.js";
 import { hasRule, orderMarker, rulesOf } from "../rules.js";
-import { answer, answerSize, type Form, type NotesInput, todo } from "./form.js";
+import { answer, answerSize, type Form, type NotesInput, place, todo } from "./form.js";
 import { checkBuild, measuredBuild, panelContents, panelDelivery, panelTooling } from "./panel.js";
 
 /** Shown beside a rule that the person must confirm. */
@@ -91,9 +91,9 @@ export function notesText(
 }
 
 /** Whether a finding rests on a rule that only the fab itself can settle. */
-export function toConfirm(fab: Fab, { rule: id, severity, text }: FabFinding): boolean {
+function toConfirm(fab: Fab, { rule: id }: FabFinding): boolean {
   const rule = rulesOf(fab).get(id ?? "");
-  return rule !== undefined && (rule.confidence !== "verified" || (severity === "warning" && /confirm/i.test(text)));
+  return rule !== undefined && rule.confidence !== "verified";
 }
 
 function layerBuild(form: Form, input: NotesInput): void {
@@ -138,7 +138,8 @@ function orderNumber(form: Form, { markers }: NotesInput): void {
   }
 }
 
-function orderFiles(form: Form, { files, filesFault, written, preview, profile }: NotesInput): void {
+function orderFiles(form: Form, input: NotesInput): void {
+  const { files, filesFault, written, preview, profile } = input;
   const label = form.fab.order.fields.files ?? "Order files";
   const source = "order files";
   if (files.length > 0) {
@@ -164,7 +165,8 @@ function orderFiles(form: Form, { files, filesFault, written, preview, profile }
     const text = "Order files: a preview in Vesk’s cache; write them into the project from Fab › Order files.";
     todo(form, text, "Order files: preview only");
   } else if (files.length === 0) {
-    todo(form, "Order files: not written yet (Fab › Order files, or fab_outputs).", "Order files not written");
+    const where = place(input, "Fab › Order files", "fab_outputs");
+    todo(form, `Order files: not written yet (${where}).`, "Order files not written");
   }
 }
 

@@ -4,7 +4,7 @@ import { round2 } from "@gavrovesk/protocol/rounding";
 import { plural } from "@gavrovesk/protocol/text";
 import type { PanelBuild, PanelSettings, PanelSummary } from "@gavrovesk/protocol/wire/panel";
 import { allOf } from "../rules.js";
-import { answer, answerSize, type Form, type NotesInput, todo } from "./form.js";
+import { answer, answerSize, type Form, type NotesInput, place, todo } from "./form.js";
 
 /** The build that the notes describe. */
 export type MeasuredBuild = PanelBuild & { summary: PanelSummary };
@@ -22,9 +22,11 @@ export function measuredBuild(panel: Panel | null): MeasuredBuild | null {
   return build?.ok && build.summary ? { ...build, summary: build.summary } : null;
 }
 
-export function checkBuild(form: Form, { panel, savedBuild }: NotesInput, build: MeasuredBuild | null): void {
+export function checkBuild(form: Form, input: NotesInput, build: MeasuredBuild | null): void {
+  const { panel, savedBuild } = input;
   if (!panel || !build) {
-    todo(form, "No panel build: build the panel (Fab › Panel, or panel_build).", "No panel build");
+    const where = place(input, "Fab › Panel", "panel_build");
+    todo(form, `No panel build: build the panel (${where}).`, "No panel build");
     return;
   }
   if (!panel.buildCurrent) {

@@ -8,6 +8,3 @@ export function leftOffByReason(leftOff: OrderFilesResult["leftOff"]): [why: str
   for (const { ref, why } of leftOff) if (!reasons.get(why)?.push(ref)) reasons.set(why, [ref]);
   return [...reasons];
 }
-
-/** The hub's sentences also tell agents which tool to call. */
-export const dropToolNames = (text: string): string => text.replace(/, or [a-z]+(?:_[a-z]+)+/g, "");

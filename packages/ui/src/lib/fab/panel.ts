@@ -33,11 +33,10 @@ export const kikitInstallLabel = ({ install }: KikitStatus): string =>
 export const kikitSetupRow = ({ kicad }: KikitStatus): string | null => kicad && `kikit:${kicad.major}`;
 
 /** Why no panel can be built; null where one can, if need be after an install. */
-export function kikitTrouble({ state, version, error }: KikitStatus): string | null {
+export function kikitTrouble({ state, version, needs }: KikitStatus): string | null {
   if (state === "ready" || state === "missing") return null;
-  const [, least] = (state === "no-kicad" ? /KiCad (\S+) or later/ : /older than (\S+),/).exec(error ?? "") ?? [];
-  if (state === "no-kicad") return `No KiCad${bracketed(least && `${least}+`)}`;
-  return version && least ? `KiKit ${version} too old (${least}+)` : "KiKit can’t run";
+  if (state === "no-kicad") return `No KiCad${bracketed(needs && `${needs}+`)}`;
+  return version && needs ? `KiKit ${version} too old (${needs}+)` : "KiKit can’t run";
 }
 
 export type Freshness = "current" | "board-changed" | "settings-changed";

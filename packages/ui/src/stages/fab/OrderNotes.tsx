@@ -4,7 +4,6 @@ import { joined } from "@gavrovesk/protocol/text";
 import type { OrderTarget } from "@gavrovesk/protocol/wire/fab";
 import { useAsk } from "../../client.js";
 import { ErrorNotice, Icon, Loading, useCopied, useKeyedState } from "../../kit.js";
-import { dropToolNames } from "../../lib/fab/order.js";
 import { linesOf } from "../../lib/text.js";
 import { Point, Ruled } from "./pieces.js";
 
@@ -65,8 +64,8 @@ export function OrderNotes({
       {missing.length > 0 && (
         <Ruled label="Before ordering">
           {missing.map(({ text, short }) => (
-            <Point key={text} severity="warning" title={short && dropToolNames(text)}>
-              {dropToolNames(short ?? text)}
+            <Point key={text} severity="warning" title={short && text}>
+              {short ?? text}
             </Point>
           ))}
         </Ruled>

@@ -78,8 +78,8 @@ export function Findings({ groups, problems, busy, onOpen, onWaive, onRemoveWaiv
           </label>
         )}
       </div>
-      {problems.map(({ check, text }) => (
-        <Notice key={check} tone="error" text={checkFailText(text)} title={text} />
+      {problems.map((problem) => (
+        <Notice key={problem.check} tone="error" text={checkFailText(problem)} title={problem.text} />
       ))}
       <div className="scroll">
         {groups.map((group) => (

@@ -2,7 +2,7 @@
 // of the first load and imports no view.
 
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
-import { type CheckReport, type Design, type Finding, readFailure } from "@gavrovesk/protocol/kicad/reports";
+import type { CheckProblem, CheckReport, Design, Finding } from "@gavrovesk/protocol/kicad/reports";
 import { PHASES, type PhaseId } from "@gavrovesk/protocol/layout";
 import type { Point } from "@gavrovesk/protocol/point";
 import { joined, plural } from "@gavrovesk/protocol/text";
@@ -104,13 +104,9 @@ export function problemCounts(groups: readonly CheckGroup[]): { errors: number; 
   return { errors: count("error"), warnings: count("warning") };
 }
 
-/** The hub's sentence about a check that did not run, in a few words. */
-export function checkFailText(problem: string): string {
-  const failure = readFailure(problem);
-  if (!failure) return problem;
-  const { what, needs } = failure;
-  return needs ? `${what} failed · needs KiCad ${needs.replace(/\.0$/, "")}+` : `${what} failed`;
-}
+/** A check that did not run, in a few words. */
+export const checkFailText = ({ check, needs }: CheckProblem): string =>
+  `${check.toUpperCase()} failed${needs ? ` · needs KiCad ${needs.replace(/\.0$/, "")}+` : ""}`;
 
 const checkGroup = (id: CheckGroup["id"], rows: ReviewRow[], state: CheckGroup["state"] = null): CheckGroup => ({
   id,
