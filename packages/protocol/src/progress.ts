@@ -287,6 +287,8 @@ export type BoardOpName = keyof typeof BOARD_OP_WORDS;
 /** Chats may hold calls with another name of `remove_copper`. */
 const OP_WORDS: ReadonlyMap<string, OpWords> = new Map([...Object.entries(BOARD_OP_WORDS), ["rip_up", clearing]]);
 
+export const movesPart = (op: string): boolean => OP_WORDS.get(op) === moving;
+
 const toldBy = (words: OpWords, ops: readonly Input[]) => ops.filter((op) => OP_WORDS.get(word(op, "op")) === words);
 
 /** A board edit call, told by its last operation. */

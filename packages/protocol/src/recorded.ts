@@ -2,6 +2,7 @@
 // years: whoever rewords a sentence keeps its old wording readable.
 
 import type { NoticeTone, PartCheck, PcbStep, ThreadMode } from "./events.js";
+import { movesPart } from "./progress.js";
 
 // What became of a change of the board that KiCad's editor has open (`PcbEdited.kicad`)
 
@@ -76,8 +77,8 @@ export function readNotice(tone: NoticeTone, text: string): Notice | null {
 export const onPart = ({ op, ref }: { op: string; ref: string }): string => `${op} ${ref}`;
 
 /** The part that an operation moved, so that the person can be shown where it is now. */
-export const movedPart = ({ target }: PcbStep["ops"][number]): string | undefined =>
-  /^(?:place|move|rotate|flip|edge) (\S+)$/.exec(target)?.[1];
+export const movedPart = ({ op, target }: PcbStep["ops"][number]): string | undefined =>
+  movesPart(op) && target.startsWith(`${op} `) ? target.slice(op.length + 1) : undefined;
 
 // The rest
 

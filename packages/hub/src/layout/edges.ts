@@ -353,11 +353,7 @@ export function edgeMark(board: BoardFile, footprint: FootprintInfo): { a: Point
  */
 export function edgePlacement(
   board: BoardFile,
-  ref: string,
-  edge: EdgeSide,
-  along: number,
-  inset: number,
-  rotation?: number,
+  { ref, edge, along, inset, rotation }: SidePosition & { ref: string; rotation?: number },
 ): { at: Point; rotation: number } {
   const footprint = board.footprint(ref);
   if (!footprint) throw new Error(`No footprint ${ref} on the board.`);

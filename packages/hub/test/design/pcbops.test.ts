@@ -1,6 +1,7 @@
-import { opTarget, PCB_OPS, parsePcbOps, rowOf } from "@gavrovesk/hub/design/pcbops";
+import { kindOf, opTarget, PCB_OPS, parsePcbOps, rowOf } from "@gavrovesk/hub/design/pcbops";
 import { PCB_EDIT } from "@gavrovesk/hub/mcp/board-tools/words";
 import { EditError } from "@gavrovesk/kicad/errors";
+import { movedPart } from "@gavrovesk/protocol/recorded";
 import { describe, expect, it } from "vitest";
 
 const parse = (op: object) => parsePcbOps([op])[0];
@@ -171,6 +172,14 @@ describe("Board operations as agents send them", () => {
     expect(differing).toEqual([]);
   });
 
+  it("take a reason, and say what becomes of the copper, as agents are told", () => {
+    const told = (before: RegExp) => before.exec(PCB_EDIT)![0].split(/, | and /);
+    const reasoned = told(/(?<=^- )[a-z_, ]+(?= also take reason)/m);
+    const taking = (field: string) => PCB_OPS.filter((op) => (rowOf(op).fields as readonly string[]).includes(field));
+    expect(reasoned).toEqual(taking("reason"));
+    expect([...reasoned, ...told(/(?<=\. )[a-z_, ]+(?= take tracks too)/)].sort()).toEqual(taking("tracks").sort());
+  });
+
   it("names the operation that stops a call", () => {
     expect(() => parsePcbOps([{ op: "sync" }, { op: "sync" }, { op: "flip" }])).toThrow(/^op 3 \(flip\): ref is/);
   });
@@ -186,5 +195,10 @@ describe("Board operations as agents send them", () => {
     [{ op: "sync" }, "sync"],
   ])("labels %j", (op, label) => {
     expect(opTarget(op)).toBe(label);
+  });
+
+  it("leads to the part that was moved, and to nothing else", () => {
+    const shown = PCB_OPS.filter((op) => movedPart({ op, target: `${op} U1` }) === "U1");
+    expect(shown).toEqual(PCB_OPS.filter((op) => kindOf(op) === "part"));
   });
 });

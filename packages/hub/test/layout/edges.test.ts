@@ -77,25 +77,31 @@ describe("A part put at a side", () => {
   const board = boardOf(edge, marked, sized("X:Y", "J2", "30 20 90", "4 3"), part("J3", "0 0", ["", "0 0"]));
 
   it.each<[Parameters<typeof edgePlacement>, [number, number], number]>([
-    [[board, "J2", "bottom", 20, 0.5], [20, 35.5], 90],
-    [[board, "J2", "left", 20, -1, 0], [3, 20], 0],
-    [[board, "J1", "bottom", 20, 0], [20, 38], 0],
-    [[board, "J1", "right", 20, 0, 90], [58, 20], 90],
+    [[board, { ref: "J2", edge: "bottom", along: 20, inset: 0.5 }], [20, 35.5], 90],
+    [[board, { ref: "J2", edge: "left", along: 20, inset: -1, rotation: 0 }], [3, 20], 0],
+    [[board, { ref: "J1", edge: "bottom", along: 20, inset: 0 }], [20, 38], 0],
+    [[board, { ref: "J1", edge: "right", along: 20, inset: 0, rotation: 90 }], [58, 20], 90],
   ])("lies there by its courtyard or its own mark (%#)", (request, at, rotation) => {
     expect(edgePlacement(...request)).toEqual({ at, rotation });
   });
 
   it.each<[Parameters<typeof edgePlacement>, string]>([
     [
-      [board, "J1", "right", 20, 0],
+      [board, { ref: "J1", edge: "right", along: 20, inset: 0 }],
       "J1’s PCB Edge mark runs across the right edge at 0°; turn it a quarter (rotation) so the mark lies along the edge. Its pads lie on the board at 90°.",
     ],
     [
-      [board, "J1", "left", 20, 0, 90],
+      [board, { ref: "J1", edge: "left", along: 20, inset: 0, rotation: 90 }],
       "At 90° J1 faces the board, with its pads beyond the left edge. Its pads lie on the board at 270°.",
     ],
-    [[board, "J3", "right", 20, 0], "J3 has no courtyard; place it with place {at, rotation} instead."],
-    [[boardOf(marked), "J1", "top", 0, 0], "The board has no outline yet; draw it first (pcb_edit outline)."],
+    [
+      [board, { ref: "J3", edge: "right", along: 20, inset: 0 }],
+      "J3 has no courtyard; place it with place {at, rotation} instead.",
+    ],
+    [
+      [boardOf(marked), { ref: "J1", edge: "top", along: 0, inset: 0 }],
+      "The board has no outline yet; draw it first (pcb_edit outline).",
+    ],
   ])("is refused with a reason (%#)", (request, reason) => {
     expect(() => edgePlacement(...request)).toThrow(new Error(reason));
   });

@@ -39,10 +39,12 @@ export async function itemOps(
   for (const op of ops) {
     if (isKind(op, "whole"))
       throw new EditError(`${op.op} is arranged by the hub before the step; it reached the board unexpanded.`);
-    if (isKind(op, "part", "parts")) mayMove(board, refs, op);
-    if (op.op === "mounting_hole") changes.push(await mountingHole(board, refs, op, footprint));
+    if (isKind(op, "part", "parts")) {
+      mayMove(board, refs, op);
+      changes.push(...searched(() => movesOf(board, op)));
+    } else if (op.op === "mounting_hole") changes.push(await mountingHole(board, refs, op, footprint));
     else if (op.op === "stackup") changes.push(await stackupChange(board, op, stackups));
-    else changes.push(...searched(() => changesOf(board, op)));
+    else changes.push(...changesOf(op));
   }
   return changes;
 }
@@ -62,7 +64,7 @@ function mayMove(board: BoardFile, refs: ReadonlySet<string>, op: OpsByKind["par
 /** Of the parts that an operation names, those that it moves: one that is in line already keeps its place and its copper. */
 export function thatMove(board: BoardFile, op: PcbOp, named: readonly string[]): readonly string[] {
   if (!isKind(op, "parts") || !named.every((ref) => board.footprint(ref))) return named;
-  return changesOf(board, op).flatMap((change) => (change.op === "move" ? change.ref : []));
+  return movesOf(board, op).flatMap((change) => (change.op === "move" ? change.ref : []));
 }
 
 export const hasCopper = (ref: string, ends: number): string =>
@@ -90,14 +92,11 @@ async function stackupChange(board: BoardFile, op: StackupOp, stackups: FabStack
   return { op: "stackup", count, plies, ...(onRemoved !== undefined && { onRemoved }) };
 }
 
-function changesOf(board: BoardFile, op: Exclude<ItemOp, StackupOp | MountingHoleOp>): BoardItemOp[] {
+/** What moves a part. */
+type PartChange = Extract<BoardItemOp, { op: "place" | "move" | "rotate" | "flip" }>;
+
+function movesOf(board: BoardFile, op: OpsByKind["part" | "parts"]): PartChange[] {
   switch (op.op) {
-    case "outline":
-    case "keepout":
-    case "rule_area":
-    case "rule_area_delete":
-    case "lock":
-      return [op];
     case "place": {
       const { ref, at, rotation, side, fieldsLike } = op;
       return [
@@ -118,7 +117,7 @@ function changesOf(board: BoardFile, op: Exclude<ItemOp, StackupOp | MountingHol
     case "flip":
       return [{ op: "flip", ref: op.ref }];
     case "edge":
-      return [placed(op.ref, edgePlacement(board, op.ref, op.edge, op.along, op.inset, op.rotation))];
+      return [placed(op.ref, edgePlacement(board, op))];
     case "place_near":
     case "place_in":
       return [placed(op.ref, spotOf(board, op))];
@@ -126,19 +125,33 @@ function changesOf(board: BoardFile, op: Exclude<ItemOp, StackupOp | MountingHol
       return alignMoves(board, op.refs, op.axis, typeof op.to === "number" ? op.to : undefined).map(moved);
     case "distribute":
       return distributeMoves(board, op.refs, op.axis, op.pitch).map(moved);
+  }
+}
+
+/** None that moves a part: only the kinds of operations that do are refused for a part that the person fixed. */
+function changesOf(
+  op: Exclude<OpsByKind["project" | "board"], StackupOp | MountingHoleOp>,
+): Exclude<BoardItemOp, PartChange>[] {
+  switch (op.op) {
+    case "outline":
+    case "keepout":
+    case "rule_area":
+    case "rule_area_delete":
+    case "lock":
+      return [op];
     case "sync":
     case "netclasses":
       return [];
   }
 }
 
-const placed = (ref: string, { at, rotation }: { at: Point; rotation: number }): BoardItemOp => ({
+const placed = (ref: string, { at, rotation }: { at: Point; rotation: number }): PartChange => ({
   op: "place",
   ref,
   at,
   rotation,
 });
-const moved = ({ ref, by }: Move): BoardItemOp => ({ op: "move", ref, by });
+const moved = ({ ref, by }: Move): PartChange => ({ op: "move", ref, by });
 
 // Holes
 
