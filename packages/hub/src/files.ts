@@ -2,6 +2,7 @@
 
 export { type RetryOptions, renameRetry, retryBusy, scratchRm } from "./files/busy.js";
 export { addFile, digest, hashFile, sha256 } from "./files/hash.js";
+export { copyFile, openFile, readFile, readFileSync } from "./files/plain.js";
 export {
   codeOf,
   exists,

@@ -3,8 +3,9 @@
 
 import { createHash } from "node:crypto";
 import { type Dirent, type FSWatcher, lstatSync, type Stats, statSync, watch } from "node:fs";
-import { readdir, readFile, stat } from "node:fs/promises";
+import { readdir, stat } from "node:fs/promises";
 import { join, sep } from "node:path";
+import { readFile } from "./files.js";
 import { MB } from "./run.js";
 import { offThread } from "./threads.js";
 

@@ -1,10 +1,10 @@
 // Keeps datasheets in the hub's home, each PDF once under a hash of its bytes, with the text of its pages and the pictures
 // of those that somebody looked at. It knows nothing of projects, and never deletes.
 
-import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { setImmediate as giveWay } from "node:timers/promises";
-import { digest, exists, replaceWith } from "../files.js";
+import { digest, exists, readFile, replaceWith } from "../files.js";
 import { fetchPdf } from "./datasheets/fetch.js";
 import { type DatasheetHit, type DatasheetSection, findPages, sectionsOf } from "./datasheets/pages.js";
 import { readInWorker, renderInWorker } from "./datasheets/worker.js";

@@ -2,7 +2,7 @@
 // corrected part is made anew. The project changes only when one is saved (`parts/save`).
 
 import { randomBytes } from "node:crypto";
-import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
+import { mkdir, readdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import {
   checkPart,
@@ -16,6 +16,7 @@ import {
 } from "@gavrovesk/kicad/part";
 import { parseSexpr } from "@gavrovesk/protocol/kicad/sexpr";
 import { UNCHECKED_PART } from "@gavrovesk/protocol/recorded";
+import { readFile } from "../files.js";
 import { exportSvg, type PartInspector } from "../kicad/inspect.js";
 import type { Kicad } from "../kicad/register.js";
 import { numberedPads } from "../library/scan.js";

@@ -1,7 +1,7 @@
 // A project's planned connections: which pins belong on which net, and which parts are still to be placed. The plan lives
 // only in its file, and is held against KiCad's netlist.
 
-import { readFile, writeFile } from "node:fs/promises";
+import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { isRecord, isText, listOf, recordOf } from "@gavrovesk/protocol/json";
 import { lastSegment, unescapeNet } from "@gavrovesk/protocol/kicad/nets";
@@ -14,7 +14,7 @@ import type {
   PlannedPinStatus,
   PlanStatus,
 } from "@gavrovesk/protocol/wire/library";
-import { readOrNull } from "../files.js";
+import { readFile, readOrNull } from "../files.js";
 import { Trash, trashOf } from "./write/trash.js";
 import { writeFiles } from "./write.js";
 

@@ -2,7 +2,7 @@
 // for one content of its files and kept.
 
 import { createHash, randomBytes } from "node:crypto";
-import { mkdir, readFile, rm, stat } from "node:fs/promises";
+import { mkdir, rm, stat } from "node:fs/promises";
 import { basename, join } from "node:path";
 import type { SheetUse } from "@gavrovesk/kicad/hierarchy";
 import { addPoint, emptyBox } from "@gavrovesk/protocol/box";
@@ -10,7 +10,7 @@ import { boardPads, type CompareItem, itemsOf, layerOf, propertyValue } from "@g
 import type { BoardPlot, Design, PlotInfo, PlotPage, PlotView, SchematicPlot } from "@gavrovesk/protocol/kicad/reports";
 import { atoms, child, children, num, parseSexpr, type SexprList } from "@gavrovesk/protocol/kicad/sexpr";
 import { naturalOrder } from "@gavrovesk/protocol/order";
-import { addFile, renameRetry, sha256 } from "../files.js";
+import { addFile, readFile, renameRetry, sha256 } from "../files.js";
 import { keepNewest } from "../kicad/keep.js";
 import { namesOf, readHierarchy } from "../kicad/project.js";
 import { type Kicad, keyOf } from "../kicad/register.js";

@@ -1,9 +1,10 @@
 // Has KiCad fill a board's zones anew, and takes over its fills only: everything else in the board's text stays as it was.
 
-import { mkdir, readFile, rm, stat, writeFile } from "node:fs/promises";
+import { mkdir, rm, stat, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { atomsOf, type CstList, child, childrenOf, listsNamed, parseCst, textOf } from "@gavrovesk/kicad/cst";
 import { depthAt, TextEdit } from "@gavrovesk/kicad/edit";
+import { readFile } from "../files.js";
 import { copyBeside, runPcbnew } from "../kicad/pcbnew.js";
 import type { Kicad } from "../kicad/register.js";
 import { inScratchFolder } from "../kicad/scratch.js";

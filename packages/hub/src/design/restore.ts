@@ -3,10 +3,10 @@
 // throws away later work.
 
 import { type BigIntStats, constants } from "node:fs";
-import { lstat, readdir, readFile, readlink } from "node:fs/promises";
+import { lstat, readdir, readlink } from "node:fs/promises";
 import { join } from "node:path";
 import type { FileChange } from "@gavrovesk/protocol/state";
-import { codeOf, digest } from "../files.js";
+import { codeOf, digest, readFile } from "../files.js";
 import {
   type BlobHasher,
   type Chain,
@@ -191,7 +191,7 @@ async function readFound(
       return { stat, hash: linkHash(target), blob: await hasher.link(target) };
     }
     if (stat.type === BigInt(constants.S_IFREG)) {
-      const data = await readFile(path);
+      const data = await readFile(path, null, Number.POSITIVE_INFINITY);
       return { stat, hash: await digest("sha256", data), blob: await hasher.asIs(data, name) };
     }
   } catch (error) {

@@ -1,8 +1,9 @@
 // Edits one sheet of a design: the operations are applied to a scratch copy, KiCad's netlist of it must show everything
 // that they promise, and the board follows what changed on placed parts. Only then is anything written.
 
-import { readFile, writeFile } from "node:fs/promises";
+import { writeFile } from "node:fs/promises";
 import { dirname, join, posix } from "node:path";
+import { readFile } from "../files.js";
 import { inScratchFolder } from "../kicad/scratch.js";
 import { askHub, named, offThread, SpareThread } from "../threads.js";
 import { addFiles } from "./further.js";

@@ -3,7 +3,7 @@
 // and moves files. What a thread reads is the scratch copy, so an edit, its check and the hash that guards its write are
 // all of the same bytes.
 
-import { copyFile, mkdir, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
+import { mkdir, readdir, rm, stat, writeFile } from "node:fs/promises";
 import { dirname, isAbsolute, join, posix } from "node:path";
 import { textOf } from "@gavrovesk/kicad/cst";
 import { KicadSyntaxError } from "@gavrovesk/kicad/errors";
@@ -11,7 +11,7 @@ import type { LibrarySymbolText } from "@gavrovesk/kicad/ops";
 import { SchematicProject, SheetFile } from "@gavrovesk/kicad/schematic";
 import type { Design, Netlist } from "@gavrovesk/protocol/kicad/reports";
 import type { Refused } from "@gavrovesk/protocol/wire/design";
-import { nullIfMissing, readHashed } from "../files.js";
+import { copyFile, nullIfMissing, readFile, readHashed } from "../files.js";
 import { listSchematics } from "../kicad/designs.js";
 import { topLevelSheets } from "../kicad/held.js";
 import { parseNetlist } from "../kicad/netlist.js";

@@ -2,13 +2,13 @@
 // KiCad confirm, on a scratch copy, that nothing is joined otherwise and that the board reads as changed, and tells what
 // the swap adds to KiCad's checks.
 
-import { readFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { KicadSyntaxError } from "@gavrovesk/kicad/errors";
 import type { SwapPlan } from "@gavrovesk/kicad/swap";
 import type { BoardCheckCounts, SwapView } from "@gavrovesk/protocol/events";
 import type { Finding } from "@gavrovesk/protocol/kicad/reports";
 import { heldWhileSwapping } from "@gavrovesk/protocol/swap";
+import { readFile } from "../files.js";
 import { brokenOnBoard } from "../kicad/boardfacts.js";
 import { keepDrcReport, runChecks } from "../kicad/checks.js";
 import { inScratchFolder } from "../kicad/scratch.js";

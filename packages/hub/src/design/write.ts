@@ -4,10 +4,10 @@
 // steps is the guard, so change it only with the killed and the racing writes in the tests at hand.
 
 import { AsyncLocalStorage } from "node:async_hooks";
-import { mkdir, readFile, realpath, rm } from "node:fs/promises";
+import { mkdir, realpath, rm } from "node:fs/promises";
 import { dirname, isAbsolute, join, posix, relative, sep } from "node:path";
 import { messageOf } from "@gavrovesk/protocol/text";
-import { codeOf } from "../files.js";
+import { codeOf, readFile } from "../files.js";
 import { contentHash, type Disk, type Identity, idAt, look, plain, SETTLE, same, settledDisk } from "./write/disk.js";
 import {
   beside,

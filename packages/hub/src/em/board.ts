@@ -1,12 +1,11 @@
 // A board as it was saved at one moment. A check asks it for models over many minutes, and all must be of that same board.
 // It is parsed and modelled in a thread, which keeps the board that it was asked about last.
 
-import { open } from "node:fs/promises";
 import { basename } from "node:path";
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { EmModelError } from "@gavrovesk/kicad/em";
 import { failureCode } from "@gavrovesk/protocol/failure";
-import { digest } from "../files.js";
+import { digest, openFile } from "../files.js";
 import { type KeptThread, named } from "../threads.js";
 import type { answer, Questions } from "./questions.js";
 
@@ -48,9 +47,9 @@ export class SavedBoard {
 
 /** Into memory that threads share: copying a large board into one would hold the event loop. */
 async function readShared(file: string): Promise<Uint8Array> {
-  const handle = await open(file);
+  const { handle, found } = await openFile(file);
   try {
-    const bytes = new Uint8Array(new SharedArrayBuffer((await handle.stat()).size));
+    const bytes = new Uint8Array(new SharedArrayBuffer(found.size));
     for (let at = 0; ; ) {
       const { bytesRead } = await handle.read(bytes, at, bytes.length - at, at);
       at += bytesRead;

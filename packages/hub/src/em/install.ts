@@ -2,13 +2,12 @@
 // are pinned in data/em/lock.json. Nothing here asks the person; the caller has their consent. An install that stands is
 // replaced only once the new one has been seen to start.
 
-import { readFileSync } from "node:fs";
 import { mkdir, rm, statfs, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join, relative } from "node:path";
 import { isText } from "@gavrovesk/protocol/json";
 import type { EmStatus } from "@gavrovesk/protocol/wire/em";
-import { exists, readJsonOrNull, renameRetry, replaceWith, scratchRm } from "../files.js";
+import { exists, readFileSync, readJsonOrNull, renameRetry, replaceWith, scratchRm } from "../files.js";
 import { dataPath } from "../shipped/data.js";
 import { ensureUv, lastWords, platformKey, type QuietResult, runQuiet, uvEnv, uvWork, venvPython } from "../uv.js";
 import { type EmEnv, pythonEnv } from "./job.js";

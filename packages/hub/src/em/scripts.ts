@@ -1,10 +1,9 @@
 // The two Python scripts that drive the solver. They ship in data/em and are copied beside the Python that runs them,
 // which can't read from a packaged application.
 
-import { readFileSync } from "node:fs";
 import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { exists, readTextOrNull, replaceWith, sha256 } from "../files.js";
+import { exists, readFileSync, readTextOrNull, replaceWith, sha256 } from "../files.js";
 import { dataPath } from "../shipped/data.js";
 
 export const EM_RUNNER_PY = readFileSync(dataPath("em/runner.py"), "utf8");

@@ -1,7 +1,6 @@
 // EM analysis of a project's board as it is saved: plans, checks, tunings and matching networks, and their latest results.
 // It never writes the design; a result only names the edits that would. Requests come in unchecked.
 
-import { readFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { EmModelError } from "@gavrovesk/kicad/em";
@@ -29,7 +28,7 @@ import type {
 import type { RunProgress } from "@gavrovesk/protocol/wire/runs";
 import type { KeptResults } from "../design/apply.js";
 import type { Fab } from "../fab/registry.js";
-import { hashFile, readJsonOrNull, readOrNull } from "../files.js";
+import { hashFile, readFile, readJsonOrNull, readOrNull } from "../files.js";
 import { listSchematics } from "../kicad/designs.js";
 import { type RfRequest, setupFor, setupsWithKey, subjectOf } from "../sim/rf.js";
 import { antennaPlots } from "../sim/rfspec.js";

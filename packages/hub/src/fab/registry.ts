@@ -1,11 +1,11 @@
 // The fabs that the hub knows, from data/fabs.json. A fault in the data fails the loading of this module; after that no
 // lookup fails, and an unknown fab is the generic one. Records are shared: never change one.
 
-import { readFileSync } from "node:fs";
 import { DISTRIBUTORS, distributorPart, type PartFields } from "@gavrovesk/protocol/fabs";
 import type { ImpedanceFab } from "@gavrovesk/protocol/impedance";
 import { plural } from "@gavrovesk/protocol/text";
 import type { BoardFab, FabSummary } from "@gavrovesk/protocol/wire/fab";
+import { readFileSync } from "../files.js";
 import { dataPath } from "../shipped/data.js";
 import { checked, entrySchema, type FabEntry, type PanelRules, rulesSchema } from "./entry.js";
 import { writtenAs } from "./matching.js";

@@ -1,7 +1,7 @@
 // Hashes of texts, bytes and files, in hexadecimal digits.
 
 import { createHash, type Hash } from "node:crypto";
-import { open } from "node:fs/promises";
+import { openFile } from "./plain.js";
 
 export function sha256(data: string | Uint8Array): string {
   return createHash("sha256").update(data).digest("hex");
@@ -29,8 +29,9 @@ export async function hashFile(path: string): Promise<string> {
 
 /** Adds a file's bytes to a hash, a piece at a time, since a board can be large. */
 export async function addFile(hash: Hash, file: string): Promise<void> {
-  const handle = await open(file);
+  const { handle, found } = await openFile(file, Number.POSITIVE_INFINITY);
   try {
+    if (found.size === 0) return;
     // One buffer for all pieces: a stream makes and copies a new one for each, which takes longer than hashing it. It is
     // small at first, since a large one for each of a library's footprints keeps the garbage collector busy.
     let piece = Buffer.allocUnsafe(1 << 14);

@@ -1,10 +1,14 @@
 // Reading files that may not be there. Only a missing file is null: one that can't be read, for want of permission for
 // instance, fails, since whoever takes it for missing goes on to make it anew or reports on a design without it.
 
-import { readFileSync, type Stats, statSync } from "node:fs";
-import { readdir, readFile, stat } from "node:fs/promises";
+import { type Stats, statSync } from "node:fs";
+import { readdir, stat } from "node:fs/promises";
 import { isRecord, type Json } from "@gavrovesk/protocol/json";
 import { sha256 } from "./hash.js";
+import { readFile, readFileSync } from "./plain.js";
+
+/** What these read is mostly looked at on the hub's own thread. In bytes; boards, which can have more, are for threads. */
+const SMALL = 64 * 1_048_576;
 
 /** The system's code of a failure, such as "ENOENT". */
 export function codeOf(error: unknown): string | undefined {
@@ -20,9 +24,10 @@ export function nullIfMissing(error: unknown): null {
   throw error;
 }
 
-export const readOrNull = (file: string): Promise<Buffer | null> => readFile(file).catch(nullIfMissing);
+export const readOrNull = (file: string): Promise<Buffer | null> => readFile(file, null, SMALL).catch(nullIfMissing);
 
-export const readTextOrNull = (file: string): Promise<string | null> => readFile(file, "utf8").catch(nullIfMissing);
+export const readTextOrNull = (file: string): Promise<string | null> =>
+  readFile(file, "utf8", SMALL).catch(nullIfMissing);
 
 /** Links are followed. */
 export const statOrNull = (path: string): Promise<Stats | null> => stat(path).catch(nullIfMissing);
@@ -63,7 +68,7 @@ export async function readHashed(file: string): Promise<HashedText> {
 /** The object that a JSON file holds; null when there is none that can be read. For what the hub can do without. */
 export function readObject(file: string): Json | null {
   try {
-    const value: unknown = JSON.parse(readFileSync(file, "utf8"));
+    const value: unknown = JSON.parse(readFileSync(file, "utf8", SMALL));
     return isRecord(value) ? value : null;
   } catch {
     return null;
@@ -72,7 +77,7 @@ export function readObject(file: string): Json | null {
 
 /** As `readObject`, without holding the event loop for the disk. */
 export const readJsonOrNull = (file: string): Promise<Json | null> =>
-  readFile(file, "utf8")
+  readFile(file, "utf8", SMALL)
     .then((text): unknown => JSON.parse(text))
     .then((value) => (isRecord(value) ? value : null))
     .catch(() => null);

@@ -7,7 +7,7 @@ import type { Step } from "@gavrovesk/protocol/state";
 import type { Env } from "../env.js";
 import { renameRetry, statOrNull } from "../files.js";
 import { type Chain, chainRef, indexName } from "./chains.js";
-import { beyondLinks, caseRenames, globspecs, pathspecs, userExcludes } from "./designfiles.js";
+import { beyondLinks, caseRenames, globspecs, pathspecs, requireNoPipes, userExcludes } from "./designfiles.js";
 import { GitError, git, gitBytes } from "./git.js";
 import { commitTree, emptyTree, gitIn, gitMaybeIn, type HistoryRepo, IDENTITY } from "./repository.js";
 import { diff, withExcludes } from "./versions.js";
@@ -144,6 +144,7 @@ async function stage(
     given.length + beyond.length + renames.length === 0 && lines.every((line) => line.startsWith("H "));
   if (isUntouched && last?.stamp === (await stampOf(index)) && last.tree === (await newest).tree) return last.tree;
 
+  await requireNoPipes(folder, paths);
   // Named files that are gone leave the index without `--all`, which with no names would add every file there is.
   await withPaths(["add", "--force"], [...paths]);
   if (renames.length > 0) await unstageExcluded();

@@ -74,6 +74,18 @@ export async function beyondLinks(folder: string, paths: readonly string[]): Pro
   return beyond;
 }
 
+/** Fails where git would wait for ever: it reads these in every folder that it records, and follows no link for them. */
+export async function requireNoPipes(folder: string, paths: Iterable<string>): Promise<void> {
+  const folders = new Set([""]);
+  for (const path of paths)
+    for (let end = path.indexOf("/"); end !== -1; end = path.indexOf("/", end + 1)) folders.add(path.slice(0, end + 1));
+  for (const place of folders)
+    for (const name of [".gitattributes", ".gitignore"]) {
+      const found: Stats | null = await lstat(join(folder, place, name)).catch(() => null);
+      if (found?.isFIFO()) throw new Error(`${join(folder, place, name)} is a pipe, so git can’t record the design.`);
+    }
+}
+
 /** The files whose name on disk differs from the recorded one only in letter case. */
 export async function caseRenames(folder: string, paths: readonly string[]): Promise<{ from: string; to: string }[]> {
   const listings = new Map<string, { names: Set<string>; lower: Map<string, string> }>();

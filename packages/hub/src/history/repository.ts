@@ -3,11 +3,11 @@
 // come from a stranger: a repository's configuration can name commands that git runs.
 
 import { chmodSync, type Dirent, lstatSync } from "node:fs";
-import { lstat, mkdir, open, readdir, readFile, realpath, rm } from "node:fs/promises";
+import { lstat, mkdir, open, readdir, realpath, rm } from "node:fs/promises";
 import { dirname, join, relative, resolve, sep } from "node:path";
 import { hideFromGit, Trash, trashOf } from "../design/write/trash.js";
 import type { Env } from "../env.js";
-import { codeOf, renameRetry } from "../files.js";
+import { codeOf, readFile, renameRetry } from "../files.js";
 import { relativeIn, samePath } from "../paths.js";
 import { git, gitBytes, gitMaybe } from "./git.js";
 

@@ -1,11 +1,11 @@
 // Reads versions of the design: their files, and what differs between two of them.
 
-import { copyFile, mkdir, readdir, writeFile } from "node:fs/promises";
+import { mkdir, readdir, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { FileChange } from "@gavrovesk/protocol/state";
 import { symlinkExplained } from "../design/write/place.js";
 import { inside } from "../design/write.js";
-import { codeOf } from "../files.js";
+import { codeOf, copyFile } from "../files.js";
 import { globspecs, parseNameStatus } from "./designfiles.js";
 import { commitInfo } from "./documents.js";
 import { GitError } from "./git.js";

@@ -2,11 +2,11 @@
 // to such a file goes through KiCad's board editor where that can be made to reload, and else waits until KiCad lets go.
 
 import { existsSync } from "node:fs";
-import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { entryOf, type ThreadState } from "@gavrovesk/protocol/state";
 import { inside } from "../design/write.js";
 import { openInKicadEditor, reveal as showInFiles } from "../desktop.js";
+import { readFile } from "../files.js";
 import type { Hub } from "../hub.js";
 import { linkError } from "../kicad/api/link.js";
 import { listSchematics } from "../kicad/designs.js";

@@ -1,10 +1,11 @@
 // Projects: folders that the person opened. Each is watched, and what changes in it goes to those who need to know.
 
 import { statSync } from "node:fs";
-import { readFile as read, realpath } from "node:fs/promises";
+import { realpath } from "node:fs/promises";
 import { basename, join, relative, resolve, sep } from "node:path";
 import { entryOf } from "@gavrovesk/protocol/state";
 import { inside, recoverWrites } from "../design/write.js";
+import { readFile as read } from "../files.js";
 import { listHistory } from "../history/repository.js";
 import { isCommitId, projectChain } from "../history.js";
 import type { Hub } from "../hub.js";

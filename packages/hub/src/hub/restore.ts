@@ -1,7 +1,7 @@
 // Taking the design back to an earlier version, or one change out of it; checkpoints; and new revision folders.
 
 import { constants, existsSync } from "node:fs";
-import { copyFile, cp, mkdir, rename, rm } from "node:fs/promises";
+import { cp, mkdir, rename, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { BoardCheckCounts, FileChange } from "@gavrovesk/protocol/events";
 import { unique } from "@gavrovesk/protocol/lists";
@@ -12,7 +12,7 @@ import { refused } from "../design/refused.js";
 import { planRestore, type RestorePlan } from "../design/restore.js";
 import type { EditorBoard } from "../design/types.js";
 import { inside, PartialWriteError, writeFiles } from "../design/write.js";
-import { codeOf, readOrNull } from "../files.js";
+import { codeOf, copyFile, readOrNull } from "../files.js";
 import { briefChain, isCommitId, layoutChain, projectChain } from "../history.js";
 import type { Hub } from "../hub.js";
 import { requireProject, requireThread, runningChat, shortId } from "./core.js";

@@ -1,6 +1,6 @@
 // The versions of the design that a chat records: at the start and end of each turn, and after each tool call.
 
-import { readFile, stat } from "node:fs/promises";
+import { stat } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { turnPlace } from "@gavrovesk/protocol/documents";
@@ -12,6 +12,7 @@ import { entryOf, type ProjectState, type Step, type ThreadState } from "@gavrov
 import { messageOf } from "@gavrovesk/protocol/text";
 import { boardCounts } from "../design/counts.js";
 import { isDesignFile } from "../design/gate.js";
+import { readFile } from "../files.js";
 import { threadChain } from "../history.js";
 import type { Hub } from "../hub.js";
 import { drcProblems } from "../kicad/checks.js";

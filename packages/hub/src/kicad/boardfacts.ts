@@ -1,11 +1,11 @@
 // A board as KiCad itself reads it, from its position and GenCAD exports, and the sentences for what that breaks of an
 // edit's promises. No board edit reaches the person's files before this.
 
-import { readFile } from "node:fs/promises";
 import { resolve } from "node:path";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import type { Box } from "@gavrovesk/protocol/box";
 import type { Point } from "@gavrovesk/protocol/point";
+import { readFile } from "../files.js";
 import { offThread } from "../threads.js";
 import { parseCsv } from "./bom.js";
 import { exportText } from "./export.js";

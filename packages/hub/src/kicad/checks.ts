@@ -3,7 +3,7 @@
 // the hub after a restart, has it at once.
 
 import { createHash } from "node:crypto";
-import { mkdir, readdir, readFile, realpath, writeFile } from "node:fs/promises";
+import { mkdir, readdir, realpath, writeFile } from "node:fs/promises";
 import { dirname, join, posix, relative, resolve, sep } from "node:path";
 import type { Box } from "@gavrovesk/protocol/box";
 import { type CompareItem, itemsOf } from "@gavrovesk/protocol/kicad/compare";
@@ -17,7 +17,7 @@ import type {
 } from "@gavrovesk/protocol/kicad/reports";
 import { atoms, child, children } from "@gavrovesk/protocol/kicad/sexpr";
 import { naturalOrder, plainOrder } from "@gavrovesk/protocol/order";
-import { addFile } from "../files.js";
+import { addFile, readFile } from "../files.js";
 import { offThread } from "../threads.js";
 import { kicadOnCopy } from "./export.js";
 import { keepNewest } from "./keep.js";

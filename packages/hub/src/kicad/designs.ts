@@ -6,7 +6,7 @@ import { readdir, stat } from "node:fs/promises";
 import { dirname, join, relative, resolve, sep } from "node:path";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import { naturalOrder } from "@gavrovesk/protocol/order";
-import { exists, nullIfMissing, readTextOrNull } from "../files.js";
+import { nullIfMissing, readTextOrNull, statOrNull } from "../files.js";
 import { canonical, relativeIn } from "../paths.js";
 import { readStart } from "./settings.js";
 
@@ -90,7 +90,8 @@ async function findPro(root: string): Promise<string[]> {
 
 async function designAt(root: string, pro: string): Promise<Design> {
   const stem = pro.slice(0, -".kicad_pro".length);
-  const beside = async (ending: string) => ((await exists(stem + ending)) ? inProject(root, stem + ending) : null);
+  const beside = async (ending: string) =>
+    (await statOrNull(stem + ending))?.isFile() ? inProject(root, stem + ending) : null;
   const [pcb, sch] = await Promise.all([beside(".kicad_pcb"), beside(".kicad_sch")]);
   return { pro: inProject(root, pro), pcb, sch };
 }

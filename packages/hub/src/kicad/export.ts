@@ -1,9 +1,8 @@
 // Runs kicad-cli on a scratch copy of a design. Whether it did its work is told by the file it was to write, not by
 // its exit code: it also ends with an error after findings, missing fonts and missing 3D models.
 
-import { readFile } from "node:fs/promises";
 import { join } from "node:path";
-import { isFile } from "../files.js";
+import { isFile, readFile } from "../files.js";
 import { MB, type RunOptions, type RunResult, run } from "../run.js";
 import type { Kicad } from "./register.js";
 import { inScratchFolder, onCopy } from "./scratch.js";

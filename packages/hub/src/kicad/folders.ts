@@ -2,10 +2,10 @@
 // libraries), unless it is a Flatpak.
 
 import { execFileSync } from "node:child_process";
-import { readFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import type { Env } from "../env.js";
+import { readFileSync } from "../files.js";
 
 /** What the folder operations read of a machine. */
 export interface DocLookups {

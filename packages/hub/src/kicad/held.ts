@@ -2,6 +2,7 @@
 // nothing else may write them meanwhile. KiCad locks only the file that was opened, while the editor keeps much more in
 // memory; and a KiCad that crashed leaves its locks behind.
 
+// biome-ignore lint/style/noRestrictedImports: /proc tells no sizes, so its files would read as empty
 import { lstat, readdir, readFile, realpath, stat } from "node:fs/promises";
 import { join, posix, relative, sep } from "node:path";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";

@@ -1,7 +1,7 @@
 // What a design says of one part, and KiCad's drawings of symbols and footprints. Nothing is drawn by us: KiCad exports a
 // library of the one part, once for each text, and the drawing is kept.
 
-import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
+import { mkdir, readdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { parseCst } from "@gavrovesk/kicad/cst";
 import { fchild, format, isFList, type KicadExpr, kw, L, str, toForm } from "@gavrovesk/kicad/format";
@@ -10,7 +10,7 @@ import { FORMATS } from "@gavrovesk/kicad/versions";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import type { PartInspection } from "@gavrovesk/protocol/wire/library";
-import { digest, readTextOrNull, replaceWith } from "../files.js";
+import { digest, readFile, readTextOrNull, replaceWith } from "../files.js";
 import { type RunResult, run } from "../run.js";
 import { KeptThread, named } from "../threads.js";
 import type { findFootprint, findSymbol } from "./inspect/read.js";

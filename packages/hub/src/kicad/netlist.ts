@@ -1,10 +1,11 @@
 // A design's parts and nets, as KiCad exports them, and the last netlist of each design as long as its sheets stay
 // untouched: many tools ask for it in one turn of an agent, and a large schematic takes KiCad seconds.
 
-import { readFile, stat } from "node:fs/promises";
+import { stat } from "node:fs/promises";
 import { join } from "node:path";
 import type { Netlist, NetlistNet, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { atoms, child, children, parseSexpr, type SexprList } from "@gavrovesk/protocol/kicad/sexpr";
+import { readFile } from "../files.js";
 import { MB } from "../run.js";
 import { fromPieces, offThread, piecesOf } from "../threads.js";
 import { type Export, withExport } from "./export.js";

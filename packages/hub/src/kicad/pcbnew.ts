@@ -1,9 +1,9 @@
 // Short scripts of ours in KiCad's own Python, for what only KiCad can answer: which net classes a net ends up in, or how
 // a zone fills. They work on a scratch copy of the board with its project file and design rules.
 
-import { copyFile, mkdir, writeFile } from "node:fs/promises";
+import { mkdir, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
-import { nullIfMissing } from "../files.js";
+import { copyFile, nullIfMissing } from "../files.js";
 import { MB, run } from "../run.js";
 import { besideEnv } from "./register/around.js";
 import type { Kicad } from "./register.js";

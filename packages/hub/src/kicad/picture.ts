@@ -2,7 +2,6 @@
 // in millimetres and the parts' references are drawn over it.
 
 import { writeFileSync } from "node:fs";
-import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { listsNamed } from "@gavrovesk/kicad/cst";
@@ -10,6 +9,7 @@ import { TextEdit } from "@gavrovesk/kicad/edit";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import { pictureInWorker } from "../design/datasheets/worker.js";
 import type { PictureLine, PictureMark } from "../design/pdf.js";
+import { readFile } from "../files.js";
 import { MB, run } from "../run.js";
 import { type BoardPlace, boardThread } from "../threads/boardthread.js";
 import type { Kicad } from "./register.js";

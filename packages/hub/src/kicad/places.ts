@@ -1,10 +1,11 @@
 // Where a board's parts lie, told without holding the board: read once for each state of its file.
 
-import { readFile, stat } from "node:fs/promises";
+import { stat } from "node:fs/promises";
 import { join } from "node:path";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { atomsOf, child, childrenOf, glance } from "@gavrovesk/kicad/cst";
 import { firstAtom, properties } from "@gavrovesk/kicad/schematic";
+import { readFile } from "../files.js";
 import { offThread } from "../threads.js";
 
 export interface PartPlace {

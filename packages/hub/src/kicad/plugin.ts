@@ -1,8 +1,9 @@
 // The button that KiCad's board editor can show: it opens a link that brings Vesk up, and the hub then asks KiCad what is
 // selected. All its files are made here, so that a comparison of bytes tells whether the installed button is this one.
 
-import { chmod, mkdir, readFile, writeFile } from "node:fs/promises";
+import { chmod, mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import { readFile } from "../files.js";
 import { png } from "../png.js";
 import type { Kicad } from "./register.js";
 import { doesNotStart } from "./settings.js";

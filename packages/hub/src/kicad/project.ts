@@ -1,6 +1,5 @@
 // Reads a KiCad project file, and a schematic's files for its hierarchy, the way KiCad reads them.
 
-import { readFile } from "node:fs/promises";
 import { basename, isAbsolute, join, relative, sep } from "node:path";
 import {
   childFile,
@@ -12,7 +11,7 @@ import {
   withVariables,
 } from "@gavrovesk/kicad/hierarchy";
 import { atoms, child, children, parseSexpr, type SexprList } from "@gavrovesk/protocol/kicad/sexpr";
-import { isMissing, readOrNull } from "../files.js";
+import { isMissing, readFile, readOrNull } from "../files.js";
 
 /** A project file's JSON, "missing" when there is none, or "unreadable". */
 export type ProjectFile = Record<string, unknown> | "missing" | "unreadable";

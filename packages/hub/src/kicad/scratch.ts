@@ -3,10 +3,10 @@
 // whoever changes a file of a scratch copy replaces the link and never writes through it.
 
 import { constants, type Dirent } from "node:fs";
-import { copyFile, lstat, mkdir, mkdtemp, readdir, realpath, rm, rmdir, stat, symlink, unlink } from "node:fs/promises";
+import { lstat, mkdir, mkdtemp, readdir, realpath, rm, rmdir, stat, symlink, unlink } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
 import { escapeRegExp } from "@gavrovesk/protocol/text";
-import { codeOf, scratchRm } from "../files.js";
+import { codeOf, copyFile, scratchRm } from "../files.js";
 import { scratchFor } from "./register/around.js";
 import { mustSee } from "./register/sandbox.js";
 import type { Kicad } from "./register.js";
@@ -115,8 +115,10 @@ async function mirror(from: string, to: string, level: { design: string } | { wi
     const theirs = join(from, name);
     const ours = join(to, name);
     const copy = () => copyFile(theirs, ours, constants.COPYFILE_FICLONE).catch(leftOut);
-    if (entry.isDirectory() || (entry.isSymbolicLink() && (await stat(theirs).catch(() => null))?.isDirectory()))
-      await symlink(theirs, ours, "junction").catch(() => {});
+    const found = entry.isFile() || entry.isDirectory() ? entry : await stat(theirs).catch(() => null);
+    // KiCad would wait for ever at a pipe or a device
+    if (found && !found.isFile() && !found.isDirectory()) return;
+    if (found?.isDirectory()) await symlink(theirs, ours, "junction").catch(() => {});
     else if (own && (name === level.design || KICAD_WRITES.test(name))) await copy();
     else
       await symlink(theirs, ours, "file").catch((error: NodeJS.ErrnoException) => {

@@ -2,12 +2,12 @@
 // person's must stay as they are; yet a design must find the same libraries and path variables as in the person's own
 // KiCad. So KiCad gets a settings folder of ours, into which the few files that decide this are copied before each run.
 
-import { copyFile, mkdir, open, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
+import { mkdir, readdir, rm, stat, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { basename, dirname, join, resolve } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import type { Env } from "../env.js";
-import { renameRetry } from "../files.js";
+import { copyFile, openFile, readFile, renameRetry } from "../files.js";
 import { commandText } from "../run.js";
 import { mustSee } from "./register/sandbox.js";
 import type { Kicad } from "./register.js";
@@ -58,7 +58,7 @@ export async function savedBy(file: string): Promise<string | null> {
 
 /** At most the first bytes of a file, as text. */
 export async function readStart(file: string, bytes: number): Promise<string> {
-  const handle = await open(file);
+  const { handle } = await openFile(file, Number.POSITIVE_INFINITY);
   try {
     const { buffer, bytesRead } = await handle.read(Buffer.alloc(bytes), 0, bytes, 0);
     return buffer.toString("utf8", 0, bytesRead);

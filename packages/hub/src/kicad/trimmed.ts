@@ -1,13 +1,12 @@
 // Settings for one check of KiCad, whose global library tables hold only what the design names. KiCad 10 loads every
 // library of its tables before it checks anything: with the stock ones that is five times the work of the check itself.
 
-import { createReadStream } from "node:fs";
-import { copyFile, mkdir, readdir, stat, writeFile } from "node:fs/promises";
+import { mkdir, readdir, stat, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { atomsOf, type CstList, child, childrenOf, parseCst, textOf } from "@gavrovesk/kicad/cst";
 import { KicadSyntaxError } from "@gavrovesk/kicad/errors";
 import type { Env } from "../env.js";
-import { codeOf, readTextOrNull } from "../files.js";
+import { codeOf, copyFile, openFile, readTextOrNull } from "../files.js";
 import { expandVars, kicadVariables, readTable } from "../library/tables/read.js";
 import { offThread } from "../threads.js";
 import type { Kicad } from "./register.js";
@@ -130,7 +129,8 @@ export async function librariesNamed(files: readonly string[]): Promise<Nickname
   for (const file of new Set(files)) {
     let text = "";
     try {
-      for await (const piece of createReadStream(file, { encoding: "utf8", highWaterMark: 1 << 18 })) {
+      const { handle } = await openFile(file);
+      for await (const piece of handle.createReadStream({ encoding: "utf8", highWaterMark: 1 << 18 })) {
         text = text.slice(-OVERLAP) + piece;
         for (const [, kind, quoted, bare = ""] of text.matchAll(LIBRARY_ID)) {
           const [nickname = ""] = (quoted?.replace(/\\(.)/g, "$1") ?? bare).split(":");

@@ -1,7 +1,7 @@
 // The table of layout rules, read once from data/layout-rules.json. A check takes its numbers from its row's `params`.
 
-import { readFileSync } from "node:fs";
 import type { ClassKind, PhaseId, RoutingTier } from "@gavrovesk/protocol/layout";
+import { readFileSync } from "../files.js";
 import { dataPath } from "../shipped/data.js";
 import type { SpacingColumn } from "./ipc.js";
 

@@ -3,14 +3,13 @@
 // gathering; its field is null and a sentence in `problems` tells why.
 
 import { createHash } from "node:crypto";
-import { readFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import type { Brief } from "@gavrovesk/protocol/brief/document";
 import type { Design, Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import type { Fab } from "../fab/registry.js";
-import { addFile, sha256 } from "../files.js";
+import { addFile, readFile, sha256 } from "../files.js";
 import { runChecks } from "../kicad/checks.js";
 import { listSchematics } from "../kicad/designs.js";
 import { boardClasses } from "../kicad/pcbnew.js";

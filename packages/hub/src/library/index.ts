@@ -2,10 +2,10 @@
 // writes it. It holds the libraries of all projects as they were at the last refresh, so it serves searches: what one
 // design finds under a name is for `tables` to say.
 
-import { open } from "node:fs/promises";
 import { splitId } from "@gavrovesk/protocol/kicad/libid";
 import { messageOf, wildcards } from "@gavrovesk/protocol/text";
 import type { FootprintHit, IndexProgress, SymbolHit, UsedHit } from "@gavrovesk/protocol/wire/library";
+import { openFile } from "../files.js";
 import { named, offThread, tellHub } from "../threads.js";
 import { newBrake, pull } from "./index/brake.js";
 import type { refreshLibraries, refreshUsed } from "./index/refresh.js";
@@ -114,11 +114,11 @@ export class LibraryIndex implements IndexedSymbols {
   async cutSymbol(file: string, name: string): Promise<SymbolText | null | undefined> {
     // One transaction, so that the spans belong to the time and size even while the file is indexed anew.
     const indexed = this.#read((db) => db.transaction(() => spansIn(db, file, name))(), undefined);
-    const handle = indexed && (await open(file).catch(() => null));
-    if (!indexed || !handle) return undefined;
+    const opened = indexed && (await openFile(file).catch(() => null));
+    if (!opened) return undefined;
+    const { handle, found } = opened;
     try {
-      const { mtimeMs, size } = await handle.stat();
-      if (mtimeMs !== indexed.mtime || size !== indexed.size) return undefined;
+      if (found.mtimeMs !== indexed.mtime || found.size !== indexed.size) return undefined;
       const cut = async ({ start, end }: Span) =>
         (await handle.read(Buffer.alloc(end - start), 0, end - start, start)).buffer.toString("utf8");
       const [text, ...ancestors] = await Promise.all(indexed.spans.map(cut));

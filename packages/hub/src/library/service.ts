@@ -1,14 +1,13 @@
 // The parts library: decides what is indexed and when, and answers what the person and the agents ask about parts.
 
 import { mkdtempSync, rmSync } from "node:fs";
-import { readFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 import { splitId } from "@gavrovesk/protocol/kicad/libid";
 import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import type { LibraryProblem, LibrarySearch, PartHealth, UsedPreview } from "@gavrovesk/protocol/wire/library";
 import { kicadRecentProjects } from "../desktop.js";
-import { scratchRm } from "../files.js";
+import { readFile, scratchRm } from "../files.js";
 import { kicadDocuments } from "../kicad/folders.js";
 import type { PartInspector } from "../kicad/inspect.js";
 import { type Kicad, keyOf } from "../kicad/register.js";
@@ -55,8 +54,9 @@ export class LibraryService {
   async libs(): Promise<LibTableEntry[]> {
     const kicad = await this.#options.kicad();
     const entries = this.#wholeMachine ? await readLibTables(kicad) : [];
-    for (const root of this.#options.projects())
-      entries.push(...(await readLibTables(kicad, await libraryFolder(root), false)));
+    const own = async (root: string) => readLibTables(kicad, await libraryFolder(root), false);
+    // a project whose tables can't be read must not keep the others' parts out; its own checks tell of them
+    for (const root of this.#options.projects()) entries.push(...(await own(root).catch(() => [])));
     const key = ({ kind, path, uri, nickname }: LibTableEntry) => JSON.stringify([kind, path ?? uri, nickname]);
     return [...new Map(entries.map((entry) => [key(entry), entry])).values()];
   }

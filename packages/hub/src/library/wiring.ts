@@ -1,12 +1,12 @@
 // Parts in the hub: the library, the part inspector, datasheets and planned connections.
 
-import { readFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { isText } from "@gavrovesk/protocol/json";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import type { LibraryMethods } from "@gavrovesk/protocol/wire/library";
 import type { DatasheetStore } from "../design/datasheets.js";
 import { planStatus, readPlan, writePlan } from "../design/plan.js";
+import { readFile } from "../files.js";
 import { maybeText, text } from "../handlers/params.js";
 import { designNetlist, sourcing } from "../hub/services.js";
 import type { Wiring } from "../hub/wiring.js";

@@ -2,7 +2,7 @@
 // zones, checks and draws it. What KiKit or KiCad fail at is a finding of the build's record, and never thrown.
 
 import { randomUUID } from "node:crypto";
-import { copyFile, mkdir, readFile, rm, writeFile } from "node:fs/promises";
+import { mkdir, rm, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
 import type { PanelBuild, PanelSettings } from "@gavrovesk/protocol/wire/panel";
@@ -10,7 +10,7 @@ import { REFILL_PY } from "../design/refill.js";
 import type { Fab } from "../fab/registry.js";
 import { SEVERITY_RANK, veskFinding } from "../fab/rules.js";
 import { fabThread } from "../fab/thread.js";
-import { exists, nullIfMissing, replaceJson, scratchRm, sha256 } from "../files.js";
+import { copyFile, exists, nullIfMissing, readFile, replaceJson, scratchRm, sha256 } from "../files.js";
 import type { Kicad } from "../kicad/register.js";
 import { cliFailure, kicadEnv } from "../kicad/settings.js";
 import { dataPath } from "../shipped/data.js";

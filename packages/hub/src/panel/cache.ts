@@ -1,10 +1,10 @@
 // A project's builds in the hub's cache, each in a folder of its id. A build's record is the last file that it writes, so
 // a folder without one is under way or was left behind.
 
-import { readFile, rm } from "node:fs/promises";
+import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { BuildFile, PanelBuild } from "@gavrovesk/protocol/wire/panel";
-import { namesIn, replaceJson, scratchRm, statOrNull } from "../files.js";
+import { namesIn, readFile, replaceJson, scratchRm, statOrNull } from "../files.js";
 
 const KEEP = 8;
 const STRAY_MS = 3_600_000;

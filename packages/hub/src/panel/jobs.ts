@@ -1,6 +1,6 @@
 // What a build does with the panel's text. These run in a thread: a panel is as large as all its boards together.
 
-import { readFileSync, writeFileSync } from "node:fs";
+import { writeFileSync } from "node:fs";
 import { basename } from "node:path";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { child, childrenOf, parseCst } from "@gavrovesk/kicad/cst";
@@ -8,7 +8,7 @@ import { TextEdit } from "@gavrovesk/kicad/edit";
 import { itemLayer } from "@gavrovesk/kicad/geometry";
 import type { PanelSettings } from "@gavrovesk/protocol/wire/panel";
 import type { Fab } from "../fab/registry.js";
-import { readObject, replaceFile } from "../files.js";
+import { readFileSync, readObject, replaceFile } from "../files.js";
 import { classifyDrc, type DrcReport } from "./drc.js";
 import type { PanelFacts } from "./facts.js";
 import { checkOutline } from "./outline.js";

@@ -1,12 +1,13 @@
 // Finds the KiKit for a board. KiKit imports KiCad's `pcbnew`, which only that KiCad's own Python can, so there is one
 // KiKit for each major version of KiCad.
 
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { delimiter, dirname, join } from "node:path";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { joined } from "@gavrovesk/protocol/text";
 import type { KikitStatus } from "@gavrovesk/protocol/wire/panel";
 import { type Env, pathWith } from "../env.js";
+import { readFileSync } from "../files.js";
 import { isFlatpak } from "../kicad/register/places.js";
 import { type Kicad, keyOf, majorOf } from "../kicad/register.js";
 import { kicadConfigHome, kicadEnv } from "../kicad/settings.js";

@@ -1,7 +1,6 @@
 // Puts a build into the `panel` folder beside the board. Every refusal comes before the first write, and nothing is
 // removed but what the last save wrote into that folder.
 
-import { readFile } from "node:fs/promises";
 import { join, posix } from "node:path";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import { plainOrder } from "@gavrovesk/protocol/order";
@@ -9,7 +8,7 @@ import { buildErrorsRefusal, foreignFilesRefusal } from "@gavrovesk/protocol/pan
 import type { PanelBuild, SavedPanel } from "@gavrovesk/protocol/wire/panel";
 import { type FileWrite, writeFiles } from "../design/write.js";
 import type { Actor } from "../fab/outputs/host.js";
-import { namesIn, readTextOrNull } from "../files.js";
+import { namesIn, readFile, readTextOrNull } from "../files.js";
 import { buildFile } from "./cache.js";
 import type { BoardReading } from "./reading.js";
 import { panelName } from "./settings.js";

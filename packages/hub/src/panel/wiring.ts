@@ -1,8 +1,8 @@
 // Panels in the hub.
 
-import { readFile } from "node:fs/promises";
 import { CodedError } from "@gavrovesk/protocol/failure";
 import type { KikitStatus, PanelMethods } from "@gavrovesk/protocol/wire/panel";
+import { readFile } from "../files.js";
 import { PERSON, text } from "../handlers/params.js";
 import { commit, exclusive } from "../hub/core.js";
 import type { Wiring } from "../hub/wiring.js";

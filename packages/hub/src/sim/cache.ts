@@ -1,12 +1,12 @@
 // The run cache: what each successful run gave, in a folder named by a hash of the exact job. The same deck is answered
 // from disk, and two requests for it while it runs share one run. Every value that is read later comes from here.
 
-import { readdir, readFile, rm, stat, utimes } from "node:fs/promises";
+import { readdir, rm, stat, utimes } from "node:fs/promises";
 import { join } from "node:path";
 import type { Bench } from "@gavrovesk/protocol/sim/document";
 import { messageOf } from "@gavrovesk/protocol/text";
 import type { RunVectors } from "@gavrovesk/protocol/wire/sim";
-import { sha256 } from "../files.js";
+import { readFile, sha256 } from "../files.js";
 import { offThread } from "../threads.js";
 import { INDEX_FILE, keep, type RunIndex, type Wanted } from "./cache/keep.js";
 import { drawRun, type KeptRun, MANY_VALUES, measureRun, type RunSamples, samplesOf } from "./cache/read.js";

@@ -1,8 +1,9 @@
 // KiCad's SPICE netlist of a schematic, exported on a scratch copy. KiCad reads the parts' model files for it, and a
 // chat's draft holds none but those added in it, so the copy of a draft borrows the rest from the project.
 
-import { copyFile, lstat, mkdir, readdir, readFile, readlink, realpath, stat, symlink, unlink } from "node:fs/promises";
+import { lstat, mkdir, readdir, readlink, realpath, stat, symlink, unlink } from "node:fs/promises";
 import { dirname, join, sep } from "node:path";
+import { copyFile, readFile } from "../files.js";
 import type { Kicad } from "../kicad/register.js";
 import { onCopy } from "../kicad/scratch.js";
 import { cliFailure, kicadEnv } from "../kicad/settings.js";

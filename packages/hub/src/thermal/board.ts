@@ -1,11 +1,11 @@
 // What the thermal service itself must know of a board. It runs in a thread, since a large board takes a second.
 
-import { readFileSync } from "node:fs";
 import { basename } from "node:path";
 import { BoardFile, copperLayers } from "@gavrovesk/kicad/board";
 import { boardOutline } from "@gavrovesk/kicad/geometry";
 import { readStackup } from "@gavrovesk/kicad/stackup";
 import { sha256 } from "../files/hash.js";
+import { readFileSync } from "../files.js";
 import { handOver } from "../threads/crossing.js";
 
 /** All of it comes from one read, and so do the bytes that are then solved. */

@@ -1,8 +1,9 @@
 // What runs in a `BoardThread`: it keeps the board that it read last.
 
-import { readFile, stat } from "node:fs/promises";
+import { stat } from "node:fs/promises";
 import { join } from "node:path";
 import { BoardFile } from "@gavrovesk/kicad/board";
+import { readFile } from "../files.js";
 import type { BoardPlace, BoardQuestion } from "./boardthread.js";
 
 interface Read {

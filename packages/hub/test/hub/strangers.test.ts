@@ -9,6 +9,7 @@ import {
   readFileSync,
   rmSync,
   symlinkSync,
+  truncateSync,
   writeFileSync,
 } from "node:fs";
 import { dirname, join } from "node:path";
@@ -17,7 +18,9 @@ import { projectChain } from "@gavrovesk/hub/history";
 import { draftFolder } from "@gavrovesk/hub/hub/drafts/folder";
 import { expect, it } from "vitest";
 import { scratch, tool } from "../../../../testing/kicad.js";
-import { ask, bearing, pair, remote, served } from "../server/clients.js";
+import { eventually } from "../../../../testing/wait.js";
+import { ask, bearing, client, pair, remote, served } from "../server/clients.js";
+import { start } from "../server/program.js";
 import { type Stage, stage } from "./stage.js";
 
 const git = (cwd: string, ...args: string[]) => tool("git", args, { cwd });
@@ -45,6 +48,48 @@ it.each([".gavrovesk/history.git/refs/gavrovesk", ".gavrovesk/history.git/object
     expect(readdirSync(trash!)).toEqual(["amp.kicad_pro"]);
   },
 );
+
+it("goes on with other projects, whatever the files of a clone lead to", async () => {
+  const base = scratch("clones");
+  const [own, made, clone] = [join(base, "own"), join(base, "made"), join(base, "clone")];
+  for (const root of [own, made]) put(join(root, "amp.kicad_pro"), "{}");
+  const row = (name: string) =>
+    `(lib (name "${name}")(type "KiCad")(uri "\${KIPRJMOD}/own.kicad_sym")(options "")(descr ""))`;
+  put(join(own, "sym-lib-table"), `(sym_lib_table (version 7) ${row("own")})`);
+  put(join(own, "own.kicad_sym"), '(kicad_symbol_lib (symbol "TPS54331"))');
+  mkdirSync(join(made, ".gavrovesk"));
+  for (const name of ["brief.json", "plan.md", "fab.json", "panel.json"])
+    symlinkSync("/dev/ptmx", join(made, ".gavrovesk", name));
+  symlinkSync("/dev/zero", join(made, "sym-lib-table"));
+  git(made, "init", "-q");
+  git(made, "add", ".");
+  git(made, "-c", "user.name=t", "-c", "user.email=t@t", "commit", "-q", "-m", "Amp");
+  git(base, "clone", "-q", "made", "clone");
+  tool("mkfifo", [join(clone, ".gavrovesk/sim.json")]);
+  put(join(clone, ".gavrovesk/layout.json"), "");
+  truncateSync(join(clone, ".gavrovesk/layout.json"), 2 ** 30);
+
+  const program = start(["--home", scratch("home"), "--port", "0"]);
+  const link = new URL(await program.line(/^open: (.*)\n/m));
+  const page = await client(link.origin, link.hash.replace("#token=", ""));
+  const add = async (root: string) => (await page.ask("project.add", { root })) as { projectId: string };
+  const [mine, theirs] = [await add(own), await add(clone)];
+  const refused = ["brief.read", "sim.read", "layout.read"].map((method) => page.ask(method, theirs));
+  expect((await page.call("fab.get", theirs)).ok).toBe(true);
+  expect(await Promise.all(refused)).toEqual([
+    `${clone}/.gavrovesk/brief.json is not a plain file.`,
+    `${clone}/.gavrovesk/sim.json is not a plain file.`,
+    `${clone}/.gavrovesk/layout.json is larger than 64 MB.`,
+  ]);
+  expect((await page.call("brief.read", mine)).ok).toBe(true);
+  await eventually(async () =>
+    expect(await page.ask("library.search", { ...mine, query: "TPS54331" })).toMatchObject({
+      symbols: [{ name: "TPS54331" }],
+    }),
+  );
+  program.child.kill("SIGTERM");
+  expect((await program.ended).code).toBe(0);
+});
 
 it("takes a pipe out of the history that came with a project", async () => {
   const scene = await stage({ watch: false });

@@ -135,9 +135,9 @@ it("does not take a file that is there and can't be read for a missing one", asy
     "sym-lib-table/x": "",
     ".gavrovesk/project.json/x": "",
   });
-  await expect(discoverDesigns(root)).rejects.toThrow("EISDIR");
-  await expect(sheetFiles(root, "a.kicad_sch")).rejects.toThrow("EISDIR");
-  await expect(readLibTables(null, root, false)).rejects.toThrow("EISDIR");
+  await expect(discoverDesigns(root)).rejects.toThrow("is not a plain file");
+  await expect(sheetFiles(root, "a.kicad_sch")).rejects.toThrow("is not a plain file");
+  await expect(readLibTables(null, root, false)).rejects.toThrow("is not a plain file");
 });
 
 it("reads KiCad's CSV", () => {

@@ -1,10 +1,10 @@
 // Gets the bytes of a datasheet from a link or a file. The source is an agent's or a stranger's word, so nothing is read
 // beyond the limit.
 
-import { createReadStream } from "node:fs";
 import { stat } from "node:fs/promises";
 import { setImmediate as giveWay } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
+import { readFile } from "../../files.js";
 import { DatasheetRefused } from "../../library/refused.js";
 import { MB } from "../../run.js";
 
@@ -45,7 +45,7 @@ async function readLocal(source: string): Promise<Buffer> {
   // A pipe or a device may never end.
   if (!found.isFile()) throw new Error(`${source} is not a PDF.`);
   if (found.size > MAX_BYTES) throw new Error(TOO_LARGE);
-  return upToLimit(createReadStream(file));
+  return readFile(file);
 }
 
 async function upToLimit(stream: AsyncIterable<Uint8Array>): Promise<Buffer> {

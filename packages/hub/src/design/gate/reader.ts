@@ -1,7 +1,8 @@
 // What the write gate reads of the disk: the scripts that a command runs, and which paths are folders.
-import { readFileSync, statSync } from "node:fs";
+import { statSync } from "node:fs";
 import { homedir } from "node:os";
 import { resolve } from "node:path";
+import { readFileSync } from "../../files.js";
 import type { ShellOptions } from "./command.js";
 import { hostPath } from "./paths.js";
 
@@ -27,12 +28,7 @@ export function projectFiles(root: string): ShellOptions & { root: string } {
   };
   return {
     root,
-    read: remembered((path) =>
-      first(path, (place) => {
-        const stat = statSync(place);
-        return stat.isFile() && stat.size <= MAX_SCRIPT ? readFileSync(place, "utf8") : undefined;
-      }),
-    ),
+    read: remembered((path) => first(path, (place) => readFileSync(place, "utf8", MAX_SCRIPT))),
     isFolder: remembered((path) => first(path, (place) => statSync(place).isDirectory() || undefined) ?? false),
   };
 }

@@ -1,7 +1,7 @@
 // Reads a PDF's text and draws its pages. Runs in the datasheet worker only: the reader is slow to load, and a PDF from a
 // stranger may keep it busy for ever.
 
-import { readFile, writeFile } from "node:fs/promises";
+import { writeFile } from "node:fs/promises";
 import { createRequire } from "node:module";
 import { basename, dirname, join } from "node:path";
 import { isText, recordOf } from "@gavrovesk/protocol/json";
@@ -13,7 +13,7 @@ import {
   Util,
   VerbosityLevel,
 } from "pdfjs-dist/legacy/build/pdf.mjs";
-import { replaceWith } from "../../files.js";
+import { readFile, replaceWith } from "../../files.js";
 import { systemSans } from "../pdf.js";
 import { layout, type TextRun } from "./layout.js";
 

@@ -1,7 +1,6 @@
 // The text work of a part swap, in threads: the plan and the new sheets, and what KiCad's netlist of them means for the
 // board. Texts pass between these calls and the hub in files of the scratch folder.
 
-import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { EditError } from "@gavrovesk/kicad/errors";
@@ -12,7 +11,7 @@ import { carriedPads, checkCarry, placedUnits, planSwap, type SwapPlan, swapSymb
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { messageOf, plural } from "@gavrovesk/protocol/text";
 import type { PartSwapRequest } from "@gavrovesk/protocol/wire/parts";
-import { nullIfMissing, readHashed, readTextOrNull } from "../../files.js";
+import { nullIfMissing, readFile, readHashed, readTextOrNull } from "../../files.js";
 import type { BoardExpectation } from "../../kicad/boardfacts.js";
 import { boardMajor } from "../../layout/walk/project.js";
 import { type ChangedBoard, endBoard } from "../boardend.js";

@@ -1,9 +1,9 @@
 // The single moves that a guarded write is made of. None of them ever replaces a file that its caller has not seen.
 
 import { randomBytes } from "node:crypto";
-import { link, lstat, open, readFile, readlink, rename, rm, symlink } from "node:fs/promises";
+import { link, lstat, open, readlink, rename, rm, symlink } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
-import { codeOf, type RetryOptions, renameRetry, retryBusy } from "../../files.js";
+import { codeOf, type RetryOptions, readFile, renameRetry, retryBusy } from "../../files.js";
 import { idAt } from "./disk.js";
 
 /**
@@ -113,7 +113,7 @@ export async function copyOf(from: string, to: string): Promise<boolean> {
   let data: Buffer | null;
   try {
     stat = await lstat(from);
-    data = stat.isSymbolicLink() ? null : await readFile(from);
+    data = stat.isSymbolicLink() ? null : await readFile(from, null, Number.POSITIVE_INFINITY);
   } catch (error) {
     if (codeOf(error) === "ENOENT") return false;
     throw error;

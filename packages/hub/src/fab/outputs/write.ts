@@ -2,12 +2,12 @@
 // reaches the project in one write: a failure on the way leaves the earlier files as they were. The project's section
 // is held for that copy and for that write, never while KiCad runs.
 
-import { copyFile, mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, readdir, rm, writeFile } from "node:fs/promises";
 import { basename, dirname, join, posix } from "node:path";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { FabFinding, OrderFilesRequest, OrderFilesResult } from "@gavrovesk/protocol/wire/fab";
 import { writeFiles } from "../../design/write.js";
-import { nullIfMissing, scratchRm, sha256 } from "../../files.js";
+import { copyFile, nullIfMissing, readFile, scratchRm, sha256 } from "../../files.js";
 import { type Kicad, ofMajor } from "../../kicad/register.js";
 import { NO_BOARD, sourceSha } from "../../panel/source.js";
 import { named } from "../../threads.js";

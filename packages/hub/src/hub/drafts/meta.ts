@@ -1,11 +1,11 @@
 // draft.json, the record beside a draft's files. It is written last, so a folder without it was left half made and is
 // made again.
 
-import { open, readFile, rm } from "node:fs/promises";
+import { open, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { entryOf } from "@gavrovesk/protocol/state";
 import type { NewFile } from "../../design/types.js";
-import { replaceFile, scratchRm } from "../../files.js";
+import { readFile, replaceFile, scratchRm } from "../../files.js";
 import { draftChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
 import type { DraftMeta } from "../types.js";

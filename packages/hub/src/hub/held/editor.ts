@@ -3,13 +3,12 @@
 // the file is written, whatever goes wrong in KiCad fails nothing: the person is told what to do there, and the copy
 // that KiCad was left with is remembered, so that it is not taken for work of its own later.
 
-import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { RELOADED, SAVED_OVER } from "@gavrovesk/protocol/recorded";
 import type { EditorBoard } from "../../design/types.js";
 import { writeCheck } from "../../design/write.js";
-import { sha256 } from "../../files.js";
+import { readFile, sha256 } from "../../files.js";
 import { projectChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
 import { isBusy, type LinkedBoard, linkError, sameBoard } from "../../kicad/api/link.js";

@@ -1,12 +1,12 @@
 // Datasheets of a project's parts: found by part number or link, kept once in the hub's home, and remembered in the
 // project's .gavrovesk/parts.json.
 
-import { readFile } from "node:fs/promises";
 import { isAbsolute, join, resolve } from "node:path";
 import { normMpn } from "@gavrovesk/protocol/brief";
 import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import type { DatasheetInfo } from "../../design/datasheets.js";
 import { writeFiles } from "../../design/write.js";
+import { readFile } from "../../files.js";
 import type { Hub } from "../../hub.js";
 import { EMBEDDED } from "../../library/models.js";
 import { expandVars, kicadVariables, libraryFolder } from "../../library/tables.js";

@@ -1,8 +1,9 @@
 // Files that a design needs and its history does not record: SPICE models, drawing sheets, and 3D models that are no STEP
 // files. A revision is incomplete without them.
 
-import { readdir, readFile } from "node:fs/promises";
+import { readdir } from "node:fs/promises";
 import { basename, join, posix } from "node:path";
+import { readFile } from "../../files.js";
 import { SKIP_DIR } from "../../kicad/designs.js";
 
 const MODEL = /\.(?:lib|mod|sub|cir|ckt|spi?|spice|mdl|model|inc|ibs|txt)$/i;

@@ -1,8 +1,8 @@
 // One connection to one running KiCad over its IPC API: each command goes out in KiCad's request envelope and comes back
 // with a status. The field numbers are those of KiCad's published API messages, versions 9 and 10.
 
-import { readFile } from "node:fs/promises";
 import { basename, join } from "node:path";
+import { readFile } from "../../files.js";
 import { offThread } from "../../threads.js";
 import { scratchFor } from "../register/around.js";
 import { inScratchFolder } from "../scratch.js";

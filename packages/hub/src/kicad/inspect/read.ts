@@ -1,12 +1,12 @@
 // Finds one part in a design's files. Runs in the inspector's thread: a board may have 70 MB.
 
-import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { atomsOf, type CstList, child, childrenOf, glance, parseCst, textOf } from "@gavrovesk/kicad/cst";
 import { format, toForm } from "@gavrovesk/kicad/format";
 import { embeddedName, firstAtom, instanceRefs, properties } from "@gavrovesk/kicad/schematic";
 import { num } from "@gavrovesk/protocol/kicad/sexpr";
 import type { BoardPlacement, PartInspection } from "@gavrovesk/protocol/wire/library";
+import { readFile } from "../../files.js";
 import { said } from "../../library/scan.js";
 import { anonymous } from "../../library/used.js";
 import { sheetFiles } from "../project.js";

@@ -1,7 +1,7 @@
 // The impedance that common interfaces ask for, from data/interfaces.json.
 
-import { readFileSync } from "node:fs";
 import type { NetlistNet } from "@gavrovesk/protocol/kicad/reports";
+import { readFileSync } from "../../files.js";
 import { dataPath } from "../../shipped/data.js";
 import { ownName, pinFn } from "./names.js";
 

@@ -2,9 +2,9 @@
 // it is read in a thread, and the board itself only when somebody asks for it.
 
 import { createHash } from "node:crypto";
-import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { BoardFile } from "@gavrovesk/kicad/board";
+import { readFile } from "../../files.js";
 import { offThread } from "../../threads.js";
 import { shaOf, shared, textOf } from "./bytes.js";
 import { boardMajor } from "./project.js";

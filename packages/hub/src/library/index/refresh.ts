@@ -1,9 +1,10 @@
 // Brings the index up to date with the files. Runs in a worker thread, on a connection of its own. Only files whose time
 // or size changed are read, and a file's old and new rows change in one transaction.
 
-import { readdirSync, readFileSync, statSync } from "node:fs";
+import { readdirSync, statSync } from "node:fs";
 import { basename, join } from "node:path";
 import type Database from "better-sqlite3";
+import { readFileSync } from "../../files.js";
 import { scanFootprint, scanSymbolLib } from "../scan.js";
 import type { LibTableEntry } from "../tables.js";
 import { designFiles, projectFolders, scanBoardUse, scanSchematicUse } from "../used.js";

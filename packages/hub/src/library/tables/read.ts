@@ -1,10 +1,10 @@
 // Which symbol and footprint libraries KiCad uses for a design, and the path variables in their locations. KiCad takes
 // a project's own tables and KIPRJMOD from the folder of its .kicad_pro, which need not be the root of our project.
 
-import { readFile, stat } from "node:fs/promises";
+import { stat } from "node:fs/promises";
 import { basename, join, normalize } from "node:path";
 import { atoms, child, children, parseSexpr } from "@gavrovesk/protocol/kicad/sexpr";
-import { readTextOrNull } from "../../files.js";
+import { readFile, readTextOrNull } from "../../files.js";
 import { isFlatpak } from "../../kicad/register/places.js";
 import { type Kicad, majorOf } from "../../kicad/register.js";
 import { personalSettings } from "../../kicad/settings.js";

@@ -1,6 +1,6 @@
 // One schematic sheet as it is drawn, for an agent that is about to place something on it.
 
-import { readFile, stat } from "node:fs/promises";
+import { stat } from "node:fs/promises";
 import { join, posix } from "node:path";
 import { atomsOf, type CstList, child, childrenOf } from "@gavrovesk/kicad/cst";
 import {
@@ -19,6 +19,7 @@ import { addPoint, type Box, emptyBox } from "@gavrovesk/protocol/box";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import { round4 } from "@gavrovesk/protocol/rounding";
 import { z } from "zod";
+import { readFile } from "../../files.js";
 import { listSchematics } from "../../kicad/designs.js";
 import { mayHoldSheets, projectVars, readProject } from "../../kicad/project.js";
 import { offThread } from "../../threads.js";

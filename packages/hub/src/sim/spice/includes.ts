@@ -1,10 +1,10 @@
 // Replaces a deck's .include and .lib cards by the text of their files, so that ngspice gets one text and opens no model
 // itself. Here it is decided which files a simulation may read. Every deck that holds a stranger's text passes here.
 
-import { readFile, realpath, stat } from "node:fs/promises";
+import { realpath, stat } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
 import { isSpiceValue } from "@gavrovesk/protocol/spice";
-import { exists, hashFile } from "../../files.js";
+import { exists, hashFile, readFile } from "../../files.js";
 import { relativeIn } from "../../paths.js";
 import { MB } from "../../run.js";
 import { offThread } from "../../threads.js";

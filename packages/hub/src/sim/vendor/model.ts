@@ -1,9 +1,8 @@
 // Reads a maker's model, chooses what of it the parts are to use, and writes the deck that tries it alone. What can't be
 // used is refused with a sentence.
 
-import { readFile } from "node:fs/promises";
 import { basename, isAbsolute } from "node:path";
-import { statOrNull } from "../../files.js";
+import { readFile, statOrNull } from "../../files.js";
 import { modelsOf, readDeck, subcktsOf } from "../spice/deck.js";
 import { cardLines, defused, linesOf } from "../spice/guard.js";
 import { analysisWord, ENCRYPTED, IS_ENCRYPTED, includedBy, MAX_MODEL_BYTES, modelText } from "../spice/includes.js";
