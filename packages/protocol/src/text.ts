@@ -60,11 +60,12 @@ export const escapeRegExp = (text: string): string => text.replace(/[\\^$.*+?()[
 
 /** Matches whole texts, letter case aside: "*" stands for any run of characters, "?" for one. */
 export function wildcards(glob: string): RegExp {
-  const pattern = glob
-    .replace(/[^*?]+/g, escapeRegExp)
-    .replaceAll("?", ".")
-    .replace(/\*+/g, ".*");
-  return new RegExp(`^${pattern}$`, "iu");
+  const pieces = glob.split(/\*+/).map((piece) => piece.replace(/[^?]+/g, escapeRegExp).replaceAll("?", "."));
+  const last = pieces.length > 1 ? `.*${pieces.pop()}` : "";
+  const [first, ...between] = pieces;
+  // What lies between two stars is taken where it first comes and never looked for again, which could take for ever.
+  const found = between.map((piece, i) => `(?=(.*?${piece}))\\${i + 1}`);
+  return new RegExp(`^${first}${found.join("")}${last}$`, "iu");
 }
 
 /** What follows the last slash: a file's name, or a net's name without its sheet. */

@@ -1,11 +1,12 @@
 // Corrections to the angles of a placement file. A fab places parts from its own library, whose footprints are often
 // drawn turned against KiCad's. A correction comes from the part's own field, else from the first rule that fits.
 
-import { readdir, readFile } from "node:fs/promises";
+import { readdir } from "node:fs/promises";
 import { join } from "node:path";
+import { runInNewContext } from "node:vm";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { RotationSource } from "@gavrovesk/protocol/orderfiles";
-import { exists } from "../files.js";
+import { codeOf, exists, readFile } from "../files.js";
 import { parseCsv } from "../kicad/bom.js";
 import type { Fab } from "./registry.js";
 
@@ -19,6 +20,9 @@ export interface RotationCorrection {
 export interface RotationRule extends RotationCorrection {
   match(name: string, libId: string): boolean;
 }
+
+/** Thousands of names take some milliseconds. */
+const TRIED_MS = 1000;
 
 export const PART_FIELD = "part field";
 
@@ -48,6 +52,32 @@ export function rulesFrom(corrections: Readonly<Record<string, unknown>>, from: 
     return match && Number.isFinite(degrees) ? [{ match, label, degrees: degrees as number, from }] : [];
   });
 }
+
+/**
+ * Tries rules on the footprints that they are for. Their patterns may come with a project, and a single one can take
+ * years on a long name, so the first that does not end in time fails here, before a job is held up by it.
+ */
+export function tryRules(rules: readonly RotationRule[], libIds: Iterable<string>): void {
+  let trying = "";
+  const names = [...new Set(libIds)].map((libId) => ({ libId, name: footprintName(libId) }));
+  const every = () => {
+    for (const { label, match } of rules) {
+      trying = label;
+      for (const { name, libId } of names) match(name, libId);
+    }
+  };
+  try {
+    runInNewContext("every()", { every }, { timeout: TRIED_MS });
+  } catch (error) {
+    if (codeOf(error) !== "ERR_SCRIPT_EXECUTION_TIMEOUT") throw error;
+    throw new Error(
+      `The rotation correction ${trying} takes too long to compare with the footprints’ names. Write a simpler pattern.`,
+    );
+  }
+}
+
+/** A footprint's name without its library. */
+export const footprintName = (libId: string): string => libId.slice(libId.indexOf(":") + 1);
 
 /** Rows of a pattern and its degrees. A header is skipped like any other row without a number. */
 export function parseRotationTable(text: string, from: RotationSource): RotationRule[] {

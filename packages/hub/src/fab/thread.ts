@@ -3,4 +3,8 @@
 
 import { KeptThread } from "../threads.js";
 
-export const fabThread = new KeptThread({ idleMs: 30_000 });
+export const fabThread = new KeptThread({
+  idleMs: 30_000,
+  // one job that never ends would hold up the fabs of all projects
+  limit: { ms: 600_000, late: "Reading the board for the fab took longer than ten minutes, so it was stopped." },
+});

@@ -6,6 +6,8 @@ import { type CallOptions, IDLE_MS, outside, STOPPED, type StartOptions, Thread 
 export interface KeptOptions extends StartOptions {
   /** Ends the thread when it has had no job for so long; two minutes unless given. */
   idleMs?: number;
+  /** Of every job that has none of its own. */
+  limit?: CallOptions["limit"];
 }
 
 /**
@@ -33,10 +35,14 @@ export class KeptThread {
     if (this.#busy) await this.#turn(options.signal);
     this.#busy = true;
     clearTimeout(this.#idle);
+    const { limit } = this.#options;
     try {
       if (options.signal?.aborted) throw new Error(STOPPED);
       if (this.#thread === null || this.#thread.ended) this.#thread = new Thread(this.#options);
-      return (await this.#thread.run(module, job.name, args, options)) as Awaited<Answer>;
+      return (await this.#thread.run(module, job.name, args, {
+        ...(limit && { limit }),
+        ...options,
+      })) as Awaited<Answer>;
     } finally {
       this.#next();
     }

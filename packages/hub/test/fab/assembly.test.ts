@@ -7,7 +7,7 @@ import { type NotesInput, orderNotes } from "@gavrovesk/hub/fab/notes";
 import { checkFolder, folderIn } from "@gavrovesk/hub/fab/outputs/places";
 import { seedProfile } from "@gavrovesk/hub/fab/profile";
 import { fabOf } from "@gavrovesk/hub/fab/registry";
-import { correctionFor, pluginTable, rulesFrom } from "@gavrovesk/hub/fab/rotations";
+import { correctionFor, pluginTable, rulesFrom, tryRules } from "@gavrovesk/hub/fab/rotations";
 import { finding } from "@gavrovesk/hub/fab/rules";
 import { zip } from "@gavrovesk/hub/fab/zip";
 import { defaultSettings } from "@gavrovesk/hub/panel/settings";
@@ -132,6 +132,14 @@ describe("rotation corrections", () => {
       JLC.outputs.rotations.fields,
     );
     expect(found?.degrees).toBe(degrees);
+  });
+
+  it("are refused by name when a pattern never ends", () => {
+    const rules = rulesFrom({ "/^SOT/": 90, "/^(\\w+)+-$/": 90 }, "asked");
+    tryRules(rules, ["Lib:SOT-23"]);
+    expect(() => tryRules(rules, ["Lib:SOT-23", `Lib:${"A".repeat(60)}.`])).toThrow(
+      "The rotation correction /^(\\w+)+-$/ takes too long",
+    );
   });
 
   it("are read from the plugin of the board's KiCad, else of the newest", async () => {

@@ -13,7 +13,7 @@ import { isKikitFeature, panelCopies } from "../../panel/copies.js";
 import { padBoxes } from "../../panel/facts.js";
 import { assembled, isBare } from "../board.js";
 import type { Fab } from "../registry.js";
-import { correctionFor, PART_FIELD, type RotationRule } from "../rotations.js";
+import { correctionFor, footprintName, PART_FIELD, type RotationRule } from "../rotations.js";
 import { assemblyFindings, type PlacedPart } from "./findings.js";
 
 /** A part's reference: R1, SW_A3, Q1A; not #PWR01, REF** or LOGO. */
@@ -82,7 +82,7 @@ export function assemblyFiles({ footprints, panel, leaveOff, rules, fab }: Assem
       reasons.set(ref, (reasons.get(ref) ?? new Set()).add(why));
       continue;
     }
-    const name = libId.slice(libId.indexOf(":") + 1);
+    const name = footprintName(libId);
     const correction = correctionFor(properties, name, libId, rules, fab.outputs.rotations.fields);
     placed.push({ footprint, ref, designator: copy ? `${ref}_${copy.index}` : ref, value, name, part, correction });
   }

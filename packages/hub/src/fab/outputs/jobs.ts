@@ -1,17 +1,18 @@
 // The parts of making order files that take too long for the hub's own thread.
 
-import { readFile, writeFile } from "node:fs/promises";
+import { writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { connectivity } from "@gavrovesk/kicad/connectivity";
 import { zones } from "@gavrovesk/kicad/zones";
 import type { RotationSource } from "@gavrovesk/protocol/orderfiles";
 import type { OrderTarget } from "@gavrovesk/protocol/wire/fab";
+import { readFile } from "../../files.js";
 import { boardMajor } from "../../layout/walk/project.js";
 import { isPanelBoard } from "../../panel/copies.js";
 import { type AssemblyResult, assemblyFiles, bomCsv, cplCsv } from "../assembly.js";
 import type { Fab } from "../registry.js";
-import { pluginTable, rulesFrom } from "../rotations.js";
+import { pluginTable, rulesFrom, tryRules } from "../rotations.js";
 import { zip } from "../zip.js";
 
 export interface OrderAsked {
@@ -52,7 +53,12 @@ export async function readOrder(
   const major = boardMajor(board);
   const panel = target === "panel" && isPanelBoard(footprints);
   const table = await pluginTable(fab, major, kicadData);
-  const rules = [...corrections.flatMap(({ degrees, from }) => rulesFrom(degrees, from)), ...(table?.rules ?? [])];
+  const given = corrections.flatMap(({ degrees, from }) => rulesFrom(degrees, from));
+  tryRules(
+    given,
+    footprints.map(({ libId }) => libId),
+  );
+  const rules = [...given, ...(table?.rules ?? [])];
   const { bom, cpl, ...rest } = assemblyFiles({ footprints, panel, leaveOff: new Set(leaveOff), rules, fab });
   return {
     ...rest,
