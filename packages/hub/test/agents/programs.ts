@@ -13,9 +13,9 @@ const claude = (model: string, name: string) => `printf '%s\\n' \\
 const ANSWERS: Record<string, Record<string, string>> = {
   claude: {
     "--version": "echo '2.1.358 (Claude Code)'",
-    "auth status": `[ -z "$CLAUDE_SIGNED_OUT" ] || { echo '{ "loggedIn": false }'; exit 1; }; echo '{ "loggedIn": true, "authMethod": "claude.ai", "apiProvider": "firstParty", "subscriptionType": "max" }'; exit 1`,
+    "auth status": `[ -z "$CLAUDE_SIGNED_OUT" ] || [ -e "$0.account" ] || { echo '{ "loggedIn": false }'; exit 1; }; echo '{ "loggedIn": true, "authMethod": "claude.ai", "apiProvider": "firstParty", "subscriptionType": "max" }'; exit 1`,
     "auth logout": "echo 'Failed: \n no network' >&2; exit 1",
-    "auth login": "exit 0",
+    "auth login": 'touch "$0.account"',
     "-p */model*sonnet[[]1m]": claude("claude-sonnet-5-6[1m]", "Sonnet 5.6"),
     "-p */model*sonnet": claude("claude-sonnet-5-6", "Sonnet 5.6"),
     "-p */model*opus": claude("claude-opus-5-6", "Opus 5.6"),

@@ -25,9 +25,13 @@ export function useConnections(): Connections {
   const ask = (refresh: boolean) => async () =>
     setList((await client.request("agents.connections", { refresh })).connections);
 
-  // An agent that was added or installed meanwhile has not been asked yet.
-  const agents = useSnapshot(({ agentList, system }) => `${agentList?.agents.map(({ id }) => id)} ${system?.busy}`);
-  useOnChange(agents, () => checks.load(ask(false)));
+  // An agent that was added or installed meanwhile has not been asked yet. The providers are listed anew when the hub has
+  // learned of a sign-in or sign-out elsewhere.
+  const known = useSnapshot(
+    ({ agentList, system, providers }) =>
+      `${agentList?.agents.map(({ id }) => id)} ${system?.busy} ${providers?.checkedAt}`,
+  );
+  useOnChange(known, () => checks.load(ask(false)));
 
   return {
     of(agent) {

@@ -102,13 +102,32 @@ test("takes a newcomer from the welcome screen to a chat with an own program", a
   await chat(page);
 });
 
-test("adds an endpoint, starts Plan chats with its model, and removes it", async () => {
+/** The search path with the stand-ins of the known programs, and none of this machine's. */
+function withPrograms(): { PATH: string } {
   const path = process.env.PATH!;
   process.env.PATH = PATH;
   installPrograms();
   const env = { PATH: process.env.PATH };
   process.env.PATH = path;
-  const { page, home, ask } = await openWorkbench({ root: scratch("project"), env });
+  return env;
+}
+
+test("a sign-in in Setup shows under Agents, and in what new chats start in", async () => {
+  const env = { ...withPrograms(), CLAUDE_SIGNED_OUT: "1" };
+  const { page } = await openWorkbench({ root: scratch("project"), env });
+  const models = page.locator(".composer").getByLabel("Model");
+  await models.getByText("Claude Code · signed out").waitFor({ state: "attached" });
+  await rowOf(await openPane(page, "Agents"), "Claude Code")
+    .getByRole("img", { name: "Signed out" })
+    .waitFor();
+  await button(rowOf(await openPane(page, "Setup"), "Claude Code"), "Sign in").click();
+  await openPane(page, "Agents");
+  await rowOf(settingsOf(page), "Claude Code").getByRole("img", { name: "Signed in" }).waitFor();
+  await models.getByText("Sonnet 5.6", { exact: true }).waitFor({ state: "attached" });
+});
+
+test("adds an endpoint, starts Plan chats with its model, and removes it", async () => {
+  const { page, home, ask } = await openWorkbench({ root: scratch("project"), env: withPrograms() });
   const layout = { model: "opus" };
   await ask("settings.write", { settings: { agents: { claude: { layout } } } });
   mkdirSync(join(home, ".config", "opencode"), { recursive: true });
