@@ -158,6 +158,16 @@ export const layoutChoice = (settings: AgentSettings, agent: ChoosingAgent): Mod
 export const startKey = ({ agent, model }: ChatStart): string =>
   model ? `${model.provider} ${model.model}` : `agent ${agent}`;
 
+/** The mode's default, if it is offered. */
+export function defaultStart(
+  starts: readonly ChatStart[],
+  mode: Mode,
+  settings: AgentSettings | undefined,
+): ChatStart | undefined {
+  const usual = settings?.defaults?.[mode];
+  return usual && starts.find(({ model }) => model?.provider === usual.provider && model.model === usual.model);
+}
+
 /**
  * What a new chat starts in: the pick, the mode's default or the program chosen last, each only if it is in the list, or
  * else the list's first. A signed-out program is taken unasked only when there is no other.
@@ -174,10 +184,9 @@ export function chooseStart(
   },
 ): ChatStart | undefined {
   const ready = starts.filter(({ signedOut }) => !signedOut);
-  const usual = wishes.settings?.defaults?.[wishes.mode];
   return (
     starts.find((start) => startKey(start) === wishes.picked) ??
-    ready.find(({ model }) => usual && model?.provider === usual.provider && model.model === usual.model) ??
+    defaultStart(ready, wishes.mode, wishes.settings) ??
     (ready.length > 0 ? ready : starts).find(({ agent }) => agent === wishes.agent) ??
     starts[0]
   );

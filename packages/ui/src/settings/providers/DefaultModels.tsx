@@ -1,6 +1,6 @@
 // The model and effort with which new chats of each mode start.
 
-import { type ChatStart, chooseStart, type Mode, startKey } from "@gavrovesk/protocol/agents";
+import { type ChatStart, defaultStart, type Mode, startKey } from "@gavrovesk/protocol/agents";
 import { useSnapshot } from "../../client.js";
 import { Select } from "../../kit.js";
 import { effortOptions, modeModelChoice, setModeModel, startOptions, withDefaultOption } from "../../lib/models.js";
@@ -38,9 +38,10 @@ function DefaultModelRow({ mode, starts, harnesses, settings, onSave }: Props & 
   const name = MODE_LABELS[mode];
   // The settings keep a model: a program that lists none can't be a default.
   const models = starts.filter(({ model }) => model !== null);
-  const current = chooseStart(models, { mode, settings });
+  // Without a default nothing counts as chosen, or the person could not choose it.
+  const current = defaultStart(models, mode, settings);
   const value = current ? startKey(current) : "";
-  const options = current ? startOptions(models) : [{ value, label: "None" }];
+  const options = [...(current ? [] : [{ value, label: "None" }]), ...startOptions(models)];
   const choose = (value: string) => {
     const model = models.find((start) => startKey(start) === value)?.model;
     if (model) onSave({ ...settings, defaults: { ...settings.defaults, [mode]: model } });
