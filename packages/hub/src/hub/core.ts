@@ -255,6 +255,13 @@ export function kicadChanged(hub: Hub): void {
 /** Everything is closed when this returns; the promise settles when the agents' programs have ended, too. */
 export async function close(hub: Hub): Promise<void> {
   hub.closed = true;
+  for (const threadId of [...hub.unstored.keys()]) {
+    try {
+      commitKept(hub, threadId);
+    } catch (error) {
+      logFailure(`Storing the end of chat ${threadId}`)(error); // the disk is still full
+    }
+  }
   for (const { stop } of hub.routableChecks.values()) stop.abort();
   hub.usageStats.close();
   hub.veskBranch.close();

@@ -61,7 +61,7 @@ it.each([
   expect(now).toBeNull();
 });
 
-it.runIf(canMount).each(["Stop", "message"])(
+it.runIf(canMount).each(["Stop", "message", "end of the hub"])(
   "stores a reply and a turn's end that a full disk refused at the next %s",
   async (next) => {
     // The second word never comes.
@@ -85,8 +85,12 @@ it.runIf(canMount).each(["Stop", "message"])(
 
       rmSync(ballast);
       if (next === "Stop") hub.interrupt(threadId);
-      else expect(await hub.send(threadId, "Two.")).toHaveProperty("turnId");
-      await scene.turns(threadId, next === "Stop" ? 1 : 2);
+      else if (next === "message") expect(await hub.send(threadId, "Two.")).toHaveProperty("turnId");
+      else {
+        await hub.close();
+        scene.hub = new Hub(hub.opts);
+      }
+      await scene.turns(threadId, next === "message" ? 2 : 1);
       const [end] = scene.events("TurnEnded");
       expect(end).toMatchObject({ status: "interrupted" });
       expect(scene.events("StepRecorded").at(-1)).toMatchObject({
