@@ -21,11 +21,13 @@ export function plural(count: number, one: string, many = `${one}s`): string {
   return `${count} ${count === 1 ? one : many}`;
 }
 
+/** As Node, git (two ways) and SQLite say it: "ENOSPC: no space left on device, write". */
+const DISK_FULL = /no space left on device|out of diskspace|disk quota exceeded|database or disk is full/i;
+
 /** What a failure says, whatever was thrown. */
 export function messageOf(error: unknown): string {
   const message = error instanceof Error ? error.message : String(error);
-  // Node's words and git's, "ENOSPC: no space left on device, write", and SQLite's
-  return /no space left on device|database or disk is full/i.test(message) ? "The disk is full" : message;
+  return DISK_FULL.test(message) ? "The disk is full" : message;
 }
 
 /** Why something failed, on one line. */

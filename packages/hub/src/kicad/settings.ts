@@ -6,6 +6,7 @@ import { mkdir, readdir, rm, stat, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { basename, dirname, join, resolve } from "node:path";
 import { isDeepStrictEqual } from "node:util";
+import { messageOf } from "@gavrovesk/protocol/text";
 import type { Env } from "../env.js";
 import { copyFile, openFile, readFile, renameRetry } from "../files.js";
 import { commandText } from "../run.js";
@@ -83,7 +84,7 @@ export async function cliFailure(
     .trim()
     .split("\n")
     .filter((line) => !/Font '.*' not found/.test(line));
-  return `${what} failed: ${lines.at(-1)?.trim() || "no output"}`;
+  return `${what} failed: ${messageOf(lines.at(-1)?.trim() || "no output")}`;
 }
 
 /** The KiCad that saved the file, when this one is too old to read it. */

@@ -8,6 +8,7 @@ import type { BoardFile } from "@gavrovesk/kicad/board";
 import type { Brief } from "@gavrovesk/protocol/brief/document";
 import type { Design, Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { plainOrder } from "@gavrovesk/protocol/order";
+import { messageOf } from "@gavrovesk/protocol/text";
 import type { Fab } from "../fab/registry.js";
 import { addFile, readFile, sha256 } from "../files.js";
 import { runChecks } from "../kicad/checks.js";
@@ -156,7 +157,7 @@ export class Walk {
     const { pro, pcb, sch } = design;
     const problems: string[] = [];
     const noting = (error: unknown) => {
-      problems.push((error as Error).message);
+      problems.push(messageOf(error));
       return null;
     };
 
@@ -266,7 +267,7 @@ export class Walk {
   }
 }
 
-const unreadable = (pcb: string, error: unknown) => `${pcb} could not be read: ${(error as Error).message}`;
+const unreadable = (pcb: string, error: unknown) => `${pcb} could not be read: ${messageOf(error)}`;
 
 /** Changes with every file that a gathering reads. A draft has the fab of its project, whose folder is `home`. */
 async function inputsOf(root: string, design: Design, home: string): Promise<string> {

@@ -1,10 +1,21 @@
 // Bad luck: a hub killed at the worst moment, a full disk, a project that goes away under a running hub.
 
-import { mkdirSync, readdirSync, readFileSync, readlinkSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import {
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  renameSync,
+  rmSync,
+  statSync,
+  truncateSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import { projectChain } from "@gavrovesk/hub/history";
 import { Hub } from "@gavrovesk/hub/hub";
 import { EventStore } from "@gavrovesk/hub/store";
+import { messageOf } from "@gavrovesk/protocol/text";
 import { expect, it, vi } from "vitest";
 import { canMount, onSmallDisk } from "../../../../testing/disks.js";
 import { scratch, tool } from "../../../../testing/kicad.js";
@@ -126,6 +137,23 @@ it.runIf(canMount).each(["new", "used"])(
     });
   },
 );
+
+it.runIf(canMount)("says in a sentence that a project's disk is full, however git puts it", async () => {
+  const { hub } = await stage({ watch: false });
+  const disk = scratch("disk");
+  await onSmallDisk(disk, async (fill) => {
+    writeFileSync(join(disk, "amp.kicad_pro"), "{}");
+    const projectId = await hub.addProject(disk);
+    await hub.createCheckpoint(projectId, "Room");
+    const ballast = fill();
+    const { size } = statSync(ballast);
+    for (const left of [0, 4096]) {
+      truncateSync(ballast, size - left);
+      writeFileSync(join(disk, "amp.kicad_pro"), `{"left":${left}}`);
+      expect(await hub.createCheckpoint(projectId, "None").catch(messageOf)).toBe("The disk is full");
+    }
+  });
+});
 
 it.each(["deleted", "moved away"])("watches a project's folder that was %s and made anew", async (how) => {
   const { root, messages } = await stage();
