@@ -5,7 +5,7 @@ import { open, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { entryOf } from "@gavrovesk/protocol/state";
 import type { NewFile } from "../../design/types.js";
-import { readFile, replaceFile, scratchRm } from "../../files.js";
+import { readTextOrNull, replaceFile, scratchRm } from "../../files.js";
 import { draftChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
 import type { DraftMeta } from "../types.js";
@@ -16,8 +16,10 @@ export const recordFile = (hub: Hub, threadId: string): string => join(draftDir(
 
 /** The record as far as it can be told: without a readable one, from the state, which keeps no edits. */
 export async function readDraftMeta(hub: Hub, threadId: string): Promise<DraftMeta> {
+  // One that is there and can't be read may tell of an approval that was cut off.
+  const text = await readTextOrNull(recordFile(hub, threadId));
   try {
-    return JSON.parse(await readFile(recordFile(hub, threadId), "utf8"), withBytes);
+    return JSON.parse(text ?? "", withBytes);
   } catch {
     const draft = entryOf(hub.state.threads, threadId)?.draft;
     return {
