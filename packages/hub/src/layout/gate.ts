@@ -7,6 +7,7 @@ import { decisionAgreed } from "@gavrovesk/protocol/layout";
 import type { BoardOpName } from "@gavrovesk/protocol/progress";
 import { activeStep } from "../design/connectpool.js";
 import { isPcbOp, kindOf, PCB_OPS } from "../design/pcbops/table.js";
+import type { PcbOp } from "../design/pcbops/types.js";
 import type { LayoutRecord } from "./model.js";
 
 export const PLAN_PCB =
@@ -33,6 +34,9 @@ export interface GateContext {
 /** An operation as the agent sent it, but for its name. */
 type Asked = Readonly<Record<string, unknown>> & { op: BoardOpName };
 
+/** An operation as it was sent or as it is carried out. */
+type Moving = { op: PcbOp["op"]; ref?: unknown; refs?: unknown; axis?: unknown };
+
 const WHOLE = PCB_OPS.filter((op) => kindOf(op) === "whole");
 
 /** The sentence that refuses a call as a whole, or null. */
@@ -55,8 +59,11 @@ export function pcbGate(layout: LayoutRecord, asked: readonly unknown[], context
   return leavesSide(layout, ops) ?? lacksStep(layout, ops);
 }
 
-/** What the person put where it must stay for the board to fit its housing. */
-function movesFixed({ edges }: LayoutRecord, ops: readonly Asked[]): string | null {
+/**
+ * The sentence that refuses to move what the person put where it must stay for the board to fit its housing. Asked again
+ * of the operations that are carried out: one may have come in place of others, or from a draft that is made again.
+ */
+export function movesFixed({ edges }: LayoutRecord, ops: readonly Moving[]): string | null {
   const fixed = new Set<unknown>(edges.flatMap(({ id, fixed }) => (fixed ? id : [])));
   for (const { op, ref, refs, axis } of ops) {
     const kind = kindOf(op);

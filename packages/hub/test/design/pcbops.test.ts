@@ -172,12 +172,14 @@ describe("Board operations as agents send them", () => {
     expect(differing).toEqual([]);
   });
 
-  it("take a reason, and say what becomes of the copper, as agents are told", () => {
+  it("take a reason, say what becomes of the copper and come one at a time, as agents are told", () => {
     const told = (before: RegExp) => before.exec(PCB_EDIT)![0].split(/, | and /);
     const reasoned = told(/(?<=^- )[a-z_, ]+(?= also take reason)/m);
     const taking = (field: string) => PCB_OPS.filter((op) => (rowOf(op).fields as readonly string[]).includes(field));
     expect(reasoned).toEqual(taking("reason"));
     expect([...reasoned, ...told(/(?<=\. )[a-z_, ]+(?= take tracks too)/)].sort()).toEqual(taking("tracks").sort());
+    const single = told(/(?<=at most one of )[a-z_, ]+(?=, and at most)/);
+    expect(single.sort()).toEqual(PCB_OPS.filter((op) => kindOf(op) === "whole").sort());
   });
 
   it("names the operation that stops a call", () => {

@@ -1,4 +1,6 @@
-import { PCB_OPS, type ZoneOp } from "@gavrovesk/hub/design/pcbops";
+import type { EditJob, HubCalls } from "@gavrovesk/hub/design/pcbedit/job";
+import { carryOut } from "@gavrovesk/hub/design/pcbedit/operations";
+import { kindOf, PCB_OPS, type ZoneOp } from "@gavrovesk/hub/design/pcbops";
 import { groupNets, overlap, stepFor, zoneFit } from "@gavrovesk/hub/layout/copperfit";
 import { formatRefusal, type GateContext, NEWER_PCB, OLDER_PCB, PLAN_PCB, pcbGate } from "@gavrovesk/hub/layout/gate";
 import { emptyLayout, type LayoutRecord, type RoutingStep } from "@gavrovesk/hub/layout/model";
@@ -60,7 +62,7 @@ test.each([
     'Not done: no routing step RS-9; layout_get {section: "routing"} shows the plan, or give route_step its nets.',
   ],
   [[{ op: "route_step" }], {}, null],
-  [PCB_OPS.filter((op) => !/place_block|replicate|flip/.test(op)).map((op) => ({ op })), {}, null],
+  [PCB_OPS.filter((op) => kindOf(op) !== "whole" && op !== "flip").map((op) => ({ op })), {}, null],
 ])("gate %#: %j", (ops, context, answer) => {
   const refusal = pcbGate(plan, ops, { ...direct, ...(context as Partial<GateContext>) });
   if (answer instanceof RegExp) expect(refusal).toMatch(answer);
@@ -74,6 +76,13 @@ test.each([
   expect(pcbGate(plan, [{ op: "sync" }, op], direct)).toMatch(/^Not done: J3 is fixed for fit; the person placed it/);
   const other = JSON.parse(JSON.stringify(op).replace("J3", "J2"));
   expect(pcbGate({ ...plan, decisions: [] }, [other], direct)).toBeNull();
+});
+
+test.each(["place", "place_in"])("leaves it there also where another operation brings a %s for it", async (op) => {
+  const job = { design: { pcb: null }, layout: plan, ops: [{ op, ref: "J3" }] } as unknown as EditJob;
+  const start = { project: null, board: null, fromEditor: false };
+  const done = carryOut(job, start, {} as HubCalls, new AbortController().signal);
+  await expect(done).rejects.toThrow(/^Not done: J3 is fixed for fit/);
 });
 
 test("needs a step for route_step without nets", () => {

@@ -9,6 +9,7 @@ import type { ConnectResult } from "@gavrovesk/kicad/route";
 import type { Box } from "@gavrovesk/protocol/box";
 import { type HashedText, nullIfMissing, readHashed } from "../../files.js";
 import { groupNets, zoneFit } from "../../layout/copperfit.js";
+import { movesFixed } from "../../layout/gate.js";
 import { IMPEDANCE_JSON, keepClasses, netclassWrite } from "../../layout/netclasses.js";
 import { changesPads } from "../boardend.js";
 import { connectOffLoop } from "../connectpool.js";
@@ -89,6 +90,8 @@ export function partsOf(op: PcbOp): readonly string[] {
 
 export async function carryOut(job: EditJob, start: Start, hub: HubCalls, signal: AbortSignal): Promise<Edited> {
   const { design, layout } = job;
+  const fixed = movesFixed(layout, job.ops);
+  if (fixed !== null) refuse(fixed);
   const read = start.board && readBoard(design.pcb!, start.board.text);
   const edited: Edited = {
     start: read,

@@ -45,8 +45,7 @@ type OwnOp = "place_in";
 type OpNamed<Name> = Extract<PcbOp, { op: Name }>;
 type FieldOf<Name> = Exclude<keyof OpNamed<Name> & string, "op">;
 
-/** An operation that an agent can ask for needs words in the chat, too (`protocol/progress`). */
-interface Row<Name extends BoardOpName | OwnOp> {
+interface Row<Name extends PcbOp["op"]> {
   kind: { [Kind in OpKind]: Name extends OpsByKind[Kind]["op"] ? Kind : never }[OpKind];
   /** What an agent may give. */
   fields: Name extends OwnOp ? null : readonly FieldOf<Name>[];
@@ -86,8 +85,14 @@ const STEP_NETS = 16;
 
 const NAMED_ZONE = "zone names the zone (its name or uuid)";
 
+type Table = {
+  readonly [Name in PcbOp["op"]]: Name extends BoardOpName | OwnOp
+    ? Row<Name>
+    : "lacks its words for the chat: BOARD_OP_WORDS in protocol/src/progress.ts";
+};
+
 /** The order is that in which agents are told of them. */
-const TABLE: { readonly [Name in PcbOp["op"]]: Row<Name> } = {
+const TABLE: Table = {
   sync: {
     kind: "board",
     fields: [],
