@@ -156,7 +156,9 @@ export const layoutChoice = (settings: AgentSettings, agent: ChoosingAgent): Mod
 
 /** By which a pick is found again in a list that has changed. */
 export const startKey = ({ agent, model }: ChatStart): string =>
-  model ? `${model.provider} ${model.model}` : `agent ${agent}`;
+  model ? `${model.provider} ${model.model}` : aloneKey(agent);
+
+const aloneKey = (agent: string): string => `agent ${agent}`;
 
 /** The mode's default, if it is offered. */
 export function defaultStart(
@@ -186,6 +188,8 @@ export function chooseStart(
   const ready = starts.filter(({ signedOut }) => !signedOut);
   return (
     starts.find((start) => startKey(start) === wishes.picked) ??
+    // A program that was picked alone may have listed its models since.
+    starts.find(({ agent }) => aloneKey(agent) === wishes.picked) ??
     defaultStart(ready, wishes.mode, wishes.settings) ??
     (ready.length > 0 ? ready : starts).find(({ agent }) => agent === wishes.agent) ??
     starts[0]

@@ -84,72 +84,104 @@ const OPENCODE = [
   "opencode: M1",
 ];
 const OPUS: ModelRef = { provider: "anthropic", agent: "claude", model: "opus" };
-const HIDDEN = { claude: { hidden: true as const } };
 
-test.each<[string, string[], string[], string | undefined, Partial<Record<"signedOut" | "unasked", true>>?, object?]>([
-  ["nothing is installed", ["gemini"], [], undefined],
-  [
-    "no program has answered",
-    ["gemini", "codex", "claude"],
-    ["codex: Codex", "claude: Claude Code"],
-    "codex: Codex",
-    { unasked: true },
-  ],
-  [
-    "a program lists no models",
-    ["claude", "codex"],
-    [...CLAUDE, "codex: Codex"],
-    "codex: Codex",
-    {},
-    { agent: "codex" },
-  ],
-  [
-    "the default is there",
-    ["claude", "codex"],
-    [...CLAUDE, "codex: Codex"],
-    CLAUDE[1],
-    {},
-    { agent: "codex", model: OPUS },
-  ],
-  [
-    "a program is signed out",
-    ["claude", "codex"],
-    ["codex: Codex", "claude: Claude Code · signed out"],
-    "codex: Codex",
-    { signedOut: true },
-    { agent: "claude", model: OPUS },
-  ],
-  [
-    "the only program is signed out",
-    ["claude"],
-    ["claude: Claude Code · signed out"],
-    "claude: Claude Code · signed out",
-    { signedOut: true },
-  ],
-  ["two programs run a model", ["opencode", "claude"], [...CLAUDE, ...OPENCODE.slice(1)], CLAUDE[0]],
-  [
-    "the first of them is hidden",
-    ["opencode", "claude"],
-    OPENCODE,
-    OPENCODE[0],
-    {},
-    { agent: "claude", model: OPUS, agents: HIDDEN },
-  ],
-  ["the default's provider is gone", ["claude"], CLAUDE, CLAUDE[0], {}, { model: { ...OPUS, provider: "mistral" } }],
-])("a new chat's choice when %s", async (_, templates, offered, chosen, { signedOut, unasked } = {}, wishes = {}) => {
+interface Choosing {
+  when: string;
+  templates: string[];
+  offered: string[];
+  /** Shown and sent. */
+  chosen: string | undefined;
+  /** Claude Code is. */
+  signedOut?: true;
+  /** No program has answered yet. */
+  unasked?: true;
+  picked?: string;
+  /** The program chosen last. */
+  agent?: string;
+  usual?: ModelRef;
+  agents?: AgentSettings["agents"];
+}
+
+test.each<Choosing>([
+  { when: "nothing is installed", templates: ["gemini"], offered: [], chosen: undefined },
+  {
+    when: "no program has answered",
+    templates: ["gemini", "codex", "claude"],
+    offered: ["codex: Codex", "claude: Claude Code"],
+    chosen: "codex: Codex",
+    unasked: true,
+  },
+  {
+    when: "a program lists no models",
+    templates: ["claude", "codex"],
+    offered: [...CLAUDE, "codex: Codex"],
+    chosen: "codex: Codex",
+    agent: "codex",
+  },
+  {
+    when: "a program has listed its models since it was picked",
+    templates: ["claude", "opencode"],
+    offered: [...CLAUDE, ...OPENCODE.slice(1)],
+    chosen: OPENCODE[1],
+    picked: "agent opencode",
+    usual: OPUS,
+  },
+  {
+    when: "the default is there",
+    templates: ["claude", "codex"],
+    offered: [...CLAUDE, "codex: Codex"],
+    chosen: CLAUDE[1],
+    agent: "codex",
+    usual: OPUS,
+  },
+  {
+    when: "a program is signed out",
+    templates: ["claude", "codex"],
+    offered: ["codex: Codex", "claude: Claude Code · signed out"],
+    chosen: "codex: Codex",
+    signedOut: true,
+    agent: "claude",
+    usual: OPUS,
+  },
+  {
+    when: "the only program is signed out",
+    templates: ["claude"],
+    offered: ["claude: Claude Code · signed out"],
+    chosen: "claude: Claude Code · signed out",
+    signedOut: true,
+  },
+  {
+    when: "two programs run a model",
+    templates: ["opencode", "claude"],
+    offered: [...CLAUDE, ...OPENCODE.slice(1)],
+    chosen: CLAUDE[0],
+  },
+  {
+    when: "the first of them is hidden",
+    templates: ["opencode", "claude"],
+    offered: OPENCODE,
+    chosen: OPENCODE[0],
+    agent: "claude",
+    usual: OPUS,
+    agents: { claude: { hidden: true } },
+  },
+  {
+    when: "the default's provider is gone",
+    templates: ["claude"],
+    offered: CLAUDE,
+    chosen: CLAUDE[0],
+    usual: { ...OPUS, provider: "mistral" },
+  },
+])("a new chat's choice when $when", async ({ templates, offered, chosen, signedOut, unasked, ...wishes }) => {
   if (signedOut) vi.stubEnv("CLAUDE_SIGNED_OUT", "1");
-  const {
-    agent,
-    model,
-    agents = {},
-  } = wishes as { agent?: string; model?: ModelRef; agents?: AgentSettings["agents"] };
-  const settings: AgentSettings = { agents, ...(model && { defaults: { plan: model } }) };
+  const { picked = null, agent = null, usual, agents = {} } = wishes;
+  const settings: AgentSettings = { agents, ...(usual && { defaults: { plan: usual } }) };
   const { service } = person(templates, {}, settings);
   if (!unasked) await service.list();
   const starts = service.starts();
   const name = (start?: ChatStart) => start && `${start.agent}: ${start.label}`;
   expect(starts.map(name)).toEqual(offered);
-  expect(name(chooseStart(starts, { mode: "plan", settings, agent: agent ?? null }))).toBe(chosen);
+  expect(name(chooseStart(starts, { mode: "plan", settings, picked, agent }))).toBe(chosen);
   // The hub sends the chat where the person was told.
   for (const { agent, model } of starts) if (model) expect(service.agentFor(model)).toBe(agent);
 });
