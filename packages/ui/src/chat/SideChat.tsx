@@ -20,6 +20,7 @@ export function SideChat({
   harnesses,
   actions,
   startMode,
+  picked,
   name,
   ask,
   onSend,
@@ -31,7 +32,7 @@ export function SideChat({
   const sending = useSending(thread);
   useOnChange(ask, () => sending.offer(ask));
 
-  const { start } = useStarts(startMode);
+  const { start } = useStarts(startMode, picked);
   const mode = thread?.mode ?? startMode;
   const model = thread ? threadModelLabel(thread, harnesses, agents) : start?.label;
   const send = (text: string, label?: string) =>

@@ -3,7 +3,6 @@
 import { chooseStart, type Mode, startKey } from "@gavrovesk/protocol/agents";
 import type { ThreadMode, ThreadState } from "@gavrovesk/protocol/state";
 import type { HarnessInfo } from "@gavrovesk/protocol/wire/agents";
-import { useState } from "react";
 import { useSnapshot } from "../client.js";
 import { Select, useKeyedState } from "../kit.js";
 import { chatIn, hasLayoutTurns, modelMenu, startOptions, startsOf } from "../lib/models.js";
@@ -15,7 +14,7 @@ import { ModeSwitch, useQueuedModes } from "./modes.js";
 const HARNESS_KEY = "gavrovesk.harness";
 
 /** What new chats can start in, and what one of this mode starts in. */
-export function useStarts(mode: Mode, picked: string | null = null) {
+export function useStarts(mode: Mode, picked: string | null) {
   const settings = useSnapshot((snapshot) => snapshot.agents?.settings);
   const starts = useSnapshot((snapshot) => startsOf(snapshot.providers));
   return { starts, start: chooseStart(starts, { mode, settings, picked, agent: readStored(HARNESS_KEY) }) };
@@ -28,11 +27,12 @@ export function useChatChoice({
   stage,
   startMode,
   onStartMode,
+  picked,
+  onPick,
   onMode,
   onModel,
 }: AgentPaneProps) {
   const [asked, setAsked] = useKeyedState<{ mode?: ThreadMode; title?: string }>(thread?.id, {});
-  const [picked, setPicked] = useState<string | null>(null);
   const { modes, queue } = useQueuedModes(threads, onMode);
 
   const mode = thread?.mode ?? asked.mode ?? startMode;
@@ -47,7 +47,7 @@ export function useChatChoice({
     onStartMode(next);
   };
   const pick = (key: string) => {
-    setPicked(key);
+    onPick(key);
     writeStored(HARNESS_KEY, starts.find((start) => startKey(start) === key)?.agent ?? "");
   };
 

@@ -36,6 +36,8 @@ interface ChatProps {
   /** For this chat's timeline and cards. It keeps its identity while nothing in it changes. */
   actions: ChatActions;
   startMode: ThreadMode;
+  /** What the person chose on this page for new chats to start in, by its `startKey`. */
+  picked: string | null;
   /** Opens the settings where an agent is to be had. */
   onGetAgent: (() => void) | undefined;
 }
@@ -56,6 +58,7 @@ export interface AgentPaneProps extends ChatProps {
   onFold(folded: boolean): void;
   onFollow(on: boolean): void;
   onStartMode(mode: ThreadMode): void;
+  onPick(start: string): void;
   onDrop(payload: DragPayload): void;
   onFeedback?(): void;
   onSelectThread(threadId: string | null): void;

@@ -60,6 +60,8 @@ export function AgentColumn({ shell, project }: { shell: Shell; project: Project
       showChats={pane.showChats}
       startMode={pane.startMode}
       onStartMode={pane.setStartMode}
+      picked={pane.picked}
+      onPick={pane.setPicked}
       folded={pane.folded}
       onFold={pane.fold}
       follow={pane.follow}

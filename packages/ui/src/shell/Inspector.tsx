@@ -36,6 +36,7 @@ export function Inspector({ shell, project, target }: { shell: Shell; project: P
         harnesses={shell.harnesses}
         actions={actions}
         startMode={pane.startMode}
+        picked={pane.picked}
         name={name}
         ask={side.ask}
         onGetAgent={onGetAgent}

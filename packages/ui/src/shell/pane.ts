@@ -15,6 +15,7 @@ export function usePane({ projectId, stage, thread, navigate }: Place) {
   const [newMode, setStartMode] = useKeyedState<ThreadMode>(thread?.id, "plan");
   // A side chat has no switch of its own: it starts in the mode of the chat beside it.
   const besideMode = thread?.mode === "review" ? "direct" : thread?.mode;
+  const [picked, setPicked] = useState<string | null>(null);
   const [showChats, setShowChats] = useState(0);
   const [follow, setFollow] = useStoredSwitch("gavrovesk.follow");
 
@@ -45,5 +46,6 @@ export function usePane({ projectId, stage, thread, navigate }: Place) {
   });
 
   const folded = aside ? asideFolded : storedFolded === 1;
-  return { folded, ask, startMode: besideMode ?? newMode, setStartMode, showChats, follow, setFollow, ...actions };
+  const startMode = besideMode ?? newMode;
+  return { folded, ask, startMode, setStartMode, picked, setPicked, showChats, follow, setFollow, ...actions };
 }

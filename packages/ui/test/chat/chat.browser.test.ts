@@ -166,7 +166,7 @@ test("a new chat runs in what the composer showed, and a message whose turn fail
   vi.stubEnv("PATH", process.env.PATH);
   onTestFinished(() => void vi.unstubAllEnvs());
   installPrograms();
-  const { page, ask } = await openWorkbench({ root: scratch() });
+  const { page, ask } = await openWorkbench({ demo: "ecc83", stage: "nets" });
   const shown = page.getByRole("combobox", { name: "Model" }).locator("option:checked");
   const options = () => page.getByRole("combobox", { name: "Model" }).locator("option").allTextContents();
   await expect.poll(options).toContain("Sonnet 5.6 (1M)");
@@ -190,6 +190,15 @@ test("a new chat runs in what the composer showed, and a message whose turn fail
   await page.getByText("Failed").first().waitFor();
   await say(page, "In OpenCode");
   await expect.poll(() => said(page)).toEqual(["In OpenCode", "In OpenCode"]);
+
+  await button(page, "New chat").click();
+  await page.getByRole("combobox", { name: "Model" }).selectOption({ label: "Big Pickle" });
+  await page.locator(".netlist tbody tr").first().click();
+  await button(page, "Explain").click();
+  await page
+    .getByRole("region", { name: /^Chat about/ })
+    .locator(".badge", { hasText: "Big Pickle" })
+    .waitFor();
 });
 
 test("without an agent the empty chat column is folded, and a side chat tells where to get one", async () => {
