@@ -14,7 +14,7 @@ import { appendPath, homeNeedsWarning, makeHomePrivate } from "./env.js";
 import { codeOf } from "./files.js";
 import { gitAvailable, gitMissingMessage } from "./history/git.js";
 import { apiSockets } from "./kicad/api/sockets.js";
-import { Kicads, nameOf } from "./kicad/register.js";
+import { isTooOld, Kicads, nameOf } from "./kicad/register.js";
 import { removeLeftScratch } from "./kicad/scratch.js";
 import { useKicadConfig } from "./kicad/settings.js";
 import { removeLock, takeHome, writeLock } from "./lock.js";
@@ -141,7 +141,7 @@ async function printTools(): Promise<void> {
   const kicad = await kicads.current();
   console.log(
     kicad
-      ? `KiCad ${kicad.version || "does not answer"} (${nameOf(kicad)})`
+      ? `KiCad ${kicad.version || "does not answer"} (${nameOf(kicad)})${isTooOld(kicad) ? ": design tools need KiCad 9 or later" : ""}`
       : "kicad-cli: not found; design tools need KiCad 9 or later (or set GAVROVESK_KICAD_CLI)",
   );
   if (!(await gitAvailable())) console.log(gitMissingMessage());

@@ -10,6 +10,9 @@ export const agentReady = (row: SetupRowState): boolean => row.group === "agents
 /** The state of a program that is there and does not answer. */
 export const NOT_WORKING = "Not working";
 
+/** The state of a KiCad that is there, and that the work can't be done with. */
+export const TOO_OLD = "Too old";
+
 /** Required programs that are missing, and one more when none of the agents is ready. */
 export function setupCount(rows: readonly SetupRowState[]): number {
   const missing = rows.filter((row) => row.group === "required" && row.dot === "missing").length;

@@ -40,6 +40,9 @@ export const keyOf = ({ id, version, stamp }: Kicad): string => [id, version, st
 
 export const majorOf = ({ version }: Pick<Kicad, "version">): number => Number.parseInt(version, 10) || 0;
 
+/** KiCad 7, which Ubuntu 24.04 brings, has no checks in its kicad-cli, and boards that KiCad 8 saves can't be edited. */
+export const isTooOld = (kicad: Pick<Kicad, "version">): boolean => kicad.version !== "" && majorOf(kicad) < 9;
+
 /** By what the person chooses it in Setup, and sees it named. */
 export const nameOf = ({ id, cli }: Kicad): string => (isFlatpak(id) ? id : cli.file);
 

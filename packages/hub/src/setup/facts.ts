@@ -38,7 +38,8 @@ export interface SetupFacts {
   plugin: boolean;
 
   ngspice: NgspiceInstall | null;
-  ngspiceVersion: string | null;
+  /** Its version, or why it does not start. */
+  simulator: Awaited<ReturnType<SetupProbes["simulator"]>>;
   /** Why this KiCad's own ngspice can't be used. */
   ngspiceWhy: string | null;
   ngspiceChosen: string | null;
@@ -110,7 +111,7 @@ export async function gather(at: Lookout, refresh: boolean): Promise<SetupFacts>
   const solverReady = em.state === "ready";
   const second = await allOf({
     api: or(null, () => working && probes.kicadApi(working)),
-    ngspiceVersion: or(null, () => (ngspice ? probes.ngspiceVersion() : null)),
+    simulator: or(null, () => (ngspice ? probes.simulator() : null)),
     ngspiceWhy: or(null, () => probes.ngspiceWhy(kicad)),
     emSize: or(null, () => (solverReady && em.source !== "env" ? probes.dirSize(emDir) : null)),
     emPythonVersion: or(null, () => (emPython ? probes.pythonVersion(emPython) : null)),

@@ -125,13 +125,15 @@ async function installAgent(context: InstallContext, id: string): Promise<Instal
   if (!template) throw new Error(`No agent “${id}”.`);
   const { label, command, install } = template;
   const plan = agentPlan(template, facts.platform, facts.tools);
+  const step = plan.kind === "run" ? plan.steps[0] : undefined;
+  const npm = step?.file === "npm" ? await context.installers.npmPrefix() : null;
+  if (step && npm !== null) step.env = { npm_config_prefix: npm };
   await runPlan(plan, context);
 
-  const through = plan.kind === "run" && plan.steps[0]?.file;
   const folders = [
     ...listOf(install.bin).map((folder) => isText(folder) && join(userHome, ...folder.split("/"))),
-    through === "npm" && (await context.installers.npmBin()),
-    through === "scoop" && join(userHome, "scoop", "shims"),
+    npm !== null && (context.platform === "win32" ? npm : join(npm, "bin")),
+    step?.file === "scoop" && join(userHome, "scoop", "shims"),
   ];
   prependPath(folders.filter(isText).filter(existsSync), context.env, context.platform);
 
@@ -192,7 +194,7 @@ async function installNgspice(context: InstallContext): Promise<Installed> {
   context.setNgspice(readChoices(context.home).ngspice ?? null);
   if (!(await probes.ngspice(await context.kicads.current(), context.env)))
     throw new Error("ngspice was installed, but Vesk does not find libngspice.so.0.");
-  return entryOf("ngspice", "ngspice", await or(null, probes.ngspiceVersion), plan);
+  return entryOf("ngspice", "ngspice", (await or(null, probes.simulator))?.version ?? null, plan);
 }
 
 async function turnOn({ kicads, installers }: InstallContext): Promise<null> {
@@ -242,9 +244,13 @@ async function runSteps(steps: InstallStep[], { installers, signal, output }: In
   return result;
 }
 
+/** With these words pkcon ends with 0, and has installed nothing. */
+const NO_PACKAGEKIT = /^Failed to contact PackageKit/m;
+
 function succeeded({ code, output }: StepResult, { signal }: InstallContext): void {
   if (signal.aborted) throw new Error(CANCELED);
-  if (code !== 0) throw new Error(lastLines(output) || `Exited with ${code ?? "a signal"}.`);
+  if (code !== 0 || NO_PACKAGEKIT.test(output))
+    throw new Error(lastLines(output) || `Exited with ${code ?? "a signal"}.`);
 }
 
 // What is recorded

@@ -152,6 +152,8 @@ export const wingetArgs = (id: string): string[] => [
 export interface DistroInfo {
   family: "rhel" | "fedora" | "debian" | "arch" | "suse" | "other";
   ubuntu: boolean;
+  /** Null where the system names none, as Debian's testing does. */
+  version: number | null;
   /** Of its home page. */
   host: string | null;
 }
@@ -176,6 +178,7 @@ export function distroOf(osRelease: string): DistroInfo {
   return {
     family: FAMILIES.find(([, names]) => names.some((name) => ids.includes(name)))?.[0] ?? "other",
     ubuntu: ids.includes("ubuntu"),
+    version: Number.parseFloat(field("VERSION_ID")) || null,
     host: URL.canParse(page) ? hostOf(page) : null,
   };
 }
@@ -225,10 +228,13 @@ const KICAD_COMMANDS: ByFamily<string> = {
   suse: "sudo zypper install kicad",
 };
 
-export const kicadDistroCommand = ({ family, ubuntu }: DistroInfo): string | null =>
-  family === "debian" && ubuntu
-    ? "sudo add-apt-repository ppa:kicad/kicad-10.0-releases && sudo apt update && sudo apt install kicad"
-    : (KICAD_COMMANDS[family] ?? null);
+export function kicadDistroCommand({ family, ubuntu, version }: DistroInfo): string | null {
+  if (family !== "debian") return KICAD_COMMANDS[family] ?? null;
+  if (ubuntu)
+    return "sudo add-apt-repository ppa:kicad/kicad-10.0-releases && sudo apt update && sudo apt install kicad";
+  // Debian 12 has KiCad 6
+  return version !== null && version < 13 ? `sudo apt install flatpak && ${FLATPAK_KICAD}` : KICAD_COMMANDS.debian!;
+}
 
 const NGSPICE_PACKAGES: ByFamily<string[]> = {
   debian: ["libngspice0", "ngspice"],

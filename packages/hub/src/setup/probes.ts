@@ -1,15 +1,18 @@
 // All that the setup service knows of the machine: probes, which find out, and installers, which change it. Both are
 // records of operations, so that the hub and tests can replace single ones.
 
-import { lstat, readdir } from "node:fs/promises";
+import { constants } from "node:fs";
+import { access, lstat, readdir } from "node:fs/promises";
+import { homedir } from "node:os";
 import { join } from "node:path";
 import { recordOf } from "@gavrovesk/protocol/json";
 import type { AgentConnection } from "@gavrovesk/protocol/wire/agents";
+import type { SimStatus } from "@gavrovesk/protocol/wire/sim";
 import { AgentConnections, type ProbeOptions } from "../agents/probes.js";
 import { AGENT_TEMPLATES } from "../agents/templates.js";
 import { findEm } from "../em/install.js";
 import { findCommand } from "../env.js";
-import { readObject } from "../files.js";
+import { codeOf, readObject } from "../files.js";
 import { kicadRunning } from "../kicad/held.js";
 import { installPlugin, pluginInstalled, pluginsDir } from "../kicad/plugin.js";
 import type { Kicad } from "../kicad/register.js";
@@ -62,8 +65,8 @@ export function realProbes(home: string, connections: AgentConnections, platform
     plugin: async (kicad: Kicad) => pluginInstalled(pluginsDir(kicad)),
     installPlugin: async (kicad: Kicad) => installPlugin(pluginsDir(kicad)),
     ngspice: findNgspice,
-    /** Only the simulation service can tell. */
-    ngspiceVersion: async (): Promise<string | null> => null,
+    /** Whether that ngspice starts. Only the simulation service can tell. */
+    simulator: async (): Promise<Pick<SimStatus, "version" | "why"> | null> => null,
     ngspiceWhy,
     emStatus: async () => (await findEm(home)).status,
     async emPython(): Promise<string | null> {
@@ -104,7 +107,7 @@ export function realInstallers(home: string, connections: AgentConnections, runn
       await connections.signIn(id, (line) => openTerminal(line, work));
     },
     liveLink: (file: string) => enableKicadApi(file, { running }),
-    npmBin,
+    npmPrefix,
   };
 }
 
@@ -131,12 +134,20 @@ async function openInTerminal(file: string): Promise<void> {
   if (code !== 0) throw new Error(`Terminal did not open: ${lastLines(output)}`);
 }
 
-/** Where npm puts the programs that it installs globally. */
-async function npmBin(): Promise<string | null> {
+/**
+ * The folder in which npm installs programs. The npm of a Linux distribution has /usr, where only root may write; then it
+ * is the one in which agents' own installers put them, too.
+ */
+async function npmPrefix(): Promise<string | null> {
   const { code, output } = await runFollowed({ file: "npm", args: ["prefix", "-g"] });
   const prefix = code === 0 ? lastLines(output, 1) : "";
   if (prefix === "") return null;
-  return process.platform === "win32" ? prefix : join(prefix, "bin");
+  if (process.platform === "win32") return prefix;
+  for (const folder of ["lib/node_modules", "lib", "."]) {
+    const refused = await access(join(prefix, folder), constants.W_OK).then(() => null, codeOf);
+    if (refused !== "ENOENT") return refused === null ? prefix : join(homedir(), ".local");
+  }
+  return prefix;
 }
 
 /** Whether a KiCad's API server is on; null when its settings don't say. */

@@ -4,13 +4,13 @@
 import { homedir } from "node:os";
 import { sep } from "node:path";
 import { filled } from "@gavrovesk/protocol/json";
-import { KIKIT_ORIGIN, NOT_WORKING, setupCount } from "@gavrovesk/protocol/setup";
+import { KIKIT_ORIGIN, NOT_WORKING, setupCount, TOO_OLD } from "@gavrovesk/protocol/setup";
 import { joined, labelled, type Piece, plural } from "@gavrovesk/protocol/text";
 import type { AgentConnection, AgentTemplate } from "@gavrovesk/protocol/wire/agents";
 import type { SetupButton, SetupChoice, SetupMenuItem, SetupRow, SetupState } from "@gavrovesk/protocol/wire/system";
 import { statusOf } from "../agents/answers.js";
 import { isFlatpak } from "../kicad/register/places.js";
-import { majorOf, nameOf } from "../kicad/register.js";
+import { isTooOld, nameOf } from "../kicad/register.js";
 import { ONLY_FLATPAK } from "../panel/kikit.js";
 import type { SetupFacts } from "./facts.js";
 import { CLOSE_KICAD } from "./livelink.js";
@@ -118,17 +118,21 @@ function kicadRow(facts: SetupFacts): SetupRow {
   const choose = kicadChoice(facts);
   const listed = installs.some((each) => nameOf(each) === chosenKicad);
   const menu = [pathItem("Other kicad-cli…", listed ? null : chosenKicad)];
-  if (!kicad) {
-    const plan = kicadPlan(facts.platform, facts.tools, facts.osRelease);
-    return row("missing", "Missing", { choose, detail: kicadSize(facts, plan), ...offer(plan, true, menu) });
-  }
+  const plan = kicadPlan(facts.platform, facts.tools, facts.osRelease);
+  if (!kicad) return row("missing", "Missing", { choose, detail: kicadSize(facts, plan), ...offer(plan, true, menu) });
   const place = placeOf(nameOf(kicad));
   if (!kicad.version) return row("missing", NOT_WORKING, { choose, menu, title: `${place} does not answer` });
+  if (isTooOld(kicad)) {
+    const way = installs.every(isTooOld) ? offer(plan, true, menu) : { menu };
+    return row("missing", TOO_OLD, { choose, detail: kicad.version, title: lines(place, NEWER_KICAD), ...way });
+  }
   const found = `${plural(installs.length, "KiCad install")} found`;
   const why = facts.kicadFromEnv ? "Set by GAVROVESK_KICAD_CLI" : chosenKicad ? `Chosen; ${found}` : found;
   const lacks = !installs.some(({ python }) => python) && NO_PYTHON;
   return row("ready", kicad.version, { choose, menu, title: lines(place, why, lacks) });
 }
+
+const NEWER_KICAD = "KiCad 9 or later";
 
 const NO_PYTHON =
   "Its Python can’t import pcbnew: the zones of KiCad 9 boards can’t be filled, and their net classes are read from the schematic only";
@@ -241,13 +245,15 @@ function emRow(facts: SetupFacts): SetupRow {
 }
 
 function spiceRow(facts: SetupFacts): SetupRow {
-  const { ngspice, ngspiceVersion } = facts;
+  const { ngspice, simulator } = facts;
   const row = rowOf("spice", "optional", "Simulate");
   const menu = [pathItem("Other ngspice…", facts.ngspiceChosen)];
+  if (ngspice && simulator?.why)
+    return row("missing", NOT_WORKING, { title: lines(simulator.why, tilde(ngspice.lib)), menu });
   if (ngspice) {
     const { length } = ngspice.codemodels;
     const models = length > 0 ? plural(length, "code model") : "No code models";
-    return row("ready", joined(["ngspice", ngspiceVersion?.replace(/^ngspice-?/i, "").trim()], " "), {
+    return row("ready", joined(["ngspice", simulator?.version?.replace(/^ngspice-?/i, "").trim()], " "), {
       title: lines(tilde(ngspice.lib), models, facts.ngspiceFromEnv && "Set by GAVROVESK_NGSPICE"),
       menu,
     });
@@ -260,7 +266,7 @@ function spiceRow(facts: SetupFacts): SetupRow {
 function linkRow({ kicad, api, kicadCommon, kicadRunning }: SetupFacts): SetupRow {
   const row = rowOf("link", "optional", "KiCad live link");
   if (!kicad?.version) return row("absent", "Needs KiCad");
-  if (majorOf(kicad) < 9) return row("absent", "Unavailable", { title: "KiCad 9 or later" });
+  if (isTooOld(kicad)) return row("absent", "Unavailable", { title: NEWER_KICAD });
   const title = lines(shown(kicadCommon));
   if (api) return row("ready", "On", { title });
   const confirm = { question: "Change the KiCad settings?", blocked: kicadRunning ? CLOSE_KICAD : null };

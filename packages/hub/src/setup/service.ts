@@ -105,10 +105,10 @@ export class SystemService {
 
   /**
    * Without `refresh` it asks only whether KiCad runs, so that a client may poll it while it waits for KiCad's end. It
-   * looks anew once KiCad itself is another.
+   * looks anew once KiCad itself is another, or git is there.
    */
   async status(refresh = false): Promise<SetupState> {
-    if (refresh || !this.#facts || (await this.#otherKicad(this.#facts))) await this.#look(refresh);
+    if (refresh || !this.#facts || (await this.#outdated(this.#facts))) await this.#look(refresh);
     else {
       const kicadRunning = await or(this.#facts.kicadRunning, this.#machine.probes.kicadRunning);
       this.#facts = { ...this.#facts, kicadRunning };
@@ -121,6 +121,14 @@ export class SystemService {
     if (!this.#facts || !signInsDiffer(this.#facts.agents, connections)) return;
     const agents = await or(this.#facts.agents, () => this.#machine.probes.agents(true));
     this.#facts = { ...this.#facts, agents };
+    this.#emit();
+  }
+
+  /** What a row said of the old one's settings is no longer so. */
+  async kicadChanged(): Promise<void> {
+    for (const row of ["kicad", "link", "plugin"]) this.#errors.delete(row);
+    if (!this.#facts) return;
+    await this.status();
     this.#emit();
   }
 
@@ -213,9 +221,10 @@ export class SystemService {
     await this.#look(true);
   }
 
-  async #otherKicad({ kicad }: SetupFacts): Promise<boolean> {
+  async #outdated({ kicad, git }: SetupFacts): Promise<boolean> {
     const now = await this.#machine.kicads.current();
-    return (now && keyOf(now)) !== (kicad && keyOf(kicad));
+    if ((now && keyOf(now)) !== (kicad && keyOf(kicad))) return true;
+    return !git.ok && (await or(git, this.#machine.probes.git)).ok;
   }
 
   #ownAgents(): OwnAgent[] {

@@ -5,7 +5,7 @@ import type { ProjectInfo, SystemMethods } from "@gavrovesk/protocol/wire/system
 import { maybeText, text } from "../handlers/params.js";
 import { projectChain, threadChain } from "../history.js";
 import { agentsSeen } from "../hub/agents.js";
-import { push, requireProject } from "../hub/core.js";
+import { logFailure, push, requireProject } from "../hub/core.js";
 import type { Wiring } from "../hub/wiring.js";
 import type { Hub } from "../hub.js";
 import { discoverDesigns } from "../kicad/designs.js";
@@ -34,7 +34,7 @@ export const systemWiring: Wiring<SystemService, SystemMethods> = {
         void hub.outside(() => hub.discoverAgents());
       },
       probes: {
-        ngspiceVersion: async () => (await (await hub.sim()).engine.status()).version,
+        simulator: async () => (await hub.sim()).engine.status(),
         plugin: async () => (await hub.kicadPlugin()).installed,
         installPlugin: () => hub.installKicadPlugin(),
         ...(kicadRunning && { kicadRunning }),
@@ -50,6 +50,7 @@ export const systemWiring: Wiring<SystemService, SystemMethods> = {
     "system.installs": async () => ({ installs: await (await hub.system()).installs() }),
     "project.info": ({ projectId }) => projectInfo(hub, text(projectId)),
   }),
+  kicadChanged: (system) => void system.kicadChanged().catch(logFailure("Looking at this computer")),
   close: (system) => system.close(),
 };
 

@@ -28,6 +28,8 @@ it.each<[InstallPlan, string | RegExp]>([
   [kicadPlan("linux", ALL), /^run \| flatpak remote-add --user .*; flatpak install --user -y .* \| flathub.org$/],
   [kicadPlan("linux", { pkcon: true }, UBUNTU), /^download \| .*linux\/ \| sudo add-apt-repository ppa:kicad/],
   [kicadPlan("linux", {}, ROCKY), /\| sudo dnf install flatpak && flatpak remote-add/],
+  [kicadPlan("linux", {}, `${DEBIAN}VERSION_ID="12"`), /\| sudo apt install flatpak && flatpak remote-add/],
+  [kicadPlan("linux", {}, `${DEBIAN}VERSION_ID="13"`), /\| sudo apt install kicad \|/],
   [kicadPlan("linux", {}), "download | https://kicad.org/download/linux/ |  | kicad.org"],
   [gitPlan("darwin", ALL), "dialog | /usr/bin/xcode-select --install | xcode-select --install | apple.com"],
   [gitPlan("win32", ALL), /^run \| winget install --id Git.Git /],
@@ -67,6 +69,7 @@ const flatpak = registerOf([{ ...kicadAt("/kicad/10.0.3"), id: "flatpak:user", p
 const withAgent = (id: string, signedIn: boolean | null, terminal = false) => ({
   probes: { agents: async () => [agent(id, signedIn)], terminal: () => terminal },
 });
+const ngspice = () => ({ lib: "/l.so", codemodels: ["a.cm"] });
 const lacking = async () => ["libGLU.so.1"];
 
 it.each<[string, Parameters<typeof machine>[0], string, Partial<SetupRow>?]>([
@@ -84,6 +87,8 @@ it.each<[string, Parameters<typeof machine>[0], string, Partial<SetupRow>?]>([
     { button: { label: "Install", act: "install", title: "GPL-3.0\nkicad.org", primary: true } },
   ],
   ["kicad", { kicad: "/none" }, "missing · Not working · Other kicad-cli…", { title: "/none does not answer" }],
+  ["kicad", { kicad: "/kicad/7.0.11" }, "missing · 7.0.11 · Too old · [Download] · Other kicad-cli… · Copy command"],
+  ["kicad", { kicad, env: { GAVROVESK_KICAD_CLI: "/kicad/8.0.9" } }, "missing · 8.0.9 · Too old · Other kicad-cli…"],
   [
     "kicad",
     { kicad: "/kicad/10.0.7", env: { GAVROVESK_KICAD_CLI: kicad } },
@@ -139,9 +144,15 @@ it.each<[string, Parameters<typeof machine>[0], string, Partial<SetupRow>?]>([
   ["spice", { platform: "win32" }, "absent · Needs KiCad · Other ngspice…"],
   [
     "spice",
-    { probes: { ngspice: () => ({ lib: "/l.so", codemodels: ["a.cm"] }), ngspiceVersion: async () => "ngspice-44" } },
+    { probes: { ngspice, simulator: async () => ({ version: "ngspice-44" }) } },
     "ready · ngspice 44 · Other ngspice…",
     { title: "/l.so\n1 code model" },
+  ],
+  [
+    "spice",
+    { probes: { ngspice, simulator: async () => ({ version: null, why: "It crashed" }) } },
+    "missing · Not working · Other ngspice…",
+    { title: "It crashed\n/l.so" },
   ],
   ["link", {}, "absent · Needs KiCad"],
   ["link", { kicad: "/kicad/8.0.9" }, "absent · Unavailable", { title: "KiCad 9 or later" }],

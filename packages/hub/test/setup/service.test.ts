@@ -107,6 +107,7 @@ describe("an install", () => {
     ["git", "exit 5", "Exited with 5."],
     ["git", "kill -9 $$", "Exited with a signal."],
     ["git", "", "git was installed, but Vesk does not find it on PATH yet."],
+    ["spice", "echo Failed to contact PackageKit: no socket", "Failed to contact PackageKit: no socket"],
     ["spice", "", "ngspice was installed, but Vesk does not find libngspice.so.0."],
     ["em", "", "The RF solver still needs libGLU.so.1."],
     ["agent:gemini", "", "Gemini CLI was installed, but Vesk does not find `gemini` on PATH."],
@@ -120,7 +121,7 @@ describe("an install", () => {
       probes: { tools, missingLibs: async () => ["libGLU.so.1"], agentOne: async () => null },
       installers: {
         run: (step, options) => runFollowed(step, { ...options, env: { PATH } }),
-        npmBin: async () => null,
+        npmPrefix: async () => null,
       },
     });
     const shown = rowIn(await service.act(row, "install"), row);
@@ -129,22 +130,26 @@ describe("an install", () => {
   });
 
   it("of KiCad has the hub use it, and one through npm puts npm's folder on PATH", async () => {
-    const [env, bin, agentInstalled] = [{ PATH: "/usr/bin" }, scratch("bin"), vi.fn()];
+    const [env, prefix, agentInstalled] = [{ PATH: "/usr/bin" }, scratch("npm"), vi.fn()];
+    const bin = join(prefix, "bin");
+    const given: unknown[] = [];
     const { service, seen } = machine({
       env,
       agentInstalled,
       probes: { tools, agentOne: async (id) => agent(id, null) },
       installers: {
-        async run() {
+        async run({ env }) {
+          given.push(env?.npm_config_prefix);
+          mkdirSync(bin, { recursive: true });
           seen.found.push(kicadAt("/kicad/10.0.7"));
           return { code: 0, output: "" };
         },
-        npmBin: async () => bin,
+        npmPrefix: async () => prefix,
       },
     });
     expect(rowIn(await service.act("kicad", "install"), "kicad").state).toBe("10.0.7");
     await service.act("agent:gemini", "install");
-    expect([env.PATH, agentInstalled.mock.calls]).toEqual([`${bin}:/usr/bin`, [["gemini"]]]);
+    expect([env.PATH, given.at(-1), agentInstalled.mock.calls]).toEqual([`${bin}:/usr/bin`, prefix, [["gemini"]]]);
   });
 });
 
@@ -217,8 +222,8 @@ it("keeps the chosen kicad-cli and ngspice, refuses what does not work, and clea
   expect(rowIn(await service.act("spice", "path", " "), "kicad").state).toBe("10.0.7");
   expect([seen.ngspice, readChoices(home)]).toEqual([[null, join(home, "lib.so"), null], {}]);
 
-  const fixed = machine({ kicad: "/kicad/8.0.9", env: { GAVROVESK_KICAD_CLI: "/kicad/8.0.9" } });
-  expect(rowIn(await fixed.service.act("kicad", "choose", "/kicad/9.0.2"), "kicad").state).toBe("8.0.9");
+  const fixed = machine({ kicad: "/kicad/9.0.7", env: { GAVROVESK_KICAD_CLI: "/kicad/9.0.7" } });
+  expect(rowIn(await fixed.service.act("kicad", "choose", "/kicad/9.0.2"), "kicad").state).toBe("9.0.7");
   expect(readChoices(fixed.home)).toEqual({ kicadCli: "/kicad/9.0.2" });
 });
 
@@ -271,11 +276,20 @@ it("shares with the agents what either side learns of a sign-in or sign-out", as
   await expect.poll(labels).toEqual(["Claude Code"]);
 });
 
-it("takes a KiCad that was installed by hand when it checks again", async () => {
-  const { service, seen } = machine();
-  expect(rowIn(await service.status(true), "kicad").state).toBe("Missing");
-  seen.found.push(kicadAt("/kicad/10.0.7"));
-  expect(rowIn(await service.status(true), "kicad").state).toBe("10.0.7");
+it("notices what was installed or upgraded by hand, and tells it", async () => {
+  const git = { ok: false, version: "2.47.3", path: "/bin/git" };
+  const { service, seen } = machine({ probes: { git: async () => ({ ...git }), kicadApi: async () => false } });
+  const states = async () => (await service.status()).rows.slice(0, 2).map(({ state }) => state);
+  expect(await states()).toEqual(["Missing", "Missing"]);
+  seen.found.push(kicadAt("/kicad/9.0.7"));
+  git.ok = true;
+  expect(await states()).toEqual(["9.0.7", "2.47.3"]);
+
+  await service.act("link", "turn-on");
+  expect(rowIn(service.state(), "link").title).toMatch("/settings/9.0/kicad_common.json does not exist");
+  seen.found[0] = kicadAt("/kicad/10.0.7");
+  await service.kicadChanged();
+  expect(rowIn(seen.told.at(-1), "link")).toMatchObject({ state: "Off", title: "/settings/10.0/kicad_common.json" });
 });
 
 it.each([

@@ -17,7 +17,7 @@ export interface ClientSnapshot {
   connected: boolean;
   /** There is no usable credential. */
   locked: boolean;
-  /** How many hellos have come. Files may have changed unseen before each. */
+  /** How many hellos have come, and how often KiCad has become another since. What was asked before may be old by then. */
   hellos: number;
   state: HubState;
   /** By chat: the reply that is streaming and not yet recorded. */

@@ -1,6 +1,6 @@
 // The line above every stage while a program that the work needs is missing.
 
-import { NOT_WORKING } from "@gavrovesk/protocol/setup";
+import { NOT_WORKING, TOO_OLD } from "@gavrovesk/protocol/setup";
 import type { SetupRow } from "@gavrovesk/protocol/wire/system";
 import { useSnapshot } from "../client.js";
 import { Notice } from "../kit.js";
@@ -15,7 +15,7 @@ export function MissingNotice({ shell }: { shell: Shell }) {
   const rows = useSnapshot((snapshot) => snapshot.system?.rows);
   const missing = rows?.filter(({ id, dot }) => WITHOUT.has(id) && dot !== "ready") ?? [];
   return missing.map((row) => (
-    <Notice key={row.id} tone="warn" text={`${row.name} is ${trouble(row)}. ${WITHOUT.get(row.id)}`}>
+    <Notice key={row.id} tone="warn" text={row.state === TOO_OLD ? tooOld(row) : without(row)}>
       <button type="button" className="button sm" onClick={() => shell.openDialog({ kind: "settings", pane: "setup" })}>
         Open Setup
       </button>
@@ -23,5 +23,10 @@ export function MissingNotice({ shell }: { shell: Shell }) {
   ));
 }
 
-const trouble = ({ dot, state }: SetupRow) =>
-  dot === "running" ? "being installed" : state === NOT_WORKING ? "not working" : "missing";
+const tooOld = ({ name, detail }: SetupRow) =>
+  `${name} ${detail} is too old. Checks and agents’ changes of the design need KiCad 9 or later.`;
+
+function without({ id, name, dot, state }: SetupRow): string {
+  const trouble = dot === "running" ? "being installed" : state === NOT_WORKING ? "not working" : "missing";
+  return `${name} is ${trouble}. ${WITHOUT.get(id)}`;
+}

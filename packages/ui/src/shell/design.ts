@@ -30,9 +30,7 @@ export function useProjectDesign({ project }: Place) {
   const kicadMissing = useSnapshot(
     ({ system }) => system?.rows.some(({ id, dot }) => id === "kicad" && dot !== "ready") ?? false,
   );
-  const netlist = useAsk("design.netlist", design?.sch ? params : null, {
-    version: `${versions.sheets} ${kicadMissing}`,
-  });
+  const netlist = useAsk("design.netlist", design?.sch ? params : null, { version: versions.sheets });
   const briefIndex = useAsk("brief.index", params, { version: versions.briefData, delayMs: SETTLE_MS });
   const panelAsked = useAsk("panel.get", board ? params : null, { version: versions.panel });
   const panel = panelAsked.loading ? null : panelAsked.answer;
@@ -47,7 +45,7 @@ export function useProjectDesign({ project }: Place) {
     design,
     board,
     versions,
-    /** What failed for want of KiCad is asked again when it has come. */
+    /** A stage that failed for want of KiCad is made anew when it has come. */
     kicadMissing,
     index: useMemo(() => netlist.answer && designIndex(netlist.answer), [netlist.answer]),
     netlistError: netlist.error,

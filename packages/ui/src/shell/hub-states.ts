@@ -1,8 +1,10 @@
 // What the hub pushes only when it changes is asked for once per connection.
 
 import type { HarnessInfo } from "@gavrovesk/protocol/wire/agents";
+import type { SetupState } from "@gavrovesk/protocol/wire/system";
+import { useRef } from "react";
 import { type ClientSnapshot, useAsk, useCan, useClient, useSnapshot } from "../client.js";
-import { useOnChange } from "../kit.js";
+import { useOnChange, useStable } from "../kit.js";
 
 const FIELDS = {
   providers: "providers.list",
@@ -26,7 +28,40 @@ export function useHubStates(): void {
       );
     }
   });
+  usePrograms();
 }
+
+/** Notices what the person installs or upgrades while the page is open, and has everything asked again then. */
+function usePrograms(): void {
+  const client = useClient();
+  const can = useCan();
+  const programs = useSnapshot(({ system }) => system && programsIn(system));
+  const known = useRef(programs);
+  useOnChange(programs, () => {
+    if (known.current !== null && programs !== null) client.set({ hellos: client.snapshot.hellos + 1 });
+    known.current = programs;
+  });
+  const backFromInstalling = useStable(() => {
+    const lacks = client.snapshot.system?.rows.some(({ group, dot }) => group === "required" && dot === "missing");
+    if (!lacks || !can("system.status")) return;
+    client.request("system.status", {}).then(
+      (system) => client.set({ system }),
+      () => {},
+    );
+  });
+  useOnChange(null, () => {
+    addEventListener("focus", backFromInstalling);
+    return () => removeEventListener("focus", backFromInstalling);
+  });
+}
+
+/** Those that answers depend on, with their versions. */
+const programsIn = ({ rows }: SetupState): string =>
+  rows
+    .flatMap(({ id, dot, state }) =>
+      ["kicad", "git", "spice"].includes(id) && dot === "ready" ? `${id} ${state}` : [],
+    )
+    .join();
 
 const NONE: readonly HarnessInfo[] = [];
 

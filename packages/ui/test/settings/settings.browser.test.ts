@@ -308,16 +308,16 @@ test("tells what it is made of and what it reports, and has the desktop's panes 
   await pane.getByText("Bundled").waitFor();
 });
 
-test("leads from a stage to Setup while KiCad does not start, and fills the stage once it does", async () => {
+test("leads from a stage to Setup while KiCad does not start, and fills the stage by itself once it does", async () => {
   const cli = join(scratch(), "kicad-cli");
   const { page } = await openWorkbench({ demo: "ecc83", stage: "nets", env: { PATH, GAVROVESK_KICAD_CLI: cli } });
   await page.getByText(`${cli} does not start.`).waitFor();
   await page.getByText("KiCad is not working.").waitFor();
   await look(page, "no-kicad");
   await button(page, "Open Setup").click();
-  writeFileSync(cli, '#!/bin/sh\nexec kicad-cli "$@"\n', { mode: 0o755 });
-  await button(settingsOf(page), "Check again").click();
-  await page.getByText("KiCad is not working.").waitFor({ state: "detached" });
   await button(settingsOf(page), "Close").click();
+  writeFileSync(cli, '#!/bin/sh\nexec kicad-cli "$@"\n', { mode: 0o755 });
+  await page.evaluate("dispatchEvent(new Event('focus'))");
+  await page.getByText("KiCad is not working.").waitFor({ state: "detached" });
   await page.getByRole("main").getByText("GND", { exact: true }).waitFor();
 });
