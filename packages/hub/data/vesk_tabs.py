@@ -47,7 +47,8 @@ class VeskFullTabs(TabsPlugin):
         if slivers:
             panel.appendSubstrate(joined(slivers).intersection(whole))
         if missing:
-            panel.boardSubstrate.cut(joined(missing))
+            # Shrunk again, for copper that lies as near to a notch as the board allows.
+            panel.boardSubstrate.cut(joined(missing).buffer(-pcbnew.FromMM(JOIN), join_style="bevel"))
         return [straight(cut, [copy.bounds() for copy in panel.substrates]) for cut in cuts]
 
 

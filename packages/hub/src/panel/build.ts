@@ -30,7 +30,7 @@ import { sourceSha } from "./source.js";
 export const JOBS = import.meta.resolve("./jobs.js");
 
 /** Count it up when the finishing changes, so that no older build is taken for a new one. */
-const POST_VERSION = 2;
+const POST_VERSION = 3;
 const LIMIT_MS = { python: 900_000, drc: 600_000, render: 300_000 };
 const GRACE_MS = 5000;
 const PLAIN = "plain";
