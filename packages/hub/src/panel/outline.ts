@@ -5,7 +5,7 @@ import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { boardOutline, boxOf } from "@gavrovesk/kicad/geometry";
 import { closedRings, joinLooseEnds } from "@gavrovesk/kicad/outline";
 import { pointIn, type Ring } from "@gavrovesk/kicad/polyclip";
-import { addPoint, type Box, boxCorners, centreOf, emptyBox } from "@gavrovesk/protocol/box";
+import { addPoint, type Box, boxCorners, centreOf, emptyBox, grow } from "@gavrovesk/protocol/box";
 import { groupBy } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
@@ -70,12 +70,10 @@ export function checkOutline(panel: BoardFile, facts: PanelFacts, settings: Pane
   if (!box) return [];
   const edges = settings.cuts.type === "vcut" ? chords.filter(({ a, b }) => !isVCut(a, b, box)) : chords;
   const { rings } = closedRings(joinLooseEnds(edges));
-  const separate = rings.filter(([at], i) => rings.every((other, j) => i === j || !pointIn(at!, other)));
-  if (separate.length !== 1)
-    out.add("F-outline", `Panel in ${separate.length} pieces`, `The panel’s outline makes ${separate.length} pieces.`);
+  const copies = copiesOn(box, facts, settings);
+  tellApart(out, rings, copies);
 
   const grid = gridOver(box);
-  const copies = copiesOn(box, facts, settings);
   const plan = planSquares(grid, copies, panel.footprints(), facts, settings);
   const solid = new Uint8Array(plan.length);
   fill(grid, rings, solid, 1);
@@ -270,6 +268,22 @@ function takePiece(grid: Grid, plan: Uint16Array, solid: Uint8Array, kinds: Uint
 
 /** A mill leaves a fillet in an inside corner, open along its arc. What it can't enter is solid up to its mouth. */
 const isFillet = ({ open, closed }: Piece) => 2 * open > closed;
+
+function tellApart(out: Findings, rings: readonly Ring[], copies: readonly Copy[]): void {
+  const around = (ring: Ring) => rings.filter((other) => other !== ring && pointIn(ring[0]!, other)).length;
+  // Inside a hole there can be another piece, such as boards that nothing holds to the frame around them.
+  const pieces = rings.filter((ring) => around(ring) % 2 === 0).map((ring) => grow(boxOf(ring), SIDE));
+  if (pieces.length === 1) return;
+  const areaOf = ({ x1, y1, x2, y2 }: Box) => (x2 - x1) * (y2 - y1);
+  const inner = pieces.toSorted((a, b) => areaOf(a) - areaOf(b));
+  const pieceOf = copies.map(({ box }) => inner.find((piece) => holds(piece, box)));
+  const names = pieces.map((piece) => {
+    const boards = pieceOf.flatMap((one, i) => (one === piece ? [i + 1] : []));
+    return boards.length > 0 ? boardNames(boards) : "a rail";
+  });
+  const text = `The panel’s outline makes ${pieces.length} pieces${names.length > 0 ? `: ${firstOf(names, 8)}` : ""}.`;
+  out.add("F-outline", `Panel in ${pieces.length} pieces`, text);
+}
 
 function tellBlocked(out: Findings, pieces: readonly Piece[], copies: readonly Copy[], settings: PanelSettings): void {
   const blocked = pieces.filter((piece) => piece.kind === BLOCKED && !isFillet(piece));

@@ -185,7 +185,7 @@ describe("the outline of two boards with a slot, 2 mm apart", () => {
   const two = settings({ ...BARE, layout: { rows: 1, cols: 2 }, rails: { type: "none" }, millRadius: 1 });
   const MILL = " The mill radius of 1 mm closes what is narrower than 2 mm: set it to 0.";
 
-  it.each<[string, string[], string]>([
+  it.each<[string, string[], string, PanelPatch?]>([
     ["is as planned", [OUTER, GAP], ""],
     [
       "lacks a slot",
@@ -206,11 +206,19 @@ describe("the outline of two boards with a slot, 2 mm apart", () => {
     [
       "is in two pieces",
       ["0,0 4,0 4,3 6,3 6,0 10,0 10,10 0,10", "12,0 16,0 16,3 18,3 18,0 22,0 22,10 12,10"],
-      "The panel’s outline makes 2 pieces.",
+      "The panel’s outline makes 2 pieces: board 1, board 2.",
     ],
-  ])("%s", (_, rings, wanted) => {
+    [
+      "lies loose in its frame",
+      ["-6,-6 28,-6 28,16 -6,16", "-1,-1 23,-1 23,11 -1,11", OUTER, GAP],
+      "The panel’s outline makes 2 pieces: a rail, boards 1 and 2.",
+      { rails: { type: "frame", gap: 1 } },
+    ],
+  ])("%s", (_, rings, wanted, patch = {}) => {
     const panel = boardOf(...rings.map((ring) => lines(ring.replace(/ +/g, " "))), TABS);
-    const errors = checkOutline(panel, board, two, JLC).filter(({ severity }) => severity === "error");
+    const errors = checkOutline(panel, board, applyPatch(two, patch), JLC).filter(
+      ({ severity }) => severity === "error",
+    );
     expect(errors[0]?.text ?? "").toBe(wanted);
   });
 });
