@@ -99,7 +99,6 @@ pcbnew.SaveBoard(sys.argv[1], board)
 `;
 
 const REFILL_MS = 180_000;
-const PYTHON_MS = 120_000;
 
 /** Runs KiCad: answers null once the file holds its fills, else a line that says why not. */
 export async function fillZones(job: FillJob): Promise<string | null> {
@@ -109,7 +108,7 @@ export async function fillZones(job: FillJob): Promise<string | null> {
     const script = join(folder, "refill.py");
     await writeFile(script, REFILL_PY);
     await mkdir(configHome, { recursive: true });
-    const { code, err } = await runPcbnew(pcbnew, script, [join(folder, pcb)], folder, configHome, PYTHON_MS);
+    const { code, err } = await runPcbnew(pcbnew, script, [join(folder, pcb)], configHome);
     return code === 0 ? null : (lastLine(err.replace(/^.*Debug:.*$/gm, "")) ?? `exit ${code}`);
   }
 

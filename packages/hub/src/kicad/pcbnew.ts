@@ -16,21 +16,21 @@ export interface PythonResult {
   err: string;
 }
 
-/** Runs a script in a KiCad's Python, with KiCad's settings in `configHome`. Never fails. */
+const TIMEOUT_MS = 120_000;
+
+/** Runs a script in a KiCad's Python and in its own folder, with KiCad's settings in `configHome`. Never fails. */
 export async function runPcbnew(
   { python }: Kicad,
   script: string,
   args: readonly string[],
-  cwd: string,
   configHome: string,
-  timeoutMs = 120_000,
 ): Promise<PythonResult> {
   if (!python) return { code: -1, out: "", err: "this KiCad has no Python that imports pcbnew" };
   // Isolated, without bytecode in KiCad's folders; isolated Python ignores the variable that sets its encoding.
   const result = await run(python, ["-I", "-B", "-X", "utf8", script, ...args], {
-    cwd,
+    cwd: dirname(script),
     env: { ...besideEnv(python), KICAD_CONFIG_HOME: configHome },
-    timeoutMs,
+    timeoutMs: TIMEOUT_MS,
     maxBuffer: 64 * MB,
   });
   return { code: result.code, out: result.stdout, err: result.stderr || (result.error?.message ?? "") };
@@ -66,7 +66,7 @@ export async function boardClasses(
     const script = join(folder, "classes.py");
     await writeFile(script, CLASSES_PY);
     await mkdir(configHome, { recursive: true }).catch(() => {});
-    const { code, out } = await runPcbnew(kicad, script, [board], folder, configHome);
+    const { code, out } = await runPcbnew(kicad, script, [board], configHome);
     return code === 0 ? classesIn(out) : null;
   });
 }

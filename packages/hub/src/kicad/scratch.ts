@@ -94,7 +94,7 @@ export async function onCopy<T>(
       await mirror(level, copied, next === undefined ? { design: basename(file) } : { without: next });
     }
     const resolved = await realpath(dir).catch(() => dir);
-    return await use({ file: join(dir, basename(file)), dir, said: saidAs(base, below, dir, resolved, folder) });
+    return await use({ file: join(dir, basename(file)), dir, said: saidAs({ base, below, dir, resolved, folder }) });
   } finally {
     await removeCopy(base);
   }
@@ -132,17 +132,24 @@ async function mirror(from: string, to: string, level: { design: string } | { wi
   await Promise.all(Array.from({ length: AT_ONCE }, worker));
 }
 
+/** Where a copy lies, and which folder it is of. */
+interface CopyPaths {
+  base: string;
+  /** The folders between the base and the copy. */
+  below: readonly string[];
+  dir: string;
+  /** The copy's folder without links. */
+  resolved: string;
+  /** The person's. */
+  folder: string;
+}
+
 /**
- * Makes the function that turns a copy's paths in a program's words into the person's. `below` names the folders
- * between the base and the copy. Windows' programs spell a path in many ways: with either separator, in any case, and
- * with short names such as GVZ-AB~1.
+ * Makes the function that turns a copy's paths in a program's words into the person's. Windows' programs spell a path
+ * in many ways: with either separator, in any case, and with short names such as GVZ-AB~1.
  */
 export function saidAs(
-  base: string,
-  below: readonly string[],
-  copy: string,
-  resolved: string,
-  folder: string,
+  { base, below, dir, resolved, folder }: CopyPaths,
   platform: NodeJS.Platform = process.platform,
 ): (text: string) => string {
   let windows: RegExp | undefined;
@@ -153,7 +160,7 @@ export function saidAs(
     windows = new RegExp(`[a-z]:[\\\\/](?:[^\\\\/\\n"'<>|*?]+[\\\\/])*?${baseName}${names}`, "gi");
   }
   return (text) => {
-    const plain = text.replaceAll(resolved, () => folder).replaceAll(copy, () => folder);
+    const plain = text.replaceAll(resolved, () => folder).replaceAll(dir, () => folder);
     return windows ? plain.replace(windows, () => folder) : plain;
   };
 }

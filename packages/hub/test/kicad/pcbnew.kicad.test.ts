@@ -28,6 +28,6 @@ it("reads each net's classes, also those of a project file that isn't written ye
   expect(readFileSync(join(root, "StickHub.kicad_pro"), "utf8")).toBe(file);
   expect(readdirSync(tmp).filter((name) => name.startsWith("gavrovesk-pcbnew-"))).toEqual([]);
 
-  const missing = await runPcbnew(kicad, "no such script", [], root, settings);
+  const missing = await runPcbnew(kicad, join(root, "no such script"), [], settings);
   expect(missing.code).not.toBe(0);
 });

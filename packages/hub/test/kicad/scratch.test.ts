@@ -50,8 +50,10 @@ it("gives a program a copy of the design's folder that it can write to, and remo
 });
 
 it("reads a copy's path as the person's however a Windows program spells it", () => {
-  const copy = "C:\\Users\\Ann Lee\\Temp\\gvz-ab12cd\\jobs\\my board";
-  const said = saidAs("C:\\Users\\Ann Lee\\Temp\\gvz-ab12cd", ["jobs", "my board"], copy, copy, "D:\\b", "win32");
+  const base = "C:\\Users\\Ann Lee\\Temp\\gvz-ab12cd";
+  const copy = `${base}\\jobs\\my board`;
+  const paths = { base, below: ["jobs", "my board"], dir: copy, resolved: copy, folder: "D:\\b" };
+  const said = saidAs(paths, "win32");
   for (const path of [
     copy,
     copy.replaceAll("\\", "/"),

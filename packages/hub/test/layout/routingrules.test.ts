@@ -58,7 +58,11 @@ describe("A controlled line", () => {
     ]);
     expect(said([USB], ...first)).toEqual(["error DP/DN: DP/DN has no reference plane under it on In1.Cu."]);
     const { facts } = routed([USB], [STACKUP, PLANE, ...first, track("DP", "0 0.42", "10 0.42", { width: 0.27 })]);
-    expect(facts[0]).toEqual({ label: "Impedance DP/DN", value: expect.stringMatching(/^[89]\d\.\d Ω \(target 90/) });
+    expect(facts[0]).toEqual({
+      label: "Impedance DP/DN",
+      value: expect.stringMatching(/^[89]\d\.\d Ω \(target 90/),
+      line: "DP/DN",
+    });
   });
 
   it("is not held to a pair's target when it is in no pair", () => {

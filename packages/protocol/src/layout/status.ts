@@ -46,7 +46,14 @@ export interface PhaseResult {
   /** The rules that could not look; they never count as passed. */
   skipped: { rule: string; why: string }[];
   /** What the check read, in short lines. */
-  facts: { label: string; value: string }[];
+  facts: PhaseFact[];
+}
+
+export interface PhaseFact {
+  label: string;
+  value: string;
+  /** The net or pair, "P/N", whose impedance this is. */
+  line?: string;
 }
 
 export interface PhaseCheck extends PhaseResult {

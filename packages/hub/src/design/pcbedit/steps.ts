@@ -81,8 +81,8 @@ export function stepFacts(
 
   const { hits, facts } = checkRouting({ board, layout, nets: new Set(nets), deltaT: layout.settings.deltaT });
   const blocking = hits.filter(({ rule, severity }) => rule === IMPEDANCE && severity === "error");
-  const measured = facts.filter(({ label }) => label.startsWith("Impedance"));
-  const impedance = measured.map(({ label, value }) => `${lineOf(label)}: ${value}`);
+  const measured = facts.flatMap(({ line, value }) => (line === undefined ? [] : { line, value }));
+  const impedance = measured.map(({ line, value }) => `${line}: ${value}`);
   const told = hits.filter(({ rule, severity }) => severity !== "info" || rule === VIA_BUDGET);
 
   const lines: StepLine[] = [];
@@ -97,7 +97,7 @@ export function stepFacts(
   const unmeasured = nets.filter(
     (net) =>
       isControlled(layout, net) &&
-      !measured.some(({ label }) => hitOn(lineOf(label), net)) &&
+      !measured.some(({ line }) => hitOn(line, net)) &&
       !hits.some(({ rule, target }) => rule === IMPEDANCE && hitOn(target, net)),
   );
   const missing = unmeasured.filter((net) => {
@@ -135,9 +135,6 @@ export function stepFacts(
     lines,
   };
 }
-
-/** The line that an impedance fact is of: a net, or a pair "P/N". */
-const lineOf = (label: string) => label.slice("Impedance".length).trim();
 
 /** Whether a target is a net's own, or that of a pair with the net. */
 export const hitOn = (target: string, net: string): boolean =>

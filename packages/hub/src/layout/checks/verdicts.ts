@@ -1,6 +1,6 @@
 // How a check tells what it found: hits, rules that it could not apply, and facts.
 
-import type { PhaseResult, RuleHit, RuleSeverity } from "@gavrovesk/protocol/layout/status";
+import type { PhaseFact, PhaseResult, RuleHit, RuleSeverity } from "@gavrovesk/protocol/layout/status";
 import type { Point } from "@gavrovesk/protocol/point";
 import { rule } from "../rules.js";
 
@@ -14,7 +14,7 @@ interface HitOptions {
 export interface Verdicts {
   hit(id: string, target: string, text: string, options?: HitOptions): void;
   skip(ids: string | readonly string[], why: string): void;
-  fact(label: string, value: string): void;
+  fact(label: string, value: string, more?: Pick<PhaseFact, "line">): void;
 }
 
 /** No hit weighs more than its rule, and none of a rule that rests on practice more than a warning. */
@@ -38,7 +38,7 @@ export function judged(check: (out: Verdicts) => void): PhaseResult {
   check({
     hit: (...args) => result.hits.push(hit(...args)),
     skip: (ids, why) => result.skipped.push(...[ids].flat().map((id) => ({ rule: id, why }))),
-    fact: (label, value) => result.facts.push({ label, value }),
+    fact: (label, value, more) => result.facts.push({ label, value, ...more }),
   });
   return result;
 }

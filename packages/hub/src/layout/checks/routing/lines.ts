@@ -174,17 +174,17 @@ function gapOf(seg: Seg, partner: NetCopper): number {
   return Math.min(...beside.map(({ a, b }) => segmentDistance(middle, a, b))) - seg.width;
 }
 
-function tellImpedance(out: Verdicts, label: string, measured: Measured[], target: NonNullable<ClassRow["target"]>) {
+function tellImpedance(out: Verdicts, line: string, measured: Measured[], target: NonNullable<ClassRow["target"]>) {
   const worst = greatest(measured, ({ z }) => Math.abs(z - target.ohms));
-  if (!worst) return out.skip("LW-602", `${label} has no section to measure.`);
+  if (!worst) return out.skip("LW-602", `${line} has no section to measure.`);
   const values = measured.map(({ z }) => z);
   const range = [...new Set([Math.min(...values), Math.max(...values)].map((z) => z.toFixed(1)))].join("–");
   const off = Math.abs(worst.z - target.ohms);
   const allowed = target.tolerance * target.ohms;
-  const text = `${label}: ${range} Ω measured; ${targetText(target)}`;
-  if (off > 2 * allowed) out.hit("LW-602", label, `${text}, beyond twice the tolerance.`, { at: worst.at });
-  else if (off > allowed) out.hit("LW-602", label, `${text}.`, { at: worst.at, severity: "warning" });
-  else out.fact(`Impedance ${label}`, `${range} Ω (${targetText(target)})`);
+  const text = `${line}: ${range} Ω measured; ${targetText(target)}`;
+  if (off > 2 * allowed) out.hit("LW-602", line, `${text}, beyond twice the tolerance.`, { at: worst.at });
+  else if (off > allowed) out.hit("LW-602", line, `${text}.`, { at: worst.at, severity: "warning" });
+  else out.fact(`Impedance ${line}`, `${range} Ω (${targetText(target)})`, { line });
 }
 
 export function pairSkews(out: Verdicts, { layout, nets }: Routed) {
