@@ -67,6 +67,7 @@ export interface DrawnSheet {
 
 /** One use of a sheet file: a page of the schematic. */
 export interface SheetUse<Sheet> {
+  /** "" for an empty page: that of a sheet symbol without a file. */
   file: string;
   /** The names from the root down, "/Power/Buck/"; "/" for the root. */
   path: string;
@@ -90,7 +91,7 @@ export function sheetUses<Sheet extends DrawnSheet>(
     for (const sheet of sheetsIn(use.file)) {
       const { uuid, name, file } = sheet;
       // KiCad draws nothing for a sheet that names a file it is drawn in
-      if (file === "" || drawnIn.includes(file)) continue;
+      if (drawnIn.includes(file)) continue;
       visit({ file, path: `${use.path}${name}/`, uuidPath: `${use.uuidPath}/${uuid}`, sheet }, drawnIn);
     }
   };

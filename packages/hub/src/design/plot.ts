@@ -9,10 +9,10 @@ import { addPoint, emptyBox } from "@gavrovesk/protocol/box";
 import { boardPads, type CompareItem, itemsOf, layerOf, propertyValue } from "@gavrovesk/protocol/kicad/compare";
 import type { BoardPlot, Design, PlotInfo, PlotPage, PlotView, SchematicPlot } from "@gavrovesk/protocol/kicad/reports";
 import { atoms, child, children, num, parseSexpr, type SexprList } from "@gavrovesk/protocol/kicad/sexpr";
-import { naturalOrder } from "@gavrovesk/protocol/order";
+import { naturalOrder, plainOrder } from "@gavrovesk/protocol/order";
 import { addFile, readFile, renameRetry, sha256 } from "../files.js";
 import { keepNewest } from "../kicad/keep.js";
-import { namesOf, readHierarchy } from "../kicad/project.js";
+import { namesOf, readSheetUses } from "../kicad/project.js";
 import { type Kicad, keyOf } from "../kicad/register.js";
 import { onCopy } from "../kicad/scratch.js";
 import { MB, run } from "../run.js";
@@ -120,17 +120,28 @@ export class DesignPlots {
 
 const firstOf = (list: SexprList | undefined, name: string): string | undefined => list && atoms(child(list, name))[0];
 
-/** The files of a schematic's hierarchy and the uses of its sheets, by their page numbers. */
+/** The files of a schematic's hierarchy and the uses of its sheets, in the order of KiCad's pages. */
 async function readSheets(root: string, sch: string) {
   const texts = new Map<string, string>();
-  const { top, uses } = await readHierarchy(root, sch, (file, data) => texts.set(file, data.toString("utf8")));
-  const firstPath = top && children(child(top, "sheet_instances") ?? top, "path")[0];
-  const pages = uses.map((use) => {
+  const [top, ...below] = await readSheetUses(root, sch, (file, data) => texts.set(file, data.toString("utf8")));
+  const pages = below.map((use) => {
     const above = use.uuidPath.slice(0, use.uuidPath.lastIndexOf("/"));
-    const number = use.sheet ? firstOf(instanceOf(use.sheet.form, above), "page") : (firstOf(firstPath, "page") ?? "1");
-    return { use, number: number ?? "" };
+    return { use, number: firstOf(instanceOf(use.sheet!.form, above), "page") ?? "" };
   });
-  return { texts, uses: pages.sort((a, b) => naturalOrder(a.number, b.number)).map(({ use }) => use) };
+  return { texts, uses: [top!, ...pages.sort((a, b) => pageOrder(a.number, b.number)).map(({ use }) => use)] };
+}
+
+/**
+ * KiCad 9 and 10 plot the root first, whatever its number, then the whole numbers, then all others. Of pages with one
+ * number, which KiCad 9 plots as they are drawn, KiCad 10 renumbers all but the first.
+ */
+export function pageOrder(a: string, b: string): number {
+  const [first, second] = [a, b].map((page) =>
+    /^[+-]?\d+$/.test(page.trim()) ? Number(page) : Number.POSITIVE_INFINITY,
+  );
+  if (first !== second) return first! < second! ? -1 : 1;
+  const padded = (page: string) => page.replace(/\d+/g, (digits) => digits.padStart(12, "0"));
+  return first === Number.POSITIVE_INFINITY ? plainOrder(padded(a), padded(b)) : 0;
 }
 
 /** What a sheet or a symbol is called where its sheet is used at a path of uuids. */

@@ -60,18 +60,12 @@ interface SheetText {
   sheets: Sheet[];
 }
 
-export interface Hierarchy {
-  /** The root sheet. */
-  top: SexprList | undefined;
-  uses: SheetUse<Sheet>[];
-}
-
-/** Reads every file of a schematic once, as KiCad 10 loads them, and tells `each` what it read. */
-export async function readHierarchy(
+/** Every use of a schematic's sheets, the root first. Reads each file once, as KiCad 10 loads them, and tells `each`. */
+export async function readSheetUses(
   root: string,
   sch: string,
   each: (file: string, data: Buffer) => void = () => {},
-): Promise<Hierarchy> {
+): Promise<SheetUse<Sheet>[]> {
   const read = async (file: string) => {
     const data = await readOrNull(join(root, file));
     if (data) each(file, data);
@@ -83,13 +77,13 @@ export async function readHierarchy(
     for (const { file } of sheets) if (file !== "" && !texts.has(file)) texts.set(file, await textOf(file));
   const { form } = texts.get(sch)!;
   const uuid = atoms(form && child(form, "uuid"))[0] ?? "";
-  return { top: form, uses: sheetUses({ file: sch, uuid }, (file) => texts.get(file)?.sheets ?? []) };
+  return sheetUses({ file: sch, uuid }, (file) => texts.get(file)?.sheets ?? []);
 }
 
 /** The file drawn at each sheet path: "/", "/Power/", "/Power/Buck/". */
 export async function sheetFiles(root: string, sch: string): Promise<Map<string, string>> {
-  const { uses } = await readHierarchy(root, sch);
-  return new Map(uses.map(({ path, file }) => [path, file]));
+  const uses = await readSheetUses(root, sch);
+  return new Map(uses.flatMap(({ path, file }) => (file === "" ? [] : [[path, file]])));
 }
 
 /**

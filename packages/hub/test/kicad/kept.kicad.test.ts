@@ -9,6 +9,7 @@ import { GlbCache } from "@gavrovesk/hub/kicad/glb";
 import type { Kicad } from "@gavrovesk/hub/kicad/register";
 import { useKicadConfig } from "@gavrovesk/hub/kicad/settings";
 import type { BoardPlot, SchematicPlot } from "@gavrovesk/protocol/kicad/reports";
+import { getDocument } from "pdfjs-dist/legacy/build/pdf.mjs";
 import { beforeAll, expect, it } from "vitest";
 import { copyOf, scratch, tool } from "../../../../testing/kicad.js";
 import { KICAD, KICADS } from "../../../../testing/register.js";
@@ -162,4 +163,28 @@ it.concurrent("tells what lies on each page and view", async () => {
   expect(pages.flatMap(({ symbols }) => symbols).filter(({ ref }) => !refs.has(ref))).toEqual([]);
   expect(board.tracks.length).toBeGreaterThan(0);
   expect(board.pads.every(({ ref }) => refs.has(ref))).toBe(true);
+});
+
+it.concurrent("has a schematic's pages in KiCad's order, those of sheets without a file, too", async () => {
+  const numbers = ["10", "b", "2.10", "2", "1", "B", "2.9", "x2"];
+  const sheets = numbers.map((number, i) => {
+    const uuid = `(uuid "22222222-2222-4222-8222-22222222222${i}")`;
+    const names = `(property "Sheetname" "${number}" (at 0 0 0)) (property "Sheetfile" "" (at 0 0 0))`;
+    const page = `(instances (project "a" (path "/11111111-1111-4111-8111-111111111111" (page "${number}"))))`;
+    return `(sheet (at ${20 + 20 * i} 50) (size 10 10) ${uuid} ${names} ${page})`;
+  });
+  const root = scratch("pages");
+  const pages = `${sheets.join("\n")} (sheet_instances (path "/" (page "3")))`;
+  const head = `(version 20250114) (generator "eeschema") (uuid "11111111-1111-4111-8111-111111111111") (paper "A4")`;
+  writeFileSync(join(root, "a.kicad_sch"), `(kicad_sch ${head} (lib_symbols) ${pages})`);
+  const own = { pro: "a.kicad_pro", pcb: null, sch: "a.kicad_sch" };
+
+  const plots = new DesignPlots(join(home, "plots"));
+  const { file } = await plots.pdf(KICAD, root, own, "schematic");
+  const pdf = await getDocument({ data: new Uint8Array(readFileSync(file)), verbosity: 0 }).promise;
+  const [top] = await pdf.getOutline();
+  const plotted = top!.items.map(({ title }: { title: string }) => title.replace(/ \(Page .*/, ""));
+  const told = (await plots.info(root, own, "schematic")) as SchematicPlot;
+  expect(told.pages.map(({ name }) => name)).toEqual(["a", ...plotted]);
+  expect(plotted).toHaveLength(numbers.length);
 });
