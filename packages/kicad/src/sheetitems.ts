@@ -16,6 +16,7 @@ import {
   uuidOf,
   wirePoints,
 } from "./schematic.js";
+import { once } from "./util.js";
 import { field10, flag, kicadOf, type Syntax, symbolIn, syntaxOf, unquoted } from "./versions.js";
 
 export type LabelKind = "label" | "global_label" | "hierarchical_label";
@@ -70,14 +71,11 @@ export function freeStubEnd(
   pin: SymbolPin,
   planned: readonly [SheetPoint, SheetPoint][] = [],
 ): SheetPoint | undefined {
-  const taken = [...sheet.connectionPoints().keys(), ...planned.flat().map(key)]
-    .filter((there) => there !== key(pin.at))
-    .map((there) => pointOfKey(there));
-  const lines = [
-    ...sheet.segments(),
-    ...planned,
-    ...childrenOf(sheet.root, "bus").flatMap((bus) => pieces(wirePoints(bus))),
-  ];
+  const reach = STUBS.at(-1)!;
+  const isNear = ({ x, y }: SheetPoint) => Math.abs(x - pin.at.x) <= reach && Math.abs(y - pin.at.y) <= reach;
+  const start = key(pin.at);
+  const taken = [...pointsOf(sheet), ...planned.flat()].filter((point) => isNear(point) && key(point) !== start);
+  const lines = [...linesOf(sheet), ...planned];
   return STUBS.map((length) => ({
     x: round4(pin.at.x + pin.out.x * length),
     y: round4(pin.at.y + pin.out.y * length),
@@ -85,6 +83,14 @@ export function freeStubEnd(
     (end) => !lines.some(([a, b]) => onSegment(end, a, b)) && !taken.some((point) => onSegment(point, pin.at, end)),
   );
 }
+
+const pointsOf = once((sheet: SheetFile) => [...sheet.connectionPoints().keys()].map(pointOfKey));
+
+/** Every straight piece of a sheet's wires and buses. */
+const linesOf = once((sheet: SheetFile) => [
+  ...sheet.segments(),
+  ...childrenOf(sheet.root, "bus").flatMap((bus) => pieces(wirePoints(bus))),
+]);
 
 /** Whether a point lies on a wire piece, its ends included. */
 export function onSegment(p: SheetPoint, a: SheetPoint, b: SheetPoint): boolean {

@@ -3,6 +3,7 @@ import { EditError } from "@gavrovesk/kicad/errors";
 import { format, toForm } from "@gavrovesk/kicad/format";
 import { editSheet, embeddable, renameSymbol, type SheetOp } from "@gavrovesk/kicad/ops";
 import { SchematicProject } from "@gavrovesk/kicad/schematic";
+import { joinedWith } from "@gavrovesk/kicad/swap/connections";
 import { describe, expect, test } from "vitest";
 
 const font = "(effects (font (size 1.27 1.27)))";
@@ -17,8 +18,16 @@ const DUAL = symbol("DUAL", `(symbol "DUAL_1_1" ${pin(1, 3.81, 270)}) (symbol "D
 const supply = (number: number, hide = "") =>
   `(pin power_in line (at 0 3.81 270) (length 1.27) ${hide} (name "IOVDD" ${font}) (number "${number}" ${font}))`;
 const IC = symbol("IC", `(symbol "IC_1_1" ${supply(1)} ${supply(2, "(hide yes)")})`);
+const GROUND = `(pin power_in line (at 0 0 270) (length 0) (name "GND" ${font}) (number "1" ${font}))`;
+const GND = symbol("GND", `(symbol "GND_1_1" ${GROUND})`)
+  .replace('"GND"', '"GND" (power)')
+  .replace('"Reference" "R"', '"Reference" "#PWR"')
+  .replace('"Value" "R"', '"Value" "GND"');
 const library = new Map(
-  Object.entries({ "T:R": R, "T:DUAL": DUAL, "T:IC": IC }).map(([libId, text]) => [libId, { libId, text }]),
+  Object.entries({ "T:R": R, "T:DUAL": DUAL, "T:IC": IC, "T:GND": GND }).map(([libId, text]) => [
+    libId,
+    { libId, text },
+  ]),
 );
 
 const sheetSymbol = (uuid: string, file: string) =>
@@ -200,6 +209,26 @@ describe("disconnect", () => {
     );
   });
 
+  test("takes the no-connect flag at the wire's end along", () => {
+    const drawn = `(wire (pts (xy 100 53.81) (xy 100 60)) (uuid "w")) (no_connect (at 100 60) (uuid "n"))`;
+    const ops: SheetOp[] = [place({ ref: "R1" }), { op: "disconnect", pin: "R1.2" }];
+    expect([...run("root.kicad_sch", [ops], {}, drawn).sheet.connectionPoints().values()].flat()).toEqual([
+      "pin R1.1",
+      "pin R1.2",
+    ]);
+  });
+
+  test("leads the wires around a pin that lies on them, with what joins them there", () => {
+    const rail = (from: number, to: number) => `(wire (pts (xy ${from} 53.81) (xy ${to} 53.81)) (uuid "w${from}"))`;
+    const drawn = `${rail(80, 100)} ${rail(100, 120)} (junction (at 100 53.81) (uuid "j")) (label "OUT" (at 100 53.81 0) (uuid "l"))`;
+    const ops: SheetOp[] = [place({ ref: "R1" }), { op: "disconnect", pin: "R1.2" }];
+    const { sheet, summary } = run("root.kicad_sch", [ops], {}, drawn);
+    expect(summary).toContain("led the wires at (100, 53.81) around R1.2");
+    expect(sheet.connectionPoints().get("100.0000,53.8100")).toEqual(["pin R1.2"]);
+    expect(joinedWith(sheet, [{ x: 80, y: 53.81 }])).toContain("120.0000,53.8100");
+    expect(sheet.connectionPoints().get("100.0000,56.3500")).toEqual(["wire", "wire", "label OUT"]);
+  });
+
   test("keeps the sheet's port, where it is or beside the pin", () => {
     const port = (y: number) => `(hierarchical_label "OUT" (shape output) (at 100 ${y} 270) (uuid "port"))`;
     const wired = `(wire (pts (xy 100 53.81) (xy 100 60)) (uuid "w"))`;
@@ -262,6 +291,20 @@ test("connect draws its label where it touches nothing else", () => {
   expect(labelled(offGrid)).toBe("100.0000,53.8100");
   // And one on the pin would join a wire that passes over it.
   expect(() => labelled(offGrid + wire([90, 53.81], [110, 53.81]))).toThrow("No free spot to label R1.2");
+});
+
+test("connect names a supply as the sheet does, by its power symbol", () => {
+  const ground: SheetOp[] = [
+    place({ lib: "T:GND", at: [20, 20] }),
+    place({ ref: "R1" }),
+    place({ ref: "R2", at: [50, 50] }),
+  ];
+  const join: SheetOp[] = [{ op: "connect", net: "GND", pins: ["R1.1", "R2.2"] }];
+  const { sheet, summary } = run("root.kicad_sch", [ground, join], { "U1.1": "GND" });
+  expect(summary).toEqual(["connected R1.1, R2.2 to GND (power symbol)"]);
+  expect(sheet.text).not.toContain("global_label");
+  expect(sheet.connectionPoints().get("100.0000,43.6500")).toEqual(["wire", "pin #PWR2.1"]);
+  expect(sheet.connectionPoints().get("50.0000,56.3500")).toEqual(["wire", "pin #PWR3.1"]);
 });
 
 test("connect names an unnamed net, once, by a text that no other net has", () => {

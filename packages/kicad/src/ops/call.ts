@@ -41,6 +41,8 @@ export interface Call {
   readonly promises: Promised[];
   /** The sheet as the operations so far have made it. */
   sheet: SheetFile;
+  /** Its placed symbols; `symbolsNow` answers them. */
+  symbols?: SymbolsNow;
   /** The other sheets that this call has changed, for the units that a part has there. */
   readonly elsewhere: Map<string, SheetFile>;
 }
@@ -126,14 +128,28 @@ export function promise(call: Call, sym: CstList, expectation: EditExpectation, 
   call.promises.push({ expectation, uuid: firstAtom(sym, "uuid"), ...(joined && { joined }) });
 }
 
+/** The placed symbols of one version of the sheet, by uuid and by reference. */
+interface SymbolsNow {
+  sheet: SheetFile;
+  byUuid: Map<string, CstList>;
+  byRef: Map<string, CstList[]>;
+}
+
+function symbolsNow(call: Call): SymbolsNow {
+  if (call.symbols?.sheet === call.sheet) return call.symbols;
+  const found: SymbolsNow = { sheet: call.sheet, byUuid: new Map(), byRef: new Map() };
+  for (const sym of call.sheet.symbols()) {
+    found.byUuid.set(firstAtom(sym, "uuid"), sym);
+    for (const ref of new Set(ownRefs(sym, call.paths))) found.byRef.set(ref, [...(found.byRef.get(ref) ?? []), sym]);
+  }
+  call.symbols = found;
+  return found;
+}
+
 /** The placed symbol that a handle, a uuid or a reference names; of a part with several units the first in the file. */
 export function lookUpSymbol(call: Call, target: string): CstList | undefined {
-  const symbols = call.sheet.symbols();
-  const uuid = call.handles.get(target) ?? target;
-  return (
-    symbols.find((sym) => firstAtom(sym, "uuid") === uuid) ??
-    symbols.find((sym) => ownRefs(sym, call.paths).includes(target))
-  );
+  const { byUuid, byRef } = symbolsNow(call);
+  return byUuid.get(call.handles.get(target) ?? target) ?? byRef.get(target)?.[0];
 }
 
 export function findSymbol(call: Call, target: string): CstList {
@@ -177,13 +193,12 @@ export function namesakesOf(call: Call, text: string, { pin, ref }: FoundPin): F
 const hasNumber = ({ number }: SymbolPin, wanted: string) => number === wanted || pinNumbers(number).includes(wanted);
 
 /** The placed symbols that a handle or a reference names. */
-function unitsOf(call: Call, target: string): CstList[] {
+function unitsOf(call: Call, target: string): readonly CstList[] {
+  const { byUuid, byRef } = symbolsNow(call);
   const handle = call.handles.get(target);
-  return call.sheet
-    .symbols()
-    .filter((sym) =>
-      handle === undefined ? ownRefs(sym, call.paths).includes(target) : firstAtom(sym, "uuid") === handle,
-    );
+  if (handle === undefined) return byRef.get(target) ?? [];
+  const sym = byUuid.get(handle);
+  return sym ? [sym] : [];
 }
 
 function pinOf(call: Call, units: readonly CstList[], target: string, wanted: string): FoundPin | undefined {

@@ -1,4 +1,4 @@
-// The operation that puts pins on a net, by labels. Which text joins that net on this sheet is for `way.ts` to find.
+// The operation that puts pins on a net, by labels or, as the sheet itself does, by power symbols. Which text joins that net on this sheet is for `way.ts` to find.
 
 import { refAndPin } from "@gavrovesk/protocol/kicad/pins";
 import { lastPart } from "@gavrovesk/protocol/text";
@@ -19,6 +19,7 @@ import {
   splitGiven,
   stackOf,
 } from "./call.js";
+import { embedPower, isAlike, powerDrawing, powerFor } from "./power.js";
 import { currentNet, isAlone, labelsNamed } from "./trace.js";
 import type { ConnectOp } from "./types.js";
 import { isUnnamed, wayTo } from "./way.js";
@@ -28,11 +29,17 @@ export function connect(call: Call, op: ConnectOp): void {
   const way = wayTo(call, op);
   const { name, global, formerly, anchor } = way;
   const label = labelFor(call, name, global);
+  const power = global && !op.global ? powerFor(call, name, way.path) : undefined;
   const isTheNet = (net: string) =>
     net === formerly || net === name || (!formerly?.startsWith("/") && lastPart(net) === name);
 
   const pins = [...op.pins];
-  const plan: Plan = { gone: new Set(), stubs: [], drawings: [] };
+  const plan: Plan = {
+    gone: new Set(),
+    stubs: [],
+    drawings: [],
+    sign: (at, out) => (power ? powerDrawing(call, power, at, out) : labelDrawing(call, label, at, rotationFor(out))),
+  };
   if (typeof anchor === "object") plan.drawings.push(labelDrawing(call, label, anchor, 0));
   else if (anchor !== undefined && !pins.includes(anchor)) pins.unshift(anchor);
 
@@ -46,6 +53,8 @@ export function connect(call: Call, op: ConnectOp): void {
     namesakes.push(...namesakesOf(call, text, found));
     if (done.has(id)) continue;
     done.add(id);
+    // it names the net itself
+    if (power && isAlike(call.sheet, sym, power)) continue;
     const current = currentNet(call, found);
     const isNamed = current !== undefined && !isUnnamed(current);
     // what a placed or moved pin lies on by accident is told by the netlist, with the pins that it joins
@@ -59,14 +68,17 @@ export function connect(call: Call, op: ConnectOp): void {
       }
     if (!isNamed || isAstray) noteMoved(call, found, formerly ?? name);
     if (isNamed && !isAstray && text !== anchor) call.summary.push(`${id} was already on ${name}`);
-    else labelPin(call, found, label, plan);
+    else labelPin(call, found, plan);
   }
   // the port that its last pin left behind moves on to the new one
   if (label.kind === "hierarchical_label" && plan.drawings.length > 0)
     for (const port of labelsNamed(call, name)) if (isLoose(call, port)) plan.gone.add(port.node);
   removeItems(call, [...plan.gone]);
+  if (power && plan.drawings.length > 0) embedPower(call, power);
   draw(call, plan.drawings);
-  call.summary.push(`connected ${pins.join(", ")} to ${name}${global ? " (global label)" : ""}`);
+  call.summary.push(
+    `connected ${pins.join(", ")} to ${name}${power ? " (power symbol)" : global ? " (global label)" : ""}`,
+  );
 
   // the second D+ of a USB-C socket, or the other VDDs of a processor
   const left = namesakes.filter((other) => !isTheNet(currentNet(call, other) ?? ""));
@@ -91,17 +103,22 @@ interface Plan {
   gone: Set<CstList>;
   stubs: [SheetPoint, SheetPoint][];
   drawings: Drawing[];
+  /** A label or power symbol of the net at a point, turned away from a pin. */
+  sign(at: SheetPoint, out: SheetPoint): Drawing;
 }
 
-/** Puts a label at a pin that has a wire, else at the end of a new wire out of the pin, else on the pin itself. */
-function labelPin(call: Call, found: FoundPin, label: LabelText, plan: Plan): void {
+/** Names the net at a pin that has a wire, else at the end of a new wire out of the pin, else on the pin itself. */
+function labelPin(call: Call, found: FoundPin, plan: Plan): void {
   const { pin, ref } = found;
   const joined = isAlone(call, found) ? new Set<string>() : joinedWith(call.sheet, [pin.at]);
   const flags = childrenOf(call.sheet.root, "no_connect").filter((flag) => joined.has(key(pointAt(flag))));
   for (const flag of flags) plan.gone.add(flag);
   if (flags.length > 0) call.summary.push(`took the no-connect flag off ${ref}.${pin.number}`);
 
-  const wired = [...call.sheet.segments(), ...plan.stubs].some((ends) => ends.some((end) => key(end) === key(pin.at)));
+  const at = key(pin.at);
+  const wired =
+    call.sheet.connectionPoints().get(at)?.includes("wire") ||
+    plan.stubs.some((ends) => ends.some((end) => key(end) === at));
   const stub = wired ? undefined : freeStubEnd(call.sheet, pin, plan.stubs);
   if (!stub && isCrossed(call, pin.at))
     throw new EditError(`No free spot to label ${ref}.${pin.number}: something is drawn right next to it.`);
@@ -109,7 +126,7 @@ function labelPin(call: Call, found: FoundPin, label: LabelText, plan: Plan): vo
     plan.stubs.push([pin.at, stub]);
     plan.drawings.push(wireDrawing(pin.at, stub));
   }
-  plan.drawings.push(labelDrawing(call, label, stub ?? pin.at, rotationFor(pin.out)));
+  plan.drawings.push(plan.sign(stub ?? pin.at, pin.out));
 }
 
 /** Whether nothing is drawn where a label stands. */

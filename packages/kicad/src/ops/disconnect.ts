@@ -8,6 +8,7 @@ import { EditError } from "../errors.js";
 import { key, pointAt, pointOfKey, properties, SheetFile, type SheetPoint, type SymbolPin } from "../schematic.js";
 import { freeStubEnd } from "../sheetitems.js";
 import { indexOf, isFlag, joinsItself } from "../swap/sheetindex.js";
+import { stepAside } from "./aside.js";
 import {
   type Call,
   commit,
@@ -28,7 +29,9 @@ import { draw, LABELS, onSegment, type StraightWire, textOfLabel, wireDrawing, w
 
 /** Takes a pin off its net, with what hangs on it alone. */
 export function disconnect(call: Call, op: DisconnectOp): void {
-  const found = findPin(call, op.pin);
+  let found = findPin(call, op.pin);
+  if ("holders" in standingOn(call.sheet, found.pin.at, found.sym) && stepAside(call, found))
+    found = findPin(call, op.pin);
   const { pin, ref } = found;
   const spare = onlyForPin(call, found);
   const taken = takeWire(call, call.sheet.file, pin, {
@@ -109,7 +112,7 @@ export function takeWire(
       free.add(at);
     }
   }
-  const flags = childrenOf(sheet.root, "no_connect").filter((item) => key(pointAt(item)) === start);
+  const flags = childrenOf(sheet.root, "no_connect").filter((item) => free.has(key(pointAt(item))));
 
   const gone = new Set([...taken.map(({ node }) => node), ...flags, ...spare, ...powers]);
   const stub = busEntriesAt.has(at) && endingAt(at).length === 0 ? stubAtBus() : undefined;

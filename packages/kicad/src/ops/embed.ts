@@ -97,6 +97,8 @@ export function allUnitPins(lib: CstList): CstList[] {
 export interface PartToPlace {
   /** "Lib:Name". */
   libId: string;
+  /** The name of the sheet's own copy of the library symbol, where it has another one. */
+  libName?: string;
   at: SheetPoint;
   rotation: number;
   mirror?: "x" | "y";
@@ -136,6 +138,7 @@ export function placedSymbol(lib: CstList, part: PartToPlace): KicadExpr {
   const instances = [...part.instances].sort((a, b) => (a.path < b.path ? -1 : a.path > b.path ? 1 : 0));
   return L(
     "symbol",
+    part.libName ? L("lib_name", str(part.libName)) : null,
     L("lib_id", str(part.libId)),
     L("at", at.x, at.y, rotation),
     mirror && L("mirror", mirror),

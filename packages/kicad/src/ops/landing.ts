@@ -10,10 +10,12 @@ export function landings(call: Call): Landing[] {
   const [was, now] = [indexOf(call.project.sheet(call.sheet.file)), indexOf(call.sheet)];
   const placeOf = ({ owner, pin }: PlacedPin) => `${owner} ${pin.number} ${key(pin.at)}`;
   const stayed = new Set(was.pins.map(placeOf));
+  // `connect` puts power symbols on pins as it puts labels
+  const moved = new Set([...was.pins.map(({ owner }) => owner), ...call.placed.map(({ uuid }) => uuid)]);
   const idOf = ({ symbol, pin }: PlacedPin, i: number) => pinIds(call, ownRefs(symbol, call.paths)[i] ?? "?", pin)[0]!;
 
   return now.pins.flatMap((placed) => {
-    if (stayed.has(placeOf(placed))) return [];
+    if (stayed.has(placeOf(placed)) || !moved.has(placed.owner)) return [];
     const at = key(placed.pin.at);
     const other = now.pinsAt.get(at)!.find((its) => its.owner !== placed.owner && stayed.has(placeOf(its)));
     const label = now.labelsAt.get(at)?.find(({ id }) => was.labelsAt.get(at)?.some((its) => its.id === id));

@@ -59,7 +59,8 @@ export function netAt(
   let named: string | undefined;
   for (const found of reachedFrom(call, { file, path, spots: [at] })) {
     if ("name" in found) named ??= found.name;
-    else if (found.symbol !== leftOut && call.nets.stays(found.id)) return call.nets.before.get(found.id);
+    else if ("id" in found && found.symbol !== leftOut && call.nets.stays(found.id))
+      return call.nets.before.get(found.id);
   }
   return named !== undefined && isGlobalNet(call.nets.before, named) ? named : undefined;
 }
@@ -111,8 +112,8 @@ interface Reach {
   spots: SheetPoint[];
 }
 
-/** A pin, as REF.PIN, or the name of a global net. */
-type Reached = { symbol: CstList; id: string } | { name: string };
+/** A pin, as REF.PIN, the name of a global net, or the text of another label. */
+type Reached = { symbol: CstList; id: string } | { name: string } | { label: string };
 
 /** What is joined with a spot of one use of a sheet, the nearest first. */
 export function* reachedFrom(call: Call, from: Reach): Generator<Reached> {
@@ -131,7 +132,7 @@ export function* reachedFrom(call: Call, from: Reach): Generator<Reached> {
         else if (pin.type === "power_in") yield { name: netText(properties(symbol).get("Value") ?? "") };
       }
       for (const { kind, name } of labelsAt.get(spot) ?? []) {
-        if (kind === "global_label") yield { name: netText(name) };
+        yield kind === "global_label" ? { name: netText(name) } : { label: netText(name) };
         const twins = labels.filter((label) => netText(label.name) === netText(name));
         reaches.push({ ...reach, spots: twins.map((label) => label.at) });
         if (kind === "hierarchical_label") reaches.push(...upward(call, reach.path, name));

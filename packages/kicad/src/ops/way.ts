@@ -10,7 +10,7 @@ import { instanceRefs, pointAt, type SheetPoint } from "../schematic.js";
 import { isGlobalNet } from "../sheetitems.js";
 import { indexOf, powerNamed } from "../swap/sheetindex.js";
 import { type Call, type Joined, lookUpPin, splitGiven } from "./call.js";
-import { currentNet, labelsNamed, netAt, netText } from "./trace.js";
+import { currentNet, labelsNamed, netAt, netText, reachedFrom } from "./trace.js";
 import type { ConnectOp } from "./types.js";
 import { LABELS, textOfLabel } from "./wiring.js";
 
@@ -102,7 +102,7 @@ function wayToKnown(call: Call, net: string, paths: readonly string[], global: b
   // A label may reach the net through a bus, or be all that is left of it. KiCad's netlist will tell.
   const path = paths[0]!;
   if (labelsNamed(call, name).length > 0 || isOnBus(call, name)) return { name, global, path, formerly: net };
-  const member = memberHere(call, name, path);
+  const member = memberHere(call, name, path) ?? portTo(call, name, path);
   if (member !== undefined) return { name: member, global, path, formerly: net, anyName: true };
   throw new EditError(`${net} has no pin on ${call.sheet.file}; connect on the sheet where it is drawn.`);
 }
@@ -133,6 +133,14 @@ function memberHere(call: Call, name: string, path: string): string | undefined 
     if (isOnBus(call, own + same)) return own + same;
   }
   return undefined;
+}
+
+/** The port by which the sheet leads to a member of a bus above it, when the port has lost its pin here. */
+function portTo(call: Call, name: string, path: string): string | undefined {
+  const { file } = call.sheet;
+  const leads = (at: SheetPoint) =>
+    [...reachedFrom(call, { file, path, spots: [at] })].some((found) => "label" in found && found.label === name);
+  return indexOf(call.sheet).labels.find(({ kind, at }) => kind === "hierarchical_label" && leads(at))?.name;
 }
 
 /** What the sheet has of a net: a label, best one that reads as the net does; else a pin; else a sheet pin. */

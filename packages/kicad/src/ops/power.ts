@@ -1,0 +1,89 @@
+// Puts a pin on a supply as the sheet does: where power symbols name the net, a global label would be the odd one out, and
+// KiCad can warn of one that stands alone.
+
+import { atomsOf, type CstList, child } from "../cst.js";
+import { TextEdit } from "../edit.js";
+import { embeddedName, firstAtom, properties, type SheetFile, type SheetPoint, symbolPins } from "../schematic.js";
+import { cstToForm, insertLibSymbol } from "../sheetitems.js";
+import { powerOrigin, powerRotation } from "../swap/paths.js";
+import { isPower } from "../swap/sheetindex.js";
+import { once } from "../util.js";
+import { type Call, commit } from "./call.js";
+import { placedSymbol } from "./embed.js";
+import { nextRef } from "./numbering.js";
+import { labelsNamed, netAt } from "./trace.js";
+import type { Drawing } from "./wiring.js";
+
+export interface PowerSymbol {
+  library: CstList;
+  /** One that is placed. */
+  like: CstList;
+}
+
+/**
+ * The power symbol that stands for a global net, unless the sheet has labels of its name: the one that the sheet uses, by
+ * whatever name, else another sheet's.
+ */
+export function powerFor(call: Call, net: string, path: string): PowerSymbol | undefined {
+  const { sheet, project } = call;
+  if (labelsNamed(call, net).length > 0) return undefined;
+  const own = suppliesOf(sheet);
+  const isIt = ({ library, like }: PowerSymbol) => netAt(call, path, symbolPins(like, library)[0]!.at) === net;
+  const here = own.get(net) ?? [...own.values()].find(isIt);
+  if (here) return here;
+  for (const other of project.sheets.values()) {
+    const there = suppliesOf(other).get(net);
+    // a name of the sheet's own can mean another symbol here
+    if (there && firstAtom(there.like, "lib_name") === "") return there;
+  }
+  return undefined;
+}
+
+/** The first power symbol of each global net that a sheet names by one. */
+const suppliesOf = once((sheet: SheetFile) => {
+  const first = new Map<string, PowerSymbol>();
+  for (const like of sheet.symbols()) {
+    const library = sheet.placedLib(like);
+    const power = library && child(library, "power");
+    const value = netNamed(like);
+    if (!power || atomsOf(power)[0] === "local" || first.has(value)) continue;
+    if (symbolPins(like, library)[0]?.type === "power_in") first.set(value, { library, like });
+  }
+  return first;
+});
+
+const netNamed = (sym: CstList) => properties(sym).get("Value") ?? "";
+
+/** Whether a placed symbol is such a one itself. */
+export const isAlike = (sheet: SheetFile, sym: CstList, { like }: PowerSymbol): boolean =>
+  isPower(sheet, sym) && netNamed(sym) === netNamed(like);
+
+/** Embeds the library symbol where the sheet has none yet. */
+export function embedPower(call: Call, { library, like }: PowerSymbol): void {
+  if (call.sheet.libSymbol(embeddedName(like))) return;
+  const edit = new TextEdit(call.sheet.text);
+  insertLibSymbol(call.sheet, edit, cstToForm(library));
+  commit(call, edit);
+}
+
+/** A new one, whose pin lies on a point and whose body points away from a pin there. */
+export function powerDrawing(call: Call, { library, like }: PowerSymbol, at: SheetPoint, out: SheetPoint): Drawing {
+  const rotation = powerRotation(library, out);
+  const prefix = (properties(library).get("Reference") ?? "#PWR").replace(/\?+$/, "");
+  const form = (uuid: string) =>
+    placedSymbol(library, {
+      libName: firstAtom(like, "lib_name"),
+      libId: firstAtom(like, "lib_id"),
+      at: powerOrigin(library, at, rotation),
+      rotation,
+      unit: 1,
+      uuid,
+      value: netNamed(like),
+      fields: new Map(),
+      project: call.project.name,
+      instances: call.paths.map((path) => ({ path, reference: nextRef(prefix, call.used) })),
+      pinUuid: call.uuid,
+      syntax: call.syntax,
+    });
+  return { kind: "symbol", form };
+}
