@@ -34,6 +34,7 @@ export {
   unusedNets,
   zoneOnPads,
 } from "./pcbsync/nets.js";
+export { withoutFieldChange } from "./pcbsync/takeback.js";
 export * from "./pcbsync/types.js";
 
 export function editBoard(board: BoardFile, ops: readonly BoardOp[], options: BoardEditOptions = {}): BoardEditResult {

@@ -1,5 +1,12 @@
 import { BoardFile } from "@gavrovesk/kicad/board";
-import { editBoard, fieldStyle, touchingEnds, unusedNets, zoneOnPads } from "@gavrovesk/kicad/pcbsync";
+import {
+  editBoard,
+  fieldStyle,
+  touchingEnds,
+  unusedNets,
+  withoutFieldChange,
+  zoneOnPads,
+} from "@gavrovesk/kicad/pcbsync";
 import { expect, test } from "vitest";
 
 const PART = `(footprint "R:R1" (layer "F.Cu") (uuid "f1") (at 10 10) (property "Reference" "R1")
@@ -57,4 +64,23 @@ test("added fields look as the project says", () => {
   const project = JSON.stringify({ board: { design_settings: { defaults } } });
   expect(fieldStyle(project)).toEqual({ ...usual, width: 0.8, italic: true });
   expect(["{", "{}", undefined].map(fieldStyle)).toEqual([usual, usual, usual]);
+});
+
+test("a change of fields and flags can be taken out of a board that went on, and no other", () => {
+  const other = PART.replaceAll("1", "2");
+  const valued = PART.replace('"R1")', '"R1")\n\t\t(property "Value" "4k7") (attr dnp)');
+  const moved = (part: string) => part.replace("(at 10 10)", "(at 11 10)");
+  const without = (now: string[], made: string[]) =>
+    withoutFieldChange(board(...now).text, board(PART, other).text, board(...made).text);
+  const later = [via(0), moved(other)];
+  expect(without([...later, valued], [valued, other])).toBe(board(...later, PART).text);
+  expect(without([...later, moved(valued)], [valued, other])).toBeNull();
+  expect(without([...later], [valued, other])).toBeNull();
+  for (const made of [
+    [moved(PART), other],
+    [PART, other, via(0)],
+    [PART.replace('"R1"', '"R9"'), other],
+    [PART, via(0)],
+  ])
+    expect(without(made, made)).toBeNull();
 });

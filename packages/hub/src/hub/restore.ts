@@ -11,8 +11,8 @@ import type { RestoreResult } from "@gavrovesk/protocol/wire/design";
 import { refused } from "../design/refused.js";
 import { planRestore, type RestorePlan } from "../design/restore.js";
 import type { EditorBoard } from "../design/types.js";
-import { inside, PartialWriteError, writeFiles } from "../design/write.js";
-import { codeOf, copyFile, readOrNull } from "../files.js";
+import { type FileWrite, inside, PartialWriteError, writeFiles } from "../design/write.js";
+import { codeOf, copyFile, nullIfMissing, readHashed, readOrNull } from "../files.js";
 import { briefChain, isCommitId, layoutChain, projectChain } from "../history.js";
 import type { Hub } from "../hub.js";
 import { requireProject, requireThread, runningChat, shortId } from "./core.js";
@@ -22,8 +22,9 @@ import { kicadHolds } from "./held/files.js";
 import { heldBeforeWriting } from "./held.js";
 import { namedFiles } from "./restore/named.js";
 import { changeThroughKicad, rememberOwn, snapshot, someFiles, versionIn } from "./steps.js";
+import { withoutChange } from "./texts.js";
 import type { KicadOutcome, OwnRestoreResult, RestoreRequest } from "./types.js";
-import { approvalsIn, changeBetween } from "./writers.js";
+import { approvalsIn, changeBetween, type Extent } from "./writers.js";
 
 // By the person
 
@@ -128,6 +129,10 @@ export async function restoreNow(
   const left = change && change.left.length > 0 ? { left: change.left } : {};
   const base = before ?? (await history.emptyTree());
   const plan = await planRestore(history, root, base, to, { chain, ...(change && { only: change.files }) });
+  for (const board of change?.boards ?? []) {
+    plan.writes.push(board);
+    plan.files.push({ status: "M", path: board.path });
+  }
   if (plan.writes.length === 0 && plan.renames.length === 0)
     return { ok: true, files: [], before, after: before, ...left };
 
@@ -183,10 +188,19 @@ export async function restoreNow(
 export const filesOf = ({ files, writes }: RestorePlan, names: readonly string[]): FileChange[] =>
   files.filter((_, i) => names.includes(writes[i]!.path));
 
+/** One change, taken out of the design. */
+interface TakenOut {
+  /** The files that get back what they held before it. */
+  files: ReadonlySet<string>;
+  /** The boards that others changed as well, written without it. */
+  boards: readonly FileWrite[];
+  /** What others wrote meanwhile, which is left alone. */
+  left: readonly string[];
+}
+
 /**
- * The files that the one change, from `to` to `after`, wrote and that are to be taken out of the design at `before`; and
- * those that others wrote meanwhile, which are left alone. Fails when others wrote one of the change's own files, then
- * or since.
+ * Works out how the one change, from `to` to `after`, is taken out of the design at `before`. Fails when others wrote one
+ * of its files, then or since, and it can't be told apart there.
  */
 async function changeOnly(
   hub: Hub,
@@ -196,17 +210,35 @@ async function changeOnly(
   { after, undo, step }: RestoreRequest,
   viaKicad: readonly string[],
   board: EditorBoard | null,
-): Promise<{ files: ReadonlySet<string>; left: readonly string[] }> {
+): Promise<TakenOut> {
   const SUBMODULE = "160000";
   const history = hub.history(projectId);
   const changes = await history.diffRaw(to, after!);
   const differing = changes
     .filter(({ oldMode, newMode }) => oldMode !== SUBMODULE && newMode !== SUBMODULE)
     .map(({ path }) => path);
-  const extent = changeBetween(hub, projectId, to, after!);
-  const files = differing.filter((path) => extent?.files.has(path) ?? true);
+  const { steps, others } = changeBetween(hub, projectId, to, after!) ?? {
+    steps: [{ from: to, to: after!, files: differing }],
+    others: [],
+  };
+  const own = differing.filter((path) => steps.some(({ files }) => files.includes(path)));
+  const moved = before && new Set((await history.diffRaw(after!, before)).map(({ path }) => path));
+  const since = own.filter((path) => !moved || moved.has(path));
+  const held = own.find((path) => viaKicad.includes(path));
+  const unsaved = held !== undefined && board && (await board.read()).unsaved ? held : null;
+  if (unsaved !== null && !since.includes(unsaved)) since.push(unsaved);
+
+  const boards: FileWrite[] = [];
+  for (const path of step ? [] : own.filter((path) => path.endsWith(".kicad_pcb") && path !== unsaved)) {
+    const theirs = others.filter((other) => other.path === path);
+    if (theirs.some(({ too }) => too) || (theirs.length === 0 && !since.includes(path))) continue;
+    const write = await boardWithout(hub, projectId, path, steps);
+    if (write) boards.push(write);
+  }
+  const files = own.filter((path) => !boards.some((write) => write.path === path));
+
   const refusal = undo ? "Not undone" : "Not redone";
-  const shared = (extent?.others ?? []).filter(({ path }) => files.includes(path));
+  const shared = others.filter(({ path }) => files.includes(path));
   if (shared.length > 0) {
     const names = unique(
       shared.map(({ by }) => (by === null ? "somebody else" : `chat “${requireThread(hub, by).title}”`)),
@@ -215,17 +247,45 @@ async function changeOnly(
       `${refusal}. Also changed by ${names.join(" and ")}: ${someFiles(unique(shared.map(({ path }) => path)))}`,
     );
   }
-
-  const moved = before && new Set((await history.diffRaw(after!, before)).map(({ path }) => path));
-  const since = files.filter((path) => !moved || moved.has(path));
-  const pcb = files.find((path) => viaKicad.includes(path) && !since.includes(path));
-  if (pcb !== undefined && board && (await board.read()).unsaved) since.push(pcb);
-  if (since.length === 0) return { files: new Set(files), left: differing.filter((path) => !files.includes(path)) };
-  if (step)
+  const lost = since.filter((path) => files.includes(path));
+  if (lost.length > 0 && step)
     throw new Error(
-      `Not done: ${someFiles(since)} changed since that version (unsaved work in KiCad, or a save), and restoring would lose that.`,
+      `Not done: ${someFiles(lost)} changed since that version (unsaved work in KiCad, or a save), and restoring would lose that.`,
     );
-  throw new Error(`${refusal}. Changed since: ${someFiles(since)}`);
+  if (lost.length > 0) throw new Error(`${refusal}. Changed since: ${someFiles(lost)}`);
+  return { files: new Set(files), boards, left: differing.filter((path) => !own.includes(path)) };
+}
+
+/**
+ * The write that takes a change out of a board and leaves what others did to it. Schematic edits in several chats all
+ * carry values onto the one board, and none could ever be undone otherwise. Null when the change did more than that.
+ */
+async function boardWithout(
+  hub: Hub,
+  projectId: string,
+  path: string,
+  steps: Extent["steps"],
+): Promise<FileWrite | null> {
+  const spans: { from: string | null; to: string }[] = [];
+  for (const { from, to, files } of steps) {
+    const last = spans.at(-1);
+    if (files.includes(path) && last?.to === from) last.to = to;
+    else if (files.includes(path)) spans.push({ from, to });
+  }
+  const now = await readHashed(inside(requireProject(hub, projectId).root, path)).catch(nullIfMissing);
+  let data = now?.text ?? null;
+  // One by one, as a board may have 70 MB.
+  for (const { from, to } of spans.toReversed()) {
+    if (data === null || from === null) return null;
+    const at = (version: string) =>
+      hub
+        .history(projectId)
+        .read(version, path)
+        .then(String, () => null);
+    const [before, after] = await Promise.all([at(from), at(to)]);
+    data = before === null || after === null ? null : await withoutChange(data, before, after);
+  }
+  return data === null ? null : { path, data, expect: now!.hash };
 }
 
 // By an agent

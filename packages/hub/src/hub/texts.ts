@@ -2,13 +2,15 @@
 
 import { stat } from "node:fs/promises";
 import { parseCst } from "@gavrovesk/kicad/cst";
+import { KicadSyntaxError } from "@gavrovesk/kicad/errors";
+import { withoutFieldChange } from "@gavrovesk/kicad/pcbsync";
 import { type CompareItem, compareTexts, type TextKind } from "@gavrovesk/protocol/kicad/compare";
 import { messageOf } from "@gavrovesk/protocol/text";
 import { readTextOrNull } from "../files.js";
 import { offThread } from "../threads.js";
 import type { ChangedItem, DesignChange } from "./types.js";
 
-/** A thread takes longer to start than a text of this length takes to read. Threads call `compare` and `faultOf`. */
+/** A thread takes longer to start than a text of this length takes to read. Threads call the functions that answer at once. */
 const LARGE = 1 << 20;
 
 /** What changed from one text to another, item by item; null when one of them can't be read. */
@@ -25,6 +27,25 @@ export function compare(kind: TextKind, before: string, after: string): DesignCh
     return { ...change, before: plain(change.before), after: plain(change.after) };
   });
   return changes ?? null;
+}
+
+/**
+ * A board without what the change from `before` to `after` did to parts' fields and flags; null when that can't be taken
+ * out alone.
+ */
+export async function withoutChange(board: string, before: string, after: string): Promise<string | null> {
+  return board.length > LARGE
+    ? offThread(import.meta.url, takenOut, [board, before, after])
+    : takenOut(board, before, after);
+}
+
+export function takenOut(board: string, before: string, after: string): string | null {
+  try {
+    return withoutFieldChange(board, before, after);
+  } catch (error) {
+    if (error instanceof KicadSyntaxError) return null;
+    throw error;
+  }
 }
 
 /** Why KiCad could not read a file; null when it could, and when the file is gone. */

@@ -98,8 +98,8 @@ const found = (file: string): Promise<Identity | null> => idAt(file).catch(() =>
 
 /** What a change did between two versions of the design, which also hold what others did meanwhile. */
 export interface Extent {
-  /** The files that it wrote. */
-  files: ReadonlySet<string>;
+  /** Its recorded steps, oldest first, with the files that each wrote. */
+  steps: readonly { from: string | null; to: string; files: readonly string[] }[];
   /** The files that others wrote. */
   others: readonly OthersFile[];
 }
@@ -110,13 +110,21 @@ export interface Extent {
  */
 export function changeBetween(hub: Hub, projectId: string, from: string, to: string): Extent | null {
   const { applies = [], swaps = [], restores } = requireProject(hub, projectId);
+  const inOne = (files: readonly (string | FileChange)[], others: readonly OthersFile[] = []): Extent => ({
+    steps: [{ from, to, files: files.map(pathOf) }],
+    others,
+  });
   const byPerson = [...applies, ...swaps, ...restores].findLast(({ before, after }) => before === from && after === to);
-  if (byPerson) return { files: new Set(byPerson.files.map(pathOf)), others: [] };
+  if (byPerson) return inOne(byPerson.files);
   const chats = chatsOf(hub, projectId);
   const othersOf = (commit: string) =>
     chats.flatMap(({ steps }) => steps.find((step) => step.commit === commit)?.others ?? []);
   const approval = approvalsIn(hub, projectId).findLast(({ before, step }) => before === from && (step ?? to) === to);
-  if (approval) return { files: new Set(approval.files.map(pathOf)), others: othersOf(to).filter(({ too }) => too) };
+  if (approval)
+    return inOne(
+      approval.files,
+      othersOf(to).filter(({ too }) => too),
+    );
   for (const { steps, turns } of chats) {
     const end = steps.findLastIndex(({ commit }) => commit === to);
     if (end === -1) continue;
@@ -125,7 +133,7 @@ export function changeBetween(hub: Hub, projectId: string, from: string, to: str
     if (first === -1 || first > end) continue;
     const made = steps.slice(first, end + 1);
     return {
-      files: new Set(made.flatMap((step) => ownFiles(step).map(pathOf))),
+      steps: made.map((step) => ({ from: step.parent, to: step.commit, files: ownFiles(step).map(pathOf) })),
       others: made.flatMap((step) => step.others ?? []),
     };
   }

@@ -87,6 +87,36 @@ it("takes back a chat's own edits and leaves those of another chat and of the pe
   expect(files(scene)).toEqual({ ...end, [ROOT]: `${end[ROOT]}\n` });
 });
 
+it("takes back the values that each chat carried onto the one board, whoever wrote it in between", async () => {
+  const scene = await demo();
+  const { hub, projectId } = scene;
+  const chats = [await working(scene, "One"), await working(scene, "Two")] as const;
+  const start = files(scene);
+  const value = async (chat: number, sheet: string | null, target: string, Value: string) => {
+    const ops: SheetOp[] = [{ op: "set_fields", target, fields: { Value } }];
+    const edit = { threadId: chats[chat]!.threadId, sheet, ops };
+    expect(await hub.editSchematic(projectId, edit)).toMatchObject({ ok: true, files: { length: 2 } });
+  };
+  await value(0, AMP, "R201", "1");
+  await value(1, null, "C101", "2");
+  await value(0, AMP, "R202", "3");
+  save(scene, BOARD);
+  const [one, two] = [await chats[0].stop(), await chats[1].stop()];
+  const end = files(scene);
+
+  const undo = async ({ to, after }: typeof one) => {
+    const undone = await hub.restore(projectId, to, { after, undo: true });
+    expect(undone).toMatchObject({ ok: true, files: { length: 2 } });
+    return undone as Extract<typeof undone, { ok: true }>;
+  };
+  const undone = await undo(one);
+  expect(text(scene, AMP)).toBe(start[AMP]);
+  await undo(two);
+  expect(files(scene)).toEqual({ ...start, [BOARD]: `${start[BOARD]}\n` });
+  await hub.restore(projectId, undone.before!, { after: undone.after! });
+  expect(text(scene, AMP)).toBe(end[AMP]);
+});
+
 it.each(["Two", "somebody else"])("refuses to take back a file that %s changed as well", async (who) => {
   const scene = await demo();
   const { hub, projectId } = scene;
