@@ -1,4 +1,5 @@
 import { cpSync, rmSync } from "node:fs";
+import { join } from "node:path";
 import * as steps from "@gavrovesk/hub/hub/steps";
 import { compactInput, withContext } from "@gavrovesk/hub/hub/turns";
 import { afterEach, describe, expect, it, vi } from "vitest";
@@ -214,7 +215,13 @@ describe.each(["stream-json", "acp"] as const)("a chat's %s program", (driver) =
     const threadId = hub.createThread(projectId);
     await hub.send(threadId, "One.");
     await scene.turns(threadId, 1);
-    const first = hub.live.get(threadId);
+    const first = hub.live.get(threadId)!;
+    const stop = first.driver.stop.bind(first.driver);
+    let alone = false;
+    first.driver.stop = async () => {
+      await stop();
+      alone = hub.live.get(threadId) === first;
+    };
 
     cpSync(root, `${root}-copy`, { recursive: true });
     rmSync(root, { recursive: true });
@@ -222,6 +229,7 @@ describe.each(["stream-json", "acp"] as const)("a chat's %s program", (driver) =
     await hub.send(threadId, "Two.");
     await scene.turns(threadId, 2);
     expect(hub.live.get(threadId)).not.toBe(first);
+    expect(alone, "no other program until the first has ended").toBe(true);
 
     hub.agents.update("stand-in", { command: "nodee" });
     const lost = "Stand-in isn't installed, or Vesk can't find it (nodee). Settings › Setup.";
@@ -258,6 +266,19 @@ describe.each(["stream-json", "acp"] as const)("a chat's %s program", (driver) =
     expect(scene.events("SessionBound")).toHaveLength(1);
     expect(scene.heard()).toHaveLength(2);
   });
+});
+
+it("keeps a program that idles when its session would end with it", async () => {
+  const scene = await stage({ driver: "acp", agentIdleMs: 20 });
+  const { hub, projectId, home } = scene;
+  hub.agents.update("stand-in", { args: ["--script", join(home, "script.json")] });
+  const threadId = hub.createThread(projectId);
+  await hub.send(threadId, "One.");
+  await scene.turns(threadId, 1);
+  const live = hub.live.get(threadId)!;
+  const asked = vi.spyOn(live.driver, "resumable");
+  await eventually(() => expect(asked.mock.results.length).toBeGreaterThan(1));
+  expect([live.ending, hub.live.get(threadId)]).toEqual([undefined, live]);
 });
 
 it("tells the agent where the person is and what changed", () => {
