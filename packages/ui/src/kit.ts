@@ -50,6 +50,16 @@ export { Meter } from "./kit/Meter.js";
 export { type Kind, Menu, type MenuItem, MoreMenu, NewMenu, Popover } from "./kit/menus.js";
 export { Boundary, ErrorNotice, Loading, Notice, Spinner, type Tone } from "./kit/notices.js";
 export { Splitter } from "./kit/Splitter.js";
-export { CanvasCorner, type DrawerTab, EmptyState, SideDrawer, StageBar, ZoomButtons } from "./kit/stage.js";
+export {
+  CanvasCorner,
+  DrawerContext,
+  DrawerOffer,
+  DrawerOfferContext,
+  type DrawerTab,
+  EmptyState,
+  SideDrawer,
+  StageBar,
+  ZoomButtons,
+} from "./kit/stage.js";
 export { Tooltips } from "./kit/Tooltips.js";
 export { WebLink, webAddress } from "./kit/WebLink.js";

@@ -6,6 +6,7 @@ import { entryOf, type ThreadState } from "@gavrovesk/protocol/state";
 import type { HarnessInfo } from "@gavrovesk/protocol/wire/agents";
 import { type DragEvent, useRef, useState } from "react";
 import { useSnapshot } from "../client.js";
+import { useRequest } from "../desk.js";
 import { classes, DRAG_TYPE, Icon, IconButton, readDrop, Spinner, useOnChange, useStable } from "../kit.js";
 import { type ResumeState, resumePrompt } from "../lib/turns.js";
 import { ChatDock } from "./ChatDock.js";
@@ -19,8 +20,8 @@ import { useSending } from "./sending.js";
 import { LimitBadge, UsageMeter } from "./usage.js";
 
 export function AgentPane(pane: AgentPaneProps) {
-  const { project, thread, actions, ask, follow } = pane;
-  const sending = useSending(thread);
+  const { project, thread, actions, follow } = pane;
+  const sending = useSending("composer", thread);
   const choice = useChatChoice(pane);
   const { dropping, dropZone } = useDrop(pane.onDrop);
   const [listShown, setListShown] = useState(false);
@@ -32,11 +33,10 @@ export function AgentPane(pane: AgentPaneProps) {
     if (toggles.current !== pane.showChats) setListShown(!listShown);
     toggles.current = pane.showChats;
   });
-  useOnChange(ask, () => {
-    if (!ask) return;
+  useRequest("ask", true, (ask) => {
     setListShown(false);
     if (!thread) choice.setAsked({ mode: ask.mode, title: ask.title });
-    sending.offer(ask);
+    if (ask.text) sending.offer(ask);
     focusComposer();
   });
 
@@ -50,7 +50,7 @@ export function AgentPane(pane: AgentPaneProps) {
       return went;
     });
   const onResume = useStable((state: ResumeState, edit: boolean) => {
-    if (edit) sending.setText(resumePrompt(state));
+    if (edit) sending.offer({ text: resumePrompt(state) });
     else if (!sending.busy) void send(resumePrompt(state), "Resume");
     focusComposer();
   });
@@ -60,7 +60,7 @@ export function AgentPane(pane: AgentPaneProps) {
     focusComposer();
   };
   const suggest = (text: string) => {
-    sending.setText(text);
+    sending.offer({ text });
     focusComposer();
   };
 

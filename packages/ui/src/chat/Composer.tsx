@@ -47,7 +47,7 @@ export function Composer({ sending, running, focusKey, notice, chips, children, 
         aria-label="Message"
         placeholder={running ? "Queue a message" : "Message"}
         value={sending.text}
-        onChange={(event) => sending.setText(event.target.value)}
+        onChange={(event) => sending.type(event.target.value)}
         onKeyDown={onKeyDown}
       />
       <footer>

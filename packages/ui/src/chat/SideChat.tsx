@@ -1,7 +1,9 @@
 // A compact chat about one part or net, inside its inspector.
 
+import { useState } from "react";
 import { useSnapshot } from "../client.js";
-import { Icon, IconButton, useOnChange, useStable } from "../kit.js";
+import { useRequest } from "../desk.js";
+import { Icon, IconButton, useStable } from "../kit.js";
 import { chatIn, threadModelLabel } from "../lib/models.js";
 import { linesOf } from "../lib/text.js";
 import { MODE_LABELS, type ResumeState, resumePrompt } from "../lib/turns.js";
@@ -22,15 +24,19 @@ export function SideChat({
   startMode,
   picked,
   name,
-  ask,
   onSend,
   onGetAgent,
   onOpen,
   onClose,
 }: SideChatProps) {
   const agents = useSnapshot((snapshot) => snapshot.agents);
-  const sending = useSending(thread);
-  useOnChange(ask, () => sending.offer(ask));
+  const sending = useSending(`side chat ${name}`, thread);
+  const [focusKey, setFocusKey] = useState(0);
+  useRequest("askBeside", true, (ask) => {
+    if (ask.name !== name) return false;
+    sending.offer(ask);
+    setFocusKey(focusKey + 1);
+  });
 
   const { start } = useStarts(startMode, picked);
   const mode = thread?.mode ?? startMode;
@@ -38,7 +44,7 @@ export function SideChat({
   const send = (text: string, label?: string) =>
     sending.send(text, label, (message) => onSend(message.text, message.label, start ? chatIn(start) : {}));
   const onResume = useStable((state: ResumeState, edit: boolean) => {
-    if (edit) sending.setText(resumePrompt(state));
+    if (edit) sending.offer({ text: resumePrompt(state) });
     else if (!sending.busy) void send(resumePrompt(state), "Resume");
   });
 
@@ -73,7 +79,7 @@ export function SideChat({
         <Composer
           sending={sending}
           running={Boolean(thread?.runningTurn)}
-          focusKey={ask}
+          focusKey={focusKey}
           chips={sending.instructions && <InstructionsChip sending={sending} />}
           onSend={send}
           onStop={actions.onStop}

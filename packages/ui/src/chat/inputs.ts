@@ -8,10 +8,9 @@ import type { HarnessInfo } from "@gavrovesk/protocol/wire/agents";
 import type { DragPayload } from "../kit.js";
 import type { ChatActions } from "../shell/actions.js";
 
-/** A text for the composer. `n` is the time of the request, which makes each one new. */
+/** For the composer. Without a text it keeps what it holds. */
 export interface AskRequest {
   text: string;
-  n: number;
   /** With it, the text is attached as instructions and the composer shows the label. */
   label?: string;
   /** For a new chat. */
@@ -49,7 +48,6 @@ export interface AgentPaneProps extends ChatProps {
   stage: string;
   suggestions: readonly { label: string; text: string }[];
   context: readonly { key: string; label: string; onRemove(): void }[];
-  ask: AskRequest | null;
   /** Each change toggles the list of chats. */
   showChats: number;
   /** Folded, the pane is an `.agent-strip`, else an `.agent-pane`: the workspace's grid goes by these classes. */
@@ -74,7 +72,6 @@ export interface AgentPaneProps extends ChatProps {
 export interface SideChatProps extends ChatProps {
   /** The part's reference or the net's name. */
   name: string;
-  ask: { label: string; text: string; n: number };
   /** `start` is what the chat is made with, if this is its first message. Answers whether the message went. */
   onSend(text: string, label: string | undefined, start: Pick<NewChat, "harness" | "providerModel">): Promise<boolean>;
   /** Moves the chat to the agent pane. */

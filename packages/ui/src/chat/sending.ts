@@ -2,7 +2,10 @@
 // message on its way.
 
 import type { ThreadState } from "@gavrovesk/protocol/state";
+import { joined } from "@gavrovesk/protocol/text";
 import { useMemo, useState } from "react";
+import { useKept, useTyped } from "../desk.js";
+import { useStable } from "../kit.js";
 import { isUserMessage } from "./timeline/entries.js";
 
 export interface Message {
@@ -23,9 +26,12 @@ interface Pending extends Message {
 
 export type Sending = ReturnType<typeof useSending>;
 
-export function useSending(thread: ThreadState | null) {
-  const [text, setText] = useState("");
-  const [instructions, setInstructions] = useState<Instructions | null>(null);
+/** @param subject the composer, whose text waits there while another project or part shows */
+export function useSending(subject: string, thread: ThreadState | null) {
+  const { value: text, set: setText } = useTyped(subject, "");
+  const [instructions, setInstructions] = useKept<Instructions | null>(`${subject} instructions`, null);
+  // The question that a view has put into the composer, and what the person was typing there.
+  const [offered, setOffered] = useKept<{ text: string; aside: string } | null>(`${subject} question`, null);
   const [sent, setSent] = useState<Pending | null>(null);
   const [sends, setSends] = useState(0);
   const said = useMemo(() => thread?.items.filter(isUserMessage).length ?? 0, [thread?.items]);
@@ -47,21 +53,39 @@ export function useSending(thread: ThreadState | null) {
     setSends(sends + 1);
     const went = await deliver(message);
     setSent((now) => (now === pending ? null : now));
-    if (went) return true;
+    if (went) {
+      if (!label) bringBack();
+      return true;
+    }
     setText((now) => now || typed);
     setInstructions((now) => now ?? used);
     return false;
   }
 
-  /** Puts a stage's question into the composer. */
-  function offer({ text, label }: Message): void {
-    setInstructions(label ? { label, text } : null);
-    setText(label || text);
+  /** Puts a question into the composer. What was typed there comes back once the question is sent or removed. */
+  function offer({ text: question, label }: Message): void {
+    const next = label || question;
+    const untouched = text === offered?.text;
+    setOffered({ text: next, aside: untouched ? offered.aside : lines(offered?.aside, text) });
+    setInstructions(label ? { label, text: question } : null);
+    setText(next);
   }
 
+  const bringBack = useStable(() => {
+    if (!offered) return;
+    setOffered(null);
+    setText((now) => lines(offered.aside, now));
+  });
+  const type = (text: string) => {
+    setText(text);
+    if (text === "") bringBack();
+  };
+
   const shown = sent && ownChat && !sent.queueing ? sent : null;
-  return { text, setText, instructions, setInstructions, busy: sent !== null, shown, sends, send, offer };
+  return { text, setText, type, instructions, setInstructions, busy: sent !== null, shown, sends, send, offer };
 }
+
+const lines = (...texts: (string | undefined)[]): string => joined(texts, "\n");
 
 export function withInstructions(typed: string, instructions: Instructions | null): Message {
   if (!instructions) return { text: typed };

@@ -5,6 +5,7 @@ import type { Method } from "@gavrovesk/protocol/access";
 import { CodedError } from "@gavrovesk/protocol/failure";
 import type { HubHello, HubMessage, HubReply, HubRequest, ParamsOf, ResultOf } from "@gavrovesk/protocol/wire";
 import type { RunProgress } from "@gavrovesk/protocol/wire/runs";
+import { Answers } from "./answers.js";
 import { authFetch, browserLabel, currentSession, splitToken, storeSession } from "./session.js";
 import { type ClientSnapshot, changesOf, firstSnapshot, replaceProjectRuns } from "./snapshot.js";
 
@@ -12,6 +13,8 @@ const RETRY_MS = 1000;
 
 export class HubClient {
   snapshot: ClientSnapshot = firstSnapshot();
+  /** What `useAsk` has been told. */
+  readonly answers = new Answers();
   #ws: WebSocket | null = null;
   #nextId = 1;
   readonly #pending = new Map<number, (reply: HubReply) => void>();

@@ -4,7 +4,7 @@ import type { Method } from "@gavrovesk/protocol/access";
 import { type FailureCode, failureCode } from "@gavrovesk/protocol/failure";
 import { messageOf } from "@gavrovesk/protocol/text";
 import type { ParamsOf, ResultOf } from "@gavrovesk/protocol/wire";
-import { useCallback, useEffect, useRef, useState } from "react";
+import { useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { useClient, useSnapshot } from "./hooks.js";
 
 export interface AskOptions {
@@ -17,7 +17,10 @@ export interface AskOptions {
 }
 
 export interface Asked<Answer> {
-  /** The last answer to these parameters. It keeps its identity when a repeat is equal, and stays when one fails. */
+  /**
+   * The last answer to these parameters, also one that another view was given. It keeps its identity when a repeat is equal,
+   * and stays when one fails.
+   */
   answer: Answer | null;
   /** Why the last question failed. */
   error: string | null;
@@ -41,7 +44,7 @@ interface Outcome<Answer> {
 
 /**
  * Asks while the page is connected and `params` are given, and again at each reconnection. Other parameters (compared
- * by value) are another subject: the answer starts at null. An answer that a later question has superseded is dropped.
+ * by value) are another subject, with its own last answer. An answer that a later question has superseded is dropped.
  */
 export function useAsk<M extends Method>(
   method: M,
@@ -55,6 +58,11 @@ export function useAsk<M extends Method>(
   const subject = params ? JSON.stringify([method, params]) : "";
   const round = `${refreshes} ${version}`;
   const lastAsked = useRef("");
+
+  const remembered = useMemo((): Outcome<ResultOf<M>> | null => {
+    const answer = client.answers.read(subject) as ResultOf<M> | null;
+    return answer && { subject, round: "", answer, error: null };
+  }, [client, subject]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: `subject` stands for the method and its parameters
   useEffect(() => {
@@ -70,7 +78,8 @@ export function useAsk<M extends Method>(
       );
       // A lost connection is no failure of the question, which is asked again when it is back.
       if (!current || !client.snapshot.connected) return;
-      setOutcome((was) => settle(was, { subject, round, ...news }));
+      if ("answer" in news) client.answers.write(subject, news.answer);
+      setOutcome((was) => settle(was?.subject === subject ? was : remembered, { subject, round, ...news }));
       if (everyMs) timer = window.setTimeout(ask, everyMs);
     };
     if (delayMs && lastAsked.current === subject) timer = window.setTimeout(ask, delayMs);
@@ -81,7 +90,7 @@ export function useAsk<M extends Method>(
     };
   }, [client, connection, subject, round, delayMs, everyMs]);
 
-  const known = outcome?.subject === subject ? outcome : null;
+  const known = outcome?.subject === subject ? outcome : remembered;
   return {
     answer: known?.answer ?? null,
     error: known?.error ?? null,
@@ -89,11 +98,13 @@ export function useAsk<M extends Method>(
     loading: subject !== "" && known?.round !== round,
     refresh: useCallback(() => setRefreshes((count) => count + 1), []),
     setAnswer: useCallback(
-      (answer) =>
+      (answer) => {
+        client.answers.write(subject, answer);
         setOutcome((was) =>
           was && was.subject !== subject ? was : { subject, round: was?.round ?? "", answer, error: null },
-        ),
-      [subject],
+        );
+      },
+      [client, subject],
     ),
   };
 }

@@ -1,11 +1,11 @@
 // The fields with which the person adds a comment.
 
 import type { CommentAnchor } from "@gavrovesk/protocol/events";
-import { type SyntheticEvent, useState } from "react";
+import type { SyntheticEvent } from "react";
 import { useClient } from "../client.js";
+import { useTyped, useWork } from "../desk.js";
 import { ErrorNotice, IconButton, useDesign } from "../kit.js";
-import { errorText } from "../lib/text.js";
-import { typedAnchor } from "./anchors.js";
+import { anchorText, typedAnchor } from "./anchors.js";
 
 export interface AddCommentBoxProps {
   projectId: string;
@@ -17,26 +17,21 @@ export interface AddCommentBoxProps {
 export function AddCommentBox({ projectId, anchor: fixed, placeholder = "Add a comment" }: AddCommentBoxProps) {
   const client = useClient();
   const { index } = useDesign();
-  const [on, setOn] = useState("");
-  const [text, setText] = useState("");
-  const [sending, setSending] = useState(false);
-  const [error, setError] = useState<string | null>(null);
-  const ready = !sending && text.trim() !== "" && (fixed !== null || on.trim() !== "");
+  const subject = `comment ${fixed ? anchorText(fixed) : ""}`;
+  const { value: on, set: setOn } = useTyped(`${subject} on`, "");
+  const { value: text, set: setText } = useTyped(subject, "");
+  const { busy, error, save } = useWork(subject);
+  const ready = !busy && text.trim() !== "" && (fixed !== null || on.trim() !== "");
 
-  const submit = async (event: SyntheticEvent) => {
+  const submit = (event: SyntheticEvent) => {
     event.preventDefault();
-    const anchor = fixed ?? typedAnchor(index, on);
-    if (!anchor) return setError("Not found");
-    setSending(true);
-    try {
+    void save(async () => {
+      const anchor = fixed ?? typedAnchor(index, on);
+      if (!anchor) throw new Error("Not found");
       await client.request("comment.add", { projectId, anchor, text });
       setOn("");
       setText("");
-      setError(null);
-    } catch (failure) {
-      setError(errorText(failure));
-    }
-    setSending(false);
+    });
   };
 
   return (

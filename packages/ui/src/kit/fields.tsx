@@ -36,6 +36,8 @@ export function SelectField<Value extends string>({ wide, ...select }: SelectPro
 
 export interface TextFieldProps extends FieldProps, Omit<ComponentProps<"input">, "onChange"> {
   value: string;
+  /** Marks a field with a text that is not sent yet, which following leaves alone. */
+  "data-typed"?: "" | undefined;
   unit?: string | undefined;
   mono?: boolean;
   onChange(text: string): void;
@@ -109,6 +111,7 @@ export function CommitTextField({
     <TextField
       {...field}
       value={typed?.text ?? value}
+      data-typed={typed ? "" : undefined}
       onChange={(text) => setTyped({ text })}
       onBlur={commit}
       onKeyDown={({ key, nativeEvent }) => key === "Enter" && !nativeEvent.isComposing && commit()}

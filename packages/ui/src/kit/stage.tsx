@@ -1,7 +1,7 @@
 // What a stage is laid out with. A stage draws a StageBar, its notices, and a `.stage-body` that holds a `.stage-main`
 // and a SideDrawer; the shell gives it the `.stage` around them.
 
-import { type ReactNode, useEffect, useRef } from "react";
+import { createContext, type ReactNode, useContext, useEffect, useRef } from "react";
 import { IconButton } from "./buttons.js";
 import { Segmented } from "./choices.js";
 import { classes } from "./classes.js";
@@ -92,6 +92,24 @@ export interface SideDrawerProps<Id extends string> {
   wide?: boolean;
 }
 
+/** Whether a view stands in a drawer. */
+export const DrawerContext = createContext(false);
+
+/** What the drawer would show now, had the person nothing unsent in it. */
+export const DrawerOfferContext = createContext<{ label: string; run(): void } | null>(null);
+
+/** For a drawer's head. */
+export function DrawerOffer() {
+  const offer = useContext(DrawerOfferContext);
+  return (
+    offer && (
+      <button type="button" className="button sm" onClick={() => offer.run()}>
+        {offer.label}
+      </button>
+    )
+  );
+}
+
 /** No state of one tab's body survives a switch to another. */
 export function SideDrawer<Id extends string>({ tabs, active, onTab, onClose, wide }: SideDrawerProps<Id>) {
   const shown = tabs.find((tab) => tab.id === active) ?? tabs[0];
@@ -107,9 +125,12 @@ export function SideDrawer<Id extends string>({ tabs, active, onTab, onClose, wi
     <aside className={classes("drawer", wide && "wide")} aria-label={shown.label}>
       <header ref={head}>
         <Segmented className="tabs" options={options} value={shown.id} onChange={onTab} />
+        <DrawerOffer />
         {onClose && <IconButton c="close" onClick={() => onClose()} />}
       </header>
-      <Boundary key={shown.id}>{shown.body}</Boundary>
+      <DrawerContext value={true}>
+        <Boundary key={shown.id}>{shown.body}</Boundary>
+      </DrawerContext>
     </aside>
   );
 }

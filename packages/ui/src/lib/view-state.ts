@@ -14,7 +14,7 @@ export interface DesignViewState {
   /** The schematic file shown; null for the root sheet. */
   sheet: string | null;
   mode: "2d" | "3d";
-  /** Null while the drawer is closed. */
+  /** Null when the person closed the drawer. One that does not exist now counts as closed, too. */
   tool: DrawerTab | null;
   rfPane: "tune" | "match" | "keepout";
   impPane: "board" | "calc";
@@ -33,7 +33,7 @@ export interface DesignViewState {
 export const newViewState = (): DesignViewState => ({
   sheet: null,
   mode: "2d",
-  tool: null,
+  tool: "inspector",
   rfPane: "tune",
   impPane: "board",
   layers: { hidden: new Set(), zones: true, heat: false },

@@ -3,6 +3,7 @@
 import { joined, labelled, plural } from "@gavrovesk/protocol/text";
 import { useEffect, useRef, useState } from "react";
 import { useAsk } from "../client.js";
+import { useKept } from "../desk.js";
 import { AgentButton, classes, dragProps, ErrorNotice, IconButton, RefChip, SearchField, webAddress } from "../kit.js";
 import { libName } from "../lib/text.js";
 import {
@@ -36,7 +37,7 @@ const SKIPPED =
   "Listed in the KiCad library tables but can’t be read. Fix or remove the entry in the KiCad library manager.";
 
 export function LibraryFinder({ projectId, seed = "", context, onAsk, onAdd }: LibraryFinderProps) {
-  const [text, setText] = useState(seed);
+  const [text, setText] = useKept(`find ${context ?? ""}`, seed);
   const [pick, setPick] = useState<Found | null>(null);
   const { answer, error, busy } = useLibrarySearch(projectId, text, HITS);
   const problems = useAsk("library.status", { projectId }).answer?.problems ?? [];

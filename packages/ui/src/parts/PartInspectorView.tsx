@@ -3,9 +3,9 @@
 import { mpnOf } from "@gavrovesk/protocol/fabs";
 import { joined, labelled } from "@gavrovesk/protocol/text";
 import type { BoardPlacement, PartInspection } from "@gavrovesk/protocol/wire/library";
-import { useState } from "react";
 import { useAsk } from "../client.js";
 import { InspectorComments } from "../comments.js";
+import { useKept } from "../desk.js";
 import { AgentButton, Breakable, ErrorNotice, Loading, NetChip, RefChip, useDesign, useGrowingList } from "../kit.js";
 import { isRealNet } from "../lib/design-index.js";
 import { formatFixed, formatNumber } from "../lib/numbers.js";
@@ -22,8 +22,8 @@ export function PartInspectorView(props: PartInspectorProps) {
     loading,
     refresh,
   } = useAsk("part.inspect", { projectId: project.id, ref: partRef }, { version });
-  const [replacing, setReplacing] = useState(false);
-  const [replaced, setReplaced] = useState<Replaced | null>(null);
+  const [replacing, setReplacing] = useKept(`replace ${partRef}`, false);
+  const [replaced, setReplaced] = useKept<Replaced | null>(`replaced ${partRef}`, null);
   const done = (outcome: Replaced) => {
     setReplacing(false);
     setReplaced(outcome);

@@ -7,6 +7,7 @@ import type { PartInspection } from "@gavrovesk/protocol/wire/library";
 import type { SwapOutcome } from "@gavrovesk/protocol/wire/parts";
 import { useState } from "react";
 import { useAsk, useClient } from "../client.js";
+import { useKept, useTyped, useWork } from "../desk.js";
 import {
   Breakable,
   classes,
@@ -15,7 +16,6 @@ import {
   SearchField,
   Select,
   Spinner,
-  useAttempt,
   useOnChange,
   useSettled,
 } from "../kit.js";
@@ -37,11 +37,12 @@ export interface ReplacePartDialogProps {
 
 const HITS = 10;
 const PAUSE_MS = 350;
+const UNCHANGED: SwapChanges = { pins: new Map(), fields: new Map() };
 
 export function ReplacePartDialog(props: ReplacePartDialogProps) {
   const { projectId, info, onCancel } = props;
-  const [text, setText] = useState(info.value);
-  const [pick, setPick] = useState<SwapPick | null>(null);
+  const [text, setText] = useKept(`replace ${info.ref} search`, info.value);
+  const [pick, setPick] = useKept<SwapPick | null>(`replace ${info.ref} pick`, null);
   const { answer, error, busy } = useLibrarySearch(projectId, pick ? "" : text, HITS);
   if (pick) return <Review {...props} pick={pick} onBack={() => setPick(null)} />;
 
@@ -83,30 +84,38 @@ export function ReplacePartDialog(props: ReplacePartDialogProps) {
 function Review(props: ReplacePartDialogProps & { pick: SwapPick; onBack(): void }) {
   const { projectId, info, pick, onDone, onCancel, onBack } = props;
   const client = useClient();
-  const [changes, setChanges] = useState<SwapChanges>({ pins: new Map(), fields: new Map() });
+  const { value: changes, set, done } = useTyped<SwapChanges>(`replace ${info.ref} by ${pick.label}`, UNCHANGED);
   const request = swapRequest(info, pick, changes);
   const key = JSON.stringify(request);
   const settled = useSettled(key, PAUSE_MS);
   const asked = useAsk("part.swap", settled === key && { projectId, request, apply: false });
-  const applying = useAttempt();
+  const applying = useWork(`replace ${info.ref}`);
   // The last plan stays while the next is made.
   const [plan, setPlan] = useState<SwapView | null>(null);
   useOnChange(asked.answer, () => asked.answer && setPlan(asked.answer.swap ?? null));
-  useOnChange(key, () => applying.setError(null));
+  const setChanges = (changes: SwapChanges) => {
+    applying.setError(null);
+    set(changes);
+  };
+  const leave = (then: () => void) => {
+    applying.setError(null);
+    done();
+    then();
+  };
 
-  const busy = settled !== key || asked.loading || applying.busy;
+  const busy = settled !== key || asked.loading || applying.busy !== null;
   const planError = asked.error ?? (asked.answer?.ok === false && !asked.answer.swap ? asked.answer.error : null);
   const apply = () =>
-    applying.run(async () => {
+    applying.run("Replacing", async () => {
       const answer = await client.request("part.swap", { projectId, request, apply: true });
-      if (answer.ok) return onDone(answer);
+      if (answer.ok) return leave(() => onDone(answer));
       if (answer.swap) setPlan(answer.swap);
       throw new Error([answer.error, ...(answer.failed ?? [])].join(" "));
     });
   const planned = (name: string) => plan?.fields.find((field) => field.name === name)?.to;
   const footprint = plan && [plan.footprint.from, plan.footprint.to].map((id) => libName(id) || "—").join(" → ");
   return (
-    <fieldset className="group replace" aria-label={`Replace ${info.ref}`} disabled={applying.busy}>
+    <fieldset className="group replace" aria-label={`Replace ${info.ref}`} disabled={applying.busy !== null}>
       <h3 className="row">
         Replace {info.ref} {busy && <Spinner />}
       </h3>
@@ -153,10 +162,10 @@ function Review(props: ReplacePartDialogProps & { pick: SwapPick; onBack(): void
         >
           Replace
         </button>
-        <button type="button" className="button sm" onClick={() => onBack()}>
+        <button type="button" className="button sm" onClick={() => leave(onBack)}>
           Back
         </button>
-        <button type="button" className="button ghost sm" onClick={() => onCancel()}>
+        <button type="button" className="button ghost sm" onClick={() => leave(onCancel)}>
           Cancel
         </button>
       </div>

@@ -56,7 +56,6 @@ export function AgentColumn({ shell, project }: { shell: Shell; project: Project
       suggestions={QUICK_PROMPTS[place.stage]}
       context={selection.attachments.map(({ key, label }) => ({ key, label, onRemove: () => selection.remove(key) }))}
       onDrop={selection.add}
-      ask={pane.ask}
       showChats={pane.showChats}
       startMode={pane.startMode}
       onStartMode={pane.setStartMode}

@@ -2,10 +2,22 @@
 // both, so that signing out and in again comes back to the same place.
 
 import "./shell.css";
-import { type CSSProperties, useRef } from "react";
+import { type CSSProperties, useMemo, useRef } from "react";
 import { DiagramContext } from "../chat/diagram-saver.js";
 import { useSnapshot } from "../client.js";
-import { Boundary, DesignContext, ErrorNotice, Spinner, Splitter, Tooltips } from "../kit.js";
+import { DeskContext, StageContext, watchPresses } from "../desk.js";
+import {
+  Boundary,
+  DesignContext,
+  DrawerOfferContext,
+  ErrorNotice,
+  Spinner,
+  Splitter,
+  Tooltips,
+  useOnChange,
+  useStable,
+} from "../kit.js";
+import { type StageId, stageLabel } from "../stages/list.js";
 import { AgentColumn } from "./AgentColumn.js";
 import { useDiagramSaver } from "./actions.js";
 import { AGENT, AGENT_SHARE, RAIL, useColumnWidths } from "./columns.js";
@@ -30,17 +42,34 @@ export function App() {
   useAgentPointer(shell);
   useUnfoldForDrafts(shell);
   useReportedView(shell);
+  useOnChange("", watchPresses);
+  const desk = useDeskContext(shell);
 
   if (locked) return <LockedScreen />;
   return (
     <DesignContext value={shell.selection.designContext}>
       <DiagramContext value={saveDiagram}>
-        <Workspace shell={shell} />
-        <Dialogs shell={shell} />
+        <DeskContext value={desk}>
+          <Workspace shell={shell} />
+          <Dialogs shell={shell} />
+        </DeskContext>
         {shell.toast && <Toast note={shell.toast} onDismiss={() => shell.toasts.show(null)} />}
         <Tooltips />
       </DiagramContext>
     </DesignContext>
+  );
+}
+
+/** A failure that no view shows is told, with the way to the stage where it stands. */
+function useDeskContext({ place: { projectId, stage, navigate }, toasts, desk }: Shell) {
+  const tell = useStable((project: string | null, stage: StageId, error: string) => {
+    const here = project === projectId ? {} : { project, thread: null };
+    const action = { label: `Open ${stageLabel(stage)}`, run: () => navigate({ ...here, stage }) };
+    toasts.show({ text: error, error: true, action });
+  });
+  return useMemo(
+    () => ({ desk, stage, onUnseen: (stage: StageId, error: string) => tell(projectId, stage, error) }),
+    [desk, stage, projectId, tell],
   );
 }
 
@@ -70,7 +99,11 @@ function Workspace({ shell }: { shell: Shell }) {
             </button>
           </ErrorNotice>
           <Boundary key={`${project?.id} ${stage} ${shell.design.kicadMissing}`}>
-            {project ? <StageArea shell={shell} project={project} /> : connected && <Welcome shell={shell} />}
+            <StageContext value={true}>
+              <DrawerOfferContext value={shell.following.offer}>
+                {project ? <StageArea shell={shell} project={project} /> : connected && <Welcome shell={shell} />}
+              </DrawerOfferContext>
+            </StageContext>
           </Boundary>
         </main>
         {project && !shell.pane.folded && (

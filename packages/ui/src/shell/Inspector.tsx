@@ -38,7 +38,6 @@ export function Inspector({ shell, project, target }: { shell: Shell; project: P
         startMode={pane.startMode}
         picked={pane.picked}
         name={name}
-        ask={side.ask}
         onGetAgent={onGetAgent}
         onSend={sideChat.send}
         onOpen={thread ? () => openInPane(thread.id) : undefined}

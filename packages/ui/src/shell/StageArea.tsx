@@ -3,7 +3,6 @@
 import type { ProjectState, ThreadMode } from "@gavrovesk/protocol/state";
 import { useCan } from "../client.js";
 import { EmptyState, Loading, useActions } from "../kit.js";
-import { anchorKey } from "../lib/anchors.js";
 import { NoBoard, NoSchematic } from "../stages/absent.js";
 import type { InspectorProps, StageProps } from "../stages/inputs.js";
 import { STAGE_VIEWS as VIEWS } from "../stages/table.js";
@@ -11,7 +10,6 @@ import { useHistoryActions } from "./actions.js";
 import { useRfApi } from "./analysis.js";
 import { Inspector } from "./Inspector.js";
 import { PIECES } from "./pieces.js";
-import { selectionAnchor } from "./selection.js";
 import type { Shell } from "./state.js";
 
 const NEED_SCHEMATIC = ["parts", "nets", "schematic", "simulate"];
@@ -24,9 +22,8 @@ export function StageArea({ shell, project }: { shell: Shell; project: ProjectSt
   const can = useCan();
   const history = useHistoryActions(shell);
   const rf = useRfApi(shell, project.id);
-  const { onInspect, onBuildStarted } = useActions({
+  const { onInspect } = useActions({
     onInspect: (ref: string) => selection.inspectHere({ kind: "part", ref }),
-    onBuildStarted: () => shell.setBuildNow(false),
   });
 
   const common: StageProps = {
@@ -39,7 +36,6 @@ export function StageArea({ shell, project }: { shell: Shell; project: ProjectSt
   const { inspected } = selection;
   const inspector: InspectorProps = {
     aside: inspected && <Inspector shell={shell} project={project} target={inspected} />,
-    asideKey: inspected && `${inspected.kind} ${anchorKey(selectionAnchor(inspected))} ${selection.focus?.n ?? 0}`,
     onCloseAside: selection.closeInspector,
   };
   const onOpenInKicad = can("kicad.launch") ? kicad.openFile : undefined;
@@ -61,7 +57,6 @@ export function StageArea({ shell, project }: { shell: Shell; project: ProjectSt
         {...inspector}
         threads={state.threads}
         version={versions.brief}
-        focus={selection.briefFocus}
         marked={selection.briefMarks}
         planRunning={running("plan")}
         canReveal={can("os.reveal")}
@@ -89,6 +84,7 @@ export function StageArea({ shell, project }: { shell: Shell; project: ProjectSt
         version={versions.parts}
         briefVersion={versions.briefData}
         selected={selection.lines}
+        inspected={inspected?.kind === "part" ? inspected.ref : null}
         onSelect={selection.selectLines}
         onInspect={onInspect}
         onGaps={shell.setGaps}
@@ -120,7 +116,6 @@ export function StageArea({ shell, project }: { shell: Shell; project: ProjectSt
               view: views.pcb,
               setView: views.setPcb,
               stackup: board ? stackup : undefined,
-              pickNet: views.pickNet,
             }
           : { kind: "sch" as const, view: views.sch, setView: views.setSch };
       return (
@@ -132,8 +127,6 @@ export function StageArea({ shell, project }: { shell: Shell; project: ProjectSt
           info={info}
           thread={views.thread}
           threads={place.threads}
-          pin={views.pin}
-          focus={selection.focus}
           picked={selection.picked}
           nets={selection.nets}
           onPick={selection.pick}
@@ -151,7 +144,6 @@ export function StageArea({ shell, project }: { shell: Shell; project: ProjectSt
           {...common}
           {...inspector}
           version={versions.sim}
-          focus={selection.benchFocus}
           onPick={selection.setPickedBench}
           pcb={board}
           pcbVersion={versions.board}
@@ -167,8 +159,6 @@ export function StageArea({ shell, project }: { shell: Shell; project: ProjectSt
           chatRunning={running("direct")}
           canInstall={can("kikit.install")}
           stackup={stackup}
-          buildNow={shell.buildNow}
-          onBuildStarted={onBuildStarted}
         />
       );
     case "review":

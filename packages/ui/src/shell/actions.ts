@@ -69,7 +69,7 @@ export function useChatActions(shell: Shell, chat: string | null) {
     save: (buildId: string, force: boolean) => client.request("panel.save", { projectId, buildId, force }),
     view: () => navigate({ stage: "fab" }),
     rebuild() {
-      shell.setBuildNow(true);
+      shell.desk.ask("panel", {});
       navigate({ stage: "fab" });
     },
   });

@@ -1,15 +1,58 @@
-// The shell follows the agent, and tells the hub what the person looks at.
+// The shell follows the agent and KiCad, and tells the hub what the person looks at. Following never takes the place of
+// something that the person has typed and not sent: then it only offers to.
 
-import { useRef } from "react";
+import { useMemo, useRef } from "react";
 import { useClient, useSnapshot } from "../client.js";
-import { useOnChange } from "../kit.js";
+import type { Desk } from "../desk.js";
+import { useActions, useKeyedState, useOnChange } from "../kit.js";
+import { anchorKey } from "../lib/anchors.js";
+import type { StageId } from "../stages/list.js";
+import type { Place } from "./route.js";
+import { type InspectTarget, type Selection, selectionAnchor, stageFor } from "./selection.js";
 import type { Shell } from "./state.js";
+import type { Toasts } from "./toast.js";
 
 /** A chat that is opened later than this after its last pointer does not move the view. */
 const FRESH_POINTER_MS = 5000;
 const VIEW_SETTLE_MS = 400;
 
-export function useAgentPointer({ place: { thread }, pane, selection }: Shell): void {
+export type Following = ReturnType<typeof useFollowing>;
+
+export function useFollowing({ projectId, stage }: Place, selection: Selection, toasts: Toasts, desk: Desk) {
+  const [offered, setOffered] = useKeyedState<{ target: InspectTarget; partStage?: StageId | undefined } | null>(
+    `${projectId} ${stage}`,
+    null,
+  );
+  const hasTyped = (spot: "drawer" | "stage") =>
+    desk.hasTyped(spot) || document.querySelector(`main.stage ${spot === "drawer" ? ".drawer " : ""}[data-typed]`);
+  const { follow, show } = useActions({
+    follow(target: InspectTarget, partStage?: StageId) {
+      const leaves = stageFor(target, stage, partStage) !== null;
+      if (hasTyped("drawer")) setOffered({ target, partStage });
+      else if (leaves && hasTyped("stage")) {
+        const run = () => selection.inspectTarget(target, partStage);
+        toasts.show({ text: "", action: { label: offerLabel(target), run } });
+      } else {
+        setOffered(null);
+        selection.inspectTarget(target, partStage, true);
+      }
+    },
+    show() {
+      setOffered(null);
+      if (offered) selection.inspectTarget(offered.target, offered.partStage);
+    },
+  });
+  const label = offered && offerLabel(offered.target);
+  return {
+    follow,
+    /** For the head of the drawer that holds what was typed. */
+    offer: useMemo(() => (label ? { label, run: show } : null), [label, show]),
+  };
+}
+
+const offerLabel = (target: InspectTarget): string => `Show ${anchorKey(selectionAnchor(target))}`;
+
+export function useAgentPointer({ place: { thread }, pane, following }: Shell): void {
   const pointer = thread?.items.findLast((item) => item.kind === "pointer");
   const seen = useRef({ threadId: undefined as string | undefined, at: 0 });
   useOnChange(`${thread?.id} ${pointer?.at}`, () => {
@@ -18,7 +61,7 @@ export function useAgentPointer({ place: { thread }, pane, selection }: Shell): 
     const target = pointer?.targets[0];
     if (!pointer || !target || !pane.follow) return;
     const isNew = last.threadId === thread?.id ? pointer.at > last.at : Date.now() - pointer.at < FRESH_POINTER_MS;
-    if (isNew) selection.inspectTarget(target);
+    if (isNew) following.follow(target);
   });
 }
 

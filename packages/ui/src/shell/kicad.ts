@@ -5,6 +5,7 @@ import { useRef } from "react";
 import { useAsk, useCan, useClient, useSnapshot } from "../client.js";
 import { useActions, useOnChange, useStoredSwitch } from "../kit.js";
 import type { ProjectDesign } from "./design.js";
+import type { Following } from "./following.js";
 import type { Place } from "./route.js";
 import type { Selection } from "./selection.js";
 import type { Toasts } from "./toast.js";
@@ -16,37 +17,43 @@ const NO_FILES: readonly string[] = [];
 
 export type Kicad = ReturnType<typeof useKicad>;
 
-export function useKicad({ projectId, stage }: Place, { design }: ProjectDesign, selection: Selection, toasts: Toasts) {
+export function useKicad(
+  { projectId, stage }: Place,
+  { design }: ProjectDesign,
+  selection: Selection,
+  following: Following,
+  toasts: Toasts,
+) {
   const client = useClient();
   const can = useCan();
   const connected = useSnapshot((snapshot) => snapshot.connected);
-  const [follow, setFollow] = useStoredSwitch("gavrovesk.followKicad");
+  const [followed, setFollow] = useStoredSwitch("gavrovesk.followKicad");
   const watched = projectId && design && connected && can("kicad.openFiles") ? { projectId } : null;
   const { answer } = useAsk("kicad.openFiles", watched, { version: design?.pro, everyMs: OPEN_FILES_MS });
   const live = answer?.live ?? null;
 
-  const inspectFirst = ({ parts: [ref], nets: [name] }: KicadSelection) => {
-    if (ref) selection.inspectTarget({ kind: "part", ref }, "layout");
-    else if (name) selection.inspectTarget({ kind: "net", name });
+  const inspectFirst = ({ parts: [ref], nets: [name] }: KicadSelection, inspect: Following["follow"]) => {
+    if (ref) inspect({ kind: "part", ref }, "layout");
+    else if (name) inspect({ kind: "net", name });
   };
 
   // A selection that we made in KiCad must not come back as the person's: `generation` rises when a show begins and when
   // it ends, and an answer that was asked under another one is dropped.
   const seen = useRef({ key: null as string | null, shows: 0, generation: 0 }).current;
-  const following = follow && watched && live?.board ? watched : null;
-  useOnChange(following && `${projectId} ${live?.board} ${stage}`, () => {
-    if (!following) return;
+  const polled = followed && watched && live?.board ? watched : null;
+  useOnChange(polled && `${projectId} ${live?.board} ${stage}`, () => {
+    if (!polled) return;
     seen.key = null;
     let stopped = false;
     let timer: number | undefined;
     const poll = async () => {
       const { generation } = seen;
       // KiCad does not answer while it is busy or shows a dialog.
-      const now = await client.request("kicad.selection", following).catch(() => null);
+      const now = await client.request("kicad.selection", polled).catch(() => null);
       if (stopped) return;
       timer = window.setTimeout(poll, SELECTION_MS);
       if (!now || seen.shows > 0 || seen.generation !== generation) return;
-      if (seen.key !== null && seen.key !== selectionKey(now)) inspectFirst(now);
+      if (seen.key !== null && seen.key !== selectionKey(now)) inspectFirst(now, following.follow);
       seen.key = selectionKey(now);
     };
     void poll();
@@ -82,11 +89,11 @@ export function useKicad({ projectId, stage }: Place, { design }: ProjectDesign,
         const things = now.parts.length > 0 ? now.parts.map((ref) => ({ ref })) : now.nets.map((net) => ({ net }));
         if (things.length === 0) toasts.show({ text: "Nothing selected" });
         for (const thing of things) selection.add(thing);
-        inspectFirst(now);
+        inspectFirst(now, selection.inspectTarget);
       }),
   });
 
-  return { openFiles: answer?.files ?? NO_FILES, live, follow, setFollow, ...actions };
+  return { openFiles: answer?.files ?? NO_FILES, live, follow: followed, setFollow, ...actions };
 }
 
 const selectionKey = ({ parts, nets }: KicadSelection): string => `${parts.join(",")}|${nets.join(",")}`;

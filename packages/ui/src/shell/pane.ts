@@ -4,14 +4,14 @@ import type { ThreadMode } from "@gavrovesk/protocol/state";
 import { useState } from "react";
 import type { AskRequest } from "../chat/inputs.js";
 import { useSnapshot } from "../client.js";
+import type { Desk } from "../desk.js";
 import { useActions, useKeyedState, useOnChange, useStoredSize, useStoredSwitch } from "../kit.js";
 import { useNarrowWindow } from "./columns.js";
 import type { Place } from "./route.js";
 
 export type Pane = ReturnType<typeof usePane>;
 
-export function usePane({ projectId, stage, thread, navigate }: Place) {
-  const [ask, setAsk] = useKeyedState<AskRequest | null>(projectId, null);
+export function usePane({ stage, followed, thread, navigate }: Place, desk: Desk) {
   const [newMode, setStartMode] = useKeyedState<ThreadMode>(thread?.id, "plan");
   // A side chat has no switch of its own: it starts in the mode of the chat beside it.
   const besideMode = thread?.mode === "review" ? "direct" : thread?.mode;
@@ -25,12 +25,13 @@ export function usePane({ projectId, stage, thread, navigate }: Place) {
   const aside = useSnapshot(({ providers }) => providers?.starts.length === 0) || narrow;
   const [storedFolded, storeFolded] = useStoredSize("agentFolded", 0, 0, 1);
   const [asideFolded, setAsideFolded] = useState(true);
-  useOnChange(stage, () => narrow && setAsideFolded(true));
+  // The person wants to see the stage that they opened, but goes on typing when the agent opened it.
+  useOnChange(stage, () => narrow && !followed && setAsideFolded(true));
   const fold = (folded: boolean) => (aside ? setAsideFolded(folded) : storeFolded(Number(folded)));
 
-  const askAgent = (text: string, extras: Omit<AskRequest, "text" | "n"> = {}) => {
+  const askAgent = (text: string, extras: Omit<AskRequest, "text"> = {}) => {
     fold(false);
-    setAsk({ text, n: Date.now(), ...extras });
+    desk.ask("ask", { text, ...extras });
   };
   const actions = useActions({
     fold,
@@ -47,5 +48,5 @@ export function usePane({ projectId, stage, thread, navigate }: Place) {
 
   const folded = aside ? asideFolded : storedFolded === 1;
   const startMode = besideMode ?? newMode;
-  return { folded, ask, startMode, setStartMode, picked, setPicked, showChats, follow, setFollow, ...actions };
+  return { folded, startMode, setStartMode, picked, setPicked, showChats, follow, setFollow, ...actions };
 }

@@ -25,13 +25,16 @@ export function usePlace() {
     [state.threads, projectId],
   );
 
-  const navigate = useStable((change: Partial<HashRoute>) => {
+  // Whether the agent's pointer or KiCad's selection opened the stage, and not the person.
+  const [followed, setFollowed] = useState(false);
+  const navigate = useStable((change: Partial<HashRoute>, follows?: boolean) => {
+    setFollowed(follows === true);
     const next = { ...route, project: projectId ?? route.project, ...change };
     setRoute(next);
     history.replaceState(null, "", routeHash(next));
   });
 
-  return { state, project, projectId, stage: route.stage, thread, threads, navigate };
+  return { state, project, projectId, stage: route.stage, followed, thread, threads, navigate };
 }
 
 export function readRoute(hash: string): HashRoute {

@@ -3,7 +3,7 @@
 import type { ThreadAnchor } from "@gavrovesk/protocol/state";
 import type { SideChatProps } from "../chat/inputs.js";
 import { useClient } from "../client.js";
-import { useKeyedState } from "../kit.js";
+import { type Desk, useKeptOn } from "../desk.js";
 import { anchorKey, anchorMatches, latestAnchoredChat } from "../lib/anchors.js";
 import { partLabel } from "../lib/design-index.js";
 import { stageLabel } from "../stages/list.js";
@@ -16,7 +16,6 @@ export interface SideChatState {
   anchor: ThreadAnchor;
   /** Null until its first message has made it. */
   threadId: string | null;
-  ask: SideChatProps["ask"];
 }
 
 export function useSideChat(
@@ -24,14 +23,18 @@ export function useSideChat(
   { index }: ProjectDesign,
   pane: Pane,
   toasts: Toasts,
+  desk: Desk,
 ) {
   const client = useClient();
-  const [current, setCurrent] = useKeyedState<SideChatState | null>(projectId, null);
+  const [current, setCurrent] = useKeptOn<SideChatState | null>(desk, "side chat", null);
 
   const askAbout = (anchor: ThreadAnchor, label: string, text: string) => {
     const chat = latestAnchoredChat(threads, anchor);
     if (chat && chat.id === thread?.id && !pane.folded) pane.onAsk(text, label);
-    else setCurrent({ anchor, threadId: chat?.id ?? null, ask: { label, text, n: Date.now() } });
+    else {
+      setCurrent({ anchor, threadId: chat?.id ?? null });
+      desk.ask("askBeside", { name: anchorKey(anchor), label, text });
+    }
   };
 
   const send: SideChatProps["onSend"] = (text, label, { harness, providerModel: model }) =>

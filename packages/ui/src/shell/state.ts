@@ -1,10 +1,13 @@
 // The state that several views share, one hook for each topic. A topic is given the topics that it builds on.
 
 import { useState } from "react";
-import { useKeyedState } from "../kit.js";
+import { useClient } from "../client.js";
+import { Desk } from "../desk.js";
+import { useKeyedState, useOnChange } from "../kit.js";
 import type { SettingsPane } from "../settings/panes.js";
 import { useProjectDesign } from "./design.js";
 import { useFolders } from "./folders.js";
+import { useFollowing } from "./following.js";
 import { useHarnesses } from "./hub-states.js";
 import { useKicad } from "./kicad.js";
 import { usePane } from "./pane.js";
@@ -26,13 +29,16 @@ export function useShell() {
   const [toast, toasts] = useToast(place.stage);
   const [dialog, openDialog] = useState<ShellDialog | null>(null);
   const design = useProjectDesign(place);
-  const pane = usePane(place);
-  const selection = useSelection(place, design);
-  const views = useDesignViews(place, design, selection);
+  const client = useClient();
+  useOnChange(place.projectId, () => client.answers.open(place.projectId));
+  const desk = useProjectDesk(place.projectId);
+  const pane = usePane(place, desk);
+  const selection = useSelection(place, design, desk);
+  const views = useDesignViews(place, design, selection, desk);
+  const following = useFollowing(place, selection, toasts, desk);
 
   // The Parts stage counts them; the count holds until a sheet changes.
   const [gaps, setGaps] = useKeyedState<number | null>(`${place.projectId} ${design.versions.sheets}`, null);
-  const [buildNow, setBuildNow] = useKeyedState(place.projectId, false);
 
   return {
     place,
@@ -40,19 +46,27 @@ export function useShell() {
     toasts,
     dialog,
     openDialog,
+    desk,
     design,
     pane,
     selection,
     views,
-    kicad: useKicad(place, design, selection, toasts),
+    following,
+    kicad: useKicad(place, design, selection, following, toasts),
     restores: useRestores(place, views, toasts),
-    sideChat: useSideChat(place, design, pane, toasts),
+    sideChat: useSideChat(place, design, pane, toasts, desk),
     folders: useFolders(place, pane, toasts, () => openDialog({ kind: "folder" })),
     harnesses: useHarnesses(),
     review: useReview(place, design),
     gaps,
     setGaps,
-    buildNow,
-    setBuildNow,
   };
+}
+
+/** Each project has its own, which waits while another project is open. */
+function useProjectDesk(projectId: string | null): Desk {
+  const [desks] = useState(() => new Map<string | null, Desk>());
+  const desk = desks.get(projectId) ?? new Desk();
+  desks.set(projectId, desk);
+  return desk;
 }

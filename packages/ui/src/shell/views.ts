@@ -3,9 +3,9 @@
 
 import { entryOf, type ThreadState } from "@gavrovesk/protocol/state";
 import { useRef } from "react";
+import { type Desk, useKeptOn } from "../desk.js";
 import { useActions, useKeyedState, useOnChange } from "../kit.js";
 import { type DesignViewState, newViewState } from "../lib/view-state.js";
-import type { FocusRequest, Pin } from "../stages/inputs.js";
 import type { ReviewTarget } from "../stages/review/state.js";
 import type { ProjectDesign } from "./design.js";
 import type { Place } from "./route.js";
@@ -18,16 +18,11 @@ const NOW: Change = { pos: null, checkpoint: null };
 
 export type DesignViews = ReturnType<typeof useDesignViews>;
 
-export function useDesignViews(place: Place, { design, board, info }: ProjectDesign, selection: Selection) {
+export function useDesignViews(place: Place, { design, board, info }: ProjectDesign, selection: Selection, desk: Desk) {
   const { state, projectId, stage, thread, navigate } = place;
-  const [sch, setSch] = useKeyedState(projectId, newViewState);
-  const [pcb, setPcb] = useKeyedState(projectId, newViewState);
-  const [pin, setPin] = useKeyedState<Pin | null>(projectId, null);
-  const [pickNet, setPickNet] = useKeyedState<FocusRequest<{ net: string }> | null>(projectId, null);
+  const [sch, setSch] = useKeptOn(desk, "schematic", newViewState);
+  const [pcb, setPcb] = useKeptOn(desk, "layout", newViewState);
   const [shownDraft, setShownDraft] = useKeyedState<string | null>(`${projectId} ${thread?.id}`, null);
-  useOnChange(stage, () => stage !== "layout" && setPickNet(null));
-  // Or every later visit would open on the finding and mark it, long after it is mended.
-  useOnChange(stage, () => stage !== "layout" && stage !== "schematic" && setPin(null));
 
   const changeBoth = (change: (view: DesignViewState) => Change | false) => {
     for (const set of [setSch, setPcb]) set((view) => ({ ...view, ...change(view) }));
@@ -42,14 +37,16 @@ export function useDesignViews(place: Place, { design, board, info }: ProjectDes
     if (sheet) setSch((view) => (changed.includes(view.sheet ?? design?.sch ?? "") ? view : { ...view, sheet }));
   };
 
-  // The views take up the current chat's draft once, follow it while they still show it, and let go when it is gone.
+  // The views take up the current chat's draft once, follow it while they still show it, and let go of any that is gone.
+  const draftChat = entryOf(state.threads, shownDraft ?? "");
   const tracked = useRef<string | null>(null);
-  useOnChange(`${thread?.id} ${thread?.draft?.head}`, () => {
+  useOnChange(`${thread?.id} ${thread?.draft?.head} ${draftChat?.draft?.head}`, () => {
     const last = tracked.current;
     tracked.current = thread?.draft ? thread.id : null;
     if (thread?.draft && last !== thread.id) turnToSheet(thread.draft.files.map(({ path }) => path));
     if (thread?.draft) changeBoth((view) => (last !== thread.id || showsDraft(view, last)) && draftCompareView(thread));
-    else if (last) changeBoth((view) => showsDraft(view, last) && { checkpoint: null, comparing: false });
+    const there = [thread, draftChat].flatMap((chat) => (chat?.draft ? chat.id : []));
+    changeBoth((view) => isOfDraft(view) && !there.some((id) => showsDraft(view, id)) && WITHOUT_DRAFT);
   });
 
   const actions = useActions({
@@ -75,34 +72,30 @@ export function useDesignViews(place: Place, { design, board, info }: ProjectDes
     },
     /** Goes to where a check's finding is. */
     openTarget(target: ReviewTarget) {
-      const n = Date.now();
       if (target.kind === "panel") navigate({ stage: "fab" });
       else if (target.kind === "bench") selection.openBench(target.benchId);
       else if (target.kind === "locate") {
         const { file, x, y } = target;
-        setPin({ file, x, y, n });
+        desk.ask("camera", { kind: "place", file, x, y });
         if (file.endsWith(".kicad_pcb")) go(true, { pos: null, mode: "2d" });
         else go(false, { pos: null, sheet: file });
       } else if (target.kind === "impedance") {
-        setPickNet({ net: target.net, n });
-        selection.setFocus({ net: target.net, n });
+        desk.ask("impedance", { net: target.net });
+        desk.ask("camera", { kind: "net", name: target.net });
         go(true, { ...NOW, mode: "2d", tool: "impedance", impPane: "board" });
       } else if (target.at && board) {
-        setPin({ file: board, x: target.at[0], y: target.at[1], n });
+        desk.ask("camera", { kind: "place", file: board, x: target.at[0], y: target.at[1] });
         go(true, { ...NOW, mode: "2d" });
       } else navigate({ stage: "layout" });
     },
   });
 
-  const draftChat = entryOf(state.threads, shownDraft ?? "");
   const onSheet = stage === "schematic" || stage === "nets";
   return {
     sch,
     setSch,
     pcb,
     setPcb,
-    pin,
-    pickNet,
     thread: draftChat?.draft ? draftChat : thread,
     /** The file that the stage shows. */
     stageFile: design && (stage === "layout" ? design.pcb : onSheet ? (sch.sheet ?? design.sch) : design.pro),
@@ -113,6 +106,11 @@ export function useDesignViews(place: Place, { design, board, info }: ProjectDes
 function draftCompareView({ id, draft }: ThreadState): Change {
   return { pos: null, checkpoint: `draft-${id}`, comparing: Boolean(draft?.base), base: `cp:draftbase-${id}` };
 }
+
+const WITHOUT_DRAFT: Change = { checkpoint: null, comparing: false, base: "start" };
+
+const isOfDraft = ({ checkpoint, base }: DesignViewState): boolean =>
+  checkpoint?.startsWith("draft-") === true || base.startsWith("cp:draftbase-");
 
 const showsDraft = (view: DesignViewState, threadId: string): boolean =>
   view.checkpoint === `draft-${threadId}` || view.base === `cp:draftbase-${threadId}`;

@@ -1,24 +1,27 @@
 // The drawer of the Parts, Nets and Fab stages: the inspector, and tools that the bar's buttons open beside it.
 
-import { type ReactNode, useState } from "react";
-import { SideDrawer, useOnChange } from "../kit.js";
+import type { ReactNode } from "react";
+import { useKept, useRequest } from "../desk.js";
+import { SideDrawer } from "../kit.js";
 import type { InspectorProps } from "./inputs.js";
+import type { StageId } from "./list.js";
 
 const LABELS = { finder: "Find part", inspector: "Inspector", stackup: "Stackup", history: "History" };
 
-export const NO_INSPECTOR: InspectorProps = { aside: null, asideKey: null, onCloseAside() {} };
+export const NO_INSPECTOR: InspectorProps = { aside: null, onCloseAside() {} };
 
 type Tab = keyof typeof LABELS;
 type Tool = Exclude<Tab, "inspector">;
 
 /** @param tools make the body of each, which happens only while its tab shows */
 export function useStageDrawer(
-  { aside, asideKey, onCloseAside }: InspectorProps,
+  stage: StageId,
+  { aside, onCloseAside }: InspectorProps,
   tools: Partial<Record<Tool, () => ReactNode>>,
 ) {
-  const [opened, setOpened] = useState<readonly Tab[]>([]);
-  const [chosen, setChosen] = useState<Tab>("inspector");
-  useOnChange(asideKey, () => asideKey !== null && setChosen("inspector"));
+  const [opened, setOpened] = useKept<readonly Tab[]>(`${stage} drawer`, []);
+  const [chosen, setChosen] = useKept<Tab>(`${stage} drawer tab`, "inspector");
+  useRequest("inspector", Boolean(aside), () => setChosen("inspector"));
   const tabs = (Object.keys(LABELS) as Tab[]).filter((tab) => (tab === "inspector" ? aside : opened.includes(tab)));
   const shown = [chosen, "inspector" as const, ...tabs].find((tab) => tabs.includes(tab)) ?? null;
 

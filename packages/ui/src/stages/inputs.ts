@@ -8,18 +8,10 @@ import type { ResultOf } from "@gavrovesk/protocol/wire";
 import type { Dispatch, ReactNode, SetStateAction } from "react";
 import type { DesignViewState } from "../lib/view-state.js";
 import type { RfApi } from "../shell/analysis.js";
+import type { Attachment } from "../shell/attachments.js";
 import type { HistoryExtra } from "../shell/pieces.js";
-import type { Attachment } from "../shell/selection.js";
 import type { ReviewSources } from "./review/groups.js";
 import type { ReviewState, ReviewTarget } from "./review/state.js";
-
-/** Something to bring into view. `n` is the time of the request, which makes each one new. */
-export type FocusRequest<What> = What & { n: number };
-
-export type ItemFocus = FocusRequest<{ ref?: string; net?: string }>;
-export type BenchFocus = FocusRequest<{ benchId: string; tab?: string }>;
-/** A place on a design file, in millimetres. */
-export type Pin = FocusRequest<{ file: string; x: number; y: number }>;
 
 export type DesignInfo = ResultOf<"project.designs">;
 export type KicadLive = ResultOf<"kicad.openFiles">["live"];
@@ -36,15 +28,12 @@ export interface StageProps {
 export interface InspectorProps {
   /** The inspector; null while nothing is inspected. */
   aside: ReactNode;
-  /** New for each inspection, which opens the inspector's tab. */
-  asideKey: string | null;
   onCloseAside(): void;
 }
 
 export interface BriefStageProps extends StageProps, InspectorProps {
   threads: ById<ThreadState>;
   version: string;
-  focus: FocusRequest<{ id: string }> | null;
   marked: readonly string[];
   /** A Plan chat of the project is running. */
   planRunning: boolean;
@@ -60,6 +49,8 @@ export interface PartsStageProps extends StageProps, InspectorProps {
   briefVersion: string;
   /** The keys of the lines that are attached to the chat. */
   selected: readonly string[];
+  /** The part in the inspector. */
+  inspected: string | null;
   onSelect(keys: readonly string[], labels: readonly string[]): void;
   onInspect(ref: string): void;
   /** Tells how many lines have gaps in the libraries. */
@@ -97,8 +88,6 @@ export interface DesignStageProps extends StageProps, InspectorProps {
   threads: readonly ThreadState[];
   view: DesignViewState;
   setView: Dispatch<SetStateAction<DesignViewState>>;
-  pin: Pin | null;
-  focus: ItemFocus | null;
   /** The attachments that have a `ref` or a `uuid`. */
   picked: readonly Attachment[];
   /** To highlight. */
@@ -113,13 +102,10 @@ export interface DesignStageProps extends StageProps, InspectorProps {
   rf: RfApi;
   // On Layout only
   stackup?(): ReactNode;
-  /** For the impedance pane. */
-  pickNet?: FocusRequest<{ net: string }> | null;
 }
 
 export interface SimulateStageProps extends StageProps, InspectorProps {
   version: string;
-  focus: BenchFocus | null;
   /** Tells which circuit bench is picked. */
   onPick(benchId: string | null): void;
   pcb: string | null;
@@ -135,9 +121,6 @@ export interface FabStageProps extends StageProps {
   chatRunning: boolean;
   canInstall: boolean;
   stackup(): ReactNode;
-  /** When it turns true, the stage calls `onBuildStarted` and builds a panel. */
-  buildNow: boolean;
-  onBuildStarted(): void;
 }
 
 export interface ReviewStageProps extends StageProps {

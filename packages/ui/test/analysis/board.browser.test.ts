@@ -64,9 +64,9 @@ print(json.dumps([pcbnew.ToMM(side) for side in (box.GetLeft(), box.GetTop(), bo
   await expect.poll(onThePart).toBe(true);
   await look(page, "layout-heat");
 
-  // The inspector is still open, and does not hide the setup.
+  // All is as it was left, with the inspector in front.
   await stage(page, "Simulate");
-  await tab(page, "Thermal 1").click();
+  await tab(page, "Setup").click();
   await field(page, "U1 power").waitFor();
 });
 

@@ -7,10 +7,12 @@ import { entryOf } from "@gavrovesk/protocol/state";
 import { capitalize, messageOf, plural } from "@gavrovesk/protocol/text";
 import { useEffect, useState } from "react";
 import { DiagramFigure } from "../../chat/DiagramFigure.js";
+import { useKept } from "../../desk.js";
 import { AgentButton, useSettled } from "../../kit.js";
 import { useBrief, useBriefSave } from "./context.js";
 import { BriefField, ChoiceField, ConfirmRemove, ItemEditor, useFields } from "./editors.js";
 import { AddButton, BriefSection, EditButton, RowButton, useItemPlace } from "./items.js";
+import { useOpenEditors } from "./open-editors.js";
 import { diagramErrorLine, orNull, type Starter, slugsOf, starterDiagram } from "./words.js";
 
 const STARTERS = [
@@ -24,14 +26,13 @@ const PAUSE_MS = 250;
 export function ArchitectureSection() {
   const { brief, editable } = useBrief();
   const { diagrams } = brief;
-  const [opened, setOpened] = useState<{ starter?: Starter; id?: string } | null>(null);
+  const { rows, open, close } = useOpenEditors("diagrams", diagrams);
+  const [drawing, setDrawing] = useKept<DiagramFields | null>("brief new diagram", null);
   const [choosing, setChoosing] = useState(false);
-  const editing = editable ? opened : null;
   const add = () => setChoosing(true);
-  const close = () => setOpened(null);
   const start = (starter: Starter) => {
     setChoosing(false);
-    setOpened({ starter });
+    setDrawing(newDiagram(starter, brief));
   };
   const starters = (
     <>
@@ -46,17 +47,15 @@ export function ArchitectureSection() {
       id="architecture"
       title="Architecture"
       meta={diagrams.length > 0 && plural(diagrams.length, "diagram")}
-      empty={diagrams.length === 0 && !editing && !choosing && { add: "Add", onAdd: add }}
+      empty={rows.length === 0 && !drawing && !choosing && { add: "Add", onAdd: add }}
       actions={choosing && editable ? starters : <AddButton onClick={add} />}
     >
-      {editing?.starter && (
-        <BriefDiagramEditor key={editing.starter} start={newDiagram(editing.starter, brief)} onDone={close} />
-      )}
-      {diagrams.map((diagram) =>
-        editing?.id === diagram.id ? (
-          <BriefDiagramEditor key={diagram.id} diagram={diagram} start={diagram} onDone={close} />
+      {drawing && editable && <BriefDiagramEditor key={drawing.kind} start={drawing} onDone={() => setDrawing(null)} />}
+      {rows.map(({ item, opened }) =>
+        opened ? (
+          <BriefDiagramEditor key={item.id} diagram={opened.item} start={opened.item} onDone={() => close(item.id)} />
         ) : (
-          <BriefDiagramItem key={diagram.id} diagram={diagram} onEdit={() => setOpened({ id: diagram.id })} />
+          <BriefDiagramItem key={item.id} diagram={item} onEdit={() => open(item)} />
         ),
       )}
     </BriefSection>
@@ -114,7 +113,10 @@ function BriefDiagramItem({ diagram, onEdit }: { diagram: BriefDiagram; onEdit()
 function BriefDiagramEditor(props: { diagram?: BriefDiagram; start: DiagramFields; onDone(): void }) {
   const { diagram, start, onDone } = props;
   const { brief } = useBrief();
-  const [typed, field] = useFields({ ...start, caption: start.caption ?? "" });
+  const [typed, field, form] = useFields(diagram?.id ?? `new ${start.kind} diagram`, {
+    ...start,
+    caption: start.caption ?? "",
+  });
   const { id, kind, mermaid } = typed;
   const title = typed.title.trim();
   const preview = useSettled(mermaid, PAUSE_MS);
@@ -124,7 +126,7 @@ function BriefDiagramEditor(props: { diagram?: BriefDiagram; start: DiagramField
   const ready = check?.error === null && title && isBriefSlug(id) && !taken;
   return (
     <div className="card editing">
-      <ItemEditor item={diagram} op={ready ? op : null} enterSaves={false} onDone={onDone}>
+      <ItemEditor form={form} item={diagram} op={ready ? op : null} enterSaves={false} onDone={onDone}>
         {!diagram && (
           <BriefField
             label="Id"

@@ -5,6 +5,7 @@ import type { DocLogEntry } from "@gavrovesk/protocol/state";
 import type { BriefReading } from "@gavrovesk/protocol/wire/brief";
 import { memo, type ReactNode, useMemo, useState } from "react";
 import { useClient } from "../../client.js";
+import { useKept, useRequest } from "../../desk.js";
 import {
   AgentButton,
   classes,
@@ -32,6 +33,7 @@ import type { BriefDocument, BriefDocumentState } from "./document.js";
 import { BriefItemDrawer } from "./ItemDrawer.js";
 import { BriefAside } from "./items.js";
 import { NotesSection } from "./Notes.js";
+import { newItem } from "./open-editors.js";
 import { PartsSection } from "./PartChoices.js";
 import { CandidateEditor } from "./PartEditors.js";
 import { QuestionsSection } from "./Questions.js";
@@ -51,9 +53,9 @@ export function BriefStage(props: BriefStageProps) {
 }
 
 function ReadBrief(props: BriefStageProps & BriefDocumentState & { api: BriefDocument; read: BriefReading }) {
-  const { project, threads, focus, api, read, held, onNewPlanChat } = props;
-  const [mode, setMode] = useState<BriefAsideMode>(null);
-  const [started, setStarted] = useState(false);
+  const { project, threads, api, read, held, onNewPlanChat } = props;
+  const [mode, setMode] = useKept<BriefAsideMode>("brief drawer", null);
+  const [adding, setAdding] = useKept(newItem("requirements"), false);
   const revisions = useRevisions(api);
   const { viewing } = revisions;
   const brief = viewing?.brief ?? read.brief;
@@ -61,16 +63,15 @@ function ReadBrief(props: BriefStageProps & BriefDocumentState & { api: BriefDoc
   const selected = mode?.kind === "item" ? mode.id : null;
   const sections = briefSections(brief);
   const blank = sections.length === 0 && !brief.summary.title;
-  const empty = blank && editable && !started;
+  const empty = blank && editable && !adding;
 
-  const { open, search, ask, onCancelNew } = useActions({
+  const { open, search, ask } = useActions({
     open(id: string) {
       setMode({ kind: "item", id });
       requestAnimationFrame(() => scrollToItem(id));
     },
     search: (functionId: string) => setMode({ kind: "library", functionId }),
     ask: (text: string) => props.onAsk(text),
-    onCancelNew: () => setStarted(false),
   });
   const marked = useMemo(() => new Set(props.marked), [props.marked]);
   const context = useMemo(
@@ -78,11 +79,10 @@ function ReadBrief(props: BriefStageProps & BriefDocumentState & { api: BriefDoc
     [brief, read.status, api, editable, selected, marked, open, search, ask],
   );
 
-  useOnChange(props.asideKey, () => props.asideKey !== null && setMode({ kind: "inspector" }));
-  useOnChange(focus?.n, () => {
-    if (!focus) return;
+  useRequest("inspector", Boolean(props.aside), () => setMode({ kind: "inspector" }));
+  useRequest("brief", true, ({ id }) => {
     revisions.end();
-    open(focus.id);
+    open(id);
   });
   useOnChange(selected, () => props.onItem(selected));
 
@@ -136,12 +136,12 @@ function ReadBrief(props: BriefStageProps & BriefDocumentState & { api: BriefDoc
       )}
       <div className="stage-body wordy brief-stage">
         {empty ? (
-          <EmptyState c="brief" text="Empty Brief" action={{ label: "Add requirement", run: () => setStarted(true) }}>
+          <EmptyState c="brief" text="Empty Brief" action={{ label: "Add requirement", run: () => setAdding(true) }}>
             <AgentButton label="Plan chat" title="New Plan chat" onClick={onNewPlanChat} />
           </EmptyState>
         ) : (
           <div className={classes("stage-main scroll", viewing && "viewing")}>
-            <Sections projectName={project.name} startAdding={started && blank} onCancelNew={onCancelNew} />
+            <Sections projectName={project.name} />
           </div>
         )}
         {mode?.kind === "item" && <BriefItemDrawer id={mode.id} onClose={close} />}
@@ -165,12 +165,12 @@ function ReadBrief(props: BriefStageProps & BriefDocumentState & { api: BriefDoc
 }
 
 /** Not drawn again for what only the bar shows, such as the saving state. */
-const Sections = memo(function Sections(props: { projectName: string; startAdding: boolean; onCancelNew(): void }) {
+const Sections = memo(function Sections(props: { projectName: string }) {
   return (
     <article className="document">
       <BriefTitle projectName={props.projectName} />
       <SummarySection />
-      <RequirementsSection startAdding={props.startAdding} onCancelNew={props.onCancelNew} />
+      <RequirementsSection />
       <ArchitectureSection />
       <PartsSection />
       <DecisionsSection />
@@ -183,7 +183,7 @@ const Sections = memo(function Sections(props: { projectName: string; startAddin
 /** The library finder for a function; what is added there is completed in the candidate's editor. */
 function FinderAside({ functionId, onClose }: { functionId: string; onClose(): void }) {
   const { brief, api, ask } = useBrief();
-  const [seed, setSeed] = useState<CandidateSeed | null>(null);
+  const [seed, setSeed] = useKept<CandidateSeed | null>(`brief ${functionId} found`, null);
   const name = brief.functions.find(({ id }) => id === functionId)?.name ?? "";
   const back = () => setSeed(null);
   return (

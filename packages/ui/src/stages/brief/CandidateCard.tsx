@@ -9,6 +9,7 @@ import { joined } from "@gavrovesk/protocol/text";
 import { useState } from "react";
 import { MarkdownText } from "../../chat/MarkdownText.js";
 import { useClient } from "../../client.js";
+import { useKept } from "../../desk.js";
 import { AgentButton, BriefChip, classes, ErrorNotice, Spinner, statusWord, useAttempt, WebLink } from "../../kit.js";
 import { DatasheetViewer } from "../../parts/DatasheetViewer.js";
 import { httpsLink } from "../../parts/hits.js";
@@ -16,7 +17,7 @@ import { PartPreviews } from "../../parts/PartPreviews.js";
 import { Fact, HealthMark, OutLink, PinNet, SupplierField } from "../../parts/pieces.js";
 import { checkLines, linkHost, withParam } from "./candidates.js";
 import { useAuthorText, useBrief, useBriefSave } from "./context.js";
-import { BriefField, ItemEditor } from "./editors.js";
+import { BriefField, ItemEditor, useFields } from "./editors.js";
 import { AuthorLine, BriefAside, RowButton, StatusPill } from "./items.js";
 import { EvidenceBadge, NeedMark, ReportedBadge } from "./PartChoices.js";
 import { CandidateEditor } from "./PartEditors.js";
@@ -32,14 +33,14 @@ type OnPage = ((page: number) => void) | null;
 
 export function CandidateCard({ candidate, onClose }: { candidate: Candidate; onClose(): void }) {
   const { status, editable } = useBrief();
-  const [editing, setEditing] = useState(false);
+  const [editing, setEditing] = useEditedCandidate(candidate.id);
   const [page, setPage] = useState<number | null>(null);
   const title = `${candidate.id} · ${candidate.mpn}`;
   if (editing && editable) {
     return (
       <BriefAside key="editor" title={title} wide onClose={onClose}>
         <div className="group">
-          <CandidateEditor functionId={candidate.function} candidate={candidate} onDone={() => setEditing(false)} />
+          <CandidateEditor functionId={candidate.function} candidate={editing} onDone={() => setEditing(null)} />
         </div>
       </BriefAside>
     );
@@ -52,7 +53,7 @@ export function CandidateCard({ candidate, onClose }: { candidate: Candidate; on
       <div className="group">
         <Head {...card} />
         <PartPreviews wanted={wantedPictures(card)} />
-        <Actions {...card} onEdit={() => setEditing(true)} />
+        <Actions {...card} onEdit={() => setEditing(candidate)} />
       </div>
       <Checks {...card} />
       {candidate.specs.length > 0 && <SpecsTable {...card} />}
@@ -64,6 +65,9 @@ export function CandidateCard({ candidate, onClose }: { candidate: Candidate; on
     </BriefAside>
   );
 }
+
+/** The candidate as it was when its editor was opened. */
+export const useEditedCandidate = (id: string) => useKept<Candidate | null>(`brief ${id} editor`, null);
 
 function wantedPictures({ candidate: { symbol, footprint, part }, check }: CardProps) {
   const where = (fits: (state: Availability) => boolean) => ({
@@ -97,9 +101,9 @@ function Head({ candidate, check }: CardProps) {
 function Actions({ candidate, check, onPage, onEdit }: CardProps & { onPage: OnPage; onEdit(): void }) {
   const { editable, ask } = useBrief();
   const { busy, save } = useBriefSave();
-  const [rejecting, setRejecting] = useState(false);
+  const [rejecting, setRejecting] = useKept<Candidate | null>(`brief ${candidate.id} reject`, null);
   const pinMap = usePinMap(candidate);
-  if (rejecting && editable) return <RejectEditor candidate={candidate} onDone={() => setRejecting(false)} />;
+  if (rejecting && editable) return <RejectEditor candidate={rejecting} onDone={() => setRejecting(null)} />;
 
   const { id, status } = candidate;
   const mpnPage = check?.datasheet.mpnPage;
@@ -115,7 +119,9 @@ function Actions({ candidate, check, onPage, onEdit }: CardProps & { onPage: OnP
             Choose
           </button>
         )}
-        {editable && status !== "rejected" && <RowButton label="Reject…" solid onClick={() => setRejecting(true)} />}
+        {editable && status !== "rejected" && (
+          <RowButton label="Reject…" solid onClick={() => setRejecting(candidate)} />
+        )}
         {editable && <RowButton label="Edit" solid onClick={onEdit} />}
         <AgentButton sm onClick={() => ask(prompt)} />
         {onPage && (
@@ -145,16 +151,17 @@ function Actions({ candidate, check, onPage, onEdit }: CardProps & { onPage: OnP
 }
 
 function RejectEditor({ candidate, onDone }: { candidate: Candidate; onDone(): void }) {
-  const [reason, setReason] = useState("");
-  const rationale = reason.trim();
+  const [typed, field, form] = useFields(`${candidate.id} rejection`, { reason: "" });
+  const rationale = typed.reason.trim();
   return (
     <ItemEditor
+      form={form}
       item={candidate}
       op={rationale ? { op: "candidate", status: "rejected", rationale } : null}
       removable={false}
       onDone={onDone}
     >
-      <BriefField label="Reason" wide focus value={reason} onChange={setReason} />
+      <BriefField label="Reason" wide focus {...field("reason")} />
     </ItemEditor>
   );
 }

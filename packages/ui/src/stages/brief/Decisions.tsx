@@ -22,32 +22,30 @@ import {
   StatusPill,
   useItemRow,
 } from "./items.js";
+import { useOpenEditors } from "./open-editors.js";
 import { decisionProvenance, localTime, orNull, rationaleView, splitLines } from "./words.js";
 
 export function DecisionsSection() {
-  const { brief, editable } = useBrief();
+  const { brief } = useBrief();
   const { decisions } = brief;
-  const [opened, setOpened] = useState<string | null>(null);
-  const editing = editable ? opened : null;
+  const { rows, open, close, adding, add, closeNew } = useOpenEditors("decisions", decisions);
   const chosen = brief.candidates.filter(({ status }) => status === "chosen");
   const active = countsOf(brief).decisions;
   const accepted = decisions.filter(({ status }) => status === "accepted").length;
-  const add = () => setOpened("new");
-  const close = () => setOpened(null);
   return (
     <BriefSection
       id="decisions"
       title="Decisions"
       meta={active > 0 && `${accepted} of ${active} accepted`}
-      empty={decisions.length + chosen.length === 0 && editing !== "new" && { add: "Add", onAdd: add }}
+      empty={rows.length + chosen.length === 0 && !adding && { add: "Add", onAdd: add }}
       actions={<AddButton onClick={add} />}
     >
-      {editing === "new" && <DecisionEditor onDone={close} />}
-      {decisions.map((decision) =>
-        editing === decision.id ? (
-          <DecisionEditor key={decision.id} decision={decision} onDone={close} />
+      {adding && <DecisionEditor onDone={closeNew} />}
+      {rows.map(({ item, opened }) =>
+        opened ? (
+          <DecisionEditor key={item.id} decision={opened.item} onDone={() => close(item.id)} />
         ) : (
-          <DecisionItem key={decision.id} decision={decision} onEdit={() => setOpened(decision.id)} />
+          <DecisionItem key={item.id} decision={item} onEdit={() => open(item)} />
         ),
       )}
       {chosen.length > 0 && (
@@ -146,7 +144,7 @@ export function Rationale({ view }: { view: string | string[] }) {
 }
 
 function DecisionEditor({ decision, onDone }: { decision?: BriefDecision; onDone(): void }) {
-  const [typed, field] = useFields({
+  const [typed, field, form] = useFields(decision?.id ?? "new decision", {
     title: decision?.title ?? "",
     decision: decision?.decision ?? "",
     steps: decision?.steps.join("\n") ?? "",
@@ -167,7 +165,7 @@ function DecisionEditor({ decision, onDone }: { decision?: BriefDecision; onDone
   };
   return (
     <div className="card editing">
-      <ItemEditor item={decision} op={op.title && op.decision ? op : null} onDone={onDone}>
+      <ItemEditor form={form} item={decision} op={op.title && op.decision ? op : null} onDone={onDone}>
         <BriefField label={decision?.id ?? "Title"} wide focus {...field("title")} />
         <BriefField label="Decision" rows={2} {...field("decision")} />
         <BriefField label="Steps" rows={3} {...field("steps")} />

@@ -18,7 +18,7 @@ import type { ReactNode } from "react";
 import { MarkdownText } from "../../chat/MarkdownText.js";
 import { AgentButton, BriefChip, classes } from "../../kit.js";
 import { Fact } from "../../parts/pieces.js";
-import { CandidateCard } from "./CandidateCard.js";
+import { CandidateCard, useEditedCandidate } from "./CandidateCard.js";
 import { useAuthorText, useBrief } from "./context.js";
 import { Rationale } from "./Decisions.js";
 import { AuthorLine, BriefAside, BriefFacts, BriefIdText, LinkChips, RowButton, StatusPill } from "./items.js";
@@ -26,6 +26,7 @@ import { CATEGORY_LABELS, findCandidatesPrompt, needsText, PRIORITY_LABELS, rati
 
 export function BriefItemDrawer({ id, onClose }: { id: string; onClose(): void }) {
   const entry = findItem(useBrief().brief, id);
+  const [edited] = useEditedCandidate(id);
   const aside = (title: string, body: ReactNode, tooltip?: string | null) => (
     <BriefAside title={title} tooltip={tooltip} onClose={onClose}>
       <div className="group">{body}</div>
@@ -54,6 +55,7 @@ export function BriefItemDrawer({ id, onClose }: { id: string; onClose(): void }
         </>,
       );
     case undefined:
+      if (edited) return <CandidateCard key={id} candidate={edited} onClose={onClose} />;
       return aside(id, <p className="faint">Not found</p>);
   }
 }

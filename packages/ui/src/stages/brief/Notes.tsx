@@ -5,34 +5,34 @@ import type { BriefNote } from "@gavrovesk/protocol/brief/document";
 import { useState } from "react";
 import { MarkdownText } from "../../chat/MarkdownText.js";
 import { useBrief } from "./context.js";
-import { BriefField, ConfirmRemove, ItemEditor, ProseEditor, useItemEditing } from "./editors.js";
+import { BriefField, ConfirmRemove, ItemEditor, ProseEditor, useFields, useItemEditing } from "./editors.js";
 import { AddButton, AuthorLine, BriefSection, SectionButton, useItemPlace } from "./items.js";
+import { useOpenEditors } from "./open-editors.js";
 import { noteId } from "./words.js";
 
 export function NotesSection() {
-  const { brief, editable } = useBrief();
-  const [adding, setAdding] = useState(false);
-  const [editing, setEditing] = useState<string | null>(null);
-  const add = () => setAdding(true);
+  const { brief, api } = useBrief();
+  const { rows, open, close, adding, add, closeNew } = useOpenEditors("notes", brief.notes);
   const added = (id: string | null) => {
-    setAdding(false);
-    if (id) setEditing(id);
+    closeNew();
+    const note = api.state.read?.brief.notes.find((note) => note.id === id);
+    if (note) open(note);
   };
   return (
     <BriefSection
       id="notes"
       title="Notes"
-      empty={brief.notes.length === 0 && !adding && { add: "Add", onAdd: add }}
+      empty={rows.length === 0 && !adding && { add: "Add", onAdd: add }}
       actions={<AddButton onClick={add} />}
     >
-      {adding && editable && <NewNoteEditor onDone={added} />}
-      {brief.notes.map((note) => (
+      {adding && <NewNoteEditor onDone={added} />}
+      {rows.map(({ item, opened }) => (
         <NoteItem
-          key={note.id}
-          note={note}
-          editing={editable && editing === note.id}
-          onEdit={() => editable && setEditing(note.id)}
-          onClose={() => setEditing((id) => (id === note.id ? null : id))}
+          key={item.id}
+          note={item}
+          editing={opened !== null}
+          onEdit={() => open(item)}
+          onClose={() => close(item.id)}
         />
       ))}
     </BriefSection>
@@ -41,16 +41,17 @@ export function NotesSection() {
 
 function NewNoteEditor({ onDone }: { onDone(id: string | null): void }) {
   const { brief } = useBrief();
-  const [title, setTitle] = useState("");
+  const [{ title }, field, form] = useFields("new note", { title: "" });
   const id = noteId(title, brief);
   return (
     <div className="card editing">
       <ItemEditor
+        form={form}
         op={isBriefSlug(id) ? { op: "note", id, title: title.trim(), text: "" } : null}
         onDone={() => onDone(id)}
         onCancel={() => onDone(null)}
       >
-        <BriefField label="Title" wide focus value={title} onChange={setTitle} />
+        <BriefField label="Title" wide focus {...field("title")} />
       </ItemEditor>
     </div>
   );
@@ -59,18 +60,18 @@ function NewNoteEditor({ onDone }: { onDone(id: string | null): void }) {
 function NoteItem(props: { note: BriefNote; editing: boolean; onEdit(): void; onClose(): void }) {
   const { note, editing, onEdit, onClose } = props;
   const { id } = note;
+  const { brief } = useBrief();
+  const removed = !brief.notes.some((note) => note.id === id);
   return (
     <div {...useItemPlace(id, "card brief-note")}>
       <header className="row">
-        {editing ? (
+        {editing && !removed ? (
           <NoteTitleEditor note={note} onEnd={onClose} />
         ) : (
           <>
             <h4>{note.title}</h4>
             <span className="mono faint">{id}</span>
-            <span className="end">
-              <SectionButton c="edit" label="Edit" onClick={onEdit} />
-            </span>
+            <span className="end">{!removed && <SectionButton c="edit" label="Edit" onClick={onEdit} />}</span>
           </>
         )}
       </header>
@@ -79,6 +80,7 @@ function NoteItem(props: { note: BriefNote; editing: boolean; onEdit(): void; on
           id={id}
           item={note}
           op={(text, base) => ({ op: "note", id, text, base })}
+          again={removed && ((text) => ({ op: "note", id, title: note.title, text }))}
           label="Note"
           rows={8}
           onClose={onClose}

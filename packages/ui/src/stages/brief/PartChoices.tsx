@@ -11,7 +11,7 @@ import {
 import type { CandidateCheck } from "@gavrovesk/protocol/brief/status";
 import { entryOf } from "@gavrovesk/protocol/state";
 import { labelled, lowerFirst, plural } from "@gavrovesk/protocol/text";
-import { useState } from "react";
+import { useKept } from "../../desk.js";
 import { AgentButton, BriefChip, classes } from "../../kit.js";
 import { candidateMarks } from "../../parts/marks.js";
 import { HealthCells, HealthHeads } from "../../parts/pieces.js";
@@ -27,47 +27,54 @@ import {
   useItemPlace,
   useItemRow,
 } from "./items.js";
+import { newItem, useOpenEditors } from "./open-editors.js";
 import { CandidateEditor, FunctionEditor } from "./PartEditors.js";
 import { EVIDENCE_LABELS, findCandidatesPrompt, needsText } from "./words.js";
 
 export function PartsSection() {
-  const { brief, status, editable } = useBrief();
+  const { brief, status } = useBrief();
   const { functions } = brief;
-  const [adding, setAdding] = useState(false);
-  const add = () => setAdding(true);
+  const { rows: all, open, close, adding, add, closeNew } = useOpenEditors("functions", functions);
   const isChosen = ({ id }: BriefFunction) =>
     entryOf(status.functions, id)?.chosen || candidatesOf(brief, id).some(({ status }) => status === "chosen");
   const groups = [...new Set(functions.flatMap(({ group }) => group || []))];
   // One flat list: a function that moves to another group keeps its open editor.
   const rows = [...groups, ""].flatMap((group) => {
-    const members = functions.filter((fn) => (fn.group ?? "") === group);
+    const members = all.filter(({ item }) => (item.group ?? "") === group);
     const head = groups.length > 0 && members.length > 0 && (
       <h4 key={`group ${group}`} className="label">
         {group || "Other"}
       </h4>
     );
-    return [head, ...members.map((fn) => <FunctionRow key={fn.id} fn={fn} />)];
+    return [
+      head,
+      ...members.map(({ item, opened }) =>
+        opened ? (
+          <FunctionEditor key={item.id} fn={opened.item} onDone={() => close(item.id)} />
+        ) : (
+          <FunctionRow key={item.id} fn={item} onEdit={() => open(item)} />
+        ),
+      ),
+    ];
   });
   return (
     <BriefSection
       id="parts"
       title="Part choices"
       meta={functions.length > 0 && `${functions.filter(isChosen).length} of ${functions.length} chosen`}
-      empty={functions.length === 0 && !adding && { add: "Add function", onAdd: add }}
+      empty={all.length === 0 && !adding && { add: "Add function", onAdd: add }}
       actions={<AddButton label="Add function" onClick={add} />}
     >
-      {adding && editable && <FunctionEditor onDone={() => setAdding(false)} />}
+      {adding && <FunctionEditor onDone={closeNew} />}
       {rows}
     </BriefSection>
   );
 }
 
-function FunctionRow({ fn }: { fn: BriefFunction }) {
+function FunctionRow({ fn, onEdit }: { fn: BriefFunction; onEdit(): void }) {
   const { brief, status, editable, open, search, ask } = useBrief();
-  const [editing, setEditing] = useState(false);
-  const [adding, setAdding] = useState(false);
+  const [adding, setAdding] = useKept(newItem(`${fn.id} candidate`), false);
   const place = useItemPlace(fn.id, "card function");
-  if (editing && editable) return <FunctionEditor fn={fn} onDone={() => setEditing(false)} />;
 
   const state = entryOf(status.functions, fn.id);
   const candidates = sortCandidates(candidatesOf(brief, fn.id));
@@ -96,7 +103,7 @@ function FunctionRow({ fn }: { fn: BriefFunction }) {
             </>
           )}
           <AgentButton iconOnly sm onClick={() => ask(findCandidatesPrompt(fn))} />
-          <EditButton id={fn.id} onClick={() => setEditing(true)} />
+          <EditButton id={fn.id} onClick={onEdit} />
         </span>
       </div>
       {fn.needs.length + links.length > 0 && (

@@ -71,7 +71,7 @@ const REPORTED_COLUMNS: Column<keyof Reported>[] = [
 export function FunctionEditor({ fn, onDone }: { fn?: BriefFunction; onDone(): void }) {
   const { brief } = useBrief();
   const groups = useId();
-  const [typed, field] = useFields({
+  const [typed, field, form] = useFields(fn?.id ?? "new function", {
     id: fn?.id ?? "",
     name: fn?.name ?? "",
     group: fn?.group ?? "",
@@ -99,7 +99,13 @@ export function FunctionEditor({ fn, onDone }: { fn?: BriefFunction; onDone(): v
     isBriefSlug(id) && !taken && op.name && Number.isInteger(qty) && qty >= 1 && allRead(NEED_COLUMNS, typed.needs);
   return (
     <div className="card editing">
-      <ItemEditor item={fn} op={ready ? op : null} removable={candidatesOf(brief, id).length === 0} onDone={onDone}>
+      <ItemEditor
+        form={form}
+        item={fn}
+        op={ready ? op : null}
+        removable={candidatesOf(brief, id).length === 0}
+        onDone={onDone}
+      >
         <BriefField
           label="Id"
           mono
@@ -150,7 +156,7 @@ export interface CandidateEditorProps {
 export function CandidateEditor({ functionId, candidate, seed, onDone }: CandidateEditorProps) {
   const { brief } = useBrief();
   const start: Partial<Candidate> = { ...seed, ...candidate };
-  const [typed, field] = useFields({
+  const [typed, field, form] = useFields(candidate?.id ?? `new candidate ${functionId} ${seed?.mpn ?? ""}`, {
     ...textsOf(PLAIN_COLUMNS, start),
     mpn: start.mpn ?? "",
     function: start.function ?? functionId,
@@ -175,7 +181,7 @@ export function CandidateEditor({ functionId, candidate, seed, onDone }: Candida
   };
   const ready = typed.mpn.trim().length >= 2 && allRead(SPEC_COLUMNS, typed.specs);
   return (
-    <ItemEditor item={candidate} op={ready ? op : null} onDone={onDone}>
+    <ItemEditor form={form} item={candidate} op={ready ? op : null} onDone={onDone}>
       <BriefField label="MPN" mono focus {...field("mpn")} />
       <ChoiceField label="Function" {...field("function")} of={brief.functions.map(({ id }) => id)} />
       <BriefField label="Maker" {...field("manufacturer")} />

@@ -23,39 +23,49 @@ import {
   useItemPlace,
   useItemRow,
 } from "./items.js";
+import { useOpenEditors } from "./open-editors.js";
 import { longContext, optionsFromText, orNull, personAnswers, splitLines } from "./words.js";
 
 export function QuestionsSection() {
-  const { brief, editable } = useBrief();
-  const { questions } = brief;
-  const [opened, setOpened] = useState<string | null>(null);
-  const editing = editable ? opened : null;
-  const open = questions.filter(({ status }) => status === "open");
-  const closed = questions.filter(({ status }) => status !== "open");
-  const forAgent = open.filter((question) => question.for === "agent");
-  const dropped = closed.filter(({ status }) => status === "dropped").length;
-  const add = () => setOpened("new");
-  const close = () => setOpened(null);
-  const show = (question: BriefQuestion) => {
-    const Item = question.status === "open" ? QuestionRow : ClosedQuestion;
-    if (editing === question.id) return <QuestionEditor key={question.id} question={question} onDone={close} />;
-    return <Item key={question.id} question={question} onEdit={() => setOpened(question.id)} />;
+  const { questions } = useBrief().brief;
+  const editors = useOpenEditors("questions", questions);
+  // One that is being edited stays in its list, wherever an agent's answer would move it.
+  const placed = editors.rows.map((row) => ({ ...row, place: row.opened?.item ?? row.item }));
+  const open = placed.filter(({ place }) => place.status === "open");
+  const closed = placed.filter(({ place }) => place.status !== "open");
+  const forAgent = open.filter(({ place }) => place.for === "agent");
+  const dropped = closed.filter(({ place }) => place.status === "dropped").length;
+  const show = ({ item, opened, place }: (typeof placed)[number]) => {
+    const done = () => editors.close(item.id);
+    if (opened?.part === "") return <QuestionEditor key={item.id} question={opened.item} onDone={done} />;
+    const edit = () => editors.open(item);
+    if (place.status !== "open") return <ClosedQuestion key={item.id} question={item} onEdit={edit} />;
+    return (
+      <QuestionRow
+        key={item.id}
+        question={item}
+        answering={opened?.item ?? null}
+        onEdit={edit}
+        onAnswer={() => editors.open(item, "answer")}
+        onAnswered={done}
+      />
+    );
   };
   return (
     <BriefSection
       id="questions"
       title="Questions"
       meta={open.length > 0 && `${open.length} open`}
-      empty={questions.length === 0 && editing !== "new" && { add: "Add", onAdd: add }}
+      empty={placed.length === 0 && !editors.adding && { add: "Add", onAdd: editors.add }}
       actions={
         <>
           <AnswersToChat answers={personAnswers(questions)} />
-          <AddButton onClick={add} />
+          <AddButton onClick={editors.add} />
         </>
       }
     >
-      {editing === "new" && <QuestionEditor onDone={close} />}
-      {open.filter((question) => question.for === "person").map(show)}
+      {editors.adding && <QuestionEditor onDone={editors.closeNew} />}
+      {open.filter(({ place }) => place.for === "person").map(show)}
       {forAgent.length > 0 && <h4 className="label">Agent</h4>}
       {forAgent.map(show)}
       {closed.length > 0 && (
@@ -90,11 +100,17 @@ interface QuestionProps {
   onEdit(): void;
 }
 
-function QuestionRow({ question, onEdit }: QuestionProps) {
+interface QuestionRowProps extends QuestionProps {
+  /** The question as it was when the person began to answer it. */
+  answering: BriefQuestion | null;
+  onAnswer(): void;
+  onAnswered(): void;
+}
+
+function QuestionRow({ question, answering, onEdit, onAnswer, onAnswered }: QuestionRowProps) {
   const { editable, ask } = useBrief();
   const { busy, save } = useBriefSave();
   const { id, text, options, context, rev: base } = question;
-  const [answering, setAnswering] = useState(false);
   const [details, setDetails] = useState(false);
   const { onClick, tabIndex: _, title, ...row } = useItemRow("question", question, "card entry");
   const folded = longContext(question);
@@ -114,7 +130,7 @@ function QuestionRow({ question, onEdit }: QuestionProps) {
                 key={option.id}
                 label={option.text}
                 solid
-                disabled={!editable || busy || answering}
+                disabled={!editable || busy || answering !== null}
                 onClick={() => save({ op: "question", id, answer: option.text, status: "answered", base })}
               />
             ))}
@@ -126,14 +142,14 @@ function QuestionRow({ question, onEdit }: QuestionProps) {
           <LinkChips links={question.links} />
         </footer>
         {folded && details && <BriefFacts items={context} />}
-        {editable && answering && <AnswerField question={question} onDone={() => setAnswering(false)} />}
+        {answering && <AnswerField question={answering} onDone={onAnswered} />}
       </div>
       {editable && !answering && (
         <div className="end">
           {question.for === "agent" ? (
             <AgentButton sm onClick={() => ask(`Answer ${id}: ${text} Record the answer with brief_edit.`)} />
           ) : (
-            <RowButton label="Answer" solid={options.length === 0} onClick={() => setAnswering(true)} />
+            <RowButton label="Answer" solid={options.length === 0} onClick={onAnswer} />
           )}
           <RowButton
             label="Drop"
@@ -148,16 +164,18 @@ function QuestionRow({ question, onEdit }: QuestionProps) {
 }
 
 function AnswerField({ question, onDone }: { question: BriefQuestion; onDone(): void }) {
-  const [typed, setTyped] = useState("");
-  const answer = typed.trim();
+  const [typed, field, form] = useFields(`${question.id} answer`, { answer: "" });
+  const answer = typed.answer.trim();
   return (
     <ItemEditor
+      form={form}
       item={question}
       op={answer ? { op: "question", answer, status: "answered" } : null}
+      again={answer ? { op: "question", text: question.text, answer, status: "answered" } : null}
       removable={false}
       onDone={onDone}
     >
-      <BriefField label="Answer" wide focus value={typed} onChange={setTyped} />
+      <BriefField label="Answer" wide focus {...field("answer")} />
     </ItemEditor>
   );
 }
@@ -183,7 +201,7 @@ function ClosedQuestion({ question, onEdit }: QuestionProps) {
 }
 
 function QuestionEditor({ question, onDone }: { question?: BriefQuestion; onDone(): void }) {
-  const [typed, field] = useFields({
+  const [typed, field, form] = useFields(question?.id ?? "new question", {
     text: question?.text ?? "",
     options: question?.options.map(({ text }) => text).join("\n") ?? "",
     context: question?.context.join("\n") ?? "",
@@ -205,7 +223,7 @@ function QuestionEditor({ question, onDone }: { question?: BriefQuestion; onDone
   };
   return (
     <div className="card editing">
-      <ItemEditor item={question} op={op.text ? op : null} onDone={onDone}>
+      <ItemEditor form={form} item={question} op={op.text ? op : null} onDone={onDone}>
         <BriefField label={question?.id ?? "Question"} rows={2} focus {...field("text")} />
         <BriefField label="Options" rows={2} {...field("options")} />
         <BriefField label="Details" rows={2} {...field("context")} />

@@ -4,6 +4,7 @@ import { countsOf, PRIORITIES, REQUIREMENT_CATEGORIES, REQUIREMENT_STATUSES } fr
 import type { Requirement } from "@gavrovesk/protocol/brief/document";
 import type { BriefOp } from "@gavrovesk/protocol/brief/ops";
 import { useState } from "react";
+import { useKept } from "../../desk.js";
 import { Segmented, statusWord } from "../../kit.js";
 import { splitLinks } from "../../lib/text.js";
 import { useBrief, useBriefSave } from "./context.js";
@@ -18,6 +19,7 @@ import {
   StatusPill,
   useItemRow,
 } from "./items.js";
+import { useOpenEditors } from "./open-editors.js";
 import { CATEGORY_LABELS, orNull, PRIORITY_LABELS } from "./words.js";
 
 const FILTERS = [
@@ -26,38 +28,31 @@ const FILTERS = [
   { value: "agreed", label: "Agreed" },
 ] as const;
 
-export function RequirementsSection({ startAdding, onCancelNew }: { startAdding: boolean; onCancelNew(): void }) {
-  const { brief, editable } = useBrief();
+export function RequirementsSection() {
+  const { brief } = useBrief();
   const { requirements } = brief;
-  const [opened, setOpened] = useState(startAdding ? "new" : null);
-  const [filter, setFilter] = useState<(typeof FILTERS)[number]["value"]>("all");
-  const editing = editable ? opened : null;
+  const { rows, open, close, adding, add, closeNew } = useOpenEditors("requirements", requirements);
+  const [filter, setFilter] = useKept<(typeof FILTERS)[number]["value"]>("brief requirements filter", "all");
   const { requirements: active, proposed } = countsOf(brief);
-  const add = () => setOpened("new");
-  const close = () => setOpened(null);
-  const cancelNew = () => {
-    close();
-    onCancelNew();
-  };
   // The row that is being edited stays, also when an agent's change takes it out of the filter.
-  const shown = requirements.filter(({ id, status }) => filter === "all" || status === filter || id === editing);
+  const shown = rows.filter(({ item, opened }) => filter === "all" || item.status === filter || opened);
   return (
     <BriefSection
       id="requirements"
       title="Requirements"
       meta={active > 0 && `${active - proposed} of ${active} agreed`}
-      empty={requirements.length === 0 && editing !== "new" && { add: "Add", onAdd: add }}
+      empty={rows.length === 0 && !adding && { add: "Add", onAdd: add }}
       actions={
         <>
           {requirements.length > 0 && <Segmented label="Show" options={FILTERS} value={filter} onChange={setFilter} />}
-          {editing !== "new" && <AddButton onClick={add} />}
+          {!adding && <AddButton onClick={add} />}
         </>
       }
     >
       {/* One table also for the first editor, which would lose its text if an agent's requirement moved it into one. */}
       <div className="wide-table">
         <table className="table requirements">
-          <thead hidden={requirements.length === 0}>
+          <thead hidden={rows.length === 0}>
             <tr>
               {["ID", "Requirement", "Category", "Priority", "Verification", "Status"].map((name) => (
                 <th key={name}>{name}</th>
@@ -65,12 +60,12 @@ export function RequirementsSection({ startAdding, onCancelNew }: { startAdding:
             </tr>
           </thead>
           <tbody>
-            {editing === "new" && <RequirementEditRow onDone={close} onCancel={cancelNew} />}
-            {shown.map((req) =>
-              editing === req.id ? (
-                <RequirementEditRow key={req.id} req={req} onDone={close} />
+            {adding && <RequirementEditRow onDone={closeNew} />}
+            {shown.map(({ item, opened }) =>
+              opened ? (
+                <RequirementEditRow key={item.id} req={opened.item} onDone={() => close(item.id)} />
               ) : (
-                <RequirementRow key={req.id} req={req} onEdit={() => setOpened(req.id)} />
+                <RequirementRow key={item.id} req={item} onEdit={() => open(item)} />
               ),
             )}
           </tbody>
@@ -113,7 +108,6 @@ function RequirementRow({ req, onEdit }: { req: Requirement; onEdit(): void }) {
 interface RequirementEditorProps {
   req?: Requirement;
   onDone(): void;
-  onCancel?(): void;
 }
 
 function RequirementEditRow(props: RequirementEditorProps) {
@@ -127,9 +121,9 @@ function RequirementEditRow(props: RequirementEditorProps) {
   );
 }
 
-function RequirementEditor({ req, onDone, onCancel }: RequirementEditorProps) {
+function RequirementEditor({ req, onDone }: RequirementEditorProps) {
   const [more, setMore] = useState(req !== undefined);
-  const [typed, field] = useFields({
+  const [typed, field, form] = useFields(req?.id ?? "new requirement", {
     text: req?.text ?? "",
     category: req?.category ?? "other",
     priority: req?.priority ?? "should",
@@ -148,10 +142,10 @@ function RequirementEditor({ req, onDone, onCancel }: RequirementEditorProps) {
   };
   return (
     <ItemEditor
+      form={form}
       item={req}
       op={op.text ? op : null}
       onDone={onDone}
-      onCancel={onCancel}
       extra={!more && <RowButton label="More fields" onClick={() => setMore(true)} />}
     >
       <BriefField label="Requirement" wide focus {...field("text")} />

@@ -2,6 +2,7 @@
 
 import { useState } from "react";
 import { MarkdownText } from "../../chat/MarkdownText.js";
+import { useKept, useTyped } from "../../desk.js";
 import { editorKeys, IconButton } from "../../kit.js";
 import { useBrief } from "./context.js";
 import { EditorActions, ProseEditor, useItemEditing } from "./editors.js";
@@ -9,7 +10,7 @@ import { AuthorLine, BriefSection, SectionButton, useItemPlace } from "./items.j
 
 export function BriefTitle({ projectName }: { projectName: string }) {
   const { brief, editable } = useBrief();
-  const [editing, setEditing] = useState(false);
+  const [editing, setEditing] = useKept("brief title editor", false);
   const title = brief.summary.title || projectName;
   if (editing && editable) {
     return <TitleEditor title={title} projectName={projectName} onDone={() => setEditing(false)} />;
@@ -24,9 +25,13 @@ export function BriefTitle({ projectName }: { projectName: string }) {
 
 function TitleEditor({ title, projectName, onDone }: { title: string; projectName: string; onDone(): void }) {
   const { brief, api } = useBrief();
-  const [typed, setTyped] = useState(title);
+  const { value: typed, set: setTyped, done } = useTyped("brief title", title);
   const [busy, setBusy] = useState(false);
-  const editing = useItemEditing("summary", brief.summary.rev, onDone);
+  const close = () => {
+    done();
+    onDone();
+  };
+  const editing = useItemEditing("summary", brief.summary.rev, close);
   const save = async () => {
     if (busy) return;
     setBusy(true);
@@ -34,7 +39,7 @@ function TitleEditor({ title, projectName, onDone }: { title: string; projectNam
     const { saved } = await editing.send((base) => ({ op: "summary", title: own || null, base }));
     await api.reading;
     setBusy(false);
-    if (saved) onDone();
+    if (saved) close();
   };
   return (
     <header className="row title-editor">
@@ -45,9 +50,9 @@ function TitleEditor({ title, projectName, onDone }: { title: string; projectNam
         autoFocus
         value={typed}
         onChange={(event) => setTyped(event.target.value)}
-        onKeyDown={editorKeys(save, onDone)}
+        onKeyDown={editorKeys(save, close)}
       />
-      <EditorActions onSave={save} onCancel={onDone} busy={busy} />
+      <EditorActions onSave={save} onCancel={close} busy={busy} />
     </header>
   );
 }
@@ -55,7 +60,7 @@ function TitleEditor({ title, projectName, onDone }: { title: string; projectNam
 export function SummarySection() {
   const { brief, editable } = useBrief();
   const { summary } = brief;
-  const [opened, setOpened] = useState(false);
+  const [opened, setOpened] = useKept("brief summary editor", false);
   const editing = opened && editable;
   const place = useItemPlace("summary", "passage");
   const edit = () => setOpened(editable);

@@ -6,6 +6,7 @@ import type { BriefStatus } from "@gavrovesk/protocol/brief/status";
 import type { Author } from "@gavrovesk/protocol/state";
 import { createContext, useContext, useState, useSyncExternalStore } from "react";
 import { useClient, useSnapshot } from "../../client.js";
+import { useOwned } from "../../desk.js";
 import { useOnChange } from "../../kit.js";
 import { authorText } from "../../lib/history.js";
 import { BriefDocument } from "./document.js";
@@ -35,12 +36,12 @@ export const useBrief = (): BriefContextValue => useContext(BriefContext)!;
 /** Nothing tells the page when the library's index is built, and the candidates' checks with it. */
 const INDEXING_MS = 3000;
 
-/** The project stays the first one: a stage is made anew for each. */
 export function useBriefDocument(projectId: string, version: string) {
   const client = useClient();
-  const [api] = useState(() => new BriefDocument(client, projectId));
+  const api = useOwned("brief", () => new BriefDocument(client, projectId));
   const connection = useSnapshot((snapshot) => snapshot.connected && snapshot.hellos);
   useOnChange(`${connection} ${version}`, () => connection && api.changed());
+  useOnChange(connection, () => connection && api.resend());
   const state = useSyncExternalStore(api.subscribe, () => api.state);
   const pending = connection && state.read?.status.pending;
   useOnChange(pending, () => {

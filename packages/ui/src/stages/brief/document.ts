@@ -8,8 +8,9 @@ import type { BriefReading } from "@gavrovesk/protocol/wire/brief";
 import type { DocConflict } from "@gavrovesk/protocol/wire/documents";
 import type { HubClient } from "../../client.js";
 
-/** `theirs`: the person chose the other side of a conflict. */
-export type BriefEditOutcome = { saved: true; rev: number; theirs?: never } | { saved: false; theirs: boolean };
+/** `theirs`: the person chose the other side of a conflict; `away`: the hub was not there. */
+export type BriefEditOutcome =
+  { saved: true; rev: number; theirs?: never; away?: never } | { saved: false; theirs: boolean; away?: boolean };
 
 export const NOT_SAVED: BriefEditOutcome = { saved: false, theirs: false };
 
@@ -28,6 +29,8 @@ export interface BriefDocumentState {
 
 /** An agent's turn changes the Brief several times in a row. */
 const SETTLE_MS = 300;
+/** How a reason names the operation that it is about. The person has sent only one. */
+const OPERATION = /^ops\[\d+\] \([^)]*\): /;
 const CONNECTION_FAILURE = /^Not connected|Disconnected/;
 
 export class BriefDocument {
@@ -38,6 +41,8 @@ export class BriefDocument {
   readonly #client: Pick<HubClient, "request">;
   readonly #listeners = new Set<() => void>();
   readonly #dirty = new Set<string>();
+  /** By item: sends a text again that did not reach the hub. */
+  readonly #unsent = new Map<string, () => unknown>();
   #inFlight = 0;
   #readsSent = 0;
   #readShown = 0;
@@ -79,8 +84,9 @@ export class BriefDocument {
       return { saved: true, rev: answer.rev };
     }
     if (answer.conflicts.length === 0) {
-      this.setError(answer.errors.join(" "));
-      return NOT_SAVED;
+      const error = answer.errors.map((reason) => reason.replace(OPERATION, "")).join(" ");
+      this.setError(error);
+      return { saved: false, theirs: false, away: CONNECTION_FAILURE.test(error) };
     }
     this.reload();
     this.state.held?.answer(NOT_SAVED);
@@ -102,6 +108,17 @@ export class BriefDocument {
     this.state.held?.answer({ saved: false, theirs: true });
     this.#set({ held: null });
     this.reload();
+  }
+
+  /** Keeps what to do about an item's unsaved text when the hub is back; null when it has been sent. */
+  sendLater(id: string, send: (() => unknown) | null): void {
+    if (send) this.#unsent.set(id, send);
+    else this.#unsent.delete(id);
+  }
+
+  /** The hub is back. */
+  resend(): void {
+    for (const send of [...this.#unsent.values()]) send();
   }
 
   /** Marks or clears an item's unsaved text. */

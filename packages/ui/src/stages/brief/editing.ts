@@ -66,6 +66,11 @@ export class ItemEditing {
     return sent;
   }
 
+  /** Drops what is typed and closes the editors. */
+  giveUp(): void {
+    this.#end();
+  }
+
   #raise(rev: number): void {
     const draft = readBriefDraft(this.doc.projectId, this.id);
     if (draft?.base === this.base) writeBriefDraft(this.doc.projectId, this.id, { ...draft, base: rev });

@@ -1,8 +1,10 @@
 // What the Brief's editors share: fields, the row of buttons, the keys, and the editor of long texts.
 
+import { findItem } from "@gavrovesk/protocol/brief/document";
 import type { BriefOp } from "@gavrovesk/protocol/brief/ops";
 import { type ReactNode, useEffect, useState } from "react";
-import { classes, editorKeys, IconButton, Select, Spinner, useStable } from "../../kit.js";
+import { type Typed, useTyped } from "../../desk.js";
+import { classes, editorKeys, IconButton, Notice, Select, Spinner, useOnChange, useStable } from "../../kit.js";
 import { useBrief, useBriefSave } from "./context.js";
 import { editingOf } from "./editing.js";
 import { RowButton } from "./items.js";
@@ -13,21 +15,27 @@ export interface Bound<Value> {
   onChange(value: NoInfer<Value>): void;
 }
 
-/** An editor's values, and `field(name)`: the properties that tie a control to one of them. */
-export function useFields<Fields extends object>(start: Fields) {
-  const [values, setValues] = useState(start);
+/**
+ * An editor's values, `field(name)`, which are the properties that tie a control to one of them, and the form for its
+ * `ItemEditor`. The values stay until that has saved or given them up.
+ */
+export function useFields<Fields extends object>(subject: string, start: Fields) {
+  const form = useTyped(`brief ${subject}`, start);
   const field = <Name extends keyof Fields>(name: Name): Bound<Fields[Name]> => ({
-    value: values[name],
-    onChange: (value) => setValues((values) => ({ ...values, [name]: value })),
+    value: form.value[name],
+    onChange: (value) => form.set((values) => ({ ...values, [name]: value })),
   });
-  return [values, field] as const;
+  return [form.value, field, form] as const;
 }
 
 export interface ItemEditorProps {
-  /** None for a new item. */
+  form: Pick<Typed<unknown>, "done">;
+  /** As it was when the editor was opened; none for a new item. */
   item?: { id: string; rev: number };
   /** The operation that Save sends, without the id of an existing item and its base; null while it can't be saved. */
   op: BriefOp | null;
+  /** The operation that adds the item again when somebody has removed it, if that takes more than `op`. */
+  again?: BriefOp | null;
   onDone(): void;
   onCancel?(): void;
   removable?: boolean;
@@ -39,22 +47,38 @@ export interface ItemEditorProps {
 
 /** A form that sends one operation, based on the item as it was when the form opened. */
 export function ItemEditor(props: ItemEditorProps) {
-  const { item, op, onDone, onCancel = onDone, removable = true, enterSaves = true, extra, children } = props;
-  const [opened] = useState(item && { id: item.id, base: item.rev });
-  const { busy, save } = useBriefSave(onDone);
-  const onSave = () => op && !busy && save({ ...op, ...opened });
+  const { form, item, op, again = op, removable = true, enterSaves = true, extra, children } = props;
+  const { brief } = useBrief();
+  const close = (then = props.onDone) => {
+    form.done();
+    then();
+  };
+  const { busy, save } = useBriefSave(close);
+  const opened = item && { id: item.id, base: item.rev };
+  const removed = opened !== undefined && findItem(brief, opened.id) === null;
+  const sent = removed ? again : op;
+  const onSave = () => sent && !busy && save(removed ? sent : { ...sent, ...opened });
+  const onCancel = () => close(props.onCancel);
   return (
     <fieldset className="editor stack" onKeyDown={editorKeys(enterSaves ? onSave : null, onCancel)}>
+      {removed && <Notice tone="warn" text={`${opened.id} was removed`} />}
       <div className="form">{children}</div>
-      <EditorActions onSave={onSave} onCancel={onCancel} disabled={!op} busy={busy}>
+      <EditorActions
+        label={removed ? "Add again" : "Save"}
+        onSave={onSave}
+        onCancel={onCancel}
+        disabled={!sent}
+        busy={busy}
+      >
         {extra}
-        {opened && removable && <ConfirmRemove onRemove={() => save({ op: "remove", ...opened })} />}
+        {opened && !removed && removable && <ConfirmRemove onRemove={() => save({ op: "remove", ...opened })} />}
       </EditorActions>
     </fieldset>
   );
 }
 
 interface EditorActionsProps {
+  label?: string;
   onSave(): void;
   onCancel(): void;
   disabled?: boolean;
@@ -62,12 +86,12 @@ interface EditorActionsProps {
   children?: ReactNode;
 }
 
-export function EditorActions({ onSave, onCancel, disabled, busy, children }: EditorActionsProps) {
+export function EditorActions({ label = "Save", onSave, onCancel, disabled, busy, children }: EditorActionsProps) {
   return (
     <div className="wrap">
       <button type="button" className="button primary sm" disabled={disabled || busy} onClick={() => onSave()}>
         {busy && <Spinner />}
-        Save
+        {label}
       </button>
       <RowButton label="Cancel" onClick={onCancel} />
       {children}
@@ -156,24 +180,32 @@ export interface ProseEditorProps {
   id: string;
   item: { text: string; rev: number };
   op: ProseOp;
+  /** Given once somebody has removed the item: adds it again. */
+  again?: ProseOp | false;
   label: string;
   placeholder?: string;
   rows: number;
   onClose(): void;
 }
 
-export function ProseEditor({ id, item, op, label, placeholder, rows, onClose }: ProseEditorProps) {
-  const { api } = useBrief();
-  const [prose] = useState(() => new Prose(editingOf(api, id), item, op));
+export function ProseEditor({ id, item, op, again, label, placeholder, rows, onClose }: ProseEditorProps) {
+  const editing = editingOf(useBrief().api, id);
+  const makeOp = useStable<Parameters<ProseOp>, BriefOp>((text, base) => (again || op)(text, base));
+  const [prose] = useState(() => new Prose(editing, item, makeOp));
   const close = useStable(onClose);
   useEffect(() => prose.open(close), [prose, close]);
+  const removed = Boolean(again);
+  useOnChange(removed, () => {
+    prose.removed = removed;
+  });
   const finish = async () => {
-    if (!(await prose.save())) return;
-    await api.reading;
+    if (!(await (removed ? prose.addAgain() : prose.save()))) return;
+    await editing.doc.reading;
     close();
   };
   return (
-    <fieldset className="editor stack" onKeyDown={editorKeys(null, finish)}>
+    <fieldset className="editor stack" onKeyDown={editorKeys(null, () => removed || finish())}>
+      {removed && <Notice tone="warn" text={`${id} was removed`} />}
       <textarea
         className="input"
         aria-label={label}
@@ -187,8 +219,9 @@ export function ProseEditor({ id, item, op, label, placeholder, rows, onClose }:
       />
       <div className="row">
         <button type="button" className="button primary sm" onClick={finish}>
-          Save
+          {removed ? "Add again" : "Save"}
         </button>
+        {removed && <RowButton label="Discard" onClick={() => editing.giveUp()} />}
       </div>
     </fieldset>
   );

@@ -8,6 +8,8 @@ import {
   Chevron,
   chipFor,
   classes,
+  DrawerContext,
+  DrawerOffer,
   dragProps,
   Icon,
   IconButton,
@@ -224,11 +226,12 @@ export function BriefAside({ title, tooltip, wide, onClose, children }: BriefAsi
         <h2 className="mono cut" title={tooltip ?? title}>
           {title}
         </h2>
+        <DrawerOffer />
         <IconButton c="close" onClick={() => onClose()} />
       </header>
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: a keyboard must be able to scroll it */}
       <div className="scroll" tabIndex={0}>
-        {children}
+        <DrawerContext value={true}>{children}</DrawerContext>
       </div>
     </aside>
   );

@@ -10,12 +10,15 @@ export type ProseOp = (text: string, base: number) => BriefOp;
 
 export class Prose {
   text: string;
+  /** Somebody has removed the item: only the person may add it again. */
+  removed = false;
   readonly #editing: ItemEditing;
   readonly #op: ProseOp;
   readonly #rev: number;
   /** Of a text that was typed earlier and never saved. */
   readonly #draftBase: number | null;
-  #saved: string;
+  /** Null when the item does not exist any more. */
+  #saved: string | null;
   #timer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(editing: ItemEditing, item: { text: string; rev: number }, op: ProseOp) {
@@ -55,6 +58,7 @@ export class Prose {
   /** Answers whether the hub has the text as it was when its turn came. */
   async save(): Promise<boolean> {
     clearTimeout(this.#timer);
+    if (this.removed) return false;
     let sent = this.text;
     const outcome = await this.#editing.send(
       (base) => {
@@ -66,7 +70,15 @@ export class Prose {
         this.#keep();
       },
     );
+    const { doc, id } = this.#editing;
+    doc.sendLater(id, outcome.away ? () => this.save() : null);
     return outcome.saved;
+  }
+
+  addAgain(): Promise<boolean> {
+    this.removed = false;
+    this.#saved = null;
+    return this.save();
   }
 
   #keep(): void {

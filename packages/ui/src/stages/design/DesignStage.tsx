@@ -1,17 +1,18 @@
 // The Schematic and the Layout stage: the design as it is or was, what changed in it, and the drawer beside it.
 
-import { type ReactNode, useMemo, useRef } from "react";
+import { type ReactNode, useMemo, useRef, useState } from "react";
 import { useFileKey } from "../../client.js";
+import { type CameraTarget, useWaiting } from "../../desk.js";
 import { historyVersions } from "../../history/entries.js";
 import { CanvasCorner, Segmented, Select, ToolButton, useDesign, useOnChange } from "../../kit.js";
 import type { DesignIndex } from "../../lib/design-index.js";
 import type { DesignViewState, DrawerTab } from "../../lib/view-state.js";
 import { Board3DLazy, CameraChoices, type LayerRow, type SceneControls, ZoomButtons3D } from "../../viewer.js";
-import type { DesignStageProps, ItemFocus } from "../inputs.js";
+import type { DesignStageProps } from "../inputs.js";
 import { useAnalyses } from "./analyses.js";
 import { DesignBar } from "./DesignBar.js";
 import { useDrawer } from "./drawer.js";
-import { FileView } from "./FileView.js";
+import { FileView, type Place } from "./FileView.js";
 import { LayersPanel } from "./LayersPanel.js";
 import { baseInEffect, compareBases, compareVersions } from "./versions.js";
 import "./design.css";
@@ -29,7 +30,7 @@ export function DesignStage(props: DesignStageProps) {
 }
 
 function Stage(props: DesignStageProps & { file: string }) {
-  const { kind, file, project, thread, threads, view, setView, aside, focus, pin } = props;
+  const { kind, file, project, thread, threads, view, setView, aside } = props;
   const change = (patch: Partial<DesignViewState>) => setView((view) => ({ ...view, ...patch }));
   const fileVersion = useFileKey(project.id, file);
   const controls = useRef<SceneControls>(null);
@@ -68,12 +69,16 @@ function Stage(props: DesignStageProps & { file: string }) {
     );
 
   const { index } = useDesign();
-  useOnChange(`${focus?.n} ${!board && index === null}`, () => {
-    if (!focus) return;
-    const sheet = !board && index ? sheetOf(focus, index, file) : undefined;
+  const target = useWaiting("camera");
+  const [located, setLocated] = useState<Place | null>(null);
+  const turnToTarget = () => {
+    if (!target || target.kind === "box") return;
+    const sheet = !board && index ? sheetOf(target, index, file) : undefined;
     if (solid) change({ mode: "2d" });
     if (sheet && sheet !== file && props.info.schematics.includes(sheet)) change({ sheet });
-  });
+  };
+  useOnChange(target, turnToTarget);
+  useOnChange(index === null, turnToTarget);
 
   const offered: (DrawerTab | false)[] = [
     Boolean(aside) && "inspector",
@@ -149,12 +154,11 @@ function Stage(props: DesignStageProps & { file: string }) {
           commit={commit}
           version={fileVersion}
           compare={compare || null}
-          pin={pin?.file === file ? pin : null}
+          located={located?.file === file ? located : null}
+          onLocated={setLocated}
           layers={board ? view.layers : null}
           picked={props.picked.filter((pick) => pick.ref || pick.file === file)}
           onPick={analyses.onPick}
-          focus={focus}
-          frame={analyses.frame}
           nets={analyses.nets}
           marks={analyses.marks}
           corners={
@@ -171,8 +175,9 @@ function Stage(props: DesignStageProps & { file: string }) {
 }
 
 /** A part's sheet; of a net the shown one when it has any of its pins, else the one that has most. */
-function sheetOf({ ref, net }: ItemFocus, index: DesignIndex, shown: string): string | undefined {
-  const refs = ref ? [ref] : (index.nets.get(net ?? "")?.nodes ?? []).map((node) => node.ref);
+function sheetOf(target: CameraTarget, index: DesignIndex, shown: string): string | undefined {
+  const net = target.kind === "net" ? index.nets.get(target.name) : null;
+  const refs = target.kind === "part" ? [target.ref] : (net?.nodes ?? []).map((node) => node.ref);
   const counts = new Map<string, number>();
   for (const part of refs) {
     const sheet = index.parts.get(part)?.sheet;

@@ -2,16 +2,19 @@
 
 import type { Box } from "@gavrovesk/protocol/box";
 import type { TextKind } from "@gavrovesk/protocol/kicad/compare";
-import { type ReactNode, useEffect, useMemo, useRef, useState } from "react";
-import { useDesign, useKeyedState, useOnChange, useStable, ZoomButtons } from "../../kit.js";
+import { type ReactNode, useEffect, useMemo, useState } from "react";
+import { type CameraTarget, useRequest } from "../../desk.js";
+import { useDesign, useKeyedState, useStable, ZoomButtons } from "../../kit.js";
 import { fileUrl } from "../../lib/files.js";
 import { changeMarks, type Mark, PICK_COLOR, pinMark } from "../../lib/marks.js";
 import type { LayerView } from "../../lib/view-state.js";
 import { type LayerRow, type PickPoint, useShownFile, ViewerCanvas, type ViewerHost } from "../../viewer.js";
-import type { FocusRequest, ItemFocus, PickedItem, Pin } from "../inputs.js";
+import type { PickedItem } from "../inputs.js";
 import { CompareDrawer } from "./CompareDrawer.js";
-import { compareWith, type OpenFile, useAnswer, useOpenFile } from "./file-items.js";
+import { compareWith, unlessFailed, useAnswer, useOpenFile } from "./file-items.js";
 import type { NetPins } from "./items.js";
+
+export type Place = Extract<CameraTarget, { kind: "place" }>;
 
 export interface FileViewProps {
   kind: TextKind;
@@ -22,13 +25,13 @@ export interface FileViewProps {
   version: string;
   /** `commit` is null when the base is the shown version; `head` stands on top of the compare drawer. */
   compare: { commit: string | null; head: ReactNode } | null;
-  pin: Pin | null;
+  /** The place that was last asked for. It stays marked. */
+  located: Place | null;
+  onLocated(place: Place): void;
   /** Of a board. */
   layers: LayerView | null;
   picked: readonly PickedItem[];
   onPick(pick: PickedItem, shift: boolean): void;
-  focus: ItemFocus | null;
-  frame?: FocusRequest<{ box: Box }> | null;
   /** To highlight. */
   nets: readonly string[];
   /** Of the analyses; not shown while comparing. */
@@ -43,7 +46,7 @@ const PICKED_COLOR = "#e08a4c";
 const PIN_SURROUND = 4;
 
 export function FileView(props: FileViewProps) {
-  const { kind, projectId, file, commit, version, compare, pin, layers, picked, nets, frame } = props;
+  const { kind, projectId, file, commit, version, compare, layers, picked, nets } = props;
   const [host, setHost] = useState<ViewerHost | null>(null);
   const { shown, status } = useShownFile(host, {
     url: fileUrl(projectId, file, commit),
@@ -69,22 +72,24 @@ export function FileView(props: FileViewProps) {
   }, [host, layers]);
   useEffect(() => host?.highlightNets(nets), [host, nets]);
 
-  // Each request moves the camera once: a new version of the file leaves it where the person has put it since.
-  useOnChange(`${pin?.n} ${open?.path}`, () => {
-    if (!pin || open?.path !== pin.file) return;
-    host?.zoomTo({
-      x1: pin.x - PIN_SURROUND,
-      y1: pin.y - PIN_SURROUND,
-      x2: pin.x + PIN_SURROUND,
-      y2: pin.y + PIN_SURROUND,
-    });
+  /** Null for what is not in this file. */
+  const boxOf = async (target: CameraTarget): Promise<Box | null> => {
+    if (!open) return null;
+    if (target.kind === "box") return target.box;
+    if (target.kind === "place") return target.file === open.path ? boxAround(target) : null;
+    if (target.kind === "net" && !index) return null;
+    const item = target.kind === "part" ? target.ref : netPins(target.name);
+    return (await open.thread.ask("focusBox", item).catch(unlessFailed(open.thread))) ?? null;
+  };
+  // A target that is not found waits for a later version of the file.
+  const ready = useMemo(() => open && { open, index }, [open, index]);
+  useRequest("camera", ready, async (target, signal) => {
+    const box = await boxOf(target);
+    if (!box || signal.aborted) return false;
+    const margin = Math.max(1.5, 0.25 * Math.max(box.x2 - box.x1, box.y2 - box.y1));
+    host?.zoomTo(box, target.kind === "box" ? margin : undefined);
+    if (target.kind === "place") props.onLocated(target);
   });
-  useOnChange(`${frame?.n} ${host === null}`, () => {
-    const box = frame?.box;
-    if (box) host?.zoomTo(box, Math.max(1.5, 0.25 * Math.max(box.x2 - box.x1, box.y2 - box.y1)));
-  });
-  const { focus } = props;
-  useFocus(host, open, focus?.n, focus?.ref ?? (focus?.net && index ? netPins(focus.net) : undefined));
 
   const baseUrl = compare?.commit ? fileUrl(projectId, file, compare.commit) : null;
   const comparison = useAnswer(open, compare && (baseUrl ?? ""), (thread, signal) =>
@@ -105,7 +110,7 @@ export function FileView(props: FileViewProps) {
   const pickedBoxes = useAnswer(open, picked.length > 0 ? JSON.stringify(picked) : null, (thread) =>
     thread.ask("boxesOf", picked),
   );
-  const located = open && pin;
+  const located = open && props.located;
   const marks = useMemo(() => {
     if (changes) return changeMarks(changes, focused);
     const strong = (boxes: Box[] | null, color: string) =>
@@ -136,20 +141,9 @@ export function FileView(props: FileViewProps) {
   );
 }
 
-/** Frames a part or a net once for each request and file. A request that finds nothing waits for a later load. */
-function useFocus(
-  host: ViewerHost | null,
-  open: OpenFile | null,
-  n: number | undefined,
-  target: string | NetPins | undefined,
-) {
-  const done = useRef("");
-  const request = `${n} ${open?.path}`;
-  const key = target === undefined ? null : `${n} ${JSON.stringify(target)}`;
-  useAnswer(open, key, async (thread, signal) => {
-    const box = target !== undefined && done.current !== request && (await thread.ask("focusBox", target));
-    if (!box || signal.aborted) return;
-    done.current = request;
-    host?.zoomTo(box);
-  });
-}
+const boxAround = ({ x, y }: Place): Box => ({
+  x1: x - PIN_SURROUND,
+  y1: y - PIN_SURROUND,
+  x2: x + PIN_SURROUND,
+  y2: y + PIN_SURROUND,
+});

@@ -1,33 +1,32 @@
 // What the analyses add to the Layout stage: the RF and impedance tabs, the heat map, and their marks on the board.
 
-import type { Box } from "@gavrovesk/protocol/box";
 import { useMemo, useState } from "react";
 import { RangeLegend } from "../../analysis/RangeLegend.js";
 import { useAsk } from "../../client.js";
+import { useRequest, useRequester } from "../../desk.js";
 import { lazyView, useOnChange } from "../../kit.js";
 import { type Mark, resultMarks } from "../../lib/marks.js";
 import type { DesignViewState, DrawerTab } from "../../lib/view-state.js";
-import type { DesignStageProps, FocusRequest, PickedItem } from "../inputs.js";
+import type { DesignStageProps, PickedItem } from "../inputs.js";
 
 const RfTool = lazyView(() => import("../../analysis/em/RfTool.js"), "RfTool");
 const ImpedanceTool = lazyView(() => import("../../analysis/impedance/ImpedanceTool.js"), "ImpedanceTool");
 
 /** @param tab the drawer's open tab */
 export function useAnalyses(props: DesignStageProps, file: string, boardVersion: string, tab: DrawerTab | null) {
-  const { project, view, setView, nets, picked, pickNet, rf, onOpenInKicad } = props;
+  const { project, view, setView, nets, picked, rf, onOpenInKicad } = props;
   const [rfMarks, setRfMarks] = useState<readonly Mark[]>([]);
   const [net, setNet] = useState<string | null>(null);
   const [lit, setLit] = useState<readonly string[]>([]);
-  const [frame, setFrame] = useState<FocusRequest<{ box: Box }> | null>(null);
+  const request = useRequester();
   useOnChange(nets.at(-1), () => nets.length > 0 && setNet(nets.at(-1)!));
-  useOnChange(pickNet?.n, () => pickNet && setNet(pickNet.net));
+  useRequest("impedance", props.kind === "pcb", ({ net }) => setNet(net));
   const { heat, layer, overlay } = useHeat(props, boardVersion, tab === "layers");
 
   const change = (patch: Partial<DesignViewState>) => setView((view) => ({ ...view, ...patch }));
   const tool = { projectId: project.id, rf, boardVersion, onOpenKicad: onOpenInKicad && (() => onOpenInKicad(file)) };
   return {
     heat,
-    frame,
     legend: <RangeLegend overlay={overlay} layer={layer} />,
     marks: useMemo(() => [...resultMarks(overlay), ...rfMarks], [overlay, rfMarks]),
     nets: useMemo(() => (tab === "impedance" ? [...new Set([...nets, ...lit])] : nets), [tab, nets, lit]),
@@ -53,7 +52,7 @@ export function useAnalyses(props: DesignStageProps, file: string, boardVersion:
         net={net}
         onNet={setNet}
         onLit={setLit}
-        onFrame={(box) => setFrame({ box, n: Date.now() })}
+        onFrame={(box) => request("camera", { kind: "box", box })}
       />
     ),
   };

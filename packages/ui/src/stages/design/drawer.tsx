@@ -1,6 +1,7 @@
 // Which tab of the design stage's drawer is open, and the bar's buttons that open them.
 
-import { type ReactNode, useState } from "react";
+import type { ReactNode } from "react";
+import { useKept, useRequest } from "../../desk.js";
 import { ICONS, SideDrawer, ToolButton, useOnChange } from "../../kit.js";
 import { DRAWER_TABS_WIDE, type DrawerTab } from "../../lib/view-state.js";
 import type { DesignStageProps } from "../inputs.js";
@@ -9,17 +10,22 @@ import type { DesignStageProps } from "../inputs.js";
 const KEPT: readonly (DrawerTab | null)[] = ["rf", "impedance", "compare"];
 
 /** @param offered the tabs that exist now, in their order */
-export function useDrawer({ view, setView, asideKey, onCloseAside }: DesignStageProps, offered: readonly DrawerTab[]) {
-  const [joined, setJoined] = useState<readonly DrawerTab[]>([]);
+export function useDrawer(
+  { kind, view, setView, aside, onCloseAside }: DesignStageProps,
+  offered: readonly DrawerTab[],
+) {
+  const [joined, setJoined] = useKept<readonly DrawerTab[]>(`${kind} drawer`, []);
   const active = offered.find((tab) => tab === view.tool) ?? null;
   const open = (tool: DrawerTab | null) => setView((view) => ({ ...view, tool }));
-  useOnChange(asideKey, () => asideKey !== null && !KEPT.includes(active) && open("inspector"));
+  useRequest("inspector", Boolean(aside), () => {
+    if (!KEPT.includes(active)) open("inspector");
+  });
   useOnChange(active, () => active && !joined.includes(active) && setJoined([...joined, active]));
 
   const close = () => {
     if (active === "inspector") onCloseAside();
     setJoined(joined.filter((tab) => tab !== active));
-    open(null);
+    open(active === "inspector" ? active : null);
   };
   const listed = offered.filter((tab) => !DRAWER_TABS_WIDE.has(tab) || tab === active || joined.includes(tab));
   return {

@@ -41,7 +41,7 @@ export function useOpenFile(kind: TextKind, shown: Shown | null): OpenFile | nul
 }
 
 /** The worker's script does not come while the hub is away. The file is loaded anew when it is back, with a new worker. */
-const unlessFailed = (thread: OpenFile["thread"]) => (error: unknown) => {
+export const unlessFailed = (thread: OpenFile["thread"]) => (error: unknown) => {
   if (!thread.failed) throw error;
 };
 

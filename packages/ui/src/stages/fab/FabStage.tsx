@@ -1,11 +1,12 @@
 // The Fab stage: what is ordered from whom, the panel, and the files to send.
 
 import { failureCode } from "@gavrovesk/protocol/failure";
+import { readRefusal } from "@gavrovesk/protocol/panel";
 import type { FabRule, ProfilePatch } from "@gavrovesk/protocol/wire/fab";
 import type { KikitStatus, PanelPatch, PanelStatus } from "@gavrovesk/protocol/wire/panel";
-import { useState } from "react";
 import { StackupLine } from "../../analysis/stackup.js";
 import { useAsk, useClient } from "../../client.js";
+import { useKept, useRequest, useWork, type Work } from "../../desk.js";
 import {
   ErrorNotice,
   Icon,
@@ -26,7 +27,6 @@ import { KikitInstallNotice } from "./KikitInstallNotice.js";
 import { OrderFilesView } from "./OrderFilesView.js";
 import { PanelReport } from "./PanelReport.js";
 import { PanelSettingsEditor } from "./PanelSettingsEditor.js";
-import { useWork, type Work } from "./work.js";
 import "./fab.css";
 
 const TABS = [
@@ -41,11 +41,13 @@ const NO_RULES: readonly FabRule[] = [];
 const BUILDING_POLL_MS = 3000;
 
 export function FabStage(props: FabStageProps) {
-  const { project, version, pcbVersion, buildNow } = props;
+  const { project, pcbVersion } = props;
   const projectId = project.id;
   const client = useClient();
-  const [tab, setTab] = useState<(typeof TABS)[number]["value"]>("panel");
-  const drawer = useStageDrawer(NO_INSPECTOR, { stackup: props.stackup, history: props.historyPanel });
+  const work = useWork("fab");
+  const version = `${props.version} ${work.ended}`;
+  const [tab, setTab] = useKept<(typeof TABS)[number]["value"]>("fab tab", "panel");
+  const drawer = useStageDrawer("fab", NO_INSPECTOR, { stackup: props.stackup, history: props.historyPanel });
 
   const panel = useAsk("panel.get", { projectId }, { version });
   const profile = useAsk("fab.profile", { projectId }, { version });
@@ -58,31 +60,24 @@ export function FabStage(props: FabStageProps) {
     return () => clearTimeout(timer);
   });
 
-  const work = useWork(() => {
-    panel.refresh();
-    profile.refresh();
-  });
-  const { run, busy, locked, refusal } = work;
+  const { save: saveEdit, busy, locked, error } = work;
+  const refusal = error && readRefusal(error);
   const builder = useBuilder(projectId, work);
   const build = () => {
     setTab("panel");
     void builder.build();
   };
-  useOnChange(buildNow, () => {
-    if (!buildNow) return;
-    props.onBuildStarted();
-    build();
-  });
+  useRequest("panel", true, build);
 
   const patchPanel = (patch: PanelPatch) =>
-    run("Saving", async () => panel.setAnswer(await client.request("panel.set", { projectId, patch })));
+    saveEdit(async () => panel.setAnswer(await client.request("panel.set", { projectId, patch })));
   const patchProfile = (patch: ProfilePatch, reset = false) =>
-    run("Saving", async () => profile.setAnswer(await client.request("fab.setProfile", { projectId, patch, reset })));
+    saveEdit(async () => profile.setAnswer(await client.request("fab.setProfile", { projectId, patch, reset })));
   const save = (overrule?: "force" | "overwrite") => {
     const overwrite = overrule === "overwrite";
     const hasErrors = status?.lastBuild?.findings.some(({ severity }) => severity === "error");
     const force = overrule === "force" || (overwrite && hasErrors);
-    return run("Saving", () =>
+    return saveEdit(() =>
       client.request("panel.save", { projectId, buildId: status?.lastBuild?.id, force, overwrite }),
     );
   };
@@ -190,7 +185,7 @@ export function FabStage(props: FabStageProps) {
 /** Builds, and keeps the question whether to install KiKit when a build was refused for want of it. */
 function useBuilder(projectId: string, { run }: Work) {
   const client = useClient();
-  const [question, setQuestion] = useState<KikitStatus | null>(null);
+  const [question, setQuestion] = useKept<KikitStatus | null>("fab kikit", null);
   const operations: BuildOperations = {
     build: () => client.request("panel.build", { projectId }),
     install: () => client.request("kikit.install", { projectId }),

@@ -4,14 +4,14 @@ import { leaveOffWord, rotationSourceWord } from "@gavrovesk/protocol/orderfiles
 import { plural } from "@gavrovesk/protocol/text";
 import type { FabRule, OrderFilesResult, OrderTarget, OutputsPatch } from "@gavrovesk/protocol/wire/fab";
 import type { PanelStatus } from "@gavrovesk/protocol/wire/panel";
-import { type MouseEvent, useRef, useState } from "react";
+import { type MouseEvent, useRef } from "react";
 import { useAsk, useClient } from "../../client.js";
+import { useKept, useTyped, type Work } from "../../desk.js";
 import { CommitTextField, ErrorNotice, Icon, IconButton, Segmented, TextField } from "../../kit.js";
 import { leftOffByReason } from "../../lib/fab/order.js";
 import { splitLinks } from "../../lib/text.js";
 import { OrderNotes } from "./OrderNotes.js";
 import { FabFindings, FabGroup, Ruled, TermList } from "./pieces.js";
-import type { Work } from "./work.js";
 
 interface OrderFilesViewProps {
   projectId: string;
@@ -25,9 +25,9 @@ interface OrderFilesViewProps {
 export function OrderFilesView({ projectId, st, rules, work, version, chatRunning }: OrderFilesViewProps) {
   const client = useClient();
   const settings = useAsk("fab.get", { projectId }, { version });
-  const [target, setTarget] = useState<OrderTarget>(st.saved || st.lastBuild ? "panel" : "board");
-  const [typedFolder, setTypedFolder] = useState<string | null>(null);
-  const [written, setWritten] = useState<{ result: OrderFilesResult; count: number } | null>(null);
+  const [target, setTarget] = useKept<OrderTarget>("order target", st.saved || st.lastBuild ? "panel" : "board");
+  const { value: typedFolder, set: setTypedFolder } = useTyped<string | null>("order folder", null);
+  const [written, setWritten] = useKept<OrderFilesResult | null>("order files", null);
   const folderField = useRef<HTMLInputElement>(null);
   if (settings.error || !settings.answer) {
     return (
@@ -46,14 +46,14 @@ export function OrderFilesView({ projectId, st, rules, work, version, chatRunnin
     settings.setAnswer(await client.request("fab.set", { projectId, patch }));
     settings.refresh();
   };
-  const save = (patch: OutputsPatch) => work.run("Saving", () => set(patch));
+  const save = (patch: OutputsPatch) => work.save(() => set(patch));
   const saveFolder = async () => {
     if (folder !== outputs.folder[target]) await save({ folder: { [target]: folder } });
     setTypedFolder((now) => (now === typedFolder ? null : now));
   };
   // The map is sent whole, so it is made from what is saved when its turn comes.
   const saveRotation = (footprint: string, degrees: number | null) =>
-    work.run("Saving", async () => {
+    work.save(async () => {
       const saved = new Map(Object.entries((await client.request("fab.get", { projectId })).outputs.rotations));
       if (degrees === null) saved.delete(footprint);
       else saved.set(footprint, degrees);
@@ -61,8 +61,7 @@ export function OrderFilesView({ projectId, st, rules, work, version, chatRunnin
     });
   const write = () =>
     work.run("Writing", async () => {
-      const result = await client.request("fab.outputs", { projectId, request: { target, folder } });
-      setWritten((last) => ({ result, count: (last?.count ?? 0) + 1 }));
+      setWritten(await client.request("fab.outputs", { projectId, request: { target, folder } }));
     });
   /** A folder that is being typed is then not left, and so not saved. */
   const stayInFolder = (event: MouseEvent) => document.activeElement === folderField.current && event.preventDefault();
@@ -133,16 +132,16 @@ export function OrderFilesView({ projectId, st, rules, work, version, chatRunnin
           </button>
           {chatRunning && <span className="small faint">Chat running: board in progress</span>}
         </div>
-        {written && <Written result={written.result} rules={rules} />}
-        <OrderNotes projectId={projectId} target={target} version={`${version} ${written?.count} ${chatRunning}`} />
+        {written && <Written result={written} rules={rules} />}
+        <OrderNotes projectId={projectId} target={target} version={`${version} ${chatRunning}`} />
       </div>
     </>
   );
 }
 
 function RotationAddRow({ onAdd }: { onAdd(footprint: string, degrees: number): void }) {
-  const [footprint, setFootprint] = useState("");
-  const [degrees, setDegrees] = useState("180");
+  const { value: footprint, set: setFootprint } = useTyped("rotation footprint", "");
+  const [degrees, setDegrees] = useKept("rotation degrees", "180");
   return (
     <form
       className="wide new-rotation"

@@ -8,8 +8,8 @@ import type {
   PlannedPinStatus,
   PlanStatus,
 } from "@gavrovesk/protocol/wire/library";
-import { useState } from "react";
 import { useAsk, useClient } from "../../client.js";
+import { useKept, useTyped, useWork } from "../../desk.js";
 import {
   AgentButton,
   BriefChip,
@@ -20,7 +20,6 @@ import {
   Loading,
   NetChip,
   RefChip,
-  useAttempt,
   useDesign,
 } from "../../kit.js";
 import { netByAlias } from "../../lib/design-index.js";
@@ -33,14 +32,14 @@ export function ConnectionPlanView(props: { projectId: string; version: string; 
   const { projectId, version, onAsk } = props;
   const client = useClient();
   const asked = useAsk("plan.get", { projectId }, { version });
-  const saving = useAttempt();
+  const saving = useWork("planned nets");
   /** `was` is the net as it was loaded; null for a new one. */
-  const [editing, setEditing] = useState<{ was: PlannedNet | null } | null>(null);
+  const [editing, setEditing] = useKept<{ was: PlannedNet | null } | null>("planned net", null);
   if (!asked.answer) return asked.error ? <ErrorNotice error={asked.error} /> : <Loading />;
 
   const { plan, status } = asked.answer;
   const change = (was: PlannedNet | null, now: PlannedNet | null) =>
-    saving.run(async () => {
+    saving.save(async () => {
       const next = withNet((await client.request("plan.get", { projectId })).plan, was, now);
       const { status } = await client.request("plan.set", { projectId, plan: next });
       asked.setAnswer({ plan: next, status });
@@ -56,7 +55,7 @@ export function ConnectionPlanView(props: { projectId: string; version: string; 
       // biome-ignore lint/suspicious/noArrayIndexKey: two planned nets may have one name
       key={at}
       net={net}
-      busy={saving.busy}
+      busy={saving.busy !== null}
       onEdit={() => edit({ was: plan.nets[at]! })}
       onRemove={() => change(plan.nets[at]!, null)}
     />
@@ -69,7 +68,7 @@ export function ConnectionPlanView(props: { projectId: string; version: string; 
       <PlannedNetEditor
         key={JSON.stringify(was)}
         initial={was}
-        busy={saving.busy}
+        busy={saving.busy !== null}
         onSave={(net) => change(was, net)}
         onCancel={() => edit(null)}
       />
@@ -225,19 +224,27 @@ function PlannedPin({ pin }: { pin: PlannedPinStatus }) {
 interface PlannedNetEditorProps {
   initial: PlannedNet | null;
   busy: boolean;
-  onSave(net: PlannedNet): void;
+  /** Answers whether it went. */
+  onSave(net: PlannedNet): Promise<boolean>;
   onCancel(): void;
 }
 
 function PlannedNetEditor({ initial, busy, onSave, onCancel }: PlannedNetEditorProps) {
-  const [typed, setTyped] = useState({
+  const form = useTyped(`planned net ${JSON.stringify(initial)}`, {
     name: initial?.name ?? "",
     note: initial?.note ?? "",
     pins: initial?.pins.join(", ") ?? "",
   });
+  const { value: typed, set: setTyped } = form;
+  const cancel = () => {
+    form.done();
+    onCancel();
+  };
   const name = typed.name.trim();
-  const save = () =>
-    name && !busy && onSave({ name, pins: splitLinks(typed.pins), note: typed.note.trim() || undefined });
+  const save = async () => {
+    if (!name || busy) return;
+    if (await onSave({ name, pins: splitLinks(typed.pins), note: typed.note.trim() || undefined })) form.done();
+  };
   const field = (key: keyof typeof typed, label: string) => (
     <input
       className={classes("input", key !== "note" && "mono")}
@@ -250,7 +257,7 @@ function PlannedNetEditor({ initial, busy, onSave, onCancel }: PlannedNetEditorP
     />
   );
   return (
-    <tr className="editing" onKeyDown={editorKeys(save, onCancel)}>
+    <tr className="editing" onKeyDown={editorKeys(save, cancel)}>
       <td colSpan={4}>
         <div className="fields">
           {field("name", "Net name")}
@@ -260,7 +267,7 @@ function PlannedNetEditor({ initial, busy, onSave, onCancel }: PlannedNetEditorP
             <button type="button" className="button primary sm" disabled={!name || busy} onClick={save}>
               Save
             </button>
-            <button type="button" className="button ghost sm" onClick={() => onCancel()}>
+            <button type="button" className="button ghost sm" onClick={cancel}>
               Cancel
             </button>
           </div>

@@ -1,7 +1,8 @@
 // The Nets stage: every net of the schematic, or the connections that are planned.
 
 import { naturalOrder } from "@gavrovesk/protocol/order";
-import { memo, useDeferredValue, useMemo, useRef, useState } from "react";
+import { memo, useDeferredValue, useMemo, useRef } from "react";
+import { useKept } from "../../desk.js";
 import {
   classes,
   dragProps,
@@ -33,9 +34,9 @@ const VIEWS = [
 export function NetsStage(props: NetsStageProps) {
   const { project, version, error, onAsk } = props;
   const { index } = useDesign();
-  const [view, setView] = useState<(typeof VIEWS)[number]["value"]>("netlist");
-  const [search, setSearch] = useState<Search>({ filter: "all", text: "" });
-  const drawer = useStageDrawer(props, { history: props.historyPanel });
+  const [view, setView] = useKept<(typeof VIEWS)[number]["value"]>("nets view", "netlist");
+  const [search, setSearch] = useKept<Search>("nets search", { filter: "all", text: "" });
+  const drawer = useStageDrawer("nets", props, { history: props.historyPanel });
   return (
     <>
       <StageBar
@@ -130,6 +131,7 @@ const Row = memo(function Row(props: {
   const { index, row, on, onOpen } = props;
   const { name, nodes } = row.net;
   const sheets = sheetsOfNet(index, row.net).join(", ");
+  const refs = [...new Set(nodes.map(({ ref }) => ref))].sort(naturalOrder);
   return (
     <tr
       className={classes(on && "on", !on && isSinglePinNet(row.net) && "flagged")}
@@ -142,8 +144,8 @@ const Row = memo(function Row(props: {
         <NetChip name={name} />
       </td>
       <td className="num">{nodes.length}</td>
-      <td className="refs">
-        <RefChips refs={[...new Set(nodes.map(({ ref }) => ref))].sort(naturalOrder)} most={10} />
+      <td className="refs" title={refs.join(", ")}>
+        <RefChips refs={refs} most={10} />
       </td>
       <td className="small muted cut" title={sheets}>
         {sheets}

@@ -1,7 +1,8 @@
 // The Parts stage: the bill of materials as KiCad exports it, held against the libraries and the Brief.
 
-import { useMemo, useState } from "react";
+import { useMemo } from "react";
 import { useAsk } from "../../client.js";
+import { useKept } from "../../desk.js";
 import {
   ErrorNotice,
   Icon,
@@ -42,8 +43,8 @@ export function PartsStage(props: PartsStageProps) {
   const health = useAsk("parts.health", { projectId }, { version });
   const libraries = useAsk("library.status", { projectId }, { version });
   const brief = useAsk("brief.read", { projectId }, { version: `${version} ${props.briefVersion}` });
-  const [filter, setFilter] = useState("all");
-  const drawer = useStageDrawer(props, {
+  const [filter, setFilter] = useKept("parts filter", "all");
+  const drawer = useStageDrawer("parts", props, {
     finder: () => (
       <div className="scroll">
         <LibraryFinder projectId={projectId} onAsk={onAsk} />
@@ -129,6 +130,7 @@ export function PartsStage(props: PartsStageProps) {
                   key={filter}
                   lines={lines.filter(passes)}
                   selected={selected}
+                  inspected={props.inspected}
                   onSelect={select}
                   onInspect={props.onInspect}
                 />

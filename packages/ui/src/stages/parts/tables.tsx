@@ -13,11 +13,13 @@ export interface BomTableProps {
   lines: readonly Line[];
   /** The keys of the lines that are attached to the chat. */
   selected: readonly string[];
+  /** The part in the inspector. */
+  inspected: string | null;
   onSelect(keys: readonly string[]): void;
   onInspect(ref: string): void;
 }
 
-export function BomTable({ lines, selected, onSelect, onInspect }: BomTableProps) {
+export function BomTable({ lines, selected, inspected, onSelect, onInspect }: BomTableProps) {
   const { rows, more } = useGrowingList(lines);
   const attached = new Set(selected);
   const all = lines.length > 0 && lines.every(({ key }) => attached.has(key));
@@ -46,6 +48,7 @@ export function BomTable({ lines, selected, onSelect, onInspect }: BomTableProps
               key={line.key}
               line={line}
               on={attached.has(line.key)}
+              inspected={inspected !== null && line.refs.includes(inspected)}
               onToggle={() => toggle(line.key)}
               onOpen={() => onInspect(line.refs[0]!)}
             />
@@ -70,13 +73,22 @@ function PartHeads({ what }: { what: string }) {
   );
 }
 
-function BomRow({ line, on, onToggle, onOpen }: { line: Line; on: boolean; onToggle(): void; onOpen(): void }) {
+interface BomRowProps {
+  line: Line;
+  on: boolean;
+  inspected: boolean;
+  onToggle(): void;
+  onOpen(): void;
+}
+
+function BomRow({ line, on, inspected, onToggle, onOpen }: BomRowProps) {
   const { key, refs, value, footprint, mpn, dnp, sourced, health } = line;
   const suppliers = Object.entries(line.suppliers).map((supplier) => supplier.join(" "));
   const missing = suppliers.length === 0 && !dnp && !sourced;
   return (
     <tr
-      className={classes(dnp && "dnp", on && "on")}
+      className={classes(dnp && "dnp", (on || inspected) && "on")}
+      aria-current={inspected || undefined}
       title="Click to inspect · Shift-click or drag to attach to chat"
       onClick={(event) => (event.shiftKey ? onToggle() : onOpen())}
       {...keyActivate(onOpen)}
@@ -92,7 +104,7 @@ function BomRow({ line, on, onToggle, onOpen }: { line: Line; on: boolean; onTog
         />
       </td>
       <td className="num">{dnp ? "DNP" : refs.length}</td>
-      <td className="refs">
+      <td className="refs" title={refs.join(", ")}>
         <RefChips refs={refs} most={12} />
       </td>
       <Cut text={value} />

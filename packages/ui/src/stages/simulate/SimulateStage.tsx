@@ -10,11 +10,12 @@ import { useState } from "react";
 import { useEmStatus } from "../../analysis/em/status.js";
 import { StackupLine } from "../../analysis/stackup.js";
 import { useAsk, useCan, useClient, useSnapshot } from "../../client.js";
+import { useRequest } from "../../desk.js";
 import { ErrorNotice, Icon, Loading, Notice, Segmented, Spinner, StageBar, useOnChange, useStable } from "../../kit.js";
 import type { SimulateStageProps } from "../inputs.js";
 import { BenchesPane } from "./benches/BenchesPane.js";
 import { useSimDrawer } from "./drawer.js";
-import type { PaneAction } from "./pane.js";
+import { type PaneAction, useSimView } from "./pane.js";
 import { RfSetupsPane } from "./rf/RfSetupsPane.js";
 import { ThermalCasesPane } from "./thermal/ThermalCasesPane.js";
 import "./simulate.css";
@@ -31,16 +32,22 @@ function tabOf(setupId: string): RunKind {
 }
 
 export function SimulateStage(props: SimulateStageProps) {
-  const { project, version, focus, pcb, pcbVersion } = props;
+  const { project, version, pcb, pcbVersion } = props;
   const projectId = project.id;
   const client = useClient();
-  const [tab, setTab] = useState(() => tabOf(focus?.benchId ?? ""));
+  const { tab, change, pick } = useSimView();
   const [action, setAction] = useState<PaneAction | null>(null);
   const [error, setError] = useState<string | null>(null);
   const [emRequest, setEmRequest] = useState<"run" | "install" | null>(null);
   const report = useStable((failure: unknown) => setError(messageOf(failure)));
   const drawer = useSimDrawer(props);
-  useOnChange(focus?.n, () => focus && setTab(tabOf(focus.benchId)));
+  useRequest("bench", true, ({ benchId, tab }) => {
+    const kind = tabOf(benchId);
+    const rfTab = tab === "tune" || tab === "match" ? tab : "antenna";
+    change({ tab: kind, ...(kind === "circuit" && { list: "benches" }), ...(kind === "rf" && { rfTab }) });
+    pick(kind, benchId);
+    drawer.showSetup();
+  });
 
   const runs = useProjectRuns(projectId, report);
   const ngspice = useAsk("sim.status", {});
@@ -81,7 +88,6 @@ export function SimulateStage(props: SimulateStageProps) {
     read: read.answer,
     rows: rowsOf(tab),
     runs: runs.filter(({ kind }) => kind === tab),
-    focus: focus && tabOf(focus.benchId) === tab ? focus : null,
     edit,
     report,
     drawer: drawer.render,
@@ -129,7 +135,7 @@ export function SimulateStage(props: SimulateStageProps) {
           label="Analysis"
           options={TABS.map((one) => ({ ...one, count: (read.answer?.doc[one.list] ?? rowsOf(one.value)).length }))}
           value={tab}
-          onChange={setTab}
+          onChange={(tab) => change({ tab })}
         />
       </StageBar>
       <ErrorNotice error={error ?? [ngspice, read, list, em].find((asked) => asked.error)?.error} />

@@ -1,18 +1,17 @@
 // The Simulate stage's drawer. Its Setup tab is the pane's and can't be closed; the others come and go.
 
-import { type ReactNode, useState } from "react";
-import { ICONS, SideDrawer, ToolButton, useOnChange } from "../../kit.js";
+import type { ReactNode } from "react";
+import { useKept, useRequest } from "../../desk.js";
+import { ICONS, SideDrawer, ToolButton } from "../../kit.js";
 import type { SimulateStageProps } from "../inputs.js";
 
 type Tool = "stackup" | "history";
 type Tab = Tool | "setup" | "inspector";
 
-export function useSimDrawer({ focus, aside, asideKey, onCloseAside, stackup, historyPanel }: SimulateStageProps) {
-  const [chosen, setChosen] = useState<Tab>("setup");
-  const [opened, setOpened] = useState<readonly Tab[]>([]);
-  // The later wins, and both run when the stage opens: an inspector that was left open elsewhere must not hide the setup.
-  useOnChange(asideKey, () => asideKey && setChosen("inspector"));
-  useOnChange(focus?.n, () => setChosen("setup"));
+export function useSimDrawer({ aside, onCloseAside, stackup, historyPanel }: SimulateStageProps) {
+  const [chosen, setChosen] = useKept<Tab>("simulate drawer tab", "setup");
+  const [opened, setOpened] = useKept<readonly Tab[]>("simulate drawer", []);
+  useRequest("inspector", Boolean(aside), () => setChosen("inspector"));
 
   const open = (tool: Tool) => {
     setOpened([...opened, tool]);

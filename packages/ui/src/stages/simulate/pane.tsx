@@ -1,13 +1,14 @@
 // What the Simulate stage hands its three panes, and the furniture that they share.
 
 import type { SimOp } from "@gavrovesk/protocol/sim/document";
-import type { RunProgress, RunStep } from "@gavrovesk/protocol/wire/runs";
+import type { RunKind, RunProgress, RunStep } from "@gavrovesk/protocol/wire/runs";
 import type { SimEditResult, SimRead, SimSetupRow } from "@gavrovesk/protocol/wire/sim";
 import { type ReactNode, useEffect } from "react";
+import { useKept } from "../../desk.js";
 import { Icon, type Kind, Meter, MoreMenu, NewMenu, Spinner, useNow, useOnChange, useStable } from "../../kit.js";
 import { secondsText } from "../../lib/numbers.js";
+import type { RfTab } from "../../lib/rf/setups.js";
 import { RUN_TONES, shortCheckText } from "../../lib/sim/runs.js";
-import type { BenchFocus } from "../inputs.js";
 
 export interface PaneProps {
   projectId: string;
@@ -15,7 +16,6 @@ export interface PaneProps {
   /** These three are of the pane's own kind. */
   rows: readonly SimSetupRow[];
   runs: readonly RunProgress[];
-  focus: BenchFocus | null;
   /** Fails with the hub's refusal; once it answers, `read` is as the hub saved it. */
   edit(ops: readonly SimOp[]): Promise<SimEditResult & { ok: true }>;
   /** Shows a failure in the stage's notice. */
@@ -23,6 +23,26 @@ export interface PaneProps {
   /** Makes the drawer, with this as its Setup tab. */
   drawer(setup?: ReactNode): ReactNode;
   publish(action: PaneAction | null): void;
+}
+
+interface SimView {
+  tab: RunKind;
+  picked: Partial<Record<RunKind, string | undefined>>;
+  list: "benches" | "models";
+  rfTab: RfTab;
+}
+
+const FIRST_VIEW: SimView = { tab: "circuit", picked: {}, list: "benches", rfTab: "antenna" };
+
+/** What the stage shows of which setup. */
+export function useSimView() {
+  const [view, setView] = useKept("simulate", FIRST_VIEW);
+  return {
+    ...view,
+    change: (patch: Partial<SimView>) => setView((view) => ({ ...view, ...patch })),
+    pick: (kind: RunKind, id: string | undefined) =>
+      setView((view) => ({ ...view, picked: { ...view.picked, [kind]: id } })),
+  };
 }
 
 export interface BoardPaneProps extends PaneProps {

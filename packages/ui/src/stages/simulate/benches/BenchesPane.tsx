@@ -18,7 +18,7 @@ import {
   startEdit,
 } from "../../../lib/sim/bench-edit.js";
 import { linesOf, sheetLabel } from "../../../lib/text.js";
-import { type PaneProps, RunSteps, SetupHead, SetupList, usePaneAction, useReported } from "../pane.js";
+import { type PaneProps, RunSteps, SetupHead, SetupList, usePaneAction, useReported, useSimView } from "../pane.js";
 import { BenchEditor } from "./BenchEditor.js";
 import { BenchParts, BenchResults } from "./BenchResults.js";
 import { ModelHealthTable } from "./ModelHealthTable.js";
@@ -37,20 +37,15 @@ const VIEWS = [
 ] as const;
 
 export function BenchesPane(props: BenchesPaneProps) {
-  const { projectId, project, version, read, rows, runs, focus, edit, report } = props;
+  const { projectId, project, version, read, rows, runs, edit, report } = props;
   const client = useClient();
-  const [view, setView] = useState<"benches" | "models">("benches");
-  const [picked, setPicked] = useState(focus?.benchId);
+  const { list: view, picked, change, pick } = useSimView();
+  const setPicked = (id: string | undefined) => pick("circuit", id);
   const [starting, setStarting] = useState<string | null>(null);
   const [editing, setEditing] = useState<BenchEditState | null>(null);
-  const bench = read.doc.benches.find(({ id }) => id === picked) ?? read.doc.benches[0];
+  const bench = read.doc.benches.find(({ id }) => id === picked.circuit) ?? read.doc.benches[0];
   const [asking, setAsking] = useKeyedState(bench?.id, false);
   useOnChange(bench?.id, () => bench && props.onPick(bench.id));
-  useOnChange(focus?.n, () => {
-    if (!focus) return;
-    setView("benches");
-    setPicked(focus.benchId);
-  });
 
   const health = useAsk("sim.health", (view === "models" || (bench && !hasSource(bench))) && { projectId }, {
     version,
@@ -94,7 +89,7 @@ export function BenchesPane(props: BenchesPaneProps) {
     setEditing(startEdit(base));
   };
 
-  const views = <Segmented label="View" options={VIEWS} value={view} onChange={setView} />;
+  const views = <Segmented label="View" options={VIEWS} value={view} onChange={(list) => change({ list })} />;
   if (view === "models") {
     return (
       <div className="stage-body wordy">

@@ -8,16 +8,7 @@ import { useState } from "react";
 import { AntennaEmResult, LineEmResult, MatchResultView, TuneResultView } from "../../../analysis/em/results.js";
 import { RangeLegend } from "../../../analysis/RangeLegend.js";
 import { useAsk, useClient } from "../../../client.js";
-import {
-  Boundary,
-  CanvasCorner,
-  EmptyState,
-  Loading,
-  Segmented,
-  Spinner,
-  useDesign,
-  useOnChange,
-} from "../../../kit.js";
+import { Boundary, CanvasCorner, EmptyState, Loading, Segmented, Spinner, useDesign } from "../../../kit.js";
 import {
   antennaRefs,
   type RfTab,
@@ -29,7 +20,15 @@ import {
 } from "../../../lib/rf/setups.js";
 import { EmModel3DLazy } from "../../../viewer.js";
 import { NoBoard } from "../../absent.js";
-import { type BoardPaneProps, RunSteps, SetupHead, SetupList, usePaneAction, useReported } from "../pane.js";
+import {
+  type BoardPaneProps,
+  RunSteps,
+  SetupHead,
+  SetupList,
+  usePaneAction,
+  useReported,
+  useSimView,
+} from "../pane.js";
 import { RfBoardView } from "../RfBoardView.js";
 import { MatchForm, SubjectForm, TuneForm } from "./forms.js";
 
@@ -59,21 +58,16 @@ const VIEWS = [
 ] as const;
 
 export function RfSetupsPane(props: RfPaneProps) {
-  const { projectId, read, rows, runs, focus, pcb, pcbVersion, em, edit, report } = props;
+  const { projectId, read, rows, runs, pcb, pcbVersion, em, edit, report } = props;
   const client = useClient();
   const { index } = useDesign();
-  const [picked, setPicked] = useState(focus?.benchId);
-  const [chosenTab, setTab] = useState<RfTab>("antenna");
+  const view = useSimView();
+  const setTab = (rfTab: RfTab) => view.change({ rfTab });
   const [starting, setStarting] = useState<{ id: string; tab: RfTab } | null>(null);
-  useOnChange(focus?.n, () => {
-    if (!focus) return;
-    setPicked(focus.benchId);
-    setTab(RF_SUBTABS.find(({ value }) => value === focus.tab)?.value ?? "antenna");
-  });
 
-  const setup = read.doc.rf.find(({ id }) => id === picked) ?? read.doc.rf[0];
+  const setup = read.doc.rf.find(({ id }) => id === view.picked.rf) ?? read.doc.rf[0];
   const row = rows.find(({ id }) => id === setup?.id);
-  const tab = setup?.kind === "antenna" ? chosenTab : "antenna";
+  const tab = setup?.kind === "antenna" ? view.rfTab : "antenna";
   const result = setup ? rfResultFor(setup, em) : null;
   const progress = runs.find((run) => run.setupId === setup?.id && rfAnalysis(run) === tab);
 
@@ -112,7 +106,7 @@ export function RfSetupsPane(props: RfPaneProps) {
 
   const pick = (id: string | undefined) => {
     if (id !== setup?.id) setTab("antenna");
-    setPicked(id);
+    view.pick("rf", id);
     props.onPicked();
   };
   const refs = antennaRefs([...(index?.parts.values() ?? [])]);

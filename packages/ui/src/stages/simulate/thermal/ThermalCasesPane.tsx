@@ -5,9 +5,17 @@ import type { ThermalCase, ThermalFields } from "@gavrovesk/protocol/sim/documen
 import { useState } from "react";
 import { RangeLegend } from "../../../analysis/RangeLegend.js";
 import { useAsk, useClient } from "../../../client.js";
-import { CanvasCorner, EmptyState, Field, NumberField, Segmented, SelectField, useOnChange } from "../../../kit.js";
+import { CanvasCorner, EmptyState, Field, NumberField, Segmented, SelectField } from "../../../kit.js";
 import { NoBoard } from "../../absent.js";
-import { type BoardPaneProps, RunSteps, SetupHead, SetupList, usePaneAction, useReported } from "../pane.js";
+import {
+  type BoardPaneProps,
+  RunSteps,
+  SetupHead,
+  SetupList,
+  usePaneAction,
+  useReported,
+  useSimView,
+} from "../pane.js";
 import { RfBoardView } from "../RfBoardView.js";
 import { PowerTable } from "./PowerTable.js";
 import { ThermalResultView } from "./ThermalResultView.js";
@@ -18,13 +26,12 @@ const AIRS = [
 ] as const;
 
 export function ThermalCasesPane(props: BoardPaneProps & { noStackup: boolean }) {
-  const { projectId, read, rows, runs, focus, pcb, pcbVersion, edit, report } = props;
+  const { projectId, read, rows, runs, pcb, pcbVersion, edit, report } = props;
   const client = useClient();
-  const [picked, setPicked] = useState(focus?.benchId);
+  const view = useSimView();
   const [chosenLayer, setChosenLayer] = useState("");
   const [starting, setStarting] = useState(false);
-  useOnChange(focus?.n, () => focus && setPicked(focus.benchId));
-  const shown = read.doc.thermal.find(({ id }) => id === picked) ?? read.doc.thermal[0];
+  const shown = read.doc.thermal.find(({ id }) => id === view.picked.thermal) ?? read.doc.thermal[0];
   const progress = runs.find(({ setupId }) => setupId === shown?.id);
 
   const judged = useAsk("thermal.result", shown && { projectId, caseId: shown.id }, {
@@ -58,7 +65,7 @@ export function ThermalCasesPane(props: BoardPaneProps & { noStackup: boolean })
   );
 
   const pick = (id: string | undefined) => {
-    setPicked(id);
+    view.pick("thermal", id);
     props.onPicked();
   };
   const add = () =>

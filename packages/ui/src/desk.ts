@@ -1,0 +1,20 @@
+// What a person has in hand, which outlives the views that show it.
+
+export { Desk } from "./desk/desk.js";
+export {
+  DeskContext,
+  type DeskContextValue,
+  StageContext,
+  type Typed,
+  useKept,
+  useKeptOn,
+  useOwned,
+  useRequest,
+  useRequester,
+  useTyped,
+  useWaiting,
+  useWork,
+  type Work,
+} from "./desk/hooks.js";
+export { watchPresses } from "./desk/press.js";
+export type { CameraTarget, RequestKind, Requests } from "./desk/requests.js";

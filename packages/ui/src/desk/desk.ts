@@ -1,0 +1,91 @@
+// What the person has in hand in one project: how they left each view, what they typed and have not sent, the actions under
+// way with their failures, and what a view is asked to show. Views come and go; all this stays for as long as the page.
+
+import { WorkQueue } from "./queue.js";
+import type { RequestKind, Requests } from "./requests.js";
+
+/** Where a view is on the page. */
+export type Spot = "drawer" | "stage" | null;
+
+interface Shown {
+  subject: string;
+  spot: Spot;
+}
+
+export class Desk {
+  readonly #values = new Map<string, { value: unknown; typed: boolean }>();
+  readonly #owned = new Map<string, unknown>();
+  readonly #queues = new Map<string, WorkQueue>();
+  readonly #requests = new Map<RequestKind, object>();
+  readonly #shown = new Set<Shown>();
+  readonly #listeners = new Set<() => void>();
+
+  readonly subscribe = (listener: () => void): (() => void) => {
+    this.#listeners.add(listener);
+    return () => this.#listeners.delete(listener);
+  };
+
+  /** The record keeps its identity until the next `keep`; undefined for what nobody has touched. */
+  read(subject: string): { readonly value: unknown } | undefined {
+    return this.#values.get(subject);
+  }
+
+  /** @param typed it is lost unless the person sends it or gives it up */
+  keep(subject: string, value: unknown, typed: boolean): void {
+    this.#values.set(subject, { value, typed });
+    this.#tell();
+  }
+
+  drop(subject: string): void {
+    if (this.#values.delete(subject)) this.#tell();
+  }
+
+  /** An object that tells its own changes. */
+  own<Thing>(subject: string, make: () => Thing): Thing {
+    if (!this.#owned.has(subject)) this.#owned.set(subject, make());
+    return this.#owned.get(subject) as Thing;
+  }
+
+  queue(subject: string): WorkQueue {
+    const queue = this.#queues.get(subject) ?? new WorkQueue(() => this.#tell());
+    this.#queues.set(subject, queue);
+    return queue;
+  }
+
+  /** Notes a view on the screen, and answers how to take it off. */
+  show(subject: string, spot: Spot): () => void {
+    const view = { subject, spot };
+    this.#shown.add(view);
+    return () => this.#shown.delete(view);
+  }
+
+  shows(subject: string): boolean {
+    return [...this.#shown].some((view) => view.subject === subject);
+  }
+
+  /** Whether the person has typed something there that is neither sent nor given up. */
+  hasTyped(spot: Spot): boolean {
+    return [...this.#shown].some((view) => view.spot === spot && this.#values.get(view.subject)?.typed);
+  }
+
+  ask<Kind extends RequestKind>(kind: Kind, request: Requests[Kind]): void {
+    // A copy, so that the same request made twice is two.
+    this.#requests.set(kind, { ...request });
+    this.#tell();
+  }
+
+  request<Kind extends RequestKind>(kind: Kind): Requests[Kind] | undefined {
+    return this.#requests.get(kind) as Requests[Kind] | undefined;
+  }
+
+  /** It was carried out, or nobody waits for it any more. */
+  take<Kind extends RequestKind>(kind: Kind, request: Requests[Kind]): void {
+    if (this.#requests.get(kind) !== request) return;
+    this.#requests.delete(kind);
+    this.#tell();
+  }
+
+  #tell(): void {
+    for (const listener of [...this.#listeners]) listener();
+  }
+}

@@ -1,0 +1,33 @@
+// What a view may be asked to do. A request is carried out once, by the first view that can, and is gone: a view that is
+// made later finds none.
+
+import type { Box } from "@gavrovesk/protocol/box";
+import type { AskRequest } from "../chat/inputs.js";
+
+/** Where a design view's camera goes. A place is in millimetres. */
+export type CameraTarget =
+  | { kind: "part"; ref: string }
+  | { kind: "net"; name: string }
+  | { kind: "place"; file: string; x: number; y: number }
+  | { kind: "box"; box: Box };
+
+/** Of each kind only the latest counts. */
+export interface Requests {
+  camera: CameraTarget;
+  /** The stage's drawer opens the inspector. */
+  inspector: object;
+  /** An item of the Brief. */
+  brief: { id: string };
+  /** A setup of the Simulate stage. */
+  bench: { benchId: string; tab?: string | undefined };
+  /** A net for the impedance pane. */
+  impedance: { net: string };
+  /** A panel is built. */
+  panel: object;
+  /** For the agent pane's composer. */
+  ask: AskRequest;
+  /** For the side chat about the part or net of this name. */
+  askBeside: { name: string; label: string; text: string };
+}
+
+export type RequestKind = keyof Requests;

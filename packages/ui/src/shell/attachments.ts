@@ -1,0 +1,58 @@
+// The things that go with the next message to the agent.
+
+import { useMemo } from "react";
+import { type Desk, useKeptOn } from "../desk.js";
+import { type DragPayload, useActions } from "../kit.js";
+import { partLabel } from "../lib/design-index.js";
+import type { PickedItem } from "../stages/inputs.js";
+import type { ProjectDesign } from "./design.js";
+
+/** Two with one key are the same. */
+export interface Attachment extends PickedItem {
+  key: string;
+  /** The key of a line of the bill of materials. */
+  line?: string;
+}
+
+export function useAttachments(desk: Desk, { index }: ProjectDesign) {
+  const [kept, setAll] = useKeptOn<readonly Attachment[]>(desk, "attachments", []);
+  // A part's label follows its value.
+  const all = useMemo(
+    () => kept.map((item) => (item.ref ? { ...item, label: partLabel(index, item.ref) } : item)),
+    [kept, index],
+  );
+  const actions = useActions({
+    /** With Shift the thing is toggled; without, it becomes the only one. */
+    attach: (item: Attachment, shift: boolean) =>
+      setAll((all) => {
+        if (!shift) return [item];
+        const others = all.filter(({ key }) => key !== item.key);
+        return others.length < all.length ? others : [...all, item];
+      }),
+    add(payload: DragPayload) {
+      const item = attachmentOf(payload);
+      setAll((all) => (all.some(({ key }) => key === item.key) ? all : [...all, item]));
+    },
+    remove: (key: string) => setAll((all) => all.filter((item) => item.key !== key)),
+    selectLines(keys: readonly string[], labels: readonly string[]) {
+      const lines = keys.map((key, at) => attachmentOf({ line: { key, label: labels[at] ?? key } }));
+      setAll((all) => [...all.filter((item) => item.line === undefined), ...lines]);
+    },
+  });
+  return { all, ...actions };
+}
+
+export function attachmentOf(payload: DragPayload): Attachment {
+  if ("ref" in payload) return { key: `ref:${payload.ref}`, label: payload.ref, ref: payload.ref };
+  if ("net" in payload) return { key: `net:${payload.net}`, label: `net ${payload.net}`, net: payload.net };
+  if ("note" in payload) return { key: `note:${payload.note}`, label: payload.note };
+  if ("line" in payload) return { key: `line:${payload.line.key}`, label: payload.line.label, line: payload.line.key };
+  return { key: `brief:${payload.brief.id}`, label: briefChipLabel(payload.brief.id, payload.brief.label) };
+}
+
+/** "REQ-3 (Runs from USB)" of the label "REQ-3 Runs from USB", in at most 60 characters. */
+export function briefChipLabel(id: string, label: string): string {
+  const words = label.startsWith(`${id} `) ? label.slice(id.length).trim() : "";
+  const whole = words ? `${id} (${words})` : id;
+  return whole.length > 60 ? `${whole.slice(0, 58).trimEnd()}…)` : whole;
+}

@@ -1,0 +1,125 @@
+// What a person has in hand stays: through other stages and projects, and when an agent points at something else.
+
+import type { BriefOp } from "@gavrovesk/protocol/brief/ops";
+import type { Locator, Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { openWorkbench } from "../../../../testing/browser.js";
+import { copyOf } from "../../../../testing/kicad.js";
+import { openDesign } from "../design/page.js";
+
+const stage = (page: Page, name: string) =>
+  page.getByRole("navigation", { name: "Stages" }).getByRole("button", { name: new RegExp(`^${name}`) });
+const drawer = (page: Page, name: string) => page.getByRole("complementary", { name, exact: true });
+const message = (page: Page, within: string) => page.getByLabel(within).getByRole("textbox", { name: "Message" });
+
+test("views, texts and questions are as they were left, and an agent's pointer only offers to move", async () => {
+  const script = { turns: [[{ tool: "show", input: { targets: ["R2"] } }, { say: "There it is." }]] };
+  const { page, ask } = await openDesign("layout", { demo: "pic_programmer", script });
+  const sheet = page.getByRole("combobox", { name: "Sheet", exact: true });
+
+  await stage(page, "Parts").click();
+  await page.getByRole("main").getByRole("button", { name: "U1", exact: true }).first().click();
+  await drawer(page, "Inspector").waitFor();
+  await stage(page, "Schematic").click();
+  await drawer(page, "Inspector").waitFor();
+  await sheet.selectOption({ label: "pic_sockets" });
+  await page.getByRole("main").getByRole("button", { name: "History", exact: true }).click();
+  await stage(page, "Layout").click();
+  await page.getByRole("tab", { name: "3D", exact: true }).click();
+  await stage(page, "Review").click();
+  await stage(page, "Layout").click();
+  await page.getByRole("tab", { name: "3D", exact: true, selected: true }).waitFor();
+  await stage(page, "Schematic").click();
+  await drawer(page, "History").waitFor();
+  expect(await sheet.evaluate((select: HTMLSelectElement) => select.selectedOptions[0]?.label)).toBe("pic_sockets");
+
+  // A question about U1 is half written when the agent points at R2.
+  await page.getByRole("tab", { name: "Inspector", exact: true }).click();
+  await page.getByRole("main").getByRole("button", { name: "Explain", exact: true }).click();
+  await message(page, "Chat about U1").fill("Does it need a pull");
+  await message(page, "Agent").fill("Where is the pull-up?");
+  await page.keyboard.press("Enter");
+  await page.getByText("There it is.").waitFor();
+  const offer = page.getByRole("button", { name: "Show R2", exact: true });
+  await offer.waitFor();
+  expect(await message(page, "Chat about U1").inputValue()).toBe("Does it need a pull");
+  await offer.click();
+  await drawer(page, "Inspector").getByRole("button", { name: "R2", exact: true }).first().waitFor();
+
+  // The composer waits, too, while another project shows.
+  await message(page, "Agent").fill("And what about");
+  const { projectId } = await ask("project.add", { root: copyOf("ecc83") });
+  const project = page.getByRole("combobox", { name: "Project", exact: true });
+  const first = await project.inputValue();
+  await project.selectOption(projectId);
+  await expect.poll(() => message(page, "Agent").inputValue()).toBe("");
+  await project.selectOption(first);
+  await expect.poll(() => message(page, "Agent").inputValue()).toBe("And what about");
+  await stage(page, "Parts").click();
+  await page.getByRole("main").getByRole("button", { name: "U1", exact: true }).first().click();
+  await expect.poll(() => message(page, "Chat about U1").inputValue()).toBe("Does it need a pull");
+});
+
+test("half-filled forms of the Brief stay when an agent points elsewhere and others change the items", async () => {
+  const script = { turns: [[{ tool: "show", input: { targets: ["R2"] } }, { say: "There it is." }]] };
+  const { page, ask, projectId } = await openWorkbench({ demo: "pic_programmer", stage: "brief", script });
+  const edit = async (...ops: BriefOp[]) =>
+    expect(await ask("brief.edit", { projectId, ops })).toMatchObject({ ok: true });
+  await edit(
+    { op: "function", id: "ldo", name: "Regulator" },
+    { op: "candidate", function: "ldo", mpn: "LM317", found: { via: "person" } },
+    { op: "question", text: "A battery?", for: "person" },
+    { op: "question", text: "A display?", for: "person" },
+    { op: "note", id: "power", title: "Power", text: "" },
+  );
+  const questions = page.getByRole("region", { name: "Questions", exact: true });
+  const notes = page.getByRole("region", { name: "Notes", exact: true });
+  const field = (name: string) => page.getByRole("main").getByRole("textbox", { name, exact: true });
+  const button = (scope: Page | Locator, name: string) => scope.getByRole("button", { name, exact: true });
+  const openCandidate = () => page.getByRole("cell", { name: /LM317/ }).first().click();
+
+  for (const answer of ["Two AA cells", "An e-paper one"]) {
+    await button(questions, "Answer").first().click();
+    await page.keyboard.type(answer);
+  }
+  await openCandidate();
+  await button(page.getByRole("main"), "Edit").last().click();
+  await field("Rationale").fill("We have a reel of it.");
+
+  await message(page, "Agent").fill("Where is the pull-up?");
+  await page.keyboard.press("Enter");
+  await button(page, "Show R2").waitFor();
+  await edit({ op: "question", id: "Q-1", status: "answered", answer: "No" }, { op: "remove", id: "Q-2" });
+  await questions.getByText("Q-2 was removed").waitFor();
+  expect(await field("Rationale").inputValue()).toBe("We have a reel of it.");
+  expect(await Promise.all((await field("Answer").all()).map((one) => one.inputValue()))).toEqual([
+    "Two AA cells",
+    "An e-paper one",
+  ]);
+  await button(questions, "Add again").click();
+  await questions.getByText("Q-3").first().waitFor();
+
+  await button(page, "Show R2").click();
+  await button(drawer(page, "Inspector"), "R2").first().waitFor();
+  await stage(page, "Enclosure").click();
+  await stage(page, "Brief").click();
+  await openCandidate();
+  expect(await field("Rationale").inputValue()).toBe("We have a reel of it.");
+  expect(await field("Answer").inputValue()).toBe("Two AA cells");
+  // It was opened before the other answer came, so it does not overwrite that one in silence.
+  await button(questions, "Save").click();
+  await page.getByText("Q-1 changed elsewhere").waitFor();
+  await stage(page, "Enclosure").click();
+  await stage(page, "Brief").click();
+  await button(page, "Keep mine").click();
+  await questions.getByText("Two AA cells").waitFor({ state: "attached" });
+
+  // A note that somebody removes while it is written.
+  await button(notes, "Edit").click();
+  await field("Note").fill("From USB.");
+  await edit({ op: "remove", id: "power" });
+  await notes.getByText("power was removed").waitFor();
+  await field("Note").fill("From USB-C.");
+  await button(notes, "Add again").click();
+  await notes.getByText("From USB-C.").waitFor();
+});
