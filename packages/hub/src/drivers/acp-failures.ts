@@ -10,8 +10,10 @@ const SIGNED_OUT = [-32000, 401];
 export function failureWords(label: string, error: Error): string {
   if (!(error instanceof RpcError)) return error.message;
   const words = apiMessage(error.message) ?? error.message.replace(/^Internal error: /, "");
-  return SIGNED_OUT.includes(error.code) ? signInError(label, words) : words;
+  return isSignedOut(error) ? signInError(label, words) : words;
 }
+
+export const isSignedOut = (error: Error): boolean => error instanceof RpcError && SIGNED_OUT.includes(error.code);
 
 /** The message in an error that is the whole JSON answer of a model's server. */
 function apiMessage(text: string): string | undefined {

@@ -5,7 +5,7 @@
 import { countOf, filled, isRecord, isText, type Json, listOf, numberOrNull, recordOf } from "@gavrovesk/protocol/json";
 import type { AgentOption } from "@gavrovesk/protocol/wire/agents";
 import { AcpCalls } from "./acp-calls.js";
-import { failureWords, noteIn, tellsOfFailure } from "./acp-failures.js";
+import { failureWords, isSignedOut, noteIn, tellsOfFailure } from "./acp-failures.js";
 import { JsonRpc } from "./jsonrpc.js";
 import { AgentProcess } from "./process.js";
 import { namesTools } from "./program-env.js";
@@ -90,9 +90,10 @@ export class AcpDriver implements Driver {
   send(text: string, options: TurnOptions): void {
     const turn = { interrupting: false, prompting: false, ended: false };
     this.turn = turn;
-    this.run(turn, text, options).catch((error: Error) =>
-      this.endTurn(turn, "failed", turn.ended ? undefined : failureWords(this.harness.label, error)),
-    );
+    this.run(turn, text, options).catch((error: Error) => {
+      if (isSignedOut(error)) this.tell({ type: "signed.out" });
+      this.endTurn(turn, "failed", turn.ended ? undefined : failureWords(this.harness.label, error));
+    });
   }
 
   /** Also ends a turn whose message has not gone out yet; it is not sent then. */

@@ -113,6 +113,7 @@ export class StreamLines {
     const usage = resultUsage(line);
     const events: DriverEvent[] = usage ? [{ type: "usage", usage }] : [];
     const { limit: known, apiError, signedOut } = this;
+    if (signedOut) events.push({ type: "signed.out" });
     this.newTurn();
     if (!isFailure(line)) return [...events, { type: "turn.end", status: "completed" }];
     const words = filled(line.result) ?? apiError ?? (isText(line.subtype) ? line.subtype : "error");

@@ -78,6 +78,8 @@ export type DriverEvent =
   | { type: "todos"; change: TodoChange }
   | { type: "usage"; usage: TurnUsage }
   | { type: "limits"; windows: LimitWindow[] }
+  /** The program has no account or key, or its provider refused it. */
+  | { type: "signed.out" }
   /** Comes exactly once for each message sent. */
   | { type: "turn.end"; status: TurnStatus; error?: string; limit?: TurnLimit }
   /** The program said something that carries nothing else. */

@@ -472,6 +472,8 @@ export async function onDriverEvent(hub: Hub, threadId: string, live: LiveDriver
       if (!thread) return;
       hub.limits.set(thread.harness, event.windows);
       return push(hub, { kind: "limits", harness: thread.harness, windows: event.windows });
+    case "signed.out":
+      return hub.outside(() => hub.discoverAgents());
     case "todos": {
       const old = thread?.todos?.items ?? [];
       const items = applyTodos(old, event.change);

@@ -179,7 +179,10 @@ describe("a line of a stream-json program", () => {
         { ...assistant({ type: "text", text: "Not logged in · Please run /login" }), error: "authentication_failed" },
         failed,
       ],
-      [{ type: "turn.end", status: "failed", error: expect.stringMatching(/\(Not logged in\)\. Settings › Setup\.$/) }],
+      [
+        { type: "signed.out" },
+        { type: "turn.end", status: "failed", error: expect.stringMatching(/\(Not logged in\)\. Settings › Setup\.$/) },
+      ],
     ],
     [
       "may call a failure a success",

@@ -245,9 +245,11 @@ it("shares with the agents what either side learns of a sign-in or sign-out", as
   const bin = scratch("bin");
   const account = join(bin, "account");
   const status = `[ -e ${account} ] && echo '{"loggedIn":true}' || echo '{"loggedIn":false}'`;
-  writeFileSync(join(bin, "claude"), `#!/bin/sh\n[ "$1" = auth ] && { ${status}; }\nexit 0\n`, { mode: 0o755 });
+  const refused = `echo '{"type":"assistant","error":"authentication_failed"}'; echo '{"type":"result","is_error":true}'`;
+  const script = `#!/bin/sh\ncase $1 in auth) ${status};; -p) read -r message && ${refused};; esac\n`;
+  writeFileSync(join(bin, "claude"), script, { mode: 0o755 });
   vi.stubEnv("PATH", `${bin}:${process.env.PATH}`);
-  const { hub } = await stage({ watch: false });
+  const { hub, projectId } = await stage({ watch: false });
   hub.removeAgent("stand-in");
   hub.addAgent({ template: "claude" });
   const { service, seen } = machine({
@@ -274,6 +276,12 @@ it("shares with the agents what either side learns of a sign-in or sign-out", as
   writeFileSync(account, "");
   await service.status(true);
   await expect.poll(labels).toEqual(["Claude Code"]);
+
+  // A chat learns of it, too.
+  rmSync(account);
+  await hub.send(hub.createThread(projectId), "Hello");
+  await expect.poll(labels).toEqual(["Claude Code · signed out"]);
+  await expect.poll(() => rowIn(seen.told.at(-1), "agent:claude").state).toBe("Signed out");
 });
 
 it("notices what was installed or upgraded by hand, and tells it", async () => {
