@@ -4,6 +4,7 @@
 import type { FootprintInfo } from "@gavrovesk/kicad/board";
 import { boxOf } from "@gavrovesk/kicad/geometry";
 import type { Box } from "@gavrovesk/protocol/box";
+import { groupBy } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 
 export const BOARD_NET = /^Board_(\d+)-/;
@@ -35,8 +36,10 @@ export function panelCopies(footprints: readonly FootprintInfo[]): {
   const boxes = new Map<number, Box>();
   for (const { part, kikit } of votes) if (kikit !== undefined) boxes.set(kikit, boxOf([part.at], boxes.get(kikit)));
   const copies = numbered(boxes);
+  const unnamed = votes.flatMap(({ part, kikit }) => (kikit === undefined ? [part] : []));
+  const found = byPlace(copies, anchors(copies, votes), unnamed);
   const copyOf = new Map(
-    votes.map(({ part, kikit }) => [part, copies.find((copy) => copy.kikit === kikit) ?? copyAt(copies, part.at)]),
+    votes.map(({ part, kikit }) => [part, found.get(part) ?? copies.find((copy) => copy.kikit === kikit)]),
   );
   return { copies, copyOf };
 }
@@ -65,6 +68,40 @@ function numbered(boxes: ReadonlyMap<number, Box>): PanelCopy[] {
   return rows
     .flatMap((row) => row.sort((a, b) => a.centre[0] - b.centre[0]))
     .map((copy, i) => ({ index: i + 1, ...copy }));
+}
+
+/** For each copy the one part that all of them have, and have once. */
+function anchors(copies: readonly PanelCopy[], votes: readonly { part: FootprintInfo; kikit: number | undefined }[]) {
+  const named = votes.filter(({ kikit }) => kikit !== undefined);
+  for (const parts of groupBy(named, ({ part }) => part.reference).values()) {
+    const own = copies.map((copy) => parts.filter(({ kikit }) => kikit === copy.kikit));
+    if (own.every(({ length }) => length === 1)) return own.map(([one]) => one!.part);
+  }
+  return null;
+}
+
+/** A part without nets lies on its copy just where its likes lie on theirs. */
+function byPlace(copies: readonly PanelCopy[], seen: readonly FootprintInfo[] | null, parts: readonly FootprintInfo[]) {
+  const placesOf = (part: FootprintInfo) => (seen ?? []).map((anchor) => placeFrom(anchor, part));
+  const likes = new Map<string, number>();
+  for (const part of parts) for (const place of placesOf(part)) likes.set(place, (likes.get(place) ?? 0) + 1);
+  return new Map(
+    parts.map((part) => {
+      const counts = placesOf(part).map((place) => likes.get(place)!);
+      const most = Math.max(...counts);
+      const likely = copies.filter((_, i) => seen === null || counts[i] === most);
+      return [part, likely.length === 1 ? likely[0] : copyAt(likely, part.at)];
+    }),
+  );
+}
+
+/** The part's reference, and where it lies as seen from another one, to 0.1 mm. */
+function placeFrom({ at, angle }: FootprintInfo, { reference, at: [x, y] }: FootprintInfo): string {
+  const [dx, dy] = [x - at[0], y - at[1]];
+  const [cos, sin] = [Math.cos((angle * Math.PI) / 180), Math.sin((angle * Math.PI) / 180)];
+  // People place parts on whole and half steps, which must not fall to either side.
+  const step = (length: number) => Math.round(10 * length + 0.17);
+  return `${step(dx * cos - dy * sin)} ${step(dx * sin + dy * cos)} ${reference}`;
 }
 
 function copyAt(copies: readonly PanelCopy[], [x, y]: Point): PanelCopy | undefined {

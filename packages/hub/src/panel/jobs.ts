@@ -58,6 +58,7 @@ export function inspectPanel(
   const { summary, findings } = verifyPanel(panel, source.copied, settings, fab);
   findings.push(...checkOutline(panel, source.facts, settings, fab));
   const [report, ofBoard] = [files.drc, files.boardDrc].map((file) => readObject(file) as DrcReport | null);
-  const classified = report ? classifyDrc(report, ofBoard ?? null, summary.boards, new Set(source.fitted)) : null;
+  const fitted = new Set(settings.assembly === "none" ? [] : source.fitted);
+  const classified = report ? classifyDrc(report, ofBoard ?? null, summary.boards, fitted) : null;
   return { summary, findings, classified };
 }

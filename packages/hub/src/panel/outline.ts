@@ -231,7 +231,8 @@ function piecesOf(grid: Grid, plan: Uint16Array, solid: Uint8Array): Piece[] {
     const alike = kind !== 0 && col > 0 && [i - 1, i - wide, i - wide - 1].every((other) => kinds[other] === kind);
     blocks[col] = kind === 0 ? 0 : alike ? Math.min(above, blocks[col - 1]!, corner, LEAST) + 1 : 1;
     corner = above;
-    if (blocks[col]! >= LEAST) pieces.push(takePiece(grid, plan, solid, kinds, i));
+    // A tab is as short as the gap that it bridges.
+    if (blocks[col]! >= (kind === HOLDS ? 1 : LEAST)) pieces.push(takePiece(grid, plan, solid, kinds, i));
   }
   return pieces;
 }
@@ -277,10 +278,10 @@ function tellApart(out: Findings, rings: readonly Ring[], copies: readonly Copy[
   const areaOf = ({ x1, y1, x2, y2 }: Box) => (x2 - x1) * (y2 - y1);
   const inner = pieces.toSorted((a, b) => areaOf(a) - areaOf(b));
   const pieceOf = copies.map(({ box }) => inner.find((piece) => holds(piece, box)));
-  const names = pieces.map((piece) => {
-    const boards = pieceOf.flatMap((one, i) => (one === piece ? [i + 1] : []));
-    return boards.length > 0 ? boardNames(boards) : "a rail";
-  });
+  const names = pieces
+    .map((piece) => pieceOf.flatMap((one, i) => (one === piece ? [i + 1] : [])))
+    .sort(([a = RAIL], [b = RAIL]) => a - b)
+    .map((boards) => (boards.length > 0 ? boardNames(boards) : "a rail"));
   const text = `The panel’s outline makes ${pieces.length} pieces${names.length > 0 ? `: ${firstOf(names, 8)}` : ""}.`;
   out.add("F-outline", `Panel in ${pieces.length} pieces`, text);
 }

@@ -142,13 +142,16 @@ function overhangFindings(out: Findings, { overhang, silk }: PanelFacts, setting
       out.add("F-overhang", "", `${text}, on the open side of the panel.`, "info");
 
     const printed = silk[edge];
-    if (role[edge] === "board" && printed.mm > spacing)
+    if (role[edge] === "board" && printed.mm > spacing) {
+      // Scored boards touch.
+      const way = `${settings.cuts.type === "vcut" ? "mouse bites and " : ""}${Math.ceil(printed.mm)} mm between the boards`;
       out.add(
         "F-silk",
         `Silkscreen on next board (${edge})`,
-        `The silkscreen of ${list(printed.refs)} reaches ${mm(printed.mm)} past the ${edge} edge, onto the board it faces: ${Math.ceil(printed.mm)} mm between the boards keep it off.`,
+        `The silkscreen of ${list(printed.refs)} reaches ${mm(printed.mm)} past the ${edge} edge, onto the board it faces: ${way} keep it off.`,
         "warning",
       );
+    }
   }
 }
 

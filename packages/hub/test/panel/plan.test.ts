@@ -4,6 +4,7 @@ import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { fabOf } from "@gavrovesk/hub/fab/registry";
 import { settingsFindings } from "@gavrovesk/hub/panel/checks";
+import { panelCopies } from "@gavrovesk/hub/panel/copies";
 import { classifyDrc, type DrcEntry } from "@gavrovesk/hub/panel/drc";
 import { panelFacts } from "@gavrovesk/hub/panel/facts";
 import { finishPanel } from "@gavrovesk/hub/panel/jobs";
@@ -170,6 +171,15 @@ it("names what a built panel lacks", () => {
   expect(findings[1]!.text).toContain("J1 (board 2)");
 });
 
+it("gives a hole without a net to its own board, also where a neighbour's part hangs over it", () => {
+  const copy = (n: number) =>
+    Object.entries({ J1: -5, U1: 8, H1: 18 }).map(([ref, x]) =>
+      part(ref, `${x + 20 * n} 5`, [ref === "H1" ? "" : `Board_${n}-A`, "0 0"]),
+    );
+  const { copyOf } = panelCopies(boardOf(...copy(0), ...copy(1), ...copy(2)).footprints());
+  expect([...copyOf.values()].map((one) => one?.index)).toEqual([1, 1, 1, 2, 2, 2, 3, 3, 3]);
+});
+
 describe("the outline of two boards with a slot, 2 mm apart", () => {
   const lines = (points: string) => {
     const corners = points.split(" ").map((at) => at.replace(",", " "));
@@ -211,7 +221,7 @@ describe("the outline of two boards with a slot, 2 mm apart", () => {
     [
       "lies loose in its frame",
       ["-6,-6 28,-6 28,16 -6,16", "-1,-1 23,-1 23,11 -1,11", OUTER, GAP],
-      "The panel’s outline makes 2 pieces: a rail, boards 1 and 2.",
+      "The panel’s outline makes 2 pieces: boards 1 and 2, a rail.",
       { rails: { type: "frame", gap: 1 } },
     ],
   ])("%s", (_, rings, wanted, patch = {}) => {
