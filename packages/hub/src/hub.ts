@@ -414,10 +414,10 @@ export class Hub {
     return this.agents.state();
   }
   addAgent(input: Parameters<AgentStore["add"]>[0]) {
-    return this.agents.add(input);
+    return agents.addAgent(this, input);
   }
   updateAgent(id: string, patch: Parameters<AgentStore["update"]>[1]) {
-    return this.agents.update(id, patch);
+    return agents.updateAgent(this, id, patch);
   }
   removeAgent(id: string) {
     return this.agents.remove(id);

@@ -80,8 +80,17 @@ export class AgentSettingsStore {
     this.keep(agent, { ...known, resolved: Object.fromEntries(resolved.set(alias, model)) });
   }
 
+  /** The agent runs another program from now on. */
+  forget(agent: string): void {
+    if (this.offered.delete(agent)) this.saveOffers();
+  }
+
   private keep(agent: string, offer: AgentOffer): void {
     this.offered.set(agent, offer);
+    this.saveOffers();
+  }
+
+  private saveOffers(): void {
     try {
       if (this.home !== null) writePrivate(join(this.home, "agent-options.json"), Object.fromEntries(this.offered));
     } catch {

@@ -8,12 +8,14 @@ import type {
   AgentNaming,
   AgentOption,
   AgentSettingsState,
+  AgentsState,
   HarnessInfo,
 } from "@gavrovesk/protocol/wire/agents";
 import { addEndpoint } from "../agents/endpoints.js";
 import { AgentConnections, signInsDiffer } from "../agents/probes.js";
 import { ProviderService, reachOf } from "../agents/providers.js";
 import { withDefaults } from "../agents/settings.js";
+import type { AgentStore } from "../agents/store.js";
 import { templateFor } from "../agents/templates.js";
 import { agentVersion, blocksOnFailure } from "../drivers/stream-json.js";
 import type { Harness, TurnOptions } from "../drivers/types.js";
@@ -46,6 +48,23 @@ export const threadHarness = (hub: Hub, threadId: string): Harness | undefined =
   harnessOf(hub, entryOf(hub.state.threads, threadId)?.harness);
 
 // The programs
+
+export function addAgent(hub: Hub, input: Parameters<AgentStore["add"]>[0]): AgentsState {
+  const state = hub.agents.add(input);
+  const { id, template } = state.agents.at(-1)!;
+  // An agent of this name that was removed may have run another program.
+  if (template === null) hub.agentStore.forget(id);
+  return state;
+}
+
+export function updateAgent(hub: Hub, id: string, patch: Parameters<AgentStore["update"]>[1]): AgentsState {
+  const state = hub.agents.update(id, patch);
+  if (patch.command !== undefined || patch.args !== undefined) {
+    hub.agentStore.forget(id);
+    hub.refusing.delete(id);
+  }
+  return state;
+}
 
 export const listHarnesses = (hub: Hub): Promise<HarnessInfo[]> =>
   Promise.all(

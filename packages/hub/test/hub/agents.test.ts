@@ -91,3 +91,27 @@ it("offers an agent's own models beside those that its program lists", async () 
   ]);
   expect(hub.agentStore.state().offered["stand-in"]!.options).toHaveLength(2);
 });
+
+it("forgets the models of a program when its agent runs another", async () => {
+  const { hub } = await stage({ watch: false });
+  hub.removeAgent("stand-in");
+  const add = () => hub.addAgent({ custom: { label: "Own", command: "sh" } });
+  const values = [{ value: "m", name: "M" }];
+  const models = async () => {
+    hub.agentStore.offer("own", [{ id: "m", name: "Model", category: "model", current: "m", values }], null);
+    return (await hub.providers().list()).starts.map(({ label }) => label);
+  };
+  const now = () =>
+    hub
+      .providers()
+      .starts()
+      .map(({ label }) => label);
+  add();
+  expect(await models()).toEqual(["M"]);
+  hub.updateAgent("own", { args: ["-x"] });
+  expect(now()).toEqual(["Own"]);
+  expect(await models()).toEqual(["M"]);
+  hub.removeAgent("own");
+  add();
+  expect(now()).toEqual(["Own"]);
+});
