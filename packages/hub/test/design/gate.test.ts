@@ -224,6 +224,7 @@ describe("code", () => {
     [`awk '{print > "out.txt"}' in.txt; awk '{print $1}' in.txt`, "?awk code that writes files [out.txt in.txt]"],
     ["gawk -i inplace '{print}' f.txt", "?gawk code that writes files [f.txt]"],
     ["osascript -e x", "?osascript"],
+    ["perl -e ''; rm x", "+x -x"],
     [`python3 -c "print(open('a.kicad_pcb').read())"; awk '{print $1, ($2 > 3 ? "a > b" : 1)}' f`, ""],
     [
       `python3 -c "open('.gavrovesk/x', 'w')"`,

@@ -204,7 +204,7 @@ function modulesOf(
     ([, path]) => `${path}/`,
   );
   for (let i = 0; i < texts.length; i++) {
-    for (const [, one, more] of texts[i]!.matchAll(IMPORTS[language] ?? /$^/g)) {
+    for (const [, one, more] of texts[i]!.matchAll(IMPORTS[language] ?? /(?!)/g)) {
       for (const name of (one ?? more)!.split(",").map((part) => part.trim())) {
         const module = language === "python" ? name.replace(/^\.+/, "") : name.replace(/^node:/, "");
         if (seen.has(module) || KNOWN_MODULES[language]?.has(module.split(/[./]/)[0]!)) continue;
